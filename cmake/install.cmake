@@ -1,0 +1,22 @@
+# Headers, libraries and a CMake package: find_package(VRKPoly) gives VRKPoly::Host and VRKPoly::Operators.
+include(CMakePackageConfigHelpers)
+
+set_target_properties(VRKPolyHost PROPERTIES EXPORT_NAME Host)
+set(installed_targets VRKPolyHost)
+if(TARGET VRKPolyOperators)
+  set_target_properties(VRKPolyOperators PROPERTIES EXPORT_NAME Operators INSTALL_RPATH $ORIGIN)
+  list(APPEND installed_targets VRKPolyOperators)
+endif()
+set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/VRKPoly)
+
+install(TARGETS ${installed_targets} EXPORT VRKPolyTargets)
+install(EXPORT VRKPolyTargets NAMESPACE VRKPoly:: DESTINATION ${package_folder})
+install(DIRECTORY host/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/VRKPoly FILES_MATCHING PATTERN "*.h")
+if(EXISTS ${PROJECT_SOURCE_DIR}/include)
+  install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/VRKPoly FILES_MATCHING PATTERN "*.h")
+endif()
+configure_package_config_file(cmake/VRKPolyConfig.cmake.in ${PROJECT_BINARY_DIR}/VRKPolyConfig.cmake
+  INSTALL_DESTINATION ${package_folder})
+write_basic_package_version_file(${PROJECT_BINARY_DIR}/VRKPolyConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/VRKPolyConfig.cmake ${PROJECT_BINARY_DIR}/VRKPolyConfigVersion.cmake
+  DESTINATION ${package_folder})
