@@ -1,0 +1,81 @@
+#pragma once
+
+#include "math/plane.h"
+
+// Axis-aligned box. An empty one answers (0, 0, 0) for both corners and 0 for its diagonal, contains nothing
+// and stays empty when inflated. Coordinates that are not numbers are passed over.
+class VRKMathBox {
+ public:
+  VRKMathBox() = default;  // empty
+  VRKMathBox(const VRKMathPoint& low, const VRKMathPoint& high) {
+    AddInside(low);
+    AddInside(high);
+  }
+  void AddInside(const VRKMathPoint& p) {
+    Extend(m_Low.x, m_High.x, p.x);
+    Extend(m_Low.y, m_High.y, p.y);
+    Extend(m_Low.z, m_High.z, p.z);
+  }
+  void AddInside(const VRKMathBox& box) {
+    if (box.IsEmpty()) return;
+    AddInside(box.m_Low);
+    AddInside(box.m_High);
+  }
+  void Inflate(double length) {  // on every side, also where the extent is 0
+    if (IsEmpty()) return;
+    m_Low -= VRKMathVector{length, length, length};
+    m_High += VRKMathVector{length, length, length};
+  }
+  bool IsEmpty() const { return !(m_Low.x <= m_High.x && m_Low.y <= m_High.y && m_Low.z <= m_High.z); }
+  VRKMathPoint GetLowLimit() const { return IsEmpty() ? VRKMathPoint{} : m_Low; }
+  VRKMathPoint GetHighLimit() const { return IsEmpty() ? VRKMathPoint{} : m_High; }
+  double GetDiagonal() const { return IsEmpty() ? 0.0 : m_Low.DistanceTo(m_High); }
+  bool IsContaining(const VRKMathPoint& p, double tolerance = 0) const {  // borders included
+    return !IsEmpty() && IsWithin(p.x, m_Low.x, m_High.x, tolerance) &&
+           IsWithin(p.y, m_Low.y, m_High.y, tolerance) && IsWithin(p.z, m_Low.z, m_High.z, tolerance);
+  }
+  bool IsIntersecting(const VRKMathPlane& plane) const {  // touching counts
+    if (IsEmpty()) return false;
+    const VRKMathVector n = plane.GetNormal(), half = (m_High - m_Low) / 2;
+    const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+    return plane.DistanceTo(m_Low + half) <= reach;
+  }
+
+ private:
+  static void Extend(double& low, double& high, double value) {
+    if (value < low) low = value;
+    if (value > high) high = value;
+  }
+  static bool IsWithin(double value, double low, double high, double tolerance) {
+    return value >= low - tolerance && value <= high + tolerance;
+  }
+
+  VRKMathPoint m_Low{VRKMathInfinite, VRKMathInfinite, VRKMathInfinite};
+  VRKMathPoint m_High{-VRKMathInfinite, -VRKMathInfinite, -VRKMathInfinite};
+};
+
+// The same in the plane.
+class VRKMathBox2D {
+ public:
+  VRKMathBox2D() = default;
+  VRKMathBox2D(const VRKMathPoint2D& low, const VRKMathPoint2D& high) {
+    AddInside(low);
+    AddInside(high);
+  }
+  explicit VRKMathBox2D(const VRKMathBox& box) : m_Box(box) {}  // drops z
+  void AddInside(const VRKMathPoint2D& p) { m_Box.AddInside({p.x, p.y, 0}); }
+  void AddInside(const VRKMathBox2D& box) { m_Box.AddInside(box.m_Box); }
+  void Inflate(double length) { m_Box.Inflate(length); }
+  bool IsEmpty() const { return m_Box.IsEmpty(); }
+  VRKMathPoint2D GetLowLimit() const { return Drop(m_Box.GetLowLimit()); }
+  VRKMathPoint2D GetHighLimit() const { return Drop(m_Box.GetHighLimit()); }
+  double GetDiagonal() const { return (GetHighLimit() - GetLowLimit()).Norm(); }
+  bool IsContaining(const VRKMathPoint2D& p, double tolerance = 0) const {
+    return m_Box.IsContaining({p.x, p.y, m_Box.GetLowLimit().z}, tolerance);
+  }
+
+ private:
+  static VRKMathPoint2D Drop(const VRKMathPoint& p) { return {p.x, p.y}; }
+
+  VRKMathBox m_Box;
+};
