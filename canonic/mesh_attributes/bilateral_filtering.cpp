@@ -1,0 +1,72 @@
+#include "VRKPolyMeshBilateralFiltering.h"
+#include "math/matrix.h"
+#include "system/parallel.h"
+
+VRKPolyMeshBilateralFiltering::VRKPolyMeshBilateralFiltering(VRKIPolyMesh& mesh,
+                                                             const VRKTolerance& tolerance,
+                                                             double heightSigma, double distanceSigma)
+    : _Mesh(&mesh),
+      _Tolerance(&tolerance),
+      _HeightSigma(heightSigma),
+      _DistanceSigma(distanceSigma),
+      _RingOpe(mesh, 1) {}
+
+HRESULT VRKPolyMeshBilateralFiltering::Run(int nbIterations) {
+  _RingOpe = VRKPolyMeshKRingOpe(*_Mesh, static_cast<std::uint64_t>(std::max(_RingSize, 0)));
+  if (_RingOpe.Run() < 0) return E_FAIL;
+
+  std::vector<VRKMathPoint> positions(static_cast<std::size_t>(_Mesh->GetNbVertices()) + 1);
+  for (int iteration = 0; iteration < nbIterations; ++iteration) {
+    VRKPolyVertexNormalAttributeOpe normals(*_Mesh, *_Tolerance);
+    if (normals.Run() < 0) return E_FAIL;
+    VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int vertex) {
+      positions[vertex] = GetSmoothedPosition(vertex, GetDirection(vertex, normals));
+    });
+    for (const int vertex : _Mesh->GetVertexIterator())
+      if (_Mesh->SetVertexPosition(vertex, positions[vertex]) < 0) return E_FAIL;
+  }
+  return S_OK;
+}
+
+VRKMathVector VRKPolyMeshBilateralFiltering::GetDirection(
+    int vertex, const VRKPolyVertexNormalAttributeOpe& normals) const {
+  if (_VecPolicy == VERTEX_NORMAL) return normals.Get(vertex);
+  if (_VecPolicy == FITTED_PLANE) return PlaneFromPoint(vertex, normals);
+  return {};
+}
+
+// Normal of the plane that lies nearest to the vertex's ring; the vertex normal when the ring lies on one
+// line. Its sign does not matter, because the height changes sign with it.
+VRKMathVector VRKPolyMeshBilateralFiltering::PlaneFromPoint(
+    int vertex, const VRKPolyVertexNormalAttributeOpe& normals) const {
+  const std::span<const int> ring = _RingOpe.GetVertexRing(vertex);
+  const VRKMathPoint origin = _Mesh->GetVertexPosition(vertex);
+  VRKMathVector mean;
+  for (const int v : ring) mean += (_Mesh->GetVertexPosition(v) - origin) / static_cast<double>(ring.size());
+  VRKMathNxNFullSymMatrix<3> covariance;
+  for (const int v : ring) {
+    const Eigen::Vector3d d = ToEigen(_Mesh->GetVertexPosition(v) - origin - mean);
+    covariance += d * d.transpose();
+  }
+  const auto eigen = covariance.EvalEigenVal();
+  const bool isLine = eigen.values[1] <= 1e-12 * eigen.values[2];
+  return isLine ? normals.Get(vertex) : ToVector(eigen.vectors.col(0));
+}
+
+VRKMathPoint VRKPolyMeshBilateralFiltering::GetSmoothedPosition(int vertex,
+                                                                const VRKMathVector& direction) const {
+  const VRKMathPoint p = _Mesh->GetVertexPosition(vertex);
+  VRKRawCollint neighbours;
+  _Mesh->GetVertexNeighborsOfVertex(vertex, neighbours);
+  double sum = 0, sumOfWeights = 0;
+  for (const int neighbour : neighbours) {
+    const VRKMathVector offset = p - _Mesh->GetVertexPosition(neighbour);
+    const double height = Dot(offset, direction);
+    const double weight = std::exp(-offset.SquareNorm() / (2 * _DistanceSigma * _DistanceSigma)) *
+                          std::exp(-height * height / (2 * _HeightSigma * _HeightSigma));
+    sum += weight * height;
+    sumOfWeights += weight;
+  }
+  // With very small sigmas every weight underflows to 0, or to 0 / 0: the vertex then stays.
+  return sumOfWeights > 0 ? p - sum / sumOfWeights * direction : p;
+}

@@ -1,0 +1,187 @@
+
+#include "VRKPolyFeatureLinesDetector.h"
+#include "mesh_attributes/curvature_family.h"
+#include "mesh_attributes/triangle_gradient.h"
+#include "system/parallel_collect.h"
+
+VRKPolyFeatureLinesDetector::VRKPolyFeatureLinesDetector(const VRKIPolyMesh& mesh, FeatureLineFilter* filter)
+    : _Mesh(&mesh), _Filter(filter) {}
+
+VRKPolyFeatureLinesDetector::VRKPolyFeatureLinesDetector(const VRKPolyFeatureLinesDetector& other)
+    : _Mesh(other._Mesh), _Ridge(other._Ridge), _Valley(other._Valley), _Filter(other._Filter) {}
+
+VRKPolyFeatureLinesDetector::~VRKPolyFeatureLinesDetector() = default;
+
+namespace {
+
+enum class Line { Ridge, Valley };
+
+// Extremality at a line's crossing with an edge: smaller values count as 0.
+constexpr double kSmallestExtremality = 1e-5;
+double Clean(double extremality) {
+  return std::abs(extremality) < kSmallestExtremality ? 0.0 : extremality;
+}
+
+bool HaveSameSign(double a, double b) {
+  return (a > 0 && b > 0) || (a < 0 && b < 0);
+}
+
+// Where the linear function with the values ep at p and eq at q is 0.
+VRKMathPoint Zero(const VRKMathPoint& p, const VRKMathPoint& q, double ep, double eq) {
+  return Lerp(p, q, ep / (ep - eq));
+}
+
+// Up to one crossing per side of a triangle.
+struct Crossings {
+  std::array<VRKMathPoint, 3> points;
+  int count = 0;
+  void Add(const VRKMathPoint& p) { points[count++] = p; }
+};
+
+// Finds the segments of one kind of line: first on regular triangles, then on singular ones beside them.
+class LineSearch {
+ public:
+  LineSearch(const VRKIPolyMesh& mesh, const FeatureLineFilter* filter, Line line, const CurvatureFamily& own,
+             const CurvatureFamily& other)
+      : m_Mesh(mesh),
+        m_Filter(filter),
+        m_Line(line),
+        m_Own(own),
+        m_Other(other),
+        m_HasCrossing(own.isRegular.size()) {}
+
+  std::vector<VRKMathPoint> Run() {
+    const int end = m_Mesh.GetMaxTriangleIndex() + 1;
+    std::vector<VRKMathPoint> points = VRKParallelCollect<VRKMathPoint>(
+        1, end, [&](int t, std::vector<VRKMathPoint>& list) { SearchRegularTriangle(t, list); });
+    if (m_Filter && !m_Filter->SkipSingularTriangles) {
+      const std::vector<VRKMathPoint> more = VRKParallelCollect<VRKMathPoint>(
+          1, end, [&](int t, std::vector<VRKMathPoint>& list) { SearchSingularTriangle(t, list); });
+      points.insert(points.end(), more.begin(), more.end());
+    }
+    return points;
+  }
+
+ private:
+  void SearchRegularTriangle(int t, std::vector<VRKMathPoint>& list) {
+    if (!m_Own.isRegular[t] || !IsSalient(t)) return;
+    const Crossings crossings = CrossRegularTriangle(t);
+    m_HasCrossing[t] = crossings.count > 0;
+    if (crossings.count == 2 && IsLongEnough(crossings))
+      AddSegment(crossings.points[0], crossings.points[1], list);
+  }
+
+  // The family dominates and its curvature has an extremum of the right kind.
+  bool IsSalient(int t) const {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    const std::array<double, 3> signs = m_Own.GetSigns(corners);
+    std::array<double, 3> extremality;
+    VRKMathVector direction;
+    double own = 0, other = 0;
+    for (int k = 0; k < 3; ++k) {
+      extremality[k] = signs[k] * m_Own.extremality[corners[k]];
+      direction += signs[k] * m_Own.direction[corners[k]];
+      own += std::abs(m_Own.curvature[corners[k]]);
+      other += std::abs(m_Other.curvature[corners[k]]);
+    }
+    const double slope = Dot(direction, TriangleGradient(m_Mesh.GetTrianglePositions(t), extremality));
+    const bool isExtremum = m_Line == Line::Ridge ? slope < 0 : slope > 0;
+    return isExtremum && own > (m_Filter ? m_Filter->DominanceRatio : 1.0) * other && HasAllowedRadius(own);
+  }
+
+  bool HasAllowedRadius(double summedCurvature) const {
+    if (!m_Filter) return true;
+    const double measure = 1 / (3 * summedCurvature);
+    return !(m_Filter->MaxRadius > 0 && measure > m_Filter->MaxRadius) &&
+           !(m_Filter->MinRadius > 0 && measure < m_Filter->MinRadius);
+  }
+
+  // A corner with the value 0 belongs to the side that starts there.
+  Crossings CrossRegularTriangle(int t) const {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    const std::array<double, 3> signs = m_Own.GetSigns(corners);
+    std::array<double, 3> e;
+    for (int k = 0; k < 3; ++k) e[k] = signs[k] * Clean(m_Own.extremality[corners[k]]);
+    Crossings crossings;
+    if (e[0] == 0 && e[1] == 0 && e[2] == 0) return crossings;
+    for (int i = 0; i < 3; ++i) {
+      const int j = (i + 1) % 3;
+      if (e[i] == 0)
+        crossings.Add(p[i]);
+      else if (e[j] != 0 && !HaveSameSign(e[i], e[j]))
+        crossings.Add(Zero(p[i], p[j], e[i], e[j]));
+    }
+    return crossings;
+  }
+
+  void SearchSingularTriangle(int t, std::vector<VRKMathPoint>& list) const {
+    if (m_Own.isRegular[t] || !m_Mesh.IsValidTriangle(t)) return;
+    const Crossings crossings = CrossSingularTriangle(t);
+    if (crossings.count >= 2 && !IsLongEnough(crossings)) return;
+    if (crossings.count == 2) AddSegment(crossings.points[0], crossings.points[1], list);
+    if (crossings.count == 3) {
+      const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+      const VRKMathPoint barycentre = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+      for (const VRKMathPoint& crossing : crossings.points) AddSegment(barycentre, crossing, list);
+    }
+  }
+
+  // Only sides shared with a regular triangle that has crossings count. A corner with the value 0 belongs to
+  // the side that ends there.
+  Crossings CrossSingularTriangle(int t) const {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    Crossings crossings;
+    for (int i = 0; i < 3; ++i) {
+      const int j = (i + 1) % 3, neighbour = neighbours[i];
+      if (neighbour == 0 || !m_Own.isRegular[neighbour] || !m_HasCrossing[neighbour]) continue;
+      const double ep = Clean(m_Own.extremality[corners[i]]), eq = Clean(m_Own.extremality[corners[j]]);
+      if (eq == 0)
+        crossings.Add(p[j]);
+      else if (ep != 0 && !HaveSameSign(ep, eq))
+        crossings.Add(Zero(p[i], p[j], ep, eq));
+    }
+    return crossings;
+  }
+
+  bool IsLongEnough(const Crossings& crossings) const {
+    return !m_Filter || crossings.points[0].DistanceTo(crossings.points[1]) > m_Filter->MinSegmentLength;
+  }
+
+  static void AddSegment(const VRKMathPoint& a, const VRKMathPoint& b, std::vector<VRKMathPoint>& list) {
+    list.push_back(a);
+    list.push_back(b);
+  }
+
+  const VRKIPolyMesh& m_Mesh;
+  const FeatureLineFilter* m_Filter;
+  Line m_Line;
+  const CurvatureFamily &m_Own, &m_Other;
+  std::vector<std::uint8_t> m_HasCrossing;  // by triangle, regular ones only
+};
+
+}  // namespace
+
+HRESULT VRKPolyFeatureLinesDetector::Run() {
+  _CurvatureOpe =
+      std::make_unique<VRKPolyVertexCurvatureAttributeOpe>(*_Mesh, VRKGetDefaultTolerance(), true);
+  _CurvatureOpe->Run();
+
+  const std::size_t size = static_cast<std::size_t>(_Mesh->GetNbVertices()) + 1;
+  std::vector<double> kMax(size), kMin(size);
+  std::vector<VRKMathVector> dMax(size), dMin(size);
+  for (const int v : _Mesh->GetVertexIterator()) {
+    const auto data = _CurvatureOpe->Get(v);
+    kMax[v] = data.MaxCurvature;
+    kMin[v] = data.MinCurvature;
+    dMax[v] = data.MaxDirection;
+    dMin[v] = data.MinDirection;
+  }
+  const CurvatureFamily largest = MakeCurvatureFamily(*_Mesh, std::move(kMax), std::move(dMax));
+  const CurvatureFamily smallest = MakeCurvatureFamily(*_Mesh, std::move(kMin), std::move(dMin));
+
+  _Ridge = LineSearch(*_Mesh, _Filter, Line::Ridge, largest, smallest).Run();
+  _Valley = LineSearch(*_Mesh, _Filter, Line::Valley, smallest, largest).Run();
+  return S_OK;
+}

@@ -1,0 +1,39 @@
+#include "VRKPolyVertexNormalAttributeOpe.h"
+#include "system/parallel.h"
+
+VRKPolyVertexNormalAttributeOpe::VRKPolyVertexNormalAttributeOpe(const VRKIPolyMesh& mesh,
+                                                                 const VRKTolerance& tolerance)
+    : _Mesh(&mesh), _Tolerance(&tolerance) {}
+
+namespace {
+
+// The triangle's share in the normal of its corner `vertex`; nothing when an edge there has no length.
+VRKMathVector Contribution(const VRKIPolyMesh& mesh, int triangle, int vertex, double shortestEdge) {
+  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  const int k = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
+  const VRKMathVector e1 = p[(k + 1) % 3] - p[k], e2 = p[(k + 2) % 3] - p[k];
+  if (e1.Norm() < shortestEdge || e2.Norm() < shortestEdge) return {};
+  return Cross(e1, e2) / (e1.SquareNorm() * e2.SquareNorm());
+}
+
+}  // namespace
+
+HRESULT VRKPolyVertexNormalAttributeOpe::Run() {
+  _Normals.resize(static_cast<std::size_t>(_Mesh->GetNbVertices()));
+  VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int vertex) {
+    VRKMathVector sum;
+    for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex))
+      sum += Contribution(*_Mesh, triangle, vertex, _Tolerance->GetDegeneracyEpsilon());
+    _Normals[vertex - 1] = sum.Normalized();
+  });
+  return S_OK;
+}
+
+VRKMathVector VRKPolyVertexNormalAttributeOpe::Get(int vertex) const {
+  return _Normals.at(static_cast<std::size_t>(vertex) - 1);
+}
+
+double VRKPolyVertexNormalAttributeOpe::ToDouble(int vertex) const {
+  return Get(vertex).z;
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <vector>
+
+#include "system/export.h"
+
+// Colours for one number per element, from blue through green and yellow to red. They follow the rank of a
+// value among the distinct ones, so that they spread evenly whatever the distribution; equal values get equal
+// colours.
+//
+//   VRKPolyScalarColorizer colours(curvatureOfVertex);
+//   colours.Run();
+//   auto [red, green, blue] = colours.Get(vertex);   // each from 0 to 1
+class VRK_EXPORT VRKPolyScalarColorizer {
+ public:
+  explicit VRKPolyScalarColorizer(const std::map<int, double>& values);
+
+  void Run();
+  std::array<double, 3> Get(int element) const;  // throws std::out_of_range for an element without a value
+
+ private:
+  std::map<int, double> _Values;  // after Run: rank / number of distinct values
+  std::vector<std::array<double, 3>> _ColorTable;
+};
