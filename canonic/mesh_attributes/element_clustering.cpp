@@ -1,0 +1,100 @@
+#include "mesh_attributes/element_clustering.h"
+
+#include "mesh_attributes/edge_curvature.h"
+#include "mesh_attributes/k_means.h"
+#include "system/parallel.h"
+
+namespace {
+
+// Elements of each cluster, counted from 1, in increasing order.
+std::vector<VRKRawCollint> Cluster(int dimension, const std::vector<double>& features,
+                                   const std::vector<int>& seeds) {
+  const int nbClusters = static_cast<int>(seeds.size());
+  const int nbElements = static_cast<int>(features.size()) / dimension;
+  std::vector<double> centroids;
+  for (const int seed : seeds) {
+    const auto row = features.begin() + static_cast<std::ptrdiff_t>(seed) * dimension;
+    centroids.insert(centroids.end(), row, row + dimension);
+  }
+  const std::vector<int> assignment =
+      VRKPolyKMeansClustering(dimension, nbClusters, nbElements, features).Run(centroids);
+  std::vector<VRKRawCollint> clusters(seeds.size());
+  for (int element = 0; element < nbElements; ++element)
+    if (assignment[element] >= 0) clusters[assignment[element]].Append(element + 1);
+  return clusters;
+}
+
+void DropEmpty(std::vector<VRKRawCollint>& patches) {
+  std::erase_if(patches, [](const VRKRawCollint& patch) { return patch.Size() == 0; });
+}
+
+// Each triangle once: those around the first vertex, then the new ones around the second, and so on.
+VRKRawCollint ListOfTrianglesFromListOfVertices(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices) {
+  VRKRawCollint triangles;
+  VRKMapOfIntToInt taken(2 * vertices.Size());
+  for (const int vertex : vertices)
+    for (const int triangle : mesh.GetFacetNeighborsOfVertex(vertex))
+      if (taken.Insert(triangle, 1)) triangles.Append(triangle);
+  return triangles;
+}
+
+std::vector<VRKRawCollint> ClusterVertices(const VRKIPolyMesh& mesh, int dimension,
+                                           const std::vector<double>& features,
+                                           const std::vector<int>& seeds) {
+  std::vector<VRKRawCollint> patches = Cluster(dimension, features, seeds);
+  for (VRKRawCollint& patch : patches) patch = ListOfTrianglesFromListOfVertices(mesh, patch);
+  DropEmpty(patches);
+  return patches;
+}
+
+}  // namespace
+
+std::vector<VRKRawCollint> ClusterByNormals(const VRKIPolyMesh& mesh, const SmoothedNormals& normals,
+                                            const std::vector<int>& seeds, double mergeAngle) {
+  std::vector<double> features(3 * static_cast<std::size_t>(mesh.GetNbTriangles()));
+  VRKParallelFor(0, mesh.GetNbTriangles(), [&](int i) {
+    const VRKMathVector normal = normals.GetWithNeighbours(i + 1, 2);
+    double* const row = &features[3 * static_cast<std::size_t>(i)];
+    row[0] = normal.x;
+    row[1] = normal.y;
+    row[2] = normal.z;
+  });
+  std::vector<VRKRawCollint> patches = Cluster(3, features, seeds);
+  DropEmpty(patches);
+  if (seeds.size() == 2 && patches.size() == 2) {
+    const double angle = normals.GetMean(patches[0]).AngleTo(normals.GetMean(patches[1]));
+    if (angle < mergeAngle || std::abs(180 - angle) < mergeAngle) {
+      patches[0].Append(patches[1]);
+      patches.pop_back();
+    }
+  }
+  return patches;
+}
+
+std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const std::vector<int>& seeds) {
+  std::vector<double> features;
+  features.reserve(3 * static_cast<std::size_t>(mesh.GetNbVertices()));
+  for (const int vertex : mesh.GetVertexIterator()) {
+    const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+    features.insert(features.end(), {p.x, p.y, p.z});
+  }
+  return ClusterVertices(mesh, 3, features, seeds);
+}
+
+std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const std::vector<int>& seeds) {
+  VRKPolyEdgeCurvatureTensorEstimator estimator(mesh);
+  estimator.SetEpsilon(1e-9);
+  const double size = mesh.GetBoundingBox().GetDiagonal();
+  constexpr double kUnknown = -1;
+  std::vector<double> features(static_cast<std::size_t>(mesh.GetNbVertices()), kUnknown);
+  VRKParallelFor(0, mesh.GetNbVertices(), [&](int i) {
+    double min = 0, max = 0;
+    VRKMathVector minDir, maxDir;
+    if (estimator.ComputeCurvatures(i + 1, min, max, minDir, maxDir) == 0)
+      features[i] = (std::abs(min) + std::abs(max)) * 0.5 * size;
+  });
+  // A vertex whose curvature cannot be told repeats the value of the vertex before it.
+  double last = 0;
+  for (double& feature : features) last = feature = feature == kUnknown ? last : feature;
+  return ClusterVertices(mesh, 1, features, seeds);
+}

@@ -1,0 +1,86 @@
+#include "mesh_attributes/k_means.h"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "system/output.h"
+#include "system/parallel.h"
+
+namespace {
+constexpr double kFar = 1e40;  // a centroid must be nearer than this
+}
+
+VRKPolyKMeansClustering::VRKPolyKMeansClustering(int dimension, int nbClusters, int nbPoints,
+                                                 std::span<const double> points)
+    : m_Dimension(dimension), m_NbClusters(nbClusters), m_NbPoints(nbPoints), m_Points(points) {}
+
+std::vector<int> VRKPolyKMeansClustering::Run(std::vector<double>& centroids) const {
+  std::vector<int> current(static_cast<std::size_t>(m_NbPoints), -1), nearest(current);
+  std::vector<double> squareDistances(current.size());
+  AssignPoints(centroids, current, nearest, squareDistances);
+  current = nearest;
+
+  std::vector<int> previous = current;
+  double previousCost = kFar;
+  for (int iteration = 0; iteration < m_MaxIterations; ++iteration) {
+    UpdateCentroids(current, centroids);
+    AssignPoints(centroids, current, nearest, squareDistances);
+    double cost = 0;  // of the current assignment; added in the order of the points
+    for (const double distance : squareDistances) cost += distance;
+    if (cost > previousCost) {
+      UpdateCentroids(previous, centroids);
+      VRKHVMOutput::GetOut() << " Stop while iteration : " << cost - previousCost << "\n";
+      return previous;
+    }
+    previous.swap(current);
+    current = nearest;
+    if (current == previous) break;
+    previousCost = cost;
+  }
+  return current;
+}
+
+// Finds the nearest centroid of each point, the lower cluster among equally near ones, and the squared
+// distance to the centroid of its current cluster (0 without one).
+void VRKPolyKMeansClustering::AssignPoints(const std::vector<double>& centroids,
+                                           const std::vector<int>& current, std::vector<int>& nearest,
+                                           std::vector<double>& squareDistances) const {
+  VRKParallelFor(0, m_NbPoints, [&](int point) {
+    double smallest = kFar;
+    nearest[point] = -1;
+    for (int cluster = 0; cluster < m_NbClusters; ++cluster) {
+      const double distance = SquaredDistance(point, cluster, centroids);
+      if (distance < smallest) {
+        smallest = distance;
+        nearest[point] = cluster;
+      }
+    }
+    squareDistances[point] = current[point] < 0 ? 0.0 : SquaredDistance(point, current[point], centroids);
+  });
+}
+
+void VRKPolyKMeansClustering::UpdateCentroids(const std::vector<int>& assignment,
+                                              std::vector<double>& centroids) const {
+  std::vector<int> counts(static_cast<std::size_t>(m_NbClusters));
+  std::fill(centroids.begin(), centroids.end(), 0.0);
+  for (int point = 0; point < m_NbPoints; ++point) {
+    const int cluster = assignment[point];
+    if (cluster < 0) continue;
+    ++counts[cluster];
+    for (int d = 0; d < m_Dimension; ++d)
+      centroids[cluster * m_Dimension + d] += m_Points[static_cast<std::size_t>(point) * m_Dimension + d];
+  }
+  for (int cluster = 0; cluster < m_NbClusters; ++cluster)
+    for (int d = 0; d < m_Dimension; ++d) centroids[cluster * m_Dimension + d] /= counts[cluster];
+}
+
+double VRKPolyKMeansClustering::SquaredDistance(int point, int cluster,
+                                                const std::vector<double>& centroids) const {
+  double sum = 0;
+  for (int d = 0; d < m_Dimension; ++d) {
+    const double difference =
+        m_Points[static_cast<std::size_t>(point) * m_Dimension + d] - centroids[cluster * m_Dimension + d];
+    sum += difference * difference;
+  }
+  return sum;
+}

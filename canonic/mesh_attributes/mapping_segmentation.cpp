@@ -1,0 +1,152 @@
+#include <algorithm>
+
+#include "VRKPolyMappingSegmentation.h"
+#include "mesh/mesh_copy.h"
+#include "mesh_attributes/cut_in_two.h"
+#include "mesh_attributes/element_clustering.h"
+#include "mesh_attributes/patch_clean_up.h"
+#include "system/output.h"
+
+using Criterion = VRKPolyCriterionForMappingSegmentation;
+
+struct VRKPolyMappingSegmentation::Result {
+  VRKPolyPtr<VRKIPolyMesh> mesh;  // private copy without gaps in its numbering
+  std::vector<int> oldTriangles;  // by triangle of the copy: its number in the caller's mesh
+  std::vector<VRKRawCollint> patches;
+  VRKRawCollint smallZones;
+
+  VRKRawCollint InCallersNumbers(const VRKRawCollint& triangles) const {
+    VRKRawCollint old;
+    old.Reserve(triangles.Size());
+    for (const int triangle : triangles) old.Append(oldTriangles[triangle]);
+    return old;
+  }
+};
+
+VRKPolyMappingSegmentation::VRKPolyMappingSegmentation(const VRKIPolyMesh* mesh)
+    : _Result(std::make_unique<Result>()) {
+  _Settings.mesh = mesh;
+}
+VRKPolyMappingSegmentation::VRKPolyMappingSegmentation(const VRKPolyMappingSegmentation& other)
+    : _Settings(other._Settings), _Result(std::make_unique<Result>()) {}
+VRKPolyMappingSegmentation& VRKPolyMappingSegmentation::operator=(const VRKPolyMappingSegmentation& other) {
+  _Settings = other._Settings;
+  _Result = std::make_unique<Result>();
+  return *this;
+}
+VRKPolyMappingSegmentation::~VRKPolyMappingSegmentation() = default;
+
+void VRKPolyMappingSegmentation::SetKMeansParams(int nbClusters, Criterion criterion) {
+  _Settings.nbClusters = nbClusters;
+  _Settings.criterion = criterion;
+}
+void VRKPolyMappingSegmentation::SetFilterSmallZones(int threshold, bool merge) {
+  _Settings.filterSmallZones = true;
+  _Settings.smallZoneThreshold = threshold;
+  _Settings.mergeSmallZones = merge;
+}
+void VRKPolyMappingSegmentation::SetCuttingPatch(int triangle) {
+  _Settings.cutting = true;
+  _Settings.cuttingSeed = triangle;
+}
+
+HRESULT VRKPolyMappingSegmentation::Run() {
+  if (!_Settings.mesh || _Settings.nbClusters < 1 || !CopyMesh()) return E_FAIL;
+  return MakePatches();
+}
+
+bool VRKPolyMappingSegmentation::CopyMesh() {
+  VRKPolyMeshCopyOper copier;
+  _Result->mesh = copier.Run(*_Settings.mesh);
+  if (!_Result->mesh) {
+    VRKHVMOutput::GetOut() << " ----------- Error In VRKPolyMeshCopyOper ----------- \n";
+    return false;
+  }
+  _Result->oldTriangles.assign(1, 0);
+  for (const int triangle : _Result->mesh->GetTriangleIterator())
+    _Result->oldTriangles.push_back(copier.GetOldNumTriangle(triangle));
+  return true;
+}
+
+HRESULT VRKPolyMappingSegmentation::MakePatches() {
+  const VRKIPolyMesh& mesh = *_Result->mesh;
+  std::vector<VRKRawCollint>& patches = _Result->patches;
+  const int cuttingTriangle = FindCuttingTriangle();
+  if (cuttingTriangle < 0) {
+    VRKHVMOutput::GetOut() << "   Seed Not found on Current Patch =  " << _Settings.cuttingSeed << "\n";
+    return E_FAIL;
+  }
+
+  const SmoothedNormals normals(mesh);
+  if (_Settings.cutting) {
+    if (_Settings.nbClusters != 2)
+      VRKHVMOutput::GetOut() << " On demande une decoupe en 2 mais _NbClustering != 2 \n";
+    else if (auto halves = CuttingOnePatch(mesh, normals, cuttingTriangle); !halves.empty())
+      patches = std::move(halves);
+  } else {
+    const bool byTriangles = _Settings.criterion == Criterion::NORMALS;
+    const std::vector<int> seeds = SearchSeeds(byTriangles ? mesh.GetNbTriangles() : mesh.GetNbVertices());
+    switch (_Settings.criterion) {
+      case Criterion::NORMALS:
+        patches = ClusterByNormals(mesh, normals, seeds, _Settings.angle);
+        break;
+      case Criterion::VORONOI:
+        patches = ClusterByPositions(mesh, seeds);
+        break;
+      case Criterion::CURVATURES:
+        patches = ClusterByCurvature(mesh, seeds);
+        break;
+      default:
+        return E_FAIL;
+    }
+  }
+
+  if (_Settings.split) SplitInConnectedParts(mesh, patches);
+  if (_Settings.filterSmallZones) {
+    _Result->smallZones = TakeSmallZones(_Settings.smallZoneThreshold, patches);
+    if (_Settings.mergeSmallZones)
+      _Result->smallZones = MergeSmallZones(mesh, normals, _Result->smallZones, patches);
+  }
+  return S_OK;
+}
+
+// The triangle of the copy through which the cut passes: 0 = none is imposed, −1 = the mesh does not have it.
+int VRKPolyMappingSegmentation::FindCuttingTriangle() const {
+  if (!_Settings.cutting || _Settings.cuttingSeed == 0) return 0;
+  const auto& old = _Result->oldTriangles;
+  const auto found = std::find(old.begin() + 1, old.end(), _Settings.cuttingSeed);
+  return found == old.end() ? -1 : static_cast<int>(found - old.begin());
+}
+
+// The elements, from 0, at which the clusters start: one per cluster, none for a mesh without elements.
+std::vector<int> VRKPolyMappingSegmentation::SearchSeeds(int nbElements) {
+  const int nbClusters = _Settings.nbClusters;
+  if (nbElements == 0) return {};
+  if (_Settings.randomInitialCentroids) return DrawSeeds(nbElements);
+
+  std::vector<int> seeds;
+  const int step = nbElements / nbClusters;
+  for (int i = 0; i < nbClusters; ++i) seeds.push_back(i * step);
+  // One seed does not tell clusters apart: later runs draw theirs.
+  if (nbClusters < 2) _Settings.randomInitialCentroids = true;
+  return seeds;
+}
+
+std::vector<int> VRKPolyMappingSegmentation::DrawSeeds(int nbElements) {
+  std::vector<int> seeds(static_cast<std::size_t>(_Settings.nbClusters));
+  for (int& seed : seeds) seed = static_cast<int>(_Random() % static_cast<unsigned>(nbElements));
+  return seeds;
+}
+
+int VRKPolyMappingSegmentation::GetNbPatchesResult() const {
+  return static_cast<int>(_Result->patches.size());
+}
+
+void VRKPolyMappingSegmentation::GetPatch(int patch, VRKRawCollint& triangles) const {
+  const bool exists = patch >= 1 && patch <= GetNbPatchesResult();
+  triangles = exists ? _Result->InCallersNumbers(_Result->patches[patch - 1]) : VRKRawCollint();
+}
+
+void VRKPolyMappingSegmentation::GetSmallZones(VRKRawCollint& triangles) const {
+  triangles = _Result->InCallersNumbers(_Result->smallZones);
+}

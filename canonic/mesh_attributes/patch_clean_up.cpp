@@ -1,0 +1,149 @@
+#include "mesh_attributes/patch_clean_up.h"
+
+#include "mesh/mesh_copy.h"
+#include "mesh_tools/components.h"
+
+void SplitInConnectedParts(const VRKIPolyMesh& mesh, std::vector<VRKRawCollint>& patches) {
+  if (patches.size() <= 1) return;
+  std::vector<VRKRawCollint> parts;
+  for (const VRKRawCollint& patch : patches) {
+    const VRKPolyPtr<VRKIPolyMesh> copy = VRKPolyMeshCopyOper().Run(mesh, patch);
+    for (VRKRawCollint& part : VRKPolyMeshComponentOper::Run(*copy)) {
+      for (int& triangle : part)
+        triangle = patch[triangle];  // triangle i of the copy is entry i of the patch
+      parts.push_back(std::move(part));
+    }
+  }
+  patches = std::move(parts);
+}
+
+VRKRawCollint TakeSmallZones(int threshold, std::vector<VRKRawCollint>& patches) {
+  VRKRawCollint smallZones;
+  std::erase_if(patches, [&](const VRKRawCollint& patch) {
+    const bool isSmall = patch.Size() < threshold;
+    if (isSmall) smallZones.Append(patch);
+    return isSmall;
+  });
+  return smallZones;
+}
+
+namespace {
+
+// Walks from triangle to triangle across edges, breadth first, each at most once.
+class Growth {
+ public:
+  Growth(const VRKIPolyMesh& mesh, int start) : m_Mesh(mesh), m_Queue{start} {
+    m_Queued.Insert(start, 1);
+    AddNeighbours(start);
+  }
+  // The next triangle met, 0 at the end.
+  int Next() { return ++m_Place < m_Queue.size() ? m_Queue[m_Place] : 0; }
+  void AddNeighbours(int triangle) {
+    for (const int neighbour : m_Mesh.GetTriangleNeighbors(triangle))
+      if (neighbour != 0 && m_Queued.Insert(neighbour, 1)) m_Queue.push_back(neighbour);
+  }
+
+ private:
+  const VRKIPolyMesh& m_Mesh;
+  std::vector<int> m_Queue;
+  std::size_t m_Place = 0;
+  VRKMapOfIntToInt m_Queued;
+};
+
+class SmallZoneMerge {
+ public:
+  SmallZoneMerge(const VRKIPolyMesh& mesh, const SmoothedNormals& normals, const VRKRawCollint& smallZones,
+                 std::vector<VRKRawCollint>& patches)
+      : m_Mesh(mesh),
+        m_Normals(normals),
+        m_Patches(patches),
+        m_PatchOf(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
+        m_IsSmall(m_PatchOf.size()) {
+    for (std::size_t i = patches.size(); i-- > 0;)  // of several patches the first holds the triangle
+      for (const int triangle : patches[i]) m_PatchOf[triangle] = static_cast<int>(i) + 1;
+    for (const int triangle : smallZones) m_IsSmall[triangle] = true;
+  }
+
+  VRKRawCollint Run(const VRKRawCollint& smallZones) {
+    VRKRawCollint remaining;
+    std::vector<bool> isHandled(m_PatchOf.size());
+    for (const int triangle : smallZones) {
+      if (m_PatchOf[triangle] != 0 || isHandled[triangle]) continue;
+      const Zone zone = ExpandFunction(triangle);
+      const int patch = FindClosestPatch(zone);
+      for (const int member : zone.triangles) {
+        isHandled[member] = true;
+        if (patch != 0) m_PatchOf[member] = patch;
+      }
+      (patch != 0 ? m_Patches[patch - 1] : remaining).Append(zone.triangles);
+    }
+    return remaining;
+  }
+
+ private:
+  struct Zone {
+    VRKRawCollint triangles;
+    VRKRawCollint patches;          // that touch it, in the order of discovery
+    VRKRawCollint borderTriangles;  // the first triangle met in each of them
+  };
+
+  Zone ExpandFunction(int start) const {
+    Zone zone{{start}, {}, {}};
+    Growth growth(m_Mesh, start);
+    while (const int triangle = growth.Next()) {
+      if (m_IsSmall[triangle]) {
+        zone.triangles.Append(triangle);
+        growth.AddNeighbours(triangle);
+      } else if (const int patch = m_PatchOf[triangle]; patch != 0 && zone.patches.Locate(patch) == 0) {
+        zone.patches.Append(patch);
+        zone.borderTriangles.Append(triangle);
+      }
+    }
+    return zone;
+  }
+
+  // 0 when no patch touches the zone or all are turned against it.
+  int FindClosestPatch(const Zone& zone) const {
+    const VRKMathVector normal = m_Normals.GetMean(zone.triangles);
+    double smallest = 180;
+    int closest = 0;
+    for (int i = 1; i <= zone.patches.Size(); ++i) {
+      const VRKRawCollint sample =
+          ExpandInPatch(zone.borderTriangles[i], zone.patches[i], zone.triangles.Size());
+      const double angle = normal.AngleTo(m_Normals.GetMean(sample));
+      if (angle < smallest) {
+        smallest = angle;
+        closest = zone.patches[i];
+      }
+    }
+    return closest;
+  }
+
+  // Up to `count` triangles of a patch around one of them.
+  VRKRawCollint ExpandInPatch(int start, int patch, int count) const {
+    VRKRawCollint triangles{start};
+    Growth growth(m_Mesh, start);
+    while (triangles.Size() < count) {
+      const int triangle = growth.Next();
+      if (triangle == 0) break;
+      if (m_PatchOf[triangle] != patch) continue;
+      triangles.Append(triangle);
+      growth.AddNeighbours(triangle);
+    }
+    return triangles;
+  }
+
+  const VRKIPolyMesh& m_Mesh;
+  const SmoothedNormals& m_Normals;
+  std::vector<VRKRawCollint>& m_Patches;
+  std::vector<int> m_PatchOf;  // by triangle; patches from 1, 0 = none
+  std::vector<bool> m_IsSmall;
+};
+
+}  // namespace
+
+VRKRawCollint MergeSmallZones(const VRKIPolyMesh& mesh, const SmoothedNormals& normals,
+                              const VRKRawCollint& smallZones, std::vector<VRKRawCollint>& patches) {
+  if (smallZones.Size() == 0 || patches.empty()) return smallZones;
+  return SmallZoneMerge(mesh, normals, smallZones, patches).Run(smallZones);
+}
