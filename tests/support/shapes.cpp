@@ -1,0 +1,242 @@
+#include "support/shapes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <random>
+#include <stdexcept>
+
+namespace support {
+
+Shape Patch(double width, double depth, int cellsX, int cellsY) {
+  Shape shape;
+  for (int j = 0; j <= cellsY; ++j)
+    for (int i = 0; i <= cellsX; ++i) shape.points.push_back({width * i / cellsX, depth * j / cellsY, 0});
+  for (int j = 0; j < cellsY; ++j)
+    for (int i = 0; i < cellsX; ++i) {
+      const int a = j * (cellsX + 1) + i + 1, b = a + 1, d = a + cellsX + 1, c = d + 1;
+      shape.triangles.push_back({a, b, c});
+      shape.triangles.push_back({a, c, d});
+    }
+  return shape;
+}
+
+namespace {
+
+// Makes vertices at equal positions one.
+Shape Welded(const Shape& shape) {
+  Shape welded;
+  std::map<VRKMathPoint, int> numbers;
+  std::vector<int> newNumber(shape.points.size() + 1);
+  for (std::size_t i = 0; i < shape.points.size(); ++i) {
+    const auto [place, isNew] = numbers.try_emplace(shape.points[i], static_cast<int>(numbers.size()) + 1);
+    if (isNew) welded.points.push_back(shape.points[i]);
+    newNumber[i + 1] = place->second;
+  }
+  for (const auto& [a, b, c] : shape.triangles)
+    welded.triangles.push_back({newNumber[a], newNumber[b], newNumber[c]});
+  return welded;
+}
+
+}  // namespace
+
+Shape Joined(const Shape& a, const Shape& b) {
+  Shape joined = a;
+  const int offset = static_cast<int>(a.points.size());
+  joined.points.insert(joined.points.end(), b.points.begin(), b.points.end());
+  for (const auto& [i, j, k] : b.triangles) joined.triangles.push_back({i + offset, j + offset, k + offset});
+  return joined;
+}
+
+Shape Box(double width, double depth, double height, int cells) {
+  // Each face is a grid (s, t) of whole numbers, so that shared edges get equal positions.
+  const auto place = [&](int x, int y, int z) {
+    return VRKMathPoint{width * x / cells, depth * y / cells, height * z / cells};
+  };
+  const Shape grid = Patch(cells, cells, cells, cells);
+  Shape box;
+  for (int face = 0; face < 6; ++face) {
+    Shape side = grid;
+    for (VRKMathPoint& p : side.points) {
+      const int s = static_cast<int>(std::lround(p.x)), t = static_cast<int>(std::lround(p.y)), n = cells;
+      const std::array<VRKMathPoint, 6> places{place(s, t, n), place(t, s, 0), place(n, s, t),
+                                               place(0, t, s), place(t, n, s), place(s, 0, t)};
+      p = places[face];
+    }
+    box = Joined(box, side);
+  }
+  return Welded(box);
+}
+
+Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int around, double turn) {
+  const bool isFullTurn = turn >= kFullTurn;
+  const int nbColumns = isFullTurn ? around : around + 1, nbRows = static_cast<int>(profile.size());
+  Shape shape;
+  std::vector<std::vector<int>> numbers(profile.size());  // by row and column
+  for (int row = 0; row < nbRows; ++row)
+    for (int column = 0; column < nbColumns; ++column) {
+      const double radius = profile[row].x, angle = turn * column / around;
+      if (radius != 0 || column == 0)
+        shape.points.push_back({radius * std::cos(angle), radius * std::sin(angle), profile[row].y});
+      numbers[row].push_back(static_cast<int>(shape.points.size()));
+    }
+  for (int row = 0; row < (closedProfile ? nbRows : nbRows - 1); ++row)
+    for (int column = 0; column < around; ++column) {
+      const int nextRow = (row + 1) % nbRows, nextColumn = (column + 1) % nbColumns;
+      const int a = numbers[row][column], b = numbers[row][nextColumn];
+      const int c = numbers[nextRow][nextColumn], d = numbers[nextRow][column];
+      if (a != b) shape.triangles.push_back({a, b, c});
+      if (c != d) shape.triangles.push_back({a, c, d});
+    }
+  return shape;
+}
+
+Shape Cone(double bottomRadius, double topRadius, double height, int around, int along, double turn) {
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= along; ++i)
+    profile.push_back({bottomRadius + (topRadius - bottomRadius) * i / along, height * i / along});
+  return Revolved(profile, false, around, turn);
+}
+
+Shape Tube(double radius, double height, int around, int along, double turn) {
+  return Cone(radius, radius, height, around, along, turn);
+}
+
+Shape CappedTube(double radius, double height, int around, int along) {
+  std::vector<VRKMathPoint2D> profile{{0, 0}};
+  for (int i = 0; i <= along; ++i) profile.push_back({radius, height * i / along});
+  profile.push_back({0, height});
+  return Revolved(profile, false, around);
+}
+
+Shape LatitudeSphere(double radius, int around, int along) {
+  std::vector<VRKMathPoint2D> profile{{0, -radius}};
+  for (int i = 1; i < along; ++i) {
+    const double latitude = kFullTurn / 2 * i / along - kFullTurn / 4;
+    profile.push_back({radius * std::cos(latitude), radius * std::sin(latitude)});
+  }
+  profile.push_back({0, radius});
+  return Revolved(profile, false, around);
+}
+
+Shape Torus(double major, double minor, int around, int tube, double sector, double tubeStart,
+            double tubeEnd) {
+  const bool isFullTube = tubeEnd - tubeStart >= kFullTurn;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i < (isFullTube ? tube : tube + 1); ++i) {
+    const double angle = tubeStart + (tubeEnd - tubeStart) * i / tube;
+    profile.push_back({major + minor * std::cos(angle), minor * std::sin(angle)});
+  }
+  return Revolved(profile, isFullTube, around, sector);
+}
+
+Shape Icosphere(double radius, int subdivisions) {
+  const double g = (1 + std::sqrt(5.0)) / 2;
+  Shape shape{{{-1, g, 0},
+               {1, g, 0},
+               {-1, -g, 0},
+               {1, -g, 0},
+               {0, -1, g},
+               {0, 1, g},
+               {0, -1, -g},
+               {0, 1, -g},
+               {g, 0, -1},
+               {g, 0, 1},
+               {-g, 0, -1},
+               {-g, 0, 1}},
+              {{1, 12, 6},  {1, 6, 2},  {1, 2, 8},  {1, 8, 11}, {1, 11, 12}, {2, 6, 10}, {6, 12, 5},
+               {12, 11, 3}, {11, 8, 7}, {8, 2, 9},  {4, 10, 5}, {4, 5, 3},   {4, 3, 7},  {4, 7, 9},
+               {4, 9, 10},  {5, 10, 6}, {3, 5, 12}, {7, 3, 11}, {9, 7, 8},   {10, 9, 2}}};
+  for (int level = 0; level < subdivisions; ++level) {
+    std::map<std::pair<int, int>, int> middles;
+    const auto middle = [&](int a, int b) {
+      const auto [place, isNew] =
+          middles.try_emplace(std::minmax(a, b), static_cast<int>(shape.points.size()) + 1);
+      if (isNew) shape.points.push_back(Lerp(shape.points[a - 1], shape.points[b - 1], 0.5));
+      return place->second;
+    };
+    std::vector<std::array<int, 3>> finer;
+    for (const auto& [a, b, c] : shape.triangles) {
+      const int ab = middle(a, b), bc = middle(b, c), ca = middle(c, a);
+      finer.insert(finer.end(), {{a, ab, ca}, {b, bc, ab}, {c, ca, bc}, {ab, bc, ca}});
+    }
+    shape.triangles = std::move(finer);
+  }
+  for (VRKMathPoint& p : shape.points) p = VRKMathPoint{} + radius * (p - VRKMathPoint{}).Normalized();
+  return shape;
+}
+
+Shape Moved(Shape shape, const VRKMathVector& by) {
+  for (VRKMathPoint& p : shape.points) p += by;
+  return shape;
+}
+
+Shape Turned(Shape shape, const VRKMathVector& axis, double angle) {
+  const VRKMathVector a = axis.Normalized();
+  for (VRKMathPoint& p : shape.points) {
+    const VRKMathVector v = p - VRKMathPoint{};
+    p = VRKMathPoint{} +
+        (std::cos(angle) * v + std::sin(angle) * Cross(a, v) + (1 - std::cos(angle)) * Dot(a, v) * a);
+  }
+  return shape;
+}
+
+Shape Scaled(Shape shape, double factor) {
+  for (VRKMathPoint& p : shape.points) p = {factor * p.x, factor * p.y, factor * p.z};
+  return shape;
+}
+
+Shape Inverted(Shape shape) {
+  for (auto& triangle : shape.triangles) std::swap(triangle[1], triangle[2]);
+  return shape;
+}
+
+Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed) {
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<double> noise(-amplitude, amplitude);
+  for (VRKMathPoint& p : shape.points) {
+    const double dx = noise(random), dy = noise(random), dz = noise(random);
+    p += VRKMathVector{dx, dy, dz};
+  }
+  return shape;
+}
+
+Shape Renumbered(Shape shape, std::uint32_t seed) {
+  std::mt19937 random(seed);
+  std::vector<int> order(shape.points.size());  // new place → old place
+  std::iota(order.begin(), order.end(), 0);
+  std::shuffle(order.begin(), order.end(), random);
+  std::vector<int> newNumber(order.size() + 1);
+  std::vector<VRKMathPoint> points;
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    newNumber[order[i] + 1] = static_cast<int>(i) + 1;
+    points.push_back(shape.points[order[i]]);
+  }
+  shape.points = std::move(points);
+  for (auto& triangle : shape.triangles) {
+    for (int& corner : triangle) corner = newNumber[corner];
+    std::rotate(triangle.begin(), triangle.begin() + random() % 3, triangle.end());
+  }
+  std::shuffle(shape.triangles.begin(), shape.triangles.end(), random);
+  return shape;
+}
+
+VRKPolyPtr<VRKIPolyMesh> MakeMesh(const Shape& shape) {
+  VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New(shape.points, shape.triangles);
+  if (!mesh) throw std::invalid_argument("the shape is no mesh");
+  return mesh;
+}
+
+VRKPolyPtr<VRKIPolyMesh> MakeMeshWithGaps(const Shape& shape) {
+  VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
+  for (const VRKMathPoint& p : shape.points) mesh->AddVertex(p);
+  for (std::size_t i = 0; i < shape.triangles.size(); ++i) {
+    const auto& [a, b, c] = shape.triangles[i];
+    if (i % 3 == 0) mesh->RemoveTriangle(mesh->AddTriangle(a, b, c));
+    if (mesh->AddTriangle(a, b, c) == 0) throw std::invalid_argument("the shape is no mesh");
+  }
+  return mesh;
+}
+
+}  // namespace support

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "mesh/mesh.h"
+
+// Triangulated shapes of known dimensions, for tests, benchmarks and examples. Corners count from 1 and run
+// counter-clockwise seen from outside; axes of revolution are z, and shapes stand on or round the origin.
+namespace support {
+
+struct Shape {
+  std::vector<VRKMathPoint> points;
+  std::vector<std::array<int, 3>> triangles;
+};
+
+inline constexpr double kFullTurn = 6.283185307179586;
+
+Shape Patch(double width, double depth, int cellsX, int cellsY);  // flat, from (0, 0, 0), seen from above
+Shape Box(double width, double depth, double height,
+          int cells);  // each face its own cells × cells grid, edges shared
+Shape Tube(double radius, double height, int around, int along, double turn = kFullTurn);
+Shape CappedTube(double radius, double height, int around, int along);
+// Radius at z = 0 and at the top; 0 gives an apex. The axis runs up.
+Shape Cone(double bottomRadius, double topRadius, double height, int around, int along,
+           double turn = kFullTurn);
+Shape LatitudeSphere(double radius, int around, int along);
+Shape Icosphere(double radius, int subdivisions);  // 20 · 4^subdivisions triangles
+// `sector` is the turn round the axis, `tubeStart` to `tubeEnd` the part of the tube's circle, from its
+// outermost point.
+Shape Torus(double major, double minor, int around, int tube, double sector = kFullTurn, double tubeStart = 0,
+            double tubeEnd = kFullTurn);
+// A turned part: the profile of (distance from the axis, z) revolved. It runs with the outside on its right;
+// a point on the axis becomes one vertex.
+Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int around,
+               double turn = kFullTurn);
+
+Shape Moved(Shape shape, const VRKMathVector& by);
+Shape Turned(Shape shape, const VRKMathVector& axis, double angle);  // about the origin, radians
+Shape Scaled(Shape shape, double factor);
+Shape Inverted(Shape shape);                                         // turned inside out
+Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coordinate by up to ± amplitude
+// Vertices and triangles in random order, first corners at random.
+Shape Renumbered(Shape shape, std::uint32_t seed);
+Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
+
+VRKPolyPtr<VRKIPolyMesh> MakeMesh(const Shape& shape);
+// The same triangles in the same order, with missing numbers among them and before the first.
+VRKPolyPtr<VRKIPolyMesh> MakeMeshWithGaps(const Shape& shape);
+
+}  // namespace support

@@ -1,0 +1,56 @@
+#include "support/terrains.h"
+
+#include <cmath>
+#include <random>
+
+namespace support {
+
+Shape Terrain(int cellsX, int cellsY, double spacing, const std::function<double(double, double)>& height,
+              Diagonals diagonals) {
+  Shape terrain = Patch(cellsX * spacing, cellsY * spacing, cellsX, cellsY);
+  for (VRKMathPoint& p : terrain.points) p.z = height(p.x, p.y);
+  if (diagonals == Diagonals::Alternating)
+    for (int j = 0; j < cellsY; ++j)
+      for (int i = (j + 1) % 2; i < cellsX; i += 2) {
+        const std::size_t cell = 2 * (static_cast<std::size_t>(j) * cellsX + i);
+        const auto [a, b, c] = terrain.triangles[cell];
+        const int d = terrain.triangles[cell + 1][2];
+        terrain.triangles[cell] = {a, b, d};
+        terrain.triangles[cell + 1] = {b, c, d};
+      }
+  return terrain;
+}
+
+Shape RandomTerrain(int cells, double spacing, double relief, std::uint32_t seed) {
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<double> height(0, relief);
+  return Terrain(cells, cells, spacing, [&](double, double) { return height(random); });
+}
+
+Shape HillyTerrain(int cells, double spacing, double relief, std::uint32_t seed) {
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<double> phase(0, kFullTurn);
+  struct Wave {
+    double kx, ky, phase, height;
+  };
+  std::vector<Wave> waves;  // each octave half as long and high as the one before
+  const double size = cells * spacing;
+  for (double octave = 1, height = relief / 4; octave <= 32 && octave < cells / 4.0; octave *= 2, height /= 2)
+    for (int i = 0; i < 4; ++i) {
+      const double direction = phase(random), k = kFullTurn * octave / size;
+      waves.push_back({k * std::cos(direction), k * std::sin(direction), phase(random), height});
+    }
+  return Terrain(cells, cells, spacing, [&](double x, double y) {
+    double z = 0;
+    for (const Wave& wave : waves) z += wave.height * std::sin(wave.kx * x + wave.ky * y + wave.phase);
+    return z;
+  });
+}
+
+Shape PlateauTerrain(int cells, double spacing, double relief, double step, std::uint32_t seed) {
+  Shape terrain = HillyTerrain(cells, spacing, relief, seed);
+  for (VRKMathPoint& p : terrain.points) p.z = step * std::round(p.z / step);
+  return terrain;
+}
+
+}  // namespace support

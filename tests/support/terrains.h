@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "support/shapes.h"
+
+// Height fields on a square grid from (0, 0), triangles counter-clockwise seen from above.
+namespace support {
+
+enum class Diagonals { OneWay, Alternating };  // all from low to high corner, or in a chequerboard
+
+Shape Terrain(int cellsX, int cellsY, double spacing, const std::function<double(double, double)>& height,
+              Diagonals diagonals = Diagonals::OneWay);
+// Independent random heights from 0 to `relief`: as many pits and peaks as a terrain can have.
+Shape RandomTerrain(int cells, double spacing, double relief, std::uint32_t seed);
+// Hills of several sizes, as a natural landscape has them.
+Shape HillyTerrain(int cells, double spacing, double relief, std::uint32_t seed);
+// The same with heights in whole steps: level areas of all shapes.
+Shape PlateauTerrain(int cells, double spacing, double relief, double step, std::uint32_t seed);
+
+}  // namespace support
