@@ -122,6 +122,7 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
   void MakeNeighbours() const;
   void MakeNormals() const;
   void BuildRows() const;
+  void CompactPool();
 
   bool AreCorners(int a, int b, int c) const;
   void NoteEdit();
