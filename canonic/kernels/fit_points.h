@@ -1,0 +1,46 @@
+#pragma once
+
+#include <Eigen/Dense>
+#include <array>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "math/vector.h"
+
+// A point set prepared for many fits. Fits work in the coordinates p′ = (p − centre) · scale, in which the
+// points fill a box of diagonal 30 round the origin, so that their accuracy depends neither on size nor on
+// place.
+//
+// All residuals are polynomials in a point's coordinates, of degree 2, for tori 4. So their sum of squares
+// over any number of points follows from their values at a few fixed places: 10, or 35. Finding the weights
+// costs one pass over the points, the fits after it do not depend on their number.
+class FitPoints {
+ public:
+  // |weights · e|² is the sum of the squared residuals over all points, e being the residuals at the places.
+  // Without weights the places are the points themselves.
+  struct Places {
+    std::vector<VRKMathPoint> positions;
+    Eigen::MatrixXd weights;
+  };
+
+  explicit FitPoints(std::span<const VRKMathPoint> points);  // borrowed
+
+  std::span<const VRKMathPoint> GetPoints() const { return m_Points; }
+  const VRKMathPoint& GetCentre() const { return m_Centre; }
+  double GetScale() const { return m_Scale; }
+  bool IsFinite() const { return m_IsFinite; }  // no coordinate is infinite or not a number
+  VRKMathPoint Transform(const VRKMathPoint& p) const { return VRKMathPoint{} + (p - m_Centre) * m_Scale; }
+  std::vector<VRKMathPoint> GetSample() const;  // at most 1000 points, transformed
+  const Places& GetPlaces(int degree) const;    // 2 or 4; made at the first call, from any thread
+
+ private:
+  Places MakePlaces(int degree) const;
+
+  std::span<const VRKMathPoint> m_Points;
+  VRKMathPoint m_Centre;
+  double m_Scale = 1;
+  bool m_IsFinite = true;
+  mutable std::array<std::once_flag, 2> m_Once;  // for degree 2 and 4
+  mutable std::array<Places, 2> m_Places;
+};

@@ -1,0 +1,68 @@
+#include "kernels/form_fits.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+template <std::size_t N>
+bool Fit(VRKPolyLBFGSObjective kind, const FitPoints& points, std::array<double, N>& x, int iterationLimit) {
+  VRKPolyLBFGSMinimizer::Limits limits;
+  limits.iterationLimit = iterationLimit;
+  int status = 0;
+  VRKPolyLBFGSMinimizer().Minimize(kind, points, x, limits, status);
+  return status >= 0 && std::all_of(x.begin(), x.end(), [](double value) { return std::isfinite(value); });
+}
+
+}  // namespace
+
+std::optional<CylinderValues> FitCylinder(const FitPoints& points, const CylinderValues& start,
+                                          int iterationLimit) {
+  const auto& [p, d, r] = start;
+  std::array x{r, p.x, p.y, p.z, d.x, d.y, d.z};
+  if (!Fit(ObjCylinder, points, x, iterationLimit)) return std::nullopt;
+  return CylinderValues{{x[1], x[2], x[3]}, VRKMathVector{x[4], x[5], x[6]}.Normalized(), std::abs(x[0])};
+}
+
+std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start, int iterationLimit) {
+  const auto& [p, d, angle] = start;
+  std::array x{angle, p.x, p.y, p.z, d.x, d.y, d.z};
+  if (!Fit(ObjCone, points, x, iterationLimit)) return std::nullopt;
+  return ConeValues{{x[1], x[2], x[3]}, VRKMathVector{x[4], x[5], x[6]}.Normalized(), x[0]};
+}
+
+std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValues& start,
+                                      int iterationLimit) {
+  const auto& [p, r] = start;
+  std::array x{r, p.x, p.y, p.z};
+  if (!Fit(ObjSphere, points, x, iterationLimit)) return std::nullopt;
+  return SphereValues{{x[1], x[2], x[3]}, std::abs(x[0])};
+}
+
+std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& start, int iterationLimit) {
+  const auto& [p, d, minor, major] = start;
+  std::array x{major, minor, p.x, p.y, p.z, d.x, d.y, d.z};
+  if (!Fit(ObjTorus, points, x, iterationLimit)) return std::nullopt;
+  const auto [smaller, larger] = std::minmax({std::abs(x[0]), std::abs(x[1])});
+  return TorusValues{{x[2], x[3], x[4]}, VRKMathVector{x[5], x[6], x[7]}.Normalized(), smaller, larger};
+}
+
+std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VRKMathPoint> points) {
+  if (points.empty()) return std::nullopt;
+  const auto height = [&](const VRKMathPoint& p) { return Dot(p - cone.apex, cone.axis); };
+  const auto [low, high] = std::minmax_element(
+      points.begin(), points.end(),
+      [&](const VRKMathPoint& p, const VRKMathPoint& q) { return height(p) < height(q); });
+  if (!(height(*high) > height(*low))) return std::nullopt;
+  const auto circle = [&](const VRKMathPoint& p) {
+    const VRKMathPoint centre = cone.apex + height(p) * cone.axis;
+    return std::pair{centre, centre.DistanceTo(p)};
+  };
+  auto [centre1, radius1] = circle(*low);
+  auto [centre2, radius2] = circle(*high);
+  if (radius1 < radius2) {
+    std::swap(centre1, centre2);
+    std::swap(radius1, radius2);
+  }
+  return TruncatedCone{centre1, centre2, cone.axis, radius1, radius2};
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+
+#include "kernels/lbfgs_minimizer.h"
+
+// The free least-squares fits of a cylinder, cone, sphere and torus: every one in the library goes through
+// these. Start values in; radii come out positive, axes as unit vectors. None when the engine fails or the
+// result is not finite.
+//
+//   if (auto cylinder = FitCylinder(FitPoints(points), {point, axis, radius})) use(cylinder->radius);
+//
+// Several fits of one point set share its FitPoints.
+
+struct CylinderValues {
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+};
+struct ConeValues {
+  VRKMathPoint apex;
+  VRKMathVector axis;
+  double halfAngle = 0;  // radians
+};
+// A cone between the two circles at the ends of the points; the first is the larger one.
+struct TruncatedCone {
+  VRKMathPoint centre1, centre2;
+  VRKMathVector axis;
+  double radius1 = 0, radius2 = 0;
+};
+struct SphereValues {
+  VRKMathPoint centre;
+  double radius = 0;
+};
+struct TorusValues {
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double minor = 0, major = 0;  // the tube's radius is the smaller one
+};
+
+inline constexpr int kIterationLimit = 100000;
+
+std::optional<CylinderValues> FitCylinder(const FitPoints& points, const CylinderValues& start,
+                                          int iterationLimit = kIterationLimit);
+std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start,
+                                  int iterationLimit = kIterationLimit);
+std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValues& start,
+                                      int iterationLimit = kIterationLimit);
+std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& start,
+                                    int iterationLimit = kIterationLimit);
+
+// None when the points have no extent along the axis: every distance to a cone without height is 0.
+std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VRKMathPoint> points);

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+
+#include "math/matrix.h"
+
+// Centroid and principal axes of a point set, right-handed, the direction of the largest variance first.
+struct InertialFrame {
+  VRKMathPoint centroid;
+  std::array<double, 3> variances;
+  std::array<VRKMathVector, 3> axes;
+};
+
+// None without points.
+std::optional<InertialFrame> InertialFrame_P(std::span<const VRKMathPoint> points);

@@ -1,0 +1,212 @@
+#include <optional>
+
+#include "VRKPolySegm_Utilities.h"
+#include "kernels/form_distances.h"
+#include "kernels/form_fits.h"
+#include "kernels/inertial_frame.h"
+#include "math/box.h"
+#include "mesh_tools/checks.h"
+#include "mesh_tools/geo_util.h"
+
+std::optional<InertialFrame> InertialFrame_P(std::span<const VRKMathPoint> points) {
+  if (points.empty()) return std::nullopt;
+  const double count = static_cast<double>(points.size());
+  VRKMathVector sum;
+  for (const VRKMathPoint& p : points) sum += p - points[0];
+  const VRKMathPoint centroid = points[0] + sum / count;
+  VRKMathNxNFullSymMatrix<3> covariance;
+  for (const VRKMathPoint& p : points) {
+    const Eigen::Vector3d d = ToEigen(p - centroid);
+    covariance += d * d.transpose();
+  }
+  const auto eigen = VRKMathNxNFullSymMatrix<3>(covariance / count).EvalEigenVal();
+  // The order of the columns turns round; one sign keeps the frame right-handed.
+  return InertialFrame{
+      centroid,
+      {eigen.values[2], eigen.values[1], eigen.values[0]},
+      {ToVector(eigen.vectors.col(2)), -ToVector(eigen.vectors.col(1)), ToVector(eigen.vectors.col(0))}};
+}
+
+int VRKPolySegm_Utilities::ComputeMeanPlane_P(std::span<const VRKMathPoint> points, VRKMathPlane& plane,
+                                              bool cleanNormal) {
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return 1;
+  plane = VRKMathPlane(frame->centroid, frame->axes[0], frame->axes[1]);
+  if (cleanNormal) {
+    constexpr double kSmallest = 1e-6;
+    VRKMathVector normal = frame->axes[2];
+    for (double* component : {&normal.x, &normal.y, &normal.z})
+      if (std::abs(*component) < kSmallest) *component = 0;
+    if (normal.Norm() > kSmallest) plane = VRKMathPlane(frame->centroid, normal);
+  }
+  return 0;
+}
+
+namespace {
+
+struct Circle {
+  double radius = 0;
+  VRKMathPoint centre;
+  VRKMathVector normal;
+};
+
+// Algebraic circle c3 (p² + q²) + c1 p + c2 q + c0 = 0 in the mean plane (Pratt's form without its
+// constraint). Radius 0 at the centroid when the points lie on one line; none when no real circle comes out.
+std::optional<Circle> FitAlgebraicCircle(std::span<const VRKMathPoint> points) {
+  const auto frame = InertialFrame_P(points);
+  const VRKMathPlane plane(frame->centroid, frame->axes[0], frame->axes[1]);
+  const double extent = std::sqrt(frame->variances[0]);
+  if (!(extent > 0) || !std::isfinite(extent)) return std::nullopt;
+  VRKMathNxNFullSymMatrix<4> matrix;
+  for (const VRKMathPoint& point : points) {
+    double p, q;
+    plane.Project(point, p, q);
+    p /= extent;
+    q /= extent;
+    const Eigen::Vector4d row(1, p, q, p * p + q * q);
+    matrix += row * row.transpose();
+  }
+  const Eigen::Vector4d c = matrix.EvalEigenVal().vectors.col(0);
+  if (c[3] == 0) return Circle{0, frame->centroid, frame->axes[2]};
+  const double discriminant = c[1] * c[1] + c[2] * c[2] - 4 * c[0] * c[3];
+  if (!(discriminant >= 0)) return std::nullopt;
+  return Circle{extent * std::sqrt(discriminant) / (2 * std::abs(c[3])),
+                plane.EvalPoint(-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])), frame->axes[2]};
+}
+
+// Largest distance across the axis of the points, and of the middles between consecutive ones.
+bool IsAccepted(const Circle& circle, std::span<const VRKMathPoint> points, double& error) {
+  const auto distance = [&](const VRKMathPoint& p) {
+    return DistanceToCylinder(p, circle.radius, circle.centre, circle.normal);
+  };
+  double pointError = 0;
+  for (const VRKMathPoint& p : points) pointError = std::max(pointError, distance(p));
+  error = pointError;
+  for (std::size_t i = 0; i + 1 < points.size(); ++i)
+    error = std::max(error, distance(Lerp(points[i], points[i + 1], 0.5)));
+  const double r = circle.radius;
+  return (pointError < std::min(r / 100, 0.1) && error < r / 10) || error <= std::min(r / 5, 2.0);
+}
+
+// Points in one plane do not fix the axis of a cylinder: the circle then stays.
+void RefineByCylinder(std::span<const VRKMathPoint> points, Circle& circle) {
+  const bool isFlat = std::all_of(points.begin(), points.end(), [&](const VRKMathPoint& p) {
+    return DistanceToPlane(p, circle.centre, circle.normal) <= circle.radius / 100;
+  });
+  if (isFlat) return;
+  const auto cylinder = FitCylinder(FitPoints(points), {circle.centre, circle.normal, circle.radius});
+  if (!cylinder) return;
+  const double angle = cylinder->axis.AngleTo(circle.normal);
+  if (angle < 5 && std::abs(cylinder->radius - circle.radius) < circle.radius / 10)
+    circle = {cylinder->radius, cylinder->point, cylinder->axis};
+}
+
+}  // namespace
+
+bool VRKPolySegm_Utilities::DetectBestCircle(std::span<const VRKMathPoint> points, double& radius,
+                                             VRKMathPoint& centre, VRKMathVector& normal, double& error) {
+  radius = error = 0;
+  centre = {};
+  normal = {};
+  if (points.size() < 3) return false;
+  const std::optional<Circle> circle = FitAlgebraicCircle(points);
+  if (!circle || circle->radius == 0) return false;
+  radius = circle->radius;
+  centre = circle->centre;
+  normal = circle->normal;
+  return IsAccepted(*circle, points, error);
+}
+
+bool VRKPolySegm_Utilities::DetectCircle(std::span<const VRKMathPoint> points, bool refine, double& radius,
+                                         VRKMathPoint& centre, VRKMathVector& normal, double& error) {
+  radius = error = 0;
+  centre = {};
+  normal = {};
+  if (points.size() < 3) return false;
+  std::optional<Circle> circle = FitAlgebraicCircle(points);
+  if (!circle) return false;
+  VRKMathBox box;
+  for (const VRKMathPoint& p : points) box.AddInside(p);
+  if (!(2 * box.GetDiagonal() > circle->radius)) return false;
+  if (refine) RefineByCylinder(points, *circle);
+  radius = circle->radius;
+  centre = circle->centre;
+  normal = circle->normal;
+  return IsAccepted(*circle, points, error);
+}
+
+namespace {
+
+// Bounds of plane points along axes turned by an angle.
+struct Rectangle {
+  double cosine = 1, sine = 0;
+  double lowA = 0, highA = 0, lowB = 0, highB = 0;
+  double GetArea() const { return (highA - lowA) * (highB - lowB); }
+  VRKMathPoint GetCorner(const VRKMathPlane& plane, double a, double b) const {
+    return plane.EvalPoint(a * cosine - b * sine, a * sine + b * cosine);
+  }
+};
+
+Rectangle BoundAtAngle(const std::vector<VRKMathPoint2D>& uv, double degrees) {
+  const double angle = degrees / VRKRadianToDegree;
+  Rectangle r{std::cos(angle),  std::sin(angle), VRKMathInfinite,
+              -VRKMathInfinite, VRKMathInfinite, -VRKMathInfinite};
+  for (const VRKMathPoint2D& p : uv) {
+    const double a = p.x * r.cosine + p.y * r.sine, b = -p.x * r.sine + p.y * r.cosine;
+    r.lowA = std::min(r.lowA, a);
+    r.highA = std::max(r.highA, a);
+    r.lowB = std::min(r.lowB, b);
+    r.highB = std::max(r.highB, b);
+  }
+  return r;
+}
+
+}  // namespace
+
+bool VRKPolySegm_Utilities::ReajustPlane(const VRKMathPlane& plane, std::span<const VRKMathPoint> points,
+                                         VRKMathPoint& corner1, VRKMathPoint& corner2, VRKMathPoint& corner3,
+                                         VRKMathPoint& corner4, double margin) {
+  if (points.empty()) return false;
+  std::vector<VRKMathPoint2D> uv(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) plane.Project(points[i], uv[i].x, uv[i].y);
+
+  double bestAngle = 0;
+  Rectangle best = BoundAtAngle(uv, 0);
+  const auto tryAngle = [&](double degrees) {
+    const Rectangle r = BoundAtAngle(uv, degrees);
+    if (r.GetArea() < best.GetArea()) {
+      best = r;
+      bestAngle = degrees;
+    }
+  };
+  for (int degrees = 10; degrees <= 90; degrees += 10) tryAngle(degrees);
+  const double coarse = bestAngle;
+  for (int offset = -9; offset <= 9; ++offset) tryAngle(coarse + offset);
+
+  const double lowA = best.lowA - margin, highA = best.highA + margin;
+  const double lowB = best.lowB - margin, highB = best.highB + margin;
+  corner1 = best.GetCorner(plane, lowA, lowB);
+  corner2 = best.GetCorner(plane, lowA, highB);
+  corner3 = best.GetCorner(plane, highA, lowB);
+  corner4 = best.GetCorner(plane, highA, highB);
+  return true;
+}
+
+bool VRKPolySegm_Utilities::IsSharpInMesh(const VRKIPolyMesh* mesh, double angle) {
+  if (!mesh) return false;
+  const VRKPolyGeoUtil geometry(*mesh);
+  std::vector<double> areas(static_cast<std::size_t>(mesh->GetMaxTriangleIndex()) + 1);
+  for (const int triangle : mesh->GetTriangleIterator())
+    geometry.GetTriangleNormal(triangle, &areas[triangle]);
+  const double smallest = 0.001 * *std::max_element(areas.begin(), areas.end());
+
+  double largestBend = 0;
+  for (const auto& [a, b] : VRKPolyBarsExtractor::Run(*mesh)) {
+    const auto [t, u] = mesh->GetEdgeTrianglePair(a, b);
+    if (t == 0 || u == 0) continue;
+    const auto [small, large] = std::minmax(areas[t], areas[u]);
+    if (small < smallest || small < 0.1 * large) continue;  // a sliver's normal says little
+    largestBend = std::max(largestBend, geometry.GetTriangleNormal(t).AngleTo(geometry.GetTriangleNormal(u)));
+  }
+  return largestBend >= angle;
+}

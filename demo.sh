@@ -1,0 +1,18 @@
+#!/usr/bin/env bash
+# Sets the machine up, builds, and runs every example on its own sample; what they write lands in out/.
+set -euo pipefail
+cd "$(dirname "$0")"
+
+scripts/set_up.sh
+cmake --preset release >/dev/null
+cmake --build --preset release -- --quiet
+mkdir -p out
+cd out
+
+for example in recognise_surface mesh_curvature terrain_basins deform_mesh; do
+  echo
+  echo "== $example"
+  "../build/release/examples/$example"
+done
+echo
+echo "Written to out/:" *.ply

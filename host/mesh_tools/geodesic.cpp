@@ -1,0 +1,53 @@
+#include "mesh_tools/geodesic.h"
+
+#include <algorithm>
+
+int VRKPolyMeshGeodesicOperator::Run() {
+  m_IsFound = false;
+  if (!m_Mesh->IsValidVertex(m_Start) || !m_Mesh->IsValidVertex(m_End)) return 1;
+  if (m_SearchStart != m_Start || m_SearchStamp != m_Mesh->GetStamp()) StartSearch();
+  while (!m_Reached[m_End].isFinal && !m_Queue.empty()) {
+    const int vertex = m_Queue.top().vertex;
+    m_Queue.pop();
+    if (!m_Reached[vertex].isFinal) Settle(vertex);
+  }
+  m_IsFound = m_Reached[m_End].isFinal;
+  return m_IsFound ? 0 : 1;
+}
+
+void VRKPolyMeshGeodesicOperator::StartSearch() {
+  m_SearchStart = m_Start;
+  m_SearchStamp = m_Mesh->GetStamp();
+  m_Reached.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, {});
+  m_Queue = {};
+  m_Reached[m_Start].distance = 0;
+  m_Queue.push({0, m_Start});
+}
+
+void VRKPolyMeshGeodesicOperator::Settle(int vertex) {
+  m_Reached[vertex].isFinal = true;
+  const VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
+  VRKRawCollint neighbours;
+  m_Mesh->GetVertexNeighborsOfVertex(vertex, neighbours);
+  for (const int next : neighbours) {
+    Reached& reached = m_Reached[next];
+    if (reached.isFinal) continue;
+    const double distance = m_Reached[vertex].distance + p.DistanceTo(m_Mesh->GetVertexPosition(next));
+    if (reached.distance < 0 || distance < reached.distance) {
+      reached = {distance, vertex, false};
+      m_Queue.push({distance, next});
+    } else if (distance == reached.distance) {
+      reached.predecessor = std::min(reached.predecessor, vertex);
+    }
+  }
+}
+
+double VRKPolyMeshGeodesicOperator::GetShortestPath(VRKRawCollint& path) const {
+  path.RemoveAll();
+  if (!m_IsFound) return 0;
+  std::vector<int> vertices;
+  for (int v = m_End; v != 0; v = m_Reached[v].predecessor) vertices.push_back(v);
+  std::reverse(vertices.begin(), vertices.end());
+  path = VRKRawCollint(std::move(vertices));
+  return m_Reached[m_End].distance;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <queue>
+#include <vector>
+
+#include "mesh/mesh.h"
+
+// Shortest paths along the edges of a mesh (Dijkstra 1959). The search from a start vertex is kept and goes
+// on where it stopped, so that asking for many ends costs little more than one.
+class VRK_EXPORT VRKPolyMeshGeodesicOperator {
+ public:
+  explicit VRKPolyMeshGeodesicOperator(const VRKIPolyMesh& mesh) : m_Mesh(&mesh) {}
+
+  void SetStartExtremity(int v) { m_Start = v; }
+  void SetEndExtremity(int v) { m_End = v; }
+  int Run();  // 0 found, 1 unreachable or unknown vertex
+  // Vertices from start to end, both included; gives the length. Of equally long ways the lower predecessor
+  // wins.
+  double GetShortestPath(VRKRawCollint& path) const;
+
+ private:
+  struct Candidate {
+    double distance;
+    int vertex;
+    bool operator>(const Candidate& other) const {
+      return distance != other.distance ? distance > other.distance : vertex > other.vertex;
+    }
+  };
+  struct Reached {
+    double distance = -1;  // −1 = not met yet
+    int predecessor = 0;
+    bool isFinal = false;
+  };
+  void StartSearch();
+  void Settle(int vertex);
+
+  const VRKIPolyMesh* m_Mesh;
+  int m_Start = 0, m_End = 0;
+  int m_SearchStart = 0;  // of the search that is kept
+  std::uint64_t m_SearchStamp = 0;
+  std::vector<Reached> m_Reached;  // by vertex
+  std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> m_Queue;
+  bool m_IsFound = false;
+};

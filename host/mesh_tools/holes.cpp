@@ -1,0 +1,98 @@
+#include "mesh_tools/holes.h"
+
+#include <algorithm>
+
+namespace {
+
+// A side of a triangle: from its corner to the next.
+struct Side {
+  int triangle = 0, corner = 0;
+};
+
+class BorderWalk {
+ public:
+  explicit BorderWalk(const VRKIPolyMesh& mesh)
+      : m_Mesh(mesh),
+        m_IsDone(3 * (static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1)),
+        m_Place(static_cast<std::size_t>(mesh.GetMaxVertexIndex()) + 1, -1) {}
+
+  std::vector<VRKRawCollint> Run() {
+    for (const int t : m_Mesh.GetTriangleIterator())
+      for (int k = 0; k < 3; ++k)
+        if (IsBorder({t, k}) && !IsDone({t, k})) Trace({t, k});
+    std::sort(m_Loops.begin(), m_Loops.end(), [](const VRKRawCollint& a, const VRKRawCollint& b) {
+      return a[1] != b[1] ? a[1] < b[1] : a[2] < b[2];
+    });
+    return std::move(m_Loops);
+  }
+
+ private:
+  int Start(Side s) const { return m_Mesh.GetTriangle(s.triangle)[s.corner]; }
+  int End(Side s) const { return m_Mesh.GetTriangle(s.triangle)[(s.corner + 1) % 3]; }
+  bool IsBorder(Side s) const { return m_Mesh.GetTriangleNeighbors(s.triangle)[s.corner] == 0; }
+  std::vector<bool>::reference IsDone(Side s) {
+    return m_IsDone[3 * static_cast<std::size_t>(s.triangle) + s.corner];
+  }
+
+  // Follows the border from a side. When the walk meets a vertex already on it, the part since then is a
+  // loop.
+  void Trace(Side side) {
+    m_Walk = {Start(side)};
+    m_Place[Start(side)] = 0;
+    while (side.triangle != 0 && !IsDone(side)) {
+      IsDone(side) = true;
+      const int vertex = End(side);
+      if (m_Place[vertex] >= 0) {
+        CutLoop(m_Place[vertex]);
+      } else {
+        m_Place[vertex] = static_cast<int>(m_Walk.size());
+        m_Walk.push_back(vertex);
+      }
+      side = NextOfFan(side);
+    }
+    if (m_Walk.size() > 1) CutLoop(0);  // a walk that cannot close, on a mesh that is not manifold
+    m_Place[m_Walk[0]] = -1;
+  }
+
+  // The next border side round the end of one, through the triangles of the same fan. None when a side there
+  // is shared by more than two triangles and the turn comes back on itself.
+  Side NextOfFan(Side side) const {
+    const int vertex = End(side);
+    Side next{side.triangle, (side.corner + 1) % 3};
+    for (std::size_t step = 0; !IsBorder(next); ++step) {
+      if (step > m_Mesh.GetFacetNeighborsOfVertex(vertex).size()) return {};
+      const int across = m_Mesh.GetTriangleNeighbors(next.triangle)[next.corner];
+      const int other = Start(next) == vertex ? End(next) : Start(next);
+      next = SideFromVertex(across, vertex, other);
+    }
+    return Start(next) == vertex ? next : Side{};
+  }
+
+  // The side of a triangle that holds the vertex but not the other one's side.
+  Side SideFromVertex(int triangle, int vertex, int other) const {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+    const int k = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
+    return corners[(k + 1) % 3] == other ? Side{triangle, (k + 2) % 3} : Side{triangle, k};
+  }
+
+  void CutLoop(int first) {
+    std::vector<int> loop(m_Walk.begin() + first, m_Walk.end());
+    for (std::size_t i = static_cast<std::size_t>(first) + 1; i < m_Walk.size(); ++i) m_Place[m_Walk[i]] = -1;
+    m_Walk.resize(static_cast<std::size_t>(first) + 1);
+    std::rotate(loop.begin(), std::min_element(loop.begin(), loop.end()), loop.end());
+    loop.push_back(loop[0]);
+    m_Loops.emplace_back(std::move(loop));
+  }
+
+  const VRKIPolyMesh& m_Mesh;
+  std::vector<bool> m_IsDone;  // by side
+  std::vector<int> m_Place;    // by vertex: its place in the walk, −1 = not on it
+  std::vector<int> m_Walk;
+  std::vector<VRKRawCollint> m_Loops;
+};
+
+}  // namespace
+
+std::vector<VRKRawCollint> VRKPolyGetHolesOper::Run(const VRKIPolyMesh& mesh) {
+  return BorderWalk(mesh).Run();
+}
