@@ -1,0 +1,60 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyFeatureLinesDetector.h"
+#include "support/shapes.h"
+
+namespace {
+
+support::Shape Ellipsoid(double a, double b, double c, int subdivisions) {
+  auto shape = support::Icosphere(1, subdivisions);
+  for (VRKMathPoint& p : shape.points) p = {a * p.x, b * p.y, c * p.z};
+  return shape;
+}
+
+// The sharpest line of an ellipsoid runs round its flattest section.
+TEST(FeatureLines, RidgeOfAnEllipsoidIsItsSharpEquator) {
+  const auto mesh = support::MakeMesh(Ellipsoid(3, 2, 1, 4));
+  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+  EXPECT_EQ(detector.Getcurvature_op(), nullptr);
+  ASSERT_EQ(detector.Run(), S_OK);
+  EXPECT_NE(detector.Getcurvature_op(), nullptr);
+  const std::vector<VRKMathPoint> ridge = detector.GetRidge();
+  ASSERT_GT(ridge.size(), 0u);
+  ASSERT_EQ(ridge.size() % 2, 0u);
+  std::array<bool, 36> isMet{};
+  for (const VRKMathPoint& p : ridge) {
+    EXPECT_LT(std::abs(p.z), 0.1);
+    const double angle = std::atan2(p.y / 2, p.x / 3) + support::kFullTurn / 2;
+    isMet[std::min(35, static_cast<int>(36 * angle / support::kFullTurn))] = true;
+  }
+  EXPECT_GE(std::count(isMet.begin(), isMet.end(), true), 34);
+}
+
+TEST(FeatureLines, FilterDropsWhatItNames) {
+  const auto mesh = support::MakeMesh(Ellipsoid(3, 2, 1, 4));
+  FeatureLineFilter filter;
+  VRKPolyFeatureLinesDetector detector(*mesh, &filter);
+  detector.Run();
+  const std::size_t all = detector.GetRidge().size();
+  filter.SkipSingularTriangles = false;
+  detector.Run();
+  EXPECT_GE(detector.GetRidge().size(), all);
+  filter.MinSegmentLength = 100;
+  detector.Run();
+  EXPECT_TRUE(detector.GetRidge().empty());
+  filter = {};
+  filter.MaxRadius = 1e-6;
+  detector.Run();
+  EXPECT_TRUE(detector.GetRidge().empty());
+}
+
+TEST(FeatureLines, FlatAndEmptyMeshesHaveNone) {
+  for (const auto& shape : {support::Patch(5, 5, 5, 5), support::Shape{}}) {
+    const auto mesh = support::MakeMesh(shape);
+    VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+    EXPECT_EQ(detector.Run(), S_OK);
+    EXPECT_TRUE(detector.GetRidge().empty() && detector.GetValley().empty());
+  }
+}
+
+}  // namespace

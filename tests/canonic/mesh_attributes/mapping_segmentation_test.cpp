@@ -1,0 +1,202 @@
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <set>
+
+#include "VRKPolyMappingSegmentation.h"
+#include "mesh/facet_geometry.h"
+#include "mesh_attributes/k_means.h"
+#include "mesh_attributes/patch_clean_up.h"
+#include "mesh_attributes/smoothed_normals.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Criterion = VRKPolyCriterionForMappingSegmentation;
+
+std::vector<VRKRawCollint> GetPatches(const VRKPolyMappingSegmentation& segmentation) {
+  std::vector<VRKRawCollint> patches(static_cast<std::size_t>(segmentation.GetNbPatchesResult()));
+  for (std::size_t i = 0; i < patches.size(); ++i) segmentation.GetPatch(static_cast<int>(i) + 1, patches[i]);
+  return patches;
+}
+
+VRKMathVector Normal(const VRKIPolyMesh& mesh, int t) {
+  return VRKFacetNormal(mesh.GetTrianglePositions(t));
+}
+
+TEST(KMeans, FindsTheBestClusters) {
+  // 12 points; the best of all 3^12 assignments is the truth.
+  const auto cost = [](std::span<const double> points, const std::vector<int>& assignment) {
+    double sum = 0;
+    for (int cluster = 0; cluster < 3; ++cluster) {
+      double x = 0, y = 0, n = 0;
+      for (int i = 0; i < 12; ++i)
+        if (assignment[i] == cluster) x += points[2 * i], y += points[2 * i + 1], ++n;
+      for (int i = 0; i < 12; ++i)
+        if (assignment[i] == cluster)
+          sum += std::pow(points[2 * i] - x / n, 2) + std::pow(points[2 * i + 1] - y / n, 2);
+    }
+    return sum;
+  };
+  std::mt19937 random(1);
+  std::normal_distribution<double> noise;
+  for (const double separation : {10.0, 1.0}) {
+    std::vector<double> points;
+    for (int i = 0; i < 12; ++i) {
+      points.push_back(separation * (i % 3) + noise(random));
+      points.push_back(separation * (i % 3 == 1) + noise(random));
+    }
+    double best = 1e30;
+    std::vector<int> assignment(12);
+    for (int code = 0; code < 531441; ++code) {
+      for (int i = 0, rest = code; i < 12; ++i, rest /= 3) assignment[i] = rest % 3;
+      best = std::min(best, cost(points, assignment));
+    }
+    std::vector<double> centroids(points.begin(), points.begin() + 6);
+    const double found = cost(points, VRKPolyKMeansClustering(2, 3, 12, points).Run(centroids));
+    EXPECT_GE(found, best - 1e-9);
+    if (separation == 10) {
+      EXPECT_NEAR(found, best, 1e-9);
+    }
+  }
+}
+
+TEST(KMeans, EmptiedClustersStayEmpty) {
+  const std::vector<double> points{1, 2, 3, std::nan("")};
+  std::vector<double> centroids{1, 1, 1};
+  EXPECT_EQ(VRKPolyKMeansClustering(1, 3, 4, points).Run(centroids), (std::vector{0, 0, 0, -1}));
+  EXPECT_DOUBLE_EQ(centroids[0], 2);
+}
+
+TEST(MappingSegmentation, FindsTheFacesOfABox) {
+  const auto shape = support::Box(10, 8, 6, 6);
+  for (const bool hasGaps : {false, true}) {
+    const auto mesh = hasGaps ? support::MakeMeshWithGaps(shape) : support::MakeMesh(shape);
+    VRKPolyMappingSegmentation segmentation(mesh.get());
+    segmentation.SetKMeansParams(6, Criterion::NORMALS);
+    segmentation.SetRandomInitCentroid(false);
+    ASSERT_EQ(segmentation.Run(), S_OK);
+    const auto patches = GetPatches(segmentation);
+    ASSERT_EQ(patches.size(), 6u);
+    for (const VRKRawCollint& patch : patches) {
+      EXPECT_EQ(patch.Size(), 72);
+      for (const int t : patch) EXPECT_LT(Normal(*mesh, t).AngleTo(Normal(*mesh, patch[1])), 1e-6);
+    }
+  }
+}
+
+TEST(MappingSegmentation, PutsEveryTriangleWhereItsNormalBelongs) {
+  const auto mesh = support::MakeMesh(support::Icosphere(5, 3));
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  segmentation.SetKMeansParams(6, Criterion::NORMALS);
+  ASSERT_EQ(segmentation.Run(), S_OK);
+  const auto patches = GetPatches(segmentation);
+  const SmoothedNormals normals(*mesh);
+  std::vector<VRKMathVector> means;
+  std::set<int> met;
+  for (const VRKRawCollint& patch : patches) {
+    VRKMathVector sum;
+    for (const int t : patch) {
+      sum += normals.GetWithNeighbours(t, 2);
+      EXPECT_TRUE(met.insert(t).second);
+    }
+    means.push_back(sum / patch.Size());
+  }
+  EXPECT_EQ(static_cast<int>(met.size()), mesh->GetNbTriangles());
+  for (std::size_t i = 0; i < patches.size(); ++i)
+    for (const int t : patches[i])
+      for (const VRKMathVector& mean : means)
+        EXPECT_LE((normals.GetWithNeighbours(t, 2) - means[i]).Norm(),
+                  (normals.GetWithNeighbours(t, 2) - mean).Norm() + 1e-9);
+}
+
+TEST(MappingSegmentation, VertexCriteriaCoverTheMesh) {
+  const auto mesh = support::MakeMesh(support::Torus(10, 3, 30, 15));
+  for (const auto criterion : {Criterion::VORONOI, Criterion::CURVATURES}) {
+    VRKPolyMappingSegmentation segmentation(mesh.get());
+    segmentation.SetKMeansParams(4, criterion);
+    segmentation.SetSplitOption(true);
+    ASSERT_EQ(segmentation.Run(), S_OK);
+    std::set<int> met;
+    for (const VRKRawCollint& patch : GetPatches(segmentation)) met.insert(patch.begin(), patch.end());
+    EXPECT_EQ(static_cast<int>(met.size()), mesh->GetNbTriangles());
+  }
+}
+
+// Two boxes: clusters by normals hold a face of each, the split takes them apart.
+TEST(MappingSegmentation, SplitsAndSetsSmallZonesAside) {
+  const auto shape =
+      support::Joined(support::Box(10, 10, 10, 6), support::Moved(support::Box(1, 1, 1, 2), {50, 0, 0}));
+  const auto mesh = support::MakeMesh(shape);
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  segmentation.SetKMeansParams(6, Criterion::NORMALS);
+  segmentation.SetRandomInitCentroid(false);
+  segmentation.SetSplitOption(true);
+  ASSERT_EQ(segmentation.Run(), S_OK);
+  EXPECT_EQ(segmentation.GetNbPatchesResult(), 12);
+
+  VRKRawCollint small;
+  for (const bool merge : {false, true}) {  // the small box touches no kept patch
+    segmentation.SetFilterSmallZones(20, merge);
+    ASSERT_EQ(segmentation.Run(), S_OK);
+    EXPECT_EQ(segmentation.GetNbPatchesResult(), 6);
+    segmentation.GetSmallZones(small);
+    EXPECT_EQ(small.Size(), 48);
+  }
+}
+
+// Three strips side by side; the narrow one in the middle leans like the first.
+TEST(MappingSegmentation, MergesASmallZoneIntoTheClosestNeighbour) {
+  support::Shape strips;
+  const std::array<double, 4> x{0, 10, 11, 21}, z{0, 0, -0.2, -8};
+  for (int i = 0; i < 4; ++i)
+    for (int j = 0; j <= 10; ++j) strips.points.push_back({x[i], static_cast<double>(j), z[i]});
+  for (int i = 0; i < 3; ++i)
+    for (int j = 1; j <= 10; ++j) {
+      const int a = 11 * i + j, b = a + 11;
+      strips.triangles.push_back({a, b, b + 1});
+      strips.triangles.push_back({a, b + 1, a + 1});
+    }
+  const auto mesh = support::MakeMesh(strips);
+  std::vector<VRKRawCollint> patches(4);  // the middle strip comes in two pieces
+  for (int t = 1; t <= 60; ++t) patches[t <= 20 ? 0 : t <= 32 ? 1 : t <= 40 ? 2 : 3].Append(t);
+
+  const VRKRawCollint small = TakeSmallZones(15, patches);
+  EXPECT_EQ(small.Size(), 20);
+  ASSERT_EQ(patches.size(), 2u);
+  EXPECT_EQ(MergeSmallZones(*mesh, SmoothedNormals(*mesh), small, patches).Size(), 0);
+  EXPECT_EQ(patches[0].Size(), 40);
+  EXPECT_EQ(patches[1].Size(), 20);
+}
+
+TEST(MappingSegmentation, CutsAFoldedSheetAtItsFold) {
+  auto folded = support::Patch(20, 10, 20, 10);
+  for (VRKMathPoint& p : folded.points)
+    if (p.x > 10) p = {10 + (p.x - 10) * 0.8, p.y, (p.x - 10) * 0.6};
+  const auto mesh = support::MakeMesh(folded);
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  segmentation.SetKMeansParams(2, Criterion::NORMALS);
+  segmentation.SetCuttingPatch(0);
+  ASSERT_EQ(segmentation.Run(), S_OK);
+  const auto halves = GetPatches(segmentation);
+  ASSERT_EQ(halves.size(), 2u);
+  EXPECT_EQ(halves[0].Size(), halves[1].Size());
+  for (const VRKRawCollint& half : halves)
+    for (const int t : half) EXPECT_LT(Normal(*mesh, t).AngleTo(Normal(*mesh, half[1])), 1e-6);
+}
+
+TEST(MappingSegmentation, RefusesWhatItCannotDo) {
+  EXPECT_EQ(VRKPolyMappingSegmentation(nullptr).Run(), E_FAIL);
+  const auto mesh = support::MakeMesh(support::Patch(3, 3, 3, 3));
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  segmentation.SetKMeansParams(0, Criterion::NORMALS);
+  EXPECT_EQ(segmentation.Run(), E_FAIL);
+  segmentation.SetKMeansParams(2, static_cast<Criterion>(3));
+  EXPECT_EQ(segmentation.Run(), E_FAIL);
+  segmentation.SetKMeansParams(2, Criterion::NORMALS);
+  segmentation.SetCuttingPatch(999);
+  EXPECT_EQ(segmentation.Run(), E_FAIL);
+  EXPECT_EQ(segmentation.GetNbPatchesResult(), 0);
+}
+
+}  // namespace

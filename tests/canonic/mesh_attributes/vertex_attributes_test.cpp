@@ -1,0 +1,246 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyMeshBilateralFiltering.h"
+#include "VRKPolyMeshKRingOpe.h"
+#include "VRKPolyMeshScalarDerivativeOpe.h"
+#include "VRKPolyScalarColorizer.h"
+#include "VRKPolyVertexCurvatureAttributeOpe.h"
+#include "mesh/facet_geometry.h"
+#include "mesh_tools/checks.h"
+#include "support/shapes.h"
+#include "support/terrains.h"
+
+namespace {
+
+using support::MakeMesh;
+using support::MakeMeshWithGaps;
+
+double Area(const VRKIPolyMesh& mesh) {
+  double sum = 0, area = 0;
+  for (const int t : mesh.GetTriangleIterator()) {
+    VRKFacetNormal(mesh.GetTrianglePositions(t), &area);
+    sum += area;
+  }
+  return sum;
+}
+
+// Part of each vertex in the mesh's area.
+std::vector<double> VertexAreas(const VRKIPolyMesh& mesh) {
+  VRKPolyVoronoiWeighting weighting(mesh, VRKGetDefaultTolerance());
+  weighting.Run();
+  std::vector<double> areas(static_cast<std::size_t>(mesh.GetNbVertices()) + 1);
+  for (const int t : mesh.GetTriangleIterator())
+    for (int k = 0; k < 3; ++k) areas[mesh.GetTriangle(t)[k]] += weighting.Get(t, k);
+  return areas;
+}
+
+TEST(VertexNormals, WeighSmallTrianglesMore) {
+  // Two triangles at right angles meet in vertex 1; the one with edges twice as long counts a quarter.
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}, {0, 2, 0}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {1, 5, 4}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  VRKPolyVertexNormalAttributeOpe normals(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(normals.Run(), S_OK);
+  const VRKMathVector expected = VRKMathVector{0.25, 0, 1}.Normalized();
+  EXPECT_LT((normals.Get(1) - expected).Norm(), 1e-15);
+  EXPECT_EQ(normals.ToDouble(1), normals.Get(1).z);
+  for (const int unknown : {0, -3, 6}) EXPECT_THROW(normals.Get(unknown), std::out_of_range);
+}
+
+TEST(VoronoiWeighting, PartsAddUpToTheArea) {
+  const auto mesh =
+      MakeMeshWithGaps(support::WithNoise(support::Icosphere(5, 3), 0.3, 7));  // obtuse triangles too
+  double sum = 0;
+  for (const double area : VertexAreas(*mesh)) sum += area;
+  EXPECT_NEAR(sum / Area(*mesh), 1, 1e-12);
+}
+
+TEST(VoronoiWeighting, SplitsKnownTriangles) {
+  const double h = std::sqrt(3.0) / 2;
+  const std::vector<VRKMathPoint> points{{0, 0, 0},   {1, 0, 0},       {0, 1, 0},
+                                         {0.5, h, 0}, {0.5, h / 3, 0}, {2, 0, 0}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {1, 2, 4}, {5, 1, 2}, {1, 2, 6}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  VRKPolyVoronoiWeighting weighting(*mesh, VRKGetDefaultTolerance());
+  weighting.Run();
+  const double equilateral = h / 2, obtuse = h / 6;
+  const std::array<std::array<double, 3>, 4> expected{{{0.25, 0.125, 0.125},
+                                                       {equilateral / 3, equilateral / 3, equilateral / 3},
+                                                       {obtuse / 2, obtuse / 4, obtuse / 4},
+                                                       {0, 0, 0}}};
+  for (int t = 0; t < 4; ++t)
+    for (int k = 0; k < 3; ++k) EXPECT_NEAR(weighting.Get(t + 1, k), expected[t][k], 1e-15) << t << ' ' << k;
+}
+
+// Integral of the Gaussian curvature against 2π times the Euler characteristic, and the curvatures against
+// the radii.
+TEST(VertexCurvature, FollowsGaussAndBonnet) {
+  const auto total = [](const VRKIPolyMesh& mesh, const VRKPolyVertexCurvatureAttributeOpe& curvature,
+                        bool absolute) {
+    const std::vector<double> areas = VertexAreas(mesh);
+    double sum = 0;
+    for (const int v : mesh.GetVertexIterator()) {
+      const double k = curvature.Get(v).MinCurvature * curvature.Get(v).MaxCurvature;
+      sum += (absolute ? std::abs(k) : k) * areas[v];
+    }
+    return sum / (2 * support::kFullTurn);
+  };
+  const auto sphere = MakeMesh(support::Moved(support::Icosphere(5, 4), {100, -200, 300}));
+  VRKPolyVertexCurvatureAttributeOpe onSphere(*sphere, VRKGetDefaultTolerance(), false);
+  ASSERT_EQ(onSphere.Run(), S_OK);
+  EXPECT_NEAR(total(*sphere, onSphere, false), 1, 0.003);
+  for (const int v : sphere->GetVertexIterator()) EXPECT_NEAR(onSphere.ToDouble(v), 0.4, 3e-4);
+
+  const auto torus = MakeMesh(support::Torus(10, 3, 120, 60));
+  VRKPolyVertexCurvatureAttributeOpe onTorus(*torus, VRKGetDefaultTolerance(), false);
+  ASSERT_EQ(onTorus.Run(), S_OK);
+  EXPECT_NEAR(total(*torus, onTorus, false), 0, 0.01);
+  EXPECT_NEAR(total(*torus, onTorus, true), 2, 0.02);
+  for (const int v : torus->GetVertexIterator()) EXPECT_NEAR(onTorus.Get(v).MaxCurvature, 1 / 3.0, 5e-4);
+}
+
+TEST(VertexCurvature, CylinderBendsAroundItsAxis) {
+  const auto tube = MakeMesh(support::Turned(support::Tube(2, 10, 64, 20), {1, 2, 3}, 0.7));
+  const VRKMathVector axis = support::Turned({{{0, 0, 1}}, {}}, {1, 2, 3}, 0.7).points[0] - VRKMathPoint{};
+  VRKPolyVertexCurvatureAttributeOpe curvature(*tube, VRKGetDefaultTolerance(), false);
+  ASSERT_EQ(curvature.Run(), S_OK);
+  for (const int v : tube->GetVertexIterator()) {
+    if (tube->IsBoundaryVertex(v)) continue;
+    const auto data = curvature.Get(v);
+    EXPECT_NEAR(data.MinCurvature, 0, 1e-3);
+    EXPECT_NEAR(data.MaxCurvature, 0.5, 2e-3);
+    EXPECT_NEAR(std::abs(Dot(data.MinDirection, axis)), 1, 1e-4);
+  }
+}
+
+TEST(VertexCurvature, TolerantModeLeavesBadElementsOut) {
+  auto shape = support::Icosphere(5, 3);
+  shape.points.push_back({50, 50, 50});  // of no triangle
+  shape.points.push_back(Lerp(shape.points[0], shape.points[11], 0.5));
+  shape.triangles.push_back({1, 12, static_cast<int>(shape.points.size())});  // no area
+  const auto mesh = MakeMesh(shape);
+  VRKPolyVertexCurvatureAttributeOpe strict(*mesh, VRKGetDefaultTolerance(), false);
+  VRKPolyVertexCurvatureAttributeOpe tolerant(*mesh, VRKGetDefaultTolerance(), true);
+  EXPECT_EQ(strict.Run(), E_FAIL);
+  ASSERT_EQ(tolerant.Run(), S_OK);
+  EXPECT_TRUE(tolerant.EnableTolerantMode());
+  for (int v = 1; v <= 642; ++v) EXPECT_NEAR(tolerant.ToDouble(v), 0.4, 0.01);
+  EXPECT_EQ(tolerant.ToDouble(643), 0);
+  VRKPolyVertexCurvatureAttributeOpe::CurvData_t data;
+  EXPECT_EQ(tolerant.Get(9999, data), 1);
+  EXPECT_THROW(tolerant.ToDouble(0), std::out_of_range);
+}
+
+TEST(ScalarDerivative, OfAnAffineFieldIsItsProjection) {
+  auto shape = support::Icosphere(3, 3);
+  shape.triangles.push_back({1, 12, 6});
+  shape.points.push_back(shape.points[0]);
+  shape.triangles.push_back({1, 12, static_cast<int>(shape.points.size())});  // a sliver gets zero, not NaN
+  const auto mesh = MakeMeshWithGaps(shape);
+  const VRKMathVector slope{2, 3, -1};
+  std::vector<double> field;
+  for (const int v : mesh->GetVertexIterator())
+    field.push_back(Dot(slope, mesh->GetVertexPosition(v) - VRKMathPoint{}));
+  VRKPolyMeshScalarDerivativeOpe derivative(*mesh, field);
+  ASSERT_EQ(derivative.Run(), S_OK);
+  int i = 0;
+  for (const int t : mesh->GetTriangleIterator()) {
+    const VRKMathVector n = VRKFacetNormal(mesh->GetTrianglePositions(t));
+    const VRKMathVector expected = n == VRKMathVector{} ? n : slope - Dot(slope, n) * n;
+    EXPECT_LT((derivative.GetVector(i++) - expected).Norm(), 1e-9);
+  }
+  field.pop_back();
+  EXPECT_EQ(VRKPolyMeshScalarDerivativeOpe(*mesh, field).Run(), E_FAIL);
+}
+
+TEST(KRing, HoldsWhatKStepsReach) {
+  const auto torus = MakeMesh(support::Torus(10, 3, 40, 30));
+  for (int k = 0; k <= 4; ++k) {
+    VRKPolyMeshKRingOpe rings(*torus, static_cast<std::uint64_t>(k));
+    EXPECT_THROW(rings.GetVertexRing(1), std::out_of_range);
+    ASSERT_EQ(rings.Run(), S_OK);
+    for (const int v : torus->GetVertexIterator())
+      EXPECT_EQ(static_cast<int>(rings.GetVertexRing(v).size()), 1 + 3 * k * (k + 1));
+  }
+}
+
+TEST(KRingThreads, EqualABreadthFirstSearch) {
+  const auto mesh = MakeMesh(support::Renumbered(support::RandomTerrain(30, 1, 1, 3), 5));
+  const int k = 3;
+  VRKPolyMeshKRingOpe rings(*mesh, k);
+  ASSERT_EQ(rings.Run(), S_OK);
+  VRKRawCollint neighbours;
+  for (const int start : mesh->GetVertexIterator()) {
+    std::vector<int> steps(static_cast<std::size_t>(mesh->GetNbVertices()) + 1, -1), queue{start};
+    steps[start] = 0;
+    for (std::size_t i = 0; i < queue.size(); ++i) {
+      if (steps[queue[i]] == k) continue;
+      mesh->GetVertexNeighborsOfVertex(queue[i], neighbours);
+      for (const int w : neighbours)
+        if (steps[w] < 0) {
+          steps[w] = steps[queue[i]] + 1;
+          queue.push_back(w);
+        }
+    }
+    std::sort(queue.begin(), queue.end());
+    const auto ring = rings.GetVertexRing(start);
+    ASSERT_TRUE(std::equal(ring.begin(), ring.end(), queue.begin(), queue.end()));
+  }
+}
+
+TEST(BilateralFiltering, KeepsAFlatSheetFlat) {
+  const auto sheet =
+      support::Turned(support::Moved(support::Patch(20, 20, 20, 20), {-10, -10, 0}), {1, 0.3, 0}, 0.6);
+  for (const auto policy :
+       {VRKPolyMeshBilateralFiltering::VERTEX_NORMAL, VRKPolyMeshBilateralFiltering::FITTED_PLANE}) {
+    const auto mesh = MakeMesh(sheet);
+    VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 0.1, 1);
+    filter.SetVecPolicy(policy);
+    ASSERT_EQ(filter.Run(2), S_OK);
+    for (const int v : mesh->GetVertexIterator())
+      EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(sheet.points[v - 1]), 1e-12);
+  }
+}
+
+TEST(BilateralFiltering, SmoothsASheetAndKeepsItsFold) {
+  // Two planes that meet at right angles in the line x = 20, z = 0.
+  auto folded = support::Patch(40, 40, 40, 40);
+  for (VRKMathPoint& p : folded.points)
+    if (p.x > 20) p = {20, p.y, p.x - 20};
+  const auto error = [](const VRKMathPoint& p) { return std::min(std::abs(p.z), std::abs(p.x - 20)); };
+  const auto mesh =
+      MakeMesh(support::WithNoise(folded, 0.087, 11));  // uniform noise of standard deviation 0.05
+  const auto rms = [&] {
+    double sum = 0;
+    for (const int v : mesh->GetVertexIterator()) sum += std::pow(error(mesh->GetVertexPosition(v)), 2);
+    return std::sqrt(sum / mesh->GetNbVertices());
+  };
+  const double before = rms();
+  VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 0.1, 1);
+  ASSERT_EQ(filter.Run(3), S_OK);
+  EXPECT_LT(rms(), before / 2);
+  for (int v = 21 + 41; v <= mesh->GetNbVertices() - 41; v += 41)  // the fold, without its ends
+    EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(folded.points[v - 1]), 0.4);
+}
+
+TEST(BilateralFiltering, LeavesVerticesWithoutWeightWhereTheyAre) {
+  const auto mesh = MakeMesh(support::RandomTerrain(5, 1, 1, 2));
+  const VRKMathPoint before = mesh->GetVertexPosition(15);
+  VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 1e-200, 1e-200);
+  ASSERT_EQ(filter.Run(1), S_OK);
+  EXPECT_EQ(mesh->GetVertexPosition(15), before);
+}
+
+TEST(ScalarColorizer, SpreadsColoursByRank) {
+  VRKPolyScalarColorizer colours({{1, 5.0}, {2, 1.0}, {3, 5.0}, {4, 3.0}});
+  colours.Run();
+  EXPECT_EQ(colours.Get(2), (std::array{0.0, 0.20387, 0.96251}));  // row 0
+  EXPECT_EQ(colours.Get(1), colours.Get(3));
+  const auto third = colours.Get(4);  // row 85, between the known rows 84 and 88
+  EXPECT_NEAR(third[0], 0.29078 + (0.33186 - 0.29078) / 4, 0.003);
+  colours.Run();
+  EXPECT_EQ(colours.Get(4), third);
+  EXPECT_THROW(colours.Get(5), std::out_of_range);
+}
+
+}  // namespace
