@@ -5,6 +5,7 @@
 #include "kernels/form_fits.h"
 #include "kernels/inertial_frame.h"
 #include "math/box.h"
+#include "math/circle.h"
 #include "mesh_tools/checks.h"
 #include "mesh_tools/geo_util.h"
 
@@ -50,28 +51,16 @@ struct Circle {
   VRKMathVector normal;
 };
 
-// Algebraic circle c3 (p² + q²) + c1 p + c2 q + c0 = 0 in the mean plane (Pratt's form without its
-// constraint). Radius 0 at the centroid when the points lie on one line; none when no real circle comes out.
+// Circle in the mean plane. Radius 0 at the centroid when the points lie on one line; none when no real
+// circle comes out.
 std::optional<Circle> FitAlgebraicCircle(std::span<const VRKMathPoint> points) {
   const auto frame = InertialFrame_P(points);
   const VRKMathPlane plane(frame->centroid, frame->axes[0], frame->axes[1]);
-  const double extent = std::sqrt(frame->variances[0]);
-  if (!(extent > 0) || !std::isfinite(extent)) return std::nullopt;
-  VRKMathNxNFullSymMatrix<4> matrix;
-  for (const VRKMathPoint& point : points) {
-    double p, q;
-    plane.Project(point, p, q);
-    p /= extent;
-    q /= extent;
-    const Eigen::Vector4d row(1, p, q, p * p + q * q);
-    matrix += row * row.transpose();
-  }
-  const Eigen::Vector4d c = matrix.EvalEigenVal().vectors.col(0);
-  if (c[3] == 0) return Circle{0, frame->centroid, frame->axes[2]};
-  const double discriminant = c[1] * c[1] + c[2] * c[2] - 4 * c[0] * c[3];
-  if (!(discriminant >= 0)) return std::nullopt;
-  return Circle{extent * std::sqrt(discriminant) / (2 * std::abs(c[3])),
-                plane.EvalPoint(-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])), frame->axes[2]};
+  std::vector<VRKMathPoint2D> uv(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) plane.Project(points[i], uv[i].x, uv[i].y);
+  const auto circle = VRKFitCircle(uv);
+  if (!circle) return std::nullopt;
+  return Circle{circle->radius, plane.EvalPoint(circle->centre.x, circle->centre.y), frame->axes[2]};
 }
 
 // Largest distance across the axis of the points, and of the middles between consecutive ones.

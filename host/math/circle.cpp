@@ -20,45 +20,40 @@ VRKMathPlane NearestPlane(std::span<const VRKMathPoint> points) {
   return {centroid, ToVector(eigen.vectors.col(2)), -ToVector(eigen.vectors.col(1))};
 }
 
-// Least squares for u² + v² = a u + b v + c, with coordinates divided by their extent (Kåsa 1976).
-bool FitInPlane(const std::vector<Eigen::Vector2d>& uv, double extent, Eigen::Vector2d& centre,
-                double& radius) {
-  VRKMathNxNFullSymMatrix<3> normal;
-  Eigen::Vector3d right = Eigen::Vector3d::Zero();
-  for (const Eigen::Vector2d& p : uv) {
-    const Eigen::Vector3d row(p.x() / extent, p.y() / extent, 1.0);
-    normal += row * row.transpose();
-    right += row * row.head<2>().squaredNorm();
-  }
-  Eigen::Vector3d abc;
-  if (!normal.Solve(right, abc)) return false;
-  const double square = abc[2] + abc.head<2>().squaredNorm() / 4;
-  if (!(square > 0)) return false;
-  centre = abc.head<2>() * extent / 2;
-  radius = std::sqrt(square) * extent;
-  return true;
-}
-
 }  // namespace
+
+std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> points) {
+  double extent = 0;
+  for (const VRKMathPoint2D& p : points) extent = std::max({extent, std::abs(p.x), std::abs(p.y)});
+  if (!(extent > 0) || !std::isfinite(extent)) return std::nullopt;
+  VRKMathNxNFullSymMatrix<4> matrix;
+  for (const VRKMathPoint2D& p : points) {
+    const double x = p.x / extent, y = p.y / extent;
+    const Eigen::Vector4d row(1, x, y, x * x + y * y);
+    matrix += row * row.transpose();
+  }
+  const Eigen::Vector4d c = matrix.EvalEigenVal().vectors.col(0);
+  if (c[3] == 0) return VRKMathCircle2D{};
+  const double discriminant = c[1] * c[1] + c[2] * c[2] - 4 * c[0] * c[3];
+  if (!(discriminant >= 0)) return std::nullopt;
+  return VRKMathCircle2D{{-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])},
+                         extent * std::sqrt(discriminant) / (2 * std::abs(c[3]))};
+}
 
 std::optional<VRKMathSetOfPointsND::Circle> VRKMathSetOfPointsND::FindCircle(
     std::span<const VRKMathPoint> points, double tolerance) {
   if (points.size() < 3) return std::nullopt;
   const VRKMathPlane plane = NearestPlane(points);
-  std::vector<Eigen::Vector2d> uv(points.size());
-  double extent = 0;
+  std::vector<VRKMathPoint2D> uv(points.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
     if (!(plane.DistanceTo(points[i]) <= tolerance)) return std::nullopt;
-    plane.Project(points[i], uv[i].x(), uv[i].y());
-    extent = std::max(extent, uv[i].norm());
+    plane.Project(points[i], uv[i].x, uv[i].y);
   }
-  Eigen::Vector2d centre;
-  double radius = 0;
-  if (!(extent > 0) || !FitInPlane(uv, extent, centre, radius) ||
-      radius > VRKGetDefaultTolerance().GetLargeValue())
+  const auto circle = VRKFitCircle(uv);
+  if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
     return std::nullopt;
-  for (const Eigen::Vector2d& p : uv)
-    if (!(std::abs((p - centre).norm() - radius) <= tolerance)) return std::nullopt;
-  return Circle{radius, plane.EvalPoint(centre.x(), centre.y()), plane.GetFirstDirection(),
-                plane.GetSecondDirection()};
+  for (const VRKMathPoint2D& p : uv)
+    if (!(std::abs((p - circle->centre).Norm() - circle->radius) <= tolerance)) return std::nullopt;
+  return Circle{circle->radius, plane.EvalPoint(circle->centre.x, circle->centre.y),
+                plane.GetFirstDirection(), plane.GetSecondDirection()};
 }

@@ -9,6 +9,15 @@
 
 using VRKMathSetOfPoints = std::vector<VRKMathPoint>;
 
+// Algebraic circle c3 (x² + y²) + c1 x + c2 y + c0 = 0 that fits the points best, c being a unit vector:
+// exact for points on a circle. Radius 0 at the origin for a straight line; none when the points coincide or
+// no real circle comes out. Give coordinates about the points' mean.
+struct VRKMathCircle2D {
+  VRKMathPoint2D centre;
+  double radius = 0;
+};
+VRK_EXPORT std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> points);
+
 struct VRK_EXPORT VRKMathSetOfPointsND {
   struct Circle {
     double radius;

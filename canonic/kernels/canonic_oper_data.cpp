@@ -1,0 +1,84 @@
+#include "kernels/canonic_oper_data.h"
+
+#include <algorithm>
+
+#include "math/curved_facets.h"
+
+namespace {
+
+// Unit normal times the doubled area.
+VRKMathVector CrossProduct(const VRKIPolySurface& surface, int facet) {
+  const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(facet);
+  return Cross(p[1] - p[0], p[2] - p[0]);
+}
+
+}  // namespace
+
+HRESULT VRKPolyCanonicOperData::GetVertexPosition(int vertex, VRKMathPoint& point) const {
+  if (_Surface && _Surface->IsValidVertex(vertex)) {
+    point = _Surface->GetVertexPosition(vertex);
+    return S_OK;
+  }
+  if (_Curve && vertex >= 1 && vertex <= _Curve->GetNbVertices()) {
+    point = _Curve->GetVertexPosition(vertex);
+    return S_OK;
+  }
+  return E_FAIL;
+}
+
+HRESULT VRKPolyCanonicOperData::GetFacetNormal(int facet, VRKMathVector& normal) const {
+  if (!_Surface || !_Surface->IsValidTriangle(facet)) return E_FAIL;
+  const VRKMathVector product = CrossProduct(*_Surface, facet);
+  const bool hasArea = product.Norm() >= VRKGetDefaultTolerance().GetDegeneracyEpsilon();
+  normal = hasArea ? product.Normalized() : GetNormalOfNeighbourhood(facet);
+  return S_OK;
+}
+
+VRKMathVector VRKPolyCanonicOperData::GetNormalOfNeighbourhood(int facet) const {
+  constexpr int kNbRings = 3;
+  std::vector<int> found{facet};  // ring after ring
+  std::size_t ringStart = 0;
+  for (int ring = 0; ring <= kNbRings; ++ring) {
+    const std::size_t ringEnd = found.size();
+    for (; ringStart < ringEnd; ++ringStart)
+      for (const int neighbour : _Surface->GetTriangleNeighbors(found[ringStart]))
+        if (neighbour != 0 && std::find(found.begin(), found.end(), neighbour) == found.end())
+          found.push_back(neighbour);
+  }
+  VRKMathVector longest;
+  for (std::size_t i = 1; i < found.size(); ++i) {
+    const VRKMathVector product = CrossProduct(*_Surface, found[i]);
+    if (product.SquareNorm() > longest.SquareNorm()) longest = product;
+  }
+  return longest.Normalized();
+}
+
+HRESULT VRKPolyCanonicOperData::GetTriangleCenter(int facet, VRKMathPoint& center) const {
+  if (!_Surface || !_Surface->IsValidTriangle(facet)) return E_FAIL;
+  const std::array<VRKMathPoint, 3> p = _Surface->GetTrianglePositions(facet);
+  if (!_Interpolate) {
+    center = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+    return S_OK;
+  }
+  const auto [a, b, c] = _Surface->GetTriangle(facet);
+  center = VRKPolyMathPNTriangleSurface::Evaluate(
+      p, {_Surface->GetNormal(a), _Surface->GetNormal(b), _Surface->GetNormal(c)}, {0.33, 0.33, 0.34});
+  return S_OK;
+}
+
+HRESULT VRKPolyCanonicOperData::GetEdgeMiddle(int vertex1, int vertex2, VRKMathPoint& middle) const {
+  VRKMathPoint p, q;
+  if (GetVertexPosition(vertex1, p) < 0 || GetVertexPosition(vertex2, q) < 0) return E_FAIL;
+  if (!_Interpolate) {
+    middle = Lerp(p, q, 0.5);
+  } else if (_Surface) {
+    middle = VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, _Surface->GetNormal(vertex1),
+                                                        _Surface->GetNormal(vertex2), 0.5);
+  } else if (_Curve->HasTangents()) {
+    middle = VRKPolyMathCubicBezierCurve::Evaluate(p, q, _Curve->GetTangent(vertex1),
+                                                   _Curve->GetTangent(vertex2), 0.5);
+  } else {
+    return E_FAIL;
+  }
+  return S_OK;
+}

@@ -1,0 +1,186 @@
+#include "VRKPolyCanonicDetectionOnPolyCellOper.h"
+#include "VRKPolyCanonicFastRecognizeOper.h"
+
+using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
+using Form = VRKPolyGeometricForm;
+
+HRESULT CellOper::Run(const VRKPolyBody& body) {
+  constexpr double kTolerance = 0.1;
+  _FallbackSag = 1;
+  if (body.faces.size() == 1) return Run(body, body.faces[0], kTolerance);
+  if (body.faces.empty() && body.edges.size() == 1) return Run(body, body.edges[0], kTolerance);
+  return IsSetOfPoints(body) && body.vertices.size() == 1 ? S_OK : E_FAIL;
+}
+
+HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance) {
+  _IsDecorationRead = false;
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetPlaneRecognition(true);
+  recogniser.SetCylinderRecognition(true);
+  recogniser.SetSphereRecognition(true);
+  recogniser.SetConeRecognition(true);
+  recogniser.SetLineRecognition(true);
+  recogniser.SetCircleRecognition(true);
+  recogniser.SetToleranceAlign(tolerance);
+  recogniser.SetToleranceExact(tolerance);
+  recogniser.SetToleranceSag(body.sag > 0 ? 1.1 * body.sag : _FallbackSag);
+  if (const auto* edge = std::get_if<VRKPolyEdge>(&cell)) return RunOnEdge(*edge, recogniser);
+  RunOnFace(std::get<VRKPolyFace>(cell), recogniser);
+  return S_OK;
+}
+
+void CellOper::RunOnFace(const VRKPolyFace& face, const VRKPolyCanonicFastRecognizeOper& recogniser) {
+  if (face.support) {
+    DecodeSupport(&*face.support);
+    return;
+  }
+  Form form;
+  if (!face.surface || recogniser.Run(*face.surface, form) < 0) return;
+  _Kind = form.GetType();
+  VRKMathPoint origin;
+  VRKMathVector normal;
+  if (form.GetPlaneParameters(origin, normal)) _Plane = VRKMathPlane(origin, normal);
+  form.GetCylinderParameters(_Point, _Axis, _Radius);
+  form.GetSphereParameters(_Point, _Radius);
+  if (form.IsCone()) SetCone(form);
+}
+
+// From two circles: the tip lies where the radius reaches 0.
+void CellOper::SetCone(const Form& form) {
+  VRKMathPoint small, large;
+  VRKMathVector axis;
+  double smallRadius = 0, largeRadius = 0;
+  form.GetConeParameters(small, large, axis, smallRadius, largeRadius);
+  if (smallRadius > largeRadius) {
+    std::swap(small, large);
+    std::swap(smallRadius, largeRadius);
+  }
+  _Point = large;
+  _ConeTip = large + largeRadius / (largeRadius - smallRadius) * (small - large);
+  _Axis = large - _ConeTip;
+  _ConeAngle = std::atan2(largeRadius, _Axis.Norm());
+}
+
+HRESULT CellOper::RunOnEdge(const VRKPolyEdge& edge, const VRKPolyCanonicFastRecognizeOper& recogniser) {
+  const VRKIPolyCurve& curve = edge.curve;
+  if (edge.support) {
+    DecodeSupport(curve, *edge.support);
+    return S_OK;
+  }
+  if (curve.GetNbVertices() <= 2) {
+    if (curve.GetNbVertices() > 0) _Kind = Form::Line;
+    return S_OK;
+  }
+  Form form;
+  if (const HRESULT status = recogniser.Run(curve, form); status < 0) return status;
+  _Kind = form.GetType();
+  if (form.GetCircleParameters(_Point, _Axis, _Radius)) _ArcAngle = GetArcAngle(curve);
+  if (_Kind != Form::Untyped) return S_OK;
+  const VRKMathPoint start = curve.GetVertexPosition(curve.GetFirstVertex());
+  return DetectLine(&curve, start, (curve.GetVertexPosition(curve.GetLastVertex()) - start).Normalized());
+}
+
+HRESULT CellOper::DetectLine(const VRKIPolyCurve* curve, const VRKMathPoint& point,
+                             const VRKMathVector& direction) {
+  constexpr double kLargestSine = 0.01;
+  if (!curve) return E_FAIL;
+  if (direction == VRKMathVector{}) return S_OK;  // both ends at one place: no line
+  for (const int vertex : curve->GetVertexIterator())
+    if (Cross((curve->GetVertexPosition(vertex) - point).Normalized(), direction).Norm() > kLargestSine)
+      return S_OK;
+  _Kind = Form::Line;
+  return S_OK;
+}
+
+int CellOper::DecodeSupport(const VRKPolyMathSurface* support) {
+  if (!support || support->kind < Form::Plane || support->kind > Form::Torus || support->kind == Form::Circle)
+    return 1;
+  _Kind = support->kind;
+  _IsDecorationRead = true;
+  if (_Kind == Form::Plane) {
+    _Plane = VRKMathPlane(support->point, support->direction1, support->direction2);
+    return 0;
+  }
+  _Point = _ConeTip = support->point;
+  _Axis = support->axis;
+  _Radius = support->radius;
+  _ConeAngle = support->angle;
+  return 0;
+}
+
+int CellOper::DecodeSupport(const VRKIPolyCurve& curve, const VRKPolyMathCurve& support) {
+  if (support.kind != VRKPolyMathCurve::Line && support.kind != VRKPolyMathCurve::Circle) return 1;
+  _Kind = support.kind == VRKPolyMathCurve::Line ? Form::Line : Form::Circle;
+  _IsDecorationRead = true;
+  if (_Kind == Form::Circle) {
+    _Point = support.centre;
+    _Axis = support.axis;
+    _Radius = support.radius;
+    _ArcAngle = GetArcAngle(curve);
+  }
+  return 0;
+}
+
+// Over the middle vertex, so that arcs beyond half a turn are measured right.
+double CellOper::GetArcAngle(const VRKIPolyCurve& curve) const {
+  if (curve.IsClosed()) return 2 * VRKPI;
+  const int n = curve.GetNbVertices();
+  const auto angle = [&](int v, int w) {
+    const VRKMathVector a = curve.GetVertexPosition(v) - _Point, b = curve.GetVertexPosition(w) - _Point;
+    return a == VRKMathVector{} || b == VRKMathVector{} ? 0.0 : a.GetAngleTo(b);
+  };
+  const int middle = n / 2 + n % 2;
+  return angle(1, middle) + angle(middle, n);
+}
+
+HRESULT CellOper::IsAPlane(VRKMathPlane& plane) const {
+  if (_Kind == Form::Plane) plane = _Plane;
+  return Answer(Form::Plane);
+}
+
+HRESULT CellOper::IsACircle(VRKMathPoint& centre, VRKMathVector& axis, double& radius, double& arcAngle,
+                            double& arcLength) const {
+  if (_Kind != Form::Circle) return E_FAIL;
+  centre = _Point;
+  axis = _Axis;
+  radius = _Radius;
+  arcAngle = _ArcAngle;
+  arcLength = _Radius * _ArcAngle;
+  return S_OK;
+}
+
+HRESULT CellOper::IsACylinder(VRKMathPoint& point, VRKMathVector& axis, double& radius) const {
+  if (_Kind != Form::Cylinder) return E_FAIL;
+  point = _Point;
+  axis = _Axis;
+  radius = _Radius;
+  return S_OK;
+}
+
+HRESULT CellOper::IsACone(VRKMathPoint& point, VRKMathVector& axis, double& angle) const {
+  if (_Kind != Form::Cone) return E_FAIL;
+  point = _Point;
+  axis = _Axis;
+  angle = _ConeAngle;
+  return S_OK;
+}
+
+HRESULT CellOper::IsAConeBis(VRKMathPoint& tip, VRKMathVector& axis, double& angle) const {
+  VRKMathPoint point;
+  const HRESULT status = IsACone(point, axis, angle);
+  if (status == S_OK) tip = _ConeTip;
+  return status;
+}
+
+HRESULT CellOper::IsASphere(VRKMathPoint& centre, double& radius) const {
+  if (_Kind != Form::Sphere) return E_FAIL;
+  centre = _Point;
+  radius = _Radius;
+  return S_OK;
+}
+
+bool CellOper::IsAPoint(const VRKPolyBody& body, VRKMathPoint& position) const {
+  if (!IsSetOfPoints(body) || body.vertices.size() != 1) return false;
+  if (!body.vertices[0].empty()) position = body.vertices[0].back();
+  return true;
+}

@@ -1,0 +1,136 @@
+#include "recognition/circle_chain.h"
+
+#include <algorithm>
+
+#include "kernels/form_distances.h"
+#include "math/circle.h"
+
+VRKPolyCircleChain& VRKPolyCircleChain::operator=(const VRKPolyCircleChain& other) {
+  _Radius = other._Radius;
+  _Centre = other._Centre;
+  _Axis = other._Axis;
+  _AxisOnly = other._AxisOnly;
+  _Fitted = other._Fitted;
+  _Chain = other._Chain;
+  _FitVertices = other._FitVertices;
+  _FitCoefficients = other._FitCoefficients;
+  _Orientation = other._Orientation;
+  return *this;
+}
+
+int VRKPolyCircleChain::SetOrientation(int orientation) {
+  _Orientation = orientation;
+  return 0;
+}
+
+HRESULT VRKPolyCircleChain::AddVertex(int vertex) {
+  const int size = _Chain.Size();
+  if (_Orientation == 0 && (size == 0 || vertex != _Chain[1])) {
+    _Chain.Append(vertex);
+    return S_OK;
+  }
+  if (_Orientation == 1 && (size == 0 || vertex != _Chain[size])) {
+    _Chain.InsertAt(1, vertex);
+    return S_OK;
+  }
+  return E_FAIL;
+}
+
+int VRKPolyCircleChain::GetLastVertex() const {
+  if (_Chain.Size() == 0) return -1;
+  return _Orientation == 0 ? _Chain[_Chain.Size()] : _Orientation == 1 ? _Chain[1] : -1;
+}
+
+VRKMathPoint VRKPolyCircleChain::GetPosition(int vertex) const {
+  VRKMathPoint p;
+  _Accessor->GetVertexPosition(vertex, p);
+  return p;
+}
+
+double VRKPolyCircleChain::RadialDistance(const VRKMathPoint& p) const {
+  return DistanceToCylinder(p, _Radius, _Centre, _Axis);
+}
+double VRKPolyCircleChain::FullDistance(const VRKMathPoint& p) const {
+  return std::max(DistanceToPlane(p, _Centre, _Axis), RadialDistance(p));
+}
+
+double VRKPolyCircleChain::DistanceToVertex(int vertex) const {
+  if (!_Accessor) return VRKMathInfinite;
+  return _AxisOnly ? RadialDistance(GetPosition(vertex)) : FullDistance(GetPosition(vertex));
+}
+
+double VRKPolyCircleChain::DistanceToEdgeMiddle(int first, int second) const {
+  if (_AxisOnly || !_Accessor) return RadialDistanceToEdgeMiddle(first, second);
+  VRKMathPoint middle;
+  _Accessor->GetEdgeMiddle(first, second, middle);
+  return FullDistance(middle);
+}
+
+double VRKPolyCircleChain::RadialDistanceToEdgeMiddle(int first, int second) const {
+  if (!_Accessor) return VRKMathInfinite;
+  VRKMathPoint middle;
+  _Accessor->GetEdgeMiddle(first, second, middle);
+  return RadialDistance(middle);
+}
+
+HRESULT VRKPolyCircleChain::SetCentreToCentroid() {
+  if (!_Accessor || _Chain.Size() == 0) return E_FAIL;
+  const VRKMathPoint origin = GetPosition(_Chain[1]);
+  VRKMathVector sum;
+  for (const int vertex : _Chain) sum += GetPosition(vertex) - origin;
+  _Centre = origin + sum / _Chain.Size();
+  return S_OK;
+}
+
+HRESULT VRKPolyCircleChain::Fit(const VRKPolyCanonicTolerances& tolerances, bool& ok) {
+  ok = _Chain.Size() < 3;
+  if (ok || !_Accessor) return E_FAIL;
+  return _AxisOnly ? FitAroundAxis(tolerances, ok) : FitThroughThreeVertices(tolerances, ok);
+}
+
+// Stops at the first one beyond, so that fitting an arc at every vertex that it gains stays cheap.
+template <class Distance>
+bool VRKPolyCircleChain::AreEdgeMiddlesWithin(double tolerance, Distance&& distance) const {
+  for (int i = 1; i < _Chain.Size(); ++i)
+    if (!(distance(_Chain[i], _Chain[i + 1]) < tolerance)) return false;
+  return true;
+}
+
+// The circle through the first, middle and last vertex.
+HRESULT VRKPolyCircleChain::FitThroughThreeVertices(const VRKPolyCanonicTolerances& tolerances, bool& ok) {
+  const int size = _Chain.Size();
+  _FitVertices = {_Chain[1], _Chain[size / 2 + 1], _Chain[size]};
+  const VRKMathPoint pa = GetPosition(_FitVertices[1]), pb = GetPosition(_FitVertices[2]),
+                     pc = GetPosition(_FitVertices[3]);
+  const VRKMathVector e1 = (pa - pb).Normalized(), toC = pc - pb;
+  const VRKMathVector e2 = (toC - Dot(toC, e1) * e1).Normalized();
+  const double a = Dot(pa - pb, e1), cx = Dot(toC, e1), cy = Dot(toC, e2);
+  if (cy == 0) return S_OK;  // on one line
+
+  const double k = (cy * cy + cx * cx - cx * a) / (2 * cy);
+  _Axis = Cross(e1, e2);
+  _Radius = std::hypot(k, a / 2);
+  _Centre = pb + (a / 2 * e1 + k * e2);
+  _Fitted = true;
+  _FitCoefficients = {cx / (2 * cy), (2 * cx - a) / (2 * cy), (cx - a) * cx / (2 * cy * cy) + 0.5};
+  ok = std::all_of(_Chain.begin(), _Chain.end(),
+                   [&](int vertex) { return FullDistance(GetPosition(vertex)) < tolerances._Exact; }) &&
+       AreEdgeMiddlesWithin(tolerances._Sag, [&](int v, int w) { return DistanceToEdgeMiddle(v, w); });
+  return S_OK;
+}
+
+HRESULT VRKPolyCircleChain::FitAroundAxis(const VRKPolyCanonicTolerances& tolerances, bool& ok) {
+  const VRKMathPoint origin = GetPosition(_Chain[1]);
+  std::vector<VRKMathPoint> projected;
+  for (const int vertex : _Chain) {
+    const VRKMathPoint p = GetPosition(vertex);
+    projected.push_back(p - Dot(p - origin, _Axis) * _Axis);
+  }
+  const auto circle = VRKMathSetOfPointsND::FindCircle(projected, tolerances._Exact);
+  if (!circle) return S_OK;
+  _Radius = circle->radius;
+  _Centre = circle->centre;
+  _Fitted = true;
+  ok = AreEdgeMiddlesWithin(tolerances._Sag, [&](int v, int w) { return RadialDistanceToEdgeMiddle(v, w); });
+  return S_OK;
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "VRKPolyCanonicTolerances.h"
+#include "kernels/canonic_oper_data.h"
+
+// One circle fitted to an ordered chain of vertices that grows at one end. The axis can be imposed: then only
+// distances from the cylinder round it count.
+class VRKPolyCircleChain {
+ public:
+  explicit VRKPolyCircleChain(const VRKPolyCanonicOperData* accessor) : _Accessor(accessor) {}  // borrowed
+  VRKPolyCircleChain(const VRKPolyCircleChain&) = default;
+  VRKPolyCircleChain& operator=(const VRKPolyCircleChain& other);  // keeps its own accessor
+  virtual ~VRKPolyCircleChain() = default;
+
+  int SetOrientation(int orientation);  // 0 grows at the end, 1 at the front, any other refuses to grow
+  // E_FAIL when the vertex stands at the other end already, which would close the chain.
+  HRESULT AddVertex(int vertex);
+  void RemoveVertex(int vertex) { _Chain.Remove({vertex}); }
+  int GetLastVertex() const;  // at the growing end; −1 without one
+
+  // Infinite without an accessor.
+  double DistanceToVertex(int vertex) const;
+  double DistanceToEdgeMiddle(int first, int second) const;
+  double RadialDistanceToEdgeMiddle(int first, int second) const;
+
+  HRESULT SetCentreToCentroid();
+  // Test the status before the flag: a chain of fewer than three vertices gives E_FAIL and ok. The flag says
+  // that the edge middles lie within Sag of the circle and, without an imposed axis, the vertices within
+  // Exact.
+  HRESULT Fit(const VRKPolyCanonicTolerances& tolerances, bool& ok);
+
+  double _Radius = 0;
+  VRKMathPoint _Centre;
+  VRKMathVector _Axis;     // unit normal of the circle's plane; given by the user when it is imposed
+  bool _AxisOnly = false;  // the axis is imposed
+  bool _Fitted = false;    // a fit has found a circle
+  VRKRawCollint _Chain;
+  VRKRawCollint _FitVertices;  // the three of the last fit without an imposed axis
+  std::array<double, 3> _FitCoefficients{0, 0,
+                                         0};  // the third is the weight of the last vertex in the centre
+
+ private:
+  VRKMathPoint GetPosition(int vertex) const;
+  double RadialDistance(const VRKMathPoint& p) const;
+  double FullDistance(const VRKMathPoint& p) const;
+  template <class Distance>
+  bool AreEdgeMiddlesWithin(double tolerance, Distance&& distance) const;
+  HRESULT FitThroughThreeVertices(const VRKPolyCanonicTolerances& tolerances, bool& ok);
+  HRESULT FitAroundAxis(const VRKPolyCanonicTolerances& tolerances, bool& ok);
+
+  int _Orientation = 0;
+  const VRKPolyCanonicOperData* _Accessor;
+};

@@ -1,0 +1,140 @@
+#include <algorithm>
+
+#include "kernels/form_fits.h"
+#include "math/circle.h"
+#include "math/matrix.h"
+#include "recognition/fast_surface.h"
+
+namespace {
+
+// A cone by one of its sections: the radius shrinks along the axis by the tangent of the half-angle.
+struct Cone {
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double radius = 0, halfAngle = 0;
+
+  double GetHeight(const VRKMathPoint& p) const { return Dot(p - centre, axis); }
+  double GetDistanceFromAxis(const VRKMathPoint& p) const { return Cross(p - centre, axis).Norm(); }
+  double GetDistance(const VRKMathPoint& p) const {
+    return std::abs(GetDistanceFromAxis(p) - (radius - GetHeight(p) * std::tan(halfAngle)));
+  }
+};
+
+// With radii that hardly differ over the surface it is a cylinder.
+bool HasSlope(const FastSurface& surface, const Cone& cone) {
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
+  for (const auto& v : surface.GetVertices()) {
+    low = std::min(low, cone.GetHeight(v.position));
+    high = std::max(high, cone.GetHeight(v.position));
+  }
+  return (high - low) * std::tan(cone.halfAngle) > surface.GetTolerances().Exact;
+}
+
+bool IsCone(const FastSurface& surface, const Cone& cone) {
+  const double sine = std::sin(cone.halfAngle), align = surface.GetTolerances().Align;
+  return surface.IsRadiusPlausible(cone.radius) && HasSlope(surface, cone) &&
+         surface.IsAccepted([&](const VRKMathPoint& p) { return cone.GetDistance(p); },
+                            [&](const FastSurface::Vertex& v) {
+                              // At the tip a normal has no meaning.
+                              return cone.GetDistanceFromAxis(v.position) <= surface.GetTolerances().Exact ||
+                                     std::abs(std::abs(Dot(v.normal, cone.axis)) - sine) <= align;
+                            });
+}
+
+// A fan of triangles round a tip: the vertex common to all of them, over a ring on a circle.
+bool RecognizeFan(const FastSurface& surface, VRKPolyGeometricForm& form) {
+  const VRKIPolySurface& mesh = surface.GetSurface();
+  const auto triangles = mesh.GetTriangleIterator();
+  if (triangles.IsEnd() || mesh.GetNbTriangles() < 3) return false;
+  int tip = 0;
+  for (const int corner : mesh.GetTriangle(triangles.Get()))
+    if (static_cast<int>(mesh.GetFacetNeighborsOfVertex(corner).size()) == mesh.GetNbTriangles())
+      tip = corner;
+  if (tip == 0) return false;
+
+  std::vector<VRKMathPoint> ring;
+  for (const int v : mesh.GetVertexIterator())
+    if (v != tip) ring.push_back(mesh.GetVertexPosition(v));
+  const auto circle = VRKMathSetOfPointsND::FindCircle(ring, surface.GetTolerances().Sag);
+  if (!circle) return false;
+  const VRKMathPoint apex = mesh.GetVertexPosition(tip);
+  Cone cone{circle->centre, Cross(circle->direction1, circle->direction2), circle->radius, 0};
+  const double height = cone.GetHeight(apex), exact = surface.GetTolerances().Exact;
+  if (!(cone.GetDistanceFromAxis(apex) < exact) || !(std::abs(height) > exact)) return false;
+  cone.halfAngle = std::atan(cone.radius / height);
+  if (!surface.AreTrianglesWithin([&](const VRKMathPoint& p) { return cone.GetDistance(p); })) return false;
+  form.SetCone(cone.centre, apex, cone.axis, cone.radius, 0);
+  return true;
+}
+
+// The normals of a cone satisfy n·a = sin α: axis and half-angle from the combination of (n, −1) nearest to
+// zero.
+std::optional<Cone> FindAxisFromNormals(const FastSurface& surface) {
+  VRKMathNxNFullSymMatrix<4> matrix;
+  for (const auto& v : surface.GetVertices()) {
+    if (v.normal == VRKMathVector{}) continue;
+    const Eigen::Vector4d row(v.normal.x, v.normal.y, v.normal.z, -1);
+    matrix += row * row.transpose();
+  }
+  Eigen::Vector4d k = matrix.EvalEigenVal().vectors.col(0);
+  const double length = k.head<3>().norm();
+  if (k[3] < 0) k = -k;
+  if (!(length > 0) || !(k[3] < length)) return std::nullopt;
+  Cone cone{surface.GetCentroid(), ToVector(k.head<3>() / length), 0, std::asin(k[3] / length)};
+  if (!(cone.halfAngle >= VRKGetDefaultTolerance().EpsgForRelativeTest())) return std::nullopt;
+  return cone;
+}
+
+// Section through the centroid: where the lines of the cone through the vertices meet its plane.
+bool FitSection(const FastSurface& surface, Cone& cone) {
+  constexpr double kNearAxis = 0.03;  // sine between a normal and the axis below which its line says nothing
+  const VRKMathPlane plane(surface.GetCentroid(), cone.axis);
+  std::vector<VRKMathPoint2D> uv;
+  for (const auto& [p, n] : surface.GetVertices()) {
+    const VRKMathVector across = Cross(n, cone.axis), line = Cross(n, across);
+    if (across.Norm() < kNearAxis) continue;
+    VRKMathPoint2D& q = uv.emplace_back();
+    plane.Project(p - plane.GetHeight(p) / Dot(cone.axis, line) * line, q.x, q.y);
+  }
+  const auto circle = VRKFitCircle(uv);
+  if (!circle || circle->radius == 0) return false;
+  cone.centre = plane.EvalPoint(circle->centre.x, circle->centre.y);
+  cone.radius = circle->radius;
+  return true;
+}
+
+std::optional<Cone> Refit(const FastSurface& surface, const Cone& cone) {
+  const std::vector<VRKMathPoint> positions = surface.GetPositions();
+  const VRKMathPoint apex = cone.centre + cone.radius / std::tan(cone.halfAngle) * cone.axis;
+  const auto fitted = FitCone(FitPoints(positions), {apex, cone.axis, cone.halfAngle});
+  if (!fitted || !(fitted->halfAngle > 0)) return std::nullopt;
+  const double height = Dot(surface.GetCentroid() - fitted->apex, fitted->axis);
+  return Cone{fitted->apex + height * fitted->axis, height > 0 ? -fitted->axis : fitted->axis,
+              std::abs(height) * std::tan(fitted->halfAngle), fitted->halfAngle};
+}
+
+}  // namespace
+
+bool RecognizeCone(const FastSurface& surface, VRKPolyGeometricForm& form) {
+  if (RecognizeFan(surface, form)) return true;
+  const auto found = FindAxisFromNormals(surface);
+  if (!found) return false;
+  // Normals may point inwards: then the cone shrinks the other way.
+  for (const double side : {1.0, -1.0}) {
+    Cone cone = *found;
+    cone.axis = side * cone.axis;
+    if (!FitSection(surface, cone) || !surface.IsRadiusPlausible(cone.radius)) continue;
+    bool isCone = IsCone(surface, cone);
+    if (!isCone && surface.GetVertices().size() >= kSmallestRefit)
+      if (const auto refitted = Refit(surface, cone); refitted && IsCone(surface, *refitted)) {
+        cone = *refitted;
+        isCone = true;
+      }
+    if (!isCone) continue;
+    form.SetCone(
+        cone.centre, cone.centre + cone.axis, cone.axis, cone.radius,
+        cone.radius - std::tan(cone.halfAngle));  // may be negative: the tip lies before the second point
+    return true;
+  }
+  return false;
+}

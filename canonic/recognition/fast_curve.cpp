@@ -1,0 +1,39 @@
+#include "recognition/fast_curve.h"
+
+#include "kernels/canonic_oper_data.h"
+#include "kernels/form_distances.h"
+#include "math/circle.h"
+
+bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
+                   VRKPolyGeometricForm& form) {
+  constexpr double kLargestSine = 0.01;  // between the chord and the direction of a vertex from the start
+  const VRKMathPoint start = curve.GetVertexPosition(curve.GetFirstVertex());
+  const VRKMathPoint end = curve.GetVertexPosition(curve.GetLastVertex());
+  if (curve.GetNbVertices() != 2) {
+    if (curve.IsClosed() || !(start.DistanceTo(end) > tolerances.Exact)) return false;
+    const VRKMathVector direction = (end - start).Normalized();
+    for (const int vertex : curve.GetVertexIterator())
+      if (Cross(direction, (curve.GetVertexPosition(vertex) - start).Normalized()).Norm() > kLargestSine)
+        return false;
+  }
+  form.SetLine(start, end);
+  return true;
+}
+
+bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
+                     VRKPolyGeometricForm& form) {
+  std::vector<VRKMathPoint> points;
+  for (const int vertex : curve.GetVertexIterator()) points.push_back(curve.GetVertexPosition(vertex));
+  const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances.Sag);
+  if (!circle) return false;
+
+  const VRKMathVector normal = Cross(circle->direction1, circle->direction2);
+  const VRKPolyCanonicOperData data(&curve, tolerances.UseUVInterpolation);
+  for (int vertex = 1; vertex < curve.GetNbVertices(); ++vertex) {
+    VRKMathPoint middle;
+    if (data.GetEdgeMiddle(vertex, vertex + 1, middle) < 0) return false;
+    if (DistanceToCylinder(middle, circle->radius, circle->centre, normal) > tolerances.Sag) return false;
+  }
+  form.SetCircle(circle->centre, normal, circle->radius);
+  return true;
+}

@@ -1,0 +1,121 @@
+#include <algorithm>
+
+#include "kernels/form_distances.h"
+#include "kernels/form_fits.h"
+#include "math/circle.h"
+#include "math/matrix.h"
+#include "recognition/fast_surface.h"
+
+namespace {
+
+bool IsCylinder(const FastSurface& surface, const CylinderValues& c) {
+  return surface.IsAccepted(
+      [&](const VRKMathPoint& p) { return DistanceToCylinder(p, c.radius, c.point, c.axis); },
+      [&](const FastSurface::Vertex& v) {
+        return std::abs(Dot(v.normal, c.axis)) <= surface.GetTolerances().Align;
+      });
+}
+
+// The axis is the direction most nearly perpendicular to all normals; across it the vertices lie on a circle.
+std::optional<CylinderValues> FindFromNormalMatrix(const FastSurface& surface) {
+  VRKMathNxNFullSymMatrix<3> matrix;
+  for (const auto& v : surface.GetVertices()) matrix += ToEigen(v.normal) * ToEigen(v.normal).transpose();
+  const VRKMathPlane section(surface.GetCentroid(), ToVector(matrix.EvalEigenVal().vectors.col(0)));
+  std::vector<VRKMathPoint2D> uv(surface.GetVertices().size());
+  for (std::size_t i = 0; i < uv.size(); ++i)
+    section.Project(surface.GetVertices()[i].position, uv[i].x, uv[i].y);
+  const auto circle = VRKFitCircle(uv);
+  if (!circle || circle->radius == 0) return std::nullopt;
+  return CylinderValues{section.EvalPoint(circle->centre.x, circle->centre.y), section.GetNormal(),
+                        circle->radius};
+}
+
+// Sum of the cross products of pairs of normals, turned alike; the reference is the first long one unless it
+// is given.
+VRKMathVector SumOfCrossProducts(const std::vector<VRKMathVector>& normals, VRKMathVector reference,
+                                 double shortest) {
+  constexpr int kMostPairs = 1000;
+  VRKMathVector sum;
+  int nbPairs = 0;
+  for (std::size_t i = 0; i < normals.size(); ++i)
+    for (std::size_t j = i + 1; j < normals.size(); ++j) {
+      if (++nbPairs > kMostPairs) return sum.Normalized();
+      const VRKMathVector product = Cross(normals[i], normals[j]);
+      if (reference == VRKMathVector{} && product.Norm() > shortest) reference = product;
+      const double side = Dot(product, reference);
+      if (side != 0) sum += side > 0 ? product : -product;
+    }
+  return sum.Normalized();
+}
+
+// Circle of the points seen along the axis, in the plane through a point of it.
+std::optional<CylinderValues> FitSection(const std::vector<VRKMathPoint>& points, const VRKMathPoint& origin,
+                                         const VRKMathVector& axis, double tolerance) {
+  const VRKMathPlane plane(origin, axis);
+  std::vector<VRKMathPoint> projected;
+  for (const VRKMathPoint& p : points) projected.push_back(plane.Project(p));
+  const auto circle = VRKMathSetOfPointsND::FindCircle(projected, tolerance);
+  if (!circle) return std::nullopt;
+  return CylinderValues{circle->centre, axis, circle->radius};
+}
+
+// When the section is no circle the axis leans: the circles of the two halves along it tell where it runs.
+std::optional<CylinderValues> FitTwoSections(const FastSurface& surface, const VRKMathVector& axis) {
+  constexpr double kLargestDifference = 0.01;  // of the radii
+  const double sag = surface.GetTolerances().Sag;
+  std::vector<VRKMathPoint> upper, lower;
+  for (const auto& v : surface.GetVertices())
+    (Dot(v.position - surface.GetCentroid(), axis) > 0 ? upper : lower).push_back(v.position);
+  if (upper.size() < 3 || lower.size() < 3) return std::nullopt;
+  const auto first = FitSection(upper, upper[0], axis, sag), second = FitSection(lower, lower[0], axis, sag);
+  if (!first || !second || !(std::abs(first->radius - second->radius) < kLargestDifference))
+    return std::nullopt;
+  return CylinderValues{first->point, (first->point - second->point).Normalized(),
+                        (first->radius + second->radius) / 2};
+}
+
+std::optional<CylinderValues> FindFromNormalPairs(const FastSurface& surface) {
+  const double exact = surface.GetTolerances().Exact;
+  std::vector<VRKMathVector> normals;
+  for (const auto& v : surface.GetVertices())
+    if (v.normal != VRKMathVector{}) normals.push_back(v.normal);
+  const VRKMathVector estimate = SumOfCrossProducts(normals, {}, exact);
+  const auto sineTo = [](const VRKMathVector& axis) {
+    return [axis](const VRKMathVector& n) { return Cross(axis, n).Norm(); };
+  };
+  std::erase_if(normals, [&](const VRKMathVector& n) { return !(sineTo(estimate)(n) > 0.7); });
+  if (normals.size() < 2) return std::nullopt;
+  const VRKMathVector axis = SumOfCrossProducts(normals, estimate, exact);
+  const bool arePerpendicular = std::all_of(
+      normals.begin(), normals.end(), [&](const VRKMathVector& n) { return 1 - sineTo(axis)(n) <= 0.02; });
+  if (axis == VRKMathVector{} || !arePerpendicular) return std::nullopt;
+  const auto section =
+      FitSection(surface.GetPositions(), surface.GetCentroid(), axis, surface.GetTolerances().Sag);
+  return section ? section : FitTwoSections(surface, axis);
+}
+
+// The point of the axis beside the lowest vertex.
+VRKMathPoint LowestPoint(const FastSurface& surface, const CylinderValues& c) {
+  double lowest = VRKMathInfinite;
+  for (const auto& v : surface.GetVertices()) lowest = std::min(lowest, Dot(v.position - c.point, c.axis));
+  return c.point + lowest * c.axis;
+}
+
+}  // namespace
+
+bool RecognizeCylinder(const FastSurface& surface, VRKPolyGeometricForm& form) {
+  if (auto c = FindFromNormalMatrix(surface); c && surface.IsRadiusPlausible(c->radius)) {
+    if (!IsCylinder(surface, *c) && surface.GetVertices().size() >= kSmallestRefit) {
+      const std::vector<VRKMathPoint> positions = surface.GetPositions();
+      if (const auto refitted = FitCylinder(FitPoints(positions), *c)) c = refitted;
+    }
+    if (surface.IsRadiusPlausible(c->radius) && IsCylinder(surface, *c)) {
+      form.SetCylinder(c->point, c->axis, c->radius);
+      return true;
+    }
+  }
+  const auto c = FindFromNormalPairs(surface);
+  if (!c || !IsCylinder(surface, *c)) return false;
+  form.SetCylinder(LowestPoint(surface, *c), c->axis, c->radius);
+  return true;
+}

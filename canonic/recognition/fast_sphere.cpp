@@ -1,0 +1,87 @@
+#include "kernels/form_distances.h"
+#include "kernels/form_fits.h"
+#include "math/circle.h"
+#include "math/matrix.h"
+#include "recognition/fast_surface.h"
+
+namespace {
+
+bool IsSphere(const FastSurface& surface, const SphereValues& s) {
+  return surface.IsAccepted([&](const VRKMathPoint& p) { return DistanceToSphere(p, s.radius, s.centre); },
+                            [&](const FastSurface::Vertex& v) {
+                              return surface.IsParallel(v.normal, (v.position - s.centre).Normalized());
+                            });
+}
+
+// a4 |p|² + (a1, a2, a3)·p + a0 = 0, in coordinates about the centroid divided by the surface's extent.
+std::optional<SphereValues> FitAlgebraicSphere(const FastSurface& surface) {
+  const double extent = surface.GetDiagonal();
+  if (!(extent > 0)) return std::nullopt;
+  VRKMathNxNFullSymMatrix<5> matrix;
+  for (const auto& v : surface.GetVertices()) {
+    const Eigen::Vector3d p = ToEigen((v.position - surface.GetCentroid()) / extent);
+    Eigen::Matrix<double, 5, 1> row;
+    row << 1, p, p.squaredNorm();
+    matrix += row * row.transpose();
+  }
+  const Eigen::Matrix<double, 5, 1> a = matrix.EvalEigenVal().vectors.col(0);
+  const double discriminant = a.segment<3>(1).squaredNorm() - 4 * a[0] * a[4];
+  if (a[4] == 0 || !(discriminant > 0)) return std::nullopt;
+  return SphereValues{surface.GetCentroid() + ToVector(-a.segment<3>(1) / (2 * a[4]) * extent),
+                      extent * std::sqrt(discriminant) / (2 * std::abs(a[4]))};
+}
+
+// The first four vertices, in their order, that are well apart, not on one line and not in one plane.
+std::vector<VRKMathPoint> ChooseFourPoints(const FastSurface& surface) {
+  constexpr double kSmallestAngle = 0.02;  // radians
+  const auto isOpen = [](double angle) { return angle > kSmallestAngle && angle < VRKPI - kSmallestAngle; };
+  std::vector<VRKMathPoint> chosen;
+  for (const auto& v : surface.GetVertices()) {
+    const VRKMathPoint& p = v.position;
+    if (chosen.empty()) {
+      chosen.push_back(p);
+      continue;
+    }
+    const VRKMathVector d = p - chosen[0];
+    if (!(d.Norm() > surface.GetTolerances().Exact)) continue;
+    const VRKMathVector first = chosen.size() > 1 ? chosen[1] - chosen[0] : VRKMathVector{};
+    if (chosen.size() == 2 && !isOpen(first.GetAngleTo(d))) continue;
+    if (chosen.size() == 3 && !isOpen(Cross(first, chosen[2] - chosen[0]).GetAngleTo(Cross(first, d))))
+      continue;
+    chosen.push_back(p);
+    if (chosen.size() == 4) break;
+  }
+  return chosen;
+}
+
+// The axes of the circles through two triples of points meet in the centre.
+std::optional<SphereValues> FindFromFourPoints(const FastSurface& surface) {
+  const std::vector<VRKMathPoint> p = ChooseFourPoints(surface);
+  if (p.size() < 4) return std::nullopt;
+  const double sag = surface.GetTolerances().Sag;
+  const auto first = VRKMathSetOfPointsND::FindCircle({p.data(), 3}, sag);
+  const auto second = VRKMathSetOfPointsND::FindCircle({p.data() + 1, 3}, sag);
+  if (!first || !second) return std::nullopt;
+  VRKMathLine axis1, axis2;
+  axis1.SetOrigin(first->centre);
+  axis1.SetDirection(Cross(first->direction1, first->direction2));
+  axis2.SetOrigin(second->centre);
+  axis2.SetDirection(Cross(second->direction1, second->direction2));
+  double on2 = 0, on1 = 0;
+  const double range = std::max(100.0, 10 * second->radius);
+  if (axis1.Intersect(axis2, range, surface.GetTolerances().Exact, on2, on1) != 1) return std::nullopt;
+  const VRKMathPoint centre = axis1.EvalPoint(on1);
+  return SphereValues{centre, centre.DistanceTo(p[0])};
+}
+
+}  // namespace
+
+bool RecognizeSphere(const FastSurface& surface, VRKPolyGeometricForm& form) {
+  auto sphere = FitAlgebraicSphere(surface);
+  if (!sphere || !surface.IsRadiusPlausible(sphere->radius) || !IsSphere(surface, *sphere)) {
+    sphere = FindFromFourPoints(surface);
+    if (!sphere || !IsSphere(surface, *sphere)) return false;
+  }
+  form.SetSphere(sphere->centre, sphere->radius);
+  return true;
+}

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicDetectionOnPolyCellOper.h"
+#include "VRKPolySurfaceVertexTextureProjectionCanonic.h"
+#include "support/shapes.h"
+
+namespace {
+
+VRKPolyBody BodyOf(const support::Shape& shape) {
+  return {{{support::MakeMesh(shape), {}}}, {}, {}, 0.05};
+}
+
+VRKPolyBody Arc(double turn, int nbVertices, double radius) {
+  VRKPolyEdge edge;
+  for (int i = 0; i < nbVertices; ++i) {
+    const double angle = turn * i / (nbVertices - 1);
+    edge.curve.AppendVertex({radius * std::cos(angle), radius * std::sin(angle), 0});
+  }
+  return {{}, {edge}, {}, 0.05};
+}
+
+TEST(CellDetection, RecognisesFacesAndEdges) {
+  VRKMathPoint p;
+  VRKMathVector d;
+  double r = 0, angle = 0, length = 0;
+  VRKMathPlane plane;
+
+  VRKPolyCanonicDetectionOnPolyCellOper face;
+  ASSERT_EQ(face.Run(BodyOf(support::Cone(10, 5, 5, 64, 6))), S_OK);
+  ASSERT_EQ(face.IsAConeBis(p, d, angle), S_OK);
+  EXPECT_LT(p.DistanceTo({0, 0, 10}), 0.02);
+  EXPECT_NEAR(angle * VRKRadianToDegree, 45, 0.05);
+  EXPECT_EQ(face.IsACylinder(p, d, r), E_FAIL);
+  ASSERT_EQ(face.Run(BodyOf(support::Patch(5, 5, 2, 2))), S_OK);
+  ASSERT_EQ(face.IsAPlane(plane), S_OK);
+  EXPECT_NEAR(std::abs(plane.GetNormal().z), 1, 1e-12);
+
+  VRKPolyCanonicDetectionOnPolyCellOper edge;
+  ASSERT_EQ(edge.Run(Arc(1.5 * VRKPI, 41, 4)), S_OK);
+  ASSERT_EQ(edge.IsACircle(p, d, r, angle, length), S_OK);
+  EXPECT_NEAR(length, 1.5 * VRKPI * 4, 1e-9);
+  EXPECT_FALSE(edge.IsDecorationRead());
+  VRKPolyBody two = Arc(1, 2, 4);
+  ASSERT_EQ(edge.Run(two), S_OK);
+  EXPECT_EQ(edge.IsALine(), S_OK);
+}
+
+TEST(CellDetection, ReadsAttachedGeometryFirst) {
+  VRKPolyBody body = BodyOf(support::Patch(5, 5, 2, 2));
+  body.faces[0].support =
+      VRKPolyMathSurface{VRKPolyGeometricForm::Cylinder, {1, 2, 3}, {}, {}, {0, 0, 1}, 7, 0};
+  VRKPolyCanonicDetectionOnPolyCellOper cell;
+  ASSERT_EQ(cell.Run(body), S_OK);
+  EXPECT_TRUE(cell.IsDecorationRead());
+  VRKMathPoint p;
+  VRKMathVector d;
+  double r = 0;
+  ASSERT_EQ(cell.IsACylinder(p, d, r), S_OK);
+  EXPECT_EQ(r, 7);
+  body.faces[0].support->kind = VRKPolyGeometricForm::Torus;
+  cell.Run(body);
+  EXPECT_EQ(cell.IsATore(), E_NOTIMPL);
+  body.faces[0].support.reset();
+  cell.Run(body);
+  EXPECT_FALSE(cell.IsDecorationRead());
+}
+
+TEST(CellDetection, AsksForASingleCell) {
+  VRKPolyCanonicDetectionOnPolyCellOper cell;
+  VRKPolyBody body = BodyOf(support::Patch(5, 5, 2, 2));
+  body.faces.push_back(body.faces[0]);
+  EXPECT_EQ(cell.Run(body), E_FAIL);
+  EXPECT_TRUE(cell.IsASurface(body));
+  EXPECT_EQ(cell.Run(VRKPolyBody{}), E_FAIL);
+  VRKMathPoint p;
+  const VRKPolyBody point{{}, {}, {{{1, 2, 3}}}, 0};
+  EXPECT_EQ(cell.Run(point), S_OK);
+  EXPECT_TRUE(cell.IsAPoint(point, p));
+  EXPECT_EQ(p, (VRKMathPoint{1, 2, 3}));
+}
+
+// Unrolling keeps areas: those of the chart are the flat triangles' times arc over chord.
+TEST(TextureProjection, UnrollsATube) {
+  const double turn = 170 / VRKRadianToDegree, step = turn / 60;
+  const auto surface = support::MakeMesh(
+      support::Turned(support::Moved(support::Tube(10, 20, 60, 10, turn), {3, 4, 5}), {1, 1, 0}, 2));
+  VRKPolySurfaceVertexTextureChart chart(surface);
+  VRKPolySurfaceVertexTextureProjectionCanonic projection;
+  EXPECT_EQ(projection.ProjectSurface(), E_POINTER);
+  projection.SetChart(&chart);
+  ASSERT_EQ(projection.ProjectSurface(), S_OK);
+  const double arcOverChord = step / (2 * std::sin(step / 2));
+  for (const int t : surface->GetTriangleIterator()) {
+    const auto [a, b, c] = surface->GetTriangle(t);
+    const auto p = *chart.GetTextureCoord(a), q = *chart.GetTextureCoord(b), r = *chart.GetTextureCoord(c);
+    const double area = std::abs((q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0])) / 2;
+    EXPECT_NEAR(area, 10 * 2 * std::sin(step / 2) * 2 / 2 * arcOverChord, 1e-3);
+  }
+}
+
+TEST(TextureProjection, LaysAFlatPatchOnItsPlane) {
+  const auto surface = support::MakeMesh(support::Moved(support::Patch(4, 3, 4, 3), {1, 2, 7}));
+  VRKPolySurfaceVertexTextureChart chart(surface);
+  VRKPolySurfaceVertexTextureProjectionCanonic projection;
+  projection.SetChart(&chart);
+  ASSERT_EQ(projection.ProjectSurface(), S_OK);
+  EXPECT_EQ(*chart.GetTextureCoord(1), (std::array{1.0, 2.0}));
+  EXPECT_FALSE(chart.GetTextureCoord(99));
+}
+
+}  // namespace

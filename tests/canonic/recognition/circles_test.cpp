@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "recognition/circle_chain.h"
+#include "recognition/quadric_moments.h"
+#include "recognition/scan_line_circles.h"
+#include "support/shapes.h"
+
+namespace {
+
+TEST(CircleChain, GrowsAtOneEndAndNeverCloses) {
+  VRKPolyCircleChain chain(nullptr);
+  for (const int v : {4, 5, 6}) EXPECT_EQ(chain.AddVertex(v), S_OK);
+  EXPECT_EQ(chain.AddVertex(4), E_FAIL);
+  EXPECT_EQ(chain.GetLastVertex(), 6);
+  chain.SetOrientation(1);
+  EXPECT_EQ(chain.GetLastVertex(), 4);
+  EXPECT_EQ(chain.AddVertex(6), E_FAIL);
+  EXPECT_EQ(chain.AddVertex(3), S_OK);
+  EXPECT_EQ(chain._Chain, (VRKRawCollint{3, 4, 5, 6}));
+  chain.SetOrientation(2);
+  EXPECT_EQ(chain.AddVertex(9), E_FAIL);
+  EXPECT_EQ(chain.DistanceToVertex(4), VRKMathInfinite);
+}
+
+TEST(CircleChain, FitsACircleAndAHelix) {
+  VRKIPolyCurve curve;
+  for (int i = 0; i < 9; ++i)
+    curve.AppendVertex({2 * std::cos(0.2 * i), 2 * std::sin(0.2 * i), i == 8 ? 3.0 : 0.0});
+  const VRKPolyCanonicOperData data(&curve, false);
+  const VRKPolyCanonicTolerances tolerances;
+  VRKPolyCircleChain chain(&data);
+  bool ok = false;
+  EXPECT_EQ(chain.Fit(tolerances, ok), E_FAIL);
+  for (int v = 1; v <= 8; ++v) chain.AddVertex(v);
+  ASSERT_EQ(chain.Fit(tolerances, ok), S_OK);
+  EXPECT_TRUE(ok);
+  EXPECT_NEAR(chain._Radius, 2, 1e-12);
+  EXPECT_LT(chain._Centre.DistanceTo({}), 1e-12);
+
+  chain.AddVertex(9);  // off the plane
+  chain.Fit(tolerances, ok);
+  EXPECT_FALSE(ok);
+  chain._AxisOnly = true;
+  chain._Axis = {0, 0, 1};
+  ASSERT_EQ(chain.Fit(tolerances, ok), S_OK);
+  EXPECT_TRUE(ok);
+  EXPECT_NEAR(chain._Radius, 2, 1e-9);
+}
+
+TEST(ScanLineCircles, FindTheArcsBesideACorner) {
+  // An arc of radius 10 that runs up to (10, 10), and one of radius 6 that goes on to the right and down.
+  std::vector<VRKMathPoint> line;
+  const auto addArc = [&](const VRKMathPoint& centre, double radius, double from, double to) {
+    for (int i = line.empty() ? 0 : 1; i <= 80; ++i) {
+      const double angle = from + (to - from) * i / 80;
+      line.push_back(centre + radius * VRKMathVector{std::cos(angle), std::sin(angle), 0});
+    }
+  };
+  addArc({0, 10, 1}, 10, -VRKPI / 2, 0);
+  addArc({10, 4, 1}, 6, VRKPI / 2, -VRKPI / 4);
+  VRKPolyScanLineCircleFitter fitter(line);
+  ASSERT_EQ(fitter.Run(), 0);
+  ASSERT_GE(fitter.GetResults().size(),
+            2u);  // an arc may come in several pieces, but none runs over the corner
+  EXPECT_NEAR(fitter.GetResults().front().radius, 10, 1e-6);
+  EXPECT_NEAR(fitter.GetResults().back().radius, 6, 1e-6);
+  for (const auto& circle : fitter.GetResults())
+    EXPECT_LT(std::min(std::abs(circle.radius - 10), std::abs(circle.radius - 6)), 1e-6);
+}
+
+TEST(ScanLineCircles, AnswerForShortLines) {
+  const VRKMathPoint p{1, 2, 3};
+  EXPECT_EQ(VRKPolyScanLineCircleFitter({}).Run(), 1);
+  for (const std::vector<VRKMathPoint>& line : {std::vector{p}, std::vector{p, p}, std::vector{p, p, p, p}}) {
+    VRKPolyScanLineCircleFitter fitter(line);
+    EXPECT_EQ(fitter.Run(), 0);
+    EXPECT_TRUE(fitter.GetResults().empty());
+  }
+}
+
+TEST(QuadricMoments, EqualTheSumOfProducts) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> unit(-2, 2);
+  std::vector<VRKMathPoint> points;
+  for (int i = 0; i < 20; ++i) points.push_back({unit(random), unit(random), unit(random)});
+  const VRKMathPoint reference{0.5, -1, 2};
+  Eigen::Matrix<double, 10, 10> expected = Eigen::Matrix<double, 10, 10>::Zero();
+  for (const VRKMathPoint& point : points) {
+    const auto [x, y, z] = point - reference;
+    Eigen::Matrix<double, 10, 1> m;
+    m << 1, x, y, z, x * x, y * y, z * z, x * y, x * z, y * z;
+    expected += m * m.transpose();
+  }
+  QuadricMoments moments;
+  moments.sums[0] = 20;
+  AccumulateQuadricMoments(std::span(points).first(7), reference, moments);  // in two batches
+  const auto blocks = AccumulateQuadricMoments(std::span(points).subspan(7), reference, moments);
+  EXPECT_LT((blocks.A - expected.topLeftCorner<4, 4>()).norm(), 1e-11);
+  EXPECT_LT((blocks.B - expected.topRightCorner<4, 6>()).norm(), 1e-11);
+  EXPECT_LT((blocks.C - expected.bottomRightCorner<6, 6>()).norm(), 1e-11);
+}
+
+}  // namespace

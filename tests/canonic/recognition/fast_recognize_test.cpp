@@ -1,0 +1,197 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicFastRecognizeOper.h"
+#include "math/tolerance.h"
+#include "support/shapes.h"
+
+namespace {
+
+using support::kFullTurn;
+using support::Shape;
+using Type = VRKPolyGeometricForm::Type;
+
+// A shape on axis z through the origin, with the numbers that its form must have: radii in the order of the
+// form's getter.
+struct Case {
+  const char* name;
+  Shape shape;
+  Type type;
+  std::vector<double> radii;
+};
+
+const std::vector<Case>& Cases() {
+  static const std::vector<Case> cases{
+      {"Plane", support::Patch(20, 10, 8, 5), Type::Plane, {}},
+      {"Tube", support::Tube(10, 30, 48, 6), Type::Cylinder, {10}},
+      {"CoarseTube", support::Tube(1, 3, 24, 1), Type::Cylinder, {1}},
+      {"HalfTube", support::Tube(10, 30, 40, 6, kFullTurn / 2), Type::Cylinder, {10}},
+      {"QuarterTubeInside",
+       support::Inverted(support::Tube(10, 30, 24, 6, kFullTurn / 4)),
+       Type::Cylinder,
+       {10}},
+      {"Cone20", support::Cone(10, 5, 5 / std::tan(20 / VRKRadianToDegree), 64, 6), Type::Cone, {20}},
+      {"Cone65", support::Cone(10, 5, 5 / std::tan(65 / VRKRadianToDegree), 64, 6), Type::Cone, {65}},
+      {"HalfCone",
+       support::Cone(10, 5, 8, 40, 6, kFullTurn / 2),
+       Type::Cone,
+       {std::atan2(5, 8) * VRKRadianToDegree}},
+      {"ConeInside",
+       support::Inverted(support::Cone(10, 5, 8, 64, 6)),
+       Type::Cone,
+       {std::atan2(5, 8) * VRKRadianToDegree}},
+      {"ConeWithTip", support::Cone(10, 0, 10, 64, 8), Type::Cone, {45}},
+      {"Fan", support::Cone(10, 0, 10, 64, 1), Type::Cone, {45}},
+      {"Icosphere", support::Icosphere(7, 4), Type::Sphere, {7}},
+      {"Torus", support::Torus(30, 5, 128, 48), Type::Torus, {5, 30}},
+      {"QuarterTorus", support::Torus(30, 5, 40, 48, kFullTurn / 4), Type::Torus, {5, 30}},
+      {"OuterTorus", support::Torus(30, 5, 100, 30, kFullTurn / 2, -1.2, 1.2), Type::Torus, {5, 30}},
+  };
+  return cases;
+}
+
+enum Switch { Plane = 1, Cylinder = 2, Cone = 4, Sphere = 8, Torus = 16, All = 31 };
+
+VRKPolyGeometricForm Recognize(const Shape& shape, int switches = All) {
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetPlaneRecognition(switches & Plane);
+  recogniser.SetCylinderRecognition(switches & Cylinder);
+  recogniser.SetConeRecognition(switches & Cone);
+  recogniser.SetSphereRecognition(switches & Sphere);
+  recogniser.SetTorusRecognition(switches & Torus);
+  VRKPolyGeometricForm form;
+  EXPECT_EQ(recogniser.Run(*support::MakeMesh(shape), form), S_OK);
+  return form;
+}
+
+// Radii, or the half-angle in degrees of a cone, and how far the axis lies from the line through `origin`
+// along `axis`.
+struct Found {
+  std::vector<double> radii;
+  double axisError = 0;
+};
+
+Found Describe(const VRKPolyGeometricForm& form, const VRKMathPoint& origin, const VRKMathVector& axis) {
+  VRKMathPoint p, p2;
+  VRKMathVector d = axis;
+  double r1 = 0, r2 = 0;
+  Found found;
+  if (form.GetCylinderParameters(p, d, r1)) found.radii = {r1};
+  if (form.GetConeParameters(p, p2, d, r1, r2))
+    found.radii = {std::abs(std::atan2(r1 - r2, Dot(p2 - p, d))) * VRKRadianToDegree};
+  if (form.GetSphereParameters(p, r1)) found.radii = {r1};
+  if (form.GetTorusParameters(p, d, r1, r2)) found.radii = {r1, r2};
+  if (!found.radii.empty()) found.axisError = Cross(p - origin, axis).Norm() + Cross(d, axis).Norm();
+  return found;
+}
+
+TEST(FastRecognition, FindsEachFormWhereverItLies) {
+  const VRKMathVector turnAxis{1, -2, 0.5};
+  for (const Case& c : Cases())
+    for (const double away : {0.0, 1000.0, 100000.0})
+      for (const double angle : {0.0, 1.1}) {
+        const VRKMathVector offset{away, -2 * away, away / 3};
+        const auto place = [&](const Shape& shape) {
+          return support::Renumbered(support::Moved(support::Turned(shape, turnAxis, angle), offset), 17);
+        };
+        const VRKMathVector axis =
+            support::Turned({{{0, 0, 1}}, {}}, turnAxis, angle).points[0] - VRKMathPoint{};
+        const VRKPolyGeometricForm form = Recognize(place(c.shape));
+        SCOPED_TRACE(std::string(c.name) + " at " + std::to_string(away) + " turned by " +
+                     std::to_string(angle));
+        ASSERT_EQ(form.GetType(), c.type);
+        const Found found = Describe(form, VRKMathPoint{} + offset, axis);
+        ASSERT_EQ(found.radii.size(), c.radii.size());
+        for (std::size_t i = 0; i < c.radii.size(); ++i)
+          EXPECT_NEAR(found.radii[i], c.radii[i], 0.002 * c.radii[i]);
+        EXPECT_LT(found.axisError, 0.005);
+      }
+}
+
+// With one switch on, nothing but that form: no sphere as a torus without major radius, no cylinder as a flat
+// cone.
+TEST(FastRecognition, FindsNoFormButItsOwn) {
+  const std::array<std::pair<int, Type>, 5> switches{{{Plane, Type::Plane},
+                                                      {Cylinder, Type::Cylinder},
+                                                      {Cone, Type::Cone},
+                                                      {Sphere, Type::Sphere},
+                                                      {Torus, Type::Torus}}};
+  for (const Case& c : Cases())
+    for (const auto& [only, type] : switches)
+      EXPECT_EQ(Recognize(c.shape, only).GetType(), type == c.type ? type : Type::Untyped)
+          << c.name << ' ' << only;
+}
+
+TEST(FastRecognition, RefusesFreeFormSurfaces) {
+  auto wave = support::Patch(12, 12, 40, 40);
+  for (VRKMathPoint& p : wave.points) p.z = std::sin(p.x) * std::sin(p.y);
+  EXPECT_EQ(Recognize(wave).GetType(), Type::Untyped);
+  auto dented = support::Tube(10, 30, 48, 6);
+  dented.points[100].x += 0.01;
+  EXPECT_EQ(Recognize(dented).GetType(), Type::Untyped);
+  auto lifted = support::Patch(10, 10, 5, 5);
+  lifted.points[12].z = 0.002;
+  EXPECT_EQ(Recognize(lifted).GetType(), Type::Untyped);
+}
+
+TEST(FastRecognition, SliversTakeNoPart) {
+  Shape patch = support::Patch(10, 10, 5, 5);
+  patch.points.push_back({5, 0, 1e-7});  // beside the middle of a border edge
+  patch.triangles.push_back({3, 4, static_cast<int>(patch.points.size())});
+  EXPECT_EQ(Recognize(patch).GetType(), Type::Plane);
+}
+
+TEST(FastRecognition, AnswersForEmptyInput) {
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  VRKPolyGeometricForm form;
+  form.SetFreeSurf();
+  EXPECT_EQ(recogniser.Run(*support::MakeMesh({}), form), S_OK);  // nothing is switched on
+  EXPECT_EQ(form.GetType(), Type::Untyped);
+  recogniser.SetPlaneRecognition(true);
+  EXPECT_EQ(recogniser.Run(*support::MakeMesh({}), form), E_FAIL);
+  EXPECT_EQ(recogniser.SetToleranceAlignExact(0.5), E_FAIL);
+}
+
+VRKIPolyCurve Polygon(int corners, double turn, double radius) {
+  VRKIPolyCurve curve;
+  for (int i = 0; i < corners; ++i) {
+    const double angle = turn * i / corners;
+    curve.AppendVertex({5 + radius * std::cos(angle), radius * std::sin(angle), 2});
+  }
+  return curve;
+}
+
+TEST(FastRecognition, TellsLinesAndCircles) {
+  VRKPolyCanonicFastRecognizeOper both, circleOnly;
+  for (auto* recogniser : {&both, &circleOnly}) recogniser->SetCircleRecognition(true);
+  both.SetLineRecognition(true);
+
+  const VRKIPolyCurve polygon = Polygon(12, kFullTurn, 1);
+  for (const auto* recogniser : {&both, &circleOnly}) {
+    VRKPolyGeometricForm form;
+    EXPECT_EQ(recogniser->Run(polygon, form), S_OK);
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    double radius = 0;
+    ASSERT_TRUE(form.GetCircleParameters(centre, axis, radius));
+    EXPECT_NEAR(radius, 1, 1e-9);
+    EXPECT_LT(centre.DistanceTo({5, 0, 2}), 1e-9);
+  }
+  VRKIPolyCurve scrambled;  // the same vertices: their chords leave the circle
+  for (int i = 0; i < 12; ++i) scrambled.AppendVertex(polygon.GetVertexPosition(1 + 5 * i % 12));
+  VRKIPolyCurve straight, bent;
+  for (int i = 0; i < 4; ++i) {
+    straight.AppendVertex({10.0 * i, i == 1 ? 0.02 : 0, 0});
+    bent.AppendVertex({10.0 * i, i == 1 ? 3.0 : 0, 0});
+  }
+  const auto type = [&](const VRKIPolyCurve& curve) {
+    VRKPolyGeometricForm form;
+    both.Run(curve, form);
+    return form.GetType();
+  };
+  EXPECT_EQ(type(scrambled), Type::Untyped);
+  EXPECT_EQ(type(straight), Type::Line);
+  EXPECT_EQ(type(bent), Type::Untyped);
+  EXPECT_EQ(type({}), Type::Untyped);
+}
+
+}  // namespace
