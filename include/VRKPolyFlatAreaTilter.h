@@ -1,0 +1,21 @@
+#pragma once
+
+#include <memory>
+
+#include "VRKIPolyOperatorObserver.h"
+#include "mesh/mesh.h"
+
+// Water cannot be traced across a horizontal triangle. The tilter lifts the inner vertices of every flat
+// region of a terrain into a low dome above its rim, each to the mean height of its neighbours plus a small
+// rise. A flat triangle between rim vertices is split at its centroid first. Works in place on the caller's
+// mesh: heights change, vertices and triangles are added.
+class VRK_EXPORT VRKPolyFlatAreaTilter {
+ public:
+  static std::unique_ptr<VRKPolyFlatAreaTilter> CreateInstance(VRKIPolyMesh& mesh,
+                                                               const VRKTolerance& tolerance);
+  virtual ~VRKPolyFlatAreaTilter() = default;
+
+  virtual HRESULT Run() = 0;
+  virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
+  virtual bool HasResults() const = 0;  // a run has left no flat triangle
+};

@@ -1,0 +1,88 @@
+#include "blocks/ridge_valley.h"
+
+#include <algorithm>
+
+std::unique_ptr<VRKPolyRidgeValleyOperator> VRKPolyRidgeValleyOperator::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
+  return std::make_unique<VRKPolyRidgeValleyOperatorImpl2>(mesh, tolerance);
+}
+
+HRESULT VRKPolyRidgeValleyOperatorImpl2::Run() {
+  m_Run.Announce();
+  return RunImpl();
+}
+
+HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
+  const VRKPolyWatershedTimer timer("VRKPolyRidgeValleyOperatorImpl2::RunImpl");
+  if (m_Run.IsSkipped("RunImpl")) return m_Run.GetStatus();
+  if (m_SlopeOpe == &m_OwnSlopeOpe) m_OwnSlopeOpe.SetObserver(m_Run.GetObserver());
+  if (!m_SlopeOpe->IsComputed()) {
+    const HRESULT status = m_SlopeOpe == &m_OwnSlopeOpe ? m_OwnSlopeOpe.RunImpl() : m_SlopeOpe->Run();
+    if (status < 0) {
+      m_Run.ReportError(kSlopeRun);
+      return status;
+    }
+    if (!m_SlopeOpe->IsComputed()) return S_OK;  // interrupted
+  }
+  m_Run.Begin();
+  m_Kinds.assign(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1, {});
+  std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
+  const bool isComplete = m_Run.ForEach(triangles, "RV", true, [&](int t) {
+    for (int k = 0; k < 3; ++k) m_Kinds[t][k] = Classify(t, k);
+  });
+  if (!isComplete) return S_OK;
+  timer.Stop();
+  return m_Run.Finish();
+}
+
+// Descents that lead away from the side in both triangles make a ridge, onto it from both a valley. Sides
+// with one triangle or more than two, and vertical ones, are neither.
+VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::Classify(int triangle,
+                                                                                int side) const {
+  const int other = m_Mesh.GetTriangleNeighbors(triangle)[side];
+  if (other <= triangle) return None;  // border, or kept by the other triangle
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const int a = corners[side], b = corners[(side + 1) % 3];
+  const VRKMathVector d = m_Mesh.GetVertexPosition(b) - m_Mesh.GetVertexPosition(a);
+  if (d.x == 0 && d.y == 0) return None;
+  VRKMathVector here, there;
+  m_SlopeOpe->GetSlopeAtTriangle(triangle, here);
+  m_SlopeOpe->GetSlopeAtTriangle(other, there);
+  const double left = d.x * here.y - d.y * here.x, right = d.x * there.y - d.y * there.x;
+  const Kind kind = left > 0 && right < 0 ? Ridge : left < 0 && right > 0 ? Valley : None;
+  if (kind == None) return None;
+  VRKRawCollint triangles;
+  m_Mesh.GetEdgeTriangles(a, b, triangles);
+  return triangles.Size() == 2 ? kind : None;
+}
+
+VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::GetKind(
+    const std::pair<int, int>& edge) const {
+  const int triangle = m_Mesh.GetEdgeTrianglePair(edge.first, edge.second)[0];
+  if (triangle == 0 || triangle >= static_cast<int>(m_Kinds.size())) return None;
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  for (int k = 0; k < 3; ++k) {
+    const int a = corners[k], b = corners[(k + 1) % 3];
+    if ((a == edge.first && b == edge.second) || (a == edge.second && b == edge.first))
+      return m_Kinds[triangle][k];
+  }
+  return None;
+}
+
+std::vector<VRKPolyRidgeValleyOperator::Edge_t> VRKPolyRidgeValleyOperatorImpl2::GetEdges(Kind kind) const {
+  std::vector<Edge_t> edges;
+  for (int t = 1; t < static_cast<int>(m_Kinds.size()); ++t)
+    for (int k = 0; k < 3; ++k) {
+      if (m_Kinds[t][k] != kind) continue;
+      const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+      const auto [low, high] = std::minmax(corners[k], corners[(k + 1) % 3]);
+      edges.push_back({low, high, t, m_Mesh.GetTriangleNeighbors(t)[k]});
+    }
+  return edges;
+}
+
+std::int64_t VRKPolyRidgeValleyOperatorImpl2::Count(Kind kind) const {
+  std::int64_t count = 0;
+  for (const SideKinds& sides : m_Kinds) count += std::count(sides.begin(), sides.end(), kind);
+  return count;
+}

@@ -1,0 +1,208 @@
+#include "blocks/ring_operator.h"
+
+#include <algorithm>
+#include <iostream>
+
+std::unique_ptr<VRKPolyRingOperator> VRKPolyRingOperator::CreateInstance(const VRKIPolyMesh& mesh) {
+  return std::make_unique<VRKPolyRingOperatorImpl>(mesh);
+}
+
+HRESULT VRKPolyRingOperatorImpl::Run() {
+  const VRKPolyWatershedTimer timer("VRKPolyRingOperatorImpl::Run");
+  if (m_Run.IsSkipped("Run")) return m_Run.GetStatus();
+  m_Run.Begin();
+  // Nothing is gathered; the loop keeps the pace of a progress display that counts this operator.
+  std::vector<int> vertices = CollectNumbers(m_Mesh.GetVertexIterator(), m_Mesh.GetNbVertices());
+  if (!m_Run.ForEach(vertices, "RingOpe", true, [](int) {})) return S_OK;
+  timer.Stop();
+  return m_Run.Finish();
+}
+
+VRKPolyRingOperatorImpl::EdgeTriangles VRKPolyRingOperatorImpl::GetTrianglesAtEdge(int vertex,
+                                                                                   int neighbour) const {
+  EdgeTriangles found;
+  for (const int t : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    if (corners[0] != neighbour && corners[1] != neighbour && corners[2] != neighbour) continue;
+    ++found.count;
+    (found.first == 0 ? found.first : found.second) = t;
+  }
+  return found;
+}
+
+namespace {
+
+int ThirdCorner(const std::array<int, 3>& corners, int a, int b) {
+  for (const int corner : corners)
+    if (corner != a && corner != b) return corner;
+  return b;
+}
+
+// The triangle runs from a to b.
+bool RunsAlong(const std::array<int, 3>& corners, int a, int b) {
+  return (corners[0] == a && corners[1] == b) || (corners[1] == a && corners[2] == b) ||
+         (corners[2] == a && corners[0] == b);
+}
+
+}  // namespace
+
+HRESULT VRKPolyRingOperatorImpl::GetOrderedOneRing(int vertex, std::vector<int>& ring) {
+  VRKRawCollint neighbours;
+  m_Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  if (neighbours.Size() == 0) return S_OK;
+  const int start = neighbours[1];
+  int current = start, previousTriangle = 0, count = 0;
+  do {
+    ring.push_back(current);
+    const EdgeTriangles edge = GetTrianglesAtEdge(vertex, current);
+    if (edge.count != 2 || ++count > neighbours.Size()) {
+      m_Run.ReportError(kBadRing);
+      return E_FAIL;
+    }
+    previousTriangle = edge.first != previousTriangle ? edge.first : edge.second;
+    current = ThirdCorner(m_Mesh.GetTriangle(previousTriangle), vertex, current);
+  } while (current != start);
+  if (count != neighbours.Size())
+    return m_Run.Fail(kBadRing, "GetOrderedOneRing", " : missing elems in onering !");
+  return S_OK;
+}
+
+VRKPolyRingDecomposition VRKPolyRingOperatorImpl::GetDecomposedOneRing(int vertex) {
+  VRKPolyRingDecomposition decomposition;
+  ComputeDecomposedOneRing(vertex, decomposition);
+  return decomposition;
+}
+
+namespace {
+
+using Part = VRKPolyRingDecomposition::Part_t;
+
+void LinkElements(Part& part, bool isClosed) {
+  const std::size_t n = part.size();
+  for (std::size_t i = 0; i < n; ++i) {
+    if (isClosed || i > 0) part[i].previous = part[(i + n - 1) % n].AsLink();
+    if (isClosed || i + 1 < n) part[i].next = part[(i + 1) % n].AsLink();
+  }
+}
+
+}  // namespace
+
+HRESULT VRKPolyRingOperatorImpl::ComputeDecomposedOneRing(int vertex,
+                                                          VRKPolyRingDecomposition& decomposition) const {
+  decomposition.vertex = vertex;
+  VRKRawCollint neighbours;
+  m_Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  std::vector<int> remaining(neighbours.begin(), neighbours.end());
+  const bool isBoundary = m_Mesh.IsBoundaryVertex(vertex);
+
+  // A border fan starts at its first triangle, whose side runs from the vertex to the start; any other at the
+  // lowest neighbour left, with the triangle that does not run so.
+  const auto findStart = [&](int& start, int& triangle) {
+    for (const int neighbour : remaining) {
+      const EdgeTriangles edge = GetTrianglesAtEdge(vertex, neighbour);
+      const auto runsOut = [&](int t) {
+        return t != 0 && RunsAlong(m_Mesh.GetTriangle(t), vertex, neighbour);
+      };
+      if (isBoundary ? edge.count == 1 && runsOut(edge.first)
+                     : edge.count == 2 && runsOut(edge.first) != runsOut(edge.second)) {
+        start = neighbour;
+        triangle = runsOut(edge.first) ? edge.first : edge.second;
+        return true;
+      }
+      if (!isBoundary) return false;
+    }
+    return false;
+  };
+
+  while (!remaining.empty()) {
+    int start = 0, triangle = 0;
+    if (!findStart(start, triangle))
+      return m_Run.Fail(kBadRing, "ComputeDecomposedOneRing::start::operator ()", " : can not start ring !");
+    Part part;
+    int current = start;
+    bool isClosed = false;
+    while (!isClosed) {
+      part.push_back({current, 1, {}, {}});
+      std::erase(remaining, current);
+      const EdgeTriangles edge = GetTrianglesAtEdge(vertex, current);
+      if (edge.count == 2)
+        triangle = edge.first != triangle ? edge.first : edge.second;
+      else if (part.size() > 1)
+        break;
+      part.push_back({triangle, 0, {}, {}});
+      current = ThirdCorner(m_Mesh.GetTriangle(triangle), vertex, current);
+      isClosed = current == start;
+      if (part.size() >
+          6 * static_cast<std::size_t>(neighbours.Size()) + 6) {  // a walk that misses its start
+        m_Run.ReportError(kBadRing);
+        return E_FAIL;
+      }
+    }
+    LinkElements(part, isClosed);
+    decomposition.parts.push_back(std::move(part));
+  }
+  return S_OK;
+}
+
+VRKPolyRingDecomposition VRKPolyRingOperatorImpl::GetWedges(int,
+                                                            const VRKPolyRingDecomposition& decomposition,
+                                                            int side) {
+  VRKPolyRingDecomposition wedges;
+  ComputeWedges(decomposition, side, wedges);
+  return wedges;
+}
+
+HRESULT VRKPolyRingOperatorImpl::ComputeWedges(const VRKPolyRingDecomposition& decomposition, int side,
+                                               VRKPolyRingDecomposition& wedges) {
+  wedges.vertex = decomposition.vertex;
+  if (decomposition.parts.empty() || (side != 0 && side != 1)) return S_OK;
+  if (decomposition.parts.size() > 1) {
+    std::cout << "VRKPolyRingOperatorImpl::ComputeWedges : can not handle this kind of vertex" << std::endl;
+    m_Run.ReportError(kBadRing);
+    return E_FAIL;
+  }
+  const Part& part = decomposition.parts[0];
+  const std::size_t n = part.size();
+  const bool isOpen = part.back().type == 1;
+  const auto isWanted = [&](const VRKPolyRingDecomposition::AroundElem_t& neighbour) {
+    return IsLower(decomposition.vertex, neighbour.index) == (side == 0);
+  };
+
+  // Runs of wanted neighbours with the triangles between them. A triangle to a neighbour on the other side
+  // belongs to no run.
+  Part run;
+  for (std::size_t i = 0; i < n; i += 2) {
+    if (!isWanted(part[i])) continue;
+    run.push_back(part[i]);
+    const bool hasNext = i + 1 < n;
+    if (hasNext && isWanted(part[(i + 2) % n])) {
+      run.push_back(part[i + 1]);
+    } else {
+      wedges.parts.push_back(std::move(run));
+      run.clear();
+    }
+  }
+  if (run.empty()) return S_OK;
+  // The run goes on across the start of a closed part.
+  if (!isOpen && !wedges.parts.empty() && wedges.parts[0][0].index == part[0].index) {
+    run.insert(run.end(), wedges.parts[0].begin(), wedges.parts[0].end());
+    wedges.parts[0] = std::move(run);
+  } else {
+    wedges.parts.push_back(std::move(run));
+  }
+  return S_OK;
+}
+
+bool VRKPolyRingDecomposition::IsBoundaryVertex(const Part_t& part) {
+  return !part.empty() && part.front().type == 1 && part.back().type == 1 &&
+         (!part.front().previous || !part.back().next);
+}
+
+bool VRKPolyRingDecomposition::IsFullVertex(const Part_t& part) {
+  return !part.empty() && part.back().type != 1 && part.back().next == part.front().AsLink();
+}
+
+bool VRKPolyRingDecomposition::IsRingPartCyclic(const Part_t& part) {
+  return !part.empty() && part.front().type == 1 && part.back().type == 0 &&
+         part.front().previous == part.back().AsLink() && part.back().next == part.front().AsLink();
+}

@@ -1,0 +1,63 @@
+#include "blocks/sliver_repair.h"
+
+#include <algorithm>
+
+namespace {
+
+double DoubledArea(const VRKMathPoint& a, const VRKMathPoint& b, const VRKMathPoint& c) {
+  return Cross(b - a, c - a).Norm();
+}
+
+// Gives whether the mesh has changed.
+bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
+  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  int side = 0;  // the longest, from corner `side` to the next
+  for (int k = 1; k < 3; ++k)
+    if (p[k].SquareDistanceTo(p[(k + 1) % 3]) > p[side].SquareDistanceTo(p[(side + 1) % 3])) side = k;
+  const int a = corners[side], b = corners[(side + 1) % 3], c = corners[(side + 2) % 3];
+  const int across = mesh.GetTriangleNeighbors(triangle)[side];
+  if (across == 0) return mesh.RemoveTriangle(triangle) == S_OK;
+
+  const std::array<int, 3> there = mesh.GetTriangle(across);
+  const int d = *std::find_if(there.begin(), there.end(), [&](int v) { return v != a && v != b; });
+  if (d == c || mesh.IsEdge(c, d)) return false;
+  const VRKMathPoint pa = mesh.GetVertexPosition(a), pb = mesh.GetVertexPosition(b),
+                     pc = mesh.GetVertexPosition(c), pd = mesh.GetVertexPosition(d);
+  const bool areSound = DoubledArea(pa, pd, pc) >= smallest && DoubledArea(pd, pb, pc) >= smallest;
+  if (!areSound && !(pc.DistanceTo(pd) < pa.DistanceTo(pb))) return false;
+  mesh.SetTriangle(triangle, a, d, c);
+  mesh.SetTriangle(across, d, b, c);
+  return true;
+}
+
+}  // namespace
+
+bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea) {
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  return DoubledArea(p[0], p[1], p[2]) < smallestDoubledArea;
+}
+
+void RepairSlivers(VRKIPolyMesh& mesh, double smallestDoubledArea) {
+  constexpr int kMostRounds = 50;
+  std::vector<int> slivers;
+  for (const int t : mesh.GetTriangleIterator())
+    if (IsSliver(mesh, t, smallestDoubledArea)) slivers.push_back(t);
+  bool hasChanged = true;
+  for (int round = 0; round < kMostRounds && hasChanged; ++round) {
+    hasChanged = false;
+    std::vector<int> next;  // the exchange may have made its neighbour a sliver
+    for (const int t : slivers) {
+      if (!mesh.IsValidTriangle(t) || !IsSliver(mesh, t, smallestDoubledArea)) continue;
+      const std::array<int, 3> neighbours = mesh.GetTriangleNeighbors(t);
+      next.push_back(t);
+      if (!Repair(mesh, t, smallestDoubledArea)) continue;
+      hasChanged = true;
+      for (const int neighbour : neighbours)
+        if (neighbour != 0) next.push_back(neighbour);
+    }
+    std::sort(next.begin(), next.end());
+    next.erase(std::unique(next.begin(), next.end()), next.end());
+    slivers = std::move(next);
+  }
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "mesh/mesh.h"
+
+// Rids a terrain of triangles whose doubled area is below a limit: the longest side of such a triangle is
+// exchanged for the other diagonal of the two triangles there, so that nothing tears. One whose longest side
+// lies on the border is removed. Some may be left.
+void RepairSlivers(VRKIPolyMesh& mesh, double smallestDoubledArea);
+
+// Whether a triangle is such a sliver.
+bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea);

@@ -1,0 +1,51 @@
+#include "blocks/steepest_slope.h"
+
+#include <stdexcept>
+
+std::unique_ptr<VRKPolySteepestSlopeOperator> VRKPolySteepestSlopeOperator::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
+  return std::make_unique<VRKPolySteepestSlopeOperatorImpl>(mesh, tolerance);
+}
+
+namespace {
+constexpr VRKMathVector kNone{2, 0, 0};  // no unit vector
+}
+
+HRESULT VRKPolySteepestSlopeOperatorImpl::Run() {
+  m_Run.Announce();
+  return RunImpl();
+}
+
+HRESULT VRKPolySteepestSlopeOperatorImpl::RunImpl() {
+  const VRKPolyWatershedTimer timer("VRKPolySteepestSlopeOperatorImpl::RunImpl");
+  if (m_Run.IsSkipped("RunImpl")) return m_Run.GetStatus();
+  m_Run.Begin();
+  m_Directions.assign(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1, kNone);
+  std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
+  if (!m_Run.ForEach(triangles, "SlopeOpe", false, [&](int t) { m_Directions[t] = ComputeDirection(t); }))
+    return S_OK;
+  timer.Stop();
+  return m_Run.Finish();
+}
+
+// For a unit normal n the direction is (nx nz, ny nz, −(nx² + ny²)) / √(nx² + ny²), whichever side n points
+// to.
+VRKMathVector VRKPolySteepestSlopeOperatorImpl::ComputeDirection(int triangle) const {
+  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+  VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
+  if (n.x * n.x + n.y * n.y < m_Tolerance.GetSquareResolution()) return {};
+  n.Normalize();
+  if (n.SquareNorm() < m_Tolerance.GetSquareNullLength()) throw std::runtime_error("Bad iZ vector");
+  const double horizontal = std::hypot(n.x, n.y);
+  if (horizontal == 0) return {};  // level, with a resolution of 0
+  return {n.x * n.z / horizontal, n.y * n.z / horizontal, -horizontal};
+}
+
+HRESULT VRKPolySteepestSlopeOperatorImpl::GetSlopeAtTriangle(int triangle, VRKMathVector& direction) {
+  if (triangle < 1 || triangle >= static_cast<int>(m_Directions.size()) || m_Directions[triangle] == kNone) {
+    m_Run.ReportError(kNoSlope);
+    return E_FAIL;
+  }
+  direction = m_Directions[triangle];
+  return S_OK;
+}

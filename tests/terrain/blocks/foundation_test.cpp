@@ -1,0 +1,253 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <set>
+
+#include "VRKPolyCriticalMorseIndexOperator.h"
+#include "VRKPolyFlatAreaTilter.h"
+#include "VRKPolyRidgeValleyOperator.h"
+#include "VRKPolyRingOperator.h"
+#include "VRKPolyTerrainChecker.h"
+#include "blocks/dependencies.h"
+#include "mesh_tools/checks.h"
+#include "support/terrains.h"
+
+namespace {
+
+using support::MakeMesh;
+using Kind = VRKPolyCriticalMorseIndexOperator;
+
+// Sum over the vertices of 1 − the number of lower wedges, a peak counting 1: the Euler characteristic.
+int SumOfIndices(const VRKIPolyMesh& mesh) {
+  const auto rings = VRKPolyRingOperator::CreateInstance(mesh);
+  rings->Run();
+  int sum = 0;
+  for (const int v : mesh.GetVertexIterator()) {
+    const auto ring = rings->GetDecomposedOneRing(v);
+    const int nbLower = static_cast<int>(rings->GetWedges(v, ring, 1).parts.size());
+    const bool isPeak = rings->GetWedges(v, ring, 0).parts.empty() && !mesh.IsBoundaryVertex(v);
+    sum += isPeak ? 1 : 1 - nbLower;
+  }
+  return sum;
+}
+
+TEST(RingOperator, WedgesAddUpToTheEulerCharacteristic) {
+  for (std::uint32_t seed = 1; seed <= 6; ++seed) {
+    EXPECT_EQ(SumOfIndices(*MakeMesh(support::RandomTerrain(18, 10, 5, seed))), 1);
+    EXPECT_EQ(SumOfIndices(*MakeMesh(support::PlateauTerrain(18, 10, 5, 1, seed))), 1);  // ties
+  }
+  EXPECT_EQ(SumOfIndices(*MakeMesh(support::Icosphere(5, 2))), 2);
+  const auto standing = support::Turned(support::Torus(10, 3, 24, 13), {1, 0, 0}, VRKPI / 2);
+  EXPECT_EQ(SumOfIndices(*MakeMesh(standing)), 0);
+}
+
+TEST(RingOperator, OrdersRingsAndTellsFans) {
+  const auto mesh = MakeMesh(support::Patch(4, 4, 4, 4));
+  const auto rings = VRKPolyRingOperator::CreateInstance(*mesh);
+  rings->Run();
+  std::vector<int> ring;
+  ASSERT_EQ(rings->GetOrderedOneRing(13, ring), S_OK);
+  ASSERT_EQ(ring.size(), 6u);
+  EXPECT_EQ(ring[0], 7);
+  for (std::size_t i = 0; i < 6; ++i) EXPECT_TRUE(mesh->IsEdge(ring[i], ring[(i + 1) % 6]));
+  EXPECT_EQ(rings->GetOrderedOneRing(2, ring), E_FAIL);  // on the border
+
+  const auto inner = rings->GetDecomposedOneRing(13), border = rings->GetDecomposedOneRing(2);
+  ASSERT_EQ(inner.parts.size(), 1u);
+  EXPECT_TRUE(VRKPolyRingDecomposition::IsRingPartCyclic(inner.parts[0]));
+  EXPECT_TRUE(VRKPolyRingDecomposition::IsFullVertex(inner.parts[0]));
+  ASSERT_EQ(border.parts.size(), 1u);
+  EXPECT_TRUE(VRKPolyRingDecomposition::IsBoundaryVertex(border.parts[0]));
+  EXPECT_EQ(border.parts[0].front().index, 3);  // the border runs from the vertex to it
+  EXPECT_EQ(border.parts[0].back().index, 1);
+
+  EXPECT_TRUE(VRKPolyRingOperator::LocalCmpPoint({0, 5, 1}, {0, 0, 2}));
+  EXPECT_TRUE(VRKPolyRingOperator::LocalCmpPoint({1, 0, 0}, {2, -5, 0}));
+  EXPECT_FALSE(VRKPolyRingOperator::LocalCmpPoint({1, 1, 1}, {1, 1, 1}));
+}
+
+TEST(SteepestSlope, OfAPlaneIsItsGradient) {
+  for (const auto& [a, b] : {std::pair{0.3, -0.7}, std::pair{5.0, 0.0}, std::pair{1e-3, 2e-3}}) {
+    const auto mesh =
+        MakeMesh(support::Terrain(5, 5, 10, [a = a, b = b](double x, double y) { return a * x + b * y; }));
+    const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(slopes->Run(), S_OK);
+    const double g = a * a + b * b;
+    const VRKMathVector expected = VRKMathVector{-a, -b, -g} / std::sqrt(g * (1 + g));
+    VRKMathVector found;
+    for (const int t : mesh->GetTriangleIterator()) {
+      ASSERT_EQ(slopes->GetSlopeAtTriangle(t, found), S_OK);
+      EXPECT_LT((found - expected).Norm(), 1e-12);
+    }
+    EXPECT_EQ(slopes->GetSlopeAtTriangle(999, found), E_FAIL);
+  }
+}
+
+TEST(CriticalIndex, NamesPeaksPitsAndPasses) {
+  // A bowl with a hill in its middle and two passes beside it.
+  const auto height = [](double x, double y) {
+    return 0.02 * (x * x + y * y) + 30 * std::exp(-(x * x + 4 * y * y) / 400);
+  };
+  const auto mesh = MakeMesh(support::Moved(
+      support::Terrain(20, 20, 10, [&](double x, double y) { return height(x - 100, y - 100); }), {}));
+  const auto inner = Kind::CreateInstance(*mesh), all = Kind::CreateInstance2(*mesh);
+  ASSERT_EQ(inner->Run(), S_OK);
+  ASSERT_EQ(all->Run(), S_OK);
+  std::array<int, 8> count{};
+  for (const int v : mesh->GetVertexIterator()) {
+    int kind = -1, other = -1;
+    ASSERT_EQ(all->GetIndex(v, kind), S_OK);
+    ++count[kind];
+    EXPECT_EQ(inner->GetIndex(v, other), mesh->IsBoundaryVertex(v) ? E_FAIL : S_OK);
+    if (!mesh->IsBoundaryVertex(v)) {
+      EXPECT_EQ(kind, other);
+    }
+  }
+  EXPECT_EQ(count[Kind::Maximum], 1);
+  EXPECT_EQ(count[Kind::Minimum], 2);
+  EXPECT_EQ(count[Kind::Saddle], 2);
+}
+
+TEST(RidgeValley, GutterAndRoof) {
+  for (const double sign : {1.0, -1.0}) {
+    const auto mesh =
+        MakeMesh(support::Terrain(10, 10, 10, [&](double x, double) { return sign * std::abs(x - 50); }));
+    const auto edges = VRKPolyRidgeValleyOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(edges->Run(), S_OK);
+    EXPECT_EQ(edges->GetNbValleyEdges(), sign > 0 ? 10 : 0);
+    EXPECT_EQ(edges->GetNbRidgeEdges(), sign > 0 ? 0 : 10);
+    for (const auto& edge : sign > 0 ? edges->GetValleys() : edges->GetRidges()) {
+      EXPECT_EQ(mesh->GetVertexPosition(edge.vertex1).x, 50);
+      EXPECT_EQ(edges->IsValleyEdge({edge.vertex2, edge.vertex1}), sign > 0);
+      EXPECT_EQ(edges->IsRidgeEdge({edge.vertex1, edge.vertex2}), sign < 0);
+    }
+  }
+}
+
+bool HasFlatTriangle(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
+  const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(mesh, tolerance);
+  slopes->Run();
+  VRKMathVector slope;
+  for (const int t : mesh.GetTriangleIterator())
+    if (slopes->GetSlopeAtTriangle(t, slope) < 0 || slope == VRKMathVector{}) return true;
+  return false;
+}
+
+TEST(FlatAreaTilter, LeavesNoFlatTriangle) {
+  const VRKTolerance& tolerance = VRKGetDefaultTolerance();
+  const auto small = MakeMesh(support::Moved(support::Patch(20, 20, 2, 2), {0, 0, 5}));
+  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*small, tolerance)->Run(), S_OK);
+  EXPECT_FLOAT_EQ(static_cast<float>(small->GetVertexPosition(5).z), 5.1f);
+
+  for (const double offset : {0.0, 4e6}) {
+    const auto shape = support::Moved(support::PlateauTerrain(25, 10, 6, 1, 4), {0, 0, offset});
+    const auto mesh = MakeMesh(shape);
+    ASSERT_TRUE(HasFlatTriangle(*mesh, tolerance));
+    const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, tolerance);
+    ASSERT_EQ(tilter->Run(), S_OK);
+    EXPECT_TRUE(tilter->HasResults());
+    EXPECT_FALSE(HasFlatTriangle(*mesh, tolerance));
+    const auto defects = VRKPolyMeshChecker::Run(*mesh);
+    EXPECT_EQ(defects.nbBadTriangles + defects.nbNonManifoldBars + defects.nbNonManifoldVertices, 0);
+    for (std::size_t i = 0; i < shape.points.size(); ++i) {
+      EXPECT_EQ(mesh->GetVertexPosition(static_cast<int>(i) + 1).x, shape.points[i].x);
+    }
+  }
+}
+
+// Slivers beside flat land neither become spikes nor tear the terrain.
+TEST(FlatAreaTilter, MendsSliversWithoutSlits) {
+  auto shape = support::PlateauTerrain(20, 10, 6, 1, 9);
+  for (std::size_t i = 0; i < shape.points.size();
+       i += 7) {  // pull some vertices onto a diagonal of their cell
+    const int column = static_cast<int>(i % 21), row = static_cast<int>(i / 21);
+    if (column == 0 || row == 0 || column == 20 || row == 20) continue;
+    const VRKMathPoint a = shape.points[i - 22], b = shape.points[i + 1];
+    shape.points[i] = Lerp(a, b, 0.5);
+  }
+  const auto mesh = MakeMesh(shape);
+  const int v = mesh->GetNbVertices();
+  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+  const int edges = static_cast<int>(VRKPolyBarsExtractor::Run(*mesh).size());
+  EXPECT_EQ(mesh->GetNbVertices() - edges + mesh->GetNbTriangles(), 1);
+  EXPECT_GE(mesh->GetNbVertices(), v);
+}
+
+TEST(TerrainChecker, ListsWhatFacesDown) {
+  auto shape = support::Patch(5, 5, 5, 5);
+  std::swap(shape.triangles[24][1], shape.triangles[24][2]);  // inner
+  std::swap(shape.triangles[0][1], shape.triangles[0][2]);    // at the border
+  const auto mesh = MakeMesh(shape);
+  VRKPolyTerrainChecker checker(*mesh);
+  std::vector<int> found{7};
+  ASSERT_EQ(checker.GetOverhangingTriangles(found), S_OK);
+  EXPECT_EQ(found, (std::vector{7, 1, 25}));
+  checker.IgnoreBoundaryTriangles();
+  found.clear();
+  checker.GetOverhangingTriangles(found);
+  EXPECT_EQ(found, std::vector{25});
+}
+
+TEST(Dependencies, CloseOverAllSubOperators) {
+  const auto closure = GetOperatorDependencyClosure("VRKPolyWatershedSegmentationOperatorImpl");
+  EXPECT_EQ(closure.size(), 9u);
+  EXPECT_EQ(closure.at("VRKPolyWatershedSegmentationOperatorImpl"), 11);
+  EXPECT_EQ(GetOperatorDependencyClosure("VRKPolyRidgeValleyGraphOperatorImpl").size(), 7u);
+  EXPECT_TRUE(GetOperatorDependencyClosure("").empty());
+}
+
+TEST(InterfaceBuilder, IsFoundByName) {
+  const auto builder = VRKFillDictionary::Create("VRKHVMObjectBuilder", "VRKILQMQuorvexItfBldr");
+  auto* const typed = dynamic_cast<VRKILQMQuorvexItfBldr*>(builder.get());
+  ASSERT_NE(typed, nullptr);
+  EXPECT_TRUE(typed->IsAKindOf("VRKILQMQuorvexItfBldr"));
+  const auto mesh = MakeMesh(support::Terrain(2, 2, 10, [](double x, double) { return x; }));
+  const auto slopes = typed->CreateSteepestSlopeOperator(*mesh, VRKGetDefaultTolerance());
+  VRKMathVector direction;
+  ASSERT_EQ(slopes->Run(), S_OK);
+  EXPECT_EQ(slopes->GetSlopeAtTriangle(1, direction), S_OK);
+}
+
+// Says yes once, at its n-th question.
+class Interrupter final : public VRKIPolyOperatorObserver {
+ public:
+  explicit Interrupter(int n) : m_Left(n) {}
+  bool IsInterrupted() override { return --m_Left == 0; }
+
+ private:
+  std::atomic<int> m_Left;
+};
+
+TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
+  const auto mesh = MakeMesh(support::RandomTerrain(20, 10, 5, 3));
+  for (const int n : {1, 2, 100, 441, 500, 800}) {
+    const auto index = Kind::CreateInstance2(*mesh);
+    Interrupter interrupter(n);
+    index->SetObserver(&interrupter);
+    EXPECT_EQ(index->Run(), S_OK);
+    EXPECT_FALSE(index->IsComputed());
+    index->SetObserver(nullptr);
+    EXPECT_EQ(index->Run(), S_OK);
+    ASSERT_TRUE(index->IsComputed());
+    int kind = 0;
+    for (const int v : mesh->GetVertexIterator()) EXPECT_EQ(index->GetIndex(v, kind), S_OK);
+  }
+}
+
+TEST(TerrainOperators, TakeOddMeshes) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0},   {10, 0, 1}, {0, 10, 2},
+                                         {10, 10, 5}, {5, 5, 9},  {99, 99, 99}};
+  const std::vector<std::vector<std::array<int, 3>>> meshes{
+      {}, {{1, 2, 3}}, {{1, 2, 3}, {1, 2, 4}, {1, 2, 5}}, {{1, 2, 3}, {1, 4, 5}}};
+  for (const auto& triangles : meshes) {
+    const auto mesh = VRKIPolyMesh::New(points, triangles);
+    EXPECT_EQ(Kind::CreateInstance2(*mesh)->Run(), S_OK);
+    const auto inner = Kind::CreateInstance(*mesh);
+    const HRESULT status = inner->Run();
+    EXPECT_EQ(inner->Run(), status);  // a failed run stays failed
+    EXPECT_EQ(VRKPolyRidgeValleyOperator::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+    EXPECT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+  }
+}
+
+}  // namespace
