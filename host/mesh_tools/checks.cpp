@@ -35,8 +35,8 @@ bool IsTurnedAgainst(const VRKIPolyMesh& mesh, int t, int k, int neighbour) {
 int VRKPolyMeshConsistentOrientationChecker::Check(const VRKIPolyMesh& mesh) {
   for (const int t : mesh.GetTriangleIterator())
     for (int k = 0; k < 3; ++k) {
-      const int neighbour = OnlyNeighbour(mesh, t, k);
-      if (neighbour > t && IsTurnedAgainst(mesh, t, k, neighbour)) return 1;
+      const int neighbour = mesh.GetTriangleNeighbors(t)[k];
+      if (neighbour > t && IsTurnedAgainst(mesh, t, k, neighbour) && OnlyNeighbour(mesh, t, k) != 0) return 1;
     }
   return 0;
 }

@@ -1,0 +1,118 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "blocks/critical_index.h"
+#include "blocks/ridge_valley.h"
+#include "blocks/vertex_slope_operator.h"
+
+class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOperatorPriv {
+ public:
+  VRKPolyDropPathOnTerrainOperatorImpl(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance);
+
+  std::pair<int, int> GetEdgeOfPosition(const PathPoint& point) const override;
+  void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) override;
+  void SetIndexOpe(VRKPolyCriticalMorseIndexOperator* kinds) override;
+  void SetRidgeValleyOpe(VRKPolyRidgeValleyOperator* edges) override;
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  HRESULT Init() override;
+  virtual HRESULT InitInternal();  // without announcing; errors may be thrown
+  bool IsComputed() const override { return m_Run.IsComputed(); }
+  void ChangeSlopeTestStatus(bool isTested) override { m_SlopeTestStatus = isTested; }
+
+  HRESULT Run(int vertex, int flag, std::vector<PathElem>& path) const override;
+  HRESULT Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const override;
+  HRESULT Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const override;
+  HRESULT Run(const std::pair<int, int>& edge, int flag,
+              std::vector<PathElem>& path) const;  // first along the edge
+  HRESULT Run(int vertex, const Slope& first, int flag,
+              std::vector<PathElem>& path) const;  // first along the slope
+
+  PointPos GetEdgePosition(const PointPos& position) const override;
+  void SetAuxiliaryFlag() override {}
+  std::vector<int> GetSingularVertices() const override { return m_SingularVertices.GetNumbers(); }
+  std::pair<int, int> GetEdgeOfElem(const PathElem& elem) const override;
+  bool HasDownSlopes(int vertex) const override {
+    return m_VertexSlopeOpe && m_VertexSlopeOpe->HasDownSlopes(vertex);
+  }
+  bool HasUpSlopes(int vertex) const override {
+    return m_VertexSlopeOpe && m_VertexSlopeOpe->HasUpSlopes(vertex);
+  }
+  HRESULT GetFirstSlope(int vertex, int flag, Slope& slope) const override;
+
+  // The element between two consecutive points of a path: its type and, for any type, a triangle that holds
+  // both points (0 = none). Needs no Init. Throws VRKError for two points inside one edge.
+  std::pair<int, int> GetCommonTriangle(const PathPoint& a, const PathPoint& b) const;
+  const VertexSlopes& GetSlopesAtVertices() const { return m_Slopes; }
+  VRKPolyVertexSlopeOperator* GetVertexSlopeOpe() const { return m_VertexSlopeOpe.get(); }
+  PointPos GetPointPositionInTriangle(const VRKMathPoint& point,
+                                      int triangle) const;  // none when it lies outside
+
+  // Written by the operators that own this one, never during a run.
+  bool m_ContinueOnBoundary = false;  // a walk goes on along the border instead of ending there
+  bool m_StartOnBoundary = false;     // a walk may leave a start vertex on the border
+  // Overrides how a start point is placed: 0 inside the triangle, 1 at least on an edge, 2 on a vertex, 3 as
+  // the resolution says.
+  std::function<int(const VRKMathPoint&, int triangle)> m_PositionModeSelector;
+
+ protected:
+  // One walk. Its state lives here alone, so that any number of walks share the operator.
+  struct Walk {
+    int flag;
+    std::vector<PathElem>& path;
+    PathPoint current;                  // where it stands; without a position it has left the mesh
+    std::optional<Slope> firstSlope{};  // serves the first step
+    std::optional<std::pair<int, int>> forcedEdge{};  // likewise
+    int context = 0;                                  // for derived operators
+
+    PathPoint last{};         // end of the last step recorded
+    PointPos exit{};          // side through which the last crossing left its triangle
+    int crossedTriangle = 0;  // by the last step; 0 = it ran along an edge
+    StepElem previousElem{};  // what the last step followed
+    VRKMathVector previousDirection{1, 0, 0};
+  };
+
+  virtual std::unique_ptr<VRKPolyVertexSlopeOperator> CreateVertexSlopeOpe() const;
+  virtual HRESULT GetSlopeAtVertex(int vertex, const Walk& walk, Slope& slope) const;
+  virtual bool StopAtVertex(int vertex, const Walk& walk) const;
+  virtual HRESULT RunInternal(Walk& walk) const { return MainLoop(walk); }
+  virtual HRESULT HandleOnEdge(Walk& walk) const;
+
+  HRESULT MainLoop(Walk& walk) const;
+  PathPoint AtVertex(int vertex) const {
+    return {m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
+  }
+  bool IsLower(int a, int b) const {
+    return VRKPolyRingOperator::LocalCmpPoint(m_Mesh.GetVertexPosition(a), m_Mesh.GetVertexPosition(b));
+  }
+  int GetElemType(const PathPoint& from, const PathPoint& to) const;
+  void FollowEdge(int a, int b, int target, Walk& walk) const;
+  void FollowEdgeToItsEnd(const PointPos& position, Walk& walk) const;
+  bool CrossTriangle(int triangle, int skippedCorner, Walk& walk) const;
+
+  const VRKTolerance& m_Tolerance;
+  double m_Resolution;  // a length, and a bound on the weights of points on edges
+  bool m_SlopeTestStatus = true;
+  OperatorRun m_Run;
+  VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;  // own or lent
+  VRKPolyCriticalMorseIndexOperator* m_IndexOpe = nullptr;
+  VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = nullptr;
+  VertexSlopes m_Slopes;
+  std::unique_ptr<VRKPolyVertexSlopeOperator> m_VertexSlopeOpe;
+
+ private:
+  HRESULT RunGuarded(Walk walk, const char* text) const;
+  HRESULT RunSubOperators();
+  HRESULT HandleOnVertex(Walk& walk) const;
+  HRESULT HandleOnTriangle(Walk& walk) const;
+  HRESULT RecordStep(Walk& walk, bool& isOver) const;
+  void MoveToEndOfBorder(Walk& walk) const;
+  PathPoint FindExit(int triangle, int skippedCorner, const Walk& walk) const;
+  PathPoint FindExitOfFlatTriangle(int triangle, int skippedCorner, const Walk& walk) const;
+
+  std::unique_ptr<VRKPolySteepestSlopeOperatorImpl> m_OwnSlopeOpe;
+  std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImpl> m_OwnIndexOpe;
+  std::unique_ptr<VRKPolyRidgeValleyOperatorImpl2> m_OwnRidgeValleyOpe;
+  mutable AtomicMarks m_SingularVertices;
+};

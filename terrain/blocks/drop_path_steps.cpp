@@ -1,0 +1,157 @@
+// The single steps of a drop path: from a vertex, from a point on an edge, from inside a triangle.
+#include "blocks/drop_path.h"
+#include "system/error.h"
+
+using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
+
+// Along the forced edge or the slope that the walk has chosen; each serves once.
+HRESULT DropPath::HandleOnVertex(Walk& walk) const {
+  const int vertex = walk.current.m_Pos.m_Index;
+  if (walk.forcedEdge) {
+    const auto [a, b] = *walk.forcedEdge;
+    walk.forcedEdge.reset();
+    FollowEdge(a, b, a == vertex ? b : a, walk);
+    return S_OK;
+  }
+  const StepElem step = walk.firstSlope->m_Elem;
+  walk.firstSlope.reset();
+  if (step.m_Type == StepElem::Edge) {
+    FollowEdge(step.m_Index, step.m_Other, step.m_Index == vertex ? step.m_Other : step.m_Index, walk);
+    return S_OK;
+  }
+  const PathPoint exit = MakePointOnEdge(m_Mesh, step.m_Index, (step.m_Corner + 1) % 3, step.m_Param);
+  walk.exit = exit.m_Pos;
+  walk.current = {exit.m_Point, GetTwinPosition(m_Mesh, exit.m_Pos)};
+  walk.crossedTriangle = step.m_Index;
+  walk.previousElem = step;
+  return S_OK;
+}
+
+void DropPath::FollowEdge(int a, int b, int target, Walk& walk) const {
+  walk.current = AtVertex(target);
+  walk.previousElem = {StepElem::Edge, a, b};
+}
+
+void DropPath::FollowEdgeToItsEnd(const PointPos& position, Walk& walk) const {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(position.m_Index);
+  const int a = corners[position.m_CornerI], b = corners[position.m_CornerJ];
+  FollowEdge(a, b, IsLower(a, b) == (walk.flag == kDescending) ? a : b, walk);
+}
+
+// Water runs along a valley edge; else it crosses the triangle that the position names. When that one's slope
+// leads back over the edge, the triangle across is the right one; when neither takes the water, it follows
+// the edge.
+HRESULT DropPath::HandleOnEdge(Walk& walk) const {
+  if (!m_RidgeValleyOpe) {
+    m_Run.ReportError(kNoSubOperator);
+    return E_FAIL;
+  }
+  const PointPos position = walk.current.m_Pos;
+  const std::pair<int, int> edge = GetEdgeOfPosition(walk.current);
+  const bool isFollowed =
+      walk.flag == kDescending ? m_RidgeValleyOpe->IsValleyEdge(edge) : m_RidgeValleyOpe->IsRidgeEdge(edge);
+  if (!isFollowed) {
+    if (CrossTriangle(position.m_Index, position.m_CornerI, walk)) return S_OK;
+    const PointPos twin = GetTwinPosition(m_Mesh, position);
+    if (twin && CrossTriangle(twin.m_Index, twin.m_CornerI, walk)) {
+      walk.last.m_Pos = twin;
+      return S_OK;
+    }
+  }
+  FollowEdgeToItsEnd(position, walk);
+  return S_OK;
+}
+
+HRESULT DropPath::HandleOnTriangle(Walk& walk) const {
+  if (CrossTriangle(walk.current.m_Pos.m_Index, -1, walk)) return S_OK;
+  return m_Run.Fail(kMeshQuery, "HandleOnTriangle", " : error in CrossTriangle ");
+}
+
+// Moves the walk to where it leaves a triangle; false when it cannot. The side that starts at the skipped
+// corner is not tried.
+bool DropPath::CrossTriangle(int triangle, int skippedCorner, Walk& walk) const {
+  const PathPoint exit = FindExit(triangle, skippedCorner, walk);
+  if (!exit.m_Pos) return false;
+  walk.current = exit;
+  if (exit.m_Pos.m_Kind == PointPos::OnEdge) {
+    walk.exit = exit.m_Pos;
+    walk.current.m_Pos = GetTwinPosition(m_Mesh, exit.m_Pos);
+  }
+  walk.crossedTriangle = triangle;
+  walk.previousElem = {StepElem::Triangle, triangle};
+  return true;
+}
+
+// Along the steepest line through the walk's point.
+PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) const {
+  VRKMathVector slope;
+  if (m_SlopeOpe->GetSlopeAtTriangle(triangle, slope) < 0) {
+    m_Run.ReportError(kVertexSlope);
+    throw VRKInternalError("error in m_SlopeOpe.GetSlopeAtTriangle", "VRKPolyDropPathOnTerrainOperatorImpl");
+  }
+  if (m_SlopeTestStatus && slope == VRKMathVector{}) {
+    m_Run.ReportError(kVertexSlope);
+    throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
+  }
+  if (slope.Norm() < m_Resolution * m_Resolution)
+    return FindExitOfFlatTriangle(triangle, skippedCorner, walk);
+
+  const VRKMathPoint start = walk.current.m_Point;
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+  const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]).Normalized();
+  std::array<double, 3>
+      side;  // of the line, signed: one value per corner, so that a line through a corner finds its sides
+  for (int k = 0; k < 3; ++k) side[k] = Dot(Cross(p[k] - start, slope), normal);
+  const auto isBeyond = [&](const VRKMathPoint& q) {
+    return walk.flag == kDescending ? VRKPolyRingOperator::LocalCmpPoint(q, start)
+                                    : VRKPolyRingOperator::LocalCmpPoint(start, q);
+  };
+
+  for (int i = 0; i < 3; ++i) {
+    const int j = (i + 1) % 3;
+    const bool isCrossed =
+        !(side[i] > 0 && side[j] > 0) && !(side[i] < 0 && side[j] < 0) && (side[i] != 0 || side[j] != 0);
+    if (i == skippedCorner || !isCrossed) continue;
+    const double weight = std::abs(side[j]) / (std::abs(side[i]) + std::abs(side[j]));  // of corner i
+    for (const auto& [corner, isNear] :
+         {std::pair{j, weight < m_Resolution}, std::pair{i, weight > 1 - m_Resolution}})
+      if (isNear && isBeyond(p[corner])) {
+        m_SingularVertices.Set(corners[corner]);
+        return AtVertex(corners[corner]);
+      }
+    const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, i, weight);
+    if (isBeyond(exit.m_Point)) return exit;
+  }
+  return {};
+}
+
+// A horizontal triangle, or one without area, is crossed in the direction of the last step seen from above.
+// The exit is the point of the border farthest that way; it must not lie behind.
+PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, const Walk& walk) const {
+  const VRKMathPoint start = walk.current.m_Point;
+  const VRKMathVector direction{walk.previousDirection.x, walk.previousDirection.y, 0};
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+  const auto ahead = [&](const VRKMathPoint& q) { return Dot(q - start, direction); };
+
+  PathPoint farthest;
+  for (int i = 0; i < 3; ++i) {
+    const int j = (i + 1) % 3;
+    if (i == skippedCorner) continue;
+    const VRKMathVector across = Cross(direction, p[i] - p[j]), toStart = Cross(direction, start - p[j]);
+    if (across.Norm() < m_Resolution * m_Resolution) continue;
+    const double weight = Dot(across, toStart) / across.SquareNorm();  // of corner i
+    if (!(weight >= 0 && weight <= 1)) continue;
+    const PathPoint exit = weight < m_Resolution       ? AtVertex(corners[j])
+                           : weight > 1 - m_Resolution ? AtVertex(corners[i])
+                                                       : MakePointOnEdge(m_Mesh, triangle, i, weight);
+    if (!farthest.m_Pos || ahead(exit.m_Point) > ahead(farthest.m_Point)) farthest = exit;
+  }
+  if (farthest.m_Pos && ahead(farthest.m_Point) >= -m_Resolution * direction.Norm()) return farthest;
+  if (walk.current.m_Pos.m_Kind != PointPos::InTriangle) return {};
+  int best = 0;
+  for (int k = 1; k < 3; ++k)
+    if (ahead(p[k]) > ahead(p[best])) best = k;
+  return AtVertex(corners[best]);
+}

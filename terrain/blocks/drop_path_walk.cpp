@@ -1,0 +1,127 @@
+// How a drop path runs: its starts, its loop and its stops. The single steps stand in drop_path_steps.cpp.
+#include "blocks/drop_path.h"
+#include "system/error.h"
+
+using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
+
+HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
+  if (!m_Mesh.IsValidVertex(vertex)) return E_FAIL;
+  return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ");
+}
+
+HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const {
+  if (!m_Mesh.IsValidTriangle(triangle)) return E_FAIL;
+  return RunGuarded({flag, path, {point, GetPointPositionInTriangle(point, triangle)}},
+                    " : error in RunInternal ! ");
+}
+
+HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
+  return RunGuarded({flag, path, start}, " : error in RunInternal ! ");
+}
+
+HRESULT DropPath::Run(const std::pair<int, int>& edge, int flag, std::vector<PathElem>& path) const {
+  if (!m_Mesh.IsEdge(edge.first, edge.second)) return E_FAIL;
+  return RunGuarded({flag, path, AtVertex(edge.first), {}, edge}, " : error in RunInternal !");
+}
+
+HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path) const {
+  if (!m_Mesh.IsValidVertex(vertex)) return E_FAIL;
+  return RunGuarded({flag, path, AtVertex(vertex), first.m_Elem ? std::optional(first) : std::nullopt},
+                    " : error in RunInternal !");
+}
+
+HRESULT DropPath::RunGuarded(Walk walk, const char* text) const {
+  try {
+    return RunInternal(walk);
+  } catch (const VRKError& error) {
+    return m_Run.Fail(kRun, "Run", std::string(text) + error.what());
+  }
+}
+
+HRESULT DropPath::MainLoop(Walk& walk) const {
+  if (!m_IndexOpe) {
+    m_Run.ReportError(kNoSubOperator);
+    return E_FAIL;
+  }
+  const int limit = m_Mesh.GetNbTriangles();
+  walk.last = walk.current;
+  for (int count = 1; walk.current.m_Pos; ++count) {
+    walk.crossedTriangle = 0;
+    HRESULT status = S_OK;
+    switch (walk.current.m_Pos.m_Kind) {
+      case PointPos::OnVertex: {
+        const int vertex = walk.current.m_Pos.m_Index;
+        if (StopAtVertex(vertex, walk)) return S_OK;
+        if (!walk.firstSlope && !walk.forcedEdge) {
+          Slope slope;
+          if (GetSlopeAtVertex(vertex, walk, slope) < 0 || !slope.m_Elem) return S_OK;
+          walk.firstSlope = slope;
+        }
+        status = HandleOnVertex(walk);
+        break;
+      }
+      case PointPos::OnEdge:
+        status = HandleOnEdge(walk);
+        if (status < 0) m_Run.ReportError(kRun);
+        break;
+      default:
+        status = HandleOnTriangle(walk);
+    }
+    bool isOver = false;
+    if (status >= 0) status = RecordStep(walk, isOver);
+    if (status < 0 || isOver) return status;
+    if (count >= limit) return m_Run.Fail(kEndlessPath, "MainLoop", " : Too many elt in path - abord ");
+  }
+  return S_OK;
+}
+
+// The walk is over when the step would lead back to where the one before it began.
+HRESULT DropPath::RecordStep(Walk& walk, bool& isOver) const {
+  const bool startsInside = walk.last.m_Pos.m_Kind == PointPos::InTriangle;
+  if (!walk.current.m_Pos && m_ContinueOnBoundary) MoveToEndOfBorder(walk);
+  const PathPoint end = walk.current.m_Pos ? walk.current : PathPoint{walk.current.m_Point, walk.exit};
+  const int type = startsInside ? PathElem::AcrossTriangle : GetElemType(walk.last, end);
+  if (type == PathElem::AcrossTriangle && walk.crossedTriangle == 0) {
+    m_Run.Print("MainLoop", " : invalid triangle num");
+    return E_FAIL;
+  }
+  isOver = !walk.path.empty() && end.m_Point == walk.path.back().m_Start.m_Point;
+  if (isOver) return S_OK;
+  walk.path.push_back({walk.last, end, type, type == PathElem::AcrossTriangle ? walk.crossedTriangle : -1});
+  walk.previousDirection = end.m_Point - walk.last.m_Point;
+  walk.last = end;
+  return S_OK;
+}
+
+// From the border edge through which the walk would leave, to its lower (ascending: higher) end.
+void DropPath::MoveToEndOfBorder(Walk& walk) const {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(walk.exit.m_Index);
+  const int i = corners[walk.exit.m_CornerI], j = corners[walk.exit.m_CornerJ];
+  walk.current = AtVertex(IsLower(i, j) == (walk.flag == kDescending) ? i : j);
+}
+
+HRESULT DropPath::GetSlopeAtVertex(int vertex, const Walk& walk, Slope& slope) const {
+  if (!m_VertexSlopeOpe) return E_FAIL;
+  if (m_VertexSlopeOpe->GetFirstSlope(vertex, walk.flag, slope) >= 0) return S_OK;
+  m_Run.ReportError(kVertexSlope);
+  return E_FAIL;
+}
+
+bool DropPath::StopAtVertex(int vertex, const Walk& walk) const {
+  if (!m_IndexOpe || !m_VertexSlopeOpe) return true;
+  const bool isBoundary = m_Mesh.IsBoundaryVertex(vertex);
+  if (isBoundary && !m_ContinueOnBoundary && !(m_StartOnBoundary && walk.path.empty())) return true;
+
+  // The operator's own kinds do not cover the border: there a vertex counts as regular.
+  int kind = VRKPolyCriticalMorseIndexOperator::Regular;
+  const bool hasKind = !isBoundary || m_IndexOpe != m_OwnIndexOpe.get();
+  if (hasKind && m_IndexOpe->GetIndex(vertex, kind) < 0 && !isBoundary) {
+    m_Run.Fail(kVertexSlope, "StopAtVertex", " : error in GetVertexIndex");
+    throw VRKInternalError("error in GetVertexIndex ", "VRKPolyDropPathOnTerrainOperatorImpl");
+  }
+  const bool isDescending = walk.flag == kDescending;
+  if (kind == (isDescending ? VRKPolyCriticalMorseIndexOperator::Minimum
+                            : VRKPolyCriticalMorseIndexOperator::Maximum))
+    return true;
+  return !walk.firstSlope && !(isDescending ? HasDownSlopes(vertex) : HasUpSlopes(vertex));
+}

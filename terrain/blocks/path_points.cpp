@@ -1,0 +1,60 @@
+#include "blocks/path_points.h"
+
+#include <cmath>
+
+PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param) {
+  const int cornerJ = (cornerI + 1) % 3;
+  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  const int i = corners[cornerI], j = corners[cornerJ];
+  const bool isFirstLower = i < j;
+  constexpr double kGrid = 1099511627776.0;  // 2⁴⁰
+  const double w = std::round((isFirstLower ? param : 1 - param) * kGrid) / kGrid;
+  const VRKMathPoint low = mesh.GetVertexPosition(isFirstLower ? i : j),
+                     high = mesh.GetVertexPosition(isFirstLower ? j : i);
+  return {Lerp(high, low, w), {PointPos::OnEdge, triangle, cornerI, cornerJ, i, j, isFirstLower ? w : 1 - w}};
+}
+
+int GetCornerOfVertex(const VRKIPolyMesh& mesh, int triangle, int vertex) {
+  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  for (int k = 0; k < 3; ++k)
+    if (corners[k] == vertex) return k;
+  return -1;
+}
+
+PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position) {
+  const int across = mesh.GetTriangleNeighbors(position.m_Index)[position.m_CornerI];
+  if (across == 0) return {};
+  const std::array<int, 3> corners = mesh.GetTriangle(position.m_Index);
+  const int i = corners[position.m_CornerI], j = corners[position.m_CornerJ];
+  return {PointPos::OnEdge,
+          across,
+          GetCornerOfVertex(mesh, across, j),
+          GetCornerOfVertex(mesh, across, i),
+          j,
+          i,
+          1 - position.m_Param};
+}
+
+// The side opposite the corner with the smallest barycentric coordinate; of equal ones the lower corner
+// counts.
+PathPoint VRKPolyDropPathOnTerrainOperatorPriv::GetVertexPositionOnBoundary(const VRKMathPoint& point,
+                                                                            int triangle) const {
+  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+  std::array<VRKMathPoint2D, 3> flat;
+  for (int k = 0; k < 3; ++k) flat[k] = {p[k].x, p[k].y};
+  const VRKMathPoint2D q{point.x, point.y};
+  const double area = Cross(flat[1] - flat[0], flat[2] - flat[0]);
+  int opposite = -1;
+  double smallest = VRKMathInfinite;
+  for (int k = 0; k < 3; ++k) {
+    const double coordinate = Cross(flat[(k + 1) % 3] - q, flat[(k + 2) % 3] - q) / area;
+    if (coordinate < smallest) {
+      smallest = coordinate;
+      opposite = k;
+    }
+  }
+  const int i = (opposite + 1) % 3, j = (i + 1) % 3;
+  const VRKMathVector2D side = flat[i] - flat[j];
+  const double square = Dot(side, side);
+  return MakePointOnEdge(m_Mesh, triangle, i, square > 0 ? Dot(q - flat[j], side) / square : 0.0);
+}

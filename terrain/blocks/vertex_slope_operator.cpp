@@ -1,0 +1,89 @@
+#include "blocks/vertex_slope_operator.h"
+
+#include <algorithm>
+
+namespace {
+
+// Any flag but 0 reads the descending list.
+int Normal(int flag) {
+  return flag == 0 ? 0 : 1;
+}
+
+bool LeadsInto(const Slope& slope, int vertex, const VRKPolyVertexSlopeOperator::Wedge_t& wedge) {
+  const StepElem& step = slope.m_Elem;
+  const bool isEdge = step.m_Type == StepElem::Edge;
+  const int target = !isEdge ? step.m_Index : step.m_Index == vertex ? step.m_Other : step.m_Index;
+  return std::any_of(wedge.begin(), wedge.end(), [&](const auto& element) {
+    return element.type == (isEdge ? 1 : 0) && element.index == target;
+  });
+}
+
+}  // namespace
+
+// The lists are made sorted: the run only keeps the pace of a progress display that counts this operator.
+HRESULT VRKPolyVertexSlopeOperator::Run() {
+  const VRKPolyWatershedTimer timer("VRKPolyVertexSlopeOperator::Run");
+  if (m_Run.IsSkipped("Run")) return S_OK;
+  m_Run.Begin();
+  if (m_Run.IsInterrupted()) return S_OK;
+  timer.Stop();
+  return m_Run.Finish();
+}
+
+HRESULT VRKPolyVertexSlopeOperator::GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
+                                                      std::vector<Slope>& slopes) const {
+  std::vector<Slope> all;
+  if (GetAllSlopesAtVertex(vertex, flag, all) < 0) return E_FAIL;
+  std::copy_if(all.begin(), all.end(), std::back_inserter(slopes),
+               [&](const Slope& slope) { return LeadsInto(slope, vertex, wedge); });
+  std::stable_sort(slopes.begin(), slopes.end(),
+                   [&](const Slope& a, const Slope& b) { return IsSteeper(Normal(flag), a, b); });
+  return S_OK;
+}
+
+HRESULT VRKPolyVertexSlopeOperator::GetAllSlopesAtVertex(int vertex, int flag,
+                                                         std::vector<Slope>& slopes) const {
+  if (m_Slopes.GetCount(vertex, Normal(flag)) == 0) {
+    m_Run.ReportError(kVertexSlope);
+    return E_FAIL;
+  }
+  slopes = m_Slopes.GetAll(vertex, Normal(flag));
+  return S_OK;
+}
+
+HRESULT VRKPolyVertexSlopeOperator::GetSlopeAtVertex(int vertex, const Wedge_t& wedge, int flag,
+                                                     Slope& slope) const {
+  std::vector<Slope> slopes;
+  if (GetSlopesAtVertex(vertex, wedge, flag, slopes) < 0) {
+    m_Run.Print("GetSlopeAtVertex", " : error in GetSlopesAtVertex !");
+    return E_FAIL;
+  }
+  if (slopes.empty()) return m_Run.Fail(kNoSlope, "GetSlopeAtVertex", " : no slope at vertex !");
+  slope = slopes[0];
+  return S_OK;
+}
+
+HRESULT VRKPolyVertexSlopeOperator::GetFirstSlope(int vertex, int flag, Slope& slope) const {
+  if (flag != 0 && flag != 1) return E_FAIL;
+  if (m_Slopes.GetCount(vertex, flag) == 0) {
+    m_Run.ReportError(kVertexSlope);
+    return E_FAIL;
+  }
+  slope = m_Slopes.Get(vertex, flag, 0);
+  return S_OK;
+}
+
+HRESULT VRKPolyVertexSlopeOperator::GetSlopeAtVertexInCell(int vertex, const AllowedElements_t& elements,
+                                                           int flag, Slope& slope) const {
+  for (int i = 0; i < m_Slopes.GetCount(vertex, Normal(flag)); ++i) {
+    const Slope candidate = m_Slopes.Get(vertex, Normal(flag), i);
+    const StepElem& step = candidate.m_Elem;
+    const bool isAllowed = step.m_Type == StepElem::Triangle
+                               ? elements.m_Triangles.contains(step.m_Index)
+                               : elements.m_Edges.contains(std::minmax(step.m_Index, step.m_Other));
+    if (!isAllowed) continue;
+    slope = candidate;
+    return S_OK;
+  }
+  return E_FAIL;
+}

@@ -1,0 +1,179 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "VRKPolyFlatAreaTilter.h"
+#include "blocks/drop_path.h"
+#include "support/terrains.h"
+#include "system/parallel.h"
+
+namespace {
+
+using support::MakeMesh;
+using Path = std::vector<PathElem>;
+constexpr int kDown = VRKPolyDropPathOnTerrainOperator::kDescending,
+              kUp = VRKPolyDropPathOnTerrainOperator::kAscending;
+
+VRKMathPoint Centroid(const VRKIPolyMesh& mesh, int t) {
+  const auto p = mesh.GetTrianglePositions(t);
+  return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+}
+
+// Steps hang together, heights fall (or rise), and every point lies where its position says.
+void ExpectSound(const VRKIPolyMesh& mesh, const Path& path, int flag) {
+  const VRKPolyDropPathOnTerrainOperatorImpl places(mesh, VRKGetDefaultTolerance());
+  for (std::size_t i = 0; i < path.size(); ++i) {
+    const PathElem& step = path[i];
+    if (i > 0) {
+      EXPECT_EQ(step.m_Start.m_Point, path[i - 1].m_End.m_Point);
+    }
+    const double rise = step.m_End.m_Point.z - step.m_Start.m_Point.z;
+    EXPECT_TRUE(flag == kDown ? rise <= 0 : rise >= 0) << rise;
+    EXPECT_NE(places.GetCommonTriangle(step.m_Start, step.m_End).second, 0);
+  }
+}
+
+TEST(DropPath, RunsToTheBottomOfABowl) {
+  std::mt19937 random(4);
+  for (const int cells : {20, 40}) {
+    const auto mesh = MakeMesh(support::Terrain(
+        cells, cells, 200.0 / cells,
+        [](double x, double y) { return ((x - 100) * (x - 100) + (y - 100) * (y - 100)) / 50; },
+        support::Diagonals::Alternating));
+    const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(drop->Init(), S_OK);
+    double detour = 0;
+    for (int i = 0; i < 300; ++i) {
+      const int t = 1 + static_cast<int>(random() % static_cast<unsigned>(mesh->GetNbTriangles()));
+      Path path;
+      ASSERT_EQ(drop->Run(Centroid(*mesh, t), t, kDown, path), S_OK);
+      ASSERT_FALSE(path.empty());
+      const VRKMathPoint start = path.front().m_Start.m_Point, end = path.back().m_End.m_Point;
+      EXPECT_EQ(end, (VRKMathPoint{100, 100, 0}));
+      double length = 0;
+      for (const PathElem& step : path) {
+        const VRKMathVector d = step.m_End.m_Point - step.m_Start.m_Point;
+        length += std::hypot(d.x, d.y);
+      }
+      const double ratio = length / std::hypot(end.x - start.x, end.y - start.y);
+      EXPECT_LT(ratio, 1.1);
+      detour += ratio / 300;
+      ExpectSound(*mesh, path, kDown);
+    }
+    EXPECT_LT(detour, 1.015);
+  }
+}
+
+// From every triangle, vertex and edge point of rough ground, down and up, with one thread and with several.
+TEST(DropPathThreads, TakesAnyStart) {
+  for (const auto& shape : {support::RandomTerrain(30, 10, 8, 5), support::PlateauTerrain(30, 10, 8, 1, 6)}) {
+    const auto mesh = MakeMesh(shape);
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+    VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(drop.Init(), S_OK);
+    const auto kinds = VRKPolyCriticalMorseIndexOperator::CreateInstance2(*mesh);
+    kinds->Run();
+
+    const int n = mesh->GetMaxTriangleIndex() + 1;
+    std::vector<std::array<Path, 4>> paths(static_cast<std::size_t>(n));
+    const auto trace = [&](int t) {
+      std::array<Path, 4> found;
+      if (!mesh->IsValidTriangle(t)) return found;
+      for (const int flag : {kUp, kDown}) {
+        EXPECT_EQ(drop.Run(Centroid(*mesh, t), t, flag, found[flag]), S_OK);
+        EXPECT_EQ(drop.Run(MakePointOnEdge(*mesh, t, t % 3, 0.3), flag, found[2 + flag]), S_OK);
+      }
+      return found;
+    };
+    VRKParallelFor(1, n, [&](int t) { paths[t] = trace(t); });
+    for (int t = 1; t < n; ++t) {
+      const auto again = trace(t);
+      for (int i = 0; i < 4; ++i) {
+        const Path& path = paths[t][i];
+        ASSERT_EQ(path.size(), again[i].size());
+        if (path.empty()) continue;
+        EXPECT_EQ(path.back().m_End.m_Point, again[i].back().m_End.m_Point);
+        ExpectSound(*mesh, path, i % 2);
+        // The end is a pit (a peak) or lies on the border.
+        const PointPos& end = path.back().m_End.m_Pos;
+        int kind = -1;
+        if (end.m_Kind == PointPos::OnVertex) kinds->GetIndex(end.m_Index, kind);
+        const bool isExtremum = kind == (i % 2 == kDown ? VRKPolyCriticalMorseIndexOperator::Minimum
+                                                        : VRKPolyCriticalMorseIndexOperator::Maximum);
+        const bool isOnBorder = end.m_Kind == PointPos::OnVertex ? mesh->IsBoundaryVertex(end.m_Index)
+                                                                 : !GetTwinPosition(*mesh, end);
+        EXPECT_TRUE(isExtremum || isOnBorder) << "triangle " << t << " run " << i;
+      }
+    }
+  }
+}
+
+// A line that hits the opposite corner exactly, and an edge point whose position names the triangle above it.
+TEST(DropPath, CrossesCornersAndStartsFromEitherSideOfAnEdge) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 8, 2}, {-10, 8, 2}, {0, -9, -3}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {4, 2, 1}, {4, 1, 3}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  Path path;
+  ASSERT_EQ(drop.Run(VRKMathPoint{0, 6, 1.5}, 1, kDown, path), S_OK);
+  ASSERT_FALSE(path.empty());
+  EXPECT_EQ(path[0].m_End.m_Pos.m_Index, 1);
+
+  const auto plane =
+      MakeMesh(support::Terrain(6, 6, 10, [](double x, double y) { return 0.3 * x + 0.1 * y; }));
+  VRKPolyDropPathOnTerrainOperatorImpl onPlane(*plane, VRKGetDefaultTolerance());
+  ASSERT_EQ(onPlane.Init(), S_OK);
+  const VRKMathVector downhill = VRKMathVector{-3, -1, 0}.Normalized();
+  for (const int t : plane->GetTriangleIterator())
+    for (int k = 0; k < 3; ++k) {
+      const PathPoint start = MakePointOnEdge(*plane, t, k, 0.4);
+      path.clear();
+      ASSERT_EQ(onPlane.Run(start, kDown, path), S_OK);
+      const bool isOnBorder = !GetTwinPosition(*plane, start.m_Pos);
+      if (path.empty() || isOnBorder) continue;
+      VRKMathVector d = path[0].m_End.m_Point - path[0].m_Start.m_Point;
+      d.z = 0;
+      EXPECT_LT(d.AngleTo(downhill), 1e-6) << t << ' ' << k;
+    }
+}
+
+TEST(DropPath, KeepsItsDirectionAcrossFlatLand) {
+  // A slope down to a level shelf, and a drop behind it.
+  const auto mesh = MakeMesh(support::Terrain(9, 3, 10, [](double x, double) {
+    return x < 30 ? x - 30 : x <= 60 ? 0 : x - 60;
+  }));
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  EXPECT_EQ(drop.Init(), E_FAIL);  // horizontal triangles are refused
+  VRKPolyDropPathOnTerrainOperatorImpl tolerant(*mesh, VRKGetDefaultTolerance());
+  tolerant.ChangeSlopeTestStatus(false);
+  ASSERT_EQ(tolerant.Init(), S_OK);
+  for (const int t : mesh->GetTriangleIterator()) {
+    const VRKMathPoint start = Centroid(*mesh, t);
+    if (start.x < 62) continue;
+    Path path;
+    ASSERT_EQ(tolerant.Run(start, t, kDown, path), S_OK);
+    EXPECT_LT(path.back().m_End.m_Point.x, 31);
+  }
+}
+
+TEST(DropPath, RefusesWhatItCannotTrace) {
+  auto shape = support::RandomTerrain(4, 10, 5, 1);
+  std::swap(shape.triangles[7][0], shape.triangles[7][1]);
+  const auto turned = MakeMesh(shape);
+  EXPECT_EQ(VRKPolyDropPathOnTerrainOperator::CreateInstance(*turned, VRKGetDefaultTolerance())->Init(),
+            E_FAIL);
+
+  const auto mesh = MakeMesh(support::RandomTerrain(4, 10, 5, 1));
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  Path path;
+  EXPECT_EQ(drop->Run(7, kDown, path), E_FAIL);  // not initialised
+  ASSERT_EQ(drop->Init(), S_OK);
+  EXPECT_EQ(drop->Run(999, kDown, path), E_FAIL);
+  EXPECT_EQ(drop->Run(VRKMathPoint{900, 0, 0}, 1, kDown, path), S_OK);
+  EXPECT_TRUE(path.empty());
+  EXPECT_EQ(drop->Run(1, kDown, path), S_OK);  // on the border
+  EXPECT_TRUE(path.empty());
+}
+
+}  // namespace
