@@ -1,0 +1,91 @@
+#include "blocks/flow_at_saddle.h"
+
+#include <algorithm>
+
+using FlowAtSaddle = VRKPolyFlowAtSaddleOperImpl;
+using Kind = VRKPolyCriticalMorseIndexOperator;
+
+HRESULT FlowAtSaddle::Run() {
+  if (PrepareOperators() < 0) return E_FAIL;
+  std::vector<int> saddles;
+  for (const int vertex : m_Mesh.GetVertexIterator()) {
+    int kind = Kind::Undetermined;
+    if (const HRESULT status = m_CriticalOpe->GetIndex(vertex, kind); status < 0) return status;
+    if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) saddles.push_back(vertex);
+  }
+  return TraceFlows(saddles);
+}
+
+HRESULT FlowAtSaddle::Run(std::span<const int> vertices) {
+  return PrepareOperators() < 0 ? E_FAIL : TraceFlows(vertices);
+}
+
+HRESULT FlowAtSaddle::PrepareOperators() {
+  const auto fail = [&](const char* text) {
+    m_Run.Print("Run", text);
+    return E_FAIL;
+  };
+  if (!m_RingOpe) m_RingOpe = &m_OwnRingOpe;
+  if (!m_RingOpe->IsComputed() && m_RingOpe->Run() < 0) return fail(" : error in RingOpe::Run");
+  if (!m_CriticalOpe) m_CriticalOpe = &m_OwnCriticalOpe;
+  if (!m_CriticalOpe->IsComputed() && m_CriticalOpe->Run() < 0) return fail(" : error in m_CriticalOpe->Run");
+  if (!m_FlowOpe.IsComputed()) {
+    m_FlowOpe.SetIndexOpe(m_CriticalOpe);
+    if (m_FlowOpe.Init() < 0) return fail(" : error in  m_FlowOpe->Init");
+  }
+  m_FlowOpe.m_StartOnBoundary = true;
+  return S_OK;
+}
+
+HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
+  m_Flows.clear();
+  for (const int vertex : vertices) {
+    std::vector<Flow_t>& flows = m_Flows[vertex] = FindFlows(vertex);
+    for (Flow_t& flow : flows)
+      if (m_FlowOpe.Run(vertex, flow.m_Slope, flow.m_Down, flow.m_Path) < 0) return E_FAIL;
+  }
+  return S_OK;
+}
+
+namespace {
+
+// A higher wedge that ends on the border is no way up.
+bool ReachesBorder(const VRKPolyRingDecomposition::Part_t& wedge) {
+  return wedge.empty() || (wedge.front().type == 1 && !wedge.front().previous) ||
+         (wedge.back().type == 1 && !wedge.back().next);
+}
+
+// With the triangles beside it that cross the saddle's level: a steepest line may climb through them.
+VRKPolyRingDecomposition::Part_t WithCrossingTriangles(const VRKPolyRingDecomposition::Part_t& wedge) {
+  VRKPolyRingDecomposition::Part_t wider = wedge;
+  const auto first = wedge.front(), last = wedge.back();
+  if (first.type == 1 && first.previous)
+    wider.insert(wider.begin(), {first.previous.index, first.previous.type, {}, {}});
+  if (last.type == 1 && last.next) wider.push_back({last.next.index, last.next.type, {}, {}});
+  return wider;
+}
+
+}  // namespace
+
+std::vector<FlowAtSaddle::Flow_t> FlowAtSaddle::FindFlows(int saddle) const {
+  const VRKPolyVertexSlopeOperator& slopeOpe = *m_FlowOpe.GetVertexSlopeOpe();
+  const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
+  int kind = Kind::Undetermined;
+  m_CriticalOpe->GetIndex(saddle, kind);
+  std::vector<Flow_t> flows;
+  for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
+    if (kind == Kind::BoundarySaddle && ReachesBorder(wedge)) continue;
+    std::vector<Slope> slopes;
+    slopeOpe.GetSlopesAtVertex(saddle, WithCrossingTriangles(wedge), 0, slopes);
+    if (slopes.empty()) continue;
+    const StepElem& step = slopes[0].m_Elem;
+    if (step.m_Type == StepElem::Edge && m_Mesh.IsBoundaryEdge(step.m_Index, step.m_Other)) continue;
+    flows.push_back({slopes[0], {}, 0});
+  }
+  for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 1).parts) {
+    std::vector<Slope> slopes;
+    slopeOpe.GetSlopesAtVertex(saddle, wedge, 1, slopes);
+    if (!slopes.empty()) flows.push_back({slopes[0], {}, 1});
+  }
+  return flows;
+}

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "VRKPolySimplificationOperator.h"
+#include "VRKPolyVertexGradientOperator.h"
+#include "blocks/flow_at_saddle.h"
+#include "support/elder_rule.h"
+#include "support/terrains.h"
+
+namespace {
+
+using support::MakeMesh;
+using Tree = VRKPolyPairingOperator::Tree_t;
+using Kind = VRKPolyCriticalMorseIndexOperator;
+
+int CountMinima(const VRKIPolyMesh& mesh) {
+  const auto kinds = Kind::CreateInstance2(mesh);
+  kinds->Run();
+  int count = 0, kind = 0;
+  for (const int v : mesh.GetVertexIterator())
+    if (kinds->GetIndex(v, kind) >= 0 && (kind == Kind::Minimum || kind == Kind::BoundaryMinimum)) ++count;
+  return count;
+}
+
+TEST(Persistence, FiltrationListsEachEdgeAfterItsHigherEnd) {
+  const std::vector<VRKMathPoint> points{{0, 0, 1}, {1, 0, 2}, {0, 1, 3}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}};
+  VRKPolyFiltrationOperator::Simplices_t simplices;
+  ASSERT_EQ(VRKPolyFiltrationOperator::CreateInstance(*VRKIPolyMesh::New(points, triangles))
+                ->RunFiltration(simplices),
+            S_OK);
+  std::vector<std::array<int, 2>> list;
+  for (const auto& s : simplices) list.push_back({s.m_Vertex, s.m_OtherVertex});
+  EXPECT_EQ(list, (std::vector<std::array<int, 2>>{{1, 0}, {2, 0}, {2, 1}, {3, 0}, {3, 1}, {3, 2}}));
+}
+
+TEST(Persistence, MergesFollowTheElderRule) {
+  for (std::uint32_t seed = 1; seed <= 4; ++seed) {
+    const auto mesh = MakeMesh(support::RandomTerrain(20, 10, 10, seed));
+    VRKPolyFiltrationOperator::Simplices_t simplices;
+    VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices);
+    Tree all(Tree::AllMerges), saddles(Tree::MinimaAndSaddles);
+    const auto total = VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices);
+    EXPECT_EQ(total->Run(saddles), E_FAIL);
+    ASSERT_EQ(total->Run(all), S_OK);
+    ASSERT_EQ(VRKPolyPairingOperator::CreateInstance(*mesh, simplices)->Run(saddles), S_OK);
+    EXPECT_EQ(static_cast<int>(all.m_Pairs.size()), mesh->GetNbVertices() - 1);
+
+    const auto pairsOf = [&](const Tree& tree) {
+      std::vector<std::pair<double, double>> pairs;
+      for (const auto& pair : tree.m_Pairs)
+        if (pair.m_Young != pair.m_Saddle)
+          pairs.push_back({mesh->GetVertexPosition(tree.m_Nodes[pair.m_Young].m_Vertex).z,
+                           mesh->GetVertexPosition(tree.m_Nodes[pair.m_Saddle].m_Vertex).z});
+      std::sort(pairs.begin(), pairs.end());
+      return pairs;
+    };
+    auto expected = support::ElderRulePairs(*mesh);
+    std::erase_if(expected, [](const auto& pair) { return std::isinf(pair.second); });
+    std::sort(expected.begin(), expected.end());
+    EXPECT_EQ(pairsOf(all), expected);
+    EXPECT_EQ(pairsOf(saddles), expected);
+  }
+}
+
+TEST(Persistence, SimplificationDrainsShallowPits) {
+  const VRKTolerance fine(1e-6);
+  for (const double threshold : {0.0, 1.0, 3.0, 100.0}) {
+    const auto mesh = MakeMesh(support::RandomTerrain(20, 10, 10, 9));
+    const auto persistences = support::ElderRulePairs(*mesh);
+    const auto nbDeep = std::count_if(persistences.begin(), persistences.end(),
+                                      [&](const auto& pair) { return pair.second - pair.first > threshold; });
+    const int before = CountMinima(*mesh);
+    VRKPolyFiltrationOperator::Simplices_t simplices;
+    VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices);
+    Tree tree(Tree::AllMerges);
+    VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices)->Run(tree);
+    ASSERT_EQ(VRKPolySimplificationOperator::CreateInstance(*mesh, fine)->Simplification(threshold, tree),
+              S_OK);
+    const int after = CountMinima(*mesh);
+    EXPECT_GE(after, nbDeep);
+    EXPECT_LE(after, before);
+    if (threshold == 100) {
+      EXPECT_EQ(after, 1);
+    }
+    if (threshold == 1) {
+      EXPECT_LT(after, nbDeep * 1.25);
+    }
+  }
+}
+
+TEST(FlowAtSaddle, LeadsFromEachPassToPitsAndPeaks) {
+  const auto mesh = MakeMesh(support::HillyTerrain(40, 10, 100, 3));
+  VRKPolyFlowAtSaddleOperImpl flows(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(flows.Run(), S_OK);
+  ASSERT_FALSE(flows.m_Flows.empty());
+  for (const auto& [saddle, list] : flows.m_Flows) {
+    if (!mesh->IsBoundaryVertex(saddle)) {
+      EXPECT_GE(list.size(), 4u);
+    }
+    for (const auto& flow : list) {
+      ASSERT_FALSE(flow.m_Path.empty());
+      EXPECT_EQ(flow.m_Path.front().m_Start.m_Pos.m_Index, saddle);
+      const double rise = flow.m_Path.back().m_End.m_Point.z - mesh->GetVertexPosition(saddle).z;
+      EXPECT_TRUE(flow.m_Down ? rise <= 0 : rise >= 0);
+    }
+  }
+}
+
+TEST(VertexGradient, FindsTheSteepestLineOfAPlane) {
+  const auto mesh =
+      MakeMesh(support::Terrain(4, 4, 10, [](double x, double y) { return 0.5 * x + 0.2 * y; }));
+  const auto gradients = VRKPolyVertexGradientOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(gradients->Run(), S_OK);
+  const VRKMathVector downhill = VRKMathVector{-0.5, -0.2, -0.29}.Normalized();
+  for (const int v : mesh->GetVertexIterator()) {
+    if (mesh->IsBoundaryVertex(v)) continue;
+    const auto [valleys, ridges] = gradients->GetGradientsAtVertex(v);
+    ASSERT_EQ(valleys.size(), 1u);
+    ASSERT_EQ(ridges.size(), 1u);
+    EXPECT_LT((valleys[0].m_Direction - downhill).Norm(), 1e-12);
+    EXPECT_LT((ridges[0].m_Direction + downhill).Norm(), 1e-12);
+  }
+  EXPECT_TRUE(gradients->GetGradientsAtVertex(99).first.empty());
+}
+
+}  // namespace
