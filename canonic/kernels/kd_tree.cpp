@@ -1,5 +1,6 @@
 #include "VRKPolyKDTree.h"
 
+#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
@@ -193,24 +194,24 @@ void VRKPolyKDTree::FindKNearestNeighbors(const VRKMathPoint& iPoint, int iMaxCo
   std::size_t found = 0, farthest = 0;
   double reach = VRKMathInfinite;
   const auto findFarthest = [&] {
-    farthest = std::max_element(squares.begin(), squares.end()) - squares.begin();
-    reach = squares[farthest];
+    reach = Eigen::Map<const Eigen::ArrayXd>(squares.data(), size).maxCoeff();
+    farthest = std::find(squares.begin(), squares.end(), reach) - squares.begin();
   };
   const auto position = ToArray(iPoint);
   Search(position, reach, [&](const Node& leaf) {
-    const int* numbers = _Indices.data() + leaf._First;
     VisitSquareDistances(GetLeafCoords(leaf), leaf._Count, position, [&](int i, double square) {
       if (found < size) {
         squares[found] = square < VRKMathInfinite ? square : VRKMathInfinite;  // also when not a number
-        oIndices[found] = numbers[i];
+        oIndices[found] = leaf._First + i;
         if (++found == size) findFarthest();
       } else if (square < reach) {
         squares[farthest] = square;
-        oIndices[farthest] = numbers[i];
+        oIndices[farthest] = leaf._First + i;
         findFarthest();
       }
     });
   });
+  for (int& index : oIndices) index = _Indices[index];
 }
 
 void VRKPolyKDTree::FindKNearestNeighbors(int iIndex, int iMaxCount, std::vector<int>& oIndices) const {
