@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "VRKPolyRidgeValleyGraphOperator.h"
+#include "support/terrains.h"
+
+namespace {
+
+using Graph = VRKPolyRidgeValleyGraph;
+
+struct GraphOfTerrain {
+  VRKPolyPtr<VRKIPolyMesh> mesh;
+  std::unique_ptr<VRKPolyRidgeValleyOperator> edges;
+  Graph graph;
+
+  explicit GraphOfTerrain(const support::Shape& shape,
+                          const VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t* options = nullptr)
+      : mesh(support::MakeMesh(shape)),
+        edges(VRKPolyRidgeValleyOperator::CreateInstance(*mesh, VRKGetDefaultTolerance())) {
+    edges->Run();
+    const auto operator_ =
+        VRKPolyRidgeValleyGraphOperator::CreateInstanceNew(*edges, *mesh, VRKGetDefaultTolerance());
+    EXPECT_EQ(operator_->Run(options), S_OK);
+    graph = operator_->GetGraph();
+  }
+};
+
+// Nodes − arcs = vertices − elements, every element in one chain, chains hang together.
+void ExpectSound(const Graph& graph) {
+  EXPECT_EQ(graph.m_Nodes.size() + graph.m_Elements.size(), graph.m_Arcs.size() + graph.m_Vertices.size());
+  std::set<int> met;
+  for (const auto* arcs : {&graph.m_Arcs, &graph.m_Loops})
+    for (const Graph::Arc_t& arc : *arcs) {
+      int at = arc.m_Ends[0] < 0 ? -1 : graph.m_Nodes[arc.m_Ends[0]].m_Vertex;
+      for (const int element : arc.m_Elements) {
+        EXPECT_TRUE(met.insert(element).second);
+        EXPECT_EQ(graph.m_Elements[element].m_Types, arc.m_Types);
+        const auto [a, b] = graph.m_Elements[element].m_Ends;
+        if (at >= 0) {
+          ASSERT_TRUE(a == at || b == at);
+          at = a == at ? b : a;
+        }
+      }
+      if (at >= 0) {
+        EXPECT_EQ(at, graph.m_Nodes[arc.m_Ends[1]].m_Vertex);
+      }
+    }
+  EXPECT_EQ(met.size(), graph.m_Elements.size());
+}
+
+TEST(RidgeValleyGraph, ChainsEveryEdgeOnce) {
+  for (const auto& shape : {support::HillyTerrain(40, 10, 80, 2), support::RandomTerrain(20, 10, 5, 8)}) {
+    const GraphOfTerrain terrain(shape);
+    ExpectSound(terrain.graph);
+    EXPECT_EQ(static_cast<std::int64_t>(terrain.graph.m_Elements.size()),
+              terrain.edges->GetNbRidgeEdges() + terrain.edges->GetNbValleyEdges());
+  }
+  EXPECT_TRUE(GraphOfTerrain(support::Patch(50, 50, 5, 5)).graph.m_Vertices.empty());
+}
+
+TEST(RidgeValleyGraph, ChainsAGutterAndARing) {
+  const auto gutter = support::Terrain(10, 10, 10, [](double x, double) { return std::abs(x - 50); });
+  const GraphOfTerrain line(gutter);
+  ASSERT_EQ(line.graph.m_Arcs.size(), 1u);
+  EXPECT_EQ(line.graph.m_Arcs[0].m_Elements.size(), 10u);
+  const auto dam = support::Terrain(
+      10, 10, 10,
+      [](double x, double y) { return -std::abs(std::max(std::abs(x - 50), std::abs(y - 50)) - 30); },
+      support::Diagonals::Alternating);
+  const GraphOfTerrain ring(dam);
+  ExpectSound(ring.graph);
+}
+
+TEST(RidgeValleyGraph, ExtendsLooseEndsToPitsAndPeaks) {
+  VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
+  options.m_Types = {0, 1};
+  const auto shape = support::HillyTerrain(40, 10, 80, 2);
+  const GraphOfTerrain plain(shape), extended(shape, &options);
+  ExpectSound(extended.graph);
+  EXPECT_GT(extended.graph.m_Elements.size(), plain.graph.m_Elements.size());
+
+  options.m_UseLength = true;
+  options.m_Length = 1e9;
+  EXPECT_EQ(GraphOfTerrain(shape, &options).graph.m_Elements.size(), plain.graph.m_Elements.size());
+  options.m_UseLength = false;
+  options.m_ExtensionsOnly = true;
+  const GraphOfTerrain alone(shape, &options);
+  for (const auto& element : alone.graph.m_Elements) EXPECT_EQ(element.m_Types[0] + element.m_Types[1], 0);
+  options.m_UseSlope = true;
+  options.m_Slope = 1e9;  // everything is flatter
+  EXPECT_TRUE(GraphOfTerrain(shape, &options).graph.m_Elements.empty());
+}
+
+}  // namespace
