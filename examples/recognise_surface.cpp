@@ -11,7 +11,9 @@
 namespace {
 
 // Rounding noise beside the model's own digits is not worth printing.
-double Tidy(double value) { return std::abs(value) < 1e-6 ? 0.0 : value; }
+double Tidy(double value) {
+  return std::abs(value) < 1e-6 ? 0.0 : value;
+}
 template <class Triple>
 std::string Print(const Triple& v) {
   std::ostringstream out;
@@ -34,11 +36,12 @@ std::string Describe(const VRKPolyGeometricForm& form) {
   double r = 0, s = 0;
   if (form.GetPlaneParameters(p, d)) out << "plane normal " << Print(Upwards(d)) << " point " << Print(p);
   if (form.GetCylinderParameters(p, d, r))
-    out << "cylinder radius " << r << " axis " << Print(Upwards(d)) << " point " << Print(NearestToOrigin(p, d));
+    out << "cylinder radius " << r << " axis " << Print(Upwards(d)) << " point "
+        << Print(NearestToOrigin(p, d));
   if (form.GetConeParameters(p, q, d, r, s)) {
     const double slope = (r - s) / Dot(q - p, d);
-    out << "cone half-angle " << std::abs(std::atan(slope)) * VRKRadianToDegree << " axis " << Print(Upwards(d))
-        << " tip " << Print(p + r / slope * d);
+    out << "cone half-angle " << std::abs(std::atan(slope)) * VRKRadianToDegree << " axis "
+        << Print(Upwards(d)) << " tip " << Print(p + r / slope * d);
   }
   if (form.GetSphereParameters(p, r)) out << "sphere radius " << r << " centre " << Print(p);
   if (form.GetTorusParameters(p, d, r, s))

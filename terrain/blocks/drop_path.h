@@ -45,6 +45,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   // both points (0 = none). Needs no Init. Throws VRKError for two points inside one edge.
   std::pair<int, int> GetCommonTriangle(const PathPoint& a, const PathPoint& b) const;
   const VertexSlopes& GetSlopesAtVertices() const { return m_Slopes; }
+  VRKPolyRidgeValleyOperator* GetRidgeValleyOpe() const { return m_RidgeValleyOpe; }
   VRKPolyVertexSlopeOperator* GetVertexSlopeOpe() const { return m_VertexSlopeOpe.get(); }
   PointPos GetPointPositionInTriangle(const VRKMathPoint& point,
                                       int triangle) const;  // none when it lies outside

@@ -1,0 +1,94 @@
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <tuple>
+
+#include "VRKPolyWatershedSegmentationData.h"
+#include "system/output.h"
+
+using Data = VRKPolyWatershedSegmentationData_t;
+
+double Data::GetHeight(const std::vector<double>& heights, int vertex) {
+  if (vertex < 1 || vertex >= static_cast<int>(heights.size()) || std::isnan(heights[vertex]))
+    throw std::out_of_range("invalid map<K, T> key");
+  return heights[vertex];
+}
+
+namespace {
+
+double PlanLength(const VRKMathVector& v) {
+  return std::hypot(v.x, v.y);
+}
+
+// Edges that belong to one triangle of the cell only, the smaller vertex first.
+std::vector<std::pair<int, int>> FindBorder(const VRKIPolyMesh& mesh, const Data::Cell_t& cell) {
+  std::vector<std::pair<int, int>> edges, border;
+  for (const int t : cell.m_Triangles) {
+    const std::array<int, 3> corners = mesh.GetTriangle(t);
+    for (int k = 0; k < 3; ++k) edges.push_back(std::minmax(corners[k], corners[(k + 1) % 3]));
+  }
+  std::sort(edges.begin(), edges.end());
+  for (auto edge = edges.begin(); edge != edges.end();) {
+    const auto end = std::upper_bound(edge, edges.end(), *edge);
+    if ((end - edge) % 2 == 1) border.push_back(*edge);
+    edge = end;
+  }
+  return border;
+}
+
+}  // namespace
+
+void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vector<double>* heights) const {
+  const auto heightOf = [&](int v) { return heights ? GetHeight(*heights, v) : mesh.GetVertexPosition(v).z; };
+  const double bottom = heightOf(cell.m_Id);
+
+  double spill = VRKMathInfinite;
+  cell.m_FrontierLength3D = cell.m_FrontierLength2D = 0;
+  for (const int i : cell.m_Frontiers) {
+    const Frontier_t& frontier = m_Frontiers[i];
+    const double saddle = heightOf(frontier.m_Saddle);
+    if (saddle < spill) {
+      spill = saddle;
+      cell.m_SaddleVertex = frontier.m_Saddle;
+    }
+    for (const auto& [a, b] : frontier.m_ChainEdges) {
+      const VRKMathVector edge = mesh.GetVertexPosition(b) - mesh.GetVertexPosition(a);
+      cell.m_FrontierLength3D += edge.Norm();
+      cell.m_FrontierLength2D += PlanLength(edge);
+    }
+  }
+  // A basin without neighbours spills over the border of the terrain.
+  if (cell.m_Frontiers.empty())
+    for (const auto& [a, b] : FindBorder(mesh, cell)) {
+      const VRKMathPoint p = mesh.GetVertexPosition(a), q = mesh.GetVertexPosition(b);
+      cell.m_FrontierLength3D += p.DistanceTo(q);
+      spill = std::min({spill, p.z, q.z});
+    }
+  cell.m_Depth = cell.m_Kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum ? 0 : spill - bottom;
+  if (cell.m_Depth < 0)
+    VRKHVMOutput::GetOut() << "VRKPolyWatershedSegmentationData::Cell_t::FillBasinInfos : bad depth value ("
+                           << cell.m_Depth << ")\n";
+
+  double area3D = 0, area2D = 0;
+  for (const int t : cell.m_Triangles) {
+    std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    if (heights) {
+      const std::array<int, 3> corners = mesh.GetTriangle(t);
+      for (int k = 0; k < 3; ++k) p[k].z = heightOf(corners[k]);
+    }
+    const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]);
+    area3D += normal.Norm();
+    area2D += std::abs(normal.z);
+  }
+  cell.m_Area3D = area3D / 2;
+  cell.m_Area2D = area2D / 2;
+}
+
+void Data::SortFrontiers(Cell_t& cell) const {
+  const auto key = [&](int i) {
+    const Frontier_t& f = m_Frontiers[i];
+    return std::tie(f.m_Start, f.m_End, f.m_Saddle, f.m_Basins);
+  };
+  std::stable_sort(cell.m_Frontiers.begin(), cell.m_Frontiers.end(),
+                   [&](int a, int b) { return key(a) < key(b); });
+}

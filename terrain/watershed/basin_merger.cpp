@@ -1,0 +1,246 @@
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <set>
+#include <tuple>
+
+#include "VRKPolyBasinMergerOperator.h"
+#include "blocks/operator_run.h"
+#include "watershed/merge_journal.h"
+
+namespace {
+
+using Data = VRKPolyWatershedSegmentationData_t;
+
+double GetSaddleHeight(const Data::Frontier_t& frontier, const std::vector<double>& heights) {
+  return Data::GetHeight(heights, frontier.m_Saddle);
+}
+
+bool IsInner(const Data::Frontier_t& frontier) {
+  return frontier.m_BasinCells[0] > 0 && frontier.m_BasinCells[1] > 0;
+}
+
+// The frontiers of each basin as a heap, the lowest saddle on top. A heap holds the ranks of the frontiers
+// among all. Frontiers between basins that have become one are dropped when they come up.
+class SpillOrder {
+ public:
+  static constexpr int kNone = -1;
+
+  SpillOrder(const Data& data, VRKPolyBasinMergerJournalOpeImpl& journal) : m_Data(data), m_Journal(journal) {
+    const auto key = [&](int i) {
+      const Data::Frontier_t& f = data.m_Frontiers[i];
+      return std::tuple(GetSaddleHeight(f, data.m_TiltedHeights), f.m_Start, f.m_End, f.m_Saddle, f.m_Basins);
+    };
+    for (int i = 0; i < static_cast<int>(data.m_Frontiers.size()); ++i)
+      if (IsInner(data.m_Frontiers[i])) m_Order.push_back(i);
+    std::stable_sort(m_Order.begin(), m_Order.end(), [&](int a, int b) { return key(a) < key(b); });
+    for (int rank = 0; rank < static_cast<int>(m_Order.size()); ++rank)  // in order: already heaps
+      for (const int basin : data.m_Frontiers[m_Order[rank]].m_BasinCells) m_Heaps[basin].push_back(rank);
+  }
+
+  const Data::Frontier_t* GetLowestFrontier(int basin) {
+    std::vector<int>& heap = m_Heaps[basin];
+    while (!heap.empty()) {
+      const Data::Frontier_t& frontier = m_Data.m_Frontiers[m_Order[heap.front()]];
+      if (m_Journal.FindHolder(frontier.m_BasinCells[0]) != m_Journal.FindHolder(frontier.m_BasinCells[1]))
+        return &frontier;
+      std::pop_heap(heap.begin(), heap.end(), std::greater<>());
+      heap.pop_back();
+    }
+    return nullptr;
+  }
+
+  // The smaller heap goes into the larger.
+  void Merge(int from, int into) {
+    std::vector<int>&source = m_Heaps[from], &target = m_Heaps[into];
+    if (source.size() > target.size()) source.swap(target);
+    for (const int rank : source) {
+      target.push_back(rank);
+      std::push_heap(target.begin(), target.end(), std::greater<>());
+    }
+    m_Heaps.erase(from);
+  }
+
+ private:
+  const Data& m_Data;
+  VRKPolyBasinMergerJournalOpeImpl& m_Journal;
+  std::vector<int> m_Order;  // of all frontiers
+  std::map<int, std::vector<int>> m_Heaps;
+};
+
+// Puts the cells together that have one holder, and leaves out the frontiers that thereby lie inside.
+void RegroupCells(Data& data, const std::function<int(int)>& findHolder) {
+  for (auto cell = data.m_Cells.begin(); cell != data.m_Cells.end();) {
+    cell->second.m_Frontiers.clear();
+    const int holder = findHolder(cell->first);
+    if (holder == cell->first) {
+      ++cell;
+      continue;
+    }
+    std::vector<int>&from = cell->second.m_Triangles, &into = data.m_Cells.at(holder).m_Triangles;
+    if (from.size() > into.size()) from.swap(into);
+    into.insert(into.end(), from.begin(), from.end());
+    cell = data.m_Cells.erase(cell);
+  }
+  std::erase_if(data.m_Frontiers, [&](Data::Frontier_t& frontier) {
+    if (!IsInner(frontier)) return false;
+    for (int& basin : frontier.m_BasinCells) basin = findHolder(basin);
+    return frontier.m_BasinCells[0] == frontier.m_BasinCells[1];
+  });
+  for (int i = 0; i < static_cast<int>(data.m_Frontiers.size()); ++i)
+    for (const int basin : data.m_Frontiers[i].m_BasinCells)
+      if (const auto cell = data.m_Cells.find(basin); cell != data.m_Cells.end())
+        cell->second.m_Frontiers.push_back(i);
+  for (auto& [id, cell] : data.m_Cells) {
+    std::sort(cell.m_Triangles.begin(), cell.m_Triangles.end());
+    data.SortFrontiers(cell);
+  }
+}
+
+class VRKPolyBasinMergerOperatorImpl final : public VRKPolyBasinMergerOperatorPriv {
+ public:
+  VRKPolyBasinMergerOperatorImpl(const VRKIPolyMesh& mesh, const Data& data)
+      : m_Mesh(mesh), m_Data(data), m_Run("VRKPolyBasinMergerOperatorImpl") {}
+
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  HRESULT AnnounceSubOperators() override {
+    m_Run.Announce();
+    return S_OK;
+  }
+  VRKPolyBasinMergerJournalOpe* GetJournal() const override { return m_Journal.get(); }
+
+  HRESULT MergeBasins(Data& result, double maxDepth) override {
+    if (m_Data.m_Cells.empty()) return S_OK;
+    return MergeWhile(result, 1, maxDepth);
+  }
+  HRESULT MergeBasins(Data& result, int nbBasins) override {
+    if (m_Data.m_Cells.empty() || nbBasins < 1) return S_OK;
+    return MergeWhile(result, static_cast<std::size_t>(nbBasins), VRKMathInfinite);
+  }
+  HRESULT ComputeDepth(const Data& data, const Data::Cell_t& cell, double& depth,
+                       bool innerOnly) const override;
+  HRESULT MergeTwoBasins(Data& data, int from, int into, const Data::Frontier_t* frontier) override;
+
+ private:
+  HRESULT MergeWhile(Data& result, std::size_t nbBasins, double maxDepth);
+  void Record(int from, int into, const Data::Frontier_t* frontier);
+  void Refresh(Data& data) const;
+
+  const VRKIPolyMesh& m_Mesh;
+  const Data& m_Data;
+  OperatorRun m_Run;
+  const std::unique_ptr<VRKPolyBasinMergerJournalOpeImpl> m_Journal =
+      std::make_unique<VRKPolyBasinMergerJournalOpeImpl>();
+};
+
+using Merger = VRKPolyBasinMergerOperatorImpl;
+
+HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double& depth,
+                             bool innerOnly) const {
+  const double bottom = Data::GetHeight(m_Data.m_TiltedHeights, cell.m_Id);
+  depth = VRKMathInfinite;
+  for (const int i : cell.m_Frontiers) {
+    const Data::Frontier_t& frontier = data.m_Frontiers[i];
+    if (innerOnly && !IsInner(frontier)) continue;
+    if (frontier.m_Saddle == -1) {
+      m_Run.ReportError(10);
+      return E_FAIL;
+    }
+    depth = std::min(depth, GetSaddleHeight(frontier, m_Data.m_TiltedHeights) - bottom);
+  }
+  depth = std::abs(depth);
+  return S_OK;
+}
+
+// The basins are only planned to merge at first; their cells are put together once, at the end.
+HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) {
+  m_Run.Begin("MergeBasins");
+  m_Journal->Clear();
+  result = m_Data;
+  for (const Data::Frontier_t& frontier : result.m_Frontiers)
+    if (IsInner(frontier) && frontier.m_Saddle == -1) {
+      m_Run.ReportError(10);
+      m_Run.ReportError(9);
+      return E_FAIL;
+    }
+
+  SpillOrder spills(result, *m_Journal);
+  std::set<std::pair<double, int>> candidates;  // depth, basin
+  std::map<int, double> depths;
+  const auto addCandidate = [&](int basin) {
+    const Data::Frontier_t* lowest = spills.GetLowestFrontier(basin);
+    depths[basin] = lowest ? std::abs(GetSaddleHeight(*lowest, m_Data.m_TiltedHeights) -
+                                      Data::GetHeight(m_Data.m_TiltedHeights, basin))
+                           : VRKMathInfinite;
+    candidates.emplace(depths[basin], basin);
+  };
+  for (const auto& [id, cell] : result.m_Cells) addCandidate(id);
+
+  const double total = static_cast<double>(candidates.size());
+  while (candidates.size() > nbBasins && candidates.begin()->first < maxDepth) {
+    const int from = candidates.begin()->second;
+    const Data::Frontier_t* frontier = spills.GetLowestFrontier(from);
+    const int first = m_Journal->FindHolder(frontier->m_BasinCells[0]);
+    const int into = first != from ? first : m_Journal->FindHolder(frontier->m_BasinCells[1]);
+    candidates.erase(candidates.begin());
+    candidates.erase({depths[into], into});
+    Record(from, into, frontier);
+    spills.Merge(from, into);
+    addCandidate(into);
+    if (m_Run.IsInterrupted()) break;
+    m_Run.Progress((total - static_cast<double>(candidates.size())) / total, "MergeBasins");
+  }
+  RegroupCells(result, [&](int basin) { return m_Journal->FindHolder(basin); });
+  if (!m_Run.IsInterrupted()) Refresh(result);
+  return S_OK;
+}
+
+// Of a frontier that the journal does not lead to the two basins, the sides stay unknown.
+void Merger::Record(int from, int into, const Data::Frontier_t* frontier) {
+  VRKPolyBasinMergerJournalOpe::MergeRecord_t record;
+  record.m_From = from;
+  record.m_Into = into;
+  if (frontier) {
+    record.m_Saddle = frontier->m_Saddle;
+    const auto [a, b] = frontier->m_Basins;
+    const std::pair holders{m_Journal->FindHolder(a), m_Journal->FindHolder(b)};
+    if (holders == std::pair{from, into}) std::tie(record.m_FromSide, record.m_IntoSide) = std::pair{a, b};
+    if (holders == std::pair{into, from}) std::tie(record.m_FromSide, record.m_IntoSide) = std::pair{b, a};
+  }
+  if (record.m_FromSide != -1)
+    record.m_HeightDifference = Data::GetHeight(m_Data.m_TiltedHeights, record.m_FromSide) -
+                                Data::GetHeight(m_Data.m_TiltedHeights, record.m_IntoSide);
+  m_Journal->AddRecord(record);
+}
+
+void Merger::Refresh(Data& data) const {
+  std::fill(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), 0);
+  for (auto& [id, cell] : data.m_Cells) {
+    for (const int t : cell.m_Triangles) data.m_TriangleBasins[t] = id;
+    data.FillBasinInfos(cell, m_Mesh, &data.m_TiltedHeights);
+  }
+}
+
+HRESULT Merger::MergeTwoBasins(Data& data, int from, int into, const Data::Frontier_t* frontier) {
+  if (!data.m_Cells.contains(from) || !data.m_Cells.contains(into))
+    return m_Run.Fail(10, "MergeTwoBasinsPriv", " : Error : Couldn't find the basins to merge in the set. ");
+  const std::vector<int>& frontiers = data.m_Cells[from].m_Frontiers;
+  const bool isAdjacent = from != into && std::any_of(frontiers.begin(), frontiers.end(), [&](int i) {
+                            const auto& cells = data.m_Frontiers[i].m_BasinCells;
+                            return cells[0] == into || cells[1] == into;
+                          });
+  if (!isAdjacent) return m_Run.Fail(10, "MergeTwoBasinsPriv", " : Error : The basins are not adjacents. ");
+
+  Record(from, into, frontier);
+  RegroupCells(data, [&](int basin) { return basin == from ? into : basin; });
+  std::replace(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), from, into);
+  data.FillBasinInfos(data.m_Cells[into], m_Mesh, nullptr);
+  return S_OK;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyBasinMergerOperator> VRKPolyBasinMergerOperator::CreateInstance(
+    const VRKIPolyMesh& mesh, const Data_t& data) {
+  return std::make_unique<Merger>(mesh, data);
+}

@@ -1,0 +1,273 @@
+#include "watershed/basins.h"
+
+#include <algorithm>
+
+#include "VRKPolyRingOperator.h"
+#include "mesh/file_obj.h"
+#include "system/output.h"
+#include "system/parallel_collect.h"
+
+using BoundaryOpe = VRKPolyWatershedBoundaryOpe;
+
+namespace {
+constexpr const char* kStep = "ComputeBasins";
+
+void Print(const std::string& method, const std::string& text) {
+  VRKHVMOutput::GetOut() << "VRKPolyWatershedBoundaryOpe::" + method + text + "\n";
+}
+}  // namespace
+
+BoundaryOpe::VRKPolyWatershedBoundaryOpe(const VRKIPolyMesh& mesh,
+                                         const std::vector<std::pair<int, int>>& forbiddenEdges,
+                                         const OperatorRun& run)
+    : m_Mesh(mesh),
+      m_Run(run),
+      m_Sides(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
+      m_IsReached(m_Sides.size()) {
+  MarkNonManifoldSides();
+  for (const auto& [a, b] : forbiddenEdges) MarkSides(a, b, Barrier);
+}
+
+void BoundaryOpe::MarkSides(int a, int b, SideMark mark) {
+  VRKRawCollint around;
+  m_Mesh.GetEdgeTriangles(a, b, around);
+  for (const int t : around) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    for (int k = 0; k < 3; ++k)
+      if (std::minmax(corners[k], corners[(k + 1) % 3]) == std::minmax(a, b)) m_Sides[t][k] = mark;
+  }
+}
+
+// Of three triangles on an edge the highest does not find itself as the neighbour of its neighbour.
+void BoundaryOpe::MarkNonManifoldSides() {
+  const auto edges = VRKParallelCollect<std::pair<int, int>>(
+      1, m_Mesh.GetMaxTriangleIndex() + 1, [&](int t, std::vector<std::pair<int, int>>& found) {
+        const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
+        for (int k = 0; k < 3; ++k) {
+          if (neighbours[k] == 0) continue;
+          const std::array<int, 3> back = m_Mesh.GetTriangleNeighbors(neighbours[k]);
+          if (std::find(back.begin(), back.end(), t) == back.end())
+            found.emplace_back(corners[k], corners[(k + 1) % 3]);
+        }
+      });
+  for (const auto& [a, b] : edges) MarkSides(a, b, NonManifold);
+}
+
+std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {
+  std::vector<int> reached;
+  while (!triangles.empty()) {
+    const int t = triangles.back();
+    triangles.pop_back();
+    if (m_IsReached[t]) continue;
+    m_IsReached[t] = true;
+    reached.push_back(t);
+    const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(t);
+    for (int k = 0; k < 3; ++k) {
+      if (m_Sides[t][k] == NonManifold) {
+        Print("FillTriangleSet", " : [E] bad edge - non manifold");
+        return {};
+      }
+      if (m_Sides[t][k] == Open && neighbours[k] != 0) triangles.push_back(neighbours[k]);
+    }
+  }
+  std::sort(reached.begin(), reached.end());
+  return reached;
+}
+
+HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRemainingTriangles) {
+  const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::ComputeBasins");
+  m_Run.Begin(kStep);
+  data.m_TriangleBasins.assign(m_Sides.size(), 0);
+  const double total = m_Mesh.GetNbTriangles() + static_cast<double>(minima.size());
+  double done = 0;
+  const auto goesOn = [&](std::size_t count) {
+    m_Run.Progress(done / total, kStep);
+    done += static_cast<double>(count);
+    return !m_Run.IsInterrupted();
+  };
+
+  for (const int minimum : minima) {
+    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(minimum);
+    std::vector<int> reached = FillTriangleSet({around.begin(), around.end()});
+    if (reached.empty())
+      Print("Run", " : skip empty basin");
+    else if (data.m_Cells.contains(minimum))
+      Print("Run", " Index " + std::to_string(minimum) + " already inserted");
+    else
+      AddBasin(minimum, std::move(reached), data);
+    if (!goesOn(1)) return S_OK;
+  }
+  nbRemainingTriangles = CountRemaining(data);
+  if (nbRemainingTriangles > 0 && ExportRemaining(data) < 0) return E_FAIL;
+  for (const int t : m_Mesh.GetTriangleIterator()) {
+    if (m_IsReached[t]) continue;
+    std::vector<int> reached = FillTriangleSet({t});
+    const std::size_t count = reached.size();
+    if (count > 0) AddBasin(FindLowestVertex(reached), std::move(reached), data);
+    if (!goesOn(count)) return S_OK;
+  }
+  std::vector<BoundaryEdge_t> edges = FindBoundaryEdges(data);
+  timer.Stop();
+
+  const VRKPolyWatershedTimer adjacencyTimer("VRKPolyWatershedSegmentationOperatorImpl::ComputeAdjacency");
+  m_Run.Begin("ComputeAdjacency");
+  MakeFrontiers(std::move(edges), data);
+  if (m_Run.IsInterrupted()) return S_OK;
+  ComputeAttributes(data, m_Mesh, m_Run, false);
+  adjacencyTimer.Stop();
+  return S_OK;
+}
+
+int BoundaryOpe::FindLowestVertex(const std::vector<int>& triangles) const {
+  int lowest = m_Mesh.GetTriangle(triangles[0])[0];
+  for (const int t : triangles)
+    for (const int v : m_Mesh.GetTriangle(t))
+      if (VRKPolyRingOperator::LocalCmpPoint(m_Mesh.GetVertexPosition(v), m_Mesh.GetVertexPosition(lowest)))
+        lowest = v;
+  return lowest;
+}
+
+// Joins the basin of that id when there is one.
+void BoundaryOpe::AddBasin(int id, std::vector<int> triangles, Data& data) const {
+  for (const int t : triangles) data.m_TriangleBasins[t] = id;
+  Data::Cell_t& cell = data.m_Cells[id];
+  cell.m_Id = id;
+  cell.m_Kind = m_Mesh.IsBoundaryVertex(id) ? VRKPolyCriticalMorseIndexOperator::BoundaryMinimum
+                                            : VRKPolyCriticalMorseIndexOperator::Minimum;
+  if (cell.m_Triangles.empty()) {
+    cell.m_Triangles = std::move(triangles);
+    return;
+  }
+  cell.m_Triangles.insert(cell.m_Triangles.end(), triangles.begin(), triangles.end());
+  std::sort(cell.m_Triangles.begin(), cell.m_Triangles.end());
+}
+
+int BoundaryOpe::CountRemaining(const Data& data) const {
+  int count = 0;
+  for (const int t : m_Mesh.GetTriangleIterator()) count += data.m_TriangleBasins[t] == 0;
+  if (count > 0) Print("Run", " [W] : remaining triangles to be put in basin = " + std::to_string(count));
+  return count;
+}
+
+// On request, for debugging: the triangles that no minimum has reached, each with vertices of its own.
+HRESULT BoundaryOpe::ExportRemaining(const Data& data) const {
+  if (!VRKGetEnv("WATERSHED_REMAINING_TRIANGLES_PATH")) return S_OK;
+  const VRKUnicodeString path = VRKTempFile("remaining.obj");
+  Print("Run", " : export remaining under " + path);
+  VRKPolyFileOBJ file;
+  if (path.empty() || file.Write(path) != 0) return S_OK;
+  const VRKPolyPtr<VRKIPolyMesh> remaining = VRKIPolyMesh::New();
+  for (const int t : m_Mesh.GetTriangleIterator()) {
+    if (data.m_TriangleBasins[t] != 0) continue;
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    const int a = remaining->AddVertex(p[0]), b = remaining->AddVertex(p[1]), c = remaining->AddVertex(p[2]);
+    remaining->AddTriangle(a, b, c);
+  }
+  return file.Put(*remaining);
+}
+
+std::vector<BoundaryOpe::BoundaryEdge_t> BoundaryOpe::FindBoundaryEdges(const Data& data) const {
+  return VRKParallelCollect<BoundaryEdge_t>(
+      1, m_Mesh.GetMaxTriangleIndex() + 1, [&](int t, std::vector<BoundaryEdge_t>& found) {
+        const int basin = data.m_TriangleBasins[t];
+        if (basin == 0) return;
+        const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
+        for (int k = 0; k < 3; ++k) {
+          const int other = data.m_TriangleBasins[neighbours[k]];
+          if (basin < other) found.push_back({{basin, other}, corners[k], corners[(k + 1) % 3]});
+        }
+      });
+}
+
+namespace {
+
+// Boundary edges as chains: an edge is followed by the one that starts at its end, between the same two
+// basins, unless further basins meet there.
+template <class Edge>
+class EdgeChains {
+ public:
+  static constexpr int kNone = -1;
+
+  EdgeChains(const std::vector<Edge>& edges, int nbVertices)
+      : m_Edges(edges), m_Vertices(static_cast<std::size_t>(nbVertices) + 1) {
+    for (int i = 0; i < static_cast<int>(edges.size()); ++i)
+      for (const int v : {edges[i].m_From, edges[i].m_To}) {
+        AtVertex& there = m_Vertices[v];
+        if (there.count < 2) there.edges[there.count] = i;
+        ++there.count;
+      }
+  }
+  int GetNext(int i) const {
+    return Find(i, m_Edges[i].m_To, [&](const Edge& e) { return e.m_From == m_Edges[i].m_To; });
+  }
+  int GetPrevious(int i) const {
+    return Find(i, m_Edges[i].m_From, [&](const Edge& e) { return e.m_To == m_Edges[i].m_From; });
+  }
+
+ private:
+  struct AtVertex {
+    int count = 0;
+    std::array<int, 2> edges{kNone, kNone};
+  };
+  template <class Test>
+  int Find(int i, int vertex, Test&& continues) const {
+    const AtVertex& there = m_Vertices[vertex];
+    if (there.count != 2) return kNone;
+    const int other = there.edges[0] == i ? there.edges[1] : there.edges[0];
+    return m_Edges[other].m_Basins == m_Edges[i].m_Basins && continues(m_Edges[other]) ? other : kNone;
+  }
+
+  const std::vector<Edge>& m_Edges;
+  std::vector<AtVertex> m_Vertices;
+};
+
+int FindLowestEnd(const VRKIPolyMesh& mesh, const std::vector<std::pair<int, int>>& edges) {
+  int lowest = -1;
+  for (const auto& [a, b] : edges)
+    for (const int v : {a, b})
+      if (lowest == -1 || mesh.GetVertexPosition(v).z < mesh.GetVertexPosition(lowest).z) lowest = v;
+  return lowest;
+}
+
+}  // namespace
+
+void BoundaryOpe::MakeFrontiers(std::vector<BoundaryEdge_t> edges, Data& data) const {
+  std::stable_sort(edges.begin(), edges.end(),
+                   [](const auto& a, const auto& b) { return a.m_Basins < b.m_Basins; });
+  const EdgeChains chains(edges, m_Mesh.GetMaxVertexIndex());
+  std::vector<bool> isTaken(edges.size());
+  for (int i = 0; i < static_cast<int>(edges.size()); ++i) {
+    if (isTaken[i]) continue;
+    int first = i, previous = chains.GetPrevious(i);
+    for (; previous != chains.kNone && previous != i; previous = chains.GetPrevious(previous))
+      first = previous;
+    const bool isClosed = previous == i;
+    if (isClosed) first = i;
+
+    Data::Frontier_t frontier;
+    frontier.m_Basins = frontier.m_BasinCells = edges[i].m_Basins;
+    for (int edge = first; edge != chains.kNone && !isTaken[edge]; edge = chains.GetNext(edge)) {
+      isTaken[edge] = true;
+      frontier.m_ChainEdges.emplace_back(edges[edge].m_From, edges[edge].m_To);
+    }
+    if (!isClosed) {
+      frontier.m_Start = frontier.m_ChainEdges.front().first;
+      frontier.m_End = frontier.m_ChainEdges.back().second;
+    }
+    frontier.m_Saddle = FindLowestEnd(m_Mesh, frontier.m_ChainEdges);
+    for (const int basin : frontier.m_Basins)
+      data.m_Cells[basin].m_Frontiers.push_back(static_cast<int>(data.m_Frontiers.size()));
+    data.m_Frontiers.push_back(std::move(frontier));
+  }
+  for (auto& [id, cell] : data.m_Cells) data.SortFrontiers(cell);
+}
+
+void ComputeAttributes(VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh,
+                       const OperatorRun& run, bool useTiltedHeights) {
+  run.Begin("ComputeAttributes");
+  std::vector<VRKPolyWatershedSegmentationData_t::Cell_t*> cells;
+  for (auto& [id, cell] : data.m_Cells) cells.push_back(&cell);
+  VRKParallelFor(0, static_cast<int>(cells.size()), [&](int i) {
+    data.FillBasinInfos(*cells[i], mesh, useTiltedHeights ? &data.m_TiltedHeights : nullptr);
+  });
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "VRKPolyWatershedSegmentationData.h"
+#include "blocks/operator_run.h"
+
+// Floods a terrain up to given mesh edges, the watershed lines, and fills the record with the basins that
+// these enclose and their frontiers.
+class VRKPolyWatershedBoundaryOpe {
+ public:
+  // The forbidden edges in any order; those that are no edges of the mesh are ignored.
+  VRKPolyWatershedBoundaryOpe(const VRKIPolyMesh& mesh,
+                              const std::vector<std::pair<int, int>>& forbiddenEdges, const OperatorRun& run);
+
+  // The triangles that hang together with the given ones, increasing; none that an earlier call has reached.
+  // Empty when the flood meets an edge with more than two triangles.
+  std::vector<int> FillTriangleSet(std::vector<int> triangles);
+  // One basin per minimum, and further ones from the triangles that no minimum reaches, which are counted.
+  HRESULT Run(const std::vector<int>& minima, VRKPolyWatershedSegmentationData_t& data,
+              int& nbRemainingTriangles);
+
+ private:
+  using Data = VRKPolyWatershedSegmentationData_t;
+  struct BoundaryEdge_t {
+    std::array<int, 2> m_Basins;  // the smaller id first
+    int m_From, m_To;             // as the edge runs in the triangle of the first basin
+  };
+  // What a side of a triangle is to the flood.
+  enum SideMark : std::uint8_t { Open = 0, Barrier = 1, NonManifold = 2 };
+
+  void MarkSides(int a, int b, SideMark mark);
+  void MarkNonManifoldSides();
+  int FindLowestVertex(const std::vector<int>& triangles) const;
+  void AddBasin(int id, std::vector<int> triangles, Data& data) const;
+  int CountRemaining(const Data& data) const;
+  HRESULT ExportRemaining(const Data& data) const;
+  std::vector<BoundaryEdge_t> FindBoundaryEdges(const Data& data) const;
+  void MakeFrontiers(std::vector<BoundaryEdge_t> edges, Data& data) const;
+
+  const VRKIPolyMesh& m_Mesh;
+  const OperatorRun& m_Run;
+  std::vector<std::array<SideMark, 3>> m_Sides;  // by triangle
+  std::vector<bool> m_IsReached;                 // by triangle
+};
+
+void ComputeAttributes(VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh,
+                       const OperatorRun& run, bool useTiltedHeights);

@@ -1,0 +1,126 @@
+// First step of a segmentation: prepares the terrain and its operators, finds the pits, and at every saddle
+// the directions in which watershed lines and water leave it.
+#include <cmath>
+
+#include "watershed/segmentation.h"
+
+using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
+using Kind = VRKPolyCriticalMorseIndexOperator;
+
+HRESULT Segmentation::InitSeeds(Data&) {
+  const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::InitSeeds");
+  m_UntiltedHeights.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, std::nan(""));
+  for (const int v : m_Mesh->GetVertexIterator()) m_UntiltedHeights[v] = m_Mesh->GetVertexPosition(v).z;
+
+  if (const HRESULT status = RunSubOperators(); status < 0) return status;
+  if (!m_FlowOpe || !m_FlowOpe->IsComputed()) return S_OK;  // interrupted
+  m_Run.Begin("InitSeeds");
+  if (FindCriticalVertices() < 0) return E_FAIL;
+  std::atomic<bool> hasFailed{false};
+  m_Run.ForEach(m_Saddles, "StartSlopes", true, [&](Saddle_t& saddle) {
+    if (FindStartSlopes(saddle) < 0) hasFailed = true;
+  });
+  if (hasFailed) return E_FAIL;
+  timer.Stop();
+  return S_OK;
+}
+
+// Each needs the ones before it; one that was interrupted has not computed and stops the rest.
+HRESULT Segmentation::RunSubOperators() {
+  const auto fail = [&](int code, const char* text) { return m_Run.Fail(code, "Init", text); };
+  VRKIPolyOperatorObserver* const observer = m_Run.GetObserver();
+
+  m_Tilter = std::make_unique<VRKPolyFlatAreaTilterImpl>(*m_Mesh, m_Tolerance);
+  m_Tilter->SetObserver(observer);
+  if (m_Tilter->RunImpl() < 0) return fail(33, " : error in VRKPolyFlatAreaTilter::Run");
+  if (!m_Tilter->HasResults()) return S_OK;
+  if (m_CollectsDegenerateEdges) CollectDegenerateEdges();
+
+  m_RingOpe = std::make_unique<VRKPolyRingOperatorImpl>(*m_Mesh);
+  m_RingOpe->SetObserver(observer);
+  if (m_RingOpe->Run() < 0) return fail(kRingRun, " : error in m_RingOpe ");
+  if (!m_RingOpe->IsComputed()) return S_OK;
+
+  m_SlopeOpe = std::make_unique<VRKPolySteepestSlopeOperatorImpl>(*m_Mesh, m_Tolerance);
+  m_SlopeOpe->SetObserver(observer);
+  if (m_SlopeOpe->RunImpl() < 0) return fail(kSlopeRun, " : error in SlopeOpeImpl ");
+  if (!m_SlopeOpe->IsComputed()) return S_OK;
+
+  m_IndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImplGen>(*m_Mesh);
+  m_IndexOpe->SetObserver(observer);
+  if (const HRESULT status = m_IndexOpe->RunImpl(); status < 0) {
+    m_Run.ReportError(kIndexRun);
+    return status;
+  }
+  if (!m_IndexOpe->IsComputed()) return S_OK;
+
+  m_FlowOpe = std::make_unique<VRKPolyDropPathOnTerrainOperatorImpl>(*m_Mesh, m_Tolerance);
+  m_FlowOpe->SetObserver(observer);
+  m_FlowOpe->ChangeSlopeTestStatus(false);
+  m_FlowOpe->SetIndexOpe(m_IndexOpe.get());
+  m_FlowOpe->SetSlopeOpe(m_SlopeOpe.get());
+  const HRESULT status = m_FlowOpe->InitInternal();
+  if (status < 0) m_Run.ReportError(kInit);
+  return status;
+}
+
+void Segmentation::CollectDegenerateEdges() {
+  for (const int t : m_Mesh->GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> p = m_Mesh->GetTrianglePositions(t);
+    if (Cross(p[1] - p[0], p[2] - p[0]).z >= 0) continue;
+    const std::array<int, 3> corners = m_Mesh->GetTriangle(t);
+    for (int k = 0; k < 3; ++k) m_DegenerateEdges.insert(std::minmax(corners[k], corners[(k + 1) % 3]));
+  }
+}
+
+HRESULT Segmentation::FindCriticalVertices() {
+  for (const int v : m_Mesh->GetVertexIterator()) {
+    int kind = Kind::Undetermined;
+    if (const HRESULT status = m_IndexOpe->GetIndex(v, kind); status < 0) {
+      m_Run.ReportError(kNoKind);
+      return status;
+    }
+    if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) m_Minima.push_back(v);
+    if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) m_Saddles.push_back({v, {}, {}, {}});
+  }
+  return S_OK;
+}
+
+HRESULT Segmentation::FindStartSlopes(Saddle_t& saddle) {
+  const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle.m_Vertex);
+  if (FindAscents(saddle, ring) < 0) return E_FAIL;
+  for (const auto& part : m_RingOpe->GetWedges(saddle.m_Vertex, ring, 1).parts) {
+    Slope slope;
+    if (m_FlowOpe->GetVertexSlopeOpe()->GetSlopeAtVertex(saddle.m_Vertex, part, 1, slope) < 0)
+      return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
+    saddle.m_Descents.push_back(slope);
+  }
+  return S_OK;
+}
+
+// One line climbs through each wedge of higher neighbours, also across the triangles beside it. At the border
+// none climbs through a wedge that is open there, nor along a border edge.
+HRESULT Segmentation::FindAscents(Saddle_t& saddle, const VRKPolyRingDecomposition& ring) {
+  const bool isBoundary = GetKind(saddle.m_Vertex) == Kind::BoundarySaddle;
+  for (VRKPolyRingDecomposition::Part_t part : m_RingOpe->GetWedges(saddle.m_Vertex, ring, 0).parts) {
+    if (part.empty()) continue;
+    const VRKPolyRingDecomposition::AroundElem_t first = part.front(), last = part.back();
+    if (isBoundary && ((first.type == 1 && !first.previous) || (last.type == 1 && !last.next))) continue;
+    if (first.type == 1 && first.previous)
+      part.insert(part.begin(), {first.previous.index, first.previous.type, {}, {}});
+    if (last.type == 1 && last.next) part.push_back({last.next.index, last.next.type, {}, {}});
+    Slope slope;
+    if (m_FlowOpe->GetVertexSlopeOpe()->GetSlopeAtVertex(saddle.m_Vertex, part, 0, slope) < 0)
+      return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
+    const StepElem& step = slope.m_Elem;
+    if (step.m_Type != StepElem::Edge || !m_Mesh->IsBoundaryEdge(step.m_Index, step.m_Other))
+      saddle.m_Ascents.push_back(slope);
+  }
+  return S_OK;
+}
+
+int Segmentation::GetKind(int vertex) const {
+  int kind = Kind::Undetermined;
+  m_IndexOpe->GetIndex(vertex, kind);
+  return kind;
+}

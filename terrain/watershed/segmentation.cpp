@@ -1,0 +1,151 @@
+// The segmentation as a list of its steps, and those that insert the watershed lines into the mesh.
+#include "watershed/segmentation.h"
+
+#include <stdexcept>
+
+#include "mesh/file_obj.h"
+#include "mesh/mesh_copy.h"
+#include "watershed/basins.h"
+
+using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
+
+std::unique_ptr<VRKPolyWatershedSegmentationOperator> VRKPolyWatershedSegmentationOperator::CreateInstance(
+    const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
+  return VRKPolyWatershedSegmentationOperatorPriv::CreateInstancePriv(terrain, tolerance);
+}
+
+std::unique_ptr<VRKPolyWatershedSegmentationOperatorPriv>
+VRKPolyWatershedSegmentationOperatorPriv::CreateInstancePriv(const VRKIPolyMesh& terrain,
+                                                             const VRKTolerance& tolerance) {
+  return std::make_unique<Segmentation>(terrain, tolerance);
+}
+
+Segmentation::VRKPolyWatershedSegmentationOperatorImpl(const VRKIPolyMesh& terrain,
+                                                       const VRKTolerance& tolerance)
+    : m_Mesh(VRKPolyMeshCopier::Copy(terrain)),
+      m_Tolerance(tolerance),
+      m_Run("VRKPolyWatershedSegmentationOperatorImpl") {}
+
+HRESULT Segmentation::Run(Data& data) {
+  m_Run.Announce();
+  return RunWithoutUnflatten(data) < 0 ? E_FAIL : Unflatten(data);
+}
+
+HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
+  struct Step {
+    HRESULT (Segmentation::*run)(Data&);
+    int errorCode;
+    const char* message;
+  };
+  static constexpr Step kSteps[] = {
+      {&Segmentation::InitSeeds, 42, ""},
+      {&Segmentation::TracingWatershed, kRun, ""},
+      {&Segmentation::MergeFlows, 43, ""},
+      {&Segmentation::InsertPoints, 27, " : error in AddPointOnEdge"},
+      {&Segmentation::MakePolygons, 30, " : error in MakePolygon"},
+      {&Segmentation::InsertEdges, 27, " : error in AddEdgeInTriangle"},
+      {&Segmentation::Triangulate, 29, " : error in Triangulate"},
+      {&Segmentation::SubdivideEdges, 27, " : error in AddSegmentOnEdge"},
+      {&Segmentation::CollectForbiddenEdges, 31, " : error in GetForbiddenEdges "},
+      {&Segmentation::ComputeBasins, 44, " : error in SegmentMesh"},
+      {&Segmentation::EmbeedFlows, 45, " : error in embeed flow"},
+  };
+  if (m_HasStarted) return m_Run.Fail(42, "RunWithoutUnflatten", " : the terrain has already been segmented");
+  m_HasStarted = true;
+  data = {};
+  DumpTerrain();
+  for (const Step& step : kSteps) {
+    if ((this->*step.run)(data) < 0) {
+      if (*step.message) m_Run.Print("RunWithoutUnflatten", step.message);
+      m_Run.ReportError(step.errorCode);
+      return E_FAIL;
+    }
+    if (!m_FlowOpe || !m_FlowOpe->IsComputed() || m_Run.IsInterrupted()) return S_OK;
+  }
+  return S_OK;
+}
+
+// On request, for debugging.
+void Segmentation::DumpTerrain() const {
+  if (!VRKGetEnv("WATERSHED_DUMP_TERRAIN")) return;
+  const VRKUnicodeString path = VRKTempFile("inputmesh.obj");
+  VRKPolyFileOBJ file;
+  if (path.empty() || file.Write(path) != 0) return;
+  m_Run.Print("RunWithoutUnflatten", " : write input mesh -> " + path);
+  file.Put(*m_Mesh);
+}
+
+template <class Body>
+HRESULT Segmentation::ForEachElement(const char* step, Body&& body) {
+  const VRKPolyWatershedTimer timer(std::string("VRKPolyWatershedSegmentationOperatorImpl::") + step);
+  m_Run.Begin(step);
+  double count = 0;
+  for (const Flow_t& flow : m_Flows) {
+    for (const PathElem& element : flow.m_Path)
+      if (body(element) < 0) return E_FAIL;
+    if (m_Run.IsInterrupted()) return S_OK;
+    m_Run.Progress(count++ / static_cast<double>(m_Flows.size()), step);
+  }
+  timer.Stop();
+  return S_OK;
+}
+
+HRESULT Segmentation::InsertPoints(Data&) {
+  m_ComplexConvex = std::make_unique<VRKPolyConvexComplexSubdivision>(*m_Mesh, m_Run);
+  return ForEachElement("PointInsertion", [&](const PathElem& element) {
+    const HRESULT status = m_ComplexConvex->AddPointOnEdge(element.m_Start);
+    return status < 0 ? status : m_ComplexConvex->AddPointOnEdge(element.m_End);
+  });
+}
+
+// A step of no length would be a cut from a vertex to itself.
+HRESULT Segmentation::InsertEdges(Data&) {
+  return ForEachElement("EdgeInsertion", [&](const PathElem& element) {
+    if (element.m_Type != PathElem::AcrossTriangle || element.m_Start.m_Point == element.m_End.m_Point)
+      return S_OK;
+    return m_ComplexConvex->AddEdgeInTriangle(element.m_Triangle, element.m_Start, element.m_End);
+  });
+}
+
+HRESULT Segmentation::SubdivideEdges(Data&) {
+  const auto isLower = [&](int a, int b) {
+    return VRKPolyRingOperator::LocalCmpPoint(m_Mesh->GetVertexPosition(a), m_Mesh->GetVertexPosition(b));
+  };
+  return ForEachElement("EdgeSubdvision", [&](const PathElem& element) {
+    if (element.m_Type != PathElem::AlongEdge) return S_OK;
+    const PointPos &start = element.m_Start.m_Pos, &end = element.m_End.m_Pos;
+    std::pair<int, int> edge;
+    if (start.m_Kind == PointPos::OnEdge) {
+      edge = {start.m_VertexI, start.m_VertexJ};
+    } else if (end.m_Kind == PointPos::OnEdge) {
+      edge = {end.m_VertexI, end.m_VertexJ};
+    } else if (start.m_Kind == PointPos::OnVertex && end.m_Kind == PointPos::OnVertex) {
+      edge = {start.m_Index, end.m_Index};
+    } else {
+      return m_Run.Fail(kInsideOneEdge, "RunWithoutUnflatten", " : invalid config");
+    }
+    if (!isLower(edge.first, edge.second)) std::swap(edge.first, edge.second);
+    return m_ComplexConvex->AddSegmentOnEdge(element.m_Start, element.m_End, edge);
+  });
+}
+
+HRESULT Segmentation::ComputeBasins(Data& data) {
+  return VRKPolyWatershedBoundaryOpe(*m_Mesh, m_ForbiddenEdges, m_Run)
+      .Run(m_Minima, data, m_NbRemainingTriangles);
+}
+
+std::unordered_map<int, std::vector<Slope>> Segmentation::GetSlopesAtVertices() const {
+  if (!m_FlowOpe) throw std::runtime_error("flowimpl == null");
+  std::unordered_map<int, std::vector<Slope>> slopes;
+  for (const int v : m_Mesh->GetVertexIterator())
+    if (std::vector<Slope> atVertex =
+            m_FlowOpe->GetSlopesAtVertices().GetAll(v, VRKPolyDropPathOnTerrainOperator::kDescending);
+        !atVertex.empty())
+      slopes.emplace(v, std::move(atVertex));
+  return slopes;
+}
+
+VRKPolyRidgeValleyOperator* Segmentation::GetRidgeValleyOpe() const {
+  if (!m_FlowOpe) throw std::runtime_error("flowimpl == null");
+  return m_FlowOpe->GetRidgeValleyOpe();
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "VRKPolyWatershedSegmentationOperator.h"
+#include "blocks/drop_path.h"
+#include "blocks/flat_area_tilter.h"
+#include "watershed/subdivision.h"
+
+class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSegmentationOperatorPriv {
+ public:
+  using Data = VRKPolyWatershedSegmentationData_t;
+  // A watershed line, from its saddle upwards.
+  struct Flow_t {
+    std::vector<PathElem> m_Path;
+    std::vector<int> m_PathVertices;  // of the divided terrain
+  };
+  struct Saddle_t {
+    int m_Vertex;
+    std::vector<Slope> m_Ascents, m_Descents;   // one per wedge of higher or lower neighbours
+    std::vector<Data::PathFromSaddle> m_Paths;  // along the descents
+  };
+
+  VRKPolyWatershedSegmentationOperatorImpl(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance);
+
+  HRESULT Run(Data& data) override;
+  VRKPolyPtr<VRKIPolyMesh> GetMesh() const override { return m_Mesh; }
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  const VRKTolerance& GetTolerance() const override { return m_Tolerance; }
+
+  HRESULT RunWithoutUnflatten(Data& data) override;
+  HRESULT Unflatten(Data& data) override;
+  std::vector<std::vector<PathElem>> GetFlows() const override { return m_KeptFlows; }
+  int GetNbRemainingTriangles() const override { return m_NbRemainingTriangles; }
+  std::unordered_map<int, std::vector<Slope>> GetSlopesAtVertices() const override;
+  VRKPolyRidgeValleyOperator* GetRidgeValleyOpe() const override;
+  VRKPolyCriticalMorseIndexOperator* GetIndexOpe() const override { return m_IndexOpe.get(); }
+  void EnableDegenerateEdges() override { m_CollectsDegenerateEdges = true; }
+  void EnableKeepFlows() override { m_KeepsFlows = true; }
+  void EnableFlowOpeOption() override {}
+  std::set<std::pair<int, int>> GetDegenerateEdges() const override { return m_DegenerateEdges; }
+
+  const std::vector<Flow_t>& GetWatershedLines() const { return m_Flows; }
+  const std::vector<Saddle_t>& GetSaddles() const { return m_Saddles; }  // by vertex number
+  // The saddles whose water reaches a minimum first (−1: none) and their heights above it.
+  const std::map<int, std::map<int, double>>& GetSaddlesByBottom() const { return m_SaddlesByBottom; }
+
+ private:
+  // The steps of a run, in their order.
+  HRESULT InitSeeds(Data&);
+  HRESULT TracingWatershed(Data&);
+  HRESULT MergeFlows(Data&);
+  HRESULT InsertPoints(Data&);
+  HRESULT MakePolygons(Data&) { return m_ComplexConvex->MakePolygon(); }
+  HRESULT InsertEdges(Data&);
+  HRESULT Triangulate(Data& data) { return m_ComplexConvex->Triangulate(data.m_SubTriangles); }
+  HRESULT SubdivideEdges(Data&);
+  HRESULT CollectForbiddenEdges(Data&) { return m_ComplexConvex->GetForbiddenEdges(m_ForbiddenEdges); }
+  HRESULT ComputeBasins(Data& data);
+  HRESULT EmbeedFlows(Data&);
+
+  void DumpTerrain() const;
+  HRESULT RunSubOperators();
+  void CollectDegenerateEdges();
+  HRESULT FindCriticalVertices();
+  HRESULT FindStartSlopes(Saddle_t& saddle);
+  HRESULT FindAscents(Saddle_t& saddle, const VRKPolyRingDecomposition& ring);
+  void TraceAscents(const Saddle_t& saddle, std::vector<Flow_t>& flows) const;
+  void TraceDescents(Saddle_t& saddle) const;
+  bool IsSaddle(const PathPoint& point) const;
+  int GetKind(int vertex) const;
+  // Calls body(element) for each element of each watershed line; false after an interruption.
+  template <class Body>
+  HRESULT ForEachElement(const char* step, Body&& body);
+
+  void RestoreHeights(Data& data) const;
+  void RestorePaths(const Data& data);
+
+  const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
+  const VRKTolerance& m_Tolerance;
+  OperatorRun m_Run;
+  bool m_HasStarted = false;
+  bool m_CollectsDegenerateEdges = false, m_KeepsFlows = false;
+
+  // Written by InitSeeds.
+  std::vector<double> m_UntiltedHeights;  // by vertex
+  std::unique_ptr<VRKPolyFlatAreaTilterImpl> m_Tilter;
+  std::unique_ptr<VRKPolyRingOperatorImpl> m_RingOpe;
+  std::unique_ptr<VRKPolySteepestSlopeOperatorImpl> m_SlopeOpe;
+  std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_IndexOpe;
+  std::unique_ptr<VRKPolyDropPathOnTerrainOperatorImpl> m_FlowOpe;
+  std::set<std::pair<int, int>> m_DegenerateEdges;
+  std::vector<int> m_Minima;
+  std::vector<Saddle_t> m_Saddles;
+
+  // Written by TracingWatershed; MergeFlows cuts the flows.
+  std::vector<Flow_t> m_Flows;
+  std::vector<std::vector<PathElem>> m_KeptFlows;
+  std::map<int, std::map<int, double>> m_SaddlesByBottom;
+
+  std::unique_ptr<VRKPolyConvexComplexSubdivision> m_ComplexConvex;
+  std::vector<std::pair<int, int>> m_ForbiddenEdges;
+  int m_NbRemainingTriangles = 0;
+};
