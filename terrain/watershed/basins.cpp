@@ -103,7 +103,10 @@ HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRema
     if (m_IsReached[t]) continue;
     std::vector<int> reached = FillTriangleSet({t});
     const std::size_t count = reached.size();
-    if (count > 0) AddBasin(FindLowestVertex(reached), std::move(reached), data);
+    if (count > 0) {
+      const int lowest = FindLowestVertex(reached);
+      AddBasin(lowest, std::move(reached), data);
+    }
     if (!goesOn(count)) return S_OK;
   }
   std::vector<BoundaryEdge_t> edges = FindBoundaryEdges(data);

@@ -102,4 +102,159 @@ TEST(Segmentation, KeepsItsPromisesOnAnyTerrain) {
   }
 }
 
+// Water on a paraboloid round each of several points divides where their Voronoi cells meet.
+TEST(Segmentation, FindsVoronoiCellsWithinTheGridSpacing) {
+  constexpr double kSize = 100;
+  std::mt19937 random(3);
+  std::uniform_real_distribution<double> place(8, kSize - 8);
+  std::vector<VRKMathPoint2D> centres;
+  while (centres.size() < 20) {
+    const VRKMathPoint2D candidate{place(random), place(random)};
+    if (std::all_of(centres.begin(), centres.end(),
+                    [&](const auto& c) { return std::hypot(c.x - candidate.x, c.y - candidate.y) > 12; }))
+      centres.push_back(candidate);
+  }
+  const auto findNearest = [&](double x, double y) {
+    double best = VRKMathInfinite;
+    std::size_t nearest = 0;
+    for (std::size_t i = 0; i < centres.size(); ++i) {
+      const double d = (centres[i].x - x) * (centres[i].x - x) + (centres[i].y - y) * (centres[i].y - y);
+      if (d < best) {
+        best = d;
+        nearest = i;
+      }
+    }
+    return std::pair{nearest, best};
+  };
+  for (const int cells : {100, 200}) {
+    const double spacing = kSize / cells;
+    const auto terrain = MakeMesh(support::Terrain(
+        cells, cells, spacing, [&](double x, double y) { return findNearest(x, y).second; }));
+    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKTolerance(1e-6));
+    Data data;
+    ASSERT_EQ(watershed->Run(data), S_OK);
+    ASSERT_EQ(data.m_Cells.size(), centres.size());
+    const auto mesh = watershed->GetMesh();
+    double misplaced = 0, length = 0;  // area of the triangles that lie nearer to another centre
+    for (const auto& [id, cell] : data.m_Cells) {
+      const VRKMathPoint bottom = mesh->GetVertexPosition(id);
+      const std::size_t own = findNearest(bottom.x, bottom.y).first;
+      length += cell.m_FrontierLength2D;
+      for (const int t : cell.m_Triangles) {
+        const auto p = mesh->GetTrianglePositions(t);
+        const VRKMathPoint centre = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+        if (findNearest(centre.x, centre.y).first != own) misplaced += Cross(p[1] - p[0], p[2] - p[0]).z / 2;
+      }
+    }
+    EXPECT_LT(misplaced, length / 2 * spacing);
+  }
+}
+
+TEST(SegmentationThreads, GiveTheSameRecord) {
+  const auto terrain = MakeMesh(support::PlateauTerrain(60, 10, 30, 1, 9));
+  std::array<Data, 2> records;
+  for (int i = 0; i < 2; ++i) {
+    if (i == 1) setenv("WATERSHED_DISABLE_MT", "1", 1);
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    ASSERT_EQ(watershed->Run(records[i]), S_OK);
+  }
+  unsetenv("WATERSHED_DISABLE_MT");
+  const auto& [a, b] = records;
+  EXPECT_EQ(a.m_TriangleBasins, b.m_TriangleBasins);
+  EXPECT_EQ(a.m_SubTriangles, b.m_SubTriangles);
+  ASSERT_EQ(a.m_Frontiers.size(), b.m_Frontiers.size());
+  for (std::size_t i = 0; i < a.m_Frontiers.size(); ++i)
+    EXPECT_EQ(a.m_Frontiers[i].m_ChainEdges, b.m_Frontiers[i].m_ChainEdges);
+  for (const auto& [id, cell] : a.m_Cells) EXPECT_EQ(cell.m_Area3D, b.m_Cells.at(id).m_Area3D);
+  ASSERT_EQ(a.m_TiltedHeights.size(), b.m_TiltedHeights.size());
+  for (std::size_t v = 1; v < a.m_TiltedHeights.size(); ++v) {
+    EXPECT_EQ(a.m_TiltedHeights[v], b.m_TiltedHeights[v]);
+    EXPECT_EQ(a.m_TerrainHeights[v], b.m_TerrainHeights[v]);
+  }
+}
+
+// A level lake in a bowl: its vertices get their own height back, and those on its edges lie on it.
+TEST(Segmentation, RestoresLevelWater) {
+  const auto terrain = MakeMesh(support::Terrain(40, 40, 10, [](double x, double y) {
+    return std::max({0.0, std::hypot(x - 130, y - 200) - 90, 0.0}) * (x > 200 ? 0.5 : 1) +
+           (x > 260 ? 500 - x : 0);
+  }));
+  VRKPolyWatershedSegmentationOperatorImpl watershed(*terrain, VRKGetDefaultTolerance());
+  Data data;
+  ASSERT_EQ(watershed.Run(data), S_OK);
+  const auto mesh = watershed.GetMesh();
+  ExpectSound(*terrain, *mesh, data);
+  for (const int v : mesh->GetVertexIterator()) {
+    EXPECT_EQ(mesh->GetVertexPosition(v).z, Data::GetHeight(data.m_TerrainHeights, v));
+    EXPECT_LT(std::abs(data.m_TiltedHeights[v] - data.m_TerrainHeights[v]), 20);
+  }
+  for (const auto& saddle : watershed.GetSaddles())
+    for (const auto& path : saddle.m_Paths)
+      for (const PathElem& element : path.m_Elements)
+        if (element.m_End.m_Pos.m_Kind == PointPos::OnVertex) {
+          EXPECT_EQ(element.m_End.m_Point.z, terrain->GetVertexPosition(element.m_End.m_Pos.m_Index).z);
+        }
+}
+
+// Interrupts at the n-th question and denies it afterwards.
+class Interrupter : public VRKIPolyOperatorObserver {
+ public:
+  explicit Interrupter(int moment) : m_Left(moment) {}
+  bool IsInterrupted() override { return m_Left-- == 0; }
+  bool HasAsked() const { return m_Left < 0; }
+
+ private:
+  std::atomic<int> m_Left;
+};
+
+TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
+  const auto terrain = MakeMesh(support::PlateauTerrain(12, 10, 12, 2, 5));
+  bool isOver = false;
+  int moment = 0;
+  for (; !isOver; moment += 1 + moment / 30) {
+    Interrupter observer(moment);
+    VRKPolyWatershedSegmentationOperatorImpl watershed(*terrain, VRKGetDefaultTolerance());
+    watershed.SetObserver(&observer);
+    Data data;
+    ASSERT_EQ(watershed.Run(data), S_OK) << moment;
+    for (const int v : terrain->GetVertexIterator())
+      ASSERT_EQ(watershed.GetMesh()->GetVertexPosition(v), terrain->GetVertexPosition(v)) << moment;
+    isOver = !observer.HasAsked();
+    if (isOver) ExpectSound(*terrain, *watershed.GetMesh(), data);
+  }
+  EXPECT_GT(moment, 1000);
+}
+
+TEST(Segmentation, AnswersOddInput) {
+  const auto run = [](const support::Shape& shape, Data& data) {
+    const auto terrain = shape.points.empty() ? VRKIPolyMesh::New() : MakeMesh(shape);
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    const HRESULT status = watershed->Run(data);
+    Data second;
+    EXPECT_EQ(watershed->Run(second), E_FAIL);  // the terrain has been cut
+    return status;
+  };
+  Data data;
+  EXPECT_EQ(run({}, data), S_OK);
+  EXPECT_TRUE(data.m_Cells.empty());
+
+  // One triangle: its lowest corner is the bottom, on the border.
+  EXPECT_EQ(run({{{0, 0, 5}, {10, 0, 3}, {0, 10, 9}}, {{1, 2, 3}}}, data), S_OK);
+  ASSERT_EQ(data.m_Cells.size(), 1u);
+  EXPECT_EQ(data.m_Cells.begin()->first, 2);
+  EXPECT_EQ(data.m_Cells.begin()->second.m_Kind, 6);
+  EXPECT_EQ(data.m_Cells.begin()->second.m_Depth, 0);
+  EXPECT_NEAR(data.m_Cells.begin()->second.m_Area2D, 50, 1e-12);
+
+  auto turned = support::RandomTerrain(6, 10, 5, 1);
+  std::swap(turned.triangles[20][0], turned.triangles[20][1]);
+  EXPECT_EQ(run(turned, data), E_FAIL);
+
+  // A closed surface has a bottom like any other.
+  EXPECT_EQ(run(support::Icosphere(10, 2), data), S_OK);
+  EXPECT_EQ(data.m_Cells.size(), 1u);
+}
+
 }  // namespace

@@ -1,0 +1,147 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
+
+#include "VRKPolyBasinMergerOperator.h"
+#include "VRKPolyWatershedSegmentationOperator.h"
+#include "support/elder_rule.h"
+#include "support/terrains.h"
+#include "watershed/merge_journal.h"
+
+namespace {
+
+using Data = VRKPolyWatershedSegmentationData_t;
+using Record = VRKPolyBasinMergerJournalOpe::MergeRecord_t;
+
+struct Segmented {
+  VRKPolyPtr<VRKIPolyMesh> terrain, mesh;
+  Data data;
+};
+
+// Pits off the border, where a basin has no depth.
+Segmented SegmentWithRim(int cells, std::uint32_t seed) {
+  support::Shape shape = support::RandomTerrain(cells, 10, 20, seed);
+  for (VRKMathPoint& p : shape.points)
+    if (p.x == 0 || p.y == 0 || p.x == 10 * cells || p.y == 10 * cells) p.z += 100;
+  Segmented result{support::MakeMesh(shape), {}, {}};
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*result.terrain, VRKGetDefaultTolerance());
+  EXPECT_EQ(watershed->Run(result.data), S_OK);
+  result.mesh = watershed->GetMesh();
+  return result;
+}
+
+TEST(BasinMerger, LeavesTheBasinsThatTheElderRuleLeaves) {
+  const Segmented s = SegmentWithRim(40, 8);
+  const auto pairs = support::ElderRulePairs(*s.terrain);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  double area = 0;
+  for (const auto& [id, cell] : s.data.m_Cells) area += cell.m_Area2D;
+  for (int i = 0; i <= 20; ++i) {
+    const double depth = i < 20 ? i : VRKMathInfinite;
+    Data merged;
+    ASSERT_EQ(merger->MergeBasins(merged, depth), S_OK);
+    const auto expected = std::count_if(pairs.begin(), pairs.end(), [&](const auto& pair) {
+      return std::isinf(pair.second) || pair.second - pair.first >= depth;
+    });
+    ASSERT_EQ(merged.m_Cells.size(), static_cast<std::size_t>(expected)) << depth;
+
+    double mergedArea = 0;
+    for (const auto& [id, cell] : merged.m_Cells) {
+      mergedArea += cell.m_Area2D;
+      EXPECT_EQ(cell.m_Id, id);
+      if (cell.m_Kind == 2) {
+        EXPECT_GE(cell.m_Depth, std::min(depth, 80.0));
+      }
+      for (const int t : cell.m_Triangles) ASSERT_EQ(merged.m_TriangleBasins[t], id);
+      for (const int f : cell.m_Frontiers) {
+        const auto& cells = merged.m_Frontiers[f].m_BasinCells;
+        EXPECT_TRUE((cells[0] == id) != (cells[1] == id));
+      }
+    }
+    EXPECT_NEAR(mergedArea, area, 1e-9 * area);
+  }
+}
+
+TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
+  const Segmented s = SegmentWithRim(20, 2);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  Data merged;
+  EXPECT_EQ(merger->MergeBasins(merged, 0), S_OK);
+  EXPECT_TRUE(merged.m_Cells.empty());
+  for (const int count : {1, 7, 100000}) {
+    EXPECT_EQ(merger->MergeBasins(merged, count), S_OK);
+    EXPECT_EQ(merged.m_Cells.size(), std::min(s.data.m_Cells.size(), static_cast<std::size_t>(count)));
+  }
+
+  // In place, the shallow basin into its neighbour.
+  const Data::Frontier_t frontier = merged.m_Frontiers[0];
+  const auto [a, b] = frontier.m_BasinCells;
+  const double area = merged.m_Cells[a].m_Area2D + merged.m_Cells[b].m_Area2D;
+  EXPECT_EQ(merger->MergeTwoBasins(merged, a, b, &frontier), S_OK);
+  EXPECT_FALSE(merged.m_Cells.contains(a));
+  EXPECT_EQ(std::count(merged.m_TriangleBasins.begin(), merged.m_TriangleBasins.end(), a), 0);
+  EXPECT_NEAR(merged.m_Cells[b].m_Area2D, area, 1e-9 * area);
+  EXPECT_EQ(merger->MergeTwoBasins(merged, a, b, &frontier), E_FAIL);  // gone
+  EXPECT_EQ(merger->MergeTwoBasins(merged, b, b, &frontier), E_FAIL);
+}
+
+// The water of every pit reaches the last basin over saddles that hang together.
+TEST(BasinMerger, KeepsAJournalOfWays) {
+  const Segmented s = SegmentWithRim(30, 4);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  auto* journal = dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*merger).GetJournal();
+  Data merged;
+  for (int run = 0; run < 2; ++run) {
+    ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
+    ASSERT_EQ(merged.m_Cells.size(), 1u);
+    const int last = merged.m_Cells.begin()->first;
+    ASSERT_EQ(journal->Run({last, last}), S_OK);
+    for (const auto& [id, cell] : s.data.m_Cells) {
+      std::vector<Record> way{{}};
+      ASSERT_EQ(journal->GetPath(id, way), S_OK);
+      int current = id;
+      for (const Record& record : way) {
+        EXPECT_EQ(record.m_FromSide, current);
+        const auto& frontiers = s.data.m_Frontiers;
+        EXPECT_TRUE(std::any_of(frontiers.begin(), frontiers.end(), [&](const Data::Frontier_t& f) {
+          return f.m_Saddle == record.m_Saddle &&
+                 f.m_Basins ==
+                     std::array{std::min(current, record.m_IntoSide), std::max(current, record.m_IntoSide)};
+        }));
+        current = record.m_IntoSide;
+      }
+      EXPECT_EQ(current, last);
+    }
+  }
+}
+
+TEST(MergeJournal, GivesChainsTowardsTheFinalBasin) {
+  VRKPolyBasinMergerJournalOpeImpl journal;
+  EXPECT_EQ(journal.Run({3}), S_OK);
+  journal.AddRecord({1, 2, 1, 2, 50, 4});
+  journal.AddRecord({1, 3, 2, 3, 60, 5});  // basin 2 by now holds 1, whose saddle is crossed
+  EXPECT_EQ(journal.FindHolder(1), 3);
+  ASSERT_EQ(journal.Run({3, 3}), S_OK);
+
+  std::vector<Record> way;
+  journal.GetPath(2, way);
+  ASSERT_EQ(way.size(), 2u);
+  EXPECT_EQ(way[0].m_FromSide, 2);
+  EXPECT_EQ(way[0].m_From, 2);
+  EXPECT_EQ(way[0].m_IntoSide, 1);
+  EXPECT_EQ(way[1].m_Saddle, 60);
+  journal.GetPath(3, way);
+  EXPECT_TRUE(way.empty());
+  way.resize(5);
+  journal.GetPath(99, way);  // unknown
+  EXPECT_EQ(way.size(), 5u);
+
+  journal.AddRecord({2, 3, 2, 3, 70, 1});  // a circle
+  EXPECT_EQ(journal.Run({3}), E_FAIL);
+  journal.GetPath(2, way);
+  EXPECT_EQ(way.size(), 2u);  // the former answer stands
+}
+
+}  // namespace
