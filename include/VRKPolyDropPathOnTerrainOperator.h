@@ -72,6 +72,12 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
 
   static std::unique_ptr<VRKPolyDropPathOnTerrainOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                           const VRKTolerance& tolerance);
+  // On a segmented terrain: water stays in the basin where it starts, and runs along the watershed lines. The
+  // mesh is that of the segmentation; a copy of it with the tilted heights, on which the paths lie, is given
+  // back. The record is kept by address.
+  static std::unique_ptr<VRKPolyDropPathOnTerrainOperator> CreateInstance(
+      const VRKIPolyMesh& mesh, const VRKTolerance& tolerance, const VRKPolyWatershedSegmentationData_t& data,
+      VRKPolyPtr<VRKIPolyMesh>& tiltedMesh);
   virtual ~VRKPolyDropPathOnTerrainOperator() = default;
 
   // The edge that a point lies on, the smaller vertex first; (−1, vertex) for a vertex, (−1, −1) inside a

@@ -78,7 +78,8 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   virtual HRESULT GetSlopeAtVertex(int vertex, const Walk& walk, Slope& slope) const;
   virtual bool StopAtVertex(int vertex, const Walk& walk) const;
   virtual HRESULT RunInternal(Walk& walk) const { return MainLoop(walk); }
-  virtual HRESULT HandleOnEdge(Walk& walk) const;
+  // The walk does not cross this edge but runs along it.
+  virtual bool IsFollowed(const std::pair<int, int>& edge, int flag) const;
 
   HRESULT MainLoop(Walk& walk) const;
   PathPoint AtVertex(int vertex) const {
@@ -106,6 +107,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   HRESULT RunGuarded(Walk walk, const char* text) const;
   HRESULT RunSubOperators();
   HRESULT HandleOnVertex(Walk& walk) const;
+  HRESULT HandleOnEdge(Walk& walk) const;
   HRESULT HandleOnTriangle(Walk& walk) const;
   HRESULT RecordStep(Walk& walk, bool& isOver) const;
   void MoveToEndOfBorder(Walk& walk) const;

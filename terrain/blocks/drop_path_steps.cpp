@@ -38,6 +38,10 @@ void DropPath::FollowEdgeToItsEnd(const PointPos& position, Walk& walk) const {
   FollowEdge(a, b, IsLower(a, b) == (walk.flag == kDescending) ? a : b, walk);
 }
 
+bool DropPath::IsFollowed(const std::pair<int, int>& edge, int flag) const {
+  return flag == kDescending ? m_RidgeValleyOpe->IsValleyEdge(edge) : m_RidgeValleyOpe->IsRidgeEdge(edge);
+}
+
 // Water runs along a valley edge; else it crosses the triangle that the position names. When that one's slope
 // leads back over the edge, the triangle across is the right one; when neither takes the water, it follows
 // the edge.
@@ -47,10 +51,7 @@ HRESULT DropPath::HandleOnEdge(Walk& walk) const {
     return E_FAIL;
   }
   const PointPos position = walk.current.m_Pos;
-  const std::pair<int, int> edge = GetEdgeOfPosition(walk.current);
-  const bool isFollowed =
-      walk.flag == kDescending ? m_RidgeValleyOpe->IsValleyEdge(edge) : m_RidgeValleyOpe->IsRidgeEdge(edge);
-  if (!isFollowed) {
+  if (!IsFollowed(GetEdgeOfPosition(walk.current), walk.flag)) {
     if (CrossTriangle(position.m_Index, position.m_CornerI, walk)) return S_OK;
     const PointPos twin = GetTwinPosition(m_Mesh, position);
     if (twin && CrossTriangle(twin.m_Index, twin.m_CornerI, walk)) {

@@ -73,15 +73,11 @@ HRESULT VRKPolyVertexSlopeOperator::GetFirstSlope(int vertex, int flag, Slope& s
   return S_OK;
 }
 
-HRESULT VRKPolyVertexSlopeOperator::GetSlopeAtVertexInCell(int vertex, const AllowedElements_t& elements,
-                                                           int flag, Slope& slope) const {
+HRESULT VRKPolyVertexSlopeOperator::GetSlopeAtVertexInCell(
+    int vertex, const std::function<bool(const StepElem&)>& isInCell, int flag, Slope& slope) const {
   for (int i = 0; i < m_Slopes.GetCount(vertex, Normal(flag)); ++i) {
     const Slope candidate = m_Slopes.Get(vertex, Normal(flag), i);
-    const StepElem& step = candidate.m_Elem;
-    const bool isAllowed = step.m_Type == StepElem::Triangle
-                               ? elements.m_Triangles.contains(step.m_Index)
-                               : elements.m_Edges.contains(std::minmax(step.m_Index, step.m_Other));
-    if (!isAllowed) continue;
+    if (!isInCell(candidate.m_Elem)) continue;
     slope = candidate;
     return S_OK;
   }

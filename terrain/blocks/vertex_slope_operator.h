@@ -1,19 +1,14 @@
 #pragma once
 
-#include <set>
+#include <functional>
 
 #include "VRKPolyRingDecomposition.h"
 #include "blocks/vertex_slopes.h"
 
 // The drop path's view of the slopes at vertices: the whole list, the steepest, the steepest into a wedge or
-// into a set of elements. Derived operators find slopes in other ways.
+// into a cell. Derived operators find slopes in other ways.
 class VRKPolyVertexSlopeOperator {
  public:
-  // The mesh elements that a slope may lead into.
-  struct AllowedElements_t {
-    std::set<int> m_Triangles;
-    std::set<std::pair<int, int>> m_Edges;  // smaller vertex first
-  };
   using Wedge_t = VRKPolyRingDecomposition::Part_t;
 
   explicit VRKPolyVertexSlopeOperator(const VertexSlopes& slopes)  // borrowed
@@ -32,8 +27,9 @@ class VRKPolyVertexSlopeOperator {
   virtual HRESULT GetSlopeAtVertex(int vertex, const Wedge_t& wedge, int flag,
                                    Slope& slope) const;  // steepest into the wedge
   virtual HRESULT GetFirstSlope(int vertex, int flag, Slope& slope) const;
-  virtual HRESULT GetSlopeAtVertexInCell(int vertex, const AllowedElements_t& elements, int flag,
-                                         Slope& slope) const;
+  // The steepest of those that lead into an element of the cell; fails without one.
+  virtual HRESULT GetSlopeAtVertexInCell(int vertex, const std::function<bool(const StepElem&)>& isInCell,
+                                         int flag, Slope& slope) const;
   virtual bool HasDownSlopes(int vertex) const { return m_Slopes.GetCount(vertex, 1) > 0; }
   virtual bool HasUpSlopes(int vertex) const { return m_Slopes.GetCount(vertex, 0) > 0; }
 
