@@ -1,0 +1,35 @@
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include "support/terrains.h"
+#include "system/object_model.h"
+
+namespace {
+
+// An application may load the operators late, run them on several threads and unload them again.
+TEST(OperatorsLibrary, LoadsAndUnloads) {
+  constexpr const char* kLibrary = "libVRKPolyOperators.so";
+  const auto createBuilder = [] {
+    return VRKFillDictionary::Create("VRKHVMObjectBuilder", "VRKILQMQuorvexItfBldr");
+  };
+  const auto terrain = support::MakeMesh(support::RandomTerrain(100, 10, 5, 1));
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(createBuilder(), nullptr);
+    void* const library = dlopen(kLibrary, RTLD_NOW | RTLD_LOCAL);
+    ASSERT_TRUE(library) << dlerror();
+    {
+      const auto builder = createBuilder();
+      ASSERT_TRUE(builder);
+      const auto slopes = dynamic_cast<VRKILQMQuorvexItfBldr&>(*builder).CreateSteepestSlopeOperator(
+          *terrain, VRKGetDefaultTolerance());
+      ASSERT_EQ(slopes->Run(), S_OK);
+      VRKMathVector direction;
+      ASSERT_EQ(slopes->GetSlopeAtTriangle(5, direction), S_OK);
+      EXPECT_NEAR(direction.Norm(), 1, 1e-12);
+    }
+    dlclose(library);
+    EXPECT_EQ(dlopen(kLibrary, RTLD_NOW | RTLD_NOLOAD), nullptr);  // really gone
+  }
+}
+
+}  // namespace
