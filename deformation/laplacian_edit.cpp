@@ -1,0 +1,122 @@
+#include "laplacian_edit.h"
+
+#include <cmath>
+
+#include "edit_debug_files.h"
+#include "system/output.h"
+
+namespace {
+
+constexpr const char* kSourceFile = "VRKPolyLaplacianEditImp";
+
+}  // namespace
+
+std::unique_ptr<VRKPolyLaplacianEditOper> VRKCreateLaplacianEditOper(VRKIPolyMesh* iMesh) {
+  return std::make_unique<VRKPolyLaplacianEditImp>(iMesh);
+}
+
+HRESULT VRKPolyLaplacianEditImp::SetHandle(int iVertex, const VRKMathVector& iDisplacement) {
+  if (!m_Mesh || !m_Mesh->IsValidVertex(iVertex))
+    return ReturnErrorNullPointer(E_FAIL, kSourceFile, __LINE__);
+  if (!std::isfinite(iDisplacement.SquareNorm())) return E_FAIL;
+  if (const int* place = m_HandlePlaces.Find(iVertex)) {
+    m_HandleDisplacements[*place] = iDisplacement;
+    return S_OK;
+  }
+  if (m_Built) {
+    VRKHVMOutput::GetOut() << " Error : Set of new Indes is forbiden !\n";
+    return 1;
+  }
+  m_Handles.Append(iVertex);
+  m_HandleDisplacements.Append(iDisplacement);
+  m_HandlePlaces.Insert(iVertex, m_Handles.Size());
+  return S_OK;
+}
+
+HRESULT VRKPolyLaplacianEditImp::Run() {
+  WriteEditDebugFiles(m_Mesh, m_Handles, m_HandleDisplacements);
+  if (!m_Built && BuildOperator() != S_OK) return E_FAIL;
+  if (!m_System) return ReturnErrorNullPointer(E_FAIL, kSourceFile, __LINE__);
+  DisplacementSystem::Displacements displacements;
+  return SolveDisplacements(displacements) ? MoveVertices(displacements) : E_FAIL;
+}
+
+// What depends on the shape and the choice of handles, but not on their displacements.
+HRESULT VRKPolyLaplacianEditImp::BuildOperator() {
+  VRKMathSparseMxNMatrix laplacian;
+  if (ComputeLaplacian(m_Mesh, m_Handles, laplacian, m_Vertices) != S_OK) return E_FAIL;
+  for (const int vertex : m_Vertices) m_RestPositions.push_back(m_Mesh->GetVertexPosition(vertex));
+  m_Built = true;
+  if (GetNbFree() == 0) return S_OK;
+
+  VRKMathSparseMxNMatrix a = laplacian;
+  double share = 0;
+  if (m_BiLaplacianWeight > 0) {
+    const VRKMathSparseMxNMatrix square = laplacian * laplacian;
+    const double norm = laplacian.norm(), squareNorm = square.norm();
+    VRKHVMOutput::GetOut() << " Laplacian SchurNorm = " << norm << "\n"
+                           << " BiLaplacian SchurNorm = " << squareNorm << "\n"
+                           << " ratio SchurNorm = " << norm / squareNorm << "\n";
+    if (squareNorm > 0) share = m_BiLaplacianWeight * norm / squareNorm;
+    a += share * square;
+  }
+  // L reaches half as far as A and takes a tenth of the time to factorise. As long as the share of L² is
+  // small the two differ little, and a few more steps make up for it.
+  constexpr double smallShare = 0.25;
+  const VRKMathSparseMxNMatrix normal =
+      DisplacementSystem::MakeNormalMatrix(share <= smallShare ? laplacian : a, GetNbFree());
+  m_NbStoredEntries = (static_cast<double>(normal.nonZeros()) + GetNbFree()) / 2;
+  m_System.emplace(a, normal, GetNbFree());
+  return S_OK;
+}
+
+bool VRKPolyLaplacianEditImp::SolveDisplacements(DisplacementSystem::Displacements& displacements) const {
+  const int nbFree = GetNbFree();
+  displacements.setZero(m_Vertices.Size(), 3);
+  for (int slot = nbFree + 1; slot <= m_Vertices.Size(); ++slot)
+    displacements.row(slot - 1) = ToEigen(m_HandleDisplacements[m_HandlePlaces.Locate(m_Vertices[slot])]);
+
+  const double size = nbFree, full = size * (size + 1) / 2;
+  std::ostream& out = VRKHVMOutput::GetOut();
+  out << " Size Syteme = " << nbFree << "\n";
+  out << " NoNulls in Hessian = " << m_NbStoredEntries << " / " << full << " => "
+      << 100 * m_NbStoredEntries / full << "%\n";
+  double energy = 0;
+  if (!m_System->Solve(displacements, energy) || !displacements.allFinite()) return false;
+  out << "Energie finale =" << energy << "\n";
+  return true;
+}
+
+HRESULT VRKPolyLaplacianEditImp::MoveVertices(const DisplacementSystem::Displacements& displacements) {
+  for (int slot = 0; slot < m_Vertices.Size(); ++slot)
+    m_Mesh->SetVertexPosition(m_Vertices[slot + 1],
+                              m_RestPositions[slot] + ToVector(displacements.row(slot).transpose()));
+  return S_OK;
+}
+
+HRESULT VRKPolyLaplacianEditImp::GetNeighborsInSphere(const VRKMathPoint& iCenter, int iVertex,
+                                                      double iRadius, VRKRawCollint& oVertices) const {
+  oVertices.RemoveAll();
+  if (!m_Mesh) return ReturnErrorNullPointer(E_FAIL, kSourceFile, __LINE__);
+  oVertices.Append(iVertex);
+  VRKRawCollint ring;
+  m_Mesh->GetVertexNeighborsOfVertex(iVertex, ring);
+  for (const int neighbor : ring)
+    if (m_Mesh->GetVertexPosition(neighbor).SquareDistanceTo(iCenter) < iRadius * iRadius)
+      oVertices.Append(neighbor);
+  return S_OK;
+}
+
+int VRKPolyLaplacianEditImp::ProjectOnMesh(const VRKMathPoint& iPoint, VRKMathPoint& oProjected,
+                                           int& oNearestVertex) {
+  if (!m_Mesh) return ReturnErrorNullPointer(666, kSourceFile, __LINE__);
+  if (!m_Tree || !m_Tree->IsFor(*m_Mesh)) m_Tree.emplace(*m_Mesh);
+  const VRKPolyTriangleTree::Closest closest = m_Tree->GetClosest(iPoint);
+  if (closest.triangle == 0) return ReturnErrorNullPointer(666, kSourceFile, __LINE__);
+  oProjected = closest.point;
+  const auto& weights = closest.weights;
+  int corner = weights[0] > weights[1] ? 0 : 1;
+  if (weights[2] > weights[corner]) corner = 2;
+  oNearestVertex = m_Mesh->GetTriangle(closest.triangle)[corner];
+  return 0;
+}
