@@ -3,13 +3,14 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 
+examples=(recognise_surface mesh_curvature terrain_basins deform_mesh)
 scripts/set_up.sh
 cmake --preset release >/dev/null
-cmake --build --preset release -- --quiet
+cmake --build --preset release --target "${examples[@]}" -- --quiet
 mkdir -p out
 cd out
 
-for example in recognise_surface mesh_curvature terrain_basins deform_mesh; do
+for example in "${examples[@]}"; do
   echo
   echo "== $example"
   "../build/release/examples/$example"

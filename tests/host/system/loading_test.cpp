@@ -1,21 +1,26 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "support/terrains.h"
+#include "system/environment.h"
 #include "system/object_model.h"
 
 namespace {
 
 // An application may load the operators late, run them on several threads and unload them again.
 TEST(OperatorsLibrary, LoadsAndUnloads) {
-  constexpr const char* kLibrary = "libVRKPolyOperators.so";
+  Dl_info host;  // beside which the operators lie
+  ASSERT_NE(dladdr(reinterpret_cast<const void*>(&VRKGetEnv), &host), 0);
+  const std::string path = std::filesystem::path(host.dli_fname).replace_filename("libVRKPolyOperators.so");
   const auto createBuilder = [] {
     return VRKFillDictionary::Create("VRKHVMObjectBuilder", "VRKILQMQuorvexItfBldr");
   };
   const auto terrain = support::MakeMesh(support::RandomTerrain(100, 10, 5, 1));
   for (int i = 0; i < 3; ++i) {
     ASSERT_EQ(createBuilder(), nullptr);
-    void* const library = dlopen(kLibrary, RTLD_NOW | RTLD_LOCAL);
+    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(library) << dlerror();
     {
       const auto builder = createBuilder();
@@ -28,7 +33,7 @@ TEST(OperatorsLibrary, LoadsAndUnloads) {
       EXPECT_NEAR(direction.Norm(), 1, 1e-12);
     }
     dlclose(library);
-    EXPECT_EQ(dlopen(kLibrary, RTLD_NOW | RTLD_NOLOAD), nullptr);  // really gone
+    EXPECT_EQ(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);  // really gone
   }
 }
 

@@ -105,6 +105,7 @@ TEST(Segmentation, KeepsItsPromisesOnAnyTerrain) {
 // Water on a paraboloid round each of several points divides where their Voronoi cells meet.
 TEST(Segmentation, FindsVoronoiCellsWithinTheGridSpacing) {
   constexpr double kSize = 100;
+  static constexpr VRKTolerance kTolerance(1e-6);
   std::mt19937 random(3);
   std::uniform_real_distribution<double> place(8, kSize - 8);
   std::vector<VRKMathPoint2D> centres;
@@ -130,7 +131,7 @@ TEST(Segmentation, FindsVoronoiCellsWithinTheGridSpacing) {
     const double spacing = kSize / cells;
     const auto terrain = MakeMesh(support::Terrain(
         cells, cells, spacing, [&](double x, double y) { return findNearest(x, y).second; }));
-    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKTolerance(1e-6));
+    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, kTolerance);
     Data data;
     ASSERT_EQ(watershed->Run(data), S_OK);
     ASSERT_EQ(data.m_Cells.size(), centres.size());
