@@ -3,9 +3,12 @@
 #include <system/environment.h>
 #include <system/output.h>
 
+#include <algorithm>
+#include <cmath>
 #include <exception>
 #include <iostream>
 #include <string>
+#include <vector>
 
 #include "support/obj_reader.h"
 #include "support/ply_writer.h"
@@ -32,8 +35,10 @@ struct Handles {
     const VRKMathBox box = mesh.GetBoundingBox();
     const VRKMathPoint low = box.GetLowLimit();
     const VRKMathVector size = box.GetHighLimit() - low;
-    const bool alongX = size.x > size.y && size.x > size.z, alongZ = !alongX && size.z >= size.y;
-    const VRKMathVector axis{1.0 * alongX, 1.0 * (!alongX && !alongZ), 1.0 * alongZ};
+    VRKMathVector axis{0, 0, 1};
+    if (size.z < std::max(size.x, size.y))
+      axis = size.x >= size.y ? VRKMathVector{1, 0, 0} : VRKMathVector{0, 1, 0};
+    const VRKMathVector sideways{axis.y + axis.z, 0, axis.x};
     const double length = Dot(size, axis);
     std::vector<int> bottom, top;
     for (const int vertex : mesh.GetVertexIterator()) {
@@ -43,8 +48,7 @@ struct Handles {
     }
     held = Thin(bottom);
     moved = Thin(top);
-    push =
-        (alongX ? VRKMathVector{0, 0, 1} : VRKMathVector{1, 0, 0}) * (0.4 * length) - axis * (0.1 * length);
+    push = length * (0.4 * sideways - 0.1 * axis);
   }
 
   static std::vector<int> Thin(const std::vector<int>& vertices) {

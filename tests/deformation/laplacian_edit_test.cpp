@@ -9,9 +9,9 @@
 
 #include "VRKPolyLaplacianEditOper.h"
 #include "math/matrix.h"
+#include "messages.h"
 #include "support/obj_reader.h"
 #include "support/shapes.h"
-#include "system/output.h"
 
 namespace {
 
@@ -28,23 +28,6 @@ double GetLargestDistance(const std::vector<VRKMathPoint>& a, const std::vector<
   for (std::size_t i = 0; i < a.size(); ++i) largest = std::max(largest, a[i].DistanceTo(b[i]));
   return largest;
 }
-
-// Reads what the operators report while it lives.
-class Messages {
- public:
-  Messages() : m_Former(VRKHVMOutput::SetTarget(&m_Text)) {}
-  ~Messages() { VRKHVMOutput::SetTarget(m_Former); }
-  std::string Take() {
-    const std::string text = m_Text.str();
-    m_Text.str({});
-    return text;
-  }
-  bool Contain(const std::string& text) { return Take().find(text) != std::string::npos; }
-
- private:
-  std::ostringstream m_Text;
-  std::ostream* m_Former;
-};
 
 class LaplacianEdit : public testing::Test {
  protected:
@@ -100,7 +83,7 @@ Eigen::MatrixXd MakeDenseOperator(const Mesh& mesh, double biLaplacianWeight) {
   return laplacian + biLaplacianWeight * laplacian.norm() / square.norm() * square;
 }
 
-TEST_F(LaplacianEdit, AgreesWithADenseLeastSquaresSolution) {
+TEST_F(LaplacianEdit, ThreadsAgreeWithADenseLeastSquaresSolution) {
   const support::Shape shape = support::WithNoise(support::Patch(19, 9, 19, 9), 0.3, 4);
   std::mt19937 random(2);
   std::uniform_real_distribution<double> component(-2, 2);

@@ -1,0 +1,115 @@
+#include "bone_weighting.h"
+
+#include <limits>
+
+#include "system/output.h"
+#include "system/parallel.h"
+#include "weight_diffusion.h"
+
+std::unique_ptr<VRKPolyWeightingOper> VRKCreatePolyWeightingOper(VRKIPolyMesh* iMesh, int iNbBones) {
+  if (iNbBones < 0 || iNbBones > std::numeric_limits<short>::max()) return nullptr;
+  return std::make_unique<VRKPolyWeightingOperImp>(iMesh, iNbBones);
+}
+
+HRESULT VRKPolyWeightingOperImp::SetBones(int iBone, const VRKMathPoint& iStart, const VRKMathPoint& iEnd,
+                                          std::span<const int> iTriangles) {
+  if (!m_Mesh || iBone < 0 || iBone >= GetNbBones()) return E_FAIL;
+  m_Vertices.resize(m_Mesh->GetNbVertices());  // the mesh may have grown
+  Bone& bone = m_Bones[iBone];
+  if (!bone.line.Set(iStart, iEnd)) {
+    bone.length = 0;
+    bone.radius = 1e-7;
+    return S_OK;
+  }
+  bone.length = bone.line.GetScale();
+  const VRKRawCollint linked = GetLinkedVertices(iTriangles);
+  const double reach = linked.Size() > 0 ? GetMeanDistance(bone, linked) : GetDistanceToNearestTriangle(bone);
+  bone.radius = std::max({reach, 0.0001, bone.length / 8});
+  VRKHVMOutput::GetOut() << " Bone " << iBone << " Radius = " << bone.radius
+                         << " Nombre de sommets lie = " << linked.Size() << "\n";
+  for (const int vertex : linked) m_Vertices[vertex - 1].SetInitialBone(iBone);
+  return S_OK;
+}
+
+VRKRawCollint VRKPolyWeightingOperImp::GetLinkedVertices(std::span<const int> triangles) const {
+  VRKRawCollint vertices;
+  for (const int triangle : triangles) {
+    if (m_Mesh->IsValidTriangle(triangle))
+      for (const int corner : m_Mesh->GetTriangle(triangle)) vertices.Append(corner);
+    else
+      VRKHVMOutput::GetOut() << "Wrong Triangle Index in Set Bones!\n";
+  }
+  vertices.RemoveDuplicates();
+  return vertices;
+}
+
+double VRKPolyWeightingOperImp::GetMeanDistance(const Bone& bone, std::span<const int> vertices) const {
+  double sum = 0;
+  for (const int vertex : vertices) sum += bone.line.DistanceTo(m_Mesh->GetVertexPosition(vertex));
+  return sum / static_cast<double>(vertices.size());
+}
+
+// A little more than the mean distance of the triangle's corners; 0 when there is no triangle.
+double VRKPolyWeightingOperImp::GetDistanceToNearestTriangle(const Bone& bone) {
+  if (!m_Tree || !m_Tree->IsFor(*m_Mesh)) m_Tree.emplace(*m_Mesh);
+  const int triangle = m_Tree->GetClosest(bone.line.EvalPoint(0.5)).triangle;
+  return triangle == 0 ? 0.0 : 1.2 * GetMeanDistance(bone, m_Mesh->GetTriangle(triangle));
+}
+
+// 2 on the bone, 1 at its radius. Towards the ends of a thick bone the radius falls to a tenth of the length.
+double VRKPolyWeightingOperImp::Bone::GetScore(const VRKMathPoint& p) const {
+  const double squareLength = length * length, squareRadius = radius * radius;
+  if (squareLength < 1e-8) return 0;
+  const double t = line.Project(p);
+  const double squareDistance = p.SquareDistanceTo(line.EvalPoint(std::clamp(t, 0.0, 1.0)));
+  if (squareDistance > squareLength + squareRadius) return 0;
+
+  constexpr double endZone = 0.1;  // share of the length
+  const double squareEndRadius = endZone * endZone * squareLength;
+  double reach = squareRadius;
+  if ((t < endZone || t > 1 - endZone) && squareRadius > squareEndRadius) {
+    const double intoZone = std::min(endZone, t < endZone ? endZone - t : t - (1 - endZone)) / endZone;
+    reach = (1 - intoZone) * squareRadius + intoZone * squareEndRadius;
+  }
+  return 2 * reach / (reach + squareDistance);
+}
+
+std::vector<BoneShare> VRKPolyWeightingOperImp::EstimateShares(int vertex, int initialBone) const {
+  const VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
+  std::vector<BoneShare> shares;
+  double sum = 0;
+  for (int bone = 0; bone < GetNbBones(); ++bone) {
+    shares.push_back({bone, m_Bones[bone].GetScore(p)});
+    sum += shares.back().share;
+  }
+  std::erase_if(shares, [&](const BoneShare& share) {
+    return share.bone != initialBone && !(share.share > 0.1 * sum);
+  });
+  return shares;
+}
+
+HRESULT VRKPolyWeightingOperImp::ComputeWeights() {
+  if (!m_Mesh || m_Bones.empty() || m_Mesh->GetNbVertices() == 0) return E_FAIL;
+  const int nbVertices = m_Mesh->GetNbVertices();
+  m_Vertices.resize(nbVertices);
+  std::vector<char> isWithout(nbVertices, 0);
+  VRKParallelFor(0, nbVertices, [&](int k) {
+    const std::vector<BoneShare> shares = EstimateShares(k + 1, m_Vertices[k].initialBone);
+    if (shares.empty())
+      isWithout[k] = 1;
+    else
+      m_Vertices[k].SetWeights(shares);
+  });
+  VRKHVMOutput::GetOut() << std::count(isWithout.begin(), isWithout.end(), 1)
+                         << " Verticies without initial Weights\n";
+  DiffuseWeights(*m_Mesh, GetNbBones(), m_Vertices);
+  return S_OK;
+}
+
+HRESULT VRKPolyWeightingOperImp::GetWeights(int iIndex, std::span<const short>& oBones,
+                                            std::span<const float>& oWeights) const {
+  if (iIndex < 0 || iIndex >= std::ssize(m_Vertices)) return E_FAIL;
+  oBones = m_Vertices[iIndex].bones;
+  oWeights = m_Vertices[iIndex].weights;
+  return S_OK;
+}

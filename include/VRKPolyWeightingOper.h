@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "mesh/mesh.h"
+
+// Tells how strongly each vertex of a mesh follows the bones inside it, for animating the mesh by its
+// skeleton.
+//
+//   auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 2);
+//   weighting->SetBones(0, shoulder, elbow, trianglesOfUpperArm);
+//   weighting->SetBones(1, elbow, wrist, trianglesOfForearm);
+//   weighting->ComputeWeights();
+//   weighting->GetWeights(v - 1, bones, weights);    // of vertex v
+//
+// Bones are numbered from 0, triangles from 1. One thread at a time.
+class VRK_EXPORT VRKPolyWeightingOper {
+ public:
+  virtual ~VRKPolyWeightingOper() = default;
+
+  // A bone is a segment with the triangles that it carries; they fix how far it reaches. Without triangles
+  // the nearest part of the mesh does.
+  virtual HRESULT SetBones(int iBone, const VRKMathPoint& iStart, const VRKMathPoint& iEnd,
+                           std::span<const int> iTriangles) = 0;
+  virtual int GetNbBones() const = 0;
+  virtual HRESULT ComputeWeights() = 0;
+
+  // Bones by increasing number and their weights, which add up to 1. Valid until the next ComputeWeights. The
+  // index counts from 0: vertex number - 1.
+  virtual HRESULT GetWeights(int iIndex, std::span<const short>& oBones,
+                             std::span<const float>& oWeights) const = 0;
+
+ protected:
+  VRKPolyWeightingOper() = default;
+  VRKPolyWeightingOper(const VRKPolyWeightingOper&) = default;
+  VRKPolyWeightingOper& operator=(const VRKPolyWeightingOper&) = default;
+};
+
+// Null when the number of bones is not 0 … 32,767. The mesh outlives the operator and keeps its vertices.
+VRK_EXPORT std::unique_ptr<VRKPolyWeightingOper> VRKCreatePolyWeightingOper(VRKIPolyMesh* iMesh,
+                                                                            int iNbBones);

@@ -1,0 +1,118 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "VRKPolyWeightingOper.h"
+#include "messages.h"
+#include "support/shapes.h"
+
+namespace {
+
+class BoneWeighting : public testing::Test {
+ protected:
+  // Weight by bone of a vertex.
+  static std::map<int, double> GetWeights(const VRKPolyWeightingOper& weighting, int vertex) {
+    std::span<const short> bones;
+    std::span<const float> weights;
+    EXPECT_EQ(weighting.GetWeights(vertex - 1, bones, weights), S_OK);
+    std::map<int, double> byBone;
+    for (std::size_t i = 0; i < bones.size(); ++i) byBone[bones[i]] = weights[i];
+    return byBone;
+  }
+
+  static std::vector<int> GetTrianglesBetween(const VRKIPolyMesh& mesh, double low, double high) {
+    std::vector<int> triangles;
+    for (const int t : mesh.GetTriangleIterator()) {
+      const auto [a, b, c] = mesh.GetTrianglePositions(t);
+      const double z = (a.z + b.z + c.z) / 3;
+      if (z >= low && z < high) triangles.push_back(t);
+    }
+    return triangles;
+  }
+
+  Messages m_Messages;
+};
+
+TEST_F(BoneWeighting, ThreadsShareATubeBetweenTwoBones) {
+  constexpr double length = 20;
+  const auto mesh = support::MakeMesh(support::Tube(1, length, 24, 40));
+  const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 2);
+  const VRKMathPoint bottom{0, 0, 0}, middle{0, 0, length / 2}, top{0, 0, length};
+  ASSERT_EQ(weighting->SetBones(0, bottom, middle, GetTrianglesBetween(*mesh, 0, length / 2)), S_OK);
+  EXPECT_TRUE(m_Messages.Contain(" Bone 0 Radius = 1.25 Nombre de sommets lie = 504\n"));
+  ASSERT_EQ(weighting->SetBones(1, middle, top, GetTrianglesBetween(*mesh, length / 2, length)), S_OK);
+  ASSERT_EQ(weighting->ComputeWeights(), S_OK);
+  EXPECT_EQ(m_Messages.Take().find("sans Poid"), std::string::npos);
+
+  std::map<long, double> ofFirstBone;  // by ring, whose height is half its number
+  for (const int v : mesh->GetVertexIterator()) {
+    auto weights = GetWeights(*weighting, v);
+    EXPECT_NEAR(weights[0] + weights[1], 1, 1e-6);
+    const double z = mesh->GetVertexPosition(v).z;
+    ofFirstBone.emplace(std::lround(2 * z), weights[0]);
+    if (z < 1) {
+      EXPECT_GT(weights[0], 0.95);
+    }
+    if (z > length - 1) {
+      EXPECT_GT(weights[1], 0.95);
+    }
+    if (std::abs(z - length / 2) < 1e-9) {
+      EXPECT_NEAR(weights[0], 0.5, 0.02);
+    }
+  }
+  for (const auto& [ring, weight] : ofFirstBone)
+    EXPECT_NEAR(weight, 1 - ofFirstBone.at(40 - ring), 0.01) << ring;
+}
+
+TEST_F(BoneWeighting, BonesWithoutTrianglesReachTheNearestPart) {
+  const auto mesh = support::MakeMesh(support::Tube(2, 10, 60, 10));
+  const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 2);
+  EXPECT_EQ(weighting->SetBones(0, {0, 0, 3}, {0, 0, 7}, {}), S_OK);
+  EXPECT_TRUE(m_Messages.Contain(" Bone 0 Radius = 2.4 Nombre de sommets lie = 0\n"));
+  EXPECT_EQ(weighting->SetBones(1, {0, 0, 5}, {0, 0, 5}, std::vector{1}),
+            S_OK);  // no direction: carries nothing
+  EXPECT_EQ(m_Messages.Take(), "");
+  EXPECT_EQ(weighting->ComputeWeights(), S_OK);
+  for (const int v : mesh->GetVertexIterator())
+    EXPECT_EQ(GetWeights(*weighting, v), (std::map<int, double>{{0, 1}}));
+}
+
+TEST_F(BoneWeighting, FarPartsKeepTheBoneThatCarriesThem) {
+  // The bone lies in the first sheet; the second sheet is carried by it but out of reach, the third is on its
+  // own.
+  const support::Shape sheet = support::Patch(2, 2, 2, 2);
+  const auto mesh = support::MakeMesh(support::Joined(
+      support::Joined(sheet, support::Moved(sheet, {100, 0, 0})), support::Moved(sheet, {200, 0, 0})));
+  const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 1);
+  ASSERT_EQ(weighting->SetBones(0, {0, 1, 0}, {2, 1, 0}, std::vector{9, 10, 11, 12, 13, 14, 15, 16, 99}),
+            S_OK);
+  EXPECT_TRUE(m_Messages.Contain("Wrong Triangle Index in Set Bones!\n"));
+  ASSERT_EQ(weighting->ComputeWeights(), S_OK);
+  const std::string messages = m_Messages.Take();
+  EXPECT_NE(messages.find("9 Verticies without initial Weights\n"), std::string::npos);
+  EXPECT_EQ(messages.find(" Sommet 8 sans"), std::string::npos);
+  EXPECT_NE(messages.find(" Sommet 9 sans Poid apres diffusion...\n"), std::string::npos);
+  EXPECT_NE(messages.find(" Sommet 26 sans Poid apres diffusion...\n"), std::string::npos);
+  EXPECT_EQ(GetWeights(*weighting, 1), (std::map<int, double>{{0, 1}}));
+  EXPECT_EQ(GetWeights(*weighting, 10), (std::map<int, double>{{0, 0}}));
+  EXPECT_TRUE(GetWeights(*weighting, 19).empty());
+}
+
+TEST_F(BoneWeighting, RefusesWhatItCannotDo) {
+  const auto mesh = support::MakeMesh(support::Patch(1, 1, 1, 1));
+  EXPECT_EQ(VRKCreatePolyWeightingOper(mesh.get(), -1), nullptr);
+  EXPECT_EQ(VRKCreatePolyWeightingOper(mesh.get(), 32768), nullptr);
+  EXPECT_EQ(VRKCreatePolyWeightingOper(mesh.get(), 0)->ComputeWeights(), E_FAIL);
+  EXPECT_EQ(VRKCreatePolyWeightingOper(nullptr, 1)->SetBones(0, {}, {1, 0, 0}, {}), E_FAIL);
+  const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 1);
+  std::span<const short> bones;
+  std::span<const float> weights;
+  for (const int outside : {-1, 4}) {
+    EXPECT_EQ(weighting->SetBones(outside, {}, {1, 0, 0}, {}), E_FAIL);
+    EXPECT_EQ(weighting->GetWeights(outside, bones, weights), E_FAIL);
+  }
+}
+
+}  // namespace
