@@ -1,0 +1,106 @@
+#include <benchmark/benchmark.h>
+
+#include <iostream>
+
+#include "VRKPolyFlatAreaTilter.h"
+#include "VRKPolyRidgeValleyGraphOperator.h"
+#include "VRKPolyVertexGradientOperator.h"
+#include "blocks/drop_path.h"
+#include "support/terrains.h"
+#include "system/output.h"
+#include "system/parallel.h"
+
+// The operators on a hilly terrain of about as many vertices as the argument says.
+
+namespace {
+
+VRKPolyPtr<VRKIPolyMesh> MakeTerrain(const benchmark::State& state) {
+  VRKHVMOutput::SetTarget(nullptr);
+  std::cout.setstate(std::ios::failbit);  // the operators report the time of each parallel loop
+  const int cells = static_cast<int>(std::sqrt(static_cast<double>(state.range(0))));
+  auto mesh = support::MakeMesh(support::HillyTerrain(cells, 10, 0.6 * cells, 7));
+  mesh->GetTriangleNeighbors(1);
+  return mesh;
+}
+
+// Creates and runs an operator.
+template <class Create>
+void Measure(benchmark::State& state, Create&& create) {
+  const auto terrain = MakeTerrain(state);
+  for (auto _ : state)
+    if (create(*terrain)->Run() < 0) state.SkipWithError("failed");
+  std::cout.clear();
+}
+
+void Rings(benchmark::State& state) {
+  const auto terrain = MakeTerrain(state);
+  const auto rings = VRKPolyRingOperator::CreateInstance(*terrain);
+  for (auto _ : state)
+    VRKParallelFor(1, terrain->GetNbVertices() + 1,
+                   [&](int v) { benchmark::DoNotOptimize(rings->GetDecomposedOneRing(v)); });
+  std::cout.clear();
+}
+void Slopes(benchmark::State& state) {
+  Measure(state, [](const VRKIPolyMesh& m) {
+    return VRKPolySteepestSlopeOperator::CreateInstance(m, VRKGetDefaultTolerance());
+  });
+}
+void Kinds(benchmark::State& state) {
+  Measure(state, [](const VRKIPolyMesh& m) { return VRKPolyCriticalMorseIndexOperator::CreateInstance2(m); });
+}
+void RidgesAndValleys(benchmark::State& state) {
+  Measure(state, [](const VRKIPolyMesh& m) {
+    return VRKPolyRidgeValleyOperator::CreateInstance(m, VRKGetDefaultTolerance());
+  });
+}
+
+void DropPathInit(benchmark::State& state) {
+  const auto terrain = MakeTerrain(state);
+  for (auto _ : state)
+    if (VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance())->Init() < 0)
+      state.SkipWithError("failed");
+  std::cout.clear();
+}
+
+// From every hundredth triangle, on all cores.
+void DropPaths(benchmark::State& state) {
+  const auto terrain = MakeTerrain(state);
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  drop->Init();
+  const int count = terrain->GetMaxTriangleIndex() / 100;
+  for (auto _ : state)
+    VRKParallelFor(0, count, [&](int i) {
+      const int t = 1 + 100 * i;
+      const auto p = terrain->GetTrianglePositions(t);
+      std::vector<PathElem> path;
+      drop->Run(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3, t, VRKPolyDropPathOnTerrainOperator::kDescending,
+                path);
+      benchmark::DoNotOptimize(path.data());
+    });
+  state.counters["paths"] = count;
+  std::cout.clear();
+}
+
+void FlatAreas(benchmark::State& state) {
+  VRKHVMOutput::SetTarget(nullptr);
+  std::cout.setstate(std::ios::failbit);
+  const int cells = static_cast<int>(std::sqrt(static_cast<double>(state.range(0))));
+  const support::Shape shape = support::PlateauTerrain(cells, 10, 0.1 * cells, 1, 7);
+  for (auto _ : state) {
+    const auto mesh = support::MakeMesh(shape);
+    if (VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run() < 0)
+      state.SkipWithError("failed");
+  }
+  std::cout.clear();
+}
+
+#define VRK_SIZES ->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond)
+BENCHMARK(Rings) VRK_SIZES;
+BENCHMARK(Slopes) VRK_SIZES;
+BENCHMARK(Kinds) VRK_SIZES;
+BENCHMARK(RidgesAndValleys) VRK_SIZES;
+BENCHMARK(DropPathInit) VRK_SIZES;
+BENCHMARK(DropPaths) VRK_SIZES;
+BENCHMARK(FlatAreas) VRK_SIZES;
+
+}  // namespace
