@@ -8,10 +8,10 @@ scripts/set_up.sh f3d xvfb xauth imagemagick
 draw() {  # name of the example, then options of f3d
   local name=$1
   shift
-  xvfb-run -a f3d "out/$name.ply" --output="out/$name.png" --up=+Z --scalars=RGB --comp=-2 --bg-color=1,1,1 \
+  xvfb-run -a f3d "out/$name.ply" --output="out/$name.png" --up=+Z --bg-color=1,1,1 \
     --resolution=1800,1200 --roughness=1 --ssao --tone-mapping "$@"
   convert "out/$name.png" -trim -level 0%,65% -resize "x360" -bordercolor white -border 8 -colors 200 "docs/$name.png"
 }
-draw mesh_curvature --camera-elevation-angle=15
-draw terrain_basins --cells --camera-azimuth-angle=35 --camera-elevation-angle=35
-draw deform_mesh --camera-azimuth-angle=30 --camera-elevation-angle=20
+draw mesh_curvature --scalars=RGB --comp=-2 --camera-elevation-angle=15
+draw terrain_basins --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=35 --camera-elevation-angle=35
+draw deform_mesh --color=0.9,0.7,0.4 --camera-azimuth-angle=30 --camera-elevation-angle=20

@@ -14,13 +14,14 @@ bool OperatorRun::IsSkipped(const char* method) const {
 
 void OperatorRun::Begin(const char* step) const {
   m_IsInterrupted = false;
+  m_StepLabel = m_Name + "::" + step;
   if (!m_Observer) return;
   m_Observer->BeginStep(m_Name.c_str(), step);
-  Progress(0.0, step);
+  Progress(0.0);
 }
 
-void OperatorRun::Progress(double fraction, const char* step) const {
-  if (m_Observer) m_Observer->Progress(fraction, (m_Name + "::" + step).c_str());
+void OperatorRun::Progress(double fraction) const {
+  if (m_Observer) m_Observer->Progress(fraction, m_StepLabel.c_str());
 }
 
 bool OperatorRun::IsInterrupted() const {

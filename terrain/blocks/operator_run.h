@@ -43,7 +43,7 @@ class OperatorRun {
   // one.
   bool IsSkipped(const char* method) const;
   void Begin(const char* step = "Run") const;
-  void Progress(double fraction, const char* step = "Run") const;
+  void Progress(double fraction) const;  // of the step that has begun
   // True from the first time that the observer asks for it until the next Begin, whatever it answers later.
   bool IsInterrupted() const;
   HRESULT Finish(HRESULT status = S_OK);  // the run is complete; gives the status back
@@ -78,6 +78,7 @@ class OperatorRun {
  private:
   std::string m_Name;
   VRKIPolyOperatorObserver* m_Observer = nullptr;
+  mutable std::string m_StepLabel;
   mutable std::atomic<bool> m_IsInterrupted{false};
   bool m_IsComputed = false;
   HRESULT m_Status = S_OK;

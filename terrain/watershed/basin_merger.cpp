@@ -188,7 +188,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
     spills.Merge(from, into);
     addCandidate(into);
     if (m_Run.IsInterrupted()) break;
-    m_Run.Progress((total - static_cast<double>(candidates.size())) / total, "MergeBasins");
+    m_Run.Progress((total - static_cast<double>(candidates.size())) / total);
   }
   RegroupCells(result, [&](int basin) { return m_Journal->FindHolder(basin); });
   if (!m_Run.IsInterrupted()) Refresh(result);

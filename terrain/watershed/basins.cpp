@@ -10,8 +10,6 @@
 using BoundaryOpe = VRKPolyWatershedBoundaryOpe;
 
 namespace {
-constexpr const char* kStep = "ComputeBasins";
-
 void Print(const std::string& method, const std::string& text) {
   VRKHVMOutput::GetOut() << "VRKPolyWatershedBoundaryOpe::" + method + text + "\n";
 }
@@ -76,12 +74,12 @@ std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {
 
 HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRemainingTriangles) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::ComputeBasins");
-  m_Run.Begin(kStep);
+  m_Run.Begin("ComputeBasins");
   data.m_TriangleBasins.assign(m_Sides.size(), 0);
   const double total = m_Mesh.GetNbTriangles() + static_cast<double>(minima.size());
   double done = 0;
   const auto goesOn = [&](std::size_t count) {
-    m_Run.Progress(done / total, kStep);
+    m_Run.Progress(done / total);
     done += static_cast<double>(count);
     return !m_Run.IsInterrupted();
   };

@@ -113,7 +113,7 @@ HRESULT Segmentation::MergeFlows(Data&) {
     };
     flow.m_Path.erase(std::find_if(flow.m_Path.begin(), flow.m_Path.end(), isTaken), flow.m_Path.end());
     if (m_Run.IsInterrupted()) return S_OK;
-    m_Run.Progress(count++ / static_cast<double>(m_Flows.size()), "MergeFlows");
+    m_Run.Progress(count++ / static_cast<double>(m_Flows.size()));
   }
   timer.Stop();
   return S_OK;

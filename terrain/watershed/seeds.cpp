@@ -17,8 +17,8 @@ HRESULT Segmentation::InitSeeds(Data&) {
   m_Run.Begin("InitSeeds");
   if (FindCriticalVertices() < 0) return E_FAIL;
   std::atomic<bool> hasFailed{false};
-  m_Run.ForEach(m_Saddles, "StartSlopes", true, [&](Saddle_t& saddle) {
-    if (FindStartSlopes(saddle) < 0) hasFailed = true;
+  VRKParallelFor(0, static_cast<int>(m_Saddles.size()), [&](int i) {
+    if (!m_Run.IsInterrupted() && FindStartSlopes(m_Saddles[i]) < 0) hasFailed = true;
   });
   if (hasFailed) return E_FAIL;
   timer.Stop();

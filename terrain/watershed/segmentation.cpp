@@ -84,7 +84,7 @@ HRESULT Segmentation::ForEachElement(const char* step, Body&& body) {
     for (const PathElem& element : flow.m_Path)
       if (body(element) < 0) return E_FAIL;
     if (m_Run.IsInterrupted()) return S_OK;
-    m_Run.Progress(count++ / static_cast<double>(m_Flows.size()), step);
+    m_Run.Progress(count++ / static_cast<double>(m_Flows.size()));
   }
   timer.Stop();
   return S_OK;

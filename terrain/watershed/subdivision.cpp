@@ -48,7 +48,7 @@ HRESULT Subdivision::MakePolygon() {
     m_Mesh.GetEdgeTriangles(edge.first, edge.second, around);
     m_Triangles.insert(m_Triangles.end(), around.begin(), around.end());
     if (m_Run.IsInterrupted()) return S_OK;
-    m_Run.Progress(static_cast<double>(start) / n, "MakePolygons");
+    m_Run.Progress(static_cast<double>(start) / n);
   }
   std::sort(m_Triangles.begin(), m_Triangles.end());
   m_Triangles.erase(std::unique(m_Triangles.begin(), m_Triangles.end()), m_Triangles.end());
@@ -113,7 +113,7 @@ HRESULT Subdivision::GetForbiddenEdges(std::vector<std::pair<int, int>>& edges) 
   for (const Segment& segment : m_Segments)
     if (AddBarriersOnEdge(segment, edges) < 0) return E_FAIL;
   if (m_Run.IsInterrupted()) return S_OK;
-  m_Run.Progress(0.5, "ComputeWatershedLines");
+  m_Run.Progress(0.5);
   for (const Chord& chord : m_Chords) {
     const int a = GetVertexOfNode(chord.from), b = GetVertexOfNode(chord.to);
     if (a == 0 || b == 0) return m_Messages.Fail(kNoKind, "GetForbiddenEdges", " can not find vertices");

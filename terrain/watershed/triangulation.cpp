@@ -33,7 +33,7 @@ HRESULT Subdivision::Triangulate(std::map<int, std::vector<int>>& subTriangles) 
       if (TriangulatePolygon(piece, replacements) < 0)
         return m_Messages.Fail(29, "Triangulate", " : error in TriangulatePolygon");
     if (m_Run.IsInterrupted()) return S_OK;
-    m_Run.Progress(count++ / static_cast<double>(m_Triangles.size()), "Triangulation");
+    m_Run.Progress(count++ / static_cast<double>(m_Triangles.size()));
   }
   timer.Stop();
   return S_OK;
