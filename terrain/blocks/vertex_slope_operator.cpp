@@ -32,8 +32,8 @@ HRESULT VRKPolyVertexSlopeOperator::Run() {
 
 HRESULT VRKPolyVertexSlopeOperator::GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
                                                       std::vector<Slope>& slopes) const {
-  std::vector<Slope> all;
-  if (GetAllSlopesAtVertex(vertex, flag, all) < 0) return E_FAIL;
+  std::vector<Slope> all;  // the stored ones, whatever a derived operator finds
+  if (VRKPolyVertexSlopeOperator::GetAllSlopesAtVertex(vertex, flag, all) < 0) return E_FAIL;
   std::copy_if(all.begin(), all.end(), std::back_inserter(slopes),
                [&](const Slope& slope) { return LeadsInto(slope, vertex, wedge); });
   std::stable_sort(slopes.begin(), slopes.end(),

@@ -44,7 +44,8 @@ TEST(ContribVertexSlope, FollowsOnlyValleysDownAndRidgesUp) {
       for (const Slope& slope : drop.GetSlopesAtVertices().GetAll(v, flag)) {
         if (isFree(slope)) continue;
         slopes.clear();
-        ASSERT_EQ(contrib.GetSlopesAtVertex(v, {{slope.m_Elem.m_Other, 1, {}, {}}}, flag, slopes), S_OK);
+        const VRKPolyVertexSlopeOperator::Wedge_t wedge(1, {slope.m_Elem.m_Other, 1, {}, {}});
+        ASSERT_EQ(contrib.GetSlopesAtVertex(v, wedge, flag, slopes), S_OK);
         ASSERT_EQ(slopes.size(), 1u);
         EXPECT_EQ(slopes[0].m_Elem.m_Other, slope.m_Elem.m_Other);
         ++nbStored;
