@@ -23,11 +23,12 @@ int OnlyNeighbour(const VRKIPolyMesh& mesh, int t, int k) {
   return triangles.Size() == 2 ? neighbour : 0;
 }
 
-// Both triangles run along side k of t in the same direction.
+// The neighbour runs along side k of t in the same direction as t.
 bool IsTurnedAgainst(const VRKIPolyMesh& mesh, int t, int k, int neighbour) {
-  const std::array<int, 3> corners = mesh.GetTriangle(t);
-  const std::array<int, 2> there = mesh.GetBar(neighbour, t);
-  return there == std::array{corners[k], corners[(k + 1) % 3]};
+  const std::array<int, 3> corners = mesh.GetTriangle(t), there = mesh.GetTriangle(neighbour);
+  for (int j = 0; j < 3; ++j)
+    if (there[j] == corners[k]) return there[(j + 1) % 3] == corners[(k + 1) % 3];
+  return false;
 }
 
 }  // namespace

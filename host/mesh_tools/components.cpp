@@ -1,5 +1,6 @@
 #include "mesh_tools/components.h"
 
+#include <algorithm>
 #include <numeric>
 
 std::vector<VRKRawCollint> VRKPolyMeshComponentOper::Run(const VRKIPolyMesh& mesh) {

@@ -11,11 +11,17 @@ class VRK_EXPORT VRKPolyMeshGeodesicOperator {
  public:
   explicit VRKPolyMeshGeodesicOperator(const VRKIPolyMesh& mesh) : m_Mesh(&mesh) {}
 
-  void SetStartExtremity(int v) { m_Start = v; }
-  void SetEndExtremity(int v) { m_End = v; }
+  void SetStartExtremity(int v) {
+    m_Start = v;
+    m_IsFound = false;
+  }
+  void SetEndExtremity(int v) {
+    m_End = v;
+    m_IsFound = false;
+  }
   int Run();  // 0 found, 1 unreachable or unknown vertex
   // Vertices from start to end, both included; gives the length. Of equally long ways the lower predecessor
-  // wins.
+  // wins. Empty, and 0, when the last Run did not find one.
   double GetShortestPath(VRKRawCollint& path) const;
 
  private:

@@ -83,8 +83,9 @@ class SectionWalk {
     if (hb == 0) point = {m_Mesh.GetVertexPosition(b), b, 0};
     if (wire.points.empty() || !IsSame(wire.points.back(), point)) wire.points.push_back(point);
   }
+  // Also points on different sides may fall together, beside a vertex that the plane all but touches.
   static bool IsSame(const Intersector::Point& a, const Intersector::Point& b) {
-    return a.vertex1 == b.vertex1 && a.vertex2 == b.vertex2;
+    return a.position == b.position;
   }
 
   const VRKMathPlane& m_Plane;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "polygon/exact_arithmetic.h"
 
@@ -16,44 +17,62 @@ struct Item {
   int triangle;
 };
 
-// The nearest point of a segment, as the weight of its end b.
-double NearestOnSegment(const VRKMathPoint& p, const VRKMathPoint& a, const VRKMathPoint& b) {
-  const VRKMathVector ab = b - a;
-  const double along = Dot(p - a, ab), square = ab.SquareNorm();
-  return along <= 0 || square <= 0 ? 0.0 : along >= square ? 1.0 : along / square;
+using Corners = std::array<VRKMathPoint, 3>;
+
+// The ends of the side from corner k to the next, in an order that follows from their places alone: both
+// triangles of a side then compute the same point on it.
+std::array<int, 2> OrderedEnds(const Corners& t, int k) {
+  const int next = (k + 1) % 3;
+  return t[next] < t[k] ? std::array{next, k} : std::array{k, next};
 }
 
-// Weights of the nearest point of a triangle (Ericson 2005, section 5.1.5). Triangles without area are taken
-// as their sides.
-std::array<double, 3> NearestOnTriangle(const VRKMathPoint& p, const std::array<VRKMathPoint, 3>& t) {
+// The point of a triangle that is nearest to another one, also as weights of the corners.
+struct Foot {
+  VRKMathPoint point;
+  std::array<double, 3> weights{};
+};
+
+Foot FootAtCorner(const Corners& t, int k) {
+  Foot foot{t[k]};
+  foot.weights[k] = 1;
+  return foot;
+}
+
+Foot FootOnSide(const VRKMathPoint& p, const Corners& t, int k) {
+  const auto [from, to] = OrderedEnds(t, k);
+  const VRKMathVector side = t[to] - t[from];
+  const double along = Dot(p - t[from], side), square = side.SquareNorm();
+  if (!(along > 0)) return FootAtCorner(t, from);
+  if (along >= square) return FootAtCorner(t, to);
+  const double weight = along / square;
+  Foot foot{t[from] + weight * side};
+  foot.weights[from] = 1 - weight;
+  foot.weights[to] = weight;
+  return foot;
+}
+
+// Asks in whose region p lies: a corner's, a side's or the inside (Ericson 2005, section 5.1.5). Without area
+// the regions are rounding noise; there the nearest of the sides counts.
+Foot FootOnTriangle(const VRKMathPoint& p, const Corners& t) {
   const VRKMathVector ab = t[1] - t[0], ac = t[2] - t[0], ap = p - t[0], bp = p - t[1], cp = p - t[2];
   const double d1 = Dot(ab, ap), d2 = Dot(ac, ap), d3 = Dot(ab, bp), d4 = Dot(ac, bp), d5 = Dot(ab, cp),
                d6 = Dot(ac, cp);
   const double va = d3 * d6 - d5 * d4, vb = d5 * d2 - d1 * d6, vc = d1 * d4 - d3 * d2;
   const double sum = va + vb + vc;
-  if (va > 0 && vb > 0 && vc > 0 && sum > 1e-14 * ab.SquareNorm() * ac.SquareNorm())
-    return {va / sum, vb / sum, vc / sum};
-
-  std::array<double, 3> best{};
-  double smallest = VRKMathInfinite;
-  for (int k = 0; k < 3; ++k) {
-    const int j = (k + 1) % 3;
-    const double w = NearestOnSegment(p, t[k], t[j]);
-    const double distance = p.SquareDistanceTo(Lerp(t[k], t[j], w));
-    if (distance >= smallest) continue;
-    smallest = distance;
-    best = {};
-    best[k] = 1 - w;
-    best[j] = w;
+  if (sum > 1e-14 * ab.SquareNorm() * ac.SquareNorm()) {
+    if (d1 <= 0 && d2 <= 0) return FootAtCorner(t, 0);
+    if (d3 >= 0 && d4 <= d3) return FootAtCorner(t, 1);
+    if (d6 >= 0 && d5 <= d6) return FootAtCorner(t, 2);
+    if (vc <= 0 && d1 >= 0 && d3 <= 0) return FootOnSide(p, t, 0);
+    if (va <= 0 && d4 >= d3 && d5 >= d6) return FootOnSide(p, t, 1);
+    if (vb <= 0 && d2 >= 0 && d6 <= 0) return FootOnSide(p, t, 2);
+    if (va > 0 && vb > 0 && vc > 0)
+      return {t[0] + (vb / sum * ab + vc / sum * ac), {va / sum, vb / sum, vc / sum}};
   }
-  return best;
-}
-
-VRKMathPoint At(const std::array<VRKMathPoint, 3>& t, const std::array<double, 3>& w) {
-  for (int k = 0; k < 3; ++k)
-    if (w[k] == 1) return t[k];  // exactly the corner, so that all triangles there are equally near
-  const auto blend = [&](double a, double b, double c) { return w[0] * a + w[1] * b + w[2] * c; };
-  return {blend(t[0].x, t[1].x, t[2].x), blend(t[0].y, t[1].y, t[2].y), blend(t[0].z, t[1].z, t[2].z)};
+  const std::array<Foot, 3> feet{FootOnSide(p, t, 0), FootOnSide(p, t, 1), FootOnSide(p, t, 2)};
+  return *std::min_element(feet.begin(), feet.end(), [&](const Foot& a, const Foot& b) {
+    return p.SquareDistanceTo(a.point) < p.SquareDistanceTo(b.point);
+  });
 }
 
 double SquareDistance(const VRKMathBox& box, const VRKMathPoint& p) {
@@ -149,12 +168,11 @@ VRKPolyTriangleTree::Closest VRKPolyTriangleTree::GetClosest(const VRKMathPoint&
   double smallest = VRKMathInfinite;
   const auto visitLeaf = [&](const Node& node) {
     for (int k = node.first; k < node.first + node.count; ++k) {
-      const std::array<double, 3> weights = NearestOnTriangle(p, m_Corners[k]);
-      const VRKMathPoint point = At(m_Corners[k], weights);
-      const double distance = p.SquareDistanceTo(point);
+      const Foot foot = FootOnTriangle(p, m_Corners[k]);
+      const double distance = p.SquareDistanceTo(foot.point);
       if (distance > smallest || (distance == smallest && m_Triangles[k] > closest.triangle)) continue;
       smallest = distance;
-      closest = {m_Triangles[k], 0, point, weights};
+      closest = {m_Triangles[k], 0, foot.point, foot.weights};
     }
   };
 
@@ -186,23 +204,30 @@ VRKPolyTriangleTree::Closest VRKPolyTriangleTree::GetClosest(const VRKMathPoint&
 
 namespace {
 
+double HeightOnSide(const VRKMathPoint2D& q, const Corners& t, int k) {
+  const auto [from, to] = OrderedEnds(t, k);
+  const VRKMathVector side = t[to] - t[from];
+  const double along =
+      std::abs(side.x) >= std::abs(side.y) ? (q.x - t[from].x) / side.x : (q.y - t[from].y) / side.y;
+  return (1 - along) * t[from].z + along * t[to].z;  // exact at both ends
+}
+
 // Where the vertical line through q meets a triangle, sides and corners included.
-bool HitVertically(const VRKMathPoint2D& q, const std::array<VRKMathPoint, 3>& t, VRKMathPoint& hit) {
+std::optional<VRKMathPoint> HitVertically(const VRKMathPoint2D& q, const Corners& t) {
   const std::array<VRKMathPoint2D, 3> flat{{{t[0].x, t[0].y}, {t[1].x, t[1].y}, {t[2].x, t[2].y}}};
   const int turn = VRKPolyExactArithmetic::Orient2D(flat[0], flat[1], flat[2]);
-  if (turn == 0) return false;
-  for (int k = 0; k < 3; ++k)
-    if (turn * VRKPolyExactArithmetic::Orient2D(flat[k], flat[(k + 1) % 3], q) < 0) return false;
-  for (int k = 0; k < 3; ++k)
-    if (flat[k] == q) {
-      hit = t[k];
-      return true;
-    }
+  if (turn == 0) return {};
+  int sideOfQ = -1;  // the one that q lies on
+  for (int k = 0; k < 3; ++k) {
+    const int side = turn * VRKPolyExactArithmetic::Orient2D(flat[k], flat[(k + 1) % 3], q);
+    if (side < 0) return {};
+    if (side == 0) sideOfQ = k;
+  }
+  if (sideOfQ >= 0) return VRKMathPoint{q.x, q.y, HeightOnSide(q, t, sideOfQ)};
   const double area = Cross(flat[1] - flat[0], flat[2] - flat[0]);
   const double w1 = Cross(q - flat[0], flat[2] - flat[0]) / area,
                w2 = Cross(flat[1] - flat[0], q - flat[0]) / area;
-  hit = {q.x, q.y, t[0].z + w1 * (t[1].z - t[0].z) + w2 * (t[2].z - t[0].z)};
-  return true;
+  return VRKMathPoint{q.x, q.y, t[0].z + w1 * (t[1].z - t[0].z) + w2 * (t[2].z - t[0].z)};
 }
 
 }  // namespace
@@ -215,8 +240,8 @@ std::vector<VRKPolyTriangleTree::Hit> VRKPolyTriangleTree::GetVerticalHits(doubl
         return x >= low.x && x <= high.x && y >= low.y && y <= high.y;
       },
       [&](std::size_t place) {
-        VRKMathPoint point;
-        if (HitVertically({x, y}, m_Corners[place], point)) hits.push_back({m_Triangles[place], point});
+        if (const auto point = HitVertically({x, y}, m_Corners[place]))
+          hits.push_back({m_Triangles[place], *point});
       });
   std::sort(hits.begin(), hits.end(), [](const Hit& a, const Hit& b) {
     return a.point.z != b.point.z ? a.point.z < b.point.z : a.triangle < b.triangle;
