@@ -23,6 +23,7 @@ class ObjReader {
       if (keyword == "f") ReadFace();
     }
     if (m_Input.bad()) Fail("cannot be read");
+    if (m_Shape.points.empty()) Fail("no vertex in the file");
     return std::move(m_Shape);
   }
 

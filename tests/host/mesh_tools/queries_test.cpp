@@ -7,6 +7,7 @@
 #include "mesh_tools/plane_section.h"
 #include "mesh_tools/triangle_tree.h"
 #include "support/terrains.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -96,6 +97,58 @@ TEST(TriangleTree, HitsATerrainWithEveryVerticalLine) {
       EXPECT_LT(DistanceToTriangle(hit.point, mesh->GetTrianglePositions(hit.triangle)), 1e-12);
   }
   EXPECT_TRUE(tree.GetVerticalHits(16.001, 3).empty());
+}
+
+// Over and on an edge both of its triangles are equally near, and a vertical line meets them at one height:
+// the lower number comes first.
+TEST(TriangleTree, GivesTheLowestOfEquallyNearTriangles) {
+  const auto mesh = support::MakeMeshWithGaps(support::Renumbered(support::RandomTerrain(12, 0.7, 3, 8), 2));
+  const VRKPolyTriangleTree tree(*mesh);
+  int nbEdges = 0;
+  for (const int t : mesh->GetTriangleIterator())
+    for (int k = 0; k < 3; ++k) {
+      const int other = mesh->GetTriangleNeighbors(t)[k];
+      if (other < t) continue;
+      const auto p = mesh->GetTrianglePositions(t);
+      const auto q = mesh->GetTrianglePositions(other);
+      const VRKMathPoint middle = Lerp(p[k], p[(k + 1) % 3], 0.5);
+      const VRKMathVector outwards =
+          Cross(p[1] - p[0], p[2] - p[0]).Normalized() + Cross(q[1] - q[0], q[2] - q[0]).Normalized();
+      const VRKMathPoint above = middle + 1e-3 * outwards, below = middle - 1e-3 * outwards;
+      const auto closest =
+          std::max(tree.GetClosest(above), tree.GetClosest(below),  // on a ridge or in a valley
+                   [](const auto& a, const auto& b) { return a.distance < b.distance; });
+      EXPECT_EQ(closest.triangle, t);
+      const auto hits = tree.GetVerticalHits(middle.x, middle.y);
+      if (hits.size() != 2) continue;  // the middle was rounded off the edge
+      EXPECT_EQ(hits[0].triangle, t);
+      EXPECT_EQ(hits[1].triangle, other);
+      EXPECT_EQ(hits[0].point, hits[1].point);
+      ++nbEdges;
+    }
+  EXPECT_GT(nbEdges, 200);
+}
+
+TEST(TriangleTreeThreads, AnswerAllAtOnce) {
+  const auto mesh = MakeMesh(support::Torus(8, 3, 60, 30));
+  const VRKPolyTriangleTree tree(*mesh);
+  const auto place = [](int i) {
+    return VRKMathPoint{9 * std::sin(i + 1.0), 9 * std::cos(2.0 * i + 1), 3 * std::sin(0.1 * i)};
+  };
+  constexpr int kPlaces = 4000;
+  std::vector<VRKPolyTriangleTree::Closest> closest(kPlaces);
+  std::vector<std::size_t> nbHits(kPlaces);
+  VRKParallelFor(0, kPlaces, [&](int i) {
+    closest[i] = tree.GetClosest(place(i));
+    nbHits[i] = tree.GetVerticalHits(place(i).x, place(i).y).size();
+  });
+  for (int i = 0; i < kPlaces; ++i) {
+    const auto alone = tree.GetClosest(place(i));
+    ASSERT_EQ(closest[i].triangle, alone.triangle);
+    ASSERT_EQ(closest[i].point, alone.point);
+    ASSERT_EQ(nbHits[i] % 2, 0u);  // in and out of a closed shape
+    ASSERT_EQ(nbHits[i], tree.GetVerticalHits(place(i).x, place(i).y).size());
+  }
 }
 
 double GetLength(const VRKPolyPlaneMeshIntersector::Wire& wire) {

@@ -21,7 +21,7 @@ TEST(ExactArithmetic, TellsTheSideOfAlmostCollinearPoints) {
     const long long determinant = s * (dx * ey - dy * ex);
     const int expected = (determinant > 0) - (determinant < 0);
     nbOnLine += expected == 0;
-    const double scale = std::ldexp(1.0, i % 200 - 100);
+    const double scale = std::ldexp(1.0, i % 800 - 400);
     const VRKMathPoint2D a{scale * static_cast<double>(ax), scale * static_cast<double>(ay)},
         b{scale * static_cast<double>(bx), scale * static_cast<double>(by)},
         c{scale * static_cast<double>(cx), scale * static_cast<double>(cy)};
