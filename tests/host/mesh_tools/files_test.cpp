@@ -74,6 +74,7 @@ TEST(ObjFile, GivesBackTheSameDoubles) {
   auto triangle = shape.triangles.begin();
   for (const int t : mesh->GetTriangleIterator()) EXPECT_EQ(*triangle++, mesh->GetTriangle(t));
   EXPECT_EQ(triangle, shape.triangles.end());
+  EXPECT_NE(VRKPolyFileOBJ().Write("no such folder/mesh.obj"), 0);
 }
 
 TEST(PlyWriter, WritesColoursAndNamedNumbers) {
