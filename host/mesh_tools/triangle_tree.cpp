@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "polygon/exact_arithmetic.h"
@@ -16,6 +17,23 @@ struct Item {
   std::array<float, 3> centre;
   int triangle;
 };
+
+// Puts the lower items along the longest extent in front of place `middle`. Equal centres are ordered by
+// number, so that the tree is always the same.
+void HalveAt(std::span<Item> items, int middle) {
+  std::array<float, 3> low = items[0].centre, high = low;
+  for (const Item& item : items)
+    for (int c = 0; c < 3; ++c) {
+      low[c] = std::min(low[c], item.centre[c]);
+      high[c] = std::max(high[c], item.centre[c]);
+    }
+  int axis = 0;
+  for (int c = 1; c < 3; ++c)
+    if (high[c] - low[c] > high[axis] - low[axis]) axis = c;
+  std::nth_element(items.begin(), items.begin() + middle, items.end(), [axis](const Item& a, const Item& b) {
+    return a.centre[axis] != b.centre[axis] ? a.centre[axis] < b.centre[axis] : a.triangle < b.triangle;
+  });
+}
 
 using Corners = std::array<VRKMathPoint, 3>;
 
@@ -75,13 +93,11 @@ Foot FootOnTriangle(const VRKMathPoint& p, const Corners& t) {
   });
 }
 
-double SquareDistance(const VRKMathBox& box, const VRKMathPoint& p) {
-  const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
-  const auto outside = [](double value, double from, double to) {
-    return value < from ? from - value : value > to ? value - to : 0.0;
-  };
-  return VRKMathVector{outside(p.x, low.x, high.x), outside(p.y, low.y, high.y), outside(p.z, low.z, high.z)}
-      .SquareNorm();
+// How far a number lies outside a range. Written so that it compiles without a jump.
+double Outside(double value, double low, double high) {
+  const double below = low - value, above = value - high;
+  const double farther = below > above ? below : above;
+  return farther > 0 ? farther : 0;
 }
 
 }  // namespace
@@ -101,63 +117,63 @@ VRKPolyTriangleTree::VRKPolyTriangleTree(const VRKIPolyMesh& mesh, std::span<con
 
 void VRKPolyTriangleTree::Build(const VRKIPolyMesh& mesh) {
   if (m_Triangles.empty()) return;
+  m_Origin = mesh.GetTrianglePositions(m_Triangles[0])[0];
   std::vector<Item> items;
   items.reserve(m_Triangles.size());
-  const VRKMathPoint origin = mesh.GetTrianglePositions(m_Triangles[0])[0];
   for (const int t : m_Triangles) {
-    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
-    const VRKMathVector centre = (p[0] - origin) + (p[1] - origin) + (p[2] - origin);
+    const Corners p = mesh.GetTrianglePositions(t);
+    const VRKMathVector centre = (p[0] - m_Origin) + (p[1] - m_Origin) + (p[2] - m_Origin);
     items.push_back(
         {{static_cast<float>(centre.x), static_cast<float>(centre.y), static_cast<float>(centre.z)}, t});
   }
 
   const int leaf = static_cast<int>(items.size()) <= kSmallMesh ? kSmallMesh : kLeaf;
-  // Halves at the median of the longest extent; equal centres are ordered by number, so that the tree is
-  // always the same.
   const auto split = [&](auto&& self, int first, int last) -> void {
     const std::size_t node = m_Nodes.size();
-    m_Nodes.emplace_back();
-    if (last - first <= leaf) {
-      std::sort(items.begin() + first, items.begin() + last,
-                [](const Item& a, const Item& b) { return a.triangle < b.triangle; });
-      m_Nodes[node].first = first;
-      m_Nodes[node].count = last - first;
-    } else {
-      std::array<float, 3> low = items[first].centre, high = low;
-      for (int i = first; i < last; ++i)
-        for (int c = 0; c < 3; ++c) {
-          low[c] = std::min(low[c], items[i].centre[c]);
-          high[c] = std::max(high[c], items[i].centre[c]);
-        }
-      int axis = 0;
-      for (int c = 1; c < 3; ++c)
-        if (high[c] - low[c] > high[axis] - low[axis]) axis = c;
+    m_Nodes.emplace_back().first = first;
+    if (last - first > leaf) {
       const int middle = first + (last - first) / 2;
-      std::nth_element(items.begin() + first, items.begin() + middle, items.begin() + last,
-                       [axis](const Item& a, const Item& b) {
-                         return a.centre[axis] != b.centre[axis] ? a.centre[axis] < b.centre[axis]
-                                                                 : a.triangle < b.triangle;
-                       });
+      HalveAt(std::span(items).subspan(first, last - first), middle - first);
       self(self, first, middle);
       self(self, middle, last);
+    } else {
+      std::sort(items.begin() + first, items.begin() + last,
+                [](const Item& a, const Item& b) { return a.triangle < b.triangle; });
     }
     m_Nodes[node].next = static_cast<int>(m_Nodes.size());
   };
   split(split, 0, static_cast<int>(items.size()));
+  m_Nodes.emplace_back().first = static_cast<int>(items.size());
 
   m_Corners.reserve(items.size());
   for (std::size_t i = 0; i < items.size(); ++i) {
     m_Triangles[i] = items[i].triangle;
     m_Corners.push_back(mesh.GetTrianglePositions(items[i].triangle));
   }
-  for (std::size_t i = m_Nodes.size(); i-- > 0;) {  // children stand behind their parent
+  MeasureBoxes();
+}
+
+void VRKPolyTriangleTree::MeasureBoxes() {
+  constexpr float kInfinite = std::numeric_limits<float>::infinity();
+  for (std::size_t i = m_Nodes.size() - 1; i-- > 0;) {  // children stand behind their parent
     Node& node = m_Nodes[i];
-    for (int k = node.first; k < node.first + node.count; ++k)
-      for (const VRKMathPoint& p : m_Corners[k]) node.box.AddInside(p);
-    if (node.count > 0) continue;
     const Node& firstChild = m_Nodes[i + 1];
-    node.box.AddInside(firstChild.box);
-    node.box.AddInside(m_Nodes[firstChild.next].box);
+    if (node.next != static_cast<int>(i) + 1) {
+      const Node& secondChild = m_Nodes[firstChild.next];
+      for (int c = 0; c < 3; ++c) {
+        node.low[c] = std::min(firstChild.low[c], secondChild.low[c]);
+        node.high[c] = std::max(firstChild.high[c], secondChild.high[c]);
+      }
+      continue;
+    }
+    VRKMathBox box;
+    for (int place = node.first; place < firstChild.first; ++place)
+      for (const VRKMathPoint& p : m_Corners[place]) box.AddInside(p);
+    const VRKMathVector low = box.GetLowLimit() - m_Origin, high = box.GetHighLimit() - m_Origin;
+    const auto below = [](double x) { return std::nextafter(static_cast<float>(x), -kInfinite); };
+    const auto above = [](double x) { return std::nextafter(static_cast<float>(x), kInfinite); };
+    node.low = {below(low.x), below(low.y), below(low.z)};
+    node.high = {above(high.x), above(high.y), above(high.z)};
   }
 }
 
@@ -166,36 +182,41 @@ VRKPolyTriangleTree::Closest VRKPolyTriangleTree::GetClosest(const VRKMathPoint&
   if (m_Nodes.empty() || !std::isfinite(p.x) || !std::isfinite(p.y) || !std::isfinite(p.z)) return closest;
 
   double smallest = VRKMathInfinite;
-  const auto visitLeaf = [&](const Node& node) {
-    for (int k = node.first; k < node.first + node.count; ++k) {
-      const Foot foot = FootOnTriangle(p, m_Corners[k]);
+  const auto visitLeaf = [&](int first, int end) {
+    for (int place = first; place < end; ++place) {
+      const Foot foot = FootOnTriangle(p, m_Corners[place]);
       const double distance = p.SquareDistanceTo(foot.point);
-      if (distance > smallest || (distance == smallest && m_Triangles[k] > closest.triangle)) continue;
+      if (distance > smallest || (distance == smallest && m_Triangles[place] > closest.triangle)) continue;
       smallest = distance;
-      closest = {m_Triangles[k], 0, foot.point, foot.weights};
+      closest = {m_Triangles[place], 0, foot.point, foot.weights};
     }
   };
 
   struct Waiting {
     int node;
-    double distance;
+    double distance;  // squared, to the node's box
+  };
+  const VRKMathVector q = p - m_Origin;
+  const auto wait = [&](int node) {
+    const auto& [low, high, first, next] = m_Nodes[node];
+    const double x = Outside(q.x, low[0], high[0]), y = Outside(q.y, low[1], high[1]),
+                 z = Outside(q.z, low[2], high[2]);
+    return Waiting{node, x * x + y * y + z * z};
   };
   std::array<Waiting, 64> stack;  // a node per level at most; the tree is balanced
   int size = 0;
-  stack[size++] = {0, SquareDistance(m_Nodes[0].box, p)};
+  stack[size++] = wait(0);
   while (size > 0) {
     const Waiting top = stack[--size];
     if (top.distance > smallest) continue;
-    const Node& node = m_Nodes[top.node];
-    if (node.count > 0) {
-      visitLeaf(node);
+    const int child = top.node + 1;
+    if (m_Nodes[top.node].next == child) {
+      visitLeaf(m_Nodes[top.node].first, m_Nodes[child].first);
       continue;
     }
-    Waiting near{top.node + 1, SquareDistance(m_Nodes[top.node + 1].box, p)};
-    const int second = m_Nodes[top.node + 1].next;
-    Waiting far{second, SquareDistance(m_Nodes[second].box, p)};
+    Waiting near = wait(child), far = wait(m_Nodes[child].next);
     if (far.distance < near.distance) std::swap(near, far);
-    stack[size++] = far;
+    if (far.distance <= smallest) stack[size++] = far;
     stack[size++] = near;
   }
   closest.distance = std::sqrt(smallest);
@@ -235,9 +256,8 @@ std::optional<VRKMathPoint> HitVertically(const VRKMathPoint2D& q, const Corners
 std::vector<VRKPolyTriangleTree::Hit> VRKPolyTriangleTree::GetVerticalHits(double x, double y) const {
   std::vector<Hit> hits;
   Walk(
-      [&](const VRKMathBox& box) {
-        const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
-        return x >= low.x && x <= high.x && y >= low.y && y <= high.y;
+      [x = x - m_Origin.x, y = y - m_Origin.y](const Node& node) {
+        return x >= node.low[0] && x <= node.high[0] && y >= node.low[1] && y <= node.high[1];
       },
       [&](std::size_t place) {
         if (const auto point = HitVertically({x, y}, m_Corners[place]))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 #include <vector>
@@ -8,7 +9,7 @@
 
 // Search tree over the triangles of a mesh: an unchangeable snapshot whose queries may run on any number of
 // threads. Holders ask IsFor before every run and build it anew when the mesh has changed. Building takes
-// some 0.4 µs a triangle, a closest point 2 to 8 µs.
+// some 0.3 µs a triangle, a closest point 2 to 10 µs.
 class VRK_EXPORT VRKPolyTriangleTree {
  public:
   struct Closest {
@@ -39,36 +40,52 @@ class VRK_EXPORT VRKPolyTriangleTree {
 
  private:
   // Nodes stand in depth-first order: the first child follows its parent, the second one the first one's
-  // subtree.
+  // subtree. A leaf is its own subtree. Two nodes share a cache line, which decides the speed on large
+  // meshes: hence single precision, rounded outwards.
   struct Node {
-    VRKMathBox box;
-    int first = 0, count = 0;  // places of a leaf's triangles; count 0 = inner node
-    int next = 0;              // the node after this one's subtree
+    std::array<float, 3> low, high;  // box of the subtree, measured from m_Origin
+    int first = 0;                   // place of the subtree's first triangle; the next node's is its end
+    int next = 0;                    // the node after the subtree
   };
 
   void Build(const VRKIPolyMesh& mesh);
+  void MeasureBoxes();
   // Calls f with the place of every triangle below the nodes that `enters` accepts.
   template <class Enters, class F>
   void Walk(Enters&& enters, F&& f) const {
-    for (std::size_t i = 0; i < m_Nodes.size();) {
+    for (std::size_t i = 0; i + 1 < m_Nodes.size();) {
       const Node& node = m_Nodes[i];
-      const bool isEntered = enters(node.box);
-      if (isEntered)
-        for (int place = node.first; place < node.first + node.count; ++place)
-          f(static_cast<std::size_t>(place));
-      i = isEntered ? i + 1 : static_cast<std::size_t>(node.next);
+      const auto next = static_cast<std::size_t>(node.next);
+      if (!enters(node)) {
+        i = next;
+        continue;
+      }
+      if (next == ++i)
+        for (int place = node.first; place < m_Nodes[i].first; ++place) f(static_cast<std::size_t>(place));
     }
   }
 
   std::uint64_t m_Stamp;
+  VRKMathPoint m_Origin;
   std::vector<int> m_Triangles;                        // leaf by leaf
   std::vector<std::array<VRKMathPoint, 3>> m_Corners;  // likewise
-  std::vector<Node> m_Nodes;
+  std::vector<Node> m_Nodes;                           // the last one only ends the lists
 };
 using VRKPolyPointMeshDistanceAccelerator = VRKPolyTriangleTree;
 
 template <class F>
 void VRKPolyTriangleTree::ForEachNear(const VRKMathPlane& plane, F&& f) const {
-  Walk([&](const VRKMathBox& box) { return box.IsIntersecting(plane); },
-       [&](std::size_t place) { f(m_Triangles[place]); });
+  const VRKMathVector normal = plane.GetNormal();
+  const std::array<double, 3> n{normal.x, normal.y, normal.z};
+  const double height = Dot(plane.GetOrigin() - m_Origin, normal);
+  const auto isCut = [&](const Node& node) {
+    double back = 0, front = 0;  // heights of the box's lowest and highest corner
+    for (int c = 0; c < 3; ++c) {
+      const double atLow = n[c] * node.low[c], atHigh = n[c] * node.high[c];
+      back += std::min(atLow, atHigh);
+      front += std::max(atLow, atHigh);
+    }
+    return back <= height && height <= front;
+  };
+  Walk(isCut, [&](std::size_t place) { f(m_Triangles[place]); });
 }

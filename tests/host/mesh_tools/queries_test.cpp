@@ -160,18 +160,23 @@ double GetLength(const VRKPolyPlaneMeshIntersector::Wire& wire) {
 
 TEST(PlaneSection, CutsKnownShapes) {
   VRKPolyPlaneMeshIntersector intersector;
-  const auto sphere = MakeMesh(support::LatitudeSphere(10, 60, 30));
-  for (const double z : {0.0, 0.3, 10 * std::sin(support::kFullTurn / 60), -7.0}) {
-    const auto wires = intersector.Intersect({{0, 0, z}, {0, 0, 1}}, *sphere);
-    ASSERT_EQ(wires.size(), 1u) << z;
-    EXPECT_TRUE(wires[0].closed);
-    const double circle = support::kFullTurn * std::sqrt(100 - z * z);
-    EXPECT_NEAR(GetLength(wires[0]), circle, 0.006 * circle);
-    // What lies above is on the left, seen from outside: the wire runs counter-clockwise seen from above.
-    const VRKMathPoint a = wires[0].points[0].position, b = wires[0].points[1].position;
-    EXPECT_GT(a.x * b.y - a.y * b.x, 0);
+  for (const VRKMathVector& offset : {VRKMathVector{}, VRKMathVector{612345.678, -4812345.678, 1234.5}}) {
+    const auto sphere = MakeMesh(support::Moved(support::LatitudeSphere(10, 60, 30), offset));
+    const auto cut = [&](double z) {
+      return intersector.Intersect({VRKMathPoint{0, 0, z} + offset, {0, 0, 1}}, *sphere);
+    };
+    for (const double z : {0.0, 0.3, 10 * std::sin(support::kFullTurn / 60), -7.0}) {
+      const auto wires = cut(z);
+      ASSERT_EQ(wires.size(), 1u) << z;
+      EXPECT_TRUE(wires[0].closed);
+      const double circle = support::kFullTurn * std::sqrt(100 - z * z);
+      EXPECT_NEAR(GetLength(wires[0]), circle, 0.006 * circle);
+      // What lies above is on the left, seen from outside: the wire runs counter-clockwise seen from above.
+      const VRKMathPoint a = wires[0].points[0].position - offset, b = wires[0].points[1].position - offset;
+      EXPECT_GT(a.x * b.y - a.y * b.x, 0);
+    }
+    EXPECT_TRUE(cut(10.5).empty());
   }
-  EXPECT_TRUE(intersector.Intersect({{0, 0, 10.5}, {0, 0, 1}}, *sphere).empty());
 
   // A plane that touches a torus along its tube cuts it in two circles of the major radius (Villarceau 1848).
   constexpr double kMajor = 10, kMinor = 4;
