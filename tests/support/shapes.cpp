@@ -222,6 +222,26 @@ Shape Renumbered(Shape shape, std::uint32_t seed) {
   return shape;
 }
 
+std::vector<VRKMathPoint> SamplePoints(const Shape& shape, int count, std::uint32_t seed) {
+  std::vector<double> areaUpTo;  // by triangle, itself included
+  double area = 0;
+  for (const auto& [a, b, c] : shape.triangles) {
+    const VRKMathPoint& p = shape.points[a - 1];
+    area += Cross(shape.points[b - 1] - p, shape.points[c - 1] - p).Norm();
+    areaUpTo.push_back(area);
+  }
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<double> unit;
+  std::vector<VRKMathPoint> cloud;
+  for (int i = 0; i < count && area > 0; ++i) {
+    const auto place = std::upper_bound(areaUpTo.begin(), areaUpTo.end() - 1, area * unit(random));
+    const auto& [a, b, c] = shape.triangles[place - areaUpTo.begin()];
+    const double fromA = std::sqrt(unit(random)), fromB = unit(random);
+    cloud.push_back(Lerp(shape.points[a - 1], Lerp(shape.points[b - 1], shape.points[c - 1], fromB), fromA));
+  }
+  return cloud;
+}
+
 VRKPolyPtr<VRKIPolyMesh> MakeMesh(const Shape& shape) {
   VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New(shape.points, shape.triangles);
   if (!mesh) throw std::invalid_argument("the shape is no mesh");

@@ -46,6 +46,9 @@ Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coo
 Shape Renumbered(Shape shape, std::uint32_t seed);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
 
+// A cloud: random points spread evenly over the triangles. Where a regular one will do, take shape.points.
+std::vector<VRKMathPoint> SamplePoints(const Shape& shape, int count, std::uint32_t seed);
+
 VRKPolyPtr<VRKIPolyMesh> MakeMesh(const Shape& shape);
 // The same triangles in the same order, with missing numbers among them and before the first.
 VRKPolyPtr<VRKIPolyMesh> MakeMeshWithGaps(const Shape& shape);

@@ -85,4 +85,16 @@ TEST(Shapes, FaceOutwards) {
                  upwards);
 }
 
+// Latitude bands of equal height have equal areas (Archimedes), however unequal the triangles are.
+TEST(Shapes, AreSampledEvenly) {
+  constexpr int kBands = 10, kPerBand = 2000;
+  std::array<int, kBands> counts{};
+  for (const VRKMathPoint& p :
+       support::SamplePoints(support::LatitudeSphere(5, 60, 60), kBands * kPerBand, 1)) {
+    ASSERT_NEAR((p - VRKMathPoint{}).Norm(), 5, 0.02);
+    ++counts[std::clamp(static_cast<int>((p.z + 5) / 10 * kBands), 0, kBands - 1)];
+  }
+  for (const int count : counts) EXPECT_NEAR(count, kPerBand, 200);  // about 5 standard deviations
+}
+
 }  // namespace
