@@ -25,11 +25,8 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
     return S_OK;
   }
   m_Run.Begin();
+  RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
   std::vector<int> flatTriangles = CollectFlatTriangles();
-  if (!flatTriangles.empty()) {
-    RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
-    flatTriangles = CollectFlatTriangles();
-  }
   for (int pass = 0; !flatTriangles.empty(); ++pass) {
     if (pass == kMostPasses) return m_Run.Fail(kBadMesh, "Run_Eigen", " : flat parts cannot be tilted");
     if (TiltOnce(std::move(flatTriangles)) < 0) return E_FAIL;

@@ -9,6 +9,7 @@
 #include "VRKPolyRingOperator.h"
 #include "VRKPolyTerrainChecker.h"
 #include "blocks/dependencies.h"
+#include "blocks/sliver_repair.h"
 #include "mesh_tools/checks.h"
 #include "support/terrains.h"
 
@@ -155,22 +156,29 @@ TEST(FlatAreaTilter, LeavesNoFlatTriangle) {
   }
 }
 
-// Slivers beside flat land neither become spikes nor tear the terrain.
+// Slivers on level and on sloping land neither become spikes nor tear the terrain.
 TEST(FlatAreaTilter, MendsSliversWithoutSlits) {
-  auto shape = support::PlateauTerrain(20, 10, 6, 1, 9);
-  for (std::size_t i = 0; i < shape.points.size();
-       i += 7) {  // pull some vertices onto a diagonal of their cell
-    const int column = static_cast<int>(i % 21), row = static_cast<int>(i / 21);
-    if (column == 0 || row == 0 || column == 20 || row == 20) continue;
-    const VRKMathPoint a = shape.points[i - 22], b = shape.points[i + 1];
-    shape.points[i] = Lerp(a, b, 0.5);
+  const double smallest = VRKGetDefaultTolerance().GetSquareResolution();
+  for (auto shape : {support::PlateauTerrain(20, 10, 6, 1, 9), support::HillyTerrain(20, 10, 30, 9)}) {
+    // Some vertices are pulled onto the opposite side of a triangle.
+    for (std::size_t row = 1; row < 19; row += 2)
+      for (std::size_t i = 21 * row + 1 + row % 3; i < 21 * row + 18; i += 3)
+        shape.points[i] = Lerp(shape.points[i + 1], shape.points[i + 22], 0.5);
+    const auto mesh = MakeMesh(shape);
+    const auto countSlivers = [&] {
+      int count = 0;
+      for (const int t : mesh->GetTriangleIterator()) count += IsSliver(*mesh, t, smallest);
+      return count;
+    };
+    ASSERT_GT(countSlivers(), 40);
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+    EXPECT_EQ(countSlivers(), 0);
+    const int edges = static_cast<int>(VRKPolyBarsExtractor::Run(*mesh).size());
+    EXPECT_EQ(mesh->GetNbVertices() - edges + mesh->GetNbTriangles(), 1);
+    const VRKPolyMeshChecker defects = VRKPolyMeshChecker::Run(*mesh);
+    EXPECT_EQ(defects.nbNonManifoldBars + defects.nbNonManifoldVertices, 0);
+    for (const int v : mesh->GetVertexIterator()) EXPECT_LT(std::abs(mesh->GetVertexPosition(v).z), 40);
   }
-  const auto mesh = MakeMesh(shape);
-  const int v = mesh->GetNbVertices();
-  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
-  const int edges = static_cast<int>(VRKPolyBarsExtractor::Run(*mesh).size());
-  EXPECT_EQ(mesh->GetNbVertices() - edges + mesh->GetNbTriangles(), 1);
-  EXPECT_GE(mesh->GetNbVertices(), v);
 }
 
 TEST(TerrainChecker, ListsWhatFacesDown) {
