@@ -208,4 +208,34 @@ TEST(OperData, MeasuresACoarseSphereOnItsFace) {
   EXPECT_EQ(normal, (VRKMathVector{0, 0, 1}));
 }
 
+TEST(Distances, MeasureEveryKindOfForm) {
+  const VRKMathPoint o{};
+  const VRKMathVector z{0, 0, 1};
+  const std::vector<VRKMathPoint> points{{5, 0, 0}, {0, 6, 0}, {0, 0, 7}};
+  double within = 0, largest = 0, mean = 0;
+  EXPECT_FALSE(Utilities::DistancePtsToSphere_P(points, 5, o, 1, within, largest, mean));
+  EXPECT_NEAR(within, 200. / 3, 1e-12);
+  EXPECT_NEAR(largest, 2, 1e-12);
+  EXPECT_NEAR(mean, 1, 1e-12);
+  EXPECT_TRUE(Utilities::DistancePtsToPlane_P(points, o, z, 7, within, largest, mean));
+  EXPECT_NEAR(mean, 7. / 3, 1e-12);
+  EXPECT_FALSE(Utilities::DistancePtsToCone_P(points, 4, 8, o, {0, 0, 10}, z, 1.5, within, largest, mean));
+  EXPECT_NEAR(largest, 6.8, 1e-12);  // the axis point at height 7
+  EXPECT_NEAR(mean, (1 + 2 + 6.8) / 3, 1e-12);
+}
+
+// An arc that climbs a cylinder lies in no plane: the cylinder's section takes the circle's place.
+TEST(Circles, AreRefinedOnACylinder) {
+  std::vector<VRKMathPoint> helix;
+  for (int i = 0; i <= 60; ++i)
+    helix.push_back({20 * std::cos(0.1 * i), 20 * std::sin(0.1 * i), 0.01 * (i % 7) * i});
+  double plain = 0, refined = 0, error = 0;
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  Utilities::DetectCircle(helix, false, plain, centre, axis, error);
+  Utilities::DetectCircle(helix, true, refined, centre, axis, error);
+  EXPECT_NEAR(refined, 20, 1e-3);
+  EXPECT_LT(std::abs(refined - 20), std::abs(plain - 20));
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "VRKPolyFeatureLinesDetector.h"
+#include "mesh_tools/triangle_tree.h"
 #include "support/shapes.h"
 
 namespace {
@@ -54,6 +55,19 @@ TEST(FeatureLines, FlatAndEmptyMeshesHaveNone) {
     VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
     EXPECT_EQ(detector.Run(), S_OK);
     EXPECT_TRUE(detector.GetRidge().empty() && detector.GetValley().empty());
+  }
+}
+
+// On rough ground lines also cross triangles whose directions cannot be made to agree. All stay on the mesh.
+TEST(FeatureLines, LieOnTheMesh) {
+  const auto mesh = support::MakeMesh(support::WithNoise(support::Torus(10, 4, 60, 30), 0.08, 5));
+  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+  ASSERT_EQ(detector.Run(), S_OK);
+  const VRKPolyTriangleTree tree(*mesh);
+  ASSERT_GT(detector.GetRidge().size() + detector.GetValley().size(), 200u);
+  for (const auto& lines : {detector.GetRidge(), detector.GetValley()}) {
+    EXPECT_EQ(lines.size() % 2, 0u);
+    for (const VRKMathPoint& p : lines) ASSERT_LT(tree.GetClosest(p).distance, 1e-12);
   }
 }
 

@@ -108,4 +108,33 @@ TEST(TextureProjection, LaysAFlatPatchOnItsPlane) {
   EXPECT_FALSE(chart.GetTextureCoord(99));
 }
 
+TEST(CellDetection, ReadsAttachedCurvesAndFindsLinesItself) {
+  VRKMathPoint p;
+  VRKMathVector d;
+  double r = 0, angle = 0, length = 0;
+  VRKPolyBody body = Arc(VRKPI, 21, 4);
+  body.edges[0].support = VRKPolyMathCurve{VRKPolyMathCurve::Circle, {0, 0, 0}, {0, 0, 1}, 4};
+  VRKPolyCanonicDetectionOnPolyCellOper cell;
+  ASSERT_EQ(cell.Run(body), S_OK);
+  EXPECT_TRUE(cell.IsDecorationRead());
+  ASSERT_EQ(cell.IsACircle(p, d, r, angle, length), S_OK);
+  EXPECT_NEAR(length, 4 * VRKPI, 1e-9);
+  EXPECT_EQ(cell.DecodeSupport(body.edges[0].curve, {}), 1);
+  EXPECT_EQ(cell.DecodeSupport(nullptr), 1);
+
+  VRKPolyCanonicDetectionOnPolyCellOper line;
+  VRKIPolyCurve curve;
+  for (const double x : {0.0, 1.0, 5.0}) curve.AppendVertex({x, 0.001 * x * (x - 1), 0});
+  EXPECT_EQ(line.DetectLine(nullptr, {}, {1, 0, 0}), E_FAIL);
+  EXPECT_EQ(line.DetectLine(&curve, {}, {0, 1, 0}), S_OK);
+  EXPECT_EQ(line.IsALine(), E_FAIL);
+  EXPECT_EQ(line.DetectLine(&curve, {}, {1, 0, 0}), S_OK);
+  EXPECT_EQ(line.IsALine(), S_OK);
+
+  VRKPolyCanonicDetectionOnPolyCellOper ball;
+  ASSERT_EQ(ball.Run(BodyOf(support::Icosphere(7, 3))), S_OK);
+  ASSERT_EQ(ball.IsASphere(p, r), S_OK);
+  EXPECT_NEAR(r, 7, 1e-6);
+}
+
 }  // namespace

@@ -102,4 +102,48 @@ TEST(QuadricMoments, EqualTheSumOfProducts) {
   EXPECT_LT((blocks.C - expected.bottomRightCorner<6, 6>()).norm(), 1e-11);
 }
 
+// A closed line is cut at its corners wherever it starts.
+TEST(ScanLineCircles, FindTheTwoArcsOfALens) {
+  std::vector<VRKMathPoint> lens;
+  for (int side = 0; side < 2; ++side)
+    for (int i = 0; i < 60; ++i) {
+      const double angle = VRKPI * (1.0 / 6 + 2.0 / 3 * i / 60);  // 120 degrees of a circle of radius 10
+      const VRKMathPoint p{10 * std::cos(angle), 10 * std::sin(angle) - 5, 2};
+      lens.push_back(side == 0 ? p : VRKMathPoint{-p.x, -p.y, 2});
+    }
+  for (const std::size_t start : {0u, 17u, 60u}) {
+    std::vector<VRKMathPoint> line = lens;
+    std::rotate(line.begin(), line.begin() + static_cast<std::ptrdiff_t>(start), line.end());
+    line.push_back(line.front());
+    VRKPolyScanLineCircleFitter fitter(line);
+    ASSERT_EQ(fitter.Run(), 0);
+    ASSERT_GE(fitter.GetResults().size(), 2u);
+    for (const auto& circle : fitter.GetResults()) {
+      EXPECT_NEAR(circle.radius, 10, 1e-6) << start;
+      EXPECT_NEAR(std::abs(circle.centre.y), 5, 1e-6);
+    }
+  }
+}
+
+TEST(CircleChain, CopiesWithoutItsAccessor) {
+  const auto mesh = support::MakeMesh(support::Tube(5, 10, 24, 2));
+  const VRKPolyCanonicOperData data(mesh.get(), false);
+  VRKPolyCircleChain chain(&data);
+  for (int v = 1; v <= 12; ++v) ASSERT_EQ(chain.AddVertex(v), S_OK);
+  ASSERT_EQ(chain.SetCentreToCentroid(), S_OK);
+  VRKMathVector sum;
+  for (int v = 1; v <= 12; ++v) sum += mesh->GetVertexPosition(v) - VRKMathPoint{};
+  EXPECT_LT((chain._Centre - VRKMathPoint{} - sum / 12).Norm(), 1e-12);
+  bool ok = false;
+  ASSERT_EQ(chain.Fit(VRKPolyCanonicTolerances(), ok), S_OK);
+  EXPECT_TRUE(ok);
+  EXPECT_NEAR(chain.DistanceToVertex(20), 0, 1e-9);
+  EXPECT_NEAR(chain.DistanceToVertex(24 + 20), 5, 1e-9);  // on the next ring
+  VRKPolyCircleChain copy(nullptr);
+  copy = chain;
+  EXPECT_EQ(copy._Radius, chain._Radius);
+  EXPECT_EQ(copy.GetLastVertex(), 12);
+  EXPECT_EQ(copy.DistanceToVertex(20), VRKMathInfinite);
+}
+
 }  // namespace

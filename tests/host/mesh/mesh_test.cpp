@@ -188,4 +188,28 @@ TEST(Mesh, RefusesBadInputAndChangesNothing) {
   EXPECT_EQ(mesh->GetBar(2, 1), (std::array{3, 2}));
 }
 
+// A tip with hundreds of triangles, which come and go: its list moves again and again.
+TEST(Mesh, KeepsTheFanOfABusyVertex) {
+  constexpr int kRim = 400;
+  const auto mesh = VRKIPolyMesh::New();
+  mesh->Reserve(kRim + 1, kRim);
+  const int tip = mesh->AddVertex({0, 0, 10});
+  for (int i = 0; i < kRim; ++i)
+    mesh->AddVertex({std::cos(support::kFullTurn * i / kRim), std::sin(support::kFullTurn * i / kRim), 0});
+  EXPECT_FALSE(mesh->IsBoundaryVertex(tip));
+  Model model;
+  std::mt19937 random(1);
+  for (int round = 0; round < 6; ++round) {
+    for (int i = 0; i < kRim; ++i) {
+      const std::array<int, 3> corners{tip, 2 + i, 2 + (i + 1) % kRim};
+      model.triangles[mesh->AddTriangle(corners[0], corners[1], corners[2])] = corners;
+    }
+    ExpectSame(*mesh, model);
+    std::erase_if(model.triangles, [&](const auto& entry) {
+      return random() % 8u != 0 && mesh->RemoveTriangle(entry.first) == S_OK;
+    });
+  }
+  ExpectSame(*mesh, model);
+}
+
 }  // namespace

@@ -246,4 +246,12 @@ TEST(Geodesic, FindsTheShortestWayAlongEdges) {
   EXPECT_EQ(geodesic.Run(), 1);
 }
 
+TEST(TriangleTree, HoldsThePartOfAMeshThatItIsGiven) {
+  const auto mesh = MakeMesh(support::Patch(10, 10, 10, 10));
+  const VRKPolyTriangleTree tree(*mesh, std::vector{3, 0, 50, 9999});
+  const auto closest = tree.GetClosest({9, 9, 1});
+  EXPECT_EQ(closest.triangle, 50);
+  EXPECT_EQ(tree.GetClosest({0, 0, 1}).triangle, 3);
+}
+
 }  // namespace

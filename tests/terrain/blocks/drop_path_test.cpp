@@ -5,6 +5,7 @@
 #include "VRKPolyFlatAreaTilter.h"
 #include "blocks/drop_path.h"
 #include "support/terrains.h"
+#include "system/error.h"
 #include "system/parallel.h"
 
 namespace {
@@ -174,6 +175,35 @@ TEST(DropPath, RefusesWhatItCannotTrace) {
   EXPECT_TRUE(path.empty());
   EXPECT_EQ(drop->Run(1, kDown, path), S_OK);  // on the border
   EXPECT_TRUE(path.empty());
+}
+
+TEST(DropPath, StartsAlongAGivenEdgeAndNamesPlaces) {
+  const auto mesh = MakeMesh(support::RandomTerrain(10, 10, 8, 2));
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  const int v = 5 * 11 + 6, w = v + 1;  // in the middle
+  Path path;
+  ASSERT_EQ(drop.Run(std::pair{v, w}, kDown, path), S_OK);
+  ASSERT_FALSE(path.empty());
+  EXPECT_EQ(path[0].m_Start.m_Pos.m_Index, v);
+  EXPECT_EQ(path[0].m_End.m_Pos.m_Index, w);
+  EXPECT_EQ(drop.GetEdgeOfElem(path[0]), std::pair(v, w));
+  EXPECT_EQ(drop.Run(std::pair{v, v + 5}, kDown, path), E_FAIL);  // no edge
+
+  // The nearest side of a triangle, seen from above.
+  const int t = mesh->GetFacetNeighborsOfVertex(v)[0];
+  const auto p = mesh->GetTrianglePositions(t);
+  for (int k = 0; k < 3; ++k) {
+    const VRKMathPoint near = Lerp(Lerp(p[k], p[(k + 1) % 3], 0.3), Centroid(*mesh, t), 0.05);
+    const PathPoint snapped = drop.GetVertexPositionOnBoundary(near, t);
+    EXPECT_EQ(snapped.m_Pos.m_CornerI, k);
+    EXPECT_LT(std::hypot(snapped.m_Point.x - near.x, snapped.m_Point.y - near.y), 0.5);
+    EXPECT_EQ(drop.GetEdgePosition(drop.GetEdgePosition(snapped.m_Pos)).m_Index, t);
+  }
+  EXPECT_THROW(drop.GetEdgePosition(PointPos::AtVertex(v)), VRKError);
+  const PathPoint a = MakePointOnEdge(*mesh, t, 0, 0.3), b = MakePointOnEdge(*mesh, t, 0, 0.6);
+  EXPECT_THROW(drop.GetCommonTriangle(a, b), VRKError);  // one edge holds both
+  EXPECT_EQ(drop.GetCommonTriangle(a, MakePointOnEdge(*mesh, t, 1, 0.6)), std::pair(1, t));
 }
 
 }  // namespace

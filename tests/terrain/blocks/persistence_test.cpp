@@ -125,4 +125,14 @@ TEST(VertexGradient, FindsTheSteepestLineOfAPlane) {
   EXPECT_TRUE(gradients->GetGradientsAtVertex(99).first.empty());
 }
 
+TEST(FlowAtSaddle, AnswersForChosenVertices) {
+  const auto mesh = MakeMesh(support::HillyTerrain(40, 10, 100, 3));
+  VRKPolyFlowAtSaddleOperImpl all(*mesh, VRKGetDefaultTolerance()), one(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(all.Run(), S_OK);
+  const auto& [saddle, expected] = *all.m_Flows.begin();
+  ASSERT_EQ(one.Run(std::vector{saddle}), S_OK);
+  ASSERT_EQ(one.m_Flows.size(), 1u);
+  EXPECT_EQ(one.m_Flows[saddle].size(), expected.size());
+}
+
 }  // namespace

@@ -92,4 +92,20 @@ TEST(RidgeValleyGraph, ExtendsLooseEndsToPitsAndPeaks) {
   EXPECT_TRUE(GraphOfTerrain(shape, &options).graph.m_Elements.empty());
 }
 
+TEST(RidgeValleyGraph, KeepsExtensionsThatRunAlongTheLines) {
+  VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
+  options.m_Types = {0, 1};
+  options.m_UseCovering = true;
+  const auto shape = support::HillyTerrain(40, 10, 80, 2);
+  const std::size_t plain = GraphOfTerrain(shape).graph.m_Elements.size();
+  std::size_t previous = std::numeric_limits<std::size_t>::max();
+  for (const double covering : {0.0, 20.0, 1e9}) {
+    options.m_Covering = covering;
+    const std::size_t size = GraphOfTerrain(shape, &options).graph.m_Elements.size();
+    EXPECT_LT(size, previous);
+    previous = size;
+  }
+  EXPECT_EQ(previous, plain);
+}
+
 }  // namespace

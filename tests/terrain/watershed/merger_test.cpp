@@ -144,4 +144,23 @@ TEST(MergeJournal, GivesChainsTowardsTheFinalBasin) {
   EXPECT_EQ(way.size(), 2u);  // the former answer stands
 }
 
+TEST(BasinMerger, MeasuresTheDepthOfABasin) {
+  const Segmented s = SegmentWithRim(12, 5);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  for (const auto& [id, cell] : s.data.m_Cells) {
+    double lowest = VRKMathInfinite, depth = 0;
+    for (const int f : cell.m_Frontiers)
+      lowest = std::min(lowest, s.data.m_TiltedHeights[s.data.m_Frontiers[f].m_Saddle]);
+    ASSERT_EQ(merger->ComputeDepth(s.data, cell, depth, true), S_OK);
+    EXPECT_EQ(depth, lowest - s.data.m_TiltedHeights[id]);
+  }
+  Data broken = s.data;
+  broken.m_Frontiers[0].m_Saddle = -1;
+  double depth = 0;
+  const int basin = broken.m_Frontiers[0].m_BasinCells[0];
+  EXPECT_EQ(merger->ComputeDepth(broken, broken.m_Cells[basin], depth, true), E_FAIL);
+  Data merged;
+  EXPECT_EQ(VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, broken)->MergeBasins(merged, 1.0), E_FAIL);
+}
+
 }  // namespace

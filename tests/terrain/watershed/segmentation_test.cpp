@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 #include <random>
 
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh_tools/checks.h"
+#include "support/obj_reader.h"
 #include "support/terrains.h"
 #include "watershed/segmentation.h"
 
@@ -256,6 +258,30 @@ TEST(Segmentation, AnswersOddInput) {
   // A closed surface has a bottom like any other.
   EXPECT_EQ(run(support::Icosphere(10, 2), data), S_OK);
   EXPECT_EQ(data.m_Cells.size(), 1u);
+}
+
+TEST(Segmentation, HandsOutWhatOthersBuildOn) {
+  const auto terrain = MakeMesh(support::RandomTerrain(12, 10, 8, 3));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperatorPriv::CreateInstancePriv(*terrain, VRKGetDefaultTolerance());
+  EXPECT_THROW(watershed->GetSlopesAtVertices(), std::runtime_error);
+  EXPECT_THROW(watershed->GetRidgeValleyOpe(), std::runtime_error);
+  EXPECT_EQ(watershed->GetIndexOpe(), nullptr);
+  watershed->EnableDegenerateEdges();
+
+  setenv("WATERSHED_DUMP_TERRAIN", "1", 1);
+  Data data;
+  ASSERT_EQ(watershed->Run(data), S_OK);
+  unsetenv("WATERSHED_DUMP_TERRAIN");
+  const std::string dump = std::filesystem::temp_directory_path() / "inputmesh.obj";
+  EXPECT_EQ(support::ReadObj(dump).triangles.size(), static_cast<std::size_t>(terrain->GetNbTriangles()));
+  std::filesystem::remove(dump);
+
+  EXPECT_TRUE(watershed->GetDegenerateEdges().empty());
+  EXPECT_TRUE(watershed->GetFlows().empty());
+  EXPECT_TRUE(watershed->GetRidgeValleyOpe()->IsComputed());
+  for (const auto& [vertex, slopes] : watershed->GetSlopesAtVertices())
+    for (const auto& slope : slopes) EXPECT_LE(slope.m_Direction.z, 0);
 }
 
 }  // namespace

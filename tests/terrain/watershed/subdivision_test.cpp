@@ -135,4 +135,28 @@ TEST(BasinExtraction, SkipsABasinAtAnEdgeWithThreeTriangles) {
   EXPECT_EQ(nbRemaining, 3);
 }
 
+// A closed-off region whose lowest vertex is the bottom of a basin joins that basin.
+TEST(BasinExtraction, JoinsARegionToTheBasinOfItsLowestVertex) {
+  const auto mesh =
+      support::MakeMesh(support::Terrain(4, 4, 1, [](double x, double y) { return x + 0.1 * y; }));
+  // From the corner (0, 0) along the diagonal: both sides have it as their lowest vertex.
+  std::vector<std::pair<int, int>> barrier;
+  for (int i = 0; i < 4; ++i) barrier.emplace_back(1 + 6 * i, 7 + 6 * i);
+  const OperatorRun run("Test");
+  VRKPolyWatershedSegmentationData_t data;
+  int nbRemaining = -1;
+  ASSERT_EQ(VRKPolyWatershedBoundaryOpe(*mesh, barrier, run).Run({2}, data, nbRemaining), S_OK);
+  EXPECT_EQ(nbRemaining, 16);
+  ASSERT_EQ(data.m_Cells.size(), 2u);
+  data = {};
+  ASSERT_EQ(VRKPolyWatershedBoundaryOpe(*mesh, barrier, run).Run({25}, data, nbRemaining), S_OK);
+  EXPECT_EQ(data.m_Cells.size(), 1u);  // the top corner touches both sides
+
+  const std::pair<int, int> ring[] = {{7, 8}, {8, 13}, {7, 12}, {12, 13}};  // round one cell, beside vertex 1
+  data = {};
+  ASSERT_EQ(VRKPolyWatershedBoundaryOpe(*mesh, {ring, ring + 4}, run).Run({1}, data, nbRemaining), S_OK);
+  EXPECT_EQ(nbRemaining, 2);
+  EXPECT_EQ(data.m_Cells.size(), 2u);
+}
+
 }  // namespace
