@@ -52,21 +52,22 @@ ObjectiveKind GetObjectiveKind(int kind, bool hasImposedAxisPoint) {
 
 double GetResidual(FormFamily family, const FormValues& form, const VRKMathPoint& q,
                    std::array<double, kNbSlots>& derivative) {
-  const VRKMathVector u = q - form.GetPoint();
-  const double factor = form[Slot::AxisFactor];
-  const VRKMathVector d = factor * form.GetAxis();
+  const VRKMathVector u = q - form.GetPoint(), d = form.GetAxis();
   const double t = Dot(u, d), uu = u.SquareNorm();
   const double R = form[Slot::Radius], r = form[Slot::MinorRadius];
 
-  double residual = 0, byRadius = 0, byMinor = 0, byAngle = 0;
+  double residual = 0, byRadius = 0, byMinor = 0, byAngle = 0, bySlope = 0;
   VRKMathVector byPoint, byAxis;
   switch (family) {
-    case FormFamily::Cylinder:
-      residual = uu - t * t - R * R;
-      byRadius = -2 * R;
-      byPoint = -2 * u + 2 * t * d;
-      byAxis = -2 * t * u;
+    case FormFamily::Cylinder: {
+      const double slope = form[Slot::Slope], radius = R + slope * t, along = t + slope * radius;
+      residual = uu - t * t - radius * radius;
+      byRadius = -2 * radius;
+      bySlope = -2 * t * radius;
+      byPoint = -2 * u + 2 * along * d;
+      byAxis = -2 * along * u;
       break;
+    }
     case FormFamily::Cone: {
       const double cosine = std::cos(form[Slot::HalfAngle]), sine = std::sin(form[Slot::HalfAngle]);
       residual = uu * cosine * cosine - t * t;
@@ -90,8 +91,7 @@ double GetResidual(FormFamily family, const FormValues& form, const VRKMathPoint
       break;
     }
   }
-  derivative = {
-      byRadius,  byMinor,           byAngle,           byPoint.x,         byPoint.y,
-      byPoint.z, factor * byAxis.x, factor * byAxis.y, factor * byAxis.z, Dot(byAxis, form.GetAxis())};
+  derivative = {byRadius,  byMinor,  byAngle,  byPoint.x, byPoint.y,
+                byPoint.z, byAxis.x, byAxis.y, byAxis.z,  bySlope};
   return residual;
 }

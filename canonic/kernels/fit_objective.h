@@ -31,13 +31,14 @@ enum VRKPolyLBFGSObjective : int {
 
 enum class FormFamily { Cylinder, Cone, Sphere, Torus };
 
-// One number of a form. The radius is that of a cylinder or sphere and the major one of a torus.
-enum class Slot { Radius, MinorRadius, HalfAngle, PointX, PointY, PointZ, AxisX, AxisY, AxisZ, AxisFactor };
+// One number of a form. The radius is that of a cylinder or sphere and the major one of a torus; with a slope
+// it is the one at the point, and grows by the slope along the axis.
+enum class Slot { Radius, MinorRadius, HalfAngle, PointX, PointY, PointZ, AxisX, AxisY, AxisZ, Slope };
 inline constexpr int kNbSlots = 10;
 
-// All numbers of a form, known or not. The axis that counts is AxisFactor times the stored one.
+// All numbers of a form, known or not.
 struct FormValues {
-  std::array<double, kNbSlots> values{0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+  std::array<double, kNbSlots> values{};
 
   double& operator[](Slot slot) { return values[static_cast<std::size_t>(slot)]; }
   double operator[](Slot slot) const { return values[static_cast<std::size_t>(slot)]; }
@@ -55,9 +56,8 @@ struct ObjectiveKind {
 // With no unknowns for a number that names no objective.
 ObjectiveKind GetObjectiveKind(int kind, bool hasImposedAxisPoint);
 
-// Residual of a point: |u|² − (u·d)² − r² for a cylinder, |u|² cos²α − (u·d)² for a cone, |u|² − r² for a
-// sphere and
-// (|u|² + R² − r²)² − 4R²(|u|² − (u·d)²) for a torus, u running from the form's point to q. Fills the
-// derivative by each slot.
+// Residual of a point, u running from the form's point to q: |u|² − (u·d)² − r² for a cylinder, where a slope
+// k makes r + k (u·d) of r; |u|² cos²α − (u·d)² for a cone, |u|² − r² for a sphere and
+// (|u|² + R² − r²)² − 4R² (|u|² − (u·d)²) for a torus. Fills the derivative by each slot.
 double GetResidual(FormFamily family, const FormValues& form, const VRKMathPoint& q,
                    std::array<double, kNbSlots>& derivative);

@@ -2,45 +2,36 @@
 
 #include <algorithm>
 
-FitProblem::FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& start,
+FitProblem::FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed,
                        const FitPoints& points)
     : m_Family(family),
       m_Unknowns(std::move(unknowns)),
-      m_Form(start),
-      m_IsConeOfFixedAngle(family == FormFamily::Cone && start[Slot::HalfAngle] != 0),
+      m_Fixed(fixed),
       m_Places(points.GetPlaces(family == FormFamily::Torus ? 4 : 2)) {
   const auto nbPlaces = static_cast<Eigen::Index>(m_Places.positions.size());
   m_Residuals.resize(nbPlaces);
   m_Jacobian.resize(nbPlaces, static_cast<Eigen::Index>(m_Unknowns.size()));
 }
 
-Eigen::VectorXd FitProblem::Pack(const FormValues& form) const {
+Eigen::VectorXd FitProblem::GetUnknowns(const FormValues& form) const {
   Eigen::VectorXd y(static_cast<Eigen::Index>(m_Unknowns.size()));
   for (std::size_t i = 0; i < m_Unknowns.size(); ++i) y[static_cast<Eigen::Index>(i)] = form[m_Unknowns[i]];
   return y;
 }
 
 FormValues FitProblem::GetForm(const Eigen::VectorXd& y) const {
-  FormValues form = m_Form;
+  FormValues form = m_Fixed;
   for (std::size_t i = 0; i < m_Unknowns.size(); ++i) form[m_Unknowns[i]] = y[static_cast<Eigen::Index>(i)];
   return form;
 }
 
 void FitProblem::Evaluate(const Eigen::VectorXd& y) const {
-  FormValues form = GetForm(y);
-  const VRKMathVector axis = form.GetAxis().Normalized();
-  const double axisLength = form.GetAxis().Norm();
-  const bool isAxisReduced = m_IsConeOfFixedAngle && Find(Slot::AxisX) >= 0 && axisLength > 0;
-  if (isAxisReduced) form.SetAxis(axis);
+  const FormValues form = GetForm(y);
   std::array<double, kNbSlots> derivative;
   for (Eigen::Index i = 0; i < m_Residuals.size(); ++i) {
     m_Residuals[i] = GetResidual(m_Family, form, m_Places.positions[static_cast<std::size_t>(i)], derivative);
     for (std::size_t k = 0; k < m_Unknowns.size(); ++k)
       m_Jacobian(i, static_cast<Eigen::Index>(k)) = derivative[static_cast<std::size_t>(m_Unknowns[k])];
-  }
-  if (isAxisReduced) {
-    RemoveComponent(Slot::AxisX, axis, m_Jacobian);
-    m_Jacobian.middleCols<3>(Find(Slot::AxisX)) /= axisLength;
   }
 }
 
@@ -62,9 +53,11 @@ int FitProblem::Find(Slot slot) const {
 
 void FitProblem::NormaliseAxis(Eigen::VectorXd& y) const {
   const int axis = Find(Slot::AxisX);
-  if (axis < 0 || (m_Family == FormFamily::Cone && !m_IsConeOfFixedAngle)) return;
+  if (axis < 0) return;
   const double length = y.segment<3>(axis).norm();
-  if (length > 0) y.segment<3>(axis) /= length;
+  if (!(length > 0)) return;
+  y.segment<3>(axis) /= length;
+  if (const int slope = Find(Slot::Slope); slope >= 0) y[slope] *= length;
 }
 
 double FitProblem::Linearise(const Eigen::VectorXd& y, Eigen::VectorXd& residuals,
@@ -78,8 +71,7 @@ double FitProblem::Linearise(const Eigen::VectorXd& y, Eigen::VectorXd& residual
     jacobian.noalias() = m_Places.weights * m_Jacobian;
   }
   const VRKMathVector axis = GetForm(y).GetAxis().Normalized();
-  if (m_Family == FormFamily::Cylinder || m_Family == FormFamily::Torus)
-    RemoveComponent(Slot::AxisX, axis, jacobian);
+  RemoveComponent(Slot::AxisX, axis, jacobian);
   if (m_Family == FormFamily::Cylinder) RemoveComponent(Slot::PointX, axis, jacobian);
   return residuals.squaredNorm();
 }

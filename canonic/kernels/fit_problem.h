@@ -9,30 +9,25 @@
 // slots are fixed.
 class FitProblem {
  public:
-  FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& start, const FitPoints& points);
+  FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed, const FitPoints& points);
 
-  Eigen::VectorXd GetStart() const { return Pack(m_Form); }
+  Eigen::VectorXd GetUnknowns(const FormValues& form) const;
   FormValues GetForm(const Eigen::VectorXd& y) const;
   double GetValue(const Eigen::VectorXd& y, Eigen::VectorXd& gradient) const;
-  // A free axis of a cylinder or torus keeps length 1 in the last steps; else noisy arcs turn into
-  // hyperboloids.
+  // A free axis keeps length 1 in the last steps; else noisy arcs turn into hyperboloids.
   void NormaliseAxis(Eigen::VectorXd& y) const;
-  // Weighted residuals and their derivatives, without those that would change the axis' length or move a
-  // cylinder's point along its axis. Gives the sum of squares.
+  // Weighted residuals and their derivatives, without those that would change the axis' length or move the
+  // point of a cylinder along its axis. Gives the sum of squares.
   double Linearise(const Eigen::VectorXd& y, Eigen::VectorXd& residuals, Eigen::MatrixXd& jacobian) const;
 
  private:
-  Eigen::VectorXd Pack(const FormValues& form) const;
   void Evaluate(const Eigen::VectorXd& y) const;
   int Find(Slot slot) const;  // place among the unknowns, −1 = fixed
   void RemoveComponent(Slot first, const VRKMathVector& direction, Eigen::MatrixXd& jacobian) const;
 
   FormFamily m_Family;
   std::vector<Slot> m_Unknowns;
-  FormValues m_Form;
-  // A cone of imposed angle is measured with the direction of its axis alone; of any other cone the axis'
-  // length stands for the angle.
-  bool m_IsConeOfFixedAngle;
+  FormValues m_Fixed;
   const FitPoints::Places& m_Places;
   mutable Eigen::VectorXd m_Residuals;  // at the places, before the weights
   mutable Eigen::MatrixXd m_Jacobian;

@@ -2,113 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <deque>
-#include <optional>
 
-#include "kernels/fit_problem.h"
-#include "kernels/line_search.h"
+#include "kernels/cone_section.h"
 #include "system/output.h"
 
 namespace {
-
-// Works on a problem's unknowns with the names of Nocedal's papers: s steps, y changes of the gradient.
-class LimitedMemoryBFGS {
- public:
-  LimitedMemoryBFGS(const FitProblem& problem, const VRKPolyLBFGSMinimizer::Limits& limits)
-      : m_Function(
-            [&problem](const Eigen::VectorXd& x, Eigen::VectorXd& g) { return problem.GetValue(x, g); }),
-        m_Limits(limits) {}
-
-  // Gives the status; nbSearches counts the line searches that moved x.
-  int Run(Eigen::VectorXd& x, int& nbSearches) {
-    nbSearches = 0;
-    Eigen::VectorXd g(x.size());
-    double f = m_Function(x, g);
-    if (!std::isfinite(f) || !g.allFinite()) return -1;
-    if (g.norm() <= m_Limits.gradientTolerance) return 4;
-    double step = 1 / g.norm();
-    for (int iteration = 1;; ++iteration, step = 1) {
-      const Eigen::VectorXd xOld = x, gOld = g, direction = GetDirection(g);
-      const double fOld = f;
-      // Once x has moved, a direction that does not descend means that only rounding is left.
-      if (SearchAlongLine(m_Function, direction, x, f, g, step) == 0) return nbSearches > 0 ? 1 : -1;
-      if (!std::isfinite(f) || !g.allFinite() || !x.allFinite()) {
-        x = xOld;
-        return -1;
-      }
-      ++nbSearches;
-      Remember(x - xOld, g - gOld);
-      if (m_Limits.iterationLimit > 0 && iteration > m_Limits.iterationLimit) return 5;
-      if (g.norm() <= m_Limits.gradientTolerance) return 4;
-      if (fOld - f <= m_Limits.decreaseTolerance * std::max({1.0, std::abs(f), std::abs(fOld)})) return 1;
-      if ((x - xOld).norm() <= m_Limits.stepTolerance) return 2;
-    }
-  }
-
- private:
-  struct Pair {
-    Eigen::VectorXd s, y;
-    double rho;
-  };
-
-  void Remember(Eigen::VectorXd s, Eigen::VectorXd y) {
-    const double rho = 1 / y.dot(s);
-    m_Pairs.push_back({std::move(s), std::move(y), rho});
-    if (static_cast<int>(m_Pairs.size()) > m_Limits.nbPairs) m_Pairs.pop_front();
-  }
-
-  // Two-loop recursion.
-  Eigen::VectorXd GetDirection(const Eigen::VectorXd& g) const {
-    Eigen::VectorXd q = -g;
-    if (m_Pairs.empty()) return q;
-    std::vector<double> alpha(m_Pairs.size());
-    for (std::size_t i = m_Pairs.size(); i-- > 0;) {
-      alpha[i] = m_Pairs[i].rho * m_Pairs[i].s.dot(q);
-      q -= alpha[i] * m_Pairs[i].y;
-    }
-    const Pair& last = m_Pairs.back();
-    q *= last.y.dot(last.s) / last.y.squaredNorm();
-    for (std::size_t i = 0; i < m_Pairs.size(); ++i)
-      q += (alpha[i] - m_Pairs[i].rho * m_Pairs[i].y.dot(q)) * m_Pairs[i].s;
-    return q;
-  }
-
-  GradientFunction m_Function;
-  VRKPolyLBFGSMinimizer::Limits m_Limits;
-  std::deque<Pair> m_Pairs;
-};
-
-// Levenberg–Marquardt steps from a point that is nearly right: usually 1 to 5. Every step kept lowers the sum
-// of squares.
-void Polish(const FitProblem& problem, Eigen::VectorXd& y) {
-  constexpr int kMostSteps = 50;
-  problem.NormaliseAxis(y);
-  Eigen::VectorXd e, trialE;
-  Eigen::MatrixXd J, trialJ;
-  double f = problem.Linearise(y, e, J);
-  double damping = 1e-9;
-  for (int step = 0; step < kMostSteps && damping < 1e6; ++step) {
-    Eigen::MatrixXd A = J.transpose() * J;
-    const Eigen::VectorXd diagonal = A.diagonal().cwiseMax(1e-12 * A.diagonal().maxCoeff());
-    A.diagonal() += damping * diagonal;
-    const Eigen::VectorXd change = A.ldlt().solve(-J.transpose() * e);
-    if (!change.allFinite()) return;
-    Eigen::VectorXd trial = y + change;
-    problem.NormaliseAxis(trial);
-    const double trialF = problem.Linearise(trial, trialE, trialJ);
-    if (!(trialF < f)) {
-      damping *= 30;
-      continue;
-    }
-    const bool isSettled = f - trialF <= 1e-14 * f || change.norm() <= 1e-15 * y.norm();
-    y = trial;
-    e.swap(trialE);
-    J.swap(trialJ);
-    f = trialF;
-    damping = std::max(damping / 30, 1e-12);
-    if (isSettled) return;
-  }
-}
 
 bool IsUnknown(const std::vector<Slot>& unknowns, Slot slot) {
   return std::find(unknowns.begin(), unknowns.end(), slot) != unknowns.end();
@@ -138,105 +36,44 @@ void StartFromMeanDistance(FormFamily family, const std::vector<Slot>& unknowns,
         mean([&](const auto& p) { return std::hypot(p[0], p[1] - form[Slot::Radius]); });
 }
 
-struct Outcome {
+// What a fit made of a start. A start that was good already comes back as it was.
+struct FittedForm {
   FormValues form;
   double value = 0;
   int status = -1;
 };
 
-Outcome Solve(FormFamily family, const std::vector<Slot>& unknowns, const FormValues& start,
-              const FitPoints& points, const VRKPolyLBFGSMinimizer::Limits& limits) {
-  const FitProblem problem(family, unknowns, start, points);
-  Eigen::VectorXd y = problem.GetStart(), gradient(y.size());
-  const Eigen::VectorXd first = y;
-  const double firstValue = problem.GetValue(first, gradient);
-  int nbSearches = 0;
-  const int status = LimitedMemoryBFGS(problem, limits).Run(y, nbSearches);
-  if (nbSearches > 0) Polish(problem, y);
-  const double value = problem.GetValue(y, gradient);
-  if (nbSearches == 0 || !(value <= firstValue)) return {start, firstValue, status};
-  return {problem.GetForm(y), value, status};
+FittedForm FitForm(const ObjectiveKind& objective, const FormValues& start, const FitPoints& points,
+                   const FitLimits& limits) {
+  FormValues form = start;
+  StartFromMeanDistance(objective.family, objective.unknowns, points, form);
+  const FitProblem problem(objective.family, objective.unknowns, form, points);
+  const FitOutcome outcome = SolveFit(problem, problem.GetUnknowns(form), limits);
+  return {problem.GetForm(outcome.y), outcome.value, outcome.status};
 }
 
-// Cones. With the axis D = d / cos α the residual is |u|² − (u·D)²: unlike |u|² cos²α − (u·d)² it does not
-// fade as the cone opens. The length of D, or of the imposed axis' factor, stands for the angle.
-class ConeFit {
- public:
-  ConeFit(bool hasImposedAxis, const FitPoints& points, const VRKPolyLBFGSMinimizer::Limits& limits)
-      : m_HasImposedAxis(hasImposedAxis), m_Points(points), m_Limits(limits) {
-    m_Unknowns = {Slot::PointX, Slot::PointY, Slot::PointZ};
-    if (hasImposedAxis)
-      m_Unknowns.push_back(Slot::AxisFactor);
-    else
-      m_Unknowns.insert(m_Unknowns.end(), {Slot::AxisX, Slot::AxisY, Slot::AxisZ});
-    m_Limits.nbPairs = std::min(m_Limits.nbPairs, static_cast<int>(m_Unknowns.size()));
-  }
+FittedForm FitConeBySection(const ObjectiveKind& objective, const FormValues& start, const FitPoints& points,
+                            FitLimits limits) {
+  std::vector<Slot> unknowns{Slot::Radius};
+  for (const Slot slot : objective.unknowns) unknowns.push_back(slot == Slot::HalfAngle ? Slot::Slope : slot);
+  const bool isSlopeFree = IsUnknown(unknowns, Slot::Slope);
+  const FormValues given = GetSection(start);
+  const FormValues section = GetSectionOfProfile(given, points, isSlopeFree);
+  const FitProblem problem(FormFamily::Cylinder, unknowns, section, points);
 
-  Outcome Run(const FormValues& start) const {
-    const Outcome first = SolveFrom(start);
-    const std::optional<FormValues> second = GetStartFromProfile(start);
-    if (!second) return first;
-    const Outcome other = SolveFrom(*second);
-    const bool isBetter = first.status < 0 || other.value < first.value;
-    return other.status >= 0 && isBetter ? other : first;
-  }
-
- private:
-  // The apex decides much. A second start takes it where the straight line through the points' distances from
-  // the axis reaches 0.
-  std::optional<FormValues> GetStartFromProfile(const FormValues& start) const {
-    const VRKMathPoint origin = start.GetPoint();
-    const VRKMathVector axis = start.GetAxis().Normalized();
-    const std::vector<VRKMathPoint> sample = m_Points.GetSample();
-    const double n = static_cast<double>(sample.size());
-    double sumT = 0, sumR = 0, sumTT = 0, sumTR = 0;
-    std::vector<std::array<double, 2>> profile;
-    for (const VRKMathPoint& p : sample) {
-      const double t = Dot(p - origin, axis), r = (p - origin - t * axis).Norm();
-      profile.push_back({t, r});
-      sumT += t / n;
-      sumR += r / n;
-    }
-    for (const auto& [t, r] : profile) {
-      sumTT += (t - sumT) * (t - sumT);
-      sumTR += (t - sumT) * (r - sumR);
-    }
-    if (!(sumTT > 0)) return std::nullopt;
-    const double slope = sumTR / sumTT;
-    if (!(std::abs(slope) > 1e-9)) return std::nullopt;
-    FormValues cone = start;
-    cone.SetPoint(origin + (sumT - sumR / slope) * axis);
-    cone[Slot::HalfAngle] = std::atan(std::abs(slope));
-    return cone;
-  }
-
-  Outcome SolveFrom(const FormValues& start) const {
-    const double factor = 1 / std::max(std::abs(std::cos(start[Slot::HalfAngle])), 0.1);
-    FormValues form = start;
-    form[Slot::HalfAngle] = 0;
-    if (m_HasImposedAxis)
-      form[Slot::AxisFactor] = factor;
-    else
-      form.SetAxis(factor * start.GetAxis().Normalized());
-    Outcome outcome = Solve(FormFamily::Cone, m_Unknowns, form, m_Points, m_Limits);
-    if (outcome.status < 0) return {start, outcome.value, outcome.status};
-
-    const double length =
-        m_HasImposedAxis ? std::abs(outcome.form[Slot::AxisFactor]) : outcome.form.GetAxis().Norm();
-    if (m_HasImposedAxis)
-      outcome.form[Slot::AxisFactor] = 1;
-    else
-      outcome.form.SetAxis(outcome.form.GetAxis().Normalized());
-    outcome.form[Slot::HalfAngle] = length > 1 ? std::acos(1 / length) : 0.0;
-    outcome.value /= length * length * length * length;
-    return outcome;
-  }
-
-  bool m_HasImposedAxis;
-  const FitPoints& m_Points;
-  VRKPolyLBFGSMinimizer::Limits m_Limits;
-  std::vector<Slot> m_Unknowns;
-};
+  // In the caller's residuals, which hold the factor cos²α.
+  const auto faded = [](double value, const FormValues& cone) {
+    return value * std::pow(std::cos(cone[Slot::HalfAngle]), 4);
+  };
+  Eigen::VectorXd gradient;
+  const double startValue = problem.GetValue(problem.GetUnknowns(given), gradient);
+  if (!isSlopeFree && given[Slot::Slope] == 0) return {start, startValue, -1};  // an imposed angle of 0
+  if (gradient.norm() <= limits.gradientTolerance) return {start, faded(startValue, start), 4};
+  const FitOutcome outcome = SolveFit(problem, problem.GetUnknowns(section), limits);
+  if (!(outcome.value <= startValue)) return {start, faded(startValue, start), outcome.status};
+  const FormValues cone = GetCone(problem.GetForm(outcome.y), start);
+  return {cone, faded(outcome.value, cone), outcome.status};
+}
 
 // Lengths grow by the scale and points are moved; directions and angles stay.
 FormValues Transform(const FormValues& form, const FitPoints& points) {
@@ -254,45 +91,44 @@ FormValues TransformBack(const FormValues& form, const FitPoints& points) {
   return original;
 }
 
+bool AreSound(const FitLimits& limits, std::size_t nbUnknowns) {
+  return limits.nbPairs > 0 && limits.nbPairs <= static_cast<int>(nbUnknowns) &&
+         limits.gradientTolerance >= 0 && limits.decreaseTolerance >= 0 && limits.stepTolerance >= 0 &&
+         limits.iterationLimit >= 0;
+}
+
 }  // namespace
 
 double VRKPolyLBFGSMinimizer::Minimize(int kind, const FitPoints& points, std::span<double> x,
                                        const Limits& limits, int& status) const {
   status = -1;
-  const ObjectiveKind objective = GetObjectiveKind(kind, m_HasImposedAxisPoint);
   double value = 0;
-  std::vector<double> gradient(std::max(x.size(), objective.unknowns.size()));
-  if (objective.unknowns.empty() || objective.unknowns.size() != x.size()) {
-    if (objective.unknowns.empty())
-      EvalObjective(kind, points.GetPoints(), x, value, gradient);  // prints why
-    return value;
-  }
-  Limits used = limits;
+  const ObjectiveKind objective = GetObjectiveKind(kind, m_HasImposedAxisPoint);
+  if (!objective.unknowns.empty() && objective.unknowns.size() != x.size()) return value;
+  FitLimits used = limits;
   if (used.nbPairs == 0) used.nbPairs = static_cast<int>(x.size());
-  const bool areLimitsSound = used.nbPairs > 0 && used.nbPairs <= static_cast<int>(x.size()) &&
-                              used.gradientTolerance >= 0 && used.decreaseTolerance >= 0 &&
-                              used.stepTolerance >= 0 && used.iterationLimit >= 0;
   const bool isStartFinite =
       std::all_of(x.begin(), x.end(), [](double start) { return std::isfinite(start); });
-  if (!areLimitsSound || !isStartFinite || !points.IsFinite()) {
-    EvalObjective(kind, points.GetPoints(), x, value, gradient);
+  if (objective.unknowns.empty() || !AreSound(used, x.size()) || !isStartFinite || !points.IsFinite()) {
+    std::vector<double> gradient(x.size());
+    EvalObjective(kind, points.GetPoints(), x, value, gradient);  // prints why when the kind is unknown
     return value;
   }
 
   FormValues form = m_Imposed;
   for (std::size_t i = 0; i < x.size(); ++i) form[objective.unknowns[i]] = x[i];
-  FormValues start = Transform(form, points);
-  StartFromMeanDistance(objective.family, objective.unknowns, points, start);
-  const bool isAngleFree = IsUnknown(objective.unknowns, Slot::HalfAngle);
-  const Outcome outcome = isAngleFree ? ConeFit(kind == ObjConeImposedAxis, points, used).Run(start)
-                                      : Solve(objective.family, objective.unknowns, start, points, used);
-  status = outcome.status;
-  const FormValues result = TransformBack(outcome.form, points);
-  if (outcome.form.values != start.values)
+  const FormValues start = Transform(form, points);
+  const FittedForm fitted = objective.family == FormFamily::Cone
+                                ? FitConeBySection(objective, start, points, used)
+                                : FitForm(objective, start, points, used);
+  status = fitted.status;
+  if (fitted.form.values != start.values) {
+    const FormValues result = TransformBack(fitted.form, points);
     for (std::size_t i = 0; i < x.size(); ++i) x[i] = result[objective.unknowns[i]];
-  const double scale = points.GetScale(), squareScale = scale * scale;
+  }
+  const double squareScale = points.GetScale() * points.GetScale();
   const double unit = squareScale * squareScale;
-  return outcome.value / (objective.family == FormFamily::Torus ? unit * unit : unit);
+  return fitted.value / (objective.family == FormFamily::Torus ? unit * unit : unit);
 }
 
 void VRKPolyLBFGSMinimizer::EvalObjective(int kind, std::span<const VRKMathPoint> points,

@@ -2,13 +2,11 @@
 
 #include <span>
 
-#include "kernels/fit_objective.h"
-#include "kernels/fit_points.h"
+#include "kernels/fit_solver.h"
 
 // Fits a cylinder, cone, sphere or torus to points: minimises the sum of squared algebraic residuals of one
-// of eighteen objectives by limited-memory BFGS (Liu and Nocedal 1989) and finishes with a few
-// Levenberg–Marquardt steps (Marquardt 1963) on the same residuals. Accuracy does not depend on the size or
-// the place of the points.
+// of eighteen objectives. Accuracy does not depend on the size or the place of the points, the cost on their
+// number only in the first fit of a point set.
 //
 //   VRKPolyLBFGSMinimizer engine;
 //   std::array x{radius, centre.x, centre.y, centre.z};                 // a start that is roughly right
@@ -18,13 +16,10 @@
 // For the usual free fits call FitCylinder, FitCone, FitSphere and FitTorus of kernels/form_fits.h.
 class VRKPolyLBFGSMinimizer {
  public:
-  struct Limits {
-    int nbPairs = 0;  // correction pairs kept, at most the number of unknowns; 0 = that number
-    double gradientTolerance = 1e-9, decreaseTolerance = 1e-9, stepTolerance = 1e-9;
-    int iterationLimit = 100000;  // 0 = none; limit k makes k + 1 line searches
-  };
+  using Limits = FitLimits;
 
-  // Imposed values are taken as they are; an axis need not be a unit vector.
+  // Imposed values are taken as they are: nothing normalises an axis, save that cones use its direction
+  // alone.
   void SetImposedAxis(const VRKMathVector& axis) { m_Imposed.SetAxis(axis); }
   // From then on ObjCylinderImposedAxis fits the radius alone.
   void SetImposedAxisPoint(const VRKMathPoint& point) {
@@ -36,7 +31,8 @@ class VRKPolyLBFGSMinimizer {
   void SetImposedHalfAngle(double radians) { m_Imposed[Slot::HalfAngle] = radians; }
 
   // x holds the start and then the result, its unknowns in the order of the objective; the value there is
-  // returned. Never worse than the start. Status: 1, 2, 4 = value, unknowns or gradient no longer change; 5 =
+  // returned. Never worse than the start; cones are compared, and fitted, by the residuals divided by cos²α,
+  // which do not fade as the cone opens. Status: 1, 2, 4 = value, unknowns or gradient no longer change; 5 =
   // iteration limit passed; −1 = invalid input or a number that is not finite on the way, x is then the last
   // sound one.
   double Minimize(int kind, std::span<const VRKMathPoint> points, std::span<double> x, const Limits& limits,

@@ -1,0 +1,138 @@
+#include "kernels/fit_solver.h"
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+
+#include "kernels/line_search.h"
+
+namespace {
+
+// With the names of the paper: s steps, y changes of the gradient.
+class LimitedMemoryBFGS {
+ public:
+  LimitedMemoryBFGS(const FitProblem& problem, const FitLimits& limits)
+      : m_Function(
+            [&problem](const Eigen::VectorXd& x, Eigen::VectorXd& g) { return problem.GetValue(x, g); }),
+        m_Limits(limits) {}
+
+  // Gives the status; nbSearches counts the line searches that moved x.
+  int Run(Eigen::VectorXd& x, int& nbSearches) {
+    nbSearches = 0;
+    Eigen::VectorXd g(x.size());
+    double f = m_Function(x, g);
+    if (!std::isfinite(f) || !g.allFinite()) return -1;
+    if (g.norm() <= m_Limits.gradientTolerance) return 4;
+    for (int iteration = 1;; ++iteration) {
+      const Eigen::VectorXd xOld = x, gOld = g;
+      Eigen::VectorXd direction = GetDirection(g);
+      // A search that ended at one of its limits may leave a direction that does not descend: start afresh.
+      if (!(g.dot(direction) < 0)) {
+        m_Pairs.clear();
+        direction = -g;
+      }
+      const double fOld = f;
+      double step = m_Pairs.empty() ? 1 / g.norm() : 1;
+      if (SearchAlongLine(m_Function, direction, x, f, g, step) == 0) return -1;
+      if (!std::isfinite(f) || !g.allFinite() || !x.allFinite()) {
+        x = xOld;
+        return -1;
+      }
+      ++nbSearches;
+      Remember(x - xOld, g - gOld);
+      if (m_Limits.iterationLimit > 0 && iteration > m_Limits.iterationLimit) return 5;
+      if (g.norm() <= m_Limits.gradientTolerance) return 4;
+      if (fOld - f <= m_Limits.decreaseTolerance * std::max({1.0, std::abs(f), std::abs(fOld)})) return 1;
+      if ((x - xOld).norm() <= m_Limits.stepTolerance) return 2;
+    }
+  }
+
+ private:
+  struct Pair {
+    Eigen::VectorXd s, y;
+    double rho;
+  };
+
+  void Remember(Eigen::VectorXd s, Eigen::VectorXd y) {
+    const double rho = 1 / y.dot(s);
+    m_Pairs.push_back({std::move(s), std::move(y), rho});
+    if (static_cast<int>(m_Pairs.size()) > m_Limits.nbPairs) m_Pairs.pop_front();
+  }
+
+  // Two-loop recursion.
+  Eigen::VectorXd GetDirection(const Eigen::VectorXd& g) const {
+    Eigen::VectorXd q = -g;
+    if (m_Pairs.empty()) return q;
+    std::vector<double> alpha(m_Pairs.size());
+    for (std::size_t i = m_Pairs.size(); i-- > 0;) {
+      alpha[i] = m_Pairs[i].rho * m_Pairs[i].s.dot(q);
+      q -= alpha[i] * m_Pairs[i].y;
+    }
+    const Pair& last = m_Pairs.back();
+    q *= last.y.dot(last.s) / last.y.squaredNorm();
+    for (std::size_t i = 0; i < m_Pairs.size(); ++i)
+      q += (alpha[i] - m_Pairs[i].rho * m_Pairs[i].y.dot(q)) * m_Pairs[i].s;
+    return q;
+  }
+
+  GradientFunction m_Function;
+  FitLimits m_Limits;
+  std::deque<Pair> m_Pairs;
+};
+
+// Shortest change that lowers |e + J · change|² + damping · |J|² |change|² most. By orthogonal decomposition:
+// the normal equations would lose what a short piece of a cone says about its slope.
+Eigen::VectorXd GetDampedStep(const Eigen::VectorXd& e, const Eigen::MatrixXd& J, double damping) {
+  const Eigen::Index n = J.cols();
+  Eigen::MatrixXd rows(J.rows() + n, n);
+  rows << J, std::sqrt(damping) * J.colwise().norm().maxCoeff() * Eigen::MatrixXd::Identity(n, n);
+  Eigen::VectorXd right(J.rows() + n);
+  right << -e, Eigen::VectorXd::Zero(n);
+  return rows.completeOrthogonalDecomposition().solve(right);
+}
+
+// Levenberg–Marquardt steps from a point that is nearly right: usually 1 to 5. Every step kept lowers the sum
+// of squares.
+void Polish(const FitProblem& problem, Eigen::VectorXd& y) {
+  constexpr int kMostSteps = 50;
+  problem.NormaliseAxis(y);
+  Eigen::VectorXd e, trialE;
+  Eigen::MatrixXd J, trialJ;
+  double f = problem.Linearise(y, e, J);
+  double damping = 1e-9;
+  for (int step = 0; step < kMostSteps && damping < 1e6; ++step) {
+    const Eigen::VectorXd change = GetDampedStep(e, J, damping);
+    if (!change.allFinite()) return;
+    Eigen::VectorXd trial = y + change;
+    problem.NormaliseAxis(trial);
+    const double trialF = problem.Linearise(trial, trialE, trialJ);
+    if (!(trialF < f)) {
+      damping *= 30;
+      continue;
+    }
+    const bool isSettled = f - trialF <= 1e-14 * f || change.norm() <= 1e-15 * y.norm();
+    y = trial;
+    e.swap(trialE);
+    J.swap(trialJ);
+    f = trialF;
+    damping = std::max(damping / 30, 1e-15);
+    if (isSettled) return;
+  }
+}
+
+}  // namespace
+
+FitOutcome SolveFit(const FitProblem& problem, const Eigen::VectorXd& y, const FitLimits& limits) {
+  FitOutcome outcome{y};
+  int nbSearches = 0;
+  outcome.status = LimitedMemoryBFGS(problem, limits).Run(outcome.y, nbSearches);
+  if (nbSearches > 0) Polish(problem, outcome.y);
+  Eigen::VectorXd gradient(y.size());
+  outcome.value = problem.GetValue(outcome.y, gradient);
+  const double first = problem.GetValue(y, gradient);
+  if (nbSearches == 0 || !(outcome.value <= first)) {
+    outcome.y = y;
+    outcome.value = first;
+  }
+  return outcome;
+}
