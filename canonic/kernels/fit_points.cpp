@@ -79,6 +79,7 @@ std::vector<VRKMathPoint> FitPoints::GetSample() const {
   constexpr std::size_t kMost = 1000;
   const std::size_t step = (m_Points.size() + kMost - 1) / kMost;
   std::vector<VRKMathPoint> sample;
+  sample.reserve(kMost);
   for (std::size_t i = 0; i < m_Points.size(); i += step) sample.push_back(Transform(m_Points[i]));
   return sample;
 }

@@ -13,19 +13,19 @@ FitProblem::FitProblem(FormFamily family, std::vector<Slot> unknowns, const Form
   m_Jacobian.resize(nbPlaces, static_cast<Eigen::Index>(m_Unknowns.size()));
 }
 
-Eigen::VectorXd FitProblem::GetUnknowns(const FormValues& form) const {
-  Eigen::VectorXd y(static_cast<Eigen::Index>(m_Unknowns.size()));
+Unknowns FitProblem::GetUnknowns(const FormValues& form) const {
+  Unknowns y(static_cast<Eigen::Index>(m_Unknowns.size()));
   for (std::size_t i = 0; i < m_Unknowns.size(); ++i) y[static_cast<Eigen::Index>(i)] = form[m_Unknowns[i]];
   return y;
 }
 
-FormValues FitProblem::GetForm(const Eigen::VectorXd& y) const {
+FormValues FitProblem::GetForm(const Unknowns& y) const {
   FormValues form = m_Fixed;
   for (std::size_t i = 0; i < m_Unknowns.size(); ++i) form[m_Unknowns[i]] = y[static_cast<Eigen::Index>(i)];
   return form;
 }
 
-void FitProblem::Evaluate(const Eigen::VectorXd& y) const {
+void FitProblem::Evaluate(const Unknowns& y) const {
   const FormValues form = GetForm(y);
   std::array<double, kNbSlots> derivative;
   for (Eigen::Index i = 0; i < m_Residuals.size(); ++i) {
@@ -35,7 +35,7 @@ void FitProblem::Evaluate(const Eigen::VectorXd& y) const {
   }
 }
 
-double FitProblem::GetValue(const Eigen::VectorXd& y, Eigen::VectorXd& gradient) const {
+double FitProblem::GetValue(const Unknowns& y, Unknowns& gradient) const {
   Evaluate(y);
   if (m_Places.weights.size() == 0) {
     gradient.noalias() = 2 * m_Jacobian.transpose() * m_Residuals;
@@ -51,7 +51,7 @@ int FitProblem::Find(Slot slot) const {
   return found == m_Unknowns.end() ? -1 : static_cast<int>(found - m_Unknowns.begin());
 }
 
-void FitProblem::NormaliseAxis(Eigen::VectorXd& y) const {
+void FitProblem::NormaliseAxis(Unknowns& y) const {
   const int axis = Find(Slot::AxisX);
   if (axis < 0) return;
   const double length = y.segment<3>(axis).norm();
@@ -60,8 +60,7 @@ void FitProblem::NormaliseAxis(Eigen::VectorXd& y) const {
   if (const int slope = Find(Slot::Slope); slope >= 0) y[slope] *= length;
 }
 
-double FitProblem::Linearise(const Eigen::VectorXd& y, Eigen::VectorXd& residuals,
-                             Eigen::MatrixXd& jacobian) const {
+double FitProblem::Linearise(const Unknowns& y, Eigen::VectorXd& residuals, Eigen::MatrixXd& jacobian) const {
   Evaluate(y);
   if (m_Places.weights.size() == 0) {
     residuals = m_Residuals;

@@ -4,6 +4,7 @@
 
 #include "kernels/fit_objective.h"
 #include "kernels/fit_points.h"
+#include "kernels/line_search.h"
 
 // One fit in the transformed coordinates of its points. The unknowns y are some slots of a form whose other
 // slots are fixed.
@@ -11,17 +12,17 @@ class FitProblem {
  public:
   FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed, const FitPoints& points);
 
-  Eigen::VectorXd GetUnknowns(const FormValues& form) const;
-  FormValues GetForm(const Eigen::VectorXd& y) const;
-  double GetValue(const Eigen::VectorXd& y, Eigen::VectorXd& gradient) const;
+  Unknowns GetUnknowns(const FormValues& form) const;
+  FormValues GetForm(const Unknowns& y) const;
+  double GetValue(const Unknowns& y, Unknowns& gradient) const;
   // A free axis keeps length 1 in the last steps; else noisy arcs turn into hyperboloids.
-  void NormaliseAxis(Eigen::VectorXd& y) const;
+  void NormaliseAxis(Unknowns& y) const;
   // Weighted residuals and their derivatives, without those that would change the axis' length or move the
   // point of a cylinder along its axis. Gives the sum of squares.
-  double Linearise(const Eigen::VectorXd& y, Eigen::VectorXd& residuals, Eigen::MatrixXd& jacobian) const;
+  double Linearise(const Unknowns& y, Eigen::VectorXd& residuals, Eigen::MatrixXd& jacobian) const;
 
  private:
-  void Evaluate(const Eigen::VectorXd& y) const;
+  void Evaluate(const Unknowns& y) const;
   int Find(Slot slot) const;  // place among the unknowns, −1 = fixed
   void RemoveComponent(Slot first, const VRKMathVector& direction, Eigen::MatrixXd& jacobian) const;
 

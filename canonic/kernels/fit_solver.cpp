@@ -12,20 +12,19 @@ namespace {
 class LimitedMemoryBFGS {
  public:
   LimitedMemoryBFGS(const FitProblem& problem, const FitLimits& limits)
-      : m_Function(
-            [&problem](const Eigen::VectorXd& x, Eigen::VectorXd& g) { return problem.GetValue(x, g); }),
+      : m_Function([&problem](const Unknowns& x, Unknowns& g) { return problem.GetValue(x, g); }),
         m_Limits(limits) {}
 
   // Gives the status; nbSearches counts the line searches that moved x.
-  int Run(Eigen::VectorXd& x, int& nbSearches) {
+  int Run(Unknowns& x, int& nbSearches) {
     nbSearches = 0;
-    Eigen::VectorXd g(x.size());
+    Unknowns g(x.size());
     double f = m_Function(x, g);
     if (!std::isfinite(f) || !g.allFinite()) return -1;
     if (g.norm() <= m_Limits.gradientTolerance) return 4;
     for (int iteration = 1;; ++iteration) {
-      const Eigen::VectorXd xOld = x, gOld = g;
-      Eigen::VectorXd direction = GetDirection(g);
+      const Unknowns xOld = x, gOld = g;
+      Unknowns direction = GetDirection(g);
       // A search that ended at one of its limits may leave a direction that does not descend: start afresh.
       if (!(g.dot(direction) < 0)) {
         m_Pairs.clear();
@@ -49,19 +48,19 @@ class LimitedMemoryBFGS {
 
  private:
   struct Pair {
-    Eigen::VectorXd s, y;
+    Unknowns s, y;
     double rho;
   };
 
-  void Remember(Eigen::VectorXd s, Eigen::VectorXd y) {
+  void Remember(Unknowns s, Unknowns y) {
     const double rho = 1 / y.dot(s);
     m_Pairs.push_back({std::move(s), std::move(y), rho});
     if (static_cast<int>(m_Pairs.size()) > m_Limits.nbPairs) m_Pairs.pop_front();
   }
 
   // Two-loop recursion.
-  Eigen::VectorXd GetDirection(const Eigen::VectorXd& g) const {
-    Eigen::VectorXd q = -g;
+  Unknowns GetDirection(const Unknowns& g) const {
+    Unknowns q = -g;
     if (m_Pairs.empty()) return q;
     std::vector<double> alpha(m_Pairs.size());
     for (std::size_t i = m_Pairs.size(); i-- > 0;) {
@@ -82,7 +81,7 @@ class LimitedMemoryBFGS {
 
 // Shortest change that lowers |e + J · change|² + damping · |J|² |change|² most. By orthogonal decomposition:
 // the normal equations would lose what a short piece of a cone says about its slope.
-Eigen::VectorXd GetDampedStep(const Eigen::VectorXd& e, const Eigen::MatrixXd& J, double damping) {
+Unknowns GetDampedStep(const Eigen::VectorXd& e, const Eigen::MatrixXd& J, double damping) {
   const Eigen::Index n = J.cols();
   Eigen::MatrixXd rows(J.rows() + n, n);
   rows << J, std::sqrt(damping) * J.colwise().norm().maxCoeff() * Eigen::MatrixXd::Identity(n, n);
@@ -93,7 +92,7 @@ Eigen::VectorXd GetDampedStep(const Eigen::VectorXd& e, const Eigen::MatrixXd& J
 
 // Levenberg–Marquardt steps from a point that is nearly right: usually 1 to 5. Every step kept lowers the sum
 // of squares.
-void Polish(const FitProblem& problem, Eigen::VectorXd& y) {
+void Polish(const FitProblem& problem, Unknowns& y) {
   constexpr int kMostSteps = 50;
   problem.NormaliseAxis(y);
   Eigen::VectorXd e, trialE;
@@ -101,9 +100,9 @@ void Polish(const FitProblem& problem, Eigen::VectorXd& y) {
   double f = problem.Linearise(y, e, J);
   double damping = 1e-9;
   for (int step = 0; step < kMostSteps && damping < 1e6; ++step) {
-    const Eigen::VectorXd change = GetDampedStep(e, J, damping);
+    const Unknowns change = GetDampedStep(e, J, damping);
     if (!change.allFinite()) return;
-    Eigen::VectorXd trial = y + change;
+    Unknowns trial = y + change;
     problem.NormaliseAxis(trial);
     const double trialF = problem.Linearise(trial, trialE, trialJ);
     if (!(trialF < f)) {
@@ -122,12 +121,12 @@ void Polish(const FitProblem& problem, Eigen::VectorXd& y) {
 
 }  // namespace
 
-FitOutcome SolveFit(const FitProblem& problem, const Eigen::VectorXd& y, const FitLimits& limits) {
+FitOutcome SolveFit(const FitProblem& problem, const Unknowns& y, const FitLimits& limits) {
   FitOutcome outcome{y};
   int nbSearches = 0;
   outcome.status = LimitedMemoryBFGS(problem, limits).Run(outcome.y, nbSearches);
   if (nbSearches > 0) Polish(problem, outcome.y);
-  Eigen::VectorXd gradient(y.size());
+  Unknowns gradient(y.size());
   outcome.value = problem.GetValue(outcome.y, gradient);
   const double first = problem.GetValue(y, gradient);
   if (nbSearches == 0 || !(outcome.value <= first)) {

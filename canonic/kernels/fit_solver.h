@@ -9,11 +9,11 @@ struct FitLimits {
 };
 
 struct FitOutcome {
-  Eigen::VectorXd y;
+  Unknowns y;
   double value = 0;
   int status = -1;  // as VRKPolyLBFGSMinimizer::Minimize gives it
 };
 
 // Minimises a problem's sum of squares from y on: limited-memory BFGS (Liu and Nocedal 1989), then a few
 // Levenberg–Marquardt steps (Marquardt 1963). Never ends higher than it started.
-FitOutcome SolveFit(const FitProblem& problem, const Eigen::VectorXd& y, const FitLimits& limits);
+FitOutcome SolveFit(const FitProblem& problem, const Unknowns& y, const FitLimits& limits);

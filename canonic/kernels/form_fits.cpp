@@ -3,15 +3,23 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernels/form_distances.h"
+
 namespace {
 
+// Runs the engine from x. With an axis, which stands last, x must give a direction before and after.
 template <std::size_t N>
 bool Fit(VRKPolyLBFGSObjective kind, const FitPoints& points, std::array<double, N>& x, int iterationLimit) {
+  const auto hasDirection = [&] {
+    return kind == ObjSphere || VRKMathVector{x[N - 3], x[N - 2], x[N - 1]}.Normalized() != VRKMathVector{};
+  };
+  if (!hasDirection()) return false;
   VRKPolyLBFGSMinimizer::Limits limits;
   limits.iterationLimit = iterationLimit;
   int status = 0;
   VRKPolyLBFGSMinimizer().Minimize(kind, points, x, limits, status);
-  return status >= 0 && std::all_of(x.begin(), x.end(), [](double value) { return std::isfinite(value); });
+  return status >= 0 && hasDirection() &&
+         std::all_of(x.begin(), x.end(), [](double value) { return std::isfinite(value); });
 }
 
 }  // namespace
@@ -53,13 +61,13 @@ std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VR
   const auto [low, high] = std::minmax_element(
       points.begin(), points.end(),
       [&](const VRKMathPoint& p, const VRKMathPoint& q) { return height(p) < height(q); });
-  if (!(height(*high) > height(*low))) return std::nullopt;
   const auto circle = [&](const VRKMathPoint& p) {
     const VRKMathPoint centre = cone.apex + height(p) * cone.axis;
     return std::pair{centre, centre.DistanceTo(p)};
   };
   auto [centre1, radius1] = circle(*low);
   auto [centre2, radius2] = circle(*high);
+  if (!HasConeHeight(centre1, centre2, cone.axis)) return std::nullopt;
   if (radius1 < radius2) {
     std::swap(centre1, centre2);
     std::swap(radius1, radius2);

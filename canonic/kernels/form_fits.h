@@ -5,8 +5,9 @@
 #include "kernels/lbfgs_minimizer.h"
 
 // The free least-squares fits of a cylinder, cone, sphere and torus: every one in the library goes through
-// these. Start values in; radii come out positive, axes as unit vectors. None when the engine fails or the
-// result is not finite.
+// these. Start values in; radii come out positive, axes as unit vectors. None when the start has no axis, the
+// engine fails or the result is not finite. A cone needs only its axis to be roughly right, neither apex nor
+// angle.
 //
 //   if (auto cylinder = FitCylinder(FitPoints(points), {point, axis, radius})) use(cylinder->radius);
 //

@@ -16,6 +16,9 @@ bool IsUnknown(const std::vector<Slot>& unknowns, Slot slot) {
 // points to what the radius is measured from.
 void StartFromMeanDistance(FormFamily family, const std::vector<Slot>& unknowns, const FitPoints& points,
                            FormValues& form) {
+  const bool isRadiusMissing = IsUnknown(unknowns, Slot::Radius) && form[Slot::Radius] == 0;
+  const bool isMinorMissing = IsUnknown(unknowns, Slot::MinorRadius) && form[Slot::MinorRadius] == 0;
+  if (!isRadiusMissing && !isMinorMissing) return;
   const std::vector<VRKMathPoint> sample = points.GetSample();
   const VRKMathPoint centre = form.GetPoint();
   const VRKMathVector axis = form.GetAxis().Normalized();
@@ -29,9 +32,8 @@ void StartFromMeanDistance(FormFamily family, const std::vector<Slot>& unknowns,
     for (const VRKMathPoint& p : sample) sum += distance(heightAndRadius(p));
     return sum / static_cast<double>(std::max<std::size_t>(sample.size(), 1));
   };
-  if (IsUnknown(unknowns, Slot::Radius) && form[Slot::Radius] == 0)
-    form[Slot::Radius] = mean([](const auto& p) { return p[1]; });
-  if (IsUnknown(unknowns, Slot::MinorRadius) && form[Slot::MinorRadius] == 0)
+  if (isRadiusMissing) form[Slot::Radius] = mean([](const auto& p) { return p[1]; });
+  if (isMinorMissing)
     form[Slot::MinorRadius] =
         mean([&](const auto& p) { return std::hypot(p[0], p[1] - form[Slot::Radius]); });
 }
@@ -65,7 +67,7 @@ FittedForm FitConeBySection(const ObjectiveKind& objective, const FormValues& st
   const auto faded = [](double value, const FormValues& cone) {
     return value * std::pow(std::cos(cone[Slot::HalfAngle]), 4);
   };
-  Eigen::VectorXd gradient;
+  Unknowns gradient;
   const double startValue = problem.GetValue(problem.GetUnknowns(given), gradient);
   if (!isSlopeFree && given[Slot::Slope] == 0) return {start, startValue, -1};  // an imposed angle of 0
   if (gradient.norm() <= limits.gradientTolerance) return {start, faded(startValue, start), 4};

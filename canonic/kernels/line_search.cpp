@@ -98,11 +98,11 @@ int UpdateStepInterval(Interval& i, double& stp, const Trial& p) {
 
 }  // namespace
 
-int SearchAlongLine(const GradientFunction& function, const Eigen::VectorXd& direction, Eigen::VectorXd& x,
-                    double& f, Eigen::VectorXd& g, double& stp) {
+int SearchAlongLine(const GradientFunction& function, const Unknowns& direction, Unknowns& x, double& f,
+                    Unknowns& g, double& stp) {
   const double dginit = g.dot(direction);
   if (!(stp > 0) || !(dginit < 0)) return 0;
-  const Eigen::VectorXd start = x;
+  const Unknowns start = x;
   const double finit = f, dgtest = kDecrease * dginit;
   Interval interval{{0, finit, dginit}, {0, finit, dginit}};
   double width = kLargestStep - kSmallestStep, width1 = 2 * width;

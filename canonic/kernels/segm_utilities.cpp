@@ -194,7 +194,8 @@ bool VRKPolySegm_Utilities::IsSharpInMesh(const VRKIPolyMesh* mesh, double angle
     const auto [t, u] = mesh->GetEdgeTrianglePair(a, b);
     if (t == 0 || u == 0) continue;
     const auto [small, large] = std::minmax(areas[t], areas[u]);
-    if (small < smallest || small < 0.1 * large) continue;  // a sliver's normal says little
+    // The normal of a sliver says little, that of a triangle without area nothing.
+    if (small == 0 || small < smallest || small < 0.1 * large) continue;
     largestBend = std::max(largestBend, geometry.GetTriangleNormal(t).AngleTo(geometry.GetTriangleNormal(u)));
   }
   return largestBend >= angle;

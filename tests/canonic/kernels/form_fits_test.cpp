@@ -4,6 +4,7 @@
 
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
+#include "support/distance_fit.h"
 
 namespace {
 
@@ -55,6 +56,7 @@ double AxisError(const VRKMathVector& found, const VRKMathVector& true_) {  // d
 
 struct Case {
   double arc, scale, noise;  // noise as a share of the radius
+  bool isFar;                // from the origin
   double Tolerance(double exact, double noisy) const {
     return noise == 0 ? exact : arc == kTurn ? noisy / 4 : noisy;
   }
@@ -63,7 +65,8 @@ const std::vector<Case> kCases = [] {
   std::vector<Case> cases;
   for (const double arc : {kTurn, 1.5})
     for (const double scale : {0.001, 1.0, 100.0})
-      for (const double noise : {0.0, 0.001}) cases.push_back({arc, scale, noise});
+      for (const double noise : {0.0, 0.001})
+        for (const bool isFar : {false, true}) cases.push_back({arc, scale, noise, isFar});
   return cases;
 }();
 
@@ -74,14 +77,15 @@ VRKMathVector Tilted(const VRKMathVector& axis) {  // by 3 degrees
 
 class FormFits : public testing::TestWithParam<Case> {
  protected:
-  Placement placement{GetParam().scale};
+  Placement placement{GetParam().scale, (GetParam().isFar ? 1e4 : 1) * VRKMathVector{12, -7, 30}};
   VRKMathVector axis = placement.Turn({0, 0, 1});
   VRKMathPoint centre = placement.Place({});
   double s = GetParam().scale;
 };
 INSTANTIATE_TEST_SUITE_P(SizesArcsNoise, FormFits, testing::ValuesIn(kCases), [](const auto& place) {
   return std::string(place.param.arc == kTurn ? "Full" : "Arc") + "Size" +
-         std::to_string(std::lround(1000 * place.param.scale)) + (place.param.noise > 0 ? "Noisy" : "Exact");
+         std::to_string(std::lround(1000 * place.param.scale)) + (place.param.noise > 0 ? "Noisy" : "Exact") +
+         (place.param.isFar ? "Far" : "Near");
 });
 
 TEST_P(FormFits, Cylinders) {
@@ -144,6 +148,48 @@ TEST_P(FormFits, Cones) {
   }
 }
 
+// Chamfers, countersinks, drill points and drafts, from any point amid them, the axis 6 degrees off.
+TEST(Cones, AreFoundWithoutApexAndAngle) {
+  const struct {
+    double degrees, radius1, radius2;
+  } cones[] = {{45, 10, 11}, {60, 50, 52}, {41, 3, 6}, {59, 0, 5}, {75, 5, 15}, {0.5, 10, 10.5}, {5, 20, 22}};
+  const Placement placement;
+  const VRKMathVector axis = placement.Turn({0, 0, 1});
+  for (const double arc : {kTurn, 1.5})
+    for (const auto& [degrees, radius1, radius2] : cones) {
+      const double tangent = std::tan(degrees / VRKRadianToDegree);
+      Sampler sampler(300, arc, 0);
+      const auto points = sampler.Revolve(placement, [&, from = radius1, to = radius2](double t) {
+        const double r = from + (to - from) * t;
+        return std::pair{r, r / tangent};
+      });
+      const FitPoints prepared(points);
+      for (const double height : {radius1, 0.5 * (radius1 + radius2), radius2})
+        for (const double startAngle : {0.0, 1.0, 2.1}) {
+          const VRKMathPoint start = placement.Place({0, 0, height / tangent});
+          const auto fit = FitCone(prepared, {start, Tilted(Tilted(axis)), startAngle});
+          ASSERT_TRUE(fit);
+          EXPECT_NEAR(fit->halfAngle * VRKRadianToDegree, degrees, 1e-4) << degrees << ' ' << startAngle;
+          EXPECT_LT(AxisError(fit->axis, axis), 1e-4) << degrees << ' ' << startAngle;
+        }
+    }
+}
+
+// The residuals of algebra and true distances have nearly the same minimum when the noise is small.
+TEST(Cylinders, AgreeWithAFitOfTrueDistances) {
+  Sampler sampler(300, VRKPI, 0.01);
+  const auto points = sampler.Revolve({}, [](double t) { return std::pair{5.0, 20 * t}; });
+  const auto fit = FitCylinder(FitPoints(points), {points[0], Placement().Turn({0.05, 0, 1}), 4});
+  ASSERT_TRUE(fit);
+
+  VRKMathPoint point = fit->point;
+  VRKMathVector axis = Tilted(fit->axis);
+  double radius = 5.2;
+  support::FitCylinderToDistances(points, point, axis, radius);
+  EXPECT_NEAR(fit->radius, radius, 1e-3);
+  EXPECT_LT(AxisError(fit->axis, axis), 0.01);
+}
+
 TEST(LeastSquaresEngine, GradientsMatchDifferences) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> unit(-1, 1);
@@ -195,39 +241,82 @@ TEST(LeastSquaresEngine, SphereFitEqualsLinearAlgebra) {
   EXPECT_LT(fit->centre.DistanceTo(points[0] + ToVector(solution.head<3>())), 1e-6);
 }
 
-// Imposed parameters stay, free ones are found.
-TEST(LeastSquaresEngine, ToriUnderConstraints) {
-  Sampler sampler(500, kTurn, 0.01);
+// Whatever is imposed and whatever is free: the true form is one of those allowed, so the fit must come at
+// least as near to the points. The value must be that of the plain sum over all points.
+TEST(LeastSquaresEngine, EveryKindFitsAtLeastAsWellAsTheTruth) {
   const Placement placement;
-  const VRKMathVector axis = placement.Turn({0, 0, 1});
-  const VRKMathPoint c = placement.Place({});
-  const auto points = sampler.Revolve(placement, [](double t) {
-    return std::pair{30 + 5 * std::cos(kTurn * t), 5 * std::sin(kTurn * t)};
-  });
-  const std::vector<double> radii{28, 4.5}, centre{c.x + 1, c.y - 1, c.z + 0.5},
-      direction{axis.x, axis.y, axis.z + 0.05};
-  for (int kind = ObjTorus_I_R_r; kind <= ObjTorus_r; ++kind) {
-    VRKPolyLBFGSMinimizer engine;
-    engine.SetImposedAxis(axis);
-    engine.SetImposedRadius(30);
-    engine.SetImposedMinorRadius(5);
-    std::vector<double> x, truth;
-    for (const Slot slot : GetObjectiveKind(kind, false).unknowns) {
-      const int i = static_cast<int>(slot);
-      x.push_back(i < 2 ? radii[i] : i < 6 ? centre[i - 3] : direction[i - 6]);
-      truth.push_back(i == 0   ? 30
-                      : i == 1 ? 5
-                      : i == 3 ? c.x
-                      : i == 4 ? c.y
-                      : i == 5 ? c.z
-                      : i == 6 ? axis.x
-                      : i == 7 ? axis.y
-                               : axis.z);
+  FormValues truth, start;
+  truth[Slot::Radius] = 30;
+  truth[Slot::MinorRadius] = 5;
+  truth[Slot::HalfAngle] = 0.6;
+  truth.SetPoint(placement.Place({}));
+  truth.SetAxis(placement.Turn({0, 0, 1}));
+  start[Slot::Radius] = 28;
+  start[Slot::MinorRadius] = 4.5;
+  start[Slot::HalfAngle] = 0.3;
+  start.SetPoint(truth.GetPoint() + VRKMathVector{1, -1, 0.5});
+  start.SetAxis(Tilted(truth.GetAxis()));
+  VRKPolyLBFGSMinimizer engine;
+  engine.SetImposedAxis(truth.GetAxis());
+  engine.SetImposedRadius(truth[Slot::Radius]);
+  engine.SetImposedMinorRadius(truth[Slot::MinorRadius]);
+  engine.SetImposedHalfAngle(truth[Slot::HalfAngle]);
+
+  for (int kind = ObjCylinder; kind <= ObjTorus_r; ++kind) {
+    const auto [family, unknowns] = GetObjectiveKind(kind, false);
+    Sampler sampler(500, kTurn, 0.01);
+    const auto points = sampler.Revolve(placement, [&, form = family](double t) {
+      switch (form) {
+        case FormFamily::Cylinder:
+          return std::pair{30.0, 40 * t};
+        case FormFamily::Cone:
+          return std::pair{30 * t * std::sin(0.6), 30 * t * std::cos(0.6)};
+        case FormFamily::Sphere:
+          return std::pair{30 * std::sin(2 * t), 30 * std::cos(2 * t)};
+        default:
+          return std::pair{30 + 5 * std::cos(kTurn * t), 5 * std::sin(kTurn * t)};
+      }
+    });
+    std::vector<double> x, expected;
+    for (const Slot slot : unknowns) {
+      x.push_back(start[slot]);
+      expected.push_back(truth[slot]);
     }
     int status = 0;
-    engine.Minimize(kind, points, x, {}, status);
-    EXPECT_GE(status, 0) << kind;
-    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], truth[i], 0.02) << kind << ' ' << i;
+    const double value = engine.Minimize(kind, points, x, {}, status);
+    EXPECT_GT(status, 0) << kind;
+    std::vector<double> gradient(x.size());
+    double sum = 0, trueSum = 0;
+    engine.EvalObjective(kind, points, x, sum, gradient);
+    engine.EvalObjective(kind, points, expected, trueSum, gradient);
+    EXPECT_NEAR(value, sum, 1e-6 * sum) << kind;
+    EXPECT_LT(value, 1.01 * trueSum) << kind;
+  }
+}
+
+TEST(LeastSquaresEngine, StatusTellsWhyItStopped) {
+  Sampler sampler(300, kTurn, 0);
+  const auto points = sampler.Revolve({}, [](double t) { return std::pair{10.0, 30 * t}; });
+  const VRKMathPoint p = Placement().Place({});
+  const VRKMathVector d = Placement().Turn({0, 0, 1});
+  const std::vector<double> exact{10, p.x, p.y, p.z, d.x, d.y, d.z}, rough{9, p.x, p.y, p.z, d.x, d.y, 0.9};
+  const struct {
+    std::vector<double> start;
+    FitLimits limits;
+    int status;
+  } cases[] = {{exact, {.gradientTolerance = 1e-6}, 4},
+               {rough, {.iterationLimit = 1}, 5},
+               {rough, {.nbPairs = 7}, 1},
+               {rough, {.nbPairs = 8}, -1},
+               {rough, {.nbPairs = -1}, -1},
+               {rough, {.stepTolerance = -1}, -1},
+               {rough, {.iterationLimit = -1}, -1}};
+  for (const auto& [start, limits, expected] : cases) {
+    std::vector<double> x = start;
+    int status = 0;
+    VRKPolyLBFGSMinimizer().Minimize(ObjCylinder, points, x, limits, status);
+    EXPECT_EQ(status, expected);
+    EXPECT_EQ(x == start, start == exact || expected < 0);
   }
 }
 
@@ -255,7 +344,10 @@ TEST(LeastSquaresEngine, HostileInputEndsAtOnce) {
   // A radius of 0 has no derivative: the fit starts from the points' mean distance.
   const std::vector<VRKMathPoint> octahedron{{2, 0, 0},  {-2, 0, 0}, {0, 2, 0},
                                              {0, -2, 0}, {0, 0, 2},  {0, 0, -2}};
-  EXPECT_NEAR(FitSphere(FitPoints(octahedron), {{0.1, 0, 0}, 0})->radius, 2, 1e-9);
+  for (const double shift : {0.0, 0.1})
+    EXPECT_NEAR(FitSphere(FitPoints(octahedron), {{shift, 0, 0}, 0})->radius, 2, 1e-9);
+  EXPECT_FALSE(FitCylinder(FitPoints(octahedron), {{}, {}, 1}));           // no axis
+  EXPECT_FALSE(Truncate({{}, {0, 0, 1}, 0.5}, {{{1, 0, 3}, {0, 2, 3}}}));  // no height
 }
 
 }  // namespace
