@@ -35,10 +35,10 @@ HRESULT VRKPolyCanonicOperData::GetFacetNormal(int facet, VRKMathVector& normal)
 }
 
 VRKMathVector VRKPolyCanonicOperData::GetNormalOfNeighbourhood(int facet) const {
-  constexpr int kNbRings = 3;
+  constexpr int kNbRings = 4;     // of triangles with a common edge
   std::vector<int> found{facet};  // ring after ring
   std::size_t ringStart = 0;
-  for (int ring = 0; ring <= kNbRings; ++ring) {
+  for (int ring = 0; ring < kNbRings; ++ring) {
     const std::size_t ringEnd = found.size();
     for (; ringStart < ringEnd; ++ringStart)
       for (const int neighbour : _Surface->GetTriangleNeighbors(found[ringStart]))

@@ -15,7 +15,7 @@ class VRKPolyCanonicOperData {
 
   // E_FAIL when the tessellation has no such element or lacks what the question needs; outputs then stay.
   HRESULT GetVertexPosition(int vertex, VRKMathPoint& point) const;
-  // A triangle without area takes the normal of the largest one within three rings.
+  // A triangle without area takes the normal of the largest one around it.
   HRESULT GetFacetNormal(int facet, VRKMathVector& normal) const;
   HRESULT GetTriangleCenter(int facet, VRKMathPoint& center) const;
   HRESULT GetEdgeMiddle(int vertex1, int vertex2, VRKMathPoint& middle) const;

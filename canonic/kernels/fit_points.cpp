@@ -4,12 +4,15 @@
 #include <cmath>
 
 #include "math/box.h"
+#include "system/parallel.h"
 
 namespace {
 
-constexpr double kHalfSize = 15;  // the transformed points lie within ± this
-constexpr int kFewPoints = 100;   // up to here a plain sum is faster
-constexpr int kBlock = 512;       // points per orthogonal reduction
+constexpr double kHalfSize = 15;         // half the diagonal of the transformed points
+constexpr std::size_t kFewPoints = 100;  // up to here a plain sum is faster
+constexpr std::size_t kBlock = 512;      // points per orthogonal reduction
+// Points per task: fixed, so that the sums do not depend on the number of threads.
+constexpr std::size_t kPiece = 32 * kBlock;
 
 // Exponents of all monomials x^i y^j z^l up to a degree.
 std::vector<std::array<int, 3>> Exponents(int degree) {
@@ -59,6 +62,12 @@ const Nodes& GetNodes(int degree) {
   return degree == 2 ? quadric : quartic;
 }
 
+// The triangular matrix R with |R c| = |rows · c| for every c.
+Eigen::MatrixXd GetTriangularFactor(const Eigen::Ref<const Eigen::MatrixXd>& rows) {
+  const Eigen::HouseholderQR<Eigen::MatrixXd> qr(rows);
+  return qr.matrixQR().topRows(rows.cols()).triangularView<Eigen::Upper>();
+}
+
 }  // namespace
 
 FitPoints::FitPoints(std::span<const VRKMathPoint> points) : m_Points(points) {
@@ -85,9 +94,16 @@ std::vector<VRKMathPoint> FitPoints::GetSample() const {
 }
 
 const FitPoints::Places& FitPoints::GetPlaces(int degree) const {
-  const std::size_t place = degree == 2 ? 0 : 1;
-  std::call_once(m_Once[place], [&] { m_Places[place] = MakePlaces(degree); });
-  return m_Places[place];
+  std::unique_ptr<const Places>& places = m_Places[degree == 2 ? 0 : 1];
+  {
+    const std::lock_guard lock(m_Mutex);
+    if (places) return *places;
+  }
+  // Made without the lock, because it runs a parallel loop: two threads that come at once both make it.
+  auto made = std::make_unique<const Places>(MakePlaces(degree));
+  const std::lock_guard lock(m_Mutex);
+  if (!places) places = std::move(made);
+  return *places;
 }
 
 FitPoints::Places FitPoints::MakePlaces(int degree) const {
@@ -96,24 +112,30 @@ FitPoints::Places FitPoints::MakePlaces(int degree) const {
     for (const VRKMathPoint& p : m_Points) places.positions.push_back(Transform(p));
     return places;
   }
-  // Triangular factor R of the table of monomials: |R c| = |table · c| for every polynomial c. Taken block by
-  // block, on top of the factor so far; the product of the table with itself would lose half the digits.
+  places.positions = GetNodes(degree).positions;
+  places.weights = ReduceMonomials(degree) * GetNodes(degree).toCoefficients;
+  return places;
+}
+
+// Triangular factor of the table with the monomials of every point. Taken block by block, on top of the
+// factor so far; the product of the table with itself would lose half the digits.
+Eigen::MatrixXd FitPoints::ReduceMonomials(int degree) const {
   const auto exponents = Exponents(degree);
   const auto size = static_cast<Eigen::Index>(exponents.size());
-  Eigen::MatrixXd factor = Eigen::MatrixXd::Zero(size, size);
-  Eigen::MatrixXd stack(size + kBlock, size);
-  for (std::size_t start = 0; start < m_Points.size(); start += kBlock) {
-    const auto count = static_cast<Eigen::Index>(std::min<std::size_t>(kBlock, m_Points.size() - start));
-    stack.topRows(size) = factor;
-    for (Eigen::Index i = 0; i < count; ++i) {
-      const VRKMathVector p =
-          (Transform(m_Points[start + static_cast<std::size_t>(i)]) - VRKMathPoint{}) / kHalfSize;
-      FillMonomials(exponents, p.x, p.y, p.z, stack.row(size + i));
+  const auto nbPieces = static_cast<int>((m_Points.size() + kPiece - 1) / kPiece);
+  Eigen::MatrixXd factors(nbPieces * size, size);
+  VRKParallelFor(0, nbPieces, [&](int piece) {
+    const std::size_t end = std::min((piece + std::size_t{1}) * kPiece, m_Points.size());
+    Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(size + static_cast<Eigen::Index>(kBlock), size);
+    for (std::size_t i = piece * kPiece; i < end;) {
+      Eigen::Index row = size;
+      for (; row < rows.rows() && i < end; ++row, ++i) {
+        const VRKMathVector p = (Transform(m_Points[i]) - VRKMathPoint{}) / kHalfSize;
+        FillMonomials(exponents, p.x, p.y, p.z, rows.row(row));
+      }
+      rows.topRows(size) = GetTriangularFactor(rows.topRows(row));
     }
-    const Eigen::HouseholderQR<Eigen::MatrixXd> qr(stack.topRows(size + count));
-    factor = qr.matrixQR().topRows(size).triangularView<Eigen::Upper>();
-  }
-  places.positions = GetNodes(degree).positions;
-  places.weights = factor * GetNodes(degree).toCoefficients;
-  return places;
+    factors.middleRows(piece * size, size) = rows.topRows(size);
+  });
+  return nbPieces == 1 ? factors : GetTriangularFactor(factors);
 }

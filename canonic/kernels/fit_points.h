@@ -2,6 +2,7 @@
 
 #include <Eigen/Dense>
 #include <array>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -36,11 +37,12 @@ class FitPoints {
 
  private:
   Places MakePlaces(int degree) const;
+  Eigen::MatrixXd ReduceMonomials(int degree) const;
 
   std::span<const VRKMathPoint> m_Points;
   VRKMathPoint m_Centre;
   double m_Scale = 1;
   bool m_IsFinite = true;
-  mutable std::array<std::once_flag, 2> m_Once;  // for degree 2 and 4
-  mutable std::array<Places, 2> m_Places;
+  mutable std::mutex m_Mutex;
+  mutable std::array<std::unique_ptr<const Places>, 2> m_Places;  // for degree 2 and 4
 };

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "kernels/form_fits.h"
+#include "support/distance_fit.h"
 
 // Fits of each form on many points: the first one of a point set, and a further one that shares its tables.
 
@@ -43,6 +44,17 @@ void Cylinder(benchmark::State& state) {
             return FitCylinder(points, {{0.5, 0.3, 0}, kTilted, 10.7}).has_value();
           });
 }
+// The same by Eigen's solver on true distances, which finds their derivatives by differences.
+void CylinderByEigen(benchmark::State& state) {
+  const auto points = Revolve(state.range(0), [](double t) { return std::pair{10.0, 30 * t}; });
+  for (auto _ : state) {
+    VRKMathPoint point{0.5, 0.3, 0};
+    VRKMathVector axis = kTilted;
+    double radius = 10.7;
+    support::FitCylinderToDistances(points, point, axis, radius);
+    if (!(std::abs(radius - 10) < 0.01)) state.SkipWithError("no fit");
+  }
+}
 void Cone(benchmark::State& state) {
   Measure(state,
           Revolve(state.range(0),
@@ -78,6 +90,7 @@ void Torus(benchmark::State& state) {
 #define VRK_SIZES \
   ->Args({1000, 0})->Args({1000, 1})->Args({100000, 0})->Args({100000, 1})->Unit(benchmark::kMillisecond)
 BENCHMARK(Cylinder) VRK_SIZES;
+BENCHMARK(CylinderByEigen)->Arg(1000)->Arg(100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Cone) VRK_SIZES;
 BENCHMARK(Sphere) VRK_SIZES;
 BENCHMARK(Torus) VRK_SIZES;

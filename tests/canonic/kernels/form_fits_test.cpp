@@ -5,6 +5,7 @@
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "support/distance_fit.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -188,6 +189,23 @@ TEST(Cylinders, AgreeWithAFitOfTrueDistances) {
   support::FitCylinderToDistances(points, point, axis, radius);
   EXPECT_NEAR(fit->radius, radius, 1e-3);
   EXPECT_LT(AxisError(fit->axis, axis), 0.01);
+}
+
+// All threads meet at the tables of one point set, which the first fit makes.
+TEST(FormFitsThreads, ShareTheirPoints) {
+  Sampler sampler(40000, kTurn, 0.01);
+  const auto points = sampler.Revolve({}, [](double t) { return std::pair{10.0, 30 * t}; });
+  const CylinderValues start{points[0], Tilted(Placement().Turn({0, 0, 1})), 9};
+  const auto expected = FitCylinder(FitPoints(points), start);
+  ASSERT_TRUE(expected);
+  const FitPoints shared(points);
+  std::vector<std::optional<CylinderValues>> fits(16);
+  VRKParallelFor(0, 16, [&](int i) { fits[i] = FitCylinder(shared, start); });
+  for (const auto& fit : fits) {
+    ASSERT_TRUE(fit);
+    EXPECT_EQ(fit->radius, expected->radius);
+    EXPECT_EQ(fit->point, expected->point);
+  }
 }
 
 TEST(LeastSquaresEngine, GradientsMatchDifferences) {

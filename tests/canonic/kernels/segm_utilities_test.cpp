@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "VRKPolyCanonicDetectFlags.h"
+#include "VRKPolyCanonicTolerances.h"
 #include "kernels/canonic_oper_data.h"
 #include "kernels/form_fits.h"
 #include "kernels/inertial_frame.h"
@@ -236,6 +238,17 @@ TEST(Circles, AreRefinedOnACylinder) {
   Utilities::DetectCircle(helix, true, refined, centre, axis, error);
   EXPECT_NEAR(refined, 20, 1e-3);
   EXPECT_LT(std::abs(refined - 20), std::abs(plain - 20));
+}
+
+TEST(OptionRecords, KeepWhatTheyAreGiven) {
+  VRKPolyCanonicTolerances tolerances;
+  EXPECT_EQ(tolerances.SetToleranceExact(0.1f), 0);
+  EXPECT_EQ(tolerances._Exact, 0.10000000149011612);
+  EXPECT_EQ(tolerances._Sag, 0.2);
+  VRKPolyCanonicDetectFlags flags;
+  EXPECT_EQ(flags.SetTorusDetection(-2), 0);
+  EXPECT_EQ(flags._TorusDetection, -2);
+  EXPECT_EQ(flags._FilletDetection, 0);
 }
 
 }  // namespace
