@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <sstream>
 
 #include "mesh/file_obj.h"
@@ -75,6 +76,32 @@ TEST(ObjFile, GivesBackTheSameDoubles) {
   for (const int t : mesh->GetTriangleIterator()) EXPECT_EQ(*triangle++, mesh->GetTriangle(t));
   EXPECT_EQ(triangle, shape.triangles.end());
   EXPECT_NE(VRKPolyFileOBJ().Write("no such folder/mesh.obj"), 0);
+}
+
+// Several meshes in one file, in an application that writes numbers as 1.234,5.
+TEST(ObjFile, NumbersMeshesOnAndIgnoresTheLocale) {
+  struct Punctuation : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+  };
+  const auto mesh = support::MakeMesh(support::Patch(1, 1, 40, 40));  // more than a thousand vertices
+  const std::string path = VRKTempFile("two_meshes.obj");
+  const std::locale former = std::locale::global(std::locale(std::locale::classic(), new Punctuation));
+  {
+    VRKPolyFileOBJ file;
+    EXPECT_EQ(file.Write(path), 0);
+    EXPECT_EQ(file.Put(*mesh), S_OK);
+    EXPECT_EQ(file.Put(*mesh), S_OK);
+  }
+  std::locale::global(former);
+  const support::Shape shape = support::ReadObj(path);
+  std::filesystem::remove(path);
+  const int vertices = mesh->GetNbVertices(), triangles = mesh->GetNbTriangles();
+  ASSERT_EQ(static_cast<int>(shape.points.size()), 2 * vertices);
+  ASSERT_EQ(static_cast<int>(shape.triangles.size()), 2 * triangles);
+  EXPECT_EQ(shape.points[vertices + 1], mesh->GetVertexPosition(2));
+  for (int k = 0; k < 3; ++k) EXPECT_EQ(shape.triangles[triangles][k], mesh->GetTriangle(1)[k] + vertices);
 }
 
 TEST(PlyWriter, WritesColoursAndNamedNumbers) {
