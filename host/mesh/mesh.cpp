@@ -149,7 +149,7 @@ void VRKIPolyMesh::MakeNormals() const {
 
 VRKMathVector VRKIPolyMesh::GetNormal(int v) const {
   if (!IsValidVertex(v)) return {};
-  MakeNormals();
+  if (!HasGivenNormal(v)) MakeNormals();
   return m_Normals[v];
 }
 
@@ -291,6 +291,7 @@ int VRKIPolyMesh::AddVertex(const VRKMathPoint& p) {
   if (!IsFinite(p)) return 0;
   m_Positions.push_back(p);
   if (m_HasRows.IsSet()) m_Rows.push_back({static_cast<std::uint32_t>(m_Pool.size()), 0, 0});
+  if (!m_IsNormalGiven.empty()) m_Normals.resize(m_Positions.size());
   NoteEdit();
   return GetMaxVertexIndex();
 }
@@ -367,7 +368,7 @@ HRESULT VRKIPolyMesh::SetVertexPosition(int v, const VRKMathPoint& p) {
 
 HRESULT VRKIPolyMesh::SetNormal(int v, const VRKMathVector& n) {
   if (!IsValidVertex(v) || !std::isfinite(n.SquareNorm())) return E_FAIL;
-  if (static_cast<int>(m_Normals.size()) <= v) m_Normals.resize(m_Positions.size());
+  m_Normals.resize(m_Positions.size());
   if (static_cast<int>(m_IsNormalGiven.size()) <= v) m_IsNormalGiven.resize(m_Positions.size());
   m_Normals[v] = n;
   m_IsNormalGiven[v] = 1;

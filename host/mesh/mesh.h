@@ -104,12 +104,9 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
   struct Row {
     std::uint32_t start = 0, count = 0, room = 0;
   };
-  // Tells whether a part that is made on demand stands; copied with the part.
+  // Tells whether a part that is made on demand stands.
   struct Flag {
     std::atomic<bool> value{false};
-    Flag() = default;
-    Flag(const Flag& other) : value(other.value.load(std::memory_order_acquire)) {}
-    Flag& operator=(const Flag&) = delete;
     bool IsSet() const { return value.load(std::memory_order_acquire); }
     void Set(bool isSet) { value.store(isSet, std::memory_order_release); }
   };
@@ -145,7 +142,8 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
   mutable std::vector<int> m_Pool;                       // one ascending run of triangles per vertex
   mutable std::size_t m_NbDeadInPool = 0;                // places whose run has moved away
   mutable std::vector<std::array<int, 3>> m_Neighbours;  // by triangle
-  mutable std::vector<VRKMathVector> m_Normals;          // by vertex
+  // By vertex. Once a normal is given, edits keep the length, so that given ones are read without waiting.
+  mutable std::vector<VRKMathVector> m_Normals;
 };
 using VRKIPolySurface = VRKIPolyMesh;
 using VRKPolyMeshImpl = VRKIPolyMesh;

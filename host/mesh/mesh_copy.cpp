@@ -1,5 +1,6 @@
 #include "mesh/mesh_copy.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {
@@ -14,27 +15,35 @@ void CopyGivenNormals(const VRKIPolyMesh& source, const std::vector<int>& oldVer
 
 VRKPolyPtr<VRKIPolyMesh> VRKPolyMeshCopyOper::Run(const VRKIPolyMesh& source,
                                                   std::span<const int> triangles) {
-  m_IsWhole = false;
   m_OldVertices.clear();
+  m_NewByOld.clear();
   m_OldTriangles.clear();
-  m_NewVertices = VRKMapOfIntToInt(static_cast<int>(triangles.size() / 2) + 3);
-  if (triangles.empty()) return {};
+  m_NewVertices.RemoveAll();
+  const auto isValid = [&](int t) { return source.IsValidTriangle(t); };
+  if (triangles.empty() || !std::all_of(triangles.begin(), triangles.end(), isValid)) return {};
+  const auto nbSourceVertices = static_cast<std::size_t>(source.GetNbVertices());
+  if (triangles.size() >= nbSourceVertices / 4)
+    m_NewByOld.resize(nbSourceVertices);
+  else
+    m_NewVertices = VRKMapOfIntToInt(static_cast<int>(triangles.size() / 2) + 3);
 
   std::vector<VRKMathPoint> points;
   std::vector<std::array<int, 3>> corners;
   corners.reserve(triangles.size());
   for (const int t : triangles) {
-    if (!source.IsValidTriangle(t)) return {};
     std::array<int, 3> copied = source.GetTriangle(t);
     for (int& v : copied) {
-      const int next = static_cast<int>(points.size()) + 1;
-      if (m_NewVertices.Insert(v, next)) {
+      int copy = GetNewVertex(v);
+      if (copy == 0) {
         points.push_back(source.GetVertexPosition(v));
         m_OldVertices.push_back(v);
-        v = next;
-      } else {
-        v = m_NewVertices.Locate(v);
+        copy = static_cast<int>(points.size());
+        if (m_NewByOld.empty())
+          m_NewVertices.Insert(v, copy);
+        else
+          m_NewByOld[v - 1] = copy;
       }
+      v = copy;
     }
     corners.push_back(copied);
   }
@@ -45,10 +54,10 @@ VRKPolyPtr<VRKIPolyMesh> VRKPolyMeshCopyOper::Run(const VRKIPolyMesh& source,
 }
 
 VRKPolyPtr<VRKIPolyMesh> VRKPolyMeshCopyOper::Run(const VRKIPolyMesh& source) {
-  m_IsWhole = true;
   m_NewVertices.RemoveAll();
   m_OldVertices.resize(static_cast<std::size_t>(source.GetNbVertices()));
   std::iota(m_OldVertices.begin(), m_OldVertices.end(), 1);
+  m_NewByOld = m_OldVertices;
   m_OldTriangles.clear();
   std::vector<VRKMathPoint> points;
   points.reserve(m_OldVertices.size());

@@ -18,7 +18,7 @@ class VRK_EXPORT VRKPolyMeshCopyOper {
 
   // Numbers of the last copy and its source; 0 = none.
   int GetOldVertex(int v) const { return Get(m_OldVertices, v); }
-  int GetNewVertex(int v) const { return m_IsWhole ? GetOldVertex(v) : m_NewVertices.Locate(v); }
+  int GetNewVertex(int v) const { return m_NewByOld.empty() ? m_NewVertices.Locate(v) : Get(m_NewByOld, v); }
   int GetOldNumTriangle(int t) const { return Get(m_OldTriangles, t); }
 
  private:
@@ -27,8 +27,10 @@ class VRK_EXPORT VRKPolyMeshCopyOper {
   }
 
   std::vector<int> m_OldVertices, m_OldTriangles;
+  // New numbers by old ones: a table when the copy takes a large share of the source, which is faster, else a
+  // map, which costs nothing for the rest of the source.
+  std::vector<int> m_NewByOld;
   VRKMapOfIntToInt m_NewVertices;
-  bool m_IsWhole = false;
 };
 
 // The same mesh again: every number is kept, gaps included, with given normals and the adjacency already

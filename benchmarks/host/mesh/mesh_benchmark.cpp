@@ -3,6 +3,7 @@
 #include <numeric>
 #include <random>
 
+#include "mesh/mesh_copy.h"
 #include "support/terrains.h"
 
 // A terrain of a million vertices and two million triangles: building it, its adjacency, edits, and reads in
@@ -17,6 +18,35 @@ const support::Shape& GetShape() {
 
 void Build(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(support::MakeMesh(GetShape()));
+}
+
+// The same, one vertex and one triangle at a time.
+void BuildOneByOne(benchmark::State& state) {
+  const support::Shape& shape = GetShape();
+  for (auto _ : state) {
+    const auto mesh = VRKIPolyMesh::New();
+    for (const VRKMathPoint& p : shape.points) mesh->AddVertex(p);
+    for (const auto& [a, b, c] : shape.triangles) mesh->AddTriangle(a, b, c);
+    benchmark::DoNotOptimize(mesh->GetNbTriangles());
+  }
+  state.counters["each"] =
+      benchmark::Counter(static_cast<double>(shape.points.size() + shape.triangles.size()),
+                         benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
+// Some triangles are copied from the terrain, which carries one given normal and has just been edited.
+void CopyPart(benchmark::State& state) {
+  const auto mesh = support::MakeMesh(GetShape());
+  mesh->SetNormal(mesh->GetTriangle(1)[0], {0, 0, 1});
+  std::vector<int> part(static_cast<std::size_t>(state.range(0)));
+  std::iota(part.begin(), part.end(), 1);
+  for (auto _ : state) {
+    mesh->SetVertexPosition(1, mesh->GetVertexPosition(1));
+    benchmark::DoNotOptimize(VRKPolyMeshCopyOper().Run(*mesh, part));
+  }
+  state.counters["each"] =
+      benchmark::Counter(static_cast<double>(part.size()),
+                         benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
 // Rows of triangles by vertex, then neighbours by triangle, then normals: each made at the first question.
@@ -98,6 +128,8 @@ void Edges(benchmark::State& state) {
 }
 
 BENCHMARK(Build)->Unit(benchmark::kMillisecond);
+BENCHMARK(BuildOneByOne)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyPart)->Arg(100)->Arg(10000)->Arg(1000000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(Adjacency)->DenseRange(0, 2)->Unit(benchmark::kMillisecond);
 BENCHMARK(Edits)->Unit(benchmark::kMillisecond);
 // 0 in sequence, 1 at random

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "support/shapes.h"
 
 namespace {
@@ -31,6 +33,32 @@ TEST(MeshCopy, GivesTheSideOfACylinderRadialNormals) {
   for (const int t : copy->GetTriangleIterator()) EXPECT_EQ(copier.GetOldNumTriangle(t), side[t - 1]);
   EXPECT_FALSE(copier.Run(*mesh, {}));
   EXPECT_FALSE(copier.Run(*mesh, std::vector{side[0], 999999}));
+  EXPECT_EQ(copier.GetOldVertex(1), 0);  // no copy, no numbers
+  EXPECT_EQ(copier.GetNewVertex(mesh->GetTriangle(side[0])[0]), 0);
+  EXPECT_EQ(copier.GetOldNumTriangle(1), 0);
+}
+
+TEST(MeshCopy, NumbersVerticesByFirstAppearance) {
+  const auto mesh = support::MakeMesh(support::Icosphere(1, 3));  // 642 vertices, 1280 triangles
+  VRKPolyMeshCopyOper copier;
+  for (const int count : {1, 7, 100, 160, 161, 1280}) {
+    std::vector<int> part;
+    for (int i = 0; i < count; ++i) part.push_back(1 + (i * 37 + 5) % 1280);
+    const auto copy = copier.Run(*mesh, part);
+    ASSERT_TRUE(copy);
+    std::vector<int> seen;
+    for (int i = 0; i < count; ++i)
+      for (int k = 0; k < 3; ++k) {
+        const int old = mesh->GetTriangle(part[i])[k];
+        const auto place = std::find(seen.begin(), seen.end(), old);
+        const int expected = static_cast<int>(place - seen.begin()) + 1;
+        if (place == seen.end()) seen.push_back(old);
+        ASSERT_EQ(copy->GetTriangle(i + 1)[k], expected);
+        ASSERT_EQ(copier.GetNewVertex(old), expected);
+        ASSERT_EQ(copier.GetOldVertex(expected), old);
+      }
+    EXPECT_EQ(copy->GetNbVertices(), static_cast<int>(seen.size()));
+  }
 }
 
 TEST(MeshCopy, CopiesNumbersAndGapsOrClosesThem) {

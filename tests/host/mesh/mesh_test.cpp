@@ -35,6 +35,26 @@ struct Model {
     found.erase(v);
     return {found.begin(), found.end()};
   }
+  bool RunsAlong(int t, int a, int b) const {
+    const std::array<int, 3>& corners = triangles.at(t);
+    for (int k = 0; k < 3; ++k)
+      if (corners[k] == a && corners[(k + 1) % 3] == b) return true;
+    return false;
+  }
+  // Flooding from one triangle at v across the edges there reaches the others, two triangles to an edge.
+  bool IsOneFan(int v) const {
+    const std::vector<int> all = TrianglesWith({v});
+    std::vector<int> reached(all.begin(), all.begin() + !all.empty());
+    for (std::size_t i = 0; i < reached.size(); ++i)
+      for (const int w : triangles.at(reached[i])) {
+        if (w == v) continue;
+        const std::vector<int> around = TrianglesWith({v, w});
+        if (around.size() > 2) return false;
+        for (const int t : around)
+          if (std::find(reached.begin(), reached.end(), t) == reached.end()) reached.push_back(t);
+      }
+    return reached.size() == all.size();
+  }
 };
 
 void ExpectSame(const VRKIPolyMesh& mesh, const Model& model) {
@@ -52,9 +72,13 @@ void ExpectSame(const VRKIPolyMesh& mesh, const Model& model) {
       mesh.GetEdgeTriangles(v, w, list);
       ASSERT_EQ(toVector(list), around);
       ASSERT_EQ(mesh.IsBoundaryEdge(v, w), around.size() == 1);
+      ASSERT_EQ(mesh.CheckBar(v, w),
+                around.size() == 1 || (around.size() == 2 &&
+                                       model.RunsAlong(around[0], v, w) != model.RunsAlong(around[1], v, w)));
       isBoundary |= around.size() == 1;
     }
     ASSERT_EQ(mesh.IsBoundaryVertex(v), isBoundary);
+    ASSERT_EQ(mesh.CheckVertex(v), model.IsOneFan(v));
     ASSERT_EQ(mesh.GetNormal(v), VRKPolyGeoUtil(mesh).GetVertexNormal(v));
   }
   auto expected = model.triangles.begin();
@@ -133,13 +157,19 @@ TEST(MeshThreads, AnswerTheFirstQuestionsAtOnce) {
   const support::Shape shape = support::RandomTerrain(60, 10, 5, 2);
   const auto answer = [](const VRKIPolyMesh& mesh) {
     double sum = 0;
-    for (int v = 1; v <= mesh.GetNbVertices(); v += 37)
+    for (int v = 1; v < mesh.GetNbVertices(); v += 37)  // the last one has no triangle
       sum += mesh.GetNormal(v).z * mesh.GetFacetNeighborsOfVertex(v)[0] + mesh.IsBoundaryVertex(v);
     for (int t = 1; t <= mesh.GetMaxTriangleIndex(); t += 41) sum += mesh.GetTriangleNeighbors(t)[t % 3];
     return sum;
   };
-  const double expected = answer(*support::MakeMesh(shape));
-  const auto mesh = support::MakeMesh(shape);
+  const auto make = [&] {  // some normals are given, and read while the others are made
+    const auto made = support::MakeMesh(shape);
+    for (int v = 1; v <= made->GetNbVertices(); v += 74) made->SetNormal(v, {0, 0.6, 0.8});
+    made->AddVertex({1, 2, 3});
+    return made;
+  };
+  const double expected = answer(*make());
+  const auto mesh = make();
   std::vector<double> found(8);
   std::barrier start(8);
   {
@@ -186,6 +216,42 @@ TEST(Mesh, RefusesBadInputAndChangesNothing) {
   EXPECT_EQ(mesh->GetStamp(), stamp);
   EXPECT_EQ(mesh->GetBar(1, 2), (std::array{2, 3}));
   EXPECT_EQ(mesh->GetBar(2, 1), (std::array{3, 2}));
+}
+
+TEST(Mesh, KeepsGivenNormalsThroughEdits) {
+  const auto mesh = support::MakeMesh(support::Patch(1, 1, 2, 2));
+  const VRKMathVector given = VRKMathVector{1, 2, 3}.Normalized(), up{0, 0, 1};
+  ASSERT_EQ(mesh->SetNormal(2, given), S_OK);
+  EXPECT_EQ(mesh->SetNormal(3, {0, kNaN, 1}), E_FAIL);
+  const int added = mesh->AddVertex({5, 5, 0});
+  EXPECT_EQ(mesh->GetNormal(2), given);
+  EXPECT_EQ(mesh->GetNormal(3), up);
+  EXPECT_EQ(mesh->GetNormal(added), VRKMathVector{});  // no triangle
+  mesh->SetVertexPosition(2, {0.5, 0, 7});
+  mesh->SplitBar(2, 1);
+  EXPECT_EQ(mesh->GetNormal(2), given);
+  EXPECT_NE(mesh->GetNormal(3), up);
+  mesh->SetNormal(added, up);
+  EXPECT_EQ(mesh->GetNormal(added), up);
+}
+
+TEST(Mesh, WalksWhatLivedAtTheStart) {
+  const auto mesh = support::MakeMesh(support::Patch(1, 1, 2, 1));  // four triangles
+  mesh->RemoveTriangle(1);
+  std::vector<int> walked;
+  VRKIPolyMeshTriangleIterator it = mesh->GetTriangleIterator(), other = it;
+  for (; !it.IsEnd(); it.Next()) {
+    walked.push_back(it.Get());
+    mesh->RemoveTriangle(3);
+    mesh->AddTriangle(1, 2, 3);
+  }
+  EXPECT_EQ(walked, (std::vector{2, 4}));
+  EXPECT_EQ(other.Get(), 2);  // a copy has its own place
+  it.Begin();
+  for (walked.clear(); !it.IsEnd(); it.Next()) walked.push_back(it.Get());
+  EXPECT_EQ(walked, (std::vector{2, 4, 5, 6}));
+  EXPECT_TRUE(VRKIPolyMeshTriangleIterator().IsEnd());
+  EXPECT_TRUE(VRKIPolyMesh::New()->GetVertexIterator().IsEnd());
 }
 
 // A tip with hundreds of triangles, which come and go: its list moves again and again.
