@@ -35,7 +35,7 @@ class VRK_EXPORT VRKPolyWatershedSegmentationOperatorPriv : public VRKPolyWaters
   static std::unique_ptr<VRKPolyWatershedSegmentationOperatorPriv> CreateInstancePriv(
       const VRKIPolyMesh& terrain, const VRKTolerance& tolerance);
 
-  // The two halves of Run. Between them the flat areas are still tilted.
+  // The two halves of Run, each once. Between them the flat areas are still tilted.
   virtual HRESULT RunWithoutUnflatten(VRKPolyWatershedSegmentationData_t& data) = 0;
   virtual HRESULT Unflatten(VRKPolyWatershedSegmentationData_t& data) = 0;
 

@@ -24,10 +24,11 @@ HRESULT Segmentation::EmbeedFlows(Data&) {
 }
 
 HRESULT Segmentation::Unflatten(Data& data) {
-  if (!m_HasStarted) {
+  if (!m_HasStarted || m_HasOwnHeights) {  // the tilted heights are gone once the terrain has its own back
     m_Run.ReportError(kNoSubOperator);
     return E_FAIL;
   }
+  m_HasOwnHeights = true;
   const std::size_t size = static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1;
   data.m_TerrainHeights.assign(size, std::nan(""));
   data.m_TiltedHeights.assign(size, std::nan(""));

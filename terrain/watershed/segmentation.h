@@ -77,7 +77,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   const VRKTolerance& m_Tolerance;
   OperatorRun m_Run;
-  bool m_HasStarted = false;
+  bool m_HasStarted = false, m_HasOwnHeights = false;
   bool m_CollectsDegenerateEdges = false, m_KeepsFlows = false;
 
   // Written by InitSeeds.

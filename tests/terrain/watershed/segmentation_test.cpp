@@ -1,13 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <tbb/global_control.h>
+
 #include <cmath>
 #include <filesystem>
+#include <optional>
 #include <random>
+#include <sstream>
 
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh_tools/checks.h"
 #include "support/obj_reader.h"
 #include "support/terrains.h"
+#include "system/output.h"
 #include "watershed/segmentation.h"
 
 namespace {
@@ -57,6 +62,27 @@ void ExpectSound(const VRKIPolyMesh& terrain, const VRKIPolyMesh& mesh, const Da
     }
 }
 
+// A vertex that a watershed line made on an edge lies between the ends of that edge, on the tilted terrain
+// and on the restored one.
+void ExpectHeightsBetweenEnds(const VRKPolyWatershedSegmentationOperatorImpl& watershed, const Data& data) {
+  int nbInserted = 0;
+  for (const auto& line : watershed.GetWatershedLines())
+    for (std::size_t i = 0; i < line.m_Path.size(); ++i) {
+      const PointPos& position = line.m_Path[i].m_Start.m_Pos;
+      if (position.m_Kind != PointPos::OnEdge) continue;
+      ++nbInserted;
+      for (const auto* heights : {&data.m_TiltedHeights, &data.m_TerrainHeights}) {
+        const auto [low, high] = std::minmax(
+            {Data::GetHeight(*heights, position.m_VertexI), Data::GetHeight(*heights, position.m_VertexJ)});
+        const double height = Data::GetHeight(*heights, line.m_PathVertices[i]);
+        const double rounding = 1e-12 * std::max(1.0, std::abs(high));
+        ASSERT_GE(height, low - rounding);
+        ASSERT_LE(height, high + rounding);
+      }
+    }
+  EXPECT_GT(nbInserted, 0);
+}
+
 TEST(Segmentation, FindsNineEqualBasinsExactly) {
   const auto terrain = MakeMesh(support::Terrain(60, 60, 1, [](double x, double y) {
     const auto part = [](double c) {
@@ -101,6 +127,7 @@ TEST(Segmentation, KeepsItsPromisesOnAnyTerrain) {
     Data data;
     ASSERT_EQ(watershed.Run(data), S_OK);
     ExpectSound(*terrain, *watershed.GetMesh(), data);
+    ExpectHeightsBetweenEnds(watershed, data);
   }
 }
 
@@ -143,6 +170,13 @@ TEST(Segmentation, FindsVoronoiCellsWithinTheGridSpacing) {
       const VRKMathPoint bottom = mesh->GetVertexPosition(id);
       const std::size_t own = findNearest(bottom.x, bottom.y).first;
       length += cell.m_FrontierLength2D;
+      // It spills half way to the nearest other centre, where the ground rises by that distance per unit.
+      double nearest = VRKMathInfinite;
+      for (std::size_t i = 0; i < centres.size(); ++i)
+        if (i != own)
+          nearest =
+              std::min(nearest, std::hypot(centres[i].x - centres[own].x, centres[i].y - centres[own].y));
+      EXPECT_NEAR(cell.m_Depth, nearest * nearest / 4, nearest * spacing);
       for (const int t : cell.m_Triangles) {
         const auto p = mesh->GetTrianglePositions(t);
         const VRKMathPoint centre = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
@@ -157,7 +191,11 @@ TEST(SegmentationThreads, GiveTheSameRecord) {
   const auto terrain = MakeMesh(support::PlateauTerrain(60, 10, 30, 1, 9));
   std::array<Data, 2> records;
   for (int i = 0; i < 2; ++i) {
-    if (i == 1) setenv("WATERSHED_DISABLE_MT", "1", 1);
+    std::optional<tbb::global_control> oneThread;
+    if (i == 1) {
+      oneThread.emplace(tbb::global_control::max_allowed_parallelism, 1);
+      setenv("WATERSHED_DISABLE_MT", "1", 1);
+    }
     const auto watershed =
         VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
     ASSERT_EQ(watershed->Run(records[i]), S_OK);
@@ -251,13 +289,47 @@ TEST(Segmentation, AnswersOddInput) {
   EXPECT_EQ(data.m_Cells.begin()->second.m_Depth, 0);
   EXPECT_NEAR(data.m_Cells.begin()->second.m_Area2D, 50, 1e-12);
 
-  auto turned = support::RandomTerrain(6, 10, 5, 1);
-  std::swap(turned.triangles[20][0], turned.triangles[20][1]);
-  EXPECT_EQ(run(turned, data), E_FAIL);
-
   // A closed surface has a bottom like any other.
   EXPECT_EQ(run(support::Icosphere(10, 2), data), S_OK);
   EXPECT_EQ(data.m_Cells.size(), 1u);
+}
+
+TEST(Segmentation, RefusesNeighboursThatRunTheSameWay) {
+  class Codes : public VRKIPolyOperatorObserver {
+   public:
+    void SetErrorCode(int code) override { last = code; }
+    std::atomic<int> last{0};
+  } codes;
+  auto turned = support::RandomTerrain(6, 10, 5, 1);
+  std::swap(turned.triangles[20][0], turned.triangles[20][1]);
+  const auto terrain = MakeMesh(turned);
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  watershed->SetObserver(&codes);
+  std::ostringstream messages;
+  std::ostream* const target = VRKHVMOutput::SetTarget(&messages);
+  Data data;
+  const HRESULT status = watershed->Run(data);
+  VRKHVMOutput::SetTarget(target);
+  EXPECT_EQ(status, E_FAIL);
+  EXPECT_EQ(codes.last, 42);
+  EXPECT_NE(messages.str().find("neighbouring triangles run along their edge in the same direction"),
+            std::string::npos);
+  EXPECT_TRUE(data.m_Cells.empty());
+}
+
+// The tilted heights can be read once only; merging needs them.
+TEST(Segmentation, RestoresTheHeightsOnce) {
+  const auto terrain = MakeMesh(support::PlateauTerrain(20, 10, 12, 2, 5));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperatorPriv::CreateInstancePriv(*terrain, VRKGetDefaultTolerance());
+  Data data;
+  EXPECT_EQ(watershed->Unflatten(data), E_FAIL);  // before a run
+  ASSERT_EQ(watershed->Run(data), S_OK);
+  const std::vector<double> tilted = data.m_TiltedHeights;
+  EXPECT_EQ(watershed->Unflatten(data), E_FAIL);
+  ASSERT_EQ(data.m_TiltedHeights.size(), tilted.size());
+  for (std::size_t v = 1; v < tilted.size(); ++v) ASSERT_EQ(data.m_TiltedHeights[v], tilted[v]);
 }
 
 TEST(Segmentation, HandsOutWhatOthersBuildOn) {
