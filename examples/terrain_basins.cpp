@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <exception>
+#include <iomanip>
 #include <iostream>
 #include <string>
 
@@ -60,12 +62,18 @@ void Write(const std::string& path, const VRKIPolyMesh& mesh, const Data& data) 
                                                                   {0.62, 0.83, 0.85},
                                                                   {0.85, 0.66, 0.76},
                                                                   {0.71, 0.63, 0.50}}};
+  // A ninth colour is a darker first one, so that neighbours differ however many there are.
+  const auto paint = [](int colour) {
+    std::array<double, 3> rgb = kPalette[static_cast<std::size_t>(colour) % kPalette.size()];
+    for (double& share : rgb) share *= std::pow(0.8, static_cast<std::size_t>(colour) / kPalette.size());
+    return rgb;
+  };
   const std::map<int, int> colours = ColourBasins(data);
   support::PlyColumns columns;
   columns.properties = {{"basin", {}}};
   for (const int t : mesh.GetTriangleIterator()) {
     const int basin = data.m_TriangleBasins[t];
-    columns.colours.push_back(kPalette[static_cast<std::size_t>(colours.at(basin)) % kPalette.size()]);
+    columns.colours.push_back(paint(colours.at(basin)));
     columns.properties[0].values.push_back(basin);
   }
   support::WritePly(path, mesh, {}, columns);
@@ -101,8 +109,9 @@ void Run(int argc, char** argv) {
     area += basin.m_Area2D;
     largest = std::max(largest, basin.m_Area2D);
   }
-  std::cout << "basins: " << basins.m_Cells.size() << "\nwatershed edges: " << nbEdges
-            << "\nplan area: " << area << "\nlargest basin: " << largest << "\n";
+  std::cout << std::setprecision(12) << "basins: " << basins.m_Cells.size()
+            << "\nwatershed edges: " << nbEdges << "\nplan area: " << area << "\nlargest basin: " << largest
+            << "\n";
 }
 
 }  // namespace
