@@ -36,9 +36,12 @@ class VRKMathBox {
   }
   bool IsIntersecting(const VRKMathPlane& plane) const {  // touching counts
     if (IsEmpty()) return false;
-    const VRKMathVector n = plane.GetNormal(), half = (m_High - m_Low) / 2;
-    const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
-    return plane.DistanceTo(m_Low + half) <= reach;
+    const VRKMathVector& n = plane.GetNormal();
+    const VRKMathPoint back{n.x > 0 ? m_Low.x : m_High.x, n.y > 0 ? m_Low.y : m_High.y,
+                            n.z > 0 ? m_Low.z : m_High.z};
+    const VRKMathPoint front{n.x > 0 ? m_High.x : m_Low.x, n.y > 0 ? m_High.y : m_Low.y,
+                             n.z > 0 ? m_High.z : m_Low.z};
+    return plane.GetHeight(back) <= 0 && plane.GetHeight(front) >= 0;
   }
 
  private:

@@ -17,10 +17,11 @@ VRKMathVector Perpendicular(const VRKMathVector& unit) {
 
 constexpr double kSmallestSine = 1e-12;  // below it the common normal of two unit vectors is rounding noise
 
-// Unit normal of two unit vectors, zero when they are parallel.
-VRKMathVector CommonNormal(const VRKMathVector& a, const VRKMathVector& b) {
-  const VRKMathVector normal = Cross(a, b);
-  return normal.Norm() > kSmallestSine ? normal.Normalized() : VRKMathVector{};
+// Unit normal of a unit vector and another direction b, zero when b is parallel to it. It is perpendicular to
+// the unit vector to the last digit, also when the two are nearly parallel.
+VRKMathVector CommonNormal(const VRKMathVector& unit, const VRKMathVector& b) {
+  const VRKMathVector across = b - Dot(b, unit) * unit;
+  return across.Norm() > kSmallestSine ? Cross(unit, across.Normalized()).Normalized() : VRKMathVector{};
 }
 
 }  // namespace
@@ -42,22 +43,26 @@ VRKMathPlane::VRKMathPlane(const VRKMathPoint& p1, const VRKMathPoint& p2, const
 
 bool VRKMathPlane::Set(const VRKMathPoint& p1, const VRKMathPoint& p2, const VRKMathPoint& p3) {
   m_Origin = p1;
-  const VRKMathVector a = p2 - p1, b = p3 - p1;
-  const double longest = std::max({a.Norm(), b.Norm(), p3.DistanceTo(p2)});
-  const bool isTriangle = longest > 0 && Cross(a / longest, b / longest).Norm() > 1e-9;
+  const double longest = std::max({p1.DistanceTo(p2), p1.DistanceTo(p3), p2.DistanceTo(p3)});
+  if (!(longest > 0)) {
+    SetFrame({}, {});
+    return false;
+  }
+  const VRKMathVector a = (p2 - p1) / longest, b = (p3 - p1) / longest;
+  const bool isTriangle = Cross(a, b).Norm() > 1e-9;
   const VRKMathVector first = a.Normalized() == VRKMathVector{} ? b.Normalized() : a.Normalized();
-  SetFrame(first, isTriangle ? Cross(a / longest, b / longest).Normalized() : VRKMathVector{});
+  SetFrame(first, isTriangle ? CommonNormal(first, b) : VRKMathVector{});
   return isTriangle;
 }
 
-// Unit vectors or zero. Missing ones are chosen; the first direction is made exactly perpendicular.
+// Perpendicular unit vectors; a zero one is chosen here.
 void VRKMathPlane::SetFrame(const VRKMathVector& first, const VRKMathVector& normal) {
   const VRKMathVector none;
   if (normal != none)
     m_Normal = normal;
   else
     m_Normal = first != none ? Perpendicular(first) : VRKMathVector{0, 0, 1};
-  m_First = first != none ? (first - Dot(first, m_Normal) * m_Normal).Normalized() : Perpendicular(m_Normal);
+  m_First = first != none ? first : Perpendicular(m_Normal);
   m_Second = Cross(m_Normal, m_First);
 }
 

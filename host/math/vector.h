@@ -179,5 +179,7 @@ inline double VRKMathVector::GetAngleTo(const VRKMathVector& v) const {
 inline double VRKMathVector::GetAngleTo(const VRKMathVector& v, const VRKMathVector& reference) const {
   const double angle = GetAngleTo(v);
   const bool beyondHalfTurn = Dot(Cross(Normalized(), v.Normalized()), reference.Normalized()) < 0;
-  return beyondHalfTurn && angle > 0 ? 2 * VRKPI - angle : angle;
+  const double fullTurn = 2 * VRKPI;
+  if (!beyondHalfTurn) return angle;
+  return fullTurn - angle < fullTurn ? fullTurn - angle : 0.0;  // the difference may round to a full turn
 }

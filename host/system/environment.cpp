@@ -10,9 +10,9 @@ const char* VRKGetEnv(const char* name) {
 std::string VRKTempFile(std::string_view name) {
   namespace fs = std::filesystem;
   std::error_code error;
+  if (const char* chosen = VRKGetEnv("TMPDIR")) fs::create_directories(chosen, error);
   const fs::path folder = fs::temp_directory_path(error);
   if (error) return {};
-  fs::create_directories(folder, error);
   const fs::path file = folder / fs::path(name).filename();
   fs::remove(file, error);
   return error || !file.has_filename() ? std::string() : file.string();

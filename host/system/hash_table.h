@@ -101,7 +101,7 @@ class VRKHTable_K_D {
   // The slot that holds the key's place, or the empty one where it belongs.
   std::size_t SlotOf(const K& key) const {
     const std::size_t mask = m_Places.size() - 1;
-    std::size_t slot = H{}(key)&mask;
+    std::size_t slot = H()(key) & mask;
     while (m_Places[slot] != 0 && !(m_Entries[m_Places[slot] - 1].first == key)) slot = (slot + 1) & mask;
     return slot;
   }

@@ -2,7 +2,8 @@
 
 #include <iostream>
 #include <mutex>
-#include <sstream>
+#include <streambuf>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -19,43 +20,42 @@ Target& TheTarget() {
   return *target;
 }
 
-// Gathers a thread's text and hands on whole lines; std::flush hands on an unfinished one too.
-class LineBuffer final : public std::stringbuf {
+// Gathers a thread's text and hands on whole lines; std::flush hands on an unfinished one too. It keeps no
+// put area, so that single characters pass through overflow and no end of a line is missed.
+class LineBuffer final : public std::streambuf {
  public:
-  LineBuffer() : std::stringbuf(std::ios_base::out) {}
-  ~LineBuffer() override { Write(view().size()); }
+  ~LineBuffer() override { Write(m_Text.size()); }
 
  protected:
   std::streamsize xsputn(const char* text, std::streamsize count) override {
-    const std::streamsize written = std::stringbuf::xsputn(text, count);
-    if (std::string_view(text, static_cast<std::size_t>(count)).find('\n') != std::string_view::npos)
-      WriteLines();
-    return written;
+    const std::string_view added(text, static_cast<std::size_t>(count));
+    m_Text += added;
+    if (added.find('\n') != std::string_view::npos) Write(m_Text.rfind('\n') + 1);
+    return count;
   }
   int_type overflow(int_type character) override {
-    const int_type result = std::stringbuf::overflow(character);
-    if (character == '\n') WriteLines();
-    return result;
+    if (traits_type::eq_int_type(character, traits_type::eof())) return traits_type::not_eof(character);
+    const char added = traits_type::to_char_type(character);
+    xsputn(&added, 1);
+    return character;
   }
   int sync() override {
-    Write(view().size());
+    Write(m_Text.size());
     return 0;
   }
 
  private:
-  void WriteLines() { Write(view().rfind('\n') + 1); }
-
   void Write(std::size_t length) {
     if (length == 0) return;
-    const std::string text(view());
     {
       Target& target = TheTarget();
       const std::lock_guard lock(target.mutex);
-      if (target.stream) target.stream->write(text.data(), static_cast<std::streamsize>(length)).flush();
+      if (target.stream) target.stream->write(m_Text.data(), static_cast<std::streamsize>(length)).flush();
     }
-    str({});
-    std::stringbuf::xsputn(text.data() + length, static_cast<std::streamsize>(text.size() - length));
+    m_Text.erase(0, length);
   }
+
+  std::string m_Text;
 };
 
 struct ThreadStream {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <type_traits>
 #include <utility>
 
 // Base of objects that several owners share, meshes above all. They are made by their class's New, never on
@@ -29,7 +30,7 @@ class VRKPolyPtr {
   VRKPolyPtr(const VRKPolyPtr& other) : m_Object(other.m_Object) { Retain(); }
   VRKPolyPtr(VRKPolyPtr&& other) noexcept : m_Object(std::exchange(other.m_Object, nullptr)) {}
   template <class U>
-  VRKPolyPtr(const VRKPolyPtr<U>& other) : m_Object(other.get()) {
+  VRKPolyPtr(const VRKPolyPtr<U>& other) requires std::is_convertible_v<U*, T*> : m_Object(other.get()) {
     Retain();
   }
   VRKPolyPtr& operator=(VRKPolyPtr other) noexcept {
