@@ -62,9 +62,10 @@ class VRK_EXPORT VRKPolyMappingSegmentation {
   };
   struct Result;  // of the last Run: the private copy of the mesh, patches and small zones in its numbering
 
-  bool CopyMesh();
-  int FindCuttingTriangle() const;
-  HRESULT MakePatches();
+  bool CopyMesh(Result& result) const;
+  int FindCuttingTriangle(const Result& result) const;
+  HRESULT MakePatches(Result& result);
+  void CleanUpPatches();
   std::vector<int> SearchSeeds(int nbElements);
   std::vector<int> DrawSeeds(int nbElements);
 

@@ -51,27 +51,32 @@ void VRKPolyMappingSegmentation::SetCuttingPatch(int triangle) {
 }
 
 HRESULT VRKPolyMappingSegmentation::Run() {
-  if (!_Settings.mesh || _Settings.nbClusters < 1 || !CopyMesh()) return E_FAIL;
-  return MakePatches();
+  if (!_Settings.mesh || _Settings.nbClusters < 1) return E_FAIL;
+  auto result = std::make_unique<Result>();
+  if (!CopyMesh(*result) || MakePatches(*result) < 0) return E_FAIL;
+  // Where no cut was possible the earlier patches stay, with the copy of the mesh in whose numbers they are.
+  if (!_Settings.cutting || !result->patches.empty()) _Result = std::move(result);
+  if (_Result->mesh) CleanUpPatches();
+  return S_OK;
 }
 
-bool VRKPolyMappingSegmentation::CopyMesh() {
+bool VRKPolyMappingSegmentation::CopyMesh(Result& result) const {
   VRKPolyMeshCopyOper copier;
-  _Result->mesh = copier.Run(*_Settings.mesh);
-  if (!_Result->mesh) {
+  result.mesh = copier.Run(*_Settings.mesh);
+  if (!result.mesh) {
     VRKHVMOutput::GetOut() << " ----------- Error In VRKPolyMeshCopyOper ----------- \n";
     return false;
   }
-  _Result->oldTriangles.assign(1, 0);
-  for (const int triangle : _Result->mesh->GetTriangleIterator())
-    _Result->oldTriangles.push_back(copier.GetOldNumTriangle(triangle));
+  result.oldTriangles.assign(1, 0);
+  for (const int triangle : result.mesh->GetTriangleIterator())
+    result.oldTriangles.push_back(copier.GetOldNumTriangle(triangle));
   return true;
 }
 
-HRESULT VRKPolyMappingSegmentation::MakePatches() {
-  const VRKIPolyMesh& mesh = *_Result->mesh;
-  std::vector<VRKRawCollint>& patches = _Result->patches;
-  const int cuttingTriangle = FindCuttingTriangle();
+HRESULT VRKPolyMappingSegmentation::MakePatches(Result& result) {
+  const VRKIPolyMesh& mesh = *result.mesh;
+  std::vector<VRKRawCollint>& patches = result.patches;
+  const int cuttingTriangle = FindCuttingTriangle(result);
   if (cuttingTriangle < 0) {
     VRKHVMOutput::GetOut() << "   Seed Not found on Current Patch =  " << _Settings.cuttingSeed << "\n";
     return E_FAIL;
@@ -81,39 +86,41 @@ HRESULT VRKPolyMappingSegmentation::MakePatches() {
   if (_Settings.cutting) {
     if (_Settings.nbClusters != 2)
       VRKHVMOutput::GetOut() << " On demande une decoupe en 2 mais _NbClustering != 2 \n";
-    else if (auto halves = CuttingOnePatch(mesh, normals, cuttingTriangle); !halves.empty())
-      patches = std::move(halves);
-  } else {
-    const bool byTriangles = _Settings.criterion == Criterion::NORMALS;
-    const std::vector<int> seeds = SearchSeeds(byTriangles ? mesh.GetNbTriangles() : mesh.GetNbVertices());
-    switch (_Settings.criterion) {
-      case Criterion::NORMALS:
-        patches = ClusterByNormals(mesh, normals, seeds, _Settings.angle);
-        break;
-      case Criterion::VORONOI:
-        patches = ClusterByPositions(mesh, seeds);
-        break;
-      case Criterion::CURVATURES:
-        patches = ClusterByCurvature(mesh, seeds);
-        break;
-      default:
-        return E_FAIL;
-    }
+    else
+      patches = CuttingOnePatch(mesh, normals, cuttingTriangle);
+    return S_OK;
   }
 
-  if (_Settings.split) SplitInConnectedParts(mesh, patches);
-  if (_Settings.filterSmallZones) {
-    _Result->smallZones = TakeSmallZones(_Settings.smallZoneThreshold, patches);
-    if (_Settings.mergeSmallZones)
-      _Result->smallZones = MergeSmallZones(mesh, normals, _Result->smallZones, patches);
+  const bool byTriangles = _Settings.criterion == Criterion::NORMALS;
+  const std::vector<int> seeds = SearchSeeds(byTriangles ? mesh.GetNbTriangles() : mesh.GetNbVertices());
+  switch (_Settings.criterion) {
+    case Criterion::NORMALS:
+      patches = ClusterByNormals(mesh, normals, seeds, _Settings.angle);
+      return S_OK;
+    case Criterion::VORONOI:
+      patches = ClusterByPositions(mesh, seeds);
+      return S_OK;
+    case Criterion::CURVATURES:
+      patches = ClusterByCurvature(mesh, seeds);
+      return S_OK;
   }
-  return S_OK;
+  return E_FAIL;
+}
+
+void VRKPolyMappingSegmentation::CleanUpPatches() {
+  const VRKIPolyMesh& mesh = *_Result->mesh;
+  std::vector<VRKRawCollint>& patches = _Result->patches;
+  if (_Settings.split) SplitInConnectedParts(mesh, patches);
+  if (!_Settings.filterSmallZones) return;
+  _Result->smallZones = TakeSmallZones(_Settings.smallZoneThreshold, patches);
+  if (_Settings.mergeSmallZones)
+    _Result->smallZones = MergeSmallZones(mesh, SmoothedNormals(mesh), _Result->smallZones, patches);
 }
 
 // The triangle of the copy through which the cut passes: 0 = none is imposed, −1 = the mesh does not have it.
-int VRKPolyMappingSegmentation::FindCuttingTriangle() const {
+int VRKPolyMappingSegmentation::FindCuttingTriangle(const Result& result) const {
   if (!_Settings.cutting || _Settings.cuttingSeed == 0) return 0;
-  const auto& old = _Result->oldTriangles;
+  const auto& old = result.oldTriangles;
   const auto found = std::find(old.begin() + 1, old.end(), _Settings.cuttingSeed);
   return found == old.end() ? -1 : static_cast<int>(found - old.begin());
 }

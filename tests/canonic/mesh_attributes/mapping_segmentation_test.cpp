@@ -185,6 +185,24 @@ TEST(MappingSegmentation, CutsAFoldedSheetAtItsFold) {
     for (const int t : half) EXPECT_LT(Normal(*mesh, t).AngleTo(Normal(*mesh, half[1])), 1e-6);
 }
 
+// Removing a triangle shifts the numbers in the private copy that a later run makes.
+TEST(MappingSegmentation, KeepsThePatchesWhenALaterRunMakesNone) {
+  const auto mesh = support::MakeMesh(support::Box(10, 8, 6, 3));
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  segmentation.SetKMeansParams(6, Criterion::NORMALS);
+  segmentation.SetRandomInitCentroid(false);
+  ASSERT_EQ(segmentation.Run(), S_OK);
+  const auto patches = GetPatches(segmentation);
+  ASSERT_EQ(patches.size(), 6u);
+  mesh->RemoveTriangle(1);
+  segmentation.SetKMeansParams(6, static_cast<Criterion>(3));
+  EXPECT_EQ(segmentation.Run(), E_FAIL);
+  EXPECT_EQ(GetPatches(segmentation), patches);
+  segmentation.SetCuttingPatch(0);  // asks for two clusters
+  EXPECT_EQ(segmentation.Run(), S_OK);
+  EXPECT_EQ(GetPatches(segmentation), patches);
+}
+
 TEST(MappingSegmentation, RefusesWhatItCannotDo) {
   EXPECT_EQ(VRKPolyMappingSegmentation(nullptr).Run(), E_FAIL);
   const auto mesh = support::MakeMesh(support::Patch(3, 3, 3, 3));
