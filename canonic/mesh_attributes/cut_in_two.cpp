@@ -45,7 +45,10 @@ Quarters DivideInQuarters(std::span<const VRKMathPoint> centres, const VRKMathPl
     plane.Project(centres[i], uv[i].x, uv[i].y);
     box.AddInside(uv[i]);
   }
-  VRKMathPoint2D middle = box.GetLowLimit() + (box.GetHighLimit() - box.GetLowLimit()) / 2;
+  const VRKMathVector2D size = box.GetHighLimit() - box.GetLowLimit();
+  VRKMathPoint2D middle = box.GetLowLimit() + size / 2;
+  if (size.y <= 1e-9 * size.x)  // one line: rounding must not deal its points out to both sides
+    for (VRKMathPoint2D& p : uv) p.y = middle.y;
   if (imposedTriangle > 0) {
     VRKHVMOutput::GetOut() << "Imposed Facet for cutting " << imposedTriangle << "\n";
     middle = uv[imposedTriangle - 1];

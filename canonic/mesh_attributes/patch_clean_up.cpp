@@ -7,6 +7,10 @@ void SplitInConnectedParts(const VRKIPolyMesh& mesh, std::vector<VRKRawCollint>&
   if (patches.size() <= 1) return;
   std::vector<VRKRawCollint> parts;
   for (const VRKRawCollint& patch : patches) {
+    if (patch.Size() == 0) {  // the empty half of a cut
+      parts.emplace_back();
+      continue;
+    }
     const VRKPolyPtr<VRKIPolyMesh> copy = VRKPolyMeshCopyOper().Run(mesh, patch);
     for (VRKRawCollint& part : VRKPolyMeshComponentOper::Run(*copy)) {
       for (int& triangle : part)

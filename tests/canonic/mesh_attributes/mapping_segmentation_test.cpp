@@ -185,6 +185,28 @@ TEST(MappingSegmentation, CutsAFoldedSheetAtItsFold) {
     for (const int t : half) EXPECT_LT(Normal(*mesh, t).AngleTo(Normal(*mesh, half[1])), 1e-6);
 }
 
+// Two triangles, or a row of them: rounding alone tells on which side of the line through their centres one
+// lies. The cut then leaves one half empty, which the split must bear.
+TEST(MappingSegmentation, CutsCentresOnOneLineWithoutRegardToRounding) {
+  support::Shape row;
+  for (int i = 0; i < 12; ++i)
+    row = support::Joined(row, {{{3.0 * i, 0, 0}, {3.0 * i + 1, 0, 0}, {3.0 * i, 1, 0}}, {{1, 2, 3}}});
+  for (const auto& shape : {row, support::Patch(1, 1, 1, 1)})
+    for (const int degrees : {0, 30, 77}) {
+      const auto mesh =
+          support::MakeMesh(support::Turned(shape, {0, 0, 1}, degrees * support::kFullTurn / 360));
+      VRKPolyMappingSegmentation segmentation(mesh.get());
+      segmentation.SetKMeansParams(2, Criterion::NORMALS);
+      segmentation.SetCuttingPatch(0);
+      ASSERT_EQ(segmentation.Run(), S_OK);
+      const auto halves = GetPatches(segmentation);
+      ASSERT_EQ(halves.size(), 2u);
+      EXPECT_EQ(halves[0].Size(), mesh->GetNbTriangles());
+      segmentation.SetSplitOption(true);
+      EXPECT_EQ(segmentation.Run(), S_OK);
+    }
+}
+
 // Removing a triangle shifts the numbers in the private copy that a later run makes.
 TEST(MappingSegmentation, KeepsThePatchesWhenALaterRunMakesNone) {
   const auto mesh = support::MakeMesh(support::Box(10, 8, 6, 3));
