@@ -75,11 +75,14 @@ class SmallZoneMerge {
       if (m_PatchOf[triangle] != 0 || isHandled[triangle]) continue;
       const Zone zone = ExpandFunction(triangle);
       const int patch = FindClosestPatch(zone);
+      VRKRawCollint& receiver = patch != 0 ? m_Patches[patch - 1] : remaining;
       for (const int member : zone.triangles) {
+        // Patches may overlap, and across an edge of three triangles an earlier zone is met again.
+        if (m_PatchOf[member] != 0 || isHandled[member]) continue;
         isHandled[member] = true;
-        if (patch != 0) m_PatchOf[member] = patch;
+        m_PatchOf[member] = patch;
+        receiver.Append(member);
       }
-      (patch != 0 ? m_Patches[patch - 1] : remaining).Append(zone.triangles);
     }
     return remaining;
   }
@@ -93,12 +96,13 @@ class SmallZoneMerge {
 
   Zone ExpandFunction(int start) const {
     Zone zone{{start}, {}, {}};
+    VRKMapOfIntToInt metPatches;
     Growth growth(m_Mesh, start);
     while (const int triangle = growth.Next()) {
       if (m_IsSmall[triangle]) {
         zone.triangles.Append(triangle);
         growth.AddNeighbours(triangle);
-      } else if (const int patch = m_PatchOf[triangle]; patch != 0 && zone.patches.Locate(patch) == 0) {
+      } else if (const int patch = m_PatchOf[triangle]; patch != 0 && metPatches.Insert(patch, 1)) {
         zone.patches.Append(patch);
         zone.borderTriangles.Append(triangle);
       }

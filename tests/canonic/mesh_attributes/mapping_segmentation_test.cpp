@@ -169,6 +169,28 @@ TEST(MappingSegmentation, MergesASmallZoneIntoTheClosestNeighbour) {
   EXPECT_EQ(patches[1].Size(), 20);
 }
 
+// Patches by vertices overlap, and where an edge has three triangles a zone is met again from the third one.
+TEST(MappingSegmentation, MergesEveryTriangleOnce) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {2, 1, 0}};
+  const std::vector<std::array<int, 3>> triangles{{1, 3, 2}, {1, 2, 4}, {1, 2, 5}, {3, 6, 2}};
+  const auto fan = VRKIPolyMesh::New(points, triangles);
+  std::vector<VRKRawCollint> patches{{4}};
+  EXPECT_EQ(MergeSmallZones(*fan, SmoothedNormals(*fan), {1, 2, 3}, patches).Size(), 0);
+  EXPECT_EQ(patches[0], (VRKRawCollint{4, 1, 2, 3}));
+
+  const auto sheet = support::MakeMesh(support::Patch(20, 20, 20, 20));
+  VRKPolyMappingSegmentation segmentation(sheet.get());
+  segmentation.SetKMeansParams(20, Criterion::VORONOI);
+  segmentation.SetFilterSmallZones(60, true);
+  ASSERT_EQ(segmentation.Run(), S_OK);
+  std::set<int> met;
+  for (const VRKRawCollint& patch : GetPatches(segmentation)) {
+    EXPECT_EQ(std::set<int>(patch.begin(), patch.end()).size(), static_cast<std::size_t>(patch.Size()));
+    met.insert(patch.begin(), patch.end());
+  }
+  EXPECT_EQ(static_cast<int>(met.size()), sheet->GetNbTriangles());
+}
+
 TEST(MappingSegmentation, CutsAFoldedSheetAtItsFold) {
   auto folded = support::Patch(20, 10, 20, 10);
   for (VRKMathPoint& p : folded.points)
