@@ -39,6 +39,7 @@ class VRK_EXPORT VRKPolyVertexCurvatureAttributeOpe {
   struct TriangleForm {
     VRKMathVector u, v, normal;  // orthonormal; all zero for a triangle without area
     VRKMath2x2Matrix tensor;     // second fundamental form in u, v
+    bool isFitted = false;       // not where the edges all but agree in direction
   };
   TriangleForm FitTriangleForm(int triangle) const;
   CurvData_t Diagonalise(int vertex, const std::vector<TriangleForm>& forms) const;

@@ -8,10 +8,12 @@
 
 namespace {
 
-// Angle between the normals of the two triangles at the edge v–u; negative where the surface is hollow.
+// Angle between the normals of the two triangles at the edge v–u; negative where the surface is hollow, 0
+// beside a triangle without area.
 double DihedralAngle(const VRKIPolyMesh& mesh, int v, int u, const VRKMathVector& edge, int t1, int t2) {
   const VRKPolyGeoUtil geometry(mesh);
   const VRKMathVector m1 = geometry.GetTriangleNormal(t1), m2 = geometry.GetTriangleNormal(t2);
+  if (m1 == VRKMathVector{} || m2 == VRKMathVector{}) return 0;
   const std::array<int, 3> corners = mesh.GetTriangle(t1);
   const int opposite = *std::find_if(corners.begin(), corners.end(), [&](int w) { return w != v && w != u; });
   const VRKMathVector q = mesh.GetVertexPosition(opposite) - mesh.GetVertexPosition(v);

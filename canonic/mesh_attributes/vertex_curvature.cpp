@@ -56,7 +56,8 @@ VRKPolyVertexCurvatureAttributeOpe::TriangleForm VRKPolyVertexCurvatureAttribute
     r += alongU * Dot(change, form.u) + alongV * Dot(change, form.v);
   }
   Eigen::Vector3d efg;
-  if (m.Solve(r, efg)) form.tensor << efg[0], efg[1], efg[1], efg[2];
+  form.isFitted = m.Solve(r, efg);
+  if (form.isFitted) form.tensor << efg[0], efg[1], efg[1], efg[2];
   return form;
 }
 
@@ -94,7 +95,7 @@ VRKPolyVertexCurvatureAttributeOpe::CurvData_t VRKPolyVertexCurvatureAttributeOp
   double weight = 0;
   for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex)) {
     const TriangleForm& form = forms[triangle];
-    if (form.normal == VRKMathVector{}) continue;
+    if (!form.isFitted) continue;
     const std::array<int, 3> corners = _Mesh->GetTriangle(triangle);
     const int corner = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
     const double part = _VoronoiOpe.Get(triangle, corner);

@@ -5,6 +5,7 @@
 
 #include "VRKPolyMappingSegmentation.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_attributes/edge_curvature.h"
 #include "mesh_attributes/k_means.h"
 #include "mesh_attributes/patch_clean_up.h"
 #include "mesh_attributes/smoothed_normals.h"
@@ -66,6 +67,37 @@ TEST(KMeans, EmptiedClustersStayEmpty) {
   std::vector<double> centroids{1, 1, 1};
   EXPECT_EQ(VRKPolyKMeansClustering(1, 3, 4, points).Run(centroids), (std::vector{0, 0, 0, -1}));
   EXPECT_DOUBLE_EQ(centroids[0], 2);
+}
+
+// Values known for a ridge: dihedral angle times length in one direction, nothing along the others.
+TEST(EdgeCurvature, OfARidgeAndOfAFlatSheetWithASliver) {
+  double min = 5, max = 5;
+  VRKMathVector minDir, maxDir;
+  auto shape = support::Patch(4, 4, 4, 4);
+  for (VRKMathPoint& p : shape.points)
+    if (p.x > 2) p = {2, p.y, 2 - p.x};
+  const auto ridge = support::MakeMesh(shape);
+  const VRKPolyEdgeCurvatureTensorEstimator onRidge(*ridge);
+  ASSERT_EQ(onRidge.ComputeCurvatures(13, min, max, minDir, maxDir), 0);
+  EXPECT_NEAR(min, 0, 1e-12);
+  EXPECT_NEAR(max, support::kFullTurn / 2, 1e-12);  // two edges of length 1
+  EXPECT_NEAR(std::abs(minDir.y), 1, 1e-12);
+
+  // The third corner of the first triangle lies on its side 1–2, whose other half a second one covers.
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {2, 0, 0}, {1, 0, 0}, {1, 1, 0}, {1, -1, 0}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 4}, {2, 1, 3}, {1, 5, 3}, {3, 5, 2}};
+  const auto flat = VRKIPolyMesh::New(points, triangles);
+  const VRKPolyEdgeCurvatureTensorEstimator onFlat(*flat);
+  for (const int v : flat->GetVertexIterator()) {
+    ASSERT_EQ(onFlat.ComputeCurvatures(v, min, max, minDir, maxDir), 0);
+    EXPECT_EQ(max, 0) << v;
+  }
+  shape.triangles.push_back({13, 18, 25});  // a third triangle on an edge
+  min = 5;
+  const auto branching = support::MakeMesh(shape);
+  EXPECT_EQ(VRKPolyEdgeCurvatureTensorEstimator(*branching).ComputeCurvatures(13, min, max, minDir, maxDir),
+            1);
+  EXPECT_EQ(min, 5);
 }
 
 TEST(MappingSegmentation, FindsTheFacesOfABox) {

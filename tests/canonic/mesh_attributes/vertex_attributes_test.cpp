@@ -131,6 +131,22 @@ TEST(VertexCurvature, TolerantModeLeavesBadElementsOut) {
   EXPECT_THROW(tolerant.ToDouble(0), std::out_of_range);
 }
 
+// Its edges all but agree in direction and tell nothing about the bend across them.
+TEST(VertexCurvature, NeedlesDoNotFlattenTheirCorners) {
+  auto shape = support::Icosphere(5, 3);
+  const VRKMathPoint top = shape.points[0];
+  const VRKMathVector normal = (top - VRKMathPoint{}).Normalized();
+  const VRKMathVector along = Cross(normal, {0.3, 0.5, 0.7}).Normalized();
+  for (const double side : {-5e-4, 5e-4})
+    shape.points.push_back(top + (1e4 * along + side * Cross(normal, along)));
+  const int last = static_cast<int>(shape.points.size());
+  shape.triangles.push_back({1, last - 1, last});
+  const auto mesh = MakeMesh(shape);
+  VRKPolyVertexCurvatureAttributeOpe curvature(*mesh, VRKGetDefaultTolerance(), false);
+  ASSERT_EQ(curvature.Run(), S_OK);
+  EXPECT_NEAR(curvature.ToDouble(1), 0.4, 0.01);
+}
+
 TEST(ScalarDerivative, OfAnAffineFieldIsItsProjection) {
   auto shape = support::Icosphere(3, 3);
   shape.triangles.push_back({1, 12, 6});
