@@ -128,14 +128,15 @@ int VRKPolyMappingSegmentation::FindCuttingTriangle(const Result& result) const 
 // The elements, from 0, at which the clusters start: one per cluster, none for a mesh without elements.
 std::vector<int> VRKPolyMappingSegmentation::SearchSeeds(int nbElements) {
   const int nbClusters = _Settings.nbClusters;
+  const bool isRandom = _Settings.randomInitialCentroids;
+  // Fewer than two seeds do not tell clusters apart: later runs draw theirs.
+  if (nbElements == 0 || nbClusters < 2) _Settings.randomInitialCentroids = true;
   if (nbElements == 0) return {};
-  if (_Settings.randomInitialCentroids) return DrawSeeds(nbElements);
+  if (isRandom) return DrawSeeds(nbElements);
 
   std::vector<int> seeds;
   const int step = nbElements / nbClusters;
   for (int i = 0; i < nbClusters; ++i) seeds.push_back(i * step);
-  // One seed does not tell clusters apart: later runs draw theirs.
-  if (nbClusters < 2) _Settings.randomInitialCentroids = true;
   return seeds;
 }
 

@@ -261,6 +261,30 @@ TEST(MappingSegmentation, CutsCentresOnOneLineWithoutRegardToRounding) {
     }
 }
 
+TEST(MappingSegmentation, DrawsSeedsAfterARunWithFewerThanTwo) {
+  const auto shape = support::Torus(10, 3, 30, 15);
+  const auto runLast = [&](bool random, int nbFirst, bool isEmptyFirst) {
+    const auto mesh = isEmptyFirst ? VRKIPolyMesh::New() : support::MakeMesh(shape);
+    VRKPolyMappingSegmentation segmentation(mesh.get());
+    segmentation.SetRandomInitCentroid(random);
+    segmentation.SetKMeansParams(nbFirst, Criterion::VORONOI);
+    EXPECT_EQ(segmentation.Run(), S_OK);
+    if (isEmptyFirst) {
+      EXPECT_EQ(segmentation.GetNbPatchesResult(), 0);
+      for (const VRKMathPoint& p : shape.points) mesh->AddVertex(p);
+      for (const auto& [a, b, c] : shape.triangles) mesh->AddTriangle(a, b, c);
+    }
+    segmentation.SetKMeansParams(5, Criterion::VORONOI);
+    EXPECT_EQ(segmentation.Run(), S_OK);
+    return GetPatches(segmentation);
+  };
+  const auto even = runLast(false, 5, false), drawn = runLast(true, 5, true);
+  EXPECT_EQ(runLast(false, 2, false), even);
+  EXPECT_NE(drawn, even);
+  EXPECT_EQ(runLast(false, 1, false), drawn);
+  EXPECT_EQ(runLast(false, 5, true), drawn);
+}
+
 // Removing a triangle shifts the numbers in the private copy that a later run makes.
 TEST(MappingSegmentation, KeepsThePatchesWhenALaterRunMakesNone) {
   const auto mesh = support::MakeMesh(support::Box(10, 8, 6, 3));
