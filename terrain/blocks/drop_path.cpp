@@ -179,7 +179,7 @@ std::pair<int, int> DropPath::GetCommonTriangle(const PathPoint& a, const PathPo
       return {around.begin(), around.end()};
     }
     if (position.m_Kind != PointPos::OnEdge) return {position.m_Index};
-    return {position.m_Index, m_Mesh.GetTriangleNeighbors(position.m_Index)[position.m_CornerI]};
+    return {position.m_Index, GetTwinPosition(m_Mesh, position).m_Index};
   };
   if (a.m_Pos.m_Kind == PointPos::OnEdge && b.m_Pos.m_Kind == PointPos::OnEdge &&
       GetEdgeOfPosition(a) == GetEdgeOfPosition(b)) {

@@ -43,8 +43,8 @@ bool DropPath::IsFollowed(const std::pair<int, int>& edge, int flag) const {
 }
 
 // Water runs along a valley edge; else it crosses the triangle that the position names. When that one's slope
-// leads back over the edge, the triangle across is the right one; when neither takes the water, it follows
-// the edge.
+// leads back over the edge where a walk starts, the triangle across is the right one; later on the walk has
+// come from there. When no triangle takes the water, it follows the edge.
 HRESULT DropPath::HandleOnEdge(Walk& walk) const {
   if (!m_RidgeValleyOpe) {
     m_Run.ReportError(kNoSubOperator);
@@ -53,7 +53,7 @@ HRESULT DropPath::HandleOnEdge(Walk& walk) const {
   const PointPos position = walk.current.m_Pos;
   if (!IsFollowed(GetEdgeOfPosition(walk.current), walk.flag)) {
     if (CrossTriangle(position.m_Index, position.m_CornerI, walk)) return S_OK;
-    const PointPos twin = GetTwinPosition(m_Mesh, position);
+    const PointPos twin = walk.previousElem ? PointPos{} : GetTwinPosition(m_Mesh, position);
     if (twin && CrossTriangle(twin.m_Index, twin.m_CornerI, walk)) {
       walk.last.m_Pos = twin;
       return S_OK;

@@ -39,7 +39,9 @@ HRESULT DropPath::RunGuarded(Walk walk, const char* text) const {
 }
 
 HRESULT DropPath::MainLoop(Walk& walk) const {
-  if (!m_IndexOpe) {
+  // Without slopes at vertices, before Init, a walk stops at its start vertex; elsewhere it cannot start.
+  const bool isAtVertex = walk.current.m_Pos.m_Kind == PointPos::OnVertex;
+  if (!m_IndexOpe || (!m_VertexSlopeOpe && !isAtVertex)) {
     m_Run.ReportError(kNoSubOperator);
     return E_FAIL;
   }

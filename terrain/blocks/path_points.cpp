@@ -21,18 +21,31 @@ int GetCornerOfVertex(const VRKIPolyMesh& mesh, int triangle, int vertex) {
   return -1;
 }
 
+namespace {
+// The corner from which a triangle runs from a to b, −1 when it does not.
+int FindSide(const VRKIPolyMesh& mesh, int triangle, int a, int b) {
+  const int corner = GetCornerOfVertex(mesh, triangle, a);
+  return corner >= 0 && mesh.GetTriangle(triangle)[(corner + 1) % 3] == b ? corner : -1;
+}
+}  // namespace
+
 PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position) {
-  const int across = mesh.GetTriangleNeighbors(position.m_Index)[position.m_CornerI];
+  int across = mesh.GetTriangleNeighbors(position.m_Index)[position.m_CornerI];
   if (across == 0) return {};
   const std::array<int, 3> corners = mesh.GetTriangle(position.m_Index);
   const int i = corners[position.m_CornerI], j = corners[position.m_CornerJ];
-  return {PointPos::OnEdge,
-          across,
-          GetCornerOfVertex(mesh, across, j),
-          GetCornerOfVertex(mesh, across, i),
-          j,
-          i,
-          1 - position.m_Param};
+  int side = FindSide(mesh, across, j, i);
+  if (side < 0) {  // one of more than two triangles: another may run along the edge the other way
+    VRKRawCollint triangles;
+    mesh.GetEdgeTriangles(i, j, triangles);
+    for (const int triangle : triangles) {
+      across = triangle;
+      side = FindSide(mesh, triangle, j, i);
+      if (side >= 0) break;
+    }
+    if (side < 0) return {};
+  }
+  return {PointPos::OnEdge, across, side, (side + 1) % 3, j, i, 1 - position.m_Param};
 }
 
 // The side opposite the corner with the smallest barycentric coordinate; of equal ones the lower corner

@@ -27,6 +27,7 @@ void ExpectSound(const VRKIPolyMesh& mesh, const Path& path, int flag) {
     const PathElem& step = path[i];
     if (i > 0) {
       EXPECT_EQ(step.m_Start.m_Point, path[i - 1].m_End.m_Point);
+      EXPECT_EQ(step.m_Start.m_Pos.m_Index, path[i - 1].m_End.m_Pos.m_Index);
     }
     const double rise = step.m_End.m_Point.z - step.m_Start.m_Point.z;
     EXPECT_TRUE(flag == kDown ? rise <= 0 : rise >= 0) << rise;
@@ -158,6 +159,37 @@ TEST(DropPath, KeepsItsDirectionAcrossFlatLand) {
   }
 }
 
+// Triangles so small that many count as level: a walk that meets a slope against it does not turn back.
+TEST(DropPath, EndsOnFineGround) {
+  for (std::uint32_t seed = 1; seed <= 3; ++seed) {
+    const auto mesh = MakeMesh(support::RandomTerrain(20, 0.05, 0.05, seed));
+    VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+    drop.ChangeSlopeTestStatus(false);
+    ASSERT_EQ(drop.Init(), S_OK);
+    for (const int t : mesh->GetTriangleIterator())
+      for (const int flag : {kUp, kDown}) {
+        Path path;
+        ASSERT_EQ(drop.Run(Centroid(*mesh, t), t, flag, path), S_OK);
+        for (std::size_t i = 1; i < path.size(); ++i)
+          ASSERT_EQ(path[i].m_Start.m_Pos.m_Index, path[i - 1].m_End.m_Pos.m_Index) << t << ' ' << i;
+      }
+  }
+}
+
+// Of three triangles on an edge two run along it alike: the way across leads to the third.
+TEST(DropPath, CrossesAnEdgeOfThreeTriangles) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 1}, {0, 10, 2}, {5, 9, 7}, {5, -9, 3}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {1, 2, 4}, {5, 2, 1}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  const VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  for (const int t : {1, 2}) {
+    const PathPoint point = MakePointOnEdge(*mesh, t, 0, 0.25);
+    const PointPos across = drop.GetEdgePosition(point.m_Pos);
+    EXPECT_EQ(across.m_Index, 3);
+    EXPECT_EQ(MakePointOnEdge(*mesh, 3, across.m_CornerI, across.m_Param).m_Point, point.m_Point);
+  }
+}
+
 TEST(DropPath, RefusesWhatItCannotTrace) {
   auto shape = support::RandomTerrain(4, 10, 5, 1);
   std::swap(shape.triangles[7][0], shape.triangles[7][1]);
@@ -169,6 +201,11 @@ TEST(DropPath, RefusesWhatItCannotTrace) {
   const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
   Path path;
   EXPECT_EQ(drop->Run(7, kDown, path), E_FAIL);  // not initialised
+  const auto kinds = VRKPolyCriticalMorseIndexOperator::CreateInstance2(*mesh);
+  drop->SetIndexOpe(kinds.get());
+  EXPECT_EQ(drop->Run(7, kDown, path), S_OK);  // stops at once
+  EXPECT_EQ(drop->Run(Centroid(*mesh, 5), 5, kDown, path), E_FAIL);
+  EXPECT_TRUE(path.empty());
   ASSERT_EQ(drop->Init(), S_OK);
   EXPECT_EQ(drop->Run(999, kDown, path), E_FAIL);
   EXPECT_EQ(drop->Run(VRKMathPoint{900, 0, 0}, 1, kDown, path), S_OK);
