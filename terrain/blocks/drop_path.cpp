@@ -29,6 +29,15 @@ void DropPath::SetRidgeValleyOpe(VRKPolyRidgeValleyOperator* edges) {
   if (edges) m_RidgeValleyOpe = edges;
 }
 
+// Its own operators have no other observer, also when it changes between two runs.
+void DropPath::SetObserver(VRKIPolyOperatorObserver* observer) {
+  m_Run.SetObserver(observer);
+  if (m_OwnSlopeOpe) m_OwnSlopeOpe->SetObserver(observer);
+  if (m_OwnIndexOpe) m_OwnIndexOpe->SetObserver(observer);
+  if (m_OwnRidgeValleyOpe) m_OwnRidgeValleyOpe->SetObserver(observer);
+  if (m_VertexSlopeOpe) m_VertexSlopeOpe->SetObserver(observer);
+}
+
 HRESULT DropPath::Init() {
   m_Run.Announce();
   try {

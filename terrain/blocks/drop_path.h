@@ -15,7 +15,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) override;
   void SetIndexOpe(VRKPolyCriticalMorseIndexOperator* kinds) override;
   void SetRidgeValleyOpe(VRKPolyRidgeValleyOperator* edges) override;
-  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  void SetObserver(VRKIPolyOperatorObserver* observer) override;
   HRESULT Init() override;
   virtual HRESULT InitInternal();  // without announcing; errors may be thrown
   bool IsComputed() const override { return m_Run.IsComputed(); }
@@ -105,6 +105,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
 
  private:
   HRESULT RunGuarded(Walk walk, const char* text) const;
+  HRESULT RefuseStart() const;  // the mesh has no such vertex, edge or triangle
   HRESULT RunSubOperators();
   HRESULT HandleOnVertex(Walk& walk) const;
   HRESULT HandleOnEdge(Walk& walk) const;

@@ -5,12 +5,12 @@
 using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
 
 HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
-  if (!m_Mesh.IsValidVertex(vertex)) return E_FAIL;
+  if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ");
 }
 
 HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const {
-  if (!m_Mesh.IsValidTriangle(triangle)) return E_FAIL;
+  if (!m_Mesh.IsValidTriangle(triangle)) return RefuseStart();
   return RunGuarded({flag, path, {point, GetPointPositionInTriangle(point, triangle)}},
                     " : error in RunInternal ! ");
 }
@@ -20,14 +20,19 @@ HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& p
 }
 
 HRESULT DropPath::Run(const std::pair<int, int>& edge, int flag, std::vector<PathElem>& path) const {
-  if (!m_Mesh.IsEdge(edge.first, edge.second)) return E_FAIL;
+  if (!m_Mesh.IsEdge(edge.first, edge.second)) return RefuseStart();
   return RunGuarded({flag, path, AtVertex(edge.first), {}, edge}, " : error in RunInternal !");
 }
 
 HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path) const {
-  if (!m_Mesh.IsValidVertex(vertex)) return E_FAIL;
+  if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({flag, path, AtVertex(vertex), first.m_Elem ? std::optional(first) : std::nullopt},
                     " : error in RunInternal !");
+}
+
+HRESULT DropPath::RefuseStart() const {
+  m_Run.ReportError(kMeshQuery);
+  return E_FAIL;
 }
 
 HRESULT DropPath::RunGuarded(Walk walk, const char* text) const {

@@ -214,6 +214,27 @@ TEST(DropPath, RefusesWhatItCannotTrace) {
   EXPECT_TRUE(path.empty());
 }
 
+TEST(DropPath, ListensToItsLatestObserver) {
+  struct Observer final : VRKIPolyOperatorObserver {
+    bool isImpatient = true;
+    int code = 0;
+    bool IsInterrupted() override { return isImpatient; }
+    void SetErrorCode(int reason) override { code = reason; }
+  } first, second;
+  second.isImpatient = false;
+  const auto mesh = MakeMesh(support::RandomTerrain(4, 10, 5, 1));
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  drop.SetObserver(&first);
+  EXPECT_EQ(drop.Init(), S_OK);
+  EXPECT_FALSE(drop.IsComputed());
+  drop.SetObserver(&second);
+  EXPECT_EQ(drop.Init(), S_OK);
+  EXPECT_TRUE(drop.IsComputed());
+  Path path;
+  EXPECT_EQ(drop.Run(999, kDown, path), E_FAIL);
+  EXPECT_EQ(second.code, kMeshQuery);
+}
+
 TEST(DropPath, StartsAlongAGivenEdgeAndNamesPlaces) {
   const auto mesh = MakeMesh(support::RandomTerrain(10, 10, 8, 2));
   VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
