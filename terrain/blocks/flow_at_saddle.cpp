@@ -21,6 +21,7 @@ HRESULT FlowAtSaddle::Run(std::span<const int> vertices) {
 }
 
 HRESULT FlowAtSaddle::PrepareOperators() {
+  m_Flows.clear();
   const auto fail = [&](const char* text) {
     m_Run.Print("Run", text);
     return E_FAIL;
@@ -34,16 +35,18 @@ HRESULT FlowAtSaddle::PrepareOperators() {
     if (m_FlowOpe.Init() < 0) return fail(" : error in  m_FlowOpe->Init");
   }
   m_FlowOpe.m_StartOnBoundary = true;
-  return S_OK;
+  return m_FlowOpe.IsComputed() ? S_OK : E_FAIL;  // a lent operator was interrupted
 }
 
 HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
-  m_Flows.clear();
   for (const int vertex : vertices) {
-    std::vector<Flow_t>& flows = m_Flows[vertex] = FindFlows(vertex);
+    std::vector<Flow_t> flows;
+    if (const HRESULT status = FindFlows(vertex, flows); status < 0) return status;
+    m_Flows[vertex] = std::move(flows);
+  }
+  for (auto& [vertex, flows] : m_Flows)
     for (Flow_t& flow : flows)
       if (m_FlowOpe.Run(vertex, flow.m_Slope, flow.m_Down, flow.m_Path) < 0) return E_FAIL;
-  }
   return S_OK;
 }
 
@@ -67,13 +70,12 @@ VRKPolyRingDecomposition::Part_t WithCrossingTriangles(const VRKPolyRingDecompos
 
 }  // namespace
 
-std::vector<FlowAtSaddle::Flow_t> FlowAtSaddle::FindFlows(int saddle) const {
+HRESULT FlowAtSaddle::FindFlows(int saddle, std::vector<Flow_t>& flows) const {
   const VRKPolyVertexSlopeOperator& slopeOpe = *m_FlowOpe.GetVertexSlopeOpe();
   const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
-  int kind = Kind::Undetermined;
-  m_CriticalOpe->GetIndex(saddle, kind);
-  std::vector<Flow_t> flows;
   for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
+    int kind = Kind::Undetermined;
+    if (const HRESULT status = m_CriticalOpe->GetIndex(saddle, kind); status < 0) return status;
     if (kind == Kind::BoundarySaddle && ReachesBorder(wedge)) continue;
     std::vector<Slope> slopes;
     slopeOpe.GetSlopesAtVertex(saddle, WithCrossingTriangles(wedge), 0, slopes);
@@ -87,5 +89,5 @@ std::vector<FlowAtSaddle::Flow_t> FlowAtSaddle::FindFlows(int saddle) const {
     slopeOpe.GetSlopesAtVertex(saddle, wedge, 1, slopes);
     if (!slopes.empty()) flows.push_back({slopes[0], {}, 1});
   }
-  return flows;
+  return S_OK;
 }

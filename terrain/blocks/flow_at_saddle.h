@@ -35,7 +35,7 @@ class VRKPolyFlowAtSaddleOperImpl {
  private:
   HRESULT PrepareOperators();
   HRESULT TraceFlows(std::span<const int> vertices);
-  std::vector<Flow_t> FindFlows(int saddle) const;
+  HRESULT FindFlows(int saddle, std::vector<Flow_t>& flows) const;
 
   const VRKIPolyMesh& m_Mesh;
   OperatorRun m_Run;

@@ -135,4 +135,20 @@ TEST(FlowAtSaddle, AnswersForChosenVertices) {
   EXPECT_EQ(one.m_Flows[saddle].size(), expected.size());
 }
 
+TEST(FlowAtSaddle, RefusesKindsThatAreMissing) {
+  struct Impatient final : VRKIPolyOperatorObserver {
+    bool IsInterrupted() override { return true; }
+  } observer;
+  const auto mesh = MakeMesh(support::HillyTerrain(20, 10, 100, 3));
+  const auto interrupted = Kind::CreateInstance2(*mesh), inner = Kind::CreateInstance(*mesh);
+  interrupted->SetObserver(&observer);
+  VRKPolyFlowAtSaddleOperImpl flows(*mesh, VRKGetDefaultTolerance()), others(*mesh, VRKGetDefaultTolerance());
+  flows.SetCriticalOpe(*interrupted);
+  EXPECT_EQ(flows.Run(std::vector{50}), E_FAIL);
+  EXPECT_TRUE(flows.m_Flows.empty());
+  others.SetCriticalOpe(*inner);
+  EXPECT_EQ(others.Run(std::vector{50}), S_OK);
+  EXPECT_EQ(others.Run(std::vector{1, 2, 3}), E_FAIL);  // on the border
+}
+
 }  // namespace
