@@ -33,6 +33,7 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
     int m_VertexI = -1, m_VertexJ = -1;  // and their vertices
     double m_Param = -1;                 // weight of the first end
     explicit operator bool() const { return m_Kind != None; }
+    bool operator==(const PointPos_t&) const = default;
 
     static PointPos_t AtVertex(int vertex) { return {OnVertex, vertex}; }
     static PointPos_t Inside(int triangle) { return {InTriangle, triangle}; }

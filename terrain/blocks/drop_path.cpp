@@ -114,7 +114,7 @@ HRESULT DropPath::GetFirstSlope(int vertex, int flag, Slope& slope) const {
 std::pair<int, int> DropPath::GetEdgeOfPosition(const PathPoint& point) const {
   const PointPos& position = point.m_Pos;
   if (position.m_Kind == PointPos::OnVertex) return {-1, position.m_Index};
-  if (position.m_Kind != PointPos::OnEdge) return {-1, -1};
+  if (position.m_Kind != PointPos::OnEdge || !IsOnMesh(m_Mesh, position)) return {-1, -1};
   const std::array<int, 3> corners = m_Mesh.GetTriangle(position.m_Index);
   return std::minmax(corners[position.m_CornerI], corners[position.m_CornerJ]);
 }
@@ -126,23 +126,56 @@ std::pair<int, int> DropPath::GetEdgeOfElem(const PathElem& elem) const {
 }
 
 PointPos DropPath::GetEdgePosition(const PointPos& position) const {
-  if (position.m_Kind != PointPos::OnEdge) {
+  if (position.m_Kind != PointPos::OnEdge || !IsOnMesh(m_Mesh, position)) {
     m_Run.ReportError(kBadPosition);
     throw VRKInternalError("bad point position", "VRKPolyDropPathOnTerrainOperatorImpl");
   }
   return GetTwinPosition(m_Mesh, position);
 }
 
-// Barycentric coordinates seen from above, taken from the triangle's own corner to keep their digits.
+namespace {
+
+// On a triangle without area seen from above: the nearest place on its sides, none beyond the resolution.
+PointPos FindPositionOnSides(const VRKIPolyMesh& mesh, int triangle, const VRKMathPoint& point,
+                             double resolution) {
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  PointPos nearest;
+  double smallest = resolution;
+  for (int i = 0; i < 3; ++i) {
+    const int j = (i + 1) % 3;
+    const VRKMathVector side = p[i] - p[j];
+    const double square = side.SquareNorm();
+    const double param = square > 0 ? std::clamp(Dot(point - p[j], side) / square, 0.0, 1.0) : 0.0;
+    const double distance = point.DistanceTo(Lerp(p[j], p[i], param));
+    if (!(distance <= smallest)) continue;
+    smallest = distance;
+    nearest = param < resolution       ? PointPos::AtVertex(mesh.GetTriangle(triangle)[j])
+              : param > 1 - resolution ? PointPos::AtVertex(mesh.GetTriangle(triangle)[i])
+                                       : MakePointOnEdge(mesh, triangle, i, param).m_Pos;
+  }
+  return nearest;
+}
+
+}  // namespace
+
+// Barycentric coordinates seen from above (of a wall, from the side), taken from the triangle's own corner to
+// keep their digits.
 PointPos DropPath::GetPointPositionInTriangle(const VRKMathPoint& point, int triangle) const {
   const int mode = m_PositionModeSelector ? m_PositionModeSelector(point, triangle) : 3;
   if (mode == 0) return PointPos::Inside(triangle);
   const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-  std::array<VRKMathPoint2D, 3> flat;
-  for (int k = 0; k < 3; ++k) flat[k] = {p[k].x - p[0].x, p[k].y - p[0].y};
-  const VRKMathPoint2D q{point.x - p[0].x, point.y - p[0].y};
-  const double area = Cross(flat[1] - flat[0], flat[2] - flat[0]);
+  const double smallestArea = m_Tolerance.GetDegeneracyEpsilon();
+  const VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
+  const auto project = [&](const VRKMathVector& v) -> VRKMathVector2D {
+    if (std::abs(n.z) >= smallestArea) return {v.x, v.y};
+    return std::abs(n.x) > std::abs(n.y) ? VRKMathVector2D{v.y, v.z} : VRKMathVector2D{v.z, v.x};
+  };
+  const std::array<VRKMathVector2D, 3> flat{VRKMathVector2D{}, project(p[1] - p[0]), project(p[2] - p[0])};
+  const VRKMathVector2D q = project(point - p[0]);
+  const double area = Cross(flat[1], flat[2]);
+  if (std::abs(area) < smallestArea) return FindPositionOnSides(m_Mesh, triangle, point, m_Resolution);
+
   std::array<double, 3> weights;
   for (int k = 0; k < 3; ++k) {
     weights[k] = Cross(flat[(k + 1) % 3] - q, flat[(k + 2) % 3] - q) / area;
@@ -157,10 +190,13 @@ PointPos DropPath::GetPointPositionInTriangle(const VRKMathPoint& point, int tri
   for (int k = 0; k < 3; ++k)
     if (std::abs(weights[k] - 1) < m_Resolution) return PointPos::AtVertex(corners[k]);
   if (mode == 2) return PointPos::AtVertex(corners[nearest(1)]);
-  const int opposite = nearest(0);
-  if (mode != 1 && !(std::abs(weights[opposite]) < m_Resolution)) return PointPos::Inside(triangle);
+  int opposite = 0;  // the first corner without weight
+  while (opposite < 3 && !(std::abs(weights[opposite]) < m_Resolution)) ++opposite;
+  if (opposite == 3 && mode != 1) return PointPos::Inside(triangle);
+  if (opposite == 3) opposite = nearest(0);
   const int i = (opposite + 1) % 3, j = (opposite + 2) % 3;
-  return MakePointOnEdge(m_Mesh, triangle, i, point.DistanceTo(p[j]) / p[i].DistanceTo(p[j])).m_Pos;
+  const double param = point.DistanceTo(p[j]) / p[i].DistanceTo(p[j]);
+  return MakePointOnEdge(m_Mesh, triangle, i, std::min(param, 1.0)).m_Pos;
 }
 
 int DropPath::GetElemType(const PathPoint& from, const PathPoint& to) const {

@@ -16,6 +16,7 @@ HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::ve
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
+  if (start.m_Pos && !IsOnMesh(m_Mesh, start.m_Pos)) return RefuseStart();
   return RunGuarded({flag, path, start}, " : error in RunInternal ! ");
 }
 
@@ -82,7 +83,8 @@ HRESULT DropPath::MainLoop(Walk& walk) const {
   return S_OK;
 }
 
-// The walk is over when the step would lead back to where the one before it began.
+// The walk is over when the step would lead back to where the one before it began. Among vertices at one
+// point, where steps have no length, that is the same vertex.
 HRESULT DropPath::RecordStep(Walk& walk, bool& isOver) const {
   const bool startsInside = walk.last.m_Pos.m_Kind == PointPos::InTriangle;
   if (!walk.current.m_Pos && m_ContinueOnBoundary) MoveToEndOfBorder(walk);
@@ -92,8 +94,11 @@ HRESULT DropPath::RecordStep(Walk& walk, bool& isOver) const {
     m_Run.Print("MainLoop", " : invalid triangle num");
     return E_FAIL;
   }
-  isOver = !walk.path.empty() && end.m_Point == walk.path.back().m_Start.m_Point;
-  if (isOver) return S_OK;
+  if (!walk.path.empty()) {
+    const PathPoint &before = walk.path.back().m_Start, &here = walk.path.back().m_End;
+    isOver = end.m_Point == before.m_Point && (here.m_Point != before.m_Point || end.m_Pos == before.m_Pos);
+    if (isOver) return S_OK;
+  }
   walk.path.push_back({walk.last, end, type, type == PathElem::AcrossTriangle ? walk.crossedTriangle : -1});
   walk.previousDirection = end.m_Point - walk.last.m_Point;
   walk.last = end;

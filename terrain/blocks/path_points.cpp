@@ -21,6 +21,14 @@ int GetCornerOfVertex(const VRKIPolyMesh& mesh, int triangle, int vertex) {
   return -1;
 }
 
+bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position) {
+  if (position.m_Kind == PointPos::OnVertex) return mesh.IsValidVertex(position.m_Index);
+  if (!mesh.IsValidTriangle(position.m_Index)) return false;
+  if (position.m_Kind == PointPos::InTriangle) return true;
+  return position.m_Kind == PointPos::OnEdge && position.m_CornerI >= 0 && position.m_CornerI < 3 &&
+         position.m_CornerJ == (position.m_CornerI + 1) % 3;
+}
+
 namespace {
 // The corner from which a triangle runs from a to b, −1 when it does not.
 int FindSide(const VRKIPolyMesh& mesh, int triangle, int a, int b) {

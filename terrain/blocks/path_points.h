@@ -17,5 +17,8 @@ PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, d
 // The corner (0, 1 or 2) at which a triangle has a vertex, −1 when it has not.
 int GetCornerOfVertex(const VRKIPolyMesh& mesh, int triangle, int vertex);
 
+// Whether a position names a vertex, a triangle or a side that the mesh has.
+bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position);
+
 // The position of a point on an edge as the triangle across sees it; none at the border.
 PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position);
