@@ -45,3 +45,14 @@ void TrimAtFlatStep(double slope, VRKPolySteepestSlopeOperator& slopes, std::vec
                           [&](const PathElem& step) { return IsFlat(step, slope, slopes); }),
              path.end());
 }
+
+std::vector<std::vector<PathElem>> SplitAtFlatSteps(double slope, VRKPolySteepestSlopeOperator& slopes,
+                                                    const std::vector<PathElem>& path) {
+  std::vector<std::vector<PathElem>> pieces(1);
+  for (const PathElem& step : path)
+    if (!IsFlat(step, slope, slopes))
+      pieces.back().push_back(step);
+    else if (!pieces.back().empty())
+      pieces.emplace_back();
+  return pieces;
+}

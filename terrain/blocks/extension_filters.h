@@ -21,3 +21,6 @@ class CoveringTest {
 // Ends a path before its first step that is flatter than this slope, rise over run. A vertical step is never
 // flat, nor one whose triangle has no slope stored.
 void TrimAtFlatStep(double slope, VRKPolySteepestSlopeOperator& slopes, std::vector<PathElem>& path);
+// The pieces between the flat steps. The last piece is there even when it is empty.
+std::vector<std::vector<PathElem>> SplitAtFlatSteps(double slope, VRKPolySteepestSlopeOperator& slopes,
+                                                    const std::vector<PathElem>& path);
