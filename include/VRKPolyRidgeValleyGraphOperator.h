@@ -31,6 +31,7 @@ class VRK_EXPORT VRKPolyRidgeValleyGraphOperator {
   virtual ~VRKPolyRidgeValleyGraphOperator() = default;
 
   virtual HRESULT Run(const ExtensionOptions_t* options) = 0;  // null: no extensions
+  virtual bool IsComputed() const = 0;  // the last run has completed; else the extensions may be missing
   virtual VRKPolyRidgeValleyGraph GetGraph() const = 0;
   // A drop path made by its factory and initialised, lent; null is ignored.
   virtual void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* flows) = 0;

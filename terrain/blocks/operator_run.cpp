@@ -4,6 +4,7 @@
 #include "system/output.h"
 
 void OperatorRun::Announce() const {
+  m_IsInterrupted = false;
   if (m_Observer) m_Observer->AnnounceSubOperators(m_Name, GetOperatorDependencyClosure(m_Name));
 }
 

@@ -38,7 +38,7 @@ class OperatorRun {
   void SetObserver(VRKIPolyOperatorObserver* observer) { m_Observer = observer; }
   VRKIPolyOperatorObserver* GetObserver() const { return m_Observer; }
 
-  void Announce() const;  // the operators that the run may involve
+  void Announce() const;  // the operators that the run may involve; forgets an earlier interruption
   // A run that is done is not repeated: prints so and is true. Its status is GetStatus(): a failure stays
   // one.
   bool IsSkipped(const char* method) const;

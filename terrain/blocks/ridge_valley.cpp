@@ -30,7 +30,10 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
   const bool isComplete = m_Run.ForEach(triangles, "RV", true, [&](int t) {
     for (int k = 0; k < 3; ++k) m_Kinds[t][k] = Classify(t, k);
   });
-  if (!isComplete) return S_OK;
+  if (!isComplete) {
+    m_Kinds.clear();  // part of the edges would pass for all
+    return S_OK;
+  }
   timer.Stop();
   return m_Run.Finish();
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 #include <stdexcept>
 
 #include "VRKPolyRidgeValleyGraphOperator.h"
@@ -27,6 +28,7 @@ class VRKPolyRidgeValleyGraphOperatorImpl final : public VRKPolyRidgeValleyGraph
         m_Run("VRKPolyRidgeValleyGraphOperatorImpl") {}
 
   HRESULT Run(const ExtensionOptions_t* options) override;
+  bool IsComputed() const override { return m_IsComputed; }
   Graph GetGraph() const override { return m_Graph; }
   void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* flows) override {
     if (flows) m_FlowOpe = flows;
@@ -50,6 +52,7 @@ class VRKPolyRidgeValleyGraphOperatorImpl final : public VRKPolyRidgeValleyGraph
   std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_OwnFlowOpe;
   VRKPolyDropPathOnTerrainOperator* m_FlowOpe = nullptr;  // own or lent
   Graph m_Graph;
+  bool m_IsComputed = false;
 };
 
 // Runs a stage between two lines that say when it starts and how many seconds it took.
@@ -64,15 +67,17 @@ auto VRKPolyRidgeValleyGraphOperatorImpl::Timed(const char* method, const char* 
 
 HRESULT VRKPolyRidgeValleyGraphOperatorImpl::Run(const ExtensionOptions_t* options) {
   m_Run.Announce();
-  m_Run.Begin();
+  m_IsComputed = false;
   RidgeValleyGraphBuilder builder = Timed("RunImpl", "filling RV initial data", [&] {
     RidgeValleyGraphBuilder edges;
     AddEdges(edges);
     return edges;
   });
   m_Graph = Timed("RunImpl", "Build Initial Graph", [&] { return std::move(builder).Build(); });
-  if (m_Run.IsInterrupted() || !options || options->m_Types.empty()) return S_OK;
-  return ExtendGraph(*options);
+  if (m_Run.IsInterrupted()) return S_OK;
+  if (options && !options->m_Types.empty()) return ExtendGraph(*options);
+  m_IsComputed = true;
+  return S_OK;
 }
 
 void VRKPolyRidgeValleyGraphOperatorImpl::AddEdges(RidgeValleyGraphBuilder& builder) const {
@@ -88,10 +93,12 @@ void VRKPolyRidgeValleyGraphOperatorImpl::AddEdges(RidgeValleyGraphBuilder& buil
 HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ExtendGraph(const ExtensionOptions_t& options) {
   std::vector<Extremity> extremities =
       Timed("ExtendGraph", "FindExtendableExtremities", [&] { return FindExtendableExtremities(options); });
+  if (m_Run.IsInterrupted()) return S_OK;
   if (m_Run.GetObserver()) m_Run.GetObserver()->ReportCount(static_cast<std::int64_t>(extremities.size()));
   if (const HRESULT status = Timed("ExtendGraph", "Init Flow ope", [&] { return InitFlowOpe(); }); status < 0)
     return status;
-  if (m_Run.IsInterrupted()) return S_OK;
+  const bool isFlowOpeReady = m_FlowOpe != m_OwnFlowOpe.get() || m_OwnFlowOpe->IsComputed();
+  if (m_Run.IsInterrupted() || !isFlowOpeReady) return S_OK;
   if (Timed("ExtendGraph", "Compute extension", [&] { return ComputeExtensions(extremities); }) < 0)
     return E_FAIL;
   if (m_Run.IsInterrupted()) return S_OK;
@@ -99,6 +106,7 @@ HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ExtendGraph(const ExtensionOptions_
     FilterExtension(options, extremities);
     return 0;
   });
+  if (m_Run.IsInterrupted()) return S_OK;
 
   RidgeValleyGraphBuilder builder;
   const bool isFilled = Timed("ExtendGraph", "filling RV final data", [&] {
@@ -110,14 +118,19 @@ HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ExtendGraph(const ExtensionOptions_
   });
   if (!isFilled) return m_Run.Fail(kInsideOneEdge, "ExtendGraph", ": confused points in same segment - 3!");
   m_Graph = Timed("ExtendGraph", "Build Final Graph", [&] { return std::move(builder).Build(); });
+  m_IsComputed = true;
   return S_OK;
 }
 
 // Low ends of valleys and high ends of ridges, where a line ends alone. An end that is level counts as low.
 std::vector<Extremity> VRKPolyRidgeValleyGraphOperatorImpl::FindExtendableExtremities(
     const ExtensionOptions_t& options) const {
+  m_Run.Begin("FindExtendableExtremities");
   std::vector<Extremity> extremities;
+  double nbDone = 0;
   for (const Graph::Node_t& node : m_Graph.m_Nodes) {
+    if (m_Run.IsInterrupted()) break;
+    m_Run.Progress(nbDone++ / static_cast<double>(m_Graph.m_Nodes.size()));
     if (node.m_Arcs.size() != 1) continue;
     const Graph::Arc_t& arc = m_Graph.m_Arcs[node.m_Arcs[0]];
     const auto& [a, b] = m_Graph.m_Elements[m_Graph.m_Vertices[node.m_Vertex].m_Elements[0]].m_Ends;
@@ -132,17 +145,19 @@ std::vector<Extremity> VRKPolyRidgeValleyGraphOperatorImpl::FindExtendableExtrem
 }
 
 HRESULT VRKPolyRidgeValleyGraphOperatorImpl::InitFlowOpe() {
-  if (m_FlowOpe) return S_OK;
-  m_OwnFlowOpe = VRKPolyDropPathOnTerrainOperator::CreateInstance(m_Mesh, m_Tolerance);
-  m_OwnFlowOpe->ChangeSlopeTestStatus(false);
+  if (!m_FlowOpe) {
+    m_OwnFlowOpe = VRKPolyDropPathOnTerrainOperator::CreateInstance(m_Mesh, m_Tolerance);
+    m_OwnFlowOpe->ChangeSlopeTestStatus(false);
+    m_FlowOpe = m_OwnFlowOpe.get();
+  }
+  if (m_FlowOpe != m_OwnFlowOpe.get()) return S_OK;  // lent
   m_OwnFlowOpe->SetObserver(m_Run.GetObserver());
-  m_FlowOpe = m_OwnFlowOpe.get();
+  if (m_OwnFlowOpe->IsComputed()) return S_OK;
   const HRESULT status = m_FlowOpe->Init();
   return status < 0 ? m_Run.Fail(kInit, "ExtendGraph", " : error in m_FlowOpe->Init ") : status;
 }
 
 HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ComputeExtensions(std::vector<Extremity>& extremities) const {
-  if (!m_FlowOpe->IsComputed()) return S_OK;  // interrupted
   m_Run.Begin("ComputeExtensions");
   std::atomic<HRESULT> status{S_OK};
   m_Run.ForEach(extremities, "RVGraphOpe", false, [&](Extremity& extremity) {
@@ -156,24 +171,34 @@ HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ComputeExtensions(std::vector<Extre
 
 void VRKPolyRidgeValleyGraphOperatorImpl::FilterExtension(const ExtensionOptions_t& options,
                                                           std::vector<Extremity>& extremities) const {
-  const auto print = [&](const char* text, double value) {
+  const auto print = [&](const char* text, auto value) {
     m_Run.Print("FilterExtension", text + std::to_string(value));
   };
+  m_Run.Begin("FilterExtension");
   print(" : length val   = ", options.m_Length);
   print(" : covering val = ", options.m_Covering);
-  if (options.m_UseLength)
-    for (Extremity& extremity : extremities)
-      if (!IsLongerThan(extremity.path, options.m_Length)) extremity.path.clear();
-  if (options.m_UseCovering) {
-    const CoveringTest covering(m_Graph);
-    for (Extremity& extremity : extremities)
-      if (!covering.CoversMoreThan(extremity.path, options.m_Covering)) extremity.path.clear();
-  }
+  print(" : nb extension before filters = ", extremities.size());
+  std::optional<CoveringTest> covering;
+  if (options.m_UseCovering) covering.emplace(m_Graph);
+  std::unique_ptr<VRKPolySteepestSlopeOperator> slopes;
   if (options.m_UseSlope) {
-    const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(m_Mesh, m_Tolerance);
+    slopes = VRKPolySteepestSlopeOperator::CreateInstance(m_Mesh, m_Tolerance);
     if (slopes->Run() < 0) throw std::runtime_error("error in slope ope");
-    for (Extremity& extremity : extremities) TrimAtFlatStep(options.m_Slope, *slopes, extremity.path);
   }
+
+  double nbDone = 0;
+  for (auto& [vertex, type, path] : extremities) {
+    if ((options.m_UseLength && !IsLongerThan(path, options.m_Length)) ||
+        (covering && !covering->CoversMoreThan(path, options.m_Covering)))
+      path.clear();
+    if (slopes) TrimAtFlatStep(options.m_Slope, *slopes, path);
+    if (m_Run.IsInterrupted()) return;
+    m_Run.Progress(nbDone++ / static_cast<double>(extremities.size()));
+  }
+  if (extremities.empty())
+    m_Run.Progress(1.0);
+  else
+    print(" : nb extension after filters = ", extremities.size());  // emptied ones still count
 }
 
 }  // namespace

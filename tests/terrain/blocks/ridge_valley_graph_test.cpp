@@ -3,6 +3,7 @@
 #include <set>
 
 #include "VRKPolyRidgeValleyGraphOperator.h"
+#include "blocks/extension_filters.h"
 #include "support/terrains.h"
 
 namespace {
@@ -106,6 +107,82 @@ TEST(RidgeValleyGraph, KeepsExtensionsThatRunAlongTheLines) {
     previous = size;
   }
   EXPECT_EQ(previous, plain);
+}
+
+TEST(RidgeValleyGraph, KeepsNothingOfAnInterruptedRun) {
+  // Counts the steps that begin, and says yes once, in the one that is named.
+  struct Observer final : VRKIPolyOperatorObserver {
+    std::string stop;
+    std::vector<std::string> steps;
+    bool isDue = false;
+    void BeginStep(const char* name, const char* step) override {
+      steps.push_back(std::string(name) + "::" + step);
+      isDue = steps.back() == stop;
+    }
+    bool IsInterrupted() override { return std::exchange(isDue, false); }
+  };
+  const std::string name = "VRKPolyRidgeValleyGraphOperatorImpl::";
+  const auto shape = support::HillyTerrain(20, 10, 80, 2);
+  const GraphOfTerrain plain(shape);
+  VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
+  options.m_Types = {0, 1};
+  const auto graphs =
+      VRKPolyRidgeValleyGraphOperator::CreateInstanceNew(*plain.edges, *plain.mesh, VRKGetDefaultTolerance());
+  for (const std::string& stop :
+       {name + "FindExtendableExtremities", std::string("VRKPolyVertexSlopeOperator::Run"),
+        name + "FilterExtension", std::string()}) {
+    Observer observer;
+    observer.stop = stop;
+    graphs->SetObserver(&observer);
+    ASSERT_EQ(graphs->Run(&options), S_OK);
+    EXPECT_EQ(graphs->IsComputed(), stop.empty()) << stop;
+    EXPECT_EQ(graphs->GetGraph().m_Elements.size() == plain.graph.m_Elements.size(), !stop.empty()) << stop;
+    if (!stop.empty()) continue;
+    std::erase_if(observer.steps, [&](const std::string& step) { return !step.starts_with(name); });
+    EXPECT_EQ(observer.steps, (std::vector{name + "FindExtendableExtremities", name + "ComputeExtensions",
+                                           name + "FilterExtension"}));
+  }
+}
+
+// An initialised drop path is asked for; one that is not makes the run fail.
+TEST(RidgeValleyGraph, ReportsAFlowOperatorThatCannotRun) {
+  const GraphOfTerrain plain(support::HillyTerrain(20, 10, 80, 2));
+  const auto graphs =
+      VRKPolyRidgeValleyGraphOperator::CreateInstanceNew(*plain.edges, *plain.mesh, VRKGetDefaultTolerance());
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*plain.mesh, VRKGetDefaultTolerance());
+  graphs->SetFlowOpe(drop.get());
+  VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
+  options.m_Types = {0, 1};
+  EXPECT_EQ(graphs->Run(&options), E_FAIL);
+  EXPECT_FALSE(graphs->IsComputed());
+  ASSERT_EQ(drop->Init(), S_OK);
+  EXPECT_EQ(graphs->Run(&options), S_OK);
+  EXPECT_TRUE(graphs->IsComputed());
+}
+
+TEST(ExtensionFilters, MeasureAndCutPaths) {
+  // Four steps of length 5: steep, level, upright, steep.
+  const std::vector<VRKMathPoint> points{{0, 0, 12}, {4, 0, 9}, {9, 0, 9}, {9, 0, 4}, {12, 0, 0}};
+  std::vector<PathElem> path;
+  for (std::size_t i = 0; i + 1 < points.size(); ++i)
+    path.push_back({{points[i], PointPos::AtVertex(1)}, {points[i + 1], PointPos::AtVertex(1)}});
+  EXPECT_TRUE(IsLongerThan(path, 19));
+  EXPECT_FALSE(IsLongerThan(path, 20));
+  EXPECT_FALSE(IsLongerThan({}, 0));
+
+  const auto mesh = support::MakeMesh(support::Patch(1, 1, 1, 1));
+  const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  const auto sizesAt = [&](double slope) {
+    std::vector<std::size_t> sizes;
+    for (const auto& piece : SplitAtFlatSteps(slope, *slopes, path)) sizes.push_back(piece.size());
+    return sizes;
+  };
+  EXPECT_EQ(sizesAt(0), std::vector<std::size_t>{4});  // nothing is flat
+  EXPECT_EQ(sizesAt(0.5), (std::vector<std::size_t>{1, 2}));
+  EXPECT_EQ(sizesAt(1), std::vector<std::size_t>{2});
+  EXPECT_EQ(sizesAt(9), (std::vector<std::size_t>{1, 0}));  // only the upright step is left
+  TrimAtFlatStep(0.5, *slopes, path);
+  EXPECT_EQ(path.size(), 1u);
 }
 
 }  // namespace
