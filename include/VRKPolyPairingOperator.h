@@ -14,5 +14,5 @@ class VRK_EXPORT VRKPolyPairingOperator {
   static std::unique_ptr<VRKPolyPairingOperator> CreateTotalPairingInstance(
       const VRKIPolyMesh& mesh, const VRKPolyFiltrationOperator::Simplices_t& simplices);
   virtual ~VRKPolyPairingOperator() = default;
-  virtual HRESULT Run(Tree_t& tree) = 0;  // fills an empty tree; E_FAIL for one that holds nodes
+  virtual HRESULT Run(Tree_t& tree) = 0;  // adds what the tree does not hold yet
 };

@@ -45,7 +45,13 @@ class Pools {
     while (m_Parent[node] != node) node = m_Parent[node] = m_Parent[m_Parent[node]];
     return node;
   }
-  void Join(int younger, int older) { m_Parent[younger] = older; }
+  // Joins the pools of two nodes and gives the root of the younger one, which ends; −1 when they are one.
+  int Join(int a, int b) {
+    const auto [older, younger] = std::minmax({FindRoot(a), FindRoot(b)});
+    if (older == younger) return -1;
+    m_Parent[younger] = older;
+    return younger;
+  }
 
  private:
   std::vector<int> m_Parent;
@@ -57,35 +63,46 @@ class VRKPolyPairingOperatorImpl : public VRKPolyPairingOperator {
       : m_Mesh(mesh), m_Simplices(simplices), m_Kind(kind), m_IndexOpe(mesh) {}
 
   HRESULT Run(Tree& tree) override {
-    if (tree.m_Kind != m_Kind || !tree.m_Nodes.empty()) return E_FAIL;
+    if (tree.m_Kind != m_Kind) return E_FAIL;
     if (m_Kind == Tree::MinimaAndSaddles && m_IndexOpe.Run() < 0) return E_FAIL;
     std::vector<int> nodeOf(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, -1);
-    for (const Data::Simplex& simplex : m_Simplices) {
-      if (simplex.m_Kind != Data::Simplex::Vertex) continue;
-      if (!m_Mesh.IsValidVertex(simplex.m_Vertex)) return E_FAIL;
-      const int order = static_cast<int>(tree.m_Nodes.size());
-      nodeOf[simplex.m_Vertex] = order;
-      tree.m_Nodes.push_back({simplex.m_Vertex, order, -1, {}, false});
-    }
-    if (m_Kind == Tree::AllMerges && !tree.m_Nodes.empty()) tree.m_Roots.push_back(0);
+    if (!AddNodes(tree, nodeOf)) return E_FAIL;
 
     Pools pools(tree.m_Nodes.size());
+    for (const auto& [lower, upper] : tree.m_Edges) pools.Join(lower, upper);  // by an earlier run
     for (const Data::Simplex& simplex : m_Simplices) {
       if (simplex.m_Kind != Data::Simplex::Edge) continue;
       const bool isKnown =
           m_Mesh.IsValidVertex(simplex.m_Vertex) && m_Mesh.IsValidVertex(simplex.m_OtherVertex);
       const int a = isKnown ? nodeOf[simplex.m_Vertex] : -1, b = isKnown ? nodeOf[simplex.m_OtherVertex] : -1;
       if (a < 0 || b < 0) return E_FAIL;
-      const auto [older, younger] = std::minmax({pools.FindRoot(a), pools.FindRoot(b)});
-      if (older == younger) continue;
-      const auto [lower, upper] = std::minmax(a, b);
-      Merge(younger, lower, upper, tree);
-      pools.Join(younger, older);
+      if (const int younger = pools.Join(a, b); younger >= 0)
+        Merge(younger, std::min(a, b), std::max(a, b), tree);
     }
     return S_OK;
   }
 
  private:
+  // One node per vertex; those that the tree holds already stay. False for a vertex that the mesh has not.
+  bool AddNodes(Tree& tree, std::vector<int>& nodeOf) const {
+    for (std::size_t i = 0; i < tree.m_Nodes.size(); ++i) {
+      if (!m_Mesh.IsValidVertex(tree.m_Nodes[i].m_Vertex)) return false;
+      nodeOf[tree.m_Nodes[i].m_Vertex] = static_cast<int>(i);
+    }
+    int order = 0;
+    for (const Data::Simplex& simplex : m_Simplices) {
+      if (simplex.m_Kind != Data::Simplex::Vertex) continue;
+      if (!m_Mesh.IsValidVertex(simplex.m_Vertex)) return false;
+      int& node = nodeOf[simplex.m_Vertex];
+      if (node < 0) {
+        node = static_cast<int>(tree.m_Nodes.size());
+        tree.m_Nodes.push_back({simplex.m_Vertex, order, -1, {}, false});
+      }
+      if (order++ == 0 && m_Kind == Tree::AllMerges) tree.m_Roots.push_back(node);
+    }
+    return true;
+  }
+
   void Merge(int younger, int lower, int upper, Tree& tree) {
     const int edge = static_cast<int>(tree.m_Edges.size());
     tree.m_Edges.push_back({lower, upper});
@@ -120,8 +137,10 @@ class VRKPolySimplificationOperatorImpl final : public VRKPolySimplificationOper
   HRESULT Simplification(double threshold, Tree& tree) override {
     if (tree.m_Kind != Tree::AllMerges) return E_FAIL;
     CutDeepMerges(threshold, tree);
-    for (const int root : tree.m_Roots) DescendToRoot(root, tree);
-    return S_OK;
+    HRESULT status = S_OK;
+    for (const int root : tree.m_Roots)
+      if (DescendToRoot(root, tree) < 0) status = E_FAIL;
+    return status;
   }
 
  private:
@@ -146,7 +165,7 @@ class VRKPolySimplificationOperatorImpl final : public VRKPolySimplificationOper
 
   // Lowers every node of a tree below its children, these first: each then drains to its parent. Takes the
   // tree apart.
-  void DescendToRoot(int root, Tree& tree) const {
+  HRESULT DescendToRoot(int root, Tree& tree) const {
     std::vector<int> order{root};  // parents before their children
     for (std::size_t i = 0; i < order.size(); ++i) {
       Data::TreeNode& node = tree.m_Nodes[order[i]];
@@ -157,6 +176,7 @@ class VRKPolySimplificationOperatorImpl final : public VRKPolySimplificationOper
         }
       node.m_Adjacent.clear();
     }
+    if (order.size() > tree.m_Nodes.size()) return E_FAIL;  // there is a cycle
     for (std::size_t i = order.size(); i-- > 1;) {
       const Data::TreeNode& node = tree.m_Nodes[order[i]];
       Data::TreeNode& parent = tree.m_Nodes[node.m_Up];
@@ -167,6 +187,7 @@ class VRKPolySimplificationOperatorImpl final : public VRKPolySimplificationOper
       p.z = highest;
       m_Mesh.SetVertexPosition(parent.m_Vertex, p);
     }
+    return S_OK;
   }
 
   VRKIPolyMesh& m_Mesh;

@@ -46,6 +46,10 @@ TEST(Persistence, MergesFollowTheElderRule) {
     ASSERT_EQ(total->Run(all), S_OK);
     ASSERT_EQ(VRKPolyPairingOperator::CreateInstance(*mesh, simplices)->Run(saddles), S_OK);
     EXPECT_EQ(static_cast<int>(all.m_Pairs.size()), mesh->GetNbVertices() - 1);
+    ASSERT_EQ(total->Run(all), S_OK);  // again: nothing but the root is new
+    EXPECT_EQ(static_cast<int>(all.m_Nodes.size()), mesh->GetNbVertices());
+    EXPECT_EQ(static_cast<int>(all.m_Pairs.size()), mesh->GetNbVertices() - 1);
+    EXPECT_EQ(all.m_Roots, (std::vector{0, 0}));
 
     const auto pairsOf = [&](const Tree& tree) {
       std::vector<std::pair<double, double>> pairs;
@@ -88,6 +92,20 @@ TEST(Persistence, SimplificationDrainsShallowPits) {
       EXPECT_LT(after, nbDeep * 1.25);
     }
   }
+}
+
+TEST(Persistence, SimplificationRefusesACycle) {
+  const std::vector<VRKMathPoint> points{{0, 0, 1}, {1, 0, 2}, {0, 1, 3}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  VRKPolyFiltrationOperator::Simplices_t simplices;
+  VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices);
+  Tree tree(Tree::AllMerges);
+  ASSERT_EQ(VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices)->Run(tree), S_OK);
+  tree.m_Nodes[1].m_Adjacent.push_back(2);
+  tree.m_Nodes[2].m_Adjacent.push_back(1);
+  const auto simplification = VRKPolySimplificationOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  EXPECT_EQ(simplification->Simplification(100, tree), E_FAIL);
 }
 
 TEST(FlowAtSaddle, LeadsFromEachPassToPitsAndPeaks) {
