@@ -1,5 +1,7 @@
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
+#include <atomic>
 #include <iostream>
 
 #include "VRKPolyFlatAreaTilter.h"
@@ -54,30 +56,44 @@ void RidgesAndValleys(benchmark::State& state) {
   });
 }
 
+// Memory is what an initialised drop path holds.
 void DropPathInit(benchmark::State& state) {
   const auto terrain = MakeTerrain(state);
-  for (auto _ : state)
-    if (VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance())->Init() < 0)
-      state.SkipWithError("failed");
+  const auto getHeapSize = [] {
+    const struct mallinfo2 heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd);
+  };
+  for (auto _ : state) {
+    const double before = getHeapSize();
+    const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    if (drop->Init() < 0) state.SkipWithError("failed");
+    state.counters["bytes/vertex"] = (getHeapSize() - before) / terrain->GetNbVertices();
+  }
   std::cout.clear();
 }
 
-// From every hundredth triangle, on all cores.
+// 100,000 descents from triangles all over the terrain, on one core and on all.
 void DropPaths(benchmark::State& state) {
   const auto terrain = MakeTerrain(state);
   const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
   drop->Init();
-  const int count = terrain->GetMaxTriangleIndex() / 100;
+  constexpr int kCount = 100000;
+  std::atomic<std::size_t> nbSteps{0};
+  const auto descend = [&](int i) {
+    const int t = 1 + static_cast<int>(std::int64_t{i} * (terrain->GetMaxTriangleIndex() - 1) / kCount);
+    const auto p = terrain->GetTrianglePositions(t);
+    std::vector<PathElem> path;
+    drop->Run(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3, t, VRKPolyDropPathOnTerrainOperator::kDescending,
+              path);
+    nbSteps += path.size();
+  };
   for (auto _ : state)
-    VRKParallelFor(0, count, [&](int i) {
-      const int t = 1 + 100 * i;
-      const auto p = terrain->GetTrianglePositions(t);
-      std::vector<PathElem> path;
-      drop->Run(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3, t, VRKPolyDropPathOnTerrainOperator::kDescending,
-                path);
-      benchmark::DoNotOptimize(path.data());
-    });
-  state.counters["paths"] = count;
+    if (state.range(1) == 1)
+      for (int i = 0; i < kCount; ++i) descend(i);
+    else
+      VRKParallelFor(0, kCount, descend);
+  state.counters["steps/path"] =
+      static_cast<double>(nbSteps) / kCount / static_cast<double>(state.iterations());
   std::cout.clear();
 }
 
@@ -100,7 +116,11 @@ BENCHMARK(Slopes) VRK_SIZES;
 BENCHMARK(Kinds) VRK_SIZES;
 BENCHMARK(RidgesAndValleys) VRK_SIZES;
 BENCHMARK(DropPathInit) VRK_SIZES;
-BENCHMARK(DropPaths) VRK_SIZES;
+BENCHMARK(DropPaths)
+    ->ArgNames({"vertices", "oneCore"})
+    ->ArgsProduct({{100000, 1000000}, {1, 0}})
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(FlatAreas) VRK_SIZES;
 
 }  // namespace
