@@ -6,8 +6,8 @@
 namespace {
 
 // The plane through the centroid that lies nearest to the points; its first direction is their longest
-// extent.
-VRKMathPlane NearestPlane(std::span<const VRKMathPoint> points) {
+// extent. None for points on one line.
+std::optional<VRKMathPlane> NearestPlane(std::span<const VRKMathPoint> points) {
   VRKMathVector sum;
   for (const VRKMathPoint& p : points) sum += p - points[0];
   const VRKMathPoint centroid = points[0] + sum / static_cast<double>(points.size());
@@ -17,7 +17,8 @@ VRKMathPlane NearestPlane(std::span<const VRKMathPoint> points) {
     covariance += d * d.transpose();
   }
   const auto eigen = covariance.EvalEigenVal();
-  return {centroid, ToVector(eigen.vectors.col(2)), -ToVector(eigen.vectors.col(1))};
+  if (eigen.values[1] == 0) return std::nullopt;
+  return VRKMathPlane(centroid, ToVector(eigen.vectors.col(2)), -ToVector(eigen.vectors.col(1)));
 }
 
 }  // namespace
@@ -43,17 +44,18 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
 std::optional<VRKMathSetOfPointsND::Circle> VRKMathSetOfPointsND::FindCircle(
     std::span<const VRKMathPoint> points, double tolerance) {
   if (points.size() < 3) return std::nullopt;
-  const VRKMathPlane plane = NearestPlane(points);
+  const auto plane = NearestPlane(points);
+  if (!plane) return std::nullopt;
   std::vector<VRKMathPoint2D> uv(points.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
-    if (!(plane.DistanceTo(points[i]) <= tolerance)) return std::nullopt;
-    plane.Project(points[i], uv[i].x, uv[i].y);
+    if (!(plane->DistanceTo(points[i]) <= tolerance)) return std::nullopt;
+    plane->Project(points[i], uv[i].x, uv[i].y);
   }
   const auto circle = VRKFitCircle(uv);
   if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
     return std::nullopt;
   for (const VRKMathPoint2D& p : uv)
     if (!(std::abs((p - circle->centre).Norm() - circle->radius) <= tolerance)) return std::nullopt;
-  return Circle{circle->radius, plane.EvalPoint(circle->centre.x, circle->centre.y),
-                plane.GetFirstDirection(), plane.GetSecondDirection()};
+  return Circle{circle->radius, plane->EvalPoint(circle->centre.x, circle->centre.y),
+                plane->GetFirstDirection(), plane->GetSecondDirection()};
 }

@@ -142,6 +142,8 @@ TEST(CircleFinder, FindsArcsAndNothingElse) {
     EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(line, 1e-3));
     EXPECT_FALSE(
         VRKMathSetOfPointsND::FindCircle(std::vector<VRKMathPoint>(static_cast<std::size_t>(n), p), 1e-3));
+    for (std::size_t k = 0; k < line.size(); ++k) line[k] = p + static_cast<double>(k % 2) * d;
+    EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(line, 1e-3));  // two places
   }
 }
 
