@@ -4,6 +4,7 @@
 
 #include "kernels/form_distances.h"
 #include "math/circle.h"
+#include "math/plane.h"
 
 VRKPolyCircleChain& VRKPolyCircleChain::operator=(const VRKPolyCircleChain& other) {
   _Radius = other._Radius;
@@ -102,10 +103,10 @@ HRESULT VRKPolyCircleChain::FitThroughThreeVertices(const VRKPolyCanonicToleranc
   _FitVertices = {_Chain[1], _Chain[size / 2 + 1], _Chain[size]};
   const VRKMathPoint pa = GetPosition(_FitVertices[1]), pb = GetPosition(_FitVertices[2]),
                      pc = GetPosition(_FitVertices[3]);
+  if (!VRKMathPlane().Set(pa, pb, pc)) return S_OK;  // on one line
   const VRKMathVector e1 = (pa - pb).Normalized(), toC = pc - pb;
   const VRKMathVector e2 = (toC - Dot(toC, e1) * e1).Normalized();
   const double a = Dot(pa - pb, e1), cx = Dot(toC, e1), cy = Dot(toC, e2);
-  if (cy == 0) return S_OK;  // on one line
 
   const double k = (cy * cy + cx * cx - cx * a) / (2 * cy);
   _Axis = Cross(e1, e2);

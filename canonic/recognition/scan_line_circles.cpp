@@ -177,6 +177,14 @@ Points FindCorners(const Points& samples, const std::vector<int>& breaks, bool i
   return corners;
 }
 
+// A circle needs three points at different places.
+bool HasThreePlaces(std::span<const VRKMathPoint> points) {
+  const auto second =
+      std::find_if(points.begin(), points.end(), [&](const VRKMathPoint& p) { return p != points[0]; });
+  return std::any_of(second, points.end(),
+                     [&](const VRKMathPoint& p) { return p != points[0] && p != *second; });
+}
+
 // Places, from 0, at which the input line is cut. A corner between two input points is lost.
 std::vector<std::size_t> FindCuts(std::span<const VRKMathPoint> points, const Points& corners) {
   std::vector<std::size_t> cuts{0, points.size() - 1};
@@ -198,9 +206,7 @@ int VRKPolyScanLineCircleFitter::Run() {
   m_Circles.clear();
   if (m_Points.empty()) return 1;
   Points line(m_Points.begin(), m_Points.end());
-  const bool hasLength =
-      std::any_of(line.begin(), line.end(), [&](const VRKMathPoint& p) { return p != line[0]; });
-  if (line.size() < 3 || !hasLength) return 0;
+  if (!HasThreePlaces(line)) return 0;
 
   const bool isClosed = IsClosed(line);
   if (isClosed) line = StartAtSharpestCorner(line);
@@ -211,10 +217,12 @@ int VRKPolyScanLineCircleFitter::Run() {
 
   for (std::size_t j = 0; j + 1 < cuts.size(); ++j) {
     const auto piece = m_Points.subspan(cuts[j], cuts[j + 1] - cuts[j] + 1);
-    if (piece.size() < 3) continue;
+    if (!HasThreePlaces(piece)) continue;
     Circle circle;
     VRKPolySegm_Utilities::DetectBestCircle(piece, circle.radius, circle.centre, circle.normal, circle.error);
-    if (circle.radius >= 10 * Tolerance().GetResolution()) m_Circles.push_back(circle);
+    // A straight piece gives a radius of rounding noise beyond any circle.
+    if (circle.radius >= 10 * Tolerance().GetResolution() && circle.radius <= Tolerance().GetLargeValue())
+      m_Circles.push_back(circle);
   }
   return 0;
 }

@@ -49,6 +49,25 @@ TEST(CircleChain, FitsACircleAndAHelix) {
   EXPECT_NEAR(chain._Radius, 2, 1e-9);
 }
 
+// Rounding must not bend a line into a huge circle, wherever it lies.
+TEST(CircleChain, FindsNoCircleOnALine) {
+  const VRKPolyCanonicTolerances tolerances;
+  for (const double away : {0.0, 100000.0})
+    for (const VRKMathVector& step : {VRKMathVector{0.1, 0.2, 0.3}, {1, 0.7, -0.3}, {0, 0, 0}}) {
+      VRKIPolyCurve curve;
+      for (const double t : {0.0, 1.1, 2.7, 4.3, 5.0})
+        curve.AppendVertex(VRKMathPoint{away, 0.3, 7} + t * step);
+      const VRKPolyCanonicOperData data(&curve, false);
+      VRKPolyCircleChain chain(&data);
+      for (int v = 1; v <= 5; ++v) chain.AddVertex(v);
+      bool ok = true;
+      EXPECT_EQ(chain.Fit(tolerances, ok), S_OK);
+      EXPECT_FALSE(ok);
+      EXPECT_FALSE(chain._Fitted);
+      EXPECT_EQ(chain._Radius, 0);
+    }
+}
+
 TEST(ScanLineCircles, FindTheArcsBesideACorner) {
   // An arc of radius 10 that runs up to (10, 10), and one of radius 6 that goes on to the right and down.
   std::vector<VRKMathPoint> line;
@@ -70,10 +89,11 @@ TEST(ScanLineCircles, FindTheArcsBesideACorner) {
     EXPECT_LT(std::min(std::abs(circle.radius - 10), std::abs(circle.radius - 6)), 1e-6);
 }
 
-TEST(ScanLineCircles, AnswerForShortLines) {
-  const VRKMathPoint p{1, 2, 3};
+TEST(ScanLineCircles, AnswerForShortAndStraightLines) {
+  const VRKMathPoint p{1, 2, 3}, q{4, 6, 3.5};
   EXPECT_EQ(VRKPolyScanLineCircleFitter({}).Run(), 1);
-  for (const std::vector<VRKMathPoint>& line : {std::vector{p}, std::vector{p, p}, std::vector{p, p, p, p}}) {
+  for (const std::vector<VRKMathPoint>& line :
+       {std::vector{p}, {p, p}, {p, p, p, p}, {p, q}, {p, p, q}, {p, q, p, q}, {p, Lerp(p, q, 0.37), q}}) {
     VRKPolyScanLineCircleFitter fitter(line);
     EXPECT_EQ(fitter.Run(), 0);
     EXPECT_TRUE(fitter.GetResults().empty());
