@@ -32,16 +32,16 @@ std::optional<CylinderValues> FindFromNormalMatrix(const FastSurface& surface) {
 
 // Sum of the cross products of pairs of normals, turned alike; the reference is the first long one unless it
 // is given.
-VRKMathVector SumOfCrossProducts(const std::vector<VRKMathVector>& normals, VRKMathVector reference,
-                                 double shortest) {
+VRKMathVector SumOfCrossProducts(const std::vector<VRKMathVector>& normals, VRKMathVector reference) {
   constexpr int kMostPairs = 1000;
+  constexpr double kSmallestSine = 0.001;  // between the two normals of the reference
   VRKMathVector sum;
   int nbPairs = 0;
   for (std::size_t i = 0; i < normals.size(); ++i)
     for (std::size_t j = i + 1; j < normals.size(); ++j) {
       if (++nbPairs > kMostPairs) return sum.Normalized();
       const VRKMathVector product = Cross(normals[i], normals[j]);
-      if (reference == VRKMathVector{} && product.Norm() > shortest) reference = product;
+      if (reference == VRKMathVector{} && product.Norm() > kSmallestSine) reference = product;
       const double side = Dot(product, reference);
       if (side != 0) sum += side > 0 ? product : -product;
     }
@@ -75,17 +75,16 @@ std::optional<CylinderValues> FitTwoSections(const FastSurface& surface, const V
 }
 
 std::optional<CylinderValues> FindFromNormalPairs(const FastSurface& surface) {
-  const double exact = surface.GetTolerances().Exact;
   std::vector<VRKMathVector> normals;
   for (const auto& v : surface.GetVertices())
     if (v.normal != VRKMathVector{}) normals.push_back(v.normal);
-  const VRKMathVector estimate = SumOfCrossProducts(normals, {}, exact);
+  const VRKMathVector estimate = SumOfCrossProducts(normals, {});
   const auto sineTo = [](const VRKMathVector& axis) {
     return [axis](const VRKMathVector& n) { return Cross(axis, n).Norm(); };
   };
   std::erase_if(normals, [&](const VRKMathVector& n) { return !(sineTo(estimate)(n) > 0.7); });
   if (normals.size() < 2) return std::nullopt;
-  const VRKMathVector axis = SumOfCrossProducts(normals, estimate, exact);
+  const VRKMathVector axis = SumOfCrossProducts(normals, estimate);
   const bool arePerpendicular = std::all_of(
       normals.begin(), normals.end(), [&](const VRKMathVector& n) { return 1 - sineTo(axis)(n) <= 0.02; });
   if (axis == VRKMathVector{} || !arePerpendicular) return std::nullopt;

@@ -14,6 +14,7 @@ HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolySurface& surface,
   if (!_Plane && !_Cylinder && !_Cone && !_Sphere && !_Torus) return S_OK;
   if (surface.GetNbVertices() == 0) return E_FAIL;
   const FastSurface fast(surface, _Tolerances);
+  if (!fast.HasNormals()) return S_OK;
   (_Plane && RecognizePlane(fast, form)) || (_Cylinder && RecognizeCylinder(fast, form)) ||
       (_Cone && RecognizeCone(fast, form)) || (_Sphere && RecognizeSphere(fast, form)) ||
       (_Torus && RecognizeTorus(fast, form));

@@ -45,7 +45,7 @@ std::vector<VRKMathPoint> ChooseFourPoints(const FastSurface& surface) {
     const VRKMathVector d = p - chosen[0];
     if (!(d.Norm() > surface.GetTolerances().Exact)) continue;
     const VRKMathVector first = chosen.size() > 1 ? chosen[1] - chosen[0] : VRKMathVector{};
-    if (chosen.size() == 2 && !isOpen(first.GetAngleTo(d))) continue;
+    if (chosen.size() >= 2 && !isOpen(first.GetAngleTo(d))) continue;  // also passes over repeated points
     if (chosen.size() == 3 && !isOpen(Cross(first, chosen[2] - chosen[0]).GetAngleTo(Cross(first, d))))
       continue;
     chosen.push_back(p);
@@ -68,8 +68,9 @@ std::optional<SphereValues> FindFromFourPoints(const FastSurface& surface) {
   axis2.SetOrigin(second->centre);
   axis2.SetDirection(Cross(second->direction1, second->direction2));
   double on2 = 0, on1 = 0;
-  const double range = std::max(100.0, 10 * second->radius);
-  if (axis1.Intersect(axis2, range, surface.GetTolerances().Exact, on2, on1) != 1) return std::nullopt;
+  const double largestRadius = VRKGetDefaultTolerance().GetLargeValue();
+  if (axis1.Intersect(axis2, largestRadius, surface.GetTolerances().Exact, on2, on1) != 1)
+    return std::nullopt;
   const VRKMathPoint centre = axis1.EvalPoint(on1);
   return SphereValues{centre, centre.DistanceTo(p[0])};
 }

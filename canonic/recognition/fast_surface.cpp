@@ -17,6 +17,8 @@ FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecogn
     if (isSound)
       for (const int v : surface.GetTriangle(t)) hasSoundTriangle[v] = true;
   }
+  if (std::find(hasSoundTriangle.begin(), hasSoundTriangle.end(), true) == hasSoundTriangle.end())
+    hasSoundTriangle.assign(hasSoundTriangle.size(), true);
   m_Vertices.reserve(static_cast<std::size_t>(surface.GetNbVertices()));
   VRKMathBox box;
   VRKMathVector sum;
@@ -31,6 +33,11 @@ FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecogn
   m_Diagonal = box.GetDiagonal();
 }
 
+bool FastSurface::HasNormals() const {
+  return std::any_of(m_Vertices.begin(), m_Vertices.end(),
+                     [](const Vertex& v) { return v.normal != VRKMathVector{}; });
+}
+
 std::vector<VRKMathPoint> FastSurface::GetPositions() const {
   std::vector<VRKMathPoint> positions;
   positions.reserve(m_Vertices.size());
@@ -42,9 +49,10 @@ bool RecognizePlane(const FastSurface& surface, VRKPolyGeometricForm& form) {
   const auto frame = InertialFrame_P(surface.GetPositions());
   if (!frame) return false;
   const VRKMathVector normal = frame->axes[2];
-  const bool isPlane =
-      surface.IsAccepted([&](const VRKMathPoint& p) { return DistanceToPlane(p, frame->centroid, normal); },
-                         [&](const FastSurface::Vertex& v) { return surface.IsParallel(v.normal, normal); });
+  // No test of the triangles: they lie in the plane of their vertices.
+  const bool isPlane = surface.AreVerticesAccepted(
+      [&](const VRKMathPoint& p) { return DistanceToPlane(p, frame->centroid, normal); },
+      [&](const FastSurface::Vertex& v) { return surface.IsParallel(v.normal, normal); });
   if (isPlane) form.SetPlane(frame->centroid, normal);
   return isPlane;
 }

@@ -12,6 +12,7 @@ class FastSurface {
   struct Vertex {
     VRKMathPoint position;
     // Zero when all triangles there are lower than Exact: their normals are rounding noise and take no part.
+    // A mesh so fine that it has no others keeps them.
     VRKMathVector normal;
   };
 
@@ -23,6 +24,7 @@ class FastSurface {
   const VRKPolyFastRecognizeTolerances& GetTolerances() const { return m_Tolerances; }
   const VRKMathPoint& GetCentroid() const { return m_Centroid; }
   double GetDiagonal() const { return m_Diagonal; }
+  bool HasNormals() const;  // false for points, and for triangles without area: they are no form
   // A radius of twice the surface's extent or more says that it is flat.
   bool IsRadiusPlausible(double radius) const { return radius < 2 * m_Diagonal; }
 
@@ -30,11 +32,15 @@ class FastSurface {
   // first failure.
   template <class Distance, class IsAligned>
   bool IsAccepted(Distance&& distance, IsAligned&& isAligned) const {
+    return AreVerticesAccepted(distance, isAligned) && AreTrianglesWithin(distance);
+  }
+  template <class Distance, class IsAligned>
+  bool AreVerticesAccepted(Distance&& distance, IsAligned&& isAligned) const {
     for (const Vertex& v : m_Vertices)
       if (!(distance(v.position) <= m_Tolerances.Exact)) return false;
     for (const Vertex& v : m_Vertices)
       if (v.normal != VRKMathVector{} && !isAligned(v)) return false;
-    return AreTrianglesWithin(distance);
+    return true;
   }
   template <class Distance>
   bool AreTrianglesWithin(Distance&& distance) const {

@@ -19,6 +19,24 @@ struct Case {
   std::vector<double> radii;
 };
 
+// Part of a sphere round its pole, as triangles that share no vertices.
+Shape LooseCap(double radius, double halfAngle, int around, int along) {
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i < along; ++i) {
+    const double angle = halfAngle * (along - i) / along;
+    profile.push_back({radius * std::sin(angle), radius * std::cos(angle)});
+  }
+  profile.push_back({0, radius});
+  const Shape cap = support::Revolved(profile, false, around);
+  Shape loose;
+  for (const auto& triangle : cap.triangles) {
+    for (const int corner : triangle) loose.points.push_back(cap.points[corner - 1]);
+    const int n = static_cast<int>(loose.points.size());
+    loose.triangles.push_back({n - 2, n - 1, n});
+  }
+  return loose;
+}
+
 const std::vector<Case>& Cases() {
   static const std::vector<Case> cases{
       {"Plane", support::Patch(20, 10, 8, 5), Type::Plane, {}},
@@ -29,6 +47,7 @@ const std::vector<Case>& Cases() {
        support::Inverted(support::Tube(10, 30, 24, 6, kFullTurn / 4)),
        Type::Cylinder,
        {10}},
+      {"SmallPartOfTube", support::Tube(10, 2, 10, 5, kFullTurn / 24), Type::Cylinder, {10}},
       {"Cone20", support::Cone(10, 5, 5 / std::tan(20 / VRKRadianToDegree), 64, 6), Type::Cone, {20}},
       {"Cone65", support::Cone(10, 5, 5 / std::tan(65 / VRKRadianToDegree), 64, 6), Type::Cone, {65}},
       {"HalfCone",
@@ -42,6 +61,7 @@ const std::vector<Case>& Cases() {
       {"ConeWithTip", support::Cone(10, 0, 10, 64, 8), Type::Cone, {45}},
       {"Fan", support::Cone(10, 0, 10, 64, 1), Type::Cone, {45}},
       {"Icosphere", support::Icosphere(7, 4), Type::Sphere, {7}},
+      {"SmallLooseCap", LooseCap(100, 0.15, 24, 6), Type::Sphere, {100}},
       {"Torus", support::Torus(30, 5, 128, 48), Type::Torus, {5, 30}},
       {"QuarterTorus", support::Torus(30, 5, 40, 48, kFullTurn / 4), Type::Torus, {5, 30}},
       {"OuterTorus", support::Torus(30, 5, 100, 30, kFullTurn / 2, -1.2, 1.2), Type::Torus, {5, 30}},
@@ -51,8 +71,11 @@ const std::vector<Case>& Cases() {
 
 enum Switch { Plane = 1, Cylinder = 2, Cone = 4, Sphere = 8, Torus = 16, All = 31 };
 
-VRKPolyGeometricForm Recognize(const Shape& shape, int switches = All) {
+// With lengths given in `unit`.
+VRKPolyGeometricForm Recognize(const Shape& shape, int switches = All, double unit = 1) {
   VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetToleranceSag(0.1 * unit);
+  recogniser.SetToleranceExact(0.001 * unit);
   recogniser.SetPlaneRecognition(switches & Plane);
   recogniser.SetCylinderRecognition(switches & Cylinder);
   recogniser.SetConeRecognition(switches & Cone);
@@ -107,6 +130,13 @@ TEST(FastRecognition, FindsEachFormWhereverItLies) {
       }
 }
 
+TEST(FastRecognition, FindsEachFormAtEveryScale) {
+  for (const Case& c : Cases())
+    for (const double unit : {0.001, 1000.0})
+      EXPECT_EQ(Recognize(support::Scaled(c.shape, unit), All, unit).GetType(), c.type)
+          << c.name << ' ' << unit;
+}
+
 // With one switch on, nothing but that form: no sphere as a torus without major radius, no cylinder as a flat
 // cone.
 TEST(FastRecognition, FindsNoFormButItsOwn) {
@@ -138,6 +168,30 @@ TEST(FastRecognition, SliversTakeNoPart) {
   patch.points.push_back({5, 0, 1e-7});  // beside the middle of a border edge
   patch.triangles.push_back({3, 4, static_cast<int>(patch.points.size())});
   EXPECT_EQ(Recognize(patch).GetType(), Type::Plane);
+}
+
+TEST(FastRecognition, FindsNoFormWithoutArea) {
+  const VRKMathPoint p{1, 1, 1}, q{2.1, 2.2, 2.3};
+  const std::vector<Shape> shapes{
+      {{p}, {}},
+      {{p, q}, {}},
+      {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {}},
+      {{p, p, p, p}, {{1, 2, 3}, {2, 3, 4}}},
+      {{p, Lerp(p, q, 0.3), q}, {{1, 2, 3}}},
+  };
+  for (std::size_t i = 0; i < shapes.size(); ++i)
+    for (const int switches : {Plane, Cylinder, Cone, Sphere, Torus, All})
+      EXPECT_EQ(Recognize(shapes[i], switches).GetType(), Type::Untyped) << i << ' ' << switches;
+}
+
+// Its triangles lie in it whatever their tolerance.
+TEST(FastRecognition, MeasuresOnlyTheVerticesOfAPlane) {
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetPlaneRecognition(true);
+  recogniser.SetToleranceSag(0);
+  VRKPolyGeometricForm form;
+  recogniser.Run(*support::MakeMesh(support::Turned(support::Patch(20, 10, 8, 5), {1, -2, 0.5}, 1.1)), form);
+  EXPECT_TRUE(form.IsPlane());
 }
 
 TEST(FastRecognition, AnswersForEmptyInput) {
