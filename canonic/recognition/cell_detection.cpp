@@ -121,7 +121,7 @@ int CellOper::DecodeSupport(const VRKIPolyCurve& curve, const VRKPolyMathCurve& 
   return 0;
 }
 
-// Over the middle vertex, so that arcs beyond half a turn are measured right.
+// Piece by piece, as an angle between two vertices never exceeds half a turn.
 double CellOper::GetArcAngle(const VRKIPolyCurve& curve) const {
   if (curve.IsClosed()) return 2 * VRKPI;
   const int n = curve.GetNbVertices();
@@ -129,8 +129,11 @@ double CellOper::GetArcAngle(const VRKIPolyCurve& curve) const {
     const VRKMathVector a = curve.GetVertexPosition(v) - _Point, b = curve.GetVertexPosition(w) - _Point;
     return a == VRKMathVector{} || b == VRKMathVector{} ? 0.0 : a.GetAngleTo(b);
   };
-  const int middle = n / 2 + n % 2;
-  return angle(1, middle) + angle(middle, n);
+  constexpr int kNbPieces = 4;
+  double sum = 0;
+  for (int i = 0; i < kNbPieces; ++i)
+    sum += angle(1 + (n - 1) * i / kNbPieces, 1 + (n - 1) * (i + 1) / kNbPieces);
+  return sum;
 }
 
 HRESULT CellOper::IsAPlane(VRKMathPlane& plane) const {

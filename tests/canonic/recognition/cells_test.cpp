@@ -31,6 +31,9 @@ TEST(CellDetection, RecognisesFacesAndEdges) {
   EXPECT_LT(p.DistanceTo({0, 0, 10}), 0.02);
   EXPECT_NEAR(angle * VRKRadianToDegree, 45, 0.05);
   EXPECT_EQ(face.IsACylinder(p, d, r), E_FAIL);
+  ASSERT_EQ(face.Run(BodyOf(support::Tube(1, 2, 64, 1))), S_OK);  // triangles lower than the tolerance
+  ASSERT_EQ(face.IsACylinder(p, d, r), S_OK);
+  EXPECT_NEAR(r, 1, 1e-9);
   ASSERT_EQ(face.Run(BodyOf(support::Patch(5, 5, 2, 2))), S_OK);
   ASSERT_EQ(face.IsAPlane(plane), S_OK);
   EXPECT_NEAR(std::abs(plane.GetNormal().z), 1, 1e-12);
@@ -40,6 +43,11 @@ TEST(CellDetection, RecognisesFacesAndEdges) {
   ASSERT_EQ(edge.IsACircle(p, d, r, angle, length), S_OK);
   EXPECT_NEAR(length, 1.5 * VRKPI * 4, 1e-9);
   EXPECT_FALSE(edge.IsDecorationRead());
+  for (const double turn : {355 / VRKRadianToDegree, 2 * VRKPI}) {  // more than half a turn beside the middle
+    ASSERT_EQ(edge.Run(Arc(turn, 40, 4)), S_OK);
+    ASSERT_EQ(edge.IsACircle(p, d, r, angle, length), S_OK);
+    EXPECT_NEAR(angle, turn, 1e-9);
+  }
   VRKPolyBody two = Arc(1, 2, 4);
   ASSERT_EQ(edge.Run(two), S_OK);
   EXPECT_EQ(edge.IsALine(), S_OK);
