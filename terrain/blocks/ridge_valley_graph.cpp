@@ -109,14 +109,15 @@ HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ExtendGraph(const ExtensionOptions_
   if (m_Run.IsInterrupted()) return S_OK;
 
   RidgeValleyGraphBuilder builder;
-  const bool isFilled = Timed("ExtendGraph", "filling RV final data", [&] {
+  Timed("ExtendGraph", "filling RV final data", [&] {
     if (!options.m_ExtensionsOnly) AddEdges(builder);
+    // Steps across a needle or between vertices at one place may have no length: they add nothing.
     for (const Extremity& extremity : extremities)
       for (const PathElem& step : extremity.path)
-        if (!builder.Add(step.m_Start.m_Point, -1, step.m_End.m_Point, -1, 1, extremity.type)) return false;
-    return true;
+        if (!builder.Add(step.m_Start.m_Point, -1, step.m_End.m_Point, -1, 1, extremity.type))
+          m_Run.Print("ExtendGraph", ": confused points in same segment - 3!");
+    return 0;
   });
-  if (!isFilled) return m_Run.Fail(kInsideOneEdge, "ExtendGraph", ": confused points in same segment - 3!");
   m_Graph = Timed("ExtendGraph", "Build Final Graph", [&] { return std::move(builder).Build(); });
   m_IsComputed = true;
   return S_OK;

@@ -37,7 +37,7 @@ void ExpectSound(const VRKIPolyMesh& mesh, const Path& path, int flag) {
 
 TEST(DropPath, RunsToTheBottomOfABowl) {
   std::mt19937 random(4);
-  for (const int cells : {20, 40}) {
+  for (const int cells : {20, 40, 80}) {
     const auto mesh = MakeMesh(support::Terrain(
         cells, cells, 200.0 / cells,
         [](double x, double y) { return ((x - 100) * (x - 100) + (y - 100) * (y - 100)) / 50; },

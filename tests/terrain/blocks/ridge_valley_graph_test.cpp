@@ -93,6 +93,18 @@ TEST(RidgeValleyGraph, ExtendsLooseEndsToPitsAndPeaks) {
   EXPECT_TRUE(GraphOfTerrain(shape, &options).graph.m_Elements.empty());
 }
 
+// Paths across such places have steps without length.
+TEST(RidgeValleyGraph, ExtendsAcrossVerticesAtOnePlace) {
+  auto shape = support::HillyTerrain(14, 10, 30, 1);
+  for (std::size_t t = 10; t < shape.triangles.size(); t += 50)
+    shape.points[shape.triangles[t][0] - 1] = shape.points[shape.triangles[t][1] - 1];
+  VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
+  options.m_Types = {0, 1};
+  const GraphOfTerrain plain(shape), extended(shape, &options);
+  ExpectSound(extended.graph);
+  EXPECT_GT(extended.graph.m_Elements.size(), plain.graph.m_Elements.size());
+}
+
 TEST(RidgeValleyGraph, KeepsExtensionsThatRunAlongTheLines) {
   VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
   options.m_Types = {0, 1};
