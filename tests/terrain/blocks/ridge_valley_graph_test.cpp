@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <tbb/global_control.h>
 
+#include <optional>
 #include <set>
 
 #include "VRKPolyRidgeValleyGraphOperator.h"
@@ -91,6 +93,26 @@ TEST(RidgeValleyGraph, ExtendsLooseEndsToPitsAndPeaks) {
   options.m_UseSlope = true;
   options.m_Slope = 1e9;  // everything is flatter
   EXPECT_TRUE(GraphOfTerrain(shape, &options).graph.m_Elements.empty());
+}
+
+// Slopes, edges, drop paths and the graph made of them.
+TEST(RidgeValleyGraphThreads, AreTheSameOnOneThreadAndOnSeveral) {
+  VRKPolyRidgeValleyGraphOperator::ExtensionOptions_t options;
+  options.m_Types = {0, 1};
+  const auto shape = support::HillyTerrain(60, 10, 80, 3);
+  std::optional<tbb::global_control> oneThread;
+  oneThread.emplace(tbb::global_control::max_allowed_parallelism, 1);
+  const Graph expected = GraphOfTerrain(shape, &options).graph;
+  oneThread.reset();
+  const Graph graph = GraphOfTerrain(shape, &options).graph;
+  ASSERT_EQ(graph.m_Vertices.size(), expected.m_Vertices.size());
+  ASSERT_EQ(graph.m_Elements.size(), expected.m_Elements.size());
+  for (std::size_t v = 0; v < graph.m_Vertices.size(); ++v)
+    EXPECT_EQ(graph.m_Vertices[v].m_Position, expected.m_Vertices[v].m_Position);
+  for (std::size_t e = 0; e < graph.m_Elements.size(); ++e) {
+    EXPECT_EQ(graph.m_Elements[e].m_Ends, expected.m_Elements[e].m_Ends);
+    EXPECT_EQ(graph.m_Elements[e].m_Types, expected.m_Elements[e].m_Types);
+  }
 }
 
 // Paths across such places have steps without length.
