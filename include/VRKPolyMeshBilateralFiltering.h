@@ -15,7 +15,7 @@
 class VRK_EXPORT VRKPolyMeshBilateralFiltering {
  public:
   // Direction in which a vertex moves; with any other value it stays.
-  enum VecPolicy { VERTEX_NORMAL = 0, FITTED_PLANE = 1 };
+  enum VecPolicy : int { VERTEX_NORMAL = 0, FITTED_PLANE = 1 };
 
   VRKPolyMeshBilateralFiltering(VRKIPolyMesh& mesh, const VRKTolerance& tolerance, double heightSigma,
                                 double distanceSigma);

@@ -239,11 +239,16 @@ TEST(BilateralFiltering, SmoothsASheetAndKeepsItsFold) {
     EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(folded.points[v - 1]), 0.4);
 }
 
-TEST(BilateralFiltering, LeavesVerticesWithoutWeightWhereTheyAre) {
+TEST(BilateralFiltering, LeavesVerticesWithoutWeightOrDirectionWhereTheyAre) {
   const auto mesh = MakeMesh(support::RandomTerrain(5, 1, 1, 2));
   const VRKMathPoint before = mesh->GetVertexPosition(15);
   VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 1e-200, 1e-200);
   ASSERT_EQ(filter.Run(1), S_OK);
+  EXPECT_EQ(mesh->GetVertexPosition(15), before);
+
+  VRKPolyMeshBilateralFiltering withoutDirection(*mesh, VRKGetDefaultTolerance(), 0.1, 1);
+  withoutDirection.SetVecPolicy(static_cast<VRKPolyMeshBilateralFiltering::VecPolicy>(2));
+  ASSERT_EQ(withoutDirection.Run(1), S_OK);
   EXPECT_EQ(mesh->GetVertexPosition(15), before);
 }
 
