@@ -10,8 +10,8 @@
 // above its neighbours, in which far ones and those across a sharp edge (a large height) count little
 // (Fleishman, Drori and Cohen-Or 2003).
 //
-//   VRKPolyMeshBilateralFiltering filter(mesh, tolerance, 0.1, 1.0);   // noise of about 0.1, edges of about
-//   1 filter.Run(3);                                                     // more iterations round the edges
+//   VRKPolyMeshBilateralFiltering filter(mesh, tolerance, 0.1, 1.0);   // noise about 0.1, edge length 1
+//   filter.Run(3);                                                     // more iterations round the edges
 class VRK_EXPORT VRKPolyMeshBilateralFiltering {
  public:
   // Direction in which a vertex moves; with any other value it stays.

@@ -1,4 +1,3 @@
-
 #include "VRKPolyFeatureLinesDetector.h"
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"

@@ -12,23 +12,25 @@ support::Shape Ellipsoid(double a, double b, double c, int subdivisions) {
   return shape;
 }
 
-// The sharpest line of an ellipsoid runs round its flattest section.
+// The sharpest line of an ellipsoid runs round its flattest section; seen from inside it is a valley.
 TEST(FeatureLines, RidgeOfAnEllipsoidIsItsSharpEquator) {
-  const auto mesh = support::MakeMesh(Ellipsoid(3, 2, 1, 4));
-  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
-  EXPECT_EQ(detector.Getcurvature_op(), nullptr);
-  ASSERT_EQ(detector.Run(), S_OK);
-  EXPECT_NE(detector.Getcurvature_op(), nullptr);
-  const std::vector<VRKMathPoint> ridge = detector.GetRidge();
-  ASSERT_GT(ridge.size(), 0u);
-  ASSERT_EQ(ridge.size() % 2, 0u);
-  std::array<bool, 36> isMet{};
-  for (const VRKMathPoint& p : ridge) {
-    EXPECT_LT(std::abs(p.z), 0.1);
-    const double angle = std::atan2(p.y / 2, p.x / 3) + support::kFullTurn / 2;
-    isMet[std::min(35, static_cast<int>(36 * angle / support::kFullTurn))] = true;
+  const auto shape = Ellipsoid(3, 2, 1, 4);
+  for (const bool isInverted : {false, true}) {
+    const auto mesh = support::MakeMesh(isInverted ? support::Inverted(shape) : shape);
+    VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+    EXPECT_EQ(detector.Getcurvature_op(), nullptr);
+    ASSERT_EQ(detector.Run(), S_OK);
+    EXPECT_NE(detector.Getcurvature_op(), nullptr);
+    const std::vector<VRKMathPoint> line = isInverted ? detector.GetValley() : detector.GetRidge();
+    ASSERT_EQ(line.size() % 2, 0u);
+    std::array<bool, 36> isMet{};
+    for (const VRKMathPoint& p : line) {
+      EXPECT_LT(std::abs(p.z), 0.1);
+      const double angle = std::atan2(p.y / 2, p.x / 3) + support::kFullTurn / 2;
+      isMet[std::min(35, static_cast<int>(36 * angle / support::kFullTurn))] = true;
+    }
+    EXPECT_EQ(std::count(isMet.begin(), isMet.end(), true), 36);
   }
-  EXPECT_GE(std::count(isMet.begin(), isMet.end(), true), 34);
 }
 
 TEST(FeatureLines, FilterDropsWhatItNames) {
