@@ -60,16 +60,23 @@ TEST(FeatureLines, FlatAndEmptyMeshesHaveNone) {
   }
 }
 
-// On rough ground lines also cross triangles whose directions cannot be made to agree. All stay on the mesh.
+// On request lines also cross triangles whose directions cannot be made to agree. All stay on the mesh.
 TEST(FeatureLines, LieOnTheMesh) {
-  const auto mesh = support::MakeMesh(support::WithNoise(support::Torus(10, 4, 60, 30), 0.08, 5));
-  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
-  ASSERT_EQ(detector.Run(), S_OK);
+  const auto mesh = support::MakeMesh(support::WithNoise(support::Torus(10, 4, 60, 30), 0.8, 5));
   const VRKPolyTriangleTree tree(*mesh);
-  ASSERT_GT(detector.GetRidge().size() + detector.GetValley().size(), 200u);
-  for (const auto& lines : {detector.GetRidge(), detector.GetValley()}) {
-    EXPECT_EQ(lines.size() % 2, 0u);
-    for (const VRKMathPoint& p : lines) ASSERT_LT(tree.GetClosest(p).distance, 1e-12);
+  std::size_t previous = 200;  // points
+  for (const bool skipsSingular : {true, false}) {
+    FeatureLineFilter filter;
+    filter.SkipSingularTriangles = skipsSingular;
+    VRKPolyFeatureLinesDetector detector(*mesh, &filter);
+    ASSERT_EQ(detector.Run(), S_OK);
+    const std::size_t count = detector.GetRidge().size() + detector.GetValley().size();
+    EXPECT_GT(count, previous);
+    previous = count;
+    for (const auto& lines : {detector.GetRidge(), detector.GetValley()}) {
+      EXPECT_EQ(lines.size() % 2, 0u);
+      for (const VRKMathPoint& p : lines) ASSERT_LT(tree.GetClosest(p).distance, 1e-12);
+    }
   }
 }
 

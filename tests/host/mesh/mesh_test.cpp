@@ -278,4 +278,21 @@ TEST(Mesh, KeepsTheFanOfABusyVertex) {
   ExpectSame(*mesh, model);
 }
 
+// Hundreds of triangles at each of a few vertices: their lists outgrow their places many times over.
+TEST(Mesh, KeepsLongListsOfTriangles) {
+  const auto mesh = VRKIPolyMesh::New();
+  for (int i = 0; i < 12; ++i) mesh->AddVertex({std::cos(i * 1.0), std::sin(i * 1.7), 0.1 * i});
+  EXPECT_FALSE(mesh->IsBoundaryVertex(1));
+  Model model;
+  std::mt19937 random(3);
+  while (model.triangles.size() < 1500) {
+    const std::array<int, 3> corners{1 + static_cast<int>(random() % 12u),
+                                     1 + static_cast<int>(random() % 12u),
+                                     1 + static_cast<int>(random() % 12u)};
+    if (const int t = mesh->AddTriangle(corners[0], corners[1], corners[2]); t != 0)
+      model.triangles[t] = corners;
+  }
+  ExpectSame(*mesh, model);
+}
+
 }  // namespace
