@@ -30,7 +30,7 @@ HRESULT VRKPolyCriticalMorseIndexOperatorImpl::RunImpl() {
   if (m_RingOpe.Run() < 0) return m_Run.Fail(kRingRun, "RunImpl", " : error in m_RingOpe.Run();");
   if (!m_RingOpe.IsComputed()) return S_OK;  // interrupted
 
-  m_Kinds.assign(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, kNone);
+  std::vector<std::int8_t> kinds(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, kNone);
   std::atomic<HRESULT> status{S_OK};
   std::vector<int> vertices = CollectNumbers(m_Mesh.GetVertexIterator(), m_Mesh.GetNbVertices());
   const bool isComplete = m_Run.ForEach(vertices, "CriticalOpe", false, [&](int vertex) {
@@ -39,9 +39,10 @@ HRESULT VRKPolyCriticalMorseIndexOperatorImpl::RunImpl() {
     if (m_RingOpe.GetOrderedOneRing(vertex, ring) < 0)
       status = E_FAIL;
     else
-      m_Kinds[vertex] = static_cast<std::int8_t>(Classify(vertex, ring));
+      kinds[vertex] = static_cast<std::int8_t>(Classify(vertex, ring));
   });
   if (!isComplete) return S_OK;
+  m_Kinds = std::move(kinds);
   timer.Stop();
   return m_Run.Finish(status);
 }
@@ -67,12 +68,13 @@ HRESULT VRKPolyCriticalMorseIndexOperatorImplGen::RunImpl() {
   if (!m_RingOpe.IsComputed()) return S_OK;  // interrupted
   m_Run.Begin();
 
-  m_Kinds.assign(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, kNone);
+  std::vector<std::int8_t> kinds(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, kNone);
   std::vector<int> vertices = CollectNumbers(m_Mesh.GetVertexIterator(), m_Mesh.GetNbVertices());
   const bool isComplete = m_Run.ForEach(vertices, "CriticalOpe", false, [&](int vertex) {
-    m_Kinds[vertex] = static_cast<std::int8_t>(Classify(vertex));
+    kinds[vertex] = static_cast<std::int8_t>(Classify(vertex));
   });
   if (!isComplete) return S_OK;
+  m_Kinds = std::move(kinds);
   timer.Stop();
   return m_Run.Finish();
 }

@@ -39,8 +39,9 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
   return m_Run.Finish();
 }
 
-// Triangles without a slope. What the repair of slivers has left is none of them: lifting a vertex would make
-// it a spike.
+// Triangles without a slope. Those that take no room on the plan are none of them: slivers that the repair
+// has left, which would become spikes, and walls so small that they have no slope, which no lift gives them
+// one.
 std::vector<int> VRKPolyFlatAreaTilterImpl::CollectFlatTriangles() {
   VRKPolySteepestSlopeOperatorImpl slopes(m_Mesh, m_Tolerance);
   slopes.RunImpl();
@@ -48,8 +49,9 @@ std::vector<int> VRKPolyFlatAreaTilterImpl::CollectFlatTriangles() {
   for (const int t : m_Mesh.GetTriangleIterator()) {
     VRKMathVector slope;
     slopes.GetSlopeAtTriangle(t, slope);
-    if (slope == VRKMathVector{} && !IsSliver(m_Mesh, t, m_Tolerance.GetSquareResolution()))
-      flat.push_back(t);
+    if (slope != VRKMathVector{}) continue;
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    if (std::abs(Cross(p[1] - p[0], p[2] - p[0]).z) >= m_Tolerance.GetSquareResolution()) flat.push_back(t);
   }
   return flat;
 }
@@ -140,7 +142,8 @@ HRESULT VRKPolyFlatAreaTilterImpl::SolveHeights(const std::vector<int>& innerVer
   const VRKMathSparseSymMatrix system(matrix);
   std::cout << " EIGEN : Factorization OK\n";
   const Eigen::VectorXd heights = system.Solve(right);
-  if (!heights.allFinite()) {
+  // Level triangles that close on themselves have no rim to hold them: their heights would be rounding noise.
+  if (!((matrix * heights - right).cwiseAbs().maxCoeff() <= m_Rise)) {
     std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen Eigen can not solve !\n";
     return E_FAIL;
   }

@@ -25,15 +25,13 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
     if (!m_SlopeOpe->IsComputed()) return S_OK;  // interrupted
   }
   m_Run.Begin();
-  m_Kinds.assign(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1, {});
+  std::vector<SideKinds> kinds(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1);
   std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
   const bool isComplete = m_Run.ForEach(triangles, "RV", true, [&](int t) {
-    for (int k = 0; k < 3; ++k) m_Kinds[t][k] = Classify(t, k);
+    for (int k = 0; k < 3; ++k) kinds[t][k] = Classify(t, k);
   });
-  if (!isComplete) {
-    m_Kinds.clear();  // part of the edges would pass for all
-    return S_OK;
-  }
+  if (!isComplete) return S_OK;
+  m_Kinds = std::move(kinds);
   timer.Stop();
   return m_Run.Finish();
 }

@@ -156,14 +156,20 @@ HRESULT VRKPolyRingOperatorImpl::ComputeWedges(const VRKPolyRingDecomposition& d
                                                VRKPolyRingDecomposition& wedges) {
   wedges.vertex = decomposition.vertex;
   if (decomposition.parts.empty() || (side != 0 && side != 1)) return S_OK;
-  if (decomposition.parts.size() > 1) {
-    std::cout << "VRKPolyRingOperatorImpl::ComputeWedges : can not handle this kind of vertex" << std::endl;
-    m_Run.ReportError(kBadRing);
+  const auto fail = [&](int code, const char* text) {
+    std::cout << "VRKPolyRingOperatorImpl::ComputeWedges" << text << std::endl;
+    m_Run.ReportError(code);
     return E_FAIL;
-  }
+  };
+  if (decomposition.parts.size() > 1) return fail(kBadRing, " : can not handle this kind of vertex");
   const Part& part = decomposition.parts[0];
+  if (part.empty() || part.front().type != 1)
+    return fail(kNoKind, " : can not find ref vertex for this ring");
   const std::size_t n = part.size();
   const bool isOpen = part.back().type == 1;
+  if (isOpen && !m_Mesh.IsBoundaryVertex(decomposition.vertex))  // an edge has more than two triangles
+    std::cout << "VRKPolyRingOperatorImpl::ComputeWedges::compare::operator () : bad ring configuration"
+              << std::endl;
   const auto isWanted = [&](const VRKPolyRingDecomposition::AroundElem_t& neighbour) {
     return IsLower(decomposition.vertex, neighbour.index) == (side == 0);
   };

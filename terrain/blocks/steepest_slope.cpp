@@ -20,10 +20,11 @@ HRESULT VRKPolySteepestSlopeOperatorImpl::RunImpl() {
   const VRKPolyWatershedTimer timer("VRKPolySteepestSlopeOperatorImpl::RunImpl");
   if (m_Run.IsSkipped("RunImpl")) return m_Run.GetStatus();
   m_Run.Begin();
-  m_Directions.assign(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1, kNone);
+  std::vector<VRKMathVector> directions(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1, kNone);
   std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
-  if (!m_Run.ForEach(triangles, "SlopeOpe", false, [&](int t) { m_Directions[t] = ComputeDirection(t); }))
+  if (!m_Run.ForEach(triangles, "SlopeOpe", false, [&](int t) { directions[t] = ComputeDirection(t); }))
     return S_OK;
+  m_Directions = std::move(directions);
   timer.Stop();
   return m_Run.Finish();
 }

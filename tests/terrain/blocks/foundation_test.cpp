@@ -1,8 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <set>
-
 #include "VRKPolyCriticalMorseIndexOperator.h"
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyRidgeValleyOperator.h"
@@ -156,6 +153,24 @@ TEST(FlatAreaTilter, LeavesNoFlatTriangle) {
   }
 }
 
+// What cannot be lifted stays as it is: tiny walls, and level triangles without a rim.
+TEST(FlatAreaTilter, LiftsNothingOutOfSight) {
+  const VRKTolerance& tolerance = VRKGetDefaultTolerance();
+  auto shape = support::PlateauTerrain(10, 10, 6, 1, 3);
+  for (const std::size_t i : {36, 58, 80}) shape.points[i] = shape.points[i + 1] + VRKMathVector{0, 0, 1e-4};
+  const auto walls = MakeMesh(shape);
+  EXPECT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*walls, tolerance)->Run(), S_OK);
+  for (const int v : walls->GetVertexIterator()) EXPECT_LT(walls->GetVertexPosition(v).z, 8);
+
+  const std::vector<VRKMathPoint> points{{0, 0, 5}, {10, 0, 5}, {0, 10, 5}, {4, 4, 5}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {1, 4, 2}, {2, 4, 3}, {3, 4, 1}};
+  const auto closed = VRKIPolyMesh::New(points, triangles);
+  const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*closed, tolerance);
+  EXPECT_EQ(tilter->Run(), E_FAIL);
+  EXPECT_FALSE(tilter->HasResults());
+  for (const int v : closed->GetVertexIterator()) EXPECT_EQ(closed->GetVertexPosition(v).z, 5);
+}
+
 // Slivers on level and on sloping land neither become spikes nor tear the terrain.
 TEST(FlatAreaTilter, MendsSliversWithoutSlits) {
   const double smallest = VRKGetDefaultTolerance().GetSquareResolution();
@@ -214,48 +229,6 @@ TEST(InterfaceBuilder, IsFoundByName) {
   VRKMathVector direction;
   ASSERT_EQ(slopes->Run(), S_OK);
   EXPECT_EQ(slopes->GetSlopeAtTriangle(1, direction), S_OK);
-}
-
-// Says yes once, at its n-th question.
-class Interrupter final : public VRKIPolyOperatorObserver {
- public:
-  explicit Interrupter(int n) : m_Left(n) {}
-  bool IsInterrupted() override { return --m_Left == 0; }
-
- private:
-  std::atomic<int> m_Left;
-};
-
-TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
-  const auto mesh = MakeMesh(support::RandomTerrain(20, 10, 5, 3));
-  for (const int n : {1, 2, 100, 441, 500, 800}) {
-    const auto index = Kind::CreateInstance2(*mesh);
-    Interrupter interrupter(n);
-    index->SetObserver(&interrupter);
-    EXPECT_EQ(index->Run(), S_OK);
-    EXPECT_FALSE(index->IsComputed());
-    index->SetObserver(nullptr);
-    EXPECT_EQ(index->Run(), S_OK);
-    ASSERT_TRUE(index->IsComputed());
-    int kind = 0;
-    for (const int v : mesh->GetVertexIterator()) EXPECT_EQ(index->GetIndex(v, kind), S_OK);
-  }
-}
-
-TEST(TerrainOperators, TakeOddMeshes) {
-  const std::vector<VRKMathPoint> points{{0, 0, 0},   {10, 0, 1}, {0, 10, 2},
-                                         {10, 10, 5}, {5, 5, 9},  {99, 99, 99}};
-  const std::vector<std::vector<std::array<int, 3>>> meshes{
-      {}, {{1, 2, 3}}, {{1, 2, 3}, {1, 2, 4}, {1, 2, 5}}, {{1, 2, 3}, {1, 4, 5}}};
-  for (const auto& triangles : meshes) {
-    const auto mesh = VRKIPolyMesh::New(points, triangles);
-    EXPECT_EQ(Kind::CreateInstance2(*mesh)->Run(), S_OK);
-    const auto inner = Kind::CreateInstance(*mesh);
-    const HRESULT status = inner->Run();
-    EXPECT_EQ(inner->Run(), status);  // a failed run stays failed
-    EXPECT_EQ(VRKPolyRidgeValleyOperator::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
-    EXPECT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
-  }
 }
 
 }  // namespace

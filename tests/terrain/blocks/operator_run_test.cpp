@@ -1,0 +1,261 @@
+// What all terrain operators have in common: their reports, interruption, threads, odd meshes.
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <mutex>
+#include <set>
+#include <sstream>
+
+#include "VRKPolyCriticalMorseIndexOperator.h"
+#include "VRKPolyFlatAreaTilter.h"
+#include "VRKPolyRidgeValleyOperator.h"
+#include "VRKPolyRingOperator.h"
+#include "VRKPolySimplificationOperator.h"
+#include "VRKPolyTerrainChecker.h"
+#include "VRKPolyVertexGradientOperator.h"
+#include "support/terrains.h"
+#include "system/output.h"
+
+namespace {
+
+using Results = std::vector<double>;
+
+struct Operator {
+  std::string name;
+  std::function<void(VRKIPolyOperatorObserver*)> setObserver;
+  std::function<HRESULT()> run;
+  std::function<bool()> isComputed;
+  std::function<Results()> getResults;  // one or more numbers per element that has a result
+};
+
+template <class T, class GetResults>
+Operator Wrap(const char* name, std::unique_ptr<T> made, GetResults getResults) {
+  const std::shared_ptr<T> shared = std::move(made);
+  return {name, [=](VRKIPolyOperatorObserver* observer) { shared->SetObserver(observer); },
+          [=] { return shared->Run(); }, [=] { return shared->IsComputed(); },
+          [=] { return getResults(*shared); }};
+}
+
+std::vector<Operator> MakeOperators(const VRKIPolyMesh& mesh) {
+  const auto getKinds = [&mesh](VRKPolyCriticalMorseIndexOperator& operation) {
+    Results kinds;
+    for (int v = 1, kind = 0; v <= mesh.GetNbVertices(); ++v)
+      if (operation.GetIndex(v, kind) >= 0) kinds.push_back(kind);
+    return kinds;
+  };
+  const auto getSlopes = [&mesh](VRKPolySteepestSlopeOperator& operation) {
+    Results slopes;
+    VRKMathVector d;
+    for (const int t : mesh.GetTriangleIterator())
+      if (operation.GetSlopeAtTriangle(t, d) >= 0) slopes.insert(slopes.end(), {d.x, d.y, d.z});
+    return slopes;
+  };
+  const auto getEdges = [](VRKPolyRidgeValleyOperator& operation) {
+    Results edges;
+    for (const auto& list : {operation.GetRidges(), operation.GetValleys()})
+      for (const auto& edge : list)
+        for (const int number : {edge.vertex1, edge.vertex2, edge.triangle1, edge.triangle2})
+          edges.push_back(number);
+    return edges;
+  };
+  const VRKTolerance& tolerance = VRKGetDefaultTolerance();
+  return {Wrap("VRKPolySteepestSlopeOperatorImpl",
+               VRKPolySteepestSlopeOperator::CreateInstance(mesh, tolerance), getSlopes),
+          Wrap("VRKPolyCriticalMorseIndexOperatorImpl",
+               VRKPolyCriticalMorseIndexOperator::CreateInstance(mesh), getKinds),
+          Wrap("VRKPolyCriticalMorseIndexOperatorImplGen",
+               VRKPolyCriticalMorseIndexOperator::CreateInstance2(mesh), getKinds),
+          Wrap("VRKPolyRidgeValleyOperatorImpl2", VRKPolyRidgeValleyOperator::CreateInstance(mesh, tolerance),
+               getEdges)};
+}
+
+// Writes down what it hears.
+struct Recorder final : VRKIPolyOperatorObserver {
+  void BeginStep(const char* name, const char* step) override {
+    steps.push_back(std::string(name) + " " + step);
+  }
+  void Progress(double fraction, const char* label) override {
+    const std::lock_guard lock(mutex);
+    fractions[label].insert(fraction);
+  }
+  void AnnounceSubOperators(const std::string& name,
+                            const std::unordered_map<std::string, int>& closure) override {
+    EXPECT_EQ(closure.count(name), 1u);
+    announced.push_back(name);
+  }
+  void SetErrorCode(int code) override { codes.push_back(code); }
+
+  std::mutex mutex;
+  std::vector<std::string> steps, announced;
+  std::map<std::string, std::multiset<double>> fractions;
+  std::vector<int> codes;
+};
+
+TEST(TerrainOperatorThreads, ReportEveryElementOnce) {
+  const auto mesh = support::MakeMesh(support::RandomTerrain(12, 10, 5, 3));
+  for (const Operator& operation : MakeOperators(*mesh)) {
+    SCOPED_TRACE(operation.name);
+    Recorder recorder;
+    operation.setObserver(&recorder);
+    ASSERT_EQ(operation.run(), S_OK);
+    EXPECT_EQ(recorder.announced, std::vector{operation.name});
+    EXPECT_EQ(std::count(recorder.steps.begin(), recorder.steps.end(), operation.name + " Run"), 1);
+    const std::multiset<double>& fractions = recorder.fractions[operation.name + "::Run"];
+    const std::size_t count = fractions.size() - 1;  // 0 is reported at the start too
+    EXPECT_TRUE(count == 169 || count == 288);
+    EXPECT_EQ(std::set(fractions.begin(), fractions.end()).size(), count);
+    EXPECT_EQ(*fractions.rbegin(), static_cast<double>(count - 1) / static_cast<double>(count));
+
+    std::ostringstream text;  // a second run does nothing
+    const std::size_t nbSteps = recorder.steps.size();
+    std::ostream* const former = VRKHVMOutput::SetTarget(&text);
+    EXPECT_EQ(operation.run(), S_OK);
+    VRKHVMOutput::SetTarget(former);
+    EXPECT_EQ(text.str(), operation.name + "::RunImpl : results have already been computed - skip\n");
+    EXPECT_EQ(recorder.steps.size(), nbSteps);
+  }
+}
+
+TEST(TerrainOperators, TellWhyTheyFail) {
+  const auto mesh = support::MakeMesh(support::Patch(4, 4, 4, 4));
+  Recorder recorder;
+  const auto rings = VRKPolyRingOperator::CreateInstance(*mesh);
+  const auto kinds = VRKPolyCriticalMorseIndexOperator::CreateInstance(*mesh);
+  const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  rings->SetObserver(&recorder);
+  kinds->SetObserver(&recorder);
+  slopes->SetObserver(&recorder);
+  std::vector<int> ring;
+  int kind = 0;
+  VRKMathVector slope;
+  EXPECT_EQ(rings->GetOrderedOneRing(1, ring), E_FAIL);
+  EXPECT_EQ(kinds->GetIndex(1, kind), E_FAIL);
+  EXPECT_EQ(slopes->GetSlopeAtTriangle(1, slope), E_FAIL);
+  EXPECT_EQ(recorder.codes, (std::vector{7, 22, 14}));
+}
+
+// Says yes once, at its n-th question.
+class Interrupter final : public VRKIPolyOperatorObserver {
+ public:
+  explicit Interrupter(int n) : m_Left(n) {}
+  bool IsInterrupted() override { return --m_Left == 0; }
+  bool HasSaidYes() const { return m_Left <= 0; }
+
+ private:
+  std::atomic<int> m_Left;
+};
+
+TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
+  const auto mesh = support::MakeMesh(support::RandomTerrain(20, 10, 5, 3));
+  std::vector<Results> expected;
+  for (const Operator& operation : MakeOperators(*mesh)) {
+    operation.run();
+    expected.push_back(operation.getResults());
+  }
+  for (const int n : {1, 2, 100, 441, 500, 800, 900, 1600, 5000}) {
+    const std::vector<Operator> operators = MakeOperators(*mesh);
+    for (std::size_t i = 0; i < operators.size(); ++i) {
+      SCOPED_TRACE(operators[i].name + " at question " + std::to_string(n));
+      Interrupter interrupter(n);
+      operators[i].setObserver(&interrupter);
+      EXPECT_EQ(operators[i].run(), S_OK);
+      EXPECT_EQ(operators[i].isComputed(), !interrupter.HasSaidYes());
+      EXPECT_EQ(operators[i].getResults(), interrupter.HasSaidYes() ? Results{} : expected[i]);
+      operators[i].setObserver(nullptr);
+      EXPECT_EQ(operators[i].run(), S_OK);
+      EXPECT_EQ(operators[i].getResults(), expected[i]);
+    }
+  }
+}
+
+// The tilter stops between two passes and goes on from there.
+TEST(TerrainOperators, TilterGoesOnAfterAnInterruption) {
+  const auto mesh = support::MakeMesh(support::PlateauTerrain(20, 10, 6, 1, 3));
+  const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  Interrupter interrupter(1);
+  tilter->SetObserver(&interrupter);
+  EXPECT_EQ(tilter->Run(), S_OK);
+  EXPECT_FALSE(tilter->HasResults());
+  EXPECT_EQ(tilter->Run(), S_OK);
+  EXPECT_TRUE(tilter->HasResults());
+}
+
+TEST(TerrainOperatorThreads, AreTheSameOnOneThreadAndOnSeveral) {
+  const auto mesh = support::MakeMesh(support::PlateauTerrain(50, 10, 30, 1, 3));
+  const auto getResults = [&] {
+    std::vector<Results> results;
+    for (const Operator& operation : MakeOperators(*mesh)) {
+      operation.run();
+      results.push_back(operation.getResults());
+    }
+    return results;
+  };
+  const std::vector<Results> several = getResults();
+  const tbb::global_control oneThread(tbb::global_control::max_allowed_parallelism, 1);
+  EXPECT_EQ(getResults(), several);
+}
+
+TEST(TerrainOperators, WriteTheirTimes) {
+  const auto mesh = support::MakeMesh(support::RandomTerrain(4, 10, 5, 3));
+  const auto runAndRead = [&](auto operation, std::string& messages) {
+    std::ostringstream text;
+    std::ostream* const former = VRKHVMOutput::SetTarget(&text);
+    testing::internal::CaptureStdout();
+    operation->Run();
+    VRKHVMOutput::SetTarget(former);
+    messages = text.str();
+    return testing::internal::GetCapturedStdout();
+  };
+  const auto makeSlopes = [&] {
+    return VRKPolySteepestSlopeOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  };
+  std::string messages;
+  std::string output = runAndRead(makeSlopes(), messages);
+  EXPECT_TRUE(output.starts_with("elapsed time (SlopeOpe: ") && output.ends_with("s (K_PPL)\n")) << output;
+  EXPECT_EQ(messages, "");
+
+  setenv("WATERSHED_ENABLE_TIMER", "1", 1);
+  runAndRead(makeSlopes(), messages);
+  unsetenv("WATERSHED_ENABLE_TIMER");
+  const std::string label = "VRKPolySteepestSlopeOperatorImpl::RunImpl";
+  EXPECT_TRUE(messages.starts_with(label + " -- Start\n" + label + " -- End --> ")) << messages;
+
+  setenv("WATERSHED_DISABLE_MT", "1", 1);  // the loops of some operators run on this thread then
+  output = runAndRead(VRKPolyRingOperator::CreateInstance(*mesh), messages);
+  unsetenv("WATERSHED_DISABLE_MT");
+  EXPECT_EQ(output, "");
+}
+
+TEST(TerrainOperators, TakeOddMeshes) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0},   {10, 0, 1}, {0, 10, 2},
+                                         {10, 10, 5}, {5, 5, 9},  {99, 99, 99}};
+  const std::vector<std::vector<std::array<int, 3>>> meshes{
+      {}, {{1, 2, 3}}, {{1, 2, 3}, {1, 2, 4}, {1, 2, 5}}, {{1, 2, 3}, {1, 4, 5}}};
+  std::vector<VRKPolyPtr<VRKIPolyMesh>> all{VRKIPolyMesh::New()};
+  for (const auto& triangles : meshes) all.push_back(VRKIPolyMesh::New(points, triangles));
+  for (const auto& mesh : all) {
+    for (const Operator& operation : MakeOperators(*mesh)) {
+      const HRESULT status = operation.run();
+      EXPECT_TRUE(status == S_OK || operation.name == "VRKPolyCriticalMorseIndexOperatorImpl");
+      EXPECT_EQ(operation.run(), status);  // a failed run stays failed
+    }
+    const auto gradients = VRKPolyVertexGradientOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    EXPECT_EQ(gradients->Run(), mesh->GetNbVertices() == 0 ? S_OK : E_FAIL);  // vertices without triangles
+    std::vector<int> overhanging;
+    EXPECT_EQ(VRKPolyTerrainChecker(*mesh).GetOverhangingTriangles(overhanging), S_OK);
+
+    VRKPolyFiltrationOperator::Simplices_t simplices;
+    EXPECT_EQ(VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices), S_OK);
+    VRKPolyPairingOperator::Tree_t tree(VRKPolyPairingOperator::Tree_t::AllMerges);
+    EXPECT_EQ(VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices)->Run(tree), S_OK);
+    const auto simplification =
+        VRKPolySimplificationOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    EXPECT_EQ(simplification->Simplification(1, tree), S_OK);
+    EXPECT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+  }
+}
+
+}  // namespace
