@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iostream>
 
+#include "blocks/laplacian_solver.h"
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
-#include "math/sparse.h"
 
 std::unique_ptr<VRKPolyFlatAreaTilter> VRKPolyFlatAreaTilter::CreateInstance(VRKIPolyMesh& mesh,
                                                                              const VRKTolerance& tolerance) {
@@ -39,9 +39,8 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
   return m_Run.Finish();
 }
 
-// Triangles without a slope. Those that take no room on the plan are none of them: slivers that the repair
-// has left, which would become spikes, and walls so small that they have no slope, which no lift gives them
-// one.
+// Triangles without a slope. Two kinds take no room on the plan and stay out: slivers that the repair has
+// left, which would become spikes, and walls too small to have a slope, which no lift can change.
 std::vector<int> VRKPolyFlatAreaTilterImpl::CollectFlatTriangles() {
   VRKPolySteepestSlopeOperatorImpl slopes(m_Mesh, m_Tolerance);
   slopes.RunImpl();
@@ -57,20 +56,27 @@ std::vector<int> VRKPolyFlatAreaTilterImpl::CollectFlatTriangles() {
 }
 
 HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {
-  std::vector<bool> isRim = FindRimVertices(flatTriangles);
+  const std::vector<bool> isRim = FindRimVertices(flatTriangles);
   SplitRimTriangles(isRim, flatTriangles);
-  isRim.resize(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1);  // new vertices are inner ones
-
-  std::vector<int> innerVertices, unknownOf(isRim.size(), -1);
-  for (const int t : flatTriangles)
-    for (const int v : m_Mesh.GetTriangle(t))
-      if (!isRim[v] && unknownOf[v] < 0) {
-        unknownOf[v] = static_cast<int>(innerVertices.size());
-        innerVertices.push_back(v);
-      }
-  std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen : Proceed flat parts with " << innerVertices.size()
+  const Lakes lakes = FindLakes(flatTriangles, isRim);
+  std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen : Proceed flat parts with " << lakes.vertices.size()
             << " vertex" << std::endl;
-  if (SolveHeights(innerVertices, unknownOf) < 0) return E_FAIL;
+
+  std::vector<double> heights(lakes.vertices.size());
+  std::atomic<bool> areSolved{true};
+  VRKParallelFor(0, static_cast<int>(lakes.starts.size()) - 1, [&](int lake) {
+    if (!SolveHeights(lakes, lake, heights)) areSolved = false;
+  });
+  if (!areSolved) {  // level triangles that close on themselves: no rim holds them
+    std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen Eigen can not solve !\n";
+    return E_FAIL;
+  }
+  std::cout << " EIGEN : Factorization OK\n EIGEN : Solving OK\n";
+  for (std::size_t i = 0; i < heights.size(); ++i) {
+    VRKMathPoint p = m_Mesh.GetVertexPosition(lakes.vertices[i]);
+    p.z = static_cast<double>(static_cast<float>(heights[i]));
+    m_Mesh.SetVertexPosition(lakes.vertices[i], p);
+  }
   m_Rise *= 10;
   return S_OK;
 }
@@ -119,40 +125,59 @@ std::array<int, 3> VRKPolyFlatAreaTilterImpl::SplitTriangleAtCentroid(int triang
           m_Mesh.AddTriangle(u[0], centre, u[2])};
 }
 
-// d z(v) − Σ z(inner neighbours) = d · rise + Σ z(other neighbours), d being their number: symmetric and
-// positive definite.
-HRESULT VRKPolyFlatAreaTilterImpl::SolveHeights(const std::vector<int>& innerVertices,
-                                                const std::vector<int>& unknownOf) {
-  const auto n = static_cast<Eigen::Index>(innerVertices.size());
+VRKPolyFlatAreaTilterImpl::Lakes VRKPolyFlatAreaTilterImpl::FindLakes(const std::vector<int>& flatTriangles,
+                                                                      const std::vector<bool>& isRim) const {
+  constexpr int kFixed = -1, kWaiting = -2;
+  Lakes lakes;
+  lakes.placeOf.assign(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, kFixed);
+  const auto isInner = [&](int v) { return v >= static_cast<int>(isRim.size()) || !isRim[v]; };  // or new
+  for (const int t : flatTriangles)
+    for (const int v : m_Mesh.GetTriangle(t))
+      if (isInner(v)) lakes.placeOf[v] = kWaiting;
+
+  const auto add = [&](int v) {
+    if (lakes.placeOf[v] != kWaiting) return;
+    lakes.placeOf[v] = static_cast<int>(lakes.vertices.size());
+    lakes.vertices.push_back(v);
+  };
+  VRKRawCollint neighbours;
+  for (const int t : flatTriangles)
+    for (const int v : m_Mesh.GetTriangle(t)) {
+      add(v);
+      for (std::size_t i = lakes.starts.back(); i < lakes.vertices.size(); ++i) {
+        m_Mesh.GetVertexNeighborsOfVertex(lakes.vertices[i], neighbours);
+        for (const int w : neighbours) add(w);
+      }
+      if (lakes.vertices.size() > lakes.starts.back()) lakes.starts.push_back(lakes.vertices.size());
+    }
+  return lakes;
+}
+
+// The lift h of every vertex v among its d neighbours w: d h(v) − Σ h(w in the lake) = Σ (rise + z(w) −
+// z(v)).
+bool VRKPolyFlatAreaTilterImpl::SolveHeights(const Lakes& lakes, int lake,
+                                             std::vector<double>& heights) const {
+  const std::size_t start = lakes.starts[lake];
+  const auto n = static_cast<Eigen::Index>(lakes.starts[lake + 1] - start);
   std::vector<Eigen::Triplet<double>> entries;
-  Eigen::VectorXd right(n);
+  Eigen::VectorXd right = Eigen::VectorXd::Zero(n);
   VRKRawCollint neighbours;
   for (Eigen::Index i = 0; i < n; ++i) {
-    m_Mesh.GetVertexNeighborsOfVertex(innerVertices[static_cast<std::size_t>(i)], neighbours);
-    right[i] = neighbours.Size() * m_Rise;
+    const int v = lakes.vertices[start + static_cast<std::size_t>(i)];
+    m_Mesh.GetVertexNeighborsOfVertex(v, neighbours);
     entries.emplace_back(i, i, neighbours.Size());
-    for (const int w : neighbours)
-      if (unknownOf[w] >= 0)
-        entries.emplace_back(i, unknownOf[w], -1.0);
-      else
-        right[i] += m_Mesh.GetVertexPosition(w).z;
+    for (const int w : neighbours) {
+      right[i] += m_Rise + (m_Mesh.GetVertexPosition(w).z - m_Mesh.GetVertexPosition(v).z);
+      if (lakes.placeOf[w] >= 0) entries.emplace_back(i, lakes.placeOf[w] - static_cast<int>(start), -1.0);
+    }
   }
   VRKMathSparseMxNMatrix matrix(n, n);
   matrix.setFromTriplets(entries.begin(), entries.end());
-  const VRKMathSparseSymMatrix system(matrix);
-  std::cout << " EIGEN : Factorization OK\n";
-  const Eigen::VectorXd heights = system.Solve(right);
-  // Level triangles that close on themselves have no rim to hold them: their heights would be rounding noise.
-  if (!((matrix * heights - right).cwiseAbs().maxCoeff() <= m_Rise)) {
-    std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen Eigen can not solve !\n";
-    return E_FAIL;
-  }
-  std::cout << " EIGEN : Solving OK\n";
+  const auto lifts = SolveLaplacian(std::move(matrix), right, 1e-8 * m_Rise);
+  if (!lifts) return false;
   for (Eigen::Index i = 0; i < n; ++i) {
-    const int v = innerVertices[static_cast<std::size_t>(i)];
-    VRKMathPoint p = m_Mesh.GetVertexPosition(v);
-    p.z = static_cast<double>(static_cast<float>(heights[i]));
-    m_Mesh.SetVertexPosition(v, p);
+    const std::size_t place = start + static_cast<std::size_t>(i);
+    heights[place] = m_Mesh.GetVertexPosition(lakes.vertices[place]).z + (*lifts)[i];
   }
-  return S_OK;
+  return true;
 }

@@ -25,12 +25,20 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   const std::vector<SplitTriangle_t>& GetSplitTriangles() const { return m_SplitTriangles; }
 
  private:
+  // The vertices to lift, one connected level area after the other.
+  struct Lakes {
+    std::vector<int> vertices;
+    std::vector<std::size_t> starts{0};  // of each area in the list, and the end
+    std::vector<int> placeOf;            // in the list, by vertex; negative for fixed ones
+  };
+
   std::vector<int> CollectFlatTriangles();
   HRESULT TiltOnce(std::vector<int> flatTriangles);
   std::vector<bool> FindRimVertices(const std::vector<int>& flatTriangles) const;
   void SplitRimTriangles(const std::vector<bool>& isRim, std::vector<int>& flatTriangles);
   std::array<int, 3> SplitTriangleAtCentroid(int triangle);
-  HRESULT SolveHeights(const std::vector<int>& innerVertices, const std::vector<int>& unknownOf);
+  Lakes FindLakes(const std::vector<int>& flatTriangles, const std::vector<bool>& isRim) const;
+  bool SolveHeights(const Lakes& lakes, int lake, std::vector<double>& heights) const;
 
   VRKIPolyMesh& m_Mesh;
   const VRKTolerance& m_Tolerance;

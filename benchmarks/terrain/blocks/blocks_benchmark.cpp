@@ -6,8 +6,10 @@
 
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyRidgeValleyGraphOperator.h"
+#include "VRKPolySimplificationOperator.h"
 #include "VRKPolyVertexGradientOperator.h"
 #include "blocks/drop_path.h"
+#include "mesh/mesh_copy.h"
 #include "support/terrains.h"
 #include "system/output.h"
 #include "system/parallel.h"
@@ -97,14 +99,48 @@ void DropPaths(benchmark::State& state) {
   std::cout.clear();
 }
 
-void FlatAreas(benchmark::State& state) {
+void Gradients(benchmark::State& state) {
+  Measure(state, [](const VRKIPolyMesh& m) {
+    return VRKPolyVertexGradientOperator::CreateInstance(m, VRKGetDefaultTolerance());
+  });
+}
+
+void MeasureTilter(benchmark::State& state, const support::Shape& shape) {
   VRKHVMOutput::SetTarget(nullptr);
   std::cout.setstate(std::ios::failbit);
-  const int cells = static_cast<int>(std::sqrt(static_cast<double>(state.range(0))));
-  const support::Shape shape = support::PlateauTerrain(cells, 10, 0.1 * cells, 1, 7);
   for (auto _ : state) {
+    state.PauseTiming();
     const auto mesh = support::MakeMesh(shape);
+    mesh->GetTriangleNeighbors(1);
+    state.ResumeTiming();
     if (VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run() < 0)
+      state.SkipWithError("failed");
+  }
+  std::cout.clear();
+}
+// Level areas of all sizes, and a single lake.
+void FlatAreas(benchmark::State& state) {
+  const int cells = static_cast<int>(std::sqrt(static_cast<double>(state.range(0))));
+  MeasureTilter(state, support::PlateauTerrain(cells, 10, 0.1 * cells, 1, 7));
+}
+void Lake(benchmark::State& state) {
+  const int cells = static_cast<int>(std::sqrt(static_cast<double>(state.range(0))));
+  MeasureTilter(state, support::Patch(10.0 * cells, 10.0 * cells, cells, cells));
+}
+
+// Filtration, total pairing and simplification of pits up to a metre deep.
+void Persistence(benchmark::State& state) {
+  const auto terrain = MakeTerrain(state);
+  for (auto _ : state) {
+    state.PauseTiming();
+    const auto mesh = VRKPolyMeshCopier::Copy(*terrain);
+    state.ResumeTiming();
+    VRKPolyFiltrationOperator::Simplices_t simplices;
+    VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices);
+    VRKPolyPairingOperator::Tree_t tree(VRKPolyPairingOperator::Tree_t::AllMerges);
+    VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices)->Run(tree);
+    if (VRKPolySimplificationOperator::CreateInstance(*mesh, VRKGetDefaultTolerance())
+            ->Simplification(1, tree) < 0)
       state.SkipWithError("failed");
   }
   std::cout.clear();
@@ -121,6 +157,9 @@ BENCHMARK(DropPaths)
     ->ArgsProduct({{100000, 1000000}, {1, 0}})
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+BENCHMARK(Gradients) VRK_SIZES;
 BENCHMARK(FlatAreas) VRK_SIZES;
+BENCHMARK(Lake) VRK_SIZES;
+BENCHMARK(Persistence) VRK_SIZES;
 
 }  // namespace

@@ -153,6 +153,25 @@ TEST(FlatAreaTilter, LeavesNoFlatTriangle) {
   }
 }
 
+// Every vertex of a large lake lies the same rise above the mean of its neighbours.
+TEST(FlatAreaTilter, MakesADomeOfALake) {
+  const auto mesh = MakeMesh(support::Moved(support::Patch(1000, 1000, 100, 100), {0, 0, 500}));
+  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+  EXPECT_EQ(mesh->GetNbVertices(), 101 * 101 + 2);  // two triangles lie between rim vertices
+  VRKRawCollint neighbours;
+  for (const int v : mesh->GetVertexIterator()) {
+    const double height = mesh->GetVertexPosition(v).z;
+    if (mesh->IsBoundaryVertex(v)) {
+      ASSERT_EQ(height, 500);
+      continue;
+    }
+    mesh->GetVertexNeighborsOfVertex(v, neighbours);
+    double sum = 0;
+    for (const int neighbour : neighbours) sum += mesh->GetVertexPosition(neighbour).z;
+    ASSERT_NEAR(height, sum / neighbours.Size() + 0.1, 1e-4);  // heights are rounded to single precision
+  }
+}
+
 // What cannot be lifted stays as it is: tiny walls, and level triangles without a rim.
 TEST(FlatAreaTilter, LiftsNothingOutOfSight) {
   const VRKTolerance& tolerance = VRKGetDefaultTolerance();

@@ -184,12 +184,15 @@ TEST(TerrainOperators, TilterGoesOnAfterAnInterruption) {
 }
 
 TEST(TerrainOperatorThreads, AreTheSameOnOneThreadAndOnSeveral) {
-  const auto mesh = support::MakeMesh(support::PlateauTerrain(50, 10, 30, 1, 3));
-  const auto getResults = [&] {
+  const auto getResults = [] {
+    const auto mesh = support::MakeMesh(support::PlateauTerrain(50, 10, 30, 1, 3));
     std::vector<Results> results;
-    for (const Operator& operation : MakeOperators(*mesh)) {
-      operation.run();
-      results.push_back(operation.getResults());
+    for (const bool isTilted : {false, true}) {
+      if (isTilted) VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run();
+      for (const Operator& operation : MakeOperators(*mesh)) {
+        operation.run();
+        results.push_back(operation.getResults());
+      }
     }
     return results;
   };
