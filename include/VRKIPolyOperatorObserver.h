@@ -12,7 +12,8 @@ class VRKIPolyOperatorObserver {
 
   virtual void BeginStep(const char* /*className*/, const char* /*stepName*/) {}
   virtual void Progress(double /*fraction*/, const char* /*label*/) {}  // from 0 to below 1
-  // True stops the run: it returns 0 without results, and a later Run starts over.
+  // True stops the run: it returns 0 without results, and a later Run starts over. A watershed segmentation
+  // needs a new operator.
   virtual bool IsInterrupted() { return false; }
   virtual void ReportCount(std::int64_t /*count*/) {}
   // Every operator that the run may involve, with its number of steps, so that a progress display can be

@@ -32,6 +32,7 @@ class VRK_EXPORT VRKPolyBasinMergerOperator {
   virtual HRESULT MergeBasins(Data_t& result, int nbBasins) = 0;
 };
 
+// What CreateInstance gives is one of these: dynamic_cast leads to it.
 class VRK_EXPORT VRKPolyBasinMergerOperatorPriv : public VRKPolyBasinMergerOperator {
  public:
   // Of the last merging by depth or count, and of the single merges after it.

@@ -102,7 +102,7 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
                       std::vector<PathElem_t>& path) const = 0;
 };
 
-// What the other terrain operators ask for besides.
+// What the other terrain operators ask for besides. Both CreateInstance give one: dynamic_cast leads to it.
 class VRK_EXPORT VRKPolyDropPathOnTerrainOperatorPriv : public VRKPolyDropPathOnTerrainOperator {
  public:
   explicit VRKPolyDropPathOnTerrainOperatorPriv(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}

@@ -39,7 +39,8 @@ class VRK_EXPORT VRKPolyMappingSegmentation {
   void SetSplitOption(bool split) { _Settings.split = split; }
   // Patches of fewer triangles than the threshold are small zones; stays on.
   void SetFilterSmallZones(int threshold, bool merge);
-  // Cut in two, through this triangle or, for 0, through the middle; asks for two clusters. Stays on.
+  // Cut in two, through this triangle or, for 0, through the middle. Stays on. Set two clusters as well: with
+  // any other number Run cuts nothing and keeps the earlier patches.
   void SetCuttingPatch(int triangle);
 
   HRESULT Run();

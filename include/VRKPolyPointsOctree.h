@@ -19,8 +19,7 @@
 //   VRKPolyPointsOctree octree;
 //   octree.Build(numbers, points, {._LeafMaxPntCount = 100, ._Mode = 3});
 //   VRKPolyPointsOctree::BranchRunner runner(octree);
-//   if (runner.GoToLeaf(points[6])) runner.GetNeightPoints(1, found);  // the points on the +x side of point
-//   7's leaf
+//   if (runner.GoToLeaf(points[6])) runner.GetNeightPoints(1, found);  // +x of point 7's leaf
 //
 // Points are numbered from 1. A size is always half the edge of a cube. Any number of cursors may read one
 // tree at the same time; they end with the tree that they were made on.

@@ -26,6 +26,7 @@ class VRK_EXPORT VRKPolyRidgeValleyGraphOperator {
     bool m_ExtensionsOnly = false;
   };
 
+  // The edges have been run; else the graph is empty.
   static std::unique_ptr<VRKPolyRidgeValleyGraphOperator> CreateInstanceNew(
       const VRKPolyRidgeValleyOperator& edges, const VRKIPolyMesh& mesh, const VRKTolerance& tolerance);
   virtual ~VRKPolyRidgeValleyGraphOperator() = default;
