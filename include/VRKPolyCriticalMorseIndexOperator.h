@@ -6,6 +6,10 @@
 #include "mesh/mesh.h"
 
 // The kind of every vertex of a terrain: slope, peak, pit or pass.
+//
+//   auto kinds = VRKPolyCriticalMorseIndexOperator::CreateInstance2(terrain);
+//   int kind;
+//   if (kinds->Run() >= 0 && kinds->GetIndex(vertex, kind) >= 0) …   // a VertexKind_t
 class VRK_EXPORT VRKPolyCriticalMorseIndexOperator {
  public:
   enum VertexKind_t {

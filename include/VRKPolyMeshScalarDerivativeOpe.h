@@ -10,6 +10,9 @@
 //
 // Field and gradients count from 0 in the compact numbering of readMESH: vertices and triangles in the mesh's
 // own order, without its gaps.
+//
+//   VRKPolyMeshScalarDerivativeOpe derivative(mesh, heights);
+//   if (derivative.Run() >= 0) use(derivative.GetVector(0));   // of the first triangle
 class VRK_EXPORT VRKPolyMeshScalarDerivativeOpe {
  public:
   VRKPolyMeshScalarDerivativeOpe(const VRKIPolyMesh& mesh, const std::vector<double>& field);

@@ -9,6 +9,10 @@
 
 // Sorts the inner edges of a terrain: water runs away from a ridge edge on both sides and onto a valley edge
 // from both.
+//
+//   auto edges = VRKPolyRidgeValleyOperator::CreateInstance(terrain, tolerance);
+//   if (edges->Run() >= 0)
+//     for (const auto& valley : edges->GetValleys()) use(valley.vertex1, valley.vertex2);
 class VRK_EXPORT VRKPolyRidgeValleyOperator {
  public:
   struct Edge_t {

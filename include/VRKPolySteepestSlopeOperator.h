@@ -10,6 +10,10 @@
 // triangle counts as horizontal when the horizontal part of its corners' cross product is shorter than the
 // tolerance's resolution: with 0.001 one of edge 0.02 and slope 0.5, or of edge 1 and a slope below 0.001.
 // Give small terrains a smaller resolution, in a tolerance that outlives the operator.
+//
+//   auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(terrain, tolerance);
+//   VRKMathVector downhill;
+//   if (slopes->Run() >= 0 && slopes->GetSlopeAtTriangle(triangle, downhill) >= 0) …
 class VRK_EXPORT VRKPolySteepestSlopeOperator : public VRKLQMPolySteepestSlopeOperator {
  public:
   static std::unique_ptr<VRKPolySteepestSlopeOperator> CreateInstance(const VRKIPolyMesh& mesh,

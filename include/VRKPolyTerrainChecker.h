@@ -5,6 +5,9 @@
 #include "mesh/mesh.h"
 
 // Lists the triangles of a terrain that face downwards. A vertical triangle does not.
+//
+//   std::vector<int> overhangs;
+//   VRKPolyTerrainChecker(terrain).GetOverhangingTriangles(overhangs);
 class VRK_EXPORT VRKPolyTerrainChecker {
  public:
   explicit VRKPolyTerrainChecker(const VRKIPolyMesh& mesh) : m_Mesh(&mesh) {}
