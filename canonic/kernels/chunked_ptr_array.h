@@ -12,6 +12,10 @@ class VRKPolyChunkedPtrArray {
   // The bit width of P, not the next power of two: P = 64 gives blocks of 128.
   static constexpr unsigned _Shift = std::bit_width(P), _BlockSize = 1u << _Shift, _Mask = _BlockSize - 1;
 
+  VRKPolyChunkedPtrArray() = default;
+  VRKPolyChunkedPtrArray(const VRKPolyChunkedPtrArray&) = delete;
+  VRKPolyChunkedPtrArray& operator=(const VRKPolyChunkedPtrArray&) = delete;
+
   unsigned Append(const T& element) {  // gives the new count
     if (_Count >> _Shift == _Blocks.size()) _Blocks.push_back(std::make_unique<T[]>(_BlockSize));
     _Blocks[_Count >> _Shift][_Count & _Mask] = element;

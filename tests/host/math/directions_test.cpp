@@ -41,6 +41,7 @@ TEST(Vector, MeasuresAnglesOfAnyLength) {
     const double angle = degrees / VRKRadianToDegree;
     EXPECT_NEAR(east.GetAngleTo({std::cos(angle), std::sin(angle), 0}, up), angle, 1e-12);
   }
+  EXPECT_LT(east.GetAngleTo({1, -1e-17, 0}, up), 2 * VRKPI);  // a hair before the full turn
 }
 
 // Whatever the input, the frame is orthonormal and right-handed, and projecting undoes evaluating.
@@ -66,6 +67,8 @@ TEST(Plane, AlwaysHoldsASoundFrame) {
     expectSound({p, d});
     expectSound({p, d, e});
     expectSound({p, d, -2 * d});
+    expectSound({p, d, d + 1e-10 * e});
+    expectSound({p, p + d, p + (2 * d + 1e-8 * e)});
     expectSound({p, p + d, p + e});
     expectSound({p, p + d, p + 3 * d});
   }

@@ -78,43 +78,95 @@ TEST(SymmetricMatrix, TellsFlatPointsAndKeepsTheSignOfTheirNormal) {
     }
 }
 
-// The quadric through points of a cylinder or sphere is found; points of a plane give none.
+struct Patch {
+  std::vector<Eigen::Vector3d> points, gradients;
+};
+
+// The quadric xᵀ A x + 2 bᵀ x + c = 0 through the points with the given gradients, about the points' mean.
+struct Quadric {
+  bool isFound = false;
+  Eigen::Matrix3d a;
+  Eigen::Vector3d b, mean = Eigen::Vector3d::Zero();
+};
+
+Quadric FitQuadric(const Patch& patch) {
+  Quadric quadric;
+  for (const Eigen::Vector3d& p : patch.points) quadric.mean += p / static_cast<double>(patch.points.size());
+  VRKMathNxNFullSymMatrix<10> m;
+  Eigen::Matrix<double, 10, 1> right = right.Zero(), q;
+  for (std::size_t i = 0; i < patch.points.size(); ++i) {
+    const Eigen::Vector3d p = patch.points[i] - quadric.mean, &g = patch.gradients[i];
+    const double x = p.x(), y = p.y(), z = p.z();
+    Eigen::Matrix<double, 4, 10> rows;
+    rows << x * x, 2 * x * y, 2 * x * z, 2 * x, y * y, 2 * y * z, 2 * y, z * z, 2 * z, 1,  //
+        2 * x, 2 * y, 2 * z, 2, 0, 0, 0, 0, 0, 0,                                          //
+        0, 2 * x, 0, 0, 2 * y, 2 * z, 2, 0, 0, 0,                                          //
+        0, 0, 2 * x, 0, 0, 2 * y, 0, 2 * z, 2, 0;
+    m += rows.transpose() * rows;
+    right += rows.transpose() * Eigen::Vector4d(0, g.x(), g.y(), g.z());
+  }
+  quadric.isFound = m.Solve(right, q);
+  if (!quadric.isFound) return quadric;
+  quadric.a << q[0], q[1], q[2], q[1], q[4], q[5], q[2], q[5], q[7];
+  quadric.b << q[3], q[6], q[8];
+  return quadric;
+}
+
+// A slightly curved patch gives its axis or centre, a flat one is refused, wherever they lie.
 TEST(SymmetricMatrix, SolvesCurvedPatchesAndRefusesFlatOnes) {
+  enum Kind { cylinder, sphere, cone, plane, line };
   std::mt19937 random(4);
-  std::uniform_real_distribution<double> unit(-1, 1);
-  for (const double radius : {0.5, 30.0, 1000.0})
-    for (const double turn : {0.2, 1.0, 6.2})
-      for (const bool isFlat : {false, true}) {
-        // x² + y² = 2 a x + 2 b y + c: the circle under a cylinder, or a line.
-        std::vector<Eigen::Vector2d> points;
-        Eigen::Vector2d mean = Eigen::Vector2d::Zero();
-        for (int i = 0; i < 100; ++i) {
-          const double s = turn * unit(random) / 2;
-          points.emplace_back(100000 + radius * (isFlat ? 1 : std::cos(s)),
-                              50000 + radius * (isFlat ? s : std::sin(s)));
-          mean += points.back() / 100;
+  std::uniform_real_distribution<double> unit(-0.5, 0.5);
+  for (const Kind kind : {cylinder, sphere, cone, plane, line})
+    for (const double radius : {0.5, 30.0, 1000.0})
+      for (const double degrees : {1.0, 10.0, 90.0, 360.0})
+        for (const double distance : {0.0, 1000.0, 100000.0}) {
+          const VRKMathPlane frame(VRKMathPoint{distance, -distance / 2, distance / 3},
+                                   VRKMathVector{unit(random), unit(random), unit(random)});
+          const Eigen::Vector3d centre = ToEigen(frame.GetOrigin() - VRKMathPoint{}),
+                                axis = ToEigen(frame.GetNormal()), first = ToEigen(frame.GetFirstDirection()),
+                                second = ToEigen(frame.GetSecondDirection());
+          const double turn = degrees / VRKRadianToDegree, slope = std::tan(20 / VRKRadianToDegree);
+          Patch patch;
+          for (int i = 0; i < 200; ++i) {
+            const double angle = turn * unit(random), along = std::min(turn, 1.0) * unit(random);
+            const Eigen::Vector3d outward = std::cos(angle) * first + std::sin(angle) * second;
+            Eigen::Vector3d place, gradient = second;
+            if (kind == cylinder) {
+              place = outward + along * axis;
+              gradient = outward;
+            } else if (kind == sphere) {
+              place = gradient = std::cos(along) * outward + std::sin(along) * axis;
+            } else if (kind == cone) {
+              place = (1 + slope * along) * outward + along * axis;
+              gradient = (1 + slope * along) * (outward - slope * axis);
+            } else {
+              place = angle * first + (kind == plane ? along : 0.0) * axis;
+            }
+            patch.points.push_back(centre + radius * place);
+            patch.gradients.push_back(gradient);
+          }
+          SCOPED_TRACE(testing::Message() << "kind " << kind << ", radius " << radius << ", " << degrees
+                                          << " degrees, at " << distance);
+          const Quadric quadric = FitQuadric(patch);
+          ASSERT_EQ(quadric.isFound, kind != plane && kind != line);
+          if (kind == sphere) {
+            const Eigen::Vector3d found = quadric.mean - quadric.a.inverse() * quadric.b;
+            EXPECT_LT((found - centre).norm(), 1e-5 * radius);
+          } else if (kind == cylinder || kind == cone) {
+            // The value of the axis is 0 for a cylinder and the only negative one for a cone.
+            const auto eigen = VRKMathNxNFullSymMatrix<3>(quadric.a).EvalEigenVal();
+            EXPECT_LT(eigen.vectors.col(0).cross(axis).norm(), 1e-5);
+          }
         }
-        VRKMathNxNFullSymMatrix<3> m;
-        Eigen::Vector3d right = Eigen::Vector3d::Zero(), x;
-        for (const Eigen::Vector2d& point : points) {
-          const Eigen::Vector2d p = point - mean;
-          const Eigen::Vector3d row(2 * p.x(), 2 * p.y(), 1);
-          m += row * row.transpose();
-          right += p.squaredNorm() * row;
-        }
-        ASSERT_EQ(m.Solve(right, x), !isFlat) << radius << ' ' << turn;
-        if (!isFlat) {
-          EXPECT_NEAR(x.x() + mean.x(), 100000, 1e-5 * radius);
-        }
-      }
 }
 
 TEST(CircleFinder, FindsArcsAndNothingElse) {
   std::mt19937 random(5);
   std::uniform_real_distribution<double> unit(-1, 1);
-  int nbFound = 0;
   for (int i = 0; i < 2000; ++i) {
-    const double radius = std::pow(10, 3.35 * unit(random) + 1.35), turn = 0.3 + 2.8 * std::abs(unit(random));
+    const double radius = 0.01 * std::pow(5e6, std::abs(unit(random)));  // 0.01 to 50,000
+    const double turn = 0.02 * std::pow(300, std::abs(unit(random)));    // 0.02 to 6 radians
     const VRKMathPoint centre{unit(random) * 10, unit(random) * 10, unit(random) * 10};
     const VRKMathPlane plane(centre, VRKMathVector{unit(random), unit(random), unit(random)});
     const int n = 3 + i % 10;
@@ -123,27 +175,35 @@ TEST(CircleFinder, FindsArcsAndNothingElse) {
       const double angle = turn * k / (n - 1);
       points.push_back(plane.EvalPoint(radius * std::cos(angle), radius * std::sin(angle)));
     }
-    const double tolerance = 1e-4 * radius;
+    const double tolerance = 1e-3 * radius * turn * turn / 8;  // a thousandth of a short arc's height
     const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerance);
-    ASSERT_TRUE(circle);
+    ASSERT_TRUE(circle) << radius << ' ' << turn;
     EXPECT_NEAR(circle->radius, radius, 1e-6 * radius);
-    EXPECT_LT(circle->centre.DistanceTo(centre), 1e-6 * radius + 1e-9);
-    nbFound += 1;
-    if (n < 5) continue;
-    points[n / 2] += 20 * tolerance * plane.GetNormal();
-    EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(points, tolerance));
+    EXPECT_LT(circle->centre.DistanceTo(centre), 1e-6 * radius);
+    if (n < 7) continue;  // so few points may still lie near another circle
+    for (const VRKMathVector& aside : {plane.GetNormal(), (points[n / 2] - centre).Normalized()}) {
+      std::vector<VRKMathPoint> moved = points;
+      moved[n / 2] += 2 * tolerance * aside;
+      EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(moved, tolerance)) << radius << ' ' << turn;
+    }
   }
-  EXPECT_EQ(nbFound, 2000);
-  const VRKMathPoint p{1, 2, 3};
-  const VRKMathVector d{0.3, -0.7, 0.2};
-  for (int n = 0; n < 12; ++n) {
-    std::vector<VRKMathPoint> line;
-    for (int k = 0; k < n; ++k) line.push_back(p + k * k * d);
+}
+
+TEST(CircleFinder, FindsNoneOnALineOrAtTwoPlaces) {
+  std::mt19937 random(6);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  for (int i = 0; i < 1000; ++i) {
+    const double distance = i % 2 ? 100000 : 10, length = std::pow(10, 2 * unit(random));
+    const VRKMathPoint p{distance * unit(random), distance * unit(random), distance * unit(random)};
+    const VRKMathVector d = length * VRKMathVector{unit(random), unit(random), unit(random)}.Normalized();
+    std::vector<VRKMathPoint> line, twoPlaces;
+    for (int k = 0; k < i % 13; ++k) {
+      line.push_back(p + unit(random) * d);
+      twoPlaces.push_back(p + (k % 2) * d);
+    }
     EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(line, 1e-3));
-    EXPECT_FALSE(
-        VRKMathSetOfPointsND::FindCircle(std::vector<VRKMathPoint>(static_cast<std::size_t>(n), p), 1e-3));
-    for (std::size_t k = 0; k < line.size(); ++k) line[k] = p + static_cast<double>(k % 2) * d;
-    EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(line, 1e-3));  // two places
+    EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(twoPlaces, 1e-3));
+    EXPECT_FALSE(VRKMathSetOfPointsND::FindCircle(std::vector<VRKMathPoint>(line.size(), p), 1e-3));
   }
 }
 
