@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iomanip>
+#include <locale>
 
 #include "mesh/file_obj.h"
 #include "system/environment.h"
@@ -22,6 +23,7 @@ void WriteDisplacements(const std::string& path, const VRKRawCollint& handles,
     return;
   }
   out << "ouverture fichier : " << path << " reussie !\n";
+  file.imbue(std::locale::classic());  // the application's may write 1.234,5
   file << std::fixed << std::setprecision(6);
   for (int i = 1; i <= handles.Size(); ++i) {
     const VRKMathVector& d = displacements[i];

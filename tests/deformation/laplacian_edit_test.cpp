@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <random>
 #include <sstream>
 
@@ -205,7 +206,12 @@ TEST_F(LaplacianEdit, WritesDebugFilesIntoANamedFolder) {
   const auto edit = VRKCreateLaplacianEditOper(mesh.get());
   edit->SetHandle(3, {0.1, -2, 1e-3});
   edit->SetHandle(1, {0, 0, 0});
+  struct Punctuation : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+  };
+  const std::locale former = std::locale::global(std::locale(std::locale::classic(), new Punctuation));
   EXPECT_EQ(edit->Run(), S_OK);
+  std::locale::global(former);
   unsetenv("VRKCX_PolyHVM");
 
   std::ifstream file(folder / "VRKPolyLaplacianEdit_Delta_1.txt");
