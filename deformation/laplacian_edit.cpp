@@ -1,6 +1,7 @@
 #include "laplacian_edit.h"
 
 #include <cmath>
+#include <utility>
 
 #include "edit_debug_files.h"
 #include "system/output.h"
@@ -8,6 +9,20 @@
 namespace {
 
 constexpr const char* kSourceFile = "VRKPolyLaplacianEditImp";
+
+// Frobenius norm of m², row by row: the square itself may be far larger than m.
+double GetNormOfSquare(const VRKMathSparseMxNMatrix& m) {
+  using Entry = VRKMathSparseMxNMatrix::InnerIterator;
+  Eigen::VectorXd sums = Eigen::VectorXd::Zero(m.cols());
+  double squares = 0;
+  for (int row = 0; row < m.rows(); ++row) {
+    for (Entry a(m, row); a; ++a)
+      for (Entry b(m, a.col()); b; ++b) sums[b.col()] += a.value() * b.value();
+    for (Entry a(m, row); a; ++a)
+      for (Entry b(m, a.col()); b; ++b) squares += std::pow(std::exchange(sums[b.col()], 0.0), 2);
+  }
+  return std::sqrt(squares);
+}
 
 }  // namespace
 
@@ -45,28 +60,18 @@ HRESULT VRKPolyLaplacianEditImp::Run() {
 HRESULT VRKPolyLaplacianEditImp::BuildOperator() {
   VRKMathSparseMxNMatrix laplacian;
   if (ComputeLaplacian(m_Mesh, m_Handles, laplacian, m_Vertices) != S_OK) return E_FAIL;
+  m_RestPositions.clear();
   for (const int vertex : m_Vertices) m_RestPositions.push_back(m_Mesh->GetVertexPosition(vertex));
-  m_Built = true;
-  if (GetNbFree() == 0) return S_OK;
-
-  VRKMathSparseMxNMatrix a = laplacian;
   double share = 0;
   if (m_BiLaplacianWeight > 0) {
-    const VRKMathSparseMxNMatrix square = laplacian * laplacian;
-    const double norm = laplacian.norm(), squareNorm = square.norm();
+    const double norm = laplacian.norm(), squareNorm = GetNormOfSquare(laplacian);
     VRKHVMOutput::GetOut() << " Laplacian SchurNorm = " << norm << "\n"
                            << " BiLaplacian SchurNorm = " << squareNorm << "\n"
                            << " ratio SchurNorm = " << norm / squareNorm << "\n";
     if (squareNorm > 0) share = m_BiLaplacianWeight * norm / squareNorm;
-    a += share * square;
   }
-  // L reaches half as far as A and takes a tenth of the time to factorise. As long as the share of L² is
-  // small the two differ little, and a few more steps make up for it.
-  constexpr double smallShare = 0.25;
-  const VRKMathSparseMxNMatrix normal =
-      DisplacementSystem::MakeNormalMatrix(share <= smallShare ? laplacian : a, GetNbFree());
-  m_NbStoredEntries = (static_cast<double>(normal.nonZeros()) + GetNbFree()) / 2;
-  m_System.emplace(a, normal, GetNbFree());
+  if (GetNbFree() > 0) m_System.emplace(laplacian, share, GetNbFree());
+  m_Built = true;
   return S_OK;
 }
 
@@ -76,11 +81,11 @@ bool VRKPolyLaplacianEditImp::SolveDisplacements(DisplacementSystem::Displacemen
   for (int slot = nbFree + 1; slot <= m_Vertices.Size(); ++slot)
     displacements.row(slot - 1) = ToEigen(m_HandleDisplacements[m_HandlePlaces.Locate(m_Vertices[slot])]);
 
-  const double size = nbFree, full = size * (size + 1) / 2;
+  const std::int64_t size = nbFree, full = size * (size + 1) / 2, stored = m_System->GetNbEntries();
   std::ostream& out = VRKHVMOutput::GetOut();
-  out << " Size Syteme = " << nbFree << "\n";
-  out << " NoNulls in Hessian = " << m_NbStoredEntries << " / " << full << " => "
-      << 100 * m_NbStoredEntries / full << "%\n";
+  out << " Size Syteme = " << size << "\n";
+  out << " NoNulls in Hessian = " << stored << " / " << full << " => "
+      << 100 * static_cast<double>(stored) / static_cast<double>(full) << "%\n";
   double energy = 0;
   if (!m_System->Solve(displacements, energy) || !displacements.allFinite()) return false;
   out << "Energie finale =" << energy << "\n";

@@ -39,5 +39,4 @@ class VRKPolyLaplacianEditImp final : public VRKPolyLaplacianEditOper {
   VRKRawCollint m_Vertices;                    // free ones, then handles
   std::vector<VRKMathPoint> m_RestPositions;   // parallel to the vertices
   std::optional<DisplacementSystem> m_System;  // none when no vertex is free
-  double m_NbStoredEntries = 0;                // of one triangle of its matrix
 };

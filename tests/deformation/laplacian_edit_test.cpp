@@ -62,6 +62,19 @@ TEST_F(LaplacianEdit, FarEndOfALongTubeFollows) {
     if (mesh->GetVertexPosition(v).z < 1e-9) edit->SetHandle(v, displacement);
   EXPECT_EQ(edit->GetNbHandles(), around);
   ASSERT_EQ(edit->Run(), S_OK);
+  EXPECT_TRUE(m_Messages.Contain(" / 648018000 => "));  // 36,000 free vertices
+  for (VRKMathPoint& p : expected) p += displacement;
+  EXPECT_LT(GetLargestDistance(GetPositions(mesh), expected), 1e-6);
+}
+
+// Joined to each other, the neighbours of the two centres would be 200 million pairs.
+TEST_F(LaplacianEdit, CentreOfALargeFanCostsNoMoreThanOthers) {
+  const Mesh mesh = support::MakeMesh(support::CappedTube(10, 5, 10000, 1));
+  std::vector<VRKMathPoint> expected = GetPositions(mesh);
+  const auto edit = VRKCreateLaplacianEditOper(mesh.get());
+  const VRKMathVector displacement{1, 2, 3};
+  edit->SetHandle(7, displacement);
+  ASSERT_EQ(edit->Run(), S_OK);
   for (VRKMathPoint& p : expected) p += displacement;
   EXPECT_LT(GetLargestDistance(GetPositions(mesh), expected), 1e-6);
 }
@@ -85,10 +98,12 @@ Eigen::MatrixXd MakeDenseOperator(const Mesh& mesh, double biLaplacianWeight) {
 }
 
 TEST_F(LaplacianEdit, ThreadsAgreeWithADenseLeastSquaresSolution) {
-  const support::Shape shape = support::WithNoise(support::Patch(19, 9, 19, 9), 0.3, 4);
+  const support::Shape sheet = support::WithNoise(support::Patch(19, 9, 19, 9), 0.3, 4);
+  const support::Shape fans = support::CappedTube(5, 3, 210, 1);
   std::mt19937 random(2);
   std::uniform_real_distribution<double> component(-2, 2);
-  for (const double weight : {0.0, 0.01, 0.2, 5.0}) {
+  for (const auto& [shape, weight] :
+       {std::pair{sheet, 0.0}, {sheet, 0.01}, {sheet, 0.2}, {sheet, 5.0}, {fans, 0.01}, {fans, 5.0}}) {
     const Mesh mesh = support::MakeMesh(shape);
     const int size = mesh->GetNbVertices();
     const std::vector<VRKMathPoint> rest = GetPositions(mesh);
