@@ -123,6 +123,22 @@ TEST(TempFile, DoesNotFollowAPreparedLink) {
   std::filesystem::remove(victim);
 }
 
+TEST(TempFile, MakesItsFolderAndLeavesItThere) {
+  const char* variables[] = {"TMPDIR", "TMP"};
+  std::map<std::string, std::string> former;
+  for (const char* variable : variables)
+    if (const char* value = VRKGetEnv(variable)) former[variable] = value;
+  const std::filesystem::path folder = VRKTempFile("vrk_test_folder");
+  unsetenv("TMPDIR");
+  setenv("TMP", folder.c_str(), 1);
+  EXPECT_EQ(VRKTempFile("dump.txt"), (folder / "dump.txt").string());
+  EXPECT_EQ(VRKTempFile(""), "");
+  EXPECT_TRUE(std::filesystem::is_directory(folder));
+  std::filesystem::remove(folder);
+  unsetenv("TMP");
+  for (const auto& [variable, value] : former) setenv(variable.c_str(), value.c_str(), 1);
+}
+
 class Thing final : public VRKBaseUnknown {
  public:
   const char* IsA() const override { return "Thing"; }
