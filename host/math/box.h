@@ -57,7 +57,7 @@ class VRKMathBox {
   VRKMathPoint m_High{-VRKMathInfinite, -VRKMathInfinite, -VRKMathInfinite};
 };
 
-// The same in the plane.
+// The same in the plane: a box without end in z, which never decides.
 class VRKMathBox2D {
  public:
   VRKMathBox2D() = default;
@@ -65,8 +65,15 @@ class VRKMathBox2D {
     AddInside(low);
     AddInside(high);
   }
-  explicit VRKMathBox2D(const VRKMathBox& box) : m_Box(box) {}  // drops z
-  void AddInside(const VRKMathPoint2D& p) { m_Box.AddInside({p.x, p.y, 0}); }
+  explicit VRKMathBox2D(const VRKMathBox& box) {  // drops z
+    if (box.IsEmpty()) return;
+    AddInside(Drop(box.GetLowLimit()));
+    AddInside(Drop(box.GetHighLimit()));
+  }
+  void AddInside(const VRKMathPoint2D& p) {
+    m_Box.AddInside({p.x, p.y, -VRKMathInfinite});
+    m_Box.AddInside({p.x, p.y, VRKMathInfinite});
+  }
   void AddInside(const VRKMathBox2D& box) { m_Box.AddInside(box.m_Box); }
   void Inflate(double length) { m_Box.Inflate(length); }
   bool IsEmpty() const { return m_Box.IsEmpty(); }
@@ -74,7 +81,7 @@ class VRKMathBox2D {
   VRKMathPoint2D GetHighLimit() const { return Drop(m_Box.GetHighLimit()); }
   double GetDiagonal() const { return (GetHighLimit() - GetLowLimit()).Norm(); }
   bool IsContaining(const VRKMathPoint2D& p, double tolerance = 0) const {
-    return m_Box.IsContaining({p.x, p.y, m_Box.GetLowLimit().z}, tolerance);
+    return m_Box.IsContaining({p.x, p.y, 0}, tolerance);
   }
 
  private:

@@ -70,7 +70,9 @@ bool VRKMathLine::Set(const VRKMathPoint& start, const VRKMathPoint& end) {
   m_Origin = start;
   m_Direction = end - start;
   m_Scale = m_Direction.Normalize();
-  return m_Direction != VRKMathVector{};
+  if (m_Direction != VRKMathVector{}) return true;
+  m_Scale = 0;  // the length may be infinite
+  return false;
 }
 
 void VRKMathLine::SetDirection(const VRKMathVector& direction) {

@@ -90,6 +90,8 @@ TEST(Plane, AlwaysHoldsASoundFrame) {
 TEST(Line, CountsInItsParameter) {
   VRKMathLine line, other;
   EXPECT_FALSE(line.Set({1, 1, 1}, {1, 1, 1}));
+  EXPECT_FALSE(line.Set({1, 1, 1}, {1e200, 0, 0}));  // too long to measure
+  EXPECT_EQ(line.EvalPoint(0.5), (VRKMathPoint{1, 1, 1}));
   ASSERT_TRUE(line.Set({1, 0, 0}, {5, 0, 0}));
   EXPECT_EQ(line.GetScale(), 4);
   EXPECT_EQ(line.EvalPoint(0.5), (VRKMathPoint{3, 0, 0}));
@@ -124,9 +126,15 @@ TEST(Box, GrowsAndStaysEmpty) {
   box.Inflate(1);
   EXPECT_TRUE(box.IsIntersecting({{0, 0, 2}, {0, 0, 1}}));  // touches
   EXPECT_FALSE(box.IsIntersecting({{0, 0, 1.9}, {0, 0, 1}}));
-  const VRKMathBox2D plan(box);
+  VRKMathBox2D plan(box);
   EXPECT_TRUE(plan.IsContaining({-1, 1}));
   EXPECT_FALSE(plan.IsContaining({-1.1, 1}));
+  EXPECT_TRUE(plan.IsContaining({0, 2}, -0.5));  // well inside
+  EXPECT_FALSE(plan.IsContaining({-1, 1}, -0.5));
+  plan.Inflate(-1.2);
+  EXPECT_EQ(plan.GetLowLimit(), (VRKMathPoint2D{-1 + 1.2, 1 + 1.2}));
+  EXPECT_FALSE(plan.IsEmpty());
+  EXPECT_TRUE(VRKMathBox2D(VRKMathBox()).IsEmpty());
 }
 
 }  // namespace
