@@ -8,7 +8,7 @@
 #include "system/hash_table.h"
 
 // A std::vector counted from 1: the form in which lists of vertices, triangles and numbers are handed round.
-// Contiguous, so it converts to std::span. An empty list owns no memory.
+// Contiguous, so it converts to std::span. A new list owns no memory; RemoveAll keeps it for the next use.
 template <class T>
 class VRKRawColl {
  public:
