@@ -63,7 +63,7 @@ HRESULT VRKPolyLaplacianEditImp::BuildOperator() {
   m_RestPositions.clear();
   for (const int vertex : m_Vertices) m_RestPositions.push_back(m_Mesh->GetVertexPosition(vertex));
   double share = 0;
-  if (m_BiLaplacianWeight > 0) {
+  if (m_BiLaplacianWeight > 0 && m_Vertices.Size() > 0) {
     const double norm = laplacian.norm(), squareNorm = GetNormOfSquare(laplacian);
     VRKHVMOutput::GetOut() << " Laplacian SchurNorm = " << norm << "\n"
                            << " BiLaplacian SchurNorm = " << squareNorm << "\n"

@@ -168,6 +168,9 @@ TEST_F(LaplacianEdit, RefusesWhatItCannotDo) {
   EXPECT_TRUE(m_Messages.Contain("ERROR :Ptr NULL Found"));
   EXPECT_EQ(GetPositions(mesh), rest);
 
+  const Mesh empty = VRKIPolyMesh::New();
+  EXPECT_EQ(VRKCreateLaplacianEditOper(empty.get())->Run(), E_FAIL);
+
   const auto without = VRKCreateLaplacianEditOper(nullptr);
   VRKMathPoint projected;
   VRKRawCollint ring;
