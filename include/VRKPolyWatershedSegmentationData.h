@@ -48,5 +48,6 @@ struct VRK_EXPORT VRKPolyWatershedSegmentationData_t {
   static double GetHeight(const std::vector<double>& heights, int vertex);
   // Computes saddle, depth, areas and lengths of a cell, from the heights given or (null) those of the mesh.
   void FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vector<double>* heights) const;
+  void FillBasinInfos(const VRKIPolyMesh& mesh, const std::vector<double>* heights);  // of all cells
   void SortFrontiers(Cell_t& cell) const;  // by start, end, saddle and basins
 };

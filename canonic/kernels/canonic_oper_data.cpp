@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "math/curved_facets.h"
+#include "mesh/facet_geometry.h"
 
 namespace {
 
@@ -57,7 +58,7 @@ HRESULT VRKPolyCanonicOperData::GetTriangleCenter(int facet, VRKMathPoint& cente
   if (!_Surface || !_Surface->IsValidTriangle(facet)) return E_FAIL;
   const std::array<VRKMathPoint, 3> p = _Surface->GetTrianglePositions(facet);
   if (!_Interpolate) {
-    center = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+    center = VRKFacetCentroid(p);
     return S_OK;
   }
   const auto [a, b, c] = _Surface->GetTriangle(facet);

@@ -1,5 +1,5 @@
 #include "VRKPolyMeshBilateralFiltering.h"
-#include "math/matrix.h"
+#include "math/inertial_frame.h"
 #include "system/parallel.h"
 
 VRKPolyMeshBilateralFiltering::VRKPolyMeshBilateralFiltering(VRKIPolyMesh& mesh,
@@ -39,18 +39,11 @@ VRKMathVector VRKPolyMeshBilateralFiltering::GetDirection(
 // line. Its sign does not matter, because the height changes sign with it.
 VRKMathVector VRKPolyMeshBilateralFiltering::PlaneFromPoint(
     int vertex, const VRKPolyVertexNormalAttributeOpe& normals) const {
-  const std::span<const int> ring = _RingOpe.GetVertexRing(vertex);
-  const VRKMathPoint origin = _Mesh->GetVertexPosition(vertex);
-  VRKMathVector mean;
-  for (const int v : ring) mean += (_Mesh->GetVertexPosition(v) - origin) / static_cast<double>(ring.size());
-  VRKMathNxNFullSymMatrix<3> covariance;
-  for (const int v : ring) {
-    const Eigen::Vector3d d = ToEigen(_Mesh->GetVertexPosition(v) - origin - mean);
-    covariance += d * d.transpose();
-  }
-  const auto eigen = covariance.EvalEigenVal();
-  const bool isLine = eigen.values[1] <= 1e-12 * eigen.values[2];
-  return isLine ? normals.Get(vertex) : ToVector(eigen.vectors.col(0));
+  std::vector<VRKMathPoint> ring;
+  for (const int v : _RingOpe.GetVertexRing(vertex)) ring.push_back(_Mesh->GetVertexPosition(v));
+  const auto frame = InertialFrame_P(ring);
+  const bool isLine = !frame || frame->variances[1] <= 1e-12 * frame->variances[0];
+  return isLine ? normals.Get(vertex) : frame->axes[2];
 }
 
 VRKMathPoint VRKPolyMeshBilateralFiltering::GetSmoothedPosition(int vertex,

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "VRKPolySegm_Utilities.h"
+#include "mesh/facet_geometry.h"
 #include "system/output.h"
 
 namespace {
@@ -15,7 +16,7 @@ std::vector<VRKMathPoint> TriangleCentres(const VRKIPolyMesh& mesh) {
   centres.reserve(static_cast<std::size_t>(mesh.GetNbTriangles()));
   for (const int triangle : mesh.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-    centres.push_back(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3);
+    centres.push_back(VRKFacetCentroid(p));
   }
   return centres;
 }

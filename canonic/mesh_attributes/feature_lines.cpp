@@ -1,4 +1,5 @@
 #include "VRKPolyFeatureLinesDetector.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"
 #include "system/parallel_collect.h"
@@ -121,7 +122,7 @@ class LineSearch {
     if (crossings.count == 2) AddSegment(crossings.points[0], crossings.points[1], list);
     if (crossings.count == 3) {
       const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-      const VRKMathPoint barycentre = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+      const VRKMathPoint barycentre = VRKFacetCentroid(p);
       for (const VRKMathPoint& crossing : crossings.points) AddSegment(barycentre, crossing, list);
     }
   }

@@ -96,9 +96,7 @@ VRKPolyVertexCurvatureAttributeOpe::CurvData_t VRKPolyVertexCurvatureAttributeOp
   for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex)) {
     const TriangleForm& form = forms[triangle];
     if (!form.isFitted) continue;
-    const std::array<int, 3> corners = _Mesh->GetTriangle(triangle);
-    const int corner = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
-    const double part = _VoronoiOpe.Get(triangle, corner);
+    const double part = _VoronoiOpe.Get(triangle, VRKFacetCorner(_Mesh->GetTriangle(triangle), vertex));
     tensor += part * TensorInAxes(form, tangent, _Tolerance->GetParallelEpsilon());
     weight += part;
   }

@@ -1,4 +1,5 @@
 #include "VRKPolyVertexNormalAttributeOpe.h"
+#include "mesh/facet_geometry.h"
 #include "system/parallel.h"
 
 VRKPolyVertexNormalAttributeOpe::VRKPolyVertexNormalAttributeOpe(const VRKIPolyMesh& mesh,
@@ -9,9 +10,8 @@ namespace {
 
 // The triangle's share in the normal of its corner `vertex`; nothing when an edge there has no length.
 VRKMathVector Contribution(const VRKIPolyMesh& mesh, int triangle, int vertex, double shortestEdge) {
-  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-  const int k = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
+  const int k = VRKFacetCorner(mesh.GetTriangle(triangle), vertex);
   const VRKMathVector e1 = p[(k + 1) % 3] - p[k], e2 = p[(k + 2) % 3] - p[k];
   if (e1.Norm() < shortestEdge || e2.Norm() < shortestEdge) return {};
   return Cross(e1, e2) / (e1.SquareNorm() * e2.SquareNorm());

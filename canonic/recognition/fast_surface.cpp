@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kernels/form_distances.h"
-#include "kernels/inertial_frame.h"
+#include "math/inertial_frame.h"
 #include "mesh/facet_geometry.h"
 
 FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances)

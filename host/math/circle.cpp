@@ -1,27 +1,7 @@
 #include "math/circle.h"
 
-#include "math/matrix.h"
+#include "math/inertial_frame.h"
 #include "math/plane.h"
-
-namespace {
-
-// The plane through the centroid that lies nearest to the points; its first direction is their longest
-// extent. None for points on one line.
-std::optional<VRKMathPlane> NearestPlane(std::span<const VRKMathPoint> points) {
-  VRKMathVector sum;
-  for (const VRKMathPoint& p : points) sum += p - points[0];
-  const VRKMathPoint centroid = points[0] + sum / static_cast<double>(points.size());
-  VRKMathNxNFullSymMatrix<3> covariance;
-  for (const VRKMathPoint& p : points) {
-    const Eigen::Vector3d d = ToEigen(p - centroid);
-    covariance += d * d.transpose();
-  }
-  const auto eigen = covariance.EvalEigenVal();
-  if (eigen.values[1] == 0) return std::nullopt;
-  return VRKMathPlane(centroid, ToVector(eigen.vectors.col(2)), -ToVector(eigen.vectors.col(1)));
-}
-
-}  // namespace
 
 std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> points) {
   double extent = 0;
@@ -44,18 +24,19 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
 std::optional<VRKMathSetOfPointsND::Circle> VRKMathSetOfPointsND::FindCircle(
     std::span<const VRKMathPoint> points, double tolerance) {
   if (points.size() < 3) return std::nullopt;
-  const auto plane = NearestPlane(points);
-  if (!plane) return std::nullopt;
+  const auto frame = InertialFrame_P(points);
+  if (frame->variances[1] == 0) return std::nullopt;  // on one line
+  const VRKMathPlane plane(frame->centroid, frame->axes[0], frame->axes[1]);
   std::vector<VRKMathPoint2D> uv(points.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
-    if (!(plane->DistanceTo(points[i]) <= tolerance)) return std::nullopt;
-    plane->Project(points[i], uv[i].x, uv[i].y);
+    if (!(plane.DistanceTo(points[i]) <= tolerance)) return std::nullopt;
+    plane.Project(points[i], uv[i].x, uv[i].y);
   }
   const auto circle = VRKFitCircle(uv);
   if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
     return std::nullopt;
   for (const VRKMathPoint2D& p : uv)
     if (!(std::abs((p - circle->centre).Norm() - circle->radius) <= tolerance)) return std::nullopt;
-  return Circle{circle->radius, plane->EvalPoint(circle->centre.x, circle->centre.y),
-                plane->GetFirstDirection(), plane->GetSecondDirection()};
+  return Circle{circle->radius, plane.EvalPoint(circle->centre.x, circle->centre.y),
+                plane.GetFirstDirection(), plane.GetSecondDirection()};
 }

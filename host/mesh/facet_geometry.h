@@ -19,6 +19,15 @@ inline VRKMathVector VRKFacetNormal(const std::array<VRKMathPoint, 3>& p, double
   return doubledArea > 1e-15 * longest * largest ? product.Normalized() : VRKMathVector{};
 }
 
+inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {
+  return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+}
+
+// The corner (0, 1 or 2) at which a triangle has a vertex, −1 when it has not.
+inline int VRKFacetCorner(const std::array<int, 3>& corners, int vertex) {
+  return corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : corners[2] == vertex ? 2 : -1;
+}
+
 // Angle at corner k, radians; by atan2, exact also for needles.
 inline double VRKFacetAngle(const std::array<VRKMathPoint, 3>& p, int k) {
   const VRKMathVector a = p[(k + 1) % 3] - p[k], b = p[(k + 2) % 3] - p[k];

@@ -18,10 +18,9 @@ class VRKPolyGeoUtil {
     VRKMathVector sum;
     for (const int t : m_Mesh->GetFacetNeighborsOfVertex(v)) {
       const std::array<VRKMathPoint, 3> p = m_Mesh->GetTrianglePositions(t);
-      const std::array<int, 3> corners = m_Mesh->GetTriangle(t);
       const VRKMathVector normal = VRKFacetNormal(p);
       if (normal != VRKMathVector{})
-        sum += VRKFacetAngle(p, corners[0] == v ? 0 : corners[1] == v ? 1 : 2) * normal;
+        sum += VRKFacetAngle(p, VRKFacetCorner(m_Mesh->GetTriangle(t), v)) * normal;
     }
     return sum.Normalized();
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "mesh/facet_geometry.h"
+
 namespace {
 
 // A side of a triangle: from its corner to the next.
@@ -71,7 +73,7 @@ class BorderWalk {
   // The side of a triangle that holds the vertex but not the other one's side.
   Side SideFromVertex(int triangle, int vertex, int other) const {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
-    const int k = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
+    const int k = VRKFacetCorner(corners, vertex);
     return corners[(k + 1) % 3] == other ? Side{triangle, (k + 2) % 3} : Side{triangle, k};
   }
 

@@ -91,8 +91,8 @@ class VRKHTable_K_D {
   }
   int Size() const { return static_cast<int>(m_Entries.size()); }
   void RemoveAll() {
-    m_Entries = {};
-    m_Places = {};
+    m_Entries.clear();
+    m_Places.clear();
   }
   auto begin() const { return m_Entries.begin(); }
   auto end() const { return m_Entries.end(); }

@@ -36,7 +36,7 @@ class VRKRawColl {
     const Membership unwanted(values);
     std::erase_if(m_Values, [&](const T& value) { return unwanted.Contains(value); });
   }
-  void RemoveAll() { m_Values = {}; }
+  void RemoveAll() { m_Values.clear(); }
 
   int Locate(const T& value) const {  // first position, 0 = absent
     const auto found = std::find(m_Values.begin(), m_Values.end(), value);

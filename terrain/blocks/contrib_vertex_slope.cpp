@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyRingOperator.h"
+#include "mesh/facet_geometry.h"
 
 // Candidates at one vertex, appended to the caller's list.
 class VRKPolyContribVertexSlopeOperator::Search {
@@ -27,19 +28,16 @@ class VRKPolyContribVertexSlopeOperator::Search {
     VRKMathVector slope;
     if (const HRESULT status = m_Owner.m_SlopeOpe.GetSlopeAtTriangle(triangle, slope); status < 0)
       return status;
-    const int corner = GetCornerOfVertex(m_Mesh, triangle, m_Vertex);
+    const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), m_Vertex);
     if (corner < 0) return S_OK;
-    const int next = (corner + 1) % 3, last = (corner + 2) % 3;
-    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-    const VRKMathVector n = Cross(slope, p[next] - p[last]);
-    const double q = Dot(Cross(p[last] - m_Position, slope), n);
-    if (q < 0) return S_OK;
-    if (n.SquareNorm() == 0) {  // the line runs along the opposite side: its corner is a way out
-      m_ExitCorners.push_back(m_Mesh.GetTriangle(triangle)[last]);
+    const auto [part, whole] = CrossOppositeSide(m_Mesh, triangle, corner, slope);
+    if (part < 0) return S_OK;
+    if (whole == 0) {  // the line runs along the opposite side: its corner is a way out
+      m_ExitCorners.push_back(m_Mesh.GetTriangle(triangle)[(corner + 2) % 3]);
       return S_OK;
     }
-    if (q > n.SquareNorm()) return S_OK;
-    const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, next, q / n.SquareNorm());
+    if (part > whole) return S_OK;
+    const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, (corner + 1) % 3, part / whole);
     if (!IsWanted(exit.m_Point)) return S_OK;
     m_Slopes.push_back({{StepElem::Triangle, triangle, 0, corner, exit.m_Pos.m_Param, exit.m_Point},
                         m_Flag == 0 ? -slope : slope});

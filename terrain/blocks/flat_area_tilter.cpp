@@ -6,6 +6,7 @@
 #include "blocks/laplacian_solver.h"
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
+#include "mesh/facet_geometry.h"
 
 std::unique_ptr<VRKPolyFlatAreaTilter> VRKPolyFlatAreaTilter::CreateInstance(VRKIPolyMesh& mesh,
                                                                              const VRKTolerance& tolerance) {
@@ -119,7 +120,7 @@ std::array<int, 3> VRKPolyFlatAreaTilterImpl::SplitTriangleAtCentroid(int triang
   const std::array<int, 3> u = m_Mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
   m_Mesh.RemoveTriangle(triangle);
-  const int centre = m_Mesh.AddVertex(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3);
+  const int centre = m_Mesh.AddVertex(VRKFacetCentroid(p));
   m_SplitTriangles.push_back({triangle, u, centre});
   return {m_Mesh.AddTriangle(u[1], centre, u[0]), m_Mesh.AddTriangle(u[2], centre, u[1]),
           m_Mesh.AddTriangle(u[0], centre, u[2])};

@@ -1,6 +1,6 @@
 #include "blocks/flow_at_saddle.h"
 
-#include <algorithm>
+#include "blocks/saddle_wedges.h"
 
 using FlowAtSaddle = VRKPolyFlowAtSaddleOperImpl;
 using Kind = VRKPolyCriticalMorseIndexOperator;
@@ -50,39 +50,16 @@ HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
   return S_OK;
 }
 
-namespace {
-
-// A higher wedge that ends on the border is no way up.
-bool ReachesBorder(const VRKPolyRingDecomposition::Part_t& wedge) {
-  return wedge.empty() || (wedge.front().type == 1 && !wedge.front().previous) ||
-         (wedge.back().type == 1 && !wedge.back().next);
-}
-
-// With the triangles beside it that cross the saddle's level: a steepest line may climb through them.
-VRKPolyRingDecomposition::Part_t WithCrossingTriangles(const VRKPolyRingDecomposition::Part_t& wedge) {
-  VRKPolyRingDecomposition::Part_t wider = wedge;
-  const auto first = wedge.front(), last = wedge.back();
-  if (first.type == 1 && first.previous)
-    wider.insert(wider.begin(), {first.previous.index, first.previous.type, {}, {}});
-  if (last.type == 1 && last.next) wider.push_back({last.next.index, last.next.type, {}, {}});
-  return wider;
-}
-
-}  // namespace
-
 HRESULT FlowAtSaddle::FindFlows(int saddle, std::vector<Flow_t>& flows) const {
   const VRKPolyVertexSlopeOperator& slopeOpe = *m_FlowOpe.GetVertexSlopeOpe();
   const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
   for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
     int kind = Kind::Undetermined;
     if (const HRESULT status = m_CriticalOpe->GetIndex(saddle, kind); status < 0) return status;
-    if (kind == Kind::BoundarySaddle && ReachesBorder(wedge)) continue;
     std::vector<Slope> slopes;
-    slopeOpe.GetSlopesAtVertex(saddle, WithCrossingTriangles(wedge), 0, slopes);
-    if (slopes.empty()) continue;
-    const StepElem& step = slopes[0].m_Elem;
-    if (step.m_Type == StepElem::Edge && m_Mesh.IsBoundaryEdge(step.m_Index, step.m_Other)) continue;
-    flows.push_back({slopes[0], {}, 0});
+    if (const auto wayUp = GetWayUp(wedge, kind); !wayUp.empty())
+      slopeOpe.GetSlopesAtVertex(saddle, wayUp, 0, slopes);
+    if (!slopes.empty() && !RunsAlongBorder(m_Mesh, slopes[0])) flows.push_back({slopes[0], {}, 0});
   }
   for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 1).parts) {
     std::vector<Slope> slopes;

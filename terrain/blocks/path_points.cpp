@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "mesh/facet_geometry.h"
+
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param) {
   const int cornerJ = (cornerI + 1) % 3;
   const std::array<int, 3> corners = mesh.GetTriangle(triangle);
@@ -14,11 +16,12 @@ PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, d
   return {Lerp(high, low, w), {PointPos::OnEdge, triangle, cornerI, cornerJ, i, j, isFirstLower ? w : 1 - w}};
 }
 
-int GetCornerOfVertex(const VRKIPolyMesh& mesh, int triangle, int vertex) {
-  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
-  for (int k = 0; k < 3; ++k)
-    if (corners[k] == vertex) return k;
-  return -1;
+SideCrossing CrossOppositeSide(const VRKIPolyMesh& mesh, int triangle, int corner,
+                               const VRKMathVector& direction) {
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  const VRKMathPoint &next = p[(corner + 1) % 3], &last = p[(corner + 2) % 3];
+  const VRKMathVector n = Cross(direction, next - last);
+  return {Dot(Cross(last - p[corner], direction), n), n.SquareNorm()};
 }
 
 bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position) {
@@ -32,8 +35,9 @@ bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position) {
 namespace {
 // The corner from which a triangle runs from a to b, −1 when it does not.
 int FindSide(const VRKIPolyMesh& mesh, int triangle, int a, int b) {
-  const int corner = GetCornerOfVertex(mesh, triangle, a);
-  return corner >= 0 && mesh.GetTriangle(triangle)[(corner + 1) % 3] == b ? corner : -1;
+  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  const int corner = VRKFacetCorner(corners, a);
+  return corner >= 0 && corners[(corner + 1) % 3] == b ? corner : -1;
 }
 }  // namespace
 

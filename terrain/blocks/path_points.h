@@ -14,8 +14,13 @@ using Slope = VRKPolyDropPathOnTerrainOperator::Slope_t;
 // alike.
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param);
 
-// The corner (0, 1 or 2) at which a triangle has a vertex, −1 when it has not.
-int GetCornerOfVertex(const VRKIPolyMesh& mesh, int triangle, int vertex);
+// Where a line in the plane of a triangle, through one of its corners, crosses the opposite side: the weight
+// of the next corner, as a fraction. The line runs along that side when `whole` is 0.
+struct SideCrossing {
+  double part, whole;
+};
+SideCrossing CrossOppositeSide(const VRKIPolyMesh& mesh, int triangle, int corner,
+                               const VRKMathVector& direction);
 
 // Whether a position names a vertex, a triangle or a side that the mesh has.
 bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "VRKPolyRingOperator.h"
+#include "mesh/facet_geometry.h"
 #include "system/error.h"
 
 namespace {
@@ -63,7 +64,7 @@ VertexSlopes::Lists VertexSlopes::ComputeAt(int vertex, const OperatorRun& run, 
       throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
     }
     if (slope.Norm() < m_Resolution * m_Resolution) continue;
-    const int corner = GetCornerOfVertex(m_Mesh, triangle, vertex);
+    const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), vertex);
     const double param = FindExit(vertex, triangle, corner, slope, singular);
     if (param == kNoExit) continue;
     const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, (corner + 1) % 3, param);
@@ -85,23 +86,19 @@ VertexSlopes::Lists VertexSlopes::ComputeAt(int vertex, const OperatorRun& run, 
 double VertexSlopes::FindExit(int vertex, int triangle, int corner, const VRKMathVector& slope,
                               AtomicMarks& singular) const {
   const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
-  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-  const int next = (corner + 1) % 3, last = (corner + 2) % 3;
-  const VRKMathVector side = p[next] - p[last], toLast = p[last] - p[corner];
-  const VRKMathVector n = Cross(slope, side);
-  const double s = Dot(Cross(toLast, slope), n);
-  if (!(s > 2.220446049250313e-16)) {
+  const auto [part, whole] = CrossOppositeSide(m_Mesh, triangle, corner, slope);
+  if (!(part > 2.220446049250313e-16)) {
     singular.Set(vertex);
     return kNoExit;
   }
-  const double u = s / n.SquareNorm();
+  const double u = part / whole;
   if (!(u <= 1)) return kNoExit;
   if (u < m_Resolution) {
-    singular.Set(corners[last]);
+    singular.Set(corners[(corner + 2) % 3]);
     return kNoExit;
   }
   if (u > 1 - m_Resolution) {
-    singular.Set(corners[next]);
+    singular.Set(corners[(corner + 1) % 3]);
     return kNoExit;
   }
   return u;

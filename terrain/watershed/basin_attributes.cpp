@@ -5,6 +5,7 @@
 
 #include "VRKPolyWatershedSegmentationData.h"
 #include "system/output.h"
+#include "system/parallel.h"
 
 using Data = VRKPolyWatershedSegmentationData_t;
 
@@ -82,6 +83,12 @@ void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vec
   }
   cell.m_Area3D = area3D / 2;
   cell.m_Area2D = area2D / 2;
+}
+
+void Data::FillBasinInfos(const VRKIPolyMesh& mesh, const std::vector<double>* heights) {
+  std::vector<Cell_t*> cells;
+  for (auto& [id, cell] : m_Cells) cells.push_back(&cell);
+  VRKParallelFor(0, static_cast<int>(cells.size()), [&](int i) { FillBasinInfos(*cells[i], mesh, heights); });
 }
 
 void Data::SortFrontiers(Cell_t& cell) const {

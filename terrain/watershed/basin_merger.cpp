@@ -24,8 +24,6 @@ bool IsInner(const Data::Frontier_t& frontier) {
 // among all. Frontiers between basins that have become one are dropped when they come up.
 class SpillOrder {
  public:
-  static constexpr int kNone = -1;
-
   SpillOrder(const Data& data, VRKPolyBasinMergerJournalOpeImpl& journal) : m_Data(data), m_Journal(journal) {
     const auto key = [&](int i) {
       const Data::Frontier_t& f = data.m_Frontiers[i];
@@ -215,10 +213,9 @@ void Merger::Record(int from, int into, const Data::Frontier_t* frontier) {
 
 void Merger::Refresh(Data& data) const {
   std::fill(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), 0);
-  for (auto& [id, cell] : data.m_Cells) {
+  for (const auto& [id, cell] : data.m_Cells)
     for (const int t : cell.m_Triangles) data.m_TriangleBasins[t] = id;
-    data.FillBasinInfos(cell, m_Mesh, &data.m_TiltedHeights);
-  }
+  data.FillBasinInfos(m_Mesh, &data.m_TiltedHeights);
 }
 
 HRESULT Merger::MergeTwoBasins(Data& data, int from, int into, const Data::Frontier_t* frontier) {

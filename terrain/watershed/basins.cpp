@@ -76,14 +76,27 @@ HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRema
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::ComputeBasins");
   m_Run.Begin("ComputeBasins");
   data.m_TriangleBasins.assign(m_Sides.size(), 0);
-  const double total = m_Mesh.GetNbTriangles() + static_cast<double>(minima.size());
-  double done = 0;
-  const auto goesOn = [&](std::size_t count) {
-    m_Run.Progress(done / total);
-    done += static_cast<double>(count);
-    return !m_Run.IsInterrupted();
-  };
+  m_NbSteps = static_cast<std::size_t>(m_Mesh.GetNbTriangles()) + minima.size();
+  FloodFromMinima(minima, data);
+  if (m_Run.IsInterrupted()) return S_OK;
+  nbRemainingTriangles = CountRemaining(data);
+  if (nbRemainingTriangles > 0 && ExportRemaining(data) < 0) return E_FAIL;
+  FloodRemaining(data);
+  if (m_Run.IsInterrupted()) return S_OK;
+  std::vector<BoundaryEdge_t> edges = FindBoundaryEdges(data);
+  timer.Stop();
 
+  const VRKPolyWatershedTimer adjacencyTimer("VRKPolyWatershedSegmentationOperatorImpl::ComputeAdjacency");
+  m_Run.Begin("ComputeAdjacency");
+  MakeFrontiers(std::move(edges), data);
+  if (m_Run.IsInterrupted()) return S_OK;
+  m_Run.Begin("ComputeAttributes");
+  data.FillBasinInfos(m_Mesh, nullptr);
+  adjacencyTimer.Stop();
+  return S_OK;
+}
+
+void BoundaryOpe::FloodFromMinima(const std::vector<int>& minima, Data& data) {
   for (const int minimum : minima) {
     const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(minimum);
     std::vector<int> reached = FillTriangleSet({around.begin(), around.end()});
@@ -93,10 +106,11 @@ HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRema
       Print("Run", " Index " + std::to_string(minimum) + " already inserted");
     else
       AddBasin(minimum, std::move(reached), data);
-    if (!goesOn(1)) return S_OK;
+    if (!GoesOn(1)) return;
   }
-  nbRemainingTriangles = CountRemaining(data);
-  if (nbRemainingTriangles > 0 && ExportRemaining(data) < 0) return E_FAIL;
+}
+
+void BoundaryOpe::FloodRemaining(Data& data) {
   for (const int t : m_Mesh.GetTriangleIterator()) {
     if (m_IsReached[t]) continue;
     std::vector<int> reached = FillTriangleSet({t});
@@ -105,18 +119,14 @@ HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRema
       const int lowest = FindLowestVertex(reached);
       AddBasin(lowest, std::move(reached), data);
     }
-    if (!goesOn(count)) return S_OK;
+    if (!GoesOn(count)) return;
   }
-  std::vector<BoundaryEdge_t> edges = FindBoundaryEdges(data);
-  timer.Stop();
+}
 
-  const VRKPolyWatershedTimer adjacencyTimer("VRKPolyWatershedSegmentationOperatorImpl::ComputeAdjacency");
-  m_Run.Begin("ComputeAdjacency");
-  MakeFrontiers(std::move(edges), data);
-  if (m_Run.IsInterrupted()) return S_OK;
-  ComputeAttributes(data, m_Mesh, m_Run, false);
-  adjacencyTimer.Stop();
-  return S_OK;
+bool BoundaryOpe::GoesOn(std::size_t nbSteps) {
+  m_Run.Progress(static_cast<double>(m_NbStepsDone) / static_cast<double>(m_NbSteps));
+  m_NbStepsDone += nbSteps;
+  return !m_Run.IsInterrupted();
 }
 
 int BoundaryOpe::FindLowestVertex(const std::vector<int>& triangles) const {
@@ -261,14 +271,4 @@ void BoundaryOpe::MakeFrontiers(std::vector<BoundaryEdge_t> edges, Data& data) c
     data.m_Frontiers.push_back(std::move(frontier));
   }
   for (auto& [id, cell] : data.m_Cells) data.SortFrontiers(cell);
-}
-
-void ComputeAttributes(VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh,
-                       const OperatorRun& run, bool useTiltedHeights) {
-  run.Begin("ComputeAttributes");
-  std::vector<VRKPolyWatershedSegmentationData_t::Cell_t*> cells;
-  for (auto& [id, cell] : data.m_Cells) cells.push_back(&cell);
-  VRKParallelFor(0, static_cast<int>(cells.size()), [&](int i) {
-    data.FillBasinInfos(*cells[i], mesh, useTiltedHeights ? &data.m_TiltedHeights : nullptr);
-  });
 }

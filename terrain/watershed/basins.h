@@ -30,6 +30,9 @@ class VRKPolyWatershedBoundaryOpe {
   // What a side of a triangle is to the flood.
   enum SideMark : std::uint8_t { Open = 0, Barrier = 1, NonManifold = 2 };
 
+  void FloodFromMinima(const std::vector<int>& minima, Data& data);
+  void FloodRemaining(Data& data);
+  bool GoesOn(std::size_t nbSteps);
   void MarkSides(int a, int b, SideMark mark);
   void MarkNonManifoldSides();
   int FindLowestVertex(const std::vector<int>& triangles) const;
@@ -43,7 +46,5 @@ class VRKPolyWatershedBoundaryOpe {
   const OperatorRun& m_Run;
   std::vector<std::array<SideMark, 3>> m_Sides;  // by triangle
   std::vector<bool> m_IsReached;                 // by triangle
+  std::size_t m_NbSteps = 0, m_NbStepsDone = 0;  // for the progress display: minima and triangles
 };
-
-void ComputeAttributes(VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh,
-                       const OperatorRun& run, bool useTiltedHeights);

@@ -2,6 +2,7 @@
 // the directions in which watershed lines and water leave it.
 #include <cmath>
 
+#include "blocks/saddle_wedges.h"
 #include "watershed/segmentation.h"
 
 using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
@@ -86,35 +87,24 @@ HRESULT Segmentation::FindCriticalVertices() {
   return S_OK;
 }
 
+// One line climbs through each wedge of higher neighbours, and water runs into each of lower ones.
 HRESULT Segmentation::FindStartSlopes(Saddle_t& saddle) {
-  const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle.m_Vertex);
-  if (FindAscents(saddle, ring) < 0) return E_FAIL;
-  for (const auto& part : m_RingOpe->GetWedges(saddle.m_Vertex, ring, 1).parts) {
-    Slope slope;
-    if (m_FlowOpe->GetVertexSlopeOpe()->GetSlopeAtVertex(saddle.m_Vertex, part, 1, slope) < 0)
-      return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
-    saddle.m_Descents.push_back(slope);
+  const int vertex = saddle.m_Vertex, kind = GetKind(vertex);
+  const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(vertex);
+  Slope slope;
+  const auto findSlope = [&](const VRKPolyVertexSlopeOperator::Wedge_t& wedge, int flag) {
+    if (m_FlowOpe->GetVertexSlopeOpe()->GetSlopeAtVertex(vertex, wedge, flag, slope) >= 0) return S_OK;
+    return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
+  };
+  for (const auto& wedge : m_RingOpe->GetWedges(vertex, ring, 0).parts) {
+    const auto wayUp = GetWayUp(wedge, kind);
+    if (wayUp.empty()) continue;
+    if (findSlope(wayUp, 0) < 0) return E_FAIL;
+    if (!RunsAlongBorder(*m_Mesh, slope)) saddle.m_Ascents.push_back(slope);
   }
-  return S_OK;
-}
-
-// One line climbs through each wedge of higher neighbours, also across the triangles beside it. At the border
-// none climbs through a wedge that is open there, nor along a border edge.
-HRESULT Segmentation::FindAscents(Saddle_t& saddle, const VRKPolyRingDecomposition& ring) {
-  const bool isBoundary = GetKind(saddle.m_Vertex) == Kind::BoundarySaddle;
-  for (VRKPolyRingDecomposition::Part_t part : m_RingOpe->GetWedges(saddle.m_Vertex, ring, 0).parts) {
-    if (part.empty()) continue;
-    const VRKPolyRingDecomposition::AroundElem_t first = part.front(), last = part.back();
-    if (isBoundary && ((first.type == 1 && !first.previous) || (last.type == 1 && !last.next))) continue;
-    if (first.type == 1 && first.previous)
-      part.insert(part.begin(), {first.previous.index, first.previous.type, {}, {}});
-    if (last.type == 1 && last.next) part.push_back({last.next.index, last.next.type, {}, {}});
-    Slope slope;
-    if (m_FlowOpe->GetVertexSlopeOpe()->GetSlopeAtVertex(saddle.m_Vertex, part, 0, slope) < 0)
-      return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
-    const StepElem& step = slope.m_Elem;
-    if (step.m_Type != StepElem::Edge || !m_Mesh->IsBoundaryEdge(step.m_Index, step.m_Other))
-      saddle.m_Ascents.push_back(slope);
+  for (const auto& wedge : m_RingOpe->GetWedges(vertex, ring, 1).parts) {
+    if (findSlope(wedge, 1) < 0) return E_FAIL;
+    saddle.m_Descents.push_back(slope);
   }
   return S_OK;
 }

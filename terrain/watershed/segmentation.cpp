@@ -108,9 +108,6 @@ HRESULT Segmentation::InsertEdges(Data&) {
 }
 
 HRESULT Segmentation::SubdivideEdges(Data&) {
-  const auto isLower = [&](int a, int b) {
-    return VRKPolyRingOperator::LocalCmpPoint(m_Mesh->GetVertexPosition(a), m_Mesh->GetVertexPosition(b));
-  };
   return ForEachElement("EdgeSubdvision", [&](const PathElem& element) {
     if (element.m_Type != PathElem::AlongEdge) return S_OK;
     const PointPos &start = element.m_Start.m_Pos, &end = element.m_End.m_Pos;
@@ -124,7 +121,7 @@ HRESULT Segmentation::SubdivideEdges(Data&) {
     } else {
       return m_Run.Fail(kInsideOneEdge, "RunWithoutUnflatten", " : invalid config");
     }
-    if (!isLower(edge.first, edge.second)) std::swap(edge.first, edge.second);
+    if (!m_RingOpe->IsLower(edge.first, edge.second)) std::swap(edge.first, edge.second);
     return m_ComplexConvex->AddSegmentOnEdge(element.m_Start, element.m_End, edge);
   });
 }

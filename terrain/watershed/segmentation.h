@@ -62,12 +62,11 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   void CollectDegenerateEdges();
   HRESULT FindCriticalVertices();
   HRESULT FindStartSlopes(Saddle_t& saddle);
-  HRESULT FindAscents(Saddle_t& saddle, const VRKPolyRingDecomposition& ring);
   void TraceAscents(const Saddle_t& saddle, std::vector<Flow_t>& flows) const;
   void TraceDescents(Saddle_t& saddle) const;
   bool IsSaddle(const PathPoint& point) const;
   int GetKind(int vertex) const;
-  // Calls body(element) for each element of each watershed line; false after an interruption.
+  // Calls body(element) for each element of each watershed line, until one fails or the observer interrupts.
   template <class Body>
   HRESULT ForEachElement(const char* step, Body&& body);
 

@@ -58,10 +58,10 @@ Subdivision::Polygon_t Subdivision::MakePolygonOf(int triangle) const {
 HRESULT Subdivision::SplitPolygons(const Polygon_t& polygon, std::vector<Polygon_t>& pieces) const {
   std::vector<Polygon_t> waiting{polygon};
   while (!waiting.empty()) {
-    const Polygon_t current = std::move(waiting.back());
+    Polygon_t current = std::move(waiting.back());
     waiting.pop_back();
     if (current.chords.empty()) {
-      pieces.push_back(current);
+      pieces.push_back(std::move(current));
       continue;
     }
     const std::size_t n = current.nodes.size();

@@ -242,6 +242,12 @@ std::vector<VRKMathPoint> SamplePoints(const Shape& shape, int count, std::uint3
   return cloud;
 }
 
+std::vector<int> NumberFrom1(std::size_t count) {
+  std::vector<int> numbers(count);
+  std::iota(numbers.begin(), numbers.end(), 1);
+  return numbers;
+}
+
 VRKPolyPtr<VRKIPolyMesh> MakeMesh(const Shape& shape) {
   VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New(shape.points, shape.triangles);
   if (!mesh) throw std::invalid_argument("the shape is no mesh");

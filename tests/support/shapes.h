@@ -49,6 +49,8 @@ Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
 // A cloud: random points spread evenly over the triangles. Where a regular one will do, take shape.points.
 std::vector<VRKMathPoint> SamplePoints(const Shape& shape, int count, std::uint32_t seed);
 
+std::vector<int> NumberFrom1(std::size_t count);  // 1, 2, 3, …: the numbers of so many points
+
 VRKPolyPtr<VRKIPolyMesh> MakeMesh(const Shape& shape);
 // The same triangles in the same order, with missing numbers among them and before the first.
 VRKPolyPtr<VRKIPolyMesh> MakeMeshWithGaps(const Shape& shape);

@@ -3,23 +3,18 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
 
+#include "support/shapes.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
 namespace {
 
+using support::NumberFrom1;
 using Octree = VRKPolyPointsOctree;
-
-std::vector<int> NumberFrom1(std::size_t count) {
-  std::vector<int> numbers(count);
-  std::iota(numbers.begin(), numbers.end(), 1);
-  return numbers;
-}
 
 // Dense in one corner, so that small leaves lie beside large ones.
 std::vector<VRKMathPoint> MakeCloud(int count) {

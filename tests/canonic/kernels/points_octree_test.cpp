@@ -3,17 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numeric>
+
+#include "support/shapes.h"
 
 namespace {
 
+using support::NumberFrom1;
 using Octree = VRKPolyPointsOctree;
-
-std::vector<int> NumberFrom1(std::size_t count) {
-  std::vector<int> numbers(count);
-  std::iota(numbers.begin(), numbers.end(), 1);
-  return numbers;
-}
 
 // Corner to corner of a cube of edge 8: leaves of one point each, at different depths.
 const std::vector<VRKMathPoint> kPoints{{0, 0, 0}, {8, 8, 8}, {1, 1, 1}, {4, 0, 0}, {0, 4, 0}, {0, 0, 4}};

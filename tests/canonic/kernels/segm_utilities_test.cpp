@@ -8,8 +8,8 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "kernels/canonic_oper_data.h"
 #include "kernels/form_fits.h"
-#include "kernels/inertial_frame.h"
 #include "math/circle.h"
+#include "math/inertial_frame.h"
 #include "support/shapes.h"
 
 namespace {

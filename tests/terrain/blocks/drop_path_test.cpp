@@ -4,6 +4,7 @@
 
 #include "VRKPolyFlatAreaTilter.h"
 #include "blocks/drop_path.h"
+#include "mesh/facet_geometry.h"
 #include "support/terrains.h"
 #include "system/error.h"
 #include "system/parallel.h"
@@ -17,7 +18,7 @@ constexpr int kDown = VRKPolyDropPathOnTerrainOperator::kDescending,
 
 VRKMathPoint Centroid(const VRKIPolyMesh& mesh, int t) {
   const auto p = mesh.GetTrianglePositions(t);
-  return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+  return VRKFacetCentroid(p);
 }
 
 // Steps hang together, heights fall (or rise), and every point lies where its position says.

@@ -6,6 +6,7 @@
 
 #include "VRKPolyFlatAreaTilter.h"
 #include "blocks/drop_path.h"
+#include "mesh/facet_geometry.h"
 #include "support/terrains.h"
 
 namespace {
@@ -83,7 +84,7 @@ TEST(DropPath, TakesAnyStartOnOddMeshes) {
 
       for (const int t : mesh->GetTriangleIterator()) {
         const auto p = mesh->GetTrianglePositions(t);
-        const VRKMathPoint middle = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+        const VRKMathPoint middle = VRKFacetCentroid(p);
         for (const int flag : {0, 1}) {
           std::vector<VRKMathPoint> starts{middle};
           for (int k = 0; k < 3; ++k) {

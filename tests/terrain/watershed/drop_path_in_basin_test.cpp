@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "VRKPolyWatershedSegmentationOperator.h"
+#include "mesh/facet_geometry.h"
 #include "support/terrains.h"
 #include "system/parallel.h"
 
@@ -30,7 +31,7 @@ TEST(DropPathInBasinThreads, EndsAtTheBottomOfItsBasin) {
       const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]);
       if (normal.z < 1e-6) return;  // no inside
       std::vector<PathElem> path;
-      const VRKMathPoint centre = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+      const VRKMathPoint centre = VRKFacetCentroid(p);
       ASSERT_EQ(drop->Run(centre, t, kDown, path), S_OK);
       ASSERT_FALSE(path.empty());
       const PointPos& end = path.back().m_End.m_Pos;

@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "VRKPolyWatershedSegmentationOperator.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/checks.h"
 #include "support/obj_reader.h"
 #include "support/terrains.h"
@@ -179,7 +180,7 @@ TEST(Segmentation, FindsVoronoiCellsWithinTheGridSpacing) {
       EXPECT_NEAR(cell.m_Depth, nearest * nearest / 4, nearest * spacing);
       for (const int t : cell.m_Triangles) {
         const auto p = mesh->GetTrianglePositions(t);
-        const VRKMathPoint centre = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+        const VRKMathPoint centre = VRKFacetCentroid(p);
         if (findNearest(centre.x, centre.y).first != own) misplaced += Cross(p[1] - p[0], p[2] - p[0]).z / 2;
       }
     }

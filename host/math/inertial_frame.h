@@ -14,4 +14,4 @@ struct InertialFrame {
 };
 
 // None without points.
-std::optional<InertialFrame> InertialFrame_P(std::span<const VRKMathPoint> points);
+VRK_EXPORT std::optional<InertialFrame> InertialFrame_P(std::span<const VRKMathPoint> points);
