@@ -1,0 +1,172 @@
+#pragma once
+
+#include <optional>
+#include <random>
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "VRKPolyCanonicTolerances.h"
+#include "kernels/canonic_oper_data.h"
+#include "kernels/fit_points.h"
+
+// What the steps of one recognition share. A step is a free function below that takes this record; each
+// stands in the file named above it.
+
+// A circle fitted to a border or section of the face; starts a fit.
+struct InitialCircle {
+  double radius = 0;
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double deviation = 0;  // largest distance of the border from the circle
+};
+
+struct FaceRecognition {
+  using Section = VRKPolyCanonicRecognizePolyFace::Section;
+
+  // What the caller set.
+  const VRKIPolySurface* _Surface = nullptr;  // null: a point set
+  VRKPolyCanonicRecognizePolyFace::Switches _DetectOption{true, true, true, true, true, true};
+  bool _ForceDetection = false;
+  int _ForcedType = 0;  // 1 plane … 6 fillet
+  bool _FiltreAlignPts = false;
+  double _TolSag = 0.1;
+  bool _SagIsSet = false;
+  double _TolAlign = 1.0;
+  double _TolAlignExact = 0.05;  // exactness of the plane test
+  double _TolOnVertices = 0.1;
+  bool _TolOnVerticesIsSet = false;
+  double _MaxRadius = 500;
+  bool _MaxRadiusIsSet = false;
+  int _NbIterations = 100000;
+  bool _NbIterationsIsSet = false;
+  bool _UseInitSolution = true;
+  bool _FilletByImposedSections = false;
+  bool _FilletPostProcess = true;
+  double _RadiusReference1 = 0, _RadiusReference2 = 0;
+  int _RefTriangle = 0;
+  std::span<const VRKMathPoint> _ImposedPlanePoints;
+  double _ImposedPlaneDistance = 0;  // expected fillet radius; also the imposed radius of the torus fits
+  VRKMathPoint _InitPoint;           // initial solution for propagation
+  VRKMathVector _InitAxis;
+  double _InitValue1 = 0, _InitValue2 = 0;
+  int _RansacNbIterations1 = 0, _RansacNbIterations2 = 0;
+  bool _AllPointsOK = true;  // of a point set: the plane is fitted to all points
+
+  // The face or the points, made by the preparation. Triangle number t stands at t − 1, vertex v at v − 1.
+  bool _IsPointSet = false;
+  bool _ConstraintDataReady = false;
+  VRKPolyCanonicTolerances _Tolerances;
+  std::optional<VRKPolyCanonicOperData> _OperData;
+  const VRKIPolyMesh* _Mesh = nullptr;
+  VRKRawCollint _Triangles, _Vertices;
+  std::vector<VRKMathPoint> _Points;
+  std::vector<VRKMathVector> _Normals;  // one a point, or none
+  std::vector<VRKMathVector> _TriangleNormals;
+  std::vector<VRKMathPoint> _TriangleCenters;
+  std::vector<double>
+      _TriangleMedians;  // largest squared distance from a corner to the opposite side's middle
+  std::vector<double> _TriangleAreas;
+  double _BoxDiagonal = 0;
+  double _CloudBoxDiagonal = 0;
+  std::vector<VRKMathPoint> _FilteredPoints;   // "set A": vertices kept by the filter of aligned points
+  std::vector<VRKMathPoint> _FilteredCenters;  // "set B": centres of the triangles
+  int _NbBorders = 1;
+  std::vector<VRKRawCollint> _Borders;  // the kept ones, as vertices
+
+  // Quadric through the points.
+  bool _QuadricIsComputed = false;
+  std::array<double, 10> _QuadricCoeff{};
+  VRKMathPoint _QuadricCenter;
+  VRKMathPoint _SphereCenterInit;
+  VRKMathVector _QuadricAxis;  // zero when there is none
+  std::array<double, 10> _CloudQuadricCoeff{};
+
+  // Starts and tolerances of the detectors.
+  std::vector<InitialCircle> _InitCircles;
+  double _TolInit = 0;      // of the initialisations
+  double _TolCylinder = 0;  // of the cylinder detectors
+  double _TolCheck = 0;     // of the result checks
+  double _TorusInitMinorRadius = 0;
+
+  // Fillet.
+  bool _FilletFound = false;
+  double _FilletRadius = 0;
+  bool _FilletClosed = false;
+  double _MeanTriangleMedian = 0;
+  std::vector<Section> _FilletSections;
+  VRKRawCollint _KOTriangles;
+  std::vector<double> _FilletTriangleRadii;
+  std::vector<VRKMathVector> _FilletTriangleAxes;
+  double _FilletPrecisionMax = 0, _FilletPrecisionMean = 0;
+
+  // The result.
+  std::optional<VRKPolyGeometricForm> _Form;      // a free surface until a detector sets another form
+  std::optional<VRKPolyGeometricForm> _BestForm;  // best candidate of a forced detection
+  double _BestFormError = 0;                      // largest distance of the points to it
+  bool _FixedConstraintForm = false;              // the form needs no further check
+  VRKRawCollint _ListOfPointsOK;                  // counted from 0
+  std::vector<VRKMathVector> _EstimatedNormals;   // of a point set
+  std::mt19937 _Random;                           // draws of this recogniser alone, from a fixed seed
+};
+
+// All detectors answer true when _Form now holds their form, and leave it alone otherwise.
+
+// face_preparation.cpp: false when the face cannot be read.
+bool PrepareFace(FaceRecognition& state);
+
+// face_detection.cpp: all forms in their order, on a prepared face.
+void DetectForms(FaceRecognition& state);
+
+// face_verdict.cpp: tests that a found form must pass; a refused one becomes a free surface.
+bool DetectIsPlane(FaceRecognition& state);
+bool CheckCylinderResult(FaceRecognition& state);
+bool CheckConeResult(FaceRecognition& state);
+bool CheckSphereResult(FaceRecognition& state);
+bool CheckTorusResult(FaceRecognition& state);
+// Offers a candidate of the forced kind to _BestForm.
+void Test_wrt_BestForm(FaceRecognition& state, const VRKMathPoint& point1, const VRKMathPoint& point2,
+                       const VRKMathVector& axis, double radius1, double radius2);
+void TestAndVerifyCylinder(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis,
+                           double radius);
+void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, const VRKMathPoint& centre2,
+                       const VRKMathVector& axis, double radius1, double radius2);
+
+// face_circles.cpp: circles of the borders as starts. True when there are some.
+bool ComputeInitsOnMesh(FaceRecognition& state);
+bool AdvancedInitsOnMesh(FaceRecognition& state);
+
+// face_two_circles.cpp, face_cylinder.cpp, face_cone.cpp, face_sphere.cpp, face_torus.cpp,
+// face_torus_circles.cpp, face_torus_borders.cpp: the detectors of a mesh face.
+bool DetectCylOrConeByTwoCircles(FaceRecognition& state);
+bool DetectIsCylinderWithInit(FaceRecognition& state);
+bool DetectIsCylinder(FaceRecognition& state);
+bool DetectIsConeWithInit(FaceRecognition& state);
+bool DetectIsCone(FaceRecognition& state);
+bool DetectIsSphere(FaceRecognition& state);
+bool DetectIsTorus(FaceRecognition& state);
+bool DetectTorusByThreeCircles(FaceRecognition& state);
+bool QuickDetectTorus(FaceRecognition& state);
+
+// face_fillet.cpp: false when the fillet recognisers fail; _FilletFound holds the verdict.
+bool InitFillet(FaceRecognition& state);
+void ModifyFillet(FaceRecognition& state);
+
+// face_quadric.cpp: true when _QuadricCenter and _QuadricAxis are known.
+bool ComputeQuadric(FaceRecognition& state);
+bool ComputeConic_withoutNormal(FaceRecognition& state);
+
+// face_helpers.cpp
+// At least half of the triangle normals stand across the axis; true on a point set.
+bool TestOnNormalsIsOK(const FaceRecognition& state, const VRKMathVector& axis);
+std::optional<InitialCircle> FoundSphereForDigit(const FaceRecognition& state);  // centre and radius
+
+// cloud_detection.cpp: recognition on a point set. 0, or 1 when it cannot run.
+int RunOnCloud(FaceRecognition& state);
+// cloud_plane.cpp: the best of many planes drawn through three points; fills _ListOfPointsOK.
+void RansacForPlaneDetection(FaceRecognition& state, const VRKMathVector* imposedNormal);
+// cloud_quadric.cpp
+bool ComputeQuadricForInit(FaceRecognition& state);
+// cloud_cone.cpp
+bool Cloud_DetectIsCone(FaceRecognition& state);
+
+// constrained_fits.cpp: the data of a face, or of the points, for the fits with imposed values.
+bool InitDataForConstraintes(FaceRecognition& state);

@@ -1,0 +1,125 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "mesh/mesh.h"
+#include "patches/geometric_form.h"
+
+struct FaceRecognition;
+
+// Decides which one form a mesh face or a set of points has: plane, cylinder, cone, sphere, torus, fillet, or
+// else a free surface, with its parameters and errors. Lengths are millimetres.
+//
+//   VRKPolyCanonicRecognizePolyFace recogniser(*face);
+//   VRKPolyGeometricForm form;
+//   if (recogniser.Run() == 0) recogniser.GetType(form);
+//
+// Construct one for each face, set it up, run it once, ask it. The face must be a mesh of its own whose
+// vertices and triangles are numbered from 1 without gaps (a mesh copy is). The face, the coordinates of a
+// point set and the imposed points are borrowed. Recognisers share nothing: several may run at once.
+class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
+ public:
+  // The order of the switches of SetDetectOption; each plus 1 is its number in ForceDetection.
+  enum Switch { Plane, Cylinder, Cone, Sphere, Torus, Fillet };
+  using Switches = std::array<bool, 6>;
+
+  // One section across a fillet.
+  struct Section {
+    double radius = 0;
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    std::vector<VRKMathPoint> points;  // in order along the section
+  };
+
+  explicit VRKPolyCanonicRecognizePolyFace(const VRKIPolySurface& iSurface);
+  // Normals may be missing. With iAllPointsOK a plane is fitted to all points; without, to those that lie on
+  // the best of many planes drawn through three points.
+  explicit VRKPolyCanonicRecognizePolyFace(std::span<const VRKMathPoint> iPoints,
+                                           std::span<const VRKMathVector> iNormals = {},
+                                           bool iAllPointsOK = false);
+  ~VRKPolyCanonicRecognizePolyFace();
+  VRKPolyCanonicRecognizePolyFace(const VRKPolyCanonicRecognizePolyFace&) = delete;
+  VRKPolyCanonicRecognizePolyFace& operator=(const VRKPolyCanonicRecognizePolyFace&) = delete;
+
+  void SetDetectOption(const Switches& iSwitches);  // all on by default
+  // Only this form is looked for, and the best candidate is kept even when it is a poor one: 1 plane,
+  // 2 cylinder, 3 cone, 4 sphere, 5 torus, 6 fillet. Also switches the filter of aligned points on.
+  void ForceDetection(int iKind);
+  void SetFiltreAlignPts(bool iOn);  // leave out border points in line with their neighbours
+  void SetToleranceSag(double iSag);
+  void SetToleranceAlign(double iAlign, double iAlignExact);  // degrees; distance for planes
+  void SetTolOnVertices(double iTolerance);                   // imposed distance of every vertex
+  void SetMaxRadius(double iRadius);                          // 500 by default
+  void SetNbIteration(int iNb);                               // of the cylinder fit from initial values
+  void SetDisableInitSolut();                                 // no cone from the circles of the borders
+  void SetFilletVersion(bool iImposedSections, bool iPostProcess);
+  void SetRadiusReference(double iRadius1, double iRadius2);
+  void SetRefTriangle(int iTriangle);
+  // Fillet sections are cut at these points; the distance is the expected radius.
+  void ImposedPlaneMeshIntersector(std::span<const VRKMathPoint> iPoints, double iDistance);
+  void InitSolutionForPropagation(const VRKMathPoint& iPoint, const VRKMathVector& iAxis, double iValue1,
+                                  double iValue2);
+  // Number of draws of the plane search (0: from the number of points). When iNb2 is not negative, a drawn
+  // plane counts only when the first point lies on it.
+  void FixedRANSACNbiterations(int iNb1, int iNb2);
+
+  // 0 once the detection has run, whatever was found; 1 when it could not.
+  int Run();
+
+  // Fits one kind from initial values: 0 plane, 1 cylinder (radius, point, axis), 2 cone (half-angle in
+  // radians, apex, axis), 3 sphere (radius, centre), 4 torus (minor and major radius, centre, axis). Gives
+  // the largest distance of the points and the percentage within the tolerance. 0, or 1 when the fit fails.
+  int Run(int iType, std::span<const VRKMathPoint> iPoints, double iRadius1, double iRadius2,
+          const VRKMathPoint& iPoint, double iHalfAngle, const VRKMathVector& iAxis, double iTol,
+          double& oMaxDist, double& oPercentIn);
+  // The quadric A x² + 2B xy + 2C xz + 2D x + E y² + 2F yz + 2G y + H z² + 2I z + J = 0 nearest to the
+  // points, with its centre and axis. 0, or 1 when the points fix none.
+  int ComputeQuadricCoeff(std::span<const VRKMathPoint> iPoints, std::span<const VRKMathVector> iNormals,
+                          VRKMathPoint& oCenter, VRKMathVector& oAxis, std::array<double, 10>& oCoeff);
+
+  // Fits with some values imposed; 0, or 1 on failure. An axis is imposed when it is not zero, and comes back
+  // as a unit vector; a radius when it is positive; a point when it is not null. The forms with points work
+  // on these instead of the face.
+  int Run_FixedConstraintsForPlane(const VRKMathVector& iNormal);
+  int Run_FixedConstraintsForPlane(std::span<const VRKMathPoint> iPoints, const VRKMathVector& iNormal);
+  int Run_FixedConstraintsForSphere(double iTol, double& ioRadius, const VRKMathPoint* iCenter);
+  int Run_FixedConstraintsForSphere(std::span<const VRKMathPoint> iPoints, double iTol, double& ioRadius,
+                                    const VRKMathPoint* iCenter);
+  int Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double& ioValue1, double& ioValue2,
+                                  const VRKMathPoint* iPoint);
+  int Run_FixedConstraintsForCone(std::span<const VRKMathPoint> iPoints, double iTol, VRKMathVector& ioAxis,
+                                  double& ioValue1, double& ioValue2, const VRKMathPoint* iPoint);
+  int Run_FixedConstraintsForTorus(double iTol, VRKMathVector& ioAxis, double& ioMinorRadius,
+                                   double& ioMajorRadius, const VRKMathPoint* iCenter);
+  int Run_FixedConstraintsForTorus(std::span<const VRKMathPoint> iPoints, double iTol, VRKMathVector& ioAxis,
+                                   double& ioMinorRadius, double& ioMajorRadius, const VRKMathPoint* iCenter);
+  int Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis, double& ioRadius,
+                                      const VRKMathPoint* iInitCenter);
+  int Run_FixedConstraintsForCylinder(std::span<const VRKMathPoint> iPoints, double iTol,
+                                      VRKMathVector& ioAxis, double& ioRadius,
+                                      const VRKMathPoint* iInitCenter);
+
+  // The verdict; a free surface when nothing fits. Unchanged before a run.
+  void GetType(VRKPolyGeometricForm& oForm);
+  // Largest distance of the points to the best form, and the percentage within the tolerance; infinite and 0
+  // without one.
+  void GetMaxError(double iTol, double& oMaxDist, double& oPercentIn) const;
+  // Points, counted from 0, that lie on the plane found in a point set.
+  const VRKRawCollint& GetListOfPointsOK() const;
+  std::span<const VRKMathVector> GetEstimateNormals() const;
+  void GetQuadricParameters(VRKMathPoint& oCenter, VRKMathVector& oAxis) const;
+  int GetNbActiveBorder() const;
+
+  // Of a fillet: its sections and whether it makes a full turn; radius and axis per triangle; triangles that
+  // do not belong to it; precision of the fit.
+  void GetParameters(std::vector<Section>& oSections, bool& oClosed) const;
+  void GetInfosFillet(std::vector<double>& oRadii, std::vector<VRKMathVector>& oAxes) const;
+  void GetKOTriangles(VRKRawCollint& oTriangles, double& oRadius) const;
+  void GetPrecisionFillet(double& oMax, double& oMean) const;
+
+ private:
+  std::unique_ptr<FaceRecognition> _State;
+};
