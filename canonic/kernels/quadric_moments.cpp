@@ -1,4 +1,4 @@
-#include "recognition/quadric_moments.h"
+#include "kernels/quadric_moments.h"
 
 namespace {
 
