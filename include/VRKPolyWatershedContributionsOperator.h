@@ -1,0 +1,85 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "VRKPolyWatershedSegmentationOperator.h"
+
+struct VRKPolyWatershedFlowGraph;
+
+// Finds the part of a terrain that drains to a place: a point, a polyline or a triangle. Each factory makes
+// an operator for one kind of place; asked for another kind it answers E_FAIL and leaves the results alone.
+// Mesh, tolerance, segmentation and record are kept by address.
+//
+//   auto contributions = VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(terrain,
+//   tolerance); VRKPolyPtr<VRKIPolyMesh> area; if (contributions->Init() < 0 || contributions->Run(polyline,
+//   area) < 0) …
+class VRK_EXPORT VRKPolyWatershedContributionsOperator {
+ public:
+  using Path_t = std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t>;
+  // What bounds the area of one place: a chain of paths that climb from it on the left, and one on the right.
+  using SidePaths_t = std::array<std::vector<Path_t>, 2>;
+  struct ContributionPaths_t {
+    std::vector<Path_t> Flows;       // climbs that led from the start to the places; none when it is one
+    std::vector<SidePaths_t> Sides;  // one per place, in the order in which they were computed
+  };
+
+  static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance(const VRKIPolyMesh& mesh,
+                                                                               const VRKTolerance& tolerance);
+  static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstanceForPolyline(
+      const VRKIPolyMesh& mesh, const VRKTolerance& tolerance);
+  // Of a triangle. The mesh is the terrain from which the segmentation was made.
+  static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance2(
+      const VRKIPolyMesh& mesh, VRKPolyWatershedSegmentationOperator& segmentation,
+      const VRKPolyWatershedSegmentationData_t& data);
+  // Of a triangle, on a flow graph.
+  static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance(
+      const VRKIPolyMesh& mesh, std::shared_ptr<const VRKPolyWatershedFlowGraph> graph);
+  virtual ~VRKPolyWatershedContributionsOperator() = default;
+
+  virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
+  virtual HRESULT Init() { return S_OK; }  // before the first Run
+
+  virtual HRESULT Run(std::span<const VRKMathPoint> /*polyline*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/) {
+    return E_FAIL;
+  }
+  // The triangle contains the point. Paths are appended.
+  virtual HRESULT Run(const VRKMathPoint& /*point*/, int /*triangle*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/,
+                      ContributionPaths_t& /*paths*/) {
+    return E_FAIL;
+  }
+  // The flow graph alone fills the shares: how much of each triangle's water reaches the place.
+  virtual HRESULT Run(int /*triangle*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/,
+                      std::map<int, double>& /*shares*/) {
+    return E_FAIL;
+  }
+  // Of a polyline: those that the last run has laid along it.
+  virtual HRESULT GetInsertedPoints(std::vector<VRKMathPoint>& /*points*/) const { return E_FAIL; }
+};
+
+// What the other terrain operators ask for besides. Every factory gives one: dynamic_cast leads to it.
+class VRK_EXPORT VRKPolyWatershedContributionsOperatorPriv : public VRKPolyWatershedContributionsOperator {
+ public:
+  explicit VRKPolyWatershedContributionsOperatorPriv(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}
+
+  const VRKIPolyMesh& GetMesh() const { return m_Mesh; }
+
+  // Of a point, after Init; the others have none, and give a point at the origin without position.
+  virtual VRKPolyDropPathOnTerrainOperator* GetFlowOpe() const { return nullptr; }
+  virtual VRKPolyDropPathOnTerrainOperator::PathPoint_t GetVertexPositionOnBoundary(
+      const VRKMathPoint& /*point*/, int /*triangle*/) const {
+    return {};
+  }
+  virtual void EnableSplitOneRingAroundPolyline() {}  // without effect
+  virtual void EnableSnappingOnTriangleBoundary() {}  // of a point, before Run
+
+  // Of a polyline, for debugging: its vertices with their places along it, and the mesh that was cut out.
+  virtual void GetInsertedVertices_DEBUG(std::vector<std::pair<int, double>>& /*vertices*/) const {}
+  virtual VRKPolyPtr<VRKIPolyMesh> GetSubMesh_DEBUG() const { return {}; }
+
+ protected:
+  const VRKIPolyMesh& m_Mesh;
+};

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <set>
+
+#include "VRKPolyBasinMergerOperator.h"
+#include "VRKPolyRingOperator.h"
+#include "VRKPolyWatershedSegmentationOperator.h"
+
+// Continues the way of the water beyond the bottom of a basin: up to a saddle, down into the next basin, and
+// so on. One kind follows every saddle up to a depth, the other one the merges that a basin merger has made.
+//
+//   auto extender = VRKPolyWatershedPathExtender::CreateInstance(*watershed->GetMesh(), tolerance, true);
+//   if (extender->Run(maxDepth) < 0) …
+//   extender->ExtendPath(path);   // of a drop-path operator, ending in a bottom
+class VRK_EXPORT VRKPolyWatershedPathExtender {
+ public:
+  using Data_t = VRKPolyWatershedSegmentationData_t;
+  using PathElem_t = VRKPolyDropPathOnTerrainOperator::PathElem_t;
+  using BottomToSaddle_t = std::map<int, std::set<std::pair<int, double>>>;  // bottom → (saddle, its height)
+  using PathsFromSaddle_t = std::map<int, std::vector<Data_t::PathFromSaddle>>;  // by saddle
+
+  // A piece of the way, in the order of walking: a climb from a bottom to a saddle, a descent from it, …
+  struct FlaggedPathFromSaddle_t : Data_t::PathFromSaddle {
+    int m_Descending = 0;  // 1: walked from saddle to bottom, as it was traced; 0: walked backwards, uphill
+  };
+
+  // By depth. With `lowestSaddleOnly` a bottom is left over its lowest saddle alone. The mesh is kept by
+  // address.
+  static std::unique_ptr<VRKPolyWatershedPathExtender> CreateInstance(const VRKIPolyMesh& mesh,
+                                                                      const VRKTolerance& tolerance,
+                                                                      bool lowestSaddleOnly);
+  // By the merges of a merger that has run, towards the final basins. Merger, segmentation and its record (of
+  // the basins before merging) are kept by address. The drop-path operator, which may be null, traces what
+  // the segmentation has not.
+  static std::unique_ptr<VRKPolyWatershedPathExtender> CreateInstance(
+      const VRKPolyBasinMergerOperator& merger, const VRKPolyWatershedSegmentationOperator& segmentation,
+      std::vector<int> finalBasins, const Data_t& data, const VRKTolerance& tolerance,
+      VRKPolyDropPathOnTerrainOperator* flowOpe);
+  virtual ~VRKPolyWatershedPathExtender() = default;
+
+  const VRKTolerance& GetTolerance() const { return m_Tolerance; }
+
+  // Operators that are lent, before Run; those not lent are made.
+  virtual void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* /*flowOpe*/) {}
+  virtual void SetIndexOpe(VRKPolyCriticalMorseIndexOperator* /*indexOpe*/) {}
+  virtual void SetRingOpe(VRKPolyRingOperator* /*ringOpe*/) {}
+  virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
+
+  virtual HRESULT Run(double maxDepth) = 0;
+  // Appends the way onwards from the bottom where the path ends. Both fail before Run.
+  virtual HRESULT ExtendPath(std::vector<PathElem_t>& path) const = 0;
+  // The pieces of the ways from a bottom; one that has none leaves the list as it was.
+  virtual HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const = 0;
+  virtual std::vector<int> GetExtendedBottoms() const = 0;  // increasing; none when extended by depth
+  virtual void GetBottomToSaddle(BottomToSaddle_t& /*saddles*/) const {}
+  virtual void GetPathsFromSaddle(PathsFromSaddle_t& /*paths*/) const {}
+
+ protected:
+  explicit VRKPolyWatershedPathExtender(const VRKTolerance& tolerance) : m_Tolerance(tolerance) {}
+
+  const VRKTolerance& m_Tolerance;
+};
