@@ -31,8 +31,9 @@ class VRK_EXPORT VRKPolySurfaceVertexTextureProjectionCanonic : public VRKPolySu
   static Fit ComputePlaneFitting(const VRKIPolySurface& surface);
   static Fit ComputeCylinderFitting(const VRKIPolySurface& surface);
   double GetAngle(const VRKMathPoint& p) const;  // round the axis, radians
+  double FindMiddleAngle(const VRKIPolySurface& surface) const;
 
   Frame _Frame;
   double _Radius = 0;         // 0 = plane
-  double _AngularOffset = 0;  // angle of the first vertex; all others lie within half a turn of it
+  double _AngularOffset = 0;  // middle of the surface; all vertices lie within half a turn of it
 };

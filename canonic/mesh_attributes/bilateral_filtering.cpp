@@ -1,4 +1,7 @@
 #include "VRKPolyMeshBilateralFiltering.h"
+
+#include <algorithm>
+
 #include "math/inertial_frame.h"
 #include "system/parallel.h"
 
@@ -35,15 +38,20 @@ VRKMathVector VRKPolyMeshBilateralFiltering::GetDirection(
   return {};
 }
 
-// Normal of the plane that lies nearest to the vertex's ring; the vertex normal when the ring lies on one
-// line. Its sign does not matter, because the height changes sign with it.
+// Principal axis of the vertex's ring that is closest to the vertex normal; the normal itself when the ring
+// lies on one line. It is the normal of the ring's mean plane, except round a spike, where that plane stands
+// upright. Its sign does not matter, because the height changes sign with it.
 VRKMathVector VRKPolyMeshBilateralFiltering::PlaneFromPoint(
     int vertex, const VRKPolyVertexNormalAttributeOpe& normals) const {
   std::vector<VRKMathPoint> ring;
   for (const int v : _RingOpe.GetVertexRing(vertex)) ring.push_back(_Mesh->GetVertexPosition(v));
   const auto frame = InertialFrame_P(ring);
   const bool isLine = !frame || frame->variances[1] <= 1e-12 * frame->variances[0];
-  return isLine ? normals.Get(vertex) : frame->axes[2];
+  const VRKMathVector normal = normals.Get(vertex);
+  if (isLine) return normal;
+  return *std::max_element(frame->axes.begin(), frame->axes.end(), [&](const auto& a, const auto& b) {
+    return std::abs(Dot(a, normal)) < std::abs(Dot(b, normal));
+  });
 }
 
 VRKMathPoint VRKPolyMeshBilateralFiltering::GetSmoothedPosition(int vertex,

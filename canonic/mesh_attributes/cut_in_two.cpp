@@ -72,7 +72,7 @@ std::optional<std::array<int, 2>> FindClosestPair(const Quarters& quarters, cons
        {std::array{0, 1}, std::array{0, 2}, std::array{1, 3}, std::array{2, 3}}) {
     if (quarters[pair[0]].Size() == 0 || quarters[pair[1]].Size() == 0) continue;
     const double angle = directions[pair[0]].AngleTo(directions[pair[1]]);
-    if (angle < smallest) {
+    if (angle < smallest - kAngleRounding) {
       smallest = angle;
       closest = pair;
     }

@@ -18,7 +18,7 @@ double DihedralAngle(const VRKIPolyMesh& mesh, int v, int u, const VRKMathVector
   const int opposite = *std::find_if(corners.begin(), corners.end(), [&](int w) { return w != v && w != u; });
   const VRKMathVector q = mesh.GetVertexPosition(opposite) - mesh.GetVertexPosition(v);
   const VRKMathVector acrossEdge = (q - Dot(edge, q) * edge).Normalized();
-  const double angle = std::acos(std::clamp(Dot(m1, m2), -1.0, 1.0));
+  const double angle = m1.GetAngleTo(m2);
   return Dot(m2, acrossEdge) > 0 ? -angle : angle;
 }
 

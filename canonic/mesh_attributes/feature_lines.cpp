@@ -26,9 +26,11 @@ bool HaveSameSign(double a, double b) {
   return (a > 0 && b > 0) || (a < 0 && b < 0);
 }
 
-// Where the linear function with the values ep at p and eq at q is 0.
-VRKMathPoint Zero(const VRKMathPoint& p, const VRKMathPoint& q, double ep, double eq) {
-  return Lerp(p, q, ep / (ep - eq));
+// Where the linear function with the values ep and eq at the ends of an edge is 0. Counted from the
+// lower-numbered end, so that both triangles there get the same point.
+VRKMathPoint Zero(const VRKIPolyMesh& mesh, int p, int q, double ep, double eq) {
+  if (p > q) return Zero(mesh, q, p, eq, ep);
+  return Lerp(mesh.GetVertexPosition(p), mesh.GetVertexPosition(q), ep / (ep - eq));
 }
 
 // Up to one crossing per side of a triangle.
@@ -110,7 +112,7 @@ class LineSearch {
       if (e[i] == 0)
         crossings.Add(p[i]);
       else if (e[j] != 0 && !HaveSameSign(e[i], e[j]))
-        crossings.Add(Zero(p[i], p[j], e[i], e[j]));
+        crossings.Add(Zero(m_Mesh, corners[i], corners[j], e[i], e[j]));
     }
     return crossings;
   }
@@ -140,7 +142,7 @@ class LineSearch {
       if (eq == 0)
         crossings.Add(p[j]);
       else if (ep != 0 && !HaveSameSign(ep, eq))
-        crossings.Add(Zero(p[i], p[j], ep, eq));
+        crossings.Add(Zero(m_Mesh, corners[i], corners[j], ep, eq));
     }
     return crossings;
   }

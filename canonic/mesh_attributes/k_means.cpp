@@ -1,6 +1,7 @@
 #include "mesh_attributes/k_means.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 
 #include "system/output.h"
@@ -12,7 +13,29 @@ constexpr double kFar = 1e40;  // a centroid must be nearer than this
 
 VRKPolyKMeansClustering::VRKPolyKMeansClustering(int dimension, int nbClusters, int nbPoints,
                                                  std::span<const double> points)
-    : m_Dimension(dimension), m_NbClusters(nbClusters), m_NbPoints(nbPoints), m_Points(points) {}
+    : m_Dimension(dimension),
+      m_NbClusters(nbClusters),
+      m_NbPoints(nbPoints),
+      m_Points(points),
+      m_Rounding(FindRounding()) {}
+
+// Centroids of equal elements differ by rounding; they must not share these elements out between them. A
+// squared distance carries the rounding of the coordinates times its own length.
+double VRKPolyKMeansClustering::FindRounding() const {
+  double extent = 0, magnitude = 0;
+  for (int d = 0; d < m_Dimension; ++d) {
+    double low = kFar, high = -kFar;
+    for (int point = 0; point < m_NbPoints; ++point) {
+      const double value = m_Points[static_cast<std::size_t>(point) * m_Dimension + d];
+      low = std::min(low, value);
+      high = std::max(high, value);
+    }
+    if (!(low <= high)) continue;
+    extent = std::max(extent, high - low);
+    magnitude = std::max({magnitude, std::abs(low), std::abs(high)});
+  }
+  return 1e-13 * m_Dimension * extent * magnitude;
+}
 
 std::vector<int> VRKPolyKMeansClustering::Run(std::vector<double>& centroids) const {
   std::vector<int> current(static_cast<std::size_t>(m_NbPoints), -1), nearest(current);
@@ -40,8 +63,8 @@ std::vector<int> VRKPolyKMeansClustering::Run(std::vector<double>& centroids) co
   return current;
 }
 
-// Finds the nearest centroid of each point, the lower cluster among equally near ones, and the squared
-// distance to the centroid of its current cluster (0 without one).
+// Finds the nearest centroid of each point, the lowest cluster among those as near but for rounding, and the
+// squared distance to the centroid of its current cluster (0 without one).
 void VRKPolyKMeansClustering::AssignPoints(const std::vector<double>& centroids,
                                            const std::vector<int>& current, std::vector<int>& nearest,
                                            std::vector<double>& squareDistances) const {
@@ -50,7 +73,7 @@ void VRKPolyKMeansClustering::AssignPoints(const std::vector<double>& centroids,
     nearest[point] = -1;
     for (int cluster = 0; cluster < m_NbClusters; ++cluster) {
       const double distance = SquaredDistance(point, cluster, centroids);
-      if (distance < smallest) {
+      if (distance < smallest - m_Rounding) {
         smallest = distance;
         nearest[point] = cluster;
       }

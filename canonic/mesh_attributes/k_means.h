@@ -19,8 +19,10 @@ class VRKPolyKMeansClustering {
                     std::vector<int>& nearest, std::vector<double>& squareDistances) const;
   void UpdateCentroids(const std::vector<int>& assignment, std::vector<double>& centroids) const;
   double SquaredDistance(int point, int cluster, const std::vector<double>& centroids) const;
+  double FindRounding() const;
 
   int m_Dimension, m_NbClusters, m_NbPoints;
   std::span<const double> m_Points;
+  double m_Rounding;  // squared distances that differ by less are equal
   int m_MaxIterations = 100;
 };

@@ -119,7 +119,7 @@ class SmallZoneMerge {
       const VRKRawCollint sample =
           ExpandInPatch(zone.borderTriangles[i], zone.patches[i], zone.triangles.Size());
       const double angle = normal.AngleTo(m_Normals.GetMean(sample));
-      if (angle < smallest) {
+      if (angle < smallest - kAngleRounding) {
         smallest = angle;
         closest = zone.patches[i];
       }

@@ -10,6 +10,28 @@ SmoothedNormals::SmoothedNormals(const VRKIPolyMesh& mesh)
   const VRKPolyGeoUtil geometry(mesh);
   VRKParallelFor(1, mesh.GetMaxTriangleIndex() + 1,
                  [&](int t) { m_Normals[t] = geometry.GetTriangleNormal(t); });
+  std::vector<std::pair<int, VRKMathVector>> slivers;
+  for (const int t : mesh.GetTriangleIterator())
+    if (m_Normals[t] == VRKMathVector{}) slivers.emplace_back(t, FindNormalBeside(t));
+  for (const auto& [t, normal] : slivers) m_Normals[t] = normal;
+}
+
+// Breadth first; zero when no triangle that can be reached has an area.
+VRKMathVector SmoothedNormals::FindNormalBeside(int triangle) const {
+  std::vector<int> queue{triangle};
+  for (std::size_t i = 0; i < queue.size(); ++i) {
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(queue[i]);
+    const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(queue[i]);
+    std::array<std::pair<double, int>, 3> sides;  // longest first
+    for (int k = 0; k < 3; ++k) sides[k] = {-p[k].SquareDistanceTo(p[(k + 1) % 3]), neighbours[k]};
+    std::sort(sides.begin(), sides.end());
+    for (const auto& [length, neighbour] : sides) {
+      if (neighbour == 0) continue;
+      if (m_Normals[neighbour] != VRKMathVector{}) return m_Normals[neighbour];
+      if (std::find(queue.begin(), queue.end(), neighbour) == queue.end()) queue.push_back(neighbour);
+    }
+  }
+  return {};
 }
 
 VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions) const {
@@ -25,7 +47,7 @@ VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions)
   addNeighbours(triangle);
   for (std::size_t i = 1; i < candidates.size(); ++i) {
     const VRKMathVector& candidate = m_Normals[candidates[i]];
-    if (normal.AngleTo(candidate) > kLargestLean) continue;
+    if (normal.AngleTo(candidate) > kLargestLean + kAngleRounding) continue;
     sum += candidate;
     if (nbExpansions-- > 0) addNeighbours(candidates[i]);
   }

@@ -5,7 +5,11 @@
 
 #include "mesh/mesh.h"
 
-// Triangle normals of a mesh without gaps in its numbering, each computed once, and their smoothed form.
+// Angles between directions that differ by less, in degrees, are equal: rounding must not choose between two.
+inline constexpr double kAngleRounding = 1e-6;
+
+// Triangle normals of a mesh without gaps in its numbering, each computed once, and their smoothed form. A
+// triangle without area has the normal of the nearest one with area, across its longest side first.
 class SmoothedNormals {
  public:
   explicit SmoothedNormals(const VRKIPolyMesh& mesh);
@@ -17,6 +21,8 @@ class SmoothedNormals {
   VRKMathVector GetMean(std::span<const int> triangles) const;  // unit vector; zero for an empty list
 
  private:
+  VRKMathVector FindNormalBeside(int triangle) const;
+
   const VRKIPolyMesh& m_Mesh;
   std::vector<VRKMathVector> m_Normals;  // by triangle number
 };

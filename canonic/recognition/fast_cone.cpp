@@ -30,15 +30,25 @@ bool HasSlope(const FastSurface& surface, const Cone& cone) {
   return (high - low) * std::tan(cone.halfAngle) > surface.GetTolerances().Exact;
 }
 
+// At the tip a normal has no meaning: it is not tested, and bends no triangle there.
+bool AreElementsOnCone(const FastSurface& surface, const Cone& cone) {
+  const VRKIPolySurface& mesh = surface.GetSurface();
+  const double align = surface.GetTolerances().Align, exact = surface.GetTolerances().Exact;
+  const double sine = std::abs(std::sin(cone.halfAngle));
+  const auto distance = [&](const VRKMathPoint& p) { return cone.GetDistance(p); };
+  const auto isTip = [&](const VRKMathPoint& p) { return cone.GetDistanceFromAxis(p) <= exact; };
+  const auto isAligned = [&](const FastSurface::Vertex& v) {
+    return isTip(v.position) || std::abs(std::abs(Dot(v.normal, cone.axis)) - sine) <= align;
+  };
+  return surface.AreVerticesAccepted(distance, isAligned) && surface.AreTrianglesWithin(distance, [&](int t) {
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    return std::any_of(p.begin(), p.end(), isTip);
+  });
+}
+
 bool IsCone(const FastSurface& surface, const Cone& cone) {
-  const double sine = std::sin(cone.halfAngle), align = surface.GetTolerances().Align;
   return surface.IsRadiusPlausible(cone.radius) && HasSlope(surface, cone) &&
-         surface.IsAccepted([&](const VRKMathPoint& p) { return cone.GetDistance(p); },
-                            [&](const FastSurface::Vertex& v) {
-                              // At the tip a normal has no meaning.
-                              return cone.GetDistanceFromAxis(v.position) <= surface.GetTolerances().Exact ||
-                                     std::abs(std::abs(Dot(v.normal, cone.axis)) - sine) <= align;
-                            });
+         AreElementsOnCone(surface, cone);
 }
 
 // A fan of triangles round a tip: the vertex common to all of them, over a ring on a circle.
@@ -62,7 +72,7 @@ bool RecognizeFan(const FastSurface& surface, VRKPolyGeometricForm& form) {
   const double height = cone.GetHeight(apex), exact = surface.GetTolerances().Exact;
   if (!(cone.GetDistanceFromAxis(apex) < exact) || !(std::abs(height) > exact)) return false;
   cone.halfAngle = std::atan(cone.radius / height);
-  if (!surface.AreTrianglesWithin([&](const VRKMathPoint& p) { return cone.GetDistance(p); })) return false;
+  if (!AreElementsOnCone(surface, cone)) return false;
   form.SetCone(cone.centre, apex, cone.axis, cone.radius, 0);
   return true;
 }

@@ -44,10 +44,15 @@ class FastSurface {
   }
   template <class Distance>
   bool AreTrianglesWithin(Distance&& distance) const {
-    const VRKPolyCanonicOperData data(&m_Surface, m_Tolerances.UseUVInterpolation);
+    return AreTrianglesWithin(distance, [](int) { return false; });
+  }
+  // Triangles for which isFlat answers true are measured flat even where the others are interpolated.
+  template <class Distance, class IsFlat>
+  bool AreTrianglesWithin(Distance&& distance, IsFlat&& isFlat) const {
+    const VRKPolyCanonicOperData flat(&m_Surface, false), curved(&m_Surface, true);
     VRKMathPoint inner;
     for (const int t : m_Surface.GetTriangleIterator()) {
-      data.GetTriangleCenter(t, inner);
+      (m_Tolerances.UseUVInterpolation && !isFlat(t) ? curved : flat).GetTriangleCenter(t, inner);
       if (!(distance(inner) <= m_Tolerances.Sag)) return false;
     }
     return true;

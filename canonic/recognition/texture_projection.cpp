@@ -88,6 +88,24 @@ Projection::Fit Projection::ComputeCylinderFitting(const VRKIPolySurface& surfac
   return fit;
 }
 
+// Keeps the seam where the surface has nothing: opposite the middle of the widest gap between the angles of
+// its vertices. Of equally wide gaps, as a closed tube has them, the first counts.
+double Projection::FindMiddleAngle(const VRKIPolySurface& surface) const {
+  std::vector<double> angles;
+  angles.reserve(static_cast<std::size_t>(surface.GetNbVertices()) + 1);
+  for (const int v : surface.GetVertexIterator()) angles.push_back(GetAngle(surface.GetVertexPosition(v)));
+  std::sort(angles.begin(), angles.end());
+  angles.push_back(angles.front() + 2 * VRKPI);
+  constexpr double kRounding = 1e-9;
+  double widest = 0, middle = 0;
+  for (std::size_t i = 1; i < angles.size(); ++i)
+    if (const double gap = angles[i] - angles[i - 1]; gap > widest + kRounding) {
+      widest = gap;
+      middle = angles[i] - gap / 2;
+    }
+  return middle > 0 ? middle - VRKPI : middle + VRKPI;
+}
+
 HRESULT Projection::Initialize() {
   if (!m_Chart || !m_Chart->GetSurface()) return E_FAIL;
   const VRKIPolySurface& surface = *m_Chart->GetSurface();
@@ -99,7 +117,7 @@ HRESULT Projection::Initialize() {
   }
   _Frame = fit.frame;
   _Radius = fit.radius;
-  _AngularOffset = _Radius > 0 ? GetAngle(surface.GetVertexPosition(1)) : 0;
+  _AngularOffset = _Radius > 0 ? FindMiddleAngle(surface) : 0;
   m_Initialized = true;
   return S_OK;
 }

@@ -33,6 +33,19 @@ TEST(FeatureLines, RidgeOfAnEllipsoidIsItsSharpEquator) {
   }
 }
 
+// The segments of two triangles end at the same point of their common edge, to the last digit.
+TEST(FeatureLines, JoinExactly) {
+  const auto mesh = support::MakeMesh(support::Turned(Ellipsoid(3, 2, 1, 4), {1, 2, 3}, 0.7));
+  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+  ASSERT_EQ(detector.Run(), S_OK);
+  const std::vector<VRKMathPoint> ends = detector.GetRidge();
+  for (std::size_t i = 0; i < ends.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j)
+      if (ends[i].DistanceTo(ends[j]) < 1e-9) {
+        EXPECT_EQ(ends[i], ends[j]);
+      }
+}
+
 TEST(FeatureLines, FilterDropsWhatItNames) {
   const auto mesh = support::MakeMesh(Ellipsoid(3, 2, 1, 4));
   FeatureLineFilter filter;

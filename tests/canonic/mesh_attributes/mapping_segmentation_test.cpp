@@ -117,6 +117,27 @@ TEST(MappingSegmentation, FindsTheFacesOfABox) {
   }
 }
 
+// Several clusters start on each face; their equal normals differ by rounding alone, which must not share the
+// face out between them. A sliver belongs to the face on which it lies.
+TEST(MappingSegmentation, FindsTheFacesOfATurnedBoxWithTooManyClusters) {
+  auto shape = support::Box(10, 8, 6, 12);
+  const auto [a, b, c] = shape.triangles[30];
+  shape.points.push_back(Lerp(shape.points[a - 1], shape.points[b - 1], 0.3));
+  const int middle = static_cast<int>(shape.points.size());
+  shape.triangles[30] = {a, middle, c};
+  shape.triangles.push_back({middle, b, c});
+  shape.triangles.push_back({a, b, middle});
+  for (const double angle : {0.0, 0.3, 1.1, 2.0})
+    for (const double size : {1.0, 1000.0}) {
+      const auto mesh =
+          support::MakeMesh(support::Scaled(support::Turned(shape, {1, 2, -0.7 + angle}, angle), size));
+      VRKPolyMappingSegmentation segmentation(mesh.get());
+      segmentation.SetSplitOption(true);
+      ASSERT_EQ(segmentation.Run(), S_OK);
+      EXPECT_EQ(segmentation.GetNbPatchesResult(), 6) << angle << ' ' << size;
+    }
+}
+
 TEST(MappingSegmentation, PutsEveryTriangleWhereItsNormalBelongs) {
   const auto mesh = support::MakeMesh(support::Icosphere(5, 3));
   VRKPolyMappingSegmentation segmentation(mesh.get());

@@ -239,6 +239,19 @@ TEST(BilateralFiltering, SmoothsASheetAndKeepsItsFold) {
     EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(folded.points[v - 1]), 0.4);
 }
 
+// The plane nearest to the ring of a high spike stands upright; the spike must sink all the same.
+TEST(BilateralFiltering, LowersSpikes) {
+  for (const double height : {0.5, 1.0, 3.0, 5.0}) {
+    auto sheet = support::Patch(10, 10, 10, 10);
+    sheet.points[60].z = height;
+    const auto mesh = MakeMesh(support::Turned(sheet, {1, 0.3, 0}, 0.6));
+    const VRKMathPoint foot = support::Turned(support::Patch(10, 10, 10, 10), {1, 0.3, 0}, 0.6).points[60];
+    VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 5, 5);
+    ASSERT_EQ(filter.Run(5), S_OK);
+    EXPECT_LT(mesh->GetVertexPosition(61).DistanceTo(foot), 0.3 * height) << height;
+  }
+}
+
 TEST(BilateralFiltering, LeavesVerticesWithoutWeightOrDirectionWhereTheyAre) {
   const auto mesh = MakeMesh(support::RandomTerrain(5, 1, 1, 2));
   const VRKMathPoint before = mesh->GetVertexPosition(15);

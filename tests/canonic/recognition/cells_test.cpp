@@ -88,10 +88,12 @@ TEST(CellDetection, AsksForASingleCell) {
 }
 
 // Unrolling keeps areas: those of the chart are the flat triangles' times arc over chord.
-TEST(TextureProjection, UnrollsATube) {
-  const double turn = 170 / VRKRadianToDegree, step = turn / 60;
+void CheckUnrolledTube(double turn, std::uint32_t seed) {
+  const double step = turn / 60;
   const auto surface = support::MakeMesh(
-      support::Turned(support::Moved(support::Tube(10, 20, 60, 10, turn), {3, 4, 5}), {1, 1, 0}, 2));
+      support::Renumbered(support::Turned(support::Moved(support::Tube(10, 20, 60, 10, turn), {3, 4, 5}),
+                                          {1, 1, 0.3 * seed}, 2 + seed),
+                          seed));
   VRKPolySurfaceVertexTextureChart chart(surface);
   VRKPolySurfaceVertexTextureProjectionCanonic projection;
   EXPECT_EQ(projection.ProjectSurface(), E_POINTER);
@@ -104,6 +106,15 @@ TEST(TextureProjection, UnrollsATube) {
     const double area = std::abs((q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0])) / 2;
     EXPECT_NEAR(area, 10 * 2 * std::sin(step / 2) * 2 / 2 * arcOverChord, 1e-3);
   }
+}
+
+TEST(TextureProjection, UnrollsATube) {
+  // The seam must not cross the surface, however this lies and is numbered.
+  for (const double degrees : {170.0, 180.0, 300.0})
+    for (const std::uint32_t seed : {0u, 1u, 2u, 3u, 4u, 5u}) {
+      SCOPED_TRACE(std::to_string(degrees) + " degrees, seed " + std::to_string(seed));
+      CheckUnrolledTube(degrees / VRKRadianToDegree, seed);
+    }
 }
 
 TEST(TextureProjection, LaysAFlatPatchOnItsPlane) {

@@ -151,6 +151,29 @@ TEST(FastRecognition, FindsNoFormButItsOwn) {
           << c.name << ' ' << only;
 }
 
+// Curved middles are closer to the form; at the tip of a cone there is no normal to bend them.
+TEST(FastRecognition, FindsFormsByCurvedTriangles) {
+  for (const Case& c : Cases()) {
+    VRKPolyCanonicFastRecognizeOper recogniser;
+    recogniser.SetUseUVInterpolation(true);
+    for (const auto set : {&VRKPolyCanonicFastRecognizeOper::SetPlaneRecognition,
+                           &VRKPolyCanonicFastRecognizeOper::SetCylinderRecognition,
+                           &VRKPolyCanonicFastRecognizeOper::SetConeRecognition,
+                           &VRKPolyCanonicFastRecognizeOper::SetSphereRecognition,
+                           &VRKPolyCanonicFastRecognizeOper::SetTorusRecognition})
+      (recogniser.*set)(true);
+    VRKPolyGeometricForm form;
+    recogniser.Run(*support::MakeMesh(support::Renumbered(c.shape, 3)), form);
+    EXPECT_EQ(form.GetType(), c.type) << c.name;
+  }
+}
+
+TEST(FastRecognition, TestsTheRimOfAFan) {
+  Shape fan = support::Cone(10, 0, 10, 64, 1);
+  fan.points[5] = fan.points[5] + 0.05 * (fan.points[5] - VRKMathPoint{}).Normalized();
+  EXPECT_EQ(Recognize(fan).GetType(), Type::Untyped);
+}
+
 TEST(FastRecognition, RefusesFreeFormSurfaces) {
   auto wave = support::Patch(12, 12, 40, 40);
   for (VRKMathPoint& p : wave.points) p.z = std::sin(p.x) * std::sin(p.y);
