@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "SectionOnVertex.h"
 #include "mesh/mesh.h"
 #include "patches/geometric_form.h"
 
@@ -26,13 +27,7 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   enum Switch { Plane, Cylinder, Cone, Sphere, Torus, Fillet };
   using Switches = std::array<bool, 6>;
 
-  // One section across a fillet.
-  struct Section {
-    double radius = 0;
-    VRKMathPoint centre;
-    VRKMathVector axis;
-    std::vector<VRKMathPoint> points;  // in order along the section
-  };
+  using Section = SectionOnVertex;  // one section across a fillet, with its points
 
   explicit VRKPolyCanonicRecognizePolyFace(const VRKIPolySurface& iSurface);
   // Normals may be missing. With iAllPointsOK a plane is fitted to all points; without, to those that lie on
