@@ -6,6 +6,7 @@ cd "$(dirname "$0")"
 examples=(recognise_surface mesh_curvature terrain_basins deform_mesh)
 scripts/set_up.sh
 cmake --preset release >/dev/null
+echo "Building ${examples[*]}; the first time takes some minutes"
 cmake --build --preset release --target "${examples[@]}" -- --quiet
 mkdir -p out
 cd out

@@ -1,4 +1,5 @@
-# Headers, libraries and a CMake package: find_package(VRKPoly) gives VRKPoly::Host and VRKPoly::Operators.
+# Headers, libraries and a CMake package. find_package(VRKPoly) gives VRKPoly::Host and VRKPoly::Operators, and
+# so does add_subdirectory.
 include(CMakePackageConfigHelpers)
 
 set_target_properties(VRKPolyHost PROPERTIES EXPORT_NAME Host)
@@ -7,6 +8,11 @@ if(TARGET VRKPolyOperators)
   set_target_properties(VRKPolyOperators PROPERTIES EXPORT_NAME Operators INSTALL_RPATH $ORIGIN)
   list(APPEND installed_targets VRKPolyOperators)
 endif()
+foreach(target IN LISTS installed_targets)
+  get_target_property(name ${target} EXPORT_NAME)
+  add_library(VRKPoly::${name} ALIAS ${target})
+  set_target_properties(${target} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+endforeach()
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/VRKPoly)
 
 install(TARGETS ${installed_targets} EXPORT VRKPolyTargets)

@@ -5,13 +5,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <exception>
 #include <iostream>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "support/obj_reader.h"
 #include "support/ply_writer.h"
+#include "support/program.h"
 
 namespace {
 
@@ -63,13 +64,18 @@ double RunOnce(VRKPolyLaplacianEditOper& edit, const Handles& handles, double sh
   const VRKechTimer timer;
   for (const int vertex : handles.held) edit.SetHandle(vertex, {0, 0, 0});
   for (const int vertex : handles.moved) edit.SetHandle(vertex, share * handles.push);
-  if (edit.Run() != S_OK) throw std::runtime_error("the mesh cannot be deformed");
+  if (edit.Run() != S_OK)
+    throw std::runtime_error(
+        "the equations of the deformation cannot be solved: edges of very different length");
   return timer.GetElapsed() / 1000;
 }
 
 void Run(const support::Shape& shape, const std::string& output) {
   const VRKPolyPtr<VRKIPolyMesh> mesh = support::MakeMesh(shape);
   const Handles handles(*mesh);
+  if (static_cast<int>(handles.held.size() + handles.moved.size()) >= mesh->GetNbVertices())
+    throw std::runtime_error(
+        "all vertices lie at the two ends of the mesh: there is nothing to bend between them");
   const auto edit = VRKCreateLaplacianEditOper(mesh.get());
   const double first = RunOnce(*edit, handles, 0.5);
   const double next = RunOnce(*edit, handles, 1);
@@ -82,10 +88,9 @@ void Run(const support::Shape& shape, const std::string& output) {
 
 int main(int argc, char** argv) {
   VRKHVMOutput::SetTarget(nullptr);  // the operator reports on its equations
-  try {
-    Run(argc > 1 ? support::ReadObj(argv[1]) : Sample(), argc > 2 ? argv[2] : "deform_mesh.ply");
-  } catch (const std::exception& error) {
-    std::cerr << error.what() << "\n";
-    return 1;
-  }
+  return support::RunProgram(argc, argv, "deform_mesh [MESH.obj [OUT.ply]]", 2,
+                             [](const support::Arguments& arguments) {
+                               Run(arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : Sample(),
+                                   arguments.Get(1, "deform_mesh.ply"));
+                             });
 }

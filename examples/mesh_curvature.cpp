@@ -3,12 +3,12 @@
 #include <VRKPolyVertexCurvatureAttributeOpe.h>
 
 #include <algorithm>
-#include <exception>
 #include <iostream>
 #include <string>
 
 #include "support/obj_reader.h"
 #include "support/ply_writer.h"
+#include "support/program.h"
 
 namespace {
 
@@ -62,10 +62,9 @@ void Run(const support::Shape& shape, const std::string& output) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  try {
-    Run(argc > 1 ? support::ReadObj(argv[1]) : Sample(), argc > 2 ? argv[2] : "mesh_curvature.ply");
-  } catch (const std::exception& error) {
-    std::cerr << error.what() << "\n";
-    return 1;
-  }
+  return support::RunProgram(argc, argv, "mesh_curvature [MESH.obj [OUT.ply]]", 2,
+                             [](const support::Arguments& arguments) {
+                               Run(arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : Sample(),
+                                   arguments.Get(1, "mesh_curvature.ply"));
+                             });
 }

@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <exception>
 #include <iomanip>
 #include <iostream>
 #include <string>
 
 #include "support/obj_reader.h"
 #include "support/ply_writer.h"
+#include "support/program.h"
 #include "support/terrains.h"
 
 namespace {
@@ -79,10 +79,12 @@ void Write(const std::string& path, const VRKIPolyMesh& mesh, const Data& data) 
   support::WritePly(path, mesh, {}, columns);
 }
 
-void Run(int argc, char** argv) {
+void Run(const support::Arguments& arguments) {
+  const double mergeDepth = arguments.GetNumber(2, "MERGE_DEPTH", 0);
   Clock clock;
   clock.Begin("read");
-  const support::Shape shape = argc > 1 ? support::ReadObj(argv[1]) : support::HillyTerrain(200, 10, 120, 7);
+  const support::Shape shape =
+      arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : support::HillyTerrain(200, 10, 120, 7);
   const VRKPolyPtr<VRKIPolyMesh> terrain = support::MakeMesh(shape);
 
   clock.Begin("segmentation");
@@ -92,14 +94,14 @@ void Run(int argc, char** argv) {
   if (watershed->Run(basins) < 0) throw std::runtime_error("the terrain cannot be segmented");
   const VRKPolyPtr<VRKIPolyMesh> mesh = watershed->GetMesh();
 
-  if (argc > 3) {
+  if (arguments.Has(2)) {
     clock.Begin("merging");
     Data merged;
-    VRKPolyBasinMergerOperator::CreateInstance(*mesh, basins)->MergeBasins(merged, std::stod(argv[3]));
+    VRKPolyBasinMergerOperator::CreateInstance(*mesh, basins)->MergeBasins(merged, mergeDepth);
     basins = std::move(merged);
   }
   clock.Begin("write");
-  Write(argc > 2 ? argv[2] : "terrain_basins.ply", *mesh, basins);
+  Write(arguments.Get(1, "terrain_basins.ply"), *mesh, basins);
   clock.End();
 
   std::size_t nbEdges = 0;
@@ -117,10 +119,5 @@ void Run(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  try {
-    Run(argc, argv);
-  } catch (const std::exception& error) {
-    std::cerr << error.what() << "\n";
-    return 1;
-  }
+  return support::RunProgram(argc, argv, "terrain_basins [TERRAIN.obj [OUT.ply [MERGE_DEPTH]]]", 3, Run);
 }
