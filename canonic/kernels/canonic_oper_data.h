@@ -13,6 +13,8 @@ class VRKPolyCanonicOperData {
   VRKPolyCanonicOperData(const VRKIPolyCurve* curve, bool interpolate)
       : _Curve(curve), _Interpolate(interpolate) {}
 
+  const VRKIPolySurface* GetSurface() const { return _Surface; }  // null on a curve
+
   // E_FAIL when the tessellation has no such element or lacks what the question needs; outputs then stay.
   HRESULT GetVertexPosition(int vertex, VRKMathPoint& point) const;
   // A triangle without area takes the normal of the largest one around it.

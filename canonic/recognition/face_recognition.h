@@ -7,17 +7,10 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "kernels/canonic_oper_data.h"
 #include "kernels/fit_points.h"
+#include "recognition/initial_circle.h"
 
 // What the steps of one recognition share. A step is a free function below that takes this record; each
 // stands in the file named above it.
-
-// A circle fitted to a border or section of the face; starts a fit.
-struct InitialCircle {
-  double radius = 0;
-  VRKMathPoint centre;
-  VRKMathVector axis;
-  double deviation = 0;  // largest distance of the border from the circle
-};
 
 struct FaceRecognition {
   using Section = VRKPolyCanonicRecognizePolyFace::Section;

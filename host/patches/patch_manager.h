@@ -35,9 +35,6 @@ class VRK_EXPORT VRKPolyElementsPatch {
   int m_Id = 0;
 };
 
-// A work list, first in, first out. What waits in it is available to no other patch of its manager.
-class VRK_EXPORT VRKPolyQueuePatch final : public VRKPolyElementsPatch {};
-
 // Keeps the patches over a partition, and which of them touch. The patch of a number owns the subset of that
 // number, so patches, partition and availability cannot disagree. At its end the manager destroys the
 // patches; the subsets stay as the result.

@@ -131,7 +131,7 @@ TEST(PatchManager, LeavesTheSubsetsBehind) {
   VRKPolyIntegerSetPartition partition;
   {
     VRKPolyPartitionManager manager(partition);
-    for (int i = 0; i < 3; ++i) manager.AddPatch(std::make_unique<VRKPolyQueuePatch>());
+    for (int i = 0; i < 3; ++i) manager.AddPatch(std::make_unique<VRKPolyElementsPatch>());
     manager.AddElementToPatch(7, 3);
     manager.AddElementToPatch(5, 3);
     manager.AddElementToPatch(6, 1);

@@ -1,0 +1,185 @@
+#pragma once
+
+#include "SectionOnVertex.h"
+#include "math/plane.h"
+#include "patches/contour.h"
+#include "patches/patch_manager.h"
+#include "recognition/circle_chain.h"
+
+// The patches of a segmentation: sets of triangles, each with the form that it has been given so far. Steps
+// read and write the parameters directly. Directions are unit vectors. A patch is made by
+// VRKPolySegmentManager, and changes its kind by being replaced.
+class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
+ public:
+  enum Kind {
+    Plane = 1,  // seed: triangles with one normal
+    RawBand = 4,
+    Fillet = 6,
+    Cone = 7,
+    Cylinder = 8,
+    Torus = 9,
+    Sphere = 10,
+    FreeSurf = 11,
+    Planar = 12  // zone that is flat within tolerance
+  };
+
+  int GetPatchType() const { return m_Kind; }
+  bool IsPlane() const { return m_Kind == Plane; }
+  bool IsFillet() const { return m_Kind == Fillet; }
+  bool IsCone() const { return m_Kind == Cone; }
+  bool IsCylinder() const { return m_Kind == Cylinder; }
+  bool IsTorus() const { return m_Kind == Torus; }
+  bool IsSphere() const { return m_Kind == Sphere; }
+  bool IsFreeSurf() const { return m_Kind == FreeSurf; }
+  bool IsPlanar() const { return m_Kind == Planar; }
+  bool IsBand() const { return m_Kind >= RawBand && m_Kind <= Sphere; }  // a VRKPolyBandPatch
+  // Raw bands only: they become cones, cylinders and tori, or fillets.
+  bool IsRevolutionCandidate() const { return m_Kind == RawBand; }
+  bool IsFilletCandidate() const { return m_Kind == RawBand; }
+
+  // To the form; infinite for those that have no such distance.
+  virtual double DistanceToPoint(const VRKMathPoint&) const { return VRKMathInfinite; }
+
+  // The border, as of the last UpdatePatchTopologyBqv.
+  VRKPolyContour& GetContour() { return m_Contour; }
+  const VRKPolyContour& GetContour() const { return m_Contour; }
+
+  VRKRawCollint _AbsorbedIds;  // seed planes that were merged into this patch
+
+ protected:
+  explicit VRKPolyGeometric2DPatch(Kind kind) : m_Kind(kind) {}
+
+ private:
+  Kind m_Kind;
+  VRKPolyContour m_Contour;
+};
+
+class VRKPolyPlanePatch final : public VRKPolyGeometric2DPatch {
+ public:
+  static constexpr Kind kKind = Plane;
+  VRKPolyPlanePatch() : VRKPolyGeometric2DPatch(kKind) {}
+
+  VRKMathPlane _Plane;              // through the seed triangle
+  VRKRawCollint _BoundaryVertices;  // corners of its convex outline; 3 or 4 make it a cell of a band
+  double _Area = 0;
+  int _SeedFacet = 0;
+};
+
+class VRKPolyPlanarPatch final : public VRKPolyGeometric2DPatch {
+ public:
+  static constexpr Kind kKind = Planar;
+  VRKPolyPlanarPatch() : VRKPolyGeometric2DPatch(kKind) {}
+
+  VRKMathPoint _Point;
+  VRKMathVector _Normal;
+  double _Area = 0;
+  int _SeedId = 0;      // the seed plane, or the first triangle, that it grew from
+  VRKMathPlane _Plane;  // mean plane of its vertices, kept by the merge steps
+};
+
+// A strip between two circles, and every form that grows out of such strips. Circles are there once
+// CreateCircles has made them.
+class VRKPolyBandPatch : public VRKPolyGeometric2DPatch {
+ public:
+  VRKPolyCircleChain* GetFirstCircle() { return m_FirstCircle.get(); }  // null before CreateCircles
+  VRKPolyCircleChain* GetSecondCircle() { return m_SecondCircle.get(); }
+  const VRKPolyCircleChain* GetFirstCircle() const { return m_FirstCircle.get(); }
+  const VRKPolyCircleChain* GetSecondCircle() const { return m_SecondCircle.get(); }
+  HRESULT CreateCircles(const VRKPolyCanonicOperData& data);  // E_FAIL when there are some
+  HRESULT SetFirstCircle(const VRKPolyCircleChain& circle);   // copies; E_FAIL before CreateCircles
+  HRESULT SetSecondCircle(const VRKPolyCircleChain& circle);
+  HRESULT SwapCircles();
+  HRESULT OrientCircles();  // both axes then point from the second circle to the first
+
+  int _SeedId = -1;                                // seed plane from which the band started
+  std::vector<VRKPolyCircleChain> _CircleRecords;  // all circles that made the form
+
+ protected:
+  using VRKPolyGeometric2DPatch::VRKPolyGeometric2DPatch;
+
+ private:
+  std::unique_ptr<VRKPolyCircleChain> m_FirstCircle, m_SecondCircle;
+};
+
+// A strip of seed planes that has no form yet.
+class VRKPolyStrategyBandPatch final : public VRKPolyBandPatch {
+ public:
+  static constexpr Kind kKind = RawBand;
+  VRKPolyStrategyBandPatch() : VRKPolyBandPatch(kKind) {}
+
+  bool _IsRevolution = false;  // its circles were fitted round one axis
+  // Length of an edge along each circle, where bands grow by equal lengths; 0 = not known.
+  double _FirstSideLength = 0, _SecondSideLength = 0;
+};
+
+class VRKPolyFilletPatch final : public VRKPolyBandPatch {
+ public:
+  static constexpr Kind kKind = Fillet;
+  VRKPolyFilletPatch() : VRKPolyBandPatch(kKind) {}
+  void SetSections(bool closed, std::vector<SectionOnVertex> sections);  // none: keeps the former ones
+
+  double _Radius = 0;
+  bool _Closed = false;
+  std::vector<SectionOnVertex> _Sections;
+};
+
+class VRKPolyConePatch final : public VRKPolyBandPatch {
+ public:
+  static constexpr Kind kKind = Cone;
+  VRKPolyConePatch() : VRKPolyBandPatch(kKind) {}
+  // Across the axis, not across the surface; infinite for a cone without height.
+  double DistanceToPoint(const VRKMathPoint& p) const override;
+
+  double _FirstRadius = 0, _SecondRadius = 0;
+  VRKMathPoint _FirstPoint, _SecondPoint;  // on the axis, where the radii are measured
+  VRKMathVector _Axis;
+};
+
+class VRKPolyCylinderPatch final : public VRKPolyBandPatch {
+ public:
+  static constexpr Kind kKind = Cylinder;
+  VRKPolyCylinderPatch() : VRKPolyBandPatch(kKind) {}
+  double DistanceToPoint(const VRKMathPoint& p) const override;
+
+  double _Radius = 0;
+  VRKMathPoint _Centre;  // on the axis
+  VRKMathVector _Axis;
+  double _BandTolerance = 0;  // largest distance of its circles' edge middles; 0 = not known
+};
+
+class VRKPolyTorusPatch final : public VRKPolyBandPatch {
+ public:
+  static constexpr Kind kKind = Torus;
+  VRKPolyTorusPatch() : VRKPolyBandPatch(kKind) {}
+  double DistanceToPoint(const VRKMathPoint& p) const override;
+
+  double _MinorRadius = 0, _MajorRadius = 0;  // tube, ring; a ring of 0 without axis is a sphere
+  VRKMathPoint _Centre;
+  VRKMathVector _Axis;
+};
+
+class VRKPolySpherePatch final : public VRKPolyBandPatch {
+ public:
+  static constexpr Kind kKind = Sphere;
+  VRKPolySpherePatch() : VRKPolyBandPatch(kKind) {}
+
+  double _Radius = 0;
+  VRKMathPoint _Centre;
+};
+
+// What no form explains. It remembers cylinders and cones that were given up into it, so that a later step
+// can try them again.
+class VRKPolyFreeSurfPatch final : public VRKPolyGeometric2DPatch {
+ public:
+  static constexpr Kind kKind = FreeSurf;
+  VRKPolyFreeSurfPatch() : VRKPolyGeometric2DPatch(kKind) {}
+
+  struct SubZone {
+    bool isCone = false;
+    VRKMathPoint point1, point2;  // on the axis
+    VRKMathVector axis;
+    double radius1 = 0, radius2 = 0;  // equal for a cylinder
+    VRKRawCollint facets;
+  };
+  std::vector<SubZone> _SubZones;
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "patches/segmentation_run.h"
+
+// What the steps measure on patches and sets of triangles. All need the tables of InitAlloc.
+
+// In the order in which the triangles name them, each once.
+VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets);
+std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices);
+
+// One unit normal for each of GetVerticesOfFacets: the mean over those of the triangles that meet there. Near
+// the border of a patch it is the patch's own normal, not the mesh's.
+std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
+                                                         const VRKRawCollint& facets);
+
+// The triangle of the mesh nearest to the mean of the patch's vertices. It need not belong to the patch: the
+// mean of a bent one lies beside it.
+int ComputeSeedOfPatch(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
+
+// The nearest place on the mesh. One on an edge slips to the edge's nearer end.
+struct MeshPlace {
+  int vertex = 0, triangle = 0;  // the nearest corner of the nearest triangle
+  VRKMathPoint point;
+};
+MeshPlace DistancePointToPolyMesh(SegmentationRun& run, const VRKMathPoint& point);
+
+// The seed and all that is connected with it by triangles whose normals agree with the direction to half a
+// degree, whichever patch holds them.
+VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMathVector& direction);
+
+// The triangle fits the form of the patch: a plane by its normal, or by all corners within 0.001; a curved
+// form by all corners within a hundredth of its radius, at most 0.1. Other kinds take every triangle.
+bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch);
+
+// Fits a cylinder or torus anew when its vertices lie farther than 0.01 from it and the new form is nearer.
+void UpdateParametersOfPatch(SegmentationRun& run, int patch);
+
+inline int sgn(double x, double tolerance) {  // 0 within the tolerance
+  return std::abs(x) <= tolerance ? 0 : x > 0 ? 1 : -1;
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "patches/segmentation_run.h"
+
+// Which triangles bound a patch, which patches touch, and how large they are. Every step that moves triangles
+// uses these. Numbers without a patch give nothing.
+
+// Gives a triangle to a patch and connects that patch with those across the triangle's sides.
+void MoveFacetToPatch(SegmentationRun& run, int facet, int patch);
+
+// Connects the patch with every patch that holds a neighbour of its triangles. Needed only after triangles
+// were moved without MoveFacetToPatch.
+void UpdatePatchNeighborhoodBqv(SegmentationRun& run, int patch);
+// Makes the patch's contour anew; what it names across a side is the patch there.
+void UpdatePatchTopologyBqv(SegmentationRun& run, int patch);
+
+// The patches hold every triangle of the surface.
+bool VerifNbTriangles(const SegmentationRun& run);
+
+// The triangle that runs along the edge from b to a, so lies on the right of the way from a to b; 0 = none.
+int getEdgeRightTriangle(const VRKIPolyMesh& mesh, int a, int b);
+
+// Triangles of the patch with a side on the mesh's border or against another patch.
+VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
+
+// Every two triangles of p and q that share a side, in the order of p's triangles.
+struct FacingFacets {
+  int ofP, ofQ;
+};
+std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run, int p, int q);
+
+double EstimateAreaOfPatch(const SegmentationRun& run,
+                           const VRKPolyGeometric2DPatch& patch);  // after InitAlloc
+double EstimateDiagonalOfPatch(const SegmentationRun& run,
+                               const VRKPolyGeometric2DPatch& patch);  // of its box

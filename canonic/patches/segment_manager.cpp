@@ -1,0 +1,23 @@
+#include "patches/segment_manager.h"
+
+HRESULT VRKPolySegmentManager::MergePatchs(int first, int second) {
+  VRKPolyGeometric2DPatch *into = GetPatch(first), *from = GetPatch(second);
+  if (!into || !from || into == from) return E_FAIL;
+  for (const int neighbour : GetPatchNeighbors(second)) ConnectPatchs(first, neighbour);
+  UnregisterPatch(second);
+  for (const int facet : from->GetElements()) AddElementToPatch(facet, first);
+  into->_AbsorbedIds.Append(from->_AbsorbedIds);
+  return S_OK;
+}
+
+void VRKPolySegmentManager::ConnectAdjacentPatchs() {
+  const VRKIPolySurface& surface = *m_Data.GetSurface();
+  for (int id = 1; id <= GetNbPatchs(); ++id) {
+    if (!IsPatchRegistred(id)) continue;
+    for (const int facet : GetPatch(id)->GetElements())
+      for (const int across : surface.GetTriangleNeighbors(facet)) {
+        const int neighbour = across != 0 ? GetElementPatch(across) : 0;
+        if (neighbour != 0 && neighbour != id) ConnectPatchs(id, neighbour);
+      }
+  }
+}

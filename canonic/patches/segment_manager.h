@@ -1,0 +1,77 @@
+#pragma once
+
+#include "patches/form_patches.h"
+
+// The patches of one run on a surface, by kind, and the two operations on their whole graph.
+//
+//   VRKPolyCylinderPatch& cylinder = segments.AddCylinderPatch();
+//   segments.AbsorbPatch(cylinder.GetId(), band);
+//   if (auto* plane = segments.GetPatchAs<VRKPolyPlanePatch>(id)) …
+//
+// Pointers stay valid until their patch is removed.
+class VRKPolySegmentManager : public VRKPolyPartitionManager {
+ public:
+  // Both borrowed. The partition is emptied, and is the run's result at the end.
+  VRKPolySegmentManager(const VRKPolyCanonicOperData& data, VRKPolyIntegerSetPartition& partition)
+      : VRKPolyPartitionManager(partition), m_Data(data) {}
+
+  const VRKPolyCanonicOperData& GetData() const { return m_Data; }
+
+  // New patches are empty; GetId gives their number.
+  VRKPolyPlanePatch& AddPlanePatch() { return Add<VRKPolyPlanePatch>(); }
+  VRKPolyStrategyBandPatch& AddBandPatch() { return Add<VRKPolyStrategyBandPatch>(); }
+  VRKPolyFilletPatch& AddFilletPatch() { return Add<VRKPolyFilletPatch>(); }
+  VRKPolyConePatch& AddConePatch() { return Add<VRKPolyConePatch>(); }
+  VRKPolyCylinderPatch& AddCylinderPatch() { return Add<VRKPolyCylinderPatch>(); }
+  VRKPolyTorusPatch& AddTorusPatch() { return Add<VRKPolyTorusPatch>(); }
+  VRKPolySpherePatch& AddSpherePatch() { return Add<VRKPolySpherePatch>(); }
+  VRKPolyFreeSurfPatch& AddFreeSurfPatch() { return Add<VRKPolyFreeSurfPatch>(); }
+  VRKPolyPlanarPatch& AddPlanarPatch() { return Add<VRKPolyPlanarPatch>(); }
+
+  // Null when there is no such patch. A merged one, or one without triangles, is still given.
+  VRKPolyGeometric2DPatch* GetPatch(int id) const {
+    return static_cast<VRKPolyGeometric2DPatch*>(VRKPolyPartitionManager::GetPatch(id));
+  }
+  template <class Patch>
+  Patch* GetPatchAs(int id) const {  // null also for another kind
+    VRKPolyGeometric2DPatch* patch = GetPatch(id);
+    return patch && patch->GetPatchType() == Patch::kKind ? static_cast<Patch*>(patch) : nullptr;
+  }
+  VRKPolyBandPatch* GetBandPatch(int id) const {  // any kind between two circles
+    VRKPolyGeometric2DPatch* patch = GetPatch(id);
+    return patch && patch->IsBand() ? static_cast<VRKPolyBandPatch*>(patch) : nullptr;
+  }
+
+  // Moves the triangles and the neighbours of the second patch to the first. The second one is then no longer
+  // registered, but keeps its fields until it is removed. E_FAIL, and nothing changes, unless both exist and
+  // differ.
+  HRESULT MergePatchs(int first, int second);
+  // The same, and the second patch is gone.
+  HRESULT AbsorbPatch(int first, int second) {
+    const HRESULT status = MergePatchs(first, second);
+    if (status >= 0) RemovePatch(second);
+    return status;
+  }
+  // A new patch of another kind takes the triangles and neighbours of an existing one, which is gone.
+  template <class Patch>
+  Patch& ReplacePatch(int id) {
+    Patch& patch = Add<Patch>();
+    AbsorbPatch(patch.GetId(), id);
+    return patch;
+  }
+  // Connects every two patches that share an edge.
+  void ConnectAdjacentPatchs();
+
+ private:
+  using VRKPolyPartitionManager::AddPatch;
+
+  template <class Patch>
+  Patch& Add() {
+    auto patch = std::make_unique<Patch>();
+    Patch& added = *patch;
+    AddPatch(std::move(patch));
+    return added;
+  }
+
+  const VRKPolyCanonicOperData& m_Data;
+};

@@ -1,0 +1,97 @@
+#include "patches/segmentation_run.h"
+
+#include "mesh_tools/geo_util.h"
+#include "system/output.h"
+#include "system/parallel.h"
+
+SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, SegmentationOptions& givenOptions,
+                                 SegmentationReport& givenReport, VRKPolyIntegerSetPartition& partition,
+                                 VRKPolySegmentLayer* givenLayer)
+    : mesh(surface),
+      options(givenOptions),
+      report(givenReport),
+      layer(givenLayer),
+      data(&surface, givenOptions._UseUVInterpolation),
+      segments(data, partition) {}
+
+const VRKPolyTriangleTree& SegmentationRun::GetTriangleTree() {
+  if (!m_TriangleTree) m_TriangleTree = std::make_unique<VRKPolyTriangleTree>(mesh);
+  return *m_TriangleTree;
+}
+
+namespace {
+
+double SquaredLongestMedian(const std::array<VRKMathPoint, 3>& p) {
+  double longest = 0;
+  for (int k = 0; k < 3; ++k)
+    longest = std::max(longest, p[k].SquareDistanceTo(Lerp(p[(k + 1) % 3], p[(k + 2) % 3], 0.5)));
+  return longest;
+}
+
+// A vertex whose own normal says nothing takes the mean over its triangles.
+VRKMathVector GetVertexNormal(const SegmentationRun& run, int vertex) {
+  const VRKMathVector given = run.mesh.GetNormal(vertex);
+  if (given.Norm() >= 0.001) return given;
+  VRKMathVector sum;
+  for (const int facet : run.mesh.GetFacetNeighborsOfVertex(vertex)) {
+    VRKMathVector normal;
+    if (run.data.GetFacetNormal(facet, normal) >= 0) sum += normal.Normalized();
+  }
+  return sum.Normalized();
+}
+
+bool IsSliver(const std::array<double, 3>& angles) {  // radians
+  return std::all_of(angles.begin(), angles.end(),
+                     [](double angle) { return std::min(angle, VRKPI - angle) * VRKRadianToDegree < 1; });
+}
+
+double CircumscribedRadius(const std::array<VRKMathPoint, 3>& p) {
+  const double sine = std::sin(VRKFacetAngle(p, 0));
+  return sine > 0 ? p[1].DistanceTo(p[2]) / (2 * sine) : VRKMathInfinite;
+}
+
+// In a mesh of planes a sliver belongs to the neighbour that it was cut off from: the one with the same
+// circumscribed circle.
+void BorrowNormalsOfSlivers(SegmentationRun& run) {
+  const VRKPolyGeoUtil geometry(run.mesh);
+  const VRKRawColl<VRKMathVector> normals = run._FacetNormals;
+  int nbSlivers = 0;
+  for (const int facet : run.mesh.GetTriangleIterator()) {
+    if (!IsSliver(geometry.GetAngles(facet))) continue;
+    ++nbSlivers;
+    const double radius = CircumscribedRadius(run.mesh.GetTrianglePositions(facet));
+    double smallest = VRKMathInfinite;
+    for (const int neighbour : run.mesh.GetTriangleNeighbors(facet)) {
+      if (neighbour == 0) continue;
+      const double difference =
+          std::abs(CircumscribedRadius(run.mesh.GetTrianglePositions(neighbour)) - radius);
+      if (!(difference < smallest)) continue;
+      smallest = difference;
+      run._FacetNormals[facet] = normals[neighbour];
+    }
+  }
+  VRKHVMOutput::GetOut() << "    NbSmallFacets = " << nbSlivers << "       _NbTriangles = " << normals.Size()
+                         << "\n";
+}
+
+}  // namespace
+
+void InitAlloc(SegmentationRun& run) {
+  const auto nbTriangles = static_cast<std::size_t>(run.mesh.GetNbTriangles());
+  run._FacetNormals = VRKRawColl(std::vector<VRKMathVector>(nbTriangles));
+  run._FacetCenters = VRKRawColl(std::vector<VRKMathPoint>(nbTriangles));
+  run._FacetAreas = VRKRawColl(std::vector<double>(nbTriangles));
+  run._FacetMedians = VRKRawColl(std::vector<double>(nbTriangles));
+  VRKParallelFor(1, run.mesh.GetNbTriangles() + 1, [&](int facet) {
+    const std::array<VRKMathPoint, 3> positions = run.mesh.GetTrianglePositions(facet);
+    run._FacetNormals[facet] = VRKFacetNormal(positions, &run._FacetAreas[facet]);
+    run._FacetMedians[facet] = SquaredLongestMedian(positions);
+    run.data.GetTriangleCenter(facet, run._FacetCenters[facet]);
+  });
+  if (run._PlanesOnly) BorrowNormalsOfSlivers(run);
+
+  run._VertexNormals =
+      VRKRawColl(std::vector<VRKMathVector>(static_cast<std::size_t>(run.mesh.GetNbVertices())));
+  VRKParallelFor(1, run.mesh.GetNbVertices() + 1,
+                 [&](int vertex) { run._VertexNormals[vertex] = GetVertexNormal(run, vertex); });
+}

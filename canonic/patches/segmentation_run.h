@@ -1,0 +1,105 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "VRKPolyCanonicDetectFlags.h"
+#include "VRKPolyCanonicTolerances.h"
+#include "mesh_tools/triangle_tree.h"
+#include "patches/segment_layer.h"
+#include "patches/segment_manager.h"
+#include "recognition/initial_circle.h"
+
+// What the caller of a segmentation sets; stays from run to run.
+struct SegmentationOptions {
+  VRKPolyCanonicTolerances _Tolerances;  // the Sag that a run estimates, and a planes-only run, write here
+  VRKPolyCanonicDetectFlags _DetectFlags;
+  bool _UseUVInterpolation = false;  // curved triangle centres and edge middles
+  int _StepMerge = 101;              // last merge stage
+  bool _ForceComputeSag = true;
+  float _FilletMaxRadius = 200;
+  bool _SegmFreeSurf = false;
+  bool _CoarseMeshSet = false, _ProcessingCoarseMesh = false;
+};
+
+// Statistics and by-products that the caller may ask for after a run. Each run appends its block to the first
+// four lists and begins the others anew.
+struct SegmentationReport {
+  VRKRawCollint _PartitionCounts, _PartitionSizes;
+  VRKRawColldouble _PartitionTimes, _PartitionStats;
+  VRKRawCollint _SmallAngleTriangles;  // thin triangles that the cleaner took out of their patches
+  VRKRawCollint _ZonesToDebug;         // kinds of VRKPolyGeometricForm that form detection found, in order
+};
+
+// One segmentation of one surface. Every step is a free function that takes this state; the comments tell who
+// writes what. Triangles without gaps in their numbering; lists by triangle or vertex count from 1, like the
+// numbers themselves.
+//
+// Which patch holds a triangle is asked of `segments` (GetElementPatch, 0 = none) and is always current.
+// Which patches touch is only ever added to: by moves (MoveFacet), by merges, and by
+// UpdatePatchNeighborhoodBqv. A patch's contour is right until its triangles change; UpdatePatchTopologyBqv
+// makes it anew.
+struct SegmentationRun {
+  // All borrowed. The partition is emptied. The layer may be null: then no forms are written.
+  SegmentationRun(const VRKIPolySurface& surface, SegmentationOptions& givenOptions,
+                  SegmentationReport& givenReport, VRKPolyIntegerSetPartition& partition,
+                  VRKPolySegmentLayer* givenLayer);
+  SegmentationRun(const SegmentationRun&) = delete;
+  SegmentationRun& operator=(const SegmentationRun&) = delete;
+
+  const VRKIPolySurface& mesh;
+  SegmentationOptions& options;
+  SegmentationReport& report;
+  VRKPolySegmentLayer* layer;
+  VRKPolyCanonicOperData data;
+  VRKPolySegmentManager segments;
+
+  // By triangle. Normals are unit vectors, or zero for a triangle so flat that it has none; the planar
+  // analysis repairs some. Filled by InitAlloc; seeding does not need them.
+  VRKRawColl<VRKMathVector> _FacetNormals;
+  VRKRawColl<VRKMathPoint> _FacetCenters;
+  VRKRawColldouble _FacetAreas;
+  VRKRawColldouble _FacetMedians;            // squared length of the longest median
+  VRKRawColl<VRKMathVector> _VertexNormals;  // by vertex
+
+  // Written by the operator and the driver of the merge stages.
+  bool _PlanesOnly = false;  // the environment asks for planes alone
+  bool _MergeSteps = false;  // the merge stages follow
+  int _CurrentStep = 0;      // 1 to 11
+  int _AnalysisRound = 1;
+  double _TotalArea = 0, _AreaPercent = 0;  // of the whole surface; a hundredth of it
+  double _InitSegmentCPU = 20;              // seconds; the border cleaner may take twice as long
+  bool _LateStages = false, _TorusOnFreeSurf = false;
+
+  // Written by the detection of forms.
+  bool _SecondAnalysisRound = false;
+  VRKRawCollint _DetectedCanonicPatches;
+  int _CurrentPatch = 0;
+  double _CurrentMaxDist = 0;
+  std::vector<InitialCircle> _Inits;  // start values of the next fits
+
+  // Written by the analysis of tori, read by that of cylinders.
+  double _BandDeviationMax = 0, _BandDeviationMin = 0, _CylinderTolerance = 0, _BandTolerance = 0;
+
+  // Triangles that were cut out of cylinders and cones into planes, and their order.
+  VRKMapOfIntToInt _ExtractedPlaneFacets;
+
+  // The fillet that was recognised last.
+  bool _FilletSectionsClosed = false;
+  std::vector<SectionOnVertex> _FilletSections;
+  double _MeanFacetSize = 0;
+
+  // A whole run inside this one, for zones that are segmented anew. Set by the operator.
+  std::function<HRESULT(const VRKIPolySurface&, SegmentationOptions&, VRKPolyIntegerSetPartition&,
+                        VRKPolySegmentLayer&)>
+      runWithMerges;
+
+  const VRKPolyTriangleTree& GetTriangleTree();  // made at the first question
+
+ private:
+  std::unique_ptr<VRKPolyTriangleTree> m_TriangleTree;
+};
+
+// Fills the tables by triangle and vertex. With only planes wanted, slivers take the normal of the neighbour
+// whose circumscribed circle is most like theirs.
+void InitAlloc(SegmentationRun& run);

@@ -1,0 +1,191 @@
+#include <gtest/gtest.h>
+
+#include "canonic/patch_invariants.h"
+#include "patches/patch_geometry.h"
+#include "support/shapes.h"
+
+namespace {
+
+// A surface under segmentation.
+struct Fixture {
+  explicit Fixture(const support::Shape& shape) : mesh(support::MakeMesh(shape)) { InitAlloc(run); }
+
+  template <class IsInside>
+  void Fill(int patch, IsInside&& isInside) {
+    for (const int t : mesh->GetTriangleIterator())
+      if (isInside(run._FacetCenters[t], run._FacetNormals[t])) MoveFacetToPatch(run, t, patch);
+  }
+
+  VRKPolyPtr<VRKIPolyMesh> mesh;
+  SegmentationOptions options;
+  SegmentationReport report;
+  VRKPolyIntegerSetPartition partition;
+  SegmentationRun run{*mesh, options, report, partition, nullptr};
+};
+
+// A box with one patch a face, in the order −x, +x, −y, +y, −z, +z.
+struct BoxOfFaces : Fixture {
+  BoxOfFaces() : Fixture(support::Box(10, 20, 30, 4)) {
+    const VRKMathVector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    for (const VRKMathVector& axis : axes)
+      for (const double side : {-1.0, 1.0}) {
+        VRKPolyPlanarPatch& face = run.segments.AddPlanarPatch();
+        face._Normal = side * axis;
+        Fill(face.GetId(), [&](const VRKMathPoint& p, const VRKMathVector& normal) {
+          face._Point = p;
+          return Dot(normal, face._Normal) > 0.5;
+        });
+      }
+  }
+};
+
+TEST(Patches, KnowTheFacesOfABox) {
+  BoxOfFaces box;
+  SegmentationRun& run = box.run;
+  ExpectSoundPatches(run);
+  EXPECT_TRUE(VerifNbTriangles(run));
+  const double areas[] = {600, 600, 300, 300, 200, 200};
+  for (int id = 1; id <= 6; ++id) {
+    const VRKPolyGeometric2DPatch& face = *run.segments.GetPatch(id);
+    EXPECT_NEAR(EstimateAreaOfPatch(run, face), areas[id - 1], 1e-9);
+    EXPECT_EQ(run.segments.GetPatchNeighbors(id).Size(), 4);
+    const int opposite = id % 2 == 1 ? id + 1 : id - 1;
+    EXPECT_FALSE(run.segments.PatchsConnected(id, opposite));
+    EXPECT_TRUE(ComputeNeighboorOfTwoPatchs(run, id, opposite).empty());
+    EXPECT_EQ(ComputeNeighboorOfTwoPatchs(run, id, id % 6 + 1).size(), id % 2 == 1 ? 0u : 4u);
+    EXPECT_EQ(BoundaryFacetsOfPatch(run, face).Size(), 14) << "two corners hold both sides in one triangle";
+
+    UpdatePatchTopologyBqv(run, id);
+    EXPECT_EQ(face.GetContour().GetLoops().size(), 1u);
+    EXPECT_EQ(face.GetContour().GetAllContourVertices().Size(), 16);
+    VRKRawCollint neighbours = face.GetContour().GetAllContourNeighbors();
+    neighbours.QuickSort();
+    VRKRawCollint connected = run.segments.GetPatchNeighbors(id);
+    connected.QuickSort();
+    EXPECT_EQ(neighbours, connected);
+
+    const int seed = face.GetFirstElement();
+    VRKRawCollint region = ExpandWithNormal(run, seed, run._FacetNormals[seed]);
+    VRKRawCollint elements = face.GetElements();
+    region.QuickSort();
+    elements.QuickSort();
+    EXPECT_EQ(region, elements);
+    EXPECT_EQ(run.segments.GetElementPatch(ComputeSeedOfPatch(run, face)), id);
+    for (const VRKMathVector& n : ComputeNormalsVerticesOfPatch(run, face.GetElements()))
+      EXPECT_NEAR(Dot(n, run._FacetNormals[seed]), 1, 1e-12);
+  }
+}
+
+TEST(Patches, MergeWithTheirNeighboursAndTriangles) {
+  BoxOfFaces box;
+  SegmentationRun& run = box.run;
+  VRKPolyFreeSurfPatch& all = run.segments.AddFreeSurfPatch();
+  for (int id = 1; id <= 6; ++id) {
+    EXPECT_EQ(
+        id % 2 == 0 ? run.segments.MergePatchs(all.GetId(), id) : run.segments.AbsorbPatch(all.GetId(), id),
+        S_OK);
+    EXPECT_EQ(run.segments.GetPatch(id) != nullptr, id % 2 == 0);
+    ExpectSoundPatches(run);
+    EXPECT_EQ(run.segments.GetPatchNeighbors(all.GetId()).Size(), id == 1 ? 4 : 6 - id);
+  }
+  EXPECT_EQ(run.segments.MergePatchs(all.GetId(), all.GetId()), E_FAIL);
+  EXPECT_EQ(run.segments.MergePatchs(all.GetId(), 99), E_FAIL);
+  EXPECT_EQ(run.segments.MergePatchs(99, all.GetId()), E_FAIL);
+  EXPECT_EQ(all.GetNbElements(), run.mesh.GetNbTriangles());
+  UpdatePatchTopologyBqv(run, all.GetId());
+  EXPECT_TRUE(all.GetContour().GetLoops().empty());
+  EXPECT_EQ(run.segments.ReplacePatch<VRKPolyTorusPatch>(all.GetId()).GetNbElements(),
+            run.mesh.GetNbTriangles());
+  ExpectSoundPatches(run);
+}
+
+TEST(Patches, AreConnectedByTheManagerAsByMoves) {
+  BoxOfFaces box;
+  VRKPolyIntegerSetPartition partition;
+  VRKPolySegmentManager segments(box.run.data, partition);
+  for (int id = 1; id <= 6; ++id) {
+    const int copy = segments.AddPlanarPatch().GetId();
+    for (const int facet : box.run.segments.GetPatch(id)->GetElements())
+      segments.AddElementToPatch(facet, copy);
+  }
+  segments.ConnectAdjacentPatchs();
+  for (int a = 1; a <= 6; ++a)
+    for (int b = 1; b <= 6; ++b)
+      EXPECT_EQ(segments.PatchsConnected(a, b), box.run.segments.PatchsConnected(a, b));
+}
+
+TEST(Patches, TakeTrianglesThatFitTheirForm) {
+  Fixture tube(support::CappedTube(10, 20, 64, 4));
+  SegmentationRun& run = tube.run;
+  VRKPolyCylinderPatch& cylinder = run.segments.AddCylinderPatch();
+  cylinder._Axis = {0, 0, 1};
+  cylinder._Radius = 10;
+  VRKPolyPlanarPatch& cap = run.segments.AddPlanarPatch();
+  cap._Normal = {0, 0, -1};
+  cap._Point = {3, 4, 20};
+  VRKPolyConePatch& flatCone = run.segments.AddConePatch();
+  flatCone._Axis = {0, 0, 1};
+  flatCone._FirstRadius = 10;
+  for (const int t : run.mesh.GetTriangleIterator()) {
+    const bool isWall = std::abs(run._FacetNormals[t].z) < 0.5;
+    EXPECT_EQ(AddFacetToCanonicPatch(run, t, cylinder), isWall);
+    EXPECT_EQ(AddFacetToCanonicPatch(run, t, cap), !isWall);
+    EXPECT_FALSE(AddFacetToCanonicPatch(run, t, flatCone));
+    EXPECT_TRUE(AddFacetToCanonicPatch(run, t, run.segments.AddFreeSurfPatch()));
+  }
+}
+
+TEST(Patches, FitTheirFormAnewWhenThatIsNearer) {
+  for (const VRKMathVector& shift : {VRKMathVector{}, VRKMathVector{4000, -3000, 500}}) {
+    Fixture tube(support::Moved(support::Turned(support::Tube(10, 20, 40, 5, 2), {1, 2, 3}, 1), shift));
+    VRKPolyCylinderPatch& cylinder = tube.run.segments.AddCylinderPatch();
+    tube.Fill(cylinder.GetId(), [](auto&&...) { return true; });
+    const auto axis = support::Turned({{{0, 0, 1}}, {}}, {1, 2, 3}, 1).points[0];
+    cylinder._Axis = (axis - VRKMathPoint{0.03, 0, 0}).Normalized();
+    cylinder._Centre = VRKMathPoint{0.2, -0.1, 0.1} + shift;
+    cylinder._Radius = 10.4;
+    UpdateParametersOfPatch(tube.run, cylinder.GetId());
+    EXPECT_NEAR(cylinder._Radius, 10, 1e-4);
+    EXPECT_NEAR(std::abs(Dot(cylinder._Axis, axis - VRKMathPoint{})), 1, 1e-8);
+  }
+  Fixture ring(support::Torus(30, 5, 60, 20, 3));
+  VRKPolyTorusPatch& torus = ring.run.segments.AddTorusPatch();
+  ring.Fill(torus.GetId(), [](auto&&...) { return true; });
+  torus._Axis = {0, 0.02, 1};
+  torus._MinorRadius = 5.2;
+  torus._MajorRadius = 29.5;
+  UpdateParametersOfPatch(ring.run, torus.GetId());
+  EXPECT_NEAR(torus._MinorRadius, 5, 1e-4);
+  EXPECT_NEAR(torus._MajorRadius, 30, 1e-4);
+}
+
+TEST(Patches, ProjectPointsToTheEndOfAnEdge) {
+  Fixture sheet({{{0, 0, 0}, {10, 0, 0}, {0, 10, 0}}, {{1, 2, 3}}});
+  const MeshPlace onEdge = DistancePointToPolyMesh(sheet.run, {6, 0, 2});
+  EXPECT_EQ(onEdge.vertex, 2);
+  EXPECT_EQ(onEdge.point, (VRKMathPoint{10, 0, 0}));
+  const MeshPlace inside = DistancePointToPolyMesh(sheet.run, {2, 3, 2});
+  EXPECT_EQ(inside.triangle, 1);
+  EXPECT_EQ(inside.vertex, 1);
+  EXPECT_NEAR(inside.point.DistanceTo({2, 3, 0}), 0, 1e-12);
+  EXPECT_EQ(getEdgeRightTriangle(sheet.run.mesh, 2, 1), 1);
+  EXPECT_EQ(getEdgeRightTriangle(sheet.run.mesh, 1, 2), 0);
+}
+
+TEST(Patches, OrientTheCirclesOfABand) {
+  Fixture tube(support::Tube(10, 20, 8, 1));
+  VRKPolyStrategyBandPatch& band = tube.run.segments.AddBandPatch();
+  EXPECT_EQ(band.SwapCircles(), E_FAIL);
+  EXPECT_EQ(band.OrientCircles(), E_FAIL);
+  EXPECT_EQ(band.SetFirstCircle(VRKPolyCircleChain(&tube.run.data)), E_FAIL);
+  EXPECT_EQ(band.CreateCircles(tube.run.data), S_OK);
+  EXPECT_EQ(band.CreateCircles(tube.run.data), E_FAIL);
+  band.GetFirstCircle()->_Centre = {0, 0, -5};
+  band.GetFirstCircle()->_Axis = {0, 0, 1};
+  band.GetSecondCircle()->_Axis = {0, 0, -1};
+  band.OrientCircles();
+  EXPECT_EQ(band.GetFirstCircle()->_Axis.z, -1);
+  EXPECT_EQ(band.GetSecondCircle()->_Axis.z, -1);
+}
+
+}  // namespace
