@@ -1,6 +1,7 @@
 #include "blocks/contrib_vertex_slope.h"
 
 #include <algorithm>
+#include <set>
 
 #include "VRKPolyRingOperator.h"
 #include "mesh/facet_geometry.h"
@@ -14,7 +15,8 @@ class VRKPolyContribVertexSlopeOperator::Search {
         m_Vertex(vertex),
         m_Flag(flag),
         m_Position(m_Mesh.GetVertexPosition(vertex)),
-        m_Slopes(slopes) {}
+        m_Slopes(slopes),
+        m_NbBefore(slopes.size()) {}
 
   void AddNeighbour(int neighbour) {
     const std::pair edge{m_Vertex, neighbour};
@@ -30,22 +32,28 @@ class VRKPolyContribVertexSlopeOperator::Search {
       return status;
     const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), m_Vertex);
     if (corner < 0) return S_OK;
-    const auto [part, whole] = CrossOppositeSide(m_Mesh, triangle, corner, slope);
-    if (part < 0) return S_OK;
-    if (whole == 0) {  // the line runs along the opposite side: its corner is a way out
+    const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
+    if (!param) {  // the line runs along the opposite side: its second end is a way out
       m_ExitCorners.push_back(m_Mesh.GetTriangle(triangle)[(corner + 2) % 3]);
       return S_OK;
     }
-    if (part > whole) return S_OK;
-    const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, (corner + 1) % 3, part / whole);
-    if (!IsWanted(exit.m_Point)) return S_OK;
-    m_Slopes.push_back({{StepElem::Triangle, triangle, 0, corner, exit.m_Pos.m_Param, exit.m_Point},
-                        m_Flag == 0 ? -slope : slope});
+    if (*param < -m_Owner.m_Resolution || *param > 1 + m_Owner.m_Resolution) return S_OK;
+    const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param, m_Owner.m_Resolution);
+    if (exit.m_Pos.m_Kind == PointPos::OnVertex)
+      m_ExitCorners.push_back(exit.m_Pos.m_Index);
+    else if (IsWanted(exit.m_Point))
+      m_Slopes.push_back({{StepElem::Triangle, triangle, 0, corner, exit.m_Pos.m_Param, exit.m_Point},
+                          m_Flag == 0 ? -slope : slope});
     return S_OK;
   }
 
+  // Several triangles may lead to one corner, and its edge may have been followed already.
   void AddExitCorners() {
-    for (const int corner : m_ExitCorners) AddEdge(corner);
+    std::set<int> reached;
+    for (std::size_t i = m_NbBefore; i < m_Slopes.size() && !m_ExitCorners.empty(); ++i)
+      if (m_Slopes[i].m_Elem.m_Type == StepElem::Edge) reached.insert(m_Slopes[i].m_Elem.m_Other);
+    for (const int corner : m_ExitCorners)
+      if (reached.insert(corner).second) AddEdge(corner);
   }
 
  private:
@@ -63,7 +71,8 @@ class VRKPolyContribVertexSlopeOperator::Search {
   int m_Vertex, m_Flag;
   VRKMathPoint m_Position;
   std::vector<Slope>& m_Slopes;
-  std::vector<int> m_ExitCorners;
+  std::size_t m_NbBefore;
+  std::vector<int> m_ExitCorners;  // at which a triangle's steepest line ends
 };
 
 HRESULT VRKPolyContribVertexSlopeOperator::GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,

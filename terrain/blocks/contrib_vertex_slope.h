@@ -9,8 +9,12 @@ class VRKPolyContribVertexSlopeOperator final : public VRKPolyVertexSlopeOperato
  public:
   VRKPolyContribVertexSlopeOperator(const VRKIPolyMesh& mesh, const VertexSlopes& slopes,
                                     const VRKPolyRidgeValleyOperator& edges,
-                                    VRKPolySteepestSlopeOperator& slopeOpe)
-      : VRKPolyVertexSlopeOperator(slopes), m_Mesh(mesh), m_RidgeValleyOpe(edges), m_SlopeOpe(slopeOpe) {}
+                                    VRKPolySteepestSlopeOperator& slopeOpe, const VRKTolerance& tolerance)
+      : VRKPolyVertexSlopeOperator(slopes),
+        m_Mesh(mesh),
+        m_RidgeValleyOpe(edges),
+        m_SlopeOpe(slopeOpe),
+        m_Resolution(tolerance.GetResolution()) {}
 
   // In the order of the wedge, not sorted.
   HRESULT GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
@@ -23,4 +27,5 @@ class VRKPolyContribVertexSlopeOperator final : public VRKPolyVertexSlopeOperato
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyRidgeValleyOperator& m_RidgeValleyOpe;
   VRKPolySteepestSlopeOperator& m_SlopeOpe;
+  double m_Resolution;  // bound on the weights of points on edges
 };

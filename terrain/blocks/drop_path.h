@@ -47,8 +47,12 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   const VertexSlopes& GetSlopesAtVertices() const { return m_Slopes; }
   VRKPolyRidgeValleyOperator* GetRidgeValleyOpe() const { return m_RidgeValleyOpe; }
   VRKPolyVertexSlopeOperator* GetVertexSlopeOpe() const { return m_VertexSlopeOpe.get(); }
-  PointPos GetPointPositionInTriangle(const VRKMathPoint& point,
-                                      int triangle) const;  // none when it lies outside
+  // A point judged from above and moved onto the triangle: to a corner or side within the resolution, else to
+  // its height there. Without a position when it lies outside.
+  PathPoint PlaceInTriangle(const VRKMathPoint& point, int triangle) const;
+  PointPos GetPointPositionInTriangle(const VRKMathPoint& point, int triangle) const {
+    return PlaceInTriangle(point, triangle).m_Pos;
+  }
 
   // Written by the operators that own this one, never during a run.
   bool m_ContinueOnBoundary = false;  // a walk goes on along the border instead of ending there
@@ -105,6 +109,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
 
  private:
   HRESULT RunGuarded(Walk walk, const char* text) const;
+  PathPoint MoveOntoMesh(const PathPoint& start) const;
   HRESULT RefuseStart() const;  // the mesh has no such vertex, edge or triangle
   HRESULT RunSubOperators();
   HRESULT HandleOnVertex(Walk& walk) const;

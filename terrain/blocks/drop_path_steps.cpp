@@ -98,7 +98,6 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
     return FindExitOfFlatTriangle(triangle, skippedCorner, walk);
 
   const VRKMathPoint start = walk.current.m_Point;
-  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
   const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]).Normalized();
   std::array<double, 3>
@@ -115,13 +114,14 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
         !(side[i] > 0 && side[j] > 0) && !(side[i] < 0 && side[j] < 0) && (side[i] != 0 || side[j] != 0);
     if (i == skippedCorner || !isCrossed) continue;
     const double weight = std::abs(side[j]) / (std::abs(side[i]) + std::abs(side[j]));  // of corner i
-    for (const auto& [corner, isNear] :
-         {std::pair{j, weight < m_Resolution}, std::pair{i, weight > 1 - m_Resolution}})
-      if (isNear && isBeyond(p[corner])) {
-        m_SingularVertices.Set(corners[corner]);
-        return AtVertex(corners[corner]);
+    PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_Resolution);
+    if (exit.m_Pos.m_Kind == PointPos::OnVertex) {
+      if (isBeyond(exit.m_Point)) {
+        m_SingularVertices.Set(exit.m_Pos.m_Index);
+        return exit;
       }
-    const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, i, weight);
+      exit = MakePointOnEdge(m_Mesh, triangle, i, weight);
+    }
     if (isBeyond(exit.m_Point)) return exit;
   }
   return {};
@@ -132,7 +132,6 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
 PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, const Walk& walk) const {
   const VRKMathPoint start = walk.current.m_Point;
   const VRKMathVector direction{walk.previousDirection.x, walk.previousDirection.y, 0};
-  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
   const auto ahead = [&](const VRKMathPoint& q) { return Dot(q - start, direction); };
 
@@ -144,9 +143,7 @@ PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, cons
     if (across.Norm() < m_Resolution * m_Resolution) continue;
     const double weight = Dot(across, toStart) / across.SquareNorm();  // of corner i
     if (!(weight >= 0 && weight <= 1)) continue;
-    const PathPoint exit = weight < m_Resolution       ? AtVertex(corners[j])
-                           : weight > 1 - m_Resolution ? AtVertex(corners[i])
-                                                       : MakePointOnEdge(m_Mesh, triangle, i, weight);
+    const PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_Resolution);
     if (!farthest.m_Pos || ahead(exit.m_Point) > ahead(farthest.m_Point)) farthest = exit;
   }
   if (farthest.m_Pos && ahead(farthest.m_Point) >= -m_Resolution * direction.Norm()) return farthest;
@@ -154,5 +151,5 @@ PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, cons
   int best = 0;
   for (int k = 1; k < 3; ++k)
     if (ahead(p[k]) > ahead(p[best])) best = k;
-  return AtVertex(corners[best]);
+  return AtVertex(m_Mesh.GetTriangle(triangle)[best]);
 }

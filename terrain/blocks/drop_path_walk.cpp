@@ -11,13 +11,12 @@ HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
 
 HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const {
   if (!m_Mesh.IsValidTriangle(triangle)) return RefuseStart();
-  return RunGuarded({flag, path, {point, GetPointPositionInTriangle(point, triangle)}},
-                    " : error in RunInternal ! ");
+  return RunGuarded({flag, path, PlaceInTriangle(point, triangle)}, " : error in RunInternal ! ");
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
   if (start.m_Pos && !IsOnMesh(m_Mesh, start.m_Pos)) return RefuseStart();
-  return RunGuarded({flag, path, start}, " : error in RunInternal ! ");
+  return RunGuarded({flag, path, MoveOntoMesh(start)}, " : error in RunInternal ! ");
 }
 
 HRESULT DropPath::Run(const std::pair<int, int>& edge, int flag, std::vector<PathElem>& path) const {

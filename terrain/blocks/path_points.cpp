@@ -1,7 +1,9 @@
 #include "blocks/path_points.h"
 
+#include <algorithm>
 #include <cmath>
 
+#include "blocks/flat_triangle.h"
 #include "mesh/facet_geometry.h"
 
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param) {
@@ -16,12 +18,21 @@ PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, d
   return {Lerp(high, low, w), {PointPos::OnEdge, triangle, cornerI, cornerJ, i, j, isFirstLower ? w : 1 - w}};
 }
 
-SideCrossing CrossOppositeSide(const VRKIPolyMesh& mesh, int triangle, int corner,
-                               const VRKMathVector& direction) {
+PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param, double resolution) {
+  const bool isAtJ = param < resolution;
+  if (!isAtJ && !(param > 1 - resolution)) return MakePointOnEdge(mesh, triangle, cornerI, param);
+  const int vertex = mesh.GetTriangle(triangle)[isAtJ ? (cornerI + 1) % 3 : cornerI];
+  return {mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
+}
+
+std::optional<double> CrossOppositeSide(const VRKIPolyMesh& mesh, int triangle, int corner,
+                                        const VRKMathVector& direction) {
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
   const VRKMathPoint &next = p[(corner + 1) % 3], &last = p[(corner + 2) % 3];
-  const VRKMathVector n = Cross(direction, next - last);
-  return {Dot(Cross(last - p[corner], direction), n), n.SquareNorm()};
+  const VRKMathVector side = next - last, n = Cross(direction, side);
+  const double sine = VRKGetDefaultTolerance().GetParallelEpsilon();
+  if (!(n.SquareNorm() > sine * sine * side.SquareNorm() * direction.SquareNorm())) return std::nullopt;
+  return Dot(Cross(last - p[corner], direction), n) / n.SquareNorm();
 }
 
 bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position) {
@@ -64,22 +75,9 @@ PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position) {
 // counts.
 PathPoint VRKPolyDropPathOnTerrainOperatorPriv::GetVertexPositionOnBoundary(const VRKMathPoint& point,
                                                                             int triangle) const {
-  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-  std::array<VRKMathPoint2D, 3> flat;
-  for (int k = 0; k < 3; ++k) flat[k] = {p[k].x, p[k].y};
-  const VRKMathPoint2D q{point.x, point.y};
-  const double area = Cross(flat[1] - flat[0], flat[2] - flat[0]);
-  int opposite = -1;
-  double smallest = VRKMathInfinite;
-  for (int k = 0; k < 3; ++k) {
-    const double coordinate = Cross(flat[(k + 1) % 3] - q, flat[(k + 2) % 3] - q) / area;
-    if (coordinate < smallest) {
-      smallest = coordinate;
-      opposite = k;
-    }
-  }
-  const int i = (opposite + 1) % 3, j = (i + 1) % 3;
-  const VRKMathVector2D side = flat[i] - flat[j];
-  const double square = Dot(side, side);
-  return MakePointOnEdge(m_Mesh, triangle, i, square > 0 ? Dot(q - flat[j], side) / square : 0.0);
+  const FlatTriangle flat(m_Mesh.GetTrianglePositions(triangle), point);
+  const std::array<double, 3>& weights = flat.GetWeights();
+  const auto opposite = std::min_element(weights.begin(), weights.end()) - weights.begin();
+  const int i = flat.IsLine() ? 0 : static_cast<int>(opposite + 1) % 3;
+  return MakePointOnEdge(m_Mesh, triangle, i, flat.GetWeightOnSide(i));
 }

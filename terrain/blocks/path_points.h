@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "VRKPolyDropPathOnTerrainOperator.h"
 
 using PointPos = VRKPolyDropPathOnTerrainOperator::PointPos_t;
@@ -14,13 +16,15 @@ using Slope = VRKPolyDropPathOnTerrainOperator::Slope_t;
 // alike.
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param);
 
-// Where a line in the plane of a triangle, through one of its corners, crosses the opposite side: the weight
-// of the next corner, as a fraction. The line runs along that side when `whole` is 0.
-struct SideCrossing {
-  double part, whole;
-};
-SideCrossing CrossOppositeSide(const VRKIPolyMesh& mesh, int triangle, int corner,
-                               const VRKMathVector& direction);
+// The same for a line that leaves a triangle there: within the resolution of an end of the side it runs
+// through that vertex.
+PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param, double resolution);
+
+// Where a line in the plane of a triangle, through one of its corners, meets the line of the opposite side:
+// the weight of the next corner, from 0 to 1 on the side itself. None when the two are parallel, and for the
+// null vector.
+std::optional<double> CrossOppositeSide(const VRKIPolyMesh& mesh, int triangle, int corner,
+                                        const VRKMathVector& direction);
 
 // Whether a position names a vertex, a triangle or a side that the mesh has.
 bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position);

@@ -85,23 +85,16 @@ VertexSlopes::Lists VertexSlopes::ComputeAt(int vertex, const OperatorRun& run, 
 // that ends on a vertex, or runs along a side, gives no exit: the edge there leads the same way.
 double VertexSlopes::FindExit(int vertex, int triangle, int corner, const VRKMathVector& slope,
                               AtomicMarks& singular) const {
-  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
-  const auto [part, whole] = CrossOppositeSide(m_Mesh, triangle, corner, slope);
-  if (!(part > 2.220446049250313e-16)) {
+  const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
+  if (!param || *param < -m_Resolution) {
     singular.Set(vertex);
     return kNoExit;
   }
-  const double u = part / whole;
-  if (!(u <= 1)) return kNoExit;
-  if (u < m_Resolution) {
-    singular.Set(corners[(corner + 2) % 3]);
-    return kNoExit;
-  }
-  if (u > 1 - m_Resolution) {
-    singular.Set(corners[(corner + 1) % 3]);
-    return kNoExit;
-  }
-  return u;
+  if (*param > 1 + m_Resolution) return kNoExit;
+  const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param, m_Resolution);
+  if (exit.m_Pos.m_Kind == PointPos::OnEdge) return *param;
+  singular.Set(exit.m_Pos.m_Index);
+  return kNoExit;
 }
 
 Slope VertexSlopes::MakeSlope(int vertex, int flag, const Record& record) const {

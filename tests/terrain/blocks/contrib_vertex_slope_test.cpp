@@ -2,22 +2,28 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
+#include "VRKPolyFlatAreaTilter.h"
 #include "blocks/drop_path.h"
 #include "support/terrains.h"
 
 namespace {
 
+using support::MakeMesh;
+
 constexpr int kUp = 0, kDown = 1;
 
 // Every slope leads across a triangle, along a border edge or along a valley (upwards: a ridge).
 TEST(ContribVertexSlope, FollowsOnlyValleysDownAndRidgesUp) {
-  const auto mesh = support::MakeMesh(support::RandomTerrain(20, 10, 8, 2));
+  const auto mesh = MakeMesh(support::RandomTerrain(20, 10, 8, 2));
   VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
   ASSERT_EQ(drop.Init(), S_OK);
   VRKPolySteepestSlopeOperatorImpl slopeOpe(*mesh, VRKGetDefaultTolerance());
   ASSERT_EQ(slopeOpe.Run(), S_OK);
   const VRKPolyRidgeValleyOperator& edges = *drop.GetRidgeValleyOpe();
-  const VRKPolyContribVertexSlopeOperator contrib(*mesh, drop.GetSlopesAtVertices(), edges, slopeOpe);
+  const VRKPolyContribVertexSlopeOperator contrib(*mesh, drop.GetSlopesAtVertices(), edges, slopeOpe,
+                                                  VRKGetDefaultTolerance());
   int nbStored = 0, nbFound = 0;
   for (const int v : mesh->GetVertexIterator())
     for (const int flag : {kUp, kDown}) {
@@ -53,6 +59,34 @@ TEST(ContribVertexSlope, FollowsOnlyValleysDownAndRidgesUp) {
     }
   EXPECT_GT(nbFound, 800);
   EXPECT_GT(nbStored, 800);
+}
+
+// On ground of whole metres many steepest lines end on a vertex, and several triangles lead to the same one.
+TEST(ContribVertexSlope, LeadsToEachVertexOnceAndAlongItsEdge) {
+  for (const double angle : {0.0, 0.7}) {
+    const auto mesh = MakeMesh(support::Turned(support::PlateauTerrain(40, 10, 40, 1, 2), {0, 0, 1}, angle));
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run(), S_OK);
+    VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(drop.Init(), S_OK);
+    VRKPolySteepestSlopeOperatorImpl slopeOpe(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(slopeOpe.Run(), S_OK);
+    const VRKPolyContribVertexSlopeOperator contrib(
+        *mesh, drop.GetSlopesAtVertices(), *drop.GetRidgeValleyOpe(), slopeOpe, VRKGetDefaultTolerance());
+    for (const int v : mesh->GetVertexIterator())
+      for (const int flag : {kUp, kDown}) {
+        std::vector<Slope> slopes;
+        contrib.GetAllSlopesAtVertex(v, flag, slopes);
+        std::set<int> ends;
+        for (const auto& [step, direction] : slopes) {
+          if (step.m_Type == StepElem::Edge) {
+            EXPECT_TRUE(ends.insert(step.m_Other).second) << v;
+            continue;
+          }
+          for (const VRKMathPoint& corner : mesh->GetTrianglePositions(step.m_Index))
+            EXPECT_GT(step.m_Exit.DistanceTo(corner), 0.009) << v;
+        }
+      }
+  }
 }
 
 }  // namespace

@@ -111,6 +111,34 @@ TEST(DropPathThreads, TakesAnyStart) {
   }
 }
 
+// A point is judged from above: its own height, and a hair's breadth beside an edge or a vertex, do not
+// matter.
+TEST(DropPath, StartsOnTheGround) {
+  const auto mesh = MakeMesh(support::Moved(support::RandomTerrain(20, 10, 8, 5), {400000, 5000000, 300}));
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  for (const int t : mesh->GetTriangleIterator()) {
+    const auto p = mesh->GetTrianglePositions(t);
+    const VRKMathPoint middle = Centroid(*mesh, t);
+    const PathPoint onEdge = MakePointOnEdge(*mesh, t, 1, 0.4);
+    const std::pair<VRKMathPoint, PathPoint> starts[] = {{middle, {middle, PointPos::Inside(t)}},
+                                                         {onEdge.m_Point, onEdge},
+                                                         {p[2], {p[2], drop.PlaceInTriangle(p[2], t).m_Pos}}};
+    for (const auto& [point, place] : starts)
+      for (const int flag : {kUp, kDown}) {
+        Path expected;
+        ASSERT_EQ(drop.Run(place, flag, expected), S_OK);
+        for (const VRKMathVector& by : {VRKMathVector{0, 0, -1}, {0, 0, 900}, {1e-6, 0, 0}, {0, -1e-6, 3}}) {
+          Path path;
+          ASSERT_EQ(drop.Run(point + by, t, flag, path), S_OK) << t;
+          ASSERT_EQ(path.size(), expected.size()) << t;
+          for (std::size_t i = 0; i < path.size(); ++i)
+            ASSERT_LT(path[i].m_Start.m_Point.DistanceTo(expected[i].m_Start.m_Point), 1e-4) << t;
+        }
+      }
+  }
+}
+
 // A line that hits the opposite corner exactly, and an edge point whose position names the triangle above it.
 TEST(DropPath, CrossesCornersAndStartsFromEitherSideOfAnEdge) {
   const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 8, 2}, {-10, 8, 2}, {0, -9, -3}};
