@@ -1,57 +1,78 @@
 #include "blocks/flow_at_saddle.h"
 
+#include <utility>
+
 #include "blocks/saddle_wedges.h"
 
 using FlowAtSaddle = VRKPolyFlowAtSaddleOperImpl;
 using Kind = VRKPolyCriticalMorseIndexOperator;
 
+void FlowAtSaddle::SetObserver(VRKIPolyOperatorObserver* observer) {
+  m_Run.SetObserver(observer);
+  m_OwnRingOpe.SetObserver(observer);
+  m_OwnCriticalOpe.SetObserver(observer);
+  m_OwnFlowOpe.SetObserver(observer);
+}
+
 HRESULT FlowAtSaddle::Run() {
   if (PrepareOperators() < 0) return E_FAIL;
+  if (!AreOperatorsReady()) return S_OK;
   std::vector<int> saddles;
+  const HRESULT status = FindSaddles(saddles);
+  return status < 0 ? status : TraceFlows(saddles);
+}
+
+HRESULT FlowAtSaddle::Run(std::span<const int> vertices) {
+  if (PrepareOperators() < 0) return E_FAIL;
+  return AreOperatorsReady() ? TraceFlows(vertices) : S_OK;
+}
+
+// Each needs the one before it; one that was interrupted has not computed and stops the rest.
+HRESULT FlowAtSaddle::PrepareOperators() {
+  m_Flows.clear();
+  m_IsComputed = false;
+  const auto fail = [&](const char* text) {
+    m_Run.Print("Run", text);
+    return E_FAIL;
+  };
+  if (!m_RingOpe->IsComputed() && m_RingOpe->Run() < 0) return fail(" : error in RingOpe::Run");
+  if (!m_RingOpe->IsComputed()) return S_OK;
+  if (!m_CriticalOpe->IsComputed() && m_CriticalOpe->Run() < 0) return fail(" : error in m_CriticalOpe->Run");
+  if (!m_CriticalOpe->IsComputed()) return S_OK;
+  if (m_FlowOpe->IsComputed()) return S_OK;
+  if (m_FlowOpe == &m_OwnFlowOpe) m_OwnFlowOpe.SetIndexOpe(m_CriticalOpe);
+  return m_FlowOpe->Init() < 0 ? fail(" : error in  m_FlowOpe->Init") : S_OK;
+}
+
+HRESULT FlowAtSaddle::FindSaddles(std::vector<int>& saddles) const {
   for (const int vertex : m_Mesh.GetVertexIterator()) {
     int kind = Kind::Undetermined;
     if (const HRESULT status = m_CriticalOpe->GetIndex(vertex, kind); status < 0) return status;
     if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) saddles.push_back(vertex);
   }
-  return TraceFlows(saddles);
-}
-
-HRESULT FlowAtSaddle::Run(std::span<const int> vertices) {
-  return PrepareOperators() < 0 ? E_FAIL : TraceFlows(vertices);
-}
-
-HRESULT FlowAtSaddle::PrepareOperators() {
-  m_Flows.clear();
-  const auto fail = [&](const char* text) {
-    m_Run.Print("Run", text);
-    return E_FAIL;
-  };
-  if (!m_RingOpe) m_RingOpe = &m_OwnRingOpe;
-  if (!m_RingOpe->IsComputed() && m_RingOpe->Run() < 0) return fail(" : error in RingOpe::Run");
-  if (!m_CriticalOpe) m_CriticalOpe = &m_OwnCriticalOpe;
-  if (!m_CriticalOpe->IsComputed() && m_CriticalOpe->Run() < 0) return fail(" : error in m_CriticalOpe->Run");
-  if (!m_FlowOpe.IsComputed()) {
-    m_FlowOpe.SetIndexOpe(m_CriticalOpe);
-    if (m_FlowOpe.Init() < 0) return fail(" : error in  m_FlowOpe->Init");
-  }
-  m_FlowOpe.m_StartOnBoundary = true;
-  return m_FlowOpe.IsComputed() ? S_OK : E_FAIL;  // a lent operator was interrupted
-}
-
-HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
-  for (const int vertex : vertices) {
-    std::vector<Flow_t> flows;
-    if (const HRESULT status = FindFlows(vertex, flows); status < 0) return status;
-    m_Flows[vertex] = std::move(flows);
-  }
-  for (auto& [vertex, flows] : m_Flows)
-    for (Flow_t& flow : flows)
-      if (m_FlowOpe.Run(vertex, flow.m_Slope, flow.m_Down, flow.m_Path) < 0) return E_FAIL;
   return S_OK;
 }
 
+HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
+  m_Run.Begin();
+  for (const int vertex : vertices)
+    if (const HRESULT status = FindFlows(vertex, m_Flows[vertex]); status < 0) return status;
+
+  const bool startsOnBoundary = std::exchange(m_FlowOpe->m_StartOnBoundary, true);
+  HRESULT status = S_OK;
+  for (auto flows = m_Flows.begin(); flows != m_Flows.end() && status >= 0; ++flows) {
+    for (Flow_t& flow : flows->second)
+      if (status >= 0) status = m_FlowOpe->Run(flows->first, flow.m_Slope, flow.m_Down, flow.m_Path);
+    if (m_Run.IsInterrupted()) break;
+  }
+  m_FlowOpe->m_StartOnBoundary = startsOnBoundary;
+  m_IsComputed = status >= 0 && !m_Run.IsInterrupted();
+  if (m_Run.IsInterrupted()) m_Flows.clear();
+  return status < 0 ? E_FAIL : S_OK;
+}
+
 HRESULT FlowAtSaddle::FindFlows(int saddle, std::vector<Flow_t>& flows) const {
-  const VRKPolyVertexSlopeOperator& slopeOpe = *m_FlowOpe.GetVertexSlopeOpe();
+  const VRKPolyVertexSlopeOperator& slopeOpe = *m_FlowOpe->GetVertexSlopeOpe();
   const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
   for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
     int kind = Kind::Undetermined;

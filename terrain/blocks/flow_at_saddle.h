@@ -19,14 +19,18 @@ class VRKPolyFlowAtSaddleOperImpl {
         m_Run("VRKPolyFlowAtSaddleOperImpl"),
         m_OwnRingOpe(mesh),
         m_OwnCriticalOpe(mesh),
-        m_FlowOpe(mesh, tolerance) {}
+        m_OwnFlowOpe(mesh, tolerance) {}
 
-  // Operators of the owner that have run; before the first Run.
+  // Operators that the owner lends, before the first Run; those that have not run do so then. The own drop
+  // path refuses terrain with horizontal triangles: lend one that does not test for them.
   void SetRingOpe(VRKPolyRingOperator& rings) { m_RingOpe = &rings; }
   void SetCriticalOpe(VRKPolyCriticalMorseIndexOperator& kinds) { m_CriticalOpe = &kinds; }
+  void SetFlowOpe(VRKPolyDropPathOnTerrainOperatorImpl& flows) { m_FlowOpe = &flows; }
+  void SetObserver(VRKIPolyOperatorObserver* observer);  // not given to lent operators
 
-  HRESULT Run();                               // for all saddles of the mesh
-  HRESULT Run(std::span<const int> vertices);  // for these, whatever their kind
+  HRESULT Run();                                    // for all saddles of the mesh
+  HRESULT Run(std::span<const int> vertices);       // for these, whatever their kind
+  bool IsComputed() const { return m_IsComputed; }  // the last run has completed
 
   // By saddle: into the higher wedges first, then into the lower ones. None where no slope leads into a
   // wedge, nor up to or along the border.
@@ -34,6 +38,10 @@ class VRKPolyFlowAtSaddleOperImpl {
 
  private:
   HRESULT PrepareOperators();
+  bool AreOperatorsReady() const {  // none was interrupted
+    return m_RingOpe->IsComputed() && m_CriticalOpe->IsComputed() && m_FlowOpe->IsComputed();
+  }
+  HRESULT FindSaddles(std::vector<int>& saddles) const;
   HRESULT TraceFlows(std::span<const int> vertices);
   HRESULT FindFlows(int saddle, std::vector<Flow_t>& flows) const;
 
@@ -41,7 +49,9 @@ class VRKPolyFlowAtSaddleOperImpl {
   OperatorRun m_Run;
   VRKPolyRingOperatorImpl m_OwnRingOpe;
   VRKPolyCriticalMorseIndexOperatorImplGen m_OwnCriticalOpe;
-  VRKPolyRingOperator* m_RingOpe = nullptr;
-  VRKPolyCriticalMorseIndexOperator* m_CriticalOpe = nullptr;
-  VRKPolyDropPathOnTerrainOperatorImpl m_FlowOpe;
+  VRKPolyDropPathOnTerrainOperatorImpl m_OwnFlowOpe;
+  VRKPolyRingOperator* m_RingOpe = &m_OwnRingOpe;  // own or lent
+  VRKPolyCriticalMorseIndexOperator* m_CriticalOpe = &m_OwnCriticalOpe;
+  VRKPolyDropPathOnTerrainOperatorImpl* m_FlowOpe = &m_OwnFlowOpe;
+  bool m_IsComputed = false;
 };

@@ -153,17 +153,51 @@ TEST(FlowAtSaddle, AnswersForChosenVertices) {
   EXPECT_EQ(one.m_Flows[saddle].size(), expected.size());
 }
 
+// Real terrain has level ground somewhere: the owner decides what becomes of it.
+TEST(FlowAtSaddle, TakesTheDropPathOfItsOwner) {
+  const auto mesh = MakeMesh(support::PlateauTerrain(40, 10, 100, 1, 3));
+  VRKPolyFlowAtSaddleOperImpl flows(*mesh, VRKGetDefaultTolerance());
+  EXPECT_EQ(flows.Run(), E_FAIL);
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  drop.ChangeSlopeTestStatus(false);
+  flows.SetFlowOpe(drop);
+  ASSERT_EQ(flows.Run(), S_OK);
+  EXPECT_TRUE(flows.IsComputed());
+  EXPECT_FALSE(flows.m_Flows.empty());
+  EXPECT_FALSE(drop.m_StartOnBoundary);
+}
+
+struct Impatient final : VRKIPolyOperatorObserver {
+  explicit Impatient(int nbSteps = 0) : nbLeft(nbSteps) {}
+  bool IsInterrupted() override { return nbLeft-- == 0; }
+  std::atomic<int> nbLeft;
+};
+
+TEST(FlowAtSaddle, StopsWhenItsObserverAsks) {
+  const auto mesh = MakeMesh(support::HillyTerrain(20, 10, 100, 3));
+  bool isOver = false;
+  for (int moment = 0; !isOver; moment += 1 + moment / 30) {
+    Impatient observer(moment);
+    VRKPolyFlowAtSaddleOperImpl flows(*mesh, VRKGetDefaultTolerance());
+    flows.SetObserver(&observer);
+    ASSERT_EQ(flows.Run(), S_OK);
+    isOver = observer.nbLeft >= 0;
+    ASSERT_EQ(flows.IsComputed(), isOver) << moment;
+    ASSERT_EQ(flows.m_Flows.empty(), !isOver) << moment;
+    ASSERT_EQ(flows.Run(), S_OK);
+    ASSERT_FALSE(flows.m_Flows.empty());
+  }
+}
+
 TEST(FlowAtSaddle, RefusesKindsThatAreMissing) {
-  struct Impatient final : VRKIPolyOperatorObserver {
-    bool IsInterrupted() override { return true; }
-  } observer;
+  Impatient observer;
   const auto mesh = MakeMesh(support::HillyTerrain(20, 10, 100, 3));
   const auto interrupted = Kind::CreateInstance2(*mesh), inner = Kind::CreateInstance(*mesh);
   interrupted->SetObserver(&observer);
   VRKPolyFlowAtSaddleOperImpl flows(*mesh, VRKGetDefaultTolerance()), others(*mesh, VRKGetDefaultTolerance());
   flows.SetCriticalOpe(*interrupted);
-  EXPECT_EQ(flows.Run(std::vector{50}), E_FAIL);
-  EXPECT_TRUE(flows.m_Flows.empty());
+  EXPECT_EQ(flows.Run(std::vector{50}), S_OK);
+  EXPECT_FALSE(flows.IsComputed());
   others.SetCriticalOpe(*inner);
   EXPECT_EQ(others.Run(std::vector{50}), S_OK);
   EXPECT_EQ(others.Run(std::vector{1, 2, 3}), E_FAIL);  // on the border
