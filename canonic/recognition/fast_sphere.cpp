@@ -1,7 +1,6 @@
+#include "kernels/algebraic_sphere.h"
 #include "kernels/form_distances.h"
-#include "kernels/form_fits.h"
 #include "math/circle.h"
-#include "math/matrix.h"
 #include "recognition/fast_surface.h"
 
 namespace {
@@ -11,24 +10,6 @@ bool IsSphere(const FastSurface& surface, const SphereValues& s) {
                             [&](const FastSurface::Vertex& v) {
                               return surface.IsParallel(v.normal, (v.position - s.centre).Normalized());
                             });
-}
-
-// a4 |p|² + (a1, a2, a3)·p + a0 = 0, in coordinates about the centroid divided by the surface's extent.
-std::optional<SphereValues> FitAlgebraicSphere(const FastSurface& surface) {
-  const double extent = surface.GetDiagonal();
-  if (!(extent > 0)) return std::nullopt;
-  VRKMathNxNFullSymMatrix<5> matrix;
-  for (const auto& v : surface.GetVertices()) {
-    const Eigen::Vector3d p = ToEigen((v.position - surface.GetCentroid()) / extent);
-    Eigen::Matrix<double, 5, 1> row;
-    row << 1, p, p.squaredNorm();
-    matrix += row * row.transpose();
-  }
-  const Eigen::Matrix<double, 5, 1> a = matrix.EvalEigenVal().vectors.col(0);
-  const double discriminant = a.segment<3>(1).squaredNorm() - 4 * a[0] * a[4];
-  if (a[4] == 0 || !(discriminant > 0)) return std::nullopt;
-  return SphereValues{surface.GetCentroid() + ToVector(-a.segment<3>(1) / (2 * a[4]) * extent),
-                      extent * std::sqrt(discriminant) / (2 * std::abs(a[4]))};
 }
 
 // The first four vertices, in their order, that are well apart, not on one line and not in one plane.
@@ -78,7 +59,7 @@ std::optional<SphereValues> FindFromFourPoints(const FastSurface& surface) {
 }  // namespace
 
 bool RecognizeSphere(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  auto sphere = FitAlgebraicSphere(surface);
+  auto sphere = FitAlgebraicSphere(surface.GetPositions());
   if (!sphere || !surface.IsRadiusPlausible(sphere->radius) || !IsSphere(surface, *sphere)) {
     sphere = FindFromFourPoints(surface);
     if (!sphere || !IsSphere(surface, *sphere)) return false;

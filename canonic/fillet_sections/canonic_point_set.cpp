@@ -1,0 +1,94 @@
+#include "fillet_sections/canonic_point_set.h"
+
+#include "fillet_sections/conic_fit.h"
+#include "kernels/algebraic_sphere.h"
+#include "kernels/form_distances.h"
+#include "kernels/quadric_moments.h"
+#include "math/inertial_frame.h"
+
+namespace {
+
+using Form = VRKPolyP2D_CanonicPointSet::Form;
+
+constexpr std::size_t kFewestPoints = 4;
+
+// Principal directions of the quadric aᵀq + bᵀl = 0 that fits the points best, a being a unit vector: the
+// axis of a cylinder is one of them.
+std::optional<std::array<VRKMathVector, 3>> FitQuadricDirections(std::span<const VRKMathPoint> points,
+                                                                 const VRKMathPoint& centroid,
+                                                                 double extent) {
+  std::vector<VRKMathPoint> scaled;
+  scaled.reserve(points.size());
+  for (const VRKMathPoint& p : points) scaled.push_back(VRKMathPoint{} + (p - centroid) / extent);
+  QuadricMoments moments;
+  moments.sums[0] = static_cast<double>(points.size());
+  const QuadricScatterBlocks blocks = AccumulateQuadricMoments(scaled, {}, moments);
+  const Eigen::LLT<Eigen::Matrix4d> linear(blocks.A);
+  if (linear.info() != Eigen::Success) return std::nullopt;
+  const Eigen::Matrix<double, 6, 6> quadratic = blocks.C - blocks.B.transpose() * linear.solve(blocks.B);
+  const Eigen::Matrix<double, 6, 1> a = VRKMathNxNFullSymMatrix<6>(quadratic).EvalEigenVal().vectors.col(0);
+  VRKMathNxNFullSymMatrix<3> matrix;
+  matrix << a[0], a[3] / 2, a[4] / 2, a[3] / 2, a[1], a[5] / 2, a[4] / 2, a[5] / 2, a[2];
+  const Eigen::Matrix3d directions = matrix.EvalEigenVal().vectors;
+  return std::array{ToVector(directions.col(0)), ToVector(directions.col(1)), ToVector(directions.col(2))};
+}
+
+}  // namespace
+
+std::optional<Form> VRKPolyP2D_CanonicPointSet::FitPlane() const {
+  if (m_Points.size() < kFewestPoints) return std::nullopt;
+  const auto frame = InertialFrame_P(m_Points);
+  Form plane{frame->centroid, frame->axes[2], 0, 0, {}};
+  plane.errors = FitErrors::Measure(
+      m_Points, [&](const VRKMathPoint& p) { return DistanceToPlane(p, plane.point, plane.axis); });
+  return plane;
+}
+
+std::optional<Form> VRKPolyP2D_CanonicPointSet::FitSphere() const {
+  if (m_Points.size() < kFewestPoints) return std::nullopt;
+  const auto fit = FitAlgebraicSphere(m_Points);
+  if (!fit || fit->radius > VRKGetDefaultTolerance().GetLargeValue()) return std::nullopt;
+  Form sphere{fit->centre, {}, fit->radius, 0, {}};
+  sphere.errors = FitErrors::Measure(
+      m_Points, [&](const VRKMathPoint& p) { return DistanceToSphere(p, fit->radius, fit->centre); });
+  return sphere;
+}
+
+// The best circle seen along one of the quadric's directions starts the fit.
+std::optional<Form> VRKPolyP2D_CanonicPointSet::FitCylinder() const {
+  const std::optional<Form> plane = FitPlane();
+  if (!plane || plane->errors.mean <= m_Tolerance) return std::nullopt;
+  const FitPoints fitPoints(m_Points);
+  const auto directions = FitQuadricDirections(m_Points, plane->point, 1 / fitPoints.GetScale());
+  if (!directions) return std::nullopt;
+  std::optional<Form> best;
+  for (const VRKMathVector& direction : *directions) {
+    const std::optional<Form> cylinder = FitCylinderOnAxis(direction);
+    if (cylinder && (!best || cylinder->errors.rootMeanSquare < best->errors.rootMeanSquare)) best = cylinder;
+  }
+  if (!best) return std::nullopt;
+  if (const auto fit = ::FitCylinder(fitPoints, {best->point, best->axis, best->radius})) {
+    const Form refined = MeasureCylinder(fit->point, fit->axis, fit->radius);
+    if (refined.errors.rootMeanSquare < best->errors.rootMeanSquare) return refined;
+  }
+  return best;
+}
+
+std::optional<Form> VRKPolyP2D_CanonicPointSet::FitCylinderOnAxis(const VRKMathVector& axis) const {
+  const auto circle = VRKPolyP2D_ConicFit2D::Fit(m_Points, VRKMathPlane(m_Points[0], axis));
+  if (!circle) return std::nullopt;
+  return MeasureCylinder(circle->centre, axis, circle->radius);
+}
+
+Form VRKPolyP2D_CanonicPointSet::MeasureCylinder(const VRKMathPoint& point, const VRKMathVector& axis,
+                                                 double radius) const {
+  double lowest = VRKMathInfinite, highest = -VRKMathInfinite;
+  for (const VRKMathPoint& p : m_Points) {
+    const double z = Dot(p - point, axis);
+    lowest = std::min(lowest, z);
+    highest = std::max(highest, z);
+  }
+  return {point + lowest * axis, axis, radius, highest - lowest,
+          FitErrors::Measure(
+              m_Points, [&](const VRKMathPoint& p) { return DistanceToCylinder(p, radius, point, axis); })};
+}

@@ -1,0 +1,221 @@
+#include <algorithm>
+
+#include "VRKPolyP2D_RecognizeFilletV_2.h"
+#include "VRKPolyP2D_UtilKTW.h"
+#include "fillet_sections/radius_filter.h"
+#include "fillet_sections/vertex_sections.h"
+#include "fillet_sections/whole_patch.h"
+#include "fillet_sections/working_patch.h"
+#include "mesh/facet_geometry.h"
+#include "system/parallel.h"
+
+namespace {
+
+constexpr int kNoSection = 9001006;
+constexpr double kFlat = 0.0025;  // largest distance of a vertex from its plane, model units
+
+// 500 to 999 vertices, spread evenly over the numbering; all when there are fewer.
+std::vector<int> SampleVertices(const VRKIPolyMesh& mesh) {
+  std::vector<int> vertices;
+  for (int v = 1; v <= mesh.GetNbVertices(); v += std::max(1, mesh.GetNbVertices() / 500))
+    vertices.push_back(v);
+  return vertices;
+}
+
+// The section that cut(intersector, vertex) gives for each vertex.
+template <class Cut>
+std::vector<SectionOnVertex> CutAtVertices(const VertexSections& intersector,
+                                           const std::vector<int>& vertices, Cut&& cut) {
+  constexpr int kNbParts = 16;  // each has an intersector of its own
+  const int count = static_cast<int>(vertices.size());
+  std::vector<SectionOnVertex> sections(vertices.size());
+  VRKParallelFor(0, std::min(kNbParts, count), [&](int part) {
+    VertexSections own = intersector;
+    for (int i = part; i < count; i += kNbParts) sections[i] = cut(own, vertices[i]);
+  });
+  return sections;
+}
+
+// The plane across a sphere or cylinder that holds the vertex.
+VRKMathPlane GetSectionPlane(const PatchEvaluation& form, const VRKMathPoint& p,
+                             const VRKMathVector& normal) {
+  if (form.type == PatchEvaluation::Cylinder)
+    return {form.point + Dot(p - form.point, form.axis) * form.axis, form.axis};
+  const VRKMathVector across = Cross(normal, (p - form.point).Normalized());
+  // On an exact sphere the normal points to the centre, and any direction will do.
+  return {form.point, across.Norm() > 1e-9 ? across : VRKMathPlane({}, normal).GetFirstDirection()};
+}
+
+// Height over the longest side.
+double GetSmallestHeight(const std::array<VRKMathPoint, 3>& p) {
+  double area = 0;
+  VRKFacetNormal(p, &area);
+  const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
+  return longest > 0 ? 2 * area / longest : 0;
+}
+
+}  // namespace
+
+struct VRKPolyP2D_RecognizeFilletV_2::State {
+  State(const VRKIPolyMesh* mesh, std::span<const int> triangles)
+      : patch(mesh, triangles), error(patch.error) {}
+
+  HRESULT Run();
+  bool IsWhollySphereOrCylinder(const PatchEvaluation& form) const;
+  void CutAcross(const PatchEvaluation& form);
+  void CutForCircles();
+  bool IsExpected(double radius) const {
+    return std::abs(radius - referenceRadius) * 100 < referenceTolerance * referenceRadius;
+  }
+  void Accept();
+
+  const WorkingPatch patch;
+  int error;
+  bool keepsPoints = false;
+  double referenceRadius = -1, referenceTolerance = -1;  // the second in percent
+  VRKPolyGeometricForm form;
+  VRKRawCollint coarseTriangles;
+  bool hasRun = false;
+  std::vector<SectionOnVertex> sections;
+  RadiusStatistics radii;
+};
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Run() {
+  if (patch.error != 0) {
+    error = patch.error;
+    return E_FAIL;
+  }
+  hasRun = true;
+  const PatchEvaluation whole = Eval_Canonic_On_Polygon(*patch.extracted);
+  if (whole.type == PatchEvaluation::Plane && whole.isAccepted && whole.errors.largest < kFlat) {
+    radii = {0, 1e30, whole.errors.rootMeanSquare, 1e30, 1e30};
+    form.SetPlane(whole.point, whole.axis);
+    return S_OK;
+  }
+  if (IsWhollySphereOrCylinder(whole)) {
+    CutAcross(whole);
+    radii = {static_cast<int>(sections.size()), whole.radius, whole.errors.rootMeanSquare,
+             whole.radius - whole.errors.largest, whole.radius + whole.errors.largest};
+    if (referenceRadius <= 0 || IsExpected(whole.radius)) form.SetFillet(whole.radius);
+    return S_OK;
+  }
+
+  CutForCircles();
+  if (sections.empty()) {
+    error = kNoSection;
+    return E_FAIL;
+  }
+  const auto nbCut = static_cast<double>(SampleVertices(*patch.mesh).size());
+  if ((nbCut - static_cast<double>(sections.size())) * 100 / nbCut > 100 - kSectionPercent) return S_OK;
+  radii = RadiusStatistics::Measure(sections);
+  const double furthest = std::max(radii.mean - radii.smallest, radii.largest - radii.mean);
+  const bool agree = referenceRadius > 0 ? IsExpected(radii.mean)
+                                         : (radii.IsWithin(kRadiusToError) && furthest < 0.05 * radii.mean) ||
+                                               FilterRadii(sections, radii);
+  if (agree) Accept();
+  return S_OK;
+}
+
+bool VRKPolyP2D_RecognizeFilletV_2::State::IsWhollySphereOrCylinder(const PatchEvaluation& whole) const {
+  if (whole.type != PatchEvaluation::Sphere && whole.type != PatchEvaluation::Cylinder) return false;
+  const double share = whole.errors.largest / whole.radius;
+  return whole.quality >= 98 && whole.errors.largest < 0.005 &&
+         (share <= 0.0005 || (share <= 0.005 && whole.radius <= 50));
+}
+
+void VRKPolyP2D_RecognizeFilletV_2::State::CutAcross(const PatchEvaluation& whole) {
+  const VertexSections intersector(*patch.mesh, SectionMarch::Normals::OfAllTriangles);
+  sections = CutAtVertices(intersector, SampleVertices(*patch.mesh), [&](VertexSections& own, int v) {
+    const VRKMathPlane plane =
+        GetSectionPlane(whole, patch.mesh->GetVertexPosition(v), own.march.GetNormal(v));
+    SectionOnVertex section{
+        whole.errors.largest, whole.radius, plane.GetOrigin(), plane.GetNormal(), v, -1, {}};
+    own.Cut(plane, v);
+    own.MeasureAngle(section._Center, section._Axis, section._Radius, section._Angle, section._Points);
+    if (!keepsPoints) section._Points = {};
+    return section;
+  });
+}
+
+void VRKPolyP2D_RecognizeFilletV_2::State::CutForCircles() {
+  VertexSections intersector(*patch.mesh, SectionMarch::Normals::OfAllTriangles);
+  double chordalError = 0;
+  VRKPolyP2D_UtilKTW(patch.extracted.get()).ChordalErrorEstimate(chordalError);
+  intersector.tolerance = std::max(intersector.tolerance, 2 * chordalError);
+  sections = CutAtVertices(intersector, SampleVertices(*patch.mesh), [&](VertexSections& own, int v) {
+    SectionOnVertex section = own.FindBest(v);
+    if (!keepsPoints) section._Points = {};
+    return section;
+  });
+  std::erase_if(sections, [](const SectionOnVertex& section) {
+    return section._Radius < 0 || section._Radius < kRadiusToError * section._FitError;
+  });
+}
+
+// A refined patch is refused as a whole when a triangle is higher than the radius, else such triangles alone.
+void VRKPolyP2D_RecognizeFilletV_2::State::Accept() {
+  for (const int t : patch.mesh->GetTriangleIterator())
+    if (GetSmallestHeight(patch.mesh->GetTrianglePositions(t)) > radii.mean) coarseTriangles.Append(t);
+  const bool isRefused = patch.IsRefined() && coarseTriangles.Size() > 0;
+  if (isRefused)
+    coarseTriangles.RemoveAll();
+  else
+    form.SetFillet(radii.mean);
+}
+
+VRKPolyP2D_RecognizeFilletV_2::VRKPolyP2D_RecognizeFilletV_2(const VRKIPolyMesh* iMesh,
+                                                             std::span<const int> iTriangles)
+    : _State(std::make_unique<State>(iMesh, iTriangles)) {}
+
+VRKPolyP2D_RecognizeFilletV_2::~VRKPolyP2D_RecognizeFilletV_2() = default;
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::Run() {
+  return _State->Run();
+}
+
+int VRKPolyP2D_RecognizeFilletV_2::GetError() const {
+  return _State->error;
+}
+
+void VRKPolyP2D_RecognizeFilletV_2::SetRayon(double iRadius, double iTolerancePercent) {
+  _State->referenceRadius = iRadius;
+  _State->referenceTolerance = iTolerancePercent;
+}
+
+void VRKPolyP2D_RecognizeFilletV_2::SetReturnPointSection() {
+  _State->keepsPoints = true;
+}
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::GetInfoFillet(VRKPolyGeometricForm& oForm,
+                                                     VRKRawCollint& oKOTriangles) const {
+  oKOTriangles = _State->coarseTriangles;
+  return GetInfoFillet(oForm);
+}
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::GetInfoFillet(VRKPolyGeometricForm& oForm) const {
+  oForm = _State->form;
+  return S_OK;
+}
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::GetInfoFillet(double& oRadius, double& oDeviation, double& oSmallest,
+                                                     double& oLargest) const {
+  oRadius = _State->radii.mean;
+  oDeviation = _State->radii.deviation;
+  oSmallest = _State->radii.smallest;
+  oLargest = _State->radii.largest;
+  return _State->form.GetFilletParameters(oRadius) ? S_OK : E_FAIL;
+}
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::GetAngleFillet(double& oAngle) const {
+  oAngle = -1;
+  for (const SectionOnVertex& section : _State->sections)
+    if (section._Vertex > 0) oAngle = std::max(oAngle, section._Angle);
+  return S_OK;
+}
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::GetPtrStructureSection(std::span<const SectionOnVertex>& oSections) {
+  oSections = _State->sections;
+  if (_State->hasRun) return S_OK;
+  _State->error = _State->patch.error != 0 ? _State->patch.error : 1000002;
+  return E_FAIL;
+}

@@ -1,0 +1,101 @@
+#include "fillet_sections/section_march.h"
+
+#include <algorithm>
+
+#include "fillet_sections/vertex_normals.h"
+#include "math/curved_facets.h"
+
+SectionMarch::SectionMarch(const VRKIPolyMesh& mesh, Normals normals)
+    : m_Mesh(&mesh), m_LastRun(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1) {
+  const double diagonal = mesh.GetBoundingBox().GetDiagonal();
+  if (normals == Normals::OfAllTriangles) {
+    m_SmallestHeight = 1e-9 * diagonal;
+    m_Normals = std::make_shared<const std::vector<VRKMathVector>>(ComputeVertexNormals(mesh));
+    return;
+  }
+  m_SmallestHeight = 1e-6 * diagonal;
+  std::vector<Facet> facets(m_LastRun.size());
+  const VRKPolyGeoUtil geometry(mesh);
+  VRKParallelFor(1, static_cast<int>(facets.size()), [&](int t) {
+    facets[t] = {geometry.GetTriangleNormal(t), geometry.GetAngles(t)};
+  });
+  m_Facets = std::make_shared<const std::vector<Facet>>(std::move(facets));
+}
+
+VRKMathVector SectionMarch::GetNormal(int vertex) const {
+  if (m_Normals) return (*m_Normals)[vertex];
+  const std::span<const int> triangles = m_Mesh->GetFacetNeighborsOfVertex(vertex);
+  const auto inside = std::find_if(triangles.begin(), triangles.end(), [&](int t) { return IsInside(t); });
+  if (inside == triangles.end()) return {};
+  static const double smallestCosine = std::sqrt(0.5);  // 45 degrees
+  VRKMathVector sum;
+  for (const int t : triangles) {
+    const Facet& facet = (*m_Facets)[t];
+    if (Dot(facet.normal, (*m_Facets)[*inside].normal) > smallestCosine)
+      sum += facet.angles[VRKFacetCorner(m_Mesh->GetTriangle(t), vertex)] * facet.normal;
+  }
+  return sum.Normalized();
+}
+
+double SectionMarch::GetHeight(const VRKMathPlane& plane, int vertex) const {
+  const double height = plane.GetHeight(m_Mesh->GetVertexPosition(vertex));
+  return std::abs(height) < m_SmallestHeight ? 0 : height;
+}
+
+const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, int vertex) {
+  ++m_NbRuns;
+  m_Segments.clear();
+  m_Queue.clear();
+  QueueAround(vertex);
+  for (std::size_t i = 0; i < m_Queue.size(); ++i) Cross(m_Queue[i], plane);
+  return m_Segments;
+}
+
+void SectionMarch::Queue(int t) {
+  if (t == 0 || m_LastRun[t] == m_NbRuns || !IsInside(t)) return;
+  m_LastRun[t] = m_NbRuns;
+  m_Queue.push_back(t);
+}
+
+void SectionMarch::QueueAround(int vertex) {
+  for (const int t : m_Mesh->GetFacetNeighborsOfVertex(vertex)) Queue(t);
+}
+
+// A triangle is crossed from a vertex or edge to another one. Of a triangle that lies in the plane nothing is
+// taken: the edges of those beside it do.
+void SectionMarch::Cross(int t, const VRKMathPlane& plane) {
+  const std::array<int, 3> corners = m_Mesh->GetTriangle(t);
+  std::array<double, 3> heights;
+  for (int k = 0; k < 3; ++k) heights[k] = GetHeight(plane, corners[k]);
+  const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
+  const auto nbInPlane = std::count(heights.begin(), heights.end(), 0.0);
+  if (nbInPlane < 2 && (*lowest >= 0 || *highest <= 0)) return;
+
+  SectionSegment segment;
+  std::size_t nbPoints = 0;
+  for (int k = 0; k < 3; ++k) {
+    const int next = (k + 1) % 3;
+    if (heights[k] == 0) {
+      if (nbInPlane < 3) segment[nbPoints++] = {{corners[k], 0}, m_Mesh->GetVertexPosition(corners[k])};
+      QueueAround(corners[k]);
+    } else if (heights[k] * heights[next] < 0) {
+      segment[nbPoints++] = MakePoint(corners[k], corners[next], heights[k], heights[next]);
+      Queue(m_Mesh->GetTriangleNeighbors(t)[k]);
+    }
+  }
+  if (nbPoints == 2 && segment[0].place != segment[1].place) m_Segments.push_back(segment);
+}
+
+// Computed from the lower-numbered end, so that both triangles of an edge get the same point; so near to an
+// end that it is that vertex.
+SectionPoint SectionMarch::MakePoint(int a, int b, double heightA, double heightB) const {
+  if (a > b) {
+    std::swap(a, b);
+    std::swap(heightA, heightB);
+  }
+  const VRKMathPoint p = m_Mesh->GetVertexPosition(a), q = m_Mesh->GetVertexPosition(b);
+  const double t = heightA / (heightA - heightB);
+  if (t < 0.0001) return {{a, 0}, p};
+  if (t > 0.9999) return {{b, 0}, q};
+  return {{a, b}, VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, GetNormal(a), GetNormal(b), t)};
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "math/plane.h"
+#include "mesh/mesh.h"
+
+// Where a section crosses the mesh: on vertex a (b = 0), or on the edge a < b.
+struct SectionPoint {
+  std::pair<int, int> place;
+  VRKMathPoint position;
+};
+using SectionSegment = std::array<SectionPoint, 2>;
+
+// Follows the cut of a plane through a mesh from the triangles round one vertex on. Points stand on curved
+// edges that fit the vertex normals, so that a coarse mesh of a round surface gives sections close to the
+// true ones. A copy shares the normals: one for each thread.
+class SectionMarch {
+ public:
+  enum class Normals {
+    OfAllTriangles,
+    OfSmoothTriangles  // leaves out those that lean by 45 degrees or more against the region's triangle there
+  };
+  SectionMarch(const VRKIPolyMesh& mesh, Normals normals);
+
+  const VRKIPolyMesh& GetMesh() const { return *m_Mesh; }
+  // Only triangles t with isInside[t] != 0 are crossed; null = all. Borrowed.
+  void SetRegion(const std::vector<char>* isInside) { m_IsInside = isInside; }
+  VRKMathVector GetNormal(int vertex) const;
+
+  // The connected part of the section that touches the vertex's triangles. It runs through vertices and along
+  // edges that lie in the plane; a vertex that only touches the plane gives nothing.
+  const std::vector<SectionSegment>& Run(const VRKMathPlane& plane, int vertex);
+
+ private:
+  struct Facet {
+    VRKMathVector normal;
+    std::array<double, 3> angles;  // at the corners
+  };
+  bool IsInside(int t) const { return !m_IsInside || (*m_IsInside)[t] != 0; }
+  double GetHeight(const VRKMathPlane& plane, int vertex) const;
+  void Cross(int t, const VRKMathPlane& plane);
+  SectionPoint MakePoint(int a, int b, double heightA, double heightB) const;
+  void Queue(int t);
+  void QueueAround(int vertex);
+
+  const VRKIPolyMesh* m_Mesh;
+  double m_SmallestHeight;                                      // below it a vertex lies in the plane
+  std::shared_ptr<const std::vector<Facet>> m_Facets;           // of smooth normals, by triangle
+  std::shared_ptr<const std::vector<VRKMathVector>> m_Normals;  // of all triangles, by vertex
+  const std::vector<char>* m_IsInside = nullptr;
+  std::vector<int> m_LastRun;  // by triangle: the last run that queued it
+  int m_NbRuns = 0;
+  std::vector<int> m_Queue;
+  std::vector<SectionSegment> m_Segments;
+};

@@ -1,0 +1,120 @@
+#include "fillet_sections/vertex_sections.h"
+
+#include <algorithm>
+
+#include "VRKPolyP2D_UtilKTW.h"
+#include "fillet_sections/conic_fit.h"
+
+namespace {
+
+constexpr int kNbDirections = 8;
+constexpr double kSmallestStep = 2.5 / VRKRadianToDegree;
+constexpr double kSameRadius = 5;  // percent
+
+// Numbers the points of segments in the order in which they appear.
+struct NumberedPoints {
+  explicit NumberedPoints(const std::vector<SectionSegment>& segments)
+      : numbers(static_cast<int>(segments.size()) + 1) {
+    for (const SectionSegment& segment : segments)
+      for (const SectionPoint& point : segment)
+        if (numbers.Insert(point.place, static_cast<int>(points.size()) + 1))
+          points.push_back(point.position);
+  }
+  VRKHTable_K_D<std::pair<int, int>, int> numbers;
+  std::vector<VRKMathPoint> points;
+};
+
+// A direction across the normal; any one when the neighbour lies along it.
+VRKMathVector DirectionAcross(const VRKMathVector& normal, const VRKMathVector& towards) {
+  const VRKMathVector across = Cross(normal, towards.Normalized());
+  return across.Norm() > 1e-9 ? across.Normalized() : VRKMathPlane({}, normal).GetFirstDirection();
+}
+
+}  // namespace
+
+std::vector<VRKMathPoint> VertexSections::GetPoints() const {
+  return NumberedPoints(segments).points;
+}
+
+int VertexSections::GetContours(std::vector<VRKMathPoint>& points, VRKRawCollint& contours) const {
+  NumberedPoints numbered(segments);
+  std::vector<std::pair<int, int>> sides;  // an edge in the plane comes from both of its triangles
+  for (const SectionSegment& segment : segments)
+    sides.push_back(
+        std::minmax({numbered.numbers.Locate(segment[0].place), numbered.numbers.Locate(segment[1].place)}));
+  std::sort(sides.begin(), sides.end());
+  sides.erase(std::unique(sides.begin(), sides.end()), sides.end());
+  std::vector<StructBarresOfFreeEdges> bars;
+  for (const auto& [a, b] : sides) bars.insert(bars.end(), {{a, b}, {b, a}});
+  points = std::move(numbered.points);
+  VRKRawCollint positions;
+  return VRKPolyP2D_UtilKTW(&march.GetMesh()).ComputeContourOnBarres(bars, contours, positions);
+}
+
+bool VertexSections::MeasureAngle(const VRKMathPoint& centre, const VRKMathVector& axis, double radius,
+                                  double& angle, std::vector<VRKMathPoint>& points) const {
+  std::vector<VRKMathPoint> all;
+  VRKRawCollint contours;
+  if (GetContours(all, contours) < 0 || contours.Size() == 0) return false;
+  points.clear();
+  const int size = contours.Locate(-1) - 1;
+  for (int i = 1; i <= size; ++i) points.push_back(all[contours[i] - 1]);
+  if (contours[1] == contours[size]) {
+    angle = 2 * VRKPI;
+    return true;
+  }
+  double length = 0;
+  for (std::size_t i = 1; i < points.size(); ++i) length += points[i - 1].DistanceTo(points[i]);
+  // The arc lies on the side that agrees with the length.
+  angle = (points.front() - centre).GetAngleTo(points.back() - centre, axis);
+  if ((angle < VRKPI) != (length < VRKPI * radius)) angle = 2 * VRKPI - angle;
+  return true;
+}
+
+SectionOnVertex VertexSections::FindBest(int vertex) {
+  SectionOnVertex best;
+  best._Axis = {0, 0, 1};
+  VRKRawCollint neighbours;
+  march.GetMesh().GetVertexNeighborsOfVertex(vertex, neighbours);
+  if (neighbours.Size() <= 2) return best;
+  const VRKMathPoint p = march.GetMesh().GetVertexPosition(vertex);
+  const VRKMathVector normal = march.GetNormal(vertex);
+  if (normal == VRKMathVector{}) return best;
+  const VRKMathVector u = DirectionAcross(normal, march.GetMesh().GetVertexPosition(neighbours[1]) - p);
+  const VRKMathVector w = Cross(u, normal).Normalized();
+
+  std::vector<SectionSegment> bestSegments;
+  double start = 0, step = VRKPI / kNbDirections, radiusBefore = 1e30;
+  while (true) {
+    double bestAngle = -1;
+    for (int k = 0; k < kNbDirections; ++k) {
+      const double angle = start + k * step;
+      const VRKMathPlane plane(p, Cross(normal, w * std::cos(angle) + u * std::sin(angle)));
+      Cut(plane, vertex);
+      std::vector<VRKMathPoint> points = GetPoints();
+      if (std::ssize(points) < fewestPoints) continue;
+      const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
+      if (!circle || circle->errors.largest > tolerance) continue;
+      const double shrinkage = 100 * (best._Radius - circle->radius) / best._Radius;
+      const bool isBetter = shrinkage > kSameRadius ||
+                            (std::abs(shrinkage) < kSameRadius && circle->errors.largest < best._FitError);
+      if (best._Radius > 0 && !isBetter) continue;
+      best._Radius = circle->radius;
+      best._FitError = circle->errors.largest;
+      best._Center = circle->centre;
+      best._Axis = plane.GetNormal();
+      best._Points = std::move(points);
+      bestSegments = segments;
+      bestAngle = angle;
+    }
+    if (bestAngle < 0 || step < kSmallestStep || best._Radius > radiusBefore) break;
+    radiusBefore = best._Radius;
+    start = bestAngle - step;
+    step = 2 * step / kNbDirections;
+  }
+  if (best._Radius < 0) return best;
+  best._Vertex = vertex;
+  segments = std::move(bestSegments);
+  MeasureAngle(best._Center, best._Axis, best._Radius, best._Angle, best._Points);
+  return best;
+}

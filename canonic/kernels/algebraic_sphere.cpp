@@ -1,0 +1,28 @@
+#include "kernels/algebraic_sphere.h"
+
+#include "math/box.h"
+#include "math/matrix.h"
+
+std::optional<SphereValues> FitAlgebraicSphere(std::span<const VRKMathPoint> points) {
+  VRKMathBox box;
+  VRKMathVector sum;
+  for (const VRKMathPoint& p : points) {
+    box.AddInside(p);
+    sum += p - points[0];
+  }
+  const double extent = box.GetDiagonal();
+  if (!(extent > 0)) return std::nullopt;
+  const VRKMathPoint centroid = points[0] + sum / static_cast<double>(points.size());
+  VRKMathNxNFullSymMatrix<5> matrix;
+  for (const VRKMathPoint& point : points) {
+    const Eigen::Vector3d p = ToEigen((point - centroid) / extent);
+    Eigen::Matrix<double, 5, 1> row;
+    row << 1, p, p.squaredNorm();
+    matrix += row * row.transpose();
+  }
+  const Eigen::Matrix<double, 5, 1> a = matrix.EvalEigenVal().vectors.col(0);
+  const double discriminant = a.segment<3>(1).squaredNorm() - 4 * a[0] * a[4];
+  if (a[4] == 0 || !(discriminant > 0)) return std::nullopt;
+  return SphereValues{centroid + ToVector(-a.segment<3>(1) / (2 * a[4]) * extent),
+                      extent * std::sqrt(discriminant) / (2 * std::abs(a[4]))};
+}

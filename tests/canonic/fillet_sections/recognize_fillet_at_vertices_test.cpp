@@ -1,0 +1,92 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyP2D_RecognizeFilletV_2.h"
+#include "support/shapes.h"
+
+namespace {
+
+struct Case {
+  const char* name;
+  support::Shape shape;
+  int type;
+  double radius, angle;
+};
+
+std::vector<Case> MakeCases() {
+  using Form = VRKPolyGeometricForm;
+  return {{"blend along a curve", support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2), Form::Fillet, 5,
+           VRKPI / 2},
+          {"quarter of a cylinder", support::Tube(5, 20, 6, 10, VRKPI / 2), Form::Fillet, 5, VRKPI / 2},
+          {"tube", support::Tube(5, 20, 24, 10), Form::Fillet, 5, 2 * VRKPI},
+          {"ten triangles", support::Tube(5, 20, 5, 1, VRKPI / 2), Form::Fillet, 5, VRKPI / 2},
+          {"cone", support::Cone(3, 10, 10, 24, 12, VRKPI / 2), Form::Untyped, 0, 0},
+          {"flat", support::Patch(9, 9, 9, 9), Form::Plane, 0, -1}};
+}
+
+TEST(RecognizeFilletAtVertices, TellsFilletsWhereverTheyLie) {
+  for (const Case& c : MakeCases())
+    for (const VRKMathVector& away : {VRKMathVector{}, {100000, -100000, 50000}})
+      for (const std::uint32_t seed : {0u, 5u}) {
+        const support::Shape turned = support::Moved(support::Turned(c.shape, {3, 1, -2}, 0.8), away);
+        const auto mesh = support::MakeMesh(seed == 0 ? turned : support::Renumbered(turned, seed));
+        VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(c.shape.triangles.size()));
+        recogniser.SetReturnPointSection();
+        ASSERT_EQ(recogniser.Run(), S_OK) << c.name;
+        VRKPolyGeometricForm form;
+        recogniser.GetInfoFillet(form);
+        EXPECT_EQ(form.GetType(), c.type) << c.name;
+        double radius = 0, angle = 0;
+        std::span<const SectionOnVertex> sections;
+        if (form.GetFilletParameters(radius)) {
+          EXPECT_NEAR(radius, c.radius, 0.03) << c.name;
+          recogniser.GetAngleFillet(angle);
+          EXPECT_NEAR(angle, c.angle, 0.2) << c.name;
+          recogniser.GetPtrStructureSection(sections);
+          ASSERT_FALSE(sections.empty());
+          EXPECT_GE(sections[0]._Points.size(), 4u);
+        }
+      }
+}
+
+TEST(RecognizeFilletAtVertices, HeedsAnExpectedRadius) {
+  const auto mesh = support::MakeMesh(support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2));
+  for (const auto& [expected, type] : {std::pair{5.1, 8}, {5.5, 0}}) {
+    VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));
+    recogniser.SetRayon(expected, 5);
+    ASSERT_EQ(recogniser.Run(), S_OK);
+    VRKPolyGeometricForm form;
+    recogniser.GetInfoFillet(form);
+    EXPECT_EQ(form.GetType(), type);
+  }
+}
+
+TEST(RecognizeFilletAtVertices, RefusesHostileInputAtOnce) {
+  support::Shape slivers = support::Patch(1, 1, 30, 30), points = slivers;
+  for (VRKMathPoint& p : slivers.points) p = {p.x, 0, 0};
+  for (VRKMathPoint& p : points.points) p = {7, 7, 7};
+  const struct {
+    const char* name;
+    support::Shape shape;
+    int nbListed, error;
+  } cases[] = {{"nothing", {}, 0, 9001000},
+               {"one triangle", support::Patch(1, 1, 1, 1), 1, 9001000},
+               {"slivers only", slivers, 1800, 9001000},
+               {"all points equal", points, 1800, 9001000},
+               {"bad numbers", support::Patch(9, 9, 3, 3), 10000, 9001000}};
+  for (const auto& c : cases) {
+    const auto mesh = support::MakeMesh(c.shape);
+    std::vector<int> triangles = support::NumberFrom1(c.nbListed);
+    if (c.nbListed == 10000) triangles.erase(triangles.begin(), triangles.begin() + 15);
+    VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), triangles);
+    EXPECT_EQ(recogniser.Run(), E_FAIL) << c.name;
+    EXPECT_EQ(recogniser.GetError(), c.error) << c.name;
+    VRKPolyGeometricForm form;
+    recogniser.GetInfoFillet(form);
+    EXPECT_EQ(form.GetType(), 0) << c.name;
+  }
+  VRKPolyP2D_RecognizeFilletV_2 recogniser(nullptr, {});
+  EXPECT_EQ(recogniser.Run(), E_FAIL);
+  EXPECT_EQ(recogniser.GetError(), 1000002);
+}
+
+}  // namespace
