@@ -13,7 +13,7 @@ struct VRK_EXPORT VRKPolyWatershedSegmentationData_t {
   struct Frontier_t {
     std::vector<std::pair<int, int>> m_ChainEdges;  // each as it runs in its triangle of the first basin
     int m_Start = -1, m_End = -1;                   // vertices; −1 when the chain is closed
-    int m_Saddle = -1;                              // the lowest vertex
+    int m_Saddle = -1;  // the lowest vertex; of equally low ones that with the smallest x, then y
     std::array<int, 2> m_Basins{-1, -1};      // on its two sides after the segmentation, the smaller first
     std::array<int, 2> m_BasinCells{-1, -1};  // the cells that hold these now: changed by merging
   };
@@ -37,7 +37,7 @@ struct VRK_EXPORT VRKPolyWatershedSegmentationData_t {
     int m_Minimum = -1;  // where it ends; −1 when that is no minimum
   };
 
-  std::map<int, std::vector<int>> m_SubTriangles;  // a triangle that was cut → those that replaced it
+  std::map<int, std::vector<int>> m_SubTriangles;  // a triangle of the terrain that is gone → its parts
   std::map<int, Cell_t> m_Cells;                   // by id
   std::vector<Frontier_t> m_Frontiers;
   std::vector<int> m_TriangleBasins;     // by triangle: the id of its cell, 0 = none

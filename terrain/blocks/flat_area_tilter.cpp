@@ -75,6 +75,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {
   std::cout << " EIGEN : Factorization OK\n EIGEN : Solving OK\n";
   for (std::size_t i = 0; i < heights.size(); ++i) {
     VRKMathPoint p = m_Mesh.GetVertexPosition(lakes.vertices[i]);
+    m_FormerHeights.emplace_back(lakes.vertices[i], p.z);
     p.z = static_cast<double>(static_cast<float>(heights[i]));
     m_Mesh.SetVertexPosition(lakes.vertices[i], p);
   }
@@ -121,9 +122,27 @@ std::array<int, 3> VRKPolyFlatAreaTilterImpl::SplitTriangleAtCentroid(int triang
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
   m_Mesh.RemoveTriangle(triangle);
   const int centre = m_Mesh.AddVertex(VRKFacetCentroid(p));
-  m_SplitTriangles.push_back({triangle, u, centre});
-  return {m_Mesh.AddTriangle(u[1], centre, u[0]), m_Mesh.AddTriangle(u[2], centre, u[1]),
-          m_Mesh.AddTriangle(u[0], centre, u[2])};
+  const std::array<int, 3> parts{m_Mesh.AddTriangle(u[1], centre, u[0]),
+                                 m_Mesh.AddTriangle(u[2], centre, u[1]),
+                                 m_Mesh.AddTriangle(u[0], centre, u[2])};
+  m_SplitTriangles.push_back({triangle, u, centre, parts});
+  return parts;
+}
+
+void VRKPolyFlatAreaTilterImpl::RestoreHeights(VRKIPolyMesh& mesh) const {
+  const auto restore = [&](int vertex, double height) {
+    VRKMathPoint p = mesh.GetVertexPosition(vertex);
+    p.z = height;
+    mesh.SetVertexPosition(vertex, p);
+  };
+  for (auto former = m_FormerHeights.rbegin(); former != m_FormerHeights.rend(); ++former)
+    restore(former->first, former->second);
+  for (const SplitTriangle_t& split : m_SplitTriangles) {
+    const auto [a, b, c] = split.m_Vertices;
+    restore(split.m_NewVertex, VRKFacetCentroid({mesh.GetVertexPosition(a), mesh.GetVertexPosition(b),
+                                                 mesh.GetVertexPosition(c)})
+                                   .z);
+  }
 }
 
 VRKPolyFlatAreaTilterImpl::Lakes VRKPolyFlatAreaTilterImpl::FindLakes(const std::vector<int>& flatTriangles,

@@ -10,6 +10,7 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
     int m_Triangle;
     std::array<int, 3> m_Vertices;
     int m_NewVertex;
+    std::array<int, 3> m_NewTriangles;
   };
 
   VRKPolyFlatAreaTilterImpl(VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
@@ -23,6 +24,9 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
   bool HasResults() const override { return m_Run.IsComputed(); }
   const std::vector<SplitTriangle_t>& GetSplitTriangles() const { return m_SplitTriangles; }
+  // Lets the lifted vertices down again, on the mesh or on a copy with the same vertices; those added come to
+  // lie in the triangles that they split.
+  void RestoreHeights(VRKIPolyMesh& mesh) const;
 
  private:
   // The vertices to lift, one connected level area after the other.
@@ -45,4 +49,5 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   OperatorRun m_Run;
   double m_Rise;  // of an inner vertex above the mean of its neighbours; ten times more after every pass
   std::vector<SplitTriangle_t> m_SplitTriangles;
+  std::vector<std::pair<int, double>> m_FormerHeights;  // vertex and height before each lift
 };

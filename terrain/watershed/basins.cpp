@@ -236,7 +236,9 @@ int FindLowestEnd(const VRKIPolyMesh& mesh, const std::vector<std::pair<int, int
   int lowest = -1;
   for (const auto& [a, b] : edges)
     for (const int v : {a, b})
-      if (lowest == -1 || mesh.GetVertexPosition(v).z < mesh.GetVertexPosition(lowest).z) lowest = v;
+      if (lowest == -1 ||
+          VRKPolyRingOperator::LocalCmpPoint(mesh.GetVertexPosition(v), mesh.GetVertexPosition(lowest)))
+        lowest = v;
   return lowest;
 }
 

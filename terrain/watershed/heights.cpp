@@ -15,8 +15,14 @@ HRESULT Segmentation::EmbeedFlows(Data&) {
       return status;
     };
     HRESULT status = S_OK;
-    for (const PathElem& element : flow.m_Path)
-      if (status >= 0) status = append(element.m_Start);
+    for (const PathElem& element : flow.m_Path) {
+      if (status < 0) break;
+      status =
+          element.m_Type == PathElem::AlongEdge
+              ? m_ComplexConvex->AppendVerticesOnEdge(element.m_Start, element.m_End,
+                                                      m_FlowOpe->GetEdgeOfElem(element), flow.m_PathVertices)
+              : append(element.m_Start);
+    }
     if (status >= 0 && !flow.m_Path.empty()) status = append(flow.m_Path.back().m_End);
     if (status < 0) return m_Run.Fail(28, "EmbeedFlows", " : error in m_ComplexConvex->GetVertexInd");
   }
@@ -29,42 +35,19 @@ HRESULT Segmentation::Unflatten(Data& data) {
     return E_FAIL;
   }
   m_HasOwnHeights = true;
-  const std::size_t size = static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1;
-  data.m_TerrainHeights.assign(size, std::nan(""));
-  data.m_TiltedHeights.assign(size, std::nan(""));
-  RestoreHeights(data);
+  data.m_TiltedHeights = CollectHeights();
+  if (m_Tilter) m_Tilter->RestoreHeights(*m_Mesh);
+  if (m_ComplexConvex) m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
+  data.m_TerrainHeights = CollectHeights();
   RestorePaths(data);
   return S_OK;
 }
 
-// Input vertices get their own heights; those added inside flat triangles the mean of the corners; those
-// added on edges a height between the ends, by distance in plan.
-void Segmentation::RestoreHeights(Data& data) const {
-  std::vector<double>&terrain = data.m_TerrainHeights, &tilted = data.m_TiltedHeights;
-  const auto restore = [&](int vertex, double height) {
-    VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
-    tilted[vertex] = p.z;
-    terrain[vertex] = p.z = height;
-    m_Mesh->SetVertexPosition(vertex, p);
-  };
-  for (int v = 1; v < static_cast<int>(m_UntiltedHeights.size()); ++v) restore(v, m_UntiltedHeights[v]);
-  if (m_Tilter)
-    for (const auto& [triangle, corners, vertex] : m_Tilter->GetSplitTriangles())
-      restore(vertex, (terrain[corners[0]] + terrain[corners[1]] + terrain[corners[2]]) / 3);
-  if (!m_ComplexConvex) return;
-
-  for (const auto& [edge, param, point, vertex] : m_ComplexConvex->GetInsertedVertices()) {
-    if (vertex == 0) continue;  // the run was interrupted before it was added
-    const VRKMathPoint a = m_Mesh->GetVertexPosition(edge.first), b = m_Mesh->GetVertexPosition(edge.second);
-    const double length = std::hypot(b.x - a.x, b.y - a.y);
-    if (length >= m_Tolerance.GetResolution()) {
-      restore(vertex, a.z + std::hypot(point.x - a.x, point.y - a.y) / length * (b.z - a.z));
-    } else {
-      const VRKMathPoint middle = Lerp(a, b, 0.5);
-      m_Mesh->SetVertexPosition(vertex, {middle.x, middle.y, point.z});
-      restore(vertex, middle.z);
-    }
-  }
+std::vector<double> Segmentation::CollectHeights() const {
+  std::vector<double> heights{std::nan("")};
+  heights.reserve(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1);
+  for (const int v : m_Mesh->GetVertexIterator()) heights.push_back(m_Mesh->GetVertexPosition(v).z);
+  return heights;
 }
 
 void Segmentation::RestorePaths(const Data& data) {

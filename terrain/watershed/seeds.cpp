@@ -1,8 +1,7 @@
 // First step of a segmentation: prepares the terrain and its operators, finds the pits, and at every saddle
 // the directions in which watershed lines and water leave it.
-#include <cmath>
-
 #include "blocks/saddle_wedges.h"
+#include "mesh/mesh_copy.h"
 #include "watershed/segmentation.h"
 
 using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
@@ -10,9 +9,6 @@ using Kind = VRKPolyCriticalMorseIndexOperator;
 
 HRESULT Segmentation::InitSeeds(Data&) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::InitSeeds");
-  m_UntiltedHeights.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, std::nan(""));
-  for (const int v : m_Mesh->GetVertexIterator()) m_UntiltedHeights[v] = m_Mesh->GetVertexPosition(v).z;
-
   if (const HRESULT status = RunSubOperators(); status < 0) return status;
   if (!m_FlowOpe || !m_FlowOpe->IsComputed()) return S_OK;  // interrupted
   m_Run.Begin("InitSeeds");
@@ -37,17 +33,18 @@ HRESULT Segmentation::RunSubOperators() {
   if (!m_Tilter->HasResults()) return S_OK;
   if (m_CollectsDegenerateEdges) CollectDegenerateEdges();
 
-  m_RingOpe = std::make_unique<VRKPolyRingOperatorImpl>(*m_Mesh);
+  m_TiltedTerrain = VRKPolyMeshCopier::Copy(*m_Mesh);
+  m_RingOpe = std::make_unique<VRKPolyRingOperatorImpl>(*m_TiltedTerrain);
   m_RingOpe->SetObserver(observer);
   if (m_RingOpe->Run() < 0) return fail(kRingRun, " : error in m_RingOpe ");
   if (!m_RingOpe->IsComputed()) return S_OK;
 
-  m_SlopeOpe = std::make_unique<VRKPolySteepestSlopeOperatorImpl>(*m_Mesh, m_Tolerance);
+  m_SlopeOpe = std::make_unique<VRKPolySteepestSlopeOperatorImpl>(*m_TiltedTerrain, m_Tolerance);
   m_SlopeOpe->SetObserver(observer);
   if (m_SlopeOpe->RunImpl() < 0) return fail(kSlopeRun, " : error in SlopeOpeImpl ");
   if (!m_SlopeOpe->IsComputed()) return S_OK;
 
-  m_IndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImplGen>(*m_Mesh);
+  m_IndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImplGen>(*m_TiltedTerrain);
   m_IndexOpe->SetObserver(observer);
   if (const HRESULT status = m_IndexOpe->RunImpl(); status < 0) {
     m_Run.ReportError(kIndexRun);
@@ -55,7 +52,7 @@ HRESULT Segmentation::RunSubOperators() {
   }
   if (!m_IndexOpe->IsComputed()) return S_OK;
 
-  m_FlowOpe = std::make_unique<VRKPolyDropPathOnTerrainOperatorImpl>(*m_Mesh, m_Tolerance);
+  m_FlowOpe = std::make_unique<VRKPolyDropPathOnTerrainOperatorImpl>(*m_TiltedTerrain, m_Tolerance);
   m_FlowOpe->SetObserver(observer);
   m_FlowOpe->ChangeSlopeTestStatus(false);
   m_FlowOpe->SetIndexOpe(m_IndexOpe.get());

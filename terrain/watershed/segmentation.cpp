@@ -107,20 +107,28 @@ HRESULT Segmentation::InsertEdges(Data&) {
   });
 }
 
+// A triangle that the tilter has split leads to what has become of its parts.
+HRESULT Segmentation::Triangulate(Data& data) {
+  std::map<int, std::vector<int>>& subTriangles = data.m_SubTriangles;
+  const HRESULT status = m_ComplexConvex->Triangulate(subTriangles);
+  const auto& splits = m_Tilter->GetSplitTriangles();
+  for (auto split = splits.rbegin(); split != splits.rend(); ++split) {  // parts were split later
+    std::vector<int> replacements;
+    for (const int part : split->m_NewTriangles)
+      if (auto parts = subTriangles.extract(part))
+        replacements.insert(replacements.end(), parts.mapped().begin(), parts.mapped().end());
+      else if (m_Mesh->IsValidTriangle(part))
+        replacements.push_back(part);
+    subTriangles[split->m_Triangle] = std::move(replacements);
+  }
+  return status;
+}
+
 HRESULT Segmentation::SubdivideEdges(Data&) {
   return ForEachElement("EdgeSubdvision", [&](const PathElem& element) {
     if (element.m_Type != PathElem::AlongEdge) return S_OK;
-    const PointPos &start = element.m_Start.m_Pos, &end = element.m_End.m_Pos;
-    std::pair<int, int> edge;
-    if (start.m_Kind == PointPos::OnEdge) {
-      edge = {start.m_VertexI, start.m_VertexJ};
-    } else if (end.m_Kind == PointPos::OnEdge) {
-      edge = {end.m_VertexI, end.m_VertexJ};
-    } else if (start.m_Kind == PointPos::OnVertex && end.m_Kind == PointPos::OnVertex) {
-      edge = {start.m_Index, end.m_Index};
-    } else {
-      return m_Run.Fail(kInsideOneEdge, "RunWithoutUnflatten", " : invalid config");
-    }
+    std::pair<int, int> edge = m_FlowOpe->GetEdgeOfElem(element);
+    if (edge.first == -1) return m_Run.Fail(kInsideOneEdge, "RunWithoutUnflatten", " : invalid config");
     if (!m_RingOpe->IsLower(edge.first, edge.second)) std::swap(edge.first, edge.second);
     return m_ComplexConvex->AddSegmentOnEdge(element.m_Start, element.m_End, edge);
   });
@@ -134,7 +142,7 @@ HRESULT Segmentation::ComputeBasins(Data& data) {
 std::unordered_map<int, std::vector<Slope>> Segmentation::GetSlopesAtVertices() const {
   if (!m_FlowOpe) throw std::runtime_error("flowimpl == null");
   std::unordered_map<int, std::vector<Slope>> slopes;
-  for (const int v : m_Mesh->GetVertexIterator())
+  for (const int v : m_TiltedTerrain->GetVertexIterator())
     if (std::vector<Slope> atVertex =
             m_FlowOpe->GetSlopesAtVertices().GetAll(v, VRKPolyDropPathOnTerrainOperator::kDescending);
         !atVertex.empty())

@@ -11,7 +11,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   // A watershed line, from its saddle upwards.
   struct Flow_t {
     std::vector<PathElem> m_Path;
-    std::vector<int> m_PathVertices;  // of the divided terrain
+    std::vector<int> m_PathVertices;  // of the divided terrain: all that lie on the line
   };
   struct Saddle_t {
     int m_Vertex;
@@ -51,7 +51,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   HRESULT InsertPoints(Data&);
   HRESULT MakePolygons(Data&) { return m_ComplexConvex->MakePolygon(); }
   HRESULT InsertEdges(Data&);
-  HRESULT Triangulate(Data& data) { return m_ComplexConvex->Triangulate(data.m_SubTriangles); }
+  HRESULT Triangulate(Data& data);
   HRESULT SubdivideEdges(Data&);
   HRESULT CollectForbiddenEdges(Data&) { return m_ComplexConvex->GetForbiddenEdges(m_ForbiddenEdges); }
   HRESULT ComputeBasins(Data& data);
@@ -70,7 +70,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   template <class Body>
   HRESULT ForEachElement(const char* step, Body&& body);
 
-  void RestoreHeights(Data& data) const;
+  std::vector<double> CollectHeights() const;  // by vertex
   void RestorePaths(const Data& data);
 
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
@@ -79,9 +79,9 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   bool m_HasStarted = false, m_HasOwnHeights = false;
   bool m_CollectsDegenerateEdges = false, m_KeepsFlows = false;
 
-  // Written by InitSeeds.
-  std::vector<double> m_UntiltedHeights;  // by vertex
+  // Written by InitSeeds. All operators but the tilter keep to a copy of the tilted terrain that is not cut.
   std::unique_ptr<VRKPolyFlatAreaTilterImpl> m_Tilter;
+  VRKPolyPtr<VRKIPolyMesh> m_TiltedTerrain;
   std::unique_ptr<VRKPolyRingOperatorImpl> m_RingOpe;
   std::unique_ptr<VRKPolySteepestSlopeOperatorImpl> m_SlopeOpe;
   std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_IndexOpe;

@@ -1,6 +1,7 @@
 #include "watershed/subdivision.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 using Subdivision = VRKPolyConvexComplexSubdivision;
@@ -77,6 +78,32 @@ HRESULT Subdivision::GetVertexInd(const PathPoint& point, int& vertex) const {
   return S_OK;
 }
 
+HRESULT Subdivision::AppendVerticesOnEdge(const PathPoint& from, const PathPoint& to,
+                                          const std::pair<int, int>& edge, std::vector<int>& vertices) const {
+  std::vector<Node> nodes = GetNodesOnEdge(edge);
+  auto start = std::find(nodes.begin(), nodes.end(), GetNode(from)),
+       end = std::find(nodes.begin(), nodes.end(), GetNode(to));
+  if (start == nodes.end() || end == nodes.end()) {
+    m_Messages.ReportError(kNoKind);
+    return E_FAIL;
+  }
+  const int direction = start <= end ? 1 : -1;
+  for (; start != end; start += direction) vertices.push_back(GetVertexOfNode(*start));
+  return S_OK;
+}
+
+void Subdivision::RestoreHeights(double resolution) {
+  for (const auto& [edge, param, point, vertex] : m_Points) {
+    if (vertex == 0) continue;  // the run was interrupted before it was added
+    const VRKMathPoint a = m_Mesh.GetVertexPosition(edge.first), b = m_Mesh.GetVertexPosition(edge.second);
+    const double length = std::hypot(b.x - a.x, b.y - a.y);
+    const double share = std::hypot(point.x - a.x, point.y - a.y) / length;
+    m_Mesh.SetVertexPosition(vertex, length < resolution
+                                         ? Lerp(a, b, 0.5)
+                                         : VRKMathPoint{point.x, point.y, a.z + share * (b.z - a.z)});
+  }
+}
+
 HRESULT Subdivision::AddEdgeInTriangle(int triangle, const PathPoint& from, const PathPoint& to) {
   if (!std::binary_search(m_Triangles.begin(), m_Triangles.end(), triangle))
     return m_Messages.Fail(27, "AddEdgeInTriangle", " : can not retrieve triangle");
@@ -106,6 +133,13 @@ void Subdivision::AppendNodesInside(int from, int to, std::vector<Node>& nodes) 
     for (int i = run.end; i-- > run.start;) nodes.push_back(first + i);
 }
 
+std::vector<Subdivision::Node> Subdivision::GetNodesOnEdge(const std::pair<int, int>& edge) const {
+  std::vector<Node> nodes{edge.first};
+  AppendNodesInside(edge.first, edge.second, nodes);
+  nodes.push_back(edge.second);
+  return nodes;
+}
+
 HRESULT Subdivision::GetForbiddenEdges(std::vector<std::pair<int, int>>& edges) const {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::ComputeWatershedLines");
   m_Run.Begin("ComputeWatershedLines");
@@ -128,9 +162,7 @@ HRESULT Subdivision::GetForbiddenEdges(std::vector<std::pair<int, int>>& edges) 
 // The pieces of a mesh edge between two nodes on it.
 HRESULT Subdivision::AddBarriersOnEdge(const Segment& segment,
                                        std::vector<std::pair<int, int>>& edges) const {
-  std::vector<Node> nodes{segment.edge.first};
-  AppendNodesInside(segment.edge.first, segment.edge.second, nodes);
-  nodes.push_back(segment.edge.second);
+  const std::vector<Node> nodes = GetNodesOnEdge(segment.edge);
   const auto from = std::find(nodes.begin(), nodes.end(), segment.from),
              to = std::find(nodes.begin(), nodes.end(), segment.to);
   if (from == nodes.end() || to == nodes.end())

@@ -38,6 +38,13 @@ class VRKPolyConvexComplexSubdivision {
   // Those of one edge stand together, from its first vertex to its second.
   const std::vector<InsertedVertex_t>& GetInsertedVertices() const { return m_Points; }
   HRESULT GetVertexInd(const PathPoint& point, int& vertex) const;
+  // Those along an edge of the mesh before, from one point on it up to another that is left out: also the
+  // vertices that other paths have made between the two.
+  HRESULT AppendVerticesOnEdge(const PathPoint& from, const PathPoint& to, const std::pair<int, int>& edge,
+                               std::vector<int>& vertices) const;
+  // Moves the inserted vertices to the heights of their edges, after the ends of these have changed theirs;
+  // to the middle of an edge shorter than the resolution.
+  void RestoreHeights(double resolution);
 
  private:
   // A vertex of the mesh as it was: its number. A new one: its place in m_Points beyond these.
@@ -70,6 +77,7 @@ class VRKPolyConvexComplexSubdivision {
                                    : m_Points[static_cast<std::size_t>(node - m_NbOldVertices) - 1].m_Point;
   }
   void AppendNodesInside(int from, int to, std::vector<Node>& nodes) const;
+  std::vector<Node> GetNodesOnEdge(const std::pair<int, int>& edge) const;  // with its ends
   Polygon_t MakePolygonOf(int triangle) const;
   HRESULT SplitPolygons(const Polygon_t& polygon, std::vector<Polygon_t>& pieces) const;
   HRESULT TriangulatePolygon(const Polygon_t& piece, std::vector<int>& triangles);

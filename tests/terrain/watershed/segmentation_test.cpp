@@ -61,27 +61,57 @@ void ExpectSound(const VRKIPolyMesh& terrain, const VRKIPolyMesh& mesh, const Da
       EXPECT_EQ(std::minmax(data.m_TriangleBasins[t], data.m_TriangleBasins[u]),
                 std::minmax(frontier.m_Basins[0], frontier.m_Basins[1]));
     }
+  // What is gone has left parts that cover it.
+  const auto getPlanArea = [](const VRKIPolyMesh& m, int t) {
+    const auto p = m.GetTrianglePositions(t);
+    return Cross(p[1] - p[0], p[2] - p[0]).z / 2;
+  };
+  for (const int t : terrain.GetTriangleIterator()) {
+    ASSERT_EQ(data.m_SubTriangles.contains(t), !mesh.IsValidTriangle(t));
+    if (mesh.IsValidTriangle(t)) continue;
+    double parts = 0;
+    for (const int part : data.m_SubTriangles.at(t)) parts += getPlanArea(mesh, part);
+    EXPECT_NEAR(parts, getPlanArea(terrain, t), 1e-6);
+  }
 }
 
-// A vertex that a watershed line made on an edge lies between the ends of that edge, on the tilted terrain
-// and on the restored one.
-void ExpectHeightsBetweenEnds(const VRKPolyWatershedSegmentationOperatorImpl& watershed, const Data& data) {
+// The vertices of a watershed line follow one another along edges. One that was made on an edge lies between
+// the ends of that edge, on the tilted terrain and on the restored one.
+void ExpectSoundLines(const VRKPolyWatershedSegmentationOperatorImpl& watershed, const Data& data) {
+  const VRKIPolyMesh& mesh = *watershed.GetMesh();
   int nbInserted = 0;
-  for (const auto& line : watershed.GetWatershedLines())
-    for (std::size_t i = 0; i < line.m_Path.size(); ++i) {
-      const PointPos& position = line.m_Path[i].m_Start.m_Pos;
+  for (const auto& line : watershed.GetWatershedLines()) {
+    const std::vector<int>& vertices = line.m_PathVertices;
+    for (std::size_t i = 1; i < vertices.size(); ++i) ASSERT_TRUE(mesh.IsEdge(vertices[i - 1], vertices[i]));
+    auto vertex = vertices.begin();
+    for (const PathElem& element : line.m_Path) {
+      const auto& [point, position] = element.m_Start;
+      vertex = std::find_if(vertex, vertices.end(), [&, p = point](int v) {
+        const VRKMathPoint q = mesh.GetVertexPosition(v);
+        return q.x == p.x && q.y == p.y;
+      });
+      ASSERT_NE(vertex, vertices.end());
       if (position.m_Kind != PointPos::OnEdge) continue;
       ++nbInserted;
       for (const auto* heights : {&data.m_TiltedHeights, &data.m_TerrainHeights}) {
         const auto [low, high] = std::minmax(
             {Data::GetHeight(*heights, position.m_VertexI), Data::GetHeight(*heights, position.m_VertexJ)});
-        const double height = Data::GetHeight(*heights, line.m_PathVertices[i]);
+        const double height = Data::GetHeight(*heights, *vertex);
         const double rounding = 1e-12 * std::max(1.0, std::abs(high));
         ASSERT_GE(height, low - rounding);
         ASSERT_LE(height, high + rounding);
       }
     }
+  }
   EXPECT_GT(nbInserted, 0);
+
+  // Where a frontier is lowest between its ends, water has been traced down from there.
+  const auto& saddles = watershed.GetSaddles();
+  for (const Data::Frontier_t& frontier : data.m_Frontiers)
+    if (frontier.m_Saddle != frontier.m_Start && frontier.m_Saddle != frontier.m_End) {
+      EXPECT_TRUE(std::any_of(saddles.begin(), saddles.end(),
+                              [&](const auto& saddle) { return saddle.m_Vertex == frontier.m_Saddle; }));
+    }
 }
 
 TEST(Segmentation, FindsNineEqualBasinsExactly) {
@@ -121,6 +151,7 @@ TEST(Segmentation, KeepsItsPromisesOnAnyTerrain) {
   for (const auto& shape :
        {support::RandomTerrain(40, 10, 8, 1), support::HillyTerrain(80, 10, 60, 2),
         support::PlateauTerrain(60, 10, 40, 2, 3), support::PlateauTerrain(40, 10, 8, 1, 4),
+        support::PlateauTerrain(40, 10, 40, 1, 3),
         support::Moved(support::HillyTerrain(60, 10, 60, 5), {400000, 5000000, 300})}) {
     SCOPED_TRACE(i++);
     const auto terrain = MakeMesh(shape);
@@ -128,7 +159,7 @@ TEST(Segmentation, KeepsItsPromisesOnAnyTerrain) {
     Data data;
     ASSERT_EQ(watershed.Run(data), S_OK);
     ExpectSound(*terrain, *watershed.GetMesh(), data);
-    ExpectHeightsBetweenEnds(watershed, data);
+    ExpectSoundLines(watershed, data);
   }
 }
 
@@ -352,9 +383,22 @@ TEST(Segmentation, HandsOutWhatOthersBuildOn) {
 
   EXPECT_TRUE(watershed->GetDegenerateEdges().empty());
   EXPECT_TRUE(watershed->GetFlows().empty());
-  EXPECT_TRUE(watershed->GetRidgeValleyOpe()->IsComputed());
-  for (const auto& [vertex, slopes] : watershed->GetSlopesAtVertices())
-    for (const auto& slope : slopes) EXPECT_LE(slope.m_Direction.z, 0);
+
+  // Slopes, ridges and valleys are those of the terrain as it was traced.
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  EXPECT_EQ(watershed->GetRidgeValleyOpe()->GetNbValleyEdges(), drop.GetRidgeValleyOpe()->GetNbValleyEdges());
+  for (const auto& edge : drop.GetRidgeValleyOpe()->GetValleys())
+    EXPECT_TRUE(watershed->GetRidgeValleyOpe()->IsValleyEdge({edge.vertex1, edge.vertex2}));
+  const auto slopes = watershed->GetSlopesAtVertices();
+  for (const int v : terrain->GetVertexIterator()) {
+    const std::vector<Slope> expected = drop.GetSlopesAtVertices().GetAll(v, 1);
+    ASSERT_EQ(slopes.contains(v), !expected.empty());
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+      EXPECT_EQ(slopes.at(v)[i].m_Direction, expected[i].m_Direction);
+      EXPECT_EQ(slopes.at(v)[i].m_Elem.m_Exit, expected[i].m_Elem.m_Exit);
+    }
+  }
 }
 
 }  // namespace
