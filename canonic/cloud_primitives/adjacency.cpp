@@ -1,0 +1,77 @@
+#include "cloud_primitives/adjacency.h"
+
+#include <algorithm>
+
+#include "cloud_primitives/region_growing.h"
+#include "math/box.h"
+#include "system/parallel.h"
+
+std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
+    const CloudDetection& run, const AbstractPrimitive& primitive) {
+  constexpr int kFirstVersion = 2;
+  std::vector<AbstractPrimitive*> neighbors;
+  if (!run._Tree || run._Version < kFirstVersion || primitive._Content.empty()) return neighbors;
+  VRKMathBox box;
+  const VRKMathPoint& first = run._Points[primitive._Content.front()];
+  VRKMathVector sum;
+  for (const int point : primitive._Content) {
+    box.AddInside(run._Points[point]);
+    sum += run._Points[point] - first;
+  }
+  const VRKMathPoint centre = first + sum / static_cast<double>(primitive._Content.size());
+  std::vector<int> around;
+  run._Tree->FindNeighborsInSphere(centre, box.GetDiagonal(), around);
+
+  AbstractPrimitive::Set known;
+  for (const int point : around) {
+    AbstractPrimitive* owner = run._PrimitivesInv[point];
+    if (owner && owner != &primitive && known.insert(owner).second) neighbors.push_back(owner);
+  }
+  return neighbors;
+}
+
+namespace {
+
+AbstractPrimitive::Set FindNeighbors(const CloudDetection& run, const AbstractPrimitive& primitive) {
+  auto neighbors = GetAdjacentPrimitives(run, primitive._Content, &primitive);
+  if (neighbors.empty()) {
+    const auto byDistance = compute_the_nearest_neighbors_by_distance(run, primitive);
+    neighbors.insert(byDistance.begin(), byDistance.end());
+  }
+  return neighbors;
+}
+
+void ReplaceNeighbors(AbstractPrimitive& primitive, AbstractPrimitive::Set neighbors) {
+  primitive._Neighbors = std::move(neighbors);
+  for (AbstractPrimitive* neighbor : primitive._Neighbors) neighbor->_Neighbors.insert(&primitive);
+}
+
+// The new sets are found in parallel, and put in their places one after the other: a primitive whose set is
+// replaced later may forget what an earlier one has entered there.
+template <class Primitive, class Find>
+void RenewNeighbors(const std::vector<Primitive*>& primitives, const Find& find) {
+  std::vector<AbstractPrimitive::Set> neighbors(primitives.size());
+  VRKParallelFor(0, static_cast<int>(primitives.size()), [&](int i) { neighbors[i] = find(*primitives[i]); });
+  for (std::size_t i = 0; i < primitives.size(); ++i)
+    ReplaceNeighbors(*primitives[i], std::move(neighbors[i]));
+}
+
+}  // namespace
+
+void UpdateNeighbors(const CloudDetection& run, AbstractPrimitive& primitive) {
+  ReplaceNeighbors(primitive, FindNeighbors(run, primitive));
+}
+
+void update_planar_topology(CloudDetection& run) {
+  std::vector<PlanePrimitive*> planes;
+  for (PlanePrimitive* plane : run._TabOfFirstPrimitives)
+    if (plane->_State != AbstractPrimitive::EXCLUDED) planes.push_back(plane);
+  RenewNeighbors(planes, [&](const AbstractPrimitive& plane) { return FindNeighbors(run, plane); });
+}
+
+void update_topology(CloudDetection& run) {
+  run._Primitives.SortPrimitivesByDecreasingSize();
+  RenewNeighbors(run._Primitives.Get(), [&](const AbstractPrimitive& primitive) {
+    return GetAdjacentPrimitives(run, primitive._Content, &primitive);
+  });
+}

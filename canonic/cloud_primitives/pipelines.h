@@ -1,0 +1,16 @@
+#pragma once
+
+#include "cloud_primitives/cloud_detection.h"
+
+// The detections that a caller may choose between. Search structures, normals and an empty primitive list are
+// there before, results after.
+void call_new_run_v2(CloudDetection& run);
+void call_old_run(CloudDetection& run);  // the only one that looks for junctions
+
+// The kinds that a pipeline has to look for: tubes, spheres and cones are made of planes, junctions alone ask
+// for tubes.
+int AddNeededKinds(int searchMode);
+
+// The planes that the version-2 pipeline and the picking start from: grown anew, or taken up again when no
+// setting has changed since.
+void SegmentIntoFirstPlanes(CloudDetection& run);

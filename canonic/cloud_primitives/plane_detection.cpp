@@ -1,0 +1,103 @@
+#include "cloud_primitives/plane_detection.h"
+
+#include <algorithm>
+
+#include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/step_timer.h"
+#include "system/error.h"
+
+void DetectPlanesWithGrowingRegion(CloudDetection& run) {
+  constexpr std::size_t kSmallestPatch = 5;
+  constexpr std::size_t kLargeRegion = 1000;
+  const StepTimer timer("DetectPlanesWithGrowingRegion : ");
+  SeedPool pool(run);
+  std::vector<int> region;
+  while (const auto seed = pool.Draw(run._Random)) {
+    GrowMinimalPatch(run, *seed, region);
+    if (region.size() < kSmallestPatch) continue;
+    PlaneValues plane{run._Points[*seed], run._Normals[*seed]};
+    if (!std::all_of(region.begin(), region.end(), [&](int point) { return IsWelcome(run, point, plane); }))
+      continue;
+    if (GrowForm(run, region, plane, true)) {
+      auto& primitive = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
+      primitive._Plane = plane;
+      SetGrownContent(run, primitive, std::move(region));
+    } else if (region.size() > kLargeRegion) {
+      // Every other seed on a long line of points would grow it whole again, only to fail the same way.
+      for (const int point : region) run._Tags[point] |= CloudDetection::TAG_SEEDED;
+    }
+  }
+}
+
+void RemovePlanesBasedOnNormal(CloudDetection& run) {
+  const double cosine = std::cos(run._RemovalAngle), sine = std::sin(run._RemovalAngle);
+  for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
+    const double along = std::abs(Dot(plane->_Plane.normal, run._RemovalDirection));
+    if ((run._RemovalMode == 0 && along < cosine) || (run._RemovalMode == 1 && along > sine))
+      RemovePrimitive(run, *plane);
+  }
+}
+
+namespace {
+
+// Connected points whose normals are parallel to the seed's, either way; somewhat more than twice the size of
+// a neighbourhood.
+void DetectPatchGivenNormalAngle(const CloudDetection& run, int seed, double angle,
+                                 std::vector<char>& isMarked, std::vector<int>& patch) {
+  const std::size_t enough = 2 * static_cast<std::size_t>(run._ParamSizeOfNeighborhood);
+  const double cosine = std::cos(angle);
+  patch.clear();
+  std::vector<int> pending;
+  const auto take = [&](int point) {
+    isMarked[point] = true;
+    patch.push_back(point);
+    pending.push_back(point);
+  };
+  take(seed);
+  while (!pending.empty() && patch.size() <= enough) {
+    const int point = pending.back();
+    pending.pop_back();
+    for (const int neighbor : run._Graph->GetNeighbors(point))
+      if (!isMarked[neighbor] && std::abs(Dot(run._Normals[seed], run._Normals[neighbor])) > cosine)
+        take(neighbor);
+  }
+}
+
+}  // namespace
+
+void DetectPlanesWithNormalsPropagation(CloudDetection& run) {
+  const auto smallest = static_cast<std::size_t>(run._ParamSizeOfNeighborhood);
+  for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>())
+    plane->_MayStartTube = plane->_Content.size() >= smallest;
+
+  std::vector<char> isMarked(run._Points.size());
+  for (std::size_t i = 0; i < isMarked.size(); ++i) isMarked[i] = run._PrimitivesInv[i] != nullptr;
+  std::vector<int> patch;
+  const auto tryPatch = [&](int seed, double angle) {
+    DetectPatchGivenNormalAngle(run, seed, angle, isMarked, patch);
+    if (patch.size() >= smallest) return true;
+    for (const int point : patch) isMarked[point] = false;
+    return false;
+  };
+  for (int seed = 0; seed < run.NbOfVertices(); ++seed) {
+    if (isMarked[seed]) continue;
+    // The point that the caller named gets a second chance with a wide angle.
+    const bool isFound =
+        tryPatch(seed, run._ToleranceOnNormals) || (seed + 1 == run._Option && tryPatch(seed, VRKPI / 3));
+    if (!isFound) continue;
+    auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
+    FitLeastSquarePlaneGeneral(GetPositions(run, patch), plane._Plane);
+    SetGrownContent(run, plane, patch);
+  }
+}
+
+void DetectFreeFormWithGrowingRegion(CloudDetection& run) {
+  SeedPool pool(run);
+  std::vector<int> patch;
+  while (const auto seed = pool.Draw(run._Random)) {
+    GrowPatchGivenNormalAngle(run, *seed, run._FreeFormAngle, patch);
+    if (std::ssize(patch) < run._ParamSizeOfNeighborhood) continue;
+    auto& primitive = run._Primitives.Insert(std::make_unique<FreeFormPrimitive>());
+    SetContent(run, primitive, patch);
+  }
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "cloud_primitives/cloud_detection.h"
+
+// Flat regions of a cloud, and patches of even normals. Each appends to the primitive list.
+
+// Planes grown from random seeds over the free points.
+void DetectPlanesWithGrowingRegion(CloudDetection& run);
+// Small planes of the points that are left: patches of nearly parallel normals.
+void DetectPlanesWithNormalsPropagation(CloudDetection& run);
+// Removes the planes whose normal the caller doesn't want.
+void RemovePlanesBasedOnNormal(CloudDetection& run);
+// The whole cloud parted into patches of similar normal direction.
+void DetectFreeFormWithGrowingRegion(CloudDetection& run);

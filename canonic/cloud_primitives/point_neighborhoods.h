@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "VRKPolyKDTree.h"
+#include "VRKPolyNeighborsGraph.h"
+
+// Neighbourhoods and normals of a cloud, for all its operators. A point with a coordinate that is not finite
+// has no neighbours, stands in no row and gets a zero normal.
+
+bool IsFinite(const VRKMathPoint& point);
+
+// The nearest points of a point, itself among them.
+void FindNearestPoints(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> points, int point, int count,
+                       std::vector<int>& nearest);
+
+// The row of each point holds its nearest points, itself among them.
+void FillNeighborsGraph(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> points, int size,
+                        VRKPolyNeighborsGraph& graph);
+
+// Direction in which the neighbours of each point spread least: a unit vector of either sign.
+std::vector<VRKMathVector> ComputePrincipalNormals(std::span<const VRKMathPoint> points,
+                                                   const VRKPolyNeighborsGraph& graph);
+
+// Mean distance of each point to the points of its row, itself counted when it stands there; 0 for an empty
+// row.
+std::vector<double> ComputeMeanDistances(std::span<const VRKMathPoint> points,
+                                         const VRKPolyNeighborsGraph& graph);

@@ -1,0 +1,220 @@
+#include "cloud_primitives/region_fits.h"
+
+#include <algorithm>
+
+#include "kernels/form_distances.h"
+#include "math/inertial_frame.h"
+
+void OrientedPoints::Append(const CloudDetection& run, std::span<const int> points) {
+  positions.reserve(positions.size() + points.size());
+  normals.reserve(normals.size() + points.size());
+  for (const int point : points) {
+    positions.push_back(run._Points[point]);
+    normals.push_back(run._Normals[point]);
+  }
+}
+
+void OrientedPoints::Append(const OrientedPoints& points) {
+  positions.insert(positions.end(), points.positions.begin(), points.positions.end());
+  normals.insert(normals.end(), points.normals.begin(), points.normals.end());
+}
+
+void OrientedPoints::Truncate(std::size_t size) {
+  positions.resize(size);
+  normals.resize(size);
+}
+
+std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points) {
+  std::vector<VRKMathPoint> positions;
+  positions.reserve(points.size());
+  for (const int point : points) positions.push_back(run._Points[point]);
+  return positions;
+}
+
+bool FitLeastSquarePlaneGeneral(std::span<const VRKMathPoint> points, PlaneValues& plane) {
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return false;
+  plane = {frame->centroid, frame->axes[2]};
+  return 0.3 * std::sqrt(frame->variances[1]) > std::sqrt(frame->variances[2]);
+}
+
+bool FitLeastSquarePlaneHorizOrVert(std::span<const VRKMathPoint> points, PlaneValues& plane) {
+  constexpr double kAlong = 0.95;
+  PlaneValues mean;
+  if (!FitLeastSquarePlaneGeneral(points, mean)) return false;
+  plane = mean;
+  const VRKMathVector& n = mean.normal;
+  if (std::abs(n.z) > kAlong) {
+    plane.normal = {0, 0, 1};
+    return true;
+  }
+  if (std::hypot(n.x, n.y) <= kAlong) return false;
+  plane.normal = VRKMathVector{n.x, n.y, 0}.Normalized();
+  return true;
+}
+
+bool FitLeastSquarePlane(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                         PlaneValues& plane) {
+  return run._HorizontalOrVerticalOnly ? FitLeastSquarePlaneHorizOrVert(points, plane)
+                                       : FitLeastSquarePlaneGeneral(points, plane);
+}
+
+namespace {
+
+constexpr std::size_t kFewestForCylinder = 7;
+
+}  // namespace
+
+bool FitLeastSquareCylinder(const CloudDetection& run, const OrientedPoints& points,
+                            CylinderValues& cylinder) {
+  if (points.Size() < kFewestForCylinder) return false;
+  VRKMathNxNFullSymMatrix<3> tensor;
+  for (const VRKMathVector& normal : points.normals) {
+    const Eigen::Vector3d n = ToEigen(normal);
+    tensor += n * n.transpose();
+  }
+  const VRKMathVector axis = ToVector(tensor.EvalEigenVal().vectors.col(0));
+  return FitLeastSquareCylinderGivenDirection(run, points.positions, axis, cylinder);
+}
+
+bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                                          const VRKMathVector& direction, CylinderValues& cylinder) {
+  if (points.size() < kFewestForCylinder) return false;
+  const double count = static_cast<double>(points.size());
+  VRKMathVector sum;
+  for (const VRKMathPoint& p : points) sum += p - points[0];
+  const VRKMathPlane across(points[0] + sum / count, direction);
+
+  double uu = 0, uv = 0, vv = 0, su = 0, sv = 0;  // s = u² + v²
+  for (const VRKMathPoint& p : points) {
+    double u = 0, v = 0;
+    across.Project(p, u, v);
+    const double s = u * u + v * v;
+    uu += u * u, uv += u * v, vv += v * v;
+    su += s * u, sv += s * v;
+  }
+  // 2 M c = (su, sv) for the centre c, M being the matrix of second moments.
+  const double determinant = (uu * vv - uv * uv) / (count * count);
+  if (!(2 * determinant >= run._Tolerance.EpsgForRelativeTest())) return false;
+  const double scale = 2 * determinant * count * count;
+  const double centreU = (vv * su - uv * sv) / scale, centreV = (uu * sv - uv * su) / scale;
+
+  double radius = 0;
+  for (const VRKMathPoint& p : points) {
+    double u = 0, v = 0;
+    across.Project(p, u, v);
+    radius += std::sqrt((u - centreU) * (u - centreU) + (v - centreV) * (v - centreV));
+  }
+  cylinder = {across.EvalPoint(centreU, centreV), direction, radius / count};
+  return HasSoughtRadius(run, cylinder.radius);
+}
+
+bool HasSoughtRadius(const CloudDetection& run, double radius) {
+  return radius >= run._ParamMinRadius && radius <= run._ParamMaxRadius;
+}
+
+namespace {
+
+double GetPercentageWithin(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
+                           double tolerance) {
+  const auto within = std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
+    return DistanceToCylinder(p, cylinder.radius, cylinder.point, cylinder.axis) <= tolerance;
+  });
+  return points.empty() ? 0.0 : 100.0 * static_cast<double>(within) / static_cast<double>(points.size());
+}
+
+}  // namespace
+
+double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,
+                      CylinderValues& cylinder) {
+  constexpr double kGood = 75;
+  const auto fitted = FitCylinder(FitPoints(points), cylinder, nbIterations);
+  if (!fitted) return 0;
+  const double percentage = GetPercentageWithin(points, *fitted, run._ParamToleranceOnVertices);
+  if (percentage < kGood) {
+    const double former = GetPercentageWithin(points, cylinder, run._ParamToleranceOnVertices);
+    if (former > percentage) return former;
+  }
+  cylinder = *fitted;
+  return percentage;
+}
+
+bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane) {
+  const VRKMathVector& normal = run._Normals[point];
+  if (run._FreeForm) return Dot(normal, plane.normal) > run._CosFreeFormAngle;
+  return DistanceToPlane(run._Points[point], plane.origin, plane.normal) < run._ParamToleranceOnVertices &&
+         std::abs(Dot(plane.normal, normal)) > run._CosToleranceOnNormals;
+}
+
+bool IsWelcome(const CloudDetection& run, int point, const CylinderValues& cylinder) {
+  return DistanceToCylinder(run._Points[point], cylinder.radius, cylinder.point, cylinder.axis) <
+         run._ParamToleranceOnVertices;
+}
+
+bool IsWelcome(const CloudDetection& run, int point, const TorusValues& torus) {
+  return DistanceToTorus(run._Points[point], torus.minor, torus.major, torus.centre, torus.axis) <
+         run._ParamToleranceOnVertices;
+}
+
+std::size_t CountWelcome(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                         const CylinderValues& cylinder) {
+  return std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
+    return DistanceToCylinder(p, cylinder.radius, cylinder.point, cylinder.axis) <
+           run._ParamToleranceOnVertices;
+  });
+}
+
+double GetWelcomePercentage(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                            const CylinderValues& cylinder) {
+  if (points.empty()) return 0;
+  return 100.0 * static_cast<double>(CountWelcome(run, points, cylinder)) /
+         static_cast<double>(points.size());
+}
+
+double ComputeVertexError(const CloudDetection& run, std::span<const int> region,
+                          const CylinderValues& cylinder) {
+  double squares = 0;
+  for (const int point : region) {
+    const double distance =
+        DistanceToCylinder(run._Points[point], cylinder.radius, cylinder.point, cylinder.axis);
+    squares += distance * distance;
+  }
+  return std::sqrt(squares / static_cast<double>(region.size()));
+}
+
+double ComputeNormalError(const CloudDetection& run, std::span<const int> region,
+                          const CylinderValues& cylinder) {
+  double squares = 0;
+  for (const int point : region) {
+    const VRKMathVector fromPoint = run._Points[point] - cylinder.point;
+    const VRKMathVector radial = fromPoint - Dot(fromPoint, cylinder.axis) * cylinder.axis;
+    const double angle = radial.GetAngleTo(run._Normals[point]);
+    const double unsignedAngle = std::min(angle, VRKPI - angle);
+    squares += unsignedAngle * unsignedAngle;
+  }
+  return std::sqrt(squares / static_cast<double>(region.size()));
+}
+
+double GetPlaceAlong(const CloudDetection& run, int point, const CylinderValues& cylinder) {
+  return Dot(run._Points[point] - cylinder.point, cylinder.axis);
+}
+
+AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> region,
+                           const CylinderValues& cylinder) {
+  AxialExtent extent;
+  for (const int point : region) {
+    const double place = GetPlaceAlong(run, point, cylinder);
+    extent.low = std::min(extent.low, place);
+    extent.high = std::max(extent.high, place);
+  }
+  return extent;
+}
+
+void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder) {
+  tube._Cylinder = cylinder;
+  if (tube._Content.empty()) return;
+  const AxialExtent extent = GetAxialExtent(run, tube._Content, cylinder);
+  tube._End1 = cylinder.point + extent.low * cylinder.axis;
+  tube._End2 = cylinder.point + extent.high * cylinder.axis;
+  tube._Length = extent.GetLength();
+}

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "cloud_primitives/cloud_detection.h"
+
+// Least-squares fits of a plane or cylinder to a region of the cloud, and how well points fit a form.
+
+// A region's points and normals side by side: the fits read them several times.
+struct OrientedPoints {
+  std::vector<VRKMathPoint> positions;
+  std::vector<VRKMathVector> normals;
+
+  std::size_t Size() const { return positions.size(); }
+  void Append(const CloudDetection& run, std::span<const int> points);
+  void Append(const OrientedPoints& points);
+  void Truncate(std::size_t size);
+};
+std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points);
+
+// The mean plane. True when the region is flat: it spreads across the plane by less than 0.3 times its
+// smaller spread along it. The plane is set even when it is not.
+bool FitLeastSquarePlaneGeneral(std::span<const VRKMathPoint> points, PlaneValues& plane);
+// The same made exactly horizontal or vertical; false when the region is neither.
+bool FitLeastSquarePlaneHorizOrVert(std::span<const VRKMathPoint> points, PlaneValues& plane);
+// One or the other, as the caller of the operator chose.
+bool FitLeastSquarePlane(const CloudDetection& run, std::span<const VRKMathPoint> points, PlaneValues& plane);
+
+// The axis is the direction most nearly perpendicular to all normals; across it a circle is fitted (Kåsa
+// 1976). True when the radius is one that the caller looks for. The cylinder is set even when it is not, but
+// left alone by fewer than 7 points and by points that fix no circle.
+bool FitLeastSquareCylinder(const CloudDetection& run, const OrientedPoints& points,
+                            CylinderValues& cylinder);
+bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                                          const VRKMathVector& direction, CylinderValues& cylinder);
+bool HasSoughtRadius(const CloudDetection& run, double radius);
+
+// Refines a cylinder from itself on. Gives the percentage of the points within the tolerance; 0 and the
+// cylinder as it was when the fit fails.
+double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,
+                      CylinderValues& cylinder);
+
+// Whether a point lies on a form. Only planes look at the point's normal.
+bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane);
+bool IsWelcome(const CloudDetection& run, int point, const CylinderValues& cylinder);
+bool IsWelcome(const CloudDetection& run, int point, const TorusValues& torus);
+std::size_t CountWelcome(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                         const CylinderValues& cylinder);
+double GetWelcomePercentage(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                            const CylinderValues& cylinder);
+// The region parted into the points that lie on the form and the others, both in their order.
+template <class Form>
+void Match(const CloudDetection& run, std::span<const int> region, const Form& form,
+           std::vector<int>& matching, std::vector<int>& others) {
+  matching.clear();
+  others.clear();
+  for (const int point : region) (IsWelcome(run, point, form) ? matching : others).push_back(point);
+}
+
+// Root mean square of the distances of the points to the cylinder, and of the angles in radians between their
+// normals and its own.
+double ComputeVertexError(const CloudDetection& run, std::span<const int> region,
+                          const CylinderValues& cylinder);
+double ComputeNormalError(const CloudDetection& run, std::span<const int> region,
+                          const CylinderValues& cylinder);
+
+// Places of points along the axis of a cylinder, measured from its point.
+double GetPlaceAlong(const CloudDetection& run, int point, const CylinderValues& cylinder);
+struct AxialExtent {
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
+  double GetLength() const { return high - low; }
+};
+AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> region,
+                           const CylinderValues& cylinder);
+
+// The cylinder, cut where the tube's points end.
+void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder);

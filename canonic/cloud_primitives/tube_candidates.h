@@ -1,0 +1,28 @@
+#pragma once
+
+#include "cloud_primitives/region_fits.h"
+#include "math/box.h"
+
+// A pipe comes out of the plane detection as a row of narrow planes. These steps find such rows among the
+// first planes, which they know by their places in the table of first planes.
+
+// A first plane as the tube steps read it, over and over: its points side by side.
+struct PlaneEntry {
+  PlanePrimitive* plane = nullptr;
+  std::vector<int> neighbors;  // places of the planes that touch it
+  OrientedPoints points;
+  VRKMathBox box;
+  double volume = 0;  // of the box
+};
+std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run);
+
+// For each plane the planes that may form a tube with it, itself first; none or itself alone when there is no
+// such tube.
+std::vector<std::vector<int>> detect_adjacent_planes_condidate_for_cylinders(
+    const CloudDetection& run, std::span<const PlaneEntry> entries);
+
+// In either sense, within an angle in degrees.
+bool AreParallel(const VRKMathVector& a, const VRKMathVector& b, double angle);
+// The direction from the first point to the last when the steps between them are parallel; three points or
+// more.
+std::optional<VRKMathVector> FindCommonDirection(std::span<const VRKMathPoint> points, double angle);

@@ -1,0 +1,119 @@
+#include "cloud_primitives/tube_growing.h"
+
+#include <algorithm>
+
+#include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/joining.h"
+#include "cloud_primitives/region_growing.h"
+#include "system/output.h"
+
+namespace {
+
+constexpr std::size_t kFewest = 11;
+
+// Grows a first region round the seed and fits a cylinder to it.
+bool GrowFirstRegion(CloudDetection& run, int seed, std::vector<int>& region, CylinderValues& cylinder) {
+  const double radius =
+      run._ParamMinRadius + DrawUniform(run._Random) * (run._ParamMaxRadius - run._ParamMinRadius);
+  std::vector<int> patch, others;
+  GrowPatchGivenRadius(run, seed, radius, patch);
+  if (patch.size() < kFewest) return false;
+  OrientedPoints points;
+  points.Append(run, patch);
+  if (!FitLeastSquareCylinder(run, points, cylinder)) return false;
+  Match(run, patch, cylinder, region, others);
+  return region.size() >= kFewest && GrowForm(run, region, cylinder, true) &&
+         HasSoughtRadius(run, cylinder.radius);
+}
+
+// Fits the cylinder again to the middle of the region, away from what the pipe is joined to, and lets that
+// part grow over it.
+bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValues& cylinder) {
+  constexpr double kLengthShare = 0.7, kShortest = 2;  // in radii
+  constexpr double kFirst = 0.15, kLast = 0.85;
+  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
+  if (kLengthShare * extent.GetLength() <= kShortest * cylinder.radius) return false;
+  std::erase_if(region, [&](int point) {
+    const double share = (GetPlaceAlong(run, point, cylinder) - extent.low) / extent.GetLength();
+    return !(share > kFirst && share < kLast);
+  });
+  if (region.size() < kFewest) return false;
+  const auto refined = FitCylinder(FitPoints(GetPositions(run, region)), cylinder);
+  if (!refined) return false;
+  cylinder = *refined;
+  return GrowForm(run, region, cylinder, false);
+}
+
+bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr double kShortest = 2;  // in radii
+  constexpr double kLargestNormalError = 10 / VRKRadianToDegree;
+  return HasSoughtRadius(run, cylinder.radius) &&
+         GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
+         ComputeVertexError(run, region, cylinder) < run._ParamToleranceOnVertices &&
+         ComputeNormalError(run, region, cylinder) < kLargestNormalError;
+}
+
+// Adds the free points between the ends of the tube that the growth could not reach.
+void Complete(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
+  constexpr std::uint8_t kTaken = CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
+  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
+  const VRKMathPoint centre = cylinder.point + (extent.low + extent.high) / 2 * cylinder.axis;
+  std::vector<int> around;
+  run._Tree->FindNeighborsInSphere(
+      centre, std::hypot(cylinder.radius + run._ParamToleranceOnVertices, extent.GetLength() / 2), around);
+  for (const int point : around) {
+    const double place = GetPlaceAlong(run, point, cylinder);
+    if ((run._Tags[point] & CloudDetection::TAG_ASSIGNED) || !IsWelcome(run, point, cylinder) ||
+        place < extent.low || place > extent.high)
+      continue;
+    run._Tags[point] |= kTaken;
+    region.push_back(point);
+  }
+}
+
+}  // namespace
+
+void DetectCylindersWithGrowingRegion(CloudDetection& run) {
+  SeedPool pool(run);
+  std::vector<int> region;
+  while (const auto seed = pool.Draw(run._Random)) {
+    if (run._Tags[*seed] & CloudDetection::TAG_SEEDED) continue;
+    CylinderValues cylinder;
+    if (!GrowFirstRegion(run, *seed, region, cylinder) || !GrowFromMiddle(run, region, cylinder)) continue;
+    // Also a region that turns out to be no tube is not looked at again.
+    for (const int point : region)
+      run._Tags[point] |= CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
+    if (!IsTube(run, region, cylinder)) continue;
+    Complete(run, region, cylinder);
+    auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
+    tube._State = AbstractPrimitive::TUBE_OF_PLANES;
+    SetGrownContent(run, tube, region);
+    SetGeometry(run, tube, cylinder);
+  }
+}
+
+namespace {
+
+bool IsOneTube(const TubePrimitive& a, const TubePrimitive& b) {
+  constexpr double kLargestAngle = 5 / VRKRadianToDegree;
+  constexpr double kLargestDifference = 0.15;  // of the radii, relative
+  constexpr double kLargestOffset = 1;         // of an end from the other axis, in radii
+  const auto& [pointA, axisA, radiusA] = a._Cylinder;
+  const auto& [pointB, axisB, radiusB] = b._Cylinder;
+  const VRKMathVector between = b._End1 - a._End1;
+  return std::abs(Dot(axisA, axisB)) > std::cos(kLargestAngle) &&
+         std::abs(radiusA - radiusB) / std::min(radiusA, radiusB) < kLargestDifference &&
+         Cross(between, axisA).Norm() / radiusA < kLargestOffset &&
+         Cross(between, axisB).Norm() / radiusB < kLargestOffset;
+}
+
+}  // namespace
+
+void MergeBrokenPrimitives(CloudDetection& run) {
+  VRKHVMOutput::GetOut() << "Merging broken tubes...\n";
+  const auto neighborsOf = [&](const AbstractPrimitive& primitive) {
+    const std::vector<AbstractPrimitive*> neighbors = GetNeighbors(primitive);
+    return neighbors.empty() ? compute_the_nearest_neighbors_by_distance(run, primitive) : neighbors;
+  };
+  JoinPieces<TubePrimitive>(run, neighborsOf, IsOneTube);
+}

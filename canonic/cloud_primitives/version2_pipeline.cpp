@@ -1,0 +1,67 @@
+#include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/pipelines.h"
+#include "cloud_primitives/plane_detection.h"
+#include "cloud_primitives/refinement.h"
+#include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/results.h"
+#include "cloud_primitives/spheres.h"
+#include "cloud_primitives/tubes_from_planes.h"
+
+namespace {
+
+void fix_tab_Of_first_primitives_and_map(CloudDetection& run) {
+  run._TabOfFirstPrimitives = run._Primitives.GetAll<PlanePrimitive>();
+  for (std::size_t i = 0; i < run._TabOfFirstPrimitives.size(); ++i)
+    run._TabOfFirstPrimitives[i]->_Index = static_cast<int>(i);
+}
+
+void Init_segmentation(CloudDetection& run) {
+  PrepareGrowingRegion(run);
+  DetectPlanesWithGrowingRegion(run);
+  DetectPlanesWithNormalsPropagation(run);
+  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
+  run._Backup.clear();
+  for (const PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>())
+    run._Backup.push_back({plane->_Plane, plane->_Content, plane->_MayStartTube});
+}
+
+void update_from_backup(CloudDetection& run) {
+  run._PrimitivesInv.assign(run._Points.size(), nullptr);
+  for (const PlaneBackup& backup : run._Backup) {
+    auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
+    plane._Plane = backup.plane;
+    plane._MayStartTube = backup.mayStartTube;
+    SetContent(run, plane, backup.content);
+  }
+}
+
+}  // namespace
+
+void SegmentIntoFirstPlanes(CloudDetection& run) {
+  if (run._Backup.empty() || run._BackupIsStale)
+    Init_segmentation(run);
+  else
+    update_from_backup(run);
+  run._BackupIsStale = false;
+  fix_tab_Of_first_primitives_and_map(run);
+  update_planar_topology(run);
+}
+
+int AddNeededKinds(int searchMode) {
+  using enum CloudDetection::SearchBits;
+  if (searchMode & PLANES) return searchMode;
+  if (searchMode & (TUBES | SPHERES | CONES)) return searchMode | PLANES;
+  return searchMode & JUNCTIONS ? searchMode | PLANES | TUBES : searchMode;
+}
+
+void call_new_run_v2(CloudDetection& run) {
+  const int kinds = AddNeededKinds(run._SearchMode);
+  if (kinds & CloudDetection::PLANES) SegmentIntoFirstPlanes(run);
+  if (kinds & CloudDetection::TUBES) {
+    DetectCylinderWithRansacBqv_new(run);
+    run._Primitives.SortPrimitivesByDecreasingSize();
+  }
+  DetectSpheresAndCones(run);
+  if (kinds & CloudDetection::PLANES) NewRefinePlanes(run);
+  CloseDetection(run);
+}

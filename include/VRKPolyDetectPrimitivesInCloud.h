@@ -1,0 +1,101 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "VRKPolyKDTree.h"
+#include "VRKPolyNeighborsGraph.h"
+#include "patches/geometric_form.h"
+#include "system/status.h"
+
+struct CloudDetection;
+
+// Finds planes, pipes with their elbows, tees and couplers, and balls in the points of a scan.
+//
+//   VRKPolyDetectPrimitivesInCloud detector(points);
+//   detector.SetSearchMode(VRKPolyDetectPrimitivesInCloud::Planes | VRKPolyDetectPrimitivesInCloud::Tubes);
+//   if (detector.Run() != S_OK) …
+//   for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+//     if (detector.GetPrimitiveType(i) == VRKPolyDetectPrimitivesInCloud::Tube) detector.GetTubePrimitive(…)
+//
+// Points and primitives count from 1. The defaults mean millimetres. The tolerance on vertices should be two
+// to three times the noise of the scan, and at most a twentieth of the smallest radius: pipes thinner than
+// that may be missed. Equal clouds give equal primitives, with any number of threads. The points and the
+// tolerance are borrowed; points with a coordinate that is not a number belong to nothing. One thread at a
+// time.
+class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
+ public:
+  enum PrimitiveType { Plane, Tube, Coupler, Elbow, Tee, Sphere, Cone, FreeForm };  // cones are never found
+  enum SearchBits { Planes = 1, Tubes = 2, Junctions = 4, TubesWithJunctions = 8, Spheres = 16, Cones = 32 };
+
+  explicit VRKPolyDetectPrimitivesInCloud(std::span<const VRKMathPoint> iPoints,
+                                          const VRKTolerance& iTolerance = VRKGetDefaultTolerance());
+  ~VRKPolyDetectPrimitivesInCloud();
+  VRKPolyDetectPrimitivesInCloud(const VRKPolyDetectPrimitivesInCloud&) = delete;
+  VRKPolyDetectPrimitivesInCloud& operator=(const VRKPolyDetectPrimitivesInCloud&) = delete;
+
+  void SetSearchMode(int iBits);                // SearchBits; Tubes | Junctions by default
+  void SetSizeOfNeighborhood(int iSize);        // 6 or more; 20 by default
+  void SetMinPrimitiveNbrPoints(int iNb);       // smaller results are left out; 1000 by default
+  void SetToleranceOnVertices(double iLength);  // distance of a point from its form; 5 by default
+  void SetToleranceOnNormals(double iAngle);    // radians; 25 degrees by default
+  void SetMinRadius(double iRadius);            // 50 by default
+  void SetMaxRadius(double iRadius);            // 1000 by default
+  // Mode 0 keeps the planes whose normal lies within the angle, in radians, of the direction; mode 1 those
+  // whose normal is perpendicular to it as closely.
+  void SetRemovalOfPlanesBasedOnNormal(const VRKMathVector& iDirection, double iAngle, int iMode);
+  void SetPlaneHorizontalOrVerticalOnly(bool iOn);
+  // Unit normals of all points, of either sign; otherwise every run computes them. Ignored when their number
+  // is wrong.
+  void SetNormals(std::span<const VRKMathVector> iNormals);
+  // 2, the default, finds planes, tubes and spheres. 0 grows tubes from random points and alone looks for
+  // junctions; couplers and tees have no points, so it needs a minimum of 0 to report them. A positive option
+  // is the number of a point round which version 2 shall try harder to find a plane.
+  void Setversion(int iVersion, int iOption);
+  void SetOldMethod();                         // as version 0
+  void SegmentationInFreeForm(double iAngle);  // patches of similar normals, in degrees, instead of forms
+  void SetComputeOnlyNormals();
+
+  // 0, or E_FAIL with a message for fewer than 3 points or a setting out of range.
+  HRESULT Run();
+  // Only the search structures, which belong to the detector.
+  HRESULT RunBuildGraph(int iSizeOfNeighborhood, const VRKPolyNeighborsGraph*& oGraph,
+                        const VRKPolyKDTree*& oTree);
+
+  int GetNbVertices() const;
+  std::span<const VRKMathPoint> GetVertices() const;
+  // By point, or of all: the first entry belongs to point 1. Zero and empty before a run.
+  std::span<const VRKMathVector> GetNormals() const;
+  void GetNormal(int iVertex, VRKMathVector& oNormal) const;
+  std::span<const double> GetAveragedistances() const;  // to the neighbours of each point
+  void GetAveragedistance(int iVertex, double& oDistance) const;
+
+  // Tubes come first, then elbows, couplers, tees, spheres and planes, in each kind the largest first. A
+  // number out of range, or the question for another kind, is a fatal error.
+  int GetNbPrimitives() const;
+  PrimitiveType GetPrimitiveType(int iPrimitive) const;
+  void GetPrimitiveContent(int iPrimitive, VRKRawCollint& oPoints) const;
+  void GetPrimitiveNeighbors(int iPrimitive, VRKRawCollint& oPrimitives) const;  // those that touch it
+  int GetPrimitiveOfPoint(int iPoint) const;                                     // 0 = none
+  void GetUnaffectedPoints(VRKRawCollint& oPoints) const;
+  // Largest and mean distance of the points from their form, and the percentage within the tolerance; zeros
+  // for couplers, tees and free forms.
+  void GetMaxMeanDistance(int iPrimitive, double& oMax, double& oMean, double& oPercent) const;
+
+  void GetPlanePrimitive(int iPrimitive, VRKMathPoint& oOrigin, VRKMathVector& oNormal) const;
+  void GetTubePrimitive(int iPrimitive, VRKMathPoint& oEnd1, VRKMathPoint& oEnd2, double& oRadius) const;
+  void GetCouplerPrimitive(int iPrimitive, VRKMathPoint& oEnd1, VRKMathPoint& oEnd2, double& oRadius) const;
+  // The frame stands at the centre of the bend, its first direction points to one end and its third across
+  // the bend. The angle is in radians, from the first direction towards the second.
+  void GetElbowPrimitive(int iPrimitive, VRKMathAxis& oAxis, double& oTubeRadius, double& oBendRadius,
+                         double& oAngle) const;
+  void GetTeePrimitive(int iPrimitive, VRKMathPoint& oMainEnd1, VRKMathPoint& oMainEnd2, double& oMainRadius,
+                       VRKMathPoint& oBranchEnd, double& oBranchRadius, VRKMathPoint& oBranchFoot) const;
+  void GetSpherePrimitive(int iPrimitive, VRKMathPoint& oCentre, double& oRadius) const;
+  // A free surface for couplers, tees and free forms.
+  void GetGeometricForm(int iPrimitive, VRKPolyGeometricForm& oForm) const;
+
+ private:
+  std::unique_ptr<CloudDetection> _Detection;
+};

@@ -1,0 +1,283 @@
+#include "VRKPolyDetectPrimitivesInCloud.h"
+
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include <limits>
+#include <random>
+#include <sstream>
+
+#include "support/plants.h"
+#include "system/error.h"
+#include "system/output.h"
+
+namespace {
+
+using Detector = VRKPolyDetectPrimitivesInCloud;
+using support::Pipe;
+using support::PlantCloud;
+using support::SamplePart;
+using support::Wall;
+
+constexpr double kNoise = 0.5;
+
+struct FoundTube {
+  VRKMathPoint end1, end2;
+  double radius = 0;
+  int nbPoints = 0;
+};
+
+std::vector<FoundTube> GetTubes(const Detector& detector) {
+  std::vector<FoundTube> tubes;
+  for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+    if (detector.GetPrimitiveType(i) != Detector::Tube) continue;
+    FoundTube tube;
+    detector.GetTubePrimitive(i, tube.end1, tube.end2, tube.radius);
+    VRKRawCollint points;
+    detector.GetPrimitiveContent(i, points);
+    tube.nbPoints = points.Size();
+    tubes.push_back(tube);
+  }
+  return tubes;
+}
+
+double GetAngleBetweenLines(const VRKMathVector& a, const VRKMathVector& b) {
+  return std::min(a.AngleTo(b), 180 - a.AngleTo(b));
+}
+
+// Floor, wall, two pipes and a column.
+PlantCloud MakePlant() {
+  PlantCloud cloud;
+  cloud.Append(SamplePart(Wall{{0, 0, 0}, {6000, 0, 0}, {0, 6000, 0}}, 60000, 1, 1, 0));
+  cloud.Append(SamplePart(Wall{{0, 6000, 0}, {6000, 0, 0}, {0, 0, 3000}}, 30000, 1, 2, 1));
+  cloud.Append(SamplePart(Pipe{{500, 1000, 800}, {5500, 1000, 800}, 100}, 40000, 1, 3, 2));
+  cloud.Append(SamplePart(Pipe{{500, 2000, 1200}, {5500, 2000, 1200}, 60}, 30000, 1, 4, 3));
+  cloud.Append(SamplePart(Pipe{{3000, 4000, 0}, {3000, 4000, 3000}, 250}, 30000, 1, 5, 4));
+  return cloud;
+}
+
+// Every number that a caller can read.
+std::string Describe(const Detector& detector) {
+  std::ostringstream out;
+  out.precision(17);
+  VRKRawCollint list;
+  for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+    VRKPolyGeometricForm form;
+    detector.GetGeometricForm(i, form);
+    VRKMathPoint p;
+    VRKMathVector d;
+    double r = 0;
+    form.GetPlaneParameters(p, d);
+    form.GetCylinderParameters(p, d, r);
+    out << detector.GetPrimitiveType(i) << ' ' << p << ' ' << d << ' ' << r << " points";
+    detector.GetPrimitiveContent(i, list);
+    for (const int point : list) out << ' ' << point;
+    detector.GetPrimitiveNeighbors(i, list);
+    out << " neighbours";
+    for (const int neighbor : list) out << ' ' << neighbor;
+    out << '\n';
+  }
+  return out.str();
+}
+
+class CloudPrimitives : public testing::Test {
+ protected:
+  CloudPrimitives() : m_FormerTarget(VRKHVMOutput::SetTarget(&m_Messages)) {}
+  ~CloudPrimitives() override { VRKHVMOutput::SetTarget(m_FormerTarget); }
+
+  std::ostringstream m_Messages;
+
+ private:
+  std::ostream* m_FormerTarget;
+};
+
+TEST_F(CloudPrimitives, AreTheFloorWallAndPipesOfAPlant) {
+  const PlantCloud plant = MakePlant();
+  Detector detector(plant.points);
+  detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+  ASSERT_EQ(detector.Run(), S_OK);
+  ASSERT_EQ(detector.GetNbPrimitives(), 5);
+  const std::vector<FoundTube> tubes = GetTubes(detector);
+  ASSERT_EQ(tubes.size(), 3u);
+  const std::array radii{100.0, 60.0, 250.0}, lengths{5000.0, 5000.0, 3000.0};
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_NEAR(tubes[i].radius, radii[i], 0.5);
+    EXPECT_NEAR(tubes[i].end1.DistanceTo(tubes[i].end2), lengths[i], 5);
+  }
+  for (const auto& [primitive, normal] : {std::pair{4, VRKMathVector{0, 0, 1}}, {5, {0, 1, 0}}}) {
+    VRKMathPoint origin;
+    VRKMathVector found;
+    detector.GetPlanePrimitive(primitive, origin, found);
+    EXPECT_LT(GetAngleBetweenLines(found, normal), 0.01);
+  }
+
+  // Points know their primitive, and nearly all come from one part of the plant.
+  for (int i = 1; i <= 5; ++i) {
+    VRKRawCollint points;
+    detector.GetPrimitiveContent(i, points);
+    std::array<int, 5> perPart{};
+    for (const int point : points) {
+      ++perPart[plant.parts[point - 1]];
+      ASSERT_EQ(detector.GetPrimitiveOfPoint(point), i);
+    }
+    EXPECT_GT(*std::max_element(perPart.begin(), perPart.end()), 0.99 * points.Size());
+    double largest = 0, mean = 0, within = 0;
+    detector.GetMaxMeanDistance(i, largest, mean, within);
+    EXPECT_GT(within, 99);
+    EXPECT_LT(mean, 1);
+  }
+  VRKRawCollint unaffected;
+  detector.GetUnaffectedPoints(unaffected);
+  EXPECT_LT(unaffected.Size(), 0.02 * plant.points.size());
+}
+
+TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
+  const PlantCloud plant = MakePlant();
+  const auto run = [&] {
+    Detector detector(plant.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.Run();
+    return Describe(detector);
+  };
+  const std::string first = run();
+  {  // other addresses, one thread
+    std::vector<std::unique_ptr<std::string>> clutter;
+    for (int i = 0; i < 100000; ++i) clutter.push_back(std::make_unique<std::string>(i % 300, ' '));
+    for (std::size_t i = 0; i < clutter.size(); i += 1 + i % 3) clutter[i].reset();
+    const tbb::global_control oneThread(tbb::global_control::max_allowed_parallelism, 1);
+    EXPECT_TRUE(run() == first);
+  }
+
+  // A second run of one detector takes the planes up again, but not when a setting has changed.
+  Detector detector(plant.points);
+  detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+  detector.Run();
+  const auto growsPlanes = [&] {
+    m_Messages.str("");
+    detector.Run();
+    return m_Messages.str().find("DetectPlanesWithGrowingRegion") != std::string::npos;
+  };
+  EXPECT_FALSE(growsPlanes());
+  EXPECT_TRUE(Describe(detector) == first);
+  detector.SetPlaneHorizontalOrVerticalOnly(true);
+  EXPECT_TRUE(growsPlanes());
+  detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 1}, 0.1, 0);  // keeps horizontal planes
+  EXPECT_TRUE(growsPlanes());
+  int nbPlanes = 0;
+  for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+    if (detector.GetPrimitiveType(i) != Detector::Plane) continue;
+    VRKMathPoint origin;
+    VRKMathVector normal;
+    detector.GetPlanePrimitive(i, origin, normal);
+    EXPECT_LT(GetAngleBetweenLines(normal, {0, 0, 1}), 0.1 * VRKRadianToDegree);
+    ++nbPlanes;
+  }
+  EXPECT_GE(nbPlanes, 1);
+}
+
+TEST_F(CloudPrimitives, FindOnePipeInAnyDirection) {
+  std::mt19937 random(5);
+  std::normal_distribution<double> component;
+  for (const double radius : {60.0, 80.0, 130.0, 200.0, 400.0, 800.0}) {
+    const VRKMathVector axis =
+        VRKMathVector{component(random), component(random), component(random)}.Normalized();
+    const VRKMathPoint start{400000, 5800000, 100};  // as in a national grid
+    const PlantCloud pipe = SamplePart(Pipe{start, start + 2000 * axis, radius}, 20000, kNoise, 7);
+    Detector detector(pipe.points);
+    detector.Run();
+    const std::vector<FoundTube> tubes = GetTubes(detector);
+    ASSERT_EQ(tubes.size(), 1u) << radius;
+    EXPECT_NEAR(tubes[0].radius, radius, radius > 60 ? 1 : 1.5);
+    EXPECT_LT(GetAngleBetweenLines(tubes[0].end2 - tubes[0].end1, axis), 0.35);
+    EXPECT_NEAR(tubes[0].end1.DistanceTo(tubes[0].end2), 2000, 5);
+    EXPECT_GT(tubes[0].nbPoints, 0.96 * 20000);
+  }
+}
+
+TEST_F(CloudPrimitives, KeepPipesSideBySideApart) {
+  PlantCloud pipes = SamplePart(Pipe{{0, 0, 0}, {2000, 0, 0}, 100}, 20000, kNoise, 1);
+  pipes.Append(SamplePart(Pipe{{0, 204, 0}, {2000, 204, 0}, 100}, 20000, kNoise, 2));
+  Detector detector(pipes.points);
+  detector.Run();
+  const std::vector<FoundTube> tubes = GetTubes(detector);
+  ASSERT_EQ(tubes.size(), 2u);
+  for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, 100, 1.5);
+}
+
+TEST_F(CloudPrimitives, SurviveHostileClouds) {
+  constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+  const PlantCloud floor = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 5000, kNoise, 3);
+  std::vector<VRKMathPoint> withCopies = floor.points, withGaps, line;
+  withCopies.insert(withCopies.begin() + 100, 4000, VRKMathPoint{500, 500, 0});
+  for (const VRKMathPoint& p : floor.points) withGaps.insert(withGaps.end(), {p, {kNaN, kNaN, kNaN}});
+  for (int i = 0; i < 20000; ++i) line.push_back({0.1 * i, 0.2 * i, 0});
+  struct Case {
+    const char* name;
+    std::vector<VRKMathPoint> points;
+    HRESULT status;
+    int nbPlanes;
+  };
+  const std::vector<Case> cases{{"none", {}, E_FAIL, 0},
+                                {"two", std::vector<VRKMathPoint>(2), E_FAIL, 0},
+                                {"three", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, S_OK, 0},
+                                {"all equal", std::vector<VRKMathPoint>(3000, {7, 8, 9}), S_OK, 0},
+                                {"all missing", std::vector<VRKMathPoint>(3000, {kNaN, 0, 0}), S_OK, 0},
+                                {"line", line, S_OK, 0},
+                                {"copies", withCopies, S_OK, 1},
+                                {"every second point missing", withGaps, S_OK, 1}};
+  for (const auto& [name, points, status, nbPlanes] : cases) {
+    Detector detector(points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+    EXPECT_EQ(detector.Run(), status) << name;
+    EXPECT_EQ(detector.GetNbPrimitives(), nbPlanes) << name;
+    if (nbPlanes == 0) continue;
+    VRKRawCollint content;
+    detector.GetPrimitiveContent(1, content);
+    EXPECT_GT(content.Size(), 4800) << name;
+    for (const int point : content) ASSERT_FALSE(std::isnan(points[point - 1].x)) << name;
+  }
+}
+
+TEST_F(CloudPrimitives, RefuseSettingsOutOfRange) {
+  const PlantCloud floor = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 100, 0, 3);
+  const std::vector<std::tuple<void (*)(Detector&), HRESULT, const char*>> cases{
+      {[](Detector& d) { d.SetSizeOfNeighborhood(6); }, S_OK, ""},
+      {[](Detector& d) { d.SetSizeOfNeighborhood(5); }, E_FAIL, "_ParamSizeOfNeighborhood  = 5\n"},
+      {[](Detector& d) { d.SetToleranceOnVertices(0.001); }, S_OK, ""},
+      {[](Detector& d) { d.SetToleranceOnVertices(0.0009); }, E_FAIL, "_ParamToleranceOnVertices = 0.0009\n"},
+      {[](Detector& d) { d.SetMinPrimitiveNbrPoints(-1); }, E_FAIL, "_MinPrimitiveNbrPoints    = -1\n"},
+      {[](Detector& d) { d.SetMinRadius(0); }, E_FAIL, "_ParamMinRadius           = 0\n"},
+      {[](Detector& d) { d.SetMaxRadius(1e6); }, S_OK, ""},
+      {[](Detector& d) { d.SetMaxRadius(2e6); }, E_FAIL, "_ParamMaxRadius           = 2e+06\n"}};
+  for (const auto& [change, status, message] : cases) {
+    Detector detector(floor.points);
+    change(detector);
+    m_Messages.str("");
+    EXPECT_EQ(detector.Run(), status) << message;
+    if (status == S_OK) continue;
+    EXPECT_EQ(m_Messages.str(), std::string(" --- Invalid Input data --- ") + message);
+  }
+}
+
+TEST_F(CloudPrimitives, AnswerWrongQuestionsWithAFatalError) {
+  const VRKFatalHandler former =
+      VRKSetFatalHandler([](const char* text, const char*, int) { throw std::runtime_error(text); });
+  const PlantCloud floor = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 5000, kNoise, 3);
+  Detector detector(floor.points);
+  VRKMathPoint p, q;
+  VRKMathVector n;
+  double r = 0;
+  detector.GetNormal(1, n);
+  EXPECT_EQ(n, VRKMathVector{});
+  detector.SetSearchMode(Detector::Planes);
+  detector.Run();
+  detector.GetPlanePrimitive(1, p, n);
+  EXPECT_THROW(detector.GetPlanePrimitive(0, p, n), std::runtime_error);
+  EXPECT_THROW(detector.GetPlanePrimitive(2, p, n), std::runtime_error);
+  EXPECT_THROW(detector.GetTubePrimitive(1, p, q, r), std::runtime_error);
+  EXPECT_THROW(detector.GetNormal(5001, n), std::runtime_error);
+  EXPECT_THROW(detector.GetPrimitiveOfPoint(0), std::runtime_error);
+  VRKSetFatalHandler(former);
+}
+
+}  // namespace
