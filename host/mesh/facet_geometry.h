@@ -28,6 +28,13 @@ inline int VRKFacetCorner(const std::array<int, 3>& corners, int vertex) {
   return corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : corners[2] == vertex ? 2 : -1;
 }
 
+// The vertex of a triangle that is neither a nor b; b when there is none.
+inline int VRKFacetThirdVertex(const std::array<int, 3>& corners, int a, int b) {
+  for (const int corner : corners)
+    if (corner != a && corner != b) return corner;
+  return b;
+}
+
 // Angle at corner k, radians; by atan2, exact also for needles.
 inline double VRKFacetAngle(const std::array<VRKMathPoint, 3>& p, int k) {
   const VRKMathVector a = p[(k + 1) % 3] - p[k], b = p[(k + 2) % 3] - p[k];

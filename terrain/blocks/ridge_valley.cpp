@@ -1,6 +1,9 @@
 #include "blocks/ridge_valley.h"
 
 #include <algorithm>
+#include <cmath>
+
+#include "mesh/facet_geometry.h"
 
 std::unique_ptr<VRKPolyRidgeValleyOperator> VRKPolyRidgeValleyOperator::CreateInstance(
     const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
@@ -36,6 +39,16 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
   return m_Run.Finish();
 }
 
+namespace {
+// Seen from above: 1 for a vector that points to the left of a direction, −1 to the right, 0 along it.
+int GetSide(const VRKMathVector& direction, const VRKMathVector& v) {
+  const double left = direction.x * v.y - direction.y * v.x;
+  const double rounding = VRKGetDefaultTolerance().GetParallelEpsilon() *
+                          std::hypot(direction.x, direction.y) * std::hypot(v.x, v.y);
+  return left > rounding ? 1 : left < -rounding ? -1 : 0;
+}
+}  // namespace
+
 // Descents that lead away from the side in both triangles make a ridge, onto it from both a valley. Sides
 // with one triangle or more than two, and vertical ones, are neither.
 VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::Classify(int triangle,
@@ -46,11 +59,16 @@ VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::Classify(
   const int a = corners[side], b = corners[(side + 1) % 3];
   const VRKMathVector d = m_Mesh.GetVertexPosition(b) - m_Mesh.GetVertexPosition(a);
   if (d.x == 0 && d.y == 0) return None;
-  VRKMathVector here, there;
-  m_SlopeOpe->GetSlopeAtTriangle(triangle, here);
-  m_SlopeOpe->GetSlopeAtTriangle(other, there);
-  const double left = d.x * here.y - d.y * here.x, right = d.x * there.y - d.y * there.x;
-  const Kind kind = left > 0 && right < 0 ? Ridge : left < 0 && right > 0 ? Valley : None;
+  // In plan: 1 when the descent in a triangle leads away from the edge, −1 onto it, 0 along it. The third
+  // corner tells on which side the triangle lies, whichever way round it runs.
+  const auto leadsAway = [&](int t) {
+    const int third = VRKFacetThirdVertex(m_Mesh.GetTriangle(t), a, b);
+    VRKMathVector slope;
+    m_SlopeOpe->GetSlopeAtTriangle(t, slope);
+    return GetSide(d, slope) * GetSide(d, m_Mesh.GetVertexPosition(third) - m_Mesh.GetVertexPosition(a));
+  };
+  const int here = leadsAway(triangle), there = leadsAway(other);
+  const Kind kind = here > 0 && there > 0 ? Ridge : here < 0 && there < 0 ? Valley : None;
   if (kind == None) return None;
   VRKRawCollint triangles;
   m_Mesh.GetEdgeTriangles(a, b, triangles);

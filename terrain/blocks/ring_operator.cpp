@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iostream>
 
+#include "mesh/facet_geometry.h"
+
 std::unique_ptr<VRKPolyRingOperator> VRKPolyRingOperator::CreateInstance(const VRKIPolyMesh& mesh) {
   return std::make_unique<VRKPolyRingOperatorImpl>(mesh);
 }
@@ -32,12 +34,6 @@ VRKPolyRingOperatorImpl::EdgeTriangles VRKPolyRingOperatorImpl::GetTrianglesAtEd
 
 namespace {
 
-int ThirdCorner(const std::array<int, 3>& corners, int a, int b) {
-  for (const int corner : corners)
-    if (corner != a && corner != b) return corner;
-  return b;
-}
-
 // The triangle runs from a to b.
 bool RunsAlong(const std::array<int, 3>& corners, int a, int b) {
   return (corners[0] == a && corners[1] == b) || (corners[1] == a && corners[2] == b) ||
@@ -60,7 +56,7 @@ HRESULT VRKPolyRingOperatorImpl::GetOrderedOneRing(int vertex, std::vector<int>&
       return E_FAIL;
     }
     previousTriangle = edge.first != previousTriangle ? edge.first : edge.second;
-    current = ThirdCorner(m_Mesh.GetTriangle(previousTriangle), vertex, current);
+    current = VRKFacetThirdVertex(m_Mesh.GetTriangle(previousTriangle), vertex, current);
   } while (current != start);
   if (count != neighbours.Size())
     return m_Run.Fail(kBadRing, "GetOrderedOneRing", " : missing elems in onering !");
@@ -130,7 +126,7 @@ HRESULT VRKPolyRingOperatorImpl::ComputeDecomposedOneRing(int vertex,
       else if (part.size() > 1)
         break;
       part.push_back({triangle, 0, {}, {}});
-      current = ThirdCorner(m_Mesh.GetTriangle(triangle), vertex, current);
+      current = VRKFacetThirdVertex(m_Mesh.GetTriangle(triangle), vertex, current);
       isClosed = current == start;
       if (part.size() >
           6 * static_cast<std::size_t>(neighbours.Size()) + 6) {  // a walk that misses its start

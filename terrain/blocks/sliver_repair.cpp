@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "mesh/facet_geometry.h"
+
 namespace {
 
 double DoubledArea(const VRKMathPoint& a, const VRKMathPoint& b, const VRKMathPoint& c) {
@@ -19,8 +21,7 @@ bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
   const int across = mesh.GetTriangleNeighbors(triangle)[side];
   if (across == 0) return mesh.RemoveTriangle(triangle) == S_OK;
 
-  const std::array<int, 3> there = mesh.GetTriangle(across);
-  const int d = *std::find_if(there.begin(), there.end(), [&](int v) { return v != a && v != b; });
+  const int d = VRKFacetThirdVertex(mesh.GetTriangle(across), a, b);
   if (d == c || mesh.IsEdge(c, d)) return false;
   const VRKMathPoint pa = mesh.GetVertexPosition(a), pb = mesh.GetVertexPosition(b),
                      pc = mesh.GetVertexPosition(c), pd = mesh.GetVertexPosition(d);

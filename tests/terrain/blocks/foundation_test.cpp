@@ -122,6 +122,29 @@ TEST(RidgeValley, GutterAndRoof) {
   }
 }
 
+// Neither the way round of the triangles nor a turn, which rounds descents along an edge to one side of it,
+// makes a difference.
+TEST(RidgeValley, AreThoseOfTheLand) {
+  const support::Shape shape = support::PlateauTerrain(40, 10, 40, 1, 2);
+  const support::Shape same[] = {shape, support::Inverted(shape), support::Turned(shape, {0, 0, 1}, 0.7),
+                                 support::Moved(shape, {400000, 5000000, 300})};
+  std::vector<std::pair<int, int>> expected[2];
+  for (const support::Shape& terrain : same) {
+    const auto mesh = MakeMesh(terrain);
+    const auto edges = VRKPolyRidgeValleyOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(edges->Run(), S_OK);
+    for (const bool isRidge : {false, true}) {
+      std::vector<std::pair<int, int>> found;
+      for (const auto& edge : isRidge ? edges->GetRidges() : edges->GetValleys())
+        found.emplace_back(edge.vertex1, edge.vertex2);
+      std::sort(found.begin(), found.end());
+      if (expected[isRidge].empty()) expected[isRidge] = found;
+      EXPECT_GT(found.size(), 100u);
+      EXPECT_EQ(found, expected[isRidge]);
+    }
+  }
+}
+
 bool HasFlatTriangle(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
   const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(mesh, tolerance);
   slopes->Run();
