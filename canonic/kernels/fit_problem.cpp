@@ -2,11 +2,27 @@
 
 #include <algorithm>
 
+FormValues Transform(const FormValues& form, const FitPoints& points) {
+  FormValues transformed = form;
+  transformed.SetPoint(points.Transform(form.GetPoint()));
+  transformed[Slot::Radius] *= points.GetScale();
+  transformed[Slot::MinorRadius] *= points.GetScale();
+  return transformed;
+}
+FormValues TransformBack(const FormValues& form, const FitPoints& points) {
+  FormValues original = form;
+  original.SetPoint(points.GetCentre() + (form.GetPoint() - VRKMathPoint{}) / points.GetScale());
+  original[Slot::Radius] /= points.GetScale();
+  original[Slot::MinorRadius] /= points.GetScale();
+  return original;
+}
+
 FitProblem::FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed,
-                       const FitPoints& points)
+                       const FitPoints& points, Residual residual)
     : m_Family(family),
       m_Unknowns(std::move(unknowns)),
       m_Fixed(fixed),
+      m_Residual(residual),
       m_Places(points.GetPlaces(family == FormFamily::Torus ? 4 : 2)) {
   const auto nbPlaces = static_cast<Eigen::Index>(m_Places.positions.size());
   m_Residuals.resize(nbPlaces);
@@ -32,6 +48,12 @@ void FitProblem::Evaluate(const Unknowns& y) const {
     m_Residuals[i] = GetResidual(m_Family, form, m_Places.positions[static_cast<std::size_t>(i)], derivative);
     for (std::size_t k = 0; k < m_Unknowns.size(); ++k)
       m_Jacobian(i, static_cast<Eigen::Index>(k)) = derivative[static_cast<std::size_t>(m_Unknowns[k])];
+  }
+  if (m_Residual == Residual::PerRadius) {
+    const double radius = form[Slot::Radius];
+    m_Residuals /= radius;
+    m_Jacobian /= radius;
+    if (const int column = Find(Slot::Radius); column >= 0) m_Jacobian.col(column) -= m_Residuals / radius;
   }
 }
 

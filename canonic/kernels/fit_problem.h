@@ -6,11 +6,21 @@
 #include "kernels/fit_points.h"
 #include "kernels/line_search.h"
 
+// A form between the caller's coordinates and those of the fit: lengths grow by the scale and points are
+// moved, directions and angles stay.
+FormValues Transform(const FormValues& form, const FitPoints& points);
+FormValues TransformBack(const FormValues& form, const FitPoints& points);
+
 // One fit in the transformed coordinates of its points. The unknowns y are some slots of a form whose other
 // slots are fixed.
 class FitProblem {
  public:
-  FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed, const FitPoints& points);
+  // The residuals of cylinders and spheres grow with the radius, so that noisy arcs of them shrink. Divided
+  // by it they are nearly twice the distances (Pratt 1987).
+  enum class Residual { Algebraic, PerRadius };
+
+  FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed, const FitPoints& points,
+             Residual residual = Residual::Algebraic);
 
   Unknowns GetUnknowns(const FormValues& form) const;
   FormValues GetForm(const Unknowns& y) const;
@@ -29,6 +39,7 @@ class FitProblem {
   FormFamily m_Family;
   std::vector<Slot> m_Unknowns;
   FormValues m_Fixed;
+  Residual m_Residual;
   const FitPoints::Places& m_Places;
   mutable Eigen::VectorXd m_Residuals;  // at the places, before the weights
   mutable Eigen::MatrixXd m_Jacobian;

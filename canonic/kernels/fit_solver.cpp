@@ -90,9 +90,9 @@ Unknowns GetDampedStep(const Eigen::VectorXd& e, const Eigen::MatrixXd& J, doubl
   return rows.completeOrthogonalDecomposition().solve(right);
 }
 
-// Levenberg–Marquardt steps from a point that is nearly right: usually 1 to 5. Every step kept lowers the sum
-// of squares.
-void Polish(const FitProblem& problem, Unknowns& y) {
+}  // namespace
+
+double Polish(const FitProblem& problem, Unknowns& y) {
   constexpr int kMostSteps = 50;
   problem.NormaliseAxis(y);
   Eigen::VectorXd e, trialE;
@@ -101,7 +101,7 @@ void Polish(const FitProblem& problem, Unknowns& y) {
   double damping = 1e-9;
   for (int step = 0; step < kMostSteps && damping < 1e6; ++step) {
     const Unknowns change = GetDampedStep(e, J, damping);
-    if (!change.allFinite()) return;
+    if (!change.allFinite()) break;
     Unknowns trial = y + change;
     problem.NormaliseAxis(trial);
     const double trialF = problem.Linearise(trial, trialE, trialJ);
@@ -115,11 +115,10 @@ void Polish(const FitProblem& problem, Unknowns& y) {
     J.swap(trialJ);
     f = trialF;
     damping = std::max(damping / 30, 1e-15);
-    if (isSettled) return;
+    if (isSettled) break;
   }
+  return f;
 }
-
-}  // namespace
 
 FitOutcome SolveFit(const FitProblem& problem, const Unknowns& y, const FitLimits& limits) {
   FitOutcome outcome{y};

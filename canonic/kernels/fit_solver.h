@@ -14,6 +14,10 @@ struct FitOutcome {
   int status = -1;  // as VRKPolyLBFGSMinimizer::Minimize gives it
 };
 
-// Minimises a problem's sum of squares from y on: limited-memory BFGS (Liu and Nocedal 1989), then a few
-// Levenberg–Marquardt steps (Marquardt 1963). Never ends higher than it started.
+// Levenberg–Marquardt steps (Marquardt 1963) from a y that is nearly right: usually 1 to 5. Every step kept
+// lowers the sum of squares, which is returned.
+double Polish(const FitProblem& problem, Unknowns& y);
+
+// Minimises a problem's sum of squares from y on: limited-memory BFGS (Liu and Nocedal 1989), then
+// the steps of Polish. Never ends higher than it started.
 FitOutcome SolveFit(const FitProblem& problem, const Unknowns& y, const FitLimits& limits);

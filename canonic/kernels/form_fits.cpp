@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "kernels/form_distances.h"
+#include "math/circle.h"
+#include "math/plane.h"
 
 namespace {
 
@@ -22,6 +24,44 @@ bool Fit(VRKPolyLBFGSObjective kind, const FitPoints& points, std::array<double,
          std::all_of(x.begin(), x.end(), [](double value) { return std::isfinite(value); });
 }
 
+// Last steps, on residuals that do not grow with the radius.
+struct Refined {
+  FormValues form;
+  double value = 0;
+};
+Refined Refine(int kind, const FitPoints& points, const FormValues& start) {
+  const ObjectiveKind objective = GetObjectiveKind(kind, false);
+  const FormValues transformed = Transform(start, points);
+  const FitProblem problem(objective.family, objective.unknowns, transformed, points,
+                           FitProblem::Residual::PerRadius);
+  Unknowns y = problem.GetUnknowns(transformed);
+  const double value = Polish(problem, y);
+  return {TransformBack(problem.GetForm(y), points), value};
+}
+
+FormValues GetForm(const VRKMathPoint& point, const VRKMathVector& axis, double radius) {
+  FormValues form;
+  form.SetPoint(point);
+  form.SetAxis(axis);
+  form[Slot::Radius] = radius;
+  return form;
+}
+
+// The cylinder of an axis' direction that fits best.
+std::optional<FormValues> FitAcross(const FitPoints& points, const VRKMathVector& axis) {
+  const VRKMathPlane section(VRKMathPoint{}, axis);
+  std::vector<VRKMathPoint2D> uv;
+  for (const VRKMathPoint& p : points.GetSample()) {
+    VRKMathPoint2D& q = uv.emplace_back();
+    section.Project(p, q.x, q.y);
+  }
+  const auto circle = VRKFitCircle(uv);
+  if (!circle || circle->radius == 0) return std::nullopt;
+  return TransformBack(
+      GetForm(section.EvalPoint(circle->centre.x, circle->centre.y), axis.Normalized(), circle->radius),
+      points);
+}
+
 }  // namespace
 
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const CylinderValues& start,
@@ -29,7 +69,16 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Cylinde
   const auto& [p, d, r] = start;
   std::array x{r, p.x, p.y, p.z, d.x, d.y, d.z};
   if (!Fit(ObjCylinder, points, x, iterationLimit)) return std::nullopt;
-  return CylinderValues{{x[1], x[2], x[3]}, VRKMathVector{x[4], x[5], x[6]}.Normalized(), std::abs(x[0])};
+  Refined best = Refine(ObjCylinder, points, GetForm({x[1], x[2], x[3]}, {x[4], x[5], x[6]}, x[0]));
+  // The length of the axis is free in the engine: on two rows of points it may turn the axis by 90 degrees.
+  // Two rows of three even lie on a second cylinder, so among exact ones that near the start is taken.
+  constexpr double kExact = 1e-9;  // mean square residual, the points filling a box of diagonal 30
+  const double exact = kExact * static_cast<double>(points.GetPoints().size());
+  if (const auto across = FitAcross(points, d))
+    if (const Refined other = Refine(ObjCylinder, points, *across); other.value < std::max(best.value, exact))
+      best = other;
+  return CylinderValues{best.form.GetPoint(), best.form.GetAxis().Normalized(),
+                        std::abs(best.form[Slot::Radius])};
 }
 
 std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start, int iterationLimit) {
@@ -44,7 +93,8 @@ std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValue
   const auto& [p, r] = start;
   std::array x{r, p.x, p.y, p.z};
   if (!Fit(ObjSphere, points, x, iterationLimit)) return std::nullopt;
-  return SphereValues{{x[1], x[2], x[3]}, std::abs(x[0])};
+  const FormValues best = Refine(ObjSphere, points, GetForm({x[1], x[2], x[3]}, {}, x[0])).form;
+  return SphereValues{best.GetPoint(), std::abs(best[Slot::Radius])};
 }
 
 std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& start, int iterationLimit) {

@@ -77,22 +77,6 @@ FittedForm FitConeBySection(const ObjectiveKind& objective, const FormValues& st
   return {cone, faded(outcome.value, cone), outcome.status};
 }
 
-// Lengths grow by the scale and points are moved; directions and angles stay.
-FormValues Transform(const FormValues& form, const FitPoints& points) {
-  FormValues transformed = form;
-  transformed.SetPoint(points.Transform(form.GetPoint()));
-  transformed[Slot::Radius] *= points.GetScale();
-  transformed[Slot::MinorRadius] *= points.GetScale();
-  return transformed;
-}
-FormValues TransformBack(const FormValues& form, const FitPoints& points) {
-  FormValues original = form;
-  original.SetPoint(points.GetCentre() + (form.GetPoint() - VRKMathPoint{}) / points.GetScale());
-  original[Slot::Radius] /= points.GetScale();
-  original[Slot::MinorRadius] /= points.GetScale();
-  return original;
-}
-
 bool AreSound(const FitLimits& limits, std::size_t nbUnknowns) {
   return limits.nbPairs > 0 && limits.nbPairs <= static_cast<int>(nbUnknowns) &&
          limits.gradientTolerance >= 0 && limits.decreaseTolerance >= 0 && limits.stepTolerance >= 0 &&

@@ -191,6 +191,42 @@ TEST(Cylinders, AgreeWithAFitOfTrueDistances) {
   EXPECT_LT(AxisError(fit->axis, axis), 0.01);
 }
 
+// As modellers mesh them: one row of vertices on each border. The start lies on the surface, its axis 3
+// degrees off. Two rows of three vertices lie on a second cylinder, across the first.
+TEST(Cylinders, AreFoundFromTwoRowsOfPoints) {
+  const Placement placement;
+  const VRKMathVector axis = placement.Turn({0, 0, 1});
+  for (const auto& [degrees, cells] : {std::pair{180, 12}, {90, 6}, {60, 4}, {30, 2}})
+    for (const double height : {1.0, 5.0, 10.0, 40.0}) {
+      std::vector<VRKMathPoint> points;
+      for (int i = 0; i <= cells; ++i)
+        for (const double h : {0.0, height}) {
+          const double angle = degrees / VRKRadianToDegree * i / cells;
+          points.push_back(placement.Place({10 * std::cos(angle), 10 * std::sin(angle), h}));
+        }
+      const auto fit = FitCylinder(FitPoints(points), {points[0], Tilted(axis), 9});
+      ASSERT_TRUE(fit);
+      EXPECT_NEAR(fit->radius, 10, 1e-6) << degrees << ' ' << height;
+      EXPECT_LT(AxisError(fit->axis, axis), 1e-4) << degrees << ' ' << height;
+    }
+}
+
+// The arc rises by 0.34 above its chord, and the noise hides a third of that.
+TEST(NoisyArcs, KeepTheirRadius) {
+  const double arc = 30 / VRKRadianToDegree;
+  Sampler sampler(5000, arc, 0.1);
+  const Placement placement;
+  const auto tube = sampler.Revolve(placement, [](double t) { return std::pair{10.0, 10 * t}; });
+  const auto cap = sampler.Revolve(placement, [&](double t) {
+    return std::pair{10 * std::cos(arc * (t - 0.5)), 10 * std::sin(arc * (t - 0.5))};
+  });
+  const auto cylinder = FitCylinder(FitPoints(tube), {placement.Place({}), placement.Turn({0, 0, 1}), 9});
+  const auto sphere = FitSphere(FitPoints(cap), {placement.Place({}), 9});
+  ASSERT_TRUE(cylinder && sphere);
+  EXPECT_NEAR(cylinder->radius, 10, 0.3);
+  EXPECT_NEAR(sphere->radius, 10, 0.3);
+}
+
 // All threads meet at the tables of one point set, which the first fit makes.
 TEST(FormFitsThreads, ShareTheirPoints) {
   Sampler sampler(40000, kTurn, 0.01);
@@ -253,10 +289,12 @@ TEST(LeastSquaresEngine, SphereFitEqualsLinearAlgebra) {
   }
   const Eigen::Vector4d solution = rows.householderQr().solve(right);
   const double radius = std::sqrt(solution[3] + solution.head<3>().squaredNorm());
-  const auto fit = FitSphere(FitPoints(points), {points[0], 1});
-  ASSERT_TRUE(fit);
-  EXPECT_NEAR(fit->radius, radius, 1e-6);
-  EXPECT_LT(fit->centre.DistanceTo(points[0] + ToVector(solution.head<3>())), 1e-6);
+  std::array fit{1.0, points[0].x, points[0].y, points[0].z};
+  int status = 0;
+  VRKPolyLBFGSMinimizer().Minimize(ObjSphere, points, fit, {}, status);
+  EXPECT_GT(status, 0);
+  EXPECT_NEAR(std::abs(fit[0]), radius, 1e-6);
+  EXPECT_LT(VRKMathPoint(fit[1], fit[2], fit[3]).DistanceTo(points[0] + ToVector(solution.head<3>())), 1e-6);
 }
 
 // Whatever is imposed and whatever is free: the true form is one of those allowed, so the fit must come at
