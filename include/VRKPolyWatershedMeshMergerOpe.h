@@ -1,0 +1,22 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "mesh/mesh.h"
+
+// Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
+// pieces stay; where two cross, a new vertex arises with the height of one of them. Of vertices at one place
+// the first one's height counts.
+//
+//   VRKPolyPtr<VRKIPolyMesh> merged;
+//   if (VRKPolyWatershedMeshMergerOpe::CreateInstance({&one, &other})->Run(merged) < 0) …
+class VRK_EXPORT VRKPolyWatershedMeshMergerOpe {
+ public:
+  // Keeps the meshes by address; null ones are skipped.
+  static std::unique_ptr<VRKPolyWatershedMeshMergerOpe> CreateInstance(
+      std::vector<const VRKIPolyMesh*> meshes);
+  virtual ~VRKPolyWatershedMeshMergerOpe() = default;
+
+  virtual HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) = 0;  // a failure leaves the result alone
+};

@@ -1,0 +1,126 @@
+// The run as a list of its steps, and where points lie on the terrain.
+#include "flows_paths/polyline_inserter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
+
+namespace {
+
+constexpr double kBarycentricEpsilon = 3e-5;  // nearer to a corner or a side counts as on it
+constexpr double kAreaEpsilon = 1e-7;         // doubled area by squared side: flatter triangles hold no point
+
+}  // namespace
+
+std::unique_ptr<VRKPolyPolylineMeshInserterOperator> VRKPolyPolylineMeshInserterOperator::CreateInstance(
+    VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
+  return std::make_unique<Inserter>(terrain, tolerance);
+}
+
+HRESULT Inserter::Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<int>& vertices) {
+  if (polyline.empty()) return S_OK;
+  if (Insert(polyline) < 0) return E_FAIL;
+  const auto inPlan = [&](int v) {
+    const VRKMathPoint p = m_Mesh.GetVertexPosition(v);
+    return VRKMathPoint2D{p.x, p.y};
+  };
+  std::vector<int> all(static_cast<std::size_t>(m_Mesh.GetNbVertices()));
+  std::iota(all.begin(), all.end(), 1);
+  std::sort(all.begin(), all.end(),
+            [&](int a, int b) { return std::pair(inPlan(a), a) < std::pair(inPlan(b), b); });
+  vertices.insert(vertices.end(), all.begin(), all.end());
+  return S_OK;
+}
+
+HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
+  m_Nodes.clear();
+  m_VertexNodes.RemoveAll();
+  m_EdgeNodes.clear();
+  m_InnerNodes.RemoveAll();
+  m_Current = -1;
+  m_Pieces.clear();
+  m_Divided.clear();
+  m_VerticesOnPolyline.clear();
+
+  const TrianglesByPixel pixels(m_Mesh, m_Tolerance);
+  for (const VRKMathPoint2D& p : polyline) {
+    const int node = LocatePoint(p, pixels);
+    if (node < 0) continue;
+    if (m_Current < 0)
+      m_Current = node;
+    else if (WalkTo(node) < 0)
+      return E_FAIL;
+  }
+  if (m_Current < 0 || ProceedTriangles() < 0) return E_FAIL;
+  ReplaceTriangles();
+  return S_OK;
+}
+
+// −1 off the terrain. Of several triangles the one with the lowest number decides.
+int Inserter::LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels) {
+  for (const int t : pixels.GetTrianglesNear(p))
+    if (const int node = ClassifyPointInTriangle(p, t); node >= 0) return node;
+  return -1;
+}
+
+int Inserter::ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle) {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> positions = m_Mesh.GetTrianglePositions(triangle);
+  std::array<VRKMathVector2D, 3> toCorner;
+  for (int k = 0; k < 3; ++k) toCorner[k] = {positions[k].x - p.x, positions[k].y - p.y};
+  const VRKMathVector2D u = toCorner[1] - toCorner[0], v = toCorner[2] - toCorner[0], w = v - u;
+  const double area = Cross(u, v);
+  if (!(area > kAreaEpsilon * std::max({Dot(u, u), Dot(v, v), Dot(w, w)}))) return -1;
+
+  std::array<double, 3> weights;
+  for (int k = 0; k < 3; ++k) weights[k] = Cross(toCorner[(k + 1) % 3], toCorner[(k + 2) % 3]) / area;
+  if (!(std::min({weights[0], weights[1], weights[2]}) >= -kBarycentricEpsilon)) return -1;
+  for (int k = 0; k < 3; ++k)
+    if (std::abs(weights[k] - 1) < kBarycentricEpsilon) return GetNodeOnVertex(corners[k]);
+  for (int k = 0; k < 3; ++k)
+    if (std::abs(weights[k]) < kBarycentricEpsilon) {
+      const int i = (k + 1) % 3, j = (k + 2) % 3;
+      return GetNodeOnEdge(corners[i], corners[j], weights[i] / (weights[i] + weights[j]));
+    }
+  const double z = weights[0] * positions[0].z + weights[1] * positions[1].z + weights[2] * positions[2].z;
+  return GetNodeInTriangle(triangle, {p.x, p.y, z});
+}
+
+int Inserter::AddNode(const VRKMathPoint& position, const PointLocation_t& location) {
+  m_Nodes.push_back({position, location});
+  return static_cast<int>(m_Nodes.size()) - 1;
+}
+
+int Inserter::GetNodeOnVertex(int vertex) {
+  if (const int node = m_VertexNodes.Locate(vertex)) return node - 1;
+  const int node = AddNode(m_Mesh.GetVertexPosition(vertex), {PointLocation_t::OnVertex, vertex});
+  m_Nodes[node].vertex = vertex;
+  m_VertexNodes.Insert(vertex, node + 1);
+  return node;
+}
+
+// An end of the edge, or the node that already stands there, when it is near enough.
+int Inserter::GetNodeOnEdge(int a, int b, double weight) {
+  if (a > b) {
+    std::swap(a, b);
+    weight = 1 - weight;
+  }
+  if (!(weight > kBarycentricEpsilon)) return GetNodeOnVertex(b);
+  if (!(weight < 1 - kBarycentricEpsilon)) return GetNodeOnVertex(a);
+  std::map<double, int>& nodes = m_EdgeNodes[{a, b}];
+  const auto near = nodes.upper_bound(weight - kBarycentricEpsilon);
+  if (near != nodes.end() && near->first < weight + kBarycentricEpsilon) return near->second;
+  const VRKMathPoint position = Lerp(m_Mesh.GetVertexPosition(b), m_Mesh.GetVertexPosition(a), weight);
+  return nodes[weight] = AddNode(position, {PointLocation_t::OnEdge, a, b});
+}
+
+int Inserter::GetNodeInTriangle(int triangle, const VRKMathPoint& position) {
+  const std::array<double, 2> key{position.x, position.y};
+  if (const int node = m_InnerNodes.Locate(key)) return node - 1;
+  const int node = AddNode(position, {PointLocation_t::InTriangle, triangle});
+  m_InnerNodes.Insert(key, node + 1);
+  m_Divided[triangle].inner.push_back(node);
+  return node;
+}

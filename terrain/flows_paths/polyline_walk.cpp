@@ -1,0 +1,119 @@
+// The way of a polyline over a terrain, from triangle to triangle.
+#include <algorithm>
+#include <cmath>
+
+#include "flows_paths/polyline_inserter.h"
+#include "polygon/exact_arithmetic.h"
+
+using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
+
+namespace {
+
+VRKMathPoint2D InPlan(const VRKMathPoint& p) {
+  return {p.x, p.y};
+}
+
+// Whether q lies between a and b, but for a bend of less than 3e-5.
+bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
+  constexpr double kLargestSine = 3e-5;
+  const VRKMathVector2D toA = a - q, toB = b - q;
+  return Dot(toA, toB) <= 0 && std::abs(Cross(toA, toB)) < kLargestSine * toA.Norm() * toB.Norm();
+}
+
+}  // namespace
+
+HRESULT Inserter::WalkTo(int target) {
+  for (int nbSteps = 0; m_Current != target; ++nbSteps) {
+    if (const std::optional<int> triangle = GetPieceTriangle(m_Current, target)) {
+      AddPiece(m_Current, target, *triangle);
+      m_Current = target;
+      return S_OK;
+    }
+    const int next = nbSteps <= m_Mesh.GetNbTriangles() ? FindOutsidePoint(m_Current, target) : -1;
+    const std::optional<int> triangle = next >= 0 ? GetPieceTriangle(m_Current, next) : std::nullopt;
+    if (!triangle) {
+      static constexpr const char* kHandlers[] = {"HandleOnVertex", "HandleOnEdge", "HandleInTriangle"};
+      m_Run.Print(kHandlers[m_Nodes[m_Current].location.kind], " : can not find outside point");
+      m_Run.Print("Run", " : error in HandleOnVertex");
+      return E_FAIL;
+    }
+    AddPiece(m_Current, next, *triangle);
+    m_Current = next;
+  }
+  return S_OK;
+}
+
+std::vector<int> Inserter::GetTrianglesAt(const PointLocation_t& location) const {
+  if (location.kind == PointLocation_t::InTriangle) return {location.first};
+  if (location.kind == PointLocation_t::OnVertex) {
+    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(location.first);
+    return {around.begin(), around.end()};
+  }
+  VRKRawCollint triangles;
+  m_Mesh.GetEdgeTriangles(location.first, location.second, triangles);
+  return {triangles.begin(), triangles.end()};
+}
+
+bool Inserter::IsAlongEdge(const PointLocation_t& a, const PointLocation_t& b) const {
+  if (a.kind == PointLocation_t::InTriangle || b.kind == PointLocation_t::InTriangle) return false;
+  if (a.kind == PointLocation_t::OnVertex && b.kind == PointLocation_t::OnVertex)
+    return m_Mesh.IsEdge(a.first, b.first);
+  const PointLocation_t &edge = a.kind == PointLocation_t::OnEdge ? a : b, &other = &edge == &a ? b : a;
+  if (other.kind == PointLocation_t::OnEdge) return edge.first == other.first && edge.second == other.second;
+  return other.first == edge.first || other.first == edge.second;
+}
+
+// The triangle that holds both nodes, 0 when both lie on one edge; nothing when they are farther apart.
+std::optional<int> Inserter::GetPieceTriangle(int from, int to) const {
+  const PointLocation_t &a = m_Nodes[from].location, &b = m_Nodes[to].location;
+  if (IsAlongEdge(a, b)) return 0;
+  const std::vector<int> atA = GetTrianglesAt(a), atB = GetTrianglesAt(b);  // both increasing
+  const auto common = std::find_first_of(atA.begin(), atA.end(), atB.begin(), atB.end());
+  return common != atA.end() ? std::optional(*common) : std::nullopt;
+}
+
+// Where the straight way to the target leaves the triangles at a node: the nearest vertex on that way, else a
+// point on an edge. −1 where it leaves the terrain.
+int Inserter::FindOutsidePoint(int from, int target) {
+  const PointLocation_t here = m_Nodes[from].location;
+  const VRKMathPoint2D a = InPlan(m_Nodes[from].position), b = InPlan(m_Nodes[target].position);
+  const std::vector<int> triangles = GetTrianglesAt(here);
+  int nearest = 0;
+  double shortest = VRKMathInfinite;
+  for (const int t : triangles)
+    for (const int v : m_Mesh.GetTriangle(t)) {
+      if (here.kind == PointLocation_t::OnVertex && v == here.first) continue;
+      const VRKMathPoint2D q = InPlan(m_Mesh.GetVertexPosition(v));
+      if (const double distance = (q - a).Norm(); distance < shortest && IsBetween(q, a, b)) {
+        shortest = distance;
+        nearest = v;
+      }
+    }
+  if (nearest != 0) return GetNodeOnVertex(nearest);
+
+  // Seen along the way, the edge where it leaves runs from right to left.
+  for (const int t : triangles) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    for (int k = 0; k < 3; ++k) {
+      const int v = corners[k], w = corners[(k + 1) % 3];
+      const auto isHere = [&](int vertex) { return vertex == here.first || vertex == here.second; };
+      if (here.kind == PointLocation_t::OnVertex
+              ? isHere(v) || isHere(w)
+              : here.kind == PointLocation_t::OnEdge && isHere(v) && isHere(w))
+        continue;
+      const VRKMathPoint2D right = InPlan(m_Mesh.GetVertexPosition(v)),
+                           left = InPlan(m_Mesh.GetVertexPosition(w));
+      if (VRKPolyExactArithmetic::Orient2D(a, b, right) >= 0 ||
+          VRKPolyExactArithmetic::Orient2D(a, b, left) <= 0)
+        continue;
+      const double toRight = std::abs(Cross(b - a, right - a)), toLeft = std::abs(Cross(b - a, left - a));
+      return GetNodeOnEdge(v, w, toLeft / (toRight + toLeft));
+    }
+  }
+  return -1;
+}
+
+void Inserter::AddPiece(int from, int to, int triangle) {
+  if (triangle != 0) m_Divided[triangle].pieces.push_back(static_cast<int>(m_Pieces.size()));
+  m_Pieces.push_back({from, to, triangle});
+}

@@ -1,0 +1,83 @@
+#include "flows_paths/mesh_merger.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "VRKPolyWatershedMeshMergerOpe.h"
+#include "mesh_tools/checks.h"
+#include "support/measures.h"
+#include "support/terrains.h"
+
+namespace {
+
+using Outline = std::vector<VRKMathPoint2D>;
+
+double Area(const Outline& outline) {
+  double area = 0;
+  for (std::size_t i = 1; i + 1 < outline.size(); ++i)
+    area += Cross(outline[i] - outline[0], outline[i + 1] - outline[0]) / 2;
+  return area;
+}
+
+// The part of a convex outline inside another one (Sutherland and Hodgman 1974).
+Outline Clip(Outline outline, const Outline& by) {
+  for (std::size_t i = 0; i < by.size(); ++i) {
+    const VRKMathPoint2D a = by[i];
+    const VRKMathVector2D side = by[(i + 1) % by.size()] - a;
+    Outline inside;
+    for (std::size_t k = 0; k < outline.size(); ++k) {
+      const VRKMathPoint2D p = outline[k], q = outline[(k + 1) % outline.size()];
+      const double heightP = Cross(side, p - a), heightQ = Cross(side, q - a);
+      if (heightP >= 0) inside.push_back(p);
+      if ((heightP >= 0) != (heightQ >= 0)) inside.push_back(p + heightP / (heightP - heightQ) * (q - p));
+    }
+    outline = inside;
+  }
+  return outline;
+}
+
+TEST(MeshMerger, CoversTheUnionOnce) {
+  // Two turned pieces of one slope; the second also lies clockwise.
+  const auto place = [](support::Shape shape, double angle, const VRKMathVector& move) {
+    shape = support::Moved(support::Turned(std::move(shape), {0, 0, 1}, angle), move);
+    for (VRKMathPoint& p : shape.points) p.z = 2 * (p.x - move.x) + 0.5 * (p.y - move.y);
+    return shape;
+  };
+  for (const VRKMathVector& move : {VRKMathVector{}, VRKMathVector{612345.678, 4812345.678, 0}}) {
+    const auto outlineOf = [](const support::Shape& shape, int cells) {
+      Outline corners;
+      for (const int v : {0, cells, (cells + 1) * (cells + 1) - 1, cells * (cells + 1)})
+        corners.push_back({shape.points[v].x, shape.points[v].y});
+      return corners;
+    };
+    const support::Shape one = place(support::Patch(40, 30, 40, 40), 0, move);
+    const support::Shape other = place(support::Patch(30, 50, 30, 30), 0.7, move);
+    const auto a = support::MakeMesh(one), b = support::MakeMesh(support::Inverted(other));
+    VRKPolyPtr<VRKIPolyMesh> merged;
+    ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({a.get(), nullptr, b.get()})->Run(merged), S_OK);
+    const Outline first = outlineOf(one, 40), second = outlineOf(other, 30);
+    const double expected = Area(first) + Area(second) - Area(Clip(first, second));
+    EXPECT_NEAR(support::PlanArea(*merged), expected, 1e-9 * expected);
+    EXPECT_EQ(VRKPolyMeshChecker::Run(*merged).nbNonManifoldBars, 0);
+    EXPECT_EQ(VRKPolyMeshConsistentOrientationChecker::Check(*merged), 0);
+    for (const int v : merged->GetVertexIterator()) {
+      const VRKMathPoint p = merged->GetVertexPosition(v);
+      ASSERT_NEAR(p.z, 2 * (p.x - move.x) + 0.5 * (p.y - move.y), 1e-8);
+      ASSERT_FALSE(merged->GetFacetNeighborsOfVertex(v).empty());
+    }
+  }
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  EXPECT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({nullptr})->Run(merged), S_OK);
+  EXPECT_EQ(merged->GetNbTriangles(), 0);
+}
+
+TEST(TriangulateClosedPolygon, GivesTrianglesOrNothing) {
+  EXPECT_EQ(TriangulateClosedPolygon(Outline{{0, 0}, {1, 0}, {0, 1}}).size(), 1u);
+  EXPECT_EQ(TriangulateClosedPolygon(Outline{{0, 0}, {1, 0}, {1, 1}, {0, 1}}).size(), 2u);
+  EXPECT_TRUE(TriangulateClosedPolygon(Outline{{0, 0}, {1, 1}, {1, 0}, {0, 1}}).empty());  // crosses itself
+  EXPECT_TRUE(TriangulateClosedPolygon(Outline{{0, 0}, {1, 1}, {2, 2}}).empty());
+  EXPECT_TRUE(TriangulateClosedPolygon(Outline{}).empty());
+}
+
+}  // namespace

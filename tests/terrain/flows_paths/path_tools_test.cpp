@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "VRKPolyPolylineCleaningOperator.h"
+#include "VRKPolyWatershedClosestSegmentOpe.h"
+#include "VRKPolyWatershedTriangleAroundPathOpe.h"
+#include "blocks/path_points.h"
+#include "flows_paths/shortest_path.h"
+#include "support/terrains.h"
+
+namespace {
+
+TEST(PolylineCleaning, KeepsTwoPointsPerVisitOfATriangle) {
+  const auto terrain =
+      support::MakeMesh(support::Terrain(4, 4, 1, [](double x, double y) { return x + 2 * y; }));
+  std::vector<VRKMathPoint> line;
+  for (int i = -10; i <= 50; ++i) line.push_back({i / 10.0, 0.05 + i / 1000.0, 77});
+  std::vector<VRKMathPoint> draped;
+  const auto cleaning =
+      VRKPolyPolylineCleaningOperator::CreateInstance(*terrain, line, VRKGetDefaultTolerance());
+  cleaning->EnableResultCheck();
+  ASSERT_EQ(cleaning->Run(draped), S_OK);
+  // Four cells, each with a short stretch above its diagonal and a long one below.
+  ASSERT_GE(draped.size(), 8u);
+  ASSERT_LE(draped.size(), 16u);
+  for (const VRKMathPoint& p : draped) EXPECT_NEAR(p.z, p.x + 2 * p.y, 1e-12);
+  EXPECT_EQ(draped.front().x, 0);
+  EXPECT_EQ(draped.back().x, 4);
+
+  // A line that comes back to a triangle is refused by the check alone; one beside the terrain always.
+  line = {{0.5, 0.1}, {0.6, 0.1}, {0.1, 0.5}, {0.5, 0.2}, {0.6, 0.2}};
+  const std::vector<VRKMathPoint> before = draped;
+  EXPECT_LT(cleaning->Run(draped), 0);
+  EXPECT_EQ(draped, before);
+  const auto unchecked =
+      VRKPolyPolylineCleaningOperator::CreateInstance(*terrain, line, VRKGetDefaultTolerance());
+  EXPECT_EQ(unchecked->Run(draped), S_OK);
+  EXPECT_EQ(draped.size(), 5u);
+  line = {{-1, 0}, {9, 9}};
+  EXPECT_LT(unchecked->Run(draped), 0);
+  EXPECT_EQ(draped.size(), 5u);
+}
+
+TEST(ClosestSegment, IsNotFartherThanAnyOtherPoint) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(-10, 10);
+  const auto any = [&] { return VRKMathPoint{place(random), place(random), place(random)}; };
+  const auto distanceToLine = [](const VRKMathPoint& p, const std::array<VRKMathPoint, 2>& line) {
+    const VRKMathVector d = line[1] - line[0];
+    return d.Norm() > 0 ? Cross(p - line[0], d).Norm() / d.Norm() : p.DistanceTo(line[0]);
+  };
+  for (int round = 0; round < 300; ++round) {
+    const std::array<VRKMathPoint, 2> query{any(), any()};
+    const auto mesh = VRKIPolyMesh::New();
+    std::vector<std::array<int, 2>> segments;
+    for (int i = 0; i < 6; ++i) {
+      const int a = mesh->AddVertex(any()), b = mesh->AddVertex(any());
+      segments.push_back({a, b});
+    }
+    // All parallel to the query, or without length.
+    if (round % 3 == 0)
+      for (const auto& [a, b] : segments)
+        mesh->SetVertexPosition(b, mesh->GetVertexPosition(a) + round % 2 * (query[1] - query[0]));
+    VRKPolyWatershedClosestSegmentOpe::ClosestSegment_t answer;
+    ASSERT_EQ(VRKPolyWatershedClosestSegmentOpe::CreateInstance(*mesh, segments)->Run(query, answer), S_OK);
+    ASSERT_NE(answer.Segment[0], 0);
+    const VRKMathPoint a = mesh->GetVertexPosition(answer.Segment[0]),
+                       b = mesh->GetVertexPosition(answer.Segment[1]);
+    EXPECT_LT(answer.Point.DistanceTo(Lerp(b, a, std::clamp(answer.Parameter, 0.0, 1.0))), 1e-12);
+    for (const auto& [v, w] : segments)
+      for (int i = 0; i <= 100; ++i) {
+        const VRKMathPoint other = Lerp(mesh->GetVertexPosition(v), mesh->GetVertexPosition(w), i / 100.0);
+        ASSERT_LE(distanceToLine(answer.Point, query), distanceToLine(other, query) + 1e-9);
+      }
+  }
+}
+
+TEST(TrianglesAroundPath, FloodTheLevelGroundThatThePathTouches) {
+  // Two level terraces with a step between them.
+  const auto terrain = support::MakeMesh(
+      support::Terrain(12, 4, 1, [](double x, double) { return x < 6 ? 0 : 3 + 0.001 * x; }));
+  const auto countFrom = [&](const std::vector<PathElem>& path, double maxSine) {
+    std::set<int> triangles;
+    EXPECT_EQ(
+        VRKPolyWatershedTriangleAroundPathOpe::CreateInstance(VRKGetDefaultTolerance(), *terrain, maxSine)
+            ->Run(path, triangles),
+        S_OK);
+    return triangles.size();
+  };
+  const auto at = [&](int v) { return PathPoint{terrain->GetVertexPosition(v), PointPos::AtVertex(v)}; };
+  const PathElem alongEdge{at(15), at(16), PathElem::AlongEdge}, byEnds{at(15), at(16), PathElem::ByEnds};
+  const PathElem across{
+      {}, {}, PathElem::AcrossTriangle, 2 * 12};  // the last of the first row, upper terrace
+  const PathElem onStep{{}, {}, PathElem::AcrossTriangle, 2 * 5 + 1};
+  EXPECT_EQ(countFrom({}, 0.1), 0u);
+  EXPECT_EQ(countFrom({alongEdge}, 0.1), 2u * 5 * 4);
+  EXPECT_EQ(countFrom({byEnds}, 0.1), 2u * 5 * 4);
+  EXPECT_EQ(countFrom({across}, 0.1), 2u * 6 * 4);
+  EXPECT_EQ(countFrom({across}, 0.0005), 0u);
+  EXPECT_EQ(countFrom({onStep}, 0.1), 0u);
+  EXPECT_EQ(countFrom({onStep}, 1.1), 2u * 12 * 4);
+}
+
+TEST(ShortestPath, ClimbsAndFallsAsLittleAsPossible) {
+  const auto mesh = support::MakeMesh(support::RandomTerrain(8, 1, 5, 3));
+  VRKPolyWatershedSegmentationData_t::Cell_t cell;
+  for (int t = 1; t <= 96; ++t) cell.m_Triangles.push_back(t);  // the lower six rows of cells
+  std::vector<double> distances(82, VRKMathInfinite);
+  constexpr int kBottom = 30;
+  distances[kBottom] = 0;
+  for (int round = 0; round < 81; ++round)  // Bellman 1958
+    for (const int t : cell.m_Triangles)
+      for (int k = 0; k < 3; ++k) {
+        const auto corners = mesh->GetTriangle(t);
+        const int a = corners[k], b = corners[(k + 1) % 3];
+        const double weight = std::abs(mesh->GetVertexPosition(a).z - mesh->GetVertexPosition(b).z);
+        distances[b] = std::min(distances[b], distances[a] + weight);
+      }
+  ShortestPathFallbackOperator search(*mesh, cell);
+  ASSERT_EQ(search.Init(), S_OK);
+  for (int saddle = 1; saddle <= 63; ++saddle) {
+    std::vector<PathElem> path;
+    ASSERT_EQ(search.FindPath(saddle, kBottom, path), S_OK);
+    double length = 0;
+    int vertex = saddle;
+    for (const PathElem& step : path) {
+      ASSERT_EQ(step.m_Start.m_Pos.m_Index, vertex);
+      vertex = step.m_End.m_Pos.m_Index;
+      length += std::abs(step.m_End.m_Point.z - step.m_Start.m_Point.z);
+    }
+    ASSERT_EQ(vertex, kBottom);
+    ASSERT_NEAR(length, distances[saddle], 1e-12);
+  }
+  std::vector<PathElem> path;
+  EXPECT_LT(search.FindPath(80, kBottom, path), 0);  // outside the basin
+  EXPECT_LT(search.FindPath(1, 81, path), 0);
+  EXPECT_TRUE(path.empty());
+}
+
+}  // namespace

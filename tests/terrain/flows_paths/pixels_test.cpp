@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "VRKPolyWatershedRaster.h"
+#include "flows_paths/segment_walker.h"
+
+namespace {
+
+using Triangle = std::array<VRKMathPoint2D, 3>;
+
+// Whether the closed triangle, or what it has become, and a rectangle have a point in common: no line along a
+// side of either parts them.
+bool DoMeet(const Triangle& t, const VRKMathPoint2D& low, const VRKMathPoint2D& high) {
+  const std::array<VRKMathPoint2D, 4> corners{low, {high.x, low.y}, high, {low.x, high.y}};
+  std::vector<VRKMathVector2D> normals{{1, 0}, {0, 1}};
+  for (int k = 0; k < 3; ++k) {
+    const VRKMathVector2D side = t[(k + 1) % 3] - t[k];
+    normals.push_back({-side.y, side.x});
+  }
+  for (const VRKMathVector2D& n : normals) {
+    const auto range = [&](const auto& points) {
+      double least = VRKMathInfinite, most = -VRKMathInfinite;
+      for (const VRKMathPoint2D& p : points) {
+        least = std::min(least, Dot(p - low, n));
+        most = std::max(most, Dot(p - low, n));
+      }
+      return std::pair(least, most);
+    };
+    const auto [a, b] = range(t);
+    const auto [c, d] = range(corners);
+    if (a > d || c > b) return false;
+  }
+  return true;
+}
+
+TEST(Raster, ReportsEveryPixelThatIsMetAndFewBesides) {
+  constexpr int kColumns = 9, kRows = 7;
+  constexpr double kX = -3, kY = 100, kWidth = 1.3, kHeight = 0.7;
+  VRKPolyWatershedRaster raster(kX, kY, kWidth, kHeight, kColumns, kRows, VRKGetDefaultTolerance());
+  const double tolerance = raster.GetRasterSpecs().m_SnapTolerance;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> column(-3, kColumns + 3), row(-3, kRows + 3);
+  int nbMet = 0;
+  for (int i = 0; i < 100000; ++i) {
+    const bool isOnGrid = i % 5 == 0, isSegment = i % 2 == 0;
+    std::array<std::array<float, 2>, 3> given;
+    Triangle t;
+    for (int k = 0; k < 3; ++k) {
+      const double x = isOnGrid ? std::round(column(random)) : column(random);
+      const double y = isOnGrid ? std::round(row(random)) : row(random);
+      given[k] = {static_cast<float>(kX + kWidth * x), static_cast<float>(kY + kHeight * y)};
+      if (isSegment && k == 2) given[k] = given[1];
+      t[k] = {given[k][0], given[k][1]};
+    }
+    const auto pixels = isSegment ? raster.GetPixelsImpactedBySegment(given[0], given[1])
+                                  : raster.GetPixelsImpactedByTriangle(given[0], given[1], given[2]);
+    std::array<std::array<bool, kColumns>, kRows> isReported{};
+    pixels.ForEach([&](int c, int r) { isReported.at(r).at(c) = true; });
+    for (int r = 0; r < kRows; ++r)
+      for (int c = 0; c < kColumns; ++c) {
+        const auto corner = [&](double x, double y) {
+          return VRKMathPoint2D{kX + kWidth * x, kY + kHeight * y};
+        };
+        const double inside = 1e-9, outside = 2 * tolerance;
+        const bool isMet = DoMeet(t, corner(c + inside, r + inside), corner(c + 1 - inside, r + 1 - inside));
+        nbMet += isMet;
+        if (isMet) {
+          ASSERT_TRUE(isReported[r][c]) << i << ' ' << c << ' ' << r;
+        }
+        if (isReported[r][c]) {
+          ASSERT_TRUE(DoMeet(t, corner(c - outside, r - outside), corner(c + 1 + outside, r + 1 + outside)));
+        }
+      }
+  }
+  EXPECT_GT(nbMet, 100000);
+  EXPECT_TRUE(
+      raster.GetPixelsImpactedByTriangle(Triangle{}[0], {1e300, 1e300}, {std::nan(""), 0}).m_Rows.size() <=
+      static_cast<std::size_t>(kRows));
+}
+
+TEST(SegmentWalker, VisitsEveryPixelOnTheWay) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> unit(0, 1);
+  for (const VRKMathPoint2D& high : {VRKMathPoint2D{10, 10}, VRKMathPoint2D{30, 4}, VRKMathPoint2D{2, 25}}) {
+    const VRKPolySpatialPartition2D grid({{0, 0}, high}, 10);
+    VRKPolyPartitionSegmentWalker walker(grid);
+    const auto pixelOf = [&](const VRKMathPoint2D& p) {
+      return std::pair(static_cast<int>(grid.GetPixelCoord0(p)), static_cast<int>(grid.GetPixelCoord1(p)));
+    };
+    for (int i = 0; i < 5000; ++i) {
+      // A third of the ends lies on the border of the box.
+      const auto place = [&] { return i % 3 == 0 ? std::round(unit(random)) : unit(random); };
+      const VRKMathPoint2D p{high.x * place(), high.y * unit(random)},
+          q{high.x * unit(random), high.y * place()};
+      std::vector<std::pair<int, int>> visited;
+      for (walker.Start(p, q); walker.GetColumn() >= 0; walker.Next())
+        visited.emplace_back(walker.GetColumn(), walker.GetRow());
+      ASSERT_EQ(visited.front(), pixelOf(p));
+      ASSERT_EQ(visited.back(), pixelOf(q));
+      std::size_t next = 0;
+      for (int step = 0; step <= 200; ++step) {
+        const VRKMathPoint2D sample = p + step / 200.0 * (q - p);
+        // Near a corner of a pixel rounding decides.
+        const auto part = [](double x) { return std::abs(x - std::round(x)); };
+        if (part(grid.GetPixelCoord0(sample)) < 1e-9 || part(grid.GetPixelCoord1(sample)) < 1e-9) continue;
+        while (next < visited.size() && visited[next] != pixelOf(sample)) ++next;
+        ASSERT_LT(next, visited.size());
+      }
+    }
+    walker.Start({0, 0}, {high.x + 1, 0});
+    EXPECT_EQ(walker.GetColumn(), -1);
+  }
+
+  // Exactly through corners.
+  const VRKPolySpatialPartition2D grid({{0, 0}, {3 - 3e-9, 3 - 3e-9}}, 3);
+  VRKPolyPartitionSegmentWalker walker(grid);
+  const auto walk = [&](const VRKMathPoint2D& p, const VRKMathPoint2D& q) {
+    std::vector<std::pair<int, int>> visited;
+    for (walker.Start(p, q); walker.GetColumn() >= 0; walker.Next())
+      visited.emplace_back(walker.GetColumn(), walker.GetRow());
+    return visited;
+  };
+  using Pixels = std::vector<std::pair<int, int>>;
+  EXPECT_EQ(walk({0.5, 0.5}, {0.5, 0.5}), (Pixels{{0, 0}}));
+  EXPECT_EQ(walk({0.5, 0.5}, {2.5, 0.5}), (Pixels{{0, 0}, {1, 0}, {2, 0}}));
+  EXPECT_EQ(walk({0.5, 2.5}, {0.5, 0.5}), (Pixels{{0, 2}, {0, 1}, {0, 0}}));
+}
+
+}  // namespace
