@@ -35,6 +35,9 @@ class VRK_EXPORT VRKPolyKDTree {
   void FindNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius, std::vector<int>& oIndices) const;
   void FindNeighborsInSphere(int iIndex, double iRadius, std::vector<int>& oIndices) const;
 
+  // The number of these points. Costs no more for a large sphere than for a small one.
+  int CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius) const;
+
   // The nearest other point, which may lie at the same place; -1 when there is none.
   void FindNearestNeighbor(int iIndex, int& oIndex) const;
 
@@ -42,13 +45,15 @@ class VRK_EXPORT VRKPolyKDTree {
   // An inner node parts its points at the middle of their box, a point on the middle going right.
   struct alignas(64) Node {
     std::array<double, 3> _Low{}, _High{};  // box of the points
-    int _First = 0;  // leaf: first position in _Indices; inner node: left child, the right one follows
-    int _Count = 0;  // leaf: number of points
-    int _Axis = -1;  // inner node: 0 … 2; leaf: -1
+    int _First = 0;     // leaf: first position in _Indices; inner node: left child, the right one follows
+    int _Count = 0;     // leaf: number of points
+    int _Axis = -1;     // inner node: 0 … 2; leaf: -1
+    int _NbPlaced = 0;  // points whose coordinates are numbers
 
     bool IsLeaf() const { return _Axis < 0; }
     double GetSplit() const { return (_Low[_Axis] + _High[_Axis]) * 0.5; }
     double GetSquareDistanceTo(const std::array<double, 3>& position) const;
+    double GetLargestSquareDistanceTo(const std::array<double, 3>& position) const;
   };
   struct NumberedPoint;
 

@@ -63,17 +63,28 @@ double VRKPolyKDTree::Node::GetSquareDistanceTo(const std::array<double, 3>& pos
   return square;
 }
 
+double VRKPolyKDTree::Node::GetLargestSquareDistanceTo(const std::array<double, 3>& position) const {
+  double square = 0;
+  for (int axis = 0; axis < 3; ++axis) {
+    const double across = std::max(position[axis] - _Low[axis], _High[axis] - position[axis]);
+    square += across * across;
+  }
+  return square;
+}
+
 // Finds the box of a node and, unless the node is a leaf, parts its points: those below the split come first.
 // Gives back the number of these, 0 for a leaf.
 int VRKPolyKDTree::DivideNode(Node& node, std::span<NumberedPoint> points, int maxPointsPerLeaf) {
   node._Low.fill(VRKMathInfinite);
   node._High.fill(-VRKMathInfinite);
-  for (const NumberedPoint& point : points)
+  for (const NumberedPoint& point : points) {
+    node._NbPlaced += !std::isnan(point.position[0]);
     for (int axis = 0; axis < 3; ++axis) {
       const double value = point.position[axis];
       node._Low[axis] = value < node._Low[axis] ? value : node._Low[axis];
       node._High[axis] = value > node._High[axis] ? value : node._High[axis];
     }
+  }
   if (std::ssize(points) <= maxPointsPerLeaf) return 0;
 
   node._Axis = 0;
@@ -233,6 +244,27 @@ void VRKPolyKDTree::FindNeighborsInSphere(const VRKMathPoint& iPoint, double iRa
 
 void VRKPolyKDTree::FindNeighborsInSphere(int iIndex, double iRadius, std::vector<int>& oIndices) const {
   FindNeighborsInSphere(_Coords[iIndex], iRadius, oIndices);
+}
+
+int VRKPolyKDTree::CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius) const {
+  if (_Nodes.empty() || !IsFinite(iPoint) || !(iRadius >= 0)) return 0;
+  const double reach = iRadius * iRadius;
+  const auto position = ToArray(iPoint);
+  int count = 0;
+  std::vector<int> pending{0};
+  while (!pending.empty()) {
+    const Node& node = _Nodes[pending.back()];
+    pending.pop_back();
+    if (node._NbPlaced == 0 || node.GetSquareDistanceTo(position) > reach) continue;
+    if (node.GetLargestSquareDistanceTo(position) <= reach)
+      count += node._NbPlaced;
+    else if (node.IsLeaf())
+      VisitSquareDistances(GetLeafCoords(node), node._Count, position,
+                           [&](int, double square) { count += square <= reach; });
+    else
+      pending.insert(pending.end(), {node._First, node._First + 1});
+  }
+  return count;
 }
 
 void VRKPolyKDTree::FindNearestNeighbor(int iIndex, int& oIndex) const {

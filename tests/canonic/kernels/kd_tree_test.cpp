@@ -65,6 +65,7 @@ TEST(KDTree, FindsWhatTryingAllPointsFinds) {
       for (const int i : all)
         if (cloud[i].SquareDistanceTo(position) <= radius * radius) inside.push_back(i);
       EXPECT_EQ(Sorted(found), inside);
+      EXPECT_EQ(tree.CountNeighborsInSphere(position, radius), std::ssize(inside));
     }
   }
   for (int i = 0; i < 150; ++i) {
@@ -112,6 +113,7 @@ TEST(KDTree, LosesNoPointOfAHostileCloud) {
   std::vector<int> found;
   tree.FindKNearestNeighbors(9, 497, found);
   EXPECT_EQ(std::count_if(found.begin(), found.end(), [](int i) { return i >= 3 && i <= 5; }), 0);
+  EXPECT_EQ(tree.CountNeighborsInSphere({1, 2, 3}, 1000), 497);
 
   int nearest = 7;
   tree.Build(std::span(line).first(1), 60);
