@@ -61,9 +61,11 @@ struct FaceRecognition {
   double _BoxDiagonal = 0;
   double _CloudBoxDiagonal = 0;
   std::vector<VRKMathPoint> _FilteredPoints;   // "set A": vertices kept by the filter of aligned points
+  std::optional<FitPoints> _FitPoints;         // the same, prepared for the fits; none before the preparation
   std::vector<VRKMathPoint> _FilteredCenters;  // "set B": centres of the triangles
   int _NbBorders = 1;
-  std::vector<VRKRawCollint> _Borders;  // the kept ones, as vertices
+  std::vector<VRKRawCollint> _Holes;    // all borders, as vertices; the last entry of each repeats the first
+  std::vector<VRKRawCollint> _Borders;  // the kept ones: at least a quarter as long as the longest
 
   // Quadric through the points.
   bool _QuadricIsComputed = false;
