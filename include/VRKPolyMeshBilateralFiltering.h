@@ -30,7 +30,7 @@ class VRK_EXPORT VRKPolyMeshBilateralFiltering {
   VRKMathPoint GetSmoothedPosition(int vertex, const VRKMathVector& direction) const;
 
   VRKIPolyMesh* _Mesh;
-  const VRKTolerance* _Tolerance;
+  VRKTolerance _Tolerance;
   double _HeightSigma, _DistanceSigma;
   int _RingSize = 1;
   VecPolicy _VecPolicy = FITTED_PLANE;

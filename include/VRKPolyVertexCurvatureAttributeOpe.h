@@ -47,7 +47,7 @@ class VRK_EXPORT VRKPolyVertexCurvatureAttributeOpe {
 
   VRKPolyVertexNormalAttributeOpe _NormalOpe;
   VRKPolyVoronoiWeighting _VoronoiOpe;
-  const VRKTolerance* _Tolerance;
+  VRKTolerance _Tolerance;
   std::vector<CurvData_t> _Curvatures;  // of vertex v at v − 1
   const VRKIPolyMesh* _Mesh;
   bool _TolerantMode;

@@ -23,5 +23,5 @@ class VRK_EXPORT VRKPolyVertexNormalAttributeOpe {
  private:
   std::vector<VRKMathVector> _Normals;  // of vertex v at v − 1
   const VRKIPolyMesh* _Mesh;
-  const VRKTolerance* _Tolerance;
+  VRKTolerance _Tolerance;
 };

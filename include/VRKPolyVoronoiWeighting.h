@@ -22,5 +22,5 @@ class VRK_EXPORT VRKPolyVoronoiWeighting {
   const VRKIPolyMesh* _Mesh;
   std::vector<std::array<double, 3>>
       _Weights;  // by triangle number; zeros for missing ones and those without area
-  const VRKTolerance* _Tolerance;
+  VRKTolerance _Tolerance;
 };

@@ -12,7 +12,7 @@ struct VRKPolyWatershedFlowGraph;
 
 // Finds the part of a terrain that drains to a place: a point, a polyline or a triangle. Each factory makes
 // an operator for one kind of place; asked for another kind it answers E_FAIL and leaves the results alone.
-// Mesh, tolerance, segmentation and record are kept by address.
+// Mesh, segmentation and record are kept by address.
 //
 //   auto contributions = VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(terrain,
 //   tolerance); VRKPolyPtr<VRKIPolyMesh> area; if (contributions->Init() < 0 || contributions->Run(polyline,

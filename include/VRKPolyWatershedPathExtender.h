@@ -58,5 +58,5 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
  protected:
   explicit VRKPolyWatershedPathExtender(const VRKTolerance& tolerance) : m_Tolerance(tolerance) {}
 
-  const VRKTolerance& m_Tolerance;
+  VRKTolerance m_Tolerance;
 };

@@ -6,10 +6,11 @@
 #include "math/box.h"
 #include "system/parallel.h"
 
-std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
-                                                     const AbstractPrimitive& primitive) {
+std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
+    const CloudDetection& run, const AbstractPrimitive& primitive) {
+  constexpr int kFirstVersion = 2;
   std::vector<AbstractPrimitive*> neighbors;
-  if (primitive._Content.empty()) return neighbors;
+  if (!run._Tree || run._Version < kFirstVersion || primitive._Content.empty()) return neighbors;
   VRKMathBox box;
   const VRKMathPoint& first = run._Points[primitive._Content.front()];
   VRKMathVector sum;
@@ -27,13 +28,6 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
     if (owner && owner != &primitive && known.insert(owner).second) neighbors.push_back(owner);
   }
   return neighbors;
-}
-
-std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
-    const CloudDetection& run, const AbstractPrimitive& primitive) {
-  constexpr int kFirstVersion = 2;
-  if (run._Version < kFirstVersion) return {};
-  return FindPrimitivesAround(run, primitive);
 }
 
 namespace {

@@ -265,8 +265,7 @@ std::vector<std::vector<int>> detect_adjacent_planes_condidate_for_cylinders(
   const std::size_t recognitionLimit = std::min(kLargestLimit, largest / 100);
   std::vector<std::vector<int>> candidates(entries.size());
   VRKParallelFor(0, static_cast<int>(entries.size()), [&](int i) {
-    const PlaneEntry& entry = entries[i];
-    if (!entry.plane->_IsLeftOver && std::ssize(entry.points.positions) >= run._ParamSizeOfNeighborhood)
+    if (entries[i].plane->_MayStartTube)
       candidates[i] = CandidateSearch(run, entries, i, recognitionLimit).Run();
   });
   return candidates;

@@ -47,14 +47,7 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
   m_Segments.clear();
   m_Queue.clear();
   QueueAround(vertex);
-  const VRKMathPoint start = m_Mesh->GetVertexPosition(vertex);
-  for (std::size_t i = 0; i < m_Queue.size(); ++i) {
-    Cross(m_Queue[i], plane);
-    if (m_Segments.empty() || start.SquareDistanceTo(m_Segments.back()[0].position) <= m_SquareReach)
-      continue;
-    m_Segments.clear();
-    break;
-  }
+  for (std::size_t i = 0; i < m_Queue.size(); ++i) Cross(m_Queue[i], plane);
   return m_Segments;
 }
 

@@ -9,7 +9,7 @@ VRKPolyMeshBilateralFiltering::VRKPolyMeshBilateralFiltering(VRKIPolyMesh& mesh,
                                                              const VRKTolerance& tolerance,
                                                              double heightSigma, double distanceSigma)
     : _Mesh(&mesh),
-      _Tolerance(&tolerance),
+      _Tolerance(tolerance),
       _HeightSigma(heightSigma),
       _DistanceSigma(distanceSigma),
       _RingOpe(mesh, 1) {}
@@ -20,7 +20,7 @@ HRESULT VRKPolyMeshBilateralFiltering::Run(int nbIterations) {
 
   std::vector<VRKMathPoint> positions(static_cast<std::size_t>(_Mesh->GetNbVertices()) + 1);
   for (int iteration = 0; iteration < nbIterations; ++iteration) {
-    VRKPolyVertexNormalAttributeOpe normals(*_Mesh, *_Tolerance);
+    VRKPolyVertexNormalAttributeOpe normals(*_Mesh, _Tolerance);
     if (normals.Run() < 0) return E_FAIL;
     VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int vertex) {
       positions[vertex] = GetSmoothedPosition(vertex, GetDirection(vertex, normals));

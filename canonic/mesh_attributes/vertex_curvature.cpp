@@ -8,7 +8,7 @@ VRKPolyVertexCurvatureAttributeOpe::VRKPolyVertexCurvatureAttributeOpe(const VRK
                                                                        bool tolerantMode)
     : _NormalOpe(mesh, tolerance),
       _VoronoiOpe(mesh, tolerance),
-      _Tolerance(&tolerance),
+      _Tolerance(tolerance),
       _Mesh(&mesh),
       _TolerantMode(tolerantMode) {}
 
@@ -97,7 +97,7 @@ VRKPolyVertexCurvatureAttributeOpe::CurvData_t VRKPolyVertexCurvatureAttributeOp
     const TriangleForm& form = forms[triangle];
     if (!form.isFitted) continue;
     const double part = _VoronoiOpe.Get(triangle, VRKFacetCorner(_Mesh->GetTriangle(triangle), vertex));
-    tensor += part * TensorInAxes(form, tangent, _Tolerance->GetParallelEpsilon());
+    tensor += part * TensorInAxes(form, tangent, _Tolerance.GetParallelEpsilon());
     weight += part;
   }
   if (!(weight > 0)) return {};

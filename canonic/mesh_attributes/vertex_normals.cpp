@@ -4,7 +4,7 @@
 
 VRKPolyVertexNormalAttributeOpe::VRKPolyVertexNormalAttributeOpe(const VRKIPolyMesh& mesh,
                                                                  const VRKTolerance& tolerance)
-    : _Mesh(&mesh), _Tolerance(&tolerance) {}
+    : _Mesh(&mesh), _Tolerance(tolerance) {}
 
 namespace {
 
@@ -24,7 +24,7 @@ HRESULT VRKPolyVertexNormalAttributeOpe::Run() {
   VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int vertex) {
     VRKMathVector sum;
     for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex))
-      sum += Contribution(*_Mesh, triangle, vertex, _Tolerance->GetDegeneracyEpsilon());
+      sum += Contribution(*_Mesh, triangle, vertex, _Tolerance.GetDegeneracyEpsilon());
     _Normals[vertex - 1] = sum.Normalized();
   });
   return S_OK;

@@ -4,7 +4,7 @@
 VRKPolyVoronoiWeighting::VRKPolyVoronoiWeighting(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
     : _Mesh(&mesh),
       _Weights(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
-      _Tolerance(&tolerance) {}
+      _Tolerance(tolerance) {}
 
 namespace {
 
@@ -38,7 +38,7 @@ HRESULT VRKPolyVoronoiWeighting::Run() {
   VRKParallelFor(1, _Mesh->GetMaxTriangleIndex() + 1, [&](int triangle) {
     if (_Mesh->IsValidTriangle(triangle))
       _Weights[triangle] =
-          CornerAreas(_Mesh->GetTrianglePositions(triangle), _Tolerance->GetDegeneracyEpsilon());
+          CornerAreas(_Mesh->GetTrianglePositions(triangle), _Tolerance.GetDegeneracyEpsilon());
   });
   return S_OK;
 }

@@ -11,8 +11,7 @@ inline constexpr double VRKMathInfinite = std::numeric_limits<double>::infinity(
 
 // The small numbers that operators compare with. Only the resolution r can be chosen: the values suit
 // millimetres for parts and metres for terrains. With r = 0.001 a terrain triangle of edge 0.02 already
-// counts as flat, so small terrains take a smaller one. Operators keep a tolerance by address; it outlives
-// them.
+// counts as flat, so small terrains take a smaller one.
 class VRKTolerance {
  public:
   constexpr explicit VRKTolerance(double resolution = 0.001) : m_Resolution(resolution) {}  // ≥ 0

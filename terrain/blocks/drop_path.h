@@ -97,7 +97,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   void FollowEdgeToItsEnd(const PointPos& position, Walk& walk) const;
   bool CrossTriangle(int triangle, int skippedCorner, Walk& walk) const;
 
-  const VRKTolerance& m_Tolerance;
+  VRKTolerance m_Tolerance;
   double m_Resolution;  // a length, and a bound on the weights of points on edges
   bool m_SlopeTestStatus = true;
   OperatorRun m_Run;

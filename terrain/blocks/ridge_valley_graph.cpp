@@ -47,7 +47,7 @@ class VRKPolyRidgeValleyGraphOperatorImpl final : public VRKPolyRidgeValleyGraph
 
   const VRKPolyRidgeValleyOperator& m_RidgeValleyOpe;
   const VRKIPolyMesh& m_Mesh;
-  const VRKTolerance& m_Tolerance;
+  VRKTolerance m_Tolerance;
   OperatorRun m_Run;
   std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_OwnFlowOpe;
   VRKPolyDropPathOnTerrainOperator* m_FlowOpe = nullptr;  // own or lent

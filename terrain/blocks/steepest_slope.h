@@ -18,7 +18,7 @@ class VRKPolySteepestSlopeOperatorImpl final : public VRKPolySteepestSlopeOperat
   VRKMathVector ComputeDirection(int triangle) const;
 
   const VRKIPolyMesh& m_Mesh;
-  const VRKTolerance& m_Tolerance;
+  VRKTolerance m_Tolerance;
   OperatorRun m_Run;
   std::vector<VRKMathVector> m_Directions;  // by triangle; kNone for numbers that the mesh does not have
 };

@@ -74,7 +74,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   void RestorePaths(const Data& data);
 
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
-  const VRKTolerance& m_Tolerance;
+  VRKTolerance m_Tolerance;
   OperatorRun m_Run;
   bool m_HasStarted = false, m_HasOwnHeights = false;
   bool m_CollectsDegenerateEdges = false, m_KeepsFlows = false;
