@@ -1,5 +1,6 @@
 // Divides a terrain into basins: terrain_basins [TERRAIN.obj [OUT.ply [MERGE_DEPTH]]]
 #include <VRKPolyBasinMergerOperator.h>
+#include <VRKPolyFlatAreaTilter.h>
 #include <VRKPolyWatershedSegmentationOperator.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <iostream>
 #include <string>
 
+#include "mesh_tools/checks.h"
 #include "support/obj_reader.h"
 #include "support/ply_writer.h"
 #include "support/program.h"
@@ -87,9 +89,12 @@ void Run(const support::Arguments& arguments) {
       arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : support::HillyTerrain(200, 10, 120, 7);
   const VRKPolyPtr<VRKIPolyMesh> terrain = support::MakeMesh(shape);
 
+  if (VRKPolyMeshOpenOrCloseChecker::IsMeshClosed(*terrain))
+    throw std::runtime_error("the mesh is closed: a terrain is open ground, seen from above");
+
   clock.Begin("segmentation");
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(
+      *terrain, VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));  // whatever its units
   Data basins;
   if (watershed->Run(basins) < 0) throw std::runtime_error("the terrain cannot be segmented");
   const VRKPolyPtr<VRKIPolyMesh> mesh = watershed->GetMesh();

@@ -11,10 +11,15 @@
 // mesh: heights change, vertices and triangles are added.
 class VRK_EXPORT VRKPolyFlatAreaTilter {
  public:
+  // A tolerance for the size of a terrain's triangles and slopes: the default one, or less where they are
+  // small, as in a height model whose x and y are degrees.
+  static VRKTolerance SuggestTolerance(const VRKIPolyMesh& terrain);
+
   static std::unique_ptr<VRKPolyFlatAreaTilter> CreateInstance(VRKIPolyMesh& mesh,
                                                                const VRKTolerance& tolerance);
   virtual ~VRKPolyFlatAreaTilter() = default;
 
+  // Fails on a terrain that is too small for the resolution, and prints one that serves.
   virtual HRESULT Run() = 0;
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
   virtual bool HasResults() const = 0;  // a run has left no flat triangle

@@ -9,7 +9,7 @@
 // The unit vector that points straight downhill in every triangle of a terrain; zero for a horizontal one. A
 // triangle counts as horizontal when the horizontal part of its corners' cross product is shorter than the
 // tolerance's resolution: with 0.001 one of edge 0.02 and slope 0.5, or of edge 1 and a slope below 0.001.
-// Give small terrains a smaller resolution, in a tolerance that outlives the operator.
+// Give small terrains a smaller resolution: VRKPolyFlatAreaTilter::SuggestTolerance finds one.
 //
 //   auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(terrain, tolerance);
 //   VRKMathVector downhill;

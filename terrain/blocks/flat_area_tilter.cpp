@@ -1,7 +1,9 @@
 #include "blocks/flat_area_tilter.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iostream>
+#include <sstream>
 
 #include "blocks/laplacian_solver.h"
 #include "blocks/sliver_repair.h"
@@ -26,34 +28,85 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
     return S_OK;
   }
   m_Run.Begin();
-  RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
-  std::vector<int> flatTriangles = CollectFlatTriangles();
-  for (int pass = 0; !flatTriangles.empty(); ++pass) {
+  if (HidesRelief()) return RefuseResolution();
+  for (int pass = 0;; ++pass) {
+    RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
+    std::vector<int> flatTriangles;
+    if (!CollectFlatTriangles(flatTriangles)) return RefuseResolution();
+    if (flatTriangles.empty()) break;
     if (pass == kMostPasses) return m_Run.Fail(kBadMesh, "Run_Eigen", " : flat parts cannot be tilted");
     if (TiltOnce(std::move(flatTriangles)) < 0) return E_FAIL;
     if (m_Run.IsInterrupted()) return S_OK;
-    RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
-    flatTriangles = CollectFlatTriangles();
   }
   m_Run.Progress(1.0);
   timer.Stop();
   return m_Run.Finish();
 }
 
+namespace {
+
+// The slope times the doubled area on the plan: the length that decides whether a triangle counts as level.
+double GetSlopeBySize(const std::array<VRKMathPoint, 3>& p) {
+  const VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
+  return std::hypot(n.x, n.y);
+}
+
+double GetDoubledPlanArea(const std::array<VRKMathPoint, 3>& p) {
+  return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
+}
+
+}  // namespace
+
 // Triangles without a slope. Two kinds take no room on the plan and stay out: slivers that the repair has
-// left, which would become spikes, and walls too small to have a slope, which no lift can change.
-std::vector<int> VRKPolyFlatAreaTilterImpl::CollectFlatTriangles() {
+// left, which would become spikes, and walls too small to have a slope, which no lift can change. False when
+// there are others that small: the resolution does not serve this terrain.
+bool VRKPolyFlatAreaTilterImpl::CollectFlatTriangles(std::vector<int>& flatTriangles) const {
   VRKPolySteepestSlopeOperatorImpl slopes(m_Mesh, m_Tolerance);
   slopes.RunImpl();
-  std::vector<int> flat;
   for (const int t : m_Mesh.GetTriangleIterator()) {
     VRKMathVector slope;
     slopes.GetSlopeAtTriangle(t, slope);
     if (slope != VRKMathVector{}) continue;
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-    if (std::abs(Cross(p[1] - p[0], p[2] - p[0]).z) >= m_Tolerance.GetSquareResolution()) flat.push_back(t);
+    const double area = GetDoubledPlanArea(p);
+    if (area >= m_Tolerance.GetSquareResolution())
+      flatTriangles.push_back(t);
+    else if (!IsThin(p, area))
+      return false;
   }
-  return flat;
+  return true;
+}
+
+// Most triangles slope, but too little for the resolution: lifted as level ground they would make another
+// terrain.
+bool VRKPolyFlatAreaTilterImpl::HidesRelief() const {
+  const double serving = SuggestTolerance(m_Mesh).GetResolution();
+  int nbHidden = 0;
+  for (const int t : m_Mesh.GetTriangleIterator()) {
+    const double slope = GetSlopeBySize(m_Mesh.GetTrianglePositions(t));
+    nbHidden += slope >= serving && slope < m_Tolerance.GetResolution();
+  }
+  return nbHidden > m_Mesh.GetNbTriangles() / 2;
+}
+
+HRESULT VRKPolyFlatAreaTilterImpl::RefuseResolution() const {
+  std::ostringstream text;
+  text << " : the terrain is too small for a resolution of " << m_Tolerance.GetResolution() << ", one of "
+       << SuggestTolerance(m_Mesh).GetResolution() << " serves";
+  return m_Run.Fail(kBadMesh, "Run_Eigen", text.str());
+}
+
+// Slopes count down to a thousandth of the mean, and lengths to a thousandth of the smallest triangle.
+VRKTolerance VRKPolyFlatAreaTilter::SuggestTolerance(const VRKIPolyMesh& terrain) {
+  double sum = 0, smallest = VRKMathInfinite;
+  for (const int t : terrain.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> p = terrain.GetTrianglePositions(t);
+    sum += GetSlopeBySize(p);
+    if (const double area = GetDoubledPlanArea(p); !IsThin(p, area)) smallest = std::min(smallest, area);
+  }
+  double resolution = std::min(VRKGetDefaultTolerance().GetResolution(), std::sqrt(smallest) / 1000);
+  if (sum > 0) resolution = std::min(resolution, sum / terrain.GetNbTriangles() / 1000);
+  return VRKTolerance(resolution);
 }
 
 HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {

@@ -36,7 +36,9 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
     std::vector<int> placeOf;            // in the list, by vertex; negative for fixed ones
   };
 
-  std::vector<int> CollectFlatTriangles();
+  bool CollectFlatTriangles(std::vector<int>& flatTriangles) const;
+  bool HidesRelief() const;
+  HRESULT RefuseResolution() const;
   HRESULT TiltOnce(std::vector<int> flatTriangles);
   std::vector<bool> FindRimVertices(const std::vector<int>& flatTriangles) const;
   void SplitRimTriangles(const std::vector<bool>& isRim, std::vector<int>& flatTriangles);
@@ -45,7 +47,7 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   bool SolveHeights(const Lakes& lakes, int lake, std::vector<double>& heights) const;
 
   VRKIPolyMesh& m_Mesh;
-  const VRKTolerance& m_Tolerance;
+  VRKTolerance m_Tolerance;
   OperatorRun m_Run;
   double m_Rise;  // of an inner vertex above the mean of its neighbours; ten times more after every pass
   std::vector<SplitTriangle_t> m_SplitTriangles;

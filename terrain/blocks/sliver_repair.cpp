@@ -34,9 +34,15 @@ bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
 
 }  // namespace
 
+bool IsThin(const std::array<VRKMathPoint, 3>& triangle, double doubledArea) {
+  const auto& [a, b, c] = triangle;
+  return doubledArea < 0.1 * std::max({a.SquareDistanceTo(b), b.SquareDistanceTo(c), c.SquareDistanceTo(a)});
+}
+
 bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea) {
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-  return DoubledArea(p[0], p[1], p[2]) < smallestDoubledArea;
+  const double area = DoubledArea(p[0], p[1], p[2]);
+  return area < smallestDoubledArea && IsThin(p, area);
 }
 
 void RepairSlivers(VRKIPolyMesh& mesh, double smallestDoubledArea) {

@@ -2,10 +2,13 @@
 
 #include "mesh/mesh.h"
 
-// Rids a terrain of triangles whose doubled area is below a limit: the longest side of such a triangle is
-// exchanged for the other diagonal of the two triangles there, so that nothing tears. One whose longest side
-// lies on the border is removed. Some may be left.
+// Rids a terrain of thin triangles whose doubled area is below a limit: the longest side of such a triangle
+// is exchanged for the other diagonal of the two triangles there, so that nothing tears. One whose longest
+// side lies on the border is removed. Some may be left.
 void RepairSlivers(VRKIPolyMesh& mesh, double smallestDoubledArea);
 
+// Whether the height of a triangle is less than a tenth of its longest side. With its area on the plan also
+// true of a wall.
+bool IsThin(const std::array<VRKMathPoint, 3>& triangle, double doubledArea);
 // Whether a triangle is such a sliver.
 bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "VRKPolyCriticalMorseIndexOperator.h"
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyRidgeValleyOperator.h"
@@ -9,6 +11,7 @@
 #include "blocks/sliver_repair.h"
 #include "mesh_tools/checks.h"
 #include "support/terrains.h"
+#include "system/output.h"
 
 namespace {
 
@@ -211,6 +214,37 @@ TEST(FlatAreaTilter, LiftsNothingOutOfSight) {
   EXPECT_EQ(tilter->Run(), E_FAIL);
   EXPECT_FALSE(tilter->HasResults());
   for (const int v : closed->GetVertexIterator()) EXPECT_EQ(closed->GetVertexPosition(v).z, 5);
+}
+
+// The same land in metres, with x and y in degrees, and as a small model.
+TEST(FlatAreaTilter, AsksForAResolutionThatServes) {
+  const support::Shape land = support::PlateauTerrain(30, 90, 200, 5, 4);
+  const auto scaled = [&](double xy, double z) {
+    support::Shape shape = land;
+    for (VRKMathPoint& p : shape.points) p = {xy * p.x, xy * p.y, z * p.z};
+    return shape;
+  };
+  const std::tuple<support::Shape, double, bool> cases[] = {
+      {land, 0.001, true}, {scaled(1e-5, 1), 2e-6, false}, {scaled(1e-5, 1e-5), 3e-10, false}};
+  for (const auto& [shape, suggested, isServedByDefault] : cases) {
+    SCOPED_TRACE(suggested);
+    auto mesh = MakeMesh(shape);
+    const VRKTolerance tolerance = VRKPolyFlatAreaTilter::SuggestTolerance(*mesh);
+    EXPECT_LE(tolerance.GetResolution(), suggested);
+    EXPECT_GT(tolerance.GetResolution(), suggested / 10);
+
+    std::ostringstream messages;
+    std::ostream* const target = VRKHVMOutput::SetTarget(&messages);
+    const HRESULT status = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run();
+    VRKHVMOutput::SetTarget(target);
+    EXPECT_EQ(status, isServedByDefault ? S_OK : E_FAIL);
+    EXPECT_EQ(messages.str().find("the terrain is too small for a resolution of 0.001") == std::string::npos,
+              isServedByDefault);
+
+    mesh = MakeMesh(shape);
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, tolerance)->Run(), S_OK);
+    EXPECT_FALSE(HasFlatTriangle(*mesh, tolerance));
+  }
 }
 
 // Slivers on level and on sloping land neither become spikes nor tear the terrain.
