@@ -67,7 +67,8 @@ class SpillOrder {
 };
 
 // Puts the cells together that have one holder, and leaves out the frontiers that thereby lie inside.
-void RegroupCells(Data& data, const std::function<int(int)>& findHolder) {
+void RegroupCells(Data& data, VRKPolyBasinMergerJournalOpeImpl& journal) {
+  const auto findHolder = [&](int basin) { return journal.FindHolder(basin); };
   for (auto cell = data.m_Cells.begin(); cell != data.m_Cells.end();) {
     cell->second.m_Frontiers.clear();
     const int holder = findHolder(cell->first);
@@ -93,6 +94,42 @@ void RegroupCells(Data& data, const std::function<int(int)>& findHolder) {
     std::sort(cell.m_Triangles.begin(), cell.m_Triangles.end());
     data.SortFrontiers(cell);
   }
+}
+
+// Takes a frontier out of a record. The last one moves into its place.
+void RemoveFrontier(Data& data, int frontier) {
+  const int last = static_cast<int>(data.m_Frontiers.size()) - 1;
+  if (frontier != last) {
+    for (const int basin : data.m_Frontiers[last].m_BasinCells)
+      if (const auto cell = data.m_Cells.find(basin); cell != data.m_Cells.end())
+        std::replace(cell->second.m_Frontiers.begin(), cell->second.m_Frontiers.end(), last, frontier);
+    data.m_Frontiers[frontier] = std::move(data.m_Frontiers[last]);
+  }
+  data.m_Frontiers.pop_back();
+}
+
+// Touches nothing but the two cells and their frontiers.
+void JoinCell(Data& data, int from, int into) {
+  const Data::Cell_t source = std::move(data.m_Cells.extract(from).mapped());
+  Data::Cell_t& target = data.m_Cells.at(into);
+  for (const int t : source.m_Triangles) data.m_TriangleBasins[t] = into;
+  const auto middle = static_cast<std::ptrdiff_t>(target.m_Triangles.size());
+  target.m_Triangles.insert(target.m_Triangles.end(), source.m_Triangles.begin(), source.m_Triangles.end());
+  std::inplace_merge(target.m_Triangles.begin(), target.m_Triangles.begin() + middle,
+                     target.m_Triangles.end());
+
+  std::vector<int> inside;  // frontiers between the two
+  for (const int i : source.m_Frontiers) {
+    std::array<int, 2>& cells = data.m_Frontiers[i].m_BasinCells;
+    std::replace(cells.begin(), cells.end(), from, into);
+    (cells[0] == cells[1] ? inside : target.m_Frontiers).push_back(i);
+  }
+  std::sort(inside.begin(), inside.end(), std::greater<>());
+  std::erase_if(target.m_Frontiers, [&](int i) {
+    return data.m_Frontiers[i].m_BasinCells[0] == data.m_Frontiers[i].m_BasinCells[1];
+  });
+  for (const int i : inside) RemoveFrontier(data, i);
+  data.SortFrontiers(target);
 }
 
 class VRKPolyBasinMergerOperatorImpl final : public VRKPolyBasinMergerOperatorPriv {
@@ -188,7 +225,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
     if (m_Run.IsInterrupted()) break;
     m_Run.Progress((total - static_cast<double>(candidates.size())) / total);
   }
-  RegroupCells(result, [&](int basin) { return m_Journal->FindHolder(basin); });
+  RegroupCells(result, *m_Journal);
   if (!m_Run.IsInterrupted()) Refresh(result);
   return S_OK;
 }
@@ -229,8 +266,7 @@ HRESULT Merger::MergeTwoBasins(Data& data, int from, int into, const Data::Front
   if (!isAdjacent) return m_Run.Fail(10, "MergeTwoBasinsPriv", " : Error : The basins are not adjacents. ");
 
   Record(from, into, frontier);
-  RegroupCells(data, [&](int basin) { return basin == from ? into : basin; });
-  std::replace(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), from, into);
+  JoinCell(data, from, into);
   data.FillBasinInfos(data.m_Cells[into], m_Mesh, nullptr);
   return S_OK;
 }

@@ -6,8 +6,9 @@
 
 using Journal = VRKPolyBasinMergerJournalOpeImpl;
 
+// Merges made on copies of one record may go both ways between two basins: the first counts.
 void Journal::AddRecord(const MergeRecord_t& record) {
-  m_BackPointers.Insert(record.m_From, record.m_Into);
+  if (FindHolder(record.m_Into) != record.m_From) m_BackPointers.Insert(record.m_From, record.m_Into);
   m_Records.push_back(record);
 }
 

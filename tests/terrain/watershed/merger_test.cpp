@@ -87,6 +87,55 @@ TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
   EXPECT_EQ(merger->MergeTwoBasins(merged, b, b, &frontier), E_FAIL);
 }
 
+// One merge after the other gives what merging at once gives.
+TEST(BasinMerger, JoinsTwoBasinsAtATime) {
+  const Segmented s = SegmentWithRim(20, 2);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  Data expected, merged = s.data;
+  ASSERT_EQ(merger->MergeBasins(expected, 5), S_OK);
+  const auto findHolder = [&](int basin) {
+    return expected.m_TriangleBasins[s.data.m_Cells.at(basin).m_Triangles[0]];
+  };
+  for (bool hasMerged = true; hasMerged;) {
+    hasMerged = false;
+    for (const Data::Frontier_t& frontier : merged.m_Frontiers) {
+      auto [from, into] = frontier.m_BasinCells;
+      if (findHolder(from) != findHolder(into)) continue;
+      if (from == findHolder(from)) std::swap(from, into);  // the final basin keeps its number
+      ASSERT_EQ(merger->MergeTwoBasins(merged, from, into, &frontier), S_OK);
+      hasMerged = true;
+      break;
+    }
+  }
+  EXPECT_EQ(merged.m_TriangleBasins, expected.m_TriangleBasins);
+  ASSERT_EQ(merged.m_Frontiers.size(), expected.m_Frontiers.size());
+  ASSERT_EQ(merged.m_Cells.size(), expected.m_Cells.size());
+  for (const auto& [id, cell] : expected.m_Cells) {
+    const Data::Cell_t& found = merged.m_Cells.at(id);
+    EXPECT_EQ(found.m_Triangles, cell.m_Triangles);
+    ASSERT_EQ(found.m_Frontiers.size(), cell.m_Frontiers.size());
+    for (std::size_t i = 0; i < cell.m_Frontiers.size(); ++i) {
+      const Data::Frontier_t &a = merged.m_Frontiers[found.m_Frontiers[i]],
+                             &b = expected.m_Frontiers[cell.m_Frontiers[i]];
+      EXPECT_EQ(a.m_ChainEdges, b.m_ChainEdges);
+      EXPECT_EQ(a.m_BasinCells, b.m_BasinCells);
+    }
+  }
+}
+
+// On one copy of a record a basin goes into its neighbour, on the next the other way.
+TEST(BasinMerger, TakesOppositeMergesOnCopies) {
+  const Segmented s = SegmentWithRim(10, 2);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  const Data::Frontier_t& frontier = s.data.m_Frontiers[0];
+  const auto [a, b] = frontier.m_BasinCells;
+  for (const auto& [from, into] : {std::pair{a, b}, {b, a}, {a, b}}) {
+    Data copy = s.data;
+    EXPECT_EQ(merger->MergeTwoBasins(copy, from, into, &frontier), S_OK);
+    EXPECT_EQ(copy.m_Cells.size(), s.data.m_Cells.size() - 1);
+  }
+}
+
 // The water of every pit reaches the last basin over saddles that hang together.
 TEST(BasinMerger, KeepsAJournalOfWays) {
   const Segmented s = SegmentWithRim(30, 4);
