@@ -31,11 +31,14 @@ inline double DistanceToSphere(const VRKMathPoint& q, double radius, const VRKMa
   return std::abs(q.DistanceTo(centre) - radius);
 }
 
+// Where the tube is wider than the ring (domed heads of screws), its far side reaches across the axis and is
+// part of the torus too.
 inline double DistanceToTorus(const VRKMathPoint& q, double minor, double major, const VRKMathPoint& centre,
                               const VRKMathVector& axis) {
   const VRKMathVector u = q - centre;
   const double height = Dot(u, axis), fromAxis = (u - height * axis).Norm();
-  return std::abs(std::hypot(fromAxis - major, height) - minor);
+  return std::min(std::abs(std::hypot(fromAxis - major, height) - minor),
+                  std::abs(std::hypot(fromAxis + major, height) - minor));
 }
 
 inline double DistanceToPlane(const VRKMathPoint& q, const VRKMathPoint& origin,

@@ -101,26 +101,21 @@ std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& 
   const auto& [p, d, minor, major] = start;
   std::array x{major, minor, p.x, p.y, p.z, d.x, d.y, d.z};
   if (!Fit(ObjTorus, points, x, iterationLimit)) return std::nullopt;
-  const auto [smaller, larger] = std::minmax({std::abs(x[0]), std::abs(x[1])});
-  return TorusValues{{x[2], x[3], x[4]}, VRKMathVector{x[5], x[6], x[7]}.Normalized(), smaller, larger};
+  return TorusValues{
+      {x[2], x[3], x[4]}, VRKMathVector{x[5], x[6], x[7]}.Normalized(), std::abs(x[1]), std::abs(x[0])};
 }
 
 std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VRKMathPoint> points) {
-  if (points.empty()) return std::nullopt;
-  const auto height = [&](const VRKMathPoint& p) { return Dot(p - cone.apex, cone.axis); };
-  const auto [low, high] = std::minmax_element(
-      points.begin(), points.end(),
-      [&](const VRKMathPoint& p, const VRKMathPoint& q) { return height(p) < height(q); });
-  const auto circle = [&](const VRKMathPoint& p) {
-    const VRKMathPoint centre = cone.apex + height(p) * cone.axis;
-    return std::pair{centre, centre.DistanceTo(p)};
-  };
-  auto [centre1, radius1] = circle(*low);
-  auto [centre2, radius2] = circle(*high);
-  if (!HasConeHeight(centre1, centre2, cone.axis)) return std::nullopt;
-  if (radius1 < radius2) {
-    std::swap(centre1, centre2);
-    std::swap(radius1, radius2);
+  double low = VRKMathInfinite, high = -VRKMathInfinite;  // positions along the axis, from the apex
+  for (const VRKMathPoint& p : points) {
+    const double height = Dot(p - cone.apex, cone.axis);
+    low = std::min(low, height);
+    high = std::max(high, height);
   }
-  return TruncatedCone{centre1, centre2, cone.axis, radius1, radius2};
+  const double wide = high + low > 0 ? high : low;
+  const double narrow = wide > 0 ? std::max(low, 0.0) : std::min(high, 0.0);
+  const VRKMathPoint centre1 = cone.apex + wide * cone.axis, centre2 = cone.apex + narrow * cone.axis;
+  if (points.empty() || !HasConeHeight(centre1, centre2, cone.axis)) return std::nullopt;
+  const double slope = std::abs(std::tan(cone.halfAngle));
+  return TruncatedCone{centre1, centre2, cone.axis, std::abs(wide) * slope, std::abs(narrow) * slope};
 }

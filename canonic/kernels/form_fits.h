@@ -36,7 +36,7 @@ struct SphereValues {
 struct TorusValues {
   VRKMathPoint centre;
   VRKMathVector axis;
-  double minor = 0, major = 0;  // the tube's radius is the smaller one
+  double minor = 0, major = 0;  // of the tube, which may be the wider one, and of the ring
 };
 
 inline constexpr int kIterationLimit = 100000;
@@ -50,5 +50,6 @@ std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValue
 std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& start,
                                     int iterationLimit = kIterationLimit);
 
-// None when the points have no extent along the axis: every distance to a cone without height is 0.
+// The points only tell where the cone ends, at its apex at the latest. None when the points have no extent
+// along the axis: every distance to a cone without height is 0.
 std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VRKMathPoint> points);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
@@ -5,17 +7,20 @@
 
 namespace {
 
-// Unit normal of the torus at a point.
+// Unit normal of the torus at a point: away from the nearer or, where the tube reaches across the axis, from
+// the farther centre of the tube.
 VRKMathVector NormalAt(const VRKMathPoint& p, const TorusValues& t) {
   const VRKMathVector u = p - t.centre;
   const VRKMathVector towards = (u - Dot(u, t.axis) * t.axis).Normalized();
-  return (u - t.major * towards).Normalized();
+  const VRKMathVector near = u - t.major * towards, far = u + t.major * towards;
+  const bool isNear = std::abs(near.Norm() - t.minor) <= std::abs(far.Norm() - t.minor);
+  return (isNear ? near : far).Normalized();
 }
 
 bool IsTorus(const FastSurface& surface, const TorusValues& t) {
-  // Without a major radius it is a sphere.
-  return t.major > surface.GetTolerances().Exact && surface.IsRadiusPlausible(t.major) &&
-         surface.IsRadiusPlausible(t.minor) &&
+  // With hardly a major radius it is a sphere, on which any two rings of vertices lie.
+  return t.major > std::max(surface.GetTolerances().Exact, 0.001 * t.minor) &&
+         surface.IsRadiusPlausible(t.major) && surface.IsRadiusPlausible(t.minor) &&
          surface.IsAccepted(
              [&](const VRKMathPoint& p) { return DistanceToTorus(p, t.minor, t.major, t.centre, t.axis); },
              [&](const FastSurface::Vertex& v) {
@@ -23,26 +28,55 @@ bool IsTorus(const FastSurface& surface, const TorusValues& t) {
              });
 }
 
+using Complex = Eigen::Matrix<double, 6, 1>;
+
+struct Axis {
+  VRKMathVector direction;
+  VRKMathVector nearest;  // its point nearest to the centroid
+};
+
 // All normal lines of a torus meet its axis: a line (A, M = A × X) with A·(n × p) + M·n = 0 (Pottmann and
-// Randrup 1998). Coordinates are taken about the centroid and divided by the surface's extent.
-std::optional<TorusValues> FindFromNormalLines(const FastSurface& surface) {
+// Randrup 1998). Those of a short piece also nearly meet the line through the centres of the tube's ends. So
+// the two vectors that fulfil it best are mixed to the lines among their combinations: those with A·M = 0.
+std::vector<Axis> FindAxes(const FastSurface& surface) {
+  VRKMathNxNFullSymMatrix<6> lines;
+  for (const auto& v : surface.GetVertices()) {
+    const VRKMathVector place = (v.position - surface.GetCentroid()) / surface.GetDiagonal();
+    Complex row;
+    row << ToEigen(Cross(v.normal, place)), ToEigen(v.normal);
+    lines += row * row.transpose();
+  }
+  const auto vectors = lines.EvalEigenVal().vectors;
+  const Complex k = vectors.col(0), l = vectors.col(1);
+  const auto product = [](const Complex& a, const Complex& b) {
+    return a.head<3>().dot(b.tail<3>()) + b.head<3>().dot(a.tail<3>());
+  };
+  const double kk = product(k, k), kl = product(k, l), ll = product(l, l);
+  const double discriminant = kl * kl - kk * ll;
+  std::vector<Complex> found{k};
+  constexpr double kRounding = 1e-20;  // on a full turn k is the axis, and all products are 0
+  if (discriminant > kRounding) {
+    const double w = -(kl + std::copysign(std::sqrt(discriminant), kl));
+    found.push_back(w * k + kk * l);
+    found.push_back(ll * k + w * l);
+  }
+
+  std::vector<Axis> axes;
+  for (const Complex& line : found) {
+    const VRKMathVector direction = ToVector(line.head<3>()), moment = ToVector(line.tail<3>());
+    const double length = direction.Norm();
+    if (length > 0) axes.push_back({direction / length, Cross(moment, direction) / (length * length)});
+  }
+  return axes;
+}
+
+// Coordinates are taken about the centroid and divided by the surface's extent.
+std::optional<TorusValues> FindRadii(const FastSurface& surface, const Axis& line) {
   const double extent = surface.GetDiagonal();
-  if (!(extent > 0)) return std::nullopt;
   const auto place = [&](const FastSurface::Vertex& v) {
     return (v.position - surface.GetCentroid()) / extent;
   };
-
-  VRKMathNxNFullSymMatrix<6> lines;
-  for (const auto& v : surface.GetVertices()) {
-    Eigen::Matrix<double, 6, 1> row;
-    row << ToEigen(Cross(v.normal, place(v))), ToEigen(v.normal);
-    lines += row * row.transpose();
-  }
-  const Eigen::Matrix<double, 6, 1> k = lines.EvalEigenVal().vectors.col(0);
-  const double length = k.head<3>().norm();
-  if (!(length > 0)) return std::nullopt;
-  const VRKMathVector axis = ToVector(k.head<3>() / length), moment = ToVector(k.tail<3>() / length);
-  const VRKMathVector onAxis = Cross(moment, axis);  // the point of the axis nearest to the centroid
+  const auto& [axis, onAxis] = line;
 
   // p − r n lies on the core circle, at the height of the centre.
   VRKMathNxNFullSymMatrix<3> heights;
@@ -71,15 +105,19 @@ std::optional<TorusValues> FindFromNormalLines(const FastSurface& surface) {
 }  // namespace
 
 bool RecognizeTorus(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  auto torus = FindFromNormalLines(surface);
-  if (!torus || !surface.IsRadiusPlausible(torus->major) || !surface.IsRadiusPlausible(torus->minor))
-    return false;
-  if (!IsTorus(surface, *torus)) {
-    if (surface.GetVertices().size() < kSmallestRefit) return false;
-    const std::vector<VRKMathPoint> positions = surface.GetPositions();
-    torus = FitTorus(FitPoints(positions), *torus);
-    if (!torus || !IsTorus(surface, *torus)) return false;
-  }
-  form.SetTorus(torus->centre, torus->axis, torus->minor, torus->major);
-  return true;
+  if (!(surface.GetDiagonal() > 0)) return false;
+  std::vector<TorusValues> candidates;
+  for (const Axis& axis : FindAxes(surface))
+    if (const auto torus = FindRadii(surface, axis)) candidates.push_back(*torus);
+  const auto accept = [&](const std::optional<TorusValues>& t) {
+    if (!t || !IsTorus(surface, *t)) return false;
+    form.SetTorus(t->centre, t->axis, t->minor, t->major);
+    return true;
+  };
+  if (std::any_of(candidates.begin(), candidates.end(), accept)) return true;
+  if (surface.GetVertices().size() < kSmallestRefit) return false;
+  const std::vector<VRKMathPoint> positions = surface.GetPositions();
+  const FitPoints points(positions);
+  return std::any_of(candidates.begin(), candidates.end(),
+                     [&](const TorusValues& t) { return accept(FitTorus(points, t)); });
 }

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "support/distance_fit.h"
@@ -147,6 +148,22 @@ TEST_P(FormFits, Cones) {
     ASSERT_TRUE(truncated);
     EXPECT_GT(truncated->radius1, truncated->radius2);
   }
+}
+
+// A tube that reaches across the axis: with its radii exchanged it is another surface.
+TEST(Tori, KeepTheWiderTube) {
+  const Placement placement;
+  const VRKMathVector axis = placement.Turn({0, 0, 1});
+  Sampler sampler(300, kTurn, 0.005);
+  const auto points = sampler.Revolve(placement, [&](double t) {
+    return std::pair{4 + 5 * std::cos(kTurn * t), 5 * std::sin(kTurn * t)};
+  });
+  const auto fit = FitTorus(FitPoints(points), {placement.Place({0.2, 0, 0.2}), Tilted(axis), 5.3, 3.8});
+  ASSERT_TRUE(fit);
+  EXPECT_NEAR(fit->minor, 5, 0.01);
+  EXPECT_NEAR(fit->major, 4, 0.01);
+  for (const VRKMathPoint& p : points)
+    EXPECT_LT(DistanceToTorus(p, fit->minor, fit->major, fit->centre, fit->axis), 0.03);
 }
 
 // Chamfers, countersinks, drill points and drafts, from any point amid them, the axis 6 degrees off.
@@ -404,6 +421,19 @@ TEST(LeastSquaresEngine, HostileInputEndsAtOnce) {
     EXPECT_NEAR(FitSphere(FitPoints(octahedron), {{shift, 0, 0}, 0})->radius, 2, 1e-9);
   EXPECT_FALSE(FitCylinder(FitPoints(octahedron), {{}, {}, 1}));           // no axis
   EXPECT_FALSE(Truncate({{}, {0, 0, 1}, 0.5}, {{{1, 0, 3}, {0, 2, 3}}}));  // no height
+}
+
+TEST(Truncate, EndsAtTheApex) {
+  const VRKMathPoint apex{1, 2, 3};
+  for (const double up : {1.0, -1.0}) {
+    const std::vector<VRKMathPoint> points{apex + up * VRKMathVector{5.1, 0, 5},
+                                           apex + up * VRKMathVector{0, 0.01, -0.01}};
+    const auto cone = Truncate({apex, {0, 0, 1}, VRKPI / 4}, points);
+    ASSERT_TRUE(cone);
+    EXPECT_EQ(cone->centre2, apex);
+    EXPECT_EQ(cone->radius2, 0);
+    EXPECT_NEAR(cone->radius1, 5, 1e-12);
+  }
 }
 
 }  // namespace

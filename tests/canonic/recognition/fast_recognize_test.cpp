@@ -37,6 +37,20 @@ Shape LooseCap(double radius, double halfAngle, int around, int along) {
   return loose;
 }
 
+// The top of a tube that reaches across its axis, as on heads of screws; pointed when the centre of the arc
+// lies beyond the axis.
+Shape Dome(double tube, double centre) {
+  std::vector<VRKMathPoint2D> profile;
+  constexpr int kAlong = 12;
+  const double low = 0.5, high = std::acos(-centre / tube);
+  for (int i = 0; i < kAlong; ++i) {
+    const double angle = low + (high - low) * i / kAlong;
+    profile.push_back({centre + tube * std::cos(angle), tube * std::sin(angle)});
+  }
+  profile.push_back({0, tube * std::sin(high)});
+  return support::Revolved(profile, false, 64);
+}
+
 const std::vector<Case>& Cases() {
   static const std::vector<Case> cases{
       {"Plane", support::Patch(20, 10, 8, 5), Type::Plane, {}},
@@ -64,6 +78,10 @@ const std::vector<Case>& Cases() {
       {"SmallLooseCap", LooseCap(100, 0.15, 24, 6), Type::Sphere, {100}},
       {"Torus", support::Torus(30, 5, 128, 48), Type::Torus, {5, 30}},
       {"QuarterTorus", support::Torus(30, 5, 40, 48, kFullTurn / 4), Type::Torus, {5, 30}},
+      {"EdgeOfALongBend", support::Torus(80, 2.5, 100, 4, 0.8, 0, kFullTurn / 4), Type::Torus, {2.5, 80}},
+      {"WideTube", support::Torus(4, 5, 128, 40, kFullTurn, -1.2, 1.2), Type::Torus, {5, 4}},
+      {"Dome", Dome(8, 1), Type::Torus, {8, 1}},
+      {"PointedDome", Dome(8, -1), Type::Torus, {8, 1}},
       {"OuterTorus", support::Torus(30, 5, 100, 30, kFullTurn / 2, -1.2, 1.2), Type::Torus, {5, 30}},
   };
   return cases;
