@@ -108,8 +108,6 @@ class VRKPolyStrategyBandPatch final : public VRKPolyBandPatch {
   VRKPolyStrategyBandPatch() : VRKPolyBandPatch(kKind) {}
 
   bool _IsRevolution = false;  // its circles were fitted round one axis
-  // Length of an edge along each circle, where bands grow by equal lengths; 0 = not known.
-  double _FirstSideLength = 0, _SecondSideLength = 0;
 };
 
 class VRKPolyFilletPatch final : public VRKPolyBandPatch {

@@ -18,6 +18,9 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
   const VRKPolyCanonicOperData& GetData() const { return m_Data; }
 
   // New patches are empty; GetId gives their number.
+  int AddPatch(std::unique_ptr<VRKPolyGeometric2DPatch> patch) {
+    return VRKPolyPartitionManager::AddPatch(std::move(patch));
+  }
   VRKPolyPlanePatch& AddPlanePatch() { return Add<VRKPolyPlanePatch>(); }
   VRKPolyStrategyBandPatch& AddBandPatch() { return Add<VRKPolyStrategyBandPatch>(); }
   VRKPolyFilletPatch& AddFilletPatch() { return Add<VRKPolyFilletPatch>(); }
@@ -63,8 +66,6 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
   void ConnectAdjacentPatchs();
 
  private:
-  using VRKPolyPartitionManager::AddPatch;
-
   template <class Patch>
   Patch& Add() {
     auto patch = std::make_unique<Patch>();

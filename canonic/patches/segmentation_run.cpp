@@ -21,13 +21,6 @@ const VRKPolyTriangleTree& SegmentationRun::GetTriangleTree() {
 
 namespace {
 
-double SquaredLongestMedian(const std::array<VRKMathPoint, 3>& p) {
-  double longest = 0;
-  for (int k = 0; k < 3; ++k)
-    longest = std::max(longest, p[k].SquareDistanceTo(Lerp(p[(k + 1) % 3], p[(k + 2) % 3], 0.5)));
-  return longest;
-}
-
 // A vertex whose own normal says nothing takes the mean over its triangles.
 VRKMathVector GetVertexNormal(const SegmentationRun& run, int vertex) {
   const VRKMathVector given = run.mesh.GetNormal(vertex);
@@ -85,7 +78,7 @@ void InitAlloc(SegmentationRun& run) {
   VRKParallelFor(1, run.mesh.GetNbTriangles() + 1, [&](int facet) {
     const std::array<VRKMathPoint, 3> positions = run.mesh.GetTrianglePositions(facet);
     run._FacetNormals[facet] = VRKFacetNormal(positions, &run._FacetAreas[facet]);
-    run._FacetMedians[facet] = SquaredLongestMedian(positions);
+    run._FacetMedians[facet] = VRKFacetSquaredMedian(positions);
     run.data.GetTriangleCenter(facet, run._FacetCenters[facet]);
   });
   if (run._PlanesOnly) BorrowNormalsOfSlivers(run);

@@ -48,6 +48,14 @@ VRKMathPoint VRKPolyCircleChain::GetPosition(int vertex) const {
   return p;
 }
 
+// Of a curve without tangents, where no curved middle can be had, that of the chord.
+VRKMathPoint VRKPolyCircleChain::GetEdgeMiddle(int first, int second) const {
+  VRKMathPoint middle;
+  return _Accessor->GetEdgeMiddle(first, second, middle) >= 0
+             ? middle
+             : Lerp(GetPosition(first), GetPosition(second), 0.5);
+}
+
 double VRKPolyCircleChain::RadialDistance(const VRKMathPoint& p) const {
   return DistanceToCylinder(p, _Radius, _Centre, _Axis);
 }
@@ -62,16 +70,12 @@ double VRKPolyCircleChain::DistanceToVertex(int vertex) const {
 
 double VRKPolyCircleChain::DistanceToEdgeMiddle(int first, int second) const {
   if (_AxisOnly || !_Accessor) return RadialDistanceToEdgeMiddle(first, second);
-  VRKMathPoint middle;
-  _Accessor->GetEdgeMiddle(first, second, middle);
-  return FullDistance(middle);
+  return FullDistance(GetEdgeMiddle(first, second));
 }
 
 double VRKPolyCircleChain::RadialDistanceToEdgeMiddle(int first, int second) const {
   if (!_Accessor) return VRKMathInfinite;
-  VRKMathPoint middle;
-  _Accessor->GetEdgeMiddle(first, second, middle);
-  return RadialDistance(middle);
+  return RadialDistance(GetEdgeMiddle(first, second));
 }
 
 HRESULT VRKPolyCircleChain::SetCentreToCentroid() {

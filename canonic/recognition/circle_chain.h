@@ -41,6 +41,7 @@ class VRKPolyCircleChain {
 
  private:
   VRKMathPoint GetPosition(int vertex) const;
+  VRKMathPoint GetEdgeMiddle(int first, int second) const;
   double RadialDistance(const VRKMathPoint& p) const;
   double FullDistance(const VRKMathPoint& p) const;
   template <class Distance>

@@ -23,6 +23,14 @@ inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {
   return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
 }
 
+// Squared length of the longest median: the size of a triangle, whatever its shape.
+inline double VRKFacetSquaredMedian(const std::array<VRKMathPoint, 3>& p) {
+  double longest = 0;
+  for (int k = 0; k < 3; ++k)
+    longest = std::max(longest, p[k].SquareDistanceTo(Lerp(p[(k + 1) % 3], p[(k + 2) % 3], 0.5)));
+  return longest;
+}
+
 // The corner (0, 1 or 2) at which a triangle has a vertex, −1 when it has not.
 inline int VRKFacetCorner(const std::array<int, 3>& corners, int vertex) {
   return corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : corners[2] == vertex ? 2 : -1;

@@ -48,6 +48,7 @@ class VRK_EXPORT VRKPolyPartitionManager {
   VRKPolyPartitionManager& operator=(const VRKPolyPartitionManager&) = delete;
 
   VRKPolyIntegerSetPartition& GetPartition() { return m_Partition; }
+  const VRKPolyIntegerSetPartition& GetPartition() const { return m_Partition; }
   void Initialize();  // destroys all patches; numbers start at 1 again
 
   int AddPatch(std::unique_ptr<VRKPolyElementsPatch> patch);  // its number; 0 for null

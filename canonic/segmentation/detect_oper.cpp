@@ -1,0 +1,205 @@
+#include <cstdlib>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "mesh_tools/checks.h"
+#include "patches/patch_topology.h"
+#include "segmentation/curve_run.h"
+#include "segmentation/form_writing.h"
+#include "segmentation/run_report.h"
+#include "segmentation/seeding.h"
+#include "segmentation_steps/quick_planar_merge.h"
+#include "system/environment.h"
+#include "system/output.h"
+
+struct VRKPolyCanonicDetectOper::State {
+  SegmentationOptions options;
+  SegmentationReport report;
+};
+
+VRKPolyCanonicDetectOper::VRKPolyCanonicDetectOper() : m_State(std::make_unique<State>()) {}
+VRKPolyCanonicDetectOper::VRKPolyCanonicDetectOper(const VRKPolyCanonicDetectOper& other)
+    : m_State(std::make_unique<State>(*other.m_State)) {}
+VRKPolyCanonicDetectOper& VRKPolyCanonicDetectOper::operator=(const VRKPolyCanonicDetectOper& other) {
+  *m_State = *other.m_State;
+  return *this;
+}
+VRKPolyCanonicDetectOper::~VRKPolyCanonicDetectOper() = default;
+
+int VRKPolyCanonicDetectOper::SetBands2Circles(int on) {
+  return m_State->options._DetectFlags.SetBands2Circles(on);
+}
+int VRKPolyCanonicDetectOper::SetBands1Circle(int on) {
+  return m_State->options._DetectFlags.SetBands1Circle(on);
+}
+int VRKPolyCanonicDetectOper::SetBandsUniform(int on) {
+  return m_State->options._DetectFlags.SetBandsUniform(on);
+}
+int VRKPolyCanonicDetectOper::SetBandsRevol(int on) {
+  return m_State->options._DetectFlags.SetBandsRevol(on);
+}
+int VRKPolyCanonicDetectOper::SetCylinderConeDetection(int on) {
+  return m_State->options._DetectFlags.SetCylinderConeDetection(on);
+}
+int VRKPolyCanonicDetectOper::SetFilletDetection(int on) {
+  return m_State->options._DetectFlags.SetFilletDetection(on);
+}
+int VRKPolyCanonicDetectOper::SetTorusDetection(int on) {
+  return m_State->options._DetectFlags.SetTorusDetection(on);
+}
+int VRKPolyCanonicDetectOper::SetPlaneSurfDetection(int on) {
+  return m_State->options._DetectFlags.SetPlaneSurfDetection(on);
+}
+int VRKPolyCanonicDetectOper::SetFreeSurfDetection(int on) {
+  return m_State->options._DetectFlags.SetFreeSurfDetection(on);
+}
+
+int VRKPolyCanonicDetectOper::SetToleranceExact(float value) {
+  return m_State->options._Tolerances.SetToleranceExact(value);
+}
+int VRKPolyCanonicDetectOper::SetToleranceSag(float value) {
+  return m_State->options._Tolerances.SetToleranceSag(value);
+}
+int VRKPolyCanonicDetectOper::SetToleranceAlign(float value) {
+  return m_State->options._Tolerances.SetToleranceAlign(value);
+}
+int VRKPolyCanonicDetectOper::SetToleranceAlignExact(float value) {
+  return m_State->options._Tolerances.SetToleranceAlignExact(value);
+}
+int VRKPolyCanonicDetectOper::SetToleranceSNT(float value) {
+  return m_State->options._Tolerances.SetToleranceSNT(value);
+}
+double VRKPolyCanonicDetectOper::GetToleranceSag() const {
+  return m_State->options._Tolerances._Sag;
+}
+
+int VRKPolyCanonicDetectOper::SetFilletMaxRadius(float radius) {
+  m_State->options._FilletMaxRadius = std::abs(radius);
+  return 0;
+}
+int VRKPolyCanonicDetectOper::GetFilletMaxRadius(float& radius) const {
+  radius = m_State->options._FilletMaxRadius;
+  return 0;
+}
+int VRKPolyCanonicDetectOper::SetUseUVInterpolation(int on) {
+  m_State->options._UseUVInterpolation = on != 0;
+  return 0;
+}
+void VRKPolyCanonicDetectOper::SetStepMerge(int last) {
+  m_State->options._StepMerge = last;
+}
+void VRKPolyCanonicDetectOper::ForceComputeSag(bool on) {
+  m_State->options._ForceComputeSag = on;
+}
+void VRKPolyCanonicDetectOper::SegmFreeSurf(bool on) {
+  m_State->options._SegmFreeSurf = on;
+}
+void VRKPolyCanonicDetectOper::SetProcessingCoarseMesh(bool on) {
+  m_State->options._CoarseMeshSet = true;
+  m_State->options._ProcessingCoarseMesh = on;
+}
+
+void VRKPolyCanonicDetectOper::GetPartitionInfos(VRKRawCollint& counts, VRKRawCollint& sizes,
+                                                 VRKRawColldouble& times, VRKRawColldouble& stats) const {
+  counts = m_State->report._PartitionCounts;
+  sizes = m_State->report._PartitionSizes;
+  times = m_State->report._PartitionTimes;
+  stats = m_State->report._PartitionStats;
+}
+void VRKPolyCanonicDetectOper::GetSmallAngleTriangles(VRKRawCollint& triangles) const {
+  triangles = m_State->report._SmallAngleTriangles;
+}
+void VRKPolyCanonicDetectOper::Get_ZonesToDebug(VRKRawCollint& kinds) const {
+  kinds = m_State->report._ZonesToDebug;
+}
+
+namespace {
+
+// A tenth of the mean edge, but not more than a hundredth of the surface.
+double EstimateSag(const VRKIPolySurface& surface) {
+  const std::vector<std::array<int, 2>> edges = VRKPolyBarsExtractor::Run(surface);
+  double length = 0;
+  for (const auto& [a, b] : edges)
+    length += surface.GetVertexPosition(a).DistanceTo(surface.GetVertexPosition(b));
+  return std::min(length / static_cast<double>(edges.size()) / 10,
+                  surface.GetBoundingBox().GetDiagonal() / 100);
+}
+
+bool IsSwitchedOff() {
+  const char* value = VRKGetEnv("disable_JXM_temporarily");
+  return value && std::atoi(value) != 0;
+}
+
+void SetTolerancesForPlanes(VRKPolyCanonicTolerances& tolerances) {
+  tolerances.SetToleranceSag(0.1f);
+  tolerances.SetToleranceAlign(0.5f);
+  tolerances.SetToleranceAlignExact(0.01f);
+  tolerances.SetToleranceSNT(0.1f);
+}
+
+// A closed surface that is one ball or ring needs no refinement.
+bool IsOneClosedForm(const SegmentationRun& run) {
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  if (patches.Size() != 1 || !VRKPolyMeshOpenOrCloseChecker::IsMeshClosed(run.mesh)) return false;
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(patches[1]);
+  return patch.IsTorus() || patch.IsSphere();
+}
+
+void WriteForms(SegmentationRun& run) {
+  for (int id = 1; run.layer && id <= run.segments.GetNbPatchs(); ++id)
+    if (const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id))
+      run.layer->SetGeometricForm(id, GetFormOfPatch(*patch, run.options._Tolerances._Exact));
+}
+
+}  // namespace
+
+HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
+                                      const VRKIPolySurfaceFacetIterator& facets,
+                                      VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer,
+                                      bool merge) {
+  const VRKechTimer total;
+  SegmentationOptions& options = m_State->options;
+  m_State->report._ZonesToDebug.RemoveAll();
+  m_State->report._SmallAngleTriangles.RemoveAll();
+  std::ostream& out = VRKHVMOutput::GetOut();
+  if (surface.GetNbTriangles() != surface.GetMaxTriangleIndex()) {
+    out << " Error dans le PolyMesh triangles Actives lors du Check voir WPF =========================== \n";
+    return E_FAIL;
+  }
+  if (surface.GetNbTriangles() == 0) return E_FAIL;
+  if (!options._ForceComputeSag) out << " @@@@@@@@@@@@@@@@@ La SAG est donnee \n";
+  if (merge && options._ForceComputeSag)
+    options._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(surface)));
+  if (IsSwitchedOff()) {
+    out << " ----- Jxm : Recherche que les Plans car XQ dans FreeSurf L a voir avec YRL  ----- \n";
+    return 1;
+  }
+
+  const bool planesOnly = VRKGetEnv("Dada2VUri_SegmInPlanes") != nullptr;
+  if (planesOnly) SetTolerancesForPlanes(options._Tolerances);
+  SegmentationRun run(surface, options, m_State->report, partition, layer);
+  run._PlanesOnly = planesOnly;
+  run._MergeSteps = merge && !planesOnly;
+
+  const VRKechTimer seeding;
+  SeedSegmentation(run, facets);
+  const double seedingSeconds = seeding.GetCPU() / 1000;
+  run._InitSegmentCPU = std::max(seedingSeconds, 20.0);
+  if (IsOneClosedForm(run) || (options._CoarseMeshSet && !options._ProcessingCoarseMesh))
+    run._MergeSteps = false;
+  if (planesOnly) {
+    InitAlloc(run);
+    const VRKechTimer merging;
+    QuickMergesPlanarPatchs(run);
+    out << "PrintCPUBqv :MergesPlanarPatchs : " << merging.GetCPU() << "\n";
+  }
+  WriteForms(run);
+  PrintResults(run, seedingSeconds);
+  out << "\n CPU TOTALE pour Segmentation = " << total.GetCPU() / 1000 << "\n\n";
+  return S_OK;
+}
+
+HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
+                                      VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer) {
+  FindArcsOfCurve(curve, m_State->options, vertices, cover, layer);
+  return S_OK;
+}

@@ -1,0 +1,122 @@
+#include "segmentation/seeding.h"
+
+#include "patches/patch_topology.h"
+#include "segmentation_seeds/band_finder.h"
+#include "segmentation_seeds/band_merger.h"
+#include "segmentation_seeds/planar_zones.h"
+#include "segmentation_seeds/plane_seeds.h"
+#include "system/output.h"
+
+namespace {
+
+// Patches that come up during a pass wait for the next one.
+template <class Step>
+void ForEachPatch(const SegmentationRun& run, Step&& step) {
+  for (int id = 1, count = run.segments.GetNbPatchs(); id <= count; ++id) step(id);
+}
+
+// A flat face between two curved ones has, with a strip of each, four corners on a circle: long bands come
+// first.
+template <class Step>
+void FindBands(const SegmentationRun& run, Step&& step) {
+  for (const int smallest : {4, 1}) ForEachPatch(run, [&](int id) { step(id, smallest); });
+}
+
+void FindPlaneSeeds(SegmentationRun& run, VRKPolyPlaneSeedFinder& finder,
+                    const VRKIPolySurfaceFacetIterator& facets) {
+  const int nbOld = run.segments.GetNbPatchs();
+  for (const int facet : facets)
+    if (run.segments.IsElementAvailable(facet)) finder.FindPlaneFromFacet(facet);
+  for (int id = nbOld + 1; id <= run.segments.GetNbPatchs(); ++id) UpdatePatchNeighborhoodBqv(run, id);
+}
+
+void RemoveMergedPatches(SegmentationRun& run) {
+  ForEachPatch(run, [&](int id) {
+    if (!run.segments.IsPatchRegistred(id)) run.segments.RemovePatch(id);
+  });
+}
+
+// Bands that no form has taken give their triangles back.
+void KeepPlanesAndForms(SegmentationRun& run) {
+  ForEachPatch(run, [&](int id) {
+    if (run.segments.GetPatchAs<VRKPolyStrategyBandPatch>(id)) run.segments.RemovePatch(id);
+  });
+  RemoveMergedPatches(run);
+}
+
+void PrintPlaneSeeds(const SegmentationRun& run) {
+  int nbPatches = 0;
+  ForEachPatch(run, [&](int id) { nbPatches += run.segments.GetPatch(id) != nullptr; });
+  VRKHVMOutput::GetOut() << "         After FindPlanes : " << run.segments.GetNbPatchs()
+                         << "        NbPatchesOK = " << nbPatches << "\n";
+}
+
+void FindForms(SegmentationRun& run) {
+  const VRKPolyCanonicDetectFlags& flags = run.options._DetectFlags;
+  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  VRKPolyBandFinder bands(tolerances, run.segments);
+  if (flags._Bands1Circle)
+    FindBands(run, [&](int id, int smallest) { bands.FindBands1Circle(id, smallest); });
+  if (flags._Bands2Circles)
+    FindBands(run, [&](int id, int smallest) { bands.FindBands2Circles(id, smallest); });
+  if (flags._BandsUniform)
+    FindBands(run, [&](int id, int smallest) { bands.FindBandsUniform(id, smallest); });
+
+  if (flags._TorusDetection) {
+    VRKPolyTorusBandMerger tori(tolerances, run.segments);
+    tori.SetStrictMode(run._MergeSteps);
+    ForEachPatch(run, [&](int id) { tori.RecognizeTorus(id); });
+    ForEachPatch(run, [&](int id) { tori.RecognizeTorusFromTwoBands(id); });
+  }
+  if (flags._CylinderConeDetection) {
+    VRKPolyBandMerger forms(tolerances, run.segments);
+    ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id); });
+  }
+  if (flags._FilletDetection) {
+    VRKPolyFilletBandMerger fillets(tolerances, run.segments);
+    ForEachPatch(run, [&](int id) { fillets.RecognizeFillet(id); });
+  }
+}
+
+void FindFormsOfRevolution(SegmentationRun& run) {
+  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  VRKPolyBandFinder bands(tolerances, run.segments);
+  if (run.options._DetectFlags._BandsRevol)
+    FindBands(run, [&](int id, int smallest) { bands.FindBandsRevol(id, smallest); });
+  if (run.options._DetectFlags._CylinderConeDetection) {
+    VRKPolyBandMerger forms(tolerances, run.segments);
+    ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id); });
+  }
+}
+
+void FindZones(SegmentationRun& run) {
+  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  if (run.options._DetectFlags._PlaneSurfDetection) {
+    VRKPolyPlanarZoneFinder zones(tolerances, run.segments);
+    ForEachPatch(run, [&](int id) { zones.BuildPlanarPatch(id); });
+  }
+  if (run.options._DetectFlags._FreeSurfDetection) {
+    VRKPolyFreeSurfFinder surfaces(tolerances, run.segments);
+    ForEachPatch(run, [&](int id) { surfaces.BuildFreeSurface(id); });
+  }
+}
+
+}  // namespace
+
+void SeedSegmentation(SegmentationRun& run, const VRKIPolySurfaceFacetIterator& facets) {
+  const VRKPolyCanonicDetectFlags& flags = run.options._DetectFlags;
+  const bool makesForms = flags._TorusDetection || flags._CylinderConeDetection || flags._FilletDetection;
+  VRKPolyPlaneSeedFinder seeds(run.options._Tolerances, run.segments);
+  FindPlaneSeeds(run, seeds, facets);
+  PrintPlaneSeeds(run);
+  if (run._PlanesOnly) return;
+
+  FindForms(run);
+  if (makesForms) KeepPlanesAndForms(run);
+  FindPlaneSeeds(run, seeds, facets);
+  FindFormsOfRevolution(run);
+  if (makesForms) KeepPlanesAndForms(run);
+  FindPlaneSeeds(run, seeds, facets);
+  FindZones(run);
+  RemoveMergedPatches(run);
+}

@@ -1,0 +1,78 @@
+#include "segmentation_seeds/band_finder.h"
+
+#include "math/circle.h"
+#include "segmentation_seeds/circle_bands.h"
+#include "segmentation_seeds/revolution_bands.h"
+#include "segmentation_seeds/uniform_bands.h"
+
+void VRKPolyBandFinder::FindBands1Circle(int seed, int smallest) {
+  FindBands<VRKPolyBand1CircleStrategy>(seed, smallest);
+}
+void VRKPolyBandFinder::FindBands2Circles(int seed, int smallest) {
+  FindBands<VRKPolyBand2CirclesStrategy>(seed, smallest);
+}
+void VRKPolyBandFinder::FindBandsUniform(int seed, int smallest) {
+  FindBands<VRKPolyBandUniformStrategy>(seed, smallest);
+}
+void VRKPolyBandFinder::FindBandsRevol(int seed, int smallest) {
+  FindBands<VRKPolyBandRevolStrategy>(seed, smallest);
+}
+
+template <class Strategy>
+void VRKPolyBandFinder::FindBands(int seed, int smallest) {
+  const auto* plane = m_Segments.GetPatchAs<VRKPolyPlanePatch>(seed);
+  if (!plane || !m_Segments.IsPatchRegistred(seed)) return;
+  const int nbCorners = plane->_BoundaryVertices.Size();
+  if (nbCorners != 3 && nbCorners != 4) return;
+  Strategy(*this, m_Tolerances, m_Segments).Grow(*plane);
+  TransferLargestBand(seed, smallest);
+}
+
+void VRKPolyBandFinder::AddSeedToBand(int seed, GrowingBand& band) {
+  m_IsTaken.Add(seed);
+  band.seeds.Append(seed);
+}
+
+void VRKPolyBandFinder::DropBand(const GrowingBand& band) {
+  for (const int seed : band.seeds) m_IsTaken.Remove(seed);
+}
+
+// While a band grows, three vertices fix a circle; all of them do so much better on a noisy mesh.
+void VRKPolyBandFinder::FitAllVertices(VRKPolyCircleChain& circle) const {
+  std::vector<VRKMathPoint> points;
+  for (const int vertex : circle._Chain) points.push_back(m_Data.GetSurface()->GetVertexPosition(vertex));
+  const auto fit = VRKMathSetOfPointsND::FindCircle(points, m_Tolerances._Exact);
+  if (!fit) return;
+  const VRKMathVector axis = Cross(fit->direction1, fit->direction2);
+  circle._Radius = fit->radius;
+  circle._Centre = fit->centre;
+  circle._Axis = Dot(axis, circle._Axis) < 0 ? -axis : axis;
+}
+
+// Of equally long bands the one found first.
+void VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
+  GrowingBand* largest = nullptr;
+  for (GrowingBand& band : m_Kept)
+    if (!largest || band.seeds.Size() > largest->seeds.Size()) largest = &band;
+  if (largest && largest->seeds.Size() >= smallest) {
+    if (!largest->second._AxisOnly) FitAllVertices(largest->second);
+    if (!largest->first._AxisOnly) {
+      FitAllVertices(largest->first);
+    } else if (!largest->second._AxisOnly) {
+      bool ok = false;
+      largest->first._Axis = largest->second._Axis;
+      largest->first.Fit(m_Tolerances, ok);
+    }
+    VRKPolyStrategyBandPatch& band = m_Segments.AddBandPatch();
+    for (const int seed : largest->seeds) m_Segments.MergePatchs(band.GetId(), seed);
+    band.CreateCircles(m_Data);
+    band.SetFirstCircle(largest->first);
+    band.SetSecondCircle(largest->second);
+    band.OrientCircles();
+    band._IsRevolution = largest->isRevolution;
+    band._AbsorbedIds = largest->seeds;
+    band._SeedId = startSeed;
+  }
+  for (const GrowingBand& band : m_Kept) DropBand(band);
+  m_Kept.clear();
+}

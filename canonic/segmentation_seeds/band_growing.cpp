@@ -1,0 +1,87 @@
+#include "segmentation_seeds/band_growing.h"
+
+#include "segmentation_seeds/plane_seeds.h"
+
+int VRKPolyBandGrowingStrategy::GetThirdVertex(const VRKRawCollint& triangle, const Rung& rung) {
+  for (const int vertex : triangle)
+    if (vertex != rung.first && vertex != rung.second) return vertex;
+  return 0;
+}
+
+VRKPolyBandGrowingStrategy::Rung VRKPolyBandGrowingStrategy::GetOppositeSide(const VRKRawCollint& quadrangle,
+                                                                             const Rung& rung) {
+  const int i = quadrangle.Locate(rung.second);
+  if (i == 0) return {0, 0};
+  if (GetCorner(quadrangle, i + 1) == rung.first)
+    return {GetCorner(quadrangle, i + 3), GetCorner(quadrangle, i + 2)};
+  if (GetCorner(quadrangle, i + 3) == rung.first)
+    return {GetCorner(quadrangle, i + 1), GetCorner(quadrangle, i + 2)};
+  return {0, 0};
+}
+
+int VRKPolyBandGrowingStrategy::ExtendStraight(int start, int through) const {
+  const VRKMathPoint from = GetPosition(start);
+  VRKRawCollint neighbours;
+  for (int end = through;;) {
+    m_Surface.GetVertexNeighborsOfVertex(end, neighbours);
+    int next = 0;
+    for (const int vertex : neighbours)
+      if (vertex != start &&
+          IsStraight(from, GetPosition(end), GetPosition(vertex), m_Tolerances._AlignExact))
+        next = vertex;
+    if (next == 0) return end;
+    end = next;
+  }
+}
+
+VRKRawCollint VRKPolyBandGrowingStrategy::GetStraightNeighbors(int vertex) const {
+  VRKRawCollint neighbours;
+  m_Surface.GetVertexNeighborsOfVertex(vertex, neighbours);
+  for (int& neighbour : neighbours) neighbour = ExtendStraight(vertex, neighbour);
+  return neighbours;
+}
+
+const VRKPolyPlanePatch* VRKPolyBandGrowingStrategy::FindSeedAcrossEdge(const VRKPolyPlanePatch& seed,
+                                                                        const Rung& rung) const {
+  const auto getCell = [&](int id) -> const VRKPolyPlanePatch* {
+    const auto* plane = m_Segments.GetPatchAs<VRKPolyPlanePatch>(id);
+    if (!plane || plane == &seed || plane->_BoundaryVertices.Size() > 4) return nullptr;
+    const VRKRawCollint& outline = plane->_BoundaryVertices;
+    for (int i = 1; i <= outline.Size(); ++i) {
+      const int a = outline[i], b = GetCorner(outline, i + 1);
+      if ((a == rung.second && b == rung.first) || (a == rung.first && b == rung.second)) return plane;
+    }
+    return nullptr;
+  };
+  const auto getFree = [&](const VRKPolyPlanePatch* plane) {
+    return plane && m_Finder.IsSeedAvailable(plane->GetId()) ? plane : nullptr;
+  };
+
+  // Most sides are a single edge.
+  if (const auto [t, u] = m_Surface.GetEdgeTrianglePair(rung.second, rung.first); t != 0) {
+    for (const int facet : {t, u})
+      if (const auto* plane = facet != 0 ? getCell(m_Segments.GetElementPatch(facet)) : nullptr)
+        return getFree(plane);
+    return nullptr;
+  }
+  for (const int id : m_Segments.GetPatchNeighbors(seed.GetId()))
+    if (const auto* plane = getCell(id)) return getFree(plane);
+  return nullptr;
+}
+
+bool VRKPolyBandGrowingStrategy::IsCircle(VRKPolyCircleChain& chain) const {
+  bool ok = false;
+  chain.Fit(m_Tolerances, ok);
+  return ok;
+}
+
+std::optional<VRKPolyCircleChain> VRKPolyBandGrowingStrategy::TryAddVertex(const VRKPolyCircleChain& chain,
+                                                                           int vertex) const {
+  const bool isOnCircle =
+      !chain._Fitted || (chain.DistanceToVertex(vertex) <= m_Tolerances._Exact &&
+                         chain.DistanceToEdgeMiddle(chain.GetLastVertex(), vertex) <= m_Tolerances._Sag);
+  VRKPolyCircleChain extended = chain;
+  extended.AddVertex(vertex);  // refused where the chain would close: it has the vertex already
+  if (!isOnCircle && !IsCircle(extended)) return std::nullopt;
+  return extended;
+}

@@ -1,0 +1,148 @@
+#include "segmentation_seeds/band_merger.h"
+
+#include "VRKPolySegm_Utilities.h"
+#include "kernels/folded_angle.h"
+#include "kernels/form_distances.h"
+#include "math/box.h"
+#include "patches/patch_geometry.h"
+#include "segmentation_seeds/seed_absorber.h"
+
+bool VRKPolyBandMerger::AreParallel(const VRKMathVector& a, const VRKMathVector& b) const {
+  return FoldedAngle(a, b) < m_Tolerances._Align;
+}
+
+void VRKPolyBandMerger::AbsorbNeighbourSeeds(int form) {
+  VRKPolyPlaneSeedAbsorber(m_Tolerances, m_Segments).AbsorbNeighbourSeeds(form);
+}
+
+std::vector<VRKPolyBandMerger::Continuation> VRKPolyBandMerger::FindBandsBeyond(int id, Side side) const {
+  std::vector<Continuation> found;
+  const VRKPolyBandPatch* band = m_Segments.GetBandPatch(id);
+  if (!band || !band->GetFirstCircle() || !band->GetSecondCircle()) return found;
+  const Circle& end = GetEnd(*band, side);
+  const Circle& start = GetEnd(*band, GetOpposite(side));
+  for (const int neighbour : m_Segments.GetPatchNeighbors(id)) {
+    const VRKPolyBandPatch* other = m_Segments.GetBandPatch(neighbour);
+    if (!other || !other->GetFirstCircle() || !other->GetSecondCircle()) continue;
+    const auto continues = [&](const Circle& near, const Circle& far) {
+      const double distance = std::abs(end._Radius - near._Radius) + end._Centre.DistanceTo(near._Centre);
+      return distance < 2 * m_Tolerances._Exact && AreParallel(end._Axis, near._Axis) &&
+             Dot(far._Centre - near._Centre, end._Centre - start._Centre) > 0;
+    };
+    const Circle &first = *other->GetFirstCircle(), &second = *other->GetSecondCircle();
+    if (continues(second, first))
+      found.push_back({neighbour, BeyondFirstCircle, second, first});
+    else if (continues(first, second))
+      found.push_back({neighbour, BeyondSecondCircle, first, second});
+  }
+  return found;
+}
+
+std::optional<std::array<VRKPolyBandMerger::Continuation, 2>> VRKPolyBandMerger::FindRawNeighbours(
+    int id) const {
+  if (!m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(id)) return std::nullopt;
+  const auto before = FindBandsBeyond(id, BeyondSecondCircle), after = FindBandsBeyond(id, BeyondFirstCircle);
+  if (before.empty() || after.empty()) return std::nullopt;
+  for (const Continuation& next : {before.front(), after.front()})
+    if (!m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(next.band)) return std::nullopt;
+  return std::array{before.front(), after.front()};
+}
+
+void VRKPolyBandMerger::SetUp(VRKPolyBandPatch& form, const std::vector<Circle>& circles,
+                              std::initializer_list<int> bands) {
+  form.CreateCircles(m_Data);
+  form.SetSecondCircle(circles.front());
+  form.SetFirstCircle(circles.back());
+  form._CircleRecords = circles;
+  for (const int band : bands) m_Segments.MergePatchs(form.GetId(), band);
+}
+
+// Vertices and triangle centres lie within Sag of the form. A flat face with a little noise lies on cylinders
+// of any large radius, so where the vertices are as good as flat, the form must be three times closer than
+// the plane.
+bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form, double radius,
+                                   double flatness) const {
+  const VRKIPolySurface& surface = *m_Data.GetSurface();
+  const VRKRawCollint facets = patch.GetElements();
+  const std::vector<VRKMathPoint> points = GetPositions(surface, GetVerticesOfFacets(surface, facets));
+  VRKMathPlane plane;
+  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(points, plane, false) != 0) return false;
+  double fromForm = 0, fromPlane = 0;
+  VRKMathBox box;
+  for (const VRKMathPoint& p : points) {
+    fromForm = std::max(fromForm, form.DistanceToPoint(p));
+    fromPlane = std::max(fromPlane, plane.DistanceTo(p));
+    box.AddInside(p);
+  }
+  if (!(fromForm <= m_Tolerances._Sag)) return false;
+  const bool isShallow = radius > 3 * box.GetDiagonal();
+  if ((isShallow || fromPlane <= flatness) && 3 * fromForm > fromPlane) return false;
+  return std::all_of(facets.begin(), facets.end(), [&](int facet) {
+    VRKMathPoint centre;
+    m_Data.GetTriangleCenter(facet, centre);
+    return form.DistanceToPoint(centre) <= m_Tolerances._Sag;
+  });
+}
+
+namespace {
+
+// A band that ends in a single vertex has a circle of radius 0 there.
+void MakeTip(VRKPolyCircleChain& circle, const VRKPolyCircleChain& opposite,
+             const VRKPolyCanonicOperData& data) {
+  if (circle._Fitted || circle._Chain.Size() != 1) return;
+  data.GetVertexPosition(circle._Chain[1], circle._Centre);
+  circle._Radius = 0;
+  circle._Axis = opposite._Axis;
+  circle._Fitted = true;
+}
+
+}  // namespace
+
+void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
+  const auto* band = m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(id);
+  if (!band || !m_Segments.IsPatchRegistred(id)) return;
+  Circle first = *band->GetFirstCircle();
+  const Circle second = *band->GetSecondCircle();
+  MakeTip(first, second, m_Data);
+  if (!first._Fitted || !second._Fitted || !AreParallel(first._Axis, second._Axis)) return;
+  const double sign = Dot(first._Axis, second._Axis) > 0 ? 1 : -1;
+  const VRKMathVector axis = (first._Axis + sign * second._Axis).Normalized();
+  const bool isAligned = AreParallel(first._Centre - second._Centre, axis);
+
+  const double radius = std::max(first._Radius, second._Radius);
+  auto cylinder = std::make_unique<VRKPolyCylinderPatch>();
+  cylinder->_Radius = (first._Radius + second._Radius) / 2;
+  cylinder->_Centre = Lerp(first._Centre, second._Centre, 0.5);
+  cylinder->_Axis = axis;
+  // On a shallow arc radii differ widely, and yet every vertex lies on the mean cylinder.
+  const auto isOnCylinder = [&](int vertex) {
+    VRKMathPoint p;
+    m_Data.GetVertexPosition(vertex, p);
+    return cylinder->DistanceToPoint(p) <= m_Tolerances._Exact;
+  };
+  const auto isWholeOnCylinder = [&](const Circle& circle) {
+    return std::all_of(circle._Chain.begin(), circle._Chain.end(), isOnCylinder);
+  };
+  const bool areEqual = std::abs(first._Radius - second._Radius) < m_Tolerances._Exact;
+  const bool isCylinder = isAligned && (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
+
+  std::unique_ptr<VRKPolyBandPatch> form;
+  if ((isCylinder || band->_IsRevolution) && LiesOnForm(*band, *cylinder, radius, m_Tolerances._Exact)) {
+    form = std::move(cylinder);
+  } else if (!isCylinder && isAligned) {
+    auto cone = std::make_unique<VRKPolyConePatch>();
+    cone->_FirstRadius = second._Radius;
+    cone->_FirstPoint = second._Centre;
+    cone->_SecondRadius = first._Radius;
+    cone->_SecondPoint = first._Centre;
+    cone->_Axis = axis;
+    if (LiesOnForm(*band, *cone, radius, m_Tolerances._Exact)) form = std::move(cone);
+  }
+  if (!form) return;
+  VRKPolyBandPatch& patch = *form;
+  m_Segments.AddPatch(std::move(form));
+  SetUp(patch, {second, first}, {id});
+  AbsorbNeighbourSeeds(patch.GetId());
+  // A strip of few vertices may fit by chance where the face, now whole, is flat: its triangles start anew.
+  if (!LiesOnForm(patch, patch, radius, 0)) m_Segments.RemovePatch(patch.GetId());
+}

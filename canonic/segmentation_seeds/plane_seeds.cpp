@@ -1,0 +1,88 @@
+#include "segmentation_seeds/plane_seeds.h"
+
+#include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
+#include "polygon/convex_hull.h"
+#include "system/parallel.h"
+
+bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,
+                double tolerance) {
+  return (from - through).AngleTo(to - through) > 180 - tolerance;
+}
+
+VRKPolyPlaneSeedFinder::VRKPolyPlaneSeedFinder(const VRKPolyCanonicTolerances& tolerances,
+                                               VRKPolySegmentManager& segments)
+    : VRKPolyPatchFinder(tolerances, segments),
+      m_Surface(*m_Data.GetSurface()),
+      m_Normals(std::vector<VRKMathVector>(static_cast<std::size_t>(m_Surface.GetMaxTriangleIndex()))) {
+  VRKParallelFor(1, m_Surface.GetMaxTriangleIndex() + 1,
+                 [&](int facet) { m_Data.GetFacetNormal(facet, m_Normals[facet]); });
+}
+
+VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
+  VRKPolyPlanePatch& seed = m_Segments.AddPlanePatch();
+  seed._SeedFacet = facet;
+  Grow(seed);
+  SetFrame(seed);
+  SetOutline(seed);
+  return seed;
+}
+
+void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
+  std::vector<int> found{seed._SeedFacet};
+  m_Segments.AddElementToPatch(seed._SeedFacet, seed.GetId());
+  for (std::size_t i = 0; i < found.size(); ++i)
+    for (const int neighbour : m_Surface.GetTriangleNeighbors(found[i])) {
+      if (neighbour == 0 || !m_Segments.IsElementAvailable(neighbour)) continue;
+      if (!(FoldedAngle(m_Normals[neighbour], m_Normals[seed._SeedFacet]) < m_Tolerances._AlignExact))
+        continue;
+      m_Segments.AddElementToPatch(neighbour, seed.GetId());
+      found.push_back(neighbour);
+    }
+  for (const int facet : found) {
+    double area = 0;
+    VRKFacetNormal(m_Surface.GetTrianglePositions(facet), &area);
+    seed._Area += area;
+  }
+}
+
+void VRKPolyPlaneSeedFinder::SetFrame(VRKPolyPlanePatch& seed) const {
+  const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(seed._SeedFacet);
+  const VRKMathPoint centre = VRKFacetCentroid(p);
+  const bool isSliver = VRKFacetNormal(p) == VRKMathVector{};
+  seed._Plane = isSliver ? VRKMathPlane(centre, m_Normals[seed._SeedFacet])
+                         : VRKMathPlane(centre, p[1] - p[0], p[2] - p[0]);
+}
+
+// The border itself when it is a single triangle or quadrangle, else its convex hull.
+void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed) const {
+  VRKPolyContour contour;
+  for (const int facet : seed.GetElements()) {
+    const std::array<int, 3> corners = m_Surface.GetTriangle(facet);
+    for (int k = 0; k < 3; ++k) contour.AddBar(corners[k], corners[(k + 1) % 3], 0);
+  }
+  contour.UpdateLoops();
+  const std::vector<VRKRawCollint> loops = contour.GetLoops();
+  if (loops.size() == 1 && loops[0].Size() <= 4) {
+    seed._BoundaryVertices = loops[0];
+  } else {
+    const VRKRawCollint vertices = contour.GetAllContourVertices();
+    std::vector<VRKMathPoint2D> positions(static_cast<std::size_t>(vertices.Size()));
+    for (std::size_t i = 0; i < positions.size(); ++i)
+      seed._Plane.Project(m_Surface.GetVertexPosition(vertices[static_cast<int>(i) + 1]), positions[i].x,
+                          positions[i].y);
+    for (const int corner : VRKPolyConvexHullOper2D::Run(positions))
+      seed._BoundaryVertices.Append(vertices[corner + 1]);
+  }
+  RemoveStraightVertices(seed._BoundaryVertices);
+}
+
+void VRKPolyPlaneSeedFinder::RemoveStraightVertices(VRKRawCollint& loop) const {
+  const int size = loop.Size();
+  const auto positionAt = [&](int i) { return m_Surface.GetVertexPosition(loop[(i + size - 1) % size + 1]); };
+  VRKRawCollint straight;
+  for (int i = 1; i <= size; ++i)
+    if (IsStraight(positionAt(i - 1), positionAt(i), positionAt(i + 1), m_Tolerances._AlignExact))
+      straight.Append(loop[i]);
+  if (straight.Size() > 0) loop.Remove(straight);
+}

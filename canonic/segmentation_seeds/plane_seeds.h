@@ -1,0 +1,27 @@
+#pragma once
+
+#include "patches/patch_finder.h"
+
+// The direction from a vertex to the next goes straight on to a third, within a tolerance in degrees.
+bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,
+                double tolerance);
+
+// Covers a surface with seed planes: connected triangles whose normals agree with that of the first one to
+// within AlignExact. On a curved surface that is a triangle or a quadrangle each, and the finders of bands go
+// from one to the next by their corners.
+class VRKPolyPlaneSeedFinder : public VRKPolyPatchFinder {
+ public:
+  VRKPolyPlaneSeedFinder(const VRKPolyCanonicTolerances& tolerances, VRKPolySegmentManager& segments);
+
+  // The seed plane that grows from a triangle over those that no patch holds.
+  VRKPolyPlanePatch& FindPlaneFromFacet(int facet);
+
+ private:
+  void Grow(VRKPolyPlanePatch& seed);
+  void SetFrame(VRKPolyPlanePatch& seed) const;
+  void SetOutline(VRKPolyPlanePatch& seed) const;
+  void RemoveStraightVertices(VRKRawCollint& loop) const;
+
+  const VRKIPolySurface& m_Surface;
+  VRKRawColl<VRKMathVector> m_Normals;  // by triangle; slivers have those of their neighbourhood
+};

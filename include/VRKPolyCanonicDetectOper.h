@@ -1,0 +1,80 @@
+#pragma once
+
+#include <memory>
+
+#include "mesh/curve.h"
+#include "mesh/mesh.h"
+#include "patches/partition.h"
+#include "patches/segment_layer.h"
+
+// Divides the triangles of a surface into patches and gives each its form: plane, cylinder, cone, sphere,
+// torus, fillet or free surface. On a curve it finds circular arcs.
+//
+//   VRKPolyCanonicDetectOper segmentation;
+//   segmentation.SetBands2Circles(1);  … every form family is off until it is switched on
+//   VRKPolyIntegerSetPartition patches;
+//   VRKPolySegmentLayer forms;
+//   segmentation.Run(*part, part->GetTriangleIterator(), patches, &forms, true);
+//   for (int patch : patches.GetSubSets())
+//     if (forms.GetGeometricForm(patch).GetCylinderParameters(point, axis, radius)) …
+//
+// Tolerances are in millimetres and degrees. Exact is not estimated: details smaller than about five times
+// Exact merge with their neighbours. One operator serves one thread at a time; separate ones share nothing.
+class VRK_EXPORT VRKPolyCanonicDetectOper {
+ public:
+  VRKPolyCanonicDetectOper();
+  VRKPolyCanonicDetectOper(const VRKPolyCanonicDetectOper& other);
+  VRKPolyCanonicDetectOper& operator=(const VRKPolyCanonicDetectOper& other);
+  virtual ~VRKPolyCanonicDetectOper();
+
+  // Form families, 0 = off. The first four find strips of triangles or quadrangles between two circles, of
+  // which the next three make forms.
+  int SetBands2Circles(int on);  // best for fillets and tori
+  int SetBands1Circle(int on);   // best for cylinders and cones
+  int SetBandsUniform(int on);   // edges of one length
+  int SetBandsRevol(int on);     // rows of triangles
+  int SetCylinderConeDetection(int on);
+  int SetFilletDetection(int on);
+  int SetTorusDetection(int on);
+  int SetPlaneSurfDetection(int on);  // joins triangles within Exact of one plane
+  int SetFreeSurfDetection(int on);   // on parts of a few millimetres it joins flat faces too
+
+  int SetToleranceExact(float value);       // distance of a vertex, 0.02
+  int SetToleranceSag(float value);         // distance of the middle of an edge or triangle, 0.2
+  int SetToleranceAlign(float value);       // degrees, 5
+  int SetToleranceAlignExact(float value);  // degrees within which triangles are one plane, 0.01
+  int SetToleranceSNT(float value);         // how much neighbours on a free surface may bend, 0.1
+  double GetToleranceSag() const;           // the estimated one after a run that made it
+
+  int SetFilletMaxRadius(
+      float radius);  // fillets of a larger one are free surfaces; 200, the sign is dropped
+  int GetFilletMaxRadius(float& radius) const;
+  int SetUseUVInterpolation(int on);  // measure curved middles, interpolated from vertex normals or tangents
+  void SetStepMerge(int last);        // last merge stage; 101 = all
+  void ForceComputeSag(bool on);      // a run with merges estimates Sag from the mesh; on by default
+  void SegmFreeSurf(bool on);         // segments free surfaces once more at the end
+  void SetProcessingCoarseMesh(bool on);  // false leaves out the merge stages
+
+  // Triangles must be numbered without gaps (a mesh copy is): else E_FAIL. New patches start only from the
+  // given ones, but grow beyond them. The partition is emptied first; patch numbers are subset numbers. The
+  // layer may be null. With `merge`, the merge stages refine the result. 1 when the environment has switched
+  // the operator off.
+  HRESULT Run(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets,
+              VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer, bool merge);
+  // Each arc is a subset of vertices with a circle as its form; all others together are one subset without.
+  HRESULT Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
+              VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer);
+
+  // What all runs so far have counted, one block a run: patches, planes, cylinders, cones, spheres, tori,
+  // fillets, 0, free surfaces and patches without form; triangles in the same order; seconds of seeding, 0,
+  // 0; limits of area and triangles for small patches, and the percentage of free surfaces below each.
+  void GetPartitionInfos(VRKRawCollint& counts, VRKRawCollint& sizes, VRKRawColldouble& times,
+                         VRKRawColldouble& stats) const;
+  void GetSmallAngleTriangles(
+      VRKRawCollint& triangles) const;                // too thin to belong to a patch; of the last run
+  void Get_ZonesToDebug(VRKRawCollint& kinds) const;  // forms that the last merge stages recognised, in order
+
+ private:
+  struct State;
+  std::unique_ptr<State> m_State;
+};

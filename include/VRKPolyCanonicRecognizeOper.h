@@ -1,0 +1,28 @@
+#pragma once
+
+#include "VRKPolyCanonicDetectOper.h"
+
+// Tells which one form a whole surface or curve has: plane, cylinder, cone, sphere or torus, circle or line.
+// It divides it into patches and answers when there is a single one, so that a coarse or uneven mesh is
+// recognised where the fast recogniser finds the angles of its triangles wrong.
+//
+//   VRKPolyGeometricForm form;  // stays untyped when there are several patches
+//   VRKPolyCanonicRecognizeOper().Run(surface, form);
+class VRK_EXPORT VRKPolyCanonicRecognizeOper {
+ public:
+  VRKPolyCanonicRecognizeOper();
+
+  // Millimetres and degrees, as in VRKPolyCanonicDetectOper.
+  int SetToleranceExact(float value) { return m_Detection.SetToleranceExact(value); }
+  int SetToleranceSag(float value) { return m_Detection.SetToleranceSag(value); }
+  int SetToleranceAlign(float value) { return m_Detection.SetToleranceAlign(value); }
+  int SetToleranceAlignExact(float value) { return m_Detection.SetToleranceAlignExact(value); }
+  int SetUseUVInterpolation(int on) { return m_Detection.SetUseUVInterpolation(on); }
+
+  // The status of the detection. With several patches, or none, that is a success too, and the form stays.
+  HRESULT Run(const VRKIPolyCurve& curve, VRKPolyGeometricForm& form) const;  // two vertices are a line
+  HRESULT Run(const VRKIPolySurface& surface, VRKPolyGeometricForm& form) const;
+
+ private:
+  VRKPolyCanonicDetectOper m_Detection;
+};

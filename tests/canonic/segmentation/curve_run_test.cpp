@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "VRKPolyCanonicRecognizeOper.h"
+#include "support/shapes.h"
+
+namespace {
+
+VRKIPolyCurve MakeCurve(const std::vector<VRKMathPoint>& points, bool isClosed, std::size_t first = 0) {
+  VRKIPolyCurve curve;
+  for (std::size_t i = 0; i < points.size(); ++i) curve.AppendVertex(points[(i + first) % points.size()]);
+  curve.SetClosed(isClosed);
+  return curve;
+}
+
+std::vector<VRKMathPoint> MakeArc(double x, double radius, double start, double turn, int edges,
+                                  bool withEnd) {
+  std::vector<VRKMathPoint> points;
+  for (int i = 0; i < edges + withEnd; ++i) {
+    const double angle = start + turn * i / edges;
+    points.push_back({x + radius * std::cos(angle), radius * std::sin(angle), 0});
+  }
+  return points;
+}
+
+struct Arcs {
+  std::vector<int> sizes;  // of the arcs, then of the remainder, 0 without one
+  std::vector<double> radii;
+};
+
+Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false) {
+  VRKPolyCanonicDetectOper detection;
+  detection.SetUseUVInterpolation(interpolate);
+  VRKPolyIntegerSetCover cover;
+  VRKPolySegmentLayer forms;
+  EXPECT_EQ(detection.Run(curve, curve.GetVertexIterator(), cover, &forms), S_OK);
+  Arcs arcs;
+  int remainder = 0, total = 0;
+  for (const int id : cover.GetSubSets()) {
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    double radius = 0;
+    total += cover.GetNbElements(id);
+    if (forms.GetGeometricForm(id).GetCircleParameters(centre, axis, radius)) {
+      arcs.sizes.push_back(cover.GetNbElements(id));
+      arcs.radii.push_back(radius);
+    } else {
+      EXPECT_EQ(remainder, 0);
+      remainder = cover.GetNbElements(id);
+    }
+  }
+  EXPECT_EQ(total, curve.GetNbVertices());
+  arcs.sizes.push_back(remainder);
+  return arcs;
+}
+
+TEST(CurveRun, CutsASlotIntoTwoArcsWhereverItsNumberingStarts) {
+  const double half = support::kFullTurn / 2;
+  std::vector<VRKMathPoint> slot = MakeArc(50, 10, -half / 2, half, 32, true);
+  for (const double x : {40.0, 30.0, 20.0, 10.0}) slot.push_back({x, 10, 0});
+  for (const VRKMathPoint& p : MakeArc(0, 10, half / 2, half, 32, true)) slot.push_back(p);
+  for (const double x : {10.0, 20.0, 30.0, 40.0}) slot.push_back({x, -10, 0});
+  for (std::size_t first = 0; first < slot.size(); ++first) {
+    const Arcs arcs = FindArcs(MakeCurve(slot, true, first));
+    EXPECT_EQ(arcs.sizes, (std::vector<int>{33, 33, 8})) << first;
+    for (const double radius : arcs.radii) EXPECT_NEAR(radius, 10, 1e-6);
+  }
+}
+
+TEST(CurveRun, TakesAWholeCircleAsOneArc) {
+  for (const bool interpolate : {false, true})  // a curve without tangents has no curved middles
+    EXPECT_EQ(FindArcs(MakeCurve(MakeArc(0, 10, 0, support::kFullTurn, 48, false), true), interpolate).sizes,
+              (std::vector<int>{48, 0}));
+}
+
+TEST(CurveRun, FindsNoArcInStraightAndShortCurves) {
+  std::vector<VRKMathPoint> line;
+  for (int i = 0; i < 50; ++i)
+    line.push_back({static_cast<float>(0.1 * i), static_cast<float>(0.3 * i), static_cast<float>(0.7 * i)});
+  const std::vector<VRKMathPoint> triangle = MakeArc(0, 0.1, 0, support::kFullTurn, 3, false);
+  EXPECT_EQ(FindArcs(MakeCurve(line, false)).sizes, std::vector<int>{50});
+  EXPECT_EQ(FindArcs(MakeCurve(triangle, true)).sizes, std::vector<int>{3});
+  EXPECT_EQ(FindArcs(MakeCurve(triangle, false)).sizes, std::vector<int>{3});
+  EXPECT_EQ(FindArcs(MakeCurve({}, false)).sizes, std::vector<int>{0});
+}
+
+TEST(RecognizeOper, NamesTheFormOfACurve) {
+  VRKPolyGeometricForm form;
+  EXPECT_EQ(VRKPolyCanonicRecognizeOper().Run(MakeCurve(MakeArc(3, 10, 1, 2, 40, true), false), form), S_OK);
+  EXPECT_TRUE(form.IsCircle());
+  EXPECT_EQ(VRKPolyCanonicRecognizeOper().Run(MakeCurve({{1, 2, 3}, {4, 5, 6}}, false), form), S_OK);
+  VRKMathPoint from, to;
+  ASSERT_TRUE(form.GetLineParameters(from, to));
+  EXPECT_EQ(from, (VRKMathPoint{1, 2, 3}));
+  EXPECT_EQ(to, (VRKMathPoint{4, 5, 6}));
+}
+
+}  // namespace

@@ -1,0 +1,187 @@
+#include "segmentation/seeding.h"
+
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "VRKPolyCanonicRecognizeOper.h"
+#include "canonic/patch_invariants.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+struct Segmented {
+  explicit Segmented(const support::Shape& shape, bool withFillets = false) : mesh(support::MakeMesh(shape)) {
+    VRKPolyCanonicDetectOper segmentation;
+    segmentation.SetBands2Circles(1);
+    segmentation.SetBands1Circle(1);
+    segmentation.SetBandsUniform(1);
+    segmentation.SetBandsRevol(1);
+    segmentation.SetCylinderConeDetection(1);
+    segmentation.SetTorusDetection(1);
+    segmentation.SetPlaneSurfDetection(1);
+    segmentation.SetFilletDetection(withFillets);
+    status = segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, &forms, false);
+  }
+  std::vector<int> GetTypes() const {
+    std::vector<int> types;
+    for (const int id : patches.GetSubSets()) types.push_back(forms.GetGeometricForm(id).GetType());
+    std::sort(types.begin(), types.end());
+    return types;
+  }
+
+  VRKPolyPtr<VRKIPolyMesh> mesh;
+  VRKPolyIntegerSetPartition patches;
+  VRKPolySegmentLayer forms;
+  HRESULT status;
+};
+
+// The same surface elsewhere.
+std::vector<support::Shape> GetPlacements(const support::Shape& shape) {
+  return {shape, support::Moved(shape, {1000, -2000, 500}), support::Turned(shape, {1, 2, 3}, 0.7),
+          support::Moved(support::Turned(shape, {3, -1, 1}, 2.1), {-300, -400, -500}),
+          support::Renumbered(shape, 3)};
+}
+
+// A shaft, its fillet in eight rows, a flat shoulder and a thicker end.
+support::Shape TurnedPart() {
+  std::vector<VRKMathPoint2D> profile{{10, 0}};
+  for (int i = 0; i <= 8; ++i) {
+    const double angle = support::kFullTurn / 4 * i / 8;
+    profile.push_back({15 - 5 * std::cos(angle), 20 + 5 * std::sin(angle)});
+  }
+  profile.push_back({25, 25});
+  profile.push_back({25, 40});
+  return support::Revolved(profile, false, 64);
+}
+
+TEST(Seeding, FindsTheFourFacesOfATurnedPart) {
+  for (const support::Shape& shape : GetPlacements(TurnedPart())) {
+    const Segmented part(shape);
+    EXPECT_EQ(part.GetTypes(), (std::vector<int>{Form::Plane, Form::Cylinder, Form::Cylinder, Form::Torus}));
+    for (const int id : part.patches.GetSubSets()) {
+      VRKMathPoint point;
+      VRKMathVector axis;
+      double minor = 0, major = 0;
+      if (part.forms.GetGeometricForm(id).GetTorusParameters(point, axis, minor, major)) {
+        EXPECT_NEAR(minor, 5, 1e-6);
+        EXPECT_NEAR(major, 15, 1e-6);
+      }
+    }
+  }
+}
+
+TEST(Seeding, JoinsRowsThatStandStaggered) {
+  // Each row is turned by half a step against the one below.
+  support::Shape shape;
+  constexpr int kAround = 32, kRows = 4;
+  for (int row = 0; row <= kRows; ++row)
+    for (int i = 0; i < kAround; ++i) {
+      const double angle = support::kFullTurn * (i + 0.5 * row) / kAround;
+      shape.points.push_back({10 * std::cos(angle), 10 * std::sin(angle), 5.0 * row});
+    }
+  const auto vertex = [](int row, int i) { return row * kAround + (i + kAround) % kAround + 1; };
+  for (int row = 0; row < kRows; ++row)
+    for (int i = 0; i < kAround; ++i) {
+      shape.triangles.push_back({vertex(row, i), vertex(row, i + 1), vertex(row + 1, i)});
+      shape.triangles.push_back({vertex(row, i + 1), vertex(row + 1, i + 1), vertex(row + 1, i)});
+    }
+  EXPECT_EQ(Segmented(shape).GetTypes(), std::vector<int>{Form::Cylinder});
+}
+
+TEST(Seeding, KeepsFlatFacesFlatUnderNoise) {
+  const support::Shape box = support::Box(10, 20, 30, 3);
+  for (const double noise : {0.0, 0.001}) {
+    const Segmented part(support::WithNoise(box, noise, 1));
+    EXPECT_EQ(part.GetTypes(), std::vector<int>(6, Form::Plane)) << noise;
+    VRKMathPoint point;
+    VRKMathVector normal;
+    for (const int id : part.patches.GetSubSets()) {
+      ASSERT_TRUE(part.forms.GetGeometricForm(id).GetPlaneParameters(point, normal));
+      const double largest = std::max({std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
+      EXPECT_NEAR(largest, 1, noise == 0 ? 1e-14 : 1e-6);
+    }
+  }
+}
+
+TEST(Seeding, LeavesEveryTriangleInOnePatchAndNeighboursConnected) {
+  const support::Shape shapes[] = {
+      TurnedPart(), support::Icosphere(10, 3), support::Box(10, 20, 30, 2),
+      support::WithNoise(support::Torus(30, 8, 30, 12), 0.3, 2),
+      support::Joined(support::Cone(10, 0, 20, 20, 3), support::Patch(5, 5, 3, 3))};
+  for (const support::Shape& shape : shapes)
+    for (const bool withFreeSurfaces : {false, true}) {
+      const auto mesh = support::MakeMesh(shape);
+      SegmentationOptions options;
+      VRKPolyCanonicDetectFlags& flags = options._DetectFlags;
+      flags._Bands1Circle = flags._Bands2Circles = flags._BandsUniform = flags._BandsRevol = 1;
+      flags._CylinderConeDetection = flags._TorusDetection = flags._FilletDetection =
+          flags._PlaneSurfDetection = 1;
+      flags._FreeSurfDetection = withFreeSurfaces;
+      SegmentationReport report;
+      VRKPolyIntegerSetPartition partition;
+      SegmentationRun run(*mesh, options, report, partition, nullptr);
+      SeedSegmentation(run, mesh->GetTriangleIterator());
+      ExpectSoundPatches(run);
+    }
+}
+
+TEST(Seeding, RefusesGapsAndEmptyMeshes) {
+  VRKPolyIntegerSetPartition patches;
+  const int kept = patches.MakeSubSet();
+  patches.AddElementToSubSet(7, kept);
+  VRKPolyCanonicDetectOper segmentation;
+  const auto gaps = support::MakeMeshWithGaps(support::Box(1, 1, 1, 1)), empty = VRKIPolyMesh::New();
+  EXPECT_EQ(segmentation.Run(*gaps, gaps->GetTriangleIterator(), patches, nullptr, false), E_FAIL);
+  EXPECT_EQ(segmentation.Run(*empty, empty->GetTriangleIterator(), patches, nullptr, false), E_FAIL);
+  EXPECT_EQ(patches.GetSubSetElements(kept), VRKRawCollint{7});
+}
+
+struct Recognised {
+  const char* name;
+  support::Shape shape;
+  int type;
+  std::vector<double> radii;
+};
+
+// Open surfaces, vertices exactly on the form.
+TEST(RecognizeOper, NamesTheFormOfASurface) {
+  const double half = support::kFullTurn / 2;
+  const Recognised cases[] = {
+      {"plane", support::Patch(10, 20, 5, 5), Form::Plane, {}},
+      {"cylinder", support::Tube(10, 20, 64, 1), Form::Cylinder, {10}},
+      {"cylinder of four rows", support::Tube(10, 20, 64, 4), Form::Cylinder, {10}},
+      {"half cylinder", support::Tube(10, 20, 32, 3, half), Form::Cylinder, {10}},
+      {"truncated cone", support::Cone(10, 5, 20, 64, 1), Form::Cone, {5, 10}},
+      {"cone", support::Cone(10, 0, 20, 64, 1), Form::Cone, {0, 10}},
+      {"torus", support::Torus(20, 5, 48, 24), Form::Torus, {5, 20}},
+      {"sphere", support::LatitudeSphere(10, 32, 16), Form::Sphere, {10}},
+  };
+  for (const Recognised& expected : cases)
+    for (const support::Shape& shape : GetPlacements(expected.shape)) {
+      Form form;
+      ASSERT_EQ(VRKPolyCanonicRecognizeOper().Run(*support::MakeMesh(shape), form), S_OK);
+      ASSERT_EQ(form.GetType(), expected.type) << expected.name;
+      VRKMathPoint p, q;
+      VRKMathVector axis;
+      std::vector<double> radii;
+      double r = 0, s = 0;
+      if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r)) radii = {r};
+      if (form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
+        radii = {std::min(r, s), std::max(r, s)};
+      ASSERT_EQ(radii.size(), expected.radii.size());
+      for (std::size_t i = 0; i < radii.size(); ++i)
+        EXPECT_NEAR(radii[i], expected.radii[i], 1e-6) << expected.name;
+    }
+}
+
+TEST(RecognizeOper, LeavesTheFormAloneWhenThereAreSeveral) {
+  Form form;
+  form.SetFreeSurf();
+  EXPECT_EQ(VRKPolyCanonicRecognizeOper().Run(*support::MakeMesh(support::Box(1, 2, 3, 2)), form), S_OK);
+  EXPECT_EQ(form.GetType(), Form::FreeSurface);
+  EXPECT_EQ(VRKPolyCanonicRecognizeOper().Run(*VRKIPolyMesh::New(), form), E_FAIL);
+}
+
+}  // namespace
