@@ -1,9 +1,10 @@
 #include "fillet_sections/canonic_point_set.h"
 
 #include "fillet_sections/conic_fit.h"
+#include "kernels/algebraic_quadric.h"
 #include "kernels/algebraic_sphere.h"
 #include "kernels/form_distances.h"
-#include "kernels/quadric_moments.h"
+#include "kernels/form_fits.h"
 #include "math/inertial_frame.h"
 
 namespace {
@@ -12,24 +13,12 @@ using Form = VRKPolyP2D_CanonicPointSet::Form;
 
 constexpr std::size_t kFewestPoints = 4;
 
-// Principal directions of the quadric aᵀq + bᵀl = 0 that fits the points best, a being a unit vector: the
-// axis of a cylinder is one of them.
-std::optional<std::array<VRKMathVector, 3>> FitQuadricDirections(std::span<const VRKMathPoint> points,
-                                                                 const VRKMathPoint& centroid,
-                                                                 double extent) {
-  std::vector<VRKMathPoint> scaled;
-  scaled.reserve(points.size());
-  for (const VRKMathPoint& p : points) scaled.push_back(VRKMathPoint{} + (p - centroid) / extent);
-  QuadricMoments moments;
-  moments.sums[0] = static_cast<double>(points.size());
-  const QuadricScatterBlocks blocks = AccumulateQuadricMoments(scaled, {}, moments);
-  const Eigen::LLT<Eigen::Matrix4d> linear(blocks.A);
-  if (linear.info() != Eigen::Success) return std::nullopt;
-  const Eigen::Matrix<double, 6, 6> quadratic = blocks.C - blocks.B.transpose() * linear.solve(blocks.B);
-  const Eigen::Matrix<double, 6, 1> a = VRKMathNxNFullSymMatrix<6>(quadratic).EvalEigenVal().vectors.col(0);
-  VRKMathNxNFullSymMatrix<3> matrix;
-  matrix << a[0], a[3] / 2, a[4] / 2, a[3] / 2, a[1], a[5] / 2, a[4] / 2, a[5] / 2, a[2];
-  const Eigen::Matrix3d directions = matrix.EvalEigenVal().vectors;
+// The axis of a cylinder is a principal direction of the quadric through the points.
+std::optional<std::array<VRKMathVector, 3>> FitQuadricDirections(const FitPoints& points) {
+  const auto quadric = FitAlgebraicQuadric(points);
+  if (!quadric) return std::nullopt;
+  const Eigen::Matrix3d directions =
+      VRKMathNxNFullSymMatrix<3>(quadric->topLeftCorner<3, 3>()).EvalEigenVal().vectors;
   return std::array{ToVector(directions.col(0)), ToVector(directions.col(1)), ToVector(directions.col(2))};
 }
 
@@ -59,7 +48,7 @@ std::optional<Form> VRKPolyP2D_CanonicPointSet::FitCylinder() const {
   const std::optional<Form> plane = FitPlane();
   if (!plane || plane->errors.mean <= m_Tolerance) return std::nullopt;
   const FitPoints fitPoints(m_Points);
-  const auto directions = FitQuadricDirections(m_Points, plane->point, 1 / fitPoints.GetScale());
+  const auto directions = FitQuadricDirections(fitPoints);
   if (!directions) return std::nullopt;
   std::optional<Form> best;
   for (const VRKMathVector& direction : *directions) {

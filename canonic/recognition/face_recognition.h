@@ -6,7 +6,9 @@
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "VRKPolyCanonicTolerances.h"
 #include "kernels/canonic_oper_data.h"
-#include "kernels/fit_points.h"
+#include "kernels/form_fits.h"
+#include "kernels/form_measure.h"
+#include "mesh_tools/plane_section.h"
 #include "recognition/initial_circle.h"
 
 // What the steps of one recognition share. A step is a free function below that takes this record; each
@@ -29,8 +31,7 @@ struct FaceRecognition {
   bool _TolOnVerticesIsSet = false;
   double _MaxRadius = 500;
   bool _MaxRadiusIsSet = false;
-  int _NbIterations = 100000;
-  bool _NbIterationsIsSet = false;
+  int _NbIterations = kIterationLimit;  // of the cylinder fit from initial values
   bool _UseInitSolution = true;
   bool _FilletByImposedSections = false;
   bool _FilletPostProcess = true;
@@ -50,14 +51,13 @@ struct FaceRecognition {
   VRKPolyCanonicTolerances _Tolerances;
   std::optional<VRKPolyCanonicOperData> _OperData;
   const VRKIPolyMesh* _Mesh = nullptr;
-  VRKRawCollint _Triangles, _Vertices;
+  VRKRawCollint _Triangles;
   std::vector<VRKMathPoint> _Points;
-  std::vector<VRKMathVector> _Normals;  // one a point, or none
+  std::vector<VRKMathVector> _Normals;  // one a point, or none; not always unit vectors
   std::vector<VRKMathVector> _TriangleNormals;
   std::vector<VRKMathPoint> _TriangleCenters;
   std::vector<double>
       _TriangleMedians;  // largest squared distance from a corner to the opposite side's middle
-  std::vector<double> _TriangleAreas;
   double _BoxDiagonal = 0;
   double _CloudBoxDiagonal = 0;
   std::vector<VRKMathPoint> _FilteredPoints;   // "set A": vertices kept by the filter of aligned points
@@ -69,11 +69,10 @@ struct FaceRecognition {
 
   // Quadric through the points.
   bool _QuadricIsComputed = false;
-  std::array<double, 10> _QuadricCoeff{};
+  std::array<double, 10> _QuadricCoeff{};  // in the order of ComputeQuadricCoeff
   VRKMathPoint _QuadricCenter;
   VRKMathPoint _SphereCenterInit;
   VRKMathVector _QuadricAxis;  // zero when there is none
-  std::array<double, 10> _CloudQuadricCoeff{};
 
   // Starts and tolerances of the detectors.
   std::vector<InitialCircle> _InitCircles;
@@ -105,11 +104,17 @@ struct FaceRecognition {
 
 // All detectors answer true when _Form now holds their form, and leave it alone otherwise.
 
-// face_preparation.cpp: false when the face cannot be read.
+// face_preparation.cpp: false when the face cannot be read. The first one takes positions, normals and
+// triangles over, the second also all that the detectors need.
+bool ReadFace(FaceRecognition& state);
 bool PrepareFace(FaceRecognition& state);
 
 // face_detection.cpp: all forms in their order, on a prepared face.
 void DetectForms(FaceRecognition& state);
+
+// recognize_face.cpp: the points take the place of the face, and of its normals. Points of which one is not
+// finite are none.
+void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points);
 
 // face_verdict.cpp: tests that a found form must pass; a refused one becomes a free surface.
 bool DetectIsPlane(FaceRecognition& state);
@@ -117,13 +122,18 @@ bool CheckCylinderResult(FaceRecognition& state);
 bool CheckConeResult(FaceRecognition& state);
 bool CheckSphereResult(FaceRecognition& state);
 bool CheckTorusResult(FaceRecognition& state);
-// Offers a candidate of the forced kind to _BestForm.
+// Under forced detection _BestForm becomes a candidate of the forced kind when that is nearer to the points.
 void Test_wrt_BestForm(FaceRecognition& state, const VRKMathPoint& point1, const VRKMathPoint& point2,
                        const VRKMathVector& axis, double radius1, double radius2);
+// _BestForm takes a form over together with its error.
+void SetBestForm(FaceRecognition& state, const VRKPolyGeometricForm& form);
+// Refit a found form once; it changes when the fitted one is nearer to the triangle centres.
 void TestAndVerifyCylinder(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis,
                            double radius);
 void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, const VRKMathPoint& centre2,
                        const VRKMathVector& axis, double radius1, double radius2);
+// Mean plane through the centroid; none when the points coincide or stand on one line.
+std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points);
 
 // face_circles.cpp: circles of the borders as starts. True when there are some.
 bool ComputeInitsOnMesh(FaceRecognition& state);
@@ -145,20 +155,35 @@ bool QuickDetectTorus(FaceRecognition& state);
 bool InitFillet(FaceRecognition& state);
 void ModifyFillet(FaceRecognition& state);
 
-// face_quadric.cpp: true when _QuadricCenter and _QuadricAxis are known.
+// face_quadric.cpp: true when _QuadricCenter and _QuadricAxis are known. The first one needs normals and
+// computes only once.
 bool ComputeQuadric(FaceRecognition& state);
 bool ComputeConic_withoutNormal(FaceRecognition& state);
+// Quadrics are fitted in the coordinates of FitPoints::Transform: in the world's the coefficients of a small
+// face far from the origin have no digits.
+void SetQuadricCoefficients(FaceRecognition& state, const Eigen::Matrix4d& quadric, const FitPoints& frame);
 
 // face_helpers.cpp
+// The circle through three points; its deviation is that of the middles between them. None for points on one
+// line, or a radius outside 0.1 to 1000.
+std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const VRKMathPoint& p2,
+                                                   const VRKMathPoint& p3);
+// The circle through the first, the middle and the last point of a line without its aligned points.
+std::optional<InitialCircle> FoundCircle(std::span<const VRKMathPoint> points);
+// The circle in which a plane cuts a mesh.
+std::optional<InitialCircle> CallPlaneMeshIntersector(VRKPolyPlaneMeshIntersector& intersector,
+                                                      const VRKIPolyMesh& mesh, const VRKMathPlane& plane);
+// A sphere through the points across their normals.
+std::optional<SphereValues> FoundSphereForDigit(const FaceRecognition& state);
 // At least half of the triangle normals stand across the axis; true on a point set.
 bool TestOnNormalsIsOK(const FaceRecognition& state, const VRKMathVector& axis);
-std::optional<InitialCircle> FoundSphereForDigit(const FaceRecognition& state);  // centre and radius
 
 // cloud_detection.cpp: recognition on a point set. 0, or 1 when it cannot run.
 int RunOnCloud(FaceRecognition& state);
-// cloud_plane.cpp: the best of many planes drawn through three points; fills _ListOfPointsOK.
+// cloud_plane.cpp: the plane, of a given normal or any, on which most points lie. It is written to the forms
+// and its points to _ListOfPointsOK, which stays empty without a plane.
 void RansacForPlaneDetection(FaceRecognition& state, const VRKMathVector* imposedNormal);
-// cloud_quadric.cpp
+// cloud_quadric.cpp: true when _QuadricCenter is known; _QuadricAxis only when a cylinder or cone is forced.
 bool ComputeQuadricForInit(FaceRecognition& state);
 // cloud_cone.cpp
 bool Cloud_DetectIsCone(FaceRecognition& state);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "kernels/form_fits.h"
+
+// Least-squares fits of a form of which some values are known. These are kept exactly; the start gives the
+// others, and all of them where none is imposed. Radii come out positive, axes as unit vectors. None when the
+// engine fails or the result is not finite.
+
+// Axes are unit vectors.
+struct ImposedCylinder {
+  std::optional<VRKMathVector> axis = {};
+  std::optional<double> radius = {};
+  std::optional<VRKMathPoint> axisPoint =
+      {};  // counts only together with the axis, and then frees the radius
+};
+struct ImposedTorus {
+  std::optional<VRKMathVector> axis = {};
+  std::optional<double> minor = {}, major = {};
+};
+
+std::optional<CylinderValues> FitCylinder(const FitPoints& points, const ImposedCylinder& imposed,
+                                          const CylinderValues& start);
+std::optional<SphereValues> FitSphereOfRadius(const FitPoints& points, double radius,
+                                              const VRKMathPoint& startCentre);
+std::optional<ConeValues> FitConeAlong(const FitPoints& points, const VRKMathVector& axis,
+                                       const VRKMathPoint& startApex, double startHalfAngle);
+std::optional<TorusValues> FitTorus(const FitPoints& points, const ImposedTorus& imposed,
+                                    const TorusValues& start);

@@ -1,0 +1,118 @@
+#include "kernels/form_distances.h"
+#include "recognition/face_recognition.h"
+
+namespace {
+
+// A plane through three points, which count as lying on it exactly.
+struct DrawnPlane {
+  std::array<std::size_t, 3> drawn{};
+  VRKMathPoint origin;
+  VRKMathVector normal;
+  std::size_t nbPoints = 0;  // nearer than the tolerance
+  double meanDistance = VRKMathInfinite;
+
+  bool IsDrawn(std::size_t i) const { return i == drawn[0] || i == drawn[1] || i == drawn[2]; }
+  bool Contains(std::size_t i, const VRKMathPoint& p, double tolerance) const {
+    return IsDrawn(i) || DistanceToPlane(p, origin, normal) < tolerance;
+  }
+  bool IsBetterThan(const DrawnPlane& other) const {
+    return nbPoints > other.nbPoints || (nbPoints == other.nbPoints && meanDistance < other.meanDistance);
+  }
+};
+
+VRKMathPoint GetMean(std::span<const VRKMathPoint> points) {
+  VRKMathVector sum;
+  for (const VRKMathPoint& p : points) sum += p - points[0];
+  return points[0] + sum / static_cast<double>(points.size());
+}
+
+void CountPoints(DrawnPlane& plane, std::span<const VRKMathPoint> points, double tolerance) {
+  double sum = 0;
+  plane.nbPoints = 3;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const double distance = DistanceToPlane(points[i], plane.origin, plane.normal);
+    if (!(distance < tolerance) || plane.IsDrawn(i)) continue;
+    ++plane.nbPoints;
+    sum += distance;
+  }
+  plane.meanDistance = sum / static_cast<double>(plane.nbPoints);
+}
+
+// Draws after which a plane of half the points has been met with 99 % certainty.
+int GetNbDraws(const FaceRecognition& state) {
+  if (state._RansacNbIterations1 != 0) return state._RansacNbIterations1;
+  const std::size_t size = state._Points.size();
+  const double share = static_cast<double>(size / 2) / static_cast<double>(size);
+  return static_cast<int>(std::log(1 - 0.99) / std::log(1 - std::pow(share, 3)));
+}
+
+// Without points when no draw gave a plane. Three points on one line give none, nor do those whose plane
+// misses a wanted first point: such draws do not count, up to a limit.
+DrawnPlane DrawBestPlane(FaceRecognition& state, const VRKMathVector* imposedNormal) {
+  const std::vector<VRKMathPoint>& points = state._Points;
+  const int nbDraws = GetNbDraws(state);
+  DrawnPlane best;
+  for (std::int64_t counted = 0, all = 0; counted <= nbDraws && all <= 20 * std::int64_t{nbDraws}; ++all) {
+    DrawnPlane plane;
+    for (std::size_t& i : plane.drawn) i = state._Random() % points.size();
+    const auto& [a, b, c] = plane.drawn;
+    if (a == b || b == c || a == c) {
+      ++counted;
+      continue;
+    }
+    VRKMathPlane through;
+    if (!through.Set(points[a], points[b], points[c]) && !imposedNormal) continue;
+    plane.origin = GetMean(std::array{points[a], points[b], points[c]});
+    plane.normal = imposedNormal ? *imposedNormal : through.GetNormal();
+    if (state._RansacNbIterations2 >= 0 && !plane.Contains(0, points[0], state._TolOnVertices)) continue;
+    CountPoints(plane, points, state._TolOnVertices);
+    if (plane.IsBetterThan(best)) best = plane;
+    ++counted;
+  }
+  return best;
+}
+
+// The drawn points first.
+std::vector<std::size_t> ListPoints(const DrawnPlane& plane, std::span<const VRKMathPoint> points,
+                                    double tolerance) {
+  std::vector<std::size_t> list(plane.drawn.begin(), plane.drawn.end());
+  for (std::size_t i = 0; i < points.size(); ++i)
+    if (!plane.IsDrawn(i) && plane.Contains(i, points[i], tolerance)) list.push_back(i);
+  return list;
+}
+
+}  // namespace
+
+void RansacForPlaneDetection(FaceRecognition& state, const VRKMathVector* imposedNormal) {
+  state._ListOfPointsOK.RemoveAll();
+  const std::vector<VRKMathPoint>& points = state._Points;
+  if (points.size() < 3) return;
+  const DrawnPlane best = DrawBestPlane(state, imposedNormal);
+  if (best.nbPoints == 0 || (best.nbPoints < 4 && points.size() > 3)) return;
+
+  std::vector<std::size_t> list = ListPoints(best, points, state._TolOnVertices);
+  std::vector<VRKMathPoint> onPlane;
+  for (const std::size_t i : list) onPlane.push_back(points[i]);
+  const VRKMathPoint origin = GetMean(onPlane);
+  VRKMathVector normal;
+  if (imposedNormal) {
+    normal = *imposedNormal;
+  } else if (const auto plane = FindMeanPlane(onPlane)) {
+    normal = plane->GetNormal();
+  } else {
+    return;
+  }
+
+  // The fitted plane may lose some of the points and win others.
+  std::vector<char> isListed(points.size());
+  for (const std::size_t i : list) isListed[i] = 1;
+  for (std::size_t i = 0; i < points.size(); ++i)
+    if (!isListed[i]) list.push_back(i);
+  std::erase_if(list, [&](std::size_t i) {
+    return !(DistanceToPlane(points[i], origin, normal) <= state._TolOnVertices);
+  });
+  if (static_cast<double>(list.size()) < 0.95 * static_cast<double>(best.nbPoints)) return;
+  for (const std::size_t i : list) state._ListOfPointsOK.Append(static_cast<int>(i));
+  if (state._Form) state._Form->SetPlane(origin, normal);
+  if (state._BestForm) state._BestForm->SetPlane(origin, normal);
+}

@@ -1,0 +1,50 @@
+#include "kernels/algebraic_quadric.h"
+#include "kernels/imposed_fits.h"
+#include "math/matrix.h"
+#include "recognition/face_recognition.h"
+
+namespace {
+
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+// The axis of a cylinder is one of the quadric's directions: the one whose cylinder holds most points.
+bool SetCylinderAxis(FaceRecognition& state, const FitPoints& points, const Eigen::Matrix3d& directions) {
+  BestFit best(state._Points, state._TolOnVertices);
+  for (int k = 0; k < 3; ++k)
+    best.Offer(FitCylinder(points, {.axis = ToVector(directions.col(k))}, {points.GetCentre(), {}, 0}));
+  double radius = 0;
+  return best.GetForm().GetCylinderParameters(state._QuadricCenter, state._QuadricAxis, radius);
+}
+
+// The axis of a cone is the direction whose eigenvalue alone has its sign.
+bool SetConeAxis(FaceRecognition& state, const VRKMathEigenVal<3>& eigen) {
+  const auto& w = eigen.values;  // increasing
+  if (!(w[0] < 0 && w[2] > 0) || w[1] == 0) return false;
+  state._QuadricAxis = ToVector(eigen.vectors.col(w[1] > 0 ? 0 : 2));
+  return true;
+}
+
+}  // namespace
+
+bool ComputeQuadricForInit(FaceRecognition& state) {
+  const FitPoints points(state._Points);
+  const auto quadric = FitAlgebraicQuadric(points);
+  if (!quadric) return false;
+  SetQuadricCoefficients(state, *quadric, points);
+  state._QuadricAxis = {};
+  state._QuadricCenter = {};
+  const VRKMathNxNFullSymMatrix<3> quadratic(quadric->topLeftCorner<3, 3>());
+  const VRKMathEigenVal<3> eigen = quadratic.EvalEigenVal();
+  const int forcedForm = state._ForcedType - 1;
+  if (forcedForm == Recogniser::Cylinder) {
+    if (!SetCylinderAxis(state, points, eigen.vectors)) return false;
+  } else {
+    constexpr double kNoCentre = 1e-9;  // determinant for coefficients that are a unit vector
+    if (std::abs(quadratic.determinant()) < kNoCentre) return false;
+    const Eigen::Vector3d centre = eigen.SolveMinimumNorm(-quadric->topRightCorner<3, 1>(), 0);
+    state._QuadricCenter = points.GetCentre() + ToVector(centre) / points.GetScale();
+    if (forcedForm == Recogniser::Cone && !SetConeAxis(state, eigen)) return false;
+  }
+  state._SphereCenterInit = state._QuadricCenter;
+  return true;
+}
