@@ -1,12 +1,10 @@
 #include "kernels/algebraic_quadric.h"
 
 #include "kernels/quadric_moments.h"
-#include "math/inertial_frame.h"
 
 std::optional<Eigen::Matrix4d> FitAlgebraicQuadric(const FitPoints& points) {
-  constexpr double kFlat = 1e-14;  // smallest variance, of the largest one
   const auto frame = InertialFrame_P(points.GetPoints());
-  if (!frame || !(frame->variances[2] > kFlat * frame->variances[0])) return std::nullopt;
+  if (!frame || IsFlat(*frame)) return std::nullopt;
   std::vector<VRKMathPoint> transformed;
   transformed.reserve(points.GetPoints().size());
   for (const VRKMathPoint& p : points.GetPoints()) transformed.push_back(points.Transform(p));

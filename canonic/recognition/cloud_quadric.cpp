@@ -1,7 +1,7 @@
 #include "kernels/algebraic_quadric.h"
-#include "kernels/imposed_fits.h"
 #include "math/matrix.h"
 #include "recognition/face_recognition.h"
+#include "system/output.h"
 
 namespace {
 
@@ -10,8 +10,7 @@ using Recogniser = VRKPolyCanonicRecognizePolyFace;
 // The axis of a cylinder is one of the quadric's directions: the one whose cylinder holds most points.
 bool SetCylinderAxis(FaceRecognition& state, const FitPoints& points, const Eigen::Matrix3d& directions) {
   BestFit best(state._Points, state._TolOnVertices);
-  for (int k = 0; k < 3; ++k)
-    best.Offer(FitCylinder(points, {.axis = ToVector(directions.col(k))}, {points.GetCentre(), {}, 0}));
+  for (int k = 0; k < 3; ++k) best.Offer(FitCircleAlong(points, ToVector(directions.col(k))));
   double radius = 0;
   return best.GetForm().GetCylinderParameters(state._QuadricCenter, state._QuadricAxis, radius);
 }
@@ -46,5 +45,22 @@ bool ComputeQuadricForInit(FaceRecognition& state) {
     if (forcedForm == Recogniser::Cone && !SetConeAxis(state, eigen)) return false;
   }
   state._SphereCenterInit = state._QuadricCenter;
+  return true;
+}
+
+bool StartFromQuadric(FaceRecognition& state) {
+  state._QuadricAxis = {};
+  const bool isFound = state._ForceDetection
+                           ? ComputeQuadricForInit(state) || ComputeConic_withoutNormal(state)
+                           : ComputeConic_withoutNormal(state) || ComputeQuadricForInit(state);
+  state._FitPoints.emplace(state._Points);
+  if (isFound) return true;
+  const auto frame = InertialFrame_P(state._Points);
+  if (!frame || IsFlat(*frame)) {
+    VRKHVMOutput::GetOut() << " ATTENTION : ComputeQuadric Results   \n";
+    return false;
+  }
+  state._QuadricCenter = state._SphereCenterInit = frame->centroid;
+  state._QuadricAxis = {};
   return true;
 }

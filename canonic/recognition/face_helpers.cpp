@@ -1,4 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
+#include "fillet_sections/conic_fit.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
 #include "math/matrix.h"
@@ -68,6 +69,12 @@ std::optional<InitialCircle> CallPlaneMeshIntersector(VRKPolyPlaneMeshIntersecto
                                            circle.deviation))
     return std::nullopt;
   return circle;
+}
+
+std::optional<CylinderValues> FitCircleAlong(const FitPoints& points, const VRKMathVector& axis) {
+  const auto circle = VRKPolyP2D_ConicFit2D::Fit(points.GetPoints(), VRKMathPlane(points.GetCentre(), axis));
+  if (!circle) return std::nullopt;
+  return CylinderValues{circle->centre, axis, circle->radius};
 }
 
 // The sphere a |p|² + 2 (b, c, d)·p + e = 0 whose gradient at the points is their normal, then fitted to the

@@ -59,9 +59,8 @@ struct FaceRecognition {
   std::vector<double>
       _TriangleMedians;  // largest squared distance from a corner to the opposite side's middle
   double _BoxDiagonal = 0;
-  double _CloudBoxDiagonal = 0;
-  std::vector<VRKMathPoint> _FilteredPoints;   // "set A": vertices kept by the filter of aligned points
-  std::optional<FitPoints> _FitPoints;         // the same, prepared for the fits; none before the preparation
+  std::vector<VRKMathPoint> _FilteredPoints;  // "set A": vertices kept by the filter of aligned points
+  std::optional<FitPoints> _FitPoints;  // the same, or the point set, prepared for the fits; none before that
   std::vector<VRKMathPoint> _FilteredCenters;  // "set B": centres of the triangles
   int _NbBorders = 1;
   std::vector<VRKRawCollint> _Holes;    // all borders, as vertices; the last entry of each repeats the first
@@ -79,7 +78,6 @@ struct FaceRecognition {
   double _TolInit = 0;      // of the initialisations
   double _TolCylinder = 0;  // of the cylinder detectors
   double _TolCheck = 0;     // of the result checks
-  double _TorusInitMinorRadius = 0;
 
   // Fillet.
   bool _FilletFound = false;
@@ -173,6 +171,8 @@ std::optional<InitialCircle> FoundCircle(std::span<const VRKMathPoint> points);
 // The circle in which a plane cuts a mesh.
 std::optional<InitialCircle> CallPlaneMeshIntersector(VRKPolyPlaneMeshIntersector& intersector,
                                                       const VRKIPolyMesh& mesh, const VRKMathPlane& plane);
+// The cylinder along an axis whose circle fits the points best; none for points on one line, seen along it.
+std::optional<CylinderValues> FitCircleAlong(const FitPoints& points, const VRKMathVector& axis);
 // A sphere through the points across their normals.
 std::optional<SphereValues> FoundSphereForDigit(const FaceRecognition& state);
 // At least half of the triangle normals stand across the axis; true on a point set.
@@ -185,8 +185,9 @@ int RunOnCloud(FaceRecognition& state);
 void RansacForPlaneDetection(FaceRecognition& state, const VRKMathVector* imposedNormal);
 // cloud_quadric.cpp: true when _QuadricCenter is known; _QuadricAxis only when a cylinder or cone is forced.
 bool ComputeQuadricForInit(FaceRecognition& state);
-// cloud_cone.cpp
-bool Cloud_DetectIsCone(FaceRecognition& state);
+// Centre and, if possible, axis from which the fits of a point set start; false when it lies in one plane.
+bool StartFromQuadric(FaceRecognition& state);
 
-// constrained_fits.cpp: the data of a face, or of the points, for the fits with imposed values.
+// constrained_fits.cpp: prepares the face, once, or the points for the fits with imposed values, and clears
+// the forms.
 bool InitDataForConstraintes(FaceRecognition& state);

@@ -153,7 +153,7 @@ void TestAndVerifyCylinder(FaceRecognition& state, const VRKMathPoint& point, co
                            double radius) {
   if (!state._Form || state._FilteredPoints.empty()) return;
   const CylinderValues given{point, axis, radius};
-  const auto fit = FitCylinder(FitPoints(state._FilteredPoints), given);
+  const auto fit = FitCylinder(*state._FitPoints, given);
   if (!fit) return;
   Test_wrt_BestForm(state, fit->point, fit->point, fit->axis, fit->radius, fit->radius);
   Replace(state, MakeForm(given), MakeForm(*fit));
@@ -163,7 +163,7 @@ void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, cons
                        const VRKMathVector& axis, double radius1, double radius2) {
   if (!state._Form || state._FilteredPoints.empty()) return;
   const double halfAngle = std::atan2(std::abs(radius2 - radius1), centre1.DistanceTo(centre2));
-  const auto fit = FitCone(FitPoints(state._FilteredPoints), {centre1, axis, halfAngle});
+  const auto fit = FitCone(*state._FitPoints, {centre1, axis, halfAngle});
   if (!fit) return;
   const auto cone = Truncate(*fit, state._FilteredPoints);
   if (!cone) return;

@@ -61,12 +61,6 @@ MeasuredForm FitConeFrom(const Start& start, std::span<const VRKMathPoint> point
   return {};
 }
 
-MeasuredForm FitPlaneTo(std::span<const VRKMathPoint> points, double tolerance) {
-  Form fitted;
-  if (const auto plane = FindMeanPlane(points)) fitted.SetPlane(plane->GetOrigin(), plane->GetNormal());
-  return Measure(fitted, points, tolerance);
-}
-
 }  // namespace
 
 int VRKPolyCanonicRecognizePolyFace::Run(int iType, std::span<const VRKMathPoint> iPoints, double iRadius1,
@@ -78,11 +72,16 @@ int VRKPolyCanonicRecognizePolyFace::Run(int iType, std::span<const VRKMathPoint
   state._Form.reset();
   if (iType < 0 || iType > 4 || iPoints.empty()) return 1;
   state._Form.emplace().SetFreeSurf();
-  if (!FitPoints(iPoints).IsFinite()) return 1;
+  const auto meanPlane = FindMeanPlane(iPoints);
+  if (!FitPoints(iPoints).IsFinite() || !meanPlane) return 1;
 
   const Start start{iRadius1, iRadius2, iPoint, iHalfAngle, iAxis};
   MeasuredForm found;
-  if (iType == 0) found = FitPlaneTo(iPoints, iTol);
+  if (iType == 0) {
+    Form plane;
+    plane.SetPlane(meanPlane->GetOrigin(), meanPlane->GetNormal());
+    found = Measure(plane, iPoints, iTol);
+  }
   if (iType == 1) found = FitCylinderFrom(start, iPoints, iTol, state._NbIterations);
   if (iType == 2) found = FitConeFrom(start, iPoints, iTol);
   if (iType == 3) found = FitSphereFrom(start, iPoints, iTol);

@@ -6,6 +6,7 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
   state._Points.assign(points.begin(), isFinite ? points.end() : points.begin());
   state._Normals.clear();
   state._Triangles.RemoveAll();
+  state._FitPoints.reset();
   state._FilteredPoints.clear();
   state._FilteredCenters.clear();
 }

@@ -88,10 +88,11 @@ TEST(FitFromStartRefusals, GiveNoForm) {
     VRKMathVector axis;
   };
   const VRKMathVector z{0, 0, 1};
-  for (const Case& c : {Case{5, ball, {}, z}, Case{-1, ball, {}, z}, Case{1, {}, {}, z}, Case{0, line, {}, z},
-                        Case{0, equal, {}, z}, Case{0, broken, {}, z}, Case{1, ball, {}, {}},
-                        Case{4, ball, {}, {}}, Case{3, broken, {}, z}, Case{3, ball, {nan, 0, 0}, z},
-                        Case{2, equal, {}, z}, Case{2, ball, {}, {}}}) {
+  for (const Case& c :
+       {Case{5, ball, {}, z}, Case{-1, ball, {}, z}, Case{1, {}, {}, z}, Case{0, line, {}, z},
+        Case{0, equal, {}, z}, Case{0, broken, {}, z}, Case{1, ball, {}, {}}, Case{4, ball, {}, {}},
+        Case{3, broken, {}, z}, Case{3, ball, {nan, 0, 0}, z}, Case{2, equal, {}, z}, Case{3, equal, {}, z},
+        Case{1, line, {}, z}, Case{2, ball, {}, {}}}) {
     Recogniser recogniser{std::span<const VRKMathPoint>()};
     double largest = 1, percentage = 1;
     EXPECT_EQ(recogniser.Run(c.type, c.points, 7, 7, c.point, 0.5, c.axis, 0.1, largest, percentage), 1);

@@ -1,0 +1,123 @@
+#include "kernels/algebraic_quadric.h"
+#include "kernels/folded_angle.h"
+#include "math/box.h"
+#include "recognition/face_recognition.h"
+#include "system/output.h"
+
+namespace {
+
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+constexpr double kGoodShare = 90;  // percent of the points within the tolerance
+
+Recogniser::Switches GetSwitches(const FaceRecognition& state) {
+  Recogniser::Switches switches = state._DetectOption;
+  if (state._Points.size() < 4) switches = {true};
+  if (state._ForceDetection)
+    for (int form = 0; form < 6; ++form) switches[form] = state._ForcedType == form + 1;
+  return switches;
+}
+
+bool Cloud_DetectIsPlane(FaceRecognition& state) {
+  const auto plane = FindMeanPlane(state._Points);
+  if (!plane) return false;
+  VRKPolyGeometricForm form;
+  form.SetPlane(plane->GetOrigin(), plane->GetNormal());
+  const bool isFlat = MeasureForm(form, state._Points, 0).largest <= state._TolOnVertices;
+  if (!isFlat && !state._ForceDetection) return false;
+  state._Form = form;
+  SetBestForm(state, form);
+  return true;
+}
+
+// Lines from which cylinders and cones are fitted: the quadric's axis, and under forced detection also the
+// principal axes of the points.
+std::vector<CylinderValues> GetAxisStarts(const FaceRecognition& state) {
+  std::vector<CylinderValues> starts;
+  if (state._QuadricAxis != VRKMathVector{}) starts.push_back({state._QuadricCenter, state._QuadricAxis});
+  if (state._ForceDetection)
+    if (const auto frame = InertialFrame_P(state._Points))
+      for (const VRKMathVector& axis : frame->axes) starts.push_back({frame->centroid, axis});
+  return starts;
+}
+
+bool Cloud_DetectIsCylinder(FaceRecognition& state) {
+  constexpr double kLargestTurn = 60;  // degrees between the axes of the start and of the fit
+  for (const CylinderValues& start : GetAxisStarts(state)) {
+    const auto cylinder = FitCylinder(*state._FitPoints, start);
+    if (!cylinder) continue;
+    const auto& [point, axis, radius] = *cylinder;
+    Test_wrt_BestForm(state, point, point, axis, radius, radius);
+    const bool isOnCylinder =
+        MeasureForm(MakeForm(*cylinder), state._Points, 0).largest <= state._TolOnVertices;
+    if (!isOnCylinder || FoldedAngle(axis, start.axis) > kLargestTurn) continue;
+    state._Form = MakeForm(*cylinder);
+    return true;
+  }
+  return false;
+}
+
+bool Cloud_DetectIsCone(FaceRecognition& state) {
+  constexpr double kLargestHalfAngle = 75;  // degrees
+  for (const CylinderValues& start : GetAxisStarts(state)) {
+    const auto fit = FitCone(*state._FitPoints, {start.point, start.axis, 0});
+    if (!fit || std::abs(fit->halfAngle) * VRKRadianToDegree > kLargestHalfAngle) continue;
+    const auto cone = Truncate(*fit, state._Points);
+    if (!cone) continue;
+    Test_wrt_BestForm(state, cone->centre1, cone->centre2, cone->axis, cone->radius1, cone->radius2);
+    const double tolerance = std::max(state._TolOnVertices, std::min(cone->radius1 / 100, 0.1));
+    const FormMeasure measure = MeasureForm(MakeForm(*cone), state._Points, tolerance);
+    if (cone->radius1 > state._MaxRadius || measure.largest > cone->radius1 / 2 ||
+        measure.within <= kGoodShare)
+      continue;
+    state._Form = MakeForm(*cone);
+    return true;
+  }
+  return false;
+}
+
+void Cloud_DetectIsSphere(FaceRecognition& state) {
+  const auto sphere = FitSphere(*state._FitPoints, {state._SphereCenterInit, 0});
+  if (!sphere) return;
+  Test_wrt_BestForm(state, sphere->centre, sphere->centre, {}, sphere->radius, sphere->radius);
+  const FormMeasure measure = MeasureForm(MakeForm(*sphere), state._Points, state._TolOnVertices);
+  if (sphere->radius <= state._MaxRadius && measure.within > kGoodShare) state._Form = MakeForm(*sphere);
+}
+
+void StartFromCentroid(FaceRecognition& state) {
+  state._FitPoints.emplace(state._Points);
+  state._QuadricCenter = state._SphereCenterInit = state._FitPoints->GetCentre();
+  state._QuadricAxis = {};
+}
+
+}  // namespace
+
+int RunOnCloud(FaceRecognition& state) {
+  if (!state._IsPointSet || state._Points.empty()) {
+    VRKHVMOutput::GetOut() << (state._IsPointSet ? " Invalide data \n" : " POINTEUR NULL  \n");
+    return 1;
+  }
+  state._FiltreAlignPts = true;
+  state._Form.emplace().SetFreeSurf();
+  state._BestForm = state._Form;
+  VRKMathBox box;
+  for (const VRKMathPoint& p : state._Points) box.AddInside(p);
+  if (!state._MaxRadiusIsSet) state._MaxRadius = std::max(state._MaxRadius, box.GetDiagonal() / 100);
+
+  const Recogniser::Switches switches = GetSwitches(state);
+  const bool isCurvedWanted =
+      switches[Recogniser::Cylinder] || switches[Recogniser::Cone] || switches[Recogniser::Sphere];
+  StartFromCentroid(state);
+  if (switches[Recogniser::Plane] && state._AllPointsOK) {
+    if (Cloud_DetectIsPlane(state)) return 0;
+  } else if (switches[Recogniser::Plane]) {
+    RansacForPlaneDetection(state, nullptr);  // a sphere through more of the points may still replace it
+  } else if (isCurvedWanted && !StartFromQuadric(state)) {
+    return 1;
+  }
+  if (!isCurvedWanted || IsFlat(*InertialFrame_P(state._Points))) return 0;
+  if (switches[Recogniser::Cylinder] && Cloud_DetectIsCylinder(state)) return 0;
+  if (switches[Recogniser::Cone] && Cloud_DetectIsCone(state)) return 0;
+  if (switches[Recogniser::Sphere]) Cloud_DetectIsSphere(state);
+  return 0;
+}
