@@ -1,0 +1,222 @@
+// The ground that drains to a line: the line becomes a trench in a copy of the terrain, and the basins that
+// end in the trench are the answer.
+#include <algorithm>
+#include <map>
+
+#include "VRKPolyFlatAreaTilter.h"
+#include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/operator_run.h"
+#include "flows_paths/polyline_inserter.h"
+#include "mesh/mesh_copy.h"
+#include "mesh_tools/checks.h"
+
+namespace {
+
+// Passes the caller's interruption on to the operators that a run makes, and remembers it: their results are
+// then incomplete, although the caller may say so only once.
+class InterruptionWatch final : public VRKIPolyOperatorObserver {
+ public:
+  explicit InterruptionWatch(const OperatorRun& run) : m_Run(run) {}
+  bool IsInterrupted() override { return m_Run.IsInterrupted(); }
+
+ private:
+  const OperatorRun& m_Run;
+};
+
+class VRKPolyWatershedContributionsOperator_Polyline final
+    : public VRKPolyWatershedContributionsOperatorPriv {
+ public:
+  VRKPolyWatershedContributionsOperator_Polyline(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
+      : VRKPolyWatershedContributionsOperatorPriv(mesh),
+        m_Tolerance(tolerance),
+        m_FineTolerance(kRingShare * tolerance.GetResolution()) {}
+  using VRKPolyWatershedContributionsOperator::Run;
+
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  HRESULT Run(std::span<const VRKMathPoint> polyline, VRKPolyPtr<VRKIPolyMesh>& area) override;
+  HRESULT GetInsertedPoints(std::vector<VRKMathPoint>& points) const override {
+    points = m_InsertedPoints;
+    return S_OK;
+  }
+  void GetInsertedVertices_DEBUG(std::vector<std::pair<int, double>>& vertices) const override {
+    vertices = m_InsertedVertices;
+  }
+  VRKPolyPtr<VRKIPolyMesh> GetSubMesh_DEBUG() const override { return m_WorkMesh; }
+
+ private:
+  // Edges that leave the line are split there, so that the trench has steep sides and the ground beyond keeps
+  // its slopes.
+  static constexpr double kRingShare = 0.005;
+
+  HRESULT InsertPolylineIntoMesh(std::span<const VRKMathPoint> polyline);
+  void ReportBadMesh() const;
+  HRESULT SplitOneRing();
+  void SetPolylineProfile(const VRKMathBox& box);
+  HRESULT FindOutlets();
+  HRESULT CollectArea(const VRKIPolyMesh& divided, const VRKPolyWatershedSegmentationData_t& basins,
+                      VRKPolyPtr<VRKIPolyMesh>& area) const;
+
+  const VRKTolerance& m_Tolerance;
+  const VRKTolerance m_FineTolerance;  // for the working copy, whose triangles beside the line are small
+  OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Polyline"};
+
+  // Of the last run:
+  VRKPolyPtr<VRKIPolyMesh> m_WorkMesh;
+  std::vector<std::pair<int, double>> m_InsertedVertices;  // along the line, with the terrain's height there
+  std::vector<VRKMathPoint> m_InsertedPoints;
+  std::vector<int> m_Outlets;  // pits in the trench
+};
+
+HRESULT VRKPolyWatershedContributionsOperator_Polyline::Run(std::span<const VRKMathPoint> polyline,
+                                                            VRKPolyPtr<VRKIPolyMesh>& area) {
+  m_Run.Begin();
+  m_WorkMesh = VRKPolyMeshCopier::Copy(m_Mesh);
+  const VRKMathBox box = m_WorkMesh->GetBoundingBox();
+  if (InsertPolylineIntoMesh(polyline) < 0) return E_FAIL;
+  if (m_InsertedVertices.empty()) return S_OK;
+  SetPolylineProfile(box);
+
+  InterruptionWatch watch(m_Run);
+  const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*m_WorkMesh, m_FineTolerance);
+  tilter->SetObserver(&watch);
+  tilter->Run();
+  if (m_Run.IsInterrupted()) return S_OK;
+  if (FindOutlets() < 0) return E_FAIL;
+
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_WorkMesh, m_FineTolerance);
+  watershed->SetObserver(&watch);
+  VRKPolyWatershedSegmentationData_t basins;
+  const HRESULT status = watershed->Run(basins);
+  if (m_Run.IsInterrupted()) return S_OK;
+  if (status < 0) {
+    m_Run.Print("Run", " : error in WatershedOpe->Run");
+    return E_FAIL;
+  }
+  return CollectArea(*watershed->GetMesh(), basins, area);
+}
+
+HRESULT VRKPolyWatershedContributionsOperator_Polyline::InsertPolylineIntoMesh(
+    std::span<const VRKMathPoint> polyline) {
+  m_InsertedVertices.clear();
+  m_InsertedPoints.clear();
+  std::vector<VRKMathPoint2D> inPlan;
+  for (const VRKMathPoint& p : polyline) inPlan.push_back({p.x, p.y});
+  if (inPlan.empty()) return S_OK;
+  VRKPolyPolylineMeshInserterOperatorImpl inserter(*m_WorkMesh, m_Tolerance);
+  if (inserter.Insert(inPlan) < 0) {
+    ReportBadMesh();
+    return E_FAIL;
+  }
+  // A vertex that the line passes again counts at its first place.
+  std::vector<bool> isListed(static_cast<std::size_t>(m_WorkMesh->GetMaxVertexIndex()) + 1, false);
+  for (const int v : inserter.GetVerticesOnPolyline()) {
+    if (isListed[v]) continue;
+    isListed[v] = true;
+    m_InsertedPoints.push_back(m_WorkMesh->GetVertexPosition(v));
+    m_InsertedVertices.emplace_back(v, m_InsertedPoints.back().z);
+  }
+  return SplitOneRing();
+}
+
+// Why the line could not be inserted.
+void VRKPolyWatershedContributionsOperator_Polyline::ReportBadMesh() const {
+  const VRKPolyMeshChecker defects = VRKPolyMeshChecker::Run(*m_WorkMesh);
+  bool isBad = false;
+  const auto report = [&](int count, const std::string& name) {
+    if (count == 0) return;
+    isBad = true;
+    m_Run.Print("InsertPolylineIntoMesh", " : mesh has " + std::to_string(count) + " " + name);
+  };
+  report(defects.nbBadTriangles, "GetNbBadTriangles");
+  report(defects.nbDegenerateBars, "GetNbDegenerateBars");
+  report(defects.nbNonManifoldBars, "GetNbNonManifoldBars");
+  report(defects.nbNonManifoldVertices, "GetNbNonManifoldVertices");
+  if (isBad)
+    m_Run.ReportError(kBadRing);
+  else
+    m_Run.Print("InsertPolylineIntoMesh", " : error in TrimOper->Run");
+}
+
+HRESULT VRKPolyWatershedContributionsOperator_Polyline::SplitOneRing() {
+  std::vector<int> onLine;
+  for (const auto& [vertex, height] : m_InsertedVertices) onLine.push_back(vertex);
+  std::sort(onLine.begin(), onLine.end());
+  std::vector<std::pair<int, int>> edges;  // that leave the line
+  VRKRawCollint neighbours;
+  for (const int v : onLine) {
+    m_WorkMesh->GetVertexNeighborsOfVertex(v, neighbours);
+    for (const int w : neighbours)
+      if (!std::binary_search(onLine.begin(), onLine.end(), w)) edges.emplace_back(v, w);
+  }
+  for (const auto& [v, w] : edges) {
+    const int vertex = m_WorkMesh->SplitBar(v, w);
+    if (vertex == 0) {
+      m_Run.Print("InsertPolylineIntoMesh", " : error in SplitBar");
+      return E_FAIL;
+    }
+    m_WorkMesh->SetVertexPosition(
+        vertex, Lerp(m_WorkMesh->GetVertexPosition(v), m_WorkMesh->GetVertexPosition(w), kRingShare));
+  }
+  return S_OK;
+}
+
+// A trench below all ground that falls from both ends to the middle of the line.
+void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VRKMathBox& box) {
+  const double lowest = box.GetLowLimit().z, bottom = lowest - (box.GetHighLimit().z - lowest) / 2;
+  std::vector<double> lengths{0};
+  for (std::size_t i = 1; i < m_InsertedPoints.size(); ++i) {
+    const VRKMathVector step = m_InsertedPoints[i] - m_InsertedPoints[i - 1];
+    lengths.push_back(lengths.back() + std::hypot(step.x, step.y));
+  }
+  for (std::size_t i = 0; i < lengths.size(); ++i) {
+    const double t = lengths.back() > 0 ? lengths[i] / lengths.back() : 0.5;
+    const VRKMathPoint& p = m_InsertedPoints[i];
+    m_WorkMesh->SetVertexPosition(m_InsertedVertices[i].first,
+                                  {p.x, p.y, bottom + (lowest - bottom) * std::abs(2 * t - 1)});
+  }
+}
+
+HRESULT VRKPolyWatershedContributionsOperator_Polyline::FindOutlets() {
+  m_Outlets.clear();
+  const auto kinds = VRKPolyCriticalMorseIndexOperator::CreateInstance2(*m_WorkMesh);
+  if (kinds->Run() < 0) return E_FAIL;
+  for (const auto& [vertex, height] : m_InsertedVertices) {
+    int kind = VRKPolyCriticalMorseIndexOperator::Undetermined;
+    kinds->GetIndex(vertex, kind);
+    if (kind == VRKPolyCriticalMorseIndexOperator::Minimum ||
+        kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum)
+      m_Outlets.push_back(vertex);
+  }
+  return S_OK;
+}
+
+// The basins of the outlets, with the line back at the terrain's height.
+HRESULT VRKPolyWatershedContributionsOperator_Polyline::CollectArea(
+    const VRKIPolyMesh& divided, const VRKPolyWatershedSegmentationData_t& basins,
+    VRKPolyPtr<VRKIPolyMesh>& area) const {
+  std::vector<int> triangles;
+  for (const int outlet : m_Outlets) {
+    const auto cell = basins.m_Cells.find(outlet);
+    if (cell == basins.m_Cells.end()) {
+      m_Run.Print("Run", " : can not retrieve basin corresponding to the outlet lying of the alignment");
+      return E_FAIL;
+    }
+    triangles.insert(triangles.end(), cell->second.m_Triangles.begin(), cell->second.m_Triangles.end());
+  }
+  VRKPolyMeshCopyOper copy;
+  const VRKPolyPtr<VRKIPolyMesh> found = copy.Run(divided, triangles);
+  if (!found) return E_FAIL;
+  for (std::size_t i = 0; i < m_InsertedVertices.size(); ++i)
+    if (const int v = copy.GetNewVertex(m_InsertedVertices[i].first))
+      found->SetVertexPosition(v, m_InsertedPoints[i]);
+  area = found;
+  return S_OK;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedContributionsOperator>
+VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(const VRKIPolyMesh& mesh,
+                                                                 const VRKTolerance& tolerance) {
+  return std::make_unique<VRKPolyWatershedContributionsOperator_Polyline>(mesh, tolerance);
+}

@@ -1,0 +1,137 @@
+// The ground that drains to a triangle: in a copy of the basins round it the triangle becomes a pit, and the
+// basin of that pit is the answer.
+#include <algorithm>
+
+#include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/operator_run.h"
+#include "mesh/mesh_copy.h"
+
+namespace {
+
+using Data = VRKPolyWatershedSegmentationData_t;
+
+class VRKPolyWatershedContributionsOperator_Triangle final
+    : public VRKPolyWatershedContributionsOperatorPriv {
+ public:
+  VRKPolyWatershedContributionsOperator_Triangle(const VRKIPolyMesh& mesh,
+                                                 const VRKPolyWatershedSegmentationOperator& segmentation,
+                                                 const Data& data)
+      : VRKPolyWatershedContributionsOperatorPriv(mesh),
+        m_Data(data),
+        m_FineTolerance(kMargin * segmentation.GetTolerance().GetResolution()) {}
+  using VRKPolyWatershedContributionsOperator::Run;
+
+  void SetObserver(VRKIPolyOperatorObserver*) override {}
+  HRESULT Init() override;
+  HRESULT Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area, std::map<int, double>& shares) override;
+
+ private:
+  // A triangle keeps a border round its pit, whose corners lie that share of the way to the centroid: water
+  // that only touches a corner runs on.
+  static constexpr double kMargin = 0.01;
+
+  std::vector<int> GetParts(int triangle) const;
+  HRESULT BuildSubTerrainMesh(int triangle, std::vector<int>& terrainTriangles) const;
+  static int DigPit(VRKIPolyMesh& terrain, int triangle);
+
+  const Data& m_Data;
+  const VRKTolerance m_FineTolerance;  // for the small triangles round the pit
+  std::vector<int> m_TerrainTriangle;  // by triangle of the segmentation: the one that it is a part of
+  const OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Triangle"};
+};
+
+// The triangles of the segmentation that a triangle of the terrain has become.
+std::vector<int> VRKPolyWatershedContributionsOperator_Triangle::GetParts(int triangle) const {
+  const auto parts = m_Data.m_SubTriangles.find(triangle);
+  return parts != m_Data.m_SubTriangles.end() ? parts->second : std::vector<int>{triangle};
+}
+
+HRESULT VRKPolyWatershedContributionsOperator_Triangle::Init() {
+  m_TerrainTriangle.assign(m_Data.m_TriangleBasins.size(), 0);
+  for (const int t : m_Mesh.GetTriangleIterator())
+    for (const int part : GetParts(t)) {
+      if (part >= static_cast<int>(m_TerrainTriangle.size())) return E_FAIL;  // of another terrain
+      m_TerrainTriangle[part] = t;
+    }
+  return m_TerrainTriangle.empty() ? E_FAIL : S_OK;
+}
+
+// The triangles of all basins that the triangle lies in, and one ring of triangles round them.
+HRESULT VRKPolyWatershedContributionsOperator_Triangle::BuildSubTerrainMesh(
+    int triangle, std::vector<int>& terrainTriangles) const {
+  std::vector<bool> isVertexIn(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, false);
+  if (!m_TerrainTriangle.empty() && m_Mesh.IsValidTriangle(triangle))
+    for (const int part : GetParts(triangle)) {
+      const auto cell = m_Data.m_Cells.find(m_Data.m_TriangleBasins[part]);
+      if (cell == m_Data.m_Cells.end()) continue;
+      for (const int inBasin : cell->second.m_Triangles)
+        for (const int v : m_Mesh.GetTriangle(m_TerrainTriangle[inBasin])) isVertexIn[v] = true;
+    }
+  for (const int v : m_Mesh.GetVertexIterator())
+    if (isVertexIn[v])
+      for (const int t : m_Mesh.GetFacetNeighborsOfVertex(v)) terrainTriangles.push_back(t);
+  std::sort(terrainTriangles.begin(), terrainTriangles.end());
+  terrainTriangles.erase(std::unique(terrainTriangles.begin(), terrainTriangles.end()),
+                         terrainTriangles.end());
+  if (!terrainTriangles.empty()) return S_OK;
+  m_Run.Print("BuildSubTerrainMesh", " : can not retrieve basin !!!");
+  return E_FAIL;
+}
+
+// Replaces a triangle by a border in its own plane and a pit inside, deeper than all ground. Gives the vertex
+// of the pit, at the triangle's centroid.
+int VRKPolyWatershedContributionsOperator_Triangle::DigPit(VRKIPolyMesh& terrain, int triangle) {
+  const std::array<int, 3> outer = terrain.GetTriangle(triangle);
+  const auto [a, b, c] = terrain.GetTrianglePositions(triangle);
+  const VRKMathPoint centroid = a + ((b - a) + (c - a)) / 3;
+  const VRKMathBox box = terrain.GetBoundingBox();
+  const double low = box.GetLowLimit().z, range = box.GetHighLimit().z - low;
+  std::array<int, 3> inner;
+  for (int k = 0; k < 3; ++k)
+    inner[k] = terrain.AddVertex(Lerp(terrain.GetVertexPosition(outer[k]), centroid, kMargin));
+  const int pit = terrain.AddVertex({centroid.x, centroid.y, low - range / 2 - 1});
+  terrain.RemoveTriangle(triangle);
+  for (int k = 0; k < 3; ++k) {
+    const int next = (k + 1) % 3;
+    terrain.AddTriangle(outer[k], outer[next], inner[next]);
+    terrain.AddTriangle(outer[k], inner[next], inner[k]);
+    terrain.AddTriangle(inner[k], inner[next], pit);
+  }
+  return pit;
+}
+
+HRESULT VRKPolyWatershedContributionsOperator_Triangle::Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area,
+                                                            std::map<int, double>&) {
+  std::vector<int> terrainTriangles;
+  if (BuildSubTerrainMesh(triangle, terrainTriangles) < 0) {
+    m_Run.Print("Run", " : can not build sub terrain mesh");
+    return E_FAIL;
+  }
+  const VRKPolyPtr<VRKIPolyMesh> terrain = VRKPolyMeshCopyOper().Run(m_Mesh, terrainTriangles);
+  const auto place = std::lower_bound(terrainTriangles.begin(), terrainTriangles.end(), triangle);
+  const int ownTriangle = static_cast<int>(place - terrainTriangles.begin()) + 1;
+  const auto [a, b, c] = terrain->GetTrianglePositions(ownTriangle);
+  const int pit = DigPit(*terrain, ownTriangle);
+
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, m_FineTolerance);
+  Data basins;
+  if (watershed->Run(basins) < 0) return E_FAIL;
+  const auto cell = basins.m_Cells.find(pit);
+  if (cell == basins.m_Cells.end()) {
+    m_Run.Print("Run", " : can not retrieve basin");
+    return E_FAIL;
+  }
+  VRKPolyMeshCopyOper copy;
+  const VRKPolyPtr<VRKIPolyMesh> found = copy.Run(*watershed->GetMesh(), cell->second.m_Triangles);
+  if (!found) return E_FAIL;
+  found->SetVertexPosition(copy.GetNewVertex(pit), a + ((b - a) + (c - a)) / 3);
+  area = found;
+  return S_OK;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedContributionsOperator> VRKPolyWatershedContributionsOperator::CreateInstance2(
+    const VRKIPolyMesh& mesh, VRKPolyWatershedSegmentationOperator& segmentation, const Data& data) {
+  return std::make_unique<VRKPolyWatershedContributionsOperator_Triangle>(mesh, segmentation, data);
+}

@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "VRKPolyWatershedContributionsOperator.h"
+#include "support/measures.h"
+#include "support/terrains.h"
+
+namespace {
+
+using Contributions = VRKPolyWatershedContributionsOperator;
+using ContributionsPriv = VRKPolyWatershedContributionsOperatorPriv;
+
+// The plane z = y over 40 × 40 cells: water runs straight towards y = 0. Turned, scaled and moved.
+struct Slope {
+  double angle = 0, scale = 1;
+  VRKMathVector move{};
+  support::Shape Make(int cells) const {
+    const support::Shape plane =
+        support::Terrain(cells, cells, 40.0 / cells, [](double, double y) { return y; });
+    return support::Moved(support::Scaled(support::Turned(plane, {0, 0, 1}, angle), scale), move);
+  }
+  VRKMathPoint At(double x, double y) const {
+    return VRKMathPoint{} +
+           scale * VRKMathVector{std::cos(angle) * x - std::sin(angle) * y,
+                                 std::sin(angle) * x + std::cos(angle) * y, 0} +
+           move;
+  }
+};
+const std::vector<Slope> kSlopes{{}, {0.5}, {2, 100}, {4, 0.05}, {1, 10, {400000, 5000000, 30}}};
+
+TEST(ContributionsOfAPolyline, AreTheStripAboveIt) {
+  for (const Slope& slope : kSlopes)
+    for (const int cells : {40, 61}) {
+      SCOPED_TRACE(slope.angle);
+      const auto terrain = support::MakeMesh(slope.Make(cells));
+      const std::uint64_t stamp = terrain->GetStamp();
+      const VRKTolerance tolerance(0.001 * slope.scale);
+      const auto contributions = Contributions::CreateInstanceForPolyline(*terrain, tolerance);
+      ASSERT_EQ(contributions->Init(), S_OK);
+      const std::vector<VRKMathPoint> line{slope.At(10.3, 15.2), slope.At(25.7, 15.2)};
+      for (int run = 0; run < 2; ++run) {  // the second one starts afresh
+        VRKPolyPtr<VRKIPolyMesh> area;
+        ASSERT_EQ(contributions->Run(line, area), S_OK);
+        const double expected = 15.4 * 24.8 * slope.scale * slope.scale;
+        EXPECT_NEAR(support::PlanArea(*area), expected, 0.02 * expected);
+        for (const auto& triangle : support::GetTriangles(*area))  // the trench is filled up again
+          for (const VRKMathPoint& p : triangle) ASSERT_GT(p.z, slope.move.z + 15 * slope.scale);
+      }
+      std::vector<VRKMathPoint> inserted;
+      ASSERT_EQ(contributions->GetInsertedPoints(inserted), S_OK);
+      EXPECT_GT(inserted.size(), 15u);
+      EXPECT_LT(std::hypot(inserted.front().x - line[0].x, inserted.front().y - line[0].y),
+                1e-4 * slope.scale);
+      EXPECT_LT(std::hypot(inserted.back().x - line[1].x, inserted.back().y - line[1].y), 1e-4 * slope.scale);
+      EXPECT_EQ(terrain->GetStamp(), stamp);
+    }
+}
+
+TEST(ContributionsOfATriangle, AreTheStripAboveItsLowerSides) {
+  for (const Slope& slope : kSlopes) {
+    SCOPED_TRACE(slope.angle);
+    const auto terrain = support::MakeMesh(slope.Make(40));
+    const VRKTolerance tolerance(0.001 * slope.scale);
+    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance);
+    VRKPolyWatershedSegmentationData_t basins;
+    ASSERT_EQ(watershed->Run(basins), S_OK);
+    const auto contributions = Contributions::CreateInstance2(*terrain, *watershed, basins);
+    VRKPolyPtr<VRKIPolyMesh> area;
+    std::map<int, double> shares;
+    EXPECT_LT(contributions->Run(801, area, shares), 0);  // before Init
+    ASSERT_EQ(contributions->Init(), S_OK);
+    for (const int row : {0, 10, 30})
+      for (const int isUpper : {0, 1}) {  // above the diagonal of its cell
+        const int triangle = 2 * (40 * row + 17) + isUpper + 1;
+        ASSERT_EQ(contributions->Run(triangle, area, shares), S_OK);
+        const double expected = (40 - row - 0.5 * isUpper) * slope.scale * slope.scale;
+        EXPECT_NEAR(support::PlanArea(*area), expected, 0.011 * expected);
+      }
+    area = {};
+    EXPECT_LT(contributions->Run(0, area, shares), 0);
+    EXPECT_LT(contributions->Run(99999, area, shares), 0);
+    EXPECT_FALSE(area);
+  }
+}
+
+TEST(Contributions, RefuseWhatTheyAreNotMadeFor) {
+  class Interruption final : public VRKIPolyOperatorObserver {
+   public:
+    bool IsInterrupted() override { return --m_Countdown == 0; }
+    int m_Countdown = 0;
+  };
+  const auto terrain = support::MakeMesh(Slope{}.Make(10));
+  const auto ofPolyline = Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
+  VRKPolyPtr<VRKIPolyMesh> area;
+  Contributions::ContributionPaths_t paths;
+  std::map<int, double> shares;
+  EXPECT_LT(ofPolyline->Run({1, 1, 1}, 1, area, paths), 0);
+  EXPECT_LT(ofPolyline->Run(1, area, shares), 0);
+  EXPECT_LT(ofPolyline->Run(std::vector<VRKMathPoint>{{-5, -5, 0}, {-9, 7, 0}}, area), 0);  // off the terrain
+  EXPECT_EQ(ofPolyline->Run({}, area), S_OK);
+  const auto& priv = dynamic_cast<const ContributionsPriv&>(*ofPolyline);
+  EXPECT_EQ(priv.GetFlowOpe(), nullptr);
+  EXPECT_FALSE(priv.GetVertexPositionOnBoundary({1, 1, 1}, 1).m_Pos);
+
+  // An interruption at any moment, told only once, gives no result and no failure.
+  Interruption observer;
+  ofPolyline->SetObserver(&observer);
+  const std::vector<VRKMathPoint> line{{10, 15, 0}, {25, 15, 0}};
+  for (const int moment : {1, 2, 5, 20, 100, 300}) {
+    observer.m_Countdown = moment;
+    EXPECT_EQ(ofPolyline->Run(line, area), S_OK);
+    if (observer.m_Countdown > 0) break;
+    EXPECT_FALSE(area) << moment;
+  }
+  observer.m_Countdown = 0;
+  EXPECT_EQ(ofPolyline->Run(line, area), S_OK);
+  EXPECT_TRUE(area);
+
+  // A terrain of one triangle, of which a part drains to the line.
+  const auto single = VRKIPolyMesh::New(std::vector<VRKMathPoint>{{0, 0, 0}, {10, 0, 0}, {5, 10, 10}},
+                                        std::vector<std::array<int, 3>>{{1, 2, 3}});
+  area = {};
+  EXPECT_EQ(Contributions::CreateInstanceForPolyline(*single, VRKGetDefaultTolerance())
+                ->Run(std::vector<VRKMathPoint>{{4, 2, 0}, {6, 2, 0}}, area),
+            S_OK);
+  EXPECT_NEAR(support::PlanArea(*area), 2 * 8 - 2, 0.3);
+}
+
+}  // namespace
