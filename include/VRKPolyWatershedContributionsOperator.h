@@ -14,9 +14,9 @@ struct VRKPolyWatershedFlowGraph;
 // an operator for one kind of place; asked for another kind it answers E_FAIL and leaves the results alone.
 // Mesh, segmentation and record are kept by address.
 //
-//   auto contributions = VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(terrain,
-//   tolerance); VRKPolyPtr<VRKIPolyMesh> area; if (contributions->Init() < 0 || contributions->Run(polyline,
-//   area) < 0) …
+//   auto drained = VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(terrain, tolerance);
+//   VRKPolyPtr<VRKIPolyMesh> area;
+//   if (drained->Init() < 0 || drained->Run(polyline, area) < 0) …
 class VRK_EXPORT VRKPolyWatershedContributionsOperator {
  public:
   using Path_t = std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t>;

@@ -54,6 +54,9 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
   virtual std::vector<int> GetExtendedBottoms() const = 0;  // increasing; none when extended by depth
   virtual void GetBottomToSaddle(BottomToSaddle_t& /*saddles*/) const {}
   virtual void GetPathsFromSaddle(PathsFromSaddle_t& /*paths*/) const {}
+  // What an extender by merges was made from; null when extended by depth.
+  virtual const VRKPolyWatershedSegmentationOperator* GetSegmentation() const { return nullptr; }
+  virtual const Data_t* GetSegmentationData() const { return nullptr; }
 
  protected:
   explicit VRKPolyWatershedPathExtender(const VRKTolerance& tolerance) : m_Tolerance(tolerance) {}

@@ -56,7 +56,7 @@ class VRKPolyWatershedContributionsOperator_Polyline final
   HRESULT CollectArea(const VRKIPolyMesh& divided, const VRKPolyWatershedSegmentationData_t& basins,
                       VRKPolyPtr<VRKIPolyMesh>& area) const;
 
-  const VRKTolerance& m_Tolerance;
+  const VRKTolerance m_Tolerance;
   const VRKTolerance m_FineTolerance;  // for the working copy, whose triangles beside the line are small
   OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Polyline"};
 

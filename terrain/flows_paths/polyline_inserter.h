@@ -68,7 +68,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   void ReplaceTriangles();
 
   VRKIPolyMesh& m_Mesh;
-  const VRKTolerance& m_Tolerance;
+  const VRKTolerance m_Tolerance;
   const OperatorRun m_Run{"VRKPolyPolylineMeshInserterOperatorImpl"};
 
   std::vector<Node_t> m_Nodes;

@@ -11,8 +11,8 @@ class TrianglesByPixel {
  public:
   TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance);
 
-  // Of the pixel that holds the point, or the nearest one: increasing numbers. None on a terrain without
-  // extent in x or y.
+  bool IsEmpty() const { return m_Triangles.empty(); }  // so it is on a terrain without extent in x or y
+  // Of the pixel that holds the point, or the nearest one: increasing numbers.
   std::span<const int> GetTrianglesNear(const VRKMathPoint2D& p) const;
 
  private:

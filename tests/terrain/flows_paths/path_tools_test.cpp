@@ -4,6 +4,7 @@
 #include <random>
 
 #include "VRKPolyPolylineCleaningOperator.h"
+#include "VRKPolyWatershedAlignmentProjector.h"
 #include "VRKPolyWatershedClosestSegmentOpe.h"
 #include "VRKPolyWatershedTriangleAroundPathOpe.h"
 #include "blocks/path_points.h"
@@ -75,6 +76,53 @@ TEST(ClosestSegment, IsNotFartherThanAnyOtherPoint) {
         ASSERT_LE(distanceToLine(answer.Point, query), distanceToLine(other, query) + 1e-9);
       }
   }
+}
+
+TEST(AlignmentProjector, GivesAnInsertedLineItsPlacesOnTheTerrain) {
+  const auto terrain = support::MakeMesh(support::RandomTerrain(12, 1, 3, 8));
+  // Points where the line y = 2.3 + x / 3 meets edges, from border to border.
+  std::vector<VRKMathPoint> points;
+  for (const int t : terrain->GetTriangleIterator()) {
+    const auto corners = terrain->GetTrianglePositions(t);
+    for (int k = 0; k < 3; ++k) {
+      const VRKMathPoint &a = corners[k], &b = corners[(k + 1) % 3];
+      const double heightA = a.y - a.x / 3 - 2.3, heightB = b.y - b.x / 3 - 2.3;
+      if (heightA < 0 && heightB > 0) points.push_back(Lerp(a, b, heightA / (heightA - heightB)));
+    }
+  }
+  std::sort(points.begin(), points.end());
+  const auto projector =
+      VRKPolyWatershedAlignmentProjector::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  std::vector<PathElem> path;
+  EXPECT_LT(projector->Run(points, path), 0);  // before Init
+  ASSERT_EQ(projector->Init(), S_OK);
+  for (const char* isSequential : {"1", static_cast<const char*>(nullptr)}) {
+    if (isSequential)
+      setenv("WATERSHED_DISABLE_MT", isSequential, 1);
+    else
+      unsetenv("WATERSHED_DISABLE_MT");
+    path.clear();
+    ASSERT_EQ(projector->Run(points, path), S_OK);
+    ASSERT_EQ(path.size(), points.size() - 1);
+    for (std::size_t i = 0; i < path.size(); ++i) {
+      EXPECT_EQ(path[i].m_Start.m_Point, points[i]);
+      EXPECT_EQ(path[i].m_End.m_Point, points[i + 1]);
+      ASSERT_EQ(path[i].m_Type, PathElem::AcrossTriangle);
+      const auto corners = terrain->GetTrianglePositions(path[i].m_Triangle);
+      const VRKMathPoint middle = Lerp(points[i], points[i + 1], 0.5);
+      for (int k = 0; k < 3; ++k)
+        EXPECT_GT(Cross(corners[(k + 1) % 3] - corners[k], middle - corners[k]).z, -1e-9);
+    }
+  }
+  // Off the terrain; without a common triangle; inside one triangle; nothing is appended.
+  const std::size_t size = path.size();
+  for (const std::vector<VRKMathPoint>& refused : {std::vector<VRKMathPoint>{{1, 1, 0}, {-4, 1, 0}},
+                                                   {{1, 1, 0}, {9, 5, 0}},
+                                                   {{1.5, 1.2, 0}, {1.6, 1.2, 0}},
+                                                   {}})
+    EXPECT_LT(projector->Run(refused, path), 0);
+  EXPECT_EQ(projector->Run({{12, 12, 0}}, path), S_OK);  // the far corner
+  EXPECT_EQ(path.size(), size);
 }
 
 TEST(TrianglesAroundPath, FloodTheLevelGroundThatThePathTouches) {

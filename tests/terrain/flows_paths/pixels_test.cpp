@@ -75,9 +75,14 @@ TEST(Raster, ReportsEveryPixelThatIsMetAndFewBesides) {
       }
   }
   EXPECT_GT(nbMet, 100000);
-  EXPECT_TRUE(
-      raster.GetPixelsImpactedByTriangle(Triangle{}[0], {1e300, 1e300}, {std::nan(""), 0}).m_Rows.size() <=
-      static_cast<std::size_t>(kRows));
+  const auto count = [&](const VRKMathPoint2D& a, const VRKMathPoint2D& b, const VRKMathPoint2D& c) {
+    int nbPixels = 0;
+    raster.GetPixelsImpactedByTriangle(a, b, c).ForEach([&](int, int) { ++nbPixels; });
+    return nbPixels;
+  };
+  const double nan = std::nan("");
+  EXPECT_EQ(count({-1e300, -1e300}, {1e300, -1e300}, {0, 1e300}), kColumns * kRows);
+  EXPECT_EQ(count({nan, nan}, {nan, 1}, {nan, 2}), 0);
 }
 
 TEST(SegmentWalker, VisitsEveryPixelOnTheWay) {

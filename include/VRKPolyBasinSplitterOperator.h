@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "VRKIPolyOperatorObserver.h"
+#include "mesh/mesh.h"
+
+// Cuts a terrain at a level: the level line becomes mesh edges. On request only what lies below the level, or
+// above it, stays and is closed to a solid by vertical walls and a flat cap.
+//
+//   auto splitter = VRKPolyBasinSplitterOperator::CreateInstance(*pit, 120);
+//   if (splitter->Run(VRKPolyBasinSplitterOperator::kBelow) < 0) …   // pit is now the solid under 120
+class VRK_EXPORT VRKPolyBasinSplitterOperator {
+ public:
+  static constexpr int kBelow = 0, kAbove = 1, kLineOnly = 2;
+
+  // Keeps the mesh by address and changes it, also when a run fails after its checks. Triangles run
+  // counter-clockwise seen from above.
+  static std::unique_ptr<VRKPolyBasinSplitterOperator> CreateInstance(VRKIPolyMesh& mesh, double level);
+  virtual ~VRKPolyBasinSplitterOperator() = default;
+
+  // Inserts the line into these only; their neighbours are not divided along with them. What is removed and
+  // closed is always the whole mesh.
+  virtual void SetTriangles(const std::vector<int>& triangles) = 0;
+  // Serves once. Any other mode inserts the line, removes nothing and closes what is open.
+  virtual HRESULT Run(int mode) = 0;
+  virtual void DisableCheck() = 0;  // that neighbours meet properly, before the mesh is touched
+  virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;  // without effect: a run reports nothing
+};

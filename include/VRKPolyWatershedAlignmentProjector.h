@@ -1,0 +1,23 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "VRKPolyDropPathOnTerrainOperator.h"
+
+// Gives the points of an alignment, a road or a pipe, their places on a terrain seen from above, and joins
+// them to a path as drop-path operators make it. Points keep their coordinates. Neighbouring points must
+// share a triangle: lines that VRKPolyPolylineMeshInserterOperator has inserted do.
+class VRK_EXPORT VRKPolyWatershedAlignmentProjector {
+ public:
+  // Keeps the mesh by address.
+  static std::unique_ptr<VRKPolyWatershedAlignmentProjector> CreateInstance(const VRKIPolyMesh& mesh,
+                                                                            const VRKTolerance& tolerance);
+  virtual ~VRKPolyWatershedAlignmentProjector() = default;
+
+  virtual HRESULT Init() = 0;  // before the first Run; fails on a terrain without extent
+  // Appends one step per pair of points. Fails, and appends nothing, when a point lies off the terrain or two
+  // neighbours in no common triangle.
+  virtual HRESULT Run(const std::vector<VRKMathPoint>& points,
+                      std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t>& path) const = 0;
+};

@@ -1,0 +1,73 @@
+#include "VRKPolyWatershedAlignmentProjector.h"
+
+#include "blocks/drop_path.h"
+#include "flows_paths/triangles_by_pixel.h"
+#include "system/error.h"
+
+namespace {
+
+class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlignmentProjector {
+ public:
+  VRKPolyWatershedAlignmentProjectorImpl(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
+      : m_Mesh(mesh), m_Tolerance(tolerance) {}
+
+  HRESULT Init() override {
+    m_Triangles = std::make_unique<TrianglesByPixel>(m_Mesh, m_Tolerance);
+    m_DropPathOpe = std::make_unique<VRKPolyDropPathOnTerrainOperatorImpl>(m_Mesh, m_Tolerance);
+    return m_Triangles->IsEmpty() ? E_FAIL : S_OK;
+  }
+
+  HRESULT Run(const std::vector<VRKMathPoint>& points, std::vector<PathElem>& path) const override {
+    if (points.empty() || !m_DropPathOpe) return E_FAIL;
+    std::vector<PathPoint> located;
+    for (const VRKMathPoint& p : points) located.push_back({p, {}});
+    m_Run.ForEach(located, "ProjectionOpe", true, [&](PathPoint& point) { ProjectPoint(point); });
+    for (const PathPoint& point : located)
+      if (!point.m_Pos) return E_FAIL;
+
+    std::vector<PathElem> steps;
+    for (std::size_t i = 1; i < located.size(); ++i)
+      if (AddStep(located[i - 1], located[i], steps) < 0) return E_FAIL;
+    path.insert(path.end(), steps.begin(), steps.end());
+    return S_OK;
+  }
+
+ private:
+  // The first triangle that accepts the point decides.
+  void ProjectPoint(PathPoint& point) const {
+    for (const int t : m_Triangles->GetTrianglesNear({point.m_Point.x, point.m_Point.y})) {
+      point.m_Pos = m_DropPathOpe->GetPointPositionInTriangle(point.m_Point, t);
+      if (point.m_Pos) return;
+    }
+    m_Run.Print("Run", " : fail to project point");
+  }
+
+  HRESULT AddStep(const PathPoint& a, const PathPoint& b, std::vector<PathElem>& steps) const {
+    int type = 0, triangle = 0;
+    try {
+      std::tie(type, triangle) = m_DropPathOpe->GetCommonTriangle(a, b);
+    } catch (const VRKError&) {  // both inside one edge
+    }
+    if (triangle == 0) return E_FAIL;
+    const bool isCrossing = type == PathElem::AcrossTriangle;
+    if (isCrossing && a.m_Pos.m_Kind != PointPos::OnEdge && b.m_Pos.m_Kind != PointPos::OnEdge) {
+      m_Run.Print("Run", " : at least one vertex should lie on edge interior");
+      return E_FAIL;
+    }
+    steps.push_back({a, b, type, isCrossing ? triangle : -1});
+    return S_OK;
+  }
+
+  const VRKIPolyMesh& m_Mesh;
+  const VRKTolerance m_Tolerance;
+  const OperatorRun m_Run{"VRKPolyWatershedAlignmentProjectorImpl"};
+  std::unique_ptr<TrianglesByPixel> m_Triangles;
+  std::unique_ptr<VRKPolyDropPathOnTerrainOperatorImpl> m_DropPathOpe;
+};
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedAlignmentProjector> VRKPolyWatershedAlignmentProjector::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
+  return std::make_unique<VRKPolyWatershedAlignmentProjectorImpl>(mesh, tolerance);
+}

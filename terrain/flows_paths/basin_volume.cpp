@@ -1,0 +1,86 @@
+#include "VRKPolyWatershedBasinVolumeOpe.h"
+#include "blocks/operator_run.h"
+#include "flows_paths/mesh_merger.h"
+#include "mesh/mesh_copy.h"
+#include "mesh_tools/holes.h"
+#include "mesh_tools/horizontal_clip.h"
+#include "system/hash_table.h"
+
+namespace {
+
+using Triangle = VRKPolyWatershedBasinVolumeOpe::Triangle_t;
+
+// The same triangles joined at their common corners.
+VRKPolyPtr<VRKIPolyMesh> Weld(const std::vector<Triangle>& triangles) {
+  const VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
+  VRKHTable_K_D<std::array<double, 3>, int> vertices;
+  for (const Triangle& triangle : triangles) {
+    std::array<int, 3> corners;
+    for (int k = 0; k < 3; ++k) {
+      const std::array<double, 3> key{triangle[k].x, triangle[k].y, triangle[k].z};
+      corners[k] = vertices.Locate(key);
+      if (corners[k] != 0) continue;
+      corners[k] = mesh->AddVertex(triangle[k]);
+      vertices.Insert(key, corners[k]);
+    }
+    mesh->AddTriangle(corners[0], corners[1], corners[2]);
+  }
+  return mesh;
+}
+
+class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVolumeOpe {
+ public:
+  VRKPolyWatershedBasinVolumeOpeImpl(const VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh)
+      : m_Data(data), m_Mesh(mesh) {}
+
+  HRESULT ComputeBasinVolume(int basin, std::vector<Triangle>& triangles, int mode) const override {
+    const auto cell = m_Data.m_Cells.find(basin);
+    if ((mode != kSurface && mode != kBody) || cell == m_Data.m_Cells.end() ||
+        !m_Mesh.IsValidVertex(cell->second.m_SaddleVertex))
+      return E_FAIL;
+    const VRKPolyPtr<VRKIPolyMesh> ground = VRKPolyMeshCopyOper().Run(m_Mesh, cell->second.m_Triangles);
+    if (!ground) return E_FAIL;
+    // A little lower than the saddle, so that the water does not touch the frontier there.
+    const double level = m_Mesh.GetVertexPosition(cell->second.m_SaddleVertex).z - 1e-6;
+    const VRKPolyHorizontalClip water = VRKPolyHorizontalClip::Run(*ground, level);
+    if (mode == kSurface) return FillOutlines(water.surface, triangles);
+    for (const std::vector<Triangle>* part : {&water.floor, &water.surface, &water.walls})
+      triangles.insert(triangles.end(), part->begin(), part->end());
+    return S_OK;
+  }
+
+ private:
+  // Each outline by itself, which covers the islands.
+  HRESULT FillOutlines(const std::vector<Triangle>& surface, std::vector<Triangle>& triangles) const {
+    const VRKPolyPtr<VRKIPolyMesh> mesh = Weld(surface);
+    for (const VRKRawCollint& outline : VRKPolyGetHolesOper::Run(*mesh)) {
+      // Measured from a corner, so that points far from the origin stay apart.
+      const VRKMathPoint origin = mesh->GetVertexPosition(outline[1]);
+      std::vector<VRKMathPoint2D> corners;
+      for (int i = 1; i < outline.Size(); ++i) {
+        const VRKMathVector p = mesh->GetVertexPosition(outline[i]) - origin;
+        corners.push_back({p.x, p.y});
+      }
+      const std::vector<std::array<int, 3>> filled = TriangulateClosedPolygon(corners);
+      if (filled.empty()) {
+        m_Run.Print("ComputeBasinVolumePriv1", " : error in PlaneCutOpe");
+        return E_FAIL;
+      }
+      for (const auto& [a, b, c] : filled)
+        triangles.push_back({mesh->GetVertexPosition(outline[a + 1]), mesh->GetVertexPosition(outline[b + 1]),
+                             mesh->GetVertexPosition(outline[c + 1])});
+    }
+    return S_OK;
+  }
+
+  const VRKPolyWatershedSegmentationData_t& m_Data;
+  const VRKIPolyMesh& m_Mesh;
+  const OperatorRun m_Run{"VRKPolyWatershedBasinVolumeOpeImpl"};
+};
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedBasinVolumeOpe> VRKPolyWatershedBasinVolumeOpe::CreateInstance(
+    const VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh) {
+  return std::make_unique<VRKPolyWatershedBasinVolumeOpeImpl>(data, mesh);
+}

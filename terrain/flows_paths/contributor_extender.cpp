@@ -1,0 +1,165 @@
+#include "VRKPolyWatershedContributorExtender.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "VRKPolyWatershedMeshMergerOpe.h"
+#include "blocks/operator_run.h"
+#include "flows_paths/segment_walker.h"
+#include "mesh/mesh_copy.h"
+#include "polygon/exact_arithmetic.h"
+#include "system/hash_table.h"
+
+namespace {
+
+VRKMathPoint2D InPlan(const VRKMathPoint& p) {
+  return {p.x, p.y};
+}
+
+// Touching counts. On one line the two must have a stretch or a point in common.
+bool DoSegmentsMeet(const VRKMathPoint2D& a, const VRKMathPoint2D& b, const VRKMathPoint2D& c,
+                    const VRKMathPoint2D& d) {
+  using Exact = VRKPolyExactArithmetic;
+  const int sideC = Exact::Orient2D(a, b, c), sideD = Exact::Orient2D(a, b, d);
+  const int sideA = Exact::Orient2D(c, d, a), sideB = Exact::Orient2D(c, d, b);
+  if (sideC * sideD > 0 || sideA * sideB > 0) return false;
+  if (sideC != 0 || sideD != 0 || sideA != 0 || sideB != 0) return true;
+  return std::max(std::min(a, b), std::min(c, d)) <= std::min(std::max(a, b), std::max(c, d));
+}
+
+// Triangles of several meshes with one vertex for each x and y; of those at one place the first one counts.
+class Weld {
+ public:
+  void Add(const VRKIPolyMesh& mesh, int triangle) {
+    std::array<int, 3> corners = mesh.GetTriangle(triangle);
+    for (int& corner : corners) corner = GetVertex(mesh.GetVertexPosition(corner));
+    std::array<int, 3> key = corners;
+    std::sort(key.begin(), key.end());
+    if (m_Triangles.Insert(key, true)) m_Result->AddTriangle(corners[0], corners[1], corners[2]);
+  }
+  const VRKPolyPtr<VRKIPolyMesh>& GetResult() const { return m_Result; }
+
+ private:
+  int GetVertex(const VRKMathPoint& p) {
+    const std::array<double, 2> key{p.x, p.y};
+    if (const int vertex = m_Vertices.Locate(key)) return vertex;
+    const int vertex = m_Result->AddVertex(p);
+    m_Vertices.Insert(key, vertex);
+    return vertex;
+  }
+
+  const VRKPolyPtr<VRKIPolyMesh> m_Result = VRKIPolyMesh::New();
+  VRKHTable_K_D<std::array<double, 2>, int> m_Vertices;
+  VRKHTable_K_D<std::array<int, 3>, bool> m_Triangles;
+};
+
+class VRKPolyWatershedContributorExtenderImpl final : public VRKPolyWatershedContributorExtender {
+ public:
+  VRKPolyWatershedContributorExtenderImpl(const VRKPolyWatershedContributionsOperator* contributions,
+                                          const std::vector<VRKMathPoint>& polyline,
+                                          const VRKPolyWatershedPathExtender& pathExtender)
+      : m_Polyline(polyline), m_PathExtender(pathExtender) {
+    const auto* priv = dynamic_cast<const VRKPolyWatershedContributionsOperatorPriv*>(contributions);
+    if (!priv) return;
+    const int nbPixels = std::max(10, static_cast<int>(std::sqrt(static_cast<double>(polyline.size()))));
+    m_Partition.emplace(VRKMathBox2D(priv->GetMesh().GetBoundingBox()), nbPixels);
+    m_CellSegments.resize(static_cast<std::size_t>(m_Partition->GetNbColumns()) * m_Partition->GetNbRows());
+    for (int i = 0; i + 1 < static_cast<int>(polyline.size()); ++i)
+      ForEachCell(polyline[i], polyline[i + 1], [&](int cell) {
+        m_CellSegments[cell].push_back(i);
+        return false;
+      });
+  }
+
+  HRESULT Run(const VRKIPolyMesh& contributor, double, VRKPolyPtr<VRKIPolyMesh>& result, bool merge,
+              bool* extended) const override {
+    if (extended) *extended = false;
+    const auto* segmentation = m_PathExtender.GetSegmentation();
+    const VRKPolyPtr<VRKIPolyMesh> mesh = segmentation ? segmentation->GetMesh() : VRKPolyPtr<VRKIPolyMesh>{};
+    if (!mesh || !m_PathExtender.GetSegmentationData()) return E_FAIL;
+    const std::vector<int> triangles = FindTrianglesToAdd();
+    if (extended) *extended = !triangles.empty();
+    if (merge)
+      ExtendContributorManifold(contributor, *mesh, triangles, result);
+    else
+      result = WeldContributorManifold(contributor, *mesh, triangles);
+    return S_OK;
+  }
+
+ private:
+  // Calls visit(cell) for the cells that a segment crosses, until one call is true.
+  template <class Visit>
+  bool ForEachCell(const VRKMathPoint& p, const VRKMathPoint& q, Visit&& visit) const {
+    VRKPolyPartitionSegmentWalker walker(*m_Partition);
+    for (walker.Start(InPlan(p), InPlan(q)); walker.GetColumn() >= 0; walker.Next())
+      if (visit(walker.GetRow() * m_Partition->GetNbColumns() + walker.GetColumn())) return true;
+    return false;
+  }
+
+  // Of the basins whose way crosses the line, by increasing bottom.
+  std::vector<int> FindTrianglesToAdd() const {
+    std::vector<int> bottoms = m_PathExtender.GetExtendedBottoms(), triangles;
+    std::sort(bottoms.begin(), bottoms.end());
+    for (const int bottom : bottoms) {
+      std::vector<VRKPolyWatershedPathExtender::FlaggedPathFromSaddle_t> pieces;
+      if (m_PathExtender.ExtendPath(bottom, pieces) < 0) {
+        m_Run.Print("GenerateCrossingPaths", " : error in PathExtender");
+        break;
+      }
+      if (std::none_of(pieces.begin(), pieces.end(),
+                       [&](const auto& piece) { return CrossesPolyline(piece.m_Points); }))
+        continue;
+      const auto& cells = m_PathExtender.GetSegmentationData()->m_Cells;
+      if (const auto cell = cells.find(bottom); cell != cells.end())
+        triangles.insert(triangles.end(), cell->second.m_Triangles.begin(), cell->second.m_Triangles.end());
+    }
+    return triangles;
+  }
+
+  bool CrossesPolyline(const std::vector<VRKPolyDropPathOnTerrainOperator::PathPoint_t>& points) const {
+    if (!m_Partition) return false;
+    for (std::size_t i = 1; i < points.size(); ++i) {
+      const VRKMathPoint &a = points[i - 1].m_Point, &b = points[i].m_Point;
+      const bool isCrossing = ForEachCell(a, b, [&](int cell) {
+        return std::any_of(m_CellSegments[cell].begin(), m_CellSegments[cell].end(), [&](int segment) {
+          return DoSegmentsMeet(InPlan(a), InPlan(b), InPlan(m_Polyline[segment]),
+                                InPlan(m_Polyline[segment + 1]));
+        });
+      });
+      if (isCrossing) return true;
+    }
+    return false;
+  }
+
+  void ExtendContributorManifold(const VRKIPolyMesh& contributor, const VRKIPolyMesh& mesh,
+                                 const std::vector<int>& triangles, VRKPolyPtr<VRKIPolyMesh>& result) const {
+    const VRKPolyPtr<VRKIPolyMesh> basins = VRKPolyMeshCopyOper().Run(mesh, triangles);
+    if (!basins) return;
+    if (VRKPolyWatershedMeshMergerOpe::CreateInstance({&contributor, basins.get()})->Run(result) < 0)
+      m_Run.Print("ExtendContributorManifold", " : error in Merge Ope");
+  }
+
+  static VRKPolyPtr<VRKIPolyMesh> WeldContributorManifold(const VRKIPolyMesh& contributor,
+                                                          const VRKIPolyMesh& mesh,
+                                                          const std::vector<int>& triangles) {
+    Weld weld;
+    for (const int t : contributor.GetTriangleIterator()) weld.Add(contributor, t);
+    for (const int t : triangles) weld.Add(mesh, t);
+    return weld.GetResult();
+  }
+
+  const std::vector<VRKMathPoint>& m_Polyline;
+  const VRKPolyWatershedPathExtender& m_PathExtender;
+  std::optional<VRKPolySpatialPartition2D> m_Partition;  // of the terrain seen from above
+  std::vector<std::vector<int>> m_CellSegments;          // of the polyline, by cell: their first points
+  const OperatorRun m_Run{"VRKPolyWatershedContributorExtenderImpl"};
+};
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedContributorExtender> VRKPolyWatershedContributorExtender::CreateInstance(
+    const VRKPolyWatershedContributionsOperator* contributions, const std::vector<VRKMathPoint>& polyline,
+    const VRKPolyWatershedPathExtender& pathExtender) {
+  return std::make_unique<VRKPolyWatershedContributorExtenderImpl>(contributions, polyline, pathExtender);
+}

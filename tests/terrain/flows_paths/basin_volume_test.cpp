@@ -1,0 +1,137 @@
+#include "VRKPolyWatershedBasinVolumeOpe.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "VRKPolyWatershedSegmentationOperator.h"
+#include "support/measures.h"
+#include "support/terrains.h"
+
+namespace {
+
+using BasinVolume = VRKPolyWatershedBasinVolumeOpe;
+
+struct Basins {
+  std::unique_ptr<VRKPolyWatershedSegmentationOperator> watershed;
+  VRKPolyWatershedSegmentationData_t data;
+  VRKPolyPtr<VRKIPolyMesh> mesh;
+  explicit Basins(const support::Shape& terrain)
+      : watershed(VRKPolyWatershedSegmentationOperator::CreateInstance(*support::MakeMesh(terrain),
+                                                                       VRKGetDefaultTolerance())) {
+    EXPECT_EQ(watershed->Run(data), S_OK);
+    mesh = watershed->GetMesh();
+  }
+};
+
+double Area(const support::Triangles& triangles) {
+  double area = 0;
+  for (const auto& [a, b, c] : triangles) area += Cross(b - a, c - a).z / 2;
+  return area;
+}
+
+// Nine bowls: pits 20 apart, each spills at the height 100 of its saddles.
+TEST(BasinVolume, MeasuresTheLakeOfABowl) {
+  std::vector<double> errors;
+  for (const int cells : {60, 120}) {
+    const Basins basins(support::Terrain(cells, cells, 60.0 / cells, [](double x, double y) {
+      const auto part = [](double c) {
+        return std::min({std::abs(c - 10), std::abs(c - 30), std::abs(c - 50)});
+      };
+      return part(x) * part(x) + part(y) * part(y);
+    }));
+    const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
+    for (const auto& [bottom, cell] : basins.data.m_Cells) {
+      if (basins.mesh->GetVertexPosition(bottom) != VRKMathPoint{30, 30, 0}) continue;
+      support::Triangles body, surface;
+      ASSERT_EQ(lake->ComputeBasinVolume(bottom, body, BasinVolume::kBody), S_OK);
+      ASSERT_EQ(lake->ComputeBasinVolume(bottom, surface, BasinVolume::kSurface), S_OK);
+      const double volume = support::EnclosedVolume(body);
+      const double exact = support::VolumeBelow(support::GetTriangles(*basins.mesh, cell.m_Triangles), 100);
+      EXPECT_NEAR(volume, exact, 1e-6 * exact);
+      EXPECT_NEAR(Area(surface), 3.14159 * 100, 2);
+      errors.push_back(std::abs(volume - 3.141592653589793 * 100 * 100 / 2));
+    }
+  }
+  ASSERT_EQ(errors.size(), 2u);
+  EXPECT_NEAR(errors[0] / errors[1], 4, 0.5);
+}
+
+// Water against the border of the terrain, and round islands.
+TEST(BasinVolume, ClosesEveryBodyOfARoughTerrain) {
+  for (const support::Shape& shape :
+       {support::RandomTerrain(25, 10, 8, 1), support::HillyTerrain(60, 10, 60, 2),
+        support::PlateauTerrain(40, 10, 40, 2, 3)}) {
+    const Basins basins(shape);
+    const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
+    for (const auto& [bottom, cell] : basins.data.m_Cells) {
+      support::Triangles body, surface;
+      ASSERT_EQ(lake->ComputeBasinVolume(bottom, body, BasinVolume::kBody), S_OK);
+      ASSERT_EQ(lake->ComputeBasinVolume(bottom, surface, BasinVolume::kSurface), S_OK);
+      const double level = basins.mesh->GetVertexPosition(cell.m_SaddleVertex).z - 1e-6;
+      const double exact = support::VolumeBelow(support::GetTriangles(*basins.mesh, cell.m_Triangles), level);
+      ASSERT_TRUE(support::IsClosed(body));
+      if (!body.empty()) {
+        ASSERT_NEAR(support::EnclosedVolume(body), exact, 1e-9 * std::max(1.0, exact));
+      }
+      support::Triangles wet;  // without the islands
+      for (const auto& t : body)
+        if (t[0].z == level && t[1].z == level && t[2].z == level) wet.push_back(t);
+      ASSERT_NEAR(Area(surface), Area(wet), 1e-9 * std::max(1.0, Area(wet)));
+    }
+  }
+}
+
+// Records made by hand: the whole terrain is one basin that spills at a given vertex.
+TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
+  struct Lake {
+    std::function<double(double, double)> height;
+    VRKMathPoint spill;
+    double surface, island, volume;
+  };
+  const double pi = 3.141592653589793;
+  const std::vector<Lake> lakes{
+      // Round an island: the ring from 5 to 15.
+      {[](double x, double y) { return std::abs(std::hypot(x - 20, y - 20) - 10); },
+       {35, 20, 5},
+       pi * (225 - 25),
+       pi * 25,
+       pi * 10 * 10 * 5},
+      // A trough from border to border.
+      {[](double x, double) { return std::abs(x - 20); }, {25, 20, 5}, 10 * 40, 0, 25 * 40},
+      // A slope whose foot is the border: all under water but its upper part.
+      {[](double x, double) { return x; }, {30, 20, 30}, 30 * 40, 0, 450 * 40}};
+  for (const Lake& expected : lakes) {
+    const auto terrain = support::MakeMesh(support::Terrain(160, 160, 0.25, expected.height));
+    VRKPolyWatershedSegmentationData_t data;
+    auto& cell = data.m_Cells[1];
+    for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
+    for (const int v : terrain->GetVertexIterator())
+      if (terrain->GetVertexPosition(v) == expected.spill) cell.m_SaddleVertex = v;
+    const auto lake = BasinVolume::CreateInstance(data, *terrain);
+    support::Triangles body, surface;
+    ASSERT_EQ(lake->ComputeBasinVolume(1, surface, BasinVolume::kSurface), S_OK);
+    ASSERT_EQ(lake->ComputeBasinVolume(1, body, BasinVolume::kBody), S_OK);
+    EXPECT_NEAR(Area(surface), expected.surface, 0.002 * expected.surface);
+    std::erase_if(surface, [](const auto& triangle) { return Area({triangle}) > 0; });
+    EXPECT_NEAR(-Area(surface), expected.island, 0.01 * expected.island);
+    EXPECT_NEAR(support::EnclosedVolume(body), expected.volume, 0.002 * expected.volume);
+  }
+}
+
+TEST(BasinVolume, RefusesWhatIsNotThere) {
+  const Basins basins(support::RandomTerrain(10, 10, 8, 1));
+  const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
+  const int bottom = basins.data.m_Cells.begin()->first;
+  support::Triangles triangles;
+  EXPECT_LT(lake->ComputeBasinVolume(bottom, triangles, 2), 0);
+  EXPECT_LT(lake->ComputeBasinVolume(-5, triangles, BasinVolume::kBody), 0);
+  const Basins single(support::Terrain(1, 1, 10, [](double x, double y) { return x + y; }));
+  const auto none = BasinVolume::CreateInstance(single.data, *single.mesh);
+  for (const auto& [id, cell] : single.data.m_Cells)
+    EXPECT_LT(none->ComputeBasinVolume(id, triangles, BasinVolume::kBody), 0);
+  EXPECT_TRUE(triangles.empty());
+}
+
+}  // namespace
