@@ -1,28 +1,14 @@
 #include "laplacian_edit.h"
 
 #include <cmath>
-#include <utility>
 
 #include "edit_debug_files.h"
+#include "norm_of_square.h"
 #include "system/output.h"
 
 namespace {
 
 constexpr const char* kSourceFile = "VRKPolyLaplacianEditImp";
-
-// Frobenius norm of m², row by row: the square itself may be far larger than m.
-double GetNormOfSquare(const VRKMathSparseMxNMatrix& m) {
-  using Entry = VRKMathSparseMxNMatrix::InnerIterator;
-  Eigen::VectorXd sums = Eigen::VectorXd::Zero(m.cols());
-  double squares = 0;
-  for (int row = 0; row < m.rows(); ++row) {
-    for (Entry a(m, row); a; ++a)
-      for (Entry b(m, a.col()); b; ++b) sums[b.col()] += a.value() * b.value();
-    for (Entry a(m, row); a; ++a)
-      for (Entry b(m, a.col()); b; ++b) squares += std::pow(std::exchange(sums[b.col()], 0.0), 2);
-  }
-  return std::sqrt(squares);
-}
 
 }  // namespace
 

@@ -84,14 +84,15 @@ class Cycle {
 
 // Conjugate gradients (Hestenes and Stiefel 1952) on the rough solutions.
 std::optional<Eigen::VectorXd> SolveLaplacian(Matrix matrix, const Eigen::VectorXd& right,
-                                              double largestResidual) {
+                                              double largestError) {
   constexpr int kMostSteps = 200;
   const Cycle cycle(std::move(matrix));
+  const Eigen::ArrayXd largest = largestError * cycle.GetMatrix().diagonal().array();
   Eigen::VectorXd x = Eigen::VectorXd::Zero(right.size()), direction = x;
   double former = 1;
   for (int step = 0; step < kMostSteps; ++step) {
     const Eigen::VectorXd residual = right - cycle.GetMatrix() * x;
-    if (residual.cwiseAbs().maxCoeff() <= largestResidual) return x;
+    if ((residual.array().abs() <= largest).all()) return x;
     const Eigen::VectorXd z = cycle.Solve(residual);
     const double product = residual.dot(z);
     direction = z + (step == 0 ? 0 : product / former) * direction;

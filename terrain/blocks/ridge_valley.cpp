@@ -1,7 +1,6 @@
 #include "blocks/ridge_valley.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "mesh/facet_geometry.h"
 
@@ -43,9 +42,9 @@ namespace {
 // Seen from above: 1 for a vector that points to the left of a direction, −1 to the right, 0 along it.
 int GetSide(const VRKMathVector& direction, const VRKMathVector& v) {
   const double left = direction.x * v.y - direction.y * v.x;
-  const double rounding = VRKGetDefaultTolerance().GetParallelEpsilon() *
-                          std::hypot(direction.x, direction.y) * std::hypot(v.x, v.y);
-  return left > rounding ? 1 : left < -rounding ? -1 : 0;
+  const double sine = VRKGetDefaultTolerance().GetParallelEpsilon();
+  const double squares = (direction.x * direction.x + direction.y * direction.y) * (v.x * v.x + v.y * v.y);
+  return left * left <= sine * sine * squares ? 0 : left > 0 ? 1 : -1;
 }
 }  // namespace
 

@@ -20,18 +20,6 @@ HRESULT VRKPolyRingOperatorImpl::Run() {
   return m_Run.Finish();
 }
 
-VRKPolyRingOperatorImpl::EdgeTriangles VRKPolyRingOperatorImpl::GetTrianglesAtEdge(int vertex,
-                                                                                   int neighbour) const {
-  EdgeTriangles found;
-  for (const int t : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
-    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
-    if (corners[0] != neighbour && corners[1] != neighbour && corners[2] != neighbour) continue;
-    ++found.count;
-    (found.first == 0 ? found.first : found.second) = t;
-  }
-  return found;
-}
-
 namespace {
 
 // The triangle runs from a to b.
@@ -48,14 +36,15 @@ HRESULT VRKPolyRingOperatorImpl::GetOrderedOneRing(int vertex, std::vector<int>&
   if (neighbours.Size() == 0) return S_OK;
   const int start = neighbours[1];
   int current = start, previousTriangle = 0, count = 0;
+  VRKRawCollint triangles;  // at the edge to a neighbour, increasing
   do {
     ring.push_back(current);
-    const EdgeTriangles edge = GetTrianglesAtEdge(vertex, current);
-    if (edge.count != 2 || ++count > neighbours.Size()) {
+    m_Mesh.GetEdgeTriangles(vertex, current, triangles);
+    if (triangles.Size() != 2 || ++count > neighbours.Size()) {
       m_Run.ReportError(kBadRing);
       return E_FAIL;
     }
-    previousTriangle = edge.first != previousTriangle ? edge.first : edge.second;
+    previousTriangle = triangles[triangles[1] != previousTriangle ? 1 : 2];
     current = VRKFacetThirdVertex(m_Mesh.GetTriangle(previousTriangle), vertex, current);
   } while (current != start);
   if (count != neighbours.Size())
@@ -83,60 +72,71 @@ void LinkElements(Part& part, bool isClosed) {
 
 }  // namespace
 
+// A border fan starts at its first triangle, whose side runs from the vertex to the neighbour; any other at a
+// neighbour with two triangles, of which one runs so. Gives that triangle, 0 when no fan starts there.
+int VRKPolyRingOperatorImpl::FindFirstTriangle(int vertex, int neighbour, bool isBoundary) const {
+  VRKRawCollint triangles;
+  m_Mesh.GetEdgeTriangles(vertex, neighbour, triangles);
+  if (triangles.Size() != (isBoundary ? 1 : 2)) return 0;
+  int nbRunningOut = 0, first = 0;
+  for (const int t : triangles)
+    if (RunsAlong(m_Mesh.GetTriangle(t), vertex, neighbour)) {
+      ++nbRunningOut;
+      first = t;
+    }
+  return nbRunningOut == 1 ? first : 0;
+}
+
+// False for a walk that misses its start.
+bool VRKPolyRingOperatorImpl::FollowFan(int vertex, int start, int triangle, std::size_t most,
+                                        Part& part) const {
+  VRKRawCollint triangles;  // at the edge to a neighbour, increasing
+  int current = start;
+  bool isClosed = false;
+  while (!isClosed) {
+    part.push_back({current, 1, {}, {}});
+    m_Mesh.GetEdgeTriangles(vertex, current, triangles);
+    if (triangles.Size() == 2)
+      triangle = triangles[triangles[1] != triangle ? 1 : 2];
+    else if (part.size() > 1)
+      break;
+    part.push_back({triangle, 0, {}, {}});
+    current = VRKFacetThirdVertex(m_Mesh.GetTriangle(triangle), vertex, current);
+    isClosed = current == start;
+    if (part.size() > most) return false;
+  }
+  LinkElements(part, isClosed);
+  return true;
+}
+
 HRESULT VRKPolyRingOperatorImpl::ComputeDecomposedOneRing(int vertex,
                                                           VRKPolyRingDecomposition& decomposition) const {
   decomposition.vertex = vertex;
   VRKRawCollint neighbours;
   m_Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
-  std::vector<int> remaining(neighbours.begin(), neighbours.end());
+  const auto nbNeighbours = static_cast<std::size_t>(neighbours.Size());
+  std::vector<bool> isTaken(nbNeighbours);
   const bool isBoundary = m_Mesh.IsBoundaryVertex(vertex);
-
-  // A border fan starts at its first triangle, whose side runs from the vertex to the start; any other at the
-  // lowest neighbour left, with the triangle that does not run so.
-  const auto findStart = [&](int& start, int& triangle) {
-    for (const int neighbour : remaining) {
-      const EdgeTriangles edge = GetTrianglesAtEdge(vertex, neighbour);
-      const auto runsOut = [&](int t) {
-        return t != 0 && RunsAlong(m_Mesh.GetTriangle(t), vertex, neighbour);
-      };
-      if (isBoundary ? edge.count == 1 && runsOut(edge.first)
-                     : edge.count == 2 && runsOut(edge.first) != runsOut(edge.second)) {
-        start = neighbour;
-        triangle = runsOut(edge.first) ? edge.first : edge.second;
-        return true;
-      }
-      if (!isBoundary) return false;
-    }
-    return false;
-  };
-
-  while (!remaining.empty()) {
-    int start = 0, triangle = 0;
-    if (!findStart(start, triangle))
-      return m_Run.Fail(kBadRing, "ComputeDecomposedOneRing::start::operator ()", " : can not start ring !");
+  for (std::size_t i = 0; i < nbNeighbours; ++i) {
+    if (isTaken[i]) continue;
+    const int start = neighbours[static_cast<int>(i) + 1];
+    const int triangle = FindFirstTriangle(vertex, start, isBoundary);
+    if (triangle == 0 && isBoundary) continue;  // in the middle of a fan
+    if (triangle == 0) break;
     Part part;
-    int current = start;
-    bool isClosed = false;
-    while (!isClosed) {
-      part.push_back({current, 1, {}, {}});
-      std::erase(remaining, current);
-      const EdgeTriangles edge = GetTrianglesAtEdge(vertex, current);
-      if (edge.count == 2)
-        triangle = edge.first != triangle ? edge.first : edge.second;
-      else if (part.size() > 1)
-        break;
-      part.push_back({triangle, 0, {}, {}});
-      current = VRKFacetThirdVertex(m_Mesh.GetTriangle(triangle), vertex, current);
-      isClosed = current == start;
-      if (part.size() >
-          6 * static_cast<std::size_t>(neighbours.Size()) + 6) {  // a walk that misses its start
-        m_Run.ReportError(kBadRing);
-        return E_FAIL;
-      }
+    if (!FollowFan(vertex, start, triangle, 6 * nbNeighbours + 6, part)) {
+      m_Run.ReportError(kBadRing);
+      return E_FAIL;
     }
-    LinkElements(part, isClosed);
+    for (const auto& element : part)
+      if (element.type == 1)
+        isTaken[static_cast<std::size_t>(
+            std::lower_bound(neighbours.begin(), neighbours.end(), element.index) - neighbours.begin())] =
+            true;
     decomposition.parts.push_back(std::move(part));
   }
+  if (std::find(isTaken.begin(), isTaken.end(), false) != isTaken.end())
+    return m_Run.Fail(kBadRing, "ComputeDecomposedOneRing::start::operator ()", " : can not start ring !");
   return S_OK;
 }
 

@@ -21,11 +21,9 @@ class VRKPolyRingOperatorImpl final : public VRKPolyRingOperator {
   HRESULT Run() override;
 
  private:
-  // The triangles at an edge of a vertex, in increasing order.
-  struct EdgeTriangles {
-    int first = 0, second = 0, count = 0;
-  };
-  EdgeTriangles GetTrianglesAtEdge(int vertex, int neighbour) const;
+  int FindFirstTriangle(int vertex, int neighbour, bool isBoundary) const;
+  bool FollowFan(int vertex, int start, int triangle, std::size_t most,
+                 VRKPolyRingDecomposition::Part_t& part) const;
   HRESULT ComputeDecomposedOneRing(int vertex, VRKPolyRingDecomposition& decomposition) const;
   HRESULT ComputeWedges(const VRKPolyRingDecomposition& decomposition, int side,
                         VRKPolyRingDecomposition& wedges);

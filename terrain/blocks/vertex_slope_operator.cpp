@@ -9,15 +9,6 @@ int Normal(int flag) {
   return flag == 0 ? 0 : 1;
 }
 
-bool LeadsInto(const Slope& slope, int vertex, const VRKPolyVertexSlopeOperator::Wedge_t& wedge) {
-  const StepElem& step = slope.m_Elem;
-  const bool isEdge = step.m_Type == StepElem::Edge;
-  const int target = !isEdge ? step.m_Index : step.m_Index == vertex ? step.m_Other : step.m_Index;
-  return std::any_of(wedge.begin(), wedge.end(), [&](const auto& element) {
-    return element.type == (isEdge ? 1 : 0) && element.index == target;
-  });
-}
-
 }  // namespace
 
 // The lists are made sorted: the run only keeps the pace of a progress display that counts this operator.
@@ -32,10 +23,15 @@ HRESULT VRKPolyVertexSlopeOperator::Run() {
 
 HRESULT VRKPolyVertexSlopeOperator::GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
                                                       std::vector<Slope>& slopes) const {
-  std::vector<Slope> all;  // the stored ones, whatever a derived operator finds
-  if (VRKPolyVertexSlopeOperator::GetAllSlopesAtVertex(vertex, flag, all) < 0) return E_FAIL;
-  std::copy_if(all.begin(), all.end(), std::back_inserter(slopes),
-               [&](const Slope& slope) { return LeadsInto(slope, vertex, wedge); });
+  if (m_Slopes.GetCount(vertex, Normal(flag)) == 0) {
+    m_Run.ReportError(kVertexSlope);
+    return E_FAIL;
+  }
+  std::vector<std::pair<int, int>> elements;
+  for (const auto& element : wedge) elements.emplace_back(element.type, element.index);
+  std::sort(elements.begin(), elements.end());
+  const std::vector<Slope> found = m_Slopes.GetAllInto(vertex, Normal(flag), elements);
+  slopes.insert(slopes.end(), found.begin(), found.end());
   std::stable_sort(slopes.begin(), slopes.end(),
                    [&](const Slope& a, const Slope& b) { return IsSteeper(Normal(flag), a, b); });
   return S_OK;

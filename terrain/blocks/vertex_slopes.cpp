@@ -132,3 +132,15 @@ std::vector<Slope> VertexSlopes::GetAll(int vertex, int flag) const {
   for (int i = 0; i < GetCount(vertex, flag); ++i) slopes.push_back(Get(vertex, flag, i));
   return slopes;
 }
+
+std::vector<Slope> VertexSlopes::GetAllInto(int vertex, int flag,
+                                            std::span<const std::pair<int, int>> elements) const {
+  std::vector<Slope> slopes;
+  for (int i = 0; i < GetCount(vertex, flag); ++i) {
+    const Record& record = m_Records[GetStart(vertex, flag) + static_cast<std::size_t>(i)];
+    const std::pair<int, int> target{record.corner < 0 ? 1 : 0, record.element};
+    if (std::binary_search(elements.begin(), elements.end(), target))
+      slopes.push_back(MakeSlope(vertex, flag, record));
+  }
+  return slopes;
+}

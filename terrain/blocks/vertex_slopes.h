@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "blocks/atomic_marks.h"
@@ -23,6 +24,8 @@ class VertexSlopes {
   int GetCount(int vertex, int flag) const;
   Slope Get(int vertex, int flag, int place) const;  // place from 0
   std::vector<Slope> GetAll(int vertex, int flag) const;
+  // Those into some elements around the vertex: sorted pairs of 0 and a triangle or 1 and a neighbour.
+  std::vector<Slope> GetAllInto(int vertex, int flag, std::span<const std::pair<int, int>> elements) const;
 
  private:
   struct Record {

@@ -11,6 +11,7 @@
 #include "VRKPolyLaplacianEditOper.h"
 #include "math/matrix.h"
 #include "messages.h"
+#include "norm_of_square.h"
 #include "support/obj_reader.h"
 #include "support/shapes.h"
 
@@ -50,6 +51,20 @@ TEST_F(LaplacianEdit, OneHandleMovesItsPartAndNoOther) {
   std::vector<VRKMathPoint> expected = rest;
   for (std::size_t i = 0; i < part.points.size(); ++i) expected[i] += displacement;
   EXPECT_LT(GetLargestDistance(GetPositions(mesh), expected), 1e-6);
+}
+
+// Also where thousands of triangles meet in a vertex, and two such vertices share their neighbours.
+TEST(NormOfSquare, IsThatOfTheProduct) {
+  const std::vector<VRKMathPoint2D> spindle{{0, -5}, {3, 0}, {0, 7}};
+  for (const support::Shape& shape : {support::Revolved(spindle, false, 500),
+                                      support::CappedTube(2, 5, 300, 2), support::Icosphere(3, 2)}) {
+    const Mesh mesh = support::MakeMesh(support::WithNoise(shape, 0.01, 1));
+    VRKMathSparseMxNMatrix laplacian;
+    VRKRawCollint vertices;
+    ASSERT_EQ(VRKPolyLaplacianEditOper::ComputeLaplacian(mesh.get(), {}, laplacian, vertices), S_OK);
+    const double expected = VRKMathSparseMxNMatrix(laplacian * laplacian).norm();
+    EXPECT_NEAR(GetNormOfSquare(laplacian), expected, 1e-12 * expected);
+  }
 }
 
 TEST_F(LaplacianEdit, FarEndOfALongTubeFollows) {

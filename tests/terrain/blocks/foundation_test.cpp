@@ -8,6 +8,7 @@
 #include "VRKPolyRingOperator.h"
 #include "VRKPolyTerrainChecker.h"
 #include "blocks/dependencies.h"
+#include "blocks/laplacian_solver.h"
 #include "blocks/sliver_repair.h"
 #include "mesh_tools/checks.h"
 #include "support/terrains.h"
@@ -214,6 +215,26 @@ TEST(FlatAreaTilter, LiftsNothingOutOfSight) {
   EXPECT_EQ(tilter->Run(), E_FAIL);
   EXPECT_FALSE(tilter->HasResults());
   for (const int v : closed->GetVertexIterator()) EXPECT_EQ(closed->GetVertexPosition(v).z, 5);
+}
+
+// A vertex that hangs among thousands of others adds up their rounding: its equation holds in its own
+// measure.
+TEST(LaplacianSolver, TakesAVertexOfManyNeighbours) {
+  constexpr int kAround = 4000;
+  constexpr double kHeight = 1000;
+  std::vector<Eigen::Triplet<double>> entries{{0, 0, kAround}};
+  Eigen::VectorXd right = Eigen::VectorXd::Constant(kAround + 1, kHeight);
+  right[0] = 0;
+  for (int i = 1; i <= kAround; ++i) {  // each has one neighbour at a fixed height besides
+    entries.emplace_back(i, i, 2);
+    entries.emplace_back(0, i, -1);
+    entries.emplace_back(i, 0, -1);
+  }
+  VRKMathSparseMxNMatrix matrix(kAround + 1, kAround + 1);
+  matrix.setFromTriplets(entries.begin(), entries.end());
+  const auto heights = SolveLaplacian(std::move(matrix), right, 1e-9);
+  ASSERT_TRUE(heights);
+  EXPECT_LT((heights->array() - kHeight).abs().maxCoeff(), 1e-6);
 }
 
 // The same land in metres, with x and y in degrees, and as a small model.
