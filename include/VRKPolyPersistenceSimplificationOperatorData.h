@@ -19,6 +19,7 @@ struct VRKPolyPersistenceSimplificationOperatorData {
     int m_Vertex;
     int m_Order;                  // place among the vertices of the filtration, from 0
     int m_Up = -1;                // parent, set by the simplification; −1 = none
+    int m_Link = -1;              // towards the lowest node of its component, which has none
     std::vector<int> m_Adjacent;  // nodes joined by merging edges; the simplification takes them away
     bool m_Lowered = false;       // by the simplification
   };

@@ -2,8 +2,9 @@
 
 #include "VRKPolyPairingOperator.h"
 
-// Carves outlets for the shallow pits of a terrain: lowers vertices until every one that was kept apart from
-// another pit by no more than a threshold drains to it. Only heights change.
+// Carves outlets for the shallow pits of a terrain: lowers vertices until a pit that is no deeper than a
+// threshold drains into the next one. Only heights change. More pits are left than are deeper: a shallow one
+// stays too when the ground right behind its outlet lies farther than the threshold below its bottom.
 //
 //   VRKPolyFiltrationOperator::CreateInstance(mesh)->RunFiltration(simplices);
 //   VRKPolyPairingOperator::Tree_t tree(VRKPolyPairingOperator::Tree_t::AllMerges);

@@ -77,7 +77,7 @@ class VRKPolyPairingOperatorImpl : public VRKPolyPairingOperator {
       const int a = isKnown ? nodeOf[simplex.m_Vertex] : -1, b = isKnown ? nodeOf[simplex.m_OtherVertex] : -1;
       if (a < 0 || b < 0) return E_FAIL;
       if (const int younger = pools.Join(a, b); younger >= 0)
-        Merge(younger, std::min(a, b), std::max(a, b), tree);
+        Merge(younger, pools.FindRoot(younger), std::min(a, b), std::max(a, b), tree);
     }
     return S_OK;
   }
@@ -96,18 +96,20 @@ class VRKPolyPairingOperatorImpl : public VRKPolyPairingOperator {
       int& node = nodeOf[simplex.m_Vertex];
       if (node < 0) {
         node = static_cast<int>(tree.m_Nodes.size());
-        tree.m_Nodes.push_back({simplex.m_Vertex, order, -1, {}, false});
+        tree.m_Nodes.push_back({simplex.m_Vertex, order, -1, -1, {}, false});
       }
       if (order++ == 0 && m_Kind == Tree::AllMerges) tree.m_Roots.push_back(node);
     }
     return true;
   }
 
-  void Merge(int younger, int lower, int upper, Tree& tree) {
+  void Merge(int younger, int older, int lower, int upper, Tree& tree) {
     const int edge = static_cast<int>(tree.m_Edges.size());
     tree.m_Edges.push_back({lower, upper});
     tree.m_Nodes[lower].m_Adjacent.push_back(upper);
     tree.m_Nodes[upper].m_Adjacent.push_back(lower);
+    tree.m_Nodes[upper].m_Link = m_Kind == Tree::AllMerges ? older : lower;
+    tree.m_Nodes[younger].m_Link = older;
     if (m_Kind == Tree::AllMerges || IsMinimumAndSaddle(tree.m_Nodes[younger], tree.m_Nodes[upper]))
       tree.m_Pairs.push_back({younger, edge, upper});
   }

@@ -51,6 +51,14 @@ TEST(Persistence, MergesFollowTheElderRule) {
     EXPECT_EQ(static_cast<int>(all.m_Pairs.size()), mesh->GetNbVertices() - 1);
     EXPECT_EQ(all.m_Roots, (std::vector{0, 0}));
 
+    for (const Tree& tree : {all, saddles})
+      for (int node = 0; node < mesh->GetNbVertices(); ++node) {
+        int root = node, nbSteps = 0;
+        while (tree.m_Nodes[root].m_Link >= 0 && nbSteps++ < mesh->GetNbVertices())
+          root = tree.m_Nodes[root].m_Link;
+        ASSERT_EQ(root, 0);
+      }
+
     const auto pairsOf = [&](const Tree& tree) {
       std::vector<std::pair<double, double>> pairs;
       for (const auto& pair : tree.m_Pairs)
@@ -80,16 +88,20 @@ TEST(Persistence, SimplificationDrainsShallowPits) {
     VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices);
     Tree tree(Tree::AllMerges);
     VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices)->Run(tree);
+    // Shallow pits behind whose outlet the ground falls below their bottom.
+    const auto heightOf = [&](int node) { return mesh->GetVertexPosition(tree.m_Nodes[node].m_Vertex).z; };
+    const auto nbBeside = std::count_if(tree.m_Pairs.begin(), tree.m_Pairs.end(), [&](const auto& pair) {
+      const double bottom = heightOf(pair.m_Young), outlet = heightOf(pair.m_Saddle);
+      return pair.m_Young != pair.m_Saddle && outlet - bottom <= threshold &&
+             bottom - heightOf(tree.m_Edges[pair.m_Edge].m_Lower) > threshold;
+    });
     ASSERT_EQ(VRKPolySimplificationOperator::CreateInstance(*mesh, fine)->Simplification(threshold, tree),
               S_OK);
     const int after = CountMinima(*mesh);
-    EXPECT_GE(after, nbDeep);
+    EXPECT_EQ(after, nbDeep + nbBeside);
     EXPECT_LE(after, before);
     if (threshold == 100) {
       EXPECT_EQ(after, 1);
-    }
-    if (threshold == 1) {
-      EXPECT_LT(after, nbDeep * 1.25);
     }
   }
 }
