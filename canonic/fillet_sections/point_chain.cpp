@@ -103,11 +103,11 @@ void PointChains::ExtendNearestEnd(std::vector<int>& chain, double reach) {
   if (!isAtLast) std::reverse(chain.begin(), chain.end());
 }
 
-double PointChains::GetMeanStep(std::span<const int> chain) const {
+double PointChains::GetLength(std::span<const int> chain) const {
   double length = 0;
   for (std::size_t i = 1; i < chain.size(); ++i)
     length += m_Points[chain[i - 1]].DistanceTo(m_Points[chain[i]]);
-  return chain.size() > 1 ? length / static_cast<double>(chain.size() - 1) : 0;
+  return length;
 }
 
 std::vector<int> PointChains::JoinAtNearestEnds(std::vector<int> a, std::vector<int> b) const {
@@ -142,9 +142,7 @@ void SortSectionsByProximity(std::vector<VRKMathPoint>& ioPoints) {
   std::vector<int> kept;
   for (int i = 0; i < std::ssize(ioPoints); ++i)
     if (chains.IsFree(i)) kept.push_back(i);
-  // Divided by the number of points, not of steps.
-  const auto count = static_cast<double>(kept.size());
-  const double meanStep = chains.GetMeanStep(kept) * (count - 1) / count;
+  const double meanStep = chains.GetLength(kept) / static_cast<double>(kept.size());
   std::vector<int> order = chains.FollowBothWays(kept[0], 2 * meanStep);
   if (order.empty()) return;
   chains.OpenAtLargestGap(order);

@@ -29,7 +29,7 @@ class PointChains {
   // Joins the free points that go on beyond one end of a chain: the end that has the nearest one.
   void ExtendNearestEnd(std::vector<int>& chain, double reach);
 
-  double GetMeanStep(std::span<const int> chain) const;
+  double GetLength(std::span<const int> chain) const;
   std::vector<int> JoinAtNearestEnds(std::vector<int> a, std::vector<int> b) const;
   void OpenAtLargestGap(std::vector<int>& chain) const;  // turns it, taken as closed
 

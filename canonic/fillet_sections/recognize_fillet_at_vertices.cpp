@@ -2,12 +2,12 @@
 
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
 #include "VRKPolyP2D_UtilKTW.h"
+#include "fillet_sections/parallel_cuts.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/vertex_sections.h"
 #include "fillet_sections/whole_patch.h"
 #include "fillet_sections/working_patch.h"
 #include "mesh/facet_geometry.h"
-#include "system/parallel.h"
 
 namespace {
 
@@ -20,20 +20,6 @@ std::vector<int> SampleVertices(const VRKIPolyMesh& mesh) {
   for (int v = 1; v <= mesh.GetNbVertices(); v += std::max(1, mesh.GetNbVertices() / 500))
     vertices.push_back(v);
   return vertices;
-}
-
-// The section that cut(intersector, vertex) gives for each vertex.
-template <class Cut>
-std::vector<SectionOnVertex> CutAtVertices(const VertexSections& intersector,
-                                           const std::vector<int>& vertices, Cut&& cut) {
-  constexpr int kNbParts = 16;  // each has an intersector of its own
-  const int count = static_cast<int>(vertices.size());
-  std::vector<SectionOnVertex> sections(vertices.size());
-  VRKParallelFor(0, std::min(kNbParts, count), [&](int part) {
-    VertexSections own = intersector;
-    for (int i = part; i < count; i += kNbParts) sections[i] = cut(own, vertices[i]);
-  });
-  return sections;
 }
 
 // The plane across a sphere or cylinder that holds the vertex.
@@ -124,8 +110,11 @@ bool VRKPolyP2D_RecognizeFilletV_2::State::IsWhollySphereOrCylinder(const PatchE
 }
 
 void VRKPolyP2D_RecognizeFilletV_2::State::CutAcross(const PatchEvaluation& whole) {
-  const VertexSections intersector(*patch.mesh, SectionMarch::Normals::OfAllTriangles);
-  sections = CutAtVertices(intersector, SampleVertices(*patch.mesh), [&](VertexSections& own, int v) {
+  std::vector<VertexSections> intersectors(
+      kNbIntersectors, VertexSections(*patch.mesh, SectionMarch::Normals::OfAllTriangles));
+  const std::vector<int> vertices = SampleVertices(*patch.mesh);
+  sections = CutInParallel(intersectors, static_cast<int>(vertices.size()), [&](VertexSections& own, int i) {
+    const int v = vertices[i];
     const VRKMathPlane plane =
         GetSectionPlane(whole, patch.mesh->GetVertexPosition(v), own.march.GetNormal(v));
     SectionOnVertex section{
@@ -142,8 +131,10 @@ void VRKPolyP2D_RecognizeFilletV_2::State::CutForCircles() {
   double chordalError = 0;
   VRKPolyP2D_UtilKTW(patch.extracted.get()).ChordalErrorEstimate(chordalError);
   intersector.tolerance = std::max(intersector.tolerance, 2 * chordalError);
-  sections = CutAtVertices(intersector, SampleVertices(*patch.mesh), [&](VertexSections& own, int v) {
-    SectionOnVertex section = own.FindBest(v);
+  std::vector<VertexSections> intersectors(kNbIntersectors, intersector);
+  const std::vector<int> vertices = SampleVertices(*patch.mesh);
+  sections = CutInParallel(intersectors, static_cast<int>(vertices.size()), [&](VertexSections& own, int i) {
+    SectionOnVertex section = own.FindBest(vertices[i]);
     if (!keepsPoints) section._Points = {};
     return section;
   });

@@ -47,7 +47,14 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
   m_Segments.clear();
   m_Queue.clear();
   QueueAround(vertex);
-  for (std::size_t i = 0; i < m_Queue.size(); ++i) Cross(m_Queue[i], plane);
+  const VRKMathPoint start = m_Mesh->GetVertexPosition(vertex);
+  for (std::size_t i = 0; i < m_Queue.size(); ++i) {
+    Cross(m_Queue[i], plane);
+    if (m_Segments.empty() || start.SquareDistanceTo(m_Segments.back()[0].position) <= m_SquareReach)
+      continue;
+    m_Segments.clear();
+    break;
+  }
   return m_Segments;
 }
 

@@ -27,6 +27,8 @@ class SectionMarch {
   const VRKIPolyMesh& GetMesh() const { return *m_Mesh; }
   // Only triangles t with isInside[t] != 0 are crossed; null = all. Borrowed.
   void SetRegion(const std::vector<char>* isInside) { m_IsInside = isInside; }
+  // A section that goes farther from its vertex than this is given up and comes out empty.
+  void SetReach(double reach) { m_SquareReach = reach * reach; }
   VRKMathVector GetNormal(int vertex) const;
 
   // The connected part of the section that touches the vertex's triangles. It runs through vertices and along
@@ -50,6 +52,7 @@ class SectionMarch {
   std::shared_ptr<const std::vector<Facet>> m_Facets;           // of smooth normals, by triangle
   std::shared_ptr<const std::vector<VRKMathVector>> m_Normals;  // of all triangles, by vertex
   const std::vector<char>* m_IsInside = nullptr;
+  double m_SquareReach = VRKMathInfinite;
   std::vector<int> m_LastRun;  // by triangle: the last run that queued it
   int m_NbRuns = 0;
   std::vector<int> m_Queue;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kNbDirections = 8;
 constexpr double kSmallestStep = 2.5 / VRKRadianToDegree;
-constexpr double kSameRadius = 5;  // percent
+constexpr double kSameRadius = 0.05;  // relative difference
 
 // Numbers the points of segments in the order in which they appear.
 struct NumberedPoints {
@@ -24,9 +24,33 @@ struct NumberedPoints {
   std::vector<VRKMathPoint> points;
 };
 
-// A direction across the normal; any one when the neighbour lies along it.
-VRKMathVector DirectionAcross(const VRKMathVector& normal, const VRKMathVector& towards) {
-  const VRKMathVector across = Cross(normal, towards.Normalized());
+// A section that leans is larger: one smaller by 5 percent wins, among those of about the same radius the one
+// nearer to its circle. Three points always lie on a circle: then rounding decides nothing, but the radius.
+bool IsBetter(double radius, double error, const SectionOnVertex& best) {
+  const double shrinkage = (best._Radius - radius) / best._Radius, rounding = 1e-6 * best._Radius;
+  if (std::abs(shrinkage) >= kSameRadius) return shrinkage > kSameRadius;
+  if (std::abs(error - best._FitError) > rounding) return error < best._FitError;
+  return shrinkage > 0;
+}
+
+// Points from the vertex to its nearest neighbour: the short edges of a round run across it, and a plane
+// along them meets the vertices beside, which counts on its rim. Zero with fewer than three neighbours.
+VRKMathVector GetShortestEdge(const VRKIPolyMesh& mesh, int vertex) {
+  VRKRawCollint neighbours;
+  mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  if (neighbours.Size() <= 2) return {};
+  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+  VRKMathVector shortest{VRKMathInfinite, 0, 0};
+  for (const int v : neighbours) {
+    const VRKMathVector edge = mesh.GetVertexPosition(v) - p;
+    if (edge.SquareNorm() < shortest.SquareNorm()) shortest = edge;
+  }
+  return shortest;
+}
+
+// A unit vector across the normal and the direction; across the normal alone when these are parallel.
+VRKMathVector GetAcross(const VRKMathVector& normal, const VRKMathVector& direction) {
+  const VRKMathVector across = Cross(normal, direction.Normalized());
   return across.Norm() > 1e-9 ? across.Normalized() : VRKMathPlane({}, normal).GetFirstDirection();
 }
 
@@ -74,14 +98,10 @@ bool VertexSections::MeasureAngle(const VRKMathPoint& centre, const VRKMathVecto
 SectionOnVertex VertexSections::FindBest(int vertex) {
   SectionOnVertex best;
   best._Axis = {0, 0, 1};
-  VRKRawCollint neighbours;
-  march.GetMesh().GetVertexNeighborsOfVertex(vertex, neighbours);
-  if (neighbours.Size() <= 2) return best;
   const VRKMathPoint p = march.GetMesh().GetVertexPosition(vertex);
-  const VRKMathVector normal = march.GetNormal(vertex);
-  if (normal == VRKMathVector{}) return best;
-  const VRKMathVector u = DirectionAcross(normal, march.GetMesh().GetVertexPosition(neighbours[1]) - p);
-  const VRKMathVector w = Cross(u, normal).Normalized();
+  const VRKMathVector normal = march.GetNormal(vertex), edge = GetShortestEdge(march.GetMesh(), vertex);
+  if (normal == VRKMathVector{} || edge == VRKMathVector{}) return best;
+  const VRKMathVector u = GetAcross(normal, edge), w = Cross(u, normal);
 
   std::vector<SectionSegment> bestSegments;
   double start = 0, step = VRKPI / kNbDirections, radiusBefore = 1e30;
@@ -95,10 +115,7 @@ SectionOnVertex VertexSections::FindBest(int vertex) {
       if (std::ssize(points) < fewestPoints) continue;
       const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
       if (!circle || circle->errors.largest > tolerance) continue;
-      const double shrinkage = 100 * (best._Radius - circle->radius) / best._Radius;
-      const bool isBetter = shrinkage > kSameRadius ||
-                            (std::abs(shrinkage) < kSameRadius && circle->errors.largest < best._FitError);
-      if (best._Radius > 0 && !isBetter) continue;
+      if (best._Radius > 0 && !IsBetter(circle->radius, circle->errors.largest, best)) continue;
       best._Radius = circle->radius;
       best._FitError = circle->errors.largest;
       best._Center = circle->centre;

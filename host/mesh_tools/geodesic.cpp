@@ -15,6 +15,21 @@ int VRKPolyMeshGeodesicOperator::Run() {
   return m_IsFound ? 0 : 1;
 }
 
+int VRKPolyMeshGeodesicOperator::RunToNearest(const std::function<bool(int vertex)>& isWanted) {
+  m_IsFound = false;
+  if (!m_Mesh->IsValidVertex(m_Start)) return 1;
+  StartSearch();
+  while (!m_IsFound && !m_Queue.empty()) {
+    const int vertex = m_Queue.top().vertex;
+    m_Queue.pop();
+    if (m_Reached[vertex].isFinal) continue;
+    Settle(vertex);
+    m_End = vertex;
+    m_IsFound = isWanted(vertex);
+  }
+  return m_IsFound ? 0 : 1;
+}
+
 void VRKPolyMeshGeodesicOperator::StartSearch() {
   m_SearchStart = m_Start;
   m_SearchStamp = m_Mesh->GetStamp();

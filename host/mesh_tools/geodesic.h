@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <queue>
 #include <vector>
 
@@ -20,6 +21,8 @@ class VRK_EXPORT VRKPolyMeshGeodesicOperator {
     m_IsFound = false;
   }
   int Run();  // 0 found, 1 unreachable or unknown vertex
+  // Makes the nearest wanted vertex, the start included, the end and finds the way there; 1 without one.
+  int RunToNearest(const std::function<bool(int vertex)>& isWanted);
   // Vertices from start to end, both included; gives the length. Of equally long ways the lower predecessor
   // wins. Empty, and 0, when the last Run did not find one.
   double GetShortestPath(VRKRawCollint& path) const;

@@ -97,13 +97,16 @@ class SectionWalk {
 
 }  // namespace
 
+void VRKPolyPlaneMeshIntersector::Prepare(const VRKIPolyMesh& mesh) {
+  if (m_Tree && m_Tree->IsFor(mesh)) return;
+  m_Tree = std::make_shared<const VRKPolyTriangleTree>(mesh);
+  m_LastCut.assign(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1, 0);
+  m_NbCuts = 0;
+}
+
 std::vector<Intersector::Wire> VRKPolyPlaneMeshIntersector::Intersect(const VRKMathPlane& plane,
                                                                       const VRKIPolyMesh& mesh) {
-  if (!m_Tree || !m_Tree->IsFor(mesh)) {
-    m_Tree = std::make_unique<VRKPolyTriangleTree>(mesh);
-    m_LastCut.assign(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1, 0);
-    m_NbCuts = 0;
-  }
+  Prepare(mesh);
   SectionWalk walk(plane, mesh, m_LastCut, ++m_NbCuts);
   std::vector<int> triangles;
   m_Tree->ForEachNear(plane, [&](int t) {

@@ -167,6 +167,32 @@ Shape Icosphere(double radius, int subdivisions) {
   return shape;
 }
 
+Shape RoundedLBlock(double radius, int strips, double height, int along) {
+  std::vector<VRKMathPoint2D> base;
+  for (int i = 0; i <= strips; ++i) {
+    const double angle = kFullTurn * (0.5 + 0.25 * i / strips);
+    base.push_back({radius + radius * std::cos(angle), radius + radius * std::sin(angle)});
+  }
+  const int innerCorner = static_cast<int>(base.size()) + 2;  // sees all of the base
+  base.insert(base.end(), {{20, 0}, {20, 10}, {10, 10}, {10, 20}, {0, 20}});
+  const int n = static_cast<int>(base.size());
+  Shape block;
+  for (int row = 0; row <= along; ++row)
+    for (const VRKMathPoint2D& p : base) block.points.push_back({p.x, p.y, height * row / along});
+  for (int i = 0; i < n; ++i)
+    for (int row = 0; row < along; ++row) {
+      const int a = row * n + i + 1, b = row * n + (i + 1) % n + 1;
+      block.triangles.push_back({a, b, b + n});
+      block.triangles.push_back({a, b + n, a + n});
+    }
+  for (int i = 1; i + 1 < n; ++i) {
+    const int a = innerCorner + 1, b = (innerCorner + i) % n + 1, c = (innerCorner + i + 1) % n + 1;
+    block.triangles.push_back({a, c, b});
+    block.triangles.push_back({a + along * n, b + along * n, c + along * n});
+  }
+  return block;
+}
+
 Shape Moved(Shape shape, const VRKMathVector& by) {
   for (VRKMathPoint& p : shape.points) p += by;
   return shape;

@@ -37,6 +37,10 @@ Shape Torus(double major, double minor, int around, int tube, double sector = kF
 Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int around,
                double turn = kFullTurn);
 
+// Block with an L-shaped base, legs 20 long and 10 wide, whose outer upright edge is a round of that many
+// strips. The round's triangles come first, 2 · strips · along of them.
+Shape RoundedLBlock(double radius, int strips, double height, int along);
+
 Shape Moved(Shape shape, const VRKMathVector& by);
 Shape Turned(Shape shape, const VRKMathVector& axis, double angle);  // about the origin, radians
 Shape Scaled(Shape shape, double factor);

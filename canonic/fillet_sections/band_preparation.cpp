@@ -1,0 +1,54 @@
+#include <algorithm>
+
+#include "fillet_sections/fillet_band.h"
+#include "mesh_tools/holes.h"
+
+bool FindBorders(FilletBand& band) {
+  struct Border {
+    std::vector<int> vertices;
+    std::vector<VRKMathPoint> points;
+    double length = 0;
+  };
+  std::vector<Border> all;
+  for (const VRKRawCollint& hole : VRKPolyGetHolesOper::Run(band.mesh)) {
+    Border border{{hole.begin(), hole.end() - 1}, {}, 0};
+    for (const int v : hole) border.points.push_back(band.mesh.GetVertexPosition(v));
+    border.length = GetLength(border.points);
+    border.points.pop_back();
+    all.push_back(std::move(border));
+  }
+  if (all.empty()) return false;
+  std::ranges::stable_sort(all, std::greater(), &Border::length);
+  const std::size_t count = all.size() > 1 && all[1].length > all[0].length / 4 ? 2 : 1;
+  for (std::size_t i = 0; i < count; ++i) {
+    band.borders.push_back(std::move(all[i].vertices));
+    band.borderPoints.push_back(std::move(all[i].points));
+  }
+  band.borderLines.emplace(band.borderPoints);
+  return true;
+}
+
+bool PrepareBand(FilletBand& band) {
+  if (!FindBorders(band)) return false;
+  band.vertices.resize(static_cast<std::size_t>(band.mesh.GetMaxVertexIndex()) + 1);
+  for (const std::vector<int>& border : band.borders)
+    for (const int v : border) band.vertices[v].isOnBorder = true;
+  band.isTriangleReached.resize(static_cast<std::size_t>(band.mesh.GetMaxTriangleIndex()) + 1);
+  return true;
+}
+
+bool IsClosedBand(const FilletBand& band) {
+  if (band.borders.size() < 2) return false;
+  std::array<VRKMathPoint, 2> centroids;
+  for (int i = 0; i < 2; ++i) {
+    const std::vector<VRKMathPoint>& points = band.borderPoints[i];
+    SectionOnVertex circle;
+    if (!FitCircle(points, circle)) return false;
+    const double length = GetLength(points), meanStep = length / static_cast<double>(points.size() - 1);
+    if (std::abs(2 * VRKPI * circle._Radius - length) >= 2 * meanStep) return false;
+    VRKMathVector sum;
+    for (const VRKMathPoint& p : points) sum += p - points[0];
+    centroids[i] = points[0] + sum / static_cast<double>(points.size());
+  }
+  return centroids[0].DistanceTo(centroids[1]) > band.mesh.GetBoundingBox().GetDiagonal() / 10;
+}

@@ -1,0 +1,146 @@
+#include <algorithm>
+
+#include "fillet_sections/fillet_band.h"
+#include "mesh_tools/geodesic.h"
+#include "system/output.h"
+
+namespace {
+
+using Sections = std::vector<SectionOnVertex>;
+
+// Cuts across a band from a vertex: the plane holds its normal and the way to a point of the border.
+struct VertexCut {
+  int vertex = 0;
+  const char* warning = nullptr;                // when the vertex has no normal
+  std::function<bool(int segment)> isAdmitted;  // of the border's segments; empty = all
+};
+
+std::optional<SectionOnVertex> CutTowardsBorder(const FilletBand& band, BandIntersector& intersector,
+                                                const VertexCut& start) {
+  const VRKMathPoint p = band.mesh.GetVertexPosition(start.vertex);
+  const BorderLines::Closest closest = band.borderLines->GetClosest(p, start.isAdmitted);
+  const VRKMathVector normal = intersector.GetNormal(start.vertex);
+  const VRKMathVector across = (closest.point - p).Normalized();
+  if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << start.warning << "\n";
+  if (closest.distance == VRKMathInfinite || Cross(normal, across).SquareNorm() < 1e-6) return std::nullopt;
+  BandIntersector::Cut cut = intersector.ComputeSection({p, across, normal}, closest.point);
+  return cut.isAccepted ? std::optional(std::move(cut.section)) : std::nullopt;
+}
+
+// From each inner vertex to the nearest border; from each vertex of the first border to the nearest point of
+// its part that lies away, past a quarter of it.
+Sections CutFromVertices(FilletBand& band) {
+  std::vector<VertexCut> starts;
+  for (const int v : band.mesh.GetVertexIterator())
+    if (!band.vertices[v].isOnBorder) starts.push_back({v, " _Normals_V[i] non definie ! 2035", {}});
+  const int size = static_cast<int>(band.borders[0].size()), quarter = std::max(1, size / 4);
+  for (int i = 0; i < size; ++i) {
+    const auto isAway = [=](int segment) {
+      const int offset = (segment - i + size) % size;
+      return segment < size && offset >= quarter && offset < size - quarter;
+    };
+    starts.push_back({band.borders[0][i], " _Normals_V[iv-1] non definie ! 2124", isAway});
+  }
+  auto cuts =
+      CutInParallel(band.intersectors, static_cast<int>(starts.size()),
+                    [&](BandIntersector& own, int i) { return CutTowardsBorder(band, own, starts[i]); });
+  Sections sections;
+  for (std::size_t i = 0; i < cuts.size(); ++i)
+    if (cuts[i]) {
+      band.Record(starts[i].vertex, *cuts[i]);
+      sections.push_back(std::move(*cuts[i]));
+    }
+  return sections;
+}
+
+// Eleven planes across an edge, evenly spaced along it. The best section is that of both ends.
+Sections CutAcrossEdge(FilletBand& band, int a, int b) {
+  const VRKMathPoint p = band.mesh.GetVertexPosition(a), q = band.mesh.GetVertexPosition(b);
+  Sections sections;
+  double best = VRKMathInfinite;
+  for (int i = 0; i <= 10; ++i) {
+    const VRKMathPoint origin = Lerp(p, q, i / 10.0);
+    const BandIntersector::Cut cut = band.intersectors[0].ComputeSection({origin, q - p}, origin);
+    if (!cut.isAccepted) continue;
+    sections.push_back(cut.section);
+    if (cut.section._FitError >= best) continue;
+    best = cut.section._FitError;
+    band.Record(a, cut.section);
+    band.Record(b, cut.section);
+  }
+  return sections;
+}
+
+VRKRawCollint FindShortestWayAcross(const FilletBand& band) {
+  std::vector<char> isOnSecond(band.vertices.size());
+  for (const int v : band.borders[1]) isOnSecond[v] = 1;
+  VRKPolyMeshGeodesicOperator paths(band.mesh);
+  VRKRawCollint shortest, path;
+  double length = VRKMathInfinite;
+  for (const int v : band.borders[0]) {
+    paths.SetStartExtremity(v);
+    if (paths.RunToNearest([&](int w) { return isOnSecond[w] != 0; }) != 0) continue;
+    if (const double l = paths.GetShortestPath(path); l < length) {
+      length = l;
+      shortest = path;
+    }
+  }
+  return shortest;
+}
+
+// Along the shortest way from one end of a tube to the other, across it.
+Sections CutAlongTube(FilletBand& band) {
+  const VRKRawCollint way = FindShortestWayAcross(band);
+  if (way.Size() == 2) return CutAcrossEdge(band, way[1], way[2]);
+  Sections sections;
+  for (int i = 1; i <= way.Size(); ++i) {
+    const VRKMathPoint p = band.mesh.GetVertexPosition(way[i]);
+    const VRKMathVector along = band.mesh.GetVertexPosition(way[std::min(i + 1, way.Size())]) -
+                                band.mesh.GetVertexPosition(way[std::max(i - 1, 1)]);
+    const BandIntersector::Cut cut = band.intersectors[0].ComputeSection({p, along}, p);
+    if (!cut.isAccepted) continue;
+    sections.push_back(cut.section);
+    band.Record(way[i], cut.section);
+  }
+  return sections;
+}
+
+// Without inner vertices: across the longest border edge when it has at most one rival, else through every
+// border edge.
+Sections CutFromBorderEdges(FilletBand& band) {
+  const std::vector<int>& border = band.borders[0];
+  const std::vector<VRKMathPoint>& points = band.borderPoints[0];
+  std::vector<double> squares;
+  for (std::size_t i = 0; i + 1 < points.size(); ++i)
+    squares.push_back(points[i].SquareDistanceTo(points[i + 1]));
+  const auto longest = std::ranges::max_element(squares);
+  const auto isLong = [&](double square) { return square > *longest / 2; };
+  if (std::ranges::count_if(squares, isLong) < 3) {
+    const auto i = longest - squares.begin();
+    return CutAcrossEdge(band, border[i], border[i + 1]);
+  }
+  Sections sections;
+  for (std::size_t i = 0; i + 1 < border.size(); ++i) {
+    const int t = band.mesh.GetEdgeTrianglePair(border[i], border[i + 1])[0];
+    VRKMathPoint centre;
+    VRKMathVector normal;
+    band.operData.GetTriangleCenter(t, centre);
+    band.operData.GetFacetNormal(t, normal);
+    const VRKMathVector edge = points[i + 1] - points[i];
+    if (Cross(normal, edge).SquareNorm() < 1e-6) continue;
+    const BandIntersector::Cut cut = band.intersectors[0].ComputeSection({centre, edge, normal}, centre);
+    if (!cut.isAccepted) continue;
+    sections.push_back(cut.section);
+    band.Record(border[i], cut.section);
+  }
+  return sections;
+}
+
+}  // namespace
+
+std::vector<SectionOnVertex> CutFirstSections(FilletBand& band) {
+  if (IsClosedBand(band)) return CutAlongTube(band);
+  for (const int v : band.mesh.GetVertexIterator())
+    if (!band.vertices[v].isOnBorder) return CutFromVertices(band);
+  return CutFromBorderEdges(band);
+}

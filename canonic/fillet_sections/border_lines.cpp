@@ -1,0 +1,46 @@
+#include "fillet_sections/border_lines.h"
+
+#include <algorithm>
+
+namespace {
+
+VRKMathPoint ProjectOnSegment(const VRKMathPoint& p, const VRKMathPoint& start, const VRKMathPoint& end) {
+  const VRKMathVector d = end - start;
+  const double square = d.SquareNorm();
+  return square > 0 ? Lerp(start, end, std::clamp(Dot(p - start, d) / square, 0.0, 1.0)) : start;
+}
+
+}  // namespace
+
+BorderLines::BorderLines(std::span<const std::vector<VRKMathPoint>> lines) {
+  for (const std::vector<VRKMathPoint>& line : lines)
+    for (std::size_t i = 0; i < line.size(); ++i) {
+      m_Starts.push_back(line[i]);
+      m_Ends.push_back(line[(i + 1) % line.size()]);
+      m_Middles.push_back(Lerp(m_Starts.back(), m_Ends.back(), 0.5));
+      m_LongestHalf = std::max(m_LongestHalf, m_Starts.back().DistanceTo(m_Ends.back()) / 2);
+    }
+  m_Tree.Build(m_Middles, 10);
+}
+
+// The middle of the nearest segment lies no farther away than the segment and half its length.
+BorderLines::Closest BorderLines::GetClosest(const VRKMathPoint& p,
+                                             const std::function<bool(int segment)>& isAdmitted) const {
+  Closest closest;
+  std::vector<int> near;
+  const int count = static_cast<int>(m_Middles.size());
+  for (int wanted = std::min(8, count); count > 0; wanted = std::min(4 * wanted, count)) {
+    m_Tree.FindKNearestNeighbors(p, wanted, near);
+    std::sort(near.begin(), near.end());
+    double farthest = 0;
+    for (const int i : near) {
+      farthest = std::max(farthest, p.DistanceTo(m_Middles[i]));
+      if (isAdmitted && !isAdmitted(i)) continue;
+      const VRKMathPoint point = ProjectOnSegment(p, m_Starts[i], m_Ends[i]);
+      if (const double distance = p.DistanceTo(point); distance < closest.distance)
+        closest = {distance, point};
+    }
+    if (wanted == count || closest.distance + m_LongestHalf < farthest) break;
+  }
+  return closest;
+}

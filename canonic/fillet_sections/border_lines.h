@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "VRKPolyKDTree.h"
+
+// Segments of lines, searched for the one nearest to a point.
+class BorderLines {
+ public:
+  // Each line closes on itself.
+  explicit BorderLines(std::span<const std::vector<VRKMathPoint>> lines);
+  BorderLines(const BorderLines&) = delete;
+  BorderLines& operator=(const BorderLines&) = delete;
+
+  struct Closest {
+    double distance = VRKMathInfinite;  // infinite without an admitted segment
+    VRKMathPoint point;
+  };
+  // Segments are numbered from 0, line after line, each from its own point to the next.
+  Closest GetClosest(const VRKMathPoint& p, const std::function<bool(int segment)>& isAdmitted = {}) const;
+
+ private:
+  std::vector<VRKMathPoint> m_Starts, m_Ends, m_Middles;
+  double m_LongestHalf = 0;
+  VRKPolyKDTree m_Tree;  // of the middles
+};

@@ -1,0 +1,275 @@
+#include "fillet_sections/fillet_growth.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fillet_sections/radius_filter.h"
+#include "kernels/form_distances.h"
+#include "mesh_tools/geo_util.h"
+#include "system/output.h"
+
+namespace {
+
+constexpr double kRadiusBand = 0.3;  // accepted difference from the seed's radius, as a share of it
+constexpr double kAlong = VRKPI / 8;
+
+// Angle between two lines, 0 … π/2.
+double GetLineAngle(const VRKMathVector& a, const VRKMathVector& b) {
+  const double angle = a.GetAngleTo(b);
+  return std::min(angle, VRKPI - angle);
+}
+
+}  // namespace
+
+FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh)
+    : m_Mesh(mesh),
+      m_Intersector(mesh, SectionMarch::Normals::OfSmoothTriangles),
+      m_IsCrossed(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
+      m_Normals(m_IsCrossed.size()),
+      m_Triangles(m_IsCrossed.size()),
+      m_Vertices(static_cast<std::size_t>(mesh.GetMaxVertexIndex()) + 1),
+      m_SectionOfVertex(m_Vertices.size()) {
+  m_Intersector.march.SetRegion(&m_IsCrossed);
+  m_Intersector.fewestPoints = 3;  // a ring of triangles gives no more
+  const VRKPolyGeoUtil geometry(mesh);
+  for (const int t : mesh.GetTriangleIterator()) m_Normals[t] = geometry.GetTriangleNormal(t);
+}
+
+void FilletGrowth::Run(int seed) {
+  std::vector<int> front{ChooseSeed(seed)};
+  m_IsCrossed[front[0]] = 1;
+  m_Triangles[front[0]] = TriangleState::InFront;
+  bool isSeedWave = true;
+  while (!front.empty()) {
+    m_Accepted.clear();
+    for (const int t : front) Process(t);
+    if (isSeedWave && !EndSeedWave()) return;
+    isSeedWave = false;
+    front = FindNextFront();
+  }
+}
+
+// Beside the rim of a round the sections mix it with the plane, and their radii differ; beside a border there
+// may be none. Then a triangle round the seed whose radii agree better is the start, but not one of a much
+// larger radius.
+int FilletGrowth::ChooseSeed(int seed) {
+  constexpr double kAgreement = 0.05, kLargestRatio = 1.2;
+  struct Candidate {
+    int triangle;
+    double radius, spread;
+  };
+  std::vector<Candidate> candidates;
+  const auto offer = [&](int t) {
+    const std::vector<double> radii = MeasureRadii(t);
+    if (radii.size() < 3) return;
+    const auto [smallest, largest] = std::ranges::minmax(radii);
+    candidates.push_back({t, smallest, (largest - smallest) / smallest});
+  };
+  offer(seed);
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(seed);
+  const auto isAtBorder = [&](int v) { return m_Mesh.IsBoundaryVertex(v); };
+  if (candidates.empty() ? std::ranges::none_of(corners, isAtBorder) : candidates[0].spread <= kAgreement)
+    return seed;
+  std::vector<int> around;
+  for (const int v : corners)
+    for (const int t : m_Mesh.GetFacetNeighborsOfVertex(v))
+      if (t != seed && IsSmooth(seed, t)) around.push_back(t);
+  std::sort(around.begin(), around.end());
+  around.erase(std::unique(around.begin(), around.end()), around.end());
+  for (const int t : around) offer(t);
+  if (candidates.empty()) return seed;
+  const double smallest = std::ranges::min_element(candidates, {}, &Candidate::radius)->radius;
+  std::erase_if(candidates, [&](const Candidate& c) { return c.radius > kLargestRatio * smallest; });
+  return std::ranges::min_element(candidates, {}, &Candidate::spread)->triangle;
+}
+
+// At the triangle's corners, as if it were the seed; fewer than three where a corner has no section.
+std::vector<double> FilletGrowth::MeasureRadii(int triangle) {
+  std::vector<double> radii;
+  m_IsCrossed[triangle] = 1;
+  for (const int v : m_Mesh.GetTriangle(triangle)) {
+    const SectionOnVertex section = FindSection(triangle, v);
+    if (section._Radius > 0) radii.push_back(section._Radius);
+  }
+  m_IsCrossed[triangle] = 0;
+  std::fill(m_Triangles.begin(), m_Triangles.end(), TriangleState::Unknown);
+  return radii;
+}
+
+bool FilletGrowth::IsSmooth(int triangle, int neighbour) const {
+  return m_Normals[triangle].GetAngleTo(m_Normals[neighbour]) < VRKPI / 4;
+}
+
+void FilletGrowth::Process(int triangle) {
+  TriangleState decision = TriangleState::Accepted;
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  for (int k = 0; k < 3; ++k) {
+    const int vertex = corners[k];
+    if (m_Vertices[vertex] == VertexState::HasSection) continue;
+    if (m_Vertices[vertex] == VertexState::Rejected) {
+      decision = TriangleState::Rejected;
+      break;
+    }
+    const SectionOnVertex section = FindSection(triangle, vertex);
+    if (section._Radius > 0)
+      Record(section);
+    else
+      decision = HasToWait(triangle, k) ? TriangleState::Waiting : TriangleState::Rejected;
+  }
+  m_Triangles[triangle] = decision;
+  if (decision == TriangleState::Accepted) m_Accepted.push_back(triangle);
+  if (decision != TriangleState::Rejected) m_IsCrossed[triangle] = 1;
+}
+
+// A corner without a section waits while the region grows, up to three more trials, when it lies along the
+// fillet from a corner that has one.
+bool FilletGrowth::HasToWait(int triangle, int corner) {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  VertexState& state = m_Vertices[corners[corner]];
+  if (state == VertexState::Unknown) {
+    m_Pending.push_back(triangle);
+    const double angle = UseToWait(corners[corner], corners[(corner + 1) % 3], corners[(corner + 2) % 3]);
+    if (m_IsSecondRound && angle < kAlong) m_Accepted.push_back(triangle);
+    state = angle < VRKPI / 4 ? VertexState::Waiting1 : VertexState::Rejected;
+  } else {
+    state = state == VertexState::Waiting1   ? VertexState::Waiting2
+            : state == VertexState::Waiting2 ? VertexState::Waiting3
+                                             : VertexState::Rejected;
+  }
+  return state != VertexState::Rejected;
+}
+
+// Angle between the fillet and the way to a vertex from one of the triangle's other two; of the ways along
+// the fillet, below 45 degrees, the first. π/2 when there is none.
+double FilletGrowth::UseToWait(int vertex, int next, int last) const {
+  const SectionOnVertex *atNext = GetSection(next), *atLast = GetSection(last);
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
+  const VRKMathVector fromNext = p - m_Mesh.GetVertexPosition(next),
+                      fromLast = p - m_Mesh.GetVertexPosition(last);
+  std::vector<double> angles;
+  if (atNext) angles.push_back(GetLineAngle(fromNext, atNext->_Axis));
+  if (atLast) angles.push_back(GetLineAngle(fromLast, atLast->_Axis));
+  if (atNext && atLast) {
+    angles.push_back(GetLineAngle(fromNext, atLast->_Axis));
+    angles.push_back(GetLineAngle(fromLast, atNext->_Axis));
+  }
+  const auto along = std::ranges::find_if(angles, [](double angle) { return angle < VRKPI / 4; });
+  return along == angles.end() ? VRKPI / 2 : *along;
+}
+
+// Undecided triangles round the vertex. Those that lean too much against the triangle are no part of the
+// fillet.
+std::vector<int> FilletGrowth::FindNearTriangles(int triangle, int vertex) {
+  std::vector<int> near;
+  for (const int t : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+    if (m_Triangles[t] == TriangleState::Accepted || m_Triangles[t] == TriangleState::Rejected) continue;
+    if (IsSmooth(triangle, t))
+      near.push_back(t);
+    else
+      m_Triangles[t] = TriangleState::Rejected;
+  }
+  return near;
+}
+
+bool FilletGrowth::IsExpected(const SectionOnVertex& section) const {
+  const double mean = m_Radii.mean;  // −1 in the seed wave
+  return section._Radius > 0 && (mean < 0 || std::abs(section._Radius - mean) <= kRadiusBand * mean);
+}
+
+// Near the rim of the fillet the section may reach beyond it: then each of the near triangles is left out in
+// turn, and at last all others.
+SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
+  std::vector<int> added;
+  for (const int t : FindNearTriangles(triangle, vertex))
+    if (!m_IsCrossed[t]) added.push_back(t);
+  const auto findWith = [&](auto&& isCrossed) {
+    for (const int t : added) m_IsCrossed[t] = isCrossed(t);
+    SectionOnVertex section = m_Intersector.FindBest(vertex);
+    for (const int t : added) m_IsCrossed[t] = 0;
+    return section;
+  };
+  SectionOnVertex section = findWith([](int) { return true; });
+  if (IsExpected(section)) return section;
+  if (section._Radius > 0)
+    for (const int left : added) {
+      if (left == triangle) continue;
+      section = findWith([&](int t) { return t != left; });
+      if (IsExpected(section)) return section;
+    }
+  section = findWith([&](int t) { return t == triangle; });
+  return IsExpected(section) ? section : SectionOnVertex{};
+}
+
+void FilletGrowth::Record(const SectionOnVertex& section) {
+  m_MeanFitError = (m_MeanFitError + section._FitError) / 2;
+  m_Sections.push_back(section);
+  m_SectionOfVertex[section._Vertex] = static_cast<int>(m_Sections.size());
+  m_Vertices[section._Vertex] = VertexState::HasSection;
+}
+
+// False when the growth ends here: without a section, or when an extreme radius stands out from a few that
+// agree.
+bool FilletGrowth::EndSeedWave() {
+  const RadiusStatistics radii = RadiusStatistics::Measure(m_Sections);
+  if (radii.count == 0) return false;
+  m_Radii = {radii.mean, radii.smallest, radii.largest};
+  const double furthest = std::max(radii.mean - radii.smallest, radii.largest - radii.mean);
+  if (radii.IsWithin(3.5 / 1.1) && furthest > 0.1 * radii.mean) return false;
+  VRKHVMOutput::GetOut() << " ****** Rayon moyen de la graine = " << radii.mean << "\n";
+  m_Intersector.tolerance = radii.mean / 20;
+  m_Intersector.march.SetReach(2 * (1 + kRadiusBand) * radii.mean + m_Intersector.tolerance);
+  return true;
+}
+
+std::vector<int> FilletGrowth::FindNextFront() {
+  std::vector<int> front;
+  const auto join = [&](int t) {
+    m_Triangles[t] = TriangleState::InFront;
+    front.push_back(t);
+  };
+  for (const int t : m_Accepted)
+    for (const int neighbour : m_Mesh.GetTriangleNeighbors(t)) {
+      if (neighbour == 0) continue;
+      const TriangleState state = m_Triangles[neighbour];
+      if (state == TriangleState::Waiting || (state == TriangleState::Unknown && UseToCompute(t, neighbour)))
+        join(neighbour);
+    }
+  if (!front.empty()) return front;
+  m_IsSecondRound = true;
+  for (const int t : std::exchange(m_Pending, {}))
+    if (m_Triangles[t] == TriangleState::Waiting) join(t);
+  return front;
+}
+
+// Whether the neighbour of an accepted triangle may join. It is rejected for good where the surface leaves
+// the fillet across its direction: beside the circle of a section, or beyond the fillet's width.
+bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
+  const std::array<int, 2> edge = m_Mesh.GetBar(triangle, neighbour);
+  if (!GetSection(edge[0]) && !GetSection(edge[1])) return false;
+  if (!IsSmooth(triangle, neighbour)) return false;
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(neighbour);
+  const int opposite = *std::ranges::find_if(corners, [&](int v) { return v != edge[0] && v != edge[1]; });
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(opposite);
+  const double distance = std::min(p.DistanceTo(m_Mesh.GetVertexPosition(edge[0])),
+                                   p.DistanceTo(m_Mesh.GetVertexPosition(edge[1])));
+  for (const int v : edge) {
+    const SectionOnVertex* section = GetSection(v);
+    if (!section) continue;
+    const double radius = section->_Radius;
+    const double angle = GetLineAngle(p - m_Mesh.GetVertexPosition(v), section->_Axis);
+    const bool isBesideCircle =
+        angle >= VRKPI / 4 && DistanceToCylinder(p, radius, section->_Center, section->_Axis) > radius / 100;
+    const bool isBeyondWidth = angle >= kAlong && distance > 2 * std::sqrt(2) * radius;
+    if (!isBesideCircle && !isBeyondWidth) continue;
+    m_Triangles[neighbour] = TriangleState::Rejected;
+    return false;
+  }
+  return true;
+}
+
+VRKRawCollint FilletGrowth::GetTriangles() const {
+  VRKRawCollint triangles;
+  for (const int t : m_Mesh.GetTriangleIterator())
+    if (m_Triangles[t] == TriangleState::Accepted) triangles.Append(t);
+  return triangles;
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "fillet_sections/vertex_sections.h"
+
+// Grows a fillet from a seed triangle in waves. Each triangle of a wave is decided by plane sections at its
+// corners, which cross only what is found so far and the triangles round the corner.
+class FilletGrowth {
+ public:
+  explicit FilletGrowth(const VRKIPolyMesh& mesh);
+  void Run(int seed);
+
+  // Of the sections at the seed.
+  struct Radii {
+    double mean = -1, smallest = -1, largest = -1;
+  };
+  const Radii& GetRadii() const { return m_Radii; }
+  double GetMeanFitError() const { return m_MeanFitError; }
+  std::vector<SectionOnVertex>& GetSections() { return m_Sections; }
+  VRKRawCollint GetTriangles() const;  // increasing
+
+ private:
+  enum class TriangleState : char { Unknown, InFront, Accepted, Rejected, Waiting };
+  enum class VertexState : char { Unknown, HasSection, Rejected, Waiting1, Waiting2, Waiting3 };
+
+  int ChooseSeed(int seed);
+  std::vector<double> MeasureRadii(int triangle);
+  void Process(int triangle);
+  bool HasToWait(int triangle, int corner);
+  SectionOnVertex FindSection(int triangle, int vertex);
+  std::vector<int> FindNearTriangles(int triangle, int vertex);
+  void Record(const SectionOnVertex& section);
+  bool IsExpected(const SectionOnVertex& section) const;
+  bool EndSeedWave();
+  std::vector<int> FindNextFront();
+  bool UseToCompute(int triangle, int neighbour);
+  double UseToWait(int vertex, int next, int last) const;
+
+  const SectionOnVertex* GetSection(int vertex) const {
+    return m_SectionOfVertex[vertex] > 0 ? &m_Sections[m_SectionOfVertex[vertex] - 1] : nullptr;
+  }
+  bool IsSmooth(int triangle, int neighbour) const;
+
+  const VRKIPolyMesh& m_Mesh;
+  VertexSections m_Intersector;
+  std::vector<char> m_IsCrossed;         // by triangle: sections may pass it
+  std::vector<VRKMathVector> m_Normals;  // of the triangles
+  std::vector<TriangleState> m_Triangles;
+  std::vector<VertexState> m_Vertices;
+  std::vector<int> m_SectionOfVertex;  // from 1; 0 = none
+  std::vector<SectionOnVertex> m_Sections;
+  std::vector<int> m_Accepted;  // in this wave
+  std::vector<int> m_Pending;   // tried again when no wave is left
+  bool m_IsSecondRound = false;
+  Radii m_Radii;
+  double m_MeanFitError = 0;
+};

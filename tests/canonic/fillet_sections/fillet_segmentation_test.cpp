@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyP2D_FilletSegmentation_V7K.h"
+#include "support/shapes.h"
+
+namespace {
+
+struct Grown {
+  HRESULT status;
+  int error;
+  double radius = 0, angle = 0;  // 0 without a fillet
+  VRKRawCollint triangles;
+};
+
+Grown Grow(const support::Shape& shape, int seed) {
+  const auto mesh = support::MakeMesh(shape);
+  VRKPolyP2D_FilletSegmentation_V7K growth(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()), seed);
+  Grown grown{growth.Run(), growth.GetError(), 0, 0, {}};
+  VRKPolyGeometricForm form;
+  growth.GetInfoFillet(form);
+  form.GetFilletParameters(grown.radius);
+  growth.GetAngleFillet(grown.angle);
+  growth.GetSegmentedTriangle(grown.triangles);
+  return grown;
+}
+
+// One triangle a strip, or many; from the middle of the round and from beside its rim.
+TEST(FilletSegmentation, GrowsTheRoundOfABlockAndNothingElse) {
+  for (const int along : {1, 4, 20})
+    for (const double turn : {0.0, 0.6})
+      for (const int seed : {1, 2, 7 * along, 8 * along + 1, 16 * along}) {
+        const Grown grown =
+            Grow(support::Turned(support::RoundedLBlock(3, 8, 15, along), {1, 2, 3}, turn), seed);
+        ASSERT_EQ(grown.status, S_OK);
+        EXPECT_NEAR(grown.radius, 3, 0.06) << along << ' ' << seed;
+        EXPECT_GT(grown.angle, 1.5);
+        EXPECT_LT(grown.angle, VRKPI);
+        EXPECT_EQ(grown.triangles, VRKRawCollint(support::NumberFrom1(16 * along))) << along << ' ' << seed;
+      }
+}
+
+TEST(FilletSegmentation, FollowsACurvedFilletWhateverItsNumbering) {
+  const support::Shape blend = support::Torus(30, 5, 40, 8, VRKPI, 0, VRKPI / 2);
+  for (const std::uint32_t numbering : {1u, 2u, 3u}) {
+    const Grown grown = Grow(support::Renumbered(blend, numbering), 300);
+    EXPECT_NEAR(grown.radius, 5, 0.1);
+    EXPECT_GE(grown.triangles.Size(), 638);  // a corner with two neighbours has no section
+  }
+}
+
+TEST(FilletSegmentation, LeavesFacesWithoutASectionAlone) {
+  const Grown onPlane = Grow(support::RoundedLBlock(3, 8, 15, 20), 16 * 20 + 2 * 20 + 7);
+  EXPECT_EQ(onPlane.status, S_OK);
+  EXPECT_EQ(onPlane.radius, 0);
+  EXPECT_EQ(onPlane.triangles.Size(), 0);
+  EXPECT_EQ(onPlane.angle, -1);
+}
+
+TEST(FilletSegmentation, RefusesHostileInputAtOnce) {
+  support::Shape equal = support::Patch(1, 1, 30, 30);
+  for (VRKMathPoint& p : equal.points) p = {7, 7, 7};
+  const struct {
+    const char* name;
+    support::Shape shape;
+    int seed, error;
+  } cases[] = {{"nothing", {}, 1, 9001000},
+               {"two triangles", support::Patch(1, 1, 1, 1), 1, 9001000},
+               {"all points equal", equal, 1, 9001000},
+               {"no such seed", support::Patch(9, 9, 9, 9), 163, 9001008}};
+  for (const auto& c : cases) {
+    const Grown grown = Grow(c.shape, c.seed);
+    EXPECT_EQ(grown.status, E_FAIL) << c.name;
+    EXPECT_EQ(grown.error, c.error) << c.name;
+    EXPECT_EQ(grown.triangles.Size(), 0) << c.name;
+  }
+  EXPECT_EQ(VRKPolyP2D_FilletSegmentation_V7K(nullptr, {}, 1).Run(), E_FAIL);
+}
+
+}  // namespace

@@ -1,0 +1,119 @@
+#include "fillet_sections/recognize_fillet_by_sections.h"
+
+#include <gtest/gtest.h>
+
+#include "support/shapes.h"
+
+namespace {
+
+struct Verdict {
+  int status;
+  bool isFillet;
+  double radius, angle;
+  int nbRejected;
+};
+
+Verdict Recognise(const support::Shape& shape) {
+  const auto mesh = support::MakeMesh(shape);
+  VRKPolyRecognizeFilletBySections recogniser(mesh.get());
+  Verdict verdict{recogniser.Run(), false, 0, 0, 0};
+  VRKRawCollint rejected;
+  verdict.isFillet = recogniser.GetKOTriangles(rejected, verdict.radius);
+  verdict.nbRejected = rejected.Size();
+  recogniser.GetAngleFillet(verdict.angle);
+  EXPECT_EQ(recogniser.GetForm().IsFillet(), verdict.isFillet);
+  return verdict;
+}
+
+TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
+  const double degree = VRKPI / 180;
+  const struct {
+    const char* name;
+    support::Shape shape;
+    double radius, angle;
+  } cases[] = {{"quarter", support::Tube(5, 20, 8, 12, 90 * degree), 5, 90},
+               {"150 degrees", support::Tube(5, 20, 12, 12, 150 * degree), 5, 150},
+               {"175 degrees", support::Tube(5, 20, 14, 12, 175 * degree), 5, 175},
+               {"tube", support::Tube(5, 20, 24, 12), 5, 360},
+               {"tube one triangle long", support::Tube(5, 20, 24, 1), 5, 360},
+               {"along a curve", support::Torus(30, 5, 24, 8, 90 * degree, 0, 90 * degree), 5, 90},
+               {"round a shaft", support::Torus(30, 5, 96, 8, 360 * degree, 0, 90 * degree), 5, 90},
+               {"one strip a facet", support::Tube(5, 20, 8, 1, 90 * degree), 5, 90}};
+  for (const auto& c : cases)
+    for (const VRKMathVector& away : {VRKMathVector{}, {100000, -100000, 50000}})
+      for (const std::uint32_t seed : {1u, 2u}) {
+        const support::Shape turned = support::Moved(support::Turned(c.shape, {3, 1, -2}, 0.8), away);
+        const Verdict verdict = Recognise(support::Renumbered(turned, seed));
+        EXPECT_EQ(verdict.status, 0) << c.name;
+        EXPECT_TRUE(verdict.isFillet) << c.name;
+        EXPECT_NEAR(verdict.radius, c.radius, 0.02) << c.name;
+        EXPECT_NEAR(verdict.angle / degree, c.angle, 1) << c.name;
+        EXPECT_EQ(verdict.nbRejected, 0) << c.name;
+      }
+}
+
+TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
+  support::Shape equal = support::Patch(1, 1, 30, 30), slivers = equal;
+  for (VRKMathPoint& p : equal.points) p = {7, 7, 7};
+  for (VRKMathPoint& p : slivers.points) p = {p.x, 0, 0};
+  const struct {
+    const char* name;
+    support::Shape shape;
+    int status;
+  } cases[] = {{"nothing", {}, 1},
+               {"closed surface", support::LatitudeSphere(5, 24, 12), 1},
+               {"one triangle", {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}}}, 1},
+               {"all points equal", equal, 1},
+               {"slivers only", slivers, 1},
+               {"flat", support::Patch(20, 20, 20, 20), 1},
+               {"radius above 200", support::Tube(250, 200, 30, 12, 1), 0}};
+  for (const auto& c : cases) {
+    const Verdict verdict = Recognise(c.shape);
+    EXPECT_EQ(verdict.status, c.status) << c.name;
+    EXPECT_FALSE(verdict.isFillet) << c.name;
+  }
+  EXPECT_EQ(VRKPolyRecognizeFilletBySections(nullptr).Run(), 1);
+}
+
+TEST(RecognizeFilletBySections, TellsWhatEachTriangleHas) {
+  const auto mesh = support::MakeMesh(support::Tube(5, 20, 8, 12, VRKPI / 2));
+  VRKPolyRecognizeFilletBySections recogniser(mesh.get());
+  std::vector<double> radii;
+  std::vector<VRKMathVector> axes;
+  recogniser.GetInfosPerTriangle(radii, axes);
+  EXPECT_TRUE(radii.empty());
+  ASSERT_EQ(recogniser.Run(), 0);
+  recogniser.GetInfosPerTriangle(radii, axes);
+  ASSERT_EQ(radii.size(), 192u);
+  for (std::size_t i = 0; i < radii.size(); ++i) {
+    EXPECT_NEAR(radii[i], 5, 0.1);
+    EXPECT_GT(std::abs(axes[i].z), 0.99);
+  }
+  double largest = 0, mean = 0;
+  recogniser.GetPrecisionFillet(largest, mean);
+  EXPECT_LT(largest, 0.05);  // a facet is 0.024 high
+  EXPECT_LE(mean, largest);
+  EXPECT_GT(recogniser.ComputeTrianglesOfSections().Size(), 100);
+}
+
+TEST(RecognizeFilletBySections, CutsAtImposedPointsAlone) {
+  const auto mesh = support::MakeMesh(support::Torus(30, 5, 48, 8, VRKPI / 2, 0, VRKPI / 2));
+  std::vector<VRKMathPoint> spine;
+  for (int i = 1; i < 10; ++i) {
+    const double angle = VRKPI / 2 * i / 10;
+    spine.push_back({34 * std::cos(angle), 34 * std::sin(angle), 3});
+  }
+  for (const std::size_t count : {9u, 1u}) {
+    VRKPolyRecognizeFilletBySections recogniser(mesh.get());
+    recogniser.SetImposedPlanes(std::span(spine).first(count), 5, 0.5);
+    EXPECT_EQ(recogniser.Run(), count == 1 ? 1 : 0);
+    EXPECT_EQ(recogniser.GetSections().size(), count == 1 ? 0u : 9u);
+    for (const SectionOnVertex& section : recogniser.GetSections()) EXPECT_NEAR(section._Radius, 5, 0.1);
+    std::vector<double> radii;
+    std::vector<VRKMathVector> axes;
+    recogniser.GetInfosPerTriangle(radii, axes);
+    EXPECT_TRUE(radii.empty());
+  }
+}
+
+}  // namespace
