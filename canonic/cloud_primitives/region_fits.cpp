@@ -6,8 +6,6 @@
 #include "math/inertial_frame.h"
 
 void OrientedPoints::Append(const CloudDetection& run, std::span<const int> points) {
-  positions.reserve(positions.size() + points.size());
-  normals.reserve(normals.size() + points.size());
   for (const int point : points) {
     positions.push_back(run._Points[point]);
     normals.push_back(run._Normals[point]);

@@ -22,8 +22,9 @@ class VRKRawColl {
 
   void Append(const T& value) { m_Values.push_back(value); }
   void Append(const VRKRawColl& list) {
-    const std::size_t count = list.m_Values.size();  // read first: the list may be this one
-    m_Values.reserve(m_Values.size() + count);
+    // Read first: the list may be this one. No room is reserved: a list that grows by many short ones would
+    // be copied for each.
+    const std::size_t count = list.m_Values.size();
     for (std::size_t i = 0; i < count; ++i) m_Values.push_back(list.m_Values[i]);
   }
   void Reserve(int size) { m_Values.reserve(static_cast<std::size_t>(std::max(size, 0))); }

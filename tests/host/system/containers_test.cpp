@@ -96,6 +96,19 @@ TEST(RawColl, EditsLikeAVector) {
   EXPECT_EQ(list, (VRKRawCollint{1, 3, 9}));
 }
 
+// Moved to larger memory some twenty times, not once for each short list.
+TEST(RawColl, GrowsByShortListsInLinearTime) {
+  const VRKRawCollint few{1, 2, 3};
+  VRKRawCollint list;
+  int nbMoves = 0;
+  for (int i = 0; i < 100000; ++i) {
+    const int* former = list.Size() > 0 ? &list[1] : nullptr;
+    list.Append(few);
+    nbMoves += &list[1] != former;
+  }
+  EXPECT_LT(nbMoves, 50);
+}
+
 TEST(CollectThreads, JoinListsInOrder) {
   const std::vector<int> found = VRKParallelCollect<int>(5, 30000, [](int i, std::vector<int>& list) {
     for (int k = 0; k < i % 3; ++k) list.push_back(i);
