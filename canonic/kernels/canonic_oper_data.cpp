@@ -29,9 +29,8 @@ HRESULT VRKPolyCanonicOperData::GetVertexPosition(int vertex, VRKMathPoint& poin
 
 HRESULT VRKPolyCanonicOperData::GetFacetNormal(int facet, VRKMathVector& normal) const {
   if (!_Surface || !_Surface->IsValidTriangle(facet)) return E_FAIL;
-  const VRKMathVector product = CrossProduct(*_Surface, facet);
-  const bool hasArea = product.Norm() >= VRKGetDefaultTolerance().GetDegeneracyEpsilon();
-  normal = hasArea ? product.Normalized() : GetNormalOfNeighbourhood(facet);
+  const bool hasArea = VRKFacetHasArea(_Surface->GetTrianglePositions(facet), VRKGetDefaultTolerance());
+  normal = hasArea ? CrossProduct(*_Surface, facet).Normalized() : GetNormalOfNeighbourhood(facet);
   return S_OK;
 }
 

@@ -8,12 +8,13 @@ VRKPolyVertexNormalAttributeOpe::VRKPolyVertexNormalAttributeOpe(const VRKIPolyM
 
 namespace {
 
-// The triangle's share in the normal of its corner `vertex`; nothing when an edge there has no length.
-VRKMathVector Contribution(const VRKIPolyMesh& mesh, int triangle, int vertex, double shortestEdge) {
+// The triangle's share in the normal of its corner `vertex`; nothing when it has no area.
+VRKMathVector Contribution(const VRKIPolyMesh& mesh, int triangle, int vertex,
+                           const VRKTolerance& tolerance) {
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  if (!VRKFacetHasArea(p, tolerance)) return {};
   const int k = VRKFacetCorner(mesh.GetTriangle(triangle), vertex);
   const VRKMathVector e1 = p[(k + 1) % 3] - p[k], e2 = p[(k + 2) % 3] - p[k];
-  if (e1.Norm() < shortestEdge || e2.Norm() < shortestEdge) return {};
   return Cross(e1, e2) / (e1.SquareNorm() * e2.SquareNorm());
 }
 
@@ -24,7 +25,7 @@ HRESULT VRKPolyVertexNormalAttributeOpe::Run() {
   VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int vertex) {
     VRKMathVector sum;
     for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex))
-      sum += Contribution(*_Mesh, triangle, vertex, _Tolerance.GetDegeneracyEpsilon());
+      sum += Contribution(*_Mesh, triangle, vertex, _Tolerance);
     _Normals[vertex - 1] = sum.Normalized();
   });
   return S_OK;

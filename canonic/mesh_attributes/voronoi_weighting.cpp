@@ -1,4 +1,5 @@
 #include "VRKPolyVoronoiWeighting.h"
+#include "mesh/facet_geometry.h"
 #include "system/parallel.h"
 
 VRKPolyVoronoiWeighting::VRKPolyVoronoiWeighting(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
@@ -8,10 +9,10 @@ VRKPolyVoronoiWeighting::VRKPolyVoronoiWeighting(const VRKIPolyMesh& mesh, const
 
 namespace {
 
-std::array<double, 3> CornerAreas(const std::array<VRKMathPoint, 3>& p, double smallestArea) {
+std::array<double, 3> CornerAreas(const std::array<VRKMathPoint, 3>& p, const VRKTolerance& tolerance) {
+  if (!VRKFacetHasArea(p, tolerance)) return {};
   const double doubledArea = Cross(p[2] - p[0], p[1] - p[0]).Norm();
   const double area = doubledArea / 2;
-  if (!(area >= smallestArea)) return {};
 
   std::array<double, 3> cotangents;  // at each corner
   for (int k = 0; k < 3; ++k) cotangents[k] = Dot(p[(k + 1) % 3] - p[k], p[(k + 2) % 3] - p[k]) / doubledArea;
@@ -37,8 +38,7 @@ HRESULT VRKPolyVoronoiWeighting::Run() {
   _Weights.resize(static_cast<std::size_t>(_Mesh->GetMaxTriangleIndex()) + 1);
   VRKParallelFor(1, _Mesh->GetMaxTriangleIndex() + 1, [&](int triangle) {
     if (_Mesh->IsValidTriangle(triangle))
-      _Weights[triangle] =
-          CornerAreas(_Mesh->GetTrianglePositions(triangle), _Tolerance.GetDegeneracyEpsilon());
+      _Weights[triangle] = CornerAreas(_Mesh->GetTrianglePositions(triangle), _Tolerance);
   });
   return S_OK;
 }

@@ -83,8 +83,8 @@ std::vector<double> Curvatures(const Points& p) {
   std::vector<double> curvature(p.size());
   for (std::size_t i = 1; i + 1 < p.size(); ++i) {
     const VRKMathVector a = p[i] - p[i - 1], b = p[i + 1] - p[i];
-    const double chord = p[i - 1].DistanceTo(p[i + 1]);
-    if (a.Norm() * b.Norm() > smallest && chord > smallest)
+    const double chord = p[i - 1].DistanceTo(p[i + 1]), longest = std::max(a.Norm(), b.Norm());
+    if (std::min({a.Norm(), b.Norm(), chord}) > smallest * longest)
       curvature[i] = 2 * std::sin(a.GetAngleTo(b)) / chord;
   }
   curvature.front() = curvature[1];

@@ -4,6 +4,7 @@
 #include "VRKPolySurfaceVertexTextureProjectionCanonic.h"
 #include "math/circle.h"
 #include "math/matrix.h"
+#include "mesh/facet_geometry.h"
 
 using Projection = VRKPolySurfaceVertexTextureProjectionCanonic;
 
@@ -24,9 +25,8 @@ void MeasureNormals(const VRKIPolySurface& surface, double& meanError, double& m
   meanError = maxError = 0;
   for (const int t : surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
-    const VRKMathVector product = Cross(p[1] - p[0], p[2] - p[0]);
-    if (product.SquareNorm() < VRKGetDefaultTolerance().GetSquareNullLength()) continue;
-    const double error = errorOf(p, product.Normalized());
+    if (!VRKFacetHasArea(p, VRKGetDefaultTolerance())) continue;
+    const double error = errorOf(p, Cross(p[1] - p[0], p[2] - p[0]).Normalized());
     meanError += error;
     maxError = std::max(maxError, error);
     ++count;
@@ -43,11 +43,15 @@ double Misalignment(const VRKMathVector& a, const VRKMathVector& b) {
 // The plane passes through the world's origin: coordinates of neighbouring faces then agree.
 Projection::Fit Projection::ComputePlaneFitting(const VRKIPolySurface& surface) {
   VRKMathVector sum;
+  double doubledArea = 0;
   for (const int t : surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
-    sum += Cross(p[1] - p[0], p[2] - p[0]);
+    const VRKMathVector product = Cross(p[1] - p[0], p[2] - p[0]);
+    sum += product;
+    doubledArea += product.Norm();
   }
-  if (sum.SquareNorm() < VRKGetDefaultTolerance().GetSquareNullLength()) sum = {1, 0, 0};
+  // Of a closed surface only rounding noise is left.
+  if (!(sum.Norm() > VRKGetDefaultTolerance().GetDegeneracyEpsilon() * doubledArea)) sum = {1, 0, 0};
   Fit fit{CompleteBasis({}, sum.Normalized()), 0, 0, 0};
   MeasureNormals(surface, fit.meanError, fit.maxError,
                  [&](const auto&, const VRKMathVector& normal) { return Misalignment(normal, fit.frame.w); });

@@ -20,8 +20,7 @@ class VRKTolerance {
   constexpr double GetSquareResolution() const { return m_Resolution * m_Resolution; }
   constexpr double GetLargeValue() const { return 1e6; }  // largest radius
   constexpr double EpsgForRelativeTest() const { return 1e-12; }
-  // Lies between rounding (a collinear triangle of size 100 at coordinate 10,000 has a doubled area of about
-  // 2e-10) and the smallest real triangles (edges of 0.0001: 1e-8).
+  // Doubled area of a triangle over the square of its longest side, up to which it is a line.
   constexpr double GetDegeneracyEpsilon() const { return 1e-9; }
   constexpr double GetParallelEpsilon() const { return 1e-7; }    // sine of two unit vectors
   constexpr double GetAngularThreshold() const { return 1e-10; }  // slopes and cosines

@@ -19,6 +19,14 @@ inline VRKMathVector VRKFacetNormal(const std::array<VRKMathPoint, 3>& p, double
   return doubledArea > 1e-15 * longest * largest ? product.Normalized() : VRKMathVector{};
 }
 
+// Whether a triangle is more than a line, whatever the unit of length: its doubled area is compared with the
+// square of its longest side.
+inline bool VRKFacetHasArea(const std::array<VRKMathPoint, 3>& p, const VRKTolerance& tolerance) {
+  const VRKMathVector a = p[1] - p[0], b = p[2] - p[0], c = p[2] - p[1];
+  const double longestSquare = std::max({a.SquareNorm(), b.SquareNorm(), c.SquareNorm()});
+  return Cross(a, b).Norm() > tolerance.GetDegeneracyEpsilon() * longestSquare;
+}
+
 inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {
   return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
 }

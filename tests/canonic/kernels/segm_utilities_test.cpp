@@ -199,6 +199,16 @@ TEST(OperData, MeasuresACoarseSphereOnItsFace) {
   EXPECT_LT(flat.GetVertexPosition(9999, p), 0);
   EXPECT_EQ(p, (VRKMathPoint{7, 7, 7}));
 
+  // A small triangle keeps its own normal, in whatever unit.
+  const auto box = support::MakeMesh(support::Box(2, 1, 3, 2));
+  const auto smallBox = support::MakeMesh(support::Scaled(support::Box(2, 1, 3, 2), 1e-6));
+  for (const int t : box->GetTriangleIterator()) {
+    VRKMathVector expected, found;
+    VRKPolyCanonicOperData(box.get(), false).GetFacetNormal(t, expected);
+    VRKPolyCanonicOperData(smallBox.get(), false).GetFacetNormal(t, found);
+    EXPECT_GT(Dot(expected, found), 1 - 1e-12);
+  }
+
   // A triangle without area takes the normal of its surroundings.
   auto shape = support::Patch(4, 4, 4, 4);
   shape.points.push_back({2, 2, 0});

@@ -99,17 +99,21 @@ TEST(VertexCurvature, FollowsGaussAndBonnet) {
   for (const int v : torus->GetVertexIterator()) EXPECT_NEAR(onTorus.Get(v).MaxCurvature, 1 / 3.0, 5e-4);
 }
 
+// In whatever unit its lengths are given.
 TEST(VertexCurvature, CylinderBendsAroundItsAxis) {
-  const auto tube = MakeMesh(support::Turned(support::Tube(2, 10, 64, 20), {1, 2, 3}, 0.7));
   const VRKMathVector axis = support::Turned({{{0, 0, 1}}, {}}, {1, 2, 3}, 0.7).points[0] - VRKMathPoint{};
-  VRKPolyVertexCurvatureAttributeOpe curvature(*tube, VRKGetDefaultTolerance(), false);
-  ASSERT_EQ(curvature.Run(), S_OK);
-  for (const int v : tube->GetVertexIterator()) {
-    if (tube->IsBoundaryVertex(v)) continue;
-    const auto data = curvature.Get(v);
-    EXPECT_NEAR(data.MinCurvature, 0, 1e-3);
-    EXPECT_NEAR(data.MaxCurvature, 0.5, 2e-3);
-    EXPECT_NEAR(std::abs(Dot(data.MinDirection, axis)), 1, 1e-4);
+  for (const double unit : {1.0, 1e-4}) {
+    const auto tube =
+        MakeMesh(support::Scaled(support::Turned(support::Tube(2, 10, 64, 20), {1, 2, 3}, 0.7), unit));
+    VRKPolyVertexCurvatureAttributeOpe curvature(*tube, VRKGetDefaultTolerance(), false);
+    ASSERT_EQ(curvature.Run(), S_OK);
+    for (const int v : tube->GetVertexIterator()) {
+      if (tube->IsBoundaryVertex(v)) continue;
+      const auto data = curvature.Get(v);
+      EXPECT_NEAR(data.MinCurvature * unit, 0, 1e-3);
+      EXPECT_NEAR(data.MaxCurvature * unit, 0.5, 2e-3);
+      EXPECT_NEAR(std::abs(Dot(data.MinDirection, axis)), 1, 1e-4);
+    }
   }
 }
 
