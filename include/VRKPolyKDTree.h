@@ -26,8 +26,8 @@ class VRK_EXPORT VRKPolyKDTree {
   void Release();
 
   // The iMaxCount (1 or more) nearest points, in no order of distance; fewer only when the tree holds fewer.
-  // The second form searches around point iIndex, which is one of the results. A position that is not a
-  // number has no neighbours.
+  // The second form searches around point iIndex, which is always one of the results. A position that is not
+  // a number has no neighbours, nor has any in an empty tree.
   void FindKNearestNeighbors(const VRKMathPoint& iPoint, int iMaxCount, std::vector<int>& oIndices) const;
   void FindKNearestNeighbors(int iIndex, int iMaxCount, std::vector<int>& oIndices) const;
 
@@ -62,6 +62,7 @@ class VRK_EXPORT VRKPolyKDTree {
   const double* GetLeafCoords(const Node& leaf) const {
     return _LeafCoords.data() + 3 * static_cast<std::size_t>(leaf._First);
   }
+  void FindKNearest(const VRKMathPoint& iPoint, int iSelf, int iMaxCount, std::vector<int>& oIndices) const;
   template <class VisitLeaf>
   void Search(const std::array<double, 3>& position, const double& squareReach, VisitLeaf&& visitLeaf) const;
 

@@ -27,14 +27,19 @@ std::array<double, 3> ToArray(const VRKMathPoint& p) {
   return {p.x, p.y, p.z};
 }
 
+struct Never {
+  bool operator()() const { return false; }
+};
+
 // Calls visit(position in the leaf, square distance) for each point of a leaf, whose coordinates stand as all
-// x, all y, all z. Blocks of distances first, so that the compiler makes vector instructions of them.
-template <class Visit>
+// x, all y, all z. Blocks of distances first, so that the compiler makes vector instructions of them. Between
+// two blocks it may end: any number of points can lie at one place.
+template <class Visit, class IsDone = Never>
 void VisitSquareDistances(const double* coords, int count, const std::array<double, 3>& position,
-                          Visit&& visit) {
+                          Visit&& visit, IsDone isDone = {}) {
   constexpr int kBlock = 64;
   std::array<double, kBlock> squares;
-  for (int first = 0; first < count; first += kBlock) {
+  for (int first = 0; first < count && !isDone(); first += kBlock) {
     const double* x = coords + first;
     const double* y = x + count;
     const double* z = y + count;
@@ -193,6 +198,11 @@ void VRKPolyKDTree::Search(const std::array<double, 3>& position, const double& 
 
 void VRKPolyKDTree::FindKNearestNeighbors(const VRKMathPoint& iPoint, int iMaxCount,
                                           std::vector<int>& oIndices) const {
+  FindKNearest(iPoint, -1, iMaxCount, oIndices);
+}
+
+void VRKPolyKDTree::FindKNearest(const VRKMathPoint& iPoint, int iSelf, int iMaxCount,
+                                 std::vector<int>& oIndices) const {
   if (iMaxCount < 1) VRKFatalError("AssertionFailed:iMaxCount > 0", "VRKPolyKDTree", __LINE__);
   const std::size_t size = IsFinite(iPoint) ? std::min<std::size_t>(iMaxCount, _Indices.size()) : 0;
   oIndices.resize(size);
@@ -208,25 +218,38 @@ void VRKPolyKDTree::FindKNearestNeighbors(const VRKMathPoint& iPoint, int iMaxCo
     reach = Eigen::Map<const Eigen::ArrayXd>(squares.data(), size).maxCoeff();
     farthest = std::find(squares.begin(), squares.end(), reach) - squares.begin();
   };
+  const auto isSelf = [&](int place) { return _Indices[place] == iSelf; };
+  // The point itself has its place from the start: more points than places may lie where it does.
+  if (iSelf >= 0) {
+    squares[found] = 0;
+    oIndices[found] = iSelf;
+    if (++found == size) findFarthest();
+  }
   const auto position = ToArray(iPoint);
   Search(position, reach, [&](const Node& leaf) {
-    VisitSquareDistances(GetLeafCoords(leaf), leaf._Count, position, [&](int i, double square) {
-      if (found < size) {
-        squares[found] = square < VRKMathInfinite ? square : VRKMathInfinite;  // also when not a number
-        oIndices[found] = leaf._First + i;
-        if (++found == size) findFarthest();
-      } else if (square < reach) {
-        squares[farthest] = square;
-        oIndices[farthest] = leaf._First + i;
-        findFarthest();
-      }
-    });
+    VisitSquareDistances(
+        GetLeafCoords(leaf), leaf._Count, position,
+        [&](int i, double square) {
+          if (found < size) {
+            if (isSelf(leaf._First + i)) return;
+            squares[found] = square < VRKMathInfinite ? square : VRKMathInfinite;  // also when not a number
+            oIndices[found] = _Indices[leaf._First + i];
+            if (++found == size) findFarthest();
+          } else if (square < reach && !isSelf(leaf._First + i)) {
+            squares[farthest] = square;
+            oIndices[farthest] = _Indices[leaf._First + i];
+            findFarthest();
+          }
+        },
+        [&] { return reach == 0; });
   });
-  for (int& index : oIndices) index = _Indices[index];
 }
 
 void VRKPolyKDTree::FindKNearestNeighbors(int iIndex, int iMaxCount, std::vector<int>& oIndices) const {
-  FindKNearestNeighbors(_Coords[iIndex], iMaxCount, oIndices);
+  if (_Coords.empty())
+    oIndices.clear();
+  else
+    FindKNearest(_Coords[iIndex], iIndex, iMaxCount, oIndices);
 }
 
 void VRKPolyKDTree::FindNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius,
@@ -243,7 +266,10 @@ void VRKPolyKDTree::FindNeighborsInSphere(const VRKMathPoint& iPoint, double iRa
 }
 
 void VRKPolyKDTree::FindNeighborsInSphere(int iIndex, double iRadius, std::vector<int>& oIndices) const {
-  FindNeighborsInSphere(_Coords[iIndex], iRadius, oIndices);
+  if (_Coords.empty())
+    oIndices.clear();
+  else
+    FindNeighborsInSphere(_Coords[iIndex], iRadius, oIndices);
 }
 
 int VRKPolyKDTree::CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius) const {
@@ -269,16 +295,19 @@ int VRKPolyKDTree::CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRa
 
 void VRKPolyKDTree::FindNearestNeighbor(int iIndex, int& oIndex) const {
   oIndex = -1;
-  if (!IsFinite(_Coords[iIndex])) return;
+  if (_Coords.empty() || !IsFinite(_Coords[iIndex])) return;
   double reach = VRKMathInfinite;
   const auto position = ToArray(_Coords[iIndex]);
   Search(position, reach, [&](const Node& leaf) {
-    VisitSquareDistances(GetLeafCoords(leaf), leaf._Count, position, [&](int i, double square) {
-      const int number = _Indices[leaf._First + i];
-      if (square < reach && number != iIndex) {
-        reach = square;
-        oIndex = number;
-      }
-    });
+    VisitSquareDistances(
+        GetLeafCoords(leaf), leaf._Count, position,
+        [&](int i, double square) {
+          const int number = _Indices[leaf._First + i];
+          if (square < reach && number != iIndex) {
+            reach = square;
+            oIndex = number;
+          }
+        },
+        [&] { return reach == 0; });
   });
 }

@@ -77,6 +77,22 @@ TEST(KDTree, FindsWhatTryingAllPointsFinds) {
   }
 }
 
+// Also where more points lie than are asked for.
+TEST(KDTree, EveryPointIsItsOwnNeighbour) {
+  const std::vector<VRKMathPoint> cloud = MakeCloud(500, 300, 4);
+  VRKPolyKDTree tree;
+  tree.Build(cloud, 60);
+  std::vector<int> found;
+  for (int i = 0; i < std::ssize(cloud); ++i)
+    for (const int count : {1, 20}) {
+      tree.FindKNearestNeighbors(i, count, found);
+      ASSERT_EQ(std::ssize(found), count);
+      EXPECT_EQ(std::count(found.begin(), found.end(), i), 1);
+      found = Sorted(found);
+      EXPECT_EQ(std::adjacent_find(found.begin(), found.end()), found.end());
+    }
+}
+
 TEST(KDTree, LosesNoPointOfAHostileCloud) {
   const std::vector<VRKMathPoint> line{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}};
   std::vector<VRKMathPoint> withGaps = MakeCloud(500, 0, 0);
@@ -122,6 +138,11 @@ TEST(KDTree, LosesNoPointOfAHostileCloud) {
   tree.Release();
   tree.FindNeighborsInSphere(VRKMathPoint{}, 1e9, found);
   EXPECT_TRUE(found.empty());
+  found = {3};
+  tree.FindKNearestNeighbors(0, 5, found);
+  EXPECT_TRUE(found.empty());
+  tree.FindNearestNeighbor(0, nearest);
+  EXPECT_EQ(nearest, -1);
 }
 
 TEST(KDTreeThreads, AnswersAreTheSameFromManyThreads) {
