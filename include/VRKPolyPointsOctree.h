@@ -246,6 +246,10 @@ class VRK_EXPORT VRKPolyPointsOctree::NodeRunner : public NodeWalker {
 class VRK_EXPORT VRKPolyPointsOctree::BranchRunner : public NodeRunner {
  public:
   explicit BranchRunner(const VRKPolyPointsOctree& iOctree) : NodeRunner(iOctree) {}
+  void Init(const VRKPolyPointsOctree& iOctree) {
+    _Stack.clear();
+    NodeRunner::Init(iOctree);
+  }
 
   using NodeRunner::GoToChild;
   bool GoToChild(Position iPosition) override;

@@ -125,8 +125,8 @@ void VRKPolyPointsOctreeOper::UpdateNeighbour() {
   _PointLeaf.assign(_Coords.size(), 0);
   for (std::size_t leaf = 0; leaf < _Leaves.size(); ++leaf)
     for (const int point : _Leaves[leaf]) _PointLeaf[point - 1] = static_cast<int>(leaf) + 1;
-  for (const int leaf : _PointLeaf)
-    if (leaf == 0) VRKHVMOutput::GetOut() << " Vertex non affecte \n";
+  const auto nbMissing = std::count(_PointLeaf.begin(), _PointLeaf.end(), 0);
+  if (nbMissing > 0) VRKHVMOutput::GetOut() << " Vertex non affecte " << nbMissing << "\n";
   _LeafTableReady = true;
 }
 

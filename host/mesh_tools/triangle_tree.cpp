@@ -246,6 +246,13 @@ std::optional<VRKMathPoint> HitVertically(const VRKMathPoint2D& q, const Corners
   }
   if (sideOfQ >= 0) return VRKMathPoint{q.x, q.y, HeightOnSide(q, t, sideOfQ)};
   const double area = Cross(flat[1] - flat[0], flat[2] - flat[0]);
+  // Beside a sliver's sides its area is rounding noise; then q lies as good as on the longest one.
+  constexpr double kSliver = 1e-10;
+  const std::array lengths{(flat[1] - flat[0]).Norm(), (flat[2] - flat[1]).Norm(),
+                           (flat[0] - flat[2]).Norm()};
+  const auto longest = std::max_element(lengths.begin(), lengths.end());
+  if (std::abs(area) <= kSliver * *longest * *longest)
+    return VRKMathPoint{q.x, q.y, HeightOnSide(q, t, static_cast<int>(longest - lengths.begin()))};
   const double w1 = Cross(q - flat[0], flat[2] - flat[0]) / area,
                w2 = Cross(flat[1] - flat[0], q - flat[0]) / area;
   return VRKMathPoint{q.x, q.y, t[0].z + w1 * (t[1].z - t[0].z) + w2 * (t[2].z - t[0].z)};

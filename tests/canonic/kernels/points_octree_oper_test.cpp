@@ -143,7 +143,7 @@ TEST(PointsOctreeOper, FewPointsMakeOneLeafAndItsCube) {
   oper.GetLeaf(3, leaf);
   EXPECT_EQ(leaf, 0);
   EXPECT_EQ(oper.GetAllLeaves().size(), 3u);
-  EXPECT_EQ(messages.str(), " Vertex non affecte \n");
+  EXPECT_EQ(messages.str(), " Vertex non affecte 1\n");
   VRKHVMOutput::SetTarget(target);
 }
 

@@ -108,6 +108,11 @@ TEST(PointsOctree, CursorsMoveAndComeBack) {
   EXPECT_EQ(found, (VRKRawCollint{1, 3}));
   EXPECT_FALSE(runner.GetNeightPoints(3, found));  // no points there
 
+  runner.Init(octree);  // forgets the way it came
+  EXPECT_FALSE(runner.GoToFather());
+  EXPECT_EQ(runner.CurNode(), octree.Root());
+  ASSERT_TRUE(runner.GoToLeaf(kPoints[3]));
+
   runner.SetCurNodeInFather(std::make_unique<Octree::LeafNode>(std::vector{4, 9}));
   EXPECT_EQ(octree.Root()->GetChild(4)->GetPointCount(), 2);
   EXPECT_TRUE(runner.CurNode()->RemovePoint(9));

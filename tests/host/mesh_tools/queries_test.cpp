@@ -99,6 +99,28 @@ TEST(TriangleTree, HitsATerrainWithEveryVerticalLine) {
   EXPECT_TRUE(tree.GetVerticalHits(16.001, 3).empty());
 }
 
+// Two corners and a point between them: rounding alone gives the triangle an area.
+TEST(TriangleTree, HitsSliversAtTheHeightOfTheirSide) {
+  std::mt19937 random(8);
+  std::uniform_real_distribution<double> place(0, 100), share(0.1, 0.9);
+  int nbHits = 0;
+  for (int i = 0; i < 20000; ++i) {
+    const VRKMathVector far{4e5, 5e6, 0};
+    const VRKMathPoint a = VRKMathPoint{place(random), place(random), place(random)} + far,
+                       b = VRKMathPoint{place(random), place(random), place(random)} + far,
+                       middle = Lerp(a, b, share(random));
+    const auto mesh = MakeMesh({{a, b, middle}, {{1, 2, 3}}});
+    const double t = share(random);
+    const VRKMathPoint q = Lerp(a, b, t);
+    for (const VRKMathPoint& p : {q, middle, Lerp(a, middle, t)})
+      for (const auto& hit : VRKPolyTriangleTree(*mesh).GetVerticalHits(p.x, p.y)) {
+        EXPECT_LT(std::abs(hit.point.z - p.z), 1e-4) << i;
+        ++nbHits;
+      }
+  }
+  EXPECT_GT(nbHits, 1000);
+}
+
 // Over and on an edge both of its triangles are equally near, and a vertical line meets them at one height:
 // the lower number comes first.
 TEST(TriangleTree, GivesTheLowestOfEquallyNearTriangles) {
