@@ -8,23 +8,28 @@
 
 FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances)
     : m_Surface(surface), m_Tolerances(tolerances) {
-  std::vector<bool> hasSoundTriangle(static_cast<std::size_t>(surface.GetNbVertices()) + 1);
+  std::vector<VRKMathVector> normals(static_cast<std::size_t>(surface.GetNbVertices()) + 1);
   for (const int t : surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
     const double longest = std::sqrt(
         std::max({p[0].SquareDistanceTo(p[1]), p[1].SquareDistanceTo(p[2]), p[2].SquareDistanceTo(p[0])}));
     const bool isSound = Cross(p[1] - p[0], p[2] - p[0]).Norm() >= tolerances.Exact * longest && longest > 0;
-    if (isSound)
-      for (const int v : surface.GetTriangle(t)) hasSoundTriangle[v] = true;
+    if (!isSound) continue;
+    const VRKMathVector normal = VRKFacetNormal(p);
+    for (int k = 0; k < 3; ++k) normals[surface.GetTriangle(t)[k]] += VRKFacetAngle(p, k) * normal;
   }
-  if (std::find(hasSoundTriangle.begin(), hasSoundTriangle.end(), true) == hasSoundTriangle.end())
-    hasSoundTriangle.assign(hasSoundTriangle.size(), true);
+  const bool hasSound = std::any_of(normals.begin(), normals.end(),
+                                    [](const VRKMathVector& n) { return n != VRKMathVector{}; });
+  for (const int v : surface.GetVertexIterator()) {
+    const bool isGiven = surface.HasGivenNormal(v) && normals[v] != VRKMathVector{};
+    normals[v] = isGiven || !hasSound ? surface.GetNormal(v) : normals[v].Normalized();
+  }
   m_Vertices.reserve(static_cast<std::size_t>(surface.GetNbVertices()));
   VRKMathBox box;
   VRKMathVector sum;
   for (const int v : surface.GetVertexIterator()) {
     const VRKMathPoint p = surface.GetVertexPosition(v);
-    m_Vertices.push_back({p, hasSoundTriangle[v] ? surface.GetNormal(v) : VRKMathVector{}});
+    m_Vertices.push_back({p, normals[v]});
     box.AddInside(p);
     sum += p - m_Vertices[0].position;
   }

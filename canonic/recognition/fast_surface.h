@@ -11,8 +11,8 @@ class FastSurface {
  public:
   struct Vertex {
     VRKMathPoint position;
-    // Zero when all triangles there are lower than Exact: their normals are rounding noise and take no part.
-    // A mesh so fine that it has no others keeps them.
+    // Of the triangles there that are at least as high as Exact: the normals of others are rounding noise,
+    // and one folded over spoils the sum. Zero without such a triangle, save on a mesh that has none at all.
     VRKMathVector normal;
   };
 

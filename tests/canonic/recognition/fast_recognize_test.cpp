@@ -211,6 +211,26 @@ TEST(FastRecognition, SliversTakeNoPart) {
   EXPECT_EQ(Recognize(patch).GetType(), Type::Plane);
 }
 
+// A vertex amid a straight side of a half tube, with a needle between it and the side's ends. Rounding has
+// put it beyond the side, so the needle is folded over.
+TEST(FastRecognition, FoldedNeedlesTakeNoPart) {
+  Shape tube = support::Tube(10, 30, 40, 6, kFullTurn / 2);
+  const auto isOnBorder = [&](int corner) { return std::abs(tube.points[corner - 1].y) < 1e-9; };
+  const int middle = static_cast<int>(tube.points.size()) + 1;
+  for (std::size_t t = 0; t < tube.triangles.size(); ++t)
+    for (int k = 0; k < 3; ++k) {
+      const int a = tube.triangles[t][k], b = tube.triangles[t][(k + 1) % 3],
+                c = tube.triangles[t][(k + 2) % 3];
+      if (!isOnBorder(a) || !isOnBorder(b) || static_cast<int>(tube.points.size()) == middle) continue;
+      tube.points.push_back(Lerp(tube.points[a - 1], tube.points[b - 1], 0.5) - VRKMathVector{0, 1e-9, 0});
+      tube.triangles[t] = {a, middle, c};
+      tube.triangles.push_back({middle, b, c});
+      tube.triangles.push_back({a, b, middle});
+    }
+  ASSERT_EQ(static_cast<int>(tube.points.size()), middle);
+  EXPECT_EQ(Recognize(tube).GetType(), Type::Cylinder);
+}
+
 TEST(FastRecognition, FindsNoFormWithoutArea) {
   const VRKMathPoint p{1, 1, 1}, q{2.1, 2.2, 2.3};
   const std::vector<Shape> shapes{
