@@ -56,7 +56,6 @@ class VRK_EXPORT VRKPolyCanonicDetectionOnPolyCellOper {
 
   int _Kind = VRKPolyGeometricForm::Untyped;
   bool _IsDecorationRead = false;
-  double _FallbackSag = 0;  // when the body has none
   VRKMathPlane _Plane;
   VRKMathPoint _Point;  // of an axis, or a centre
   VRKMathPoint _ConeTip;

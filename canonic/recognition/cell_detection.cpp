@@ -6,13 +6,13 @@ using Form = VRKPolyGeometricForm;
 
 HRESULT CellOper::Run(const VRKPolyBody& body) {
   constexpr double kTolerance = 0.1;
-  _FallbackSag = 1;
   if (body.faces.size() == 1) return Run(body, body.faces[0], kTolerance);
   if (body.faces.empty() && body.edges.size() == 1) return Run(body, body.edges[0], kTolerance);
   return IsSetOfPoints(body) && body.vertices.size() == 1 ? S_OK : E_FAIL;
 }
 
 HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance) {
+  constexpr double kUnknownSag = 1;  // for a body that does not know its own
   _IsDecorationRead = false;
   VRKPolyCanonicFastRecognizeOper recogniser;
   recogniser.SetPlaneRecognition(true);
@@ -23,7 +23,7 @@ HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double t
   recogniser.SetCircleRecognition(true);
   recogniser.SetToleranceAlign(tolerance);
   recogniser.SetToleranceExact(tolerance);
-  recogniser.SetToleranceSag(body.sag > 0 ? 1.1 * body.sag : _FallbackSag);
+  recogniser.SetToleranceSag(body.sag > 0 ? 1.1 * body.sag : kUnknownSag);
   if (const auto* edge = std::get_if<VRKPolyEdge>(&cell)) return RunOnEdge(*edge, recogniser);
   RunOnFace(std::get<VRKPolyFace>(cell), recogniser);
   return S_OK;

@@ -53,6 +53,19 @@ TEST(CellDetection, RecognisesFacesAndEdges) {
   EXPECT_EQ(edge.IsALine(), S_OK);
 }
 
+TEST(CellDetection, FindsCurvedFacesOfABodyWithoutSag) {
+  VRKPolyBody body = BodyOf(support::Tube(10, 20, 24, 1));
+  body.sag = 0;
+  VRKMathPoint p;
+  VRKMathVector d;
+  double r = 0;
+  VRKPolyCanonicDetectionOnPolyCellOper whole, face;
+  ASSERT_EQ(whole.Run(body), S_OK);
+  EXPECT_EQ(whole.IsACylinder(p, d, r), S_OK);
+  ASSERT_EQ(face.Run(body, body.faces[0], 0.1), S_OK);
+  EXPECT_EQ(face.IsACylinder(p, d, r), S_OK);
+}
+
 TEST(CellDetection, ReadsAttachedGeometryFirst) {
   VRKPolyBody body = BodyOf(support::Patch(5, 5, 2, 2));
   body.faces[0].support =
