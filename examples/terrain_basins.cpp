@@ -56,26 +56,12 @@ std::map<int, int> ColourBasins(const Data& data) {
 }
 
 void Write(const std::string& path, const VRKIPolyMesh& mesh, const Data& data) {
-  static constexpr std::array<std::array<double, 3>, 8> kPalette{{{0.36, 0.61, 0.84},
-                                                                  {0.96, 0.78, 0.36},
-                                                                  {0.47, 0.75, 0.51},
-                                                                  {0.89, 0.48, 0.42},
-                                                                  {0.65, 0.56, 0.80},
-                                                                  {0.62, 0.83, 0.85},
-                                                                  {0.85, 0.66, 0.76},
-                                                                  {0.71, 0.63, 0.50}}};
-  // A ninth colour is a darker first one, so that neighbours differ however many there are.
-  const auto paint = [](int colour) {
-    std::array<double, 3> rgb = kPalette[static_cast<std::size_t>(colour) % kPalette.size()];
-    for (double& share : rgb) share *= std::pow(0.8, static_cast<std::size_t>(colour) / kPalette.size());
-    return rgb;
-  };
   const std::map<int, int> colours = ColourBasins(data);
   support::PlyColumns columns;
   columns.properties = {{"basin", {}}};
   for (const int t : mesh.GetTriangleIterator()) {
     const int basin = data.m_TriangleBasins[t];
-    columns.colours.push_back(paint(colours.at(basin)));
+    columns.colours.push_back(support::GetDistinctColour(colours.at(basin)));
     columns.properties[0].values.push_back(basin);
   }
   support::WritePly(path, mesh, {}, columns);

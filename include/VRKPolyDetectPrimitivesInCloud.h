@@ -21,8 +21,8 @@ struct CloudDetection;
 //
 // Points and primitives count from 1. The defaults mean millimetres. The tolerance on vertices should be two
 // to three times the noise of the scan, and at most a twentieth of the smallest radius: pipes thinner than
-// that may be missed. Equal clouds give equal primitives, with any number of threads. The points and the
-// tolerance are borrowed; points with a coordinate that is not a number belong to nothing. One thread at a
+// that may be missed. Equal clouds give equal primitives, with any number of threads. The points
+// are borrowed; points with a coordinate that is not a number belong to nothing. One thread at a
 // time.
 class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
  public:
@@ -49,10 +49,12 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   // Unit normals of all points, of either sign; otherwise every run computes them. Ignored when their number
   // is wrong.
   void SetNormals(std::span<const VRKMathVector> iNormals);
-  // 2, the default, finds planes, tubes and spheres. 0 grows tubes from random points and alone looks for
-  // junctions; couplers and tees have no points, so it needs a minimum of 0 to report them. A positive option
-  // is the number of a point round which version 2 shall try harder to find a plane.
+  // 2, the default, finds planes, tubes and spheres, and so does 1, its predecessor. 0 grows tubes from
+  // random points and alone looks for junctions; couplers and tees have no points, so it needs a minimum of 0
+  // to report them. A positive option is the number of a point round which version 2 shall try harder to find
+  // a plane.
   void Setversion(int iVersion, int iOption);
+  void SetCoverage();                          // version 1: tubes start from pairs of planes instead of rows
   void SetOldMethod();                         // as version 0
   void SegmentationInFreeForm(double iAngle);  // patches of similar normals, in degrees, instead of forms
   void SetComputeOnlyNormals();

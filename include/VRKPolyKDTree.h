@@ -38,6 +38,9 @@ class VRK_EXPORT VRKPolyKDTree {
   // The number of these points. Costs no more for a large sphere than for a small one.
   int CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius) const;
 
+  // All points, neighbours close together: searches around each in this order find their memory at hand.
+  std::span<const int> GetPointsInOrder() const { return _Indices; }
+
   // The nearest other point, which may lie at the same place; -1 when there is none.
   void FindNearestNeighbor(int iIndex, int& oIndex) const;
 

@@ -20,7 +20,10 @@ class VRK_EXPORT VRKPolyNeighborsGraph {
 
   int NbOfVertices() const { return _NbOfVertices; }
   int MaxSizeOfNeighborhood() const { return _MaxSizeOfNeighborhood; }
-  std::span<const int> GetNeighbors(int iVertex) const;
+  std::span<const int> GetNeighbors(int iVertex) const {
+    const int* row = _Neighbors.data() + RowOf(iVertex);
+    return {row + 1, static_cast<std::size_t>(*row)};
+  }
 
   // At most MaxSizeOfNeighborhood() neighbours fit in a row; more is a fatal error.
   void SetNeighbors(int iVertex, std::span<const int> iNeighbors);

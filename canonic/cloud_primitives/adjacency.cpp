@@ -6,11 +6,10 @@
 #include "math/box.h"
 #include "system/parallel.h"
 
-std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
-    const CloudDetection& run, const AbstractPrimitive& primitive) {
-  constexpr int kFirstVersion = 2;
+std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
+                                                     const AbstractPrimitive& primitive) {
   std::vector<AbstractPrimitive*> neighbors;
-  if (!run._Tree || run._Version < kFirstVersion || primitive._Content.empty()) return neighbors;
+  if (primitive._Content.empty()) return neighbors;
   VRKMathBox box;
   const VRKMathPoint& first = run._Points[primitive._Content.front()];
   VRKMathVector sum;
@@ -28,6 +27,13 @@ std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
     if (owner && owner != &primitive && known.insert(owner).second) neighbors.push_back(owner);
   }
   return neighbors;
+}
+
+std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
+    const CloudDetection& run, const AbstractPrimitive& primitive) {
+  constexpr int kFirstVersion = 2;
+  if (run._Version < kFirstVersion) return {};
+  return FindPrimitivesAround(run, primitive);
 }
 
 namespace {

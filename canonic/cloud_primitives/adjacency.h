@@ -4,8 +4,11 @@
 
 // Which primitives of the version-2 pipeline touch each other.
 
-// Owners of the points around a primitive, nearest leaves of the tree first: all within the diagonal of its
-// box from its centre. Nothing in older pipelines.
+// Owners of the points around a primitive: all within the diagonal of its box from its centre, in the order
+// in which the tree gives them.
+std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
+                                                     const AbstractPrimitive& primitive);
+// The same, but nothing in pipelines before version 2.
 std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(const CloudDetection& run,
                                                                           const AbstractPrimitive& primitive);
 

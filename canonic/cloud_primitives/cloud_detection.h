@@ -23,7 +23,7 @@ struct PrimitiveStatistics {
 struct PlaneBackup {
   PlaneValues plane;
   std::vector<int> content;
-  bool mayStartTube = false;
+  bool isLeftOver = false;
 };
 
 struct CloudDetection {
@@ -41,7 +41,7 @@ struct CloudDetection {
   int NbOfVertices() const { return static_cast<int>(_Points.size()); }
 
   const std::span<const VRKMathPoint> _Points;
-  VRKTolerance _Tolerance;
+  const VRKTolerance _Tolerance;
 
   // What the caller set.
   int _SearchMode = TUBES | JUNCTIONS;
@@ -59,6 +59,7 @@ struct CloudDetection {
   int _Version = 2;
   int _Option = -1;
   bool _OldMethod = false;
+  bool _Coverage = false;
   bool _FreeForm = false;
   double _FreeFormAngle = 30;  // degrees
   double _CosFreeFormAngle = std::cos(_FreeFormAngle / VRKRadianToDegree);

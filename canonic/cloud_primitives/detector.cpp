@@ -48,7 +48,10 @@ void SegmentInFreeForm(CloudDetection& run) {
 void DetectForms(CloudDetection& run) {
   run._AverageDistances = ComputeMeanDistances(run._Points, *run._Graph);
   if (run._OldMethod || run._Version <= 0) return call_old_run(run);
-  call_new_run_v2(run);
+  if (run._Version == 1)
+    call_new_run_v1(run);
+  else
+    call_new_run_v2(run);
   check_output_points(run);
 }
 
@@ -110,6 +113,9 @@ void VRKPolyDetectPrimitivesInCloud::Setversion(int iVersion, int iOption) {
 }
 void VRKPolyDetectPrimitivesInCloud::SetOldMethod() {
   _Detection->_OldMethod = true;
+}
+void VRKPolyDetectPrimitivesInCloud::SetCoverage() {
+  _Detection->_Coverage = true;
 }
 void VRKPolyDetectPrimitivesInCloud::SegmentationInFreeForm(double iAngle) {
   _Detection->_FreeForm = true;

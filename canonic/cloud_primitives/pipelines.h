@@ -5,6 +5,7 @@
 // The detections that a caller may choose between. Search structures, normals and an empty primitive list are
 // there before, results after.
 void call_new_run_v2(CloudDetection& run);
+void call_new_run_v1(CloudDetection& run);
 void call_old_run(CloudDetection& run);  // the only one that looks for junctions
 
 // The kinds that a pipeline has to look for: tubes, spheres and cones are made of planes, junctions alone ask

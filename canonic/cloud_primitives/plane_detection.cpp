@@ -67,9 +67,6 @@ void DetectPatchGivenNormalAngle(const CloudDetection& run, int seed, double ang
 
 void DetectPlanesWithNormalsPropagation(CloudDetection& run) {
   const auto smallest = static_cast<std::size_t>(run._ParamSizeOfNeighborhood);
-  for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>())
-    plane->_MayStartTube = plane->_Content.size() >= smallest;
-
   std::vector<char> isMarked(run._Points.size());
   for (std::size_t i = 0; i < isMarked.size(); ++i) isMarked[i] = run._PrimitivesInv[i] != nullptr;
   std::vector<int> patch;
@@ -86,6 +83,7 @@ void DetectPlanesWithNormalsPropagation(CloudDetection& run) {
         tryPatch(seed, run._ToleranceOnNormals) || (seed + 1 == run._Option && tryPatch(seed, VRKPI / 3));
     if (!isFound) continue;
     auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
+    plane._IsLeftOver = true;
     FitLeastSquarePlaneGeneral(GetPositions(run, patch), plane._Plane);
     SetGrownContent(run, plane, patch);
   }

@@ -33,7 +33,9 @@ void FindNearestPoints(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> 
 void FillNeighborsGraph(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> points, int size,
                         VRKPolyNeighborsGraph& graph) {
   graph.Init(static_cast<int>(points.size()), size);
-  ForEachPoint<int>(points.size(), [&](int point, std::vector<int>& nearest) {
+  const std::span<const int> order = tree.GetPointsInOrder();
+  ForEachPoint<int>(order.size(), [&](int i, std::vector<int>& nearest) {
+    const int point = order[i];
     FindNearestPoints(tree, points, point, size, nearest);
     graph.SetNeighbors(point, nearest);
   });

@@ -43,7 +43,7 @@ struct PlanePrimitive final : AbstractPrimitive {
   static constexpr Kind kKind = PLANE;
   Kind GetType() const override { return kKind; }
   PlaneValues _Plane;
-  bool _MayStartTube = false;  // large enough, and not made of left-over points
+  bool _IsLeftOver = false;  // made of points that the first plane detection left over
 };
 
 struct TubePrimitive final : AbstractPrimitive {

@@ -208,6 +208,19 @@ AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> regio
   return extent;
 }
 
+double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,
+                             const VRKMathPoint& point, const VRKMathVector& direction) {
+  double sum = 0;
+  for (const int i : points) sum += Cross(run._Points[i] - point, direction).Norm();
+  return sum / static_cast<double>(points.size());
+}
+
+bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b) {
+  const VRKMathVector between = b._End1 - a._End1;
+  return Cross(between, a._Cylinder.axis).Norm() < a._Cylinder.radius &&
+         Cross(between, b._Cylinder.axis).Norm() < b._Cylinder.radius;
+}
+
 void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder) {
   tube._Cylinder = cylinder;
   if (tube._Content.empty()) return;

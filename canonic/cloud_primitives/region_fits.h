@@ -71,5 +71,12 @@ struct AxialExtent {
 AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> region,
                            const CylinderValues& cylinder);
 
+double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,
+                             const VRKMathPoint& point,
+                             const VRKMathVector& direction);  // a unit vector
+
+// Each tube begins less than its radius away from the axis line of the other.
+bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b);
+
 // The cylinder, cut where the tube's points end.
 void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder);

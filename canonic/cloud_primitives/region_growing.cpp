@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "system/parallel_collect.h"
+
 void PrepareGrowingRegion(CloudDetection& run) {
   run._Tags.assign(run._Points.size(), 0);
   run._PrimitivesInv.resize(run._Points.size());
@@ -160,15 +162,14 @@ template bool GrowForm(CloudDetection&, std::vector<int>&, CylinderValues&, bool
 
 AbstractPrimitive::Set GetAdjacentPrimitives(const CloudDetection& run, std::span<const int> region,
                                              const AbstractPrimitive* self) {
-  std::vector<AbstractPrimitive*> owners;
-  const AbstractPrimitive* last = self;
-  for (const int point : region)
-    for (const int neighbor : run._Graph->GetNeighbors(point)) {
+  using Owners = std::vector<AbstractPrimitive*>;
+  const auto collect = [&](int i, Owners& owners) {
+    for (const int neighbor : run._Graph->GetNeighbors(region[i])) {
       AbstractPrimitive* owner = run._PrimitivesInv[neighbor];
-      if (!owner || owner == last || owner == self) continue;
-      owners.push_back(owner);
-      last = owner;
+      if (owner && owner != self && (owners.empty() || owners.back() != owner)) owners.push_back(owner);
     }
+  };
+  const Owners owners = VRKParallelCollect<AbstractPrimitive*>(0, static_cast<int>(region.size()), collect);
   return {owners.begin(), owners.end()};
 }
 

@@ -265,7 +265,8 @@ std::vector<std::vector<int>> detect_adjacent_planes_condidate_for_cylinders(
   const std::size_t recognitionLimit = std::min(kLargestLimit, largest / 100);
   std::vector<std::vector<int>> candidates(entries.size());
   VRKParallelFor(0, static_cast<int>(entries.size()), [&](int i) {
-    if (entries[i].plane->_MayStartTube)
+    const PlaneEntry& entry = entries[i];
+    if (!entry.plane->_IsLeftOver && std::ssize(entry.points.positions) >= run._ParamSizeOfNeighborhood)
       candidates[i] = CandidateSearch(run, entries, i, recognitionLimit).Run();
   });
   return candidates;

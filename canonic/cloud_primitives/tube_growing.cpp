@@ -97,14 +97,9 @@ namespace {
 bool IsOneTube(const TubePrimitive& a, const TubePrimitive& b) {
   constexpr double kLargestAngle = 5 / VRKRadianToDegree;
   constexpr double kLargestDifference = 0.15;  // of the radii, relative
-  constexpr double kLargestOffset = 1;         // of an end from the other axis, in radii
-  const auto& [pointA, axisA, radiusA] = a._Cylinder;
-  const auto& [pointB, axisB, radiusB] = b._Cylinder;
-  const VRKMathVector between = b._End1 - a._End1;
-  return std::abs(Dot(axisA, axisB)) > std::cos(kLargestAngle) &&
-         std::abs(radiusA - radiusB) / std::min(radiusA, radiusB) < kLargestDifference &&
-         Cross(between, axisA).Norm() / radiusA < kLargestOffset &&
-         Cross(between, axisB).Norm() / radiusB < kLargestOffset;
+  const double radiusA = a._Cylinder.radius, radiusB = b._Cylinder.radius;
+  return std::abs(Dot(a._Cylinder.axis, b._Cylinder.axis)) > std::cos(kLargestAngle) &&
+         std::abs(radiusA - radiusB) / std::min(radiusA, radiusB) < kLargestDifference && AreCoaxial(a, b);
 }
 
 }  // namespace

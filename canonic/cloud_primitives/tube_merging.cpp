@@ -23,13 +23,6 @@ void Exclude(AbstractPrimitive& primitive) {
   primitive._State = AbstractPrimitive::EXCLUDED;
 }
 
-double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,
-                             const VRKMathPoint& point, const VRKMathVector& direction) {
-  double sum = 0;
-  for (const int i : points) sum += Cross(run._Points[i] - point, direction).Norm();
-  return sum / static_cast<double>(points.size());
-}
-
 // The points of two tubes parted by a cylinder that may take the place of both.
 struct Merge {
   CylinderValues cylinder;

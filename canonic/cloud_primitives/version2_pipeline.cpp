@@ -22,7 +22,7 @@ void Init_segmentation(CloudDetection& run) {
   if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   run._Backup.clear();
   for (const PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>())
-    run._Backup.push_back({plane->_Plane, plane->_Content, plane->_MayStartTube});
+    run._Backup.push_back({plane->_Plane, plane->_Content, plane->_IsLeftOver});
 }
 
 void update_from_backup(CloudDetection& run) {
@@ -30,7 +30,7 @@ void update_from_backup(CloudDetection& run) {
   for (const PlaneBackup& backup : run._Backup) {
     auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
     plane._Plane = backup.plane;
-    plane._MayStartTube = backup.mayStartTube;
+    plane._IsLeftOver = backup.isLeftOver;
     SetContent(run, plane, backup.content);
   }
 }

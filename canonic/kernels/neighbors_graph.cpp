@@ -24,11 +24,6 @@ void VRKPolyNeighborsGraph::Init(int iNbOfVertices, int iMaxSizeOfNeighborhood) 
   _Neighbors.assign(RowOf(iNbOfVertices), 0);
 }
 
-std::span<const int> VRKPolyNeighborsGraph::GetNeighbors(int iVertex) const {
-  const std::size_t row = RowOf(iVertex);
-  return std::span(_Neighbors).subspan(row + 1, _Neighbors[row]);
-}
-
 void VRKPolyNeighborsGraph::SetNeighbors(int iVertex, std::span<const int> iNeighbors) {
   if (std::ssize(iNeighbors) > _MaxSizeOfNeighborhood)
     VRKFatalError("AssertionFailed:iNbNeighbors <= _Graph->_MaxSizeOfNeighborhood", kSourceFile, __LINE__);

@@ -6,62 +6,41 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "support/word_reader.h"
+
 namespace support {
 namespace {
 
 class ObjReader {
  public:
-  ObjReader(std::istream& input, const std::string& name) : m_Input(input), m_Name(name) {}
+  ObjReader(std::istream& input, const std::string& name) : m_Words(input, name) {}
 
   Shape Read() {
-    std::string line;
-    while (std::getline(m_Input, line)) {
-      ++m_Line;
-      m_Rest = line;
-      const std::string_view keyword = NextWord();
+    while (m_Words.NextLine()) {
+      const std::string_view keyword = m_Words.NextWord();
       if (keyword == "v") ReadVertex();
       if (keyword == "f") ReadFace();
     }
-    if (m_Input.bad()) Fail("cannot be read");
-    if (m_Shape.points.empty()) Fail("no vertex in the file");
+    if (m_Shape.points.empty()) m_Words.Fail("no vertex in the file");
     return std::move(m_Shape);
   }
 
  private:
-  [[noreturn]] void Fail(const std::string& reason) const {
-    throw std::runtime_error(m_Name + ":" + std::to_string(m_Line) + ": " + reason);
-  }
-
-  std::string_view NextWord() {
-    constexpr std::string_view kBlanks = " \t\r";
-    const std::size_t start = std::min(m_Rest.find_first_not_of(kBlanks), m_Rest.size());
-    const std::size_t end = std::min(m_Rest.find_first_of(kBlanks, start), m_Rest.size());
-    const std::string_view word = m_Rest.substr(start, end - start);
-    m_Rest.remove_prefix(end);
-    return word;
-  }
-
   void ReadVertex() {
-    std::array<double, 3> xyz;
-    for (double& coordinate : xyz) {
-      std::string_view word = NextWord();
-      if (word.starts_with('+')) word.remove_prefix(1);
-      const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), coordinate);
-      if (error != std::errc() || end != word.data() + word.size() || !std::isfinite(coordinate))
-        Fail("a coordinate is no finite number");
-    }
-    m_Shape.points.push_back({xyz[0], xyz[1], xyz[2]});
+    const VRKMathPoint p = m_Words.ReadPoint();
+    if (!std::isfinite(p.x + p.y + p.z)) m_Words.Fail("a coordinate is no finite number");
+    m_Shape.points.push_back(p);
   }
 
   void ReadFace() {
     std::vector<int> corners;
-    for (std::string_view word = NextWord(); !word.empty(); word = NextWord())
+    for (std::string_view word = m_Words.NextWord(); !word.empty(); word = m_Words.NextWord())
       corners.push_back(ReadCorner(word));
-    if (corners.size() < 3) Fail("a face has fewer than three corners");
+    if (corners.size() < 3) m_Words.Fail("a face has fewer than three corners");
     for (std::size_t i = 2; i < corners.size(); ++i) {
       const std::array<int, 3> triangle{corners[0], corners[i - 1], corners[i]};
       if (triangle[0] == triangle[1] || triangle[1] == triangle[2] || triangle[2] == triangle[0])
-        Fail("a face names a vertex twice");
+        m_Words.Fail("a face names a vertex twice");
       m_Shape.triangles.push_back(triangle);
     }
   }
@@ -71,17 +50,14 @@ class ObjReader {
     int number = 0;
     const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
     if (error != std::errc() || (end != word.data() + word.size() && *end != '/'))
-      Fail("a corner is no vertex number");
+      m_Words.Fail("a corner is no vertex number");
     const int nbVertices = static_cast<int>(m_Shape.points.size());
     if (number < 0) number += nbVertices + 1;
-    if (number < 1 || number > nbVertices) Fail("a face names an unknown vertex");
+    if (number < 1 || number > nbVertices) m_Words.Fail("a face names an unknown vertex");
     return number;
   }
 
-  std::istream& m_Input;
-  const std::string& m_Name;
-  int m_Line = 0;
-  std::string_view m_Rest;  // of the line
+  WordReader m_Words;
   Shape m_Shape;
 };
 

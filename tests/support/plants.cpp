@@ -146,12 +146,14 @@ PlantCloud ScanPlant(std::span<const PlantPart> parts, std::span<const VRKMathPo
                      double noise, std::uint32_t seed) {
   std::mt19937 generator(seed);
   std::normal_distribution<double> error(0, noise);
-  const int nbRows = static_cast<int>(180 / step), nbColumns = 2 * nbRows;
+  constexpr double kLowestRay = 150;  // degrees from above: the tripod hides the rest
+  const int nbRows = static_cast<int>(kLowestRay / step), nbColumns = static_cast<int>(360 / step);
   PlantCloud cloud;
   for (const VRKMathPoint& position : positions)
     for (int row = 0; row < nbRows; ++row)
       for (int column = 0; column < nbColumns; ++column) {
-        const double height = VRKPI * (row + 0.5) / nbRows, turn = kFullTurn * column / nbColumns;
+        const double height = (row + 0.5) * step / VRKRadianToDegree,
+                     turn = column * step / VRKRadianToDegree;
         const VRKMathVector ray{std::sin(height) * std::cos(turn), std::sin(height) * std::sin(turn),
                                 std::cos(height)};
         double nearest = VRKMathInfinite;

@@ -43,7 +43,8 @@ PlantCloud SamplePart(const PlantPart& part, int count, double noise, std::uint3
 PlantCloud SamplePlant(std::span<const PlantPart> parts, double density, double noise, std::uint32_t seed);
 
 // What a scanner sees that turns round at each position: the nearest surface along rays a constant angle
-// apart, in degrees. Parts hide one another, and the cloud gets thinner with the distance.
+// apart, in degrees, save those straight down. Parts hide one another, and the cloud gets thinner with the
+// distance.
 PlantCloud ScanPlant(std::span<const PlantPart> parts, std::span<const VRKMathPoint> positions, double step,
                      double noise, std::uint32_t seed);
 

@@ -23,5 +23,9 @@ struct PlyColumns {
 // the file cannot be written.
 void WritePly(const std::string& path, const VRKIPolyMesh& mesh, const PlyColumns& perVertex,
               const PlyColumns& perFace = {});
+void WritePly(const std::string& path, std::span<const VRKMathPoint> points, const PlyColumns& perPoint);
+
+// Numbers from 0 to 7 have colours of their own; 8 is a darker 0, and so on.
+std::array<double, 3> GetDistinctColour(int number);
 
 }  // namespace support

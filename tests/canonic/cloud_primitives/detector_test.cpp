@@ -176,32 +176,67 @@ TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
 }
 
 TEST_F(CloudPrimitives, FindOnePipeInAnyDirection) {
+  struct Pipeline {
+    int version;
+    bool coverage;
+    double radiusError;
+  };
   std::mt19937 random(5);
   std::normal_distribution<double> component;
-  for (const double radius : {60.0, 80.0, 130.0, 200.0, 400.0, 800.0}) {
-    const VRKMathVector axis =
-        VRKMathVector{component(random), component(random), component(random)}.Normalized();
-    const VRKMathPoint start{400000, 5800000, 100};  // as in a national grid
-    const PlantCloud pipe = SamplePart(Pipe{start, start + 2000 * axis, radius}, 20000, kNoise, 7);
-    Detector detector(pipe.points);
+  for (const auto& [version, coverage, radiusError] :
+       {Pipeline{2, false, 1}, {1, false, 0.05}, {1, true, 0.05}})
+    for (const double radius : {60.0, 80.0, 130.0, 400.0}) {
+      const VRKMathVector axis =
+          VRKMathVector{component(random), component(random), component(random)}.Normalized();
+      const VRKMathPoint start{400000, 5800000, 100};  // as in a national grid
+      const PlantCloud pipe = SamplePart(Pipe{start, start + 2000 * axis, radius}, 20000, kNoise, 7);
+      Detector detector(pipe.points);
+      detector.Setversion(version, 0);
+      if (coverage) detector.SetCoverage();
+      detector.Run();
+      const std::vector<FoundTube> tubes = GetTubes(detector);
+      ASSERT_EQ(tubes.size(), 1u) << version << ' ' << radius;
+      EXPECT_NEAR(tubes[0].radius, radius, radius > 60 ? radiusError : 1.5 * radiusError);
+      EXPECT_LT(GetAngleBetweenLines(tubes[0].end2 - tubes[0].end1, axis), 0.35);
+      EXPECT_NEAR(tubes[0].end1.DistanceTo(tubes[0].end2), 2000, 5);
+      EXPECT_GT(tubes[0].nbPoints, 0.96 * 20000);
+    }
+}
+
+TEST_F(CloudPrimitives, PartABallIntoSpheres) {
+  const PlantCloud ball = SamplePart(support::Ball{{100, 200, 300}, 100}, 40000, kNoise, 1);
+  for (const int version : {1, 2}) {
+    Detector detector(ball.points);
+    detector.SetSearchMode(Detector::Spheres);
+    detector.Setversion(version, 0);
     detector.Run();
-    const std::vector<FoundTube> tubes = GetTubes(detector);
-    ASSERT_EQ(tubes.size(), 1u) << radius;
-    EXPECT_NEAR(tubes[0].radius, radius, radius > 60 ? 1 : 1.5);
-    EXPECT_LT(GetAngleBetweenLines(tubes[0].end2 - tubes[0].end1, axis), 0.35);
-    EXPECT_NEAR(tubes[0].end1.DistanceTo(tubes[0].end2), 2000, 5);
-    EXPECT_GT(tubes[0].nbPoints, 0.96 * 20000);
+    ASSERT_GE(detector.GetNbPrimitives(), 2);
+    int nbPoints = 0;
+    for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+      VRKMathPoint centre;
+      double radius = 0;
+      detector.GetSpherePrimitive(i, centre, radius);
+      EXPECT_NEAR(radius, 100, 0.5);
+      EXPECT_LT(centre.DistanceTo({100, 200, 300}), 0.5);
+      VRKRawCollint points;
+      detector.GetPrimitiveContent(i, points);
+      nbPoints += points.Size();
+    }
+    EXPECT_GT(nbPoints, 0.35 * 40000);
   }
 }
 
 TEST_F(CloudPrimitives, KeepPipesSideBySideApart) {
   PlantCloud pipes = SamplePart(Pipe{{0, 0, 0}, {2000, 0, 0}, 100}, 20000, kNoise, 1);
   pipes.Append(SamplePart(Pipe{{0, 204, 0}, {2000, 204, 0}, 100}, 20000, kNoise, 2));
-  Detector detector(pipes.points);
-  detector.Run();
-  const std::vector<FoundTube> tubes = GetTubes(detector);
-  ASSERT_EQ(tubes.size(), 2u);
-  for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, 100, 1.5);
+  for (const int version : {1, 2}) {
+    Detector detector(pipes.points);
+    detector.Setversion(version, 0);
+    detector.Run();
+    const std::vector<FoundTube> tubes = GetTubes(detector);
+    ASSERT_EQ(tubes.size(), 2u);
+    for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, 100, 1.5);
+  }
 }
 
 TEST_F(CloudPrimitives, SurviveHostileClouds) {

@@ -1,0 +1,79 @@
+#include <algorithm>
+
+#include "cloud_primitives/joining.h"
+#include "cloud_primitives/region_fits.h"
+#include "cloud_primitives/tube_candidates.h"
+#include "cloud_primitives/version1_steps.h"
+
+void MergeCylinders(CloudDetection& run) {
+  constexpr double kLargestAngle = 5;
+  JoinPieces<TubePrimitive>(run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) {
+    return AreParallel(a._Cylinder.axis, b._Cylinder.axis, kLargestAngle) &&
+           std::abs(a._Cylinder.radius - b._Cylinder.radius) <= run._ParamToleranceOnVertices &&
+           AreCoaxial(a, b);
+  });
+}
+
+namespace {
+
+// Percentage of the points on the cylinder.
+double GetCoverage(const CloudDetection& run, const CylinderValues& cylinder,
+                   const AbstractPrimitive& primitive) {
+  return GetWelcomePercentage(run, GetPositions(run, primitive._Content), cylinder);
+}
+
+// One cylinder fits the points of both, and its radius agrees with their mean distance from a common axis.
+bool HasCommonCylinder(const CloudDetection& run, const TubePrimitive& a, const TubePrimitive& b) {
+  std::vector<int> all = a._Content;
+  all.insert(all.end(), b._Content.begin(), b._Content.end());
+  const CylinderValues &cylinderA = a._Cylinder, &cylinderB = b._Cylinder;
+  const double expected =
+      GetMeanDistanceToLine(run, all, Lerp(cylinderA.point, cylinderB.point, 0.5),
+                            cylinderB.radius > cylinderA.radius ? cylinderB.axis : cylinderA.axis);
+  if (!HasSoughtRadius(run, expected)) return false;
+  OrientedPoints points;
+  points.Append(run, all);
+  CylinderValues fitted;
+  return FitLeastSquareCylinder(run, points, fitted) &&
+         std::abs(fitted.radius - expected) < std::max(fitted.radius / 100, run._ParamToleranceOnVertices);
+}
+
+bool IsOneTube(const CloudDetection& run, const TubePrimitive& a, const TubePrimitive& b) {
+  constexpr double kParallel = 10, kVeryParallel = 5;
+  constexpr double kCovered = 90;
+  constexpr double kSlack = 1.1;
+  const VRKMathVector &axisA = a._Cylinder.axis, &axisB = b._Cylinder.axis;
+  if (!AreParallel(axisA, axisB, kParallel) || !AreCoaxial(a, b)) return false;
+  const double difference = std::abs(a._Cylinder.radius - b._Cylinder.radius);
+  if (difference <= run._ParamToleranceOnVertices) return true;
+  const bool isSmaller = b._Content.size() <= a._Content.size();
+  if (GetCoverage(run, isSmaller ? a._Cylinder : b._Cylinder, isSmaller ? b : a) > kCovered) return true;
+  return (difference <= kSlack * run._ParamToleranceOnVertices || AreParallel(axisA, axisB, kVeryParallel)) &&
+         HasCommonCylinder(run, a, b);
+}
+
+}  // namespace
+
+int MergeCylindersBqv(CloudDetection& run) {
+  return JoinPieces<TubePrimitive, TubePrimitive>(
+      run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) { return IsOneTube(run, a, b); },
+      [&](TubePrimitive& tube) {
+        OrientedPoints points;
+        points.Append(run, tube._Content);
+        CylinderValues cylinder = tube._Cylinder;
+        FitLeastSquareCylinder(run, points, cylinder);
+        SetGeometry(run, tube, cylinder);
+      });
+}
+
+int MergeCylindersWithPlanesBqv(CloudDetection& run) {
+  constexpr double kAcross = 10, kAlong = 80;  // angle between the plane's normal and the axis
+  constexpr double kCovered = 90, kHalfCovered = 50;
+  const auto isOnTube = [&](const TubePrimitive& tube, const PlanePrimitive& plane) {
+    const VRKMathVector &axis = tube._Cylinder.axis, &normal = plane._Plane.normal;
+    if (AreParallel(axis, normal, kAcross)) return false;
+    const double coverage = GetCoverage(run, tube._Cylinder, plane);
+    return coverage > kCovered || (coverage > kHalfCovered && !AreParallel(axis, normal, kAlong));
+  };
+  return JoinPieces<TubePrimitive, PlanePrimitive>(run, GetNeighbors, isOnTube, [](const TubePrimitive&) {});
+}

@@ -1,0 +1,45 @@
+#include "cloud_primitives/pipelines.h"
+#include "cloud_primitives/plane_detection.h"
+#include "cloud_primitives/refinement.h"
+#include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/results.h"
+#include "cloud_primitives/spheres.h"
+#include "cloud_primitives/version1_steps.h"
+
+namespace {
+
+void DetectPlanes(CloudDetection& run) {
+  PrepareGrowingRegion(run);
+  DetectPlanesWithGrowingRegion(run);
+  SegmentationOfUnusedPoints(run);
+  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
+  run._Primitives.SortPrimitivesByDecreasingSize();
+}
+
+void DetectTubes(CloudDetection& run) {
+  constexpr int kMostPasses = 5;
+  if (run._Coverage) {
+    DetectCylinderWithRansac(run);
+    run._Primitives.SortPrimitivesByDecreasingSize();
+    MergeCylinders(run);
+    RefineCylinders(run);
+    return;
+  }
+  DetectCylinderWithRansacBqv(run);
+  run._Primitives.SortPrimitivesByDecreasingSize();
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const int nbTubes = MergeCylindersBqv(run);
+    if (nbTubes + MergeCylindersWithPlanesBqv(run) == 0) break;
+  }
+}
+
+}  // namespace
+
+void call_new_run_v1(CloudDetection& run) {
+  const int kinds = AddNeededKinds(run._SearchMode);
+  if (kinds & CloudDetection::PLANES) DetectPlanes(run);
+  if (kinds & CloudDetection::TUBES) DetectTubes(run);
+  DetectSpheresAndCones(run);
+  if (kinds & CloudDetection::PLANES) NewRefinePlanes(run);
+  CloseDetection(run);
+}

@@ -1,0 +1,105 @@
+// The rules by which the version-1 and the old pipeline join pieces, on primitives that are put there by
+// hand.
+#include <gtest/gtest.h>
+
+#include "cloud_primitives/region_fits.h"
+#include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/tube_growing.h"
+#include "cloud_primitives/version1_steps.h"
+#include "support/plants.h"
+
+namespace {
+
+constexpr double kTolerance = 5;  // of the detection
+constexpr double kRadius = 100;
+
+// Two pipes end to end, the second one turned and of another radius, as two neighbouring tubes.
+struct TwoPieces {
+  TwoPieces(double angle, double radiusDifference, double offset = 0)
+      : cloud(MakeCloud(angle, radiusDifference, offset)), run(cloud.points, VRKGetDefaultTolerance()) {
+    BuildKDTree(run);
+    BuildGraph(run);
+    run._Normals.resize(cloud.points.size());
+    PrepareGrowingRegion(run);
+    const double radian = angle / VRKRadianToDegree;
+    Add(0, {{0, 0, 0}, {1, 0, 0}, kRadius});
+    Add(1, {{1000, offset, 0}, {std::cos(radian), std::sin(radian), 0}, kRadius + radiusDifference});
+    Link(*run._Primitives.Get()[0], *run._Primitives.Get()[1]);
+  }
+  static support::PlantCloud MakeCloud(double angle, double radiusDifference, double offset) {
+    const double radian = angle / VRKRadianToDegree;
+    const VRKMathPoint start{1000, offset, 0};
+    const VRKMathVector axis{std::cos(radian), std::sin(radian), 0};
+    auto cloud = support::SamplePart(support::Pipe{{0, 0, 0}, {1000, 0, 0}, kRadius}, 3000, 0, 1, 0);
+    cloud.Append(support::SamplePart(support::Pipe{start, start + 900 * axis, kRadius + radiusDifference},
+                                     2000, 0, 2, 1));
+    return cloud;
+  }
+  void Add(int part, const CylinderValues& cylinder) {
+    auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
+    std::vector<int> content;
+    for (int i = 0; i < run.NbOfVertices(); ++i)
+      if (cloud.parts[i] == part) content.push_back(i);
+    SetContent(run, tube, content);
+    SetGeometry(run, tube, cylinder);
+  }
+  std::size_t CountTubes() const { return run._Primitives.Get().size(); }
+
+  support::PlantCloud cloud;
+  CloudDetection run;
+};
+
+TEST(Joining, TakesEqualParallelTubesForOnePipe) {
+  struct Case {
+    double angle, radiusDifference, offset;
+    bool isJoined;
+  };
+  for (const auto& [angle, radiusDifference, offset, isJoined] :
+       {Case{4, 0.5 * kTolerance, 0, true},
+        {6, 0, 0, false},
+        {0, 1.1 * kTolerance, 0, false},
+        {0, 0, 2.04 * kRadius, false}}) {  // side by side
+    TwoPieces pieces(angle, radiusDifference, offset);
+    MergeCylinders(pieces.run);
+    EXPECT_EQ(pieces.CountTubes(), isJoined ? 1u : 2u) << angle << ' ' << radiusDifference << ' ' << offset;
+    if (!isJoined) continue;
+    const AbstractPrimitive* joined = pieces.run._Primitives.Get()[0];
+    EXPECT_EQ(joined->_Content.size(), 5000u);
+    for (const AbstractPrimitive* owner : pieces.run._PrimitivesInv) ASSERT_EQ(owner, joined);
+  }
+}
+
+TEST(Joining, JoinsTheBrokenTubesOfOnePipe) {
+  for (const auto& [radiusDifference, offset, isJoined] :
+       {std::tuple{0.1 * kRadius, 0.0, true}, {0.2 * kRadius, 0.0, false}, {0.0, 1.5 * kRadius, false}}) {
+    TwoPieces pieces(0, radiusDifference, offset);
+    MergeBrokenPrimitives(pieces.run);
+    EXPECT_EQ(pieces.CountTubes(), isJoined ? 1u : 2u) << radiusDifference << ' ' << offset;
+  }
+}
+
+// A plane on the wall of a tube joins it, one across its end does not.
+TEST(Joining, GivesTubesThePlanesOnTheirWall) {
+  for (const auto& [normal, share, isJoined] : {std::tuple{VRKMathVector{0, 0, 1}, 0.95, true},
+                                                {VRKMathVector{0, 0, 1}, 0.6, true},
+                                                {VRKMathVector{0, 0, 1}, 0.4, false},
+                                                {VRKMathVector{0.5, 0, 0.866}, 0.6, false},
+                                                {VRKMathVector{0.5, 0, 0.866}, 0.95, true},
+                                                {VRKMathVector{1, 0, 0}, 0.95, false}}) {
+    TwoPieces pieces(0, 0);
+    const std::vector<AbstractPrimitive*> tubes = pieces.run._Primitives.Get();
+    auto& plane = pieces.run._Primitives.Insert(std::make_unique<PlanePrimitive>());
+    plane._Plane.normal = normal;
+    // So many of its points lie on the first tube, which gives them; the others are moved off it.
+    const std::vector<int> content = tubes[1]->_Content;
+    RemovePrimitive(pieces.run, *tubes[1]);
+    for (std::size_t i = 0; i < content.size(); ++i)
+      if (static_cast<double>(i) >= share * static_cast<double>(content.size()))
+        pieces.cloud.points[content[i]] += VRKMathVector{0, 0, 500};
+    SetContent(pieces.run, plane, content);
+    Link(plane, *tubes[0]);
+    EXPECT_EQ(MergeCylindersWithPlanesBqv(pieces.run), isJoined ? 1 : 0) << normal << ", " << share;
+  }
+}
+
+}  // namespace

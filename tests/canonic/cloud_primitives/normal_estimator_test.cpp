@@ -1,0 +1,93 @@
+#include "VRKPolyPointsNormalEstimator.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <sstream>
+
+#include "system/output.h"
+
+namespace {
+
+using Estimator = VRKPolyPointsNormalEstimator;
+
+constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+
+// Points on a spiral, which cover the sphere evenly (Saff and Kuijlaars 1997).
+std::vector<VRKMathPoint> MakeSphere(int count, const VRKMathPoint& centre) {
+  std::vector<VRKMathPoint> points;
+  double turn = 0;
+  for (int i = 0; i < count; ++i) {
+    const double z = -1 + (2 * i + 1.0) / count, r = std::sqrt(1 - z * z);
+    turn += 3.6 / std::sqrt(count * (1 - z * z));
+    points.push_back(centre + 100 * VRKMathVector{r * std::cos(turn), r * std::sin(turn), z});
+  }
+  return points;
+}
+
+class NormalEstimator : public testing::Test {
+ protected:
+  NormalEstimator() : m_FormerTarget(VRKHVMOutput::SetTarget(&m_Messages)) {}
+  ~NormalEstimator() override { VRKHVMOutput::SetTarget(m_FormerTarget); }
+
+  std::ostringstream m_Messages;
+
+ private:
+  std::ostream* m_FormerTarget;
+};
+
+TEST_F(NormalEstimator, FindsTheNormalsOfASphereAndTurnsThemToOneSide) {
+  const VRKMathPoint centre{400000, 5800000, 50};
+  const std::vector<VRKMathPoint> points = MakeSphere(20000, centre);
+  for (const auto reorientation : {Estimator::None, Estimator::MST, Estimator::BFS}) {
+    Estimator estimator(points);
+    ASSERT_EQ(estimator.Run(Estimator::PCA, reorientation), S_OK);
+    double sum = 0, largest = 0;
+    int nbOutwards = 0;
+    for (std::size_t i = 0; i < points.size(); ++i) {
+      const double angle = estimator.GetNormals()[i].AngleTo(points[i] - centre);
+      sum += std::min(angle, 180 - angle);
+      largest = std::max(largest, std::min(angle, 180 - angle));
+      nbOutwards += angle < 90;
+    }
+    EXPECT_LT(sum / 20000, 0.35);
+    EXPECT_LT(largest, 0.6);
+    if (reorientation != Estimator::None) {
+      EXPECT_EQ(nbOutwards % 20000, 0) << reorientation;
+    }
+  }
+  EXPECT_NE(m_Messages.str().find("Number of arbitrary normals : 1\n"), std::string::npos);
+}
+
+TEST_F(NormalEstimator, TurnsEachPartOfACloudByItself) {
+  std::vector<VRKMathPoint> points = MakeSphere(2000, {0, 0, 0});
+  const std::vector<VRKMathPoint> second = MakeSphere(2000, {1000, 0, 0});
+  points.insert(points.end(), second.begin(), second.end());
+  points.push_back({kNaN, 0, 0});
+  points.insert(points.end(), 30, VRKMathPoint{0, 0, 5000});
+  for (const auto reorientation : {Estimator::MST, Estimator::BFS}) {
+    Estimator estimator(points);
+    ASSERT_EQ(estimator.Run(Estimator::PCA, reorientation), S_OK);
+    for (const int first : {0, 2000}) {
+      const VRKMathPoint centre{first / 2.0, 0, 0};
+      const bool isOutwards = Dot(estimator.GetNormals()[first], points[first] - centre) > 0;
+      for (int i = first; i < first + 2000; ++i)
+        ASSERT_EQ(Dot(estimator.GetNormals()[i], points[i] - centre) > 0, isOutwards);
+    }
+    EXPECT_FALSE(estimator.NormalIsComputed(4000));
+  }
+}
+
+TEST_F(NormalEstimator, RefusesUnknownMethods) {
+  const std::vector<VRKMathPoint> points = MakeSphere(500, {0, 0, 0});
+  Estimator estimator(points);
+  VRKMathVector normal;
+  EXPECT_EQ(estimator.Run(Estimator::PCA, static_cast<Estimator::NormalReorientationMethod>(3)), E_FAIL);
+  EXPECT_TRUE(estimator.GetNormal(0, normal));
+  EXPECT_EQ(estimator.Run(static_cast<Estimator::NormalEstimationMethod>(2), Estimator::None), E_FAIL);
+  EXPECT_FALSE(estimator.GetNormal(0, normal));
+  EXPECT_EQ(normal, VRKMathVector{});
+  EXPECT_EQ(Estimator({}).Run(Estimator::PCA, Estimator::MST), S_OK);
+}
+
+}  // namespace
