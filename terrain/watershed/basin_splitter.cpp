@@ -120,11 +120,11 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::Run(int mode) {
 }
 
 HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
-  std::set<int> vertices;
+  std::vector<bool> isUsed(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, false);
   for (const int t : m_Triangles)
-    for (const int v : m_Mesh.GetTriangle(t)) vertices.insert(v);
-  for (const int v : vertices)
-    if (!m_Mesh.CheckVertex(v)) {
+    for (const int v : m_Mesh.GetTriangle(t)) isUsed[v] = true;
+  for (const int v : m_Mesh.GetVertexIterator())
+    if (isUsed[v] && !m_Mesh.CheckVertex(v)) {
       std::cout << kRun << " : vertex " << v << std::endl;
       return E_FAIL;
     }
