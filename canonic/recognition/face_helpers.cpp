@@ -5,9 +5,6 @@
 #include "math/matrix.h"
 #include "recognition/face_recognition.h"
 
-namespace {
-
-// Points whose neighbours stand in line with them, within 5 degrees, are left out until none is left.
 std::vector<VRKMathPoint> RemoveAlignedPoints(std::span<const VRKMathPoint> points) {
   constexpr double kAligned = 5;  // degrees
   std::vector<VRKMathPoint> kept(points.begin(), points.end());
@@ -28,8 +25,6 @@ std::vector<VRKMathPoint> RemoveAlignedPoints(std::span<const VRKMathPoint> poin
   }
   return kept;
 }
-
-}  // namespace
 
 std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const VRKMathPoint& p2,
                                                    const VRKMathPoint& p3) {

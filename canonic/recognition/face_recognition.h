@@ -138,14 +138,16 @@ bool ComputeInitsOnMesh(FaceRecognition& state);
 bool AdvancedInitsOnMesh(FaceRecognition& state);
 
 // face_two_circles.cpp, face_cylinder.cpp, face_cone.cpp, face_sphere.cpp, face_torus.cpp,
-// face_torus_circles.cpp, face_torus_borders.cpp: the detectors of a mesh face.
+// face_torus_borders.cpp: the detectors of a mesh face. Those by sections need InitFillet.
 bool DetectCylOrConeByTwoCircles(FaceRecognition& state);
 bool DetectIsCylinderWithInit(FaceRecognition& state);
 bool DetectIsCylinder(FaceRecognition& state);
+bool DetectCylinderBySections(FaceRecognition& state);
 bool DetectIsConeWithInit(FaceRecognition& state);
 bool DetectIsCone(FaceRecognition& state);
 bool DetectIsSphere(FaceRecognition& state);
 bool DetectIsTorus(FaceRecognition& state);
+bool DetectTorusBySections(FaceRecognition& state);
 bool DetectTorusByThreeCircles(FaceRecognition& state);
 bool QuickDetectTorus(FaceRecognition& state);
 
@@ -166,6 +168,8 @@ void SetQuadricCoefficients(FaceRecognition& state, const Eigen::Matrix4d& quadr
 // line, or a radius outside 0.1 to 1000.
 std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const VRKMathPoint& p2,
                                                    const VRKMathPoint& p3);
+// Without the points whose neighbours stand in line with them, within 5 degrees.
+std::vector<VRKMathPoint> RemoveAlignedPoints(std::span<const VRKMathPoint> points);
 // The circle through the first, the middle and the last point of a line without its aligned points.
 std::optional<InitialCircle> FoundCircle(std::span<const VRKMathPoint> points);
 // The circle in which a plane cuts a mesh.

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "kernels/form_distances.h"
+#include "kernels/form_fits.h"
+#include "recognition/face_recognition.h"
+
+// What the detectors of a mesh face do with a candidate: measure it, offer it as the best one of a forced
+// detection, and accept it.
+
+inline double DistanceTo(const CylinderValues& c, const VRKMathPoint& q) {
+  return DistanceToCylinder(q, c.radius, c.point, c.axis);
+}
+inline double DistanceTo(const TruncatedCone& c, const VRKMathPoint& q) {
+  return DistanceToCone(q, c.radius1, c.radius2, c.centre1, c.centre2, c.axis);
+}
+inline double DistanceTo(const SphereValues& s, const VRKMathPoint& q) {
+  return DistanceToSphere(q, s.radius, s.centre);
+}
+inline double DistanceTo(const TorusValues& t, const VRKMathPoint& q) {
+  return DistanceToTorus(q, t.minor, t.major, t.centre, t.axis);
+}
+
+// A form that suits the face is found in some 50 iterations; others may wander off for ever.
+inline constexpr int kFitIterations = 500;
+
+inline constexpr double kExact = 1e-5;  // of the diagonal of the face's box
+
+// Distances of points from a candidate, measured once and compared with every tolerance.
+class CandidateErrors {
+ public:
+  template <class Candidate>
+  CandidateErrors(const Candidate& candidate, std::span<const VRKMathPoint> points) {
+    m_Distances.reserve(points.size());
+    for (const VRKMathPoint& q : points) m_Distances.push_back(DistanceTo(candidate, q));
+    for (const double distance : m_Distances) m_Largest = std::max(m_Largest, distance);
+  }
+
+  double GetLargest() const { return m_Largest; }
+  double GetShare(double tolerance) const {  // percentage of the points within the tolerance
+    const auto within = std::count_if(m_Distances.begin(), m_Distances.end(),
+                                      [&](double distance) { return distance <= tolerance; });
+    return 100 * static_cast<double>(within) / static_cast<double>(m_Distances.size());
+  }
+
+ private:
+  std::vector<double> m_Distances;
+  double m_Largest = 0;
+};
+
+// So many vertices lie so exactly on the candidate that the triangles, which may be coarse, need only pass
+// the test of the result.
+inline bool AreExact(const FaceRecognition& state, const CandidateErrors& ofVertices) {
+  constexpr std::size_t kManyVertices = 20;
+  return state._FilteredPoints.size() >= kManyVertices &&
+         ofVertices.GetLargest() < kExact * state._BoxDiagonal;
+}
+
+inline void Offer(FaceRecognition& state, const CylinderValues& c) {
+  Test_wrt_BestForm(state, c.point, c.point, c.axis, c.radius, c.radius);
+}
+inline void Offer(FaceRecognition& state, const TruncatedCone& c) {
+  Test_wrt_BestForm(state, c.centre1, c.centre2, c.axis, c.radius1, c.radius2);
+}
+inline void Offer(FaceRecognition& state, const SphereValues& s) {
+  Test_wrt_BestForm(state, s.centre, s.centre, {}, s.radius, s.radius);
+}
+inline void Offer(FaceRecognition& state, const TorusValues& t) {
+  Test_wrt_BestForm(state, t.centre, t.centre, t.axis, t.minor, t.major);
+}
+
+template <class Candidate>
+bool Accept(FaceRecognition& state, const Candidate& candidate) {
+  state._Form = MakeForm(candidate);
+  return true;
+}
+
+inline double GetRadius(const CylinderValues& c) {
+  return c.radius;
+}
+inline double GetRadius(const TruncatedCone& c) {
+  return c.radius1;
+}
+
+// On a noisy face fits from several circles may agree while none convinces alone. When nearly all of so many
+// voters have one radius, the candidate that most triangles follow speaks for them; else null.
+template <class Candidate>
+const Candidate* FindSpokesman(const FaceRecognition& state, const std::vector<Candidate>& candidates,
+                               std::size_t nbVoters, double tolerance) {
+  constexpr double kSameRadius = 0.1;
+  if (candidates.size() < 2) return nullptr;
+  std::ptrdiff_t mostAlike = 0;
+  for (const Candidate& c : candidates)
+    mostAlike = std::max(mostAlike, std::count_if(candidates.begin(), candidates.end(), [&](const auto& d) {
+                           return std::abs(GetRadius(c) - GetRadius(d)) < kSameRadius;
+                         }));
+  if (static_cast<double>(mostAlike) <= 0.9 * static_cast<double>(nbVoters)) return nullptr;
+  const Candidate* spokesman = nullptr;
+  double largestShare = 0;
+  for (const Candidate& c : candidates) {
+    const double share = CandidateErrors(c, state._FilteredCenters).GetShare(tolerance);
+    if (share <= largestShare) continue;
+    largestShare = share;
+    spokesman = &c;
+  }
+  return spokesman;
+}
+
+inline constexpr double kNoAxis = 1e-9;  // length of _QuadricAxis below which there is none
+
+// The circles to start fits from: all, or with an imposed tolerance those that differ in their radius.
+std::vector<InitialCircle> GetDistinctCircles(const FaceRecognition& state);
+
+// None for a sphere, which is a torus without major radius.
+std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start);
+// The tolerance is that of the vertices.
+bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, double tolerance);

@@ -1,0 +1,98 @@
+#include "recognition/face_candidates.h"
+
+namespace {
+
+struct Tolerances {
+  double vertices, centres;
+};
+
+Tolerances GetTolerances(const FaceRecognition& state) {
+  if (state._FiltreAlignPts) return {state._TolCheck / 2, state._TolCheck};
+  const double tolerance = std::min(state._TolCheck, 0.1);
+  return {tolerance, tolerance};
+}
+
+// A fitted cone between the ends of the face, with what its tests ask for.
+struct FittedCone {
+  TruncatedCone cone;
+  CandidateErrors ofVertices;
+  bool isSure = false;  // the triangles need not be asked
+};
+
+// None when the fit is no cone of the face. A fit depends on its start's axis alone, not on apex and angle.
+std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis,
+                              double largestAngle) {
+  const auto fit = FitCone(*state._FitPoints, {point, axis, 0}, kFitIterations);
+  if (!fit || std::abs(std::remainder(fit->halfAngle, VRKPI)) * VRKRadianToDegree > largestAngle)
+    return std::nullopt;
+  const auto cone = Truncate(*fit, state._Points);
+  if (!cone) return std::nullopt;
+  Offer(state, *cone);
+  if (cone->radius1 > state._MaxRadius) return std::nullopt;
+  FittedCone fitted{*cone, CandidateErrors(*cone, state._FilteredPoints)};
+  if (!state._FiltreAlignPts) return fitted;
+  if (fitted.ofVertices.GetLargest() > cone->radius1 / 2) return std::nullopt;
+  fitted.isSure = TestOnNormalsIsOK(state, cone->axis) &&
+                  fitted.ofVertices.GetShare(std::min(cone->radius1 / 100, 0.1)) > 90;
+  return fitted;
+}
+
+bool IsNearVertices(const FaceRecognition& state, const CandidateErrors& errors, double tolerance) {
+  return errors.GetLargest() <= tolerance || (state._FiltreAlignPts && errors.GetShare(tolerance) > 90);
+}
+
+}  // namespace
+
+bool DetectIsCone(FaceRecognition& state) {
+  constexpr double kWidest = 75;  // degrees, half-angle
+  if (state._QuadricAxis.Norm() < kNoAxis) return false;
+  const auto fitted = Fit(state, state._QuadricCenter, state._QuadricAxis, kWidest);
+  if (!fitted) return false;
+  const Tolerances tolerance = GetTolerances(state);
+  const bool isCone =
+      fitted->isSure ||
+      (IsNearVertices(state, fitted->ofVertices, tolerance.vertices) &&
+       CandidateErrors(fitted->cone, state._FilteredCenters).GetShare(tolerance.centres) > 90);
+  return isCone && Accept(state, fitted->cone);
+}
+
+namespace {
+
+bool AcceptConsensus(FaceRecognition& state, const std::vector<TruncatedCone>& candidates) {
+  const double tolerance = GetTolerances(state).centres;
+  const TruncatedCone* cone = FindSpokesman(state, candidates, state._InitCircles.size(), tolerance);
+  if (!cone) return false;
+  const CandidateErrors errors(*cone, state._FilteredCenters);
+  const double share = errors.GetShare(tolerance);
+  const bool isNear =
+      state._FiltreAlignPts ? share > 90 && errors.GetLargest() <= cone->radius1 / 2 : share > 50;
+  return isNear && Accept(state, *cone);
+}
+
+}  // namespace
+
+bool DetectIsConeWithInit(FaceRecognition& state) {
+  const Tolerances tolerance = GetTolerances(state);
+  const double largestVertexError = state._FiltreAlignPts ? tolerance.vertices : 0.1;
+  const double largestCentreError = 2 * (state._TolInit > 0 ? state._TolInit : tolerance.centres);
+  std::vector<TruncatedCone> candidates;
+  std::optional<FittedCone> nearest;  // to the vertices, of those that are near to all triangles
+  for (const InitialCircle& circle : GetDistinctCircles(state)) {
+    const auto fitted = Fit(state, circle.centre, circle.axis, 90);
+    if (!fitted) continue;
+    if (fitted->isSure) return Accept(state, nearest ? nearest->cone : fitted->cone);
+    const double vertexShare = fitted->ofVertices.GetShare(tolerance.vertices);
+    if (vertexShare <= 90) continue;
+    const CandidateErrors ofCentres(fitted->cone, state._FilteredCenters);
+    if (fitted->ofVertices.GetLargest() <= largestVertexError &&
+        ofCentres.GetLargest() < largestCentreError &&
+        (!nearest || fitted->ofVertices.GetLargest() < nearest->ofVertices.GetLargest()))
+      nearest = fitted;
+    const double centreShare = ofCentres.GetShare(tolerance.centres);
+    if (IsNearVertices(state, fitted->ofVertices, tolerance.vertices) && centreShare > 90)
+      return Accept(state, nearest ? nearest->cone : fitted->cone);
+    candidates.push_back(fitted->cone);
+  }
+  if (AcceptConsensus(state, candidates)) return true;
+  return nearest && Accept(state, nearest->cone);
+}

@@ -1,0 +1,139 @@
+#include "kernels/folded_angle.h"
+#include "recognition/face_candidates.h"
+
+namespace {
+
+constexpr double kLargestTurn = 60;  // degrees, from the axis that starts a fit to the fitted one
+
+std::optional<CylinderValues> Fit(FaceRecognition& state, const CylinderValues& start) {
+  const auto cylinder = FitCylinder(*state._FitPoints, start, kFitIterations);
+  if (cylinder) Offer(state, *cylinder);
+  return cylinder;
+}
+
+double GetTolerance(const FaceRecognition& state) {
+  return state._TolCylinder > 0 ? state._TolCylinder : state._TolCheck;
+}
+
+// So near to all kept vertices that the triangles need not be asked.
+bool FollowsVertices(const FaceRecognition& state, const CylinderValues& cylinder,
+                     const CandidateErrors& ofVertices) {
+  return state._FiltreAlignPts && ofVertices.GetLargest() <= std::min(cylinder.radius / 100, 0.1);
+}
+
+bool AcceptConsensus(FaceRecognition& state, const std::vector<CylinderValues>& candidates) {
+  const double tolerance = GetTolerance(state);
+  const CylinderValues* chosen = FindSpokesman(state, candidates, candidates.size(), tolerance);
+  if (!chosen) return false;
+  const double limit =
+      state._FiltreAlignPts || chosen->radius > 100 ? 2 * tolerance : std::max(chosen->radius / 10, 0.1);
+  const CandidateErrors ofVertices(*chosen, state._FilteredPoints),
+      ofCentres(*chosen, state._FilteredCenters);
+  if (ofVertices.GetShare(tolerance) < 50 || ofVertices.GetLargest() > limit ||
+      ofCentres.GetLargest() > limit)
+    return false;
+  const auto nbAcross =
+      std::count_if(state._TriangleNormals.begin(), state._TriangleNormals.end(),
+                    [&](const VRKMathVector& n) { return FoldedAngle(n, chosen->axis) >= 45; });
+  if (ofVertices.GetLargest() <= tolerance && 2 * nbAcross < std::ssize(state._TriangleNormals)) return false;
+  return Accept(state, *chosen);
+}
+
+}  // namespace
+
+bool DetectCylinderBySections(FaceRecognition& state) {
+  if (state._FilletSections.empty()) return false;
+  const auto getCylinder = [](const FaceRecognition::Section& s) {
+    return CylinderValues{s._Center, s._Axis.Normalized(), s._Radius};
+  };
+  for (const auto& section : state._FilletSections) Offer(state, getCylinder(section));
+  CylinderValues start = getCylinder(state._FilletSections.front());
+  start.radius = state._FilletRadius;
+  const auto cylinder = Fit(state, start);
+  if (!cylinder) return false;
+  const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
+  const bool isNear = FollowsVertices(state, *cylinder, ofVertices) ||
+                      (ofVertices.GetShare(state._TolCheck) >= 90 &&
+                       CandidateErrors(*cylinder, state._FilteredCenters).GetShare(state._TolCheck) > 90);
+  return isNear && Accept(state, *cylinder);
+}
+
+bool DetectIsCylinderWithInit(FaceRecognition& state) {
+  std::vector<CylinderValues> candidates;
+  for (const InitialCircle& circle : GetDistinctCircles(state)) {
+    const CylinderValues start{circle.centre, circle.axis, circle.radius};
+    Offer(state, start);
+    const auto cylinder = Fit(state, start);
+    if (!cylinder) continue;
+    if (cylinder->radius > state._MaxRadius) return false;
+    if (FoldedAngle(cylinder->axis, circle.axis) > kLargestTurn) continue;
+
+    double tolerance = GetTolerance(state);
+    if (cylinder->radius > 200) tolerance = std::min(tolerance, 0.1);
+    const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
+    if (FollowsVertices(state, *cylinder, ofVertices)) return Accept(state, *cylinder);
+    const double vertexShare = ofVertices.GetShare(tolerance);
+    const double centreShare = CandidateErrors(*cylinder, state._FilteredCenters).GetShare(tolerance);
+    if (vertexShare >= 90 && centreShare > 90) return Accept(state, *cylinder);
+    if (vertexShare >= 90 || centreShare >= 25) candidates.push_back(*cylinder);
+  }
+  return AcceptConsensus(state, candidates);
+}
+
+namespace {
+
+// Cylinders round the quadric's axis, at the middle and at both ends of the face.
+std::array<CylinderValues, 3> GetStartsOnQuadric(const FaceRecognition& state) {
+  const VRKMathPoint& centre = state._QuadricCenter;
+  const VRKMathVector& axis = state._QuadricAxis;
+  double radius = 0, low = VRKMathInfinite, high = -VRKMathInfinite;
+  for (const VRKMathPoint& p : state._Points) {
+    radius += Cross(axis, p - centre).Norm() / static_cast<double>(state._Points.size());
+    low = std::min(low, Dot(p - centre, axis));
+    high = std::max(high, Dot(p - centre, axis));
+  }
+  const auto at = [&](double height) { return CylinderValues{centre + height * axis, axis, radius}; };
+  return {at((low + high) / 2), at(high), at(low)};
+}
+
+// With an imposed tolerance a face may be a short strip of a digitised cylinder: a ball that rolls along it
+// then tells its radius. Only for the best form of a forced detection.
+void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  if (!state._BestForm || !state._BestForm->GetCylinderParameters(point, axis, radius)) return;
+  const auto ball = FoundSphereForDigit(state);
+  if (!ball || !(ball->radius < state._MaxRadius)) return;
+  const auto nearest = std::min_element(state._Points.begin(), state._Points.end(),
+                                        [&](const VRKMathPoint& p, const VRKMathPoint& q) {
+                                          return p.SquareDistanceTo(middle) < q.SquareDistanceTo(middle);
+                                        });
+  const VRKMathVector direction = Cross(*nearest - ball->centre, axis).Normalized();
+  if (direction != VRKMathVector{}) Offer(state, CylinderValues{ball->centre, direction, ball->radius});
+}
+
+}  // namespace
+
+bool DetectIsCylinder(FaceRecognition& state) {
+  if (state._QuadricAxis.Norm() < kNoAxis) return false;
+  const auto starts = GetStartsOnQuadric(state);
+  std::optional<CylinderValues> lastNear;
+  for (const CylinderValues& start : starts) {
+    const auto cylinder = Fit(state, start);
+    if (!cylinder || cylinder->radius > state._MaxRadius ||
+        FoldedAngle(cylinder->axis, start.axis) > kLargestTurn)
+      continue;
+    constexpr double kNearVertex = 0.1;
+    const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
+    if (ofVertices.GetShare(kNearVertex) < 50) continue;
+    if (FollowsVertices(state, *cylinder, ofVertices)) return Accept(state, *cylinder);
+    const CandidateErrors ofCentres(*cylinder, state._FilteredCenters);
+    if (ofVertices.GetLargest() <= kNearVertex && ofCentres.GetShare(GetTolerance(state)) > 90)
+      return Accept(state, *cylinder);
+    lastNear = ofCentres.GetLargest() <= GetTolerance(state) ? cylinder : std::nullopt;
+  }
+  if (lastNear) return Accept(state, *lastNear);
+  if (state._TolOnVerticesIsSet) OfferRollingBall(state, starts[0].point);
+  return false;
+}

@@ -1,0 +1,125 @@
+#include "recognition/face_candidates.h"
+
+namespace {
+
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+using Switches = Recogniser::Switches;
+
+Switches GetSwitches(const FaceRecognition& state) {
+  constexpr std::size_t kFewestPoints = 6, kFewestTriangles = 4;
+  Switches on = state._DetectOption;
+  if (state._FilteredPoints.size() < kFewestPoints || state._FilteredCenters.size() < kFewestTriangles)
+    on = {true};  // Plane
+  if (state._ForceDetection)
+    for (int kind = 1; kind <= std::ssize(on); ++kind) on[kind - 1] = kind == state._ForcedType;
+  return on;
+}
+
+// At least the tolerance of the plane test; circles of the borders may widen that of the cylinders.
+void SetTolerances(FaceRecognition& state) {
+  state._TolCheck = std::max(state._TolCheck, std::min(0.001 * state._BoxDiagonal, state._TolAlignExact));
+  AdvancedInitsOnMesh(state);
+  if (state._Borders.size() > 1) state._TolCylinder = state._TolInit;
+  if (state._SagIsSet) state._TolInit = state._TolCylinder = state._TolCheck = state._TolSag;
+  if (state._TolOnVerticesIsSet) state._TolInit = state._TolCylinder = state._TolCheck = state._TolOnVertices;
+}
+
+struct Detector {
+  Recogniser::Switch form;
+  bool (*detect)(FaceRecognition&);
+  bool (*check)(FaceRecognition&);
+};
+
+std::vector<Detector> GetDetectors(const FaceRecognition& state) {
+  const Detector coneWithInit{Recogniser::Cone, DetectIsConeWithInit, CheckConeResult};
+  const bool isConeFirst = state._NbBorders == 2;
+  std::vector<Detector> detectors{{Recogniser::Cone, DetectCylOrConeByTwoCircles, CheckConeResult},
+                                  {Recogniser::Torus, DetectTorusByThreeCircles, CheckTorusResult}};
+  if (state._UseInitSolution && isConeFirst) detectors.push_back(coneWithInit);
+  detectors.push_back({Recogniser::Cylinder, DetectIsCylinderWithInit, CheckCylinderResult});
+  detectors.push_back({Recogniser::Cylinder, DetectIsCylinder, CheckCylinderResult});
+  if (state._UseInitSolution && !isConeFirst) detectors.push_back(coneWithInit);
+  detectors.push_back({Recogniser::Cone, DetectIsCone, CheckConeResult});
+  detectors.push_back({Recogniser::Sphere, DetectIsSphere, CheckSphereResult});
+  detectors.push_back({Recogniser::Torus, DetectIsTorus, CheckTorusResult});
+  if (state._FiltreAlignPts) detectors.push_back({Recogniser::Torus, QuickDetectTorus, CheckTorusResult});
+  return detectors;
+}
+
+// Two nearly equal radii make a cylinder of a cone, unless a cone is forced.
+void StraightenCone(FaceRecognition& state) {
+  TruncatedCone cone;
+  auto& [centre1, centre2, axis, radius1, radius2] = cone;
+  if (state._ForceDetection || !state._Form->GetConeParameters(centre1, centre2, axis, radius1, radius2) ||
+      std::abs(radius2 - radius1) >= std::min(std::max(radius1, radius2) / 100, 0.01))
+    return;
+  state._Form->SetCylinder(Lerp(centre1, centre2, 0.5), axis, (radius1 + radius2) / 2);
+}
+
+// Coarse faces pass the tests of several forms: a later one takes the place of the first only when it lies
+// ten times nearer to the vertices.
+class NearestForm {
+ public:
+  explicit NearestForm(FaceRecognition& state) : m_State(state) {}
+
+  void Try(const Detector& detector) {
+    if (!detector.detect(m_State) || !detector.check(m_State)) return;
+    StraightenCone(m_State);
+    const double error = MeasureForm(*m_State._Form, m_State._FilteredPoints, 0).largest;
+    if (!m_Form || error < 0.1 * m_Error) {
+      m_Form = m_State._Form;
+      m_Error = error;
+    }
+    m_State._Form->SetFreeSurf();
+  }
+  bool IsFound() const { return m_Form.has_value(); }
+  bool IsExact() const { return m_Error < kExact * m_State._BoxDiagonal; }
+  void Publish() const {
+    if (m_Form) m_State._Form = m_Form;
+  }
+
+ private:
+  FaceRecognition& m_State;
+  std::optional<VRKPolyGeometricForm> m_Form;
+  double m_Error = VRKMathInfinite;
+};
+
+void SetFillet(FaceRecognition& state) {
+  VRKRawColldouble centres, axes;
+  for (const auto& section : state._FilletSections) {
+    const auto& [c, a] = std::pair{section._Center, section._Axis};
+    centres.Append({c.x, c.y, c.z});
+    axes.Append({a.x, a.y, a.z});
+  }
+  state._Form->SetFillet(state._FilletRadius);
+  state._Form->SetFilletSpine(centres, axes, state._FilletClosed);
+}
+
+// Sections across the face cost most, and cones and spheres pass for fillets: the last resort.
+void DetectBySections(FaceRecognition& state, const Switches& on) {
+  const bool serveForcedForm =
+      state._ForceDetection &&
+      (on[Recogniser::Torus] || (on[Recogniser::Cylinder] && !state._TolOnVerticesIsSet));
+  if (!on[Recogniser::Fillet] && !serveForcedForm) return;
+  if (!InitFillet(state)) return;
+  if (on[Recogniser::Cylinder] && DetectCylinderBySections(state) && CheckCylinderResult(state)) return;
+  if (on[Recogniser::Torus] && DetectTorusBySections(state) && CheckTorusResult(state)) return;
+  if (on[Recogniser::Fillet] && state._FilletFound) SetFillet(state);
+}
+
+}  // namespace
+
+void DetectForms(FaceRecognition& state) {
+  state._Form.emplace().SetFreeSurf();
+  state._BestForm = state._Form;
+  const Switches on = GetSwitches(state);
+  if (on[Recogniser::Plane] && DetectIsPlane(state)) return;
+  SetTolerances(state);
+  NearestForm nearest(state);
+  for (const Detector& detector : GetDetectors(state)) {
+    if (on[detector.form]) nearest.Try(detector);
+    if (nearest.IsExact()) break;
+  }
+  nearest.Publish();
+  if (!nearest.IsFound()) DetectBySections(state, on);
+}

@@ -1,0 +1,178 @@
+#include "VRKPolyKDTree.h"
+#include "math/curved_facets.h"
+#include "mesh_tools/checks.h"
+#include "mesh_tools/geo_util.h"
+#include "mesh_tools/holes.h"
+#include "recognition/border_curves.h"
+#include "system/output.h"
+#include "system/parallel.h"
+
+namespace {
+
+constexpr double kShortNormal = 0.001;
+
+bool IsNumberedWithoutGaps(const VRKIPolyMesh& mesh) {
+  return mesh.GetNbTriangles() > 0 && mesh.GetMaxTriangleIndex() == mesh.GetNbTriangles();
+}
+
+bool IsShort(const VRKMathVector& normal) {
+  return normal.Norm() < kShortNormal;
+}
+
+// True when every triangle has a normal, at least that of its neighbourhood.
+bool ReadTriangles(FaceRecognition& state) {
+  const int count = state._Mesh->GetNbTriangles();
+  state._TriangleNormals.assign(static_cast<std::size_t>(count), {});
+  state._TriangleCenters.assign(static_cast<std::size_t>(count), {});
+  VRKParallelFor(1, count + 1, [&](int t) {
+    state._OperData->GetFacetNormal(t, state._TriangleNormals[t - 1]);
+    state._OperData->GetTriangleCenter(t, state._TriangleCenters[t - 1]);
+  });
+  return std::none_of(state._TriangleNormals.begin(), state._TriangleNormals.end(), IsShort);
+}
+
+VRKMathVector GetMeanNormal(const FaceRecognition& state, int vertex) {
+  VRKMathVector sum;
+  for (const int t : state._Mesh->GetFacetNeighborsOfVertex(vertex)) sum += state._TriangleNormals[t - 1];
+  return sum.Normalized();
+}
+
+// Vertices without triangles take the normal of the nearest vertex that has one.
+void BorrowNormals(FaceRecognition& state, const std::vector<int>& lonely) {
+  std::ostream& out = VRKHVMOutput::GetOut();
+  out << " Erreur dans calcul d'une normale " << state._Points.size() << "      " << lonely.size() << '\n';
+  std::vector<int> others;
+  std::vector<VRKMathPoint> positions;
+  for (const int v : state._Mesh->GetVertexIterator())
+    if (!state._Mesh->GetFacetNeighborsOfVertex(v).empty()) {
+      others.push_back(v);
+      positions.push_back(state._Points[v - 1]);
+    }
+  VRKPolyKDTree tree;
+  tree.Build(positions, 60);
+  std::vector<int> nearest;
+  for (const int v : lonely) {
+    tree.FindKNearestNeighbors(state._Points[v - 1], 1, nearest);
+    const int other = others[nearest.at(0)];
+    state._Normals[v - 1] = state._Normals[other - 1];
+    out << " On affecte la normale du vertex " << other << " au vertex " << v << '\n';
+  }
+}
+
+void ReadVertexNormals(FaceRecognition& state) {
+  const VRKIPolyMesh& mesh = *state._Mesh;
+  state._Normals.resize(state._Points.size());
+  VRKParallelFor(1, mesh.GetNbVertices() + 1, [&](int v) {
+    const VRKMathVector normal = mesh.GetNormal(v);
+    state._Normals[v - 1] = IsShort(normal) ? GetMeanNormal(state, v) : normal;
+  });
+  std::vector<int> lonely;
+  for (const int v : mesh.GetVertexIterator())
+    if (mesh.GetFacetNeighborsOfVertex(v).empty()) lonely.push_back(v);
+  if (!lonely.empty()) BorrowNormals(state, lonely);
+}
+
+// Of a model so small that all its triangles count as degenerate, or of one without area.
+void ComputeNormals(FaceRecognition& state) {
+  const VRKPolyGeoUtil geometry(*state._Mesh);
+  state._Normals.resize(state._Points.size());
+  VRKParallelFor(1, state._Mesh->GetNbTriangles() + 1,
+                 [&](int t) { state._TriangleNormals[t - 1] = geometry.GetTriangleNormal(t); });
+  VRKParallelFor(1, state._Mesh->GetNbVertices() + 1,
+                 [&](int v) { state._Normals[v - 1] = geometry.GetVertexNormal(v); });
+}
+
+void MeasureTriangles(FaceRecognition& state) {
+  state._TriangleMedians.resize(state._TriangleCenters.size());
+  VRKParallelFor(1, state._Mesh->GetNbTriangles() + 1, [&](int t) {
+    const auto [a, b, c] = state._Mesh->GetTrianglePositions(t);
+    state._TriangleMedians[t - 1] =
+        std::max({b.SquareDistanceTo(Lerp(a, c, 0.5)), a.SquareDistanceTo(Lerp(b, c, 0.5)),
+                  c.SquareDistanceTo(Lerp(a, b, 0.5))});
+  });
+}
+
+void FindBorders(FaceRecognition& state) {
+  constexpr double kShortestBorder = 0.25;  // of the longest one
+  state._Holes = VRKPolyGetHolesOper::Run(*state._Mesh);
+  state._NbBorders = static_cast<int>(state._Holes.size());
+  double longest = 0;
+  for (const VRKRawCollint& hole : state._Holes) longest = std::max(longest, GetLength(state, hole));
+  state._Borders.clear();
+  for (const VRKRawCollint& hole : state._Holes)
+    if (GetLength(state, hole) >= kShortestBorder * longest) state._Borders.push_back(hole);
+}
+
+// Points of a straight border say nothing about a form, and where there are many they outvote the others.
+void FilterPoints(FaceRecognition& state) {
+  constexpr double kStraight = 0.5;  // degrees
+  std::vector<char> isAligned(state._Points.size());
+  if (state._FiltreAlignPts)
+    for (const VRKRawCollint& hole : state._Holes) {
+      const auto edge = [&](int k) { return state._Points[hole[k] - 1] - state._Points[hole[k - 1] - 1]; };
+      for (int k = 3; k <= hole.Size(); ++k)
+        if (edge(k - 1).AngleTo(edge(k)) < kStraight) isAligned[hole[k - 1] - 1] = 1;
+    }
+  state._FilteredPoints.clear();
+  for (std::size_t i = 0; i < state._Points.size(); ++i)
+    if (!isAligned[i]) state._FilteredPoints.push_back(state._Points[i]);
+  state._FilteredCenters = state._TriangleCenters;
+  state._FitPoints.emplace(state._FilteredPoints);
+}
+
+// How far the surface that the vertex normals suggest bulges out of its triangles.
+double MeasureSag(const FaceRecognition& state) {
+  std::vector<double> sags(state._TriangleCenters.size());
+  VRKParallelFor(1, state._Mesh->GetNbTriangles() + 1, [&](int t) {
+    const auto [a, b, c] = state._Mesh->GetTriangle(t);
+    const VRKMathPoint curved = VRKPolyMathPNTriangleSurface::Evaluate(
+        state._Mesh->GetTrianglePositions(t),
+        {state._Normals[a - 1], state._Normals[b - 1], state._Normals[c - 1]}, {0.33, 0.33, 0.34});
+    sags[t - 1] = curved.DistanceTo(state._TriangleCenters[t - 1]);
+  });
+  return *std::max_element(sags.begin(), sags.end());
+}
+
+double MeasureMeanEdge(const VRKIPolyMesh& mesh) {
+  const auto bars = VRKPolyBarsExtractor::Run(mesh);
+  double sum = 0;
+  for (const auto& [a, b] : bars) sum += mesh.GetVertexPosition(a).DistanceTo(mesh.GetVertexPosition(b));
+  return sum / static_cast<double>(bars.size());
+}
+
+}  // namespace
+
+bool ReadFace(FaceRecognition& state) {
+  state._Mesh = state._Surface;
+  if (!state._Mesh || !IsNumberedWithoutGaps(*state._Mesh)) {
+    VRKHVMOutput::GetOut() << " Invalide data \n";
+    return false;
+  }
+  state._Tolerances.SetToleranceSag(static_cast<float>(state._TolSag));
+  state._Tolerances.SetToleranceAlign(static_cast<float>(state._TolAlign));
+  state._OperData.emplace(state._Surface, false);
+  state._Triangles = VRKRawCollint();
+  for (const int t : state._Mesh->GetTriangleIterator()) state._Triangles.Append(t);
+  state._Points.clear();
+  for (const int v : state._Mesh->GetVertexIterator())
+    state._Points.push_back(state._Mesh->GetVertexPosition(v));
+  if (ReadTriangles(state))
+    ReadVertexNormals(state);
+  else
+    ComputeNormals(state);
+  state._BoxDiagonal = state._Mesh->GetBoundingBox().GetDiagonal();
+  return true;
+}
+
+bool PrepareFace(FaceRecognition& state) {
+  if (!ReadFace(state)) return false;
+  MeasureTriangles(state);
+  FindBorders(state);
+  FilterPoints(state);
+  state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : MeasureSag(state);
+  if (!ComputeQuadric(state)) VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
+  if (!state._SagIsSet)
+    state._Tolerances.SetToleranceSag(
+        static_cast<float>(std::min(MeasureMeanEdge(*state._Mesh) / 10, state._BoxDiagonal / 100)));
+  return true;
+}

@@ -1,0 +1,106 @@
+#include "VRKPolySegm_Utilities.h"
+#include "math/circle.h"
+#include "recognition/face_candidates.h"
+
+bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, double tolerance) {
+  const CandidateErrors ofVertices(torus, state._FilteredPoints);
+  return AreExact(state, ofVertices) ||
+         (ofVertices.GetShare(tolerance) > 90 &&
+          CandidateErrors(torus, state._FilteredCenters).GetLargest() < 2 * state._TolCheck);
+}
+
+std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start) {
+  const auto torus = FitTorus(*state._FitPoints, start, kFitIterations);
+  if (!torus || torus->major < 0.001 * torus->minor) return std::nullopt;  // a sphere
+  Offer(state, *torus);
+  if (std::max(torus->minor, torus->major) > state._MaxRadius) return std::nullopt;
+  return torus;
+}
+
+namespace {
+
+using Section = FaceRecognition::Section;
+
+// The circle through the centres of the sections.
+std::optional<InitialCircle> FindSpine(const FaceRecognition& state) {
+  std::vector<VRKMathPoint> centres;
+  for (const Section& section : state._FilletSections) centres.push_back(section._Center);
+  InitialCircle spine;
+  auto& [radius, centre, axis, error] = spine;
+  if (VRKPolySegm_Utilities::DetectCircle(centres, false, radius, centre, axis, error) &&
+      error <= radius / 10)
+    return spine;
+  if (state._TolOnVerticesIsSet &&
+      VRKPolySegm_Utilities::DetectBestCircle(centres, radius, centre, axis, error))
+    return spine;
+  return state._ForceDetection ? FoundCircle(centres) : std::nullopt;
+}
+
+// The section radius that suits the whole face best.
+TorusValues MakeTubeRoundSpine(const FaceRecognition& state, const InitialCircle& spine) {
+  TorusValues best{spine.centre, spine.axis, 0, spine.radius};
+  double smallestError = VRKMathInfinite;
+  for (const Section& section : state._FilletSections) {
+    const TorusValues torus{spine.centre, spine.axis, section._Radius, spine.radius};
+    const double error = CandidateErrors(torus, state._FilteredPoints).GetLargest();
+    if (error >= smallestError) continue;
+    smallestError = error;
+    best = torus;
+  }
+  return best;
+}
+
+}  // namespace
+
+bool DetectTorusBySections(FaceRecognition& state) {
+  if (state._FilletSections.size() <= 2) return false;
+  if (const auto spine = FindSpine(state)) {
+    const TorusValues start = MakeTubeRoundSpine(state, *spine);
+    Offer(state, start);
+    const auto torus = FitTorusOfFace(state, start);
+    if (torus && IsTorusOfFace(state, *torus, state._TolCheck)) return Accept(state, *torus);
+  }
+  if (!state._FilletFound) return false;
+  for (const InitialCircle& circle : GetDistinctCircles(state)) {
+    const auto torus =
+        FitTorusOfFace(state, {circle.centre, circle.axis, state._FilletRadius, circle.radius});
+    if (torus && IsTorusOfFace(state, *torus, state._TolCheck)) return Accept(state, *torus);
+  }
+  return false;
+}
+
+namespace {
+
+// Revolves the circle that fits the profile of the face, its points' distances and heights about an axis.
+std::optional<TorusValues> StartFromProfile(const FaceRecognition& state, const VRKMathPoint& point,
+                                            const VRKMathVector& axis) {
+  std::vector<VRKMathPoint2D> profile;
+  VRKMathVector2D sum;
+  for (const VRKMathPoint& p : state._FilteredPoints) {
+    profile.push_back({Cross(p - point, axis).Norm(), Dot(p - point, axis)});
+    sum = {sum.x + profile.back().x, sum.y + profile.back().y};
+  }
+  const VRKMathVector2D mean = sum / static_cast<double>(profile.size());
+  for (VRKMathPoint2D& p : profile) p = p - mean;
+  const auto circle = VRKFitCircle(profile);
+  if (!circle || circle->radius == 0) return std::nullopt;
+  return TorusValues{point + (circle->centre.y + mean.y) * axis, axis, circle->radius,
+                     std::abs(circle->centre.x + mean.x)};
+}
+
+bool TryAxis(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis) {
+  const auto start = StartFromProfile(state, point, axis);
+  const auto torus = start ? FitTorusOfFace(state, *start) : std::nullopt;
+  if (!torus) return false;
+  const bool isLarge = std::max(torus->minor, torus->major) > 200;
+  const double tolerance = isLarge ? std::min(state._TolCheck, 0.1) : state._TolCheck;
+  return IsTorusOfFace(state, *torus, tolerance) && Accept(state, *torus);
+}
+
+}  // namespace
+
+bool DetectIsTorus(FaceRecognition& state) {
+  for (const InitialCircle& circle : state._InitCircles)
+    if (TryAxis(state, circle.centre, circle.axis)) return true;
+  return state._QuadricAxis.Norm() >= kNoAxis && TryAxis(state, state._QuadricCenter, state._QuadricAxis);
+}
