@@ -1,0 +1,63 @@
+#include "kernels/imposed_fits.h"
+#include "math/inertial_frame.h"
+#include "recognition/constrained_fits.h"
+#include "system/output.h"
+
+namespace {
+
+// Points of the axis from which a cylinder of imposed radius is fitted: a shallow arc fits on both of its
+// sides.
+std::vector<VRKMathPoint> GetAxisPoints(const FitPoints& points, const VRKMathVector& axis, double radius) {
+  std::vector<VRKMathPoint> starts;
+  if (const auto circle = FitCircleAlong(points, axis)) starts.push_back(circle->point);
+  std::vector<VRKMathPoint> flattened;
+  for (const VRKMathPoint& p : points.GetPoints())
+    flattened.push_back(p - Dot(p - points.GetCentre(), axis) * axis);
+  const VRKMathVector across = Cross(axis, InertialFrame_P(flattened)->axes[0]).Normalized();
+  for (const double side : {-1.0, 1.0}) starts.push_back(points.GetCentre() + side * radius * across);
+  return starts;
+}
+
+void FitAlongAxis(BestFit& best, const FitPoints& points, const VRKMathVector& axis) {
+  const auto circle = FitCircleAlong(points, axis);
+  if (!circle) return;
+  best.Offer(circle);
+  best.Offer(FitCylinder(points, {.axis = axis}, *circle));
+}
+
+// The axis is searched from that of the quadric and from the principal axes of the points.
+void FitOfRadius(BestFit& best, const FitPoints& points, const VRKMathVector& quadricAxis, double radius) {
+  std::vector<VRKMathVector> directions;
+  if (quadricAxis != VRKMathVector{}) directions.push_back(quadricAxis);
+  const auto frame = InertialFrame_P(points.GetPoints());
+  directions.insert(directions.end(), frame->axes.begin(), frame->axes.end());
+  for (const VRKMathVector& direction : directions)
+    for (const VRKMathPoint& start : GetAxisPoints(points, direction, radius))
+      best.Offer(FitCylinder(points, {.radius = radius}, {start, direction, radius}));
+}
+
+}  // namespace
+
+int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis,
+                                                                     double& ioRadius,
+                                                                     const VRKMathPoint* iInitCenter) {
+  FaceRecognition& state = *_State;
+  const bool hasAxis = IsImposed(ioAxis), hasRadius = ioRadius > 0.001;
+  if ((!hasAxis && !hasRadius) || !InitDataForConstraintes(state)) return 1;
+  if (hasAxis) ioAxis.Normalize();
+  if (iInitCenter)
+    VRKHVMOutput::GetOut() << " contrainte sur cylindre passant par iInitCenter = " << *iInitCenter << '\n';
+  state._FixedConstraintForm = true;
+  const FitPoints& points = *state._FitPoints;
+  BestFit best(points.GetPoints(), iTol);
+  if (hasAxis && iInitCenter)
+    best.Offer(FitCylinder(points, {.axis = ioAxis, .axisPoint = *iInitCenter}, {*iInitCenter, ioAxis, 0}));
+  else if (hasAxis && hasRadius)
+    for (const VRKMathPoint& start : GetAxisPoints(points, ioAxis, ioRadius))
+      best.Offer(FitCylinder(points, {.axis = ioAxis, .radius = ioRadius}, {start, ioAxis, ioRadius}));
+  else if (hasAxis)
+    FitAlongAxis(best, points, ioAxis);
+  else
+    FitOfRadius(best, points, state._QuadricAxis, ioRadius);
+  return KeepFit(state, best);
+}

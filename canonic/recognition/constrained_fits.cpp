@@ -1,0 +1,122 @@
+#include "recognition/constrained_fits.h"
+#include "kernels/algebraic_sphere.h"
+#include "kernels/imposed_fits.h"
+#include "system/output.h"
+
+namespace {
+
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+bool ReadFaceForConstraints(FaceRecognition& state) {
+  if (state._ConstraintDataReady) return true;
+  if (!ReadFace(state)) return false;
+  state._FilteredPoints = state._Points;
+  state._FilteredCenters = state._TriangleCenters;
+  state._FitPoints.emplace(state._FilteredPoints);
+  if (!ComputeQuadric(state)) {
+    VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
+    state._QuadricCenter = state._SphereCenterInit = state._FitPoints->GetCentre();
+  }
+  state._ConstraintDataReady = true;
+  return true;
+}
+
+}  // namespace
+
+bool InitDataForConstraintes(FaceRecognition& state) {
+  if (!(state._IsPointSet ? StartFromQuadric(state) : ReadFaceForConstraints(state))) return false;
+  state._Form.emplace().SetFreeSurf();
+  state._BestForm = state._Form;
+  return true;
+}
+
+int KeepFit(FaceRecognition& state, const BestFit& best) {
+  if (!best.IsFound()) return 1;
+  state._Form = best.GetForm();
+  SetBestForm(state, best.GetForm());
+  return 0;
+}
+
+bool IsImposed(const VRKMathVector& axis) {
+  return axis.SquareNorm() > 1e-6 && axis.Normalized() != VRKMathVector{};
+}
+
+int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
+  FaceRecognition& state = *_State;
+  const VRKMathVector normal = iNormal.Normalized();
+  const bool isReadable = state._IsPointSet ? !state._Points.empty() : InitDataForConstraintes(state);
+  if (!(iNormal.SquareNorm() >= 1e-6) || normal == VRKMathVector{} || !isReadable) {
+    VRKHVMOutput::GetOut() << " Invalid Planar Constraint \n";
+    return 1;
+  }
+  state._Form.emplace().SetFreeSurf();
+  state._BestForm = state._Form;
+  state._ListOfPointsOK.RemoveAll();
+  if (state._IsPointSet && !state._AllPointsOK) {
+    RansacForPlaneDetection(state, &normal);
+    return state._Form->IsPlane() ? 0 : 1;
+  }
+  state._Form->SetPlane(FitPoints(state._Points).GetCentre(), normal);
+  SetBestForm(state, *state._Form);
+  return 0;
+}
+
+int Recogniser::Run_FixedConstraintsForSphere(double iTol, double& ioRadius, const VRKMathPoint*) {
+  FaceRecognition& state = *_State;
+  if (!(ioRadius >= 0.001) || !InitDataForConstraintes(state)) return 1;
+  state._FixedConstraintForm = true;
+  // A shallow cap fits on both sides of its points.
+  const FitPoints& points = *state._FitPoints;
+  std::vector<VRKMathPoint> starts{state._QuadricCenter, points.GetCentre()};
+  if (const auto sphere = FitAlgebraicSphere(points.GetPoints())) starts.push_back(sphere->centre);
+  BestFit best(points.GetPoints(), iTol);
+  for (const VRKMathPoint& start : starts)
+    for (const VRKMathPoint& centre : {start, points.GetCentre() + (points.GetCentre() - start)})
+      best.Offer(FitSphereOfRadius(points, ioRadius, centre));
+  return KeepFit(state, best);
+}
+
+int Recogniser::Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double&, double&,
+                                            const VRKMathPoint* iPoint) {
+  FaceRecognition& state = *_State;
+  if (!IsImposed(ioAxis) || !InitDataForConstraintes(state)) return 1;
+  ioAxis.Normalize();
+  state._FixedConstraintForm = true;
+  const FitPoints& points = *state._FitPoints;
+  std::vector<VRKMathPoint> starts{state._QuadricCenter, points.GetCentre()};
+  if (iPoint) starts.push_back(*iPoint);
+  BestFit best(points.GetPoints(), iTol);
+  for (const VRKMathPoint& start : starts)
+    if (const auto cone = FitConeAlong(points, ioAxis, start, 0.5))
+      best.Offer(Truncate(*cone, points.GetPoints()));
+  return KeepFit(state, best);
+}
+
+int Recogniser::Run_FixedConstraintsForPlane(std::span<const VRKMathPoint> iPoints,
+                                             const VRKMathVector& iNormal) {
+  if (!_State->_Surface) TakePoints(*_State, iPoints);  // of a recogniser with a face that face is fitted
+  return Run_FixedConstraintsForPlane(iNormal);
+}
+int Recogniser::Run_FixedConstraintsForSphere(std::span<const VRKMathPoint> iPoints, double iTol,
+                                              double& ioRadius, const VRKMathPoint* iCenter) {
+  TakePoints(*_State, iPoints);
+  return Run_FixedConstraintsForSphere(iTol, ioRadius, iCenter);
+}
+int Recogniser::Run_FixedConstraintsForCone(std::span<const VRKMathPoint> iPoints, double iTol,
+                                            VRKMathVector& ioAxis, double& ioValue1, double& ioValue2,
+                                            const VRKMathPoint* iPoint) {
+  TakePoints(*_State, iPoints);
+  return Run_FixedConstraintsForCone(iTol, ioAxis, ioValue1, ioValue2, iPoint);
+}
+int Recogniser::Run_FixedConstraintsForTorus(std::span<const VRKMathPoint> iPoints, double iTol,
+                                             VRKMathVector& ioAxis, double& ioMinorRadius,
+                                             double& ioMajorRadius, const VRKMathPoint* iCenter) {
+  TakePoints(*_State, iPoints);
+  return Run_FixedConstraintsForTorus(iTol, ioAxis, ioMinorRadius, ioMajorRadius, iCenter);
+}
+int Recogniser::Run_FixedConstraintsForCylinder(std::span<const VRKMathPoint> iPoints, double iTol,
+                                                VRKMathVector& ioAxis, double& ioRadius,
+                                                const VRKMathPoint* iInitCenter) {
+  TakePoints(*_State, iPoints);
+  return Run_FixedConstraintsForCylinder(iTol, ioAxis, ioRadius, iInitCenter);
+}

@@ -1,0 +1,101 @@
+#include "VRKPolySegm_Utilities.h"
+#include "kernels/algebraic_sphere.h"
+#include "kernels/imposed_fits.h"
+#include "math/circle.h"
+#include "math/inertial_frame.h"
+#include "recognition/constrained_fits.h"
+
+namespace {
+
+// The solution that the caller gave, when it tells all that is not imposed. A centre at the origin counts as
+// not given.
+std::optional<TorusValues> GetInitialSolution(const FaceRecognition& state, const ImposedTorus& imposed) {
+  const bool isComplete =
+      state._InitPoint.DistanceTo({}) > 0 && (imposed.axis || IsImposed(state._InitAxis)) &&
+      (imposed.minor || state._InitValue1 > 0) && (imposed.major || state._InitValue2 > 0);
+  if (!isComplete) return std::nullopt;
+  return TorusValues{state._InitPoint, state._InitAxis, state._InitValue1, state._InitValue2};
+}
+
+// The circle through the imposed section points is the middle of the tube.
+std::optional<TorusValues> GetSpineOfSections(const FaceRecognition& state) {
+  double radius = 0, error = 0;
+  VRKMathPoint centre;
+  VRKMathVector normal;
+  if (!VRKPolySegm_Utilities::DetectBestCircle(state._ImposedPlanePoints, radius, centre, normal, error))
+    return std::nullopt;
+  return TorusValues{centre, normal, state._ImposedPlaneDistance, radius};
+}
+
+// Seen in the half plane of distances from an axis and heights along it, a torus is a circle.
+std::optional<TorusValues> FitProfile(std::span<const VRKMathPoint> points, const VRKMathPoint& axisPoint,
+                                      const VRKMathVector& axis) {
+  std::vector<VRKMathPoint2D> profile;
+  VRKMathVector2D mean;
+  for (const VRKMathPoint& p : points) {
+    const VRKMathVector u = p - axisPoint;
+    profile.push_back({Cross(u, axis).Norm(), Dot(u, axis)});
+    mean = mean + (profile.back() - VRKMathPoint2D{}) * (1 / static_cast<double>(points.size()));
+  }
+  for (VRKMathPoint2D& p : profile) p = p + -mean;
+  const auto circle = VRKFitCircle(profile);
+  if (!circle || circle->radius == 0) return std::nullopt;
+  return TorusValues{axisPoint + (circle->centre.y + mean.y) * axis, axis, circle->radius,
+                     std::abs(circle->centre.x + mean.x)};
+}
+
+// Starts round an axis direction: the axis passes the middle of the circle that the points form, seen along
+// it, or the quadric's centre.
+void AddStartsAlong(const VRKMathVector& axis, const FaceRecognition& state,
+                    std::vector<TorusValues>& starts) {
+  std::vector<VRKMathPoint> axisPoints{state._QuadricCenter};
+  if (const auto circle = FitCircleAlong(*state._FitPoints, axis)) axisPoints.push_back(circle->point);
+  if (const auto sphere = FitAlgebraicSphere(state._Points)) axisPoints.push_back(sphere->centre);
+  for (const VRKMathPoint& point : axisPoints)
+    if (const auto torus = FitProfile(state._Points, point, axis)) starts.push_back(*torus);
+}
+
+std::vector<VRKMathVector> GetAxisDirections(const FaceRecognition& state, const ImposedTorus& imposed) {
+  if (imposed.axis) return {*imposed.axis};
+  std::vector<VRKMathVector> directions;
+  if (state._QuadricAxis != VRKMathVector{}) directions.push_back(state._QuadricAxis);
+  if (const auto frame = InertialFrame_P(state._Points))
+    directions.insert(directions.end(), frame->axes.begin(), frame->axes.end());
+  return directions;
+}
+
+void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed, BestFit& best) {
+  const FitPoints& points = *state._FitPoints;
+  std::vector<TorusValues> starts;
+  if (const auto spine = GetSpineOfSections(state)) starts.push_back(*spine);
+  for (const VRKMathVector& axis : GetAxisDirections(state, imposed)) AddStartsAlong(axis, state, starts);
+  for (const TorusValues& start : starts) {
+    best.Offer(FitTorus(points, imposed, start));
+    // What is imposed may lie far from the start: with it set free the fit comes nearer.
+    if (const auto free = FitTorus(points, {.axis = imposed.axis}, start))
+      best.Offer(FitTorus(points, imposed, *free));
+  }
+}
+
+}  // namespace
+
+int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForTorus(double, VRKMathVector& ioAxis,
+                                                                  double& ioMinorRadius,
+                                                                  double& ioMajorRadius,
+                                                                  const VRKMathPoint* iCenter) {
+  FaceRecognition& state = *_State;
+  ImposedTorus imposed;
+  if (IsImposed(ioAxis)) imposed.axis = ioAxis.Normalized();
+  if (ioMinorRadius > 0) imposed.minor = ioMinorRadius;
+  if (ioMajorRadius > 0) imposed.major = ioMajorRadius;
+  if (!imposed.axis && !imposed.minor && !imposed.major) return 1;
+  if (!InitDataForConstraintes(state)) return 1;
+  if (imposed.axis) ioAxis = *imposed.axis;
+  if (iCenter) state._QuadricCenter = *iCenter;
+  state._FixedConstraintForm = true;
+  BestFit best(state._Points, 0);  // the smallest largest distance wins
+  if (const auto start = GetInitialSolution(state, imposed))
+    best.Offer(FitTorus(*state._FitPoints, imposed, *start));
+  if (!best.IsFound()) FitFromManyStarts(state, imposed, best);
+  return KeepFit(state, best);
+}

@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "kernels/folded_angle.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+const VRKMathVector kTurnAxis{0.3, -0.8, 0.5};
+const VRKMathVector kShift{2000, -3000, 1000};
+const VRKMathPoint kOrigin = VRKMathPoint{} + kShift;
+
+std::vector<VRKMathPoint> Place(const support::Shape& shape) {
+  return support::Moved(support::Turned(shape, kTurnAxis, 1), kShift).points;
+}
+const VRKMathVector kAxis = Place({{{0, 0, 1}}, {}})[0] - kOrigin;
+
+class ForcedCloud : public testing::TestWithParam<double> {  // noise
+ protected:
+  Form Recognise(int kind, const support::Shape& shape) {
+    const std::vector<VRKMathPoint> points = Place(support::WithNoise(shape, GetParam(), 1));
+    Recogniser recogniser(points, {}, true);
+    recogniser.ForceDetection(kind);
+    EXPECT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    double largest = 0, within = 0;
+    recogniser.GetMaxError(0.1, largest, within);
+    EXPECT_LT(largest, 4 * GetParam() + 1e-5);
+    EXPECT_EQ(within, 100);
+    return form;
+  }
+  VRKMathPoint p, p2;
+  VRKMathVector d;
+  double r = 0, r2 = 0;
+};
+INSTANTIATE_TEST_SUITE_P(Noise, ForcedCloud, testing::Values(0, 0.01));
+
+TEST_P(ForcedCloud, FindsCylinderConeAndSphere) {
+  for (const support::Shape& tube : {support::Tube(10, 20, 50, 40), support::Tube(10, 8, 50, 40, 2)}) {
+    ASSERT_TRUE(Recognise(2, tube).GetCylinderParameters(p, d, r));
+    EXPECT_NEAR(r, 10, 0.02);
+    EXPECT_LT(FoldedAngle(d, kAxis), 0.05);
+    EXPECT_LT(Cross(p - kOrigin, kAxis).Norm(), 0.02);
+  }
+  for (const double turn : {support::kFullTurn, 2.0}) {
+    ASSERT_TRUE(Recognise(3, support::Cone(10, 4, 12, 50, 40, turn)).GetConeParameters(p, p2, d, r, r2));
+    EXPECT_NEAR(r, 10, 0.03);
+    EXPECT_NEAR(r2, 4, 0.03);
+    EXPECT_LT(p.DistanceTo(kOrigin), 0.03);
+  }
+  ASSERT_TRUE(Recognise(3, support::Cone(10, 0, 12, 50, 40)).GetConeParameters(p, p2, d, r, r2));
+  EXPECT_NEAR(r2, 0, 0.03);
+  ASSERT_TRUE(Recognise(4, support::Icosphere(7, 4)).GetSphereParameters(p, r));
+  EXPECT_NEAR(r, 7, 0.02);
+  EXPECT_LT(p.DistanceTo(kOrigin), 0.02);
+}
+
+// The best candidate is kept, but the caller can tell.
+TEST(Cloud, ForcedOnABlobShowsItsError) {
+  std::mt19937 random(4);
+  std::normal_distribution<double> spread(0, 3);
+  std::vector<VRKMathPoint> blob(1000);
+  for (VRKMathPoint& q : blob) q = {spread(random), spread(random), spread(random)};
+  for (const int kind : {2, 3, 4}) {
+    Recogniser recogniser(blob, {}, true);
+    recogniser.ForceDetection(kind);
+    ASSERT_EQ(recogniser.Run(), 0);
+    double largest = 0, within = 0;
+    recogniser.GetMaxError(0.1, largest, within);
+    EXPECT_GT(largest, 2) << kind;
+    EXPECT_LT(within, 20) << kind;
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_EQ(form.GetType(), Form::FreeSurface) << kind;
+  }
+}
+
+TEST(Cloud, FindsWhatIsSwitchedOn) {
+  struct Case {
+    support::Shape shape;
+    Recogniser::Switches switches;
+    int type;
+  };
+  const Recogniser::Switches all{true, true, true, true, true, true}, none{};
+  for (const auto& [shape, switches, type] :
+       {Case{support::Patch(10, 10, 8, 8), all, Form::Plane},
+        Case{support::Icosphere(7, 2), all, Form::Sphere},
+        Case{support::WithNoise(support::Tube(10, 20, 40, 10), 0.01, 1), {false, true}, Form::Cylinder},
+        Case{support::WithNoise(support::Cone(10, 4, 12, 40, 10), 0.01, 1), {false, false, true}, Form::Cone},
+        Case{support::Patch(10, 10, 8, 8), none, Form::FreeSurface},
+        Case{support::Box(10, 10, 10, 5), all, Form::FreeSurface}})
+    for (const bool allPoints : {true, false}) {
+      const std::vector<VRKMathPoint> points = Place(shape);
+      Recogniser recogniser(points, {}, allPoints);
+      recogniser.SetDetectOption(switches);
+      ASSERT_EQ(recogniser.Run(), 0);
+      Form form;
+      recogniser.GetType(form);
+      // One side of the box is a plane on which most points lie.
+      const bool isSideOfBox = type == Form::FreeSurface && switches[0] && !allPoints;
+      EXPECT_EQ(form.GetType(), isSideOfBox ? Form::Plane : type);
+    }
+}
+
+TEST(Cloud, RefusesNothingAndNonsense) {
+  const std::vector<VRKMathPoint> none, broken{{0, 0, 0}, {1, 0, std::numeric_limits<double>::quiet_NaN()}};
+  for (const auto& points : {none, broken}) {
+    Recogniser recogniser(points);
+    EXPECT_EQ(recogniser.Run(), 1);
+    double largest = 0, within = 1;
+    recogniser.GetMaxError(0.1, largest, within);
+    EXPECT_EQ(largest, VRKMathInfinite);
+    EXPECT_EQ(within, 0);
+  }
+  std::vector<VRKMathPoint> line;
+  for (int i = 0; i < 20; ++i) line.push_back({0.1 * i, 0.2 * i, 0.3 * i});
+  for (const std::vector<VRKMathPoint>& points : {line, std::vector<VRKMathPoint>(20, {1, 2, 3})})
+    for (const bool allPoints : {true, false})
+      for (int kind = 0; kind <= 6; ++kind) {
+        Recogniser recogniser(points, {}, allPoints);
+        if (kind > 0) recogniser.ForceDetection(kind);
+        recogniser.Run();
+        Form form;
+        recogniser.GetType(form);
+        EXPECT_EQ(form.GetType(), Form::FreeSurface) << kind;
+      }
+}
+
+}  // namespace

@@ -1,0 +1,198 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "kernels/folded_angle.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+const VRKMathVector kTurnAxis{0.3, -0.8, 0.5};
+const VRKMathVector kShift{2000, -3000, 1000};
+
+support::Shape Place(const support::Shape& shape) {
+  return support::Moved(support::Turned(shape, kTurnAxis, 1), kShift);
+}
+const VRKMathPoint kOrigin = VRKMathPoint{} + kShift;
+const VRKMathVector kAxis = Place({{{0, 0, 1}}, {}}).points[0] - kOrigin;
+
+struct TorusPiece {
+  const char* name;
+  double sector, tubeStart, tubeEnd, noise, accuracy;
+};
+
+class ConstrainedTorus : public testing::TestWithParam<TorusPiece> {};
+
+// Every combination of an imposed axis, minor and major radius, on a face and on its points.
+TEST_P(ConstrainedTorus, FindsTheFreeValues) {
+  const auto& [name, sector, tubeStart, tubeEnd, noise, accuracy] = GetParam();
+  const support::Shape shape =
+      Place(support::WithNoise(support::Torus(30, 5, 60, 30, sector, tubeStart, tubeEnd), noise, 3));
+  const auto mesh = support::MakeMesh(shape);
+  for (int imposed = 1; imposed < 8; ++imposed)
+    for (const bool isCloud : {false, true})
+      for (const bool isForced : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "imposed " << imposed << " cloud " << isCloud);
+        Recogniser face(*mesh), cloud(shape.points, {}, true);
+        Recogniser& recogniser = isCloud ? cloud : face;
+        if (isForced) recogniser.ForceDetection(5);
+        VRKMathVector axis = (imposed & 1) != 0 ? 2 * kAxis : VRKMathVector{};
+        double minor = (imposed & 2) != 0 ? 5 : 0, major = (imposed & 4) != 0 ? 30 : 0;
+        ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.1, axis, minor, major, nullptr), 0);
+        Form form;
+        recogniser.GetType(form);
+        VRKMathPoint centre;
+        ASSERT_TRUE(form.GetTorusParameters(centre, axis, minor, major));
+        EXPECT_NEAR(minor, 5, accuracy);
+        EXPECT_NEAR(major, 30, accuracy);
+        EXPECT_LT(centre.DistanceTo(kOrigin), accuracy);
+        EXPECT_LT(FoldedAngle(axis, kAxis), 4 * accuracy);
+      }
+}
+
+constexpr double kTurn = support::kFullTurn;
+INSTANTIATE_TEST_SUITE_P(
+    Pieces, ConstrainedTorus,
+    testing::Values(TorusPiece{"Whole", kTurn, 0, kTurn, 0.01, 0.02},
+                    TorusPiece{"OuterQuarter", kTurn / 4, -kTurn / 8, kTurn / 8, 0, 1e-4},
+                    TorusPiece{"UpperQuarter", kTurn / 4, kTurn / 8, 3 * kTurn / 8, 0, 1e-4},
+                    TorusPiece{"InnerQuarter", kTurn / 4, 3 * kTurn / 8, 5 * kTurn / 8, 0, 1e-4},
+                    TorusPiece{"SlantingQuarter", kTurn / 4, 0, kTurn / 4, 0, 1e-4},
+                    TorusPiece{"NoisyQuarter", kTurn / 4, 0, kTurn / 4, 0.01, 0.3}),
+    [](const auto& piece) { return piece.param.name; });
+
+// A face, or its points alone.
+class ConstrainedForms : public testing::TestWithParam<bool> {
+ protected:
+  // True when the fit succeeded; its form is in `form`.
+  template <class Fit>
+  bool Run(const support::Shape& shape, Fit&& fit) {
+    const support::Shape placed = Place(shape);
+    const auto mesh = support::MakeMesh(placed);
+    Recogniser face(*mesh), cloud(placed.points, {}, true);
+    Recogniser& recogniser = GetParam() ? cloud : face;
+    const bool isFitted = fit(recogniser) == 0;
+    recogniser.GetType(form);
+    double within = 0;
+    recogniser.GetMaxError(0.001, largest, within);
+    return isFitted;
+  }
+
+  Form form;
+  double largest = 0;
+  VRKMathPoint p, p2;
+  VRKMathVector d;
+  double r = 0, r2 = 0;
+};
+INSTANTIATE_TEST_SUITE_P(FacesAndPoints, ConstrainedForms, testing::Bool());
+
+TEST_P(ConstrainedForms, Cylinders) {
+  for (const support::Shape& shape :
+       {support::Tube(10, 30, 40, 10), support::Tube(10, 30, 12, 6, 0.5), support::Tube(10, 3, 24, 1)})
+    for (const bool hasAxis : {true, false})
+      for (const bool hasRadius : {true, false}) {
+        if (!hasAxis && !hasRadius) continue;
+        ASSERT_TRUE(Run(shape, [&](Recogniser& recogniser) {
+          VRKMathVector axis = hasAxis ? 3 * kAxis : VRKMathVector{};
+          double radius = hasRadius ? 10 : 0;
+          const int result = recogniser.Run_FixedConstraintsForCylinder(0.01, axis, radius, nullptr);
+          EXPECT_NEAR(axis.Norm(), hasAxis ? 1 : 0, 1e-12);
+          return result;
+        }));
+        ASSERT_TRUE(form.GetCylinderParameters(p, d, r));
+        EXPECT_NEAR(r, 10, 1e-5);
+        EXPECT_LT(FoldedAngle(d, kAxis), 1e-4);
+        EXPECT_LT(Cross(p - kOrigin, kAxis).Norm(), 1e-5);
+        EXPECT_LT(largest, 1e-5);
+      }
+  // An imposed point of the axis frees the radius.
+  const VRKMathPoint point = kOrigin + 5 * kAxis;
+  ASSERT_TRUE(Run(support::Tube(10, 30, 12, 6, 0.5), [&](Recogniser& recogniser) {
+    VRKMathVector axis = kAxis;
+    double radius = 3;
+    return recogniser.Run_FixedConstraintsForCylinder(0.01, axis, radius, &point);
+  }));
+  ASSERT_TRUE(form.GetCylinderParameters(p, d, r));
+  EXPECT_EQ(p, point);
+  EXPECT_NEAR(r, 10, 1e-6);
+}
+
+TEST_P(ConstrainedForms, Cones) {
+  for (const double height : {30.0, 2.0})  // half-angles of 13 and 74 degrees
+    for (const double turn : {kTurn, 1.2}) {
+      ASSERT_TRUE(Run(support::Cone(10, 3, height, 24, 6, turn), [&](Recogniser& recogniser) {
+        VRKMathVector axis = -kAxis;
+        return recogniser.Run_FixedConstraintsForCone(0.01, axis, r, r2, nullptr);
+      }));
+      ASSERT_TRUE(form.GetConeParameters(p, p2, d, r, r2));
+      EXPECT_NEAR(r, 10, 1e-4);
+      EXPECT_NEAR(r2, 3, 1e-4);
+      EXPECT_LT(p.DistanceTo(kOrigin), 1e-4);
+      EXPECT_LT(largest, 1e-4);
+    }
+}
+
+TEST_P(ConstrainedForms, SpheresAndPlanes) {
+  support::Shape cap = support::Revolved(std::array<VRKMathPoint2D, 3>{{{2, 0}, {1, 1}, {0, 2}}}, false, 12);
+  for (VRKMathPoint& q : cap.points) q.z = std::sqrt(49 - q.x * q.x - q.y * q.y);
+  ASSERT_TRUE(Run(cap, [](Recogniser& recogniser) {
+    double radius = 7;
+    return recogniser.Run_FixedConstraintsForSphere(0.01, radius, nullptr);
+  }));
+  ASSERT_TRUE(form.GetSphereParameters(p, r));
+  EXPECT_EQ(r, 7);
+  EXPECT_LT(p.DistanceTo(kOrigin), 1e-5);
+
+  ASSERT_TRUE(Run(support::Patch(10, 20, 4, 4), [](Recogniser& recogniser) {
+    return recogniser.Run_FixedConstraintsForPlane(0.01 * kAxis);
+  }));
+  ASSERT_TRUE(form.GetPlaneParameters(p, d));
+  EXPECT_LT(p.DistanceTo(Place({{{5, 10, 0}}, {}}).points[0]), 1e-9);
+  EXPECT_LT((d - kAxis).Norm(), 1e-12);
+  EXPECT_LT(largest, 1e-9);
+}
+
+// Neither nothing nor nonsense ends in a form.
+TEST(ConstrainedFitRefusals, GiveNoForm) {
+  const double nan = std::numeric_limits<double>::quiet_NaN(), infinite = VRKMathInfinite;
+  std::vector<VRKMathPoint> line, broken = support::Tube(10, 30, 40, 10).points;
+  for (int i = 0; i < 20; ++i) line.push_back({0.1 * i, 0.2 * i, 0.3 * i});
+  broken[5].y = nan;
+  const std::vector<VRKMathPoint> ball = support::Icosphere(7, 2).points, equal(20, {1, 2, 3}), none;
+  struct Case {
+    const char* name;
+    std::span<const VRKMathPoint> points;
+    VRKMathVector axis;
+    double radius;
+  };
+  const VRKMathVector z{0, 0, 1};
+  for (const Case& c :
+       {Case{"no point", none, z, 5}, Case{"equal points", equal, z, 5}, Case{"points on a line", line, z, 5},
+        Case{"a point that is no number", broken, z, 5}, Case{"nothing imposed", ball, {}, 0},
+        Case{"nearly nothing", ball, {0, 0, 0.001}, 0}, Case{"no numbers", ball, {nan, 0, 0}, nan},
+        Case{"infinite", ball, {0, 0, infinite}, infinite}}) {
+    SCOPED_TRACE(c.name);
+    const auto expectNoForm = [&](auto&& fit) {
+      Recogniser recogniser(c.points);
+      EXPECT_EQ(fit(recogniser), 1);
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_TRUE(form.GetType() == Form::Untyped || form.GetType() == Form::FreeSurface) << form.GetType();
+    };
+    VRKMathVector axis = c.axis;
+    double r = c.radius, r2 = c.radius;
+    expectNoForm(
+        [&](Recogniser& f) { return f.Run_FixedConstraintsForCylinder(0.1, axis = c.axis, r, nullptr); });
+    expectNoForm(
+        [&](Recogniser& f) { return f.Run_FixedConstraintsForCone(0.1, axis = c.axis, r, r2, nullptr); });
+    expectNoForm([&](Recogniser& f) { return f.Run_FixedConstraintsForSphere(0.1, r, nullptr); });
+    expectNoForm(
+        [&](Recogniser& f) { return f.Run_FixedConstraintsForTorus(0.1, axis = c.axis, r, r2, nullptr); });
+    if (c.points.data() != equal.data() && c.points.data() != line.data() && c.axis.z != 0.001)
+      expectNoForm([&](Recogniser& f) { return f.Run_FixedConstraintsForPlane(c.axis); });
+  }
+}
+
+}  // namespace
