@@ -14,7 +14,8 @@
 //   for (const auto& [bottom, basin] : basins.m_Cells) …   // triangles of watershed->GetMesh()
 class VRK_EXPORT VRKPolyWatershedSegmentationOperator {
  public:
-  // The terrain is copied at once and is not needed afterwards.
+  // The terrain is copied at once and is not needed afterwards. A resolution that does not serve it makes Run
+  // fail; VRKPolyFlatAreaTilter::SuggestTolerance finds one for any unit.
   static std::unique_ptr<VRKPolyWatershedSegmentationOperator> CreateInstance(const VRKIPolyMesh& terrain,
                                                                               const VRKTolerance& tolerance);
   virtual ~VRKPolyWatershedSegmentationOperator() = default;
