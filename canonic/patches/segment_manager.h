@@ -62,6 +62,11 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
     AbsorbPatch(patch.GetId(), id);
     return patch;
   }
+  // Those without triangles and those merged into others.
+  void RemoveMergedPatchs() {
+    for (int id = 1; id <= GetNbPatchs(); ++id)
+      if (!IsPatchRegistred(id)) RemovePatch(id);
+  }
   // Connects every two patches that share an edge.
   void ConnectAdjacentPatchs();
 

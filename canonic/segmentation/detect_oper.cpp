@@ -5,6 +5,7 @@
 #include "patches/patch_topology.h"
 #include "segmentation/curve_run.h"
 #include "segmentation/form_writing.h"
+#include "segmentation/merge_stages.h"
 #include "segmentation/run_report.h"
 #include "segmentation/seeding.h"
 #include "segmentation_steps/quick_planar_merge.h"
@@ -147,7 +148,9 @@ bool IsOneClosedForm(const SegmentationRun& run) {
 void WriteForms(SegmentationRun& run) {
   for (int id = 1; run.layer && id <= run.segments.GetNbPatchs(); ++id)
     if (const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id))
-      run.layer->SetGeometricForm(id, GetFormOfPatch(*patch, run.options._Tolerances._Exact));
+      run.layer->SetGeometricForm(id, run._MergeSteps
+                                          ? GetRefinedFormOfPatch(*patch)
+                                          : GetFormOfPatch(*patch, run.options._Tolerances._Exact));
 }
 
 }  // namespace
@@ -192,6 +195,7 @@ HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
     QuickMergesPlanarPatchs(run);
     out << "PrintCPUBqv :MergesPlanarPatchs : " << merging.GetCPU() << "\n";
   }
+  if (run._MergeSteps) RunMergeStages(run);
   WriteForms(run);
   PrintResults(run, seedingSeconds);
   out << "\n CPU TOTALE pour Segmentation = " << total.GetCPU() / 1000 << "\n\n";

@@ -2,10 +2,10 @@
 
 namespace {
 
-void SetTorusOrSphere(VRKPolyGeometricForm& form, const VRKPolyTorusPatch& torus, double exact) {
+void SetTorusOrSphere(VRKPolyGeometricForm& form, const VRKPolyTorusPatch& torus, double smallestRing) {
   if (torus._MajorRadius > torus._MinorRadius)
     form.SetTorus(torus._Centre, torus._Axis, torus._MinorRadius, torus._MajorRadius);
-  else if (torus._MajorRadius < exact)
+  else if (torus._MajorRadius < smallestRing)
     form.SetSphere(torus._Centre, torus._MinorRadius);
 }
 
@@ -73,4 +73,23 @@ VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double
       break;
   }
   return form;
+}
+
+VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch) {
+  VRKPolyGeometricForm form;
+  if (patch.IsTorus()) {
+    const auto& torus = static_cast<const VRKPolyTorusPatch&>(patch);
+    form.SetFreeSurf();
+    SetTorusOrSphere(form, torus, torus._MinorRadius / 100);
+    return form;
+  }
+  if (patch.IsCone()) {
+    const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
+    if (std::abs(cone._FirstRadius - cone._SecondRadius) < 0.01) {
+      form.SetCylinder(Lerp(cone._FirstPoint, cone._SecondPoint, 0.5), cone._Axis,
+                       (cone._FirstRadius + cone._SecondRadius) / 2);
+      return form;
+    }
+  }
+  return GetFormOfPatch(patch, 0);
 }

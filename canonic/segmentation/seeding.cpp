@@ -30,18 +30,12 @@ void FindPlaneSeeds(SegmentationRun& run, VRKPolyPlaneSeedFinder& finder,
   for (int id = nbOld + 1; id <= run.segments.GetNbPatchs(); ++id) UpdatePatchNeighborhoodBqv(run, id);
 }
 
-void RemoveMergedPatches(SegmentationRun& run) {
-  ForEachPatch(run, [&](int id) {
-    if (!run.segments.IsPatchRegistred(id)) run.segments.RemovePatch(id);
-  });
-}
-
 // Bands that no form has taken give their triangles back.
 void KeepPlanesAndForms(SegmentationRun& run) {
   ForEachPatch(run, [&](int id) {
     if (run.segments.GetPatchAs<VRKPolyStrategyBandPatch>(id)) run.segments.RemovePatch(id);
   });
-  RemoveMergedPatches(run);
+  run.segments.RemoveMergedPatchs();
 }
 
 void PrintPlaneSeeds(const SegmentationRun& run) {
@@ -118,5 +112,5 @@ void SeedSegmentation(SegmentationRun& run, const VRKIPolySurfaceFacetIterator& 
   if (makesForms) KeepPlanesAndForms(run);
   FindPlaneSeeds(run, seeds, facets);
   FindZones(run);
-  RemoveMergedPatches(run);
+  run.segments.RemoveMergedPatchs();
 }

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "patches/segmentation_run.h"
+
+// The steps by which the merge stages refine the patches of a run (segmentation/merge_stages.cpp calls them
+// in order). All work on the tables of InitAlloc, leave every triangle in one patch and keep touching patches
+// connected. Limits are given in millimetres and degrees. Normals that are opposite to each other agree.
+
+// Flat faces. planar_merge.cpp: triangles of one plane come together, chains of small planes become free
+// surfaces.
+void MergesPlanarPatchs(SegmentationRun& run);
+// planar_analysis.cpp: planes take over the triangles of neighbours that are parallel to them. With `full`
+// only plane patches take part; else any flat patch becomes planar first.
+void AnalysePlanarPatches(SegmentationRun& run, bool full);
+// planar_correction.cpp: frees triangles that leave the plane of their patch.
+void CorrectionPlanarSurf(SegmentationRun& run);
+// plane_extraction.cpp: cuts flat regions out of cylinders, cones and free surfaces. True when there were
+// some.
+bool ExtrairePlanarPatch(SegmentationRun& run);
+bool ExtrairePlanDuCylindre(SegmentationRun& run, int patch);
+
+// Curved forms. Those that do not hold become free surfaces, which remember them; the others grow.
+// torus_analysis.cpp, cone_analysis.cpp, cylinder_analysis.cpp, torus_growth.cpp
+void AnalyseTorusPatchs(SegmentationRun& run);
+void AnalyseConePatchs(SegmentationRun& run);
+void AnalyseCylinderPatchs(SegmentationRun& run);
+void AnalyseConeCylinderPatchs(SegmentationRun& run);
+// form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
+void NewMethodForExpandCanonicsForms(SegmentationRun& run);
+
+// Free surfaces. free_surface_merge.cpp
+void MergesFreeSurfPatchs(SegmentationRun& run);
+// Neighbours with a long common border grow into each other where it is smooth.
+void MergeTouchingFreeSurfs(SegmentationRun& run);
+void LastMergeOfFreeSurf(SegmentationRun& run);
+// small_surface_merge.cpp: small free surfaces take in smaller neighbours that curve the same way.
+void AnalyseAllPatches(SegmentationRun& run);
+// free_surface_forms.cpp: looks for forms in free surfaces. The limit is the largest accepted ratio between
+// the area of the complete form and that of the patch.
+void NewMethodForDetectCanonicsForms(SegmentationRun& run, double areaRatio);
+// free_surface_segmentation.cpp: segments every free surface anew as a mesh of its own.
+void SegmentationOfFreeSurf(SegmentationRun& run);
+
+// Corrections. sag_corrections.cpp: triangles that leave the form of their patch, or stand at a sharp angle
+// to a neighbour in it, go into patches of their own.
+void CorrectionConeCylinder_SagError(SegmentationRun& run, double foldAngle, double growthAngle);
+enum class SagCorrection { Planes = 1, AllPatches = 2 };
+void CorrectionPatchs_SagError(SegmentationRun& run, SagCorrection mode, double foldAngle, double growthAngle,
+                               bool onlyFreeSurfaces);
+// small_patches.cpp
+void RemoveIsolateTriangles(SegmentationRun& run);
+void RemoveSmallPatches(SegmentationRun& run);
+
+// Connexity. connexity.cpp: a patch in several pieces is split; its form stays with the largest one.
+void AnalyseConnexity(SegmentationRun& run);
+void AnalyseConnexity(SegmentationRun& run, const VRKRawCollint& patches);
+// Gives the new patches; none when the patch was connected. A split patch is left empty. Without `keepForm`
+// all pieces are free surfaces.
+VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int patch, bool keepForm);
+// The connected part of the triangle's patch that holds it, the triangle first; empty when no patch does.
+VRKRawCollint ConnexePropagateFacet(const SegmentationRun& run, int facet);
+// The same, without crossing the barrier's triangles.
+VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VRKRawCollint& barrier);
+
+// Recognition of whole patches. form_detection.cpp: gives the patch that holds the triangles afterwards,
+// which is a new one when a form was found. Only free surfaces are tried, unless forced.
+int DetectOneForm(SegmentationRun& run, int patch, const VRKPolyCanonicRecognizePolyFace::Switches& switches,
+                  bool isForced);
+void LastCallForDetectForms(SegmentationRun& run);
+// odd_forms.cpp: tori and free surfaces may be fillets; fillets that are too wide become free surfaces.
+void RecognizeOddForms(SegmentationRun& run);
+
+// Borders. patch_cleaner.cpp, border_cleaner.cpp
+void PatchsCleaner(SegmentationRun& run);
+void PatchsBorderCleaner(SegmentationRun& run);
+
+// Fillets. fillet_merge.cpp, fillet_trim.cpp
+void MergeFilletStep(SegmentationRun& run);
+void TrimFilletStep(SegmentationRun& run);
