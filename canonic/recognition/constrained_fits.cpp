@@ -1,4 +1,5 @@
 #include "recognition/constrained_fits.h"
+
 #include "kernels/algebraic_sphere.h"
 #include "kernels/imposed_fits.h"
 #include "system/output.h"
@@ -7,26 +8,32 @@ namespace {
 
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
-bool ReadFaceForConstraints(FaceRecognition& state) {
+// Every vertex and every triangle counts: nothing is left out along straight borders.
+bool ReadWholeFace(FaceRecognition& state) {
   if (state._ConstraintDataReady) return true;
   if (!ReadFace(state)) return false;
   state._FilteredPoints = state._Points;
   state._FilteredCenters = state._TriangleCenters;
   state._FitPoints.emplace(state._FilteredPoints);
-  if (!ComputeQuadric(state)) {
-    VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
-    state._QuadricCenter = state._SphereCenterInit = state._FitPoints->GetCentre();
-  }
   state._ConstraintDataReady = true;
   return true;
+}
+
+void ClearForms(FaceRecognition& state) {
+  state._Form.emplace().SetFreeSurf();
+  state._BestForm = state._Form;
+  state._ListOfPointsOK.RemoveAll();
 }
 
 }  // namespace
 
 bool InitDataForConstraintes(FaceRecognition& state) {
-  if (!(state._IsPointSet ? StartFromQuadric(state) : ReadFaceForConstraints(state))) return false;
-  state._Form.emplace().SetFreeSurf();
-  state._BestForm = state._Form;
+  if (!(state._IsPointSet ? StartFromQuadric(state) : ReadWholeFace(state))) return false;
+  if (!state._IsPointSet && !ComputeQuadric(state)) {
+    VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
+    state._QuadricCenter = state._SphereCenterInit = state._FitPoints->GetCentre();
+  }
+  ClearForms(state);
   return true;
 }
 
@@ -44,14 +51,12 @@ bool IsImposed(const VRKMathVector& axis) {
 int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
   FaceRecognition& state = *_State;
   const VRKMathVector normal = iNormal.Normalized();
-  const bool isReadable = state._IsPointSet ? !state._Points.empty() : InitDataForConstraintes(state);
+  const bool isReadable = state._IsPointSet ? !state._Points.empty() : ReadWholeFace(state);
   if (!(iNormal.SquareNorm() >= 1e-6) || normal == VRKMathVector{} || !isReadable) {
     VRKHVMOutput::GetOut() << " Invalid Planar Constraint \n";
     return 1;
   }
-  state._Form.emplace().SetFreeSurf();
-  state._BestForm = state._Form;
-  state._ListOfPointsOK.RemoveAll();
+  ClearForms(state);
   if (state._IsPointSet && !state._AllPointsOK) {
     RansacForPlaneDetection(state, &normal);
     return state._Form->IsPlane() ? 0 : 1;

@@ -44,8 +44,8 @@ std::optional<TorusValues> FitProfile(std::span<const VRKMathPoint> points, cons
                      std::abs(circle->centre.x + mean.x)};
 }
 
-// Starts round an axis direction: the axis passes the middle of the circle that the points form, seen along
-// it, or the quadric's centre.
+// Starts round an axis direction. The axis passes the middle of the circle that the points form, seen along
+// it, or near the centre of the quadric, or of the sphere where the tube is wider than the ring.
 void AddStartsAlong(const VRKMathVector& axis, const FaceRecognition& state,
                     std::vector<TorusValues>& starts) {
   std::vector<VRKMathPoint> axisPoints{state._QuadricCenter};

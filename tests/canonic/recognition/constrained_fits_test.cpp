@@ -23,10 +23,10 @@ struct TorusPiece {
   double sector, tubeStart, tubeEnd, noise, accuracy;
 };
 
-class ConstrainedTorus : public testing::TestWithParam<TorusPiece> {};
+class ConstrainedTorusPiece : public testing::TestWithParam<TorusPiece> {};
 
 // Every combination of an imposed axis, minor and major radius, on a face and on its points.
-TEST_P(ConstrainedTorus, FindsTheFreeValues) {
+TEST_P(ConstrainedTorusPiece, FindsTheFreeValues) {
   const auto& [name, sector, tubeStart, tubeEnd, noise, accuracy] = GetParam();
   const support::Shape shape =
       Place(support::WithNoise(support::Torus(30, 5, 60, 30, sector, tubeStart, tubeEnd), noise, 3));
@@ -54,7 +54,7 @@ TEST_P(ConstrainedTorus, FindsTheFreeValues) {
 
 constexpr double kTurn = support::kFullTurn;
 INSTANTIATE_TEST_SUITE_P(
-    Pieces, ConstrainedTorus,
+    Pieces, ConstrainedTorusPiece,
     testing::Values(TorusPiece{"Whole", kTurn, 0, kTurn, 0.01, 0.02},
                     TorusPiece{"OuterQuarter", kTurn / 4, -kTurn / 8, kTurn / 8, 0, 1e-4},
                     TorusPiece{"UpperQuarter", kTurn / 4, kTurn / 8, 3 * kTurn / 8, 0, 1e-4},
@@ -62,6 +62,28 @@ INSTANTIATE_TEST_SUITE_P(
                     TorusPiece{"SlantingQuarter", kTurn / 4, 0, kTurn / 4, 0, 1e-4},
                     TorusPiece{"NoisyQuarter", kTurn / 4, 0, kTurn / 4, 0.01, 0.3}),
     [](const auto& piece) { return piece.param.name; });
+
+// Hints of the caller start the fit: a solution, or points in the middle of the tube.
+TEST(ConstrainedTorus, StartsFromHints) {
+  const support::Shape piece = Place(support::Torus(30, 5, 40, 12, 1, 0.5, 2));
+  const support::Shape spine = Place(support::Tube(30, 1, 20, 1, 1));
+  for (const bool isSolution : {true, false}) {
+    Recogniser recogniser(piece.points, {}, true);
+    if (isSolution)
+      recogniser.InitSolutionForPropagation(kOrigin + VRKMathVector{1, 1, 0}, kAxis, 4, 28);
+    else
+      recogniser.ImposedPlaneMeshIntersector(std::span(spine.points).first(21), 5);
+    VRKMathVector axis, d;
+    VRKMathPoint centre;
+    double minor = 0, major = 30, r = 0, r2 = 0;
+    ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.1, axis, minor, major, nullptr), 0);
+    Form form;
+    recogniser.GetType(form);
+    ASSERT_TRUE(form.GetTorusParameters(centre, d, r, r2));
+    EXPECT_NEAR(r, 5, 1e-4);
+    EXPECT_LT(centre.DistanceTo(kOrigin), 1e-3);
+  }
+}
 
 // A face, or its points alone.
 class ConstrainedForms : public testing::TestWithParam<bool> {

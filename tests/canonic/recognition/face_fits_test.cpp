@@ -27,7 +27,7 @@ std::vector<VRKMathVector> NormalsOf(const support::Shape& shape) {
   return normals;
 }
 
-class FitFromStart : public testing::TestWithParam<VRKMathVector> {
+class FitFromRoughStart : public testing::TestWithParam<VRKMathVector> {
  protected:
   int Run(int type, const support::Shape& shape, double radius1, double radius2, const VRKMathPoint& point,
           double halfAngle) {
@@ -46,7 +46,7 @@ class FitFromStart : public testing::TestWithParam<VRKMathVector> {
   double r = 0, r2 = 0, largest = 0, percentage = 0;
 };
 
-TEST_P(FitFromStart, FindsEachForm) {
+TEST_P(FitFromRoughStart, FindsEachForm) {
   const VRKMathPoint origin = VRKMathPoint{} + GetParam();
   ASSERT_EQ(Run(0, support::Patch(10, 10, 5, 5), 0, 0, {}, 0), 0);
   ASSERT_TRUE(form.GetPlaneParameters(p, d));
@@ -71,7 +71,7 @@ TEST_P(FitFromStart, FindsEachForm) {
   EXPECT_NEAR(r, 5, 1e-5);
   EXPECT_NEAR(r2, 30, 1e-5);
 }
-INSTANTIATE_TEST_SUITE_P(Places, FitFromStart,
+INSTANTIATE_TEST_SUITE_P(Places, FitFromRoughStart,
                          testing::Values(VRKMathVector{}, VRKMathVector{10000, -20000, 5000}));
 
 TEST(FitFromStartRefusals, GiveNoForm) {
@@ -102,6 +102,25 @@ TEST(FitFromStartRefusals, GiveNoForm) {
     recogniser.GetType(form);
     EXPECT_TRUE(form.GetType() == Form::Untyped || form.GetType() == Form::FreeSurface) << c.type;
   }
+}
+
+// Half of the points lie on the given cylinder, the others nowhere.
+TEST(FitFromStart, KeepsItsStartWhenThatHoldsMorePoints) {
+  std::vector<VRKMathPoint> points = support::Tube(10, 20, 20, 9).points;
+  const std::size_t half = points.size();
+  for (std::size_t i = 0; i < half; ++i)
+    points.push_back({30 + 7 * std::sin(3.0 * static_cast<double>(i)), 0.1 * static_cast<double>(i), 15});
+  Recogniser recogniser{std::span<const VRKMathPoint>()};
+  double largest = 0, percentage = 0, r = 0;
+  ASSERT_EQ(recogniser.Run(1, points, 10, 0, {0, 0, 1}, 0, {0, 0, 2}, 0.01, largest, percentage), 0);
+  EXPECT_EQ(percentage, 50);
+  Form form;
+  VRKMathPoint p;
+  VRKMathVector d;
+  recogniser.GetType(form);
+  ASSERT_TRUE(form.GetCylinderParameters(p, d, r));
+  EXPECT_EQ(r, 10);
+  EXPECT_EQ(d.z, 1);
 }
 
 // With normals and without.
@@ -136,6 +155,22 @@ TEST(Quadric, FindsCentreAndAxisFarFromOrigin) {
   }
 }
 
+// The axis is the direction in which the quadric bends unlike in the two others, be it more or less.
+TEST(Quadric, FindsTheAxisOfWideCones) {
+  for (const double halfAngle : {20.0, 50.0, 65.0, 80.0})
+    for (const double turn : {support::kFullTurn, VRKPI}) {
+      const double height = 7 / std::tan(halfAngle / VRKRadianToDegree);
+      const support::Shape cone = Place(support::Cone(10, 3, height, 40, 8, turn), {100, 200, 300});
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      std::array<double, 10> q;
+      ASSERT_EQ(Recogniser(std::span<const VRKMathPoint>())
+                    .ComputeQuadricCoeff(cone.points, NormalsOf(cone), centre, axis, q),
+                0);
+      EXPECT_LT(FoldedAngle(axis, kAxis), turn == VRKPI ? 15 : 0.01) << halfAngle;
+    }
+}
+
 // A line across two neighbours stands in many regular grids: no plane is drawn through it.
 TEST(PlaneByDraws, TakesTheLargerOfTwoPlanes) {
   std::vector<VRKMathPoint> points;
@@ -157,9 +192,22 @@ TEST(PlaneByDraws, TakesTheLargerOfTwoPlanes) {
     EXPECT_TRUE(run == 0 || state._ListOfPointsOK == first);
     first = state._ListOfPointsOK;
   }
+  // The largest plane of a given normal; a first point that lies on none ends the search.
+  const std::vector<VRKMathPoint> placed = Place({points, {}}, {1, 2, 3}).points;
+  Recogniser imposed(placed);
+  imposed.FixedRANSACNbiterations(10, -1);
+  ASSERT_EQ(imposed.Run_FixedConstraintsForPlane(2 * kAxis), 0);
+  EXPECT_EQ(imposed.GetListOfPointsOK().Size(), 700);
+  double largest = 0, within = 0;
+  imposed.GetMaxError(1e-9, largest, within);
+  EXPECT_EQ(within, 100);
+  points[0] = {0, 0, 50};
+  Recogniser lonely(points);
+  lonely.FixedRANSACNbiterations(1000, 0);
+  EXPECT_EQ(lonely.Run_FixedConstraintsForPlane({0, 0, 1}), 1);
   FaceRecognition line;
   line._Form.emplace();
-  TakePoints(line, std::span(points).first(20));
+  TakePoints(line, std::span(points).subspan(300, 20));
   RansacForPlaneDetection(line, nullptr);
   EXPECT_EQ(line._ListOfPointsOK.Size(), 0);
 }
