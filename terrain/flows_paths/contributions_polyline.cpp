@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/flat_area_tilter.h"
 #include "blocks/operator_run.h"
 #include "flows_paths/polyline_inserter.h"
 #include "mesh/mesh_copy.h"
@@ -77,11 +77,12 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::Run(std::span<const VRKM
   SetPolylineProfile(box);
 
   InterruptionWatch watch(m_Run);
-  const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*m_WorkMesh, m_FineTolerance);
-  tilter->SetObserver(&watch);
-  tilter->Run();
+  VRKPolyFlatAreaTilterImpl tilter(*m_WorkMesh, m_FineTolerance);
+  tilter.SetObserver(&watch);
+  tilter.Run();
   if (m_Run.IsInterrupted()) return S_OK;
   if (FindOutlets() < 0) return E_FAIL;
+  tilter.RestoreHeights(*m_WorkMesh);  // the segmentation tilts a copy of its own
 
   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_WorkMesh, m_FineTolerance);
   watershed->SetObserver(&watch);

@@ -57,6 +57,22 @@ TEST(ContributionsOfAPolyline, AreTheStripAboveIt) {
     }
 }
 
+// A terrace is tilted so that its water runs; the answer has the terrain's own heights again.
+TEST(ContributionsOfAPolyline, LieOnTheTerrain) {
+  const auto height = [](double y) { return y < 20 ? y : std::max(20.0, y - 6); };
+  const auto terrain =
+      support::MakeMesh(support::Terrain(40, 40, 1, [&](double, double y) { return height(y); }));
+  const auto contributions = Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
+  const std::vector<VRKMathPoint> line{{10.3, 15.2, 0}, {25.7, 15.2, 0}};
+  VRKPolyPtr<VRKIPolyMesh> area;
+  ASSERT_EQ(contributions->Run(line, area), S_OK);
+  EXPECT_GT(support::PlanArea(*area), 100);
+  for (const int v : area->GetVertexIterator()) {
+    const VRKMathPoint p = area->GetVertexPosition(v);
+    EXPECT_NEAR(p.z, height(p.y), 1e-6) << p;
+  }
+}
+
 TEST(ContributionsOfATriangle, AreTheStripAboveItsLowerSides) {
   for (const Slope& slope : kSlopes) {
     SCOPED_TRACE(slope.angle);
