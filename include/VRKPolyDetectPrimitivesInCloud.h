@@ -65,6 +65,40 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   HRESULT RunBuildGraph(int iSizeOfNeighborhood, const VRKPolyNeighborsGraph*& oGraph,
                         const VRKPolyKDTree*& oTree);
 
+  // Picking: one form around a point that a user has chosen, in place of Run. run_init_graph comes once, then
+  // before each pick run_init_segmentation, and the constraints, which stay until they are removed.
+  //
+  //   detector.run_init_graph();
+  //   detector.run_init_segmentation();
+  //   if (detector.run_from_seed(VRKPolyDetectPrimitivesInCloud::Tubes, point, points, form) == S_OK) …
+  HRESULT run_init_graph();
+  HRESULT run_init_segmentation();
+  // Planes or Tubes; the first of them when both bits are set. E_FAIL when the point lies on no such form.
+  // Spheres cannot be picked: always E_FAIL. Other modes, and the form with several points, extract nothing
+  // and give 0.
+  HRESULT run_from_seed(int iMode, int iSeed, VRKRawCollint& oPoints, VRKPolyGeometricForm& oForm);
+  HRESULT run_from_seed(int iMode, const VRKRawCollint& iSeeds, VRKRawCollint& oPoints,
+                        VRKPolyGeometricForm& oForm);
+
+  // Vectors and radii below the resolution impose nothing. Each call for a cylinder or sphere removes what
+  // the former ones imposed on both.
+  void FixedConstraintsForPlane(const VRKMathVector& iNormal);
+  void FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint);  // on the axis
+  void FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius);
+  void FixedConstraintsForSphere(double iRadius);
+  void FixedConstraintsForSphere(const VRKMathPoint& iCentre);
+  void RemoveConstraintsForPlane();
+  void RemoveAxisConstraintsForCylinder();
+  void RemoveRadiusConstraintsForCylinder();
+  void RemoveConstraintsPassingBypoint();
+  void RemoveRadiusConstraintsForSphere();
+
+  // Of the last pick. The farthest point comes with its place, from 1, among the points that were looked at.
+  double GetMaxDeviation() const;
+  double GetAverageDeviation() const;
+  double GetpercentOfpointsInTolerance() const;
+  int GetPointWithMaxDeviation(VRKMathPoint& oPoint) const;
+
   int GetNbVertices() const;
   std::span<const VRKMathPoint> GetVertices() const;
   // By point, or of all: the first entry belongs to point 1. Zero and empty before a run.

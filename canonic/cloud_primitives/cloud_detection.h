@@ -26,6 +26,20 @@ struct PlaneBackup {
   bool isLeftOver = false;
 };
 
+// What a caller imposes on the form that is picked.
+struct PickConstraints {
+  std::optional<VRKMathVector> planeNormal, cylinderAxis;
+  std::optional<double> cylinderRadius, sphereRadius;
+  std::optional<VRKMathPoint> point;  // on the cylinder's axis, or the sphere's centre
+};
+
+// How far the points of a picked form lie from it.
+struct PickStatistics {
+  PrimitiveStatistics distances;
+  int farthest = 1;  // place of the farthest point among those looked at, from 1
+  VRKMathPoint farthestPoint;
+};
+
 struct CloudDetection {
   enum SearchBits { PLANES = 1, TUBES = 2, JUNCTIONS = 4, TUBES_AND_JUNCTIONS = 8, SPHERES = 16, CONES = 32 };
   enum Tags : std::uint8_t {
@@ -85,6 +99,9 @@ struct CloudDetection {
   std::vector<PlanePrimitive*> _TabOfFirstPrimitives;
   std::vector<PlaneBackup> _Backup;
   bool _BackupIsStale = false;  // a setting has changed that the backup depends on
+
+  PickConstraints _Constraints;
+  PickStatistics _Pick;  // of the last pick
 
   std::mt19937 _Random{5489};  // put back to 0 by every run, so that equal clouds give equal primitives
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/form_distances.h"
 #include "math/inertial_frame.h"
 
@@ -111,30 +112,20 @@ bool HasSoughtRadius(const CloudDetection& run, double radius) {
   return radius >= run._ParamMinRadius && radius <= run._ParamMaxRadius;
 }
 
-namespace {
-
-double GetPercentageWithin(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
-                           double tolerance) {
-  const auto within = std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
-    return DistanceToCylinder(p, cylinder.radius, cylinder.point, cylinder.axis) <= tolerance;
-  });
-  return points.empty() ? 0.0 : 100.0 * static_cast<double>(within) / static_cast<double>(points.size());
-}
-
-}  // namespace
-
 double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,
                       CylinderValues& cylinder) {
-  constexpr double kGood = 75;
-  const auto fitted = FitCylinder(FitPoints(points), cylinder, nbIterations);
-  if (!fitted) return 0;
-  const double percentage = GetPercentageWithin(points, *fitted, run._ParamToleranceOnVertices);
-  if (percentage < kGood) {
-    const double former = GetPercentageWithin(points, cylinder, run._ParamToleranceOnVertices);
-    if (former > percentage) return former;
-  }
-  cylinder = *fitted;
-  return percentage;
+  constexpr int kCylinder = 1;
+  constexpr double kNotUsed = -1;
+  VRKPolyCanonicRecognizePolyFace recogniser(std::span<const VRKMathPoint>{});
+  recogniser.SetNbIteration(nbIterations);
+  double largest = 0, within = 0;
+  if (recogniser.Run(kCylinder, points, cylinder.radius, kNotUsed, cylinder.point, kNotUsed, cylinder.axis,
+                     run._ParamToleranceOnVertices, largest, within) != 0)
+    return 0;
+  VRKPolyGeometricForm form;
+  recogniser.GetType(form);
+  form.GetCylinderParameters(cylinder.point, cylinder.axis, cylinder.radius);
+  return within;
 }
 
 bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane) {

@@ -1,0 +1,271 @@
+#include <algorithm>
+
+#include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/picking.h"
+#include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/two_plane_forms.h"
+#include "kernels/folded_angle.h"
+#include "kernels/form_distances.h"
+#include "kernels/imposed_fits.h"
+#include "math/box.h"
+#include "system/output.h"
+
+namespace {
+
+// Grows a tube from the plane that owns the picked point.
+class CylinderPick {
+ public:
+  CylinderPick(CloudDetection& run, PlanePrimitive& plane) : m_Run(run), m_Plane(plane) {}
+
+  bool detect_adjacent_planes_for_one_cylinder();
+  void convergence_one_cylinder();
+  void propagation_cylinder_by_neighborhood();
+  bool IsOnCylinder(int point) const { return GetDistance(point) <= m_Run._ParamToleranceOnVertices; }
+  PickedForm Measure() const;
+
+ private:
+  double GetDistance(int point) const {
+    return DistanceToCylinder(m_Run._Points[point], m_Cylinder.radius, m_Cylinder.point, m_Cylinder.axis);
+  }
+  std::vector<int> Filter(std::span<const int> points) const {
+    std::vector<int> kept;
+    std::copy_if(points.begin(), points.end(), std::back_inserter(kept),
+                 [&](int i) { return IsOnCylinder(i); });
+    return kept;
+  }
+  bool HasMostOf(std::span<const int> points, double share) const {
+    return static_cast<double>(Filter(points).size()) > share * static_cast<double>(points.size());
+  }
+  bool FindTouchingPartner(std::span<PlanePrimitive* const> neighbors);
+  bool FindPartnerByDistance();
+  void Refit(std::span<const int> points);
+  void AddToTube(std::span<const int> points);
+  bool RefineTube();
+  std::vector<int> FindPointsAround(std::vector<char>& isKnown) const;
+
+  CloudDetection& m_Run;
+  PlanePrimitive& m_Plane;
+  PlanePrimitive* m_Partner = nullptr;       // makes the first cylinder with the plane
+  std::vector<PlanePrimitive*> m_OnTheSame;  // other neighbours on it
+  CylinderValues m_Cylinder;
+  TubePrimitive* m_Tube = nullptr;
+};
+
+double GetLargestExtent(const CloudDetection& run, const PlanePrimitive& a, const PlanePrimitive& b) {
+  VRKMathBox box;
+  for (const PlanePrimitive* plane : {&a, &b})
+    for (const int point : plane->_Content) box.AddInside(run._Points[point]);
+  const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
+  return std::max({extent.x, extent.y, extent.z});
+}
+
+std::vector<int> Join(const AbstractPrimitive& a, const AbstractPrimitive& b) {
+  std::vector<int> points = a._Content;
+  points.insert(points.end(), b._Content.begin(), b._Content.end());
+  return points;
+}
+
+std::vector<PlanePrimitive*> GetPlanes(std::span<AbstractPrimitive* const> primitives) {
+  std::vector<PlanePrimitive*> planes;
+  for (AbstractPrimitive* primitive : primitives)
+    if (auto* plane = As<PlanePrimitive>(primitive)) planes.push_back(plane);
+  return planes;
+}
+
+// The largest neighbour that forms a cylinder with the plane, no wider than both together.
+bool CylinderPick::FindTouchingPartner(std::span<PlanePrimitive* const> neighbors) {
+  constexpr double kLargestTurn = 30;  // from an imposed axis
+  constexpr double kMost = 0.5;
+  CylinderValues best;
+  for (PlanePrimitive* neighbor : neighbors) {
+    const auto cylinder = RansacCylinder(m_Plane._Plane, neighbor->_Plane);
+    if (!cylinder || cylinder->radius > GetLargestExtent(m_Run, m_Plane, *neighbor)) continue;
+    const auto& imposedAxis = m_Run._Constraints.cylinderAxis;
+    if (imposedAxis && FoldedAngle(cylinder->axis, *imposedAxis) > kLargestTurn) continue;
+    m_Cylinder = *cylinder;
+    if ((m_Partner && neighbor->_Content.size() <= m_Partner->_Content.size()) ||
+        !HasMostOf(Join(m_Plane, *neighbor), kMost))
+      continue;
+    m_Partner = neighbor;
+    best = *cylinder;
+  }
+  m_Cylinder = best;
+  return m_Partner != nullptr;
+}
+
+// A plane in line with this one, nearly parallel: both are strips along the pipe.
+bool CylinderPick::FindPartnerByDistance() {
+  double smallestAngle = 3.14;  // degrees
+  for (PlanePrimitive* plane : GetPlanes(compute_the_nearest_neighbors_by_distance(m_Run, m_Plane))) {
+    const double angle = FoldedAngle(plane->_Plane.normal, m_Plane._Plane.normal);
+    if (angle >= smallestAngle) continue;
+    smallestAngle = angle;
+    m_Partner = plane;
+  }
+  if (!m_Partner) return false;
+  const VRKMathPoint &origin1 = m_Plane._Plane.origin, &origin2 = m_Partner->_Plane.origin;
+  const VRKMathPoint middle = Lerp(origin1, origin2, 0.5);
+  const VRKMathVector axis = (origin2 - origin1).Normalized();
+  m_Cylinder = {middle, axis, GetMeanDistanceToLine(m_Run, Join(m_Plane, *m_Partner), middle, axis)};
+  return axis != VRKMathVector{};
+}
+
+// Fits the cylinder to the points, keeping what the caller imposes. It stays when that fails.
+void CylinderPick::Refit(std::span<const int> points) {
+  constexpr int kNbIterations = 10000;
+  const std::vector<VRKMathPoint> positions = GetPositions(m_Run, points);
+  ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
+                          m_Run._Constraints.point};
+  if (!imposed.axis && !imposed.radius && !imposed.axisPoint) {
+    RefineCylinder(m_Run, positions, kNbIterations, m_Cylinder);
+    return;
+  }
+  if (imposed.axisPoint && !imposed.axis) imposed.axis = m_Cylinder.axis;
+  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, m_Cylinder)) m_Cylinder = *fitted;
+}
+
+bool CylinderPick::detect_adjacent_planes_for_one_cylinder() {
+  constexpr double kNearlyAll = 0.75;
+  const std::vector<PlanePrimitive*> neighbors = GetPlanes(GetNeighbors(m_Plane));
+  if (!FindTouchingPartner(neighbors) && !FindPartnerByDistance()) return false;
+  Refit(Join(m_Plane, *m_Partner));
+  for (PlanePrimitive* neighbor : neighbors)
+    if (neighbor != m_Partner && HasMostOf(neighbor->_Content, kNearlyAll)) m_OnTheSame.push_back(neighbor);
+  return true;
+}
+
+// Makes a tube of the two planes and of what lies on their cylinder in the planes beyond.
+void CylinderPick::convergence_one_cylinder() {
+  constexpr double kWorthFollowing = 0.05;
+  std::vector<int> points = Join(m_Plane, *m_Partner);
+  AbstractPrimitive::Set known{&m_Plane, m_Partner};
+  std::vector<PlanePrimitive*> pending;
+  const auto push = [&](std::span<PlanePrimitive* const> planes) {
+    for (PlanePrimitive* plane : planes)
+      if (known.insert(plane).second) pending.push_back(plane);
+  };
+  push(m_OnTheSame);
+  for (std::size_t next = 0; next < pending.size(); ++next) {
+    const PlanePrimitive& plane = *pending[next];
+    const std::vector<int> fitting = Filter(plane._Content);
+    points.insert(points.end(), fitting.begin(), fitting.end());
+    if (static_cast<double>(fitting.size()) < kWorthFollowing * static_cast<double>(plane._Content.size()))
+      continue;
+    const std::size_t formerSize = pending.size();
+    push(GetPlanes(GetNeighbors(plane)));
+    if (pending.size() == formerSize)
+      push(GetPlanes(compute_the_nearest_neighbors_by_distance(m_Run, plane)));
+  }
+  m_Tube = &m_Run._Primitives.Insert(std::make_unique<TubePrimitive>());
+  m_Tube->_State = AbstractPrimitive::TUBE_OF_PLANES;
+  SetContent(m_Run, *m_Tube, std::move(points));
+}
+
+// Fits the cylinder to the tube's points and keeps those that lie on it; false, and all stays, when too many
+// do not.
+bool CylinderPick::RefineTube() {
+  constexpr double kNearlyAll = 0.9;
+  const CylinderValues former = m_Cylinder;
+  Refit(m_Tube->_Content);
+  std::vector<int> kept = Filter(m_Tube->_Content);
+  if (static_cast<double>(kept.size()) <= kNearlyAll * static_cast<double>(m_Tube->_Content.size())) {
+    m_Cylinder = former;
+    return false;
+  }
+  for (const int point : m_Tube->_Content) m_Run._PrimitivesInv[point] = nullptr;
+  SetContent(m_Run, *m_Tube, std::move(kept));
+  return true;
+}
+
+// Points on the cylinder that primitives near the tube hold, as far as most of a primitive's new points are
+// there.
+std::vector<int> CylinderPick::FindPointsAround(std::vector<char>& isKnown) const {
+  constexpr double kMost = 0.5;
+  AbstractPrimitive::Set around = GetAdjacentPrimitives(m_Run, m_Tube->_Content, m_Tube);
+  for (const AbstractPrimitive* neighbor : std::vector(around.begin(), around.end()))
+    around.merge(GetAdjacentPrimitives(m_Run, neighbor->_Content, neighbor));
+  around.insert(m_Tube->_Neighbors.begin(), m_Tube->_Neighbors.end());
+  around.erase(m_Tube);
+  for (AbstractPrimitive* neighbor : around) Link(*m_Tube, *neighbor);
+
+  std::vector<int> points;
+  for (const AbstractPrimitive* neighbor : around) {
+    std::vector<int> unknown;
+    for (const int point : neighbor->_Content) {
+      if (isKnown[point]) continue;
+      isKnown[point] = true;
+      unknown.push_back(point);
+    }
+    const std::vector<int> fitting = Filter(unknown);
+    if (static_cast<double>(fitting.size()) > kMost * static_cast<double>(unknown.size()))
+      points.insert(points.end(), fitting.begin(), fitting.end());
+  }
+  return points;
+}
+
+void CylinderPick::propagation_cylinder_by_neighborhood() {
+  constexpr int kMostRefinements = 3;
+  std::vector<char> isKnown(m_Run._Points.size());
+  int nbRefinements = 0;
+  for (;;) {
+    if (nbRefinements <= kMostRefinements && RefineTube()) {
+      // A better cylinder may hold points that the former one has refused.
+      ++nbRefinements;
+      isKnown.assign(isKnown.size(), false);
+    } else {
+      nbRefinements = kMostRefinements + 1;
+    }
+    for (const int point : m_Tube->_Content) isKnown[point] = true;
+    const std::vector<int> points = FindPointsAround(isKnown);
+    if (points.empty()) break;
+    m_Tube->_Content.insert(m_Tube->_Content.end(), points.begin(), points.end());
+    for (const int point : points) m_Run._PrimitivesInv[point] = m_Tube;
+  }
+  SetGeometry(m_Run, *m_Tube, m_Cylinder);
+}
+
+PickedForm CylinderPick::Measure() const {
+  PickedForm picked;
+  const VRKMathPoint middle = Lerp(m_Tube->_End1, m_Tube->_End2, 0.5);
+  picked.form.SetCylinder(middle, m_Cylinder.axis, m_Cylinder.radius);
+  auto& [distances, farthest, farthestPoint] = m_Run._Pick;
+  double sum = 0;
+  for (std::size_t i = 0; i < m_Tube->_Content.size(); ++i) {
+    const int point = m_Tube->_Content[i];
+    const double distance = GetDistance(point);
+    if (distance > m_Run._ParamToleranceOnVertices) continue;
+    picked.points.push_back(point);
+    sum += distance;
+    if (distance <= distances.largest) continue;
+    distances.largest = distance;
+    farthest = static_cast<int>(i) + 1;
+    farthestPoint = m_Run._Points[point];
+  }
+  const double nbKept = static_cast<double>(picked.points.size());
+  distances.mean = sum / nbKept;
+  distances.within = 100 * nbKept / static_cast<double>(m_Tube->_Content.size());
+  return picked;
+}
+
+std::nullopt_t Refuse(const char* step) {
+  VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV " << step << "---- \n";
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
+  auto* plane = As<PlanePrimitive>(run._PrimitivesInv[seed]);
+  if (!plane) return Refuse("");
+  CylinderPick pick(run, *plane);
+  if (!pick.detect_adjacent_planes_for_one_cylinder())
+    return Refuse("(detect_adjacent_planes_for_one_cylinder) ");
+  pick.convergence_one_cylinder();
+  pick.propagation_cylinder_by_neighborhood();
+  // Two walls also have a cylinder that touches both.
+  const auto nbOnIt = std::count_if(plane->_Content.begin(), plane->_Content.end(),
+                                    [&](int point) { return pick.IsOnCylinder(point); });
+  if (!pick.IsOnCylinder(seed) || 2 * nbOnIt < std::ssize(plane->_Content))
+    return Refuse("(create_cylinder_by_picking) ");
+  return pick.Measure();
+}

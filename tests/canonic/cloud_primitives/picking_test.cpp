@@ -1,0 +1,149 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "VRKPolyDetectPrimitivesInCloud.h"
+#include "kernels/folded_angle.h"
+#include "support/plants.h"
+#include "system/output.h"
+
+namespace {
+
+using Detector = VRKPolyDetectPrimitivesInCloud;
+using support::Pipe;
+using support::PlantCloud;
+using support::SamplePart;
+using support::Wall;
+
+constexpr double kTolerance = 5;  // the default
+
+class Picking : public testing::Test {
+ protected:
+  Picking() : m_FormerTarget(VRKHVMOutput::SetTarget(&m_Messages)) {}
+  ~Picking() override { VRKHVMOutput::SetTarget(m_FormerTarget); }
+
+  struct Picked {
+    HRESULT status;
+    VRKRawCollint points;
+    VRKPolyGeometricForm form;
+  };
+  static Picked Pick(Detector& detector, int mode, int seed) {
+    Picked picked;
+    EXPECT_EQ(detector.run_init_segmentation(), S_OK);
+    picked.status = detector.run_from_seed(mode, seed, picked.points, picked.form);
+    return picked;
+  }
+
+  std::ostringstream m_Messages;
+
+ private:
+  std::ostream* m_FormerTarget;
+};
+
+// A pipe over a floor.
+PlantCloud MakePipeOnFloor(double radius) {
+  PlantCloud cloud = SamplePart(Pipe{{0, 0, 400}, {2000, 300, 400}, radius}, 20000, 0.5, 1, 0);
+  cloud.Append(SamplePart(Wall{{-500, -1000, 0}, {3000, 0, 0}, {0, 2000, 0}}, 20000, 0.5, 2, 1));
+  return cloud;
+}
+
+TEST_F(Picking, FindsThePipeUnderAnyOfItsPoints) {
+  constexpr int kClicks = 20;
+  for (const double radius : {60.0, 100.0}) {
+    const PlantCloud cloud = MakePipeOnFloor(radius);
+    Detector detector(cloud.points);
+    ASSERT_EQ(detector.run_init_graph(), S_OK);
+    std::mt19937 random(3);
+    int nbFound = 0;
+    for (int click = 0; click < kClicks; ++click) {
+      const Picked picked = Pick(detector, Detector::Tubes, 1 + static_cast<int>(random() % 20000));
+      if (picked.status != S_OK) continue;
+      ++nbFound;
+      VRKMathPoint point;
+      VRKMathVector axis;
+      double found = 0;
+      ASSERT_TRUE(picked.form.GetCylinderParameters(point, axis, found));
+      EXPECT_NEAR(found, radius, 0.5);
+      EXPECT_LT(FoldedAngle(axis, {2000, 300, 0}), 0.2);
+      EXPECT_GT(picked.points.Size(), 19000);
+      EXPECT_EQ(std::set(picked.points.begin(), picked.points.end()).size(),
+                static_cast<std::size_t>(picked.points.Size()));
+      EXPECT_LE(detector.GetMaxDeviation(), kTolerance);
+      EXPECT_GT(detector.GetpercentOfpointsInTolerance(), 99);
+    }
+    EXPECT_GE(nbFound, 0.9 * kClicks) << radius;
+    // The floor is no pipe.
+    for (int click = 0; click < 5; ++click)
+      EXPECT_EQ(Pick(detector, Detector::Tubes, 20001 + static_cast<int>(random() % 20000)).status, E_FAIL);
+  }
+}
+
+TEST_F(Picking, KeepsWhatIsImposed) {
+  const PlantCloud cloud = MakePipeOnFloor(100);
+  Detector detector(cloud.points);
+  detector.run_init_graph();
+  const int onPipe = 10, onFloor = 30000;
+  VRKMathPoint point;
+  VRKMathVector direction;
+  double radius = 0;
+
+  detector.FixedConstraintsForCylinder({2000, 300, 0}, 101.0);
+  Picked picked = Pick(detector, Detector::Tubes, onPipe);
+  ASSERT_EQ(picked.status, S_OK);
+  ASSERT_TRUE(picked.form.GetCylinderParameters(point, direction, radius));
+  EXPECT_NEAR(radius, 101, 1e-9);
+  EXPECT_LT(FoldedAngle(direction, {2000, 300, 0}), 1e-6);
+  detector.RemoveAxisConstraintsForCylinder();
+  detector.RemoveRadiusConstraintsForCylinder();
+
+  detector.FixedConstraintsForPlane({0, 0.0001, 0});  // too short to count
+  for (const VRKMathVector& normal : {VRKMathVector{0, 0, 1}, VRKMathVector{0, 0.001, 1}}) {
+    picked = Pick(detector, Detector::Planes | Detector::Tubes, onFloor);
+    ASSERT_EQ(picked.status, S_OK);
+    ASSERT_TRUE(picked.form.GetPlaneParameters(point, direction));
+    EXPECT_LT(FoldedAngle(direction, normal), 0.01);
+    EXPECT_NEAR(point.z, 0, 0.1);
+    EXPECT_GT(picked.points.Size(), 19000);
+    EXPECT_GT(detector.GetAverageDeviation(), 0);
+    VRKMathPoint farthest;
+    const int place = detector.GetPointWithMaxDeviation(farthest);
+    EXPECT_EQ(cloud.points[picked.points[place] - 1], farthest);
+    detector.FixedConstraintsForPlane({0, 0.002, 2});
+  }
+}
+
+TEST_F(Picking, AnswersWhatCannotBePicked) {
+  PlantCloud cloud = MakePipeOnFloor(100);
+  cloud.points.push_back({0, 0, 5000});  // on nothing
+  Detector detector(cloud.points);
+  EXPECT_EQ(detector.run_init_segmentation(), E_FAIL);  // no graph yet
+  detector.run_init_graph();
+  const int alone = 40001, onFloor = 30000;
+  struct Case {
+    int mode, seed;
+    HRESULT status;
+    const char* message;
+  };
+  const char* const kOutside = " ---- Index outside nb vertices ---- \n";
+  const char* const kNoOwner = " ---- Internal Error Pb for BQV ---- \n";
+  for (const auto& [mode, seed, status, message] : {Case{Detector::Junctions, onFloor, S_OK, ""},
+                                                    {Detector::Planes, 0, E_FAIL, kOutside},
+                                                    {Detector::Spheres, alone + 1, E_FAIL, kOutside},
+                                                    {Detector::Planes, alone, E_FAIL, ""},
+                                                    {Detector::Tubes, alone, E_FAIL, kNoOwner},
+                                                    {Detector::Spheres, alone, E_FAIL, kNoOwner},
+                                                    {Detector::Spheres, onFloor, E_FAIL, ""}}) {
+    detector.run_init_segmentation();
+    m_Messages.str("");
+    VRKRawCollint points{1, 2, 3};
+    VRKPolyGeometricForm form;
+    EXPECT_EQ(detector.run_from_seed(mode, seed, points, form), status);
+    EXPECT_EQ(m_Messages.str(), message);
+    EXPECT_EQ(points.Size(), 0);
+    EXPECT_EQ(form.GetType(), VRKPolyGeometricForm::FreeSurface);
+  }
+}
+
+}  // namespace
