@@ -19,8 +19,8 @@ struct FaceRecognition;
 //   if (recogniser.Run() == 0) recogniser.GetType(form);
 //
 // Construct one for each face, set it up, run it once, ask it. The face must be a mesh of its own whose
-// vertices and triangles are numbered from 1 without gaps (a mesh copy is). The face, the coordinates of a
-// point set and the imposed points are borrowed. Recognisers share nothing: several may run at once.
+// vertices and triangles are numbered from 1 without gaps (a mesh copy is). The face and the imposed points
+// are borrowed, the points of a set are copied. Recognisers share nothing: several may run at once.
 class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
  public:
   // The order of the switches of SetDetectOption; each plus 1 is its number in ForceDetection.
@@ -31,7 +31,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
 
   explicit VRKPolyCanonicRecognizePolyFace(const VRKIPolySurface& iSurface);
   // Normals may be missing. With iAllPointsOK a plane is fitted to all points; without, to those that lie on
-  // the best of many planes drawn through three points.
+  // the best of many planes drawn through three points. A cylinder or cone is found only when it is forced or
+  // the plane is switched off. Points of which one is not finite count as none.
   explicit VRKPolyCanonicRecognizePolyFace(std::span<const VRKMathPoint> iPoints,
                                            std::span<const VRKMathVector> iNormals = {},
                                            bool iAllPointsOK = false);
@@ -75,27 +76,28 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   int ComputeQuadricCoeff(std::span<const VRKMathPoint> iPoints, std::span<const VRKMathVector> iNormals,
                           VRKMathPoint& oCenter, VRKMathVector& oAxis, std::array<double, 10>& oCoeff);
 
-  // Fits with some values imposed; 0, or 1 on failure. An axis is imposed when it is not zero, and comes back
-  // as a unit vector; a radius when it is positive; a point when it is not null. The forms with points work
-  // on these instead of the face.
+  // Fits with some values imposed, which the result then has exactly; 0, or 1 on failure. An axis is imposed
+  // when it is longer than 0.001, and comes back as a unit vector; a radius when it is positive. A point of
+  // the axis imposes itself on a cylinder of imposed axis, whose radius is then free; for cones and tori it
+  // is one more start, for spheres it says nothing, as do the two values of a cone. The overloads with points
+  // fit these instead of the face, save that a plane of imposed normal stays with its face.
   int Run_FixedConstraintsForPlane(const VRKMathVector& iNormal);
   int Run_FixedConstraintsForPlane(std::span<const VRKMathPoint> iPoints, const VRKMathVector& iNormal);
-  int Run_FixedConstraintsForSphere(double iTol, double& ioRadius, const VRKMathPoint* iCenter);
-  int Run_FixedConstraintsForSphere(std::span<const VRKMathPoint> iPoints, double iTol, double& ioRadius,
+  int Run_FixedConstraintsForSphere(double iTol, double iRadius, const VRKMathPoint* iCenter);
+  int Run_FixedConstraintsForSphere(std::span<const VRKMathPoint> iPoints, double iTol, double iRadius,
                                     const VRKMathPoint* iCenter);
-  int Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double& ioValue1, double& ioValue2,
+  int Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double iValue1, double iValue2,
                                   const VRKMathPoint* iPoint);
   int Run_FixedConstraintsForCone(std::span<const VRKMathPoint> iPoints, double iTol, VRKMathVector& ioAxis,
-                                  double& ioValue1, double& ioValue2, const VRKMathPoint* iPoint);
-  int Run_FixedConstraintsForTorus(double iTol, VRKMathVector& ioAxis, double& ioMinorRadius,
-                                   double& ioMajorRadius, const VRKMathPoint* iCenter);
+                                  double iValue1, double iValue2, const VRKMathPoint* iPoint);
+  int Run_FixedConstraintsForTorus(double iTol, VRKMathVector& ioAxis, double iMinorRadius,
+                                   double iMajorRadius, const VRKMathPoint* iCenter);
   int Run_FixedConstraintsForTorus(std::span<const VRKMathPoint> iPoints, double iTol, VRKMathVector& ioAxis,
-                                   double& ioMinorRadius, double& ioMajorRadius, const VRKMathPoint* iCenter);
-  int Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis, double& ioRadius,
+                                   double iMinorRadius, double iMajorRadius, const VRKMathPoint* iCenter);
+  int Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis, double iRadius,
                                       const VRKMathPoint* iInitCenter);
   int Run_FixedConstraintsForCylinder(std::span<const VRKMathPoint> iPoints, double iTol,
-                                      VRKMathVector& ioAxis, double& ioRadius,
-                                      const VRKMathPoint* iInitCenter);
+                                      VRKMathVector& ioAxis, double iRadius, const VRKMathPoint* iInitCenter);
 
   // The verdict; a free surface when nothing fits. Unchanged before a run.
   void GetType(VRKPolyGeometricForm& oForm);

@@ -113,6 +113,8 @@ void RansacForPlaneDetection(FaceRecognition& state, const VRKMathVector* impose
   });
   if (static_cast<double>(list.size()) < 0.95 * static_cast<double>(best.nbPoints)) return;
   for (const std::size_t i : list) state._ListOfPointsOK.Append(static_cast<int>(i));
-  if (state._Form) state._Form->SetPlane(origin, normal);
-  if (state._BestForm) state._BestForm->SetPlane(origin, normal);
+  VRKPolyGeometricForm plane;
+  plane.SetPlane(origin, normal);
+  if (state._Form) state._Form = plane;
+  if (state._BestForm) SetBestForm(state, plane);
 }

@@ -39,10 +39,10 @@ void FitOfRadius(BestFit& best, const FitPoints& points, const VRKMathVector& qu
 }  // namespace
 
 int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis,
-                                                                     double& ioRadius,
+                                                                     double iRadius,
                                                                      const VRKMathPoint* iInitCenter) {
   FaceRecognition& state = *_State;
-  const bool hasAxis = IsImposed(ioAxis), hasRadius = ioRadius > 0.001;
+  const bool hasAxis = IsImposed(ioAxis), hasRadius = iRadius > 0.001;
   if ((!hasAxis && !hasRadius) || !InitDataForConstraintes(state)) return 1;
   if (hasAxis) ioAxis.Normalize();
   if (iInitCenter)
@@ -53,11 +53,11 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol
   if (hasAxis && iInitCenter)
     best.Offer(FitCylinder(points, {.axis = ioAxis, .axisPoint = *iInitCenter}, {*iInitCenter, ioAxis, 0}));
   else if (hasAxis && hasRadius)
-    for (const VRKMathPoint& start : GetAxisPoints(points, ioAxis, ioRadius))
-      best.Offer(FitCylinder(points, {.axis = ioAxis, .radius = ioRadius}, {start, ioAxis, ioRadius}));
+    for (const VRKMathPoint& start : GetAxisPoints(points, ioAxis, iRadius))
+      best.Offer(FitCylinder(points, {.axis = ioAxis, .radius = iRadius}, {start, ioAxis, iRadius}));
   else if (hasAxis)
     FitAlongAxis(best, points, ioAxis);
   else
-    FitOfRadius(best, points, state._QuadricAxis, ioRadius);
+    FitOfRadius(best, points, state._QuadricAxis, iRadius);
   return KeepFit(state, best);
 }

@@ -66,9 +66,9 @@ int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
   return 0;
 }
 
-int Recogniser::Run_FixedConstraintsForSphere(double iTol, double& ioRadius, const VRKMathPoint*) {
+int Recogniser::Run_FixedConstraintsForSphere(double iTol, double iRadius, const VRKMathPoint*) {
   FaceRecognition& state = *_State;
-  if (!(ioRadius >= 0.001) || !InitDataForConstraintes(state)) return 1;
+  if (!(iRadius >= 0.001) || !InitDataForConstraintes(state)) return 1;
   state._FixedConstraintForm = true;
   // A shallow cap fits on both sides of its points.
   const FitPoints& points = *state._FitPoints;
@@ -77,11 +77,11 @@ int Recogniser::Run_FixedConstraintsForSphere(double iTol, double& ioRadius, con
   BestFit best(points.GetPoints(), iTol);
   for (const VRKMathPoint& start : starts)
     for (const VRKMathPoint& centre : {start, points.GetCentre() + (points.GetCentre() - start)})
-      best.Offer(FitSphereOfRadius(points, ioRadius, centre));
+      best.Offer(FitSphereOfRadius(points, iRadius, centre));
   return KeepFit(state, best);
 }
 
-int Recogniser::Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double&, double&,
+int Recogniser::Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double, double,
                                             const VRKMathPoint* iPoint) {
   FaceRecognition& state = *_State;
   if (!IsImposed(ioAxis) || !InitDataForConstraintes(state)) return 1;
@@ -103,25 +103,25 @@ int Recogniser::Run_FixedConstraintsForPlane(std::span<const VRKMathPoint> iPoin
   return Run_FixedConstraintsForPlane(iNormal);
 }
 int Recogniser::Run_FixedConstraintsForSphere(std::span<const VRKMathPoint> iPoints, double iTol,
-                                              double& ioRadius, const VRKMathPoint* iCenter) {
+                                              double iRadius, const VRKMathPoint* iCenter) {
   TakePoints(*_State, iPoints);
-  return Run_FixedConstraintsForSphere(iTol, ioRadius, iCenter);
+  return Run_FixedConstraintsForSphere(iTol, iRadius, iCenter);
 }
 int Recogniser::Run_FixedConstraintsForCone(std::span<const VRKMathPoint> iPoints, double iTol,
-                                            VRKMathVector& ioAxis, double& ioValue1, double& ioValue2,
+                                            VRKMathVector& ioAxis, double iValue1, double iValue2,
                                             const VRKMathPoint* iPoint) {
   TakePoints(*_State, iPoints);
-  return Run_FixedConstraintsForCone(iTol, ioAxis, ioValue1, ioValue2, iPoint);
+  return Run_FixedConstraintsForCone(iTol, ioAxis, iValue1, iValue2, iPoint);
 }
 int Recogniser::Run_FixedConstraintsForTorus(std::span<const VRKMathPoint> iPoints, double iTol,
-                                             VRKMathVector& ioAxis, double& ioMinorRadius,
-                                             double& ioMajorRadius, const VRKMathPoint* iCenter) {
+                                             VRKMathVector& ioAxis, double iMinorRadius, double iMajorRadius,
+                                             const VRKMathPoint* iCenter) {
   TakePoints(*_State, iPoints);
-  return Run_FixedConstraintsForTorus(iTol, ioAxis, ioMinorRadius, ioMajorRadius, iCenter);
+  return Run_FixedConstraintsForTorus(iTol, ioAxis, iMinorRadius, iMajorRadius, iCenter);
 }
 int Recogniser::Run_FixedConstraintsForCylinder(std::span<const VRKMathPoint> iPoints, double iTol,
-                                                VRKMathVector& ioAxis, double& ioRadius,
+                                                VRKMathVector& ioAxis, double iRadius,
                                                 const VRKMathPoint* iInitCenter) {
   TakePoints(*_State, iPoints);
-  return Run_FixedConstraintsForCylinder(iTol, ioAxis, ioRadius, iInitCenter);
+  return Run_FixedConstraintsForCylinder(iTol, ioAxis, iRadius, iInitCenter);
 }

@@ -80,14 +80,13 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
 }  // namespace
 
 int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForTorus(double, VRKMathVector& ioAxis,
-                                                                  double& ioMinorRadius,
-                                                                  double& ioMajorRadius,
+                                                                  double iMinorRadius, double iMajorRadius,
                                                                   const VRKMathPoint* iCenter) {
   FaceRecognition& state = *_State;
   ImposedTorus imposed;
   if (IsImposed(ioAxis)) imposed.axis = ioAxis.Normalized();
-  if (ioMinorRadius > 0) imposed.minor = ioMinorRadius;
-  if (ioMajorRadius > 0) imposed.major = ioMajorRadius;
+  if (iMinorRadius > 0) imposed.minor = iMinorRadius;
+  if (iMajorRadius > 0) imposed.major = iMajorRadius;
   if (!imposed.axis && !imposed.minor && !imposed.major) return 1;
   if (!InitDataForConstraintes(state)) return 1;
   if (imposed.axis) ioAxis = *imposed.axis;

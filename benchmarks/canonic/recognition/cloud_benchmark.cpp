@@ -43,16 +43,14 @@ void PlaneByDraws(benchmark::State& state) {
 void CylinderOfRadius(benchmark::State& state) {
   Measure(state, kTube, Form::Cylinder, [](Recogniser& recogniser) {
     VRKMathVector axis;
-    double radius = 10;
-    return recogniser.Run_FixedConstraintsForCylinder(0.1, axis, radius, nullptr);
+    return recogniser.Run_FixedConstraintsForCylinder(0.1, axis, 10, nullptr);
   });
 }
 
 void TorusOfMinorRadius(benchmark::State& state) {
   Measure(state, kPieceOfRing, Form::Torus, [](Recogniser& recogniser) {
     VRKMathVector axis;
-    double minor = 5, major = 0;
-    return recogniser.Run_FixedConstraintsForTorus(0.1, axis, minor, major, nullptr);
+    return recogniser.Run_FixedConstraintsForTorus(0.1, axis, 5, 0, nullptr);
   });
 }
 

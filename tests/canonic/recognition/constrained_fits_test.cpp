@@ -75,8 +75,8 @@ TEST(ConstrainedTorus, StartsFromHints) {
       recogniser.ImposedPlaneMeshIntersector(std::span(spine.points).first(21), 5);
     VRKMathVector axis, d;
     VRKMathPoint centre;
-    double minor = 0, major = 30, r = 0, r2 = 0;
-    ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.1, axis, minor, major, nullptr), 0);
+    double r = 0, r2 = 0;
+    ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.1, axis, 0, 30, nullptr), 0);
     Form form;
     recogniser.GetType(form);
     ASSERT_TRUE(form.GetTorusParameters(centre, d, r, r2));
@@ -118,8 +118,8 @@ TEST_P(ConstrainedForms, Cylinders) {
         if (!hasAxis && !hasRadius) continue;
         ASSERT_TRUE(Run(shape, [&](Recogniser& recogniser) {
           VRKMathVector axis = hasAxis ? 3 * kAxis : VRKMathVector{};
-          double radius = hasRadius ? 10 : 0;
-          const int result = recogniser.Run_FixedConstraintsForCylinder(0.01, axis, radius, nullptr);
+          const int result =
+              recogniser.Run_FixedConstraintsForCylinder(0.01, axis, hasRadius ? 10 : 0, nullptr);
           EXPECT_NEAR(axis.Norm(), hasAxis ? 1 : 0, 1e-12);
           return result;
         }));
@@ -133,8 +133,7 @@ TEST_P(ConstrainedForms, Cylinders) {
   const VRKMathPoint point = kOrigin + 5 * kAxis;
   ASSERT_TRUE(Run(support::Tube(10, 30, 12, 6, 0.5), [&](Recogniser& recogniser) {
     VRKMathVector axis = kAxis;
-    double radius = 3;
-    return recogniser.Run_FixedConstraintsForCylinder(0.01, axis, radius, &point);
+    return recogniser.Run_FixedConstraintsForCylinder(0.01, axis, 3, &point);
   }));
   ASSERT_TRUE(form.GetCylinderParameters(p, d, r));
   EXPECT_EQ(p, point);
@@ -146,7 +145,7 @@ TEST_P(ConstrainedForms, Cones) {
     for (const double turn : {kTurn, 1.2}) {
       ASSERT_TRUE(Run(support::Cone(10, 3, height, 24, 6, turn), [&](Recogniser& recogniser) {
         VRKMathVector axis = -kAxis;
-        return recogniser.Run_FixedConstraintsForCone(0.01, axis, r, r2, nullptr);
+        return recogniser.Run_FixedConstraintsForCone(0.01, axis, 0, 0, nullptr);
       }));
       ASSERT_TRUE(form.GetConeParameters(p, p2, d, r, r2));
       EXPECT_NEAR(r, 10, 1e-4);
@@ -160,8 +159,7 @@ TEST_P(ConstrainedForms, SpheresAndPlanes) {
   support::Shape cap = support::Revolved(std::array<VRKMathPoint2D, 3>{{{2, 0}, {1, 1}, {0, 2}}}, false, 12);
   for (VRKMathPoint& q : cap.points) q.z = std::sqrt(49 - q.x * q.x - q.y * q.y);
   ASSERT_TRUE(Run(cap, [](Recogniser& recogniser) {
-    double radius = 7;
-    return recogniser.Run_FixedConstraintsForSphere(0.01, radius, nullptr);
+    return recogniser.Run_FixedConstraintsForSphere(0.01, 7, nullptr);
   }));
   ASSERT_TRUE(form.GetSphereParameters(p, r));
   EXPECT_EQ(r, 7);
@@ -204,14 +202,14 @@ TEST(ConstrainedFitRefusals, GiveNoForm) {
       EXPECT_TRUE(form.GetType() == Form::Untyped || form.GetType() == Form::FreeSurface) << form.GetType();
     };
     VRKMathVector axis = c.axis;
-    double r = c.radius, r2 = c.radius;
+    const double r = c.radius;
     expectNoForm(
         [&](Recogniser& f) { return f.Run_FixedConstraintsForCylinder(0.1, axis = c.axis, r, nullptr); });
     expectNoForm(
-        [&](Recogniser& f) { return f.Run_FixedConstraintsForCone(0.1, axis = c.axis, r, r2, nullptr); });
+        [&](Recogniser& f) { return f.Run_FixedConstraintsForCone(0.1, axis = c.axis, r, r, nullptr); });
     expectNoForm([&](Recogniser& f) { return f.Run_FixedConstraintsForSphere(0.1, r, nullptr); });
     expectNoForm(
-        [&](Recogniser& f) { return f.Run_FixedConstraintsForTorus(0.1, axis = c.axis, r, r2, nullptr); });
+        [&](Recogniser& f) { return f.Run_FixedConstraintsForTorus(0.1, axis = c.axis, r, r, nullptr); });
     if (c.points.data() != equal.data() && c.points.data() != line.data() && c.axis.z != 0.001)
       expectNoForm([&](Recogniser& f) { return f.Run_FixedConstraintsForPlane(c.axis); });
   }
