@@ -18,7 +18,8 @@
 class VRK_EXPORT VRKPolyPointsNormalEstimator {
  public:
   enum NormalEstimationMethod {
-    PCA = 0  // across the plane that lies nearest to the 10 nearest points
+    PCA = 0,    // across the plane that lies nearest to the 10 nearest points
+    RANSAC = 1  // of planes in small cubes, to 5 units: normals keep their direction up to sharp edges
   };
   enum NormalReorientationMethod {
     None = 0,

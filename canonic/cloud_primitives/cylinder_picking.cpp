@@ -20,10 +20,11 @@ class CylinderPick {
   bool detect_adjacent_planes_for_one_cylinder();
   void convergence_one_cylinder();
   void propagation_cylinder_by_neighborhood();
-  bool IsOnCylinder(int point) const { return GetDistance(point) <= m_Run._ParamToleranceOnVertices; }
+  bool IsPlausible(int seed) const;
   PickedForm Measure() const;
 
  private:
+  bool IsOnCylinder(int point) const { return GetDistance(point) <= m_Run._ParamToleranceOnVertices; }
   double GetDistance(int point) const {
     return DistanceToCylinder(m_Run._Points[point], m_Cylinder.radius, m_Cylinder.point, m_Cylinder.axis);
   }
@@ -224,6 +225,14 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
   SetGeometry(m_Run, *m_Tube, m_Cylinder);
 }
 
+// Two walls also have a cylinder that touches both, and any few points lie near one that is hardly thicker
+// than the tolerance.
+bool CylinderPick::IsPlausible(int seed) const {
+  constexpr double kThinnest = 2;  // radius, in tolerances
+  return m_Cylinder.radius > kThinnest * m_Run._ParamToleranceOnVertices && IsOnCylinder(seed) &&
+         2 * Filter(m_Plane._Content).size() >= m_Plane._Content.size();
+}
+
 PickedForm CylinderPick::Measure() const {
   PickedForm picked;
   const VRKMathPoint middle = Lerp(m_Tube->_End1, m_Tube->_End2, 0.5);
@@ -262,10 +271,6 @@ std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
     return Refuse("(detect_adjacent_planes_for_one_cylinder) ");
   pick.convergence_one_cylinder();
   pick.propagation_cylinder_by_neighborhood();
-  // Two walls also have a cylinder that touches both.
-  const auto nbOnIt = std::count_if(plane->_Content.begin(), plane->_Content.end(),
-                                    [&](int point) { return pick.IsOnCylinder(point); });
-  if (!pick.IsOnCylinder(seed) || 2 * nbOnIt < std::ssize(plane->_Content))
-    return Refuse("(create_cylinder_by_picking) ");
+  if (!pick.IsPlausible(seed)) return Refuse("(create_cylinder_by_picking) ");
   return pick.Measure();
 }

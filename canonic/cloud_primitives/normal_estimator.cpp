@@ -1,4 +1,5 @@
 #include "VRKPolyPointsNormalEstimator.h"
+#include "cloud_primitives/leaf_normals.h"
 #include "cloud_primitives/normal_orientation.h"
 #include "cloud_primitives/point_neighborhoods.h"
 #include "system/environment.h"
@@ -38,20 +39,16 @@ HRESULT VRKPolyPointsNormalEstimator::Run(NormalEstimationMethod iMethod,
                                           NormalReorientationMethod iReorientation) {
   const VRKechTimer timer;
   _Normals.assign(_Points.size(), {});
-  HRESULT status = iMethod == PCA ? S_OK : E_FAIL;
-  if (status == S_OK) {
-    VRKPolyNeighborsGraph graph = BuildNeighborhoods(_Points);
-    _Normals = ComputeNormalsWithPCA(_Points, graph);
-    if (iReorientation == MST || iReorientation == BFS) graph.KeepMutualNeighbors();
-    if (iReorientation == MST)
-      ReorientNormalsConsistentlyWithMST(graph, _Normals);
-    else if (iReorientation == BFS)
-      ReorientNormalsConsistentlyWithBFS(graph, _Normals);
-    else if (iReorientation != None)
-      status = E_FAIL;
-  }
+  if (iMethod != PCA && iMethod != RANSAC) return E_FAIL;
+  const bool isReoriented = iReorientation == MST || iReorientation == BFS;
+  VRKPolyNeighborsGraph graph;
+  if (iMethod == PCA || isReoriented) graph = BuildNeighborhoods(_Points);
+  _Normals = iMethod == PCA ? ComputeNormalsWithPCA(_Points, graph) : ComputeNormalsWithRANSAC(_Points);
+  if (isReoriented) graph.KeepMutualNeighbors();
+  if (iReorientation == MST) ReorientNormalsConsistentlyWithMST(graph, _Normals);
+  if (iReorientation == BFS) ReorientNormalsConsistentlyWithBFS(graph, _Normals);
   VRKHVMOutput::GetOut() << "Total computation time (ms) : " << timer.GetElapsed() << "\n";
-  return status;
+  return isReoriented || iReorientation == None ? S_OK : E_FAIL;
 }
 
 bool VRKPolyPointsNormalEstimator::GetNormal(int iPoint, VRKMathVector& oNormal) const {

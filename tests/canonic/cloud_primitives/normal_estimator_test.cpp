@@ -5,6 +5,7 @@
 #include <limits>
 #include <sstream>
 
+#include "support/shapes.h"
 #include "system/output.h"
 
 namespace {
@@ -76,6 +77,36 @@ TEST_F(NormalEstimator, TurnsEachPartOfACloudByItself) {
     }
     EXPECT_FALSE(estimator.NormalIsComputed(4000));
   }
+}
+
+// A box: by planes, normals stay those of its sides up to the edges, where PCA rounds them.
+TEST_F(NormalEstimator, FindsThePlanesOfABox) {
+  constexpr double kSize = 1000;
+  std::vector<VRKMathPoint> points = support::SamplePoints(support::Box(kSize, kSize, kSize, 1), 30000, 1);
+  const std::size_t nbOnBox = points.size();
+  points.push_back({kNaN, 0, 0});
+  points.insert(points.end(), 150, VRKMathPoint{5000, 0, 0});
+  const auto countRight = [&](Estimator::NormalEstimationMethod method) {
+    Estimator estimator(points);
+    EXPECT_EQ(estimator.Run(method, Estimator::MST), S_OK);
+    int nbRight = 0;
+    for (std::size_t i = 0; i < nbOnBox; ++i) {
+      const VRKMathVector n = estimator.GetNormals()[i];
+      const VRKMathPoint& p = points[i];
+      const double x = std::min(std::abs(p.x), std::abs(p.x - kSize)),
+                   y = std::min(std::abs(p.y), std::abs(p.y - kSize));
+      const VRKMathVector side = x < 1e-6   ? VRKMathVector{1, 0, 0}
+                                 : y < 1e-6 ? VRKMathVector{0, 1, 0}
+                                            : VRKMathVector{0, 0, 1};
+      nbRight += std::abs(Dot(n, side)) > 0.99;
+    }
+    EXPECT_FALSE(estimator.NormalIsComputed(static_cast<int>(nbOnBox)));
+    return nbRight;
+  };
+  const int byPlanes = countRight(Estimator::RANSAC), byNeighbors = countRight(Estimator::PCA);
+  EXPECT_GT(byPlanes, 0.97 * 30000);
+  EXPECT_GT(byNeighbors, 0.9 * 30000);
+  EXPECT_LT(byNeighbors, byPlanes);
 }
 
 TEST_F(NormalEstimator, RefusesUnknownMethods) {

@@ -80,6 +80,45 @@ TEST_F(Picking, FindsThePipeUnderAnyOfItsPoints) {
   }
 }
 
+// Walls and pipes that hide one another, near the scanners and far from them.
+TEST_F(Picking, FindsWhatAScannerSees) {
+  constexpr int kClicks = 4;
+  const std::vector<support::PlantPart> plant{
+      Wall{{0, 0, 0}, {6000, 0, 0}, {0, 4000, 0}},     Wall{{0, 4000, 0}, {6000, 0, 0}, {0, 0, 3000}},
+      Pipe{{500, 1500, 2300}, {5500, 1500, 2400}, 80}, Pipe{{500, 2200, 2600}, {5500, 2200, 2500}, 120},
+      Pipe{{500, 3000, 500}, {5500, 3000, 500}, 160},  Pipe{{4500, 2300, 0}, {4500, 2300, 3000}, 250}};
+  const std::vector<VRKMathPoint> scanners{{1500, 600, 1500}, {5300, 900, 1500}};
+  const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.5, 1, 1);
+  std::vector<std::vector<int>> pointsOfPart(plant.size());
+  for (std::size_t i = 0; i < cloud.parts.size(); ++i)
+    pointsOfPart[cloud.parts[i]].push_back(static_cast<int>(i) + 1);
+
+  Detector detector(cloud.points);
+  detector.SetToleranceOnVertices(3);
+  detector.run_init_graph();
+  std::mt19937 random(1);
+  int nbRight = 0;
+  for (std::size_t part = 0; part < plant.size(); ++part)
+    for (int click = 0; click < kClicks; ++click) {
+      const auto* pipe = std::get_if<Pipe>(&plant[part]);
+      const int seed = pointsOfPart[part][random() % pointsOfPart[part].size()];
+      const Picked picked = Pick(detector, pipe ? Detector::Tubes : Detector::Planes, seed);
+      VRKMathPoint point;
+      VRKMathVector direction;
+      double radius = 0;
+      if (picked.form.GetCylinderParameters(point, direction, radius)) {
+        EXPECT_NEAR(radius, pipe->radius, 1);
+        EXPECT_LT(FoldedAngle(direction, pipe->end2 - pipe->end1), 0.1);
+        ++nbRight;
+      }
+      if (picked.form.GetPlaneParameters(point, direction)) {
+        const Wall& wall = std::get<Wall>(plant[part]);
+        nbRight += FoldedAngle(direction, Cross(wall.side1, wall.side2)) < 0.2;
+      }
+    }
+  EXPECT_GE(nbRight, 0.9 * kClicks * static_cast<double>(plant.size()));
+}
+
 TEST_F(Picking, KeepsWhatIsImposed) {
   const PlantCloud cloud = MakePipeOnFloor(100);
   Detector detector(cloud.points);
