@@ -50,7 +50,7 @@ bool DetectCylinderBySections(FaceRecognition& state) {
   CylinderValues start = getCylinder(state._FilletSections.front());
   start.radius = state._FilletRadius;
   const auto cylinder = Fit(state, start);
-  if (!cylinder) return false;
+  if (!cylinder || cylinder->radius > state._MaxRadius) return false;
   const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
   const bool isNear = FollowsVertices(state, *cylinder, ofVertices) ||
                       (ofVertices.GetShare(state._TolCheck) >= 90 &&

@@ -114,6 +114,7 @@ void DetectForms(FaceRecognition& state) {
   state._BestForm = state._Form;
   const Switches on = GetSwitches(state);
   if (on[Recogniser::Plane] && DetectIsPlane(state)) return;
+  if (!FindMeanPlane(state._Points)) return;  // no surface passes through points on one line alone
   SetTolerances(state);
   NearestForm nearest(state);
   for (const Detector& detector : GetDetectors(state)) {

@@ -1,6 +1,7 @@
 #include "recognition/face_candidates.h"
 
 bool DetectIsSphere(FaceRecognition& state) {
+  if (state._QuadricAxis.Norm() < kNoAxis) return false;
   SphereValues start{state._SphereCenterInit, 0};
   for (const VRKMathPoint& p : state._Points)
     start.radius += start.centre.DistanceTo(p) / static_cast<double>(state._Points.size());

@@ -143,7 +143,9 @@ void Test_wrt_BestForm(FaceRecognition& state, const VRKMathPoint& point1, const
   if (!state._BestForm || !state._ForceDetection) return;
   const Form candidate = MakeCandidate(state._ForcedType, point1, point2, axis, radius1, radius2);
   const double error = GetError(state, candidate);
-  if (!std::isfinite(error)) return;
+  // To a form that has run away to infinity all distances round to 0.
+  const bool isFar = std::max(radius1, radius2) > VRKGetDefaultTolerance().GetLargeValue();
+  if (!std::isfinite(error) || isFar) return;
   if (state._BestForm->GetType() == candidate.GetType() && state._BestFormError <= error) return;
   state._BestForm = candidate;
   state._BestFormError = error;

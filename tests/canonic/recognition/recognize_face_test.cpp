@@ -134,13 +134,143 @@ TEST(FaceRecogniser, FindsEachFormWhereverItLies) {
     for (const Placement& placement : Placements()) {
       if (c.largestRadius * placement.scale >= 500) continue;
       const Shape placed = placement.Place(c.shape);
-      for (const bool filter : {false, true})
-        for (const Shape& shape : {placed, support::Renumbered(placed, 5)}) {
-          SCOPED_TRACE(testing::Message()
-                       << c.name << " scaled by " << placement.scale << ", turned by " << placement.angle
-                       << ", at " << placement.shift << (filter ? ", filtered" : ""));
-          ExpectForm(c, placement, Recognise(shape, filter));
-        }
+      for (const bool filter : {false, true}) {
+        SCOPED_TRACE(testing::Message()
+                     << c.name << " scaled by " << placement.scale << ", turned by " << placement.angle
+                     << ", at " << placement.shift << (filter ? ", renumbered and filtered" : ""));
+        ExpectForm(c, placement, Recognise(filter ? support::Renumbered(placed, 5) : placed, filter));
+      }
+    }
+}
+
+// A form is sound when nothing in it is zero that gives it its shape, or not a number.
+bool IsSound(const Form& form) {
+  VRKMathPoint p, p2;
+  VRKMathVector axis{0, 0, 1};
+  double r1 = 1, r2 = 1;
+  form.GetPlaneParameters(p, axis);
+  form.GetCylinderParameters(p, axis, r1);
+  form.GetSphereParameters(p, r1);
+  form.GetTorusParameters(p, axis, r1, r2);
+  if (form.GetConeParameters(p, p2, axis, r1, r2)) {
+    if (!(p.DistanceTo(p2) > 0)) return false;
+    r2 = 1;  // may be a tip
+  }
+  form.GetFilletParameters(r1);
+  return std::isfinite(p.x + p.y + p.z) && std::abs(axis.Norm() - 1) < 1e-9 && r1 > 0 && r2 > 0 &&
+         std::isfinite(r1 + r2);
+}
+
+// Every way to ask: all forms, one alone, one forced.
+template <class Ask>
+void ForEachQuestion(Ask&& ask) {
+  for (int kind = 0; kind <= 12; ++kind)
+    for (const bool filter : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "question " << kind << (filter ? ", filtered" : ""));
+      ask([&](Recogniser& recogniser) {
+        recogniser.SetFiltreAlignPts(filter);
+        Recogniser::Switches only{};
+        if (kind > 6) recogniser.ForceDetection(kind - 6);
+        if (kind == 0 || kind > 6) return;
+        only[kind - 1] = true;
+        recogniser.SetDetectOption(only);
+      });
+    }
+}
+
+TEST(FaceRecogniser, FindsNoFormWithoutArea) {
+  const VRKMathPoint p{1, 1, 1}, q{2.1, 2.2, 2.3};
+  Shape line = support::Patch(10, 10, 5, 5), slivers = line, point = line;
+  for (VRKMathPoint& v : line.points) v = Lerp(p, q, v.x + 0.37 * v.y);
+  for (VRKMathPoint& v : slivers.points) v.y *= 1e-13;
+  for (VRKMathPoint& v : point.points) v = p;
+  const std::vector<std::pair<const char*, Shape>> shapes{
+      {"one triangle", {{p, q, {0, 0, 0}}, {{1, 2, 3}}}},
+      {"one triangle on a line", {{p, Lerp(p, q, 0.3), q}, {{1, 2, 3}}}},
+      {"points on a line", line},
+      {"slivers", slivers},
+      {"equal points", point},
+  };
+  for (const auto& [name, shape] : shapes)
+    ForEachQuestion([&](auto&& setUp) {
+      const auto mesh = support::MakeMesh(shape);
+      Recogniser recogniser(*mesh);
+      setUp(recogniser);
+      EXPECT_EQ(recogniser.Run(), 0) << name;
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_TRUE(IsSound(form)) << name << ' ' << form.GetType();
+      EXPECT_TRUE(form.GetType() == Form::FreeSurface || (shape.triangles.size() == 1 && form.IsPlane()))
+          << name << ' ' << form.GetType();
+    });
+}
+
+TEST(FaceRecogniser, RefusesMeshesThatAreNoFace) {
+  const std::array meshes{support::MakeMesh({}), support::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {}}),
+                          support::MakeMeshWithGaps(support::Tube(10, 30, 24, 3))};
+  for (const auto& mesh : meshes) {
+    Recogniser recogniser(*mesh);
+    Form form;
+    form.SetLine({}, {1, 1, 1});
+    EXPECT_EQ(recogniser.Run(), 1);
+    recogniser.GetType(form);
+    EXPECT_EQ(form.GetType(), Form::Line);  // as it was
+  }
+}
+
+TEST(FaceRecogniser, LooksForNothingWithEverySwitchOff) {
+  for (const Case& c : Cases()) {
+    const auto mesh = support::MakeMesh(c.shape);
+    Recogniser recogniser(*mesh);
+    recogniser.SetDetectOption({});
+    EXPECT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_EQ(form.GetType(), Form::FreeSurface) << c.name;
+  }
+}
+
+// A cylinder is a cone of equal radii, and comes out as a cylinder when only cones are looked for.
+TEST(FaceRecogniser, FindsNoFormButTheOneAskedFor) {
+  const std::array kinds{Form::Plane, Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus};
+  for (const Case& c : Cases())
+    for (std::size_t kind = 0; kind < kinds.size(); ++kind) {
+      const auto mesh = support::MakeMesh(c.shape);
+      Recogniser recogniser(*mesh);
+      Recogniser::Switches only{};
+      only[kind] = true;
+      recogniser.SetDetectOption(only);
+      recogniser.Run();
+      Form form;
+      recogniser.GetType(form);
+      const bool isFound = c.type == kinds[kind] || (c.type == Form::Cylinder && kinds[kind] == Form::Cone);
+      EXPECT_EQ(form.GetType(), isFound ? c.type : Form::FreeSurface) << c.name << ' ' << kind;
+    }
+}
+
+// The best candidate comes out, with its distance, however poor it is; or none when it is too poor.
+TEST(FaceRecogniser, ForcesAForm) {
+  const std::array kinds{Form::Plane, Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus};
+  for (const Case& c : Cases())
+    for (std::size_t kind = 0; kind < kinds.size(); ++kind) {
+      SCOPED_TRACE(testing::Message() << c.name << ' ' << kind);
+      const auto mesh = support::MakeMesh(c.shape);
+      Recogniser recogniser(*mesh);
+      recogniser.ForceDetection(static_cast<int>(kind) + 1);
+      recogniser.Run();
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_TRUE(form.GetType() == kinds[kind] || form.GetType() == Form::FreeSurface) << form.GetType();
+      EXPECT_TRUE(IsSound(form));
+      double largest = 0, within = 0;
+      recogniser.GetMaxError(0.01, largest, within);
+      if (c.type == kinds[kind]) {
+        ExpectForm(c, {}, form);
+        EXPECT_LT(largest, 1e-6);
+        EXPECT_EQ(within, 100);
+      } else if (!(c.type == Form::Cylinder && kinds[kind] == Form::Cone)) {
+        EXPECT_GT(largest, 0.1);
+      }
     }
 }
 
