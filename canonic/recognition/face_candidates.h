@@ -107,6 +107,13 @@ const Candidate* FindSpokesman(const FaceRecognition& state, const std::vector<C
 
 inline constexpr double kNoAxis = 1e-9;  // length of _QuadricAxis below which there is none
 
+// Noise is measured by the radius, too. Above a radius of 200 the sag of the triangles is no measure of the
+// vertices.
+inline double GetVertexTolerance(const FaceRecognition& state, double radius) {
+  const double tolerance = radius > 200 ? std::min(state._TolCheck, 0.1) : state._TolCheck;
+  return std::max(tolerance, std::min({radius / 100, 0.004 * state._BoxDiagonal, 0.1}));
+}
+
 // The circles to start fits from: all, or with an imposed tolerance those that differ in their radius.
 std::vector<InitialCircle> GetDistinctCircles(const FaceRecognition& state);
 

@@ -30,17 +30,15 @@ struct Detector {
   bool (*check)(FaceRecognition&);
 };
 
+// The simpler forms first.
 std::vector<Detector> GetDetectors(const FaceRecognition& state) {
-  const Detector coneWithInit{Recogniser::Cone, DetectIsConeWithInit, CheckConeResult};
-  const bool isConeFirst = state._NbBorders == 2;
-  std::vector<Detector> detectors{{Recogniser::Cone, DetectCylOrConeByTwoCircles, CheckConeResult},
-                                  {Recogniser::Torus, DetectTorusByThreeCircles, CheckTorusResult}};
-  if (state._UseInitSolution && isConeFirst) detectors.push_back(coneWithInit);
-  detectors.push_back({Recogniser::Cylinder, DetectIsCylinderWithInit, CheckCylinderResult});
-  detectors.push_back({Recogniser::Cylinder, DetectIsCylinder, CheckCylinderResult});
-  if (state._UseInitSolution && !isConeFirst) detectors.push_back(coneWithInit);
+  std::vector<Detector> detectors{{Recogniser::Cylinder, DetectIsCylinderWithInit, CheckCylinderResult},
+                                  {Recogniser::Cylinder, DetectIsCylinder, CheckCylinderResult},
+                                  {Recogniser::Cone, DetectCylOrConeByTwoCircles, CheckConeResult}};
+  if (state._UseInitSolution) detectors.push_back({Recogniser::Cone, DetectIsConeWithInit, CheckConeResult});
   detectors.push_back({Recogniser::Cone, DetectIsCone, CheckConeResult});
   detectors.push_back({Recogniser::Sphere, DetectIsSphere, CheckSphereResult});
+  detectors.push_back({Recogniser::Torus, DetectTorusByThreeCircles, CheckTorusResult});
   detectors.push_back({Recogniser::Torus, DetectIsTorus, CheckTorusResult});
   if (state._FiltreAlignPts) detectors.push_back({Recogniser::Torus, QuickDetectTorus, CheckTorusResult});
   return detectors;
@@ -66,7 +64,7 @@ class NearestForm {
     if (!detector.detect(m_State) || !detector.check(m_State)) return;
     StraightenCone(m_State);
     const double error = MeasureForm(*m_State._Form, m_State._FilteredPoints, 0).largest;
-    if (!m_Form || error < 0.1 * m_Error) {
+    if (!m_Form || error < kMuchNearer * m_Error) {
       m_Form = m_State._Form;
       m_Error = error;
     }
@@ -79,6 +77,8 @@ class NearestForm {
   }
 
  private:
+  static constexpr double kMuchNearer = 0.5;
+
   FaceRecognition& m_State;
   std::optional<VRKPolyGeometricForm> m_Form;
   double m_Error = VRKMathInfinite;

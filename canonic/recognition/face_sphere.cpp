@@ -10,7 +10,7 @@ bool DetectIsSphere(FaceRecognition& state) {
   Offer(state, *sphere);
   if (sphere->radius > state._MaxRadius) return false;
 
-  const double tolerance = sphere->radius > 200 ? std::min(state._TolCheck, 0.1) : state._TolCheck;
+  const double tolerance = GetVertexTolerance(state, sphere->radius);
   const double largestError =
       state._FiltreAlignPts ? 2 * state._TolCheck : std::max(2 * state._TolCheck, 0.1);
   const CandidateErrors ofCentres(*sphere, state._FilteredCenters);
