@@ -143,6 +143,16 @@ TEST(FaceRecogniser, FindsEachFormWhereverItLies) {
     }
 }
 
+// Noise lets a cone follow a cylinder more closely than the cylinder itself, and a torus follow any form.
+TEST(FaceRecogniser, FindsTheSimplestFormOfNoisyFaces) {
+  for (const Case& c : Cases())
+    for (const std::uint32_t seed : {1u, 2u, 3u})
+      for (const bool filter : {false, true}) {
+        const Shape noisy = support::WithNoise(c.shape, 5e-4 * c.largestRadius, seed);
+        EXPECT_EQ(Recognise(noisy, filter).GetType(), c.type) << c.name << ' ' << seed << ' ' << filter;
+      }
+}
+
 // A form is sound when nothing in it is zero that gives it its shape, or not a number.
 bool IsSound(const Form& form) {
   VRKMathPoint p, p2;
