@@ -45,14 +45,14 @@ double GetAngleBetweenLines(const VRKMathVector& a, const VRKMathVector& b) {
   return std::min(a.AngleTo(b), 180 - a.AngleTo(b));
 }
 
-// Floor, wall, two pipes and a column.
-PlantCloud MakePlant() {
+// Floor, wall, two pipes and a column; `thinning` leaves out points.
+PlantCloud MakePlant(int thinning = 1) {
   PlantCloud cloud;
-  cloud.Append(SamplePart(Wall{{0, 0, 0}, {6000, 0, 0}, {0, 6000, 0}}, 60000, 1, 1, 0));
-  cloud.Append(SamplePart(Wall{{0, 6000, 0}, {6000, 0, 0}, {0, 0, 3000}}, 30000, 1, 2, 1));
-  cloud.Append(SamplePart(Pipe{{500, 1000, 800}, {5500, 1000, 800}, 100}, 40000, 1, 3, 2));
-  cloud.Append(SamplePart(Pipe{{500, 2000, 1200}, {5500, 2000, 1200}, 60}, 30000, 1, 4, 3));
-  cloud.Append(SamplePart(Pipe{{3000, 4000, 0}, {3000, 4000, 3000}, 250}, 30000, 1, 5, 4));
+  cloud.Append(SamplePart(Wall{{0, 0, 0}, {6000, 0, 0}, {0, 6000, 0}}, 60000 / thinning, 1, 1, 0));
+  cloud.Append(SamplePart(Wall{{0, 6000, 0}, {6000, 0, 0}, {0, 0, 3000}}, 30000 / thinning, 1, 2, 1));
+  cloud.Append(SamplePart(Pipe{{500, 1000, 800}, {5500, 1000, 800}, 100}, 40000 / thinning, 1, 3, 2));
+  cloud.Append(SamplePart(Pipe{{500, 2000, 1200}, {5500, 2000, 1200}, 60}, 30000 / thinning, 1, 4, 3));
+  cloud.Append(SamplePart(Pipe{{3000, 4000, 0}, {3000, 4000, 3000}, 250}, 30000 / thinning, 1, 5, 4));
   return cloud;
 }
 
@@ -132,7 +132,7 @@ TEST_F(CloudPrimitives, AreTheFloorWallAndPipesOfAPlant) {
 }
 
 TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
-  const PlantCloud plant = MakePlant();
+  const PlantCloud plant = MakePlant(3);
   const auto run = [&] {
     Detector detector(plant.points);
     detector.SetSearchMode(Detector::Planes | Detector::Tubes);
@@ -243,9 +243,11 @@ TEST_F(CloudPrimitives, SurviveHostileClouds) {
   constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
   const PlantCloud floor = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 5000, kNoise, 3);
   std::vector<VRKMathPoint> withCopies = floor.points, withGaps, line;
-  withCopies.insert(withCopies.begin() + 100, 4000, VRKMathPoint{500, 500, 0});
+  withCopies.insert(withCopies.begin() + 100, 200000, VRKMathPoint{});
   for (const VRKMathPoint& p : floor.points) withGaps.insert(withGaps.end(), {p, {kNaN, kNaN, kNaN}});
-  for (int i = 0; i < 20000; ++i) line.push_back({0.1 * i, 0.2 * i, 0});
+  for (int i = 0; i < 200000; ++i) line.push_back({0.01 * i, 0.02 * i, 100 + 0.001 * i});
+  std::vector<VRKMathPoint> withLine = floor.points;
+  withLine.insert(withLine.end(), line.begin(), line.end());
   struct Case {
     const char* name;
     std::vector<VRKMathPoint> points;
@@ -259,6 +261,7 @@ TEST_F(CloudPrimitives, SurviveHostileClouds) {
                                 {"all missing", std::vector<VRKMathPoint>(3000, {kNaN, 0, 0}), S_OK, 0},
                                 {"line", line, S_OK, 0},
                                 {"copies", withCopies, S_OK, 1},
+                                {"line over a floor", withLine, S_OK, 1},
                                 {"every second point missing", withGaps, S_OK, 1}};
   for (const auto& [name, points, status, nbPlanes] : cases) {
     Detector detector(points);
@@ -270,6 +273,26 @@ TEST_F(CloudPrimitives, SurviveHostileClouds) {
     detector.GetPrimitiveContent(1, content);
     EXPECT_GT(content.Size(), 4800) << name;
     for (const int point : content) ASSERT_FALSE(std::isnan(points[point - 1].x)) << name;
+  }
+}
+
+TEST_F(CloudPrimitives, ArePatchesOfSimilarNormalsInFreeForm) {
+  PlantCloud corner = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 6000, 0, 1, 0);
+  corner.Append(SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 0, 2000}}, 5000, 0, 2, 1));
+  std::vector<VRKMathVector> normals;
+  for (const int part : corner.parts)
+    normals.push_back(part == 0 ? VRKMathVector{0, 0, 1} : VRKMathVector{0, 1, 0});
+  Detector detector(corner.points);
+  detector.SegmentationInFreeForm(30);
+  detector.SetNormals(std::span(normals).first(10));  // too few: passed over
+  detector.SetNormals(normals);
+  ASSERT_EQ(detector.Run(), S_OK);
+  ASSERT_EQ(detector.GetNbPrimitives(), 2);
+  for (const auto& [primitive, size] : {std::pair{1, 6000}, {2, 5000}}) {
+    VRKRawCollint points;
+    detector.GetPrimitiveContent(primitive, points);
+    EXPECT_EQ(detector.GetPrimitiveType(primitive), Detector::FreeForm);
+    EXPECT_NEAR(points.Size(), size, 5);  // single points may have no mutual neighbour
   }
 }
 
