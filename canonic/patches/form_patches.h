@@ -58,6 +58,7 @@ class VRKPolyPlanePatch final : public VRKPolyGeometric2DPatch {
  public:
   static constexpr Kind kKind = Plane;
   VRKPolyPlanePatch() : VRKPolyGeometric2DPatch(kKind) {}
+  double DistanceToPoint(const VRKMathPoint& p) const override { return _Plane.DistanceTo(p); }
 
   VRKMathPlane _Plane;              // through the seed triangle
   VRKRawCollint _BoundaryVertices;  // corners of its convex outline; 3 or 4 make it a cell of a band
@@ -69,12 +70,12 @@ class VRKPolyPlanarPatch final : public VRKPolyGeometric2DPatch {
  public:
   static constexpr Kind kKind = Planar;
   VRKPolyPlanarPatch() : VRKPolyGeometric2DPatch(kKind) {}
+  double DistanceToPoint(const VRKMathPoint& p) const override { return std::abs(Dot(p - _Point, _Normal)); }
 
   VRKMathPoint _Point;
   VRKMathVector _Normal;
   double _Area = 0;
-  int _SeedId = 0;      // the seed plane, or the first triangle, that it grew from
-  VRKMathPlane _Plane;  // mean plane of its vertices, kept by the merge steps
+  int _SeedId = 0;  // the seed plane, or the first triangle, that it grew from
 };
 
 // A strip between two circles, and every form that grows out of such strips. Circles are there once

@@ -4,6 +4,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
+#include "math/inertial_frame.h"
 
 VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets) {
   VRKRawCollint vertices;
@@ -19,6 +20,46 @@ std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCol
   positions.reserve(static_cast<std::size_t>(vertices.Size()));
   for (const int vertex : vertices) positions.push_back(mesh.GetVertexPosition(vertex));
   return positions;
+}
+
+VRKMathPoint GetMeanPoint(std::span<const VRKMathPoint> points) {
+  if (points.empty()) return {};
+  VRKMathVector sum;
+  for (const VRKMathPoint& p : points) sum += p - points.front();
+  return points.front() + sum / static_cast<double>(points.size());
+}
+
+VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& facets) {
+  VRKMathVector sum;
+  for (const int facet : facets) sum += run._FacetNormals[facet];
+  return sum.Normalized();
+}
+
+std::optional<VRKMathPlane> GetMeanPlane(const VRKIPolyMesh& mesh, const VRKRawCollint& facets,
+                                         const VRKMathVector& side) {
+  const auto frame = InertialFrame_P(GetPositions(mesh, GetVerticesOfFacets(mesh, facets)));
+  if (!frame || !(frame->variances[1] > 0)) return std::nullopt;
+  const auto& [first, second, normal] = frame->axes;
+  return VRKMathPlane(frame->centroid, first, Dot(normal, side) < 0 ? -second : second);
+}
+
+void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch) {
+  if (!patch.IsPlane() && !patch.IsPlanar()) return;
+  const auto mean = GetMeanPlane(mesh, patch.GetElements(), GetPlaneNormal(patch));
+  if (!mean) return;
+  if (patch.IsPlane()) {
+    static_cast<VRKPolyPlanePatch&>(patch)._Plane = *mean;
+  } else {
+    auto& planar = static_cast<VRKPolyPlanarPatch&>(patch);
+    planar._Point = mean->GetOrigin();
+    planar._Normal = mean->GetNormal();
+  }
+}
+
+VRKMathVector GetPlaneNormal(const VRKPolyGeometric2DPatch& patch) {
+  if (patch.IsPlane()) return static_cast<const VRKPolyPlanePatch&>(patch)._Plane.GetNormal();
+  if (patch.IsPlanar()) return static_cast<const VRKPolyPlanarPatch&>(patch)._Normal;
+  return {};
 }
 
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
@@ -38,9 +79,7 @@ int ComputeSeedOfPatch(SegmentationRun& run, const VRKPolyGeometric2DPatch& patc
   const std::vector<VRKMathPoint> points =
       GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
   if (points.empty()) return 0;
-  VRKMathVector sum;
-  for (const VRKMathPoint& p : points) sum += p - points.front();
-  return run.GetTriangleTree().GetClosest(points.front() + sum / static_cast<double>(points.size())).triangle;
+  return run.GetTriangleTree().GetClosest(GetMeanPoint(points)).triangle;
 }
 
 MeshPlace DistancePointToPolyMesh(SegmentationRun& run, const VRKMathPoint& point) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "patches/segmentation_run.h"
 
 // What the steps measure on patches and sets of triangles. All need the tables of InitAlloc.
@@ -7,6 +9,18 @@
 // In the order in which the triangles name them, each once.
 VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets);
 std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices);
+
+VRKMathPoint GetMeanPoint(std::span<const VRKMathPoint> points);  // the origin without points
+// Of all that have one; opposite ones cancel out.
+VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& facets);
+// The plane nearest to the triangles' vertices, its normal on the side of the given one. None for vertices on
+// one line.
+std::optional<VRKMathPlane> GetMeanPlane(const VRKIPolyMesh& mesh, const VRKRawCollint& facets,
+                                         const VRKMathVector& side);
+// Puts a plane or planar patch on the mean plane of its triangles. Other kinds stay.
+void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
+// Of a plane or planar patch; zero for others.
+VRKMathVector GetPlaneNormal(const VRKPolyGeometric2DPatch& patch);
 
 // One unit normal for each of GetVerticesOfFacets: the mean over those of the triangles that meet there. Near
 // the border of a patch it is the patch's own normal, not the mesh's.

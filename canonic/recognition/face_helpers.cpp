@@ -2,27 +2,14 @@
 #include "fillet_sections/conic_fit.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
-#include "math/matrix.h"
+#include "kernels/oriented_fits.h"
+#include "recognition/corners.h"
 #include "recognition/face_recognition.h"
 
 std::vector<VRKMathPoint> RemoveAlignedPoints(std::span<const VRKMathPoint> points) {
   constexpr double kAligned = 5;  // degrees
-  std::vector<VRKMathPoint> kept(points.begin(), points.end());
-  for (std::size_t size = 0; kept.size() != size && kept.size() > 2;) {
-    size = kept.size();
-    std::vector<VRKMathPoint> corners{kept[0]};
-    VRKMathVector direction = kept[1] - kept[0];
-    VRKMathPoint last = kept[1];
-    for (std::size_t k = 2; k < kept.size(); ++k) {
-      const VRKMathVector step = kept[k] - last;
-      if (FoldedAngle(direction, step) < kAligned) continue;
-      corners.push_back(kept[k - 1]);
-      direction = step;
-      last = kept[k];
-    }
-    corners.push_back(kept.back());
-    kept = std::move(corners);
-  }
+  std::vector<VRKMathPoint> kept;
+  for (const std::size_t corner : FindCorners(points, kAligned)) kept.push_back(points[corner]);
   return kept;
 }
 
@@ -72,28 +59,10 @@ std::optional<CylinderValues> FitCircleAlong(const FitPoints& points, const VRKM
   return CylinderValues{circle->centre, axis, circle->radius};
 }
 
-// The sphere a |p|² + 2 (b, c, d)·p + e = 0 whose gradient at the points is their normal, then fitted to the
-// points alone.
 std::optional<SphereValues> FoundSphereForDigit(const FaceRecognition& state) {
   if (state._Points.empty() || state._Normals.size() != state._Points.size()) return std::nullopt;
-  const FitPoints frame(state._Points);
-  VRKMathNxNFullSymMatrix<5> matrix;
-  Eigen::Matrix<double, 5, 1> right = Eigen::Matrix<double, 5, 1>::Zero(), solution;
-  for (std::size_t i = 0; i < state._Points.size(); ++i) {
-    const Eigen::Vector3d p = ToEigen(state._Points[i] - frame.GetCentre());
-    Eigen::Matrix<double, 5, 1> value;
-    value << p.squaredNorm(), 2 * p, 1;
-    Eigen::Matrix<double, 5, 3> gradient = Eigen::Matrix<double, 5, 3>::Zero();
-    gradient.row(0) = 2 * p.transpose();
-    gradient.middleRows<3>(1).diagonal().setConstant(2);
-    matrix += value * value.transpose() + gradient * gradient.transpose();
-    right += gradient * ToEigen(state._Normals[i]);
-  }
-  constexpr double kFlat = 1e-6;
-  if (!matrix.Solve(right, solution) || std::abs(solution[0]) < kFlat) return std::nullopt;
-  const Eigen::Vector3d centre = -solution.segment<3>(1) / solution[0];
-  const double squareRadius = centre.squaredNorm() - solution[4] / solution[0];
-  return FitSphere(frame, {frame.GetCentre() + ToVector(centre), std::sqrt(std::max(squareRadius, 0.0))});
+  const auto start = ApproximatePatchBySphere(state._Points, state._Normals);
+  return start ? FitSphere(FitPoints(state._Points), *start) : std::nullopt;
 }
 
 bool TestOnNormalsIsOK(const FaceRecognition& state, const VRKMathVector& axis) {

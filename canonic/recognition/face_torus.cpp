@@ -1,5 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
-#include "math/circle.h"
+#include "kernels/torus_start.h"
 #include "recognition/face_candidates.h"
 
 bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, double tolerance) {
@@ -71,25 +71,8 @@ bool DetectTorusBySections(FaceRecognition& state) {
 
 namespace {
 
-// Revolves the circle that fits the profile of the face, its points' distances and heights about an axis.
-std::optional<TorusValues> StartFromProfile(const FaceRecognition& state, const VRKMathPoint& point,
-                                            const VRKMathVector& axis) {
-  std::vector<VRKMathPoint2D> profile;
-  VRKMathVector2D sum;
-  for (const VRKMathPoint& p : state._FilteredPoints) {
-    profile.push_back({Cross(p - point, axis).Norm(), Dot(p - point, axis)});
-    sum = {sum.x + profile.back().x, sum.y + profile.back().y};
-  }
-  const VRKMathVector2D mean = sum / static_cast<double>(profile.size());
-  for (VRKMathPoint2D& p : profile) p = p - mean;
-  const auto circle = VRKFitCircle(profile);
-  if (!circle || circle->radius == 0) return std::nullopt;
-  return TorusValues{point + (circle->centre.y + mean.y) * axis, axis, circle->radius,
-                     std::abs(circle->centre.x + mean.x)};
-}
-
 bool TryAxis(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis) {
-  const auto start = StartFromProfile(state, point, axis);
+  const auto start = StartTorusFromProfile(state._FilteredPoints, point, axis);
   const auto torus = start ? FitTorusOfFace(state, *start) : std::nullopt;
   if (!torus) return false;
   const bool isLarge = std::max(torus->minor, torus->major) > 200;

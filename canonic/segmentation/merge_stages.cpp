@@ -141,7 +141,7 @@ void CleanBorders(SegmentationRun& run) {
 }
 
 using Stage = void (*)(SegmentationRun&);
-constexpr Stage kStages[] = {
+constexpr std::array<Stage, kNbMergeStages> kStages{
     CorrectSeeds,       CheckTori,      CheckCones,   CheckCylinders,   MergeFreeSurfaces,
     MergeSmallSurfaces, CorrectCreases, SplitPatches, JoinFreeSurfaces, FindFormsInFreeSurfaces,
     SeparatePlanes,     CleanPatches,   CleanBorders};
@@ -149,19 +149,23 @@ constexpr int kLastCountedStage = 11;
 
 }  // namespace
 
-void RunMergeStages(SegmentationRun& run) {
+void PrepareMergeStages(SegmentationRun& run) {
   InitAlloc(run);
   run._TotalArea = 0;
   for (const double area : run._FacetAreas) run._TotalArea += area;
   run._AreaPercent = run._TotalArea / 100;
   Check(run, "Apres QKE Operateur ");
+}
 
-  int number = 0;
-  for (const Stage stage : kStages) {
-    if (++number > run.options._StepMerge) break;
-    run._CurrentStep = std::min(number, kLastCountedStage);
-    stage(run);
-  }
+void RunMergeStage(SegmentationRun& run, int number) {
+  run._CurrentStep = std::min(number, kLastCountedStage);
+  kStages[static_cast<std::size_t>(number) - 1](run);
+}
+
+void RunMergeStages(SegmentationRun& run) {
+  PrepareMergeStages(run);
+  for (int number = 1; number <= std::min(run.options._StepMerge, kNbMergeStages); ++number)
+    RunMergeStage(run, number);
   if (run.options._SegmFreeSurf) {
     SegmentationOfFreeSurf(run);
     Check(run, "Apres TrimFilletStep ->_StepMerge=13 ");

@@ -1,6 +1,5 @@
 #include "segmentation_seeds/planar_zones.h"
 
-#include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "patches/patch_geometry.h"
@@ -89,13 +88,7 @@ void VRKPolyPlanarZoneFinder::BuildPlanarPatch(int seedId) {
   planar._Normal = seed->_Plane.GetNormal();
   planar._Point = seed->_Plane.GetOrigin();
   for (const int id : found) m_Segments.AbsorbPatch(planar.GetId(), id);
-  if (planar.GetNbElements() == 1) return;
-  const std::vector<VRKMathPoint> points =
-      GetPositions(surface, GetVerticesOfFacets(surface, planar.GetElements()));
-  VRKMathPlane mean;
-  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(points, mean, false) != 0) return;
-  planar._Point = mean.GetOrigin();
-  planar._Normal = Dot(mean.GetNormal(), zone.GetNormal()) < 0 ? -mean.GetNormal() : mean.GetNormal();
+  if (planar.GetNbElements() > 1) SetMeanPlane(surface, planar);
 }
 
 void VRKPolyFreeSurfFinder::BuildFreeSurface(int id) {

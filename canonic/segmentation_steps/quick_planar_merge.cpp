@@ -1,6 +1,5 @@
 #include "segmentation_steps/quick_planar_merge.h"
 
-#include "VRKPolySegm_Utilities.h"
 #include "patches/patch_geometry.h"
 #include "patches/patch_topology.h"
 #include "system/output.h"
@@ -15,16 +14,6 @@ int GetLargestFacet(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p
         (largest == 0 || run._FacetAreas[facet] > run._FacetAreas[largest]))
       largest = facet;
   return largest;
-}
-
-// The plane of all its triangles, on the same side.
-void SetMeanPlane(const SegmentationRun& run, VRKPolyPlanePatch& patch) {
-  const std::vector<VRKMathPoint> points =
-      GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-  VRKMathPlane mean;
-  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(points, mean, false) != 0) return;
-  const double side = Dot(mean.GetNormal(), patch._Plane.GetNormal()) < 0 ? -1 : 1;
-  patch._Plane = VRKMathPlane(mean.GetOrigin(), side * mean.GetNormal());
 }
 
 }  // namespace
@@ -49,7 +38,7 @@ void QuickMergesPlanarPatchs(SegmentationRun& run) {
       hasMoved[facet] = true;
       ++nbMoved;
     }
-    if (nbMoved > nbBefore) SetMeanPlane(run, *patch);
+    if (nbMoved > nbBefore) SetMeanPlane(run.mesh, *patch);
   }
   VRKHVMOutput::GetOut() << " Nbre de facets deplacees = " << nbMoved << "      NbNullFacets = " << 0 << "\n";
 }

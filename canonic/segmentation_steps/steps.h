@@ -55,8 +55,8 @@ void RemoveSmallPatches(SegmentationRun& run);
 // Connexity. connexity.cpp: a patch in several pieces is split; its form stays with the largest one.
 void AnalyseConnexity(SegmentationRun& run);
 void AnalyseConnexity(SegmentationRun& run, const VRKRawCollint& patches);
-// Gives the new patches; none when the patch was connected. A split patch is left empty. Without `keepForm`
-// all pieces are free surfaces.
+// Gives the patches of all pieces; none when there is only one. With `keepForm` the patch itself keeps the
+// largest one and stands last; else all are free surfaces and the patch is gone.
 VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int patch, bool keepForm);
 // The connected part of the triangle's patch that holds it, the triangle first; empty when no patch does.
 VRKRawCollint ConnexePropagateFacet(const SegmentationRun& run, int facet);

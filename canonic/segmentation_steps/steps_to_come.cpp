@@ -2,7 +2,6 @@
 
 // Steps that are not written yet and change nothing. Whoever writes one takes it out of here.
 
-void MergesPlanarPatchs(SegmentationRun&) {}
 void AnalysePlanarPatches(SegmentationRun&, bool) {}
 void CorrectionPlanarSurf(SegmentationRun&) {}
 bool ExtrairePlanarPatch(SegmentationRun&) {
@@ -16,13 +15,11 @@ void MergesFreeSurfPatchs(SegmentationRun&) {}
 void MergeTouchingFreeSurfs(SegmentationRun&) {}
 void LastMergeOfFreeSurf(SegmentationRun&) {}
 void AnalyseAllPatches(SegmentationRun&) {}
-void NewMethodForDetectCanonicsForms(SegmentationRun&, double) {}
 void SegmentationOfFreeSurf(SegmentationRun&) {}
 void CorrectionConeCylinder_SagError(SegmentationRun&, double, double) {}
 void CorrectionPatchs_SagError(SegmentationRun&, SagCorrection, double, double, bool) {}
 void RemoveIsolateTriangles(SegmentationRun&) {}
 void RemoveSmallPatches(SegmentationRun&) {}
-void AnalyseConnexity(SegmentationRun&) {}
 int DetectOneForm(SegmentationRun&, int patch, const VRKPolyCanonicRecognizePolyFace::Switches&, bool) {
   return patch;
 }

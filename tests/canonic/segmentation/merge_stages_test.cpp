@@ -23,21 +23,22 @@ TEST(MergeStages, LeaveSoundPatchesAfterEachStage) {
       support::WithNoise(support::Torus(30, 8, 30, 12), 0.3, 2),
       support::WithNoise(support::Box(10, 20, 30, 4), 0.01, 3),
       support::Joined(support::Cone(10, 4, 20, 20, 3), support::Tube(4, 9, 20, 2))};
-  for (const support::Shape& shape : shapes)
-    for (int last = 0; last <= 13; ++last) {
-      SCOPED_TRACE(last);
-      const auto mesh = support::MakeMesh(shape);
-      SegmentationOptions options = GetAllFamilies();
-      options._StepMerge = last;
-      SegmentationReport report;
-      VRKPolyIntegerSetPartition partition;
-      VRKPolySegmentLayer layer;
-      SegmentationRun run(*mesh, options, report, partition, &layer);
-      run._MergeSteps = true;
-      SeedSegmentation(run, mesh->GetTriangleIterator());
-      RunMergeStages(run);
+  for (const support::Shape& shape : shapes) {
+    const auto mesh = support::MakeMesh(shape);
+    SegmentationOptions options = GetAllFamilies();
+    SegmentationReport report;
+    VRKPolyIntegerSetPartition partition;
+    VRKPolySegmentLayer layer;
+    SegmentationRun run(*mesh, options, report, partition, &layer);
+    run._MergeSteps = true;
+    SeedSegmentation(run, mesh->GetTriangleIterator());
+    PrepareMergeStages(run);
+    for (int stage = 1; stage <= kNbMergeStages; ++stage) {
+      SCOPED_TRACE(stage);
+      RunMergeStage(run, stage);
       ExpectSoundPatches(run);
     }
+  }
 }
 
 }  // namespace

@@ -1,0 +1,61 @@
+#include "patches/patch_comparison.h"
+
+#include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+
+namespace {
+
+double GetRatioOfMeans(const VRKRawColldouble& values, const VRKPolyGeometric2DPatch& p,
+                       const VRKPolyGeometric2DPatch& q) {
+  const auto getMean = [&](const VRKPolyGeometric2DPatch& patch) {
+    double sum = 0;
+    for (const int facet : patch.GetElements()) sum += values[facet];
+    return sum / patch.GetNbElements();
+  };
+  if (p.GetNbElements() == 0 || q.GetNbElements() == 0) return VRKMathInfinite;
+  const double ratio = GetSizeRatio(getMean(p), getMean(q));
+  return std::isnan(ratio) ? VRKMathInfinite : ratio;  // both without size
+}
+
+}  // namespace
+
+double GetMedianRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                      const VRKPolyGeometric2DPatch& q) {
+  return GetRatioOfMeans(run._FacetMedians, p, q);
+}
+double GetAreaRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                    const VRKPolyGeometric2DPatch& q) {
+  return GetRatioOfMeans(run._FacetAreas, p, q);
+}
+
+std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
+                                                  const VRKPolyGeometric2DPatch& patch) {
+  const std::array<VRKMathPoint, 3> positions = run.mesh.GetTrianglePositions(facet);
+  FacetDistance distance{0, patch.DistanceToPoint(VRKFacetCentroid(positions))};
+  for (const VRKMathPoint& p : positions)
+    distance.ofVertices = std::max(distance.ofVertices, patch.DistanceToPoint(p));
+  if (!std::isfinite(distance.ofVertices)) return std::nullopt;
+  return distance;
+}
+
+bool HaveCommonDirection(const VRKMathPlane& a, const VRKMathPlane& b, double degrees) {
+  return FoldedAngle(a.GetFirstDirection(), b.GetFirstDirection()) < degrees ||
+         FoldedAngle(a.GetSecondDirection(), b.GetSecondDirection()) < degrees;
+}
+
+bool HasSameInertialFrame(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                          const VRKPolyGeometric2DPatch& q, double degrees) {
+  const auto a = GetMeanPlane(run.mesh, p.GetElements(), {}), b = GetMeanPlane(run.mesh, q.GetElements(), {});
+  return a && b && HaveCommonDirection(*a, *b, degrees);
+}
+
+bool AreSmoothlyJoined(const SegmentationRun& run, int p, int q, double degrees) {
+  const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
+  if (partition.GetNbElements(p) > partition.GetNbElements(q)) std::swap(p, q);  // walks the smaller one
+  const std::vector<FacingFacets> pairs = ComputeNeighboorOfTwoPatchs(run, p, q);
+  return !pairs.empty() && std::all_of(pairs.begin(), pairs.end(), [&](const FacingFacets& pair) {
+    return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < degrees;
+  });
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <optional>
+
+#include "patches/segmentation_run.h"
+
+// Whether two patches, two triangles, or a triangle and a patch belong together. All need the tables of
+// InitAlloc. The size of a triangle is the squared length of its longest median.
+
+inline double GetSizeRatio(double a, double b) {  // at least 1
+  return a > b ? a / b : b / a;
+}
+inline constexpr double kComparable = 5;  // largest ratio of comparable sizes
+
+// Ratio of the mean sizes, and of the mean areas, of the triangles; infinite when one patch is empty.
+double GetMedianRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                      const VRKPolyGeometric2DPatch& q);
+double GetAreaRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                    const VRKPolyGeometric2DPatch& q);
+inline bool ComparePatches(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                           const VRKPolyGeometric2DPatch& q) {
+  return GetMedianRatio(run, p, q) <= kComparable;
+}
+inline bool AdvancedComparePatches(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                                   const VRKPolyGeometric2DPatch& q) {
+  return GetAreaRatio(run, p, q) <= kComparable;
+}
+inline bool CompareTwoFacets(const SegmentationRun& run, int f, int g) {
+  return GetSizeRatio(run._FacetMedians[f], run._FacetMedians[g]) <= kComparable;
+}
+
+// None for forms that have no distance, as free surfaces.
+struct FacetDistance {
+  double ofVertices, ofCentre;  // the largest one of the three corners; that of their centroid
+};
+std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
+                                                  const VRKPolyGeometric2DPatch& patch);
+
+// One of the two directions in which the planes' points extend agrees. On round or square sets these
+// directions mean nothing.
+bool HaveCommonDirection(const VRKMathPlane& a, const VRKMathPlane& b, double degrees);
+// The same for the mean planes of two patches.
+bool HasSameInertialFrame(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                          const VRKPolyGeometric2DPatch& q, double degrees);
+
+// The patches touch, and everywhere along their common border the surface turns by less than the angle.
+bool AreSmoothlyJoined(const SegmentationRun& run, int p, int q, double degrees);

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "kernels/fit_points.h"
+#include "kernels/oriented_fits.h"
+#include "patches/segmentation_run.h"
+
+// What is measured on a set of triangles to find their form. Needs the tables of InitAlloc.
+struct PatchShape {
+  PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets);
+
+  // Fits and measures may point to the lists.
+  PatchShape(const PatchShape&) = delete;
+  PatchShape& operator=(const PatchShape&) = delete;
+
+  const VRKRawCollint facets, vertices;
+  const std::vector<VRKMathPoint> points;    // of the vertices
+  const std::vector<VRKMathVector> normals;  // there, over these triangles alone
+  std::vector<VRKMathPoint> centres;         // of the triangles
+  double area = 0, diagonal = 0;
+  const FitPoints fitPoints;
+};
+
+// How the best quadric curves at each vertex; empty when there is none, as on a plane.
+std::vector<QuadricCurvature> ComputeCurvatures(const PatchShape& shape);
+
+// The percentage of vertices for which something holds.
+template <class Holds>
+double GetShare(const std::vector<QuadricCurvature>& curvatures, Holds&& holds) {
+  return 100.0 * static_cast<double>(std::count_if(curvatures.begin(), curvatures.end(), holds)) /
+         static_cast<double>(curvatures.size());
+}

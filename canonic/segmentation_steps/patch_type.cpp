@@ -1,0 +1,269 @@
+#include "segmentation_steps/patch_type.h"
+
+#include "kernels/algebraic_sphere.h"
+#include "kernels/folded_angle.h"
+#include "patches/patch_from_form.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+constexpr double kLargestTolerance = 0.1;
+constexpr double kMost = 90;     // percent of the points that must lie on a form
+constexpr double kMaxTurn = 60;  // degrees between a fitted axis and its start
+
+double GetTolerance(double radius) {
+  return std::min(radius / 100, kLargestTolerance);
+}
+
+class TypeDetector {
+ public:
+  TypeDetector(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request)
+      : m_Run(run), m_Shape(shape), m_Request(request) {}
+
+  // None: go on. An untyped form: the triangles are too small a part of theirs, and nothing else is tried.
+  using Verdict = std::optional<Form>;
+  Verdict TryStartCircles() const;
+  Verdict TryCurrentCone() const;
+  Verdict TryQuadric() const;
+
+ private:
+  Verdict TryCylinder(const CylinderValues& start, double deviation) const;
+  Verdict CheckCylinder(const CylinderValues& cylinder, double tolerance) const;
+  Verdict TryCone(const VRKMathVector& axis) const;
+  Verdict TrySphere() const;
+
+  bool AreOnForm(const Form& form, double tolerance) const;
+  bool AreCentresNear(const Form& form, double radius) const;
+  bool AreOthersOnForm(const Form& form, double tolerance) const;
+  double GetShareOfNormals(const VRKMathVector& axis, double below) const;
+  bool IsSmall() const { return m_Shape.points.size() < 6 || m_Shape.facets.Size() < 4; }
+  Verdict LimitArea(const Form& form, double area) const;
+  bool CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const;
+
+  SegmentationRun& m_Run;
+  const PatchShape& m_Shape;
+  const TypeRequest& m_Request;
+};
+
+// Most vertices lie within the tolerance, or nearly all within twice as much.
+bool TypeDetector::AreOnForm(const Form& form, double tolerance) const {
+  constexpr double kHalf = 45, kNearlyAll = 99;
+  const double within = MeasureForm(form, m_Shape.points, tolerance).within;
+  if (within > kMost) return true;
+  return within >= kHalf &&
+         MeasureForm(form, m_Shape.points, std::min(2 * tolerance, kLargestTolerance)).within > kNearlyAll;
+}
+
+// Few vertices lie on many forms: a flat face of two triangles has its corners on a cylinder as well.
+bool TypeDetector::AreCentresNear(const Form& form, double radius) const {
+  return MeasureForm(form, m_Shape.centres, 0).largest <=
+         std::max(m_Run.options._Tolerances._Sag, radius / 20);
+}
+
+bool TypeDetector::AreOthersOnForm(const Form& form, double tolerance) const {
+  constexpr double kEnough = 75;
+  return m_Request.others.empty() || MeasureForm(form, m_Request.others, tolerance).within >= kEnough;
+}
+
+// The percentage of triangles whose normals make a smaller angle with the axis.
+double TypeDetector::GetShareOfNormals(const VRKMathVector& axis, double below) const {
+  const auto count = std::count_if(m_Shape.facets.begin(), m_Shape.facets.end(), [&](int facet) {
+    return FoldedAngle(m_Run._FacetNormals[facet], axis) < below;
+  });
+  return 100.0 * static_cast<double>(count) / m_Shape.facets.Size();
+}
+
+TypeDetector::Verdict TypeDetector::LimitArea(const Form& form, double area) const {
+  return m_Run._LateStages || area <= m_Request.areaRatio * m_Shape.area ? form : Form();
+}
+
+double GetExtent(std::span<const VRKMathPoint> points, const VRKMathVector& axis) {
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
+  for (const VRKMathPoint& p : points) {
+    low = std::min(low, Dot(p - points[0], axis));
+    high = std::max(high, Dot(p - points[0], axis));
+  }
+  return high - low;
+}
+
+TypeDetector::Verdict TypeDetector::CheckCylinder(const CylinderValues& cylinder, double tolerance) const {
+  constexpr double kAcross = 45, kAlong = 60;  // degrees from the axis
+  const Form form = MakeForm(cylinder);
+  if (!AreOnForm(form, tolerance) || GetShareOfNormals(cylinder.axis, kAcross) > 50) return std::nullopt;
+  if (!AreCentresNear(form, cylinder.radius)) return std::nullopt;
+  if (!AreOthersOnForm(form, tolerance)) return std::nullopt;
+  if (IsSmall() && GetShareOfNormals(cylinder.axis, kAlong) > kMost) return std::nullopt;
+  return LimitArea(form, 2 * VRKPI * cylinder.radius * GetExtent(m_Shape.points, cylinder.axis));
+}
+
+TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start, double deviation) const {
+  const auto cylinder = FitCylinder(m_Shape.fitPoints, start);
+  if (!cylinder || FoldedAngle(cylinder->axis, start.axis) > kMaxTurn) return std::nullopt;
+  const double tolerance =
+      deviation > 0 ? std::max(deviation, cylinder->radius / 100) : GetTolerance(cylinder->radius);
+  return CheckCylinder(*cylinder, tolerance);
+}
+
+TypeDetector::Verdict TypeDetector::TryStartCircles() const {
+  if (!m_Request.cylinder) return std::nullopt;
+  for (const InitialCircle& circle : m_Run._Inits)
+    if (const Verdict verdict = TryCylinder({circle.centre, circle.axis, circle.radius}, circle.deviation))
+      return verdict;
+  return std::nullopt;
+}
+
+double GetConeArea(const TruncatedCone& cone) {  // of the whole cone over its larger circle
+  return VRKPI * cone.radius1 * std::hypot(cone.radius1, cone.centre1.DistanceTo(cone.centre2));
+}
+
+TypeDetector::Verdict TypeDetector::TryCurrentCone() const {
+  const auto* patch = m_Run.segments.GetPatchAs<VRKPolyConePatch>(m_Run._CurrentPatch);
+  if (!m_Request.cone || !patch || patch->GetNbElements() == 0) return std::nullopt;
+  const auto fit = FitCone(m_Shape.fitPoints, {patch->_FirstPoint, patch->_Axis, 0});
+  const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
+  if (!cone || FoldedAngle(cone->axis, patch->_Axis) >= kMaxTurn) return std::nullopt;
+  double tolerance = m_Run._CurrentMaxDist > 0 ? m_Run._CurrentMaxDist : GetTolerance(cone->radius1);
+  if (tolerance > cone->radius2) tolerance = std::min(tolerance, GetTolerance(cone->radius1));
+  const Form form = MakeForm(*cone);
+  if (MeasureForm(form, m_Shape.centres, tolerance).within <= kMost) return std::nullopt;
+  if (!m_Request.others.empty() && MeasureForm(form, m_Request.others, tolerance).within <= kMost)
+    return std::nullopt;
+  return LimitArea(form, GetConeArea(*cone));
+}
+
+TypeDetector::Verdict TypeDetector::TryCone(const VRKMathVector& axis) const {
+  const auto fit = FitCone(m_Shape.fitPoints, {m_Shape.fitPoints.GetCentre(), axis, 0});
+  const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
+  if (!cone || FoldedAngle(cone->axis, axis) > kMaxTurn) return std::nullopt;
+  const double tolerance = GetTolerance(cone->radius1);
+  const Form form = MakeForm(*cone);
+  if (!AreOnForm(form, tolerance) || !AreCentresNear(form, cone->radius1) ||
+      !AreOthersOnForm(form, tolerance))
+    return std::nullopt;
+  return LimitArea(form, GetConeArea(*cone));
+}
+
+TypeDetector::Verdict TypeDetector::TrySphere() const {
+  constexpr double kLargestRadius = 1000, kLateRatio = 200, kEnough = 75;
+  const auto start = FitAlgebraicSphere(m_Shape.points);
+  const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start) : std::nullopt;
+  if (!sphere || sphere->radius > kLargestRadius) return std::nullopt;
+  const Form form = MakeForm(*sphere);
+  const double tolerance = GetTolerance(sphere->radius), given = m_Run._CurrentMaxDist;
+  if (!AreOnForm(form, tolerance) || !AreOthersOnForm(form, tolerance)) return std::nullopt;
+
+  const FormMeasure ofCentres = MeasureForm(form, m_Shape.centres, given > 0 ? given : tolerance);
+  if (ofCentres.largest >= sphere->radius / 100) {
+    if (ofCentres.within < kEnough || (given > 0 && ofCentres.largest > 1.1 * given)) return std::nullopt;
+  }
+  const double area = 4 * VRKPI * sphere->radius * sphere->radius;
+  if (area > (m_Run._LateStages ? kLateRatio : m_Request.areaRatio) * m_Shape.area) return std::nullopt;
+  return form;
+}
+
+// Before the late stages only surfaces that bend in one direction, and evenly, are taken for cylinders and
+// cones.
+bool TypeDetector::CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const {
+  constexpr double kFlat = 0.0011, kStable = 75;
+  if (IsSmall()) return false;
+  if (m_Run._LateStages) return true;
+  if (GetShare(curvatures, [](const QuadricCurvature& c) {
+        return c.shape != 0 && std::abs(c.gaussian) < kFlat;
+      }) < kMost)
+    return false;
+  int nbStable = 0;
+  for (std::size_t i = 1; i < curvatures.size(); ++i)
+    nbStable += std::abs(curvatures[i].mean - curvatures[i - 1].mean) < m_Run._BandTolerance;
+  return 100.0 * nbStable >= kStable * static_cast<double>(curvatures.size() - 1);
+}
+
+TypeDetector::Verdict TypeDetector::TryQuadric() const {
+  const auto quadric = ComputeConic(m_Shape.fitPoints, m_Shape.normals);
+  if (!quadric) return std::nullopt;
+  std::vector<QuadricCurvature> curvatures;
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
+  for (const VRKMathPoint& p : m_Shape.points) {
+    curvatures.push_back(EvalCurvature(*quadric, m_Shape.fitPoints, p));
+    low = std::min(low, curvatures.back().mean);
+    high = std::max(high, curvatures.back().mean);
+  }
+  const double mean = (std::abs(low) + std::abs(high)) / 2;
+  if (!(mean > 0)) return std::nullopt;
+
+  const VRKMathVector axis = ComputeCaracteristicOfConic(*quadric, m_Shape.fitPoints).axis;
+  if (CanBeSwept(curvatures)) {
+    // On a short piece the quadric may take the wrong one of its axes.
+    const VRKMathPlane across(m_Shape.fitPoints.GetCentre(), axis);
+    const std::array axes{axis, across.GetFirstDirection(), across.GetSecondDirection()};
+    const VRKMathPoint start = m_Shape.fitPoints.GetCentre() - m_Shape.normals[0] * (1 / (2 * mean));
+    if (m_Request.cylinder)
+      for (const VRKMathVector& direction : axes)
+        if (const Verdict verdict = TryCylinder({start, direction, 1 / (2 * mean)}, 0)) return verdict;
+    if (m_Request.cone)
+      if (const Verdict verdict = TryCone(axis)) return verdict;
+  }
+  return m_Request.sphere ? TrySphere() : std::nullopt;
+}
+
+double GetLargestRadius(const Form& form) {
+  VRKMathPoint p, q;
+  VRKMathVector axis;
+  double r = 0, s = 0;
+  if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r) ||
+      form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
+    return std::max(r, s);
+  return 0;
+}
+
+}  // namespace
+
+VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
+  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  const double fromForm = MeasureForm(form, shape.points, 0).largest;
+  if (GetLargestRadius(form) > 10 * shape.diagonal) {
+    if (const auto mean = GetMeanPlane(run.mesh, shape.facets, GetMeanNormal(run, shape.facets))) {
+      Form plane;
+      plane.SetPlane(mean->GetOrigin(), mean->GetNormal());
+      const double fromPlane = MeasureForm(plane, shape.points, 0).largest;
+      if (fromPlane <= std::min(tolerances._Sag, 0.05) && fromPlane <= 1.2 * fromForm) return plane;
+    }
+  }
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  if (!form.GetCylinderParameters(point, axis, radius) || fromForm <= tolerances._Exact / 10) return form;
+  std::vector<VRKMathVector> axes{axis};
+  if (const auto quadric = ComputeConic(shape.fitPoints, shape.normals)) {
+    const VRKMathPlane across(point, ComputeCaracteristicOfConic(*quadric, shape.fitPoints).axis);
+    for (const VRKMathVector& direction :
+         {across.GetNormal(), across.GetFirstDirection(), across.GetSecondDirection()})
+      axes.push_back(direction);
+  }
+  BestFit best(shape.points, 0);
+  for (const VRKMathVector& direction : axes)
+    if (const auto cone = FitCone(shape.fitPoints, {point, direction, 0}))
+      best.Offer(Truncate(*cone, shape.points));
+  return best.IsFound() && best.GetMeasure().largest < fromForm / 5 ? best.GetForm() : form;
+}
+
+int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const Form& form) {
+  VRKPolyGeometric2DPatch& patch = AddPatchOfForm(run.segments, form);
+  for (const int facet : facets) MoveFacetToPatch(run, facet, patch.GetId());
+  return patch.GetId();
+}
+
+int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
+  if (shape.facets.Size() == 0) return 0;
+  const TypeDetector detector(run, shape, request);
+  TypeDetector::Verdict verdict;
+  if (!run._Inits.empty()) {
+    verdict = detector.TryStartCircles();
+    if (!verdict) verdict = detector.TryCurrentCone();
+  }
+  if (!verdict) verdict = detector.TryQuadric();
+  if (!verdict || verdict->GetType() == Form::Untyped) return 0;
+  return GiveForm(run, shape.facets, SettleForm(run, shape, *verdict));
+}

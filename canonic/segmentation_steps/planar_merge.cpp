@@ -1,0 +1,210 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+#include "system/environment.h"
+#include "system/output.h"
+
+namespace {
+
+bool IsFlat(const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsPlane() || patch.IsPlanar();
+}
+
+bool HaveOneNormal(const SegmentationRun& run, const VRKRawCollint& facets, double degrees) {
+  const VRKMathVector& first = run._FacetNormals[facets[1]];
+  return std::all_of(facets.begin(), facets.end(),
+                     [&](int facet) { return FoldedAngle(run._FacetNormals[facet], first) < degrees; });
+}
+
+void MakeFlatPatchesPlanar(SegmentationRun& run) {
+  constexpr double kFlat = 0.01;  // degrees
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    const VRKRawCollint facets = patch.GetElements();
+    if (IsFlat(patch) || !HaveOneNormal(run, facets, kFlat)) continue;
+    auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
+    planar._Normal = GetMeanNormal(run, facets);
+    SetMeanPlane(run.mesh, planar);
+  }
+}
+
+VRKRawCollint GetFlatPatches(const SegmentationRun& run) {
+  VRKRawCollint flat;
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (IsFlat(*run.segments.GetPatch(id))) flat.Append(id);
+  return flat;
+}
+
+// Each patch merges with the first parallel neighbour that comes after it.
+void MergeParallelNeighbours(SegmentationRun& run) {
+  constexpr double kParallel = 1;  // degree
+  VRKRawCollint grown;
+  for (const int id : GetFlatPatches(run)) {
+    if (!run.segments.IsPatchRegistred(id)) continue;
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    int partner = 0;
+    for (const int next : run.segments.GetPatchNeighbors(id)) {
+      if (next < id || (partner != 0 && next > partner)) continue;
+      const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+      if (IsFlat(other) && FoldedAngle(GetPlaneNormal(patch), GetPlaneNormal(other)) < kParallel &&
+          ComparePatches(run, patch, other))
+        partner = next;
+    }
+    if (partner == 0) continue;
+    const bool isLarger = run.segments.GetPatch(partner)->GetNbElements() < patch.GetNbElements();
+    const int kept = isLarger ? id : partner;
+    run.segments.AbsorbPatch(kept, isLarger ? partner : id);
+    grown.Append(kept);
+  }
+  grown.RemoveDuplicates();
+  for (const int id : grown)
+    if (run.segments.IsPatchRegistred(id)) SetMeanPlane(run.mesh, *run.segments.GetPatch(id));
+}
+
+// Strips of small planes that bend gently.
+class ChainFinder {
+ public:
+  explicit ChainFinder(SegmentationRun& run) : m_Run(run) {
+    for (const int id : GetFlatPatches(run)) {
+      const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+      if (EstimateAreaOfPatch(run, patch) > run._AreaPercent) continue;
+      m_Planes.Insert(id, GetMeanPlane(run.mesh, patch.GetElements(), GetPlaneNormal(patch))
+                              .value_or(VRKMathPlane({}, GetPlaneNormal(patch))));
+    }
+  }
+
+  // Chains become free surfaces; the patches left over stand alone.
+  void Run() {
+    for (const auto& [start, plane] : m_Planes) {
+      if (!m_IsUsed.Insert(start, 1)) continue;
+      VRKRawCollint chain{start};
+      for (int next = start; (next = FindNext(start, next)) != 0;) {
+        m_IsUsed.Insert(next, 1);
+        chain.Append(next);
+      }
+      if (chain.Size() == 1)
+        alone.Append(start);
+      else
+        Join(chain);
+    }
+  }
+
+  VRKRawCollint alone, joined;
+
+ private:
+  int FindNext(int start, int current) const {
+    constexpr double kAligned = 10, kParallel = 30;  // degrees
+    const VRKPolySegmentManager& segments = m_Run.segments;
+    const VRKPolyGeometric2DPatch& patch = *segments.GetPatch(current);
+    const double area = EstimateAreaOfPatch(m_Run, patch);
+    int best = 0;
+    for (const int next : segments.GetPatchNeighbors(current)) {
+      const VRKMathPlane* plane = m_Planes.Find(next);
+      if (!plane || m_IsUsed.Find(next) || (best != 0 && next > best)) continue;
+      const VRKPolyGeometric2DPatch& other = *segments.GetPatch(next);
+      if (GetSizeRatio(area, EstimateAreaOfPatch(m_Run, other)) <= kComparable &&
+          HaveCommonDirection(*m_Planes.Find(current), *plane, kAligned) &&
+          FoldedAngle(GetPlaneNormal(patch), GetPlaneNormal(other)) < kParallel &&
+          ComparePatches(m_Run, *segments.GetPatch(start), other))
+        best = next;
+    }
+    return best;
+  }
+  void Join(const VRKRawCollint& chain) {
+    const int id = m_Run.segments.AddFreeSurfPatch().GetId();
+    for (const int part : chain) m_Run.segments.AbsorbPatch(id, part);
+    joined.Append(id);
+  }
+
+  SegmentationRun& m_Run;
+  VRKHTable_K_D<int, VRKMathPlane> m_Planes;  // of the small flat patches, by increasing number
+  VRKMapOfIntToInt m_IsUsed;
+};
+
+// The larger number of triangles takes the smaller one in.
+void MergeByCount(SegmentationRun& run, int a, int b) {
+  if (run.segments.GetPatch(b)->GetNbElements() < run.segments.GetPatch(a)->GetNbElements()) std::swap(a, b);
+  run.segments.AbsorbPatch(b, a);
+}
+
+// True when a strip continues the patch, whether or not it could take it in.
+bool JoinsStrip(SegmentationRun& run, int id, const VRKRawCollint& strips) {
+  constexpr double kParallel = 30, kMostOf = 0.9;
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+  const VRKMathVector normal = GetPlaneNormal(patch);
+  for (const int strip : strips) {
+    if (!run.segments.IsPatchRegistred(strip) || !run.segments.PatchsConnected(id, strip)) continue;
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(strip);
+    const VRKRawCollint facets = other.GetElements();
+    const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
+      return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
+    });
+    if (static_cast<double>(nbParallel) < kMostOf * facets.Size() || !ComparePatches(run, patch, other))
+      continue;
+    if (EstimateAreaOfPatch(run, patch) <= EstimateAreaOfPatch(run, other)) MergeByCount(run, id, strip);
+    return true;
+  }
+  return false;
+}
+
+// Without this planes would take the strips of fillets that begin beside them.
+bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
+                const VRKPolyGeometric2DPatch& form) {
+  if (form.IsFreeSurf()) return true;
+  const double sag = run.options._Tolerances._Sag;
+  return std::all_of(facets.begin(), facets.end(), [&](int facet) {
+    const auto distance = DistanceFacetToPatch(run, facet, form);
+    return distance && distance->ofVertices <= std::min(sag, 0.05) && distance->ofCentre <= sag;
+  });
+}
+
+// The largest angle between the triangles of two patches; anything above the limit may come back as such.
+double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const VRKRawCollint& q,
+                       double limit) {
+  double largest = 0;
+  for (const int f : p)
+    for (const int g : q) {
+      largest = std::max(largest, FoldedAngle(run._FacetNormals[f], run._FacetNormals[g]));
+      if (largest >= limit) return largest;
+    }
+  return largest;
+}
+
+// The neighbour to which the normals agree best.
+void JoinNeighbour(SegmentationRun& run, int id) {
+  constexpr double kSameFrame = 45;  // degrees
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+  const VRKRawCollint facets = patch.GetElements();
+  const double area = EstimateAreaOfPatch(run, patch);
+  const bool isTiny = area < run._AreaPercent / 10;
+  double smallest = isTiny ? 22.5 : 10;  // degrees
+  int best = 0;
+  for (const int next : run.segments.GetPatchNeighbors(id)) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (!ComparePatches(run, patch, other)) continue;
+    const double angle = GetLargestAngle(run, facets, other.GetElements(), smallest);
+    if (!(angle < smallest)) continue;
+    smallest = angle;
+    best = next;
+  }
+  if (best == 0) return;
+  const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(best);
+  if ((isTiny || area <= EstimateAreaOfPatch(run, other)) && LiesOnForm(run, facets, other) &&
+      HasSameInertialFrame(run, patch, other, kSameFrame))
+    run.segments.AbsorbPatch(best, id);
+}
+
+}  // namespace
+
+void MergesPlanarPatchs(SegmentationRun& run) {
+  const VRKechTimer timer;
+  MakeFlatPatchesPlanar(run);
+  MergeParallelNeighbours(run);
+  ChainFinder chains(run);
+  chains.Run();
+  VRKHVMOutput::GetOut() << " CPU Pour Merge Planar Zones = " << timer.GetCPU() / 1000 << "\n";
+  for (const int id : chains.alone)
+    if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, chains.joined)) JoinNeighbour(run, id);
+}
