@@ -56,7 +56,9 @@ void VRKPolyP2D_PlaneIntersector::GetResultSegments(
     std::vector<std::array<VRKMathPoint, 2>>& oSegments) const {
   oSegments.clear();
   if (!_Sections) return;
-  for (const auto& [a, b] : _Sections->segments) oSegments.push_back({a.position, b.position});
+  const SectionMarch& march = _Sections->march;
+  for (const auto& [a, b] : _Sections->segments)
+    oSegments.push_back({march.GetPosition(a), march.GetPosition(b)});
 }
 
 void VRKPolyP2D_PlaneIntersector::GetResultPoints(std::vector<VRKMathPoint>& oPoints) const {

@@ -50,8 +50,9 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
   const VRKMathPoint start = m_Mesh->GetVertexPosition(vertex);
   for (std::size_t i = 0; i < m_Queue.size(); ++i) {
     Cross(m_Queue[i], plane);
-    if (m_Segments.empty() || start.SquareDistanceTo(m_Segments.back()[0].position) <= m_SquareReach)
-      continue;
+    if (m_Segments.empty()) continue;
+    const int last = m_Segments.back()[0].place.first;
+    if (start.SquareDistanceTo(m_Mesh->GetVertexPosition(last)) <= m_SquareReach) continue;
     m_Segments.clear();
     break;
   }
@@ -68,6 +69,20 @@ void SectionMarch::QueueAround(int vertex) {
   for (const int t : m_Mesh->GetFacetNeighborsOfVertex(vertex)) Queue(t);
 }
 
+namespace {
+
+// From the lower-numbered end, so that both triangles of an edge get the same point; so near to an end that
+// it is that vertex.
+SectionPoint CrossEdge(int a, int b, double heightA, double heightB) {
+  if (a > b) return CrossEdge(b, a, heightB, heightA);
+  const double t = heightA / (heightA - heightB);
+  if (t < 0.0001) return {{a, 0}};
+  if (t > 0.9999) return {{b, 0}};
+  return {{a, b}, t};
+}
+
+}  // namespace
+
 // A triangle is crossed from a vertex or edge to another one. Of a triangle that lies in the plane nothing is
 // taken: the edges of those beside it do.
 void SectionMarch::Cross(int t, const VRKMathPlane& plane) {
@@ -83,26 +98,20 @@ void SectionMarch::Cross(int t, const VRKMathPlane& plane) {
   for (int k = 0; k < 3; ++k) {
     const int next = (k + 1) % 3;
     if (heights[k] == 0) {
-      if (nbInPlane < 3) segment[nbPoints++] = {{corners[k], 0}, m_Mesh->GetVertexPosition(corners[k])};
+      if (nbInPlane < 3) segment[nbPoints++] = {{corners[k], 0}};
       QueueAround(corners[k]);
     } else if (heights[k] * heights[next] < 0) {
-      segment[nbPoints++] = MakePoint(corners[k], corners[next], heights[k], heights[next]);
+      segment[nbPoints++] = CrossEdge(corners[k], corners[next], heights[k], heights[next]);
       Queue(m_Mesh->GetTriangleNeighbors(t)[k]);
     }
   }
   if (nbPoints == 2 && segment[0].place != segment[1].place) m_Segments.push_back(segment);
 }
 
-// Computed from the lower-numbered end, so that both triangles of an edge get the same point; so near to an
-// end that it is that vertex.
-SectionPoint SectionMarch::MakePoint(int a, int b, double heightA, double heightB) const {
-  if (a > b) {
-    std::swap(a, b);
-    std::swap(heightA, heightB);
-  }
-  const VRKMathPoint p = m_Mesh->GetVertexPosition(a), q = m_Mesh->GetVertexPosition(b);
-  const double t = heightA / (heightA - heightB);
-  if (t < 0.0001) return {{a, 0}, p};
-  if (t > 0.9999) return {{b, 0}, q};
-  return {{a, b}, VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, GetNormal(a), GetNormal(b), t)};
+VRKMathPoint SectionMarch::GetPosition(const SectionPoint& point) const {
+  const auto [a, b] = point.place;
+  const VRKMathPoint p = m_Mesh->GetVertexPosition(a);
+  if (b == 0) return p;
+  return VRKPolyMathPNTriangleSurface::EvaluateEdge(p, m_Mesh->GetVertexPosition(b), GetNormal(a),
+                                                    GetNormal(b), point.t);
 }

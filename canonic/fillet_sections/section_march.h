@@ -6,10 +6,10 @@
 #include "math/plane.h"
 #include "mesh/mesh.h"
 
-// Where a section crosses the mesh: on vertex a (b = 0), or on the edge a < b.
+// Where a section crosses the mesh: on vertex a (b = 0), or at the share t of the way from a to b, a < b.
 struct SectionPoint {
   std::pair<int, int> place;
-  VRKMathPoint position;
+  double t = 0;
 };
 using SectionSegment = std::array<SectionPoint, 2>;
 
@@ -30,6 +30,7 @@ class SectionMarch {
   // A section that goes farther from its vertex than this is given up and comes out empty.
   void SetReach(double reach) { m_SquareReach = reach * reach; }
   VRKMathVector GetNormal(int vertex) const;
+  VRKMathPoint GetPosition(const SectionPoint& point) const;
 
   // The connected part of the section that touches the vertex's triangles. It runs through vertices and along
   // edges that lie in the plane; a vertex that only touches the plane gives nothing.
@@ -43,7 +44,6 @@ class SectionMarch {
   bool IsInside(int t) const { return !m_IsInside || (*m_IsInside)[t] != 0; }
   double GetHeight(const VRKMathPlane& plane, int vertex) const;
   void Cross(int t, const VRKMathPlane& plane);
-  SectionPoint MakePoint(int a, int b, double heightA, double heightB) const;
   void Queue(int t);
   void QueueAround(int vertex);
 

@@ -13,12 +13,12 @@ constexpr double kSameRadius = 0.05;  // relative difference
 
 // Numbers the points of segments in the order in which they appear.
 struct NumberedPoints {
-  explicit NumberedPoints(const std::vector<SectionSegment>& segments)
+  NumberedPoints(const SectionMarch& march, const std::vector<SectionSegment>& segments)
       : numbers(static_cast<int>(segments.size()) + 1) {
     for (const SectionSegment& segment : segments)
       for (const SectionPoint& point : segment)
         if (numbers.Insert(point.place, static_cast<int>(points.size()) + 1))
-          points.push_back(point.position);
+          points.push_back(march.GetPosition(point));
   }
   VRKHTable_K_D<std::pair<int, int>, int> numbers;
   std::vector<VRKMathPoint> points;
@@ -57,11 +57,11 @@ VRKMathVector GetAcross(const VRKMathVector& normal, const VRKMathVector& direct
 }  // namespace
 
 std::vector<VRKMathPoint> VertexSections::GetPoints() const {
-  return NumberedPoints(segments).points;
+  return NumberedPoints(march, segments).points;
 }
 
 int VertexSections::GetContours(std::vector<VRKMathPoint>& points, VRKRawCollint& contours) const {
-  NumberedPoints numbered(segments);
+  NumberedPoints numbered(march, segments);
   std::vector<std::pair<int, int>> sides;  // an edge in the plane comes from both of its triangles
   for (const SectionSegment& segment : segments)
     sides.push_back(
