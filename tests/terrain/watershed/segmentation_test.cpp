@@ -11,6 +11,7 @@
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/checks.h"
+#include "support/measures.h"
 #include "support/obj_reader.h"
 #include "support/terrains.h"
 #include "system/output.h"
@@ -18,28 +19,10 @@
 
 namespace {
 
+using support::EulerNumber;
 using support::MakeMesh;
+using support::PlanArea;
 using Data = VRKPolyWatershedSegmentationData_t;
-
-double PlanArea(const VRKIPolyMesh& mesh) {
-  double area = 0;
-  for (const int t : mesh.GetTriangleIterator()) {
-    const auto p = mesh.GetTrianglePositions(t);
-    area += std::abs(Cross(p[1] - p[0], p[2] - p[0]).z) / 2;
-  }
-  return area;
-}
-
-int EulerNumber(const VRKIPolyMesh& mesh) {
-  std::set<std::pair<int, int>> edges;
-  std::set<int> vertices;
-  for (const int t : mesh.GetTriangleIterator()) {
-    const auto corners = mesh.GetTriangle(t);
-    for (int k = 0; k < 3; ++k) edges.insert(std::minmax(corners[k], corners[(k + 1) % 3]));
-    vertices.insert(corners.begin(), corners.end());
-  }
-  return static_cast<int>(vertices.size()) - static_cast<int>(edges.size()) + mesh.GetNbTriangles();
-}
 
 // What holds on every terrain, however rough.
 void ExpectSound(const VRKIPolyMesh& terrain, const VRKIPolyMesh& mesh, const Data& data) {
