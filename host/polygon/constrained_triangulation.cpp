@@ -288,11 +288,13 @@ bool ConstrainedTriangulation::LeadThrough(const Piece& piece, int vertex) {
 
 // Both bars are led through the point where they cross.
 bool ConstrainedTriangulation::CrossBar(const Piece& piece, int crossed) {
-  const VRKMathPoint2D a = m_Points[piece.from], u = m_Points[m_Origin[crossed]];
-  const VRKMathVector2D way = m_Points[piece.to] - a, across = m_Points[Target(crossed)] - u;
-  double t = Cross(u - a, across) / Cross(way, across);
-  if (!(t >= 0 && t <= 1)) t = 0.5;  // nearly parallel
-  const VRKMathPoint2D point = a + t * way;
+  // By the distances of the piece's ends from the other bar: in between also when the two are nearly
+  // parallel.
+  const VRKMathPoint2D a = m_Points[piece.from], b = m_Points[piece.to], u = m_Points[m_Origin[crossed]];
+  const VRKMathVector2D across = m_Points[Target(crossed)] - u;
+  const double distanceA = std::abs(Cross(across, a - u)), distanceB = std::abs(Cross(across, b - u));
+  const double t = distanceA + distanceB > 0 ? distanceA / (distanceA + distanceB) : 0.5;
+  const VRKMathPoint2D point = a + t * (b - a);
 
   Hold& hold = m_Holds[crossed / 2];
   const Piece other{m_Origin[crossed], Target(crossed), crossed % 2 ? -hold.sum : hold.sum, hold.bar};

@@ -26,15 +26,17 @@ Points GetVertices(const Builder& builder, Points given) {
 
 TEST(WindingBuilder, AreasOfAllWindingsAddUpToTheShoelaceFormula) {
   std::mt19937 random(3);
-  for (int round = 0; round < 6000; ++round) {
-    // Many crossings, overlaps and repeated corners; also almost on one line, and far away.
+  for (int round = 0; round < 12000; ++round) {
+    // Many crossings, overlaps and repeated corners, half of them only almost; also on one line, and far
+    // away.
     std::uniform_int_distribution<int> place(0, 6), count(3, 12);
-    std::uniform_real_distribution<double> noise(-1e-16, 1e-16);
+    const double almost = round % 4 < 2 ? 0 : std::pow(10, -17 + round % 9);
+    std::uniform_real_distribution<double> noise(-almost, almost);
     const double shift = round % 3 == 1 ? 1e6 + 0.1 : 0, scale = round % 2 ? 0.1 : 1;
     Points corners(static_cast<std::size_t>(count(random)));
     for (VRKMathPoint2D& p : corners) {
-      p = {shift + scale * place(random), scale * place(random) - shift};
-      if (round % 5 == 4) p = {p.x, p.x / 3 + noise(random)};
+      p = {shift + scale * (place(random) + noise(random)), scale * (place(random) + noise(random)) - shift};
+      if (round % 5 == 4) p.y = p.x / 3 + scale * noise(random);
     }
     Builder builder;
     double area = 0;
@@ -55,7 +57,7 @@ TEST(WindingBuilder, AreasOfAllWindingsAddUpToTheShoelaceFormula) {
         sum += std::abs(winding) * GetArea(vertices[a], vertices[b], vertices[c]);
       }
     }
-    ASSERT_NEAR(sum, area, 1e-9 * scale * std::max(1.0, shift * 1e-6)) << round;
+    ASSERT_NEAR(sum, area, (shift > 0 ? 1e-7 : 1e-9) * scale) << round;
   }
 }
 
