@@ -48,6 +48,8 @@ bool ComputeQuadricForInit(FaceRecognition& state) {
   return true;
 }
 
+// Which of the quadric's directions is the axis follows from the forced form; when none is forced, only the
+// other quadric names one, for noisy points as for exact ones.
 bool StartFromQuadric(FaceRecognition& state) {
   state._QuadricAxis = {};
   const bool isFound = state._ForceDetection
