@@ -276,6 +276,53 @@ TEST_F(CloudPrimitives, SurviveHostileClouds) {
   }
 }
 
+// Two pipes with a bend between them, and two others whose gap a third one faces, before a wall.
+TEST_F(CloudPrimitives, IncludeTheJunctionsOfAScan) {
+  const double quarter = VRKPI / 2;
+  const std::vector<support::PlantPart> plant{
+      Wall{{0, 1500, 0}, {4000, 0, 0}, {0, 0, 2500}},
+      Pipe{{500, 1000, 300}, {500, 1000, 1650}, 100},
+      support::Bend{{{750, 1000, 1650}, {-1, 0, 0}, {0, 0, 1}, {0, 1, 0}}, 100, 250, quarter},
+      Pipe{{750, 1000, 1900}, {3000, 1000, 1900}, 100},
+      Pipe{{1200, 900, 1000}, {2200, 900, 1000}, 100},
+      Pipe{{2500, 900, 1000}, {3500, 900, 1000}, 100},
+      Pipe{{2350, 700, 1000}, {2350, 0, 1000}, 80}};
+  const std::vector<VRKMathPoint> scanners{{900, -900, 1500}, {3300, -800, 1400}};
+  const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.35, 0.5, 1);
+  for (const int version : {0, 1, 2}) {
+    Detector detector(cloud.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Junctions);
+    detector.SetMinPrimitiveNbrPoints(0);  // couplers and tees have no points
+    detector.SetToleranceOnVertices(2);
+    detector.Setversion(version, 0);
+    ASSERT_EQ(detector.Run(), S_OK);
+    std::vector<int> owners(cloud.points.size() + 1);
+    std::array<int, 8> perType{};
+    for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+      ++perType[detector.GetPrimitiveType(i)];
+      VRKRawCollint points;
+      detector.GetPrimitiveContent(i, points);
+      for (const int point : points) {
+        ASSERT_EQ(owners[point], 0) << "two primitives hold one point";
+        owners[point] = i;
+        ASSERT_EQ(detector.GetPrimitiveOfPoint(point), i);
+      }
+      if (detector.GetPrimitiveType(i) != Detector::Elbow) continue;
+      VRKMathAxis axis;
+      double tubeRadius = 0, bendRadius = 0, angle = 0;
+      detector.GetElbowPrimitive(i, axis, tubeRadius, bendRadius, angle);
+      EXPECT_NEAR(tubeRadius, 100, 1);
+      EXPECT_NEAR(bendRadius, 250, 20);
+      EXPECT_NEAR(angle, quarter, 0.05);
+    }
+    EXPECT_GE(perType[Detector::Tube], 5);
+    const int nbJunctions = version == 0 ? 1 : 0;
+    EXPECT_EQ(perType[Detector::Elbow], nbJunctions);
+    EXPECT_EQ(perType[Detector::Tee], nbJunctions);
+    EXPECT_EQ(perType[Detector::Coupler], 0);
+  }
+}
+
 TEST_F(CloudPrimitives, ArePatchesOfSimilarNormalsInFreeForm) {
   PlantCloud corner = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 6000, 0, 1, 0);
   corner.Append(SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 0, 2000}}, 5000, 0, 2, 1));
