@@ -1,0 +1,121 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_shape.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+#include "segmentation_steps/sub_zones.h"
+
+namespace {
+
+constexpr double kMost = 90;  // percent
+
+bool IsDevelopable(const QuadricCurvature& curvature) {
+  constexpr double kFlat = 0.001;
+  return std::abs(curvature.gaussian) < kFlat;
+}
+bool IsSaddle(const QuadricCurvature& curvature) {
+  return curvature.shape >= 4 && curvature.shape <= 6;
+}
+
+double GetTolerance(const SegmentationRun& run, const VRKPolyCylinderPatch& cylinder) {
+  constexpr double kUnknown = 1e-6;
+  return cylinder._BandTolerance < kUnknown ? run._BandTolerance : cylinder._BandTolerance;
+}
+
+// Large enough to tell, and bent or placed like a cylinder.
+bool IsSoundCylinder(const SegmentationRun& run, const VRKPolyCylinderPatch& cylinder,
+                     const std::vector<QuadricCurvature>& curvatures) {
+  constexpr double kSmallestShare = 1.0 / 16, kAligned = 0.5;  // of the whole cylinder; degrees
+  const VRKMathVector between = cylinder.GetFirstCircle()->_Centre - cylinder.GetSecondCircle()->_Centre;
+  const double whole = 2 * VRKPI * cylinder._Radius * between.Norm();
+  if (EstimateAreaOfPatch(run, cylinder) <= kSmallestShare * whole) return false;
+  return FoldedAngle(between, cylinder._Axis) < kAligned || GetShare(curvatures, IsDevelopable) > kMost;
+}
+
+class CylinderGrowth {
+ public:
+  CylinderGrowth(SegmentationRun& run, VRKPolyCylinderPatch& cylinder)
+      : m_Run(run), m_Cylinder(cylinder), m_Tolerance(GetTolerance(run, cylinder)) {
+    for (const int facet : cylinder.GetElements())
+      m_LargestDeviation = std::max(m_LargestDeviation, cylinder.DistanceToPoint(run._FacetCenters[facet]));
+  }
+
+  // Absorbs neighbours that lie on the same cylinder. True when there were some. At first each waits for the
+  // cylinder that is most like it.
+  bool Grow(bool isFirstPass) {
+    bool hasGrown = false;
+    const int id = m_Cylinder.GetId();
+    for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
+      const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
+      if (other.IsPlane() || other.IsPlanar() || !ComparePatches(m_Run, m_Cylinder, other)) continue;
+      if (!LiesOnCylinder(other) || (isFirstPass && HasBetterPartner(other))) continue;
+      m_Run.segments.AbsorbPatch(id, next);
+      hasGrown = true;
+    }
+    return hasGrown;
+  }
+
+ private:
+  bool LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const;
+  bool HasBetterPartner(const VRKPolyGeometric2DPatch& other) const;
+
+  SegmentationRun& m_Run;
+  VRKPolyCylinderPatch& m_Cylinder;
+  double m_Tolerance, m_LargestDeviation = 0;
+};
+
+bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const {
+  constexpr double kEnough = 75, kSmooth = 45;
+  const VRKRawCollint facets = other.GetElements();
+  const auto nbNear = std::count_if(facets.begin(), facets.end(), [&](int facet) {
+    const auto distance = DistanceFacetToPatch(m_Run, facet, m_Cylinder);
+    return distance->ofCentre <= 2 * m_LargestDeviation && distance->ofVertices < m_Tolerance;
+  });
+  if (100.0 * static_cast<double>(nbNear) < kEnough * facets.Size()) return false;
+  if (!AreSmoothlyJoined(m_Run, m_Cylinder.GetId(), other.GetId(), kSmooth)) return false;
+
+  VRKRawCollint all = m_Cylinder.GetElements();
+  all.Append(facets);
+  const PatchShape joined(m_Run, all);
+  const int nbOld = GetVerticesOfFacets(m_Run.mesh, m_Cylinder.GetElements()).Size();
+  if (joined.vertices.Size() <= nbOld + facets.Size() / 10) return false;
+  double sum = 0;
+  for (const VRKMathPoint& p : joined.points) sum += Cross(p - m_Cylinder._Centre, m_Cylinder._Axis).Norm();
+  const double mean = sum / static_cast<double>(joined.points.size());
+  const std::vector<QuadricCurvature> curvatures = ComputeCurvatures(joined);
+  return std::abs(mean - m_Cylinder._Radius) < m_Tolerance && !curvatures.empty() &&
+         GetShare(curvatures, IsDevelopable) > kMost;
+}
+
+bool CylinderGrowth::HasBetterPartner(const VRKPolyGeometric2DPatch& other) const {
+  const double diagonal = EstimateDiagonalOfPatch(m_Run, other);
+  const double difference = std::abs(EstimateDiagonalOfPatch(m_Run, m_Cylinder) - diagonal);
+  const VRKRawCollint neighbours = m_Run.segments.GetPatchNeighbors(other.GetId());
+  return std::any_of(neighbours.begin(), neighbours.end(), [&](int id) {
+    const VRKPolyGeometric2DPatch& partner = *m_Run.segments.GetPatch(id);
+    return id != m_Cylinder.GetId() && partner.IsCylinder() &&
+           std::abs(EstimateDiagonalOfPatch(m_Run, partner) - diagonal) < difference;
+  });
+}
+
+}  // namespace
+
+void AnalyseCylinderPatchs(SegmentationRun& run) {
+  if (run._AnalysisRound > 1) return;
+  bool isFirstPass = true;
+  for (bool hasMerged = true; hasMerged; isFirstPass = false) {
+    hasMerged = false;
+    for (const int id : run.segments.GetPartition().GetSubSets()) {
+      auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id);
+      if (!cylinder || !cylinder->GetFirstCircle() || !cylinder->GetSecondCircle()) continue;
+      const std::vector<QuadricCurvature> curvatures =
+          ComputeCurvatures(PatchShape(run, cylinder->GetElements()));
+      if (curvatures.empty()) continue;
+      if (GetShare(curvatures, IsSaddle) > kMost || !IsSoundCylinder(run, *cylinder, curvatures))
+        GiveUpForm(run, id);
+      else if (GetShare(curvatures, IsDevelopable) >= kMost)
+        hasMerged = CylinderGrowth(run, *cylinder).Grow(isFirstPass) || hasMerged;
+    }
+  }
+}

@@ -1,0 +1,163 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+bool IsFlat(const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsPlane() || patch.IsPlanar();
+}
+
+template <class Step>
+void ForEachFlatPatch(const SegmentationRun& run, Step&& step) {
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (run.segments.IsPatchRegistred(id) && IsFlat(*run.segments.GetPatch(id))) step(id);
+}
+
+// Two triangles of one plane that look in opposite directions.
+bool HasTurnedTriangle(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  constexpr double kSmallestArea = 0.001, kComparableArea = 10, kTurned = 89;
+  const auto isLarge = [&](int facet) { return run._FacetAreas[facet] >= kSmallestArea; };
+  for (const int facet : patch.GetElements()) {
+    if (!isLarge(facet)) continue;
+    for (const int next : run.mesh.GetTriangleNeighbors(facet))
+      if (next != 0 && run.segments.GetElementPatch(next) == patch.GetId() && isLarge(next) &&
+          GetSizeRatio(run._FacetAreas[facet], run._FacetAreas[next]) <= kComparableArea &&
+          run._FacetNormals[facet].AngleTo(run._FacetNormals[next]) >= kTurned)
+        return true;
+  }
+  return false;
+}
+
+void RepairNormals(SegmentationRun& run) {
+  ForEachFlatPatch(run, [&](int id) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (!HasTurnedTriangle(run, patch)) return;
+    for (const int facet : patch.GetElements())
+      if (VRKMathVector& normal = run._FacetNormals[facet]; Dot(normal, GetPlaneNormal(patch)) <= 0)
+        normal = -normal;
+  });
+}
+
+// The patch takes the triangles round it that are parallel to the direction, from patches that are not
+// larger. True when there were some.
+bool TakeParallelTriangles(SegmentationRun& run, int id, const VRKMathVector& direction, double degrees) {
+  VRKPolySegmentManager& segments = run.segments;
+  const double area = EstimateAreaOfPatch(run, *segments.GetPatch(id));
+  VRKMapOfIntToInt isGiver;  // by patch, as it was at the start
+  const auto gives = [&](int owner) {
+    if (const int* known = isGiver.Find(owner)) return *known != 0;
+    const bool isSmaller = EstimateAreaOfPatch(run, *segments.GetPatch(owner)) <= area;
+    isGiver.Insert(owner, isSmaller);
+    return isSmaller;
+  };
+  VRKRawCollint front = BoundaryFacetsOfPatch(run, *segments.GetPatch(id));
+  const int nbOld = front.Size();
+  for (int i = 1; i <= front.Size(); ++i)
+    for (const int next : run.mesh.GetTriangleNeighbors(front[i])) {
+      const int owner = next != 0 ? segments.GetElementPatch(next) : 0;
+      if (owner == 0 || owner == id || !(FoldedAngle(run._FacetNormals[next], direction) < degrees) ||
+          !gives(owner))
+        continue;
+      MoveFacetToPatch(run, next, id);
+      front.Append(next);
+    }
+  return front.Size() > nbOld;
+}
+
+void GrowPlanes(SegmentationRun& run) {
+  constexpr double kParallel = 0.5;  // degrees
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    ForEachFlatPatch(run, [&](int id) {
+      VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+      const double degrees = patch.IsPlane() ? run.options._Tolerances._AlignExact : kParallel;
+      if (!TakeParallelTriangles(run, id, GetMeanNormal(run, patch.GetElements()), degrees)) return;
+      SetMeanPlane(run.mesh, patch);
+      hasChanged = true;
+    });
+  }
+}
+
+void MakeFlatPatchesPlanar(SegmentationRun& run) {
+  constexpr double kParallel = 1, kNearlyAll = 0.95;
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const VRKRawCollint facets = run.segments.GetPatch(id)->GetElements();
+    const VRKMathVector normal = GetMeanNormal(run, facets);
+    const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
+      return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
+    });
+    if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size()) continue;
+    auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
+    planar._Normal = normal;
+    planar._SeedId = facets[1];
+    SetMeanPlane(run.mesh, planar);
+  }
+}
+
+// The neighbour continues the plane, though some of its triangles may stand a little askew.
+bool ContinuesPlane(const SegmentationRun& run, int id, int next, const VRKMathVector& normal) {
+  constexpr double kParallel = 1, kNearlyParallel = 10;
+  const VRKRawCollint facets = run.segments.GetPatch(next)->GetElements();
+  return FoldedAngle(GetMeanNormal(run, facets), normal) < kParallel &&
+         std::all_of(
+             facets.begin(), facets.end(),
+             [&](int facet) { return FoldedAngle(run._FacetNormals[facet], normal) < kNearlyParallel; }) &&
+         AreSmoothlyJoined(run, id, next, kNearlyParallel);
+}
+
+void MergeParallelPatches(SegmentationRun& run) {
+  for (bool hasMerged = true; hasMerged;) {
+    hasMerged = false;
+    ForEachFlatPatch(run, [&](int id) {
+      VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+      const VRKMathVector normal = GetMeanNormal(run, patch.GetElements());
+      const double area = EstimateAreaOfPatch(run, patch);
+      bool hasGrown = false;
+      for (const int next : run.segments.GetPatchNeighbors(id)) {
+        if (EstimateAreaOfPatch(run, *run.segments.GetPatch(next)) > area ||
+            !ContinuesPlane(run, id, next, normal))
+          continue;
+        run.segments.AbsorbPatch(id, next);
+        hasGrown = true;
+      }
+      if (hasGrown) SetMeanPlane(run.mesh, patch);
+      hasMerged = hasMerged || hasGrown;
+    });
+  }
+}
+
+// Planes take triangles of their size that lie in them from curved neighbours.
+void TakeOverBorders(SegmentationRun& run) {
+  constexpr double kParallel = 0.1;
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    ForEachFlatPatch(run, [&](int id) {
+      VRKRawCollint taken;
+      for (const int next : run.segments.GetPatchNeighbors(id)) {
+        if (IsFlat(*run.segments.GetPatch(next))) continue;
+        for (const auto& [ofPlane, ofNext] : ComputeNeighboorOfTwoPatchs(run, id, next))
+          if (FoldedAngle(run._FacetNormals[ofPlane], run._FacetNormals[ofNext]) < kParallel &&
+              CompareTwoFacets(run, ofPlane, ofNext))
+            taken.Append(ofNext);
+      }
+      for (const int facet : taken) MoveFacetToPatch(run, facet, id);
+      hasChanged = hasChanged || taken.Size() > 0;
+    });
+  }
+}
+
+}  // namespace
+
+void AnalysePlanarPatches(SegmentationRun& run, bool full) {
+  RepairNormals(run);
+  if (full) {
+    GrowPlanes(run);
+    return;
+  }
+  MakeFlatPatchesPlanar(run);
+  MergeParallelPatches(run);
+  TakeOverBorders(run);
+}

@@ -1,0 +1,119 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+constexpr double kSmooth = 30;  // degrees
+
+// The patch across the side where a triangle of its size continues it best, if its form takes it.
+int GetSmoothestNeighbour(const SegmentationRun& run, int facet) {
+  int best = 0;
+  double smallest = 90;
+  for (const int next : run.mesh.GetTriangleNeighbors(facet)) {
+    const int owner = next != 0 ? run.segments.GetElementPatch(next) : 0;
+    if (owner == 0 || !CompareTwoFacets(run, facet, next)) continue;
+    const double angle = FoldedAngle(run._FacetNormals[facet], run._FacetNormals[next]);
+    if (!(angle < smallest)) continue;
+    smallest = angle;
+    best = owner;
+  }
+  return best != 0 && AddFacetToCanonicPatch(run, facet, *run.segments.GetPatch(best)) ? best : 0;
+}
+
+// Of the neighbours that bend like the triangle somewhere and whose form takes it, the one nearest in size.
+int GetAcceptingNeighbour(const SegmentationRun& run, int id, int facet) {
+  const double diagonal = EstimateDiagonalOfPatch(run, *run.segments.GetPatch(id));
+  int best = 0;
+  double smallest = VRKMathInfinite;
+  for (const int next : run.segments.GetPatchNeighbors(id)) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    const VRKRawCollint facets = other.GetElements();
+    if (std::none_of(
+            facets.begin(), facets.end(),
+            [&](int of) { return FoldedAngle(run._FacetNormals[of], run._FacetNormals[facet]) < kSmooth; }) ||
+        !AddFacetToCanonicPatch(run, facet, other))
+      continue;
+    const double difference = std::abs(EstimateDiagonalOfPatch(run, other) - diagonal);
+    if (!(difference < smallest)) continue;
+    smallest = difference;
+    best = next;
+  }
+  return best;
+}
+
+}  // namespace
+
+void RemoveIsolateTriangles(SegmentationRun& run) {
+  for (bool hasMerged = true; hasMerged;) {
+    hasMerged = false;
+    for (const int id : run.segments.GetPartition().GetSubSets()) {
+      const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+      if (patch.GetNbElements() != 1) continue;
+      const int facet = patch.GetFirstElement();
+      int taker = GetSmoothestNeighbour(run, facet);
+      if (taker == 0) taker = GetAcceptingNeighbour(run, id, facet);
+      if (taker == 0) continue;
+      run.segments.AbsorbPatch(taker, id);
+      hasMerged = true;
+    }
+  }
+}
+
+namespace {
+
+// A contour that zigzags belongs to no form of its own.
+bool HasRaggedBorder(SegmentationRun& run, int id) {
+  constexpr double kSharp = 45, kManyTurns = 0.25;  // degrees; of the vertices
+  UpdatePatchTopologyBqv(run, id);
+  const std::vector<VRKRawCollint> loops = run.segments.GetPatch(id)->GetContour().GetLoops();
+  const auto longest = std::max_element(loops.begin(), loops.end(),
+                                        [](const auto& a, const auto& b) { return a.Size() < b.Size(); });
+  if (longest == loops.end()) return false;
+  const std::vector<VRKMathPoint> p = GetPositions(run.mesh, *longest);
+  int nbTurns = 0;
+  for (std::size_t k = 2; k < p.size(); ++k)
+    nbTurns += FoldedAngle(p[k - 1] - p[k - 2], p[k] - p[k - 1]) >= kSharp;
+  return nbTurns > std::max(4, static_cast<int>(kManyTurns * static_cast<double>(p.size())));
+}
+
+// The smallest neighbour that continues the free surface with triangles of its size, if it is small enough to
+// go; 0 without one.
+int GetNegligibleNeighbour(SegmentationRun& run, const VRKPolyGeometric2DPatch& surface) {
+  constexpr double kSimilar = 10, kNegligible = 100, kDoubtful = 50;  // ratios of sizes and of areas
+  const double area = EstimateAreaOfPatch(run, surface);
+  double largest = 1;
+  int smallest = 0;
+  for (const int next : run.segments.GetPatchNeighbors(surface.GetId())) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    const double ratio = area / EstimateAreaOfPatch(run, other);
+    if (!(ratio > largest) || GetMedianRatio(run, surface, other) > kSimilar ||
+        GetAreaRatio(run, surface, other) > kSimilar ||
+        !AreSmoothlyJoined(run, surface.GetId(), next, kSmooth))
+      continue;
+    largest = ratio;
+    smallest = next;
+  }
+  if (smallest == 0 || largest > kNegligible) return smallest;
+  const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(smallest);
+  return largest > kDoubtful && (other.IsCylinder() || other.IsCone()) && HasRaggedBorder(run, smallest)
+             ? smallest
+             : 0;
+}
+
+}  // namespace
+
+void RemoveSmallPatches(SegmentationRun& run) {
+  for (bool hasMerged = true; hasMerged;) {
+    hasMerged = false;
+    for (const int id : run.segments.GetPartition().GetSubSets()) {
+      const auto* surface = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id);
+      const int small = surface ? GetNegligibleNeighbour(run, *surface) : 0;
+      if (small == 0) continue;
+      run.segments.AbsorbPatch(id, small);
+      hasMerged = true;
+    }
+  }
+}

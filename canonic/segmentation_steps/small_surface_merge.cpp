@@ -1,0 +1,60 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_shape.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+#include "segmentation_steps/sub_zones.h"
+
+namespace {
+
+// Both curvatures have one sign, or are 0, nearly everywhere.
+bool BendsOneWay(const std::vector<QuadricCurvature>& curvatures) {
+  constexpr double kFlat = 1e-4, kMost = 90;
+  std::array<int, 9> counts{};
+  for (const QuadricCurvature& c : curvatures)
+    if (c.shape != 0) ++counts[static_cast<std::size_t>(3 * sgn(c.mean, kFlat) - sgn(c.gaussian, kFlat) + 4)];
+  return 100.0 * *std::max_element(counts.begin(), counts.end()) >
+         kMost * static_cast<double>(curvatures.size());
+}
+
+bool Continues(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, const VRKMathVector& normal,
+               const VRKPolyGeometric2DPatch& other) {
+  constexpr double kSameSide = 30, kSmooth = 15;  // degrees
+  const VRKRawCollint facets = other.GetElements();
+  if (!ComparePatches(run, patch, other) || !(FoldedAngle(normal, GetMeanNormal(run, facets)) < kSameSide) ||
+      !AreSmoothlyJoined(run, patch.GetId(), other.GetId(), kSmooth))
+    return false;
+  VRKRawCollint all = patch.GetElements();
+  all.Append(facets);
+  return BendsOneWay(ComputeCurvatures(PatchShape(run, all)));
+}
+
+bool AbsorbSmallerNeighbours(SegmentationRun& run, VRKPolyFreeSurfPatch& patch, double small) {
+  const double area = EstimateAreaOfPatch(run, patch);
+  if (area > small) return false;
+  const VRKMathVector normal = GetMeanNormal(run, patch.GetElements());
+  bool hasMerged = false;
+  for (const int next : run.segments.GetPatchNeighbors(patch.GetId())) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (EstimateAreaOfPatch(run, other) > area || !Continues(run, patch, normal, other)) continue;
+    AbsorbIntoFreeSurf(run, patch, next);
+    hasMerged = true;
+  }
+  return hasMerged;
+}
+
+}  // namespace
+
+void AnalyseAllPatches(SegmentationRun& run) {
+  constexpr double kSmallest = 0.1, kAreaRatio = 16;
+  for (bool hasMerged = true; hasMerged;) {
+    hasMerged = false;
+    for (const int id : run.segments.GetPartition().GetSubSets())
+      if (auto* patch = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id))
+        hasMerged = AbsorbSmallerNeighbours(run, *patch, kSmallest * run._AreaPercent) || hasMerged;
+  }
+  run._TorusOnFreeSurf = true;
+  NewMethodForDetectCanonicsForms(run, kAreaRatio);
+  RemoveIsolateTriangles(run);
+}

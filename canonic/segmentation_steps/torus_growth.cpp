@@ -1,0 +1,142 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/patch_type.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points) {
+  double largest = 0;
+  for (const VRKMathPoint& p : points) largest = std::max(largest, patch.DistanceToPoint(p));
+  return largest;
+}
+
+VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeometric2DPatch& q) {
+  VRKRawCollint facets = p.GetElements();
+  facets.Append(q.GetElements());
+  return facets;
+}
+
+// A bent pipe comes as a row of short cylinders: two of them show the bend.
+std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyCylinderPatch& a,
+                                    const VRKPolyCylinderPatch& b) {
+  constexpr double kSameRadius = 0.1, kLeastTurn = 0.2, kMostTurn = 30, kSmooth = 45;
+  const double turn = FoldedAngle(a._Axis, b._Axis);
+  if (std::abs(a._Radius - b._Radius) > kSameRadius * std::max(a._Radius, b._Radius) || turn < kLeastTurn ||
+      turn > kMostTurn || !AreSmoothlyJoined(run, a.GetId(), b.GetId(), kSmooth))
+    return std::nullopt;
+  const PatchShape shape(run, GetAllFacets(a, b));
+
+  // The axis of the bend is where the planes across both cylinders, at their middles, meet.
+  const auto getMiddle = [&](const VRKPolyCylinderPatch& cylinder) {
+    const VRKMathPoint mean =
+        GetMeanPoint(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, cylinder.GetElements())));
+    return cylinder._Centre + Dot(mean - cylinder._Centre, cylinder._Axis) * cylinder._Axis;
+  };
+  const VRKMathPoint p = getMiddle(a), q = getMiddle(b);
+  const VRKMathVector axis = Cross(a._Axis, b._Axis).Normalized(), across = Cross(axis, a._Axis);
+  const VRKMathPoint centre = p + Dot(q - p, b._Axis) / Dot(across, b._Axis) * across;
+  const double radius = (a._Radius + b._Radius) / 2;
+  const auto torus = FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)});
+  if (!torus || torus->major <= torus->minor) return std::nullopt;
+  const double before =
+      std::max(GetLargestDistance(a, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, a.GetElements()))),
+               GetLargestDistance(b, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, b.GetElements()))));
+  const double after = MeasureForm(MakeForm(*torus), shape.points, 0).largest;
+  return after <= std::min(torus->minor / 100, 0.1) && after <= before / 2 ? torus : std::nullopt;
+}
+
+void JoinBends(SegmentationRun& run) {
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id);
+    if (!cylinder || cylinder->GetNbElements() == 0) continue;
+    for (const int next : run.segments.GetPatchNeighbors(id)) {
+      const auto* other = run.segments.GetPatchAs<VRKPolyCylinderPatch>(next);
+      const auto torus = other ? FindBend(run, *cylinder, *other) : std::nullopt;
+      if (!torus) continue;
+      GiveForm(run, GetAllFacets(*cylinder, *other), MakeForm(*torus));
+      run.segments.RemovePatch(id);
+      run.segments.RemovePatch(next);
+      break;
+    }
+  }
+}
+
+double GetTolerance(const TorusValues& torus) {
+  const double tolerance = std::max(torus.minor, torus.major) / 100;
+  return tolerance > 1 ? 0.1 : tolerance;
+}
+
+class TorusGrowth {
+ public:
+  TorusGrowth(SegmentationRun& run, VRKPolyTorusPatch& torus)
+      : m_Run(run),
+        m_Torus(torus),
+        m_Start{torus._Centre, torus._Axis, torus._MinorRadius, torus._MajorRadius},
+        m_Area(EstimateAreaOfPatch(run, torus)) {
+    for (const int facet : torus.GetElements())
+      m_LargestDeviation = std::max(m_LargestDeviation, torus.DistanceToPoint(run._FacetCenters[facet]));
+  }
+
+  // Absorbs smaller neighbours that lie on a common torus. True when there were some.
+  bool Grow() {
+    bool hasGrown = false;
+    const int id = m_Torus.GetId();
+    for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
+      const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
+      constexpr double kSmooth = 30;
+      if (EstimateAreaOfPatch(m_Run, other) > m_Area || !AreSmoothlyJoined(m_Run, id, next, kSmooth))
+        continue;
+      const auto torus = FitTorus(PatchShape(m_Run, GetAllFacets(m_Torus, other)).fitPoints, m_Start);
+      if (!torus || !Explains(*torus, other)) continue;
+      m_Run.segments.AbsorbPatch(id, next);
+      m_Torus._Centre = torus->centre;
+      m_Torus._Axis = torus->axis;
+      m_Torus._MinorRadius = torus->minor;
+      m_Torus._MajorRadius = torus->major;
+      hasGrown = true;
+    }
+    return hasGrown;
+  }
+
+ private:
+  // Better than the neighbour's own form does, or well enough when it has none.
+  bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
+    constexpr double kMost = 90;
+    const PatchShape shape(m_Run, other.GetElements());
+    const VRKPolyGeometricForm form = MakeForm(torus);
+    const FormMeasure ofVertices = MeasureForm(form, shape.points, GetTolerance(torus));
+    const bool hasForm = other.IsCylinder() || other.IsCone();
+    if (hasForm ? ofVertices.largest > GetLargestDistance(other, shape.points)
+                : ofVertices.largest > 2 * m_LargestDeviation)
+      return false;
+    const bool isFlat = other.IsPlane() || other.IsPlanar();
+    return ofVertices.within > kMost &&
+           (!isFlat || MeasureForm(form, shape.centres, 2 * GetTolerance(torus)).within > kMost);
+  }
+
+  SegmentationRun& m_Run;
+  VRKPolyTorusPatch& m_Torus;
+  const TorusValues m_Start;
+  const double m_Area;
+  double m_LargestDeviation = 0;
+};
+
+}  // namespace
+
+void AnalyseConeCylinderPatchs(SegmentationRun& run) {
+  NewMethodForExpandCanonicsForms(run);
+  JoinBends(run);
+  VRKRawCollint active = run.segments.GetPartition().GetSubSets();
+  while (active.Size() > 0) {
+    VRKRawCollint grown;
+    for (const int id : active) {
+      auto* torus = run.segments.GetPatchAs<VRKPolyTorusPatch>(id);
+      if (!torus || torus->_MajorRadius < std::max(torus->_MinorRadius, torus->_MajorRadius) / 100) continue;
+      if (TorusGrowth(run, *torus).Grow()) grown.Append(id);
+    }
+    active = grown;
+  }
+}
