@@ -44,8 +44,6 @@ class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
   VRKPolyContour& GetContour() { return m_Contour; }
   const VRKPolyContour& GetContour() const { return m_Contour; }
 
-  VRKRawCollint _AbsorbedIds;  // seed planes that were merged into this patch
-
  protected:
   explicit VRKPolyGeometric2DPatch(Kind kind) : m_Kind(kind) {}
 
@@ -63,7 +61,6 @@ class VRKPolyPlanePatch final : public VRKPolyGeometric2DPatch {
   VRKMathPlane _Plane;              // through the seed triangle
   VRKRawCollint _BoundaryVertices;  // corners of its convex outline; 3 or 4 make it a cell of a band
   double _Area = 0;
-  int _SeedFacet = 0;
 };
 
 class VRKPolyPlanarPatch final : public VRKPolyGeometric2DPatch {
@@ -92,6 +89,7 @@ class VRKPolyBandPatch : public VRKPolyGeometric2DPatch {
   HRESULT SwapCircles();
   HRESULT OrientCircles();  // both axes then point from the second circle to the first
 
+  VRKRawCollint _AbsorbedIds;                      // seed planes that were merged into it
   int _SeedId = -1;                                // seed plane from which the band started
   std::vector<VRKPolyCircleChain> _CircleRecords;  // all circles that made the form
 

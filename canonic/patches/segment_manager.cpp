@@ -1,12 +1,13 @@
 #include "patches/segment_manager.h"
 
 HRESULT VRKPolySegmentManager::MergePatchs(int first, int second) {
-  VRKPolyGeometric2DPatch *into = GetPatch(first), *from = GetPatch(second);
-  if (!into || !from || into == from) return E_FAIL;
+  const VRKPolyGeometric2DPatch* from = GetPatch(second);
+  if (!GetPatch(first) || !from || first == second) return E_FAIL;
   for (const int neighbour : GetPatchNeighbors(second)) ConnectPatchs(first, neighbour);
   UnregisterPatch(second);
   for (const int facet : from->GetElements()) AddElementToPatch(facet, first);
-  into->_AbsorbedIds.Append(from->_AbsorbedIds);
+  VRKPolyBandPatch *band = GetBandPatch(first), *mergedBand = GetBandPatch(second);
+  if (band && mergedBand) band->_AbsorbedIds.Append(mergedBand->_AbsorbedIds);
   return S_OK;
 }
 

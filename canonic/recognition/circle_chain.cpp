@@ -125,16 +125,17 @@ HRESULT VRKPolyCircleChain::FitThroughThreeVertices(const VRKPolyCanonicToleranc
 }
 
 HRESULT VRKPolyCircleChain::FitAroundAxis(const VRKPolyCanonicTolerances& tolerances, bool& ok) {
-  const VRKMathPoint origin = GetPosition(_Chain[1]);
-  std::vector<VRKMathPoint> projected;
-  for (const int vertex : _Chain) {
-    const VRKMathPoint p = GetPosition(vertex);
-    projected.push_back(p - Dot(p - origin, _Axis) * _Axis);
-  }
-  const auto circle = VRKMathSetOfPointsND::FindCircle(projected, tolerances._Exact);
+  const VRKMathPoint start = GetPosition(_Chain[1]);
+  VRKMathVector sum;
+  for (const int vertex : _Chain) sum += GetPosition(vertex) - start;
+  const VRKMathPlane plane(start + sum / _Chain.Size(), _Axis);
+  std::vector<VRKMathPoint2D> section(static_cast<std::size_t>(_Chain.Size()));
+  for (std::size_t i = 0; i < section.size(); ++i)
+    plane.Project(GetPosition(_Chain[static_cast<int>(i) + 1]), section[i].x, section[i].y);
+  const auto circle = VRKFindCircle(section, tolerances._Exact);
   if (!circle) return S_OK;
   _Radius = circle->radius;
-  _Centre = circle->centre;
+  _Centre = plane.EvalPoint(circle->centre.x, circle->centre.y);
   _Fitted = true;
   ok = AreEdgeMiddlesWithin(tolerances._Sag, [&](int v, int w) { return RadialDistanceToEdgeMiddle(v, w); });
   return S_OK;

@@ -194,6 +194,8 @@ HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
     const VRKechTimer merging;
     QuickMergesPlanarPatchs(run);
     out << "PrintCPUBqv :MergesPlanarPatchs : " << merging.GetCPU() << "\n";
+    out << "         After MergesPlanarPatchs : " << run.segments.GetNbPatchs()
+        << "        NbPatchesOK = " << partition.GetSubSets().Size() << "\n";
   }
   if (run._MergeSteps) RunMergeStages(run);
   WriteForms(run);

@@ -19,7 +19,11 @@ void ForEachPatch(const SegmentationRun& run, Step&& step) {
 // first.
 template <class Step>
 void FindBands(const SegmentationRun& run, Step&& step) {
-  for (const int smallest : {4, 1}) ForEachPatch(run, [&](int id) { step(id, smallest); });
+  std::vector<int> starts;
+  ForEachPatch(run, [&](int id) {
+    if (step(id, 4)) starts.push_back(id);
+  });
+  for (const int id : starts) step(id, 1);
 }
 
 void FindPlaneSeeds(SegmentationRun& run, VRKPolyPlaneSeedFinder& finder,
@@ -50,11 +54,11 @@ void FindForms(SegmentationRun& run) {
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
   VRKPolyBandFinder bands(tolerances, run.segments);
   if (flags._Bands1Circle)
-    FindBands(run, [&](int id, int smallest) { bands.FindBands1Circle(id, smallest); });
+    FindBands(run, [&](int id, int smallest) { return bands.FindBands1Circle(id, smallest); });
   if (flags._Bands2Circles)
-    FindBands(run, [&](int id, int smallest) { bands.FindBands2Circles(id, smallest); });
+    FindBands(run, [&](int id, int smallest) { return bands.FindBands2Circles(id, smallest); });
   if (flags._BandsUniform)
-    FindBands(run, [&](int id, int smallest) { bands.FindBandsUniform(id, smallest); });
+    FindBands(run, [&](int id, int smallest) { return bands.FindBandsUniform(id, smallest); });
 
   if (flags._TorusDetection) {
     VRKPolyTorusBandMerger tori(tolerances, run.segments);
@@ -76,7 +80,7 @@ void FindFormsOfRevolution(SegmentationRun& run) {
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
   VRKPolyBandFinder bands(tolerances, run.segments);
   if (run.options._DetectFlags._BandsRevol)
-    FindBands(run, [&](int id, int smallest) { bands.FindBandsRevol(id, smallest); });
+    FindBands(run, [&](int id, int smallest) { return bands.FindBandsRevol(id, smallest); });
   if (run.options._DetectFlags._CylinderConeDetection) {
     VRKPolyBandMerger forms(tolerances, run.segments);
     ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id); });

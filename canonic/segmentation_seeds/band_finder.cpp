@@ -5,27 +5,27 @@
 #include "segmentation_seeds/revolution_bands.h"
 #include "segmentation_seeds/uniform_bands.h"
 
-void VRKPolyBandFinder::FindBands1Circle(int seed, int smallest) {
-  FindBands<VRKPolyBand1CircleStrategy>(seed, smallest);
+bool VRKPolyBandFinder::FindBands1Circle(int seed, int smallest) {
+  return FindBands<VRKPolyBand1CircleStrategy>(seed, smallest);
 }
-void VRKPolyBandFinder::FindBands2Circles(int seed, int smallest) {
-  FindBands<VRKPolyBand2CirclesStrategy>(seed, smallest);
+bool VRKPolyBandFinder::FindBands2Circles(int seed, int smallest) {
+  return FindBands<VRKPolyBand2CirclesStrategy>(seed, smallest);
 }
-void VRKPolyBandFinder::FindBandsUniform(int seed, int smallest) {
-  FindBands<VRKPolyBandUniformStrategy>(seed, smallest);
+bool VRKPolyBandFinder::FindBandsUniform(int seed, int smallest) {
+  return FindBands<VRKPolyBandUniformStrategy>(seed, smallest);
 }
-void VRKPolyBandFinder::FindBandsRevol(int seed, int smallest) {
-  FindBands<VRKPolyBandRevolStrategy>(seed, smallest);
+bool VRKPolyBandFinder::FindBandsRevol(int seed, int smallest) {
+  return FindBands<VRKPolyBandRevolStrategy>(seed, smallest);
 }
 
 template <class Strategy>
-void VRKPolyBandFinder::FindBands(int seed, int smallest) {
+bool VRKPolyBandFinder::FindBands(int seed, int smallest) {
   const auto* plane = m_Segments.GetPatchAs<VRKPolyPlanePatch>(seed);
-  if (!plane || !m_Segments.IsPatchRegistred(seed)) return;
+  if (!plane || !m_Segments.IsPatchRegistred(seed)) return false;
   const int nbCorners = plane->_BoundaryVertices.Size();
-  if (nbCorners != 3 && nbCorners != 4) return;
+  if (nbCorners != 3 && nbCorners != 4) return false;
   Strategy(*this, m_Tolerances, m_Segments).Grow(*plane);
-  TransferLargestBand(seed, smallest);
+  return TransferLargestBand(seed, smallest);
 }
 
 void VRKPolyBandFinder::AddSeedToBand(int seed, GrowingBand& band) {
@@ -50,11 +50,12 @@ void VRKPolyBandFinder::FitAllVertices(VRKPolyCircleChain& circle) const {
 }
 
 // Of equally long bands the one found first.
-void VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
+bool VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
   GrowingBand* largest = nullptr;
   for (GrowingBand& band : m_Kept)
     if (!largest || band.seeds.Size() > largest->seeds.Size()) largest = &band;
-  if (largest && largest->seeds.Size() >= smallest) {
+  const bool isLetGo = largest && largest->seeds.Size() < smallest;
+  if (largest && !isLetGo) {
     if (!largest->second._AxisOnly) FitAllVertices(largest->second);
     if (!largest->first._AxisOnly) {
       FitAllVertices(largest->first);
@@ -75,4 +76,5 @@ void VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
   }
   for (const GrowingBand& band : m_Kept) DropBand(band);
   m_Kept.clear();
+  return isLetGo;
 }

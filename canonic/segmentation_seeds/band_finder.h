@@ -22,12 +22,12 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
  public:
   using VRKPolyPatchFinder::VRKPolyPatchFinder;
 
-  // Bands of fewer than `smallest` seeds are let go. Numbers that are no seed plane with three or four
-  // corners do nothing.
-  void FindBands1Circle(int seed, int smallest);
-  void FindBands2Circles(int seed, int smallest);
-  void FindBandsUniform(int seed, int smallest);
-  void FindBandsRevol(int seed, int smallest);
+  // A band of fewer than `smallest` seeds is let go, and the answer is true. Numbers that are no seed plane
+  // with three or four corners do nothing.
+  bool FindBands1Circle(int seed, int smallest);
+  bool FindBands2Circles(int seed, int smallest);
+  bool FindBandsUniform(int seed, int smallest);
+  bool FindBandsRevol(int seed, int smallest);
 
   // For the ways of growing. A seed belongs to one band at a time, but the one from which all start.
   bool IsSeedAvailable(int seed) const { return !m_IsTaken.Contains(seed); }
@@ -51,8 +51,8 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   };
 
   template <class Strategy>
-  void FindBands(int seed, int smallest);
-  void TransferLargestBand(int startSeed, int smallest);
+  bool FindBands(int seed, int smallest);
+  bool TransferLargestBand(int startSeed, int smallest);
   void FitAllVertices(VRKPolyCircleChain& circle) const;
 
   NumberSet m_IsTaken;

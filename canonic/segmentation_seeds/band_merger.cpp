@@ -3,7 +3,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
-#include "math/box.h"
 #include "patches/patch_geometry.h"
 #include "segmentation_seeds/seed_absorber.h"
 
@@ -60,22 +59,21 @@ void VRKPolyBandMerger::SetUp(VRKPolyBandPatch& form, const std::vector<Circle>&
 // Vertices and triangle centres lie within Sag of the form. A flat face with a little noise lies on cylinders
 // of any large radius, so where the vertices are as good as flat, the form must be three times closer than
 // the plane.
-bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form, double radius,
-                                   double flatness) const {
+bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form,
+                                   const VRKMathVector& axis, double radius, double flatness) const {
   const VRKIPolySurface& surface = *m_Data.GetSurface();
   const VRKRawCollint facets = patch.GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(surface, GetVerticesOfFacets(surface, facets));
   VRKMathPlane plane;
   if (VRKPolySegm_Utilities::ComputeMeanPlane_P(points, plane, false) != 0) return false;
-  double fromForm = 0, fromPlane = 0;
-  VRKMathBox box;
+  double fromForm = 0, fromPlane = 0, width = 0;
   for (const VRKMathPoint& p : points) {
     fromForm = std::max(fromForm, form.DistanceToPoint(p));
     fromPlane = std::max(fromPlane, plane.DistanceTo(p));
-    box.AddInside(p);
+    width = std::max(width, Cross(p - points[0], axis).Norm());
   }
   if (!(fromForm <= m_Tolerances._Sag)) return false;
-  const bool isShallow = radius > 3 * box.GetDiagonal();
+  const bool isShallow = radius > 3 * width;  // an arc below 20 degrees
   if ((isShallow || fromPlane <= flatness) && 3 * fromForm > fromPlane) return false;
   return std::all_of(facets.begin(), facets.end(), [&](int facet) {
     VRKMathPoint centre;
@@ -127,7 +125,8 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
   const bool isCylinder = isAligned && (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
 
   std::unique_ptr<VRKPolyBandPatch> form;
-  if ((isCylinder || band->_IsRevolution) && LiesOnForm(*band, *cylinder, radius, m_Tolerances._Exact)) {
+  if ((isCylinder || band->_IsRevolution) &&
+      LiesOnForm(*band, *cylinder, axis, radius, m_Tolerances._Exact)) {
     form = std::move(cylinder);
   } else if (!isCylinder && isAligned) {
     auto cone = std::make_unique<VRKPolyConePatch>();
@@ -136,7 +135,7 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
     cone->_SecondRadius = first._Radius;
     cone->_SecondPoint = first._Centre;
     cone->_Axis = axis;
-    if (LiesOnForm(*band, *cone, radius, m_Tolerances._Exact)) form = std::move(cone);
+    if (LiesOnForm(*band, *cone, axis, radius, m_Tolerances._Exact)) form = std::move(cone);
   }
   if (!form) return;
   VRKPolyBandPatch& patch = *form;
@@ -144,5 +143,5 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
   SetUp(patch, {second, first}, {id});
   AbsorbNeighbourSeeds(patch.GetId());
   // A strip of few vertices may fit by chance where the face, now whole, is flat: its triangles start anew.
-  if (!LiesOnForm(patch, patch, radius, 0)) m_Segments.RemovePatch(patch.GetId());
+  if (!LiesOnForm(patch, patch, axis, radius, 0)) m_Segments.RemovePatch(patch.GetId());
 }

@@ -40,8 +40,8 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
   void SetUp(VRKPolyBandPatch& form, const std::vector<Circle>& circles, std::initializer_list<int> bands);
 
  private:
-  bool LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form, double radius,
-                  double flatness) const;
+  bool LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form, const VRKMathVector& axis,
+                  double radius, double flatness) const;
 };
 
 // Three bands or more whose circles have one radius become a fillet.

@@ -21,7 +21,7 @@ VRKPolyPlaneSeedFinder::VRKPolyPlaneSeedFinder(const VRKPolyCanonicTolerances& t
 
 VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
   VRKPolyPlanePatch& seed = m_Segments.AddPlanePatch();
-  seed._SeedFacet = facet;
+  m_Segments.AddElementToPatch(facet, seed.GetId());
   Grow(seed);
   SetFrame(seed);
   SetOutline(seed);
@@ -29,13 +29,12 @@ VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
 }
 
 void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
-  std::vector<int> found{seed._SeedFacet};
-  m_Segments.AddElementToPatch(seed._SeedFacet, seed.GetId());
+  const VRKMathVector normal = m_Normals[seed.GetFirstElement()];
+  std::vector<int> found{seed.GetFirstElement()};
   for (std::size_t i = 0; i < found.size(); ++i)
     for (const int neighbour : m_Surface.GetTriangleNeighbors(found[i])) {
       if (neighbour == 0 || !m_Segments.IsElementAvailable(neighbour)) continue;
-      if (!(FoldedAngle(m_Normals[neighbour], m_Normals[seed._SeedFacet]) < m_Tolerances._AlignExact))
-        continue;
+      if (!(FoldedAngle(m_Normals[neighbour], normal) < m_Tolerances._AlignExact)) continue;
       m_Segments.AddElementToPatch(neighbour, seed.GetId());
       found.push_back(neighbour);
     }
@@ -47,11 +46,12 @@ void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
 }
 
 void VRKPolyPlaneSeedFinder::SetFrame(VRKPolyPlanePatch& seed) const {
-  const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(seed._SeedFacet);
+  const int first = seed.GetFirstElement();
+  const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(first);
   const VRKMathPoint centre = VRKFacetCentroid(p);
   const bool isSliver = VRKFacetNormal(p) == VRKMathVector{};
-  seed._Plane = isSliver ? VRKMathPlane(centre, m_Normals[seed._SeedFacet])
-                         : VRKMathPlane(centre, p[1] - p[0], p[2] - p[0]);
+  seed._Plane =
+      isSliver ? VRKMathPlane(centre, m_Normals[first]) : VRKMathPlane(centre, p[1] - p[0], p[2] - p[0]);
 }
 
 // The border itself when it is a single triangle or quadrangle, else its convex hull.

@@ -90,7 +90,9 @@ void VRKPolyBandRevolStrategy::Grow(const VRKPolyPlanePatch& seed) {
     const std::vector<Walk> right = FindWalks(seed, {c, a});
     for (const Walk& l : left)
       for (const Walk& r : right)
-        if (AreCompatible(l, r)) TryBand(seed, i, l, r);
+        if (GoesOn(l.first[1], a, r.first[1]) && GoesOn(l.second[1], b, c) && GoesOn(r.second[1], c, b) &&
+            AreCompatible(l, r))
+          TryBand(seed, i, l, r);
   }
 }
 
@@ -123,6 +125,12 @@ std::vector<VRKPolyBandRevolStrategy::Walk> VRKPolyBandRevolStrategy::FindWalks(
     }
   }
   return walks;
+}
+
+// A row that turns by a right angle or more at a vertex is no circle within any sensible Sag.
+bool VRKPolyBandRevolStrategy::GoesOn(int before, int vertex, int after) const {
+  const VRKMathPoint p = GetPosition(vertex);
+  return Dot(GetPosition(before) - p, GetPosition(after) - p) < 0;
 }
 
 bool VRKPolyBandRevolStrategy::AreCompatible(const Walk& left, const Walk& right) const {

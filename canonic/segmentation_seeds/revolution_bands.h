@@ -51,6 +51,7 @@ class VRKPolyBandRevolStrategy : public VRKPolyBandGrowingStrategy {
   };
 
   std::vector<Walk> FindWalks(const VRKPolyPlanePatch& seed, const Rung& start) const;
+  bool GoesOn(int before, int vertex, int after) const;
   bool AreCompatible(const Walk& left, const Walk& right) const;
   void TryBand(const VRKPolyPlanePatch& seed, int corner, const Walk& left, const Walk& right);
   void Extend(const VRKPolyPlanePatch& end, VRKPolyRevolBandState& state, GrowingBand& band);

@@ -16,7 +16,11 @@ void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
 bool VRKPolyPlaneSeedAbsorber::IsPatchOnForm(const VRKPolyGeometric2DPatch& patch,
                                              const VRKPolyGeometric2DPatch& form) const {
   // A band is seen by the seed planes that it was made of.
-  const VRKRawCollint seeds = patch.IsPlane() ? VRKRawCollint{patch.GetId()} : patch._AbsorbedIds;
+  VRKRawCollint seeds;
+  if (patch.IsPlane())
+    seeds.Append(patch.GetId());
+  else if (patch.IsBand())
+    seeds = static_cast<const VRKPolyBandPatch&>(patch)._AbsorbedIds;
   if (seeds.Size() == 0) return false;
   for (const int seed : seeds)
     if (!IsSeedOnForm(seed, form)) return false;

@@ -21,6 +21,35 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
                          extent * std::sqrt(discriminant) / (2 * std::abs(c[3]))};
 }
 
+namespace {
+
+// The circle through the first, middle and last point misses another one by so much that none can take them
+// all. Between its points it differs from the best one by a few times the tolerance at most.
+bool IsFarFromCircle(std::span<const VRKMathPoint2D> points, double tolerance) {
+  const VRKMathPoint2D origin = points[points.size() / 2];
+  const VRKMathVector2D a = points.front() - origin, b = points.back() - origin;
+  const double twiceArea = 2 * Cross(a, b);
+  if (twiceArea == 0) return false;
+  const double aa = Dot(a, a), bb = Dot(b, b);
+  const VRKMathVector2D centre{(b.y * aa - a.y * bb) / twiceArea, (a.x * bb - b.x * aa) / twiceArea};
+  const double radius = centre.Norm();
+  return std::any_of(points.begin(), points.end(), [&](const VRKMathPoint2D& p) {
+    return std::abs((p - origin - centre).Norm() - radius) > 10 * tolerance;
+  });
+}
+
+}  // namespace
+
+std::optional<VRKMathCircle2D> VRKFindCircle(std::span<const VRKMathPoint2D> points, double tolerance) {
+  if (points.size() < 3 || IsFarFromCircle(points, tolerance)) return std::nullopt;
+  const auto circle = VRKFitCircle(points);
+  if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
+    return std::nullopt;
+  for (const VRKMathPoint2D& p : points)
+    if (!(std::abs((p - circle->centre).Norm() - circle->radius) <= tolerance)) return std::nullopt;
+  return circle;
+}
+
 std::optional<VRKMathSetOfPointsND::Circle> VRKMathSetOfPointsND::FindCircle(
     std::span<const VRKMathPoint> points, double tolerance) {
   if (points.size() < 3) return std::nullopt;
@@ -32,11 +61,8 @@ std::optional<VRKMathSetOfPointsND::Circle> VRKMathSetOfPointsND::FindCircle(
     if (!(plane.DistanceTo(points[i]) <= tolerance)) return std::nullopt;
     plane.Project(points[i], uv[i].x, uv[i].y);
   }
-  const auto circle = VRKFitCircle(uv);
-  if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
-    return std::nullopt;
-  for (const VRKMathPoint2D& p : uv)
-    if (!(std::abs((p - circle->centre).Norm() - circle->radius) <= tolerance)) return std::nullopt;
+  const auto circle = VRKFindCircle(uv, tolerance);
+  if (!circle) return std::nullopt;
   return Circle{circle->radius, plane.EvalPoint(circle->centre.x, circle->centre.y),
                 plane.GetFirstDirection(), plane.GetSecondDirection()};
 }

@@ -17,6 +17,10 @@ struct VRKMathCircle2D {
   double radius = 0;
 };
 VRK_EXPORT std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> points);
+// The same, when every point lies within the tolerance of it. None for a line or a radius above 1e6. Points
+// far off any circle are refused at little cost.
+VRK_EXPORT std::optional<VRKMathCircle2D> VRKFindCircle(std::span<const VRKMathPoint2D> points,
+                                                        double tolerance);
 
 struct VRK_EXPORT VRKMathSetOfPointsND {
   struct Circle {

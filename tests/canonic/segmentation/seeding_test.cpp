@@ -5,6 +5,7 @@
 #include "VRKPolyCanonicDetectOper.h"
 #include "VRKPolyCanonicRecognizeOper.h"
 #include "canonic/patch_invariants.h"
+#include "mesh/facet_geometry.h"
 #include "support/shapes.h"
 
 namespace {
@@ -125,6 +126,65 @@ TEST(Seeding, LeavesEveryTriangleInOnePatchAndNeighboursConnected) {
       SeedSegmentation(run, mesh->GetTriangleIterator());
       ExpectSoundPatches(run);
     }
+}
+
+// Set for one scope.
+struct Environment {
+  Environment(const char* variable, const char* value) : name(variable) { setenv(name, value, 1); }
+  ~Environment() { unsetenv(name); }
+  const char* name;
+};
+
+TEST(Seeding, FindsTheFacesOfPrismsWhenTheEnvironmentAsksForPlanesAlone) {
+  const Environment planesOnly("Dada2VUri_SegmInPlanes", "");
+  for (const int nbSides : {3, 5, 12, 90})
+    for (const support::Shape& shape : GetPlacements(support::CappedTube(10, 20, nbSides, 3))) {
+      const Segmented prism(shape);
+      EXPECT_EQ(prism.GetTypes(), std::vector<int>(nbSides + 2, Form::Plane));
+      const double half = support::kFullTurn / nbSides / 2;
+      const double cap = 100 * nbSides * std::sin(half) * std::cos(half), wall = 20 * 20 * std::sin(half);
+      for (const int id : prism.patches.GetSubSets()) {
+        double area = 0;
+        for (const int t : prism.patches.GetSubSetElements(id)) {
+          double part = 0;
+          VRKFacetNormal(prism.mesh->GetTrianglePositions(t), &part);
+          area += part;
+        }
+        EXPECT_NEAR(std::min(std::abs(area - cap), std::abs(area - wall)), 0, 1e-8);
+      }
+    }
+}
+
+TEST(Seeding, DoesNothingWhenTheEnvironmentSwitchesItOff) {
+  const support::Shape box = support::Box(1, 2, 3, 1);
+  for (const char* value : {"0", "1"}) {
+    const Environment switchedOff("disable_JXM_temporarily", value);
+    const Segmented part(box);
+    const bool runs = *value == '0';
+    EXPECT_EQ(part.status, runs ? 0 : 1);
+    EXPECT_EQ(part.patches.GetSubSets().Size(), runs ? 6 : 0);
+  }
+}
+
+TEST(Seeding, ReportsWhatItFound) {
+  const auto mesh = support::MakeMesh(support::CappedTube(10, 20, 64, 1));
+  VRKPolyCanonicDetectOper segmentation;
+  segmentation.SetBands1Circle(1);
+  segmentation.SetCylinderConeDetection(1);
+  VRKPolyIntegerSetPartition patches;
+  VRKPolySegmentLayer forms;
+  for (int run = 1; run <= 2; ++run) {
+    segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, &forms, false);
+    VRKRawCollint counts, sizes;
+    VRKRawColldouble times, stats;
+    segmentation.GetPartitionInfos(counts, sizes, times, stats);
+    ASSERT_EQ(counts.Size(), 10 * run);
+    VRKRawCollint last;
+    for (int i = counts.Size() - 9; i <= counts.Size(); ++i) last.Append(counts[i]);
+    EXPECT_EQ(last, VRKRawCollint({3, 2, 1, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(sizes[1], mesh->GetNbTriangles());
+    EXPECT_EQ(stats[2], 3);
+  }
 }
 
 TEST(Seeding, RefusesGapsAndEmptyMeshes) {

@@ -1,0 +1,89 @@
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "segmentation_seeds/plane_seeds.h"
+#include "support/shapes.h"
+#include "system/output.h"
+
+// Dividing a surface of 10,000 to a million triangles into its first patches. On a free form every triangle
+// is a seed plane of its own, and nearly all attempts to grow a band fail.
+
+namespace {
+
+// A shaft with steps and fillets; `around` triangles wide, as many rows in each fillet as its length asks
+// for.
+support::Shape MachinedPart(int around) {
+  std::vector<VRKMathPoint2D> profile{{10, 0}};
+  for (int step = 0; step < 5; ++step) {
+    const double x = 10 + 12 * step, z = 30 * step + 20;
+    const int rows = std::max(2, around / 16);
+    for (int i = 0; i <= rows; ++i) {
+      const double angle = support::kFullTurn / 4 * i / rows;
+      profile.push_back({x + 5 - 5 * std::cos(angle), z + 5 * std::sin(angle)});
+    }
+    profile.push_back({x + 12, z + 5});
+  }
+  return support::Revolved(profile, false, around);
+}
+
+support::Shape FreeForm(int cells) {
+  support::Shape sheet = support::Patch(100, 100, cells, cells);
+  for (VRKMathPoint& p : sheet.points)
+    p.z = 5 * std::sin(0.07 * p.x) * std::cos(0.05 * p.y) + 2 * std::sin(0.23 * p.x + 0.11 * p.y);
+  return sheet;
+}
+
+void Segment(benchmark::State& state, const support::Shape& shape) {
+  std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
+  const auto mesh = support::MakeMesh(shape);
+  VRKPolyCanonicDetectOper segmentation;
+  segmentation.SetBands2Circles(1);
+  segmentation.SetBands1Circle(1);
+  segmentation.SetBandsUniform(1);
+  segmentation.SetBandsRevol(1);
+  segmentation.SetCylinderConeDetection(1);
+  segmentation.SetTorusDetection(1);
+  segmentation.SetPlaneSurfDetection(1);
+  VRKPolyIntegerSetPartition patches;
+  for (auto _ : state) segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, nullptr, false);
+  state.counters["triangles"] = mesh->GetNbTriangles();
+  state.counters["patches"] = patches.GetSubSets().Size();
+  state.counters["us/triangle"] =
+      benchmark::Counter(1e-6 * mesh->GetNbTriangles(),
+                         benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  VRKHVMOutput::SetTarget(messages);
+}
+
+void SegmentMachinedPart(benchmark::State& state) {
+  Segment(state, MachinedPart(static_cast<int>(state.range(0))));
+}
+void SegmentFreeForm(benchmark::State& state) {
+  Segment(state, FreeForm(static_cast<int>(state.range(0))));
+}
+BENCHMARK(SegmentMachinedPart)->Arg(120)->Arg(400)->Arg(1250)->Unit(benchmark::kMillisecond);
+BENCHMARK(SegmentFreeForm)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+
+// Memory of the seed planes alone, one a triangle.
+void MemoryOfSeeds(benchmark::State& state) {
+  const auto mesh = support::MakeMesh(FreeForm(static_cast<int>(state.range(0))));
+  const VRKPolyCanonicOperData data(mesh.get(), false);
+  const VRKPolyCanonicTolerances tolerances;
+  double bytes = 0;
+  for (auto _ : state) {
+    const struct mallinfo2 before = mallinfo2();
+    VRKPolyIntegerSetPartition partition;
+    VRKPolySegmentManager segments(data, partition);
+    VRKPolyPlaneSeedFinder seeds(tolerances, segments);
+    for (const int facet : mesh->GetTriangleIterator())
+      if (segments.IsElementAvailable(facet)) seeds.FindPlaneFromFacet(facet);
+    segments.ConnectAdjacentPatchs();
+    const struct mallinfo2 after = mallinfo2();
+    bytes = static_cast<double>(after.uordblks + after.hblkhd) -
+            static_cast<double>(before.uordblks + before.hblkhd);
+    state.counters["bytes/seed"] = bytes / segments.GetNbPatchs();
+  }
+}
+BENCHMARK(MemoryOfSeeds)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+
+}  // namespace
