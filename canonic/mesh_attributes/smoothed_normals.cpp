@@ -34,8 +34,7 @@ VRKMathVector SmoothedNormals::FindNormalBeside(int triangle) const {
   return {};
 }
 
-VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions) const {
-  constexpr double kLargestLean = 30;  // degrees
+VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions, double largestLean) const {
   const VRKMathVector& normal = m_Normals[triangle];
   VRKMathVector sum = normal;
   std::vector<int> candidates{triangle};
@@ -47,7 +46,7 @@ VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions)
   addNeighbours(triangle);
   for (std::size_t i = 1; i < candidates.size(); ++i) {
     const VRKMathVector& candidate = m_Normals[candidates[i]];
-    if (normal.AngleTo(candidate) > kLargestLean + kAngleRounding) continue;
+    if (normal.AngleTo(candidate) > largestLean + kAngleRounding) continue;
     sum += candidate;
     if (nbExpansions-- > 0) addNeighbours(candidates[i]);
   }

@@ -15,9 +15,9 @@ class SmoothedNormals {
   explicit SmoothedNormals(const VRKIPolyMesh& mesh);
 
   const VRKMathVector& GetTriangle(int triangle) const { return m_Normals[triangle]; }
-  // Mean over the triangle and those of its neighbourhood that lean at most 30 degrees against it.
+  // Mean over the triangle and those of its neighbourhood that lean at most so many degrees against it.
   // `nbExpansions` of the accepted neighbours add their own neighbours as candidates.
-  VRKMathVector GetWithNeighbours(int triangle, int nbExpansions) const;
+  VRKMathVector GetWithNeighbours(int triangle, int nbExpansions, double largestLean = 30) const;
   VRKMathVector GetMean(std::span<const int> triangles) const;  // unit vector; zero for an empty list
 
  private:

@@ -1,0 +1,240 @@
+#include "VRKPolyCanonicDetectOperOnCloud.h"
+
+#include "VRKPolySegm_Utilities.h"
+#include "kernels/folded_angle.h"
+#include "math/matrix.h"
+#include "segmentation/leaf_planes.h"
+#include "system/environment.h"
+#include "system/output.h"
+
+namespace {
+
+// Count, mean and spread of points: those of two sets together follow from both, whatever their number (Chan,
+// Golub and LeVeque 1983).
+struct PlaneSums {
+  double count = 0;
+  VRKMathPoint mean;
+  VRKMathNxNFullSymMatrix<3> scatter;  // sum of (p − mean)(p − mean)ᵀ
+
+  void Add(const PlaneSums& other) {
+    const double total = count + other.count;
+    if (total == 0) return;
+    const VRKMathVector offset = other.mean - mean;
+    const Eigen::Vector3d d = ToEigen(offset);
+    scatter += other.scatter + d * d.transpose() * (count * other.count / total);
+    mean += offset * (other.count / total);
+    count = total;
+  }
+  VRKMathVector GetNormal() const { return ToVector(scatter.EvalEigenVal().vectors.col(0)); }
+};
+
+class PlaneGrower {
+ public:
+  PlaneGrower(std::span<const VRKMathPoint> points, double tolerance)
+      : m_Points(points), m_Tolerance(tolerance) {}
+
+  bool FindSeeds();
+  void Grow();
+  void DropRepeated();
+  std::vector<LeafPlane> TakeLargePlanes();
+
+ private:
+  struct Front {  // leaves round a growing plane, each once
+    VRKRawCollint leaves;
+    VRKMapOfIntToInt isMet;
+    void Add(int leaf) {
+      if (isMet.Insert(leaf, 1)) leaves.Append(leaf);
+    }
+  };
+
+  const VRKMathPoint& GetPoint(int number) const { return m_Points[static_cast<std::size_t>(number) - 1]; }
+  PlaneSums GetSums(const VRKRawCollint& points) const;
+  bool IsOn(int point, const VRKMathPoint& origin, const VRKMathVector& normal) const {
+    return std::abs(Dot(GetPoint(point) - origin, normal)) < m_Tolerance;
+  }
+  std::vector<int> GetBySize() const;
+  void GrowFrom(LeafPlane& plane);
+  void JoinLeaves(LeafPlane& plane, Front& front);
+  bool TryJoin(LeafPlane& plane, PlaneSums& sums, LeafPlane& other) const;
+  void TakePoints(LeafPlane& plane, Front& front);
+  void Refit(LeafPlane& plane) const;
+
+  std::span<const VRKMathPoint> m_Points;
+  double m_Tolerance;
+  VRKPolyPointsOctreeOper m_Octree;
+  std::vector<LeafPlane> m_Planes;  // by leaf; without points once another plane has taken it
+  std::vector<int> m_Owners;        // by point: the leaf whose plane took it last
+};
+
+bool PlaneGrower::FindSeeds() {
+  m_Planes = FindLeafPlanes(m_Octree, m_Points, m_Tolerance, [](int) { return 10; });
+  m_Owners.resize(m_Points.size() + 1);
+  bool isAnyFlat = false;
+  for (const LeafPlane& plane : m_Planes) {
+    isAnyFlat = isAnyFlat || plane.leaf != 0;
+    for (const int point : plane.points) m_Owners[point] = plane.leaf;
+  }
+  return isAnyFlat;
+}
+
+// The largest first, of equal ones the lower leaf.
+std::vector<int> PlaneGrower::GetBySize() const {
+  std::vector<int> leaves;
+  for (const LeafPlane& plane : m_Planes)
+    if (plane.points.Size() > 0) leaves.push_back(plane.leaf);
+  std::stable_sort(leaves.begin(), leaves.end(),
+                   [&](int a, int b) { return m_Planes[a].points.Size() > m_Planes[b].points.Size(); });
+  return leaves;
+}
+
+void PlaneGrower::Grow() {
+  for (const int leaf : GetBySize())
+    if (m_Planes[leaf].points.Size() > 0) GrowFrom(m_Planes[leaf]);
+}
+
+PlaneSums PlaneGrower::GetSums(const VRKRawCollint& points) const {
+  PlaneSums sums;
+  if (points.Size() == 0) return sums;
+  sums.count = points.Size();
+  const VRKMathPoint first = GetPoint(points[1]);
+  VRKMathVector total;
+  for (const int point : points) total += GetPoint(point) - first;
+  sums.mean = first + total / sums.count;
+  for (const int point : points) {
+    const Eigen::Vector3d d = ToEigen(GetPoint(point) - sums.mean);
+    sums.scatter += d * d.transpose();
+  }
+  return sums;
+}
+
+void PlaneGrower::GrowFrom(LeafPlane& plane) {
+  Front front;
+  JoinLeaves(plane, front);
+  plane.points.RemoveDuplicates();  // a joined plane that has grown may hold points of others
+  TakePoints(plane, front);
+  Refit(plane);
+}
+
+// Goes from leaf to leaf as long as their planes agree; the others make the front.
+void PlaneGrower::JoinLeaves(LeafPlane& plane, Front& front) {
+  PlaneSums sums = GetSums(plane.points);
+  VRKRawCollint queue;
+  VRKMapOfIntToInt isQueued;
+  isQueued.Insert(plane.leaf, 1);
+  const auto addNeighbours = [&](int leaf) {
+    VRKRawCollint neighbours;
+    m_Octree.GetNeighborLeaf(leaf, neighbours);
+    for (const int neighbour : neighbours) {
+      front.Add(neighbour);
+      if (isQueued.Insert(neighbour, 1)) queue.Append(neighbour);
+    }
+  };
+  addNeighbours(plane.leaf);
+  for (int i = 1; i <= queue.Size(); ++i)
+    if (const int leaf = queue[i]; TryJoin(plane, sums, m_Planes[leaf])) addNeighbours(leaf);
+}
+
+// Nearly all points of the other plane must lie on the common one: a single one near the tolerance must not
+// keep two halves of a wall apart.
+bool PlaneGrower::TryJoin(LeafPlane& plane, PlaneSums& sums, LeafPlane& other) const {
+  constexpr double kLargestAngle = 5, kShare = 0.95;
+  if (other.points.Size() == 0 || !(FoldedAngle(plane.normal, other.normal) < kLargestAngle) ||
+      !(std::abs(Dot(other.origin - plane.origin, plane.normal)) <= m_Tolerance))
+    return false;
+  PlaneSums common = sums;
+  common.Add(GetSums(other.points));
+  const VRKMathVector normal = common.GetNormal();
+  const auto nbOn = std::count_if(other.points.begin(), other.points.end(),
+                                  [&](int point) { return IsOn(point, common.mean, normal); });
+  if (static_cast<double>(nbOn) < kShare * other.points.Size()) return false;
+  sums = common;
+  plane.origin = common.mean;
+  plane.normal = Dot(normal, plane.normal) < 0 ? -normal : normal;
+  plane.points.Append(other.points);
+  other.points = {};
+  return true;
+}
+
+// Points of the leaves around that lie on the plane, whatever plane their leaf has, and on from there.
+void PlaneGrower::TakePoints(LeafPlane& plane, Front& front) {
+  for (const int point : plane.points) m_Owners[point] = plane.leaf;
+  const std::span<const VRKRawCollint> leaves = m_Octree.GetAllLeaves();
+  for (int i = 1; i <= front.leaves.Size(); ++i) {
+    const int leaf = front.leaves[i], before = plane.points.Size();
+    for (const int point : leaves[static_cast<std::size_t>(leaf) - 1]) {
+      if (m_Owners[point] == plane.leaf || !IsOn(point, plane.origin, plane.normal)) continue;
+      m_Owners[point] = plane.leaf;
+      plane.points.Append(point);
+    }
+    if (plane.points.Size() == before) continue;
+    VRKRawCollint neighbours;
+    m_Octree.GetNeighborLeaf(leaf, neighbours);
+    for (const int neighbour : neighbours) front.Add(neighbour);
+  }
+}
+
+void PlaneGrower::Refit(LeafPlane& plane) const {
+  const PlaneSums sums = GetSums(plane.points);
+  const VRKMathVector normal = sums.GetNormal();
+  plane.origin = sums.mean;
+  plane.normal = Dot(normal, plane.normal) < 0 ? -normal : normal;
+  VRKRawCollint onPlane;
+  for (const int point : plane.points)
+    if (IsOn(point, plane.origin, plane.normal)) onPlane.Append(point);
+  plane.points = std::move(onPlane);
+}
+
+// A leaf that a larger plane has run over still has its own: more than half of its points are in larger ones.
+void PlaneGrower::DropRepeated() {
+  std::vector<bool> isTaken(m_Points.size() + 1);
+  for (const int leaf : GetBySize()) {
+    VRKRawCollint& points = m_Planes[leaf].points;
+    const auto nbTaken =
+        std::count_if(points.begin(), points.end(), [&](int point) { return isTaken[point]; });
+    if (2 * nbTaken > points.Size())
+      points.RemoveAll();
+    else
+      for (const int point : points) isTaken[point] = true;
+  }
+}
+
+std::vector<LeafPlane> PlaneGrower::TakeLargePlanes() {
+  int largest = 0;
+  for (const LeafPlane& plane : m_Planes) largest = std::max(largest, plane.points.Size());
+  std::vector<LeafPlane> planes;
+  for (LeafPlane& plane : m_Planes)
+    if (plane.points.Size() > 0 && plane.points.Size() >= largest / 100) planes.push_back(std::move(plane));
+  return planes;
+}
+
+}  // namespace
+
+HRESULT VRKPolyCanonicDetectOperOnCloud::Run() {
+  const VRKechTimer timer;
+  m_Planes.clear();
+  std::ostream& out = VRKHVMOutput::GetOut();
+  PlaneGrower grower(m_Points, m_Tolerance);
+  if (!grower.FindSeeds()) {
+    out << " --------------> ERROR in ComputeInitPlanes    \n";
+    return E_FAIL;
+  }
+  grower.Grow();
+  grower.DropRepeated();
+  int nbPoints = 0, largest = 0;
+  for (LeafPlane& plane : grower.TakeLargePlanes()) {
+    nbPoints += plane.points.Size();
+    largest = std::max(largest, plane.points.Size());
+    m_Planes.push_back({VRKMathPlane(plane.origin, plane.normal), std::move(plane.points)});
+  }
+  out << " Nombre de Plans apres merge = " << GetNbOfPlanes() << "       NbOfPlanerPoints = " << nbPoints
+      << "     MaxRegion = " << largest << "\n";
+  out << "\n --------------> Global CPU Of VRKPolyCanonicDetectOperOnCloud::Run  = " << timer.GetCPU() / 1000
+      << "     MaxRegion = " << largest << "\n\n";
+  return S_OK;
+}
+
+void VRKPolyCanonicDetectOperOnCloud::GetPlane(int i, VRKMathPlane& plane, VRKRawCollint& points) const {
+  if (i < 1 || i > GetNbOfPlanes()) return;
+  plane = m_Planes[static_cast<std::size_t>(i) - 1].plane;
+  points = m_Planes[static_cast<std::size_t>(i) - 1].points;
+}
