@@ -64,6 +64,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   HRESULT ProceedTriangle(int triangle, DividedTriangle_t& divided);
   std::vector<int> GetBorder(int triangle);
   std::vector<int> GetNodesOnEdge(const PolylinePiece_t& piece) const;
+  void SortByX(std::vector<int>& nodes) const;
   void FindNodesBetween(PolylinePiece_t& piece, const std::vector<int>& nodesByX) const;
   void ReplaceTriangles();
 

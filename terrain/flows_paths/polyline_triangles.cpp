@@ -34,7 +34,13 @@ std::vector<int> Inserter::GetNodesOnEdge(const PolylinePiece_t& piece) const {
   std::vector<int> nodes;
   if (const auto found = m_EdgeNodes.find(edge); found != m_EdgeNodes.end())
     for (const auto& [weight, node] : found->second) nodes.push_back(node);
+  SortByX(nodes);
   return nodes;
+}
+
+void Inserter::SortByX(std::vector<int>& nodes) const {
+  std::sort(nodes.begin(), nodes.end(),
+            [&](int a, int b) { return m_Nodes[a].position.x < m_Nodes[b].position.x; });
 }
 
 // Corners and nodes on the sides, in the triangle's order.
@@ -83,8 +89,7 @@ HRESULT Inserter::ProceedTriangle(int triangle, DividedTriangle_t& divided) {
     divided.parts.push_back({nodes[a], nodes[b], nodes[c]});
 
   nodes.erase(nodes.begin(), nodes.begin() + nbOnBorder);
-  std::sort(nodes.begin(), nodes.end(),
-            [&](int a, int b) { return m_Nodes[a].position.x < m_Nodes[b].position.x; });
+  SortByX(nodes);
   for (const int piece : divided.pieces) FindNodesBetween(m_Pieces[piece], nodes);
   return S_OK;
 }

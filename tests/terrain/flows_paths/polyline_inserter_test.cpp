@@ -79,9 +79,9 @@ TEST(PolylineInserter, InsertsLinesBetweenGridPoints) {
   for (const double angle : {0.0, 0.4}) {
     const TerrainUnderTest terrain(support::Turned(support::RandomTerrain(12, 1, 3, 6), {0, 0, 1}, angle));
     for (int i = 0; i < 600; ++i) {
-      Polyline line(2 + i % 4);
+      Polyline line(2 + i % 12);
       for (VRKMathPoint2D& p : line) {
-        const double x = static_cast<double>(random() % 25u) / 2, y = static_cast<double>(random() % 25u) / 2;
+        const double x = static_cast<double>(random() % 49u) / 4, y = static_cast<double>(random() % 49u) / 4;
         p = {std::cos(angle) * x - std::sin(angle) * y, std::sin(angle) * x + std::cos(angle) * y};
       }
       ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, 1e-6)) << i;
