@@ -129,6 +129,9 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   void GetTeePrimitive(int iPrimitive, VRKMathPoint& oMainEnd1, VRKMathPoint& oMainEnd2, double& oMainRadius,
                        VRKMathPoint& oBranchEnd, double& oBranchRadius, VRKMathPoint& oBranchFoot) const;
   void GetSpherePrimitive(int iPrimitive, VRKMathPoint& oCentre, double& oRadius) const;
+  // Always a fatal error: nothing detects cones.
+  void GetConePrimitive(int iPrimitive, VRKMathPoint& oPoint, double& oValue1, double& oValue2,
+                        VRKMathVector& oAxis) const;
   // A free surface for couplers, tees and free forms.
   void GetGeometricForm(int iPrimitive, VRKPolyGeometricForm& oForm) const;
 

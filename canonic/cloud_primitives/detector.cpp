@@ -312,6 +312,11 @@ void VRKPolyDetectPrimitivesInCloud::GetSpherePrimitive(int iPrimitive, VRKMathP
   oCentre = sphere._Sphere.centre;
   oRadius = sphere._Sphere.radius;
 }
+void VRKPolyDetectPrimitivesInCloud::GetConePrimitive(int iPrimitive, VRKMathPoint&, double&, double&,
+                                                      VRKMathVector&) const {
+  GetEntry(*_Detection, iPrimitive);
+  VRKFatalError("AssertionFailed:_PrimitivesTable[iPrimitive - 1]->IsCone()", kClassName, __LINE__);
+}
 void VRKPolyDetectPrimitivesInCloud::GetGeometricForm(int iPrimitive, VRKPolyGeometricForm& oForm) const {
   oForm = GetForm(GetEntry(*_Detection, iPrimitive));
 }

@@ -380,6 +380,7 @@ TEST_F(CloudPrimitives, AnswerWrongQuestionsWithAFatalError) {
   EXPECT_THROW(detector.GetPlanePrimitive(0, p, n), std::runtime_error);
   EXPECT_THROW(detector.GetPlanePrimitive(2, p, n), std::runtime_error);
   EXPECT_THROW(detector.GetTubePrimitive(1, p, q, r), std::runtime_error);
+  EXPECT_THROW(detector.GetConePrimitive(1, p, r, r, n), std::runtime_error);
   EXPECT_THROW(detector.GetNormal(5001, n), std::runtime_error);
   EXPECT_THROW(detector.GetPrimitiveOfPoint(0), std::runtime_error);
   VRKSetFatalHandler(former);
