@@ -69,6 +69,19 @@ Shape Box(double width, double depth, double height, int cells) {
   return Welded(box);
 }
 
+Shape HelicalTube(double major, double rise, double minor, int around, int tube, double sector,
+                  double tubeTurn) {
+  Shape shape = Torus(major, minor, around, tube, sector, 0, tubeTurn);
+  for (VRKMathPoint& p : shape.points) {
+    const double turn = std::atan2(p.y, p.x), angle = std::atan2(p.z, std::hypot(p.x, p.y) - major);
+    const VRKMathVector out{std::cos(turn), std::sin(turn), 0};
+    const VRKMathVector along = VRKMathVector{-major * out.y, major * out.x, rise}.Normalized();
+    p = VRKMathPoint{0, 0, rise * turn} + major * out +
+        minor * (std::cos(angle) * out + std::sin(angle) * Cross(out, along));
+  }
+  return shape;
+}
+
 Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int around, double turn) {
   const bool isFullTurn = turn >= kFullTurn;
   const int nbColumns = isFullTurn ? around : around + 1, nbRows = static_cast<int>(profile.size());

@@ -32,6 +32,10 @@ Shape Icosphere(double radius, int subdivisions);  // 20 · 4^subdivisions trian
 // outermost point.
 Shape Torus(double major, double minor, int around, int tube, double sector = kFullTurn, double tubeStart = 0,
             double tubeEnd = kFullTurn);
+// A tube of constant radius along less than half a turn of a helix, which rises so much per radian.
+// `tubeTurn` is the part of the tube's circle, from its outermost point.
+Shape HelicalTube(double major, double rise, double minor, int around, int tube, double sector,
+                  double tubeTurn);
 // A turned part: the profile of (distance from the axis, z) revolved. It runs with the outside on its right;
 // a point on the axis becomes one vertex.
 Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int around,

@@ -27,16 +27,6 @@ support::Shape Wave(int cells) {
   return wave;
 }
 
-// A tube of constant radius along a helix.
-support::Shape Fillet(int cells) {
-  support::Shape fillet = support::Tube(5, 90, cells, cells, support::kFullTurn / 4);
-  for (VRKMathPoint& p : fillet.points) {
-    const double turn = p.z / 30, out = 30 + p.x;
-    p = {out * std::cos(turn), out * std::sin(turn), p.y + 5 * turn};
-  }
-  return fillet;
-}
-
 #define VRK_FACE(name, shape, type)                       \
   BENCHMARK_CAPTURE(                                      \
       Recognise, name, [](int n) { return shape; }, type) \
@@ -49,7 +39,7 @@ VRK_FACE(cylinder, support::Tube(10, 50, n, n, 3), Form::Cylinder);
 VRK_FACE(cone, support::Cone(10, 4, 30, n, n, 3), Form::Cone);
 VRK_FACE(sphere, support::Torus(0, 10, n, n, 3, 0.2, 1.2), Form::Sphere);
 VRK_FACE(torus, support::Torus(30, 8, n, n, 3), Form::Torus);
-VRK_FACE(fillet, Fillet(n), Form::Fillet);
+VRK_FACE(fillet, support::HelicalTube(30, 5, 5, n, n, 3, 1.5), Form::Fillet);
 VRK_FACE(none, Wave(n), Form::FreeSurface);
 
 }  // namespace

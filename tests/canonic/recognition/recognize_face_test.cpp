@@ -284,4 +284,60 @@ TEST(FaceRecogniser, ForcesAForm) {
     }
 }
 
+// Sections stand round the spine, a helix of radius 30, and follow it from one end to the other.
+void ExpectSectionsAlongHelix(const std::vector<Recogniser::Section>& sections) {
+  ASSERT_GT(sections.size(), 5u);
+  const auto turn = [](const Recogniser::Section& s) { return std::atan2(s._Center.y, s._Center.x); };
+  const double direction = turn(sections.back()) > turn(sections.front()) ? 1 : -1;
+  for (std::size_t i = 0; i < sections.size(); ++i) {
+    EXPECT_NEAR(sections[i]._Radius, 5, 0.1);
+    EXPECT_NEAR(std::hypot(sections[i]._Center.x, sections[i]._Center.y), 30, 0.1);
+    EXPECT_NEAR(sections[i]._Center.z, 5 * turn(sections[i]), 0.1);
+    EXPECT_TRUE(i == 0 || (turn(sections[i]) - turn(sections[i - 1])) * direction > -0.01);
+  }
+}
+
+TEST(FaceRecogniser, FindsFillets) {
+  for (const bool isClosed : {false, true})
+    for (const bool isAcross : {false, true}) {
+      SCOPED_TRACE(testing::Message() << isClosed << isAcross);
+      const auto mesh = support::MakeMesh(
+          support::HelicalTube(30, 5, 5, 60, isClosed ? 32 : 10, 2.5, isClosed ? kFullTurn : 1.5));
+      Recogniser recogniser(*mesh);
+      recogniser.SetFilletVersion(isAcross, true);
+      ASSERT_EQ(recogniser.Run(), 0);
+      Form form;
+      recogniser.GetType(form);
+      double radius = 0;
+      ASSERT_TRUE(form.GetFilletParameters(radius)) << form.GetType();
+      EXPECT_NEAR(radius, 5, 0.05);
+      std::vector<Recogniser::Section> sections;
+      bool closed = false;
+      recogniser.GetParameters(sections, closed);
+      EXPECT_EQ(closed, isClosed && !isAcross);
+      ExpectSectionsAlongHelix(sections);
+      std::vector<double> radii;
+      std::vector<VRKMathVector> axes;
+      recogniser.GetInfosFillet(radii, axes);
+      EXPECT_EQ(std::ssize(radii), isAcross ? mesh->GetNbTriangles() : 0);
+    }
+}
+
+TEST(FaceRecogniser, CutsFilletsAtImposedPoints) {
+  const auto mesh = support::MakeMesh(support::HelicalTube(30, 5, 5, 60, 10, 2.5, 1.5));
+  std::vector<VRKMathPoint> points;
+  for (int i = 1; i < 10; ++i)
+    points.push_back({34 * std::cos(0.25 * i), 34 * std::sin(0.25 * i), 1.25 * i + 3});
+  Recogniser recogniser(*mesh);
+  recogniser.ForceDetection(6);
+  recogniser.SetTolOnVertices(0.5);
+  recogniser.ImposedPlaneMeshIntersector(points, 5);
+  ASSERT_EQ(recogniser.Run(), 0);
+  std::vector<Recogniser::Section> sections;
+  bool closed = false;
+  recogniser.GetParameters(sections, closed);
+  EXPECT_EQ(sections.size(), points.size());
+  ExpectSectionsAlongHelix(sections);
+}
+
 }  // namespace
