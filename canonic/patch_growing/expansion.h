@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+
+#include "mesh/mesh.h"
+#include "patches/geometric_form.h"
+#include "patches/partition.h"
+#include "patches/segment_layer.h"
+
+// Grows one patch from a triangle: recognises the requested form round the triangle and spreads it over the
+// mesh as long as it fits.
+//
+//   Expansion patch;
+//   if (ExpandPatch(surface, VRKPolyGeometricForm::Cylinder, seed, {}, patch) == 0) use(patch.form);
+//
+// Lengths are millimetres. Planes are found by the plane finder, not here.
+struct ExpansionSettings {
+  // Values that the form must have; a null axis and a radius of at most 0.001 are free. They belong to the
+  // requested form: the radius of a cylinder or a sphere, the two radii of a cone, the minor and the major
+  // radius of a torus. A fillet takes none.
+  VRKMathVector axis;
+  double radius1 = 0, radius2 = 0;
+  // A point of the cylinder's axis, or the sphere's centre. Only GrowExpandedPatch reads it.
+  std::optional<VRKMathPoint> point;
+
+  // Of a mesh made from a scan: normals are smoothed over neighbours, and the form is fitted again while it
+  // grows.
+  struct Scan {
+    int maxNbTriangles = 100;  // of the first growth round the seed
+    double tolerance = 0.5;    // largest distance of a vertex; about three times the noise
+  };
+  std::optional<Scan> scan;
+
+  bool cleanResult = false;  // leave out triangles that lie too far off at the end
+  const VRKMapOfIntToInt* deactivatedTriangles = nullptr;  // its keys are never taken; borrowed, may be null
+};
+
+struct Expansion {
+  VRKRawCollint triangles;  // in the order in which they were taken
+  VRKPolyGeometricForm form;
+};
+
+// 0 when the form was found; 1 when it was not, or there is no such triangle; E_FAIL when a recognition
+// failed. The type is one of VRKPolyGeometricForm: cylinder, cone, sphere, torus or fillet.
+int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
+                Expansion& patch);
+
+// The same, with an imposed point, written as the only patch of the partition and its form in the layer.
+// On failure the partition is empty and the layer as it was.
+HRESULT GrowExpandedPatch(const VRKIPolySurface& surface, int type, int seed,
+                          const ExpansionSettings& settings, VRKPolyIntegerSetPartition& partition,
+                          VRKPolySegmentLayer& layer);
