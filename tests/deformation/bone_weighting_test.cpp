@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "VRKPolyWeightingOper.h"
-#include "messages.h"
+#include "support/messages.h"
 #include "support/shapes.h"
 
 namespace {
@@ -32,7 +32,7 @@ class BoneWeighting : public testing::Test {
     return triangles;
   }
 
-  Messages m_Messages;
+  support::Messages m_Messages;
 };
 
 TEST_F(BoneWeighting, ThreadsShareATubeBetweenTwoBones) {

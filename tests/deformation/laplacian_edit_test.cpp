@@ -10,8 +10,8 @@
 
 #include "VRKPolyLaplacianEditOper.h"
 #include "math/matrix.h"
-#include "messages.h"
 #include "norm_of_square.h"
+#include "support/messages.h"
 #include "support/obj_reader.h"
 #include "support/shapes.h"
 
@@ -33,7 +33,7 @@ double GetLargestDistance(const std::vector<VRKMathPoint>& a, const std::vector<
 
 class LaplacianEdit : public testing::Test {
  protected:
-  Messages m_Messages;
+  support::Messages m_Messages;
 };
 
 TEST_F(LaplacianEdit, OneHandleMovesItsPartAndNoOther) {

@@ -3,10 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <limits>
-#include <sstream>
 
+#include "support/messages.h"
 #include "support/plants.h"
-#include "system/output.h"
 
 namespace {
 
@@ -55,16 +54,14 @@ TEST(Denoiser, CountsStraySurroundingsAsSparse) {
 }
 
 TEST(Denoiser, RefusesFewerThanThreePoints) {
-  std::ostringstream messages;
-  std::ostream* former = VRKHVMOutput::SetTarget(&messages);
+  support::Messages messages;
   const std::vector<VRKMathPoint> points(2);
   Denoiser denoiser(points);
   EXPECT_EQ(denoiser.Run(Denoiser::ModelBased), E_FAIL);
   EXPECT_EQ(denoiser.GetInliersPoints().Size() + denoiser.GetOutliersPoints().Size(), 0);
-  EXPECT_EQ(messages.str(),
+  EXPECT_EQ(messages.Take(),
             " --- Invalid Input data In RunBuildGraph --- _NbOfVertices             = 2\n"
             " ------------ Error In RunBuildGraph ------------\n");
-  VRKHVMOutput::SetTarget(former);
 }
 
 }  // namespace

@@ -7,9 +7,9 @@
 #include <random>
 #include <sstream>
 
+#include "support/messages.h"
 #include "support/plants.h"
 #include "system/error.h"
-#include "system/output.h"
 
 namespace {
 
@@ -82,13 +82,7 @@ std::string Describe(const Detector& detector) {
 
 class CloudPrimitives : public testing::Test {
  protected:
-  CloudPrimitives() : m_FormerTarget(VRKHVMOutput::SetTarget(&m_Messages)) {}
-  ~CloudPrimitives() override { VRKHVMOutput::SetTarget(m_FormerTarget); }
-
-  std::ostringstream m_Messages;
-
- private:
-  std::ostream* m_FormerTarget;
+  support::Messages m_Messages;
 };
 
 TEST_F(CloudPrimitives, AreTheFloorWallAndPipesOfAPlant) {
@@ -153,9 +147,9 @@ TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
   detector.SetSearchMode(Detector::Planes | Detector::Tubes);
   detector.Run();
   const auto growsPlanes = [&] {
-    m_Messages.str("");
+    m_Messages.Take();
     detector.Run();
-    return m_Messages.str().find("DetectPlanesWithGrowingRegion") != std::string::npos;
+    return m_Messages.Contain("DetectPlanesWithGrowingRegion");
   };
   EXPECT_FALSE(growsPlanes());
   EXPECT_TRUE(Describe(detector) == first);
@@ -357,10 +351,10 @@ TEST_F(CloudPrimitives, RefuseSettingsOutOfRange) {
   for (const auto& [change, status, message] : cases) {
     Detector detector(floor.points);
     change(detector);
-    m_Messages.str("");
+    m_Messages.Take();
     EXPECT_EQ(detector.Run(), status) << message;
     if (status == S_OK) continue;
-    EXPECT_EQ(m_Messages.str(), std::string(" --- Invalid Input data --- ") + message);
+    EXPECT_EQ(m_Messages.Take(), std::string(" --- Invalid Input data --- ") + message);
   }
 }
 

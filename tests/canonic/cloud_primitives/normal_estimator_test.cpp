@@ -5,8 +5,8 @@
 #include <limits>
 #include <sstream>
 
+#include "support/messages.h"
 #include "support/shapes.h"
-#include "system/output.h"
 
 namespace {
 
@@ -28,13 +28,7 @@ std::vector<VRKMathPoint> MakeSphere(int count, const VRKMathPoint& centre) {
 
 class NormalEstimator : public testing::Test {
  protected:
-  NormalEstimator() : m_FormerTarget(VRKHVMOutput::SetTarget(&m_Messages)) {}
-  ~NormalEstimator() override { VRKHVMOutput::SetTarget(m_FormerTarget); }
-
-  std::ostringstream m_Messages;
-
- private:
-  std::ostream* m_FormerTarget;
+  support::Messages m_Messages;
 };
 
 TEST_F(NormalEstimator, FindsTheNormalsOfASphereAndTurnsThemToOneSide) {
@@ -57,7 +51,7 @@ TEST_F(NormalEstimator, FindsTheNormalsOfASphereAndTurnsThemToOneSide) {
       EXPECT_EQ(nbOutwards % 20000, 0) << reorientation;
     }
   }
-  EXPECT_NE(m_Messages.str().find("Number of arbitrary normals : 1\n"), std::string::npos);
+  EXPECT_TRUE(m_Messages.Contain("Number of arbitrary normals : 1\n"));
 }
 
 TEST_F(NormalEstimator, TurnsEachPartOfACloudByItself) {

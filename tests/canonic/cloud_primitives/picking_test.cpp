@@ -6,8 +6,8 @@
 
 #include "VRKPolyDetectPrimitivesInCloud.h"
 #include "kernels/folded_angle.h"
+#include "support/messages.h"
 #include "support/plants.h"
-#include "system/output.h"
 
 namespace {
 
@@ -21,9 +21,6 @@ constexpr double kTolerance = 5;  // the default
 
 class Picking : public testing::Test {
  protected:
-  Picking() : m_FormerTarget(VRKHVMOutput::SetTarget(&m_Messages)) {}
-  ~Picking() override { VRKHVMOutput::SetTarget(m_FormerTarget); }
-
   struct Picked {
     HRESULT status;
     VRKRawCollint points;
@@ -36,10 +33,7 @@ class Picking : public testing::Test {
     return picked;
   }
 
-  std::ostringstream m_Messages;
-
- private:
-  std::ostream* m_FormerTarget;
+  support::Messages m_Messages;
 };
 
 // A pipe over a floor.
@@ -175,11 +169,11 @@ TEST_F(Picking, AnswersWhatCannotBePicked) {
                                                     {Detector::Spheres, alone, E_FAIL, kNoOwner},
                                                     {Detector::Spheres, onFloor, E_FAIL, ""}}) {
     detector.run_init_segmentation();
-    m_Messages.str("");
+    m_Messages.Take();
     VRKRawCollint points{1, 2, 3};
     VRKPolyGeometricForm form;
     EXPECT_EQ(detector.run_from_seed(mode, seed, points, form), status);
-    EXPECT_EQ(m_Messages.str(), message);
+    EXPECT_EQ(m_Messages.Take(), message);
     EXPECT_EQ(points.Size(), 0);
     EXPECT_EQ(form.GetType(), VRKPolyGeometricForm::FreeSurface);
   }

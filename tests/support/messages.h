@@ -5,6 +5,8 @@
 
 #include "system/output.h"
 
+namespace support {
+
 // Reads what the operators report while it lives.
 class Messages {
  public:
@@ -24,3 +26,5 @@ class Messages {
   std::ostringstream m_Text;
   std::ostream* m_Former;
 };
+
+}  // namespace support
