@@ -2,6 +2,7 @@
 
 #include "VRKPolyKDTree.h"
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
+#include "fillet_sections/median.h"
 #include "fillet_sections/recognize_fillet_by_sections.h"
 #include "fillet_sections/section_chain.h"
 #include "kernels/folded_angle.h"
@@ -120,9 +121,9 @@ void ModifyFillet(FaceRecognition& state) {
       FindLargestFamily(RemoveRepeated(state._FilletSections, state._MeanTriangleMedian / 10));
   if (family.empty()) return;
   if (state._FilletClosed && state._Borders.size() > 1) StartAtBorder(state, family);
-  state._FilletRadius = 0;
-  for (const Section& section : family)
-    state._FilletRadius += section._Radius / static_cast<double>(family.size());
+  std::vector<double> radii;
+  for (const Section& section : family) radii.push_back(section._Radius);
+  state._FilletRadius = GetMedian(std::move(radii));  // sections at the ends may lean and be larger
   state._FilletSections = std::move(family);
 }
 
@@ -137,7 +138,7 @@ bool InitFillet(FaceRecognition& state) {
   ModifyFillet(state);
   std::unique_ptr<VRKPolyTriangleTree> tree;
   if (ComputeFilletSectionChain(state._Mesh, *state._OperData, state._MeanTriangleMedian, state._FilletClosed,
-                                tree, state._FilletSections, true) != 0)
+                                tree, state._FilletSections, false) != 0)
     state._FilletSections.clear();
   return true;
 }

@@ -1,0 +1,47 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "support/shapes.h"
+
+namespace {
+
+// A tube whose vertices stand anywhere on it, as after meshing anew.
+support::Shape MakeRemeshedShaft(double radius, double height, std::uint32_t seed) {
+  support::Shape shaft = support::Tube(radius, height, 24, 40);
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<double> unit(-0.3, 0.3);  // of a cell
+  for (VRKMathPoint& p : shaft.points) {
+    if (p.z == 0 || p.z == height) continue;
+    const double angle = std::atan2(p.y, p.x) + unit(random) * support::kFullTurn / 24;
+    p = {radius * std::cos(angle), radius * std::sin(angle), p.z + unit(random) * height / 40};
+  }
+  return support::Renumbered(shaft, seed);
+}
+
+TEST(FaceFillet, HasItsSectionsInOrderFromEndToEnd) {
+  for (const bool isCutAcross : {false, true})
+    for (const std::uint32_t seed : {1u, 2u, 3u}) {
+      const auto mesh = support::MakeMesh(MakeRemeshedShaft(5, 60, seed));
+      VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
+      recogniser.SetFilletVersion(isCutAcross, true);
+      recogniser.ForceDetection(6);
+      ASSERT_EQ(recogniser.Run(), 0);
+      VRKPolyGeometricForm form;
+      recogniser.GetType(form);
+      double radius = 0;
+      ASSERT_TRUE(form.GetFilletParameters(radius));
+      EXPECT_NEAR(radius, 5, 0.05);
+      std::vector<SectionOnVertex> sections;
+      bool isClosed = false;
+      recogniser.GetParameters(sections, isClosed);
+      ASSERT_GT(sections.size(), 10u);
+      const double way = sections.back()._Center.z - sections.front()._Center.z;
+      EXPECT_GT(std::abs(way), 50);
+      for (std::size_t i = 1; i < sections.size(); ++i)
+        EXPECT_GT((sections[i]._Center.z - sections[i - 1]._Center.z) * way, 0) << isCutAcross << ' ' << seed;
+    }
+}
+
+}  // namespace
