@@ -1,60 +1,32 @@
 #include "VRKPolyBasinSplitterOperator.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iostream>
 #include <map>
 #include <set>
 
+#include "blocks/operator_run.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/holes.h"
 #include "polygon/winding_builder.h"
 #include "system/hash_table.h"
-#include "system/output.h"
 
 namespace {
 
 constexpr const char* kRun = "VRKPolyBasinSplitterOperatorImpl::Run";
 
-// The vertices on the level. Those within 1e-8 of each other in x and in y are one: walls over one place then
-// share their upper corner.
-class LevelVertices {
- public:
-  LevelVertices(VRKIPolyMesh& mesh, double level) : m_Mesh(mesh), m_Level(level) {
-    for (const int v : mesh.GetVertexIterator())
-      if (const VRKMathPoint p = mesh.GetVertexPosition(v); p.z == level && Find(p) == 0) Insert(p, v);
-  }
-  int GetOrAdd(const VRKMathPoint& p) {
-    if (const int vertex = Find(p)) return vertex;
-    const int vertex = m_Mesh.AddVertex({p.x, p.y, m_Level});
-    Insert(p, vertex);
-    return vertex;
-  }
+using Triangles = std::vector<std::array<int, 3>>;
 
- private:
-  static constexpr double kSpacing = 1e-8;
-  using Cell = std::array<double, 2>;
-
-  static Cell CellOf(const VRKMathPoint& p) {
-    return {std::floor(p.x / kSpacing), std::floor(p.y / kSpacing)};
-  }
-  void Insert(const VRKMathPoint& p, int vertex) { m_Vertices.Insert(CellOf(p), vertex); }
-  int Find(const VRKMathPoint& p) const {
-    const Cell cell = CellOf(p);
-    for (const double dx : {0.0, -1.0, 1.0})
-      for (const double dy : {0.0, -1.0, 1.0}) {
-        const int vertex = m_Vertices.Locate({cell[0] + dx, cell[1] + dy});
-        if (vertex == 0) continue;
-        const VRKMathVector gap = m_Mesh.GetVertexPosition(vertex) - p;
-        if (std::abs(gap.x) <= kSpacing && std::abs(gap.y) <= kSpacing) return vertex;
-      }
-    return 0;
-  }
-
-  VRKIPolyMesh& m_Mesh;
-  const double m_Level;
-  VRKHTable_K_D<Cell, int> m_Vertices;
-};
+// Whether every side of the triangles and of the bars runs as often one way as the other.
+bool IsClosedBy(const Triangles& triangles, std::vector<std::pair<int, int>> sides) {
+  for (const std::array<int, 3>& triangle : triangles)
+    for (int k = 0; k < 3; ++k) sides.emplace_back(triangle[k], triangle[(k + 1) % 3]);
+  std::vector<std::pair<int, int>> opposite;
+  for (const auto& [from, to] : sides) opposite.emplace_back(to, from);
+  std::sort(sides.begin(), sides.end());
+  std::sort(opposite.begin(), opposite.end());
+  return sides == opposite;
+}
 
 class VRKPolyBasinSplitterOperatorImpl final : public VRKPolyBasinSplitterOperator {
  public:
@@ -72,16 +44,16 @@ class VRKPolyBasinSplitterOperatorImpl final : public VRKPolyBasinSplitterOperat
   HRESULT SplitLoopTriangles(const std::vector<int>& loop);
   HRESULT SplitTriangle(int triangle);
   int GetLevelVertexOfEdge(int a, int b);
+  int ProjectOnLevel(int vertex);
   void RemoveTriangles(bool isAboveRemoved);
-  HRESULT CloseSolid(bool isTurnedUp);
+  void CloseSolid(bool isTurnedUp);
+  std::vector<std::pair<int, int>> AddWalls();
+  Triangles MakeCap(const std::vector<std::pair<int, int>>& outline, const std::vector<int>& ground);
 
   bool IsAbove(int vertex) const { return m_Mesh.GetVertexPosition(vertex).z >= m_Level; }
   // Side k of the triangle, from corner k on, crosses the level.
   bool IsCrossed(const std::array<int, 3>& corners, int k) const {
     return IsAbove(corners[k]) != IsAbove(corners[(k + 1) % 3]);
-  }
-  void AddTriangle(int a, int b, int c) {  // one that has lost a corner is left out
-    if (a != b && b != c && c != a) m_Mesh.AddTriangle(a, b, c);
   }
 
   VRKIPolyMesh& m_Mesh;
@@ -90,8 +62,8 @@ class VRKPolyBasinSplitterOperatorImpl final : public VRKPolyBasinSplitterOperat
   std::vector<int> m_Triangles;      // to insert the line into
   std::set<int> m_CrossedTriangles;  // not visited yet
   std::set<int> m_BoundaryStarts;    // of these, where a line begins at the border
-  std::unique_ptr<LevelVertices> m_LevelVertices;
   std::map<std::pair<int, int>, int> m_LevelVertexOfEdge;
+  std::map<int, int> m_CopyOnLevel;  // by vertex
 };
 
 HRESULT VRKPolyBasinSplitterOperatorImpl::Run(int mode) {
@@ -116,7 +88,8 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::Run(int mode) {
   }
   if (mode == kLineOnly) return S_OK;
   if (mode == kBelow || mode == kAbove) RemoveTriangles(mode == kBelow);
-  return CloseSolid(mode == kAbove);
+  CloseSolid(mode == kAbove);
+  return S_OK;
 }
 
 HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
@@ -140,7 +113,6 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
 }
 
 void VRKPolyBasinSplitterOperatorImpl::InitCrossedTriangles() {
-  m_LevelVertices = std::make_unique<LevelVertices>(m_Mesh, m_Level);
   for (const int t : m_Triangles) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
     for (int k = 0; k < 3; ++k) {
@@ -196,14 +168,14 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::SplitTriangle(int triangle) {
   if (m_Mesh.RemoveTriangle(triangle) < 0) return E_FAIL;
   if (nbSplit == 1) {
     const int i = split[0] ? 0 : split[1] ? 1 : 2, next = (i + 1) % 3, opposite = (i + 2) % 3;
-    AddTriangle(v[opposite], v[i], split[i]);
-    AddTriangle(v[opposite], split[i], v[next]);
+    m_Mesh.AddTriangle(v[opposite], v[i], split[i]);
+    m_Mesh.AddTriangle(v[opposite], split[i], v[next]);
   } else {
     const int whole = split[0] == 0 ? 0 : split[1] == 0 ? 1 : 2;
     const int i = (whole + 2) % 3, next = whole, last = (whole + 1) % 3;  // corner i is alone on its side
-    AddTriangle(v[i], split[i], split[last]);
-    AddTriangle(split[i], v[next], v[last]);
-    AddTriangle(split[i], v[last], split[last]);
+    m_Mesh.AddTriangle(v[i], split[i], split[last]);
+    m_Mesh.AddTriangle(split[i], v[next], v[last]);
+    m_Mesh.AddTriangle(split[i], v[last], split[last]);
   }
   return S_OK;
 }
@@ -212,9 +184,18 @@ int VRKPolyBasinSplitterOperatorImpl::GetLevelVertexOfEdge(int a, int b) {
   int& vertex = m_LevelVertexOfEdge[std::minmax(a, b)];
   if (vertex == 0) {
     const VRKMathPoint p = m_Mesh.GetVertexPosition(a), q = m_Mesh.GetVertexPosition(b);
-    vertex = m_LevelVertices->GetOrAdd(Lerp(p, q, (m_Level - p.z) / (q.z - p.z)));
+    const VRKMathPoint crossing = Lerp(p, q, (m_Level - p.z) / (q.z - p.z));
+    vertex = m_Mesh.AddVertex({crossing.x, crossing.y, m_Level});
   }
   return vertex;
+}
+
+int VRKPolyBasinSplitterOperatorImpl::ProjectOnLevel(int vertex) {
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
+  if (p.z == m_Level) return vertex;
+  int& copy = m_CopyOnLevel[vertex];
+  if (copy == 0) copy = m_Mesh.AddVertex({p.x, p.y, m_Level});
+  return copy;
 }
 
 void VRKPolyBasinSplitterOperatorImpl::RemoveTriangles(bool isAboveRemoved) {
@@ -226,46 +207,67 @@ void VRKPolyBasinSplitterOperatorImpl::RemoveTriangles(bool isAboveRemoved) {
   }
 }
 
-// Walls from the open sides to the level, and the cap between their upper sides. Ground that stays above the
-// level keeps its turn, since it is the outside of the solid; ground below it is turned over.
-HRESULT VRKPolyBasinSplitterOperatorImpl::CloseSolid(bool isTurnedUp) {
-  VRKPolyPolygonWNBuilder2D outline;
-  std::vector<int> vertices;  // by vertex of the outline
-  VRKMapOfIntToInt corners;   // the other way round, counted from 1
-  const VRKMathPoint origin = m_Mesh.GetBoundingBox().GetLowLimit();
-  const auto cornerOf = [&](int vertex) {
-    if (const int corner = corners.Locate(vertex)) return corner - 1;
-    const VRKMathVector p = m_Mesh.GetVertexPosition(vertex) - origin;
-    const int corner = outline.AddVertex({p.x, p.y});
-    corners.Insert(vertex, corner + 1);
-    vertices.push_back(vertex);
-    return corner;
-  };
-  for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(m_Mesh))
-    for (int i = 1; i < border.Size(); ++i) {
-      const int a = border[i], b = border[i + 1];
-      const int aboveA = m_LevelVertices->GetOrAdd(m_Mesh.GetVertexPosition(a));
-      const int aboveB = m_LevelVertices->GetOrAdd(m_Mesh.GetVertexPosition(b));
-      AddTriangle(b, a, aboveB);
-      AddTriangle(a, aboveA, aboveB);
-      outline.AddBar(cornerOf(aboveA), cornerOf(aboveB));
-    }
-  if (outline.Run([](int winding) { return winding > 0; }) < 0) {
-    VRKHVMOutput::GetOut() << kRun << " : error in MakePolygon\n";
-    return E_FAIL;
-  }
-  for (const VRKPolyPolygonWNBuilder2D::NewVertex& vertex : outline.GetNewVertices())
-    vertices.push_back(
-        m_Mesh.AddVertex({origin.x + vertex.position.x, origin.y + vertex.position.y, m_Level}));
-
+// Ground that stays above the level keeps its turn, since it is the outside of the solid; ground below it is
+// turned over.
+void VRKPolyBasinSplitterOperatorImpl::CloseSolid(bool isTurnedUp) {
+  const std::vector<int> ground = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
+  const Triangles cap = MakeCap(AddWalls(), ground);
   if (!isTurnedUp)
     for (const int t : m_Mesh.GetTriangleIterator()) {
       const auto [a, b, c] = m_Mesh.GetTriangle(t);
       m_Mesh.SetTriangle(t, b, a, c);
     }
-  for (const auto& [a, b, c] : outline.GetTriangles())
-    m_Mesh.AddTriangle(vertices[a], vertices[isTurnedUp ? c : b], vertices[isTurnedUp ? b : c]);
-  return S_OK;
+  for (const auto& [a, b, c] : cap) m_Mesh.AddTriangle(a, isTurnedUp ? c : b, isTurnedUp ? b : c);
+}
+
+// From the open sides to the level, where the upper sides of the walls are the outline of the cap.
+std::vector<std::pair<int, int>> VRKPolyBasinSplitterOperatorImpl::AddWalls() {
+  std::vector<std::pair<int, int>> outline;
+  for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(m_Mesh))
+    for (int i = 1; i < border.Size(); ++i) {
+      const int a = border[i], b = border[i + 1], aboveA = ProjectOnLevel(a), aboveB = ProjectOnLevel(b);
+      if (aboveB != b) m_Mesh.AddTriangle(b, a, aboveB);
+      if (aboveA != a) m_Mesh.AddTriangle(a, aboveA, aboveB);
+      outline.emplace_back(aboveA, aboveB);
+    }
+  return outline;
+}
+
+// Counter-clockwise seen from above.
+Triangles VRKPolyBasinSplitterOperatorImpl::MakeCap(const std::vector<std::pair<int, int>>& outline,
+                                                    const std::vector<int>& ground) {
+  VRKPolyPolygonWNBuilder2D builder;
+  std::vector<int> vertices;  // by vertex of the builder
+  VRKMapOfIntToInt corners;   // the other way round
+  const VRKMathPoint origin = m_Mesh.GetBoundingBox().GetLowLimit();
+  const auto cornerOf = [&](int vertex) {
+    if (corners.Insert(vertex, static_cast<int>(vertices.size()))) {
+      const VRKMathVector p = m_Mesh.GetVertexPosition(vertex) - origin;
+      builder.AddVertex({p.x, p.y});
+      vertices.push_back(vertex);
+    }
+    return corners.Locate(vertex);
+  };
+  std::vector<std::pair<int, int>> opposite;
+  for (const auto& [from, to] : outline) {
+    builder.AddBar(cornerOf(from), cornerOf(to));
+    opposite.emplace_back(to, from);
+  }
+  Triangles cap;
+  if (builder.Run([](int winding) { return winding > 0; }) >= 0 && builder.GetNewVertices().empty())
+    for (const auto& [a, b, c] : builder.GetTriangles())
+      cap.push_back({vertices[a], vertices[b], vertices[c]});
+  if (IsClosedBy(cap, opposite)) return cap;
+
+  // Parts of the outline that touch, or nearly do, leave gaps. The ground itself, lifted to the level, has
+  // none.
+  cap.clear();
+  for (const int t : ground) {
+    std::array<int, 3> triangle = m_Mesh.GetTriangle(t);
+    for (int& vertex : triangle) vertex = ProjectOnLevel(vertex);
+    cap.push_back(triangle);
+  }
+  return cap;
 }
 
 }  // namespace

@@ -30,6 +30,11 @@ TEST(BasinSplitter, FillsABowlWithAnErrorThatFallsWithTheSquareOfTheSpacing) {
     }));
     const double exact = 3.141592653589793 * 50 * 50 / 2;
     errors[cells] = std::abs(CutAndMeasure(*bowl, 50, Splitter::kBelow) - exact);
+    int nbOnLevel = 0, nbInCap = 0;  // the cap has no vertices but its outline
+    for (const int v : bowl->GetVertexIterator())
+      nbOnLevel += bowl->GetVertexPosition(v).z == 50 && !bowl->GetFacetNeighborsOfVertex(v).empty();
+    for (const auto& [a, b, c] : support::GetTriangles(*bowl)) nbInCap += a.z == 50 && b.z == 50 && c.z == 50;
+    EXPECT_EQ(nbInCap, nbOnLevel - 2);
   }
   EXPECT_LT(errors[80], 10);
   EXPECT_NEAR(errors[40] / errors[80], 4, 0.5);
@@ -52,6 +57,18 @@ TEST(BasinSplitter, ClosesEverySolidAtItsExactVolume) {
         EXPECT_NEAR(CutAndMeasure(*mesh, level, mode), exact, 1e-9 * std::max(1.0, exact));
       }
   }
+}
+
+// The level line shrinks to almost nothing round a vertex, or touches itself there.
+TEST(BasinSplitter, ClosesSolidsAtLevelsCloseToAVertex) {
+  const auto terrain = support::MakeMesh(support::RandomTerrain(10, 1, 10, 5));
+  const support::Triangles ground = support::GetTriangles(*terrain);
+  for (const int v : terrain->GetVertexIterator())
+    for (const double gap : {-1e-8, 1e-8, 1e-11, 1e-14}) {
+      const double level = terrain->GetVertexPosition(v).z + gap;
+      const auto mesh = VRKPolyMeshCopier::Copy(*terrain);
+      ASSERT_NEAR(CutAndMeasure(*mesh, level, Splitter::kBelow), support::VolumeBelow(ground, level), 1e-9);
+    }
 }
 
 TEST(BasinSplitter, InsertsTheLineAlone) {
