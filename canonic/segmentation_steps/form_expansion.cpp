@@ -74,6 +74,15 @@ double GetLargestDistance(const SegmentationRun& run, const VRKPolyGeometric2DPa
   return largest;
 }
 
+// What belongs to a form lies on it about as closely as the patch itself. A tolerance would take in the first
+// strips of every fillet.
+double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  double largest = run.options._Tolerances._Exact / 4;
+  for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements())))
+    largest = std::max(largest, 2 * patch.DistanceToPoint(p));
+  return largest;
+}
+
 bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
                          const Expansion& expansion) const {
   constexpr double kSmooth = 45;  // degrees
@@ -105,6 +114,7 @@ int Expander::Join(int id, int otherId) {
 
   m_Run._CurrentPatch = id;
   expansion.request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
+  expansion.request.ofOthers = GetAccuracy(m_Run, patch);
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), expansion.request);

@@ -1,5 +1,5 @@
-#include "kernels/torus_start.h"
 #include "patches/patch_topology.h"
+#include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
@@ -107,34 +107,19 @@ std::optional<double> GetSphereRadius(const SegmentationRun& run, const PatchSha
   return sphere->radius;
 }
 
-bool IsTorus(const PatchShape& shape, const TorusValues& torus) {
+bool IsTorus(const PatchShape& shape, const VRKPolyGeometricForm& form) {
   constexpr double kMost = 90;
-  const double radius = std::max(torus.minor, torus.major);
-  const double tolerance = radius > 100 ? 0.1 : radius / 100;
-  const VRKPolyGeometricForm form = MakeForm(torus);
-  return MeasureForm(form, shape.points, tolerance).within > kMost &&
-         MeasureForm(form, shape.centres, tolerance).largest <= radius / 10;
-}
-
-// A chamfer lies on a thin ring as well.
-bool FitsConeAsClosely(const PatchShape& shape, const TorusValues& torus) {
-  const auto fit = FitCone(shape.fitPoints, {torus.centre, torus.axis, 0});
-  const auto cone = fit ? Truncate(*fit, shape.points) : std::nullopt;
-  return cone && MeasureForm(MakeForm(*cone), shape.points, 0).largest <=
-                     MeasureForm(MakeForm(torus), shape.points, 0).largest;
-}
-
-std::optional<TorusValues> FindTorus(const PatchShape& shape, const std::vector<InitialCircle>& starts) {
-  for (const InitialCircle& circle : starts) {
-    const VRKMathPlane plane(circle.centre, circle.axis);
-    for (const VRKMathVector& axis :
-         {plane.GetNormal(), plane.GetFirstDirection(), plane.GetSecondDirection()}) {
-      const auto start = StartTorusFromProfile(shape.points, circle.centre, axis);
-      const auto torus = start ? FitTorus(shape.fitPoints, *start) : std::nullopt;
-      if (torus && IsTorus(shape, *torus) && !FitsConeAsClosely(shape, *torus)) return torus;
-    }
-  }
-  return std::nullopt;
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double minor = 0, major = 0;
+  form.GetTorusParameters(centre, axis, minor, major);
+  const double tolerance = major > 100 ? 0.1 : major / 100;
+  if (MeasureForm(form, shape.points, tolerance).within <= kMost ||
+      MeasureForm(form, shape.centres, tolerance).largest > major / 10)
+    return false;
+  // A chamfer lies on a thin ring as well.
+  const auto cone = FitClosestCone(shape);
+  return !cone || MeasureForm(*cone, shape.points, 0).largest > MeasureForm(form, shape.points, 0).largest;
 }
 
 void DetectTori(SegmentationRun& run) {
@@ -145,8 +130,9 @@ void DetectTori(SegmentationRun& run) {
     const PatchShape shape(run, patch.GetElements());
     const auto sphereRadius = GetSphereRadius(run, shape);
     if (!sphereRadius) return;
-    if (const auto torus = FindTorus(shape, FoundInitForDetectTorus(run, id, *sphereRadius)))
-      ReplaceBy(run, id, GiveForm(run, shape.facets, SettleForm(run, shape, MakeForm(*torus))));
+    const auto torus = FitClosestTorus(shape, FoundInitForDetectTorus(run, id, *sphereRadius));
+    if (torus && IsTorus(shape, *torus))
+      ReplaceBy(run, id, GiveForm(run, shape.facets, SettleForm(run, shape, *torus)));
   });
 }
 

@@ -3,8 +3,8 @@
 #include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
 #include "patches/patch_from_form.h"
-#include "patches/patch_geometry.h"
 #include "patches/patch_topology.h"
+#include "segmentation_steps/form_choice.h"
 
 namespace {
 
@@ -30,8 +30,7 @@ class TypeDetector {
   Verdict TryQuadric() const;
 
  private:
-  Verdict TryCylinder(const CylinderValues& start, double deviation) const;
-  Verdict CheckCylinder(const CylinderValues& cylinder, double tolerance) const;
+  Verdict TryCylinder(const CylinderValues& start) const;
   Verdict TryCone(const VRKMathVector& axis) const;
   Verdict TrySphere() const;
 
@@ -65,7 +64,8 @@ bool TypeDetector::AreCentresNear(const Form& form, double radius) const {
 
 bool TypeDetector::AreOthersOnForm(const Form& form, double tolerance) const {
   constexpr double kEnough = 75;
-  return m_Request.others.empty() || MeasureForm(form, m_Request.others, tolerance).within >= kEnough;
+  return m_Request.others.empty() ||
+         MeasureForm(form, m_Request.others, std::min(tolerance, m_Request.ofOthers)).within >= kEnough;
 }
 
 // The percentage of triangles whose normals make a smaller angle with the axis.
@@ -89,29 +89,32 @@ double GetExtent(std::span<const VRKMathPoint> points, const VRKMathVector& axis
   return high - low;
 }
 
-TypeDetector::Verdict TypeDetector::CheckCylinder(const CylinderValues& cylinder, double tolerance) const {
+TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start) const {
   constexpr double kAcross = 45, kAlong = 60;  // degrees from the axis
-  const Form form = MakeForm(cylinder);
-  if (!AreOnForm(form, tolerance) || GetShareOfNormals(cylinder.axis, kAcross) > 50) return std::nullopt;
-  if (!AreCentresNear(form, cylinder.radius)) return std::nullopt;
-  if (!AreOthersOnForm(form, tolerance)) return std::nullopt;
-  if (IsSmall() && GetShareOfNormals(cylinder.axis, kAlong) > kMost) return std::nullopt;
-  return LimitArea(form, 2 * VRKPI * cylinder.radius * GetExtent(m_Shape.points, cylinder.axis));
-}
-
-TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start, double deviation) const {
   const auto cylinder = FitCylinder(m_Shape.fitPoints, start);
   if (!cylinder || FoldedAngle(cylinder->axis, start.axis) > kMaxTurn) return std::nullopt;
-  const double tolerance =
-      deviation > 0 ? std::max(deviation, cylinder->radius / 100) : GetTolerance(cylinder->radius);
-  return CheckCylinder(*cylinder, tolerance);
+  const Form form = MakeForm(*cylinder);
+  const double tolerance = GetTolerance(cylinder->radius);
+  if (!AreOnForm(form, tolerance) || !AreOthersOnForm(form, tolerance) ||
+      !AreCentresNear(form, cylinder->radius) || GetShareOfNormals(cylinder->axis, kAcross) > 50 ||
+      (IsSmall() && GetShareOfNormals(cylinder->axis, kAlong) > kMost))
+    return std::nullopt;
+  return LimitArea(form, 2 * VRKPI * cylinder->radius * GetExtent(m_Shape.points, cylinder->axis));
 }
 
+// A fit depends on little but the direction of its start.
 TypeDetector::Verdict TypeDetector::TryStartCircles() const {
+  constexpr double kSameDirection = 5;  // degrees
   if (!m_Request.cylinder) return std::nullopt;
-  for (const InitialCircle& circle : m_Run._Inits)
-    if (const Verdict verdict = TryCylinder({circle.centre, circle.axis, circle.radius}, circle.deviation))
-      return verdict;
+  std::vector<VRKMathVector> tried;
+  for (const InitialCircle& circle : m_Run._Inits) {
+    if (std::any_of(tried.begin(), tried.end(), [&](const VRKMathVector& axis) {
+          return FoldedAngle(axis, circle.axis) < kSameDirection;
+        }))
+      continue;
+    tried.push_back(circle.axis);
+    if (const Verdict verdict = TryCylinder({circle.centre, circle.axis, circle.radius})) return verdict;
+  }
   return std::nullopt;
 }
 
@@ -201,53 +204,14 @@ TypeDetector::Verdict TypeDetector::TryQuadric() const {
     const VRKMathPoint start = m_Shape.fitPoints.GetCentre() - m_Shape.normals[0] * (1 / (2 * mean));
     if (m_Request.cylinder)
       for (const VRKMathVector& direction : axes)
-        if (const Verdict verdict = TryCylinder({start, direction, 1 / (2 * mean)}, 0)) return verdict;
+        if (const Verdict verdict = TryCylinder({start, direction, 1 / (2 * mean)})) return verdict;
     if (m_Request.cone)
       if (const Verdict verdict = TryCone(axis)) return verdict;
   }
   return m_Request.sphere ? TrySphere() : std::nullopt;
 }
 
-double GetLargestRadius(const Form& form) {
-  VRKMathPoint p, q;
-  VRKMathVector axis;
-  double r = 0, s = 0;
-  if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r) ||
-      form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
-    return std::max(r, s);
-  return 0;
-}
-
 }  // namespace
-
-VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
-  const double fromForm = MeasureForm(form, shape.points, 0).largest;
-  if (GetLargestRadius(form) > 10 * shape.diagonal) {
-    if (const auto mean = GetMeanPlane(run.mesh, shape.facets, GetMeanNormal(run, shape.facets))) {
-      Form plane;
-      plane.SetPlane(mean->GetOrigin(), mean->GetNormal());
-      const double fromPlane = MeasureForm(plane, shape.points, 0).largest;
-      if (fromPlane <= std::min(tolerances._Sag, 0.05) && fromPlane <= 1.2 * fromForm) return plane;
-    }
-  }
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double radius = 0;
-  if (!form.GetCylinderParameters(point, axis, radius) || fromForm <= tolerances._Exact / 10) return form;
-  std::vector<VRKMathVector> axes{axis};
-  if (const auto quadric = ComputeConic(shape.fitPoints, shape.normals)) {
-    const VRKMathPlane across(point, ComputeCaracteristicOfConic(*quadric, shape.fitPoints).axis);
-    for (const VRKMathVector& direction :
-         {across.GetNormal(), across.GetFirstDirection(), across.GetSecondDirection()})
-      axes.push_back(direction);
-  }
-  BestFit best(shape.points, 0);
-  for (const VRKMathVector& direction : axes)
-    if (const auto cone = FitCone(shape.fitPoints, {point, direction, 0}))
-      best.Offer(Truncate(*cone, shape.points));
-  return best.IsFound() && best.GetMeasure().largest < fromForm / 5 ? best.GetForm() : form;
-}
 
 int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const Form& form) {
   VRKPolyGeometric2DPatch& patch = AddPatchOfForm(run.segments, form);

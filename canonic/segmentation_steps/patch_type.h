@@ -10,17 +10,13 @@ struct TypeRequest {
   // Largest accepted ratio between the area of the complete form and that of the triangles. Late stages do
   // not ask for it, but for spheres.
   double areaRatio = 0;
-  std::vector<VRKMathPoint> others = {};  // three quarters of them must lie on the form too
+  std::vector<VRKMathPoint> others = {};  // three quarters of them must lie on the form too,
+  double ofOthers = VRKMathInfinite;      // so close, if this is less than the form's own tolerance
 };
 
 // Starts from the run's _Inits, from _CurrentPatch when that is a cone, and from the best quadric. The first
 // form that passes is taken and gets all triangles. Gives the new patch, or 0; it does not remove old ones.
 int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request);
-
-// A form that is so flat that a plane explains the points as well comes back as that plane, a cylinder that
-// is really a cone as the cone.
-VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape,
-                                const VRKPolyGeometricForm& form);
 
 // A new patch of the form takes the triangles.
 int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const VRKPolyGeometricForm& form);

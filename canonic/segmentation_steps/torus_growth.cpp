@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "kernels/torus_start.h"
 #include "patches/patch_comparison.h"
 #include "patches/patch_geometry.h"
 #include "patches/patch_topology.h"
@@ -64,6 +65,59 @@ void JoinBends(SegmentationRun& run) {
   }
 }
 
+struct Axis {
+  VRKMathPoint point;
+  VRKMathVector direction;
+};
+
+std::optional<Axis> GetAxis(const VRKPolyGeometric2DPatch& patch) {
+  if (patch.IsCylinder()) {
+    const auto& cylinder = static_cast<const VRKPolyCylinderPatch&>(patch);
+    return Axis{cylinder._Centre, cylinder._Axis};
+  }
+  if (patch.IsCone()) {
+    const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
+    return Axis{cone._FirstPoint, cone._Axis};
+  }
+  return std::nullopt;
+}
+
+bool AreCoaxial(const Axis& a, const Axis& b, double distance) {
+  constexpr double kParallel = 0.5;  // degrees
+  return FoldedAngle(a.direction, b.direction) < kParallel &&
+         Cross(b.point - a.point, a.direction).Norm() <= distance;
+}
+
+// A turned surface whose rows of triangles differ in height comes as one cone a row. Three rows of nearly one
+// height tell that it is round: any two of them lie on a torus.
+void JoinRows(SegmentationRun& run) {
+  constexpr double kSmooth = 30;
+  const double exact = run.options._Tolerances._Exact / 10;
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    if (!run.segments.IsPatchRegistred(id)) continue;
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    const auto axis = GetAxis(patch);
+    if (!axis) continue;
+    VRKRawCollint rows{id}, facets = patch.GetElements();
+    for (const int next : run.segments.GetPatchNeighbors(id)) {
+      const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+      const auto otherAxis = GetAxis(other);
+      if (!otherAxis || !AreCoaxial(*axis, *otherAxis, exact) || !ComparePatches(run, patch, other) ||
+          !AreSmoothlyJoined(run, id, next, kSmooth))
+        continue;
+      rows.Append(next);
+      facets.Append(other.GetElements());
+    }
+    if (rows.Size() < 3) continue;
+    const PatchShape shape(run, facets);
+    const auto start = StartTorusFromProfile(shape.points, axis->point, axis->direction);
+    const auto torus = start ? FitTorus(shape.fitPoints, *start) : std::nullopt;
+    if (!torus || MeasureForm(MakeForm(*torus), shape.points, 0).largest > exact) continue;
+    GiveForm(run, facets, MakeForm(*torus));
+    for (const int row : rows) run.segments.RemovePatch(row);
+  }
+}
+
 double GetTolerance(const TorusValues& torus) {
   const double tolerance = std::max(torus.minor, torus.major) / 100;
   return tolerance > 1 ? 0.1 : tolerance;
@@ -109,7 +163,8 @@ class TorusGrowth {
     const VRKPolyGeometricForm form = MakeForm(torus);
     const FormMeasure ofVertices = MeasureForm(form, shape.points, GetTolerance(torus));
     const bool hasForm = other.IsCylinder() || other.IsCone();
-    if (hasForm ? ofVertices.largest > GetLargestDistance(other, shape.points)
+    const double exact = m_Run.options._Tolerances._Exact / 10;
+    if (hasForm ? ofVertices.largest > std::max(exact, GetLargestDistance(other, shape.points))
                 : ofVertices.largest > 2 * m_LargestDeviation)
       return false;
     const bool isFlat = other.IsPlane() || other.IsPlanar();
@@ -129,6 +184,7 @@ class TorusGrowth {
 void AnalyseConeCylinderPatchs(SegmentationRun& run) {
   NewMethodForExpandCanonicsForms(run);
   JoinBends(run);
+  JoinRows(run);
   VRKRawCollint active = run.segments.GetPartition().GetSubSets();
   while (active.Size() > 0) {
     VRKRawCollint grown;

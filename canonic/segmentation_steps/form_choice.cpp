@@ -1,0 +1,97 @@
+#include "segmentation_steps/form_choice.h"
+
+#include "kernels/torus_start.h"
+#include "patches/patch_geometry.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+// The quadric's axis of revolution, and two across it: on a short piece it may take the wrong one.
+VRKMathPlane GetFrame(const PatchShape& shape) {
+  const auto quadric = ComputeConic(shape.fitPoints, shape.normals);
+  if (!quadric) return VRKMathPlane(shape.fitPoints.GetCentre(), {0, 0, 1});
+  const QuadricFeatures features = ComputeCaracteristicOfConic(*quadric, shape.fitPoints);
+  return VRKMathPlane(features.pseudoCentre, features.axis);
+}
+
+std::array<VRKMathVector, 3> GetDirections(const VRKMathPlane& frame) {
+  return {frame.GetNormal(), frame.GetFirstDirection(), frame.GetSecondDirection()};
+}
+
+double GetLargestDistance(const Form& form, std::span<const VRKMathPoint> points) {
+  return MeasureForm(form, points, 0).largest;
+}
+
+double GetLargestRadius(const Form& form) {
+  VRKMathPoint p, q;
+  VRKMathVector axis;
+  double r = 0, s = 0;
+  if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r) ||
+      form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
+    return std::max(r, s);
+  return 0;
+}
+
+Form GetPlane(const SegmentationRun& run, const PatchShape& shape) {
+  Form plane;
+  if (const auto mean = GetMeanPlane(run.mesh, shape.facets, GetMeanNormal(run, shape.facets)))
+    plane.SetPlane(mean->GetOrigin(), mean->GetNormal());
+  return plane;
+}
+
+}  // namespace
+
+std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape) {
+  BestFit best(shape.points, 0);
+  for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
+    if (const auto cone = FitCone(shape.fitPoints, {shape.fitPoints.GetCentre(), axis, 0}))
+      best.Offer(Truncate(*cone, shape.points));
+  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
+}
+
+std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
+                                                    std::span<const InitialCircle> circles) {
+  std::vector<std::pair<double, TorusValues>> starts;  // with the largest distance of the points
+  const auto addStart = [&](const VRKMathPoint& point, const VRKMathVector& axis) {
+    if (const auto start = StartTorusFromProfile(shape.points, point, axis))
+      starts.emplace_back(GetLargestDistance(MakeForm(*start), shape.points), *start);
+  };
+  const VRKMathPlane frame = GetFrame(shape);
+  addStart(frame.GetOrigin(), frame.GetNormal());
+  for (const InitialCircle& circle : circles)
+    for (const VRKMathVector& axis : GetDirections(VRKMathPlane(circle.centre, circle.axis)))
+      addStart(circle.centre, axis);
+
+  constexpr std::size_t kMostFits = 3;  // they cost much more than starts
+  std::stable_sort(starts.begin(), starts.end(),
+                   [](const auto& a, const auto& b) { return a.first < b.first; });
+  if (starts.size() > kMostFits) starts.resize(kMostFits);
+  BestFit best(shape.points, 0);
+  for (const auto& [distance, start] : starts)
+    if (const auto torus = FitTorus(shape.fitPoints, start); torus && torus->major > torus->minor)
+      best.Offer(torus);
+  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
+}
+
+VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
+  constexpr double kMuchCloser = 0.2, kNearlyAsClose = 1.2, kHardlyBent = 10;  // radius per diagonal
+  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  double distance = GetLargestDistance(form, shape.points);
+  if (GetLargestRadius(form) > kHardlyBent * shape.diagonal) {
+    const Form plane = GetPlane(run, shape);
+    const double fromPlane = GetLargestDistance(plane, shape.points);
+    if (fromPlane <= std::min(tolerances._Sag, 0.05) && fromPlane <= kNearlyAsClose * distance) return plane;
+  }
+  Form closest = form;
+  const auto offer = [&](const std::optional<Form>& other) {
+    if (distance <= tolerances._Exact / 10 || !other) return;
+    const double fromOther = GetLargestDistance(*other, shape.points);
+    if (fromOther > kMuchCloser * distance) return;
+    closest = *other;
+    distance = fromOther;
+  };
+  if (form.IsCylinder()) offer(FitClosestCone(shape));
+  offer(FitClosestTorus(shape, run._Inits));
+  return closest;
+}

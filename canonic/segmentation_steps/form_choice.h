@@ -1,0 +1,18 @@
+#pragma once
+
+#include "kernels/form_measure.h"
+#include "patches/patch_shape.h"
+#include "recognition/initial_circle.h"
+
+// Chooses between the forms that fit a set of triangles. Within the tolerances a narrow strip lies on many.
+
+// The closest cone, or torus, found from several axes; none without a sound one. The circles may lie round
+// the torus' axis or round its tube.
+std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape);
+std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
+                                                    std::span<const InitialCircle> circles);
+
+// Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a torus instead
+// of any, and a plane instead of a form that hardly bends on these triangles.
+VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape,
+                                const VRKPolyGeometricForm& form);
