@@ -51,9 +51,10 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
                       ContributionPaths_t& /*paths*/) {
     return E_FAIL;
   }
-  // The flow graph alone fills the shares: how much of each triangle's water reaches the place.
+  // The flow graph alone fills the flows: how much ground drains through each triangle found. Its area ends
+  // at valley edges, from which no water enters a triangle.
   virtual HRESULT Run(int /*triangle*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/,
-                      std::map<int, double>& /*shares*/) {
+                      std::map<int, double>& /*flows*/) {
     return E_FAIL;
   }
   // Of a polyline: those that the last run has laid along it.

@@ -1,0 +1,104 @@
+#include "VRKPolyWatershedTributaryEstimator.h"
+
+#include "blocks/ridge_valley.h"
+#include "flows_paths/triangle_flows.h"
+#include "flows_paths/valley_graph.h"
+
+namespace {
+
+class VRKPolyWatershedTributaryEstimatorImpl final : public VRKPolyWatershedTributaryEstimator {
+ public:
+  VRKPolyWatershedTributaryEstimatorImpl(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
+      : m_Mesh(terrain), m_OwnSlopeOpe(terrain, tolerance), m_OwnRidgeValleyOpe(terrain, tolerance) {}
+
+  void SetRidgeValleyOpe(VRKPolyRidgeValleyOperator* edges) override {
+    if (edges) m_RidgeValleyOpe = edges;
+  }
+  void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) override {
+    if (slopes) m_SlopeOpe = slopes;
+  }
+  void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* drop) override { m_FlowOpe = drop; }
+  void SetPathExtender(const VRKPolyWatershedPathExtender* extender) override { m_PathExtender = extender; }
+
+  HRESULT Run(TributaryGraph_t& result) override {
+    result = {};
+    if (!m_FlowOpe || !m_FlowOpe->IsComputed()) return E_FAIL;
+    if (!m_SlopeOpe->IsComputed() && m_SlopeOpe->Run() < 0) return E_FAIL;
+    if (!m_SlopeOpe->IsComputed()) return S_OK;  // interrupted
+    m_OwnRidgeValleyOpe.SetSlopeOpe(m_SlopeOpe);
+    if (!m_RidgeValleyOpe->IsComputed() && m_RidgeValleyOpe->Run() < 0) return E_FAIL;
+    if (!m_RidgeValleyOpe->IsComputed()) return S_OK;
+
+    VRKPolyWatershedFlowGraph graph;
+    if (ComputeTriangleFlows(m_Mesh, *m_SlopeOpe, graph) < 0) return E_FAIL;
+    ValleyGraph valleys(m_Mesh, graph);
+    valleys.AddValleys(*m_RidgeValleyOpe);
+    valleys.PropagateFlows(0);
+    std::vector<ValleyGraph::Outlet_t> outlets = valleys.FindOutlets();
+    std::erase_if(outlets, [&](const auto& outlet) { return m_Mesh.IsBoundaryVertex(outlet.m_Vertex); });
+    std::vector<ValleyGraph::Path_t> paths;
+    const auto trace = [&](int vertex, ValleyGraph::Path_t& path) { return TraceOutlet(vertex, path); };
+    const auto keep = [&](ValleyGraph::Path_t&& path) { paths.push_back(std::move(path)); };
+    if (valleys.AddOutletPaths(outlets, trace, keep) < 0) return E_FAIL;
+    result = {std::move(graph.m_TriangleFlows),     std::move(graph.m_TriangleNodes),
+              std::move(graph.m_ValleyEdgeFlows),   std::move(graph.m_EdgeGraph.m_Nodes),
+              std::move(graph.m_EdgeGraph.m_Edges), std::move(paths)};
+    return S_OK;
+  }
+
+  HRESULT GetTributaries(int triangle, const std::vector<TriangleFlow_t>& flows,
+                         std::vector<Tributary_t>& tributaries) const override {
+    if (triangle < 1 || triangle >= static_cast<int>(flows.size()) || flows[triangle].m_Area < 0)
+      return E_FAIL;
+    std::vector<bool> isVisited(flows.size());
+    isVisited[triangle] = true;
+    std::vector<std::pair<int, double>> waiting{{triangle, 1.0}};
+    while (!waiting.empty()) {
+      const auto [t, fraction] = waiting.back();
+      waiting.pop_back();
+      double sum = 0;
+      int count = 0;
+      for (const auto& link : flows[t].m_In)
+        if (link.m_Triangle > 0) {
+          sum += link.m_Weight;
+          ++count;
+        }
+      for (const auto& link : flows[t].m_In) {
+        if (link.m_Triangle <= 0 || isVisited[link.m_Triangle]) continue;
+        isVisited[link.m_Triangle] = true;
+        waiting.emplace_back(link.m_Triangle, fraction * (sum > 0 ? link.m_Weight / sum : 1.0 / count));
+      }
+      tributaries.push_back({t, flows[t].m_CumulatedCoeff, fraction});
+    }
+    return S_OK;
+  }
+
+ private:
+  // Water that stands in a pit goes on from there: to the extender a step on the spot is a path that ends in
+  // it.
+  HRESULT TraceOutlet(int vertex, ValleyGraph::Path_t& path) const {
+    if (m_FlowOpe->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path) < 0) return E_FAIL;
+    if (!m_PathExtender) return S_OK;
+    const bool isInPit = path.empty();
+    const PathPoint start{m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
+    if (isInPit) path.push_back({start, start});
+    if (m_PathExtender->ExtendPath(path) < 0) return E_FAIL;
+    if (isInPit) path.erase(path.begin());
+    return S_OK;
+  }
+
+  const VRKIPolyMesh& m_Mesh;
+  VRKPolySteepestSlopeOperatorImpl m_OwnSlopeOpe;
+  VRKPolyRidgeValleyOperatorImpl2 m_OwnRidgeValleyOpe;
+  VRKPolySteepestSlopeOperator* m_SlopeOpe = &m_OwnSlopeOpe;  // own or lent
+  VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = &m_OwnRidgeValleyOpe;
+  VRKPolyDropPathOnTerrainOperator* m_FlowOpe = nullptr;
+  const VRKPolyWatershedPathExtender* m_PathExtender = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedTributaryEstimator> VRKPolyWatershedTributaryEstimator::CreateInstance(
+    const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
+  return std::make_unique<VRKPolyWatershedTributaryEstimatorImpl>(terrain, tolerance);
+}
