@@ -167,7 +167,7 @@ TEST(TributaryEstimator, SharesTheInflowOfATriangle) {
 // Where a valley divides, the less steep edges take nothing in mode 0 and a share in mode 1; in other modes
 // nothing is handed on.
 TEST(FlowGraph, DividesWaterByTheFlowMode) {
-  const auto terrain = support::MakeMesh(support::HillyTerrain(40, 10, 40, 4));
+  const auto terrain = support::MakeMesh(support::RandomTerrain(40, 10, 30, 4));
   std::array<double, 3> sums{};
   for (int mode = 0; mode < 3; ++mode)
     for (const auto& edge : ComputeFlows(*terrain, VRKGetDefaultTolerance(), mode)->m_EdgeGraph.m_Edges)
