@@ -72,7 +72,8 @@ std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {
   return reached;
 }
 
-HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRemainingTriangles) {
+HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRemainingTriangles,
+                         const std::function<int(int vertex)>& findBottom) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::ComputeBasins");
   m_Run.Begin("ComputeBasins");
   data.m_TriangleBasins.assign(m_Sides.size(), 0);
@@ -81,7 +82,7 @@ HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRema
   if (m_Run.IsInterrupted()) return S_OK;
   nbRemainingTriangles = CountRemaining(data);
   if (nbRemainingTriangles > 0 && ExportRemaining(data) < 0) return E_FAIL;
-  FloodRemaining(data);
+  FloodRemaining(findBottom, data);
   if (m_Run.IsInterrupted()) return S_OK;
   std::vector<BoundaryEdge_t> edges = FindBoundaryEdges(data);
   timer.Stop();
@@ -110,14 +111,14 @@ void BoundaryOpe::FloodFromMinima(const std::vector<int>& minima, Data& data) {
   }
 }
 
-void BoundaryOpe::FloodRemaining(Data& data) {
+void BoundaryOpe::FloodRemaining(const std::function<int(int vertex)>& findBottom, Data& data) {
   for (const int t : m_Mesh.GetTriangleIterator()) {
     if (m_IsReached[t]) continue;
     std::vector<int> reached = FillTriangleSet({t});
     const std::size_t count = reached.size();
     if (count > 0) {
-      const int lowest = FindLowestVertex(reached);
-      AddBasin(lowest, std::move(reached), data);
+      const int bottom = findBottom(FindLowestVertex(reached));
+      AddBasin(bottom, std::move(reached), data);
     }
     if (!GoesOn(count)) return;
   }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 
 #include "VRKPolyWatershedSegmentationData.h"
 #include "blocks/operator_run.h"
@@ -17,9 +18,11 @@ class VRKPolyWatershedBoundaryOpe {
   // The triangles that hang together with the given ones, increasing; none that an earlier call has reached.
   // Empty when the flood meets an edge with more than two triangles.
   std::vector<int> FillTriangleSet(std::vector<int> triangles);
-  // One basin per minimum, and further ones from the triangles that no minimum reaches, which are counted.
-  HRESULT Run(const std::vector<int>& minima, VRKPolyWatershedSegmentationData_t& data,
-              int& nbRemainingTriangles);
+  // One basin per minimum. Triangles that no minimum reaches are counted; each part of them belongs to the
+  // basin of the bottom that its lowest vertex drains to, by default that vertex itself.
+  HRESULT Run(
+      const std::vector<int>& minima, VRKPolyWatershedSegmentationData_t& data, int& nbRemainingTriangles,
+      const std::function<int(int vertex)>& findBottom = [](int vertex) { return vertex; });
 
  private:
   using Data = VRKPolyWatershedSegmentationData_t;
@@ -31,7 +34,7 @@ class VRKPolyWatershedBoundaryOpe {
   enum SideMark : std::uint8_t { Open = 0, Barrier = 1, NonManifold = 2 };
 
   void FloodFromMinima(const std::vector<int>& minima, Data& data);
-  void FloodRemaining(Data& data);
+  void FloodRemaining(const std::function<int(int vertex)>& findBottom, Data& data);
   bool GoesOn(std::size_t nbSteps);
   void MarkSides(int a, int b, SideMark mark);
   void MarkNonManifoldSides();

@@ -52,7 +52,7 @@ HRESULT Segmentation::RunSubOperators() {
   }
   if (!m_IndexOpe->IsComputed()) return S_OK;
 
-  m_FlowOpe = std::make_unique<VRKPolyDropPathOnTerrainOperatorImpl>(*m_TiltedTerrain, m_Tolerance);
+  m_FlowOpe = std::make_unique<WatershedLineOperator>(*m_TiltedTerrain, m_Tolerance);
   m_FlowOpe->SetObserver(observer);
   m_FlowOpe->ChangeSlopeTestStatus(false);
   m_FlowOpe->SetIndexOpe(m_IndexOpe.get());
@@ -88,20 +88,23 @@ HRESULT Segmentation::FindCriticalVertices() {
 HRESULT Segmentation::FindStartSlopes(Saddle_t& saddle) {
   const int vertex = saddle.m_Vertex, kind = GetKind(vertex);
   const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(vertex);
-  Slope slope;
-  const auto findSlope = [&](const VRKPolyVertexSlopeOperator::Wedge_t& wedge, int flag) {
-    if (m_FlowOpe->GetVertexSlopeOpe()->GetSlopeAtVertex(vertex, wedge, flag, slope) >= 0) return S_OK;
+  std::vector<Slope> slopes;
+  const auto findSlopes = [&](const VRKPolyVertexSlopeOperator::Wedge_t& wedge, int flag) {
+    slopes.clear();
+    m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(vertex, wedge, flag, slopes);
+    if (!slopes.empty()) return S_OK;
     return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
   };
   for (const auto& wedge : m_RingOpe->GetWedges(vertex, ring, 0).parts) {
     const auto wayUp = GetWayUp(wedge, kind);
     if (wayUp.empty()) continue;
-    if (findSlope(wayUp, 0) < 0) return E_FAIL;
+    if (findSlopes(wayUp, 0) < 0) return E_FAIL;
+    const Slope& slope = m_FlowOpe->ChooseAscent(vertex, wedge, slopes);
     if (!RunsAlongBorder(*m_Mesh, slope)) saddle.m_Ascents.push_back(slope);
   }
   for (const auto& wedge : m_RingOpe->GetWedges(vertex, ring, 1).parts) {
-    if (findSlope(wedge, 1) < 0) return E_FAIL;
-    saddle.m_Descents.push_back(slope);
+    if (findSlopes(wedge, 1) < 0) return E_FAIL;
+    saddle.m_Descents.push_back(slopes[0]);
   }
   return S_OK;
 }

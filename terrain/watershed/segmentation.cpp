@@ -136,7 +136,17 @@ HRESULT Segmentation::SubdivideEdges(Data&) {
 
 HRESULT Segmentation::ComputeBasins(Data& data) {
   return VRKPolyWatershedBoundaryOpe(*m_Mesh, m_ForbiddenEdges, m_Run)
-      .Run(m_Minima, data, m_NbRemainingTriangles);
+      .Run(m_Minima, data, m_NbRemainingTriangles, [&](int vertex) { return FindBottom(vertex); });
+}
+
+// Two lines may pass a vertex on both sides of its water, which cuts the ground above off from its basin.
+int Segmentation::FindBottom(int vertex) const {
+  std::vector<PathElem> path;
+  m_FlowOpe->m_ContinueOnBoundary = true;
+  m_FlowOpe->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
+  m_FlowOpe->m_ContinueOnBoundary = false;
+  const bool endsOnVertex = !path.empty() && path.back().m_End.m_Pos.m_Kind == PointPos::OnVertex;
+  return endsOnVertex ? path.back().m_End.m_Pos.m_Index : vertex;
 }
 
 std::unordered_map<int, std::vector<Slope>> Segmentation::GetSlopesAtVertices() const {

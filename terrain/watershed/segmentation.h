@@ -1,9 +1,9 @@
 #pragma once
 
 #include "VRKPolyWatershedSegmentationOperator.h"
-#include "blocks/drop_path.h"
 #include "blocks/flat_area_tilter.h"
 #include "watershed/subdivision.h"
+#include "watershed/watershed_line_operator.h"
 
 class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSegmentationOperatorPriv {
  public:
@@ -64,6 +64,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   HRESULT FindStartSlopes(Saddle_t& saddle);
   void TraceAscents(const Saddle_t& saddle, std::vector<Flow_t>& flows) const;
   void TraceDescents(Saddle_t& saddle) const;
+  int FindBottom(int vertex) const;  // where its water ends
   bool IsSaddle(const PathPoint& point) const;
   int GetKind(int vertex) const;
   // Calls body(element) for each element of each watershed line, until one fails or the observer interrupts.
@@ -85,7 +86,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   std::unique_ptr<VRKPolyRingOperatorImpl> m_RingOpe;
   std::unique_ptr<VRKPolySteepestSlopeOperatorImpl> m_SlopeOpe;
   std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_IndexOpe;
-  std::unique_ptr<VRKPolyDropPathOnTerrainOperatorImpl> m_FlowOpe;
+  std::unique_ptr<WatershedLineOperator> m_FlowOpe;
   std::set<std::pair<int, int>> m_DegenerateEdges;
   std::vector<int> m_Minima;
   std::vector<Saddle_t> m_Saddles;
