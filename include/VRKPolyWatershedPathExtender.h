@@ -19,9 +19,11 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
   using BottomToSaddle_t = std::map<int, std::set<std::pair<int, double>>>;  // bottom → (saddle, its height)
   using PathsFromSaddle_t = std::map<int, std::vector<Data_t::PathFromSaddle>>;  // by saddle
 
-  // A piece of the way, in the order of walking: a climb from a bottom to a saddle, a descent from it, …
+  // A piece of the way, in the order of walking: a climb from a bottom to a saddle, a descent from it, … Its
+  // points run as it is walked, its elements downhill. One that could not be found has neither, and no ends.
   struct FlaggedPathFromSaddle_t : Data_t::PathFromSaddle {
-    int m_Descending = 0;  // 1: walked from saddle to bottom, as it was traced; 0: walked backwards, uphill
+    int m_Descending = 0;  // 1: walked from saddle to bottom; 0: uphill, and m_Saddle and m_Minimum exchanged
+    int GetSaddle() const { return m_Descending == 1 ? m_Saddle : m_Minimum; }
   };
 
   // By depth. With `lowestSaddleOnly` a bottom is left over its lowest saddle alone. The mesh is kept by
@@ -40,20 +42,23 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
 
   const VRKTolerance& GetTolerance() const { return m_Tolerance; }
 
-  // Operators that are lent, before Run; those not lent are made.
+  // Operators that are lent, before Run; those not lent are made. The drop path is one that does not keep to
+  // a basin.
   virtual void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* /*flowOpe*/) {}
   virtual void SetIndexOpe(VRKPolyCriticalMorseIndexOperator* /*indexOpe*/) {}
   virtual void SetRingOpe(VRKPolyRingOperator* /*ringOpe*/) {}
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
 
   virtual HRESULT Run(double maxDepth) = 0;
-  // Appends the way onwards from the bottom where the path ends. Both fail before Run.
+  // Appends the way onwards from the bottom where the path ends: by depth, at each bottom over the lowest
+  // saddle that leads to a new one, up to the border. Both fail before Run.
   virtual HRESULT ExtendPath(std::vector<PathElem_t>& path) const = 0;
-  // The pieces of the ways from a bottom; one that has none leaves the list as it was.
+  // The pieces of the ways from a bottom, by depth of all that branch off; one that has none leaves the list
+  // as it was.
   virtual HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const = 0;
   virtual std::vector<int> GetExtendedBottoms() const = 0;  // increasing; none when extended by depth
   virtual void GetBottomToSaddle(BottomToSaddle_t& /*saddles*/) const {}
-  virtual void GetPathsFromSaddle(PathsFromSaddle_t& /*paths*/) const {}
+  virtual void GetPathsFromSaddle(PathsFromSaddle_t& /*paths*/) const {}  // as elements, without points
   // What an extender by merges was made from; null when extended by depth.
   virtual const VRKPolyWatershedSegmentationOperator* GetSegmentation() const { return nullptr; }
   virtual const Data_t* GetSegmentationData() const { return nullptr; }

@@ -58,34 +58,43 @@ HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
   for (const int vertex : vertices)
     if (const HRESULT status = FindFlows(vertex, m_Flows[vertex]); status < 0) return status;
 
+  std::vector<std::pair<int, Flow_t*>> flows;
+  for (auto& [vertex, atVertex] : m_Flows)
+    for (Flow_t& flow : atVertex) flows.emplace_back(vertex, &flow);
+  std::atomic<HRESULT> status{S_OK};
   const bool startsOnBoundary = std::exchange(m_FlowOpe->m_StartOnBoundary, true);
-  HRESULT status = S_OK;
-  for (auto flows = m_Flows.begin(); flows != m_Flows.end() && status >= 0; ++flows) {
-    for (Flow_t& flow : flows->second)
-      if (status >= 0) status = m_FlowOpe->Run(flows->first, flow.m_Slope, flow.m_Down, flow.m_Path);
-    if (m_Run.IsInterrupted()) break;
-  }
+  m_IsComputed = m_Run.ForEach(flows, "FlowAtSaddle", true, [&](const std::pair<int, Flow_t*>& start) {
+    const auto& [vertex, flow] = start;
+    if (m_FlowOpe->Run(vertex, flow->m_Slope, flow->m_Down, flow->m_Path) < 0) status = E_FAIL;
+  });
   m_FlowOpe->m_StartOnBoundary = startsOnBoundary;
-  m_IsComputed = status >= 0 && !m_Run.IsInterrupted();
-  if (m_Run.IsInterrupted()) m_Flows.clear();
-  return status < 0 ? E_FAIL : S_OK;
+  if (!m_IsComputed) m_Flows.clear();  // interrupted
+  m_IsComputed = m_IsComputed && status >= 0;
+  return status;
 }
 
 HRESULT FlowAtSaddle::FindFlows(int saddle, std::vector<Flow_t>& flows) const {
-  const VRKPolyVertexSlopeOperator& slopeOpe = *m_FlowOpe->GetVertexSlopeOpe();
   const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
-  for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
-    int kind = Kind::Undetermined;
-    if (const HRESULT status = m_CriticalOpe->GetIndex(saddle, kind); status < 0) return status;
-    std::vector<Slope> slopes;
-    if (const auto wayUp = GetWayUp(wedge, kind); !wayUp.empty())
-      slopeOpe.GetSlopesAtVertex(saddle, wayUp, 0, slopes);
-    if (!slopes.empty() && !RunsAlongBorder(m_Mesh, slopes[0])) flows.push_back({slopes[0], {}, 0});
-  }
+  if (m_Ways != Down)
+    if (const HRESULT status = FindAscents(saddle, ring, flows); status < 0) return status;
+  if (m_Ways == Up) return S_OK;
   for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 1).parts) {
     std::vector<Slope> slopes;
-    slopeOpe.GetSlopesAtVertex(saddle, wedge, 1, slopes);
+    m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(saddle, wedge, 1, slopes);
     if (!slopes.empty()) flows.push_back({slopes[0], {}, 1});
+  }
+  return S_OK;
+}
+
+HRESULT FlowAtSaddle::FindAscents(int saddle, const VRKPolyRingDecomposition& ring,
+                                  std::vector<Flow_t>& flows) const {
+  int kind = Kind::Undetermined;
+  if (const HRESULT status = m_CriticalOpe->GetIndex(saddle, kind); status < 0) return status;
+  for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
+    std::vector<Slope> slopes;
+    if (const auto wayUp = GetWayUp(wedge, kind); !wayUp.empty())
+      m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(saddle, wayUp, 0, slopes);
+    if (!slopes.empty() && !RunsAlongBorder(m_Mesh, slopes[0])) flows.push_back({slopes[0], {}, 0});
   }
   return S_OK;
 }

@@ -8,6 +8,7 @@
 // Traces one path from a saddle into each of its wedges: down the lower ones, up the higher ones.
 class VRKPolyFlowAtSaddleOperImpl {
  public:
+  enum Ways_t { UpAndDown, Up, Down };
   struct Flow_t {
     Slope m_Slope;  // the path's first, the steepest into the wedge
     std::vector<PathElem> m_Path;
@@ -27,6 +28,7 @@ class VRKPolyFlowAtSaddleOperImpl {
   void SetCriticalOpe(VRKPolyCriticalMorseIndexOperator& kinds) { m_CriticalOpe = &kinds; }
   void SetFlowOpe(VRKPolyDropPathOnTerrainOperatorImpl& flows) { m_FlowOpe = &flows; }
   void SetObserver(VRKIPolyOperatorObserver* observer);  // not given to lent operators
+  void SetWays(Ways_t ways) { m_Ways = ways; }
 
   HRESULT Run();                                    // for all saddles of the mesh
   HRESULT Run(std::span<const int> vertices);       // for these, whatever their kind
@@ -44,6 +46,7 @@ class VRKPolyFlowAtSaddleOperImpl {
   HRESULT FindSaddles(std::vector<int>& saddles) const;
   HRESULT TraceFlows(std::span<const int> vertices);
   HRESULT FindFlows(int saddle, std::vector<Flow_t>& flows) const;
+  HRESULT FindAscents(int saddle, const VRKPolyRingDecomposition& ring, std::vector<Flow_t>& flows) const;
 
   const VRKIPolyMesh& m_Mesh;
   OperatorRun m_Run;
@@ -53,5 +56,6 @@ class VRKPolyFlowAtSaddleOperImpl {
   VRKPolyRingOperator* m_RingOpe = &m_OwnRingOpe;  // own or lent
   VRKPolyCriticalMorseIndexOperator* m_CriticalOpe = &m_OwnCriticalOpe;
   VRKPolyDropPathOnTerrainOperatorImpl* m_FlowOpe = &m_OwnFlowOpe;
+  Ways_t m_Ways = UpAndDown;
   bool m_IsComputed = false;
 };

@@ -50,21 +50,24 @@ std::vector<double> Segmentation::CollectHeights() const {
   return heights;
 }
 
-void Segmentation::RestorePaths(const Data& data) {
-  const auto restore = [&](PathPoint& point) {
-    const PointPos& position = point.m_Pos;
-    const auto heightOf = [&](int vertex) { return Data::GetHeight(data.m_TerrainHeights, vertex); };
-    if (position.m_Kind == PointPos::OnVertex) {
-      point.m_Point.z = heightOf(position.m_Index);
-    } else if (position.m_Kind == PointPos::OnEdge) {
-      const double w = position.m_Param;
-      point.m_Point.z = (1 - w) * heightOf(position.m_VertexJ) + w * heightOf(position.m_VertexI);
-    }
+void RestoreHeight(const std::vector<double>& heights, PathPoint& point) {
+  const PointPos& position = point.m_Pos;
+  const auto heightOf = [&](int vertex) {
+    return VRKPolyWatershedSegmentationData_t::GetHeight(heights, vertex);
   };
+  if (position.m_Kind == PointPos::OnVertex) {
+    point.m_Point.z = heightOf(position.m_Index);
+  } else if (position.m_Kind == PointPos::OnEdge) {
+    const double w = position.m_Param;
+    point.m_Point.z = (1 - w) * heightOf(position.m_VertexJ) + w * heightOf(position.m_VertexI);
+  }
+}
+
+void Segmentation::RestorePaths(const Data& data) {
   for (Saddle_t& saddle : m_Saddles)
     for (Data::PathFromSaddle& path : saddle.m_Paths)
       for (PathElem& element : path.m_Elements) {
-        restore(element.m_Start);
-        restore(element.m_End);
+        RestoreHeight(data.m_TerrainHeights, element.m_Start);
+        RestoreHeight(data.m_TerrainHeights, element.m_End);
       }
 }

@@ -5,6 +5,9 @@
 #include "watershed/subdivision.h"
 #include "watershed/watershed_line_operator.h"
 
+// Moves a point on a vertex or an edge to its height there, given that of each vertex.
+void RestoreHeight(const std::vector<double>& heights, PathPoint& point);
+
 class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSegmentationOperatorPriv {
  public:
   using Data = VRKPolyWatershedSegmentationData_t;

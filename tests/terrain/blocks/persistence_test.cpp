@@ -196,6 +196,7 @@ TEST(FlowAtSaddle, StopsWhenItsObserverAsks) {
     isOver = observer.nbLeft >= 0;
     ASSERT_EQ(flows.IsComputed(), isOver) << moment;
     ASSERT_EQ(flows.m_Flows.empty(), !isOver) << moment;
+    flows.SetObserver(nullptr);
     ASSERT_EQ(flows.Run(), S_OK);
     ASSERT_FALSE(flows.m_Flows.empty());
   }

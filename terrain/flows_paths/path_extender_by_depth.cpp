@@ -1,0 +1,229 @@
+#include <algorithm>
+#include <utility>
+
+#include "blocks/flow_at_saddle.h"
+#include "flows_paths/path_pieces.h"
+#include "watershed/drop_path_in_basin.h"
+
+namespace {
+
+class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExtender {
+ public:
+  VRKPolyWatershedPathExtenderByDepth(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance,
+                                      bool lowestSaddleOnly)
+      : VRKPolyWatershedPathExtender(tolerance),
+        m_Mesh(mesh),
+        m_LowestSaddleOnly(lowestSaddleOnly),
+        m_OwnRingOpe(mesh),
+        m_OwnIndexOpe(mesh),
+        m_OwnFlowOpe(mesh, tolerance) {
+    m_OwnFlowOpe.ChangeSlopeTestStatus(false);
+  }
+
+  void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* flowOpe) override {
+    if (flowOpe) m_FlowOpe = flowOpe;
+  }
+  void SetIndexOpe(VRKPolyCriticalMorseIndexOperator* indexOpe) override {
+    if (indexOpe) m_IndexOpe = indexOpe;
+  }
+  void SetRingOpe(VRKPolyRingOperator* ringOpe) override {
+    if (ringOpe) m_RingOpe = ringOpe;
+  }
+  void SetObserver(VRKIPolyOperatorObserver* observer) override {
+    m_Run.SetObserver(observer);
+    m_OwnRingOpe.SetObserver(observer);
+    m_OwnIndexOpe.SetObserver(observer);
+    m_OwnFlowOpe.SetObserver(observer);
+  }
+
+  HRESULT Run(double maxDepth) override;
+  HRESULT ExtendPath(std::vector<PathElem_t>& path) const override;
+  HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const override;
+  std::vector<int> GetExtendedBottoms() const override { return {}; }
+  void GetBottomToSaddle(BottomToSaddle_t& saddles) const override { saddles = m_BottomToSaddle; }
+  void GetPathsFromSaddle(PathsFromSaddle_t& paths) const override { paths = m_PathsFromSaddle; }
+
+ private:
+  using Path = Data_t::PathFromSaddle;
+  // Two ways that meet in a saddle.
+  struct Crossing {
+    const Path *climb = nullptr, *descent = nullptr;
+  };
+
+  HRESULT RunSubOperators(VRKPolyDropPathOnTerrainOperatorImpl& drop);
+  HRESULT TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop);
+  std::vector<std::pair<double, int>> GetSaddlesByDrop(int bottom) const;
+  Crossing FindWayOn(int bottom, const std::set<int>& bottoms, std::set<int>& saddles) const;
+  HRESULT RefuseBeforeRun() const;
+
+  const VRKIPolyMesh& m_Mesh;
+  const bool m_LowestSaddleOnly;
+  OperatorRun m_Run{"VRKPolyWatershedPathExtenderByDepth"};
+  VRKPolyRingOperatorImpl m_OwnRingOpe;
+  VRKPolyCriticalMorseIndexOperatorImplGen m_OwnIndexOpe;
+  VRKPolyDropPathOnTerrainOperatorImpl m_OwnFlowOpe;
+  VRKPolyRingOperator* m_RingOpe = &m_OwnRingOpe;  // own or lent
+  VRKPolyCriticalMorseIndexOperator* m_IndexOpe = &m_OwnIndexOpe;
+  VRKPolyDropPathOnTerrainOperator* m_FlowOpe = &m_OwnFlowOpe;
+
+  // Written by Run.
+  double m_MaxDepth = 0;
+  BottomToSaddle_t m_BottomToSaddle;
+  PathsFromSaddle_t m_PathsFromSaddle;
+};
+
+using ByDepth = VRKPolyWatershedPathExtenderByDepth;
+
+HRESULT ByDepth::Run(double maxDepth) {
+  if (m_Run.IsSkipped("Run")) return S_OK;
+  auto* const drop = dynamic_cast<VRKPolyDropPathOnTerrainOperatorImpl*>(m_FlowOpe);
+  if (!drop || dynamic_cast<VRKPolyDropPathInBasinOperatorImpl*>(drop))
+    return m_Run.Fail(kNoSubOperator, "Run", " : a drop path that keeps to its basin does not serve");
+  m_BottomToSaddle.clear();
+  m_PathsFromSaddle.clear();
+  m_MaxDepth = maxDepth;
+  if (RunSubOperators(*drop) < 0) return E_FAIL;
+  if (!m_RingOpe->IsComputed() || !m_IndexOpe->IsComputed() || !drop->IsComputed()) return S_OK;
+  return TraceDescents(*drop);
+}
+
+HRESULT ByDepth::RunSubOperators(VRKPolyDropPathOnTerrainOperatorImpl& drop) {
+  const auto run = [&](auto& ope, auto start, int code) {
+    if (ope.IsComputed() || start() >= 0) return S_OK;
+    m_Run.ReportError(code);
+    return E_FAIL;
+  };
+  if (run(
+          *m_RingOpe, [&] { return m_RingOpe->Run(); }, kRingRun) < 0)
+    return E_FAIL;
+  if (run(
+          *m_IndexOpe, [&] { return m_IndexOpe->Run(); }, kIndexRun) < 0)
+    return E_FAIL;
+  if (!m_IndexOpe->IsComputed()) return S_OK;
+  if (&drop == &m_OwnFlowOpe) drop.SetIndexOpe(m_IndexOpe);
+  return run(
+      drop, [&] { return drop.Init(); }, kInit);
+}
+
+// Water goes on along the border, to the lowest place there.
+HRESULT ByDepth::TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop) {
+  VRKPolyFlowAtSaddleOperImpl flows(m_Mesh, m_Tolerance);
+  flows.SetObserver(m_Run.GetObserver());
+  flows.SetRingOpe(*m_RingOpe);
+  flows.SetCriticalOpe(*m_IndexOpe);
+  flows.SetFlowOpe(drop);
+  flows.SetWays(VRKPolyFlowAtSaddleOperImpl::Down);
+  const bool continuesOnBoundary = std::exchange(drop.m_ContinueOnBoundary, true);
+  const HRESULT status = flows.Run();
+  drop.m_ContinueOnBoundary = continuesOnBoundary;
+  if (status < 0) {
+    m_Run.ReportError(kRun);
+    return E_FAIL;
+  }
+  if (!flows.IsComputed()) return S_OK;
+
+  for (auto& [saddle, ofSaddle] : flows.m_Flows) {
+    std::vector<Path>& paths = m_PathsFromSaddle[saddle];
+    for (auto& flow : ofSaddle) {
+      if (flow.m_Path.empty()) continue;
+      const PathPoint &start = flow.m_Path.front().m_Start, &end = flow.m_Path.back().m_End;
+      const int minimum = end.m_Pos.m_Kind == PointPos::OnVertex ? end.m_Pos.m_Index : -1;
+      const double dropHeight = start.m_Point.z - end.m_Point.z;
+      if (minimum != -1) m_BottomToSaddle[minimum].emplace(saddle, dropHeight);
+      paths.push_back({{}, std::move(flow.m_Path), dropHeight, saddle, minimum});
+    }
+  }
+  return m_Run.Finish();
+}
+
+HRESULT ByDepth::RefuseBeforeRun() const {
+  return m_Run.Fail(8, "ExtendPath", " : Run has not been called previously");
+}
+
+std::vector<std::pair<double, int>> ByDepth::GetSaddlesByDrop(int bottom) const {
+  std::vector<std::pair<double, int>> saddles;
+  if (const auto found = m_BottomToSaddle.find(bottom); found != m_BottomToSaddle.end())
+    for (const auto& [saddle, drop] : found->second)
+      if (drop <= m_MaxDepth) saddles.emplace_back(drop, saddle);
+  std::sort(saddles.begin(), saddles.end());
+  return saddles;
+}
+
+// Over the lowest saddle that has not been crossed and from which water runs to a bottom where it has not
+// been.
+ByDepth::Crossing ByDepth::FindWayOn(int bottom, const std::set<int>& bottoms, std::set<int>& saddles) const {
+  for (const auto& [drop, saddle] : GetSaddlesByDrop(bottom)) {
+    if (saddles.contains(saddle)) continue;
+    Crossing crossing;
+    for (const Path& path : m_PathsFromSaddle.at(saddle)) {
+      if (!crossing.climb && path.m_Minimum == bottom) crossing.climb = &path;
+      if (!crossing.descent && !bottoms.contains(path.m_Minimum)) crossing.descent = &path;
+    }
+    if (crossing.descent) {
+      saddles.insert(saddle);
+      return crossing;
+    }
+    if (m_LowestSaddleOnly) break;
+  }
+  return {};
+}
+
+HRESULT ByDepth::ExtendPath(std::vector<PathElem_t>& path) const {
+  if (!m_Run.IsComputed()) return RefuseBeforeRun();
+  if (path.empty()) return m_Run.Fail(19, "ExtendPath", " : empty path");
+  const PointPos end = path.back().m_End.m_Pos;
+  if (!end) {
+    m_Run.ReportError(kNoSubOperator);
+    return E_FAIL;
+  }
+  if (end.m_Kind != PointPos::OnVertex)
+    return m_Run.Fail(5, "ExtendPath", " : the last point of the path does not lie on a mesh vertex");
+  std::set<int> bottoms, saddles;
+  for (int bottom = end.m_Index; bottom != -1 && !m_Mesh.IsBoundaryVertex(bottom);) {
+    bottoms.insert(bottom);
+    const Crossing crossing = FindWayOn(bottom, bottoms, saddles);
+    if (!crossing.descent) break;
+    AppendPiece(MakeClimb(*crossing.climb), path);
+    AppendPiece(MakeDescent(*crossing.descent), path);
+    bottom = crossing.descent->m_Minimum;
+  }
+  return S_OK;
+}
+
+// Depth first, over every saddle (or the lowest one) of each bottom reached.
+HRESULT ByDepth::ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const {
+  if (!m_Run.IsComputed()) return RefuseBeforeRun();
+  if (m_Mesh.IsBoundaryVertex(bottom)) return S_OK;
+  std::vector<FlaggedPathFromSaddle_t> found;
+  std::set<int> bottoms, saddles;
+  std::vector<int> waiting{bottom};
+  while (!waiting.empty()) {
+    const int from = waiting.back();
+    waiting.pop_back();
+    if (!bottoms.insert(from).second) continue;
+    std::vector<std::pair<double, int>> next = GetSaddlesByDrop(from);
+    std::erase_if(next, [&](const auto& saddle) { return saddles.contains(saddle.second); });
+    if (m_LowestSaddleOnly && !next.empty()) next.resize(1);
+    std::sort(next.begin(), next.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
+    for (const auto& [drop, saddle] : next) {
+      saddles.insert(saddle);
+      const std::vector<Path>& paths = m_PathsFromSaddle.at(saddle);
+      if (paths.size() < 2) continue;
+      for (const Path& path : paths) {
+        const bool isClimb = path.m_Minimum == from;
+        found.push_back(isClimb ? MakeClimb(path) : MakeDescent(path));
+        FillPoints(found.back());
+        if (!isClimb) waiting.push_back(path.m_Minimum);
+      }
+    }
+  }
+  if (!found.empty()) pieces = std::move(found);
+  return S_OK;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedPathExtender> VRKPolyWatershedPathExtender::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& tolerance, bool lowestSaddleOnly) {
+  return std::make_unique<ByDepth>(mesh, tolerance, lowestSaddleOnly);
+}

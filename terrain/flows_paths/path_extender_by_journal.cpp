@@ -1,0 +1,285 @@
+#include <algorithm>
+
+#include "flows_paths/path_pieces.h"
+#include "flows_paths/shortest_path.h"
+#include "mesh/facet_geometry.h"
+#include "system/hash_table.h"
+#include "system/output.h"
+#include "watershed/segmentation.h"
+
+namespace {
+
+class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathExtender {
+ public:
+  VRKPolyWatershedPathExtenderByJournal(const VRKPolyBasinMergerOperator& merger,
+                                        const VRKPolyWatershedSegmentationOperator& segmentation,
+                                        std::vector<int> finalBasins, const Data_t& data,
+                                        const VRKTolerance& tolerance,
+                                        const VRKPolyDropPathOnTerrainOperator* flowOpe)
+      : VRKPolyWatershedPathExtender(tolerance),
+        m_Mesh(segmentation.GetMesh()),
+        m_Segmentation(dynamic_cast<const VRKPolyWatershedSegmentationOperatorImpl*>(&segmentation)),
+        m_FinalBasins(std::move(finalBasins)),
+        m_Data(data),
+        m_FlowOpe(flowOpe) {
+    if (const auto* priv = dynamic_cast<const VRKPolyBasinMergerOperatorPriv*>(&merger))
+      m_Journal = priv->GetJournal();
+  }
+
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  HRESULT Run(double maxDepth) override;
+  HRESULT ExtendPath(std::vector<PathElem_t>& path) const override;
+  HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const override;
+  std::vector<int> GetExtendedBottoms() const override;
+  void GetBottomToSaddle(BottomToSaddle_t& saddles) const override;
+  void GetPathsFromSaddle(PathsFromSaddle_t& paths) const override;
+  const VRKPolyWatershedSegmentationOperator* GetSegmentation() const override { return m_Segmentation; }
+  const Data_t* GetSegmentationData() const override { return &m_Data; }
+
+ private:
+  using Path = Data_t::PathFromSaddle;
+  using MergeRecord = VRKPolyBasinMergerJournalOpe::MergeRecord_t;
+
+  const Path* FindTracedPath(int bottom, int saddle) const;
+  void FindPath(int bottom, int saddle);
+  bool TraceInBasin(int bottom, int saddle, std::vector<PathElem>& elements) const;
+  bool FindShortestPath(int bottom, int saddle, std::vector<PathElem>& elements) const;
+  Path GetPath(int bottom, int saddle) const;
+  std::vector<PathPiece> MakePieces(int bottom) const;
+  HRESULT Refuse(const char* text, int code) const;
+  void PrintStatistics() const;
+
+  const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
+  const VRKPolyWatershedSegmentationOperatorImpl* const m_Segmentation;
+  VRKPolyBasinMergerJournalOpe* m_Journal = nullptr;
+  const std::vector<int> m_FinalBasins;
+  const Data_t& m_Data;
+  const VRKPolyDropPathOnTerrainOperator* const m_FlowOpe;  // may be null
+  OperatorRun m_Run{"VRKPolyWatershedPathExtender"};
+  const OperatorRun m_Messages{"VRKPolyWatershedPathExtenderByJournal"};
+
+  // Written by Run: by bottom and saddle what the segmentation has not traced. An empty one was not found.
+  VRKHTable_K_D<std::pair<int, int>, Path> m_MissingPaths;
+  int m_NbPieces = 0, m_NbFallbackCalls = 0, m_NbDijkstraCalls = 0;
+};
+
+using ByJournal = VRKPolyWatershedPathExtenderByJournal;
+
+std::array<double, 2> PlaceOf(const PathPoint& point) {  // seen from above
+  return {point.m_Point.x, point.m_Point.y};
+}
+
+bool LiesBetween(const PathPoint& point, const PathElem& element, double sine) {
+  const VRKMathVector2D toPoint{point.m_Point.x - element.m_Start.m_Point.x,
+                                point.m_Point.y - element.m_Start.m_Point.y},
+      toEnd{element.m_End.m_Point.x - element.m_Start.m_Point.x,
+            element.m_End.m_Point.y - element.m_Start.m_Point.y};
+  const double along = Dot(toPoint, toEnd);
+  return std::abs(Cross(toPoint, toEnd)) <= sine * toPoint.Norm() * toEnd.Norm() && along > 0 &&
+         along < Dot(toEnd, toEnd);
+}
+
+// Of two descents to one bottom leaves each only up to the place where they meet: the first start point that
+// they share, or one inside the steps before it, where one path has come upon an edge that the other follows.
+void TruncatePath(std::vector<PathElem>& first, std::vector<PathElem>& second) {
+  VRKHTable_K_D<std::array<double, 2>, std::size_t> places(static_cast<int>(second.size()));
+  for (std::size_t j = 0; j < second.size(); ++j) places.Insert(PlaceOf(second[j].m_Start), j);
+  std::size_t i = 0, j = second.size();
+  for (; i < first.size(); ++i)
+    if (const std::size_t* place = places.Find(PlaceOf(first[i].m_Start))) {
+      j = *place;
+      break;
+    }
+  if (i == first.size() &&
+      (first.empty() || second.empty() || PlaceOf(first.back().m_End) != PlaceOf(second.back().m_End)))
+    return;
+  first.resize(i);
+  second.resize(j);
+  if (first.empty() || second.empty()) return;
+  const double sine = VRKGetDefaultTolerance().GetParallelEpsilon();
+  if (LiesBetween(second.back().m_Start, first.back(), sine)) {
+    first.back().m_End = second.back().m_Start;
+    second.pop_back();
+  } else if (LiesBetween(first.back().m_Start, second.back(), sine)) {
+    second.back().m_End = first.back().m_Start;
+    first.pop_back();
+  }
+}
+
+HRESULT ByJournal::Run(double) {
+  m_Run.Announce();
+  if (m_Run.IsComputed()) {
+    m_Messages.Print("RunImpl", " : has already been computed -> skip");
+    return S_OK;
+  }
+  m_Run.Begin();
+  if (!m_Segmentation || !m_Mesh || !m_Journal) {
+    m_Run.ReportError(kNoSubOperator);
+    return E_FAIL;
+  }
+  if (m_Journal->Run(m_FinalBasins) < 0) {
+    m_Run.ReportError(43);
+    m_Messages.Print("RunImpl", " : error in Journal->Run");
+    return E_FAIL;
+  }
+  m_MissingPaths.RemoveAll();
+  m_NbPieces = m_NbFallbackCalls = m_NbDijkstraCalls = 0;
+  double count = 0;
+  for (const auto& [bottom, cell] : m_Data.m_Cells) {
+    if (m_Run.IsInterrupted()) return S_OK;
+    // Its first merge; those after it are the first ones of other basins.
+    std::vector<MergeRecord> records;
+    m_Journal->GetPath(bottom, records);
+    if (!records.empty() && records[0].m_Saddle >= 0) {
+      FindPath(records[0].m_FromSide, records[0].m_Saddle);
+      FindPath(records[0].m_IntoSide, records[0].m_Saddle);
+    }
+    m_Run.Progress(count++ / static_cast<double>(m_Data.m_Cells.size()));
+  }
+  PrintStatistics();
+  return m_Run.Finish();
+}
+
+void ByJournal::PrintStatistics() const {
+  m_Messages.Print("RunImpl", " : Nb calls total = " + std::to_string(m_NbPieces));
+  m_Messages.Print("RunImpl", " : Nb calls to fallback = " + std::to_string(m_NbFallbackCalls));
+  m_Messages.Print("RunImpl", " : Nb calls to fallback Dijkstra = " + std::to_string(m_NbDijkstraCalls));
+  VRKHVMOutput::GetOut() << "VRKPolyWatershedPathExtenderByJournal::RunImpl : % fallback = "
+                         << m_NbFallbackCalls * 100.0 / std::max(1, m_NbPieces) << "\n";
+}
+
+const ByJournal::Path* ByJournal::FindTracedPath(int bottom, int saddle) const {
+  const auto& saddles = m_Segmentation->GetSaddles();
+  const auto found = std::lower_bound(saddles.begin(), saddles.end(), saddle,
+                                      [](const auto& s, int vertex) { return s.m_Vertex < vertex; });
+  if (found == saddles.end() || found->m_Vertex != saddle) return nullptr;
+  const auto path = std::find_if(found->m_Paths.begin(), found->m_Paths.end(),
+                                 [&](const Path& p) { return p.m_Minimum == bottom; });
+  return path != found->m_Paths.end() ? &*path : nullptr;
+}
+
+// Where the segmentation has traced no path, one is traced inside the basin; else the shortest way serves.
+void ByJournal::FindPath(int bottom, int saddle) {
+  ++m_NbPieces;
+  if (FindTracedPath(bottom, saddle) || m_MissingPaths.Find({bottom, saddle})) return;
+  Path path{{}, {}, 0, -1, -1};
+  if (m_FlowOpe) ++m_NbFallbackCalls;
+  bool isFound = m_FlowOpe && TraceInBasin(bottom, saddle, path.m_Elements);
+  if (!isFound) {
+    ++m_NbDijkstraCalls;
+    isFound = FindShortestPath(bottom, saddle, path.m_Elements);
+  }
+  if (isFound) {
+    path.m_Drop = std::abs(m_Mesh->GetVertexPosition(saddle).z - m_Mesh->GetVertexPosition(bottom).z);
+    path.m_Saddle = saddle;
+    path.m_Minimum = bottom;
+  }
+  m_MissingPaths.Insert({bottom, saddle}, path);
+}
+
+// Starts in the middle of each triangle of the basin at the saddle, until a path ends at the bottom.
+bool ByJournal::TraceInBasin(int bottom, int saddle, std::vector<PathElem>& elements) const {
+  bool hasTriangle = false;
+  for (const int t : m_Mesh->GetFacetNeighborsOfVertex(saddle)) {
+    if (m_Data.m_TriangleBasins[t] != bottom) continue;
+    hasTriangle = true;
+    elements.clear();
+    if (m_FlowOpe->Run(VRKFacetCentroid(m_Mesh->GetTrianglePositions(t)), t,
+                       VRKPolyDropPathOnTerrainOperator::kDescending, elements) < 0) {
+      m_Messages.Print("Fallback", " : error in InteralFlow");
+      continue;
+    }
+    if (elements.empty() || elements.back().m_End.m_Pos != PointPos::AtVertex(bottom)) continue;
+    elements.front().m_Start = {m_Mesh->GetVertexPosition(saddle), PointPos::AtVertex(saddle)};
+    for (PathElem& element : elements) {
+      RestoreHeight(m_Data.m_TerrainHeights, element.m_Start);
+      RestoreHeight(m_Data.m_TerrainHeights, element.m_End);
+    }
+    return true;
+  }
+  if (!hasTriangle) m_Messages.Print("Fallback", " : no tr available");
+  elements.clear();
+  return false;
+}
+
+bool ByJournal::FindShortestPath(int bottom, int saddle, std::vector<PathElem>& elements) const {
+  const auto cell = m_Data.m_Cells.find(bottom);
+  if (cell == m_Data.m_Cells.end()) return false;
+  ShortestPathFallbackOperator shortest(*m_Mesh, cell->second);
+  if (shortest.Init() >= 0 && shortest.FindPath(saddle, bottom, elements) >= 0) return true;
+  m_Messages.Print("FallbackByDijkstra", " : NewOpe->FindPath has failed");
+  return false;
+}
+
+ByJournal::Path ByJournal::GetPath(int bottom, int saddle) const {
+  const Path* traced = FindTracedPath(bottom, saddle);
+  return traced ? *traced : m_MissingPaths.Locate({bottom, saddle});
+}
+
+// A climb out of a bottom starts where it leaves the descent into it.
+std::vector<PathPiece> ByJournal::MakePieces(int bottom) const {
+  std::vector<MergeRecord> records;
+  m_Journal->GetPath(bottom, records);
+  std::vector<PathPiece> pieces;
+  for (const MergeRecord& record : records) {
+    if (record.m_Saddle < 0) continue;
+    pieces.push_back(MakeClimb(GetPath(record.m_FromSide, record.m_Saddle)));
+    pieces.push_back(MakeDescent(GetPath(record.m_IntoSide, record.m_Saddle)));
+  }
+  for (std::size_t i = 1; i + 1 < pieces.size(); i += 2)
+    TruncatePath(pieces[i].m_Elements, pieces[i + 1].m_Elements);
+  return pieces;
+}
+
+HRESULT ByJournal::ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const {
+  if (!m_Run.IsComputed()) return Refuse(" : Run has not been called previously", 8);
+  if (!m_Data.m_Cells.contains(bottom)) return S_OK;
+  pieces = MakePieces(bottom);
+  for (PathPiece& piece : pieces) FillPoints(piece);
+  return S_OK;
+}
+
+HRESULT ByJournal::ExtendPath(std::vector<PathElem_t>& path) const {
+  if (!m_Run.IsComputed()) return Refuse(" : Run has not been called previously", 8);
+  if (path.empty()) return Refuse(" : empty path", 0);
+  const PointPos end = path.back().m_End.m_Pos;
+  if (!end) return E_FAIL;
+  if (end.m_Kind != PointPos::OnVertex || !m_Data.m_Cells.contains(end.m_Index)) return S_OK;
+  std::vector<PathPiece> pieces = MakePieces(end.m_Index);
+  if (!pieces.empty()) TruncatePath(path, pieces[0].m_Elements);
+  for (const PathPiece& piece : pieces) AppendPiece(piece, path);
+  return S_OK;
+}
+
+HRESULT ByJournal::Refuse(const char* text, int code) const {
+  m_Messages.Print("ExtendPath", text);
+  if (code != 0) m_Run.ReportError(code);
+  return E_FAIL;
+}
+
+std::vector<int> ByJournal::GetExtendedBottoms() const {
+  std::vector<int> bottoms;
+  if (!m_Run.IsComputed()) return bottoms;
+  for (const auto& [bottom, cell] : m_Data.m_Cells) bottoms.push_back(bottom);
+  return bottoms;
+}
+
+void ByJournal::GetBottomToSaddle(BottomToSaddle_t& saddles) const {
+  if (!m_Segmentation) return;
+  for (const auto& [bottom, ofBottom] : m_Segmentation->GetSaddlesByBottom())
+    saddles[bottom] = {ofBottom.begin(), ofBottom.end()};
+}
+
+void ByJournal::GetPathsFromSaddle(PathsFromSaddle_t& paths) const {
+  if (!m_Segmentation) return;
+  for (const auto& saddle : m_Segmentation->GetSaddles()) paths[saddle.m_Vertex] = saddle.m_Paths;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedPathExtender> VRKPolyWatershedPathExtender::CreateInstance(
+    const VRKPolyBasinMergerOperator& merger, const VRKPolyWatershedSegmentationOperator& segmentation,
+    std::vector<int> finalBasins, const Data_t& data, const VRKTolerance& tolerance,
+    VRKPolyDropPathOnTerrainOperator* flowOpe) {
+  return std::make_unique<ByJournal>(merger, segmentation, std::move(finalBasins), data, tolerance, flowOpe);
+}

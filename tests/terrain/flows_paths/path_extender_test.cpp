@@ -1,0 +1,147 @@
+#include "VRKPolyWatershedPathExtender.h"
+
+#include <gtest/gtest.h>
+
+#include "support/terrains.h"
+
+namespace {
+
+using Extender = VRKPolyWatershedPathExtender;
+using Path = std::vector<Extender::PathElem_t>;
+using Data = VRKPolyWatershedSegmentationData_t;
+using PointPos = VRKPolyDropPathOnTerrainOperator::PointPos_t;
+
+std::vector<support::Shape> MakeTerrains() {
+  const support::Shape hills = support::HillyTerrain(50, 10, 60, 3);
+  return {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
+          support::RandomTerrain(30, 10, 20, 2), support::PlateauTerrain(40, 10, 20, 1, 3)};
+}
+
+// Each step starts where the one before it has ended.
+void ExpectWhole(const Path& path) {
+  for (std::size_t i = 1; i < path.size(); ++i)
+    ASSERT_LT(path[i].m_Start.m_Point.DistanceTo(path[i - 1].m_End.m_Point), 1e-6)
+        << i << " of " << path.size();
+}
+
+void ExpectWhole(const std::vector<Extender::FlaggedPathFromSaddle_t>& pieces) {
+  const VRKMathPoint* last = nullptr;
+  for (const auto& piece : pieces) {
+    for (std::size_t i = 1; i < piece.m_Elements.size(); ++i)  // traced downhill
+      EXPECT_LE(piece.m_Elements[i].m_End.m_Point.z, piece.m_Elements[i].m_Start.m_Point.z + 1e-6);
+    EXPECT_EQ(piece.m_Points.size(), piece.m_Elements.empty() ? 0 : piece.m_Elements.size() + 1);
+    if (piece.m_Points.empty()) continue;
+    const VRKMathPoint start = piece.m_Points.front().m_Point;
+    EXPECT_LT(start.DistanceTo(last ? *last : start), 1e-6);
+    last = &piece.m_Points.back().m_Point;
+  }
+}
+
+TEST(PathExtenderByDepth, LeadsFromBottomToBottomUpToTheBorder) {
+  for (const support::Shape& shape : MakeTerrains()) {
+    const auto terrain = support::MakeMesh(shape);
+    const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    drop->ChangeSlopeTestStatus(false);
+    ASSERT_EQ(drop->Init(), S_OK);
+    const auto extender = Extender::CreateInstance(*terrain, VRKGetDefaultTolerance(), false);
+    Path path;
+    EXPECT_LT(extender->ExtendPath(path), 0);  // before Run
+    ASSERT_EQ(extender->Run(VRKMathInfinite), S_OK);
+    EXPECT_LT(extender->ExtendPath(path), 0);  // empty
+    int nbExtended = 0, nbAtBorder = 0;
+    for (int v = 1; v <= terrain->GetNbVertices(); v += 7) {
+      path.clear();
+      ASSERT_EQ(drop->Run(v, VRKPolyDropPathOnTerrainOperator::kDescending, path), S_OK);
+      if (path.empty() || path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex ||
+          terrain->IsBoundaryVertex(path.back().m_End.m_Pos.m_Index))
+        continue;
+      const std::size_t before = path.size();
+      ASSERT_EQ(extender->ExtendPath(path), S_OK);
+      ExpectWhole(path);
+      nbExtended += path.size() > before;
+      nbAtBorder += terrain->IsBoundaryVertex(path.back().m_End.m_Pos.m_Index);
+    }
+    EXPECT_GT(nbExtended, 20);
+    EXPECT_GT(nbAtBorder, 0.3 * nbExtended);  // the others end among bottoms where they have been
+  }
+}
+
+// Three pits in a row, left over saddles 1, 2 and 3 high; the last one drains over the border.
+TEST(PathExtenderByDepth, KeepsToTheDepth) {
+  const double heights[] = {9, 0, 1, 0, 2, 0, 3, -1, -2};
+  const auto terrain = support::MakeMesh(support::Terrain(
+      8, 4, 1, [&](double x, double y) { return heights[static_cast<int>(x)] + 4 * std::abs(y - 2); }));
+  const int pits[] = {2 * 9 + 2, 2 * 9 + 4, 2 * 9 + 6};
+  const struct {
+    double depth;
+    std::size_t nbPieces;
+  } cases[] = {{0.5, 0}, {1.5, 2}, {2.5, 4}, {9, 6}};
+  for (const auto& [depth, nbPieces] : cases) {
+    const auto extender = Extender::CreateInstance(*terrain, VRKGetDefaultTolerance(), false);
+    ASSERT_EQ(extender->Run(depth), S_OK);
+    std::vector<Extender::FlaggedPathFromSaddle_t> pieces;
+    ASSERT_EQ(extender->ExtendPath(pits[0], pieces), S_OK);
+    EXPECT_EQ(pieces.size(), nbPieces);
+    ExpectWhole(pieces);
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      EXPECT_EQ(pieces[i].m_Descending, i % 2);
+      EXPECT_EQ(pieces[i].GetSaddle(), pits[i / 2] + 1);
+    }
+  }
+}
+
+TEST(PathExtenderByDepth, RefusesADropPathThatKeepsToItsBasin) {
+  const auto terrain = support::MakeMesh(support::RandomTerrain(10, 10, 5, 1));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  Data data;
+  ASSERT_EQ(watershed->Run(data), S_OK);
+  VRKPolyPtr<VRKIPolyMesh> tilted;
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*watershed->GetMesh(),
+                                                                     VRKGetDefaultTolerance(), data, tilted);
+  const auto extender = Extender::CreateInstance(*watershed->GetMesh(), VRKGetDefaultTolerance(), false);
+  extender->SetFlowOpe(drop.get());
+  EXPECT_LT(extender->Run(1), 0);
+}
+
+// Of every basin, to the bottom of the one that has taken it up.
+TEST(PathExtenderByJournal, LeadsToTheFinalBasin) {
+  for (const support::Shape& shape : MakeTerrains())
+    for (const bool tracesMissingPaths : {true, false}) {
+      const auto terrain = support::MakeMesh(shape);
+      const auto watershed =
+          VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+      Data data, merged;
+      ASSERT_EQ(watershed->Run(data), S_OK);
+      const auto mesh = watershed->GetMesh();
+      const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*mesh, data);
+      ASSERT_EQ(merger->MergeBasins(merged, 5), S_OK);
+      std::vector<int> bottoms;
+      for (const auto& [bottom, cell] : merged.m_Cells) bottoms.push_back(bottom);
+      VRKPolyPtr<VRKIPolyMesh> tilted;
+      const auto drop =
+          VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance(), data, tilted);
+      ASSERT_EQ(drop->Init(), S_OK);
+
+      const auto extender =
+          Extender::CreateInstance(*merger, *watershed, bottoms, data, VRKGetDefaultTolerance(),
+                                   tracesMissingPaths ? drop.get() : nullptr);
+      std::vector<Extender::FlaggedPathFromSaddle_t> pieces;
+      EXPECT_LT(extender->ExtendPath(1, pieces), 0);  // before Run
+      ASSERT_EQ(extender->Run(0), S_OK);
+      EXPECT_EQ(extender->GetExtendedBottoms().size(), data.m_Cells.size());
+      EXPECT_GT(data.m_Cells.size(), merged.m_Cells.size());
+      for (const auto& [bottom, cell] : data.m_Cells) {
+        pieces.clear();
+        ASSERT_EQ(extender->ExtendPath(bottom, pieces), S_OK);
+        const int final = merged.m_TriangleBasins[cell.m_Triangles[0]];
+        EXPECT_EQ(pieces.empty(), bottom == final);
+        if (pieces.empty()) continue;
+        ExpectWhole(pieces);
+        EXPECT_EQ(pieces.front().m_Points.front().m_Pos, PointPos::AtVertex(bottom));
+        EXPECT_EQ(pieces.back().m_Points.back().m_Pos, PointPos::AtVertex(final));
+      }
+    }
+}
+
+}  // namespace
