@@ -48,7 +48,7 @@ void AddCirclesOfCorners(FaceRecognition& state, const VRKRawCollint& border) {
     if (FoldedAngle(first, second) > kCorner) continue;
     const auto circle = FoundCirclePar3Points(p[k - 2], p[k - 1], p[k]);
     if (!circle) continue;
-    const auto [shorter, longer] = std::minmax(first.Norm(), second.Norm());
+    const auto [shorter, longer] = std::minmax({first.Norm(), second.Norm()});
     if (circle->deviation >= state._Tolerances._Sag && longer > kUneven * shorter) continue;
     state._InitCircles.push_back(*circle);
     if (circle->deviation <= circle->radius / 4) RaiseTolerance(state, circle->deviation);
