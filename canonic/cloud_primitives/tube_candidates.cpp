@@ -128,7 +128,7 @@ int CandidateSearch::FindNext(int current) {
         !AreParallel(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal, kSimilarNormals))
       continue;
     m_Candidates.push_back(neighbor);
-    const auto [smaller, larger] = std::minmax(volume, entry.volume);
+    const auto [smaller, larger] = std::minmax({volume, entry.volume});
     if (smaller > 0 && larger / smaller > kLargestRatio) continue;
     if (larger - smaller <= smallest) {
       smallest = larger - smaller;
@@ -145,7 +145,7 @@ void CandidateSearch::ContinueByDistance(int current) {
   for (const AbstractPrimitive* found :
        compute_the_nearest_neighbors_by_distance(m_Run, *m_Entries[current].plane)) {
     const PlaneEntry& entry = m_Entries[found->_Index];
-    const auto [smaller, larger] = std::minmax(entry.points.Size(), m_Entries[current].points.Size());
+    const auto [smaller, larger] = std::minmax({entry.points.Size(), m_Entries[current].points.Size()});
     if (m_Visited.contains(found->_Index) ||
         static_cast<double>(larger) > kLargestRatio * static_cast<double>(smaller) ||
         !AreParallel(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal, kAligned))

@@ -11,7 +11,7 @@
 namespace {
 
 double GetSizeRatio(const AbstractPrimitive& a, const AbstractPrimitive& b) {
-  const auto [smaller, larger] = std::minmax(a._Content.size(), b._Content.size());
+  const auto [smaller, larger] = std::minmax({a._Content.size(), b._Content.size()});
   return static_cast<double>(larger) / static_cast<double>(smaller);
 }
 
