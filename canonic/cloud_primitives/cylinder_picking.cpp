@@ -40,7 +40,6 @@ class CylinderPick {
   bool FindTouchingPartner(std::span<PlanePrimitive* const> neighbors);
   bool FindPartnerByDistance();
   void Refit(std::span<const int> points);
-  void AddToTube(std::span<const int> points);
   bool RefineTube();
   std::vector<int> FindPointsAround(std::vector<char>& isKnown) const;
 
@@ -64,13 +63,6 @@ std::vector<int> Join(const AbstractPrimitive& a, const AbstractPrimitive& b) {
   std::vector<int> points = a._Content;
   points.insert(points.end(), b._Content.begin(), b._Content.end());
   return points;
-}
-
-std::vector<PlanePrimitive*> GetPlanes(std::span<AbstractPrimitive* const> primitives) {
-  std::vector<PlanePrimitive*> planes;
-  for (AbstractPrimitive* primitive : primitives)
-    if (auto* plane = As<PlanePrimitive>(primitive)) planes.push_back(plane);
-  return planes;
 }
 
 // The largest neighbour that forms a cylinder with the plane, no wider than both together.
@@ -97,7 +89,8 @@ bool CylinderPick::FindTouchingPartner(std::span<PlanePrimitive* const> neighbor
 // A plane in line with this one, nearly parallel: both are strips along the pipe.
 bool CylinderPick::FindPartnerByDistance() {
   double smallestAngle = 3.14;  // degrees
-  for (PlanePrimitive* plane : GetPlanes(compute_the_nearest_neighbors_by_distance(m_Run, m_Plane))) {
+  for (PlanePrimitive* plane :
+       Select<PlanePrimitive>(compute_the_nearest_neighbors_by_distance(m_Run, m_Plane))) {
     const double angle = FoldedAngle(plane->_Plane.normal, m_Plane._Plane.normal);
     if (angle >= smallestAngle) continue;
     smallestAngle = angle;
@@ -127,7 +120,7 @@ void CylinderPick::Refit(std::span<const int> points) {
 
 bool CylinderPick::detect_adjacent_planes_for_one_cylinder() {
   constexpr double kNearlyAll = 0.75;
-  const std::vector<PlanePrimitive*> neighbors = GetPlanes(GetNeighbors(m_Plane));
+  const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(m_Plane));
   if (!FindTouchingPartner(neighbors) && !FindPartnerByDistance()) return false;
   Refit(Join(m_Plane, *m_Partner));
   for (PlanePrimitive* neighbor : neighbors)
@@ -153,9 +146,9 @@ void CylinderPick::convergence_one_cylinder() {
     if (static_cast<double>(fitting.size()) < kWorthFollowing * static_cast<double>(plane._Content.size()))
       continue;
     const std::size_t formerSize = pending.size();
-    push(GetPlanes(GetNeighbors(plane)));
+    push(Select<PlanePrimitive>(GetNeighbors(plane)));
     if (pending.size() == formerSize)
-      push(GetPlanes(compute_the_nearest_neighbors_by_distance(m_Run, plane)));
+      push(Select<PlanePrimitive>(compute_the_nearest_neighbors_by_distance(m_Run, plane)));
   }
   m_Tube = &m_Run._Primitives.Insert(std::make_unique<TubePrimitive>());
   m_Tube->_State = AbstractPrimitive::TUBE_OF_PLANES;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "kernels/form_fits.h"
@@ -109,6 +110,15 @@ const Primitive* As(const AbstractPrimitive* primitive) {
   return As<Primitive>(const_cast<AbstractPrimitive*>(primitive));
 }
 
+// Those of one kind, in their order.
+template <class Primitive>
+std::vector<Primitive*> Select(std::span<AbstractPrimitive* const> primitives) {
+  std::vector<Primitive*> selected;
+  for (AbstractPrimitive* primitive : primitives)
+    if (auto* found = As<Primitive>(primitive)) selected.push_back(found);
+  return selected;
+}
+
 // The primitives of one detection, in an order that the sorts change.
 class PrimitiveList {
  public:
@@ -124,10 +134,7 @@ class PrimitiveList {
   std::vector<AbstractPrimitive*> Get() const;
   template <class Primitive>
   std::vector<Primitive*> GetAll() const {
-    std::vector<Primitive*> result;
-    for (AbstractPrimitive* primitive : Get())
-      if (auto* found = As<Primitive>(primitive)) result.push_back(found);
-    return result;
+    return Select<Primitive>(Get());
   }
   void Clear();
 

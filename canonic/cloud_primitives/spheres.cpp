@@ -19,13 +19,6 @@ std::size_t CountOnSphere(const CloudDetection& run, std::span<const int> points
   });
 }
 
-std::vector<PlanePrimitive*> GetPlanes(std::span<AbstractPrimitive* const> primitives) {
-  std::vector<PlanePrimitive*> planes;
-  for (AbstractPrimitive* primitive : primitives)
-    if (auto* plane = As<PlanePrimitive>(primitive)) planes.push_back(plane);
-  return planes;
-}
-
 // Half of the plane's points lie on the sphere and its normal points to the centre.
 bool IsOnSphere(const CloudDetection& run, const PlanePrimitive& plane, const SphereValues& sphere) {
   constexpr double kLargestAngle = 10 / VRKRadianToDegree;
@@ -61,7 +54,7 @@ void DetectSphereWithRansac(CloudDetection& run) {
   AbstractPrimitive::Set tried;  // planes that are seeds no more
   for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
     if (seed->_Removed || tried.contains(seed)) continue;
-    const std::vector<PlanePrimitive*> neighbors = GetPlanes(GetNeighbors(*seed));
+    const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(*seed));
     tried.insert(seed);
     tried.insert(neighbors.begin(), neighbors.end());
     if (neighbors.size() < 2) continue;
@@ -73,7 +66,7 @@ void DetectSphereWithRansac(CloudDetection& run) {
           return sphere.has_value();
         });
     if (!sphere || !HasSoughtRadius(run, sphere->radius)) continue;
-    const std::vector<PlanePrimitive*> beyond = GetPlanes(GetNeighbors(**partner));
+    const std::vector<PlanePrimitive*> beyond = Select<PlanePrimitive>(GetNeighbors(**partner));
     tried.insert(beyond.begin(), beyond.end());
 
     const auto planes = GetPlanesOnSphere(run, seed, *partner, *sphere);

@@ -9,13 +9,6 @@
 
 namespace {
 
-std::vector<PlanePrimitive*> GetNeighboringPlanes(const AbstractPrimitive& primitive) {
-  std::vector<PlanePrimitive*> planes;
-  for (AbstractPrimitive* neighbor : GetNeighbors(primitive))
-    if (auto* plane = As<PlanePrimitive>(neighbor)) planes.push_back(plane);
-  return planes;
-}
-
 std::size_t CountPoints(std::span<AbstractPrimitive* const> primitives) {
   std::size_t count = 0;
   for (const AbstractPrimitive* primitive : primitives) count += primitive->_Content.size();
@@ -64,7 +57,7 @@ std::vector<AbstractPrimitive*> GrowOverPlanes(const CloudDetection& run, PlaneP
   AbstractPrimitive::Set known{seed, partners.plane};
   std::erase_if(pending, [&](PlanePrimitive* plane) { return !known.insert(plane).second; });
   const auto push = [&](const AbstractPrimitive& primitive) {
-    for (PlanePrimitive* plane : GetNeighboringPlanes(primitive))
+    for (PlanePrimitive* plane : Select<PlanePrimitive>(GetNeighbors(primitive)))
       if (known.insert(plane).second) pending.push_back(plane);
   };
   push(*partners.plane);
@@ -115,7 +108,7 @@ void DetectCylinderWithRansac(CloudDetection& run) {
   AbstractPrimitive::Set passedOver;  // the only neighbours of earlier seeds
   for (PlanePrimitive* seed : seeds) {
     if (seed->_Removed || passedOver.contains(seed)) continue;
-    std::vector<PlanePrimitive*> candidates = GetNeighboringPlanes(*seed);
+    std::vector<PlanePrimitive*> candidates = Select<PlanePrimitive>(GetNeighbors(*seed));
     if (candidates.size() == 1) passedOver.insert(candidates[0]);
     const bool isAlone = candidates.empty();
     if (candidates.size() == 1 || (isAlone && seeds.size() > kMostPlanes)) continue;
