@@ -10,7 +10,7 @@ HRESULT Detector::run_init_graph() {
   CloudDetection& run = *_Detection;
   ClearPrimitivesDetection(run);
   ClearGraph(run);
-  if (run._Points.empty()) return E_FAIL;
+  if (run._Points.empty() || run._ParamSizeOfNeighborhood < 1) return E_FAIL;
   BuildKDTree(run);
   BuildGraph(run);
   if (!run._NormalsGiven) run._Normals = ComputePrincipalNormals(run._Points, *run._Graph);
