@@ -69,15 +69,23 @@ std::vector<Section> RemoveRepeated(const std::vector<Section>& sections, double
 
 // The most sections whose radii lie within a tenth of that of the first; none when no two do.
 std::vector<Section> FindLargestFamily(const std::vector<Section>& sections) {
-  std::vector<Section> largest;
+  const auto isAlike = [](const Section& first, const Section& other) {
+    return &other != &first && std::abs(other._Radius - first._Radius) < first._Radius / 10;
+  };
+  const Section* opener = nullptr;
+  std::ptrdiff_t size = 0;  // of the family, its first section included
   for (const Section& first : sections) {
-    std::vector<Section> family{first};
-    for (const Section& other : sections)
-      if (&other != &first && std::abs(other._Radius - first._Radius) < first._Radius / 10)
-        family.push_back(other);
-    if (family.size() > largest.size() + 1) largest = std::move(family);
+    const auto nbAlike = std::count_if(sections.begin(), sections.end(),
+                                       [&](const Section& other) { return isAlike(first, other); });
+    if (nbAlike <= size) continue;
+    size = nbAlike + 1;
+    opener = &first;
   }
-  return largest;
+  if (!opener) return {};
+  std::vector<Section> family{*opener};
+  for (const Section& other : sections)
+    if (isAlike(*opener, other)) family.push_back(other);
+  return family;
 }
 
 // A closed fillet begins where a border runs along one of its sections.
