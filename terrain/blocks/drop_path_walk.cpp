@@ -50,7 +50,7 @@ HRESULT DropPath::MainLoop(Walk& walk) const {
     m_Run.ReportError(kNoSubOperator);
     return E_FAIL;
   }
-  const int limit = m_Mesh.GetNbTriangles();
+  const int limit = m_Mesh.GetNbTriangles() + m_Mesh.GetNbVertices();  // it passes each once
   walk.last = walk.current;
   for (int count = 1; walk.current.m_Pos; ++count) {
     walk.crossedTriangle = 0;

@@ -71,6 +71,23 @@ PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position) {
   return {PointPos::OnEdge, across, side, (side + 1) % 3, j, i, 1 - position.m_Param};
 }
 
+void RestoreHeights(const VRKIPolyMesh& mesh, std::vector<PathElem>& path) {
+  const auto restore = [&](PathPoint& point) {
+    const PointPos& position = point.m_Pos;
+    const double w = position.m_Param;
+    if (position.m_Kind == PointPos::OnVertex) point.m_Point.z = mesh.GetVertexPosition(position.m_Index).z;
+    if (position.m_Kind == PointPos::OnEdge)
+      point.m_Point.z = (1 - w) * mesh.GetVertexPosition(position.m_VertexJ).z +
+                        w * mesh.GetVertexPosition(position.m_VertexI).z;
+    if (position.m_Kind == PointPos::InTriangle)
+      point = {FlatTriangle(mesh.GetTrianglePositions(position.m_Index), point.m_Point).GetPoint(), position};
+  };
+  for (PathElem& element : path) {
+    restore(element.m_Start);
+    restore(element.m_End);
+  }
+}
+
 // The side opposite the corner with the smallest barycentric coordinate; of equal ones the lower corner
 // counts.
 PathPoint VRKPolyDropPathOnTerrainOperatorPriv::GetVertexPositionOnBoundary(const VRKMathPoint& point,

@@ -31,3 +31,7 @@ bool IsOnMesh(const VRKIPolyMesh& mesh, const PointPos& position);
 
 // The position of a point on an edge as the triangle across sees it; none at the border.
 PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position);
+
+// Moves the points of a path up or down onto a mesh with the same vertices and other heights. A point inside
+// a triangle needs the same triangles too.
+void RestoreHeights(const VRKIPolyMesh& mesh, std::vector<PathElem>& path);

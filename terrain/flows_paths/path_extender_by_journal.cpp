@@ -191,10 +191,7 @@ bool ByJournal::TraceInBasin(int bottom, int saddle, std::vector<PathElem>& elem
     }
     if (elements.empty() || elements.back().m_End.m_Pos != PointPos::AtVertex(bottom)) continue;
     elements.front().m_Start = {m_Mesh->GetVertexPosition(saddle), PointPos::AtVertex(saddle)};
-    for (PathElem& element : elements) {
-      RestoreHeight(m_Data.m_TerrainHeights, element.m_Start);
-      RestoreHeight(m_Data.m_TerrainHeights, element.m_End);
-    }
+    RestoreHeights(*m_Mesh, elements);
     return true;
   }
   if (!hasTriangle) m_Messages.Print("Fallback", " : no tr available");

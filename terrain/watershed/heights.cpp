@@ -39,7 +39,7 @@ HRESULT Segmentation::Unflatten(Data& data) {
   if (m_Tilter) m_Tilter->RestoreHeights(*m_Mesh);
   if (m_ComplexConvex) m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
   data.m_TerrainHeights = CollectHeights();
-  RestorePaths(data);
+  RestorePaths();
   return S_OK;
 }
 
@@ -50,24 +50,7 @@ std::vector<double> Segmentation::CollectHeights() const {
   return heights;
 }
 
-void RestoreHeight(const std::vector<double>& heights, PathPoint& point) {
-  const PointPos& position = point.m_Pos;
-  const auto heightOf = [&](int vertex) {
-    return VRKPolyWatershedSegmentationData_t::GetHeight(heights, vertex);
-  };
-  if (position.m_Kind == PointPos::OnVertex) {
-    point.m_Point.z = heightOf(position.m_Index);
-  } else if (position.m_Kind == PointPos::OnEdge) {
-    const double w = position.m_Param;
-    point.m_Point.z = (1 - w) * heightOf(position.m_VertexJ) + w * heightOf(position.m_VertexI);
-  }
-}
-
-void Segmentation::RestorePaths(const Data& data) {
+void Segmentation::RestorePaths() {
   for (Saddle_t& saddle : m_Saddles)
-    for (Data::PathFromSaddle& path : saddle.m_Paths)
-      for (PathElem& element : path.m_Elements) {
-        RestoreHeight(data.m_TerrainHeights, element.m_Start);
-        RestoreHeight(data.m_TerrainHeights, element.m_End);
-      }
+    for (Data::PathFromSaddle& path : saddle.m_Paths) RestoreHeights(*m_Mesh, path.m_Elements);
 }

@@ -5,9 +5,6 @@
 #include "watershed/subdivision.h"
 #include "watershed/watershed_line_operator.h"
 
-// Moves a point on a vertex or an edge to its height there, given that of each vertex.
-void RestoreHeight(const std::vector<double>& heights, PathPoint& point);
-
 class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSegmentationOperatorPriv {
  public:
   using Data = VRKPolyWatershedSegmentationData_t;
@@ -75,7 +72,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   HRESULT ForEachElement(const char* step, Body&& body);
 
   std::vector<double> CollectHeights() const;  // by vertex
-  void RestorePaths(const Data& data);
+  void RestorePaths();
 
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   VRKTolerance m_Tolerance;

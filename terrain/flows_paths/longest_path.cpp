@@ -1,0 +1,140 @@
+#include "flows_paths/longest_path.h"
+
+#include <ctime>
+
+#include "mesh/facet_geometry.h"
+#include "system/output.h"
+
+using LongestPath = VRKPolyLongestPathInBasinOperImpl;
+
+std::unique_ptr<VRKPolyLongestPathInBasinOper> VRKPolyLongestPathInBasinOper::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& /*tolerance*/, const std::vector<int>& bottoms,
+    const VRKPolyWatershedSegmentationOperator& segmentation, VRKPolyDropPathOnTerrainOperator& drop,
+    const VRKPolyWatershedPathExtender* extender) {
+  return std::make_unique<LongestPath>(mesh, bottoms, segmentation, drop, extender);
+}
+
+namespace {
+
+void PrintElapsed(const char* what, std::chrono::steady_clock::time_point start) {
+  const std::time_t now = std::time(nullptr);
+  char date[32];
+  const auto seconds =
+      std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - start);
+  VRKHVMOutput::GetOut() << what << ctime_r(&now, date) << "elapsed time: " << seconds.count() << "s\n";
+}
+
+}  // namespace
+
+void LongestPath::LongestPath_t::Offer(std::vector<PathElem>&& path) {
+  double length = 0;
+  for (const PathElem& element : path) length += element.m_Start.m_Point.DistanceTo(element.m_End.m_Point);
+  if (!(length > m_Length)) return;
+  m_Path = std::move(path);
+  m_Length = length;
+}
+
+HRESULT LongestPath::Init(Data_t* data) {
+  m_Run.Announce();
+  const auto start = std::chrono::steady_clock::now();
+  m_Run.Begin("Init");
+  HRESULT status = S_OK;
+  if (!m_Segmentation || m_Segmentation->GetMesh().get() != &m_Mesh)
+    status = m_Run.Fail(kNoSubOperator, "InitImpl", " : the mesh is not that of the segmentation");
+  else
+    status = InitImpl(data);
+  PrintElapsed("parallel ", start);
+  return status;
+}
+
+HRESULT LongestPath::InitImpl(Data_t* data) {
+  m_StartPoints.clear();
+  m_LongestPaths.clear();
+  HRESULT status = DropFromStarts();
+  if (status >= 0 && !m_Run.IsInterrupted()) status = InitFallback();
+  if (m_Run.IsInterrupted()) {
+    m_LongestPaths.clear();
+    return S_OK;
+  }
+  return status >= 0 && data ? FillRecord(*data) : status;
+}
+
+HRESULT LongestPath::DropFromStarts() {
+  std::vector<PointPathRequest_t> starts;
+  std::vector<bool> isStart(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1);
+  const HRESULT status = VisitStarts([&](int t, int, int) {
+    if (!isStart[t]) starts.push_back({t, VRKFacetCentroid(m_Mesh.GetTrianglePositions(t))});
+    isStart[t] = true;
+  });
+  if (status < 0) {
+    m_Run.Print("InitOpe", " : error in GetStartingPoints");
+    m_Run.Print("InitImpl", " : error in InitOpe");
+    return status;
+  }
+  return RunDrops(starts, m_Run, true, [&](std::vector<PathElem>&& path) {
+    m_StartPoints.push_back(path.front().m_Start.m_Point);
+    const PointPos& end = path.back().m_End.m_Pos;
+    if (end.m_Kind == PointPos::OnVertex) m_LongestPaths[end.m_Index].Offer(std::move(path));
+  });
+}
+
+// Ways up serve where no drop has arrived, and compete at the border.
+HRESULT LongestPath::InitFallback() {
+  m_Run.Print("InitFallback", " : start fallback");
+  const auto start = std::chrono::steady_clock::now();
+  int nbFallbacks = 0, nbOnBoundary = 0;
+  for (const int bottom : m_Bottoms) {
+    LongestPath_t& longest = m_LongestPaths[bottom];
+    const bool isMissing = longest.m_Path.empty(), isOnBoundary = m_Mesh.IsBoundaryVertex(bottom);
+    nbFallbacks += isMissing;
+    nbOnBoundary += isOnBoundary;
+    if ((isMissing || isOnBoundary) && OfferClimbs(bottom, longest) < 0) {
+      m_Run.Print("InitImpl", " : error in InitFallback");
+      return E_FAIL;
+    }
+  }
+  PrintElapsed("fallback", start);
+  m_Run.Print("InitFallback", " : [I] - NbFallback = " + std::to_string(nbFallbacks) +
+                                  " |on boundary = " + std::to_string(nbOnBoundary));
+  return S_OK;
+}
+
+HRESULT LongestPath::OfferClimbs(int bottom, LongestPath_t& longest) const {
+  for (const int t : m_Mesh.GetFacetNeighborsOfVertex(bottom)) {
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    if (Cross(p[1] - p[0], p[2] - p[0]).z == 0) continue;
+    std::vector<PathElem> path;
+    if (m_Drop.Run(VRKFacetCentroid(p), t, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0) {
+      m_Run.ReportError(kRun);
+      return E_FAIL;
+    }
+    if (path.empty()) continue;
+    const PathPoint start{m_Mesh.GetVertexPosition(bottom), PointPos::AtVertex(bottom)};
+    path.insert(path.begin(),
+                {start, path.front().m_Start, PathElem::AcrossTriangle, path.front().m_Triangle});
+    RestoreHeights(m_Mesh, path);
+    longest.Offer(std::move(path));
+  }
+  return S_OK;
+}
+
+HRESULT LongestPath::FillRecord(Data_t& data) {
+  for (auto& [bottom, cell] : data.m_Cells) {
+    std::vector<PathElem> path;
+    if (LongestPath::Run(bottom, path) < 0) {
+      m_Run.Print("InitImpl", " : error in ->Run");
+      return E_FAIL;
+    }
+    cell.m_LongestPath.clear();
+    for (const PathElem& element : path) cell.m_LongestPath.push_back(element.m_Start.m_Point);
+    cell.m_LongestPath.push_back(path.back().m_End.m_Point);
+  }
+  return S_OK;
+}
+
+HRESULT LongestPath::Run(int bottom, std::vector<PathElem>& path) {
+  const auto found = m_LongestPaths.find(bottom);
+  if (found == m_LongestPaths.end() || found->second.m_Path.empty()) return E_FAIL;
+  path = found->second.m_Path;
+  return S_OK;
+}

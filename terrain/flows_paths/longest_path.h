@@ -1,0 +1,144 @@
+#pragma once
+
+#include <map>
+#include <type_traits>
+
+#include "VRKPolyLongestPathInBasinOper.h"
+#include "blocks/drop_path.h"
+#include "flows_paths/fast_path.h"
+#include "mesh_tools/holes.h"
+#include "watershed/segmentation.h"
+
+// The longest path of all basins at once. The search for one basin at a time derives from it.
+class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPriv {
+ public:
+  VRKPolyLongestPathInBasinOperImpl(const VRKIPolyMesh& mesh, const std::vector<int>& bottoms,
+                                    const VRKPolyWatershedSegmentationOperator& segmentation,
+                                    VRKPolyDropPathOnTerrainOperator& drop,
+                                    const VRKPolyWatershedPathExtender* extender)
+      : m_Mesh(mesh),
+        m_Segmentation(dynamic_cast<const VRKPolyWatershedSegmentationOperatorImpl*>(&segmentation)),
+        m_Drop(drop),
+        m_Extender(extender),
+        m_Bottoms(bottoms) {}
+
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  HRESULT Init(Data_t* data) override;
+  HRESULT Run(int bottom, std::vector<PathElem>& path) override;
+  void GetPathStartPoints(std::vector<VRKMathPoint>& points) const override { points = m_StartPoints; }
+
+ protected:
+  struct LongestPath_t {
+    std::vector<PathElem> m_Path{};
+    double m_Length = 0;
+    void Offer(std::vector<PathElem>&& path);  // kept when it is longer
+  };
+
+  virtual HRESULT InitImpl(Data_t* data);
+  // Calls visit(triangle, a, b) for the triangles at each edge a–b of the watershed lines and of the border.
+  // Those without area on the plan, from which no water runs, are left out.
+  template <class Visit>
+  HRESULT VisitStarts(Visit&& visit) const;
+  // Lets water drop in batches, follows it through the extender, and calls use(path) for each path in the
+  // order of the starts. Drops that fail are left out, or fail the run.
+  template <class Request, class Use>
+  HRESULT RunDrops(const std::vector<Request>& starts, const OperatorRun& run, bool mustAllRun,
+                   Use&& use) const;
+  // Up from each triangle round a bottom.
+  HRESULT OfferClimbs(int bottom, LongestPath_t& longest) const;
+
+  const VRKIPolyMesh& m_Mesh;
+  const VRKPolyWatershedSegmentationOperatorImpl* const m_Segmentation;
+  VRKPolyDropPathOnTerrainOperator& m_Drop;
+  const VRKPolyWatershedPathExtender* const m_Extender;
+  OperatorRun m_Run{"VRKPolyLongestPathInBasinOperImpl"};
+
+ private:
+  HRESULT DropFromStarts();
+  HRESULT InitFallback();
+  HRESULT FillRecord(Data_t& data);
+
+  const std::vector<int>& m_Bottoms;
+  std::vector<VRKMathPoint> m_StartPoints;
+  std::map<int, LongestPath_t> m_LongestPaths;  // by bottom
+};
+
+// While it lives, water goes on along the border to the lowest place there.
+class WalkAlongBorder {
+ public:
+  explicit WalkAlongBorder(VRKPolyDropPathOnTerrainOperator& drop)
+      : m_Drop(dynamic_cast<VRKPolyDropPathOnTerrainOperatorImpl*>(&drop)) {
+    if (!m_Drop) return;
+    m_Former = {m_Drop->m_StartOnBoundary, m_Drop->m_ContinueOnBoundary};
+    m_Drop->m_StartOnBoundary = m_Drop->m_ContinueOnBoundary = true;
+  }
+  ~WalkAlongBorder() {
+    if (m_Drop) std::tie(m_Drop->m_StartOnBoundary, m_Drop->m_ContinueOnBoundary) = m_Former;
+  }
+  WalkAlongBorder(const WalkAlongBorder&) = delete;
+  WalkAlongBorder& operator=(const WalkAlongBorder&) = delete;
+
+ private:
+  VRKPolyDropPathOnTerrainOperatorImpl* const m_Drop;
+  std::pair<bool, bool> m_Former;
+};
+
+template <class Visit>
+HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(Visit&& visit) const {
+  const auto visitEdge = [&](int a, int b) {
+    VRKRawCollint triangles;
+    m_Mesh.GetEdgeTriangles(a, b, triangles);
+    for (const int t : triangles) {
+      const auto [p, q, r] = m_Mesh.GetTrianglePositions(t);
+      if (Cross(q - p, r - p).z != 0) visit(t, a, b);
+    }
+  };
+  for (const auto& line : m_Segmentation->GetWatershedLines()) {
+    if (m_Run.IsInterrupted()) return S_OK;
+    if (line.m_PathVertices.empty()) {
+      m_Run.ReportError(19);
+      return E_FAIL;
+    }
+    for (std::size_t i = 1; i < line.m_PathVertices.size(); ++i)
+      visitEdge(line.m_PathVertices[i - 1], line.m_PathVertices[i]);
+  }
+  for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(m_Mesh))
+    for (auto vertex = border.begin(); vertex + 1 != border.end(); ++vertex) visitEdge(vertex[0], vertex[1]);
+  return S_OK;
+}
+
+template <class Request, class Use>
+HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& starts,
+                                                    const OperatorRun& run, bool mustAllRun,
+                                                    Use&& use) const {
+  constexpr std::size_t kAtOnce = 5000;  // bounds the memory for paths
+  const int nbBatches = static_cast<int>(starts.size() / kAtOnce) + 1;
+  const WalkAlongBorder walk(m_Drop);
+  const FastPathOpe drops(m_Drop, run);
+  for (int batch = 0; batch * kAtOnce < starts.size() && !run.IsInterrupted(); ++batch) {
+    const auto first = starts.begin() + static_cast<std::ptrdiff_t>(batch * kAtOnce);
+    std::vector<Request> requests(first, first + std::min<std::ptrdiff_t>(kAtOnce, starts.end() - first));
+    HRESULT status;
+    if constexpr (std::is_same_v<Request, PointPathRequest_t>)
+      status = drops.RunFromPoints(requests, nbBatches, batch);
+    else
+      status = drops.RunFromVertices(requests, nbBatches, batch);
+    if (status < 0 && mustAllRun) return E_FAIL;
+
+    std::atomic<bool> areExtended{true};
+    VRKParallelFor(0, static_cast<int>(requests.size()), [&](int i) {
+      std::vector<PathElem>& path = requests[i].Path;
+      if (requests[i].Status < 0) path.clear();
+      if (path.empty()) return;
+      RestoreHeights(m_Mesh, path);
+      if (m_Extender && m_Extender->ExtendPath(path) < 0) areExtended = false;
+    });
+    if (!areExtended) {
+      m_Run.ReportError(24);
+      return E_FAIL;
+    }
+    for (Request& request : requests)
+      if (!request.Path.empty()) use(std::move(request.Path));
+  }
+  return S_OK;
+}

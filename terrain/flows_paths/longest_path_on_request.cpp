@@ -1,0 +1,95 @@
+#include "flows_paths/longest_path.h"
+#include "mesh/facet_geometry.h"
+#include "system/hash_table.h"
+
+namespace {
+
+// Computes the path of a basin when it is asked for, from drops near each vertex of its frontiers.
+class VRKPolyLongestPathInBasinOperImpl2 final : public VRKPolyLongestPathInBasinOperImpl {
+ public:
+  VRKPolyLongestPathInBasinOperImpl2(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance,
+                                     const std::vector<int>& bottoms,
+                                     const VRKPolyWatershedSegmentationOperator& segmentation,
+                                     VRKPolyDropPathOnTerrainOperator& drop, const Data_t& data,
+                                     const VRKPolyWatershedPathExtender* extender)
+      : VRKPolyLongestPathInBasinOperImpl(mesh, bottoms, segmentation, drop, extender),
+        m_TriangleBasins(data.m_TriangleBasins),
+        m_Offset(std::min(0.1, 10 * tolerance.GetResolution())) {}
+
+  HRESULT Run(int bottom, std::vector<PathElem>& path) override;
+
+ private:
+  struct Starts_t {
+    std::vector<PointPathRequest_t> m_Candidates;
+    std::vector<VertexPathRequest_t> m_OppositeVertices;  // of the triangles at its frontiers
+  };
+
+  HRESULT InitImpl(Data_t*) override;
+  int GetBasin(int triangle) const {
+    return triangle < static_cast<int>(m_TriangleBasins.size()) ? m_TriangleBasins[triangle] : 0;
+  }
+
+  const std::vector<int> m_TriangleBasins;
+  const double m_Offset;  // weight of the two other corners for a start near a corner
+  const OperatorRun m_Messages{"VRKPolyLongestPathInBasinOperImpl2"};
+  std::map<int, Starts_t> m_Starts;  // by basin
+};
+
+using OnRequest = VRKPolyLongestPathInBasinOperImpl2;
+
+HRESULT OnRequest::InitImpl(Data_t*) {
+  m_Starts.clear();
+  VRKHTable_K_D<std::pair<int, int>, bool> corners, opposites;  // vertex and basin, once each
+  const HRESULT status = VisitStarts([&](int t, int a, int b) {
+    const int basin = GetBasin(t);
+    const std::array<int, 3> vertices = m_Mesh.GetTriangle(t);
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    for (int i = 0; i < 3; ++i)
+      if (corners.Insert({vertices[i], basin}, true))
+        m_Starts[basin].m_Candidates.push_back(
+            {t, p[i] + m_Offset * ((p[(i + 1) % 3] - p[i]) + (p[(i + 2) % 3] - p[i]))});
+    const int opposite = VRKFacetThirdVertex(vertices, a, b);
+    for (const int around : m_Mesh.GetFacetNeighborsOfVertex(opposite))
+      if (opposites.Insert({opposite, GetBasin(around)}, true))
+        m_Starts[GetBasin(around)].m_OppositeVertices.push_back({opposite});
+  });
+  if (status >= 0) return S_OK;
+  m_Messages.Print("InitOpe", " : error in GetStartingPoints");
+  return m_Messages.Fail(kNoSubOperator, "InitImpl", " : error in InitOpe");
+}
+
+HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
+  LongestPath_t longest;
+  const auto offer = [&](std::vector<PathElem>&& found) { longest.Offer(std::move(found)); };
+  const auto print = [&](std::size_t count) {
+    m_Messages.Print("RunImpl", " : nb candidates elem = " + std::to_string(count));
+  };
+  const auto starts = m_Starts.find(bottom);
+  const OperatorRun silent("");
+  if (starts != m_Starts.end()) {
+    print(starts->second.m_Candidates.size());
+    if (RunDrops(starts->second.m_Candidates, silent, false, offer) < 0) return E_FAIL;
+  }
+  if (longest.m_Path.empty()) {
+    m_Messages.Print("RunImpl", " : use fall back data");
+    if (starts != m_Starts.end()) {
+      print(starts->second.m_OppositeVertices.size());
+      if (RunDrops(starts->second.m_OppositeVertices, silent, false, offer) < 0) return E_FAIL;
+    }
+  }
+  if ((longest.m_Path.empty() || m_Mesh.IsBoundaryVertex(bottom)) && OfferClimbs(bottom, longest) < 0) {
+    m_Messages.Print("RunImpl", " : error in InitFallback");
+    return E_FAIL;
+  }
+  if (!longest.m_Path.empty()) path = std::move(longest.m_Path);
+  return S_OK;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyLongestPathInBasinOper> VRKPolyLongestPathInBasinOper::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& tolerance, const std::vector<int>& bottoms,
+    const VRKPolyWatershedSegmentationOperator& segmentation, VRKPolyDropPathOnTerrainOperator& drop,
+    const Data_t& data, const VRKPolyWatershedPathExtender* extender) {
+  return std::make_unique<OnRequest>(mesh, tolerance, bottoms, segmentation, drop, data, extender);
+}

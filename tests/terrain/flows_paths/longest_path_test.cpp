@@ -1,0 +1,155 @@
+#include "VRKPolyLongestPathInBasinOper.h"
+
+#include <gtest/gtest.h>
+
+#include "mesh/facet_geometry.h"
+#include "support/terrains.h"
+
+namespace {
+
+using Longest = VRKPolyLongestPathInBasinOper;
+using Path = std::vector<Longest::PathElem_t>;
+using PointPos = VRKPolyDropPathOnTerrainOperator::PointPos_t;
+
+double GetLength(const Path& path) {
+  double length = 0;
+  for (const auto& element : path) length += element.m_Start.m_Point.DistanceTo(element.m_End.m_Point);
+  return length;
+}
+
+struct SegmentedTerrain {
+  explicit SegmentedTerrain(const support::Shape& shape) : terrain(support::MakeMesh(shape)) {
+    EXPECT_EQ(watershed->Run(data), S_OK);
+    mesh = watershed->GetMesh();
+    drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance(), data, tilted);
+    EXPECT_EQ(drop->Init(), S_OK);
+    for (const auto& [bottom, cell] : data.m_Cells) bottoms.push_back(bottom);
+  }
+  std::unique_ptr<Longest> Make(bool isOnRequest, const VRKPolyWatershedPathExtender* extender = nullptr) {
+    return isOnRequest ? Longest::CreateInstance(*mesh, VRKGetDefaultTolerance(), bottoms, *watershed, *drop,
+                                                 data, extender)
+                       : Longest::CreateInstance(*mesh, VRKGetDefaultTolerance(), bottoms, *watershed, *drop,
+                                                 extender);
+  }
+
+  const VRKPolyPtr<VRKIPolyMesh> terrain;
+  const std::unique_ptr<VRKPolyWatershedSegmentationOperator> watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  VRKPolyWatershedSegmentationData_t data;
+  VRKPolyPtr<VRKIPolyMesh> mesh, tilted;
+  std::unique_ptr<VRKPolyDropPathOnTerrainOperator> drop;
+  std::vector<int> bottoms;
+};
+
+// Whole, on the terrain, and between the bottom and higher ground.
+void ExpectPathOfBasin(const SegmentedTerrain& terrain, int bottom, const Path& path) {
+  ASSERT_FALSE(path.empty());
+  const PointPos at = PointPos::AtVertex(bottom);
+  const bool isClimb = path.front().m_Start.m_Pos == at;
+  EXPECT_TRUE(isClimb || path.back().m_End.m_Pos == at) << bottom;
+  for (std::size_t i = 0; i < path.size(); ++i) {
+    const auto& [start, end] = std::pair{path[i].m_Start, path[i].m_End};
+    ASSERT_LT(start.m_Point.DistanceTo(path[i > 0 ? i - 1 : 0].m_End.m_Point), i > 0 ? 1e-6 : 1e9);
+    const bool isAtVertex = end.m_Pos.m_Kind == PointPos::OnVertex;
+    ASSERT_EQ(end.m_Point, isAtVertex ? terrain.mesh->GetVertexPosition(end.m_Pos.m_Index) : end.m_Point);
+  }
+}
+
+// Against drops from every triangle.
+TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
+  const support::Shape hills = support::HillyTerrain(40, 10, 60, 3);
+  for (const auto& shape :
+       {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
+        support::RandomTerrain(30, 10, 20, 2), support::PlateauTerrain(40, 10, 20, 1, 3)}) {
+    SegmentedTerrain terrain(shape);
+    std::map<int, double> lengths;
+    for (const int t : terrain.tilted->GetTriangleIterator()) {
+      Path path;
+      terrain.drop->Run(VRKFacetCentroid(terrain.tilted->GetTrianglePositions(t)), t,
+                        VRKPolyDropPathOnTerrainOperator::kDescending, path);
+      if (path.empty() || path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex) continue;
+      double& longest = lengths[path.back().m_End.m_Pos.m_Index];
+      longest = std::max(longest, GetLength(path));
+    }
+    for (const bool isOnRequest : {false, true}) {
+      const auto longest = terrain.Make(isOnRequest);
+      ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+      double sum = 0, expected = 0;
+      for (const int bottom : terrain.bottoms) {
+        Path path;
+        ASSERT_EQ(longest->Run(bottom, path), S_OK);
+        ExpectPathOfBasin(terrain, bottom, path);
+        const auto& polyline = terrain.data.m_Cells[bottom].m_LongestPath;
+        EXPECT_TRUE(isOnRequest || polyline.size() == path.size() + 1);
+        sum += GetLength(path);
+        expected += lengths[bottom];
+      }
+      EXPECT_GT(sum, 0.97 * expected) << isOnRequest;
+    }
+  }
+}
+
+// Through the basins that have been merged, to the bottoms of the final ones.
+TEST(LongestPath, GoesOnThroughMergedBasins) {
+  SegmentedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
+  VRKPolyWatershedSegmentationData_t merged;
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*terrain.mesh, terrain.data);
+  ASSERT_EQ(merger->MergeBasins(merged, 5), S_OK);
+  terrain.bottoms.clear();
+  for (const auto& [bottom, cell] : merged.m_Cells) terrain.bottoms.push_back(bottom);
+  const auto extender =
+      VRKPolyWatershedPathExtender::CreateInstance(*merger, *terrain.watershed, terrain.bottoms, terrain.data,
+                                                   VRKGetDefaultTolerance(), terrain.drop.get());
+  ASSERT_EQ(extender->Run(0), S_OK);
+  const auto longest = terrain.Make(false, extender.get());
+  ASSERT_EQ(longest->Init(&merged), S_OK);
+  for (const int bottom : terrain.bottoms) {
+    Path path;
+    ASSERT_EQ(longest->Run(bottom, path), S_OK);
+    ExpectPathOfBasin(terrain, bottom, path);
+  }
+}
+
+TEST(LongestPath, TakesOneTriangle) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 3}, {5, 10, 10}};
+  SegmentedTerrain terrain({points, {{1, 2, 3}}});
+  for (const bool isOnRequest : {false, true}) {
+    const auto longest = terrain.Make(isOnRequest);
+    ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+    Path path;
+    ASSERT_EQ(longest->Run(1, path), S_OK);
+    ExpectPathOfBasin(terrain, 1, path);
+  }
+}
+
+TEST(LongestPath, RefusesTheInputOfTheSegmentation) {
+  SegmentedTerrain terrain(support::RandomTerrain(10, 10, 5, 1));
+  EXPECT_LT(Longest::CreateInstance(*terrain.terrain, VRKGetDefaultTolerance(), terrain.bottoms,
+                                    *terrain.watershed, *terrain.drop, nullptr)
+                ->Init(nullptr),
+            0);
+}
+
+TEST(LongestPath, StopsWhenItsObserverAsks) {
+  struct Impatient final : VRKIPolyOperatorObserver {
+    bool IsInterrupted() override { return nbLeft-- == 0; }
+    std::atomic<int> nbLeft{0};
+  };
+  SegmentedTerrain terrain(support::RandomTerrain(20, 10, 5, 1));
+  const auto longest = terrain.Make(false);
+  for (const int moment : {0, 1, 10, 300, 500}) {
+    Impatient observer;
+    observer.nbLeft = moment;
+    longest->SetObserver(&observer);
+    ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+    ASSERT_LT(observer.nbLeft, 0);
+    Path path;
+    EXPECT_LT(longest->Run(terrain.bottoms[0], path), 0);
+    EXPECT_TRUE(terrain.data.m_Cells[terrain.bottoms[0]].m_LongestPath.empty());
+  }
+  longest->SetObserver(nullptr);
+  ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+  EXPECT_FALSE(terrain.data.m_Cells[terrain.bottoms[0]].m_LongestPath.empty());
+}
+
+}  // namespace
