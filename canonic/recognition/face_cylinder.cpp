@@ -82,18 +82,18 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
 
 namespace {
 
-// Cylinders round the quadric's axis, at the middle and at both ends of the face.
-std::array<CylinderValues, 3> GetStartsOnQuadric(const FaceRecognition& state) {
-  const VRKMathPoint& centre = state._QuadricCenter;
-  const VRKMathVector& axis = state._QuadricAxis;
-  double radius = 0, low = VRKMathInfinite, high = -VRKMathInfinite;
+// Round the quadric's axis, half way along the face.
+CylinderValues StartOnQuadric(const FaceRecognition& state) {
+  CylinderValues start{state._QuadricCenter, state._QuadricAxis, 0};
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
   for (const VRKMathPoint& p : state._Points) {
-    radius += Cross(axis, p - centre).Norm() / static_cast<double>(state._Points.size());
-    low = std::min(low, Dot(p - centre, axis));
-    high = std::max(high, Dot(p - centre, axis));
+    const VRKMathVector fromCentre = p - state._QuadricCenter;
+    start.radius += Cross(start.axis, fromCentre).Norm() / static_cast<double>(state._Points.size());
+    low = std::min(low, Dot(fromCentre, start.axis));
+    high = std::max(high, Dot(fromCentre, start.axis));
   }
-  const auto at = [&](double height) { return CylinderValues{centre + height * axis, axis, radius}; };
-  return {at((low + high) / 2), at(high), at(low)};
+  start.point += (low + high) / 2 * start.axis;
+  return start;
 }
 
 // With an imposed tolerance a face may be a short strip of a digitised cylinder: a ball that rolls along it
@@ -117,23 +117,20 @@ void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
 
 bool DetectIsCylinder(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() < kNoAxis) return false;
-  const auto starts = GetStartsOnQuadric(state);
-  std::optional<CylinderValues> lastNear;
-  for (const CylinderValues& start : starts) {
-    const auto cylinder = Fit(state, start);
-    if (!cylinder || cylinder->radius > state._MaxRadius ||
-        FoldedAngle(cylinder->axis, start.axis) > kLargestTurn)
-      continue;
+  const CylinderValues start = StartOnQuadric(state);
+  const auto cylinder = Fit(state, start);
+  if (cylinder && cylinder->radius <= state._MaxRadius &&
+      FoldedAngle(cylinder->axis, start.axis) <= kLargestTurn) {
     constexpr double kNearVertex = 0.1;
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
-    if (ofVertices.GetShare(kNearVertex) < 50) continue;
-    if (FollowsVertices(state, *cylinder, ofVertices)) return Accept(state, *cylinder);
     const CandidateErrors ofCentres(*cylinder, state._FilteredCenters);
-    if (ofVertices.GetLargest() <= kNearVertex && ofCentres.GetShare(GetTolerance(state)) > 90)
+    const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
+    const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;
+    if (FollowsVertices(state, *cylinder, ofVertices) ||
+        (ofVertices.GetLargest() <= kNearVertex && isNearMost) ||
+        (ofVertices.GetShare(kNearVertex) >= 50 && isNearAll))
       return Accept(state, *cylinder);
-    lastNear = ofCentres.GetLargest() <= GetTolerance(state) ? cylinder : std::nullopt;
   }
-  if (lastNear) return Accept(state, *lastNear);
-  if (state._TolOnVerticesIsSet) OfferRollingBall(state, starts[0].point);
+  if (state._TolOnVerticesIsSet) OfferRollingBall(state, start.point);
   return false;
 }

@@ -54,8 +54,8 @@ void StraightenCone(FaceRecognition& state) {
   state._Form->SetCylinder(Lerp(centre1, centre2, 0.5), axis, (radius1 + radius2) / 2);
 }
 
-// Coarse faces pass the tests of several forms: a later one takes the place of the first only when it lies
-// ten times nearer to the vertices.
+// Coarse and noisy faces pass the tests of several forms. A later one, which is less simple, takes the place
+// of the first only when it lies much nearer to the vertices.
 class NearestForm {
  public:
   explicit NearestForm(FaceRecognition& state) : m_State(state) {}
@@ -87,9 +87,8 @@ class NearestForm {
 void SetFillet(FaceRecognition& state) {
   VRKRawColldouble centres, axes;
   for (const auto& section : state._FilletSections) {
-    const auto& [c, a] = std::pair{section._Center, section._Axis};
-    centres.Append({c.x, c.y, c.z});
-    axes.Append({a.x, a.y, a.z});
+    centres.Append({section._Center.x, section._Center.y, section._Center.z});
+    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
   }
   state._Form->SetFillet(state._FilletRadius);
   state._Form->SetFilletSpine(centres, axes, state._FilletClosed);

@@ -75,9 +75,7 @@ bool TryAxis(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVec
   const auto start = StartTorusFromProfile(state._FilteredPoints, point, axis);
   const auto torus = start ? FitTorusOfFace(state, *start) : std::nullopt;
   if (!torus) return false;
-  const bool isLarge = std::max(torus->minor, torus->major) > 200;
-  const double tolerance = isLarge ? std::min(state._TolCheck, 0.1) : state._TolCheck;
-  return IsTorusOfFace(state, *torus, tolerance) && Accept(state, *torus);
+  return IsTorusOfFace(state, *torus, GetVertexTolerance(state, torus->minor)) && Accept(state, *torus);
 }
 
 }  // namespace
