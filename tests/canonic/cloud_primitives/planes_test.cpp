@@ -61,6 +61,25 @@ TEST(Planes, AreMadeOfPointsThatAreLeftOver) {
   for (const PlanePrimitive* plane : small) EXPECT_LE(plane->_Content.size(), 60u);
 }
 
+// Too curved for a plane of its own, unless the caller names its middle.
+TEST(Planes, AreTriedHarderRoundANamedPoint) {
+  std::vector<VRKMathPoint> cap{{0, 0, 100}};
+  for (int ring = 1; ring <= 3; ++ring)
+    for (int i = 0; i < 6 * ring; ++i) {
+      const double height = ring * 15 / VRKRadianToDegree, turn = i * VRKPI / (3 * ring);
+      cap.push_back({100 * std::sin(height) * std::cos(turn), 100 * std::sin(height) * std::sin(turn),
+                     100 * std::cos(height)});
+    }
+  for (const int option : {0, 1}) {
+    CloudDetection run(cap, VRKGetDefaultTolerance());
+    Prepare(run);
+    for (std::size_t i = 0; i < cap.size(); ++i) run._Normals[i] = (cap[i] - VRKMathPoint{}).Normalized();
+    run._Option = option;
+    DetectPlanesWithNormalsPropagation(run);
+    EXPECT_EQ(run._Primitives.GetAll<PlanePrimitive>().size(), static_cast<std::size_t>(option));
+  }
+}
+
 TEST(Planes, GrowOnlyHorizontalOrVerticalOnes) {
   for (const auto& [tilt, isFound] : {std::pair{0.0, true}, {45.0, false}, {90.0, true}}) {
     const double angle = tilt / VRKRadianToDegree;
