@@ -1,11 +1,222 @@
 #include "patch_growing/expansion.h"
 
-int ExpandPatch(const VRKIPolySurface&, int, int, const ExpansionSettings&, Expansion&) {
-  return 1;
+#include "fillet_sections/median.h"
+#include "kernels/form_measure.h"
+#include "math/inertial_frame.h"
+#include "patch_growing/expansion_run.h"
+#include "patch_growing/form_ruler.h"
+
+using Form = VRKPolyGeometricForm;
+
+ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
+                           const ExpansionSettings& settings)
+    : _Mesh(surface), _GeoUtil(surface), _Settings(settings), _SeedTriangle(seed), _Type(type) {
+  constexpr double kNullAxis = 1e-6, kNullRadius = 0.001;  // squared length; length
+  if (settings.axis.SquareNorm() > kNullAxis) _FixedAxis = settings.axis.Normalized();
+  if (settings.radius1 > kNullRadius) _FixedRadius1 = settings.radius1;
+  if (settings.radius2 > kNullRadius) _FixedRadius2 = settings.radius2;
+  _Form.SetFreeSurf();
+  const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
+  _PlaceOfShape.resize(count);
+  _FlatRegionOf.resize(count);
 }
 
-HRESULT GrowExpandedPatch(const VRKIPolySurface&, int, int, const ExpansionSettings&,
-                          VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer&) {
-  partition.Empty();
-  return E_FAIL;
+namespace {
+
+VRKRawCollint FindStart(ExpansionRun& run) {
+  constexpr int kEnough = 4;
+  const VRKechTimer timer;
+  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea);
+  if (triangles.Size() < kEnough) triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea);
+  if (triangles.Size() < kEnough) triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15);
+  if (triangles.Size() <= kEnough) triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15);
+  ReportCPU(" CPU Pour ExpandFunction = ", timer);
+  return triangles;
+}
+
+// The recognition lets triangles of neighbouring faces pass that lie a twentieth of a millimetre off. They
+// would widen the tolerances of the expansion.
+void DropStrays(ExpansionRun& run) {
+  constexpr double kExact = 0.001;
+  for (double largest = GetLargestVertexDistance(run);;) {
+    const FormRuler ruler(run._Form);
+    std::vector<double> distances;
+    for (const int triangle : run._Region) {
+      double distance = 0;
+      for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
+        distance = std::max(distance, ruler.GetDistance(corner));
+      distances.push_back(distance);
+    }
+    const double limit = std::max(2 * GetMedian(distances), kExact);
+    VRKRawCollint kept;
+    for (int i = 1; i <= run._Region.GetSize(); ++i)
+      if (distances[static_cast<std::size_t>(i) - 1] <= limit) kept.Append(run._Region.GetNumbers()[i]);
+    if (kept.Size() == run._Region.GetSize()) return;
+    const std::vector<VRKMathPoint> points = GetVertexPositions(run, kept);
+    const auto form = Refit(run, points);
+    if (!form) return;
+    const double refitted = MeasureForm(*form, points, 0).largest;
+    if (!(refitted < largest)) return;
+    largest = refitted;
+    run._Form = *form;
+    run._Region = NumberSet(kept);
+  }
+}
+
+void EstimateTolerances(ExpansionRun& run) {
+  run._EstimateTol = std::max(GetLargestVertexDistance(run), 0.001);
+  run._EstimateTolCenters = GetLargestCentreDistance(run);
+}
+
+void ExpandInPasses(ExpansionRun& run) {
+  run._MarkedTriangles = {};
+  constexpr int kMostPasses = 999;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const int size = run._Region.GetSize();
+    ExpandStep(run, false);
+    if (run._Region.GetSize() == size) break;
+  }
+}
+
+void ExpandByDistance(ExpansionRun& run) {
+  const int size = run._Region.GetSize();
+  ExpandStep(run, true);
+  if (run._Region.GetSize() != size)
+    VRKHVMOutput::GetOut() << " Propagation par distance Avant = " << size
+                           << "      Apres = " << run._Region.GetSize() << "\n";
+}
+
+// The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
+// more.
+void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
+  constexpr int kMostRounds = 20;
+  for (int round = 0; round < kMostRounds && run._Region.GetSize() > nbRecognised; ++round) {
+    const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+    const auto form = Refit(run, points);
+    if (!form || MeasureForm(*form, points, 0).largest > tolerance) return;
+    run._Form = *form;
+    nbRecognised = run._Region.GetSize();
+    run._EstimateTol = tolerance;
+    run._EstimateTolCenters = GetLargestCentreDistance(run);
+    ExpandInPasses(run);
+    run._EstimateTol = tolerance;
+    run._EstimateTolCenters = GetLargestCentreDistance(run);
+    ExpandByDistance(run);
+  }
+}
+
+// A patch without the seed, or a flat one, is no answer: a cylinder of enormous radius fits every plane.
+bool IsAnswer(const ExpansionRun& run) {
+  if (!run._Region.Contains(run._SeedTriangle)) return false;
+  const auto frame = InertialFrame_P(GetVertexPositions(run, run._Region.GetNumbers()));
+  if (!frame) return false;
+  double diagonal = 0, height = 0;
+  for (const VRKMathPoint& p : GetVertexPositions(run, run._Region.GetNumbers())) {
+    diagonal = std::max(diagonal, 2 * p.DistanceTo(frame->centroid));
+    height = std::max(height, std::abs(Dot(p - frame->centroid, frame->axes[2])));
+  }
+  return height > 1e-6 * diagonal;
+}
+
+double GetExtent(const ExpansionRun& run) {
+  VRKMathBox box;
+  for (const VRKMathPoint& p : GetVertexPositions(run, run._Region.GetNumbers())) box.AddInside(p);
+  return box.GetDiagonal();
+}
+
+// From a first set of triangles to the whole patch.
+int GrowFormFrom(ExpansionRun& run, const VRKRawCollint& start, double& error) {
+  run._Region = NumberSet(start);
+  if (const int status = RecognizeRegion(run); status != 0) return status;
+  DropStrays(run);
+  error = GetLargestVertexDistance(run) / GetExtent(run);
+  const VRKechTimer timer;
+  EstimateTolerances(run);
+  const int nbRecognised = run._Region.GetSize();
+  const double tolerance = run._EstimateTol, radius = GetSmallestRadius(run._Form);
+  run._PropagationTol1 = std::min(radius / 100, 5 * run._EstimateTol);
+  run._PropagationTol2 = std::min(radius / 10, 5 * run._EstimateTolCenters);
+  ExpandInPasses(run);
+  EstimateTolerances(run);
+  ExpandByDistance(run);
+  RefineByWholePatch(run, nbRecognised, tolerance);
+  ReportCPU(" CPU Propagation par distance = ", timer);
+  return IsAnswer(run) ? 0 : 1;
+}
+
+// First triangles to try when those of FindStart lead nowhere: round sets, and two neighbouring zones of
+// similar triangles. A single zone may be one strip across a coarse face, which lies on many forms.
+std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawCollint& first) {
+  std::vector<VRKRawCollint> starts;
+  for (const int count : {8, 24, 80, 250}) starts.push_back(GrowRound(run, run._SeedTriangle, count));
+  constexpr double kSmooth = 30;  // degrees
+  constexpr std::size_t kMostStarts = 10;
+  const NumberSet zone(first);
+  NumberSet met(first);
+  run._Region = {};
+  for (const int t : GetBorderTriangles(run, zone))
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
+      if (neighbour == 0 || met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
+      if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) > kSmooth) continue;
+      const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea);
+      met.Add(next);
+      NumberSet both(first);
+      both.Add(next);
+      starts.push_back(both.GetNumbers());
+    }
+  return starts;
+}
+
+struct Attempt {
+  Expansion patch;
+  double area = 0;
+  double error = 0;  // beside the patch's extent, of the triangles that showed the form
+};
+
+// Forms that fit by chance are less exact than the right one, which is the largest of the exact ones.
+const Attempt* ChooseAttempt(std::span<const Attempt> attempts) {
+  constexpr double kExact = 5e-5;
+  double smallest = VRKMathInfinite;
+  for (const Attempt& attempt : attempts) smallest = std::min(smallest, attempt.error);
+  const Attempt* best = nullptr;
+  for (const Attempt& attempt : attempts)
+    if (attempt.error <= std::max(10 * smallest, kExact) && (!best || attempt.area > 1.001 * best->area))
+      best = &attempt;
+  return best;
+}
+
+int GrowCanonicForm(ExpansionRun& run) {
+  constexpr int kCertain = 1000;  // triangles
+  std::vector<Attempt> attempts;
+  const auto tryStart = [&](const VRKRawCollint& start) {
+    run._Form.SetFreeSurf();
+    double error = 0;
+    const int status = GrowFormFrom(run, start, error);
+    if (status == 0)
+      attempts.push_back(
+          {{run._Region.GetNumbers(), run._Form}, AddUp(run, run._Region.GetNumbers()).area, error});
+    return status;
+  };
+  const VRKRawCollint first = FindStart(run);
+  const int status = tryStart(first);
+  if (attempts.empty() || run._Region.GetSize() < kCertain)
+    for (const VRKRawCollint& start : FindFurtherStarts(run, first)) tryStart(start);
+  const Attempt* best = ChooseAttempt(attempts);
+  if (!best) return status;
+  run._Region = NumberSet(best->patch.triangles);
+  run._Form = best->patch.form;
+  return 0;
+}
+
+}  // namespace
+
+int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
+                Expansion& patch) {
+  const bool isKnown =
+      type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
+  if (!isKnown || !surface.IsValidTriangle(seed)) return 1;
+  ExpansionRun run(surface, type, seed, settings);
+  const int status = GrowCanonicForm(run);
+  if (status == 0) patch = {run._Region.GetNumbers(), run._Form};
+  return status;
 }

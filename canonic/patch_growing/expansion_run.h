@@ -1,0 +1,152 @@
+#pragma once
+
+#include <deque>
+
+#include "mesh_tools/geo_util.h"
+#include "patch_growing/expansion.h"
+#include "patch_growing/number_set.h"
+#include "system/environment.h"
+#include "system/output.h"
+
+// The size of a triangle is its longest median.
+struct TriangleShape {
+  double area = 0, size = 0;
+  double smallestAngle = 0;  // degrees
+  VRKMathVector normal;      // zero for a triangle without area
+};
+
+// Connected triangles that lie in one plane.
+struct FlatRegion {
+  VRKRawCollint triangles;
+  int nbBorders = 1;
+  double area = 0;
+};
+
+// Normals of a scan are smoothed over their surroundings.
+enum class NormalRule { OfVertices, OfTriangles };
+
+// One growth of one patch. Every step is a free function that takes this record; the comments tell who writes
+// what.
+struct ExpansionRun {
+  ExpansionRun(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings);
+  ExpansionRun(const ExpansionRun&) = delete;
+  ExpansionRun& operator=(const ExpansionRun&) = delete;
+
+  bool IsOfScan() const { return _Settings.scan.has_value(); }
+  bool IsDeactivated(int triangle) const {
+    return _Settings.deactivatedTriangles && _Settings.deactivatedTriangles->Find(triangle);
+  }
+
+  const VRKIPolyMesh& _Mesh;
+  const VRKPolyGeoUtil _GeoUtil;
+  const ExpansionSettings _Settings;
+  const int _SeedTriangle;
+  const int _Type;  // of VRKPolyGeometricForm
+
+  // Imposed values, zero where free. The start of a cone on a scan replaces the axis by the one that it
+  // finds.
+  VRKMathVector _FixedAxis;
+  double _FixedRadius1 = 0, _FixedRadius2 = 0;
+  bool HasConstraint() const {
+    return _FixedAxis != VRKMathVector{} || _FixedRadius1 > 0 || _FixedRadius2 > 0;
+  }
+
+  // The result, written by every step.
+  NumberSet _Region;
+  VRKPolyGeometricForm _Form;
+
+  // Largest distances from the form of the region's vertices and of its triangles' centres. The expansion
+  // step raises them to those of the triangles that it takes.
+  double _EstimateTol = 0.01, _EstimateTolCenters = 0.1;
+  // Bounds of both during the expansion.
+  double _PropagationTol1 = 0, _PropagationTol2 = 0;
+
+  // Triangles that the growth from the seed set aside; the expansion passes them over as well.
+  NumberSet _MarkedTriangles;
+
+  // Made at the first question by GetShape and GetFlatRegion. Tables by triangle number, 0 = not yet made.
+  std::vector<int> _PlaceOfShape, _FlatRegionOf;
+  std::vector<TriangleShape> _Shapes;
+  std::deque<FlatRegion> _FlatRegions;
+  VRKHTable_K_D<int, VRKMathVector> _SmoothedVertexNormals;  // of a scan
+  NormalRule _NormalRule = NormalRule::OfVertices;
+};
+
+// triangle_shape.cpp
+TriangleShape GetShape(ExpansionRun& run, int triangle);
+void ForgetShapes(ExpansionRun& run);  // after another rule for the normals
+// 20 for equal values, 20 / r when one is r times the other: the measure by which triangles are compared.
+double GetSimilarity(double a, double b);
+inline bool HasSimilarSize(double a, double b) {
+  return GetSimilarity(a, b) >= 5;
+}
+// How well the second triangle goes on from the first, from 0 to 20; the reference angle, in degrees, is by
+// how much neighbours turn here.
+double CompareTriangles(ExpansionRun& run, int triangle1, int triangle2, double referenceAngle);
+double GetCircumFactor(const ExpansionRun& run,
+                       int triangle);  // four times the circumscribed circle's radius
+
+struct SizeSums {
+  double area = 0, size = 0;  // over all triangles
+};
+SizeSums AddUp(ExpansionRun& run, const VRKRawCollint& triangles);
+
+// flat_regions.cpp: the triangles round this one that lie in its plane to a tenth of a degree.
+const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle);
+
+// region_tools.cpp
+bool IsOnBorder(const ExpansionRun& run, const NumberSet& region, int triangle);  // has a neighbour outside
+VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& region);
+// The region, or when it falls into pieces, the one that holds the seed; empty when none does.
+VRKRawCollint KeepPieceOfSeed(const ExpansionRun& run, const VRKRawCollint& triangles, int seed);
+// The borders of a set of triangles as closed lists of the mesh's vertices, as VRKPolyGetHolesOper gives
+// them.
+struct BorderLoop {
+  VRKRawCollint vertices;
+  double length = 0;
+};
+std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
+VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
+
+// seed_growths.cpp: first sets of triangles round a seed, alike in size and turning evenly. A count of 0 sets
+// no bound. All begin with the seed.
+//
+// Stops at sharp edges, large flat faces and where the mesh changes character. Renews _MarkedTriangles. The
+// stricter comparison refuses flat regions that are larger than what was taken so far.
+enum class FlatRule { ByArea, ByMeanArea };
+VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCount = 0,
+                           double maxExtent = 0);
+enum class LikeSeed { InArea, InSize };
+VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, double minScore,
+                               int maxCount = 0);
+// By normals near the seed's.
+VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed);
+
+// The nearest triangles that are reached over smooth edges, whatever their size.
+VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count);
+
+// form_checks.cpp
+std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);
+double GetLargestVertexDistance(const ExpansionRun& run);
+double GetLargestCentreDistance(const ExpansionRun& run);
+double GetSmallestRadius(const VRKPolyGeometricForm& form);  // of those that are not 0
+double GetLargestRadius(const VRKPolyGeometricForm& form);
+// Fits the form to points again, starting from itself and keeping imposed values.
+std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
+
+// hole_filling.cpp: takes what the region surrounds, up to a quarter of its area. Gives the number of borders
+// left open, at least 1.
+int FillSmallHoles(ExpansionRun& run);
+
+// recognition_loop.cpp: corrects the region until it shows the requested form. What it gives is the result of
+// ExpandPatch.
+int RecognizeRegion(ExpansionRun& run);
+
+// expansion_step.cpp: adds every triangle that can be reached from the border and fits the form. By distance,
+// triangles are compared with the mean one, and those of large flat faces beside the patch leave it at the
+// end.
+void ExpandStep(ExpansionRun& run, bool byDistance);
+
+inline void ReportCPU(const char* label, const VRKechTimer& timer) {
+  VRKHVMOutput::GetOut() << label << timer.GetCPU() / 1000.0 << "\n\n";
+}

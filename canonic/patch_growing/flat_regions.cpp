@@ -1,0 +1,58 @@
+#include "kernels/form_distances.h"
+#include "patch_growing/expansion_run.h"
+
+namespace {
+
+bool IsNearPlane(const ExpansionRun& run, int triangle, const VRKMathPoint& origin,
+                 const VRKMathVector& normal) {
+  constexpr double kNear = 0.01;
+  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+  return std::all_of(p.begin(), p.end(),
+                     [&](const VRKMathPoint& q) { return DistanceToPlane(q, origin, normal) < kNear; });
+}
+
+// Slivers have no reliable normal: they are measured against the plane of the largest triangle so far.
+VRKRawCollint GrowInPlane(ExpansionRun& run, int seed) {
+  constexpr double kFlat = 0.1, kSliver = 1;  // degrees
+  const VRKMathVector normal = GetShape(run, seed).normal;
+  double largestArea = GetShape(run, seed).area;
+  int largest = seed;
+  VRKRawCollint triangles{seed};
+  NumberSet met(triangles);
+  for (int i = 1; i <= triangles.Size(); ++i)
+    for (const int t : run._Mesh.GetTriangleNeighbors(triangles[i])) {
+      // A triangle belongs to the first region that takes it: else rounded coordinates, whose normals never
+      // quite agree, would have the same face grown anew for every triangle.
+      if (t == 0 || run._FlatRegionOf[t] != 0 || !met.Add(t)) continue;
+      const TriangleShape shape = GetShape(run, t);
+      const double angle = shape.normal.AngleTo(normal);
+      const bool isSliver = shape.smallestAngle < kSliver && (angle < 1 || shape.normal == VRKMathVector{});
+      if (isSliver ? !IsNearPlane(run, t, VRKFacetCentroid(run._Mesh.GetTrianglePositions(largest)),
+                                  GetShape(run, largest).normal)
+                   : !(angle < kFlat))
+        continue;
+      triangles.Append(t);
+      if (shape.area > largestArea) {
+        largestArea = shape.area;
+        largest = t;
+      }
+    }
+  return triangles;
+}
+
+}  // namespace
+
+const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle) {
+  if (run._FlatRegionOf[triangle] == 0) {
+    FlatRegion region;
+    region.triangles = GrowInPlane(run, triangle);
+    constexpr int kWithoutHoles = 4;  // so few triangles surround nothing
+    if (region.triangles.Size() > kWithoutHoles)
+      region.nbBorders = static_cast<int>(GetBorderLoops(run._Mesh, region.triangles).size());
+    region.area = AddUp(run, region.triangles).area;
+    run._FlatRegions.push_back(std::move(region));
+    for (const int t : run._FlatRegions.back().triangles)
+      run._FlatRegionOf[t] = static_cast<int>(run._FlatRegions.size());
+  }
+  return run._FlatRegions[static_cast<std::size_t>(run._FlatRegionOf[triangle]) - 1];
+}

@@ -1,0 +1,90 @@
+#include "kernels/form_measure.h"
+#include "kernels/imposed_fits.h"
+#include "patch_growing/expansion_run.h"
+#include "patch_growing/form_ruler.h"
+#include "patches/patch_geometry.h"
+
+std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  return GetPositions(run._Mesh, GetVerticesOfFacets(run._Mesh, triangles));
+}
+
+double GetLargestVertexDistance(const ExpansionRun& run) {
+  return MeasureForm(run._Form, GetVertexPositions(run, run._Region.GetNumbers()), 0).largest;
+}
+
+double GetLargestCentreDistance(const ExpansionRun& run) {
+  const FormRuler ruler(run._Form);
+  double largest = 0;
+  for (const int triangle : run._Region)
+    largest =
+        std::max(largest, ruler.GetDistance(VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))));
+  return largest;
+}
+
+namespace {
+
+std::pair<double, double> GetRadii(const VRKPolyGeometricForm& form) {
+  VRKMathPoint p;
+  VRKMathVector d;
+  double a = 0, b = 0;
+  form.GetCylinderParameters(p, d, a);
+  form.GetSphereParameters(p, a);
+  form.GetConeParameters(p, p, d, a, b);
+  form.GetTorusParameters(p, d, a, b);
+  return {a, b};
+}
+
+}  // namespace
+
+double GetSmallestRadius(const VRKPolyGeometricForm& form) {
+  const auto [a, b] = GetRadii(form);
+  return a > 0 && b > 0 ? std::min(a, b) : std::max(a, b);
+}
+
+double GetLargestRadius(const VRKPolyGeometricForm& form) {
+  const auto [a, b] = GetRadii(form);
+  return std::max(a, b);
+}
+
+namespace {
+
+template <class Values>
+std::optional<VRKPolyGeometricForm> MakeOptionalForm(const std::optional<Values>& fit) {
+  if (!fit) return std::nullopt;
+  return MakeForm(*fit);
+}
+
+std::optional<VRKPolyGeometricForm> RefitCone(const ExpansionRun& run, const FitPoints& points) {
+  TruncatedCone cone;
+  run._Form.GetConeParameters(cone.centre1, cone.centre2, cone.axis, cone.radius1, cone.radius2);
+  const double height = Dot(cone.centre2 - cone.centre1, cone.axis),
+               slope = (cone.radius1 - cone.radius2) / height;
+  if (slope == 0 || !std::isfinite(slope)) return std::nullopt;
+  const VRKMathPoint apex = cone.centre1 + cone.radius1 / slope * cone.axis;
+  const double halfAngle = std::atan(std::abs(slope));
+  const auto fit = run._FixedAxis != VRKMathVector{} ? FitConeAlong(points, run._FixedAxis, apex, halfAngle)
+                                                     : FitCone(points, {apex, cone.axis, halfAngle});
+  return fit ? MakeOptionalForm(Truncate(*fit, points.GetPoints())) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> positions) {
+  const FitPoints points(positions);
+  const auto axis = run._FixedAxis != VRKMathVector{} ? std::optional(run._FixedAxis) : std::nullopt;
+  const auto getImposed = [](double radius) { return radius > 0 ? std::optional(radius) : std::nullopt; };
+  const auto radius1 = getImposed(run._FixedRadius1), radius2 = getImposed(run._FixedRadius2);
+  CylinderValues cylinder;
+  if (run._Form.GetCylinderParameters(cylinder.point, cylinder.axis, cylinder.radius))
+    return MakeOptionalForm(FitCylinder(points, ImposedCylinder{axis, radius1}, cylinder));
+  SphereValues sphere;
+  if (run._Form.GetSphereParameters(sphere.centre, sphere.radius))
+    return MakeOptionalForm(radius1 ? FitSphereOfRadius(points, *radius1, sphere.centre)
+                                    : FitSphere(points, sphere));
+  TorusValues torus;
+  if (run._Form.GetTorusParameters(torus.centre, torus.axis, torus.minor, torus.major))
+    return MakeOptionalForm(run.HasConstraint()
+                                ? FitTorus(points, ImposedTorus{axis, radius1, radius2}, torus)
+                                : FitTorus(points, torus));
+  return run._Form.IsCone() ? RefitCone(run, points) : std::nullopt;
+}

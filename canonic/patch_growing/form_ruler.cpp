@@ -1,0 +1,57 @@
+#include "patch_growing/form_ruler.h"
+
+#include "VRKPolySegm_Utilities.h"
+
+using Form = VRKPolyGeometricForm;
+
+FormRuler::FormRuler(const Form& form) : m_Type(form.GetType()) {
+  form.GetCylinderParameters(m_Point1, m_Axis, m_Radius1);
+  form.GetConeParameters(m_Point1, m_Point2, m_Axis, m_Radius1, m_Radius2);
+  form.GetSphereParameters(m_Point1, m_Radius1);
+  form.GetTorusParameters(m_Point1, m_Axis, m_Radius1, m_Radius2);
+}
+
+bool FormRuler::IsNear(const VRKMathPoint& q, double tolerance, double& distance) const {
+  using Utilities = VRKPolySegm_Utilities;
+  switch (m_Type) {
+    case Form::Cylinder:
+      return Utilities::DistancePtToCylinder_P(q, m_Radius1, m_Point1, m_Axis, tolerance, distance);
+    case Form::Cone:
+      return Utilities::DistancePtToCone_P(q, m_Radius1, m_Radius2, m_Point1, m_Point2, m_Axis, tolerance,
+                                           distance);
+    case Form::Sphere:
+      return Utilities::DistancePtToSphere_P(q, m_Radius1, m_Point1, tolerance, distance);
+    case Form::Torus:
+      return Utilities::DistancePtToTorus_P(q, m_Radius1, m_Radius2, m_Point1, m_Axis, tolerance, distance);
+    default:
+      distance = 0;
+      return false;
+  }
+}
+
+double FormRuler::GetDistance(const VRKMathPoint& q) const {
+  double distance = 0;
+  return IsNear(q, VRKMathInfinite, distance) ? distance : VRKMathInfinite;
+}
+
+double FormRuler::GetDistanceFromAxis(const VRKMathPoint& q) const {
+  return m_Type == Form::Sphere ? q.DistanceTo(m_Point1) : Cross(q - m_Point1, m_Axis).Norm();
+}
+
+VRKMathVector FormRuler::GetNormal(const VRKMathPoint& q) const {
+  const VRKMathVector u = q - m_Point1;
+  if (m_Type == Form::Sphere) return u.Normalized();
+  const double height = Dot(u, m_Axis);
+  const VRKMathVector outwards = (u - height * m_Axis).Normalized();
+  if (m_Type == Form::Cone) {
+    const double slope = (m_Radius2 - m_Radius1) / Dot(m_Point2 - m_Point1, m_Axis);
+    return (outwards - slope * m_Axis).Normalized();
+  }
+  if (m_Type == Form::Torus) {
+    // Where the tube is wider than the ring, its far side reaches across the axis.
+    const VRKMathVector near = u - m_Radius2 * outwards, far = u + m_Radius2 * outwards;
+    return std::abs(near.Norm() - m_Radius1) <= std::abs(far.Norm() - m_Radius1) ? near.Normalized()
+                                                                                 : far.Normalized();
+  }
+  return outwards;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "patches/geometric_form.h"
+
+// Measures single points against a cylinder, cone, sphere or torus whose parameters are read once.
+class FormRuler {
+ public:
+  explicit FormRuler(const VRKPolyGeometricForm& form);
+
+  // Whether the point belongs to the form by VRKPolySegm_Utilities; false, with a distance of 0, for other
+  // forms.
+  bool IsNear(const VRKMathPoint& q, double tolerance, double& distance) const;
+  // Infinite for other forms.
+  double GetDistance(const VRKMathPoint& q) const;
+  double GetDistanceFromAxis(const VRKMathPoint& q) const;  // of a sphere: from its centre
+  VRKMathVector GetNormal(const VRKMathPoint& q) const;     // of the surface beside the point, outwards
+
+ private:
+  int m_Type;
+  VRKMathPoint m_Point1, m_Point2;
+  VRKMathVector m_Axis;
+  double m_Radius1 = 0, m_Radius2 = 0;
+};

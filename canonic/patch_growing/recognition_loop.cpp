@@ -1,0 +1,275 @@
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "kernels/form_measure.h"
+#include "mesh/mesh_copy.h"
+#include "mesh_tools/components.h"
+#include "patch_growing/expansion_run.h"
+#include "patch_growing/form_ruler.h"
+#include "patch_growing/revolution_axes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+constexpr int kTooFew = 4;  // triangles
+
+int GetForcedKind(int type) {  // as ForceDetection counts
+  switch (type) {
+    case Form::Cylinder:
+      return 2;
+    case Form::Cone:
+      return 3;
+    case Form::Sphere:
+      return 4;
+    case Form::Torus:
+      return 5;
+    default:
+      return 0;
+  }
+}
+
+// Only the requested form, and fillets: a piece of a fillet looks like many forms.
+Recogniser::Switches GetSwitches(int type) {
+  Recogniser::Switches switches{};
+  switches[Recogniser::Fillet] = true;
+  switches[static_cast<std::size_t>(GetForcedKind(type)) - 1] = true;
+  return switches;
+}
+
+bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
+  if (!face) return false;
+  Recogniser recogniser(*face);
+  recogniser.SetFiltreAlignPts(true);
+  recogniser.SetDetectOption(GetSwitches(run._Type));
+  Form form;
+  if (recogniser.Run() != 0) return false;
+  recogniser.GetType(form);
+  return form.GetType() == run._Type;
+}
+
+int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
+  const double tolerance = run.IsOfScan() ? run._Settings.scan->tolerance : 0.1;
+  if (!run.HasConstraint()) return recogniser.Run();
+  VRKMathVector axis = run._FixedAxis;  // comes back changed
+  const double radius1 = run._FixedRadius1, radius2 = run._FixedRadius2;
+  switch (run._Type) {
+    case Form::Cylinder:
+      return recogniser.Run_FixedConstraintsForCylinder(tolerance, axis, radius1, nullptr);
+    case Form::Sphere:
+      return recogniser.Run_FixedConstraintsForSphere(tolerance, radius1, nullptr);
+    case Form::Torus:
+      return recogniser.Run_FixedConstraintsForTorus(tolerance, axis, radius1, radius2, nullptr);
+    default:
+      return axis != VRKMathVector{}
+                 ? recogniser.Run_FixedConstraintsForCone(tolerance, axis, radius1, radius2, nullptr)
+                 : recogniser.Run();
+  }
+}
+
+// The largest piece, the first of equal ones; or that of the first triangle.
+VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst) {
+  const auto copy = VRKPolyMeshCopyOper().Run(mesh, triangles);
+  if (!copy) return {};
+  const std::vector<VRKRawCollint> pieces = VRKPolyMeshComponentOper::Run(*copy);
+  const auto isSmaller = [](const VRKRawCollint& a, const VRKRawCollint& b) { return a.Size() < b.Size(); };
+  // Pieces are ordered by their lowest triangle.
+  const auto chosen = ofFirst ? pieces.begin() : std::max_element(pieces.begin(), pieces.end(), isSmaller);
+  VRKRawCollint kept;
+  for (const int t : *chosen) kept.Append(triangles[t]);
+  return kept;
+}
+
+// The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
+NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance) {
+  const FormRuler ruler(run._Form);
+  struct Far {
+    int triangle;
+    double distance;
+  };
+  std::vector<Far> candidates;
+  double largestInside = 0;
+  for (const int triangle : run._Region) {
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
+    const double distance = ruler.GetDistance(VRKFacetCentroid(corners));
+    const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
+      double ignored = 0;
+      return ruler.IsNear(corner, vertexTolerance, ignored);
+    });
+    if (isNear)
+      largestInside = std::max(largestInside, distance);
+    else
+      candidates.push_back({triangle, distance});
+  }
+  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, 0.01);
+  NumberSet far;
+  for (const Far& candidate : candidates)
+    if (candidate.distance >= bound) far.Add(candidate.triangle);
+  return far;
+}
+
+// Corrects the region until it shows the requested form or nothing is left to try.
+class RecognitionLoop {
+ public:
+  explicit RecognitionLoop(ExpansionRun& run) : m_Run(run), m_Previous(run._Region.GetNumbers()) {}
+
+  int Run() {
+    constexpr int kMostPasses = 50;
+    for (int pass = 0; pass < kMostPasses && m_Run._Region.GetSize() >= 2; ++pass) {
+      const VRKRawCollint atStart = m_Run._Region.GetNumbers();
+      const bool isSixOk = m_IsRegrown && KeepFirstSix();
+      FillSmallHoles(m_Run);
+      const VRKRawCollint piece = ChoosePiece(m_Run._Mesh, m_Run._Region.GetNumbers(), m_IsSeedLost);
+      if (piece.Size() == 0) return E_FAIL;
+      m_Run._Region = NumberSet(piece);
+      if (const int status = Recognise(!isSixOk && (m_IsRegrown || m_NbRestarts > 0)); status != 0)
+        return status;
+      if (m_Run.IsOfScan()) break;
+      if (!m_IsRegrown && Correct(atStart)) continue;
+      if (!GoOn()) break;
+    }
+    return 0;
+  }
+
+ private:
+  bool IsFound() const { return m_Run._Form.GetType() == m_Run._Type; }
+
+  // Six triangles show a cylinder or a sphere; almost any cone or torus goes through them.
+  bool KeepFirstSix() {
+    constexpr int kSix = 6;
+    if (m_Run._Type != Form::Cylinder && m_Run._Type != Form::Sphere) return false;
+    if (m_Run._Region.GetSize() <= kSix) return false;
+    VRKRawCollint six;
+    for (int i = 1; i <= kSix; ++i) six.Append(m_Run._Region.GetNumbers()[i]);
+    if (!ShowsForm(m_Run, six)) return false;
+    m_Run._Region = NumberSet(six);
+    return true;
+  }
+
+  int Recognise(bool isForced) {
+    const auto face = VRKPolyMeshCopyOper().Run(m_Run._Mesh, m_Run._Region.GetNumbers());
+    if (!face) return E_FAIL;
+    Recogniser recogniser(*face);
+    recogniser.SetFiltreAlignPts(true);
+    if (isForced || m_Run.IsOfScan() || m_Run.HasConstraint())
+      recogniser.ForceDetection(GetForcedKind(m_Run._Type));
+    else
+      recogniser.SetDetectOption(GetSwitches(m_Run._Type));
+    if (m_Run.IsOfScan()) {
+      constexpr int kManyTriangles = 5000;
+      recogniser.SetTolOnVertices(m_Run._Settings.scan->tolerance);
+      if (face->GetNbTriangles() < kManyTriangles) recogniser.SetFilletVersion(true, true);
+    }
+    if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
+    recogniser.GetType(m_Run._Form);
+    if (m_Run._Type == Form::Torus && !m_Run.HasConstraint()) TryTorusFromNormals();
+    if (!IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
+    return 0;
+  }
+
+  // A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
+  void TryTorusFromNormals() {
+    std::vector<SurfacePoint> surface;
+    for (const int triangle : m_Run._Region) {
+      const TriangleShape shape = GetShape(m_Run, triangle);
+      surface.push_back(
+          {VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle)), shape.normal, shape.area});
+    }
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
+    const auto torus = FitTorusOfSurface(points, surface);
+    if (!torus) return;
+    const double error = MeasureForm(MakeForm(*torus), points, 0).largest;
+    const double known = IsFound() ? MeasureForm(m_Run._Form, points, 0).largest : torus->minor / 100;
+    if (error < known) m_Run._Form = MakeForm(*torus);
+  }
+
+  bool IsTrusted() const {
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
+    if (m_Run._Region.GetSize() < 3) {
+      VRKHVMOutput::GetOut() << " Pas de demarage correcte : _ListOfTrianglesFromSeed.Size() = "
+                             << m_Run._Region.GetSize() << "\n";
+      return false;
+    }
+    constexpr std::size_t kFewVertices = 12;  // through which almost any cone or torus goes
+    if ((m_Run._Type == Form::Cone || m_Run._Type == Form::Torus) && points.size() < kFewVertices)
+      return false;
+    if (m_Run.IsOfScan()) {
+      constexpr double kEnoughWithin = 75;  // percent; a forced detection always gives a form
+      return MeasureForm(m_Run._Form, points, m_Run._Settings.scan->tolerance).within >= kEnoughWithin;
+    }
+    const double tolerance = std::max(GetLargestRadius(m_Run._Form) / 100, 0.05);
+    const FormMeasure measure = MeasureForm(m_Run._Form, points, tolerance);
+    if (!(measure.largest > 2 * tolerance && measure.within < 25)) return true;
+    VRKHVMOutput::GetOut() << " On a trouve une canonique mais la distance est trop grande \n";
+    return false;
+  }
+
+  void Regrow(double minScore) {
+    VRKRawCollint triangles = GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InArea, minScore);
+    if (triangles.Size() <= kTooFew)
+      triangles = GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InSize, minScore);
+    m_Run._Region = NumberSet(triangles);
+  }
+
+  // Another region for the next pass: a new one when the form was not found, else without what lies off it.
+  // False when nothing changes.
+  bool Correct(const VRKRawCollint& atStart) {
+    if (!IsFound()) {
+      Regrow(15);
+      m_IsRegrown = true;
+      return true;
+    }
+    const NumberSet far =
+        GetTrianglesFarFromForm(m_Run, std::max(GetSmallestRadius(m_Run._Form) / 100, 0.05));
+    if (far.IsEmpty()) return false;
+    m_Run._Region = NumberSet(Without(m_Run._Region.GetNumbers(), far));
+    if (m_Run._Region.GetSize() <= kTooFew) {
+      Regrow(15);
+      m_IsRegrown = true;
+      return true;
+    }
+    // A dimple that the filling of holes takes in again would come back for ever.
+    return !HasSameNumbers(m_Run._Region, atStart);
+  }
+  static bool HasSameNumbers(const NumberSet& set, const VRKRawCollint& numbers) {
+    return set.GetSize() == numbers.Size() &&
+           std::all_of(numbers.begin(), numbers.end(), [&](int number) { return set.Contains(number); });
+  }
+
+  // False at the end. A region without the seed gives way to what is left; a form that was not found gets two
+  // more starts.
+  bool GoOn() {
+    bool isDone = m_IsRegrown;
+    if (m_Run._Region.Contains(m_Run._SeedTriangle)) {
+      isDone = true;
+    } else {
+      m_Previous = Without(m_Previous, m_Run._Region);
+      m_Run._Region = NumberSet(m_Previous);
+      m_IsSeedLost = true;
+    }
+    if (!isDone) return true;
+    if (IsFound() || m_NbRestarts == 2 || (m_NbRestarts == 1 && !m_IsRegrown)) return false;
+    if (m_NbRestarts++ == 0)
+      m_Run._Region = NumberSet(RestartFromSeed(m_Run, m_Run._SeedTriangle));
+    else
+      Regrow(18);
+    return true;
+  }
+
+  ExpansionRun& m_Run;
+  VRKRawCollint m_Previous;
+  bool m_IsRegrown = false, m_IsSeedLost = false;
+  int m_NbRestarts = 0;
+};
+
+}  // namespace
+
+int RecognizeRegion(ExpansionRun& run) {
+  const VRKechTimer timer;
+  const int status = RecognitionLoop(run).Run();
+  ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
+  if (status != 0) return status;
+  if (run._Region.GetSize() >= 2 && run._Form.GetType() == run._Type) return 0;
+  VRKHVMOutput::GetOut() << " On n'a pas trouve la canonique \n";
+  return 1;
+}

@@ -1,0 +1,56 @@
+#include "mesh/mesh_copy.h"
+#include "mesh_tools/components.h"
+#include "mesh_tools/holes.h"
+#include "patch_growing/expansion_run.h"
+
+bool IsOnBorder(const ExpansionRun& run, const NumberSet& region, int triangle) {
+  const std::array<int, 3> neighbours = run._Mesh.GetTriangleNeighbors(triangle);
+  return std::any_of(neighbours.begin(), neighbours.end(),
+                     [&](int t) { return t != 0 && !region.Contains(t); });
+}
+
+VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& region) {
+  VRKRawCollint border;
+  for (const int triangle : region)
+    if (IsOnBorder(run, region, triangle)) border.Append(triangle);
+  return border;
+}
+
+VRKRawCollint KeepPieceOfSeed(const ExpansionRun& run, const VRKRawCollint& triangles, int seed) {
+  const NumberSet all(triangles);
+  if (!all.Contains(seed)) return {};
+  NumberSet piece;
+  piece.Add(seed);
+  for (int i = 1; i <= piece.GetSize(); ++i)
+    for (const int t : run._Mesh.GetTriangleNeighbors(piece.GetNumbers()[i]))
+      if (all.Contains(t)) piece.Add(t);
+  VRKRawCollint kept;  // in the given order
+  for (const int triangle : triangles)
+    if (piece.Contains(triangle)) kept.Append(triangle);
+  return kept;
+}
+
+std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
+  VRKPolyMeshCopyOper copier;
+  const auto copy = copier.Run(mesh, triangles);
+  if (!copy) return {};
+  std::vector<BorderLoop> loops;
+  for (const VRKRawCollint& hole : VRKPolyGetHolesOper::Run(*copy)) {
+    BorderLoop& loop = loops.emplace_back();
+    for (const int vertex : hole) {
+      const int old = copier.GetOldVertex(vertex);
+      if (loop.vertices.Size() > 0)
+        loop.length += mesh.GetVertexPosition(old).DistanceTo(
+            mesh.GetVertexPosition(loop.vertices[loop.vertices.Size()]));
+      loop.vertices.Append(old);
+    }
+  }
+  return loops;
+}
+
+VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted) {
+  VRKRawCollint kept;
+  for (const int triangle : triangles)
+    if (!unwanted.Contains(triangle)) kept.Append(triangle);
+  return kept;
+}

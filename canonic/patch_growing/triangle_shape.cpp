@@ -1,0 +1,124 @@
+#include <map>
+
+#include "patch_growing/expansion_run.h"
+
+namespace {
+
+// The mean over the vertices around this one, so that noise cancels out.
+VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex) {
+  if (const VRKMathVector* known = run._SmoothedVertexNormals.Find(vertex)) return *known;
+  VRKRawCollint neighbours;
+  run._Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  VRKMathVector sum;
+  for (const int neighbour : neighbours) sum += run._GeoUtil.GetVertexNormal(neighbour);
+  const VRKMathVector normal = sum.Normalized();
+  run._SmoothedVertexNormals.Insert(vertex, normal);
+  return normal;
+}
+
+// The triangles four steps away.
+std::vector<int> GetFourthRing(const VRKIPolyMesh& mesh, int triangle) {
+  NumberSet seen;
+  seen.Add(triangle);
+  std::vector<int> front;
+  const auto advance = [&](int from, std::vector<int>& next) {
+    for (const int neighbour : mesh.GetTriangleNeighbors(from))
+      if (neighbour != 0 && !seen.Contains(neighbour)) next.push_back(neighbour);
+  };
+  advance(triangle, front);
+  for (int wave = 0; wave < 3; ++wave) {
+    std::vector<int> next;
+    for (const int t : front)
+      if (seen.Add(t)) advance(t, next);
+    front = std::move(next);
+  }
+  return front;
+}
+
+// The mean of normals some way off, one for each whole degree by which they turn from the triangle's own: a
+// side with many triangles does not outweigh the others.
+VRKMathVector GetSmoothedTriangleNormal(const ExpansionRun& run, int triangle) {
+  constexpr int kLargestTurn = 45;  // degrees
+  const VRKMathVector own = run._GeoUtil.GetTriangleNormal(triangle);
+  std::map<int, VRKMathVector> byDegree;
+  for (const int t : GetFourthRing(run._Mesh, triangle)) {
+    const VRKMathVector normal = run._GeoUtil.GetTriangleNormal(t);
+    const int degree = static_cast<int>(std::floor(own.AngleTo(normal) + 0.5));
+    if (degree <= kLargestTurn) byDegree.emplace(degree, normal);
+  }
+  if (byDegree.size() < 2) return own;
+  VRKMathVector sum;
+  for (const auto& [degree, normal] : byDegree) sum += normal;
+  return sum / static_cast<double>(byDegree.size());
+}
+
+VRKMathVector GetNormal(ExpansionRun& run, int triangle) {
+  if (!run.IsOfScan()) return run._GeoUtil.GetTriangleNormal(triangle);
+  if (run._NormalRule == NormalRule::OfTriangles) return GetSmoothedTriangleNormal(run, triangle);
+  VRKMathVector sum;
+  for (const int vertex : run._Mesh.GetTriangle(triangle)) sum += GetSmoothedVertexNormal(run, vertex);
+  return sum.Normalized();
+}
+
+}  // namespace
+
+TriangleShape GetShape(ExpansionRun& run, int triangle) {
+  int& place = run._PlaceOfShape[triangle];
+  if (place == 0) {
+    const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+    const std::array<double, 3> angles = run._GeoUtil.GetAngles(triangle);
+    TriangleShape shape;
+    shape.area = Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2;
+    shape.size = std::sqrt(VRKFacetSquaredMedian(p));
+    shape.smallestAngle = *std::min_element(angles.begin(), angles.end()) * VRKRadianToDegree;
+    shape.normal = GetNormal(run, triangle);
+    run._Shapes.push_back(shape);
+    place = static_cast<int>(run._Shapes.size());
+  }
+  return run._Shapes[static_cast<std::size_t>(place) - 1];
+}
+
+void ForgetShapes(ExpansionRun& run) {
+  std::fill(run._PlaceOfShape.begin(), run._PlaceOfShape.end(), 0);
+  run._Shapes.clear();
+  run._SmoothedVertexNormals.RemoveAll();
+  std::fill(run._FlatRegionOf.begin(), run._FlatRegionOf.end(), 0);
+  run._FlatRegions.clear();
+}
+
+double GetSimilarity(double a, double b) {
+  const auto [smaller, larger] = std::minmax(a, b);
+  return larger > 0 ? 20 * smaller / larger : 20;
+}
+
+double CompareTriangles(ExpansionRun& run, int triangle1, int triangle2, double referenceAngle) {
+  const TriangleShape first = GetShape(run, triangle1), second = GetShape(run, triangle2);
+  const double size = GetSimilarity(first.size, second.size), area = GetSimilarity(first.area, second.area);
+  constexpr double kSliver = 1;  // degrees
+  const bool isFirstSliver = first.smallestAngle < kSliver, isSecondSliver = second.smallestAngle < kSliver;
+  if (isFirstSliver != isSecondSliver) {
+    // A sliver among slivers says something about the mesh; a single one has no area to compare.
+    const int sliver = isFirstSliver ? triangle1 : triangle2;
+    const bool hasCompany = GrowBySimilarity(run, sliver, LikeSeed::InArea, 10, 2).Size() > 2;
+    return hasCompany ? (area + size) / 2 : size;
+  }
+  const double turn = GetSimilarity(std::max(1.0, first.normal.AngleTo(second.normal)), referenceAngle);
+  return (area + size + turn) / 3;
+}
+
+double GetCircumFactor(const ExpansionRun& run, int triangle) {
+  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+  const double area = Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2;
+  const double sides = p[0].DistanceTo(p[1]) * p[1].DistanceTo(p[2]) * p[2].DistanceTo(p[0]);
+  return area > 0 ? sides / area : VRKMathInfinite;
+}
+
+SizeSums AddUp(ExpansionRun& run, const VRKRawCollint& triangles) {
+  SizeSums sums;
+  for (const int triangle : triangles) {
+    const TriangleShape shape = GetShape(run, triangle);
+    sums.area += shape.area;
+    sums.size += shape.size;
+  }
+  return sums;
+}

@@ -1,0 +1,172 @@
+#include "patch_growing/expansion.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using support::Shape;
+
+// A turned part between two flat ends, whose side is cut so often along the given profile.
+Shape MakeTurned(int along, const std::function<VRKMathPoint2D(double)>& profileAt) {
+  std::vector<VRKMathPoint2D> profile{{0, profileAt(0).y}};
+  for (int i = 0; i <= along; ++i) profile.push_back(profileAt(static_cast<double>(i) / along));
+  profile.push_back({0, profileAt(1).y});
+  return support::Revolved(profile, false, 72);
+}
+
+// Numbers of the triangles that do not lie in one of the flat ends.
+VRKRawCollint FindSide(const Shape& shape) {
+  VRKRawCollint side;
+  for (std::size_t t = 0; t < shape.triangles.size(); ++t) {
+    const auto [a, b, c] = shape.triangles[t];
+    const double z = shape.points[a - 1].z;
+    const auto isLevel = [&](int v) { return std::abs(shape.points[v - 1].z - z) < 1e-9; };
+    if (!isLevel(b) || !isLevel(c)) side.Append(static_cast<int>(t) + 1);
+  }
+  return side;
+}
+
+VRKRawCollint Sorted(VRKRawCollint numbers) {
+  numbers.QuickSort();
+  return numbers;
+}
+
+struct Radii {
+  double first = 0, second = 0;  // of a cone: at the ends, the larger one first
+};
+Radii GetRadii(const Form& form) {
+  VRKMathPoint p;
+  VRKMathVector d;
+  Radii radii;
+  form.GetCylinderParameters(p, d, radii.first);
+  form.GetSphereParameters(p, radii.first);
+  form.GetConeParameters(p, p, d, radii.first, radii.second);
+  form.GetTorusParameters(p, d, radii.first, radii.second);
+  return radii;
+}
+
+struct Case {
+  const char* name;
+  int type;
+  Shape shape;
+  Radii radii;
+};
+std::vector<Case> MakeCases() {
+  const double quarter = support::kFullTurn / 4;
+  return {
+      {"cylinder",
+       Form::Cylinder,
+       MakeTurned(20,
+                  [](double t) {
+                    return VRKMathPoint2D{10, 40 * t};
+                  }),
+       {10, 0}},
+      {"cone",
+       Form::Cone,
+       MakeTurned(20,
+                  [](double t) {
+                    return VRKMathPoint2D{10 - 6 * t, 40 * t};
+                  }),
+       {10, 4}},
+      {"sphere",
+       Form::Sphere,
+       MakeTurned(20,
+                  [&](double t) {
+                    const double latitude = quarter * (1.4 * t - 0.6);
+                    return VRKMathPoint2D{10 * std::cos(latitude), 10 * std::sin(latitude)};
+                  }),
+       {10, 0}},
+      {"torus", Form::Torus, support::Torus(20, 5, 40, 24, 3), {5, 20}},
+  };
+}
+
+TEST(ExpandPatch, FindsExactlyTheFaceOfATriangle) {
+  for (const Case& given : MakeCases())
+    for (const bool isMoved : {false, true}) {
+      const VRKRawCollint side = FindSide(given.shape);
+      const Shape placed =
+          isMoved ? support::Moved(support::Turned(given.shape, {1, 2, 3}, 0.7), {1e4, -2e4, 5e3})
+                  : given.shape;
+      const auto mesh = support::MakeMesh(placed);
+      for (const int place : {1, side.Size() / 3, side.Size() / 2 + 7}) {
+        SCOPED_TRACE(testing::Message() << given.name << ' ' << isMoved << ' ' << place);
+        Expansion patch;
+        ASSERT_EQ(ExpandPatch(*mesh, given.type, side[place], {}, patch), 0);
+        EXPECT_EQ(Sorted(patch.triangles), side);
+        EXPECT_EQ(patch.form.GetType(), given.type);
+        EXPECT_NEAR(GetRadii(patch.form).first, given.radii.first, 1e-6);
+        EXPECT_NEAR(GetRadii(patch.form).second, given.radii.second, 1e-6);
+      }
+    }
+}
+
+TEST(ExpandPatch, EndsOnADimpledCylinder) {
+  Shape shape = MakeTurned(20, [](double t) { return VRKMathPoint2D{10, 40 * t}; });
+  const VRKRawCollint side = FindSide(shape);
+  const int dimple = shape.triangles[side[side.Size() / 2] - 1][0];
+  VRKMathPoint& pushed = shape.points[dimple - 1];
+  pushed = {0.95 * pushed.x, 0.95 * pushed.y, pushed.z};
+  const auto mesh = support::MakeMesh(shape);
+  Expansion patch;
+  ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, side[5], {}, patch), 0);
+  EXPECT_GE(patch.triangles.Size(), side.Size() - 6);
+  EXPECT_LE(patch.triangles.Size(), side.Size());
+  EXPECT_NEAR(GetRadii(patch.form).first, 10, 0.001);
+}
+
+TEST(ExpandPatch, KeepsImposedValues) {
+  const Case cylinder = MakeCases()[0];
+  const auto mesh = support::MakeMesh(cylinder.shape);
+  const VRKRawCollint side = FindSide(cylinder.shape);
+  for (const bool hasAxis : {false, true})
+    for (const double radius : {0.0, 10.0}) {
+      ExpansionSettings settings;
+      if (hasAxis) settings.axis = {0, 0, 3};
+      settings.radius1 = radius;
+      Expansion patch;
+      ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, side[77], settings, patch), 0) << hasAxis << radius;
+      EXPECT_EQ(Sorted(patch.triangles), side) << hasAxis << radius;
+      EXPECT_NEAR(GetRadii(patch.form).first, 10, 1e-6);
+    }
+}
+
+TEST(ExpandPatch, RefusesWhatIsNotThere) {
+  const auto box = support::MakeMesh(support::Box(10, 10, 10, 6));
+  for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
+    for (const int seed : {1, 100}) {
+      Expansion patch;
+      EXPECT_NE(ExpandPatch(*box, type, seed, {}, patch), 0) << type << ' ' << seed;
+    }
+  Expansion patch;
+  for (const int seed : {-1, 0, 1000000}) EXPECT_EQ(ExpandPatch(*box, Form::Cylinder, seed, {}, patch), 1);
+  EXPECT_EQ(ExpandPatch(*box, Form::Line, 1, {}, patch), 1);
+  EXPECT_EQ(patch.triangles.Size(), 0);
+}
+
+TEST(GrowExpandedPatch, WritesThePatchAndItsForm) {
+  const Case cylinder = MakeCases()[0];
+  const auto mesh = support::MakeMeshWithGaps(cylinder.shape);
+  int seed = 0;  // the triangles of the side come in the middle
+  for (const int t : mesh->GetTriangleIterator())
+    if (mesh->GetNbTriangles() / 2 < t && seed == 0) seed = t;
+  VRKPolyIntegerSetPartition partition;
+  VRKPolySegmentLayer layer;
+  ExpansionSettings settings;
+  settings.point = VRKMathPoint{0, 0, 5};
+  ASSERT_EQ(GrowExpandedPatch(*mesh, Form::Cylinder, seed, settings, partition, layer), S_OK);
+  ASSERT_EQ(partition.GetSubSets().Size(), 1);
+  const int id = partition.GetSubSets()[1];
+  EXPECT_EQ(partition.GetNbElements(id), FindSide(cylinder.shape).Size());
+  EXPECT_NEAR(GetRadii(layer.GetGeometricForm(id)).first, 10, 1e-6);
+
+  EXPECT_EQ(GrowExpandedPatch(*mesh, Form::Cylinder, 0, settings, partition, layer), E_FAIL);
+  EXPECT_EQ(partition.GetSubSets().Size(), 0);
+}
+
+}  // namespace
