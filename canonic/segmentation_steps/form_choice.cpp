@@ -1,6 +1,8 @@
 #include "segmentation_steps/form_choice.h"
 
+#include "VRKPolySegm_Utilities.h"
 #include "kernels/torus_start.h"
+#include "math/circle.h"
 #include "patches/patch_geometry.h"
 
 namespace {
@@ -19,18 +21,33 @@ std::array<VRKMathVector, 3> GetDirections(const VRKMathPlane& frame) {
   return {frame.GetNormal(), frame.GetFirstDirection(), frame.GetSecondDirection()};
 }
 
+// The plane and centre of the circle along which a narrow strip runs.
+std::optional<VRKMathPlane> FitRing(const PatchShape& shape) {
+  VRKMathPlane plane;
+  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(shape.points, plane, false) != 0) return std::nullopt;
+  std::vector<VRKMathPoint2D> projected;
+  for (const VRKMathPoint& p : shape.points) {
+    VRKMathPoint2D& q = projected.emplace_back();
+    plane.Project(p, q.x, q.y);
+  }
+  const auto circle = VRKFitCircle(projected);
+  if (!circle) return std::nullopt;
+  return VRKMathPlane(plane.EvalPoint(circle->centre.x, circle->centre.y), plane.GetNormal());
+}
+
 double GetLargestDistance(const Form& form, std::span<const VRKMathPoint> points) {
   return MeasureForm(form, points, 0).largest;
 }
 
-double GetLargestRadius(const Form& form) {
+// The smaller one first; a cylinder or sphere has one radius. 0 for other forms.
+std::pair<double, double> GetRadii(const Form& form) {
   VRKMathPoint p, q;
   VRKMathVector axis;
   double r = 0, s = 0;
-  if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r) ||
-      form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
-    return std::max(r, s);
-  return 0;
+  if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r)) return {r, r};
+  if (form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
+    return {std::min(r, s), std::max(r, s)};
+  return {0, 0};
 }
 
 Form GetPlane(const SegmentationRun& run, const PatchShape& shape) {
@@ -59,6 +76,7 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
   };
   const VRKMathPlane frame = GetFrame(shape);
   addStart(frame.GetOrigin(), frame.GetNormal());
+  if (const auto ring = FitRing(shape)) addStart(ring->GetOrigin(), ring->GetNormal());
   for (const InitialCircle& circle : circles)
     for (const VRKMathVector& axis : GetDirections(VRKMathPlane(circle.centre, circle.axis)))
       addStart(circle.centre, axis);
@@ -74,11 +92,17 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
   return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }
 
+bool AreCentresAsNear(const Form& form, std::span<const VRKMathPoint> centres, double distanceFromOther) {
+  constexpr double kMuchFarther = 1.5, kBulge = 0.05;  // the latter of the radius, over a coarse triangle
+  return GetLargestDistance(form, centres) <=
+         std::max(kMuchFarther * distanceFromOther, kBulge * GetRadii(form).first);
+}
+
 VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
   constexpr double kMuchCloser = 0.2, kNearlyAsClose = 1.2, kHardlyBent = 10;  // radius per diagonal
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
   double distance = GetLargestDistance(form, shape.points);
-  if (GetLargestRadius(form) > kHardlyBent * shape.diagonal) {
+  if (GetRadii(form).second > kHardlyBent * shape.diagonal) {
     const Form plane = GetPlane(run, shape);
     const double fromPlane = GetLargestDistance(plane, shape.points);
     if (fromPlane <= std::min(tolerances._Sag, 0.05) && fromPlane <= kNearlyAsClose * distance) return plane;
@@ -87,7 +111,9 @@ VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& sh
   const auto offer = [&](const std::optional<Form>& other) {
     if (distance <= tolerances._Exact / 10 || !other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
-    if (fromOther > kMuchCloser * distance) return;
+    if (fromOther > kMuchCloser * distance ||
+        !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
+      return;
     closest = *other;
     distance = fromOther;
   };

@@ -74,8 +74,8 @@ double GetLargestDistance(const SegmentationRun& run, const VRKPolyGeometric2DPa
   return largest;
 }
 
-// What belongs to a form lies on it about as closely as the patch itself. A tolerance would take in the first
-// strips of every fillet.
+// Together with what continues it, a patch lies on its form about as closely as alone. A plain tolerance
+// would take in the first strip of every fillet.
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   double largest = run.options._Tolerances._Exact / 4;
   for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements())))
@@ -107,14 +107,14 @@ int Expander::Join(int id, int otherId) {
   m_Run._Inits.clear();
   if (other.IsCylinder()) m_Run._Inits = GetExpansion(other)->starts;
   m_Run._Inits.insert(m_Run._Inits.end(), expansion.starts.begin(), expansion.starts.end());
-  if (expansion.request.cone) ComputeInitForNewton(m_Run, id);
+  ComputeInitForNewton(m_Run, id);
   constexpr std::size_t kMostOnCoarseMesh = 10;
   if (m_Run.options._CoarseMeshSet && m_Run._Inits.size() > kMostOnCoarseMesh)
     m_Run._Inits.resize(kMostOnCoarseMesh);
 
   m_Run._CurrentPatch = id;
   expansion.request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
-  expansion.request.ofOthers = GetAccuracy(m_Run, patch);
+  expansion.request.farthest = GetAccuracy(m_Run, patch);
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), expansion.request);

@@ -30,6 +30,7 @@ class TypeDetector {
   Verdict TryQuadric() const;
 
  private:
+  std::optional<VRKMathVector> GetAxisAcrossNormals() const;
   Verdict TryCylinder(const CylinderValues& start) const;
   Verdict TryCone(const VRKMathVector& axis) const;
   Verdict TrySphere() const;
@@ -64,8 +65,7 @@ bool TypeDetector::AreCentresNear(const Form& form, double radius) const {
 
 bool TypeDetector::AreOthersOnForm(const Form& form, double tolerance) const {
   constexpr double kEnough = 75;
-  return m_Request.others.empty() ||
-         MeasureForm(form, m_Request.others, std::min(tolerance, m_Request.ofOthers)).within >= kEnough;
+  return m_Request.others.empty() || MeasureForm(form, m_Request.others, tolerance).within >= kEnough;
 }
 
 // The percentage of triangles whose normals make a smaller angle with the axis.
@@ -102,14 +102,33 @@ TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start) con
   return LimitArea(form, 2 * VRKPI * cylinder->radius * GetExtent(m_Shape.points, cylinder->axis));
 }
 
+// The direction that stands across the normals of a cylinder's triangles. None when they bend as much along
+// it as across: no cylinder does.
+std::optional<VRKMathVector> TypeDetector::GetAxisAcrossNormals() const {
+  constexpr double kDevelopable = 0.3, kCoarse = 0.01;  // of the sum of squares; squared sine
+  VRKMathNxNFullSymMatrix<3> sum;
+  double area = 0;
+  for (const int facet : m_Shape.facets) {
+    const Eigen::Vector3d normal = ToEigen(m_Run._FacetNormals[facet]);
+    sum += m_Run._FacetAreas[facet] * normal * normal.transpose();
+    area += m_Run._FacetAreas[facet];
+  }
+  const auto eigen = sum.EvalEigenVal();
+  if (eigen.values[0] > std::max(kDevelopable * eigen.values[1], kCoarse * area)) return std::nullopt;
+  return ToVector(eigen.vectors.col(0));
+}
+
 // A fit depends on little but the direction of its start.
 TypeDetector::Verdict TypeDetector::TryStartCircles() const {
   constexpr double kSameDirection = 5;  // degrees
-  if (!m_Request.cylinder) return std::nullopt;
-  std::vector<VRKMathVector> tried;
+  const auto axis = GetAxisAcrossNormals();
+  if (!m_Request.cylinder || !axis) return std::nullopt;
+  std::vector<VRKMathVector> tried{*axis};
+  if (const Verdict verdict = TryCylinder({m_Shape.fitPoints.GetCentre(), *axis, m_Shape.diagonal}))
+    return verdict;
   for (const InitialCircle& circle : m_Run._Inits) {
-    if (std::any_of(tried.begin(), tried.end(), [&](const VRKMathVector& axis) {
-          return FoldedAngle(axis, circle.axis) < kSameDirection;
+    if (std::any_of(tried.begin(), tried.end(), [&](const VRKMathVector& direction) {
+          return FoldedAngle(direction, circle.axis) < kSameDirection;
         }))
       continue;
     tried.push_back(circle.axis);
@@ -202,7 +221,7 @@ TypeDetector::Verdict TypeDetector::TryQuadric() const {
     const VRKMathPlane across(m_Shape.fitPoints.GetCentre(), axis);
     const std::array axes{axis, across.GetFirstDirection(), across.GetSecondDirection()};
     const VRKMathPoint start = m_Shape.fitPoints.GetCentre() - m_Shape.normals[0] * (1 / (2 * mean));
-    if (m_Request.cylinder)
+    if (m_Request.cylinder && GetAxisAcrossNormals())
       for (const VRKMathVector& direction : axes)
         if (const Verdict verdict = TryCylinder({start, direction, 1 / (2 * mean)})) return verdict;
     if (m_Request.cone)
@@ -229,5 +248,7 @@ int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeR
   }
   if (!verdict) verdict = detector.TryQuadric();
   if (!verdict || verdict->GetType() == Form::Untyped) return 0;
-  return GiveForm(run, shape.facets, SettleForm(run, shape, *verdict));
+  const Form form = SettleForm(run, shape, *verdict);
+  return MeasureForm(form, shape.points, 0).largest <= request.farthest ? GiveForm(run, shape.facets, form)
+                                                                        : 0;
 }

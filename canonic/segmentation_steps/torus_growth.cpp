@@ -3,6 +3,7 @@
 #include "patches/patch_comparison.h"
 #include "patches/patch_geometry.h"
 #include "patches/patch_topology.h"
+#include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/steps.h"
 
@@ -42,11 +43,13 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyCyl
   const double radius = (a._Radius + b._Radius) / 2;
   const auto torus = FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)});
   if (!torus || torus->major <= torus->minor) return std::nullopt;
-  const double before =
-      std::max(GetLargestDistance(a, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, a.GetElements()))),
-               GetLargestDistance(b, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, b.GetElements()))));
+  const PatchShape ofA(run, a.GetElements()), ofB(run, b.GetElements());
+  const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
   const double after = MeasureForm(MakeForm(*torus), shape.points, 0).largest;
-  return after <= std::min(torus->minor / 100, 0.1) && after <= before / 2 ? torus : std::nullopt;
+  if (after > std::min(torus->minor / 100, 0.1) || after > before / 2) return std::nullopt;
+  // A straight pipe without rows between its ends has no vertex that tells it from a bend.
+  const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
+  return AreCentresAsNear(MakeForm(*torus), shape.centres, ofCentres) ? torus : std::nullopt;
 }
 
 void JoinBends(SegmentationRun& run) {
@@ -112,7 +115,10 @@ void JoinRows(SegmentationRun& run) {
     const PatchShape shape(run, facets);
     const auto start = StartTorusFromProfile(shape.points, axis->point, axis->direction);
     const auto torus = start ? FitTorus(shape.fitPoints, *start) : std::nullopt;
-    if (!torus || MeasureForm(MakeForm(*torus), shape.points, 0).largest > exact) continue;
+    if (!torus || MeasureForm(MakeForm(*torus), shape.points, 0).largest > exact ||
+        !AreCentresAsNear(MakeForm(*torus), shape.centres,
+                          GetLargestDistance(patch, PatchShape(run, patch.GetElements()).centres)))
+      continue;
     GiveForm(run, facets, MakeForm(*torus));
     for (const int row : rows) run.segments.RemovePatch(row);
   }
@@ -132,6 +138,8 @@ class TorusGrowth {
         m_Area(EstimateAreaOfPatch(run, torus)) {
     for (const int facet : torus.GetElements())
       m_LargestDeviation = std::max(m_LargestDeviation, torus.DistanceToPoint(run._FacetCenters[facet]));
+    m_OwnDistance =
+        GetLargestDistance(torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, torus.GetElements())));
   }
 
   // Absorbs smaller neighbours that lie on a common torus. True when there were some.
@@ -158,14 +166,17 @@ class TorusGrowth {
  private:
   // Better than the neighbour's own form does, or well enough when it has none.
   bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
-    constexpr double kMost = 90;
+    constexpr double kMost = 90, kNoise = 1.5;
     const PatchShape shape(m_Run, other.GetElements());
     const VRKPolyGeometricForm form = MakeForm(torus);
     const FormMeasure ofVertices = MeasureForm(form, shape.points, GetTolerance(torus));
     const bool hasForm = other.IsCylinder() || other.IsCone();
     const double exact = m_Run.options._Tolerances._Exact / 10;
-    if (hasForm ? ofVertices.largest > std::max(exact, GetLargestDistance(other, shape.points))
+    if (hasForm ? ofVertices.largest >
+                      std::max({exact, kNoise * m_OwnDistance, GetLargestDistance(other, shape.points)})
                 : ofVertices.largest > 2 * m_LargestDeviation)
+      return false;
+    if (hasForm && !AreCentresAsNear(form, shape.centres, GetLargestDistance(other, shape.centres)))
       return false;
     const bool isFlat = other.IsPlane() || other.IsPlanar();
     return ofVertices.within > kMost &&
@@ -176,7 +187,7 @@ class TorusGrowth {
   VRKPolyTorusPatch& m_Torus;
   const TorusValues m_Start;
   const double m_Area;
-  double m_LargestDeviation = 0;
+  double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices
 };
 
 }  // namespace

@@ -1,0 +1,196 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "support/measures.h"
+#include "support/shapes.h"
+
+// Whole runs with merge stages on solids whose faces are known.
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+// Faces of one kind: how many there are, their whole area and their radii.
+struct Faces {
+  int count = 0;
+  double area = 0;
+  std::vector<double> radii;
+};
+
+class Segmented {
+ public:
+  explicit Segmented(const support::Shape& shape) : m_Mesh(support::MakeMesh(shape)) {
+    VRKPolyCanonicDetectOper segmentation;
+    segmentation.SetBands2Circles(1);
+    segmentation.SetBands1Circle(1);
+    segmentation.SetBandsUniform(1);
+    segmentation.SetBandsRevol(1);
+    segmentation.SetCylinderConeDetection(1);
+    segmentation.SetTorusDetection(1);
+    segmentation.SetPlaneSurfDetection(1);
+    EXPECT_EQ(segmentation.Run(*m_Mesh, m_Mesh->GetTriangleIterator(), m_Patches, &m_Forms, true), S_OK);
+    for (const int id : m_Patches.GetSubSets()) AddFace(id);
+  }
+
+  Faces Get(int type) const {
+    const auto found = m_Faces.find(type);
+    return found != m_Faces.end() ? found->second : Faces();
+  }
+
+ private:
+  void AddFace(int id) {
+    const Form form = m_Forms.GetGeometricForm(id);
+    Faces& faces = m_Faces[form.GetType()];
+    ++faces.count;
+    for (const int t : m_Patches.GetSubSetElements(id)) {
+      const auto [a, b, c] = m_Mesh->GetTrianglePositions(t);
+      faces.area += Cross(b - a, c - a).Norm() / 2;
+    }
+    VRKMathPoint p;
+    VRKMathVector axis;
+    double r = 0, s = 0;
+    if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r)) faces.radii.push_back(r);
+    if (form.GetTorusParameters(p, axis, r, s)) faces.radii.insert(faces.radii.end(), {r, s});
+  }
+
+  VRKPolyPtr<VRKIPolyMesh> m_Mesh;
+  VRKPolyIntegerSetPartition m_Patches;
+  VRKPolySegmentLayer m_Forms;
+  std::map<int, Faces> m_Faces;
+};
+
+// Turned and moved.
+std::vector<support::Shape> GetPlacements(const support::Shape& shape) {
+  return {shape, support::Turned(shape, {1, 0, 0}, support::kFullTurn / 4),
+          support::Turned(shape, {0, 1, 0}, support::kFullTurn / 4),
+          support::Moved(support::Turned(shape, {1, 2, 3}, 0.7), {5000, -2000, 500}),
+          support::Moved(support::Turned(shape, {-3, 1, 1}, 2.1), {-300, -400, -5000})};
+}
+
+// 60 × 40 × 20 with a hole of radius 8, in long triangles as a modeller makes them.
+support::Shape PiercedBlock() {
+  constexpr int kAround = 64;
+  support::Shape block;
+  for (const double z : {0.0, 20.0}) {
+    for (const auto& [x, y] : {std::pair{30, 20}, {-30, 20}, {-30, -20}, {30, -20}})
+      block.points.push_back({static_cast<double>(x), static_cast<double>(y), z});
+    for (int i = 0; i < kAround; ++i) {
+      const double angle = support::kFullTurn * i / kAround;
+      block.points.push_back({8 * std::cos(angle), 8 * std::sin(angle), z});
+    }
+  }
+  constexpr int kTop = 4 + kAround;
+  const auto corner = [](int k, int level) { return (k + 4) % 4 + 1 + level; };
+  const auto rim = [](int i, int level) { return 5 + i % kAround + level; };
+  const auto addFlat = [&](int a, int b, int c) {  // counter-clockwise from above
+    block.triangles.push_back({a + kTop, b + kTop, c + kTop});
+    block.triangles.push_back({a, c, b});
+  };
+  for (int i = 0; i < kAround; ++i) {
+    addFlat(corner(i / 16, 0), rim(i + 1, 0), rim(i, 0));
+    block.triangles.push_back({rim(i, 0), rim(i, kTop), rim(i + 1, 0)});
+    block.triangles.push_back({rim(i + 1, 0), rim(i, kTop), rim(i + 1, kTop)});
+  }
+  for (int k = 0; k < 4; ++k) {
+    addFlat(corner(k, 0), corner(k + 1, 0), rim(16 * (k + 1), 0));
+    block.triangles.push_back({corner(k, 0), corner(k, kTop), corner(k + 1, 0)});
+    block.triangles.push_back({corner(k + 1, 0), corner(k, kTop), corner(k + 1, kTop)});
+  }
+  return block;
+}
+
+TEST(RefinedForms, FindTheFacesOfAPiercedBlockWhereverItLies) {
+  for (const support::Shape& shape : GetPlacements(PiercedBlock())) {
+    const Segmented block(shape);
+    const Faces planes = block.Get(Form::Plane), cylinders = block.Get(Form::Cylinder);
+    EXPECT_EQ(planes.count, 6);
+    EXPECT_NEAR(planes.area, 2 * (2199.2609 + 40 * 20 + 60 * 20), 1e-3);
+    ASSERT_EQ(cylinders.count, 1);
+    EXPECT_NEAR(cylinders.area, 1004.9060, 1e-3);
+    EXPECT_NEAR(cylinders.radii[0], 8, 1e-3);
+  }
+}
+
+// Every edge and corner of a box rounded: the points of a larger box, brought to the radius from the core.
+support::Shape RoundedBox(const VRKMathVector& core, double radius, int flatCells, int roundCells) {
+  const int cells = flatCells + 2 * roundCells;
+  support::Shape box = support::Box(cells, cells, cells, cells);
+  const auto place = [&](double index, double size) {  // 0 and `size` bound the core
+    const auto bulge = [&](double steps) {
+      return radius * std::tan(support::kFullTurn / 8 * steps / roundCells);
+    };
+    const double fromStart = index - roundCells, fromEnd = fromStart - flatCells;
+    if (fromStart < 0) return -bulge(-fromStart);
+    return fromEnd > 0 ? size + bulge(fromEnd) : size * fromStart / flatCells;
+  };
+  VRKMathPoint low = box.points[0];
+  for (const VRKMathPoint& p : box.points)
+    low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+  for (VRKMathPoint& p : box.points) {
+    const VRKMathVector index = p - low;
+    const VRKMathPoint outer{place(index.x, core.x), place(index.y, core.y), place(index.z, core.z)};
+    const VRKMathPoint inner{std::clamp(outer.x, 0.0, core.x), std::clamp(outer.y, 0.0, core.y),
+                             std::clamp(outer.z, 0.0, core.z)};
+    p = inner + radius * (outer - inner).Normalized();
+  }
+  return box;
+}
+
+TEST(RefinedForms, FindTheRoundsOfABox) {
+  const support::Shape box = RoundedBox({30, 20, 10}, 3, 6, 4);
+  for (const support::Shape& shape :
+       {box, support::Moved(support::Turned(box, {1, 2, 3}, 0.7), {50, 60, 70})}) {
+    const Segmented rounded(shape);
+    const Faces planes = rounded.Get(Form::Plane), cylinders = rounded.Get(Form::Cylinder),
+                spheres = rounded.Get(Form::Sphere);
+    EXPECT_EQ(planes.count, 6);
+    EXPECT_NEAR(planes.area, 2200, 1);
+    EXPECT_EQ(cylinders.count, 12);
+    EXPECT_NEAR(cylinders.area, 1130.97, 12);
+    EXPECT_EQ(spheres.count, 8);
+    EXPECT_NEAR(spheres.area, 113.1, 3);
+    for (const double radius : cylinders.radii) EXPECT_NEAR(radius, 3, 0.03);
+    for (const double radius : spheres.radii) EXPECT_NEAR(radius, 3, 0.03);
+  }
+}
+
+// Two pipes of radius 10, 50 long, at the ends of a quarter turn round an axis 40 away.
+support::Shape PipeBend(int around, int along) {
+  support::Shape pipe;
+  const int rows = 3 * along;
+  for (int row = 0; row <= rows; ++row) {
+    const double turn = support::kFullTurn / 4 * std::clamp(row - along, 0, along) / along;
+    const double before = 50.0 * std::max(along - row, 0) / along,
+                 after = 50.0 * std::max(row - 2 * along, 0) / along;
+    for (int i = 0; i < around; ++i) {
+      const double angle = support::kFullTurn * i / around, r = 40 + 10 * std::cos(angle);
+      pipe.points.push_back({r * std::cos(turn) - after, r * std::sin(turn) - before, 10 * std::sin(angle)});
+    }
+  }
+  for (int row = 0; row < rows; ++row)
+    for (int i = 0; i < around; ++i) {
+      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
+      pipe.triangles.push_back({a, a + around, b});
+      pipe.triangles.push_back({b, a + around, b + around});
+    }
+  return pipe;
+}
+
+TEST(RefinedForms, FindABendBetweenTwoPipes) {
+  const support::Shape bend = PipeBend(32, 12);
+  for (const double noise : {0.0, 0.01}) {
+    const Segmented pipe(support::WithNoise(support::Turned(bend, {1, 2, 3}, 0.7), noise, 1));
+    const Faces cylinders = pipe.Get(Form::Cylinder), tori = pipe.Get(Form::Torus);
+    EXPECT_GE(cylinders.count, 2);
+    EXPECT_LE(cylinders.count, noise > 0 ? 3 : 2);  // a part of the first row may stand alone
+    EXPECT_NEAR(cylinders.area, 2 * 3141.6, 120);
+    ASSERT_EQ(tori.count, 1) << noise;
+    EXPECT_NEAR(tori.area, 3947.8, 120);
+    EXPECT_NEAR(tori.radii[0], 10, 0.1);
+    EXPECT_NEAR(tori.radii[1], 40, 0.4);
+  }
+}
+
+}  // namespace
