@@ -1,3 +1,4 @@
+#include "kernels/form_distances.h"
 #include "patches/patch_topology.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
@@ -39,6 +40,37 @@ void ReplaceBy(SegmentationRun& run, int old, int found) {
   run._DetectedCanonicPatches.Append(found);
 }
 
+// The triangles of a patch that lie on a cylinder, when they are more than half of it but not all.
+VRKRawCollint GetPartOnCylinder(const SegmentationRun& run, const PatchShape& shape,
+                                const InitialCircle& circle) {
+  const double exact = std::min(run.options._Tolerances._Exact / 10, circle.radius / 1000);
+  VRKMapOfIntToInt isOn;
+  for (const int facet : shape.facets) {
+    const std::array<VRKMathPoint, 3> corners = run.mesh.GetTrianglePositions(facet);
+    if (std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& p) {
+          return DistanceToCylinder(p, circle.radius, circle.centre, circle.axis) <= exact;
+        }))
+      isOn.Insert(facet, 1);
+  }
+  VRKRawCollint part;
+  double area = 0;
+  for (const auto& [facet, on] : isOn) {
+    part.Append(facet);
+    area += run._FacetAreas[facet];
+  }
+  return 2 * area > shape.area && part.Size() < shape.facets.Size() ? part : VRKRawCollint();
+}
+
+// A cylinder that came with a strip of its neighbour.
+int DetectTypeOfPart(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
+  for (const InitialCircle& circle : run._Inits) {
+    const VRKRawCollint part = GetPartOnCylinder(run, shape, circle);
+    if (part.Size() == 0) continue;
+    if (const int found = DetectTypeOfPatch(run, PatchShape(run, part), request)) return found;
+  }
+  return 0;
+}
+
 void DetectCanonicsForms_2(SegmentationRun& run, double areaRatio) {
   ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
     const int id = patch.GetId();
@@ -52,7 +84,10 @@ void DetectCanonicsForms_2(SegmentationRun& run, double areaRatio) {
     const PatchShape shape(run, patch.GetElements());
     TypeRequest request;
     request.areaRatio = areaRatio;
-    if (const int found = DetectTypeOfPatch(run, shape, request)) ReplaceBy(run, id, found);
+    if (const int found = DetectTypeOfPatch(run, shape, request))
+      ReplaceBy(run, id, found);
+    else if (const int part = DetectTypeOfPart(run, shape, request))
+      run._DetectedCanonicPatches.Append(part);
   });
 }
 
