@@ -50,6 +50,19 @@ class Trial {
   Cut m_Best;
 };
 
+// The vertices joined to one; of the tip of a fan some, spread evenly.
+std::vector<int> FindNeighbours(const VRKIPolyMesh& mesh, int vertex) {
+  constexpr std::size_t kMostTriangles = 30;
+  const std::span<const int> triangles = mesh.GetFacetNeighborsOfVertex(vertex);
+  std::vector<int> neighbours;
+  for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTriangles + 1)
+    for (const int v : mesh.GetTriangle(triangles[i]))
+      if (v != vertex) neighbours.push_back(v);
+  std::ranges::sort(neighbours);
+  neighbours.erase(std::unique(neighbours.begin(), neighbours.end()), neighbours.end());
+  return neighbours;
+}
+
 int FindNearestTriangle(const FilletBand& band, int vertex) {
   const VRKMathPoint p = band.mesh.GetVertexPosition(vertex);
   int nearest = 0;
@@ -76,8 +89,7 @@ std::optional<Cut> CutAtVertex(const FilletBand& band, BandIntersector& intersec
   const VRKMathPoint p = band.mesh.GetVertexPosition(vertex);
   const VRKMathVector normal = intersector.GetNormal(vertex);
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << " _Normals_V[iv] non definie ! 3152\n";
-  VRKRawCollint neighbours;
-  band.mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  const std::vector<int> neighbours = FindNeighbours(band.mesh, vertex);
   Trial along(band, intersector, reference), across(band, intersector, reference);
   for (const int v : neighbours) {
     const VRKMathPoint q = band.mesh.GetVertexPosition(v);
@@ -103,9 +115,9 @@ void Cover(FilletBand& band, int vertex, const Cut& cut) {
 // The corners of a triangle and the vertices joined to them.
 std::vector<int> FindVerticesAround(const VRKIPolyMesh& mesh, int triangle) {
   std::vector<int> around;
-  VRKRawCollint neighbours;
   for (const int v : mesh.GetTriangle(triangle)) {
-    mesh.GetVertexNeighborsOfVertex(v, neighbours);
+    const std::vector<int> neighbours = FindNeighbours(mesh, v);
+    around.push_back(v);
     around.insert(around.end(), neighbours.begin(), neighbours.end());
   }
   return around;

@@ -56,7 +56,9 @@ VRKMathVector BandIntersector::GetNormal(int vertex) const {
 }
 
 std::vector<Point> BandIntersector::CutNear(const VRKMathPlane& plane, const VRKMathPoint& seed) {
+  if (m_NbPointsLeft < 0) return {};
   std::vector<VRKPolyPlaneMeshIntersector::Wire> wires = m_Intersector.Intersect(plane, m_Mesh);
+  for (const auto& wire : wires) m_NbPointsLeft -= std::ssize(wire.points);
   double nearest = VRKMathInfinite;
   VRKPolyPlaneMeshIntersector::Wire* found = nullptr;
   std::size_t start = 0;

@@ -18,7 +18,8 @@ class BandIntersector {
   BandIntersector(const VRKIPolyMesh& mesh, double expectedRadius)
       : m_Mesh(mesh),
         m_ShortestCut(1e-6 * mesh.GetBoundingBox().GetDiagonal()),
-        m_ExpectedRadius(expectedRadius) {
+        m_ExpectedRadius(expectedRadius),
+        m_NbPointsLeft(100000 + std::int64_t{20} * mesh.GetNbTriangles()) {
     m_Intersector.Prepare(mesh);
   }
 
@@ -35,6 +36,8 @@ class BandIntersector {
   const VRKIPolyMesh& m_Mesh;
   double m_ShortestCut;  // a plane that touches a corner leaves less
   double m_ExpectedRadius;
+  // Then all cuts are refused. Fillets need a tenth of it, but a fan of slivers would take hours.
+  std::int64_t m_NbPointsLeft;
   VRKPolyPlaneMeshIntersector m_Intersector;
 };
 

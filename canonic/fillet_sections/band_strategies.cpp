@@ -41,6 +41,11 @@ Sections CutFromVertices(FilletBand& band) {
     };
     starts.push_back({band.borders[0][i], " _Normals_V[iv-1] non definie ! 2124", isAway});
   }
+  // On a large band the rest is reached from these.
+  constexpr std::size_t kMostStarts = 10000;
+  const std::size_t step = starts.size() / kMostStarts + 1;
+  for (std::size_t i = 0; i * step < starts.size(); ++i) starts[i] = starts[i * step];
+  starts.resize((starts.size() + step - 1) / step);
   auto cuts =
       CutInParallel(band.intersectors, static_cast<int>(starts.size()),
                     [&](BandIntersector& own, int i) { return CutTowardsBorder(band, own, starts[i]); });

@@ -28,19 +28,20 @@ BorderLines::Closest BorderLines::GetClosest(const VRKMathPoint& p,
                                              const std::function<bool(int segment)>& isAdmitted) const {
   Closest closest;
   std::vector<int> near;
-  const int count = static_cast<int>(m_Middles.size());
-  for (int wanted = std::min(8, count); count > 0; wanted = std::min(4 * wanted, count)) {
-    m_Tree.FindKNearestNeighbors(p, wanted, near);
+  if (m_Middles.empty()) return closest;
+  m_Tree.FindKNearestNeighbors(p, 1, near);
+  double reach = p.DistanceTo(m_Middles[near.at(0)]) + 2 * m_LongestHalf;
+  while (closest.distance + m_LongestHalf > reach || closest.distance == VRKMathInfinite) {
+    m_Tree.FindNeighborsInSphere(p, reach, near);
     std::sort(near.begin(), near.end());
-    double farthest = 0;
     for (const int i : near) {
-      farthest = std::max(farthest, p.DistanceTo(m_Middles[i]));
       if (isAdmitted && !isAdmitted(i)) continue;
       const VRKMathPoint point = ProjectOnSegment(p, m_Starts[i], m_Ends[i]);
       if (const double distance = p.DistanceTo(point); distance < closest.distance)
         closest = {distance, point};
     }
-    if (wanted == count || closest.distance + m_LongestHalf < farthest) break;
+    if (near.size() == m_Middles.size() || reach == 0) break;
+    reach *= 2;
   }
   return closest;
 }

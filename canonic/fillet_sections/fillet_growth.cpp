@@ -70,10 +70,13 @@ int FilletGrowth::ChooseSeed(int seed) {
   const auto isAtBorder = [&](int v) { return m_Mesh.IsBoundaryVertex(v); };
   if (candidates.empty() ? std::ranges::none_of(corners, isAtBorder) : candidates[0].spread <= kAgreement)
     return seed;
+  constexpr std::size_t kMostTrials = 30;  // at the tip of a fan
   std::vector<int> around;
-  for (const int v : corners)
-    for (const int t : m_Mesh.GetFacetNeighborsOfVertex(v))
-      if (t != seed && IsSmooth(seed, t)) around.push_back(t);
+  for (const int v : corners) {
+    const std::span<const int> triangles = m_Mesh.GetFacetNeighborsOfVertex(v);
+    for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTrials + 1)
+      if (triangles[i] != seed && IsSmooth(seed, triangles[i])) around.push_back(triangles[i]);
+  }
   std::sort(around.begin(), around.end());
   around.erase(std::unique(around.begin(), around.end()), around.end());
   for (const int t : around) offer(t);

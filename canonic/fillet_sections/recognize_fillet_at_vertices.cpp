@@ -22,6 +22,13 @@ std::vector<int> SampleVertices(const VRKIPolyMesh& mesh) {
   return vertices;
 }
 
+std::vector<VertexSections> MakeIntersectors(const VRKIPolyMesh& mesh, double tolerance) {
+  VertexSections intersector(mesh, SectionMarch::Normals::OfAllTriangles);
+  intersector.tolerance = std::max(intersector.tolerance, tolerance);
+  intersector.march.SetWorkLimit(1000000 + std::int64_t{20} * mesh.GetNbTriangles());  // ten times the usual
+  return std::vector<VertexSections>(kNbIntersectors, intersector);
+}
+
 // The plane across a sphere or cylinder that holds the vertex.
 VRKMathPlane GetSectionPlane(const PatchEvaluation& form, const VRKMathPoint& p,
                              const VRKMathVector& normal) {
@@ -110,8 +117,7 @@ bool VRKPolyP2D_RecognizeFilletV_2::State::IsWhollySphereOrCylinder(const PatchE
 }
 
 void VRKPolyP2D_RecognizeFilletV_2::State::CutAcross(const PatchEvaluation& whole) {
-  std::vector<VertexSections> intersectors(
-      kNbIntersectors, VertexSections(*patch.mesh, SectionMarch::Normals::OfAllTriangles));
+  std::vector<VertexSections> intersectors = MakeIntersectors(*patch.mesh, 0);
   const std::vector<int> vertices = SampleVertices(*patch.mesh);
   sections = CutInParallel(intersectors, static_cast<int>(vertices.size()), [&](VertexSections& own, int i) {
     const int v = vertices[i];
@@ -127,11 +133,9 @@ void VRKPolyP2D_RecognizeFilletV_2::State::CutAcross(const PatchEvaluation& whol
 }
 
 void VRKPolyP2D_RecognizeFilletV_2::State::CutForCircles() {
-  VertexSections intersector(*patch.mesh, SectionMarch::Normals::OfAllTriangles);
   double chordalError = 0;
   VRKPolyP2D_UtilKTW(patch.extracted.get()).ChordalErrorEstimate(chordalError);
-  intersector.tolerance = std::max(intersector.tolerance, 2 * chordalError);
-  std::vector<VertexSections> intersectors(kNbIntersectors, intersector);
+  std::vector<VertexSections> intersectors = MakeIntersectors(*patch.mesh, 2 * chordalError);
   const std::vector<int> vertices = SampleVertices(*patch.mesh);
   sections = CutInParallel(intersectors, static_cast<int>(vertices.size()), [&](VertexSections& own, int i) {
     SectionOnVertex section = own.FindBest(vertices[i]);

@@ -28,8 +28,10 @@ VRKMathVector SectionMarch::GetNormal(int vertex) const {
   const auto inside = std::find_if(triangles.begin(), triangles.end(), [&](int t) { return IsInside(t); });
   if (inside == triangles.end()) return {};
   static const double smallestCosine = std::sqrt(0.5);  // 45 degrees
+  constexpr std::size_t kMostTriangles = 100;  // the tip of a fan is on the edge of all of its triangles
   VRKMathVector sum;
-  for (const int t : triangles) {
+  for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTriangles + 1) {
+    const int t = triangles[i];
     const Facet& facet = (*m_Facets)[t];
     if (Dot(facet.normal, (*m_Facets)[*inside].normal) > smallestCosine)
       sum += facet.angles[VRKFacetCorner(m_Mesh->GetTriangle(t), vertex)] * facet.normal;
@@ -46,6 +48,7 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
   ++m_NbRuns;
   m_Segments.clear();
   m_Queue.clear();
+  if (m_NbTrianglesLeft < 0) return m_Segments;
   QueueAround(vertex);
   const VRKMathPoint start = m_Mesh->GetVertexPosition(vertex);
   for (std::size_t i = 0; i < m_Queue.size(); ++i) {
@@ -56,6 +59,7 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
     m_Segments.clear();
     break;
   }
+  m_NbTrianglesLeft -= std::ssize(m_Queue);
   return m_Segments;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -29,6 +31,9 @@ class SectionMarch {
   void SetRegion(const std::vector<char>* isInside) { m_IsInside = isInside; }
   // A section that goes farther from its vertex than this is given up and comes out empty.
   void SetReach(double reach) { m_SquareReach = reach * reach; }
+  // After so many triangles crossed all sections come out empty: on a fan of slivers each is as long as the
+  // mesh has triangles.
+  void SetWorkLimit(std::int64_t nbTriangles) { m_NbTrianglesLeft = nbTriangles; }
   VRKMathVector GetNormal(int vertex) const;
   VRKMathPoint GetPosition(const SectionPoint& point) const;
 
@@ -53,6 +58,7 @@ class SectionMarch {
   std::shared_ptr<const std::vector<VRKMathVector>> m_Normals;  // of all triangles, by vertex
   const std::vector<char>* m_IsInside = nullptr;
   double m_SquareReach = VRKMathInfinite;
+  std::int64_t m_NbTrianglesLeft = std::numeric_limits<std::int64_t>::max();
   std::vector<int> m_LastRun;  // by triangle: the last run that queued it
   int m_NbRuns = 0;
   std::vector<int> m_Queue;

@@ -75,6 +75,12 @@ TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
   EXPECT_EQ(VRKPolyRecognizeFilletBySections(nullptr).Run(), 1);
 }
 
+// Each section is as long as the mesh has triangles, and each vertex a neighbour of the tip: takes minutes
+// when all of them are tried.
+TEST(RecognizeFilletBySections, EndsOnAFanOfSlivers) {
+  EXPECT_EQ(Recognise(support::Cone(5, 0, 10, 600, 1)).status, 0);
+}
+
 TEST(RecognizeFilletBySections, TellsWhatEachTriangleHas) {
   const auto mesh = support::MakeMesh(support::Tube(5, 20, 8, 12, VRKPI / 2));
   VRKPolyRecognizeFilletBySections recogniser(mesh.get());
