@@ -4,6 +4,7 @@
 #include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 #include "patch_growing/form_ruler.h"
 
 using Form = VRKPolyGeometricForm;
@@ -208,15 +209,31 @@ int GrowCanonicForm(ExpansionRun& run) {
   return 0;
 }
 
+int GrowFillet(ExpansionRun& run) {
+  constexpr int kFewest = 8;  // triangles; corners of a plane have sections too
+  const auto region = FindFilletRegion(run._Mesh, run._SeedTriangle);
+  if (!region || region->triangles.Size() < kFewest) return 1;
+  VRKRawColldouble centres, axes;
+  for (const SectionOnVertex& section : region->sections)
+    for (int k = 0; k < 3; ++k) {
+      centres.Append((&section._Center.x)[k]);
+      axes.Append((&section._Axis.x)[k]);
+    }
+  run._Region = NumberSet(region->triangles);
+  run._Form.SetFillet(region->radius);
+  run._Form.SetFilletSpine(centres, axes, false);
+  return 0;
+}
+
 }  // namespace
 
 int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
                 Expansion& patch) {
-  const bool isKnown =
+  const bool isCanonic =
       type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
-  if (!isKnown || !surface.IsValidTriangle(seed)) return 1;
+  if (!(isCanonic || type == Form::Fillet) || !surface.IsValidTriangle(seed)) return 1;
   ExpansionRun run(surface, type, seed, settings);
-  const int status = GrowCanonicForm(run);
+  const int status = isCanonic ? GrowCanonicForm(run) : GrowFillet(run);
   if (status == 0) patch = {run._Region.GetNumbers(), run._Form};
   return status;
 }

@@ -138,6 +138,13 @@ std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<con
 // left open, at least 1.
 int FillSmallHoles(ExpansionRun& run);
 
+// region_closing.cpp: fills notches in the border of a fillet's region, whatever their form. Strict: a
+// triangle must also be like its neighbours.
+void CloseFilletRegion(ExpansionRun& run, bool strict);
+// The triangle lies in a flat face that goes on beyond the region, over more than a fifth of the region's
+// area.
+bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea);
+
 // recognition_loop.cpp: corrects the region until it shows the requested form. What it gives is the result of
 // ExpandPatch.
 int RecognizeRegion(ExpansionRun& run);
@@ -146,6 +153,7 @@ int RecognizeRegion(ExpansionRun& run);
 // triangles are compared with the mean one, and those of large flat faces beside the patch leave it at the
 // end.
 void ExpandStep(ExpansionRun& run, bool byDistance);
+void RemovePlanarFacets(ExpansionRun& run);
 
 inline void ReportCPU(const char* label, const VRKechTimer& timer) {
   VRKHVMOutput::GetOut() << label << timer.GetCPU() / 1000.0 << "\n\n";

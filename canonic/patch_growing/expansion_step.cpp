@@ -162,6 +162,8 @@ bool BelongsToFlatFace(ExpansionRun& run, const FlatRegion& flat, double regionA
   return area > regionArea / 5;
 }
 
+}  // namespace
+
 void RemovePlanarFacets(ExpansionRun& run) {
   const VRKechTimer timer;
   const double area = AddUp(run, run._Region.GetNumbers()).area;
@@ -174,8 +176,6 @@ void RemovePlanarFacets(ExpansionRun& run) {
   ReportCPU(" CPU Remove Planar Facets = ", timer);
   if (!removed.IsEmpty()) run._Region = NumberSet(Without(run._Region.GetNumbers(), removed));
 }
-
-}  // namespace
 
 void ExpandStep(ExpansionRun& run, bool byDistance) {
   ExpansionStep(run, byDistance).Run();

@@ -149,6 +149,27 @@ TEST(ExpandPatch, RefusesWhatIsNotThere) {
   EXPECT_EQ(patch.triangles.Size(), 0);
 }
 
+// One triangle a strip, or many; from the middle of the round and from beside its rim.
+TEST(ExpandPatch, FindsARoundAsFillet) {
+  for (const int along : {1, 5, 20})
+    for (const bool isMoved : {false, true}) {
+      const Shape block = support::RoundedLBlock(3, 8, 15, along);
+      const auto mesh = support::MakeMesh(
+          isMoved ? support::Moved(support::Turned(block, {1, 2, 3}, 0.7), {1e4, -2e4, 5e3}) : block);
+      for (const int seed : {1, 8 * along, 16 * along}) {
+        SCOPED_TRACE(testing::Message() << along << ' ' << isMoved << ' ' << seed);
+        Expansion patch;
+        ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 0);
+        EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(16 * along)));
+        double radius = 0;
+        EXPECT_TRUE(patch.form.GetFilletParameters(radius));
+        EXPECT_NEAR(radius, 3, 0.06);
+      }
+      Expansion patch;
+      EXPECT_NE(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), {}, patch), 0);
+    }
+}
+
 TEST(GrowExpandedPatch, WritesThePatchAndItsForm) {
   const Case cylinder = MakeCases()[0];
   const auto mesh = support::MakeMeshWithGaps(cylinder.shape);

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "SectionOnVertex.h"
+#include "mesh/mesh.h"
+
+// A rolling-ball blend: rounds of one radius that run on smoothly.
+struct FilletRegion {
+  VRKRawCollint triangles;  // the seed among them
+  double radius = 0;
+  std::vector<SectionOnVertex> sections;  // their vertices are the mesh's, or 0
+};
+
+// The blend that holds the triangle, found by plane sections; none when there are none.
+std::optional<FilletRegion> FindFilletRegion(const VRKIPolyMesh& mesh, int seed);

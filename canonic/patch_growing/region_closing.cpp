@@ -1,0 +1,133 @@
+#include "patch_growing/expansion_run.h"
+
+namespace {
+
+// Smooths the border of the region without asking for a form.
+class RegionClosing {
+ public:
+  RegionClosing(ExpansionRun& run, bool strict) : m_Run(run), m_Region(run._Region), m_IsStrict(strict) {
+    const SizeSums sums = AddUp(run, m_Region.GetNumbers());
+    m_Area = sums.area;
+    m_MeanSize = sums.size / m_Region.GetSize();
+  }
+
+  void CloseByEdges() {
+    NumberSet front;
+    for (const int t : m_Region) AddNeighbours(t, front);
+    for (int i = 1; i <= front.GetSize(); ++i) {
+      const int t = front.GetNumbers()[i];
+      if (m_Region.Contains(t) || m_Run._MarkedTriangles.Contains(t) || !HasFittingSize(t, 5)) continue;
+      if (OpensWidely(m_Run, m_Region, t, m_Area)) {
+        m_Run._MarkedTriangles.Add(GetFlatRegion(m_Run, t).triangles);
+        continue;
+      }
+      if (CountNeighboursInside(t) < 2) continue;
+      m_Region.Add(t);
+      AddNeighbours(t, front);
+    }
+  }
+
+  void CloseByFans() {
+    NumberSet vertices, refused;
+    for (const int t : m_Region)
+      for (const int v : m_Run._Mesh.GetTriangle(t)) vertices.Add(v);
+    constexpr int kLargestFan = 6;
+    for (const int v : vertices) {
+      NumberSet fan;
+      int nbTouching = 0;
+      for (const int t : m_Run._Mesh.GetFacetNeighborsOfVertex(v)) {
+        if (m_Region.Contains(t) || refused.Contains(t)) continue;
+        if (!IsClosingCandidate(t, refused)) continue;
+        fan.Add(t);
+        if (CountNeighboursInside(t) > 0) ++nbTouching;
+      }
+      if (fan.GetSize() >= 1 && fan.GetSize() <= kLargestFan && nbTouching == 2 &&
+          ShortensBorderAroundVertex(v, fan))
+        m_Region.Add(fan.GetNumbers());
+    }
+  }
+
+ private:
+  void AddNeighbours(int triangle, NumberSet& front) const {
+    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
+      if (t != 0 && !m_Region.Contains(t)) front.Add(t);
+  }
+  int CountNeighboursInside(int triangle) const {
+    int count = 0;
+    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle)) count += t != 0 && m_Region.Contains(t);
+    return count;
+  }
+
+  // Beside the region's mean triangle; in strict mode also beside a neighbour in the region.
+  bool HasFittingSize(int triangle, double smallestScore) {
+    const double size = GetShape(m_Run, triangle).size;
+    if (GetSimilarity(size, m_MeanSize) < smallestScore) return false;
+    if (!m_IsStrict || CountNeighboursInside(triangle) == 0) return true;
+    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
+      if (t != 0 && m_Region.Contains(t) && GetSimilarity(size, GetShape(m_Run, t).size) >= smallestScore)
+        return true;
+    return false;
+  }
+
+  bool IsClosingCandidate(int triangle, NumberSet& refused) {
+    constexpr double kSmallestScore = 2.5;
+    const bool opensWidely = OpensWidely(m_Run, m_Region, triangle, m_Area);
+    if (!opensWidely && !m_Run._MarkedTriangles.Contains(triangle) &&
+        HasFittingSize(triangle, kSmallestScore))
+      return true;
+    refused.Add(triangle);
+    refused.Add(GetFlatRegion(m_Run, triangle).triangles);
+    return false;
+  }
+
+  // Compares the two sides at the vertex with the outer sides of the fan.
+  bool ShortensBorderAroundVertex(int vertex, const NumberSet& fan) const {
+    const VRKIPolyMesh& mesh = m_Run._Mesh;
+    const auto getLength = [&](const std::array<int, 2>& edge) {
+      return mesh.GetVertexPosition(edge[0]).DistanceTo(mesh.GetVertexPosition(edge[1]));
+    };
+    double before = 0, after = 0;
+    for (const int t : fan) {
+      int inside = 0, outside = 0;
+      for (const int neighbour : mesh.GetTriangleNeighbors(t)) {
+        if (neighbour == 0) continue;
+        if (m_Region.Contains(neighbour))
+          inside = inside != 0 ? inside : neighbour;
+        else if (!fan.Contains(neighbour))
+          outside = neighbour;
+      }
+      if (outside == 0) return false;
+      after += getLength(mesh.GetBar(t, outside));
+      if (inside == 0) continue;
+      const std::array<int, 2> anchor = mesh.GetBar(t, inside);
+      if (anchor[0] != vertex && anchor[1] != vertex) return false;
+      before += getLength(anchor);
+    }
+    constexpr double kEqual = 0.001;
+    return after < before - kEqual;
+  }
+
+  ExpansionRun& m_Run;
+  NumberSet& m_Region;
+  const bool m_IsStrict;
+  double m_Area, m_MeanSize;
+};
+
+}  // namespace
+
+bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea) {
+  const FlatRegion& flat = GetFlatRegion(run, triangle);
+  if (flat.nbBorders >= 2) return true;
+  if (flat.area <= regionArea / 5) return false;
+  const VRKRawCollint outside = Without(flat.triangles, region);
+  const double area = AddUp(run, outside).area;
+  return outside.Size() > 1 && std::abs(area - regionArea) > 0.01 && area > regionArea / 5;
+}
+
+void CloseFilletRegion(ExpansionRun& run, bool strict) {
+  if (run._Region.IsEmpty()) return;
+  run._MarkedTriangles = {};
+  RegionClosing closing(run, strict);
+  closing.CloseByEdges();
+  closing.CloseByFans();
+}
