@@ -150,7 +150,7 @@ void DenserScan_CGAL(benchmark::State& state) {
 
 // Up to 10 million points. Eleven pipes stand in each hall.
 BENCHMARK(GrowingPlant)->Arg(1)->Arg(6)->Arg(36)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
-BENCHMARK(DenserScan)->Arg(400)->Arg(200)->Arg(90)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
+BENCHMARK(DenserScan)->Arg(400)->Arg(200)->Arg(65)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 #ifdef VRK_HAS_CGAL
 BENCHMARK(DenserScan_CGAL)->Arg(400)->Arg(200)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 #endif

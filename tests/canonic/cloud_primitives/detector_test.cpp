@@ -126,7 +126,7 @@ TEST_F(CloudPrimitives, AreTheFloorWallAndPipesOfAPlant) {
 }
 
 TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
-  const PlantCloud plant = MakePlant(3);
+  const PlantCloud plant = MakePlant(6);
   const auto run = [&] {
     Detector detector(plant.points);
     detector.SetSearchMode(Detector::Planes | Detector::Tubes);
@@ -141,6 +141,18 @@ TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
     const tbb::global_control oneThread(tbb::global_control::max_allowed_parallelism, 1);
     EXPECT_TRUE(run() == first);
   }
+
+  // The program starts anew, comes here and tells what it has found.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto getDigest = [](const std::string& text) {
+    return std::to_string(std::hash<std::string>()(text));
+  };
+  EXPECT_EXIT(
+      {
+        std::cerr << getDigest(run());
+        std::exit(0);
+      },
+      testing::ExitedWithCode(0), getDigest(first));
 
   // A second run of one detector takes the planes up again, but not when a setting has changed.
   Detector detector(plant.points);
