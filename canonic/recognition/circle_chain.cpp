@@ -124,6 +124,24 @@ HRESULT VRKPolyCircleChain::FitThroughThreeVertices(const VRKPolyCanonicToleranc
   return S_OK;
 }
 
+bool VRKPolyCircleChain::FitAllVertices(const VRKPolyCanonicTolerances& tolerances) {
+  std::vector<VRKMathPoint> points;
+  for (const int vertex : _Chain) points.push_back(GetPosition(vertex));
+  const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances._Exact);
+  if (!circle) return false;
+  const VRKMathVector axis = Cross(circle->direction1, circle->direction2);
+  VRKPolyCircleChain fitted = *this;
+  fitted._Radius = circle->radius;
+  fitted._Centre = circle->centre;
+  fitted._Axis = Dot(axis, _Axis) < 0 ? -axis : axis;
+  fitted._Fitted = true;
+  if (!fitted.AreEdgeMiddlesWithin(tolerances._Sag,
+                                   [&](int v, int w) { return fitted.DistanceToEdgeMiddle(v, w); }))
+    return false;
+  *this = fitted;
+  return true;
+}
+
 HRESULT VRKPolyCircleChain::FitAroundAxis(const VRKPolyCanonicTolerances& tolerances, bool& ok) {
   const VRKMathPoint start = GetPosition(_Chain[1]);
   VRKMathVector sum;

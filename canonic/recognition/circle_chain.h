@@ -28,6 +28,10 @@ class VRKPolyCircleChain {
   // that the edge middles lie within Sag of the circle and, without an imposed axis, the vertices within
   // Exact.
   HRESULT Fit(const VRKPolyCanonicTolerances& tolerances, bool& ok);
+  // The same for a chain whose axis is free, by all vertices instead of three: better where the mesh has
+  // noise and on a whole ring, whose ends lie side by side. The circle stays when there is none within the
+  // tolerances.
+  bool FitAllVertices(const VRKPolyCanonicTolerances& tolerances);
 
   double _Radius = 0;
   VRKMathPoint _Centre;

@@ -17,13 +17,13 @@ void ForEachPatch(const SegmentationRun& run, Step&& step) {
 
 // A flat face between two curved ones has, with a strip of each, four corners on a circle: long bands come
 // first.
-template <class Step>
-void FindBands(const SegmentationRun& run, Step&& step) {
+void FindBands(SegmentationRun& run, bool (VRKPolyBandFinder::*find)(int seed, int smallest)) {
+  VRKPolyBandFinder bands(run.options._Tolerances, run.segments);
   std::vector<int> starts;
   ForEachPatch(run, [&](int id) {
-    if (step(id, 4)) starts.push_back(id);
+    if ((bands.*find)(id, 4)) starts.push_back(id);
   });
-  for (const int id : starts) step(id, 1);
+  for (const int id : starts) (bands.*find)(id, 1);
 }
 
 void FindPlaneSeeds(SegmentationRun& run, VRKPolyPlaneSeedFinder& finder,
@@ -52,13 +52,9 @@ void PrintPlaneSeeds(const SegmentationRun& run) {
 void FindForms(SegmentationRun& run) {
   const VRKPolyCanonicDetectFlags& flags = run.options._DetectFlags;
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
-  VRKPolyBandFinder bands(tolerances, run.segments);
-  if (flags._Bands1Circle)
-    FindBands(run, [&](int id, int smallest) { return bands.FindBands1Circle(id, smallest); });
-  if (flags._Bands2Circles)
-    FindBands(run, [&](int id, int smallest) { return bands.FindBands2Circles(id, smallest); });
-  if (flags._BandsUniform)
-    FindBands(run, [&](int id, int smallest) { return bands.FindBandsUniform(id, smallest); });
+  if (flags._Bands1Circle) FindBands(run, &VRKPolyBandFinder::FindBands1Circle);
+  if (flags._Bands2Circles) FindBands(run, &VRKPolyBandFinder::FindBands2Circles);
+  if (flags._BandsUniform) FindBands(run, &VRKPolyBandFinder::FindBandsUniform);
 
   if (flags._TorusDetection) {
     VRKPolyTorusBandMerger tori(tolerances, run.segments);
@@ -78,9 +74,7 @@ void FindForms(SegmentationRun& run) {
 
 void FindFormsOfRevolution(SegmentationRun& run) {
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
-  VRKPolyBandFinder bands(tolerances, run.segments);
-  if (run.options._DetectFlags._BandsRevol)
-    FindBands(run, [&](int id, int smallest) { return bands.FindBandsRevol(id, smallest); });
+  if (run.options._DetectFlags._BandsRevol) FindBands(run, &VRKPolyBandFinder::FindBandsRevol);
   if (run.options._DetectFlags._CylinderConeDetection) {
     VRKPolyBandMerger forms(tolerances, run.segments);
     ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id); });

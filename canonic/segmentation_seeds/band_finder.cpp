@@ -1,6 +1,5 @@
 #include "segmentation_seeds/band_finder.h"
 
-#include "math/circle.h"
 #include "segmentation_seeds/circle_bands.h"
 #include "segmentation_seeds/revolution_bands.h"
 #include "segmentation_seeds/uniform_bands.h"
@@ -34,19 +33,11 @@ void VRKPolyBandFinder::AddSeedToBand(int seed, GrowingBand& band) {
 }
 
 void VRKPolyBandFinder::DropBand(const GrowingBand& band) {
+  constexpr int kLongBand = 8;
   for (const int seed : band.seeds) m_IsTaken.Remove(seed);
-}
-
-// While a band grows, three vertices fix a circle; all of them do so much better on a noisy mesh.
-void VRKPolyBandFinder::FitAllVertices(VRKPolyCircleChain& circle) const {
-  std::vector<VRKMathPoint> points;
-  for (const int vertex : circle._Chain) points.push_back(m_Data.GetSurface()->GetVertexPosition(vertex));
-  const auto fit = VRKMathSetOfPointsND::FindCircle(points, m_Tolerances._Exact);
-  if (!fit) return;
-  const VRKMathVector axis = Cross(fit->direction1, fit->direction2);
-  circle._Radius = fit->radius;
-  circle._Centre = fit->centre;
-  circle._Axis = Dot(axis, circle._Axis) < 0 ? -axis : axis;
+  const VRKRawCollint& row = band.second._Chain;
+  for (int i = 1; band.seeds.Size() >= kLongBand && i < row.Size(); ++i)
+    m_FailedSides.Insert({row[i], row[i + 1]}, 1);
 }
 
 // Of equally long bands the one found first.
@@ -56,9 +47,10 @@ bool VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
     if (!largest || band.seeds.Size() > largest->seeds.Size()) largest = &band;
   const bool isLetGo = largest && largest->seeds.Size() < smallest;
   if (largest && !isLetGo) {
-    if (!largest->second._AxisOnly) FitAllVertices(largest->second);
+    // While a band grows, three vertices fix a circle; all of them do so much better on a noisy mesh.
+    if (!largest->second._AxisOnly) largest->second.FitAllVertices(m_Tolerances);
     if (!largest->first._AxisOnly) {
-      FitAllVertices(largest->first);
+      largest->first.FitAllVertices(m_Tolerances);
     } else if (!largest->second._AxisOnly) {
       bool ok = false;
       largest->first._Axis = largest->second._Axis;
@@ -74,7 +66,8 @@ bool VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
     band._AbsorbedIds = largest->seeds;
     band._SeedId = startSeed;
   }
-  for (const GrowingBand& band : m_Kept) DropBand(band);
+  for (const GrowingBand& band : m_Kept)
+    for (const int seed : band.seeds) m_IsTaken.Remove(seed);
   m_Kept.clear();
   return isLetGo;
 }

@@ -18,6 +18,7 @@ struct GrowingBand {
 //   two circles: each is fitted for itself, as on fillets and tori;
 //   uniform: edges along each circle have one length;
 //   revolution: triangles only; the common axis comes from their normals.
+// Take one finder for each way.
 class VRKPolyBandFinder : public VRKPolyPatchFinder {
  public:
   using VRKPolyPatchFinder::VRKPolyPatchFinder;
@@ -34,6 +35,8 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   void AddSeedToBand(int seed, GrowingBand& band);
   void KeepBand(GrowingBand&& band) { m_Kept.push_back(std::move(band)); }
   void DropBand(const GrowingBand& band);  // its seeds are free again
+  // A long band that ran along this side of a seed has failed: from here it would only grow and fail again.
+  bool IsHopeless(int from, int to) const { return m_FailedSides.Find({from, to}) != nullptr; }
 
  private:
   // A set of numbers that is emptied at the cost of what it holds.
@@ -53,8 +56,8 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   template <class Strategy>
   bool FindBands(int seed, int smallest);
   bool TransferLargestBand(int startSeed, int smallest);
-  void FitAllVertices(VRKPolyCircleChain& circle) const;
 
   NumberSet m_IsTaken;
   std::vector<GrowingBand> m_Kept;  // from the present seed
+  VRKHTable_K_D<std::array<int, 2>, char> m_FailedSides;
 };

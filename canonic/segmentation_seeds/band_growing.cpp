@@ -1,5 +1,7 @@
 #include "segmentation_seeds/band_growing.h"
 
+#include <bit>
+
 #include "segmentation_seeds/plane_seeds.h"
 
 int VRKPolyBandGrowingStrategy::GetThirdVertex(const VRKRawCollint& triangle, const Rung& rung) {
@@ -69,10 +71,23 @@ const VRKPolyPlanePatch* VRKPolyBandGrowingStrategy::FindSeedAcrossEdge(const VR
   return nullptr;
 }
 
+// The usual fit takes the first, middle and last vertex. On a ring that is nearly closed, the last one stands
+// beside the first and a little noise moves the circle far: there all vertices decide.
 bool VRKPolyBandGrowingStrategy::IsCircle(VRKPolyCircleChain& chain) const {
   bool ok = false;
   chain.Fit(m_Tolerances, ok);
-  return ok;
+  const int size = chain._Chain.Size();
+  if (ok || size < 8 || chain._AxisOnly) return ok;
+  const int first = chain._Chain[1];
+  const bool isRing = GetLength(first, chain._Chain[size]) < GetLength(first, chain._Chain[size / 2]);
+  return isRing && chain.FitAllVertices(m_Tolerances);
+}
+
+bool VRKPolyBandGrowingStrategy::MayBeCircle(const VRKPolyCircleChain& chain) const {
+  const auto size = static_cast<unsigned int>(chain._Chain.Size());
+  if (size < 8 || !std::has_single_bit(size)) return true;
+  VRKPolyCircleChain trial = chain;
+  return IsCircle(trial);
 }
 
 std::optional<VRKPolyCircleChain> VRKPolyBandGrowingStrategy::TryAddVertex(const VRKPolyCircleChain& chain,

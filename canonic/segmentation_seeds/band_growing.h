@@ -36,6 +36,9 @@ class VRKPolyBandGrowingStrategy : public VRKPolyPatchFinder {
   // Fits the circle; true when every vertex and edge middle lies near enough, and for fewer than three
   // vertices.
   bool IsCircle(VRKPolyCircleChain& chain) const;
+  // For a side whose vertices are not tested one by one: it is tested whenever it has doubled, so that a band
+  // that must fail does not grow far.
+  bool MayBeCircle(const VRKPolyCircleChain& chain) const;
   // The chain with a further vertex. It keeps its circle when the vertex lies on that, and is fitted anew
   // when not. None when that fails.
   std::optional<VRKPolyCircleChain> TryAddVertex(const VRKPolyCircleChain& chain, int vertex) const;

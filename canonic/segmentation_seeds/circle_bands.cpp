@@ -3,7 +3,14 @@
 #include "segmentation_seeds/plane_seeds.h"
 
 std::vector<VRKPolyCircleChain> VRKPolyBandCircleStrategy::BuildCandidateCircles(int a, int b) const {
+  // The tip of a wide fan stands on no circle of a band, and its neighbours would give millions of them.
+  constexpr std::size_t kWideFan = 64;
+  const auto isTip = [&](int vertex) {
+    return m_Surface.GetFacetNeighborsOfVertex(vertex).size() > kWideFan;
+  };
+  if (m_Finder.IsHopeless(a, b) || isTip(a) || isTip(b)) return {};
   const int end = ExtendStraight(a, b), start = ExtendStraight(end, a);
+  if (isTip(start) || isTip(end)) return {};
   const VRKRawCollint before = GetStraightNeighbors(start), after = GetStraightNeighbors(end);
   std::vector<VRKPolyCircleChain> circles;
   for (const int previous : before)
@@ -147,6 +154,7 @@ VRKPolyBand1CircleStrategy::Step VRKPolyBand1CircleStrategy::TakeNextWithApex(co
 VRKPolyBand1CircleStrategy::Step VRKPolyBand1CircleStrategy::StepQuad(const VRKPolyPlanePatch& next,
                                                                       Growth& growth, GrowingBand& band) {
   const Rung opposite = GetOppositeSide(next._BoundaryVertices, growth.rung);
+  if (const Step step = StepRoundTip(next, opposite, growth, band); step.seed) return step;
   const Rung end{ExtendStraight(growth.rung.second, opposite.second),
                  ExtendStraight(growth.rung.first, opposite.first)};
   auto second = TryAddVertex(growth.second, end.second);
@@ -161,6 +169,21 @@ VRKPolyBand1CircleStrategy::Step VRKPolyBand1CircleStrategy::StepQuad(const VRKP
   growth.second = std::move(*second);
   growth.first._Axis = growth.second._Axis;
   growth.rung = end;
+  return {&next, 0};
+}
+
+// Two triangles at the tip of a cone that are nearly in one plane make a quadrangle with three corners on the
+// circle.
+VRKPolyBand1CircleStrategy::Step VRKPolyBand1CircleStrategy::StepRoundTip(const VRKPolyPlanePatch& next,
+                                                                          const Rung& opposite,
+                                                                          Growth& growth, GrowingBand& band) {
+  if (growth.first._Chain.Size() != 1 || growth.waitingSeeds.Size() > 0) return {};
+  const auto middle = TryAddVertex(growth.second, opposite.second);
+  auto second = middle ? TryAddVertex(*middle, opposite.first) : std::nullopt;
+  if (!second) return {};
+  m_Finder.AddSeedToBand(next.GetId(), band);
+  growth.second = std::move(*second);
+  growth.rung.second = opposite.first;
   return {&next, 0};
 }
 
@@ -217,6 +240,7 @@ void VRKPolyBand2CirclesStrategy::GrowAcrossSeeds(const VRKPolyPlanePatch& seed,
                                                               : StepTriangle(*next, growth, band);
     if (!hasGrown || !TryWaiting(growth, band)) return;
     CommitWaiting(growth, band);
+    if (!MayBeCircle(growth.first)) return;
   }
 }
 

@@ -52,6 +52,7 @@ class VRKPolyBand1CircleStrategy : public VRKPolyBandCircleStrategy {
   Step TakeNext(const VRKPolyPlanePatch& seed, Growth& growth, GrowingBand& band);
   Step TakeNextWithApex(const Step& step, Growth& growth, GrowingBand& band);
   Step StepQuad(const VRKPolyPlanePatch& next, Growth& growth, GrowingBand& band);
+  Step StepRoundTip(const VRKPolyPlanePatch& next, const Rung& opposite, Growth& growth, GrowingBand& band);
   Step StepTriangle(const VRKPolyPlanePatch& next, Growth& growth, GrowingBand& band);
 };
 

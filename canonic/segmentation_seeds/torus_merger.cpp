@@ -62,7 +62,11 @@ std::optional<VRKPolyTorusBandMerger::Torus> VRKPolyTorusBandMerger::FitMeridian
   for (std::size_t i = 0; i + 1 < meridian.size(); ++i)
     if (!(fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5)) <= m_Tolerances._Sag)) return std::nullopt;
   if (!IsBent(meridian, fromCircle, GetNoise(circles))) return std::nullopt;
-  return Torus{origin + circle->centre.y * axis, circle->radius, std::abs(circle->centre.x)};
+  const Torus torus{origin + circle->centre.y * axis, circle->radius, std::abs(circle->centre.x)};
+  // A tube wider than its ring has no form of its own; without later steps its rows are better off as cones.
+  const bool isSphere = torus.major < m_Tolerances._Exact;
+  if (!m_IsStrict && !isSphere && torus.major <= torus.minor) return std::nullopt;
+  return torus;
 }
 
 void VRKPolyTorusBandMerger::RecognizeTorus(int id) {

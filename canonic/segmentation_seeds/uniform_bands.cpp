@@ -6,6 +6,7 @@ void VRKPolyBandUniformStrategy::Grow(const VRKPolyPlanePatch& seed) {
   for (int i = 1; i <= outline.Size(); ++i) {
     const int a = outline[i], b = GetCorner(outline, i + 1), c = GetCorner(outline, i + 2);
     const int d = isQuadrangle ? GetCorner(outline, i + 3) : c;
+    if (m_Finder.IsHopeless(a, b)) continue;
     GrowingBand band(m_Data);
     m_Finder.AddSeedToBand(seed.GetId(), band);
     band.second._Chain = {a, b};
@@ -51,6 +52,7 @@ void VRKPolyBandUniformStrategy::GrowAcrossSeeds(const VRKPolyPlanePatch& seed, 
     m_Finder.AddSeedToBand(next->GetId(), band);
     if (end.second != rung.second) band.second.AddVertex(end.second);
     if (end.first != rung.first) band.first.AddVertex(end.first);
+    if (!MayBeCircle(band.second) || !MayBeCircle(band.first)) return;
     rung = end;
   }
 }

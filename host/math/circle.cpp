@@ -23,11 +23,18 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
 
 namespace {
 
-// The circle through the first, middle and last point misses another one by so much that none can take them
-// all. Between its points it differs from the best one by a few times the tolerance at most.
+// The circle through three points far apart misses another one by so much that none can take them all: it
+// differs from the best one by a few times the tolerance at most.
 bool IsFarFromCircle(std::span<const VRKMathPoint2D> points, double tolerance) {
-  const VRKMathPoint2D origin = points[points.size() / 2];
-  const VRKMathVector2D a = points.front() - origin, b = points.back() - origin;
+  const auto getFarthest = [&](auto&& distance) {
+    return *std::max_element(
+        points.begin(), points.end(),
+        [&](const VRKMathPoint2D& p, const VRKMathPoint2D& q) { return distance(p) < distance(q); });
+  };
+  const VRKMathPoint2D origin = points.front();
+  const VRKMathVector2D a = getFarthest([&](const auto& p) { return Dot(p - origin, p - origin); }) - origin;
+  const VRKMathVector2D b =
+      getFarthest([&](const auto& p) { return std::abs(Cross(a, p - origin)); }) - origin;
   const double twiceArea = 2 * Cross(a, b);
   if (twiceArea == 0) return false;
   const double aa = Dot(a, a), bb = Dot(b, b);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "VRKPolyCanonicDetectOper.h"
 #include "VRKPolyCanonicRecognizeOper.h"
 #include "canonic/patch_invariants.h"
@@ -106,6 +108,18 @@ TEST(Seeding, KeepsFlatFacesFlatUnderNoise) {
   }
 }
 
+// Where the last vertex of a ring stands beside the first, three vertices would fix its circle badly.
+TEST(Seeding, TakesWholeRingsUnderNoise) {
+  for (const int around : {100, 400, 4000}) {
+    const support::Shape tube = support::Tube(100, 200, around, 1),
+                         tip = support::Cone(100, 0, 200, around, 1);
+    EXPECT_EQ(Segmented(support::WithNoise(tube, 0.005, 1)).GetTypes(), std::vector<int>{Form::Cylinder})
+        << around;
+    EXPECT_EQ(Segmented(support::WithNoise(tip, 0.005, 1)).GetTypes(), std::vector<int>{Form::Cone})
+        << around;
+  }
+}
+
 TEST(Seeding, LeavesEveryTriangleInOnePatchAndNeighboursConnected) {
   const support::Shape shapes[] = {
       TurnedPart(), support::Icosphere(10, 3), support::Box(10, 20, 30, 2),
@@ -184,6 +198,28 @@ TEST(Seeding, ReportsWhatItFound) {
     EXPECT_EQ(last, VRKRawCollint({3, 2, 1, 0, 0, 0, 0, 0, 0, 0}));
     EXPECT_EQ(sizes[1], mesh->GetNbTriangles());
     EXPECT_EQ(stats[2], 3);
+  }
+}
+
+// Triangles that share edges three times, run against each other, repeat or have no area.
+TEST(Seeding, StandsMeshesThatAreNoSurface) {
+  std::mt19937 random(1);
+  for (int trial = 0; trial < 300; ++trial) {
+    support::Shape shape;
+    const int nbPoints = 3 + static_cast<int>(random() % 12), extent = 1 + static_cast<int>(random() % 4);
+    for (int i = 0; i < nbPoints; ++i)
+      shape.points.push_back({static_cast<double>(random() % extent), static_cast<double>(random() % extent),
+                              static_cast<double>(random() % extent)});
+    for (unsigned i = 0, count = 1 + random() % 40; i < count; ++i) {
+      const int a = 1 + static_cast<int>(random() % nbPoints), b = 1 + static_cast<int>(random() % nbPoints),
+                c = 1 + static_cast<int>(random() % nbPoints);
+      if (a != b && b != c && c != a) shape.triangles.push_back({a, b, c});
+    }
+    if (shape.triangles.empty()) continue;
+    const Segmented found(shape, true);
+    int count = 0;
+    for (const int id : found.patches.GetSubSets()) count += found.patches.GetNbElements(id);
+    EXPECT_EQ(count, found.mesh->GetNbTriangles());
   }
 }
 
