@@ -23,10 +23,13 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
   // What bounds the area of one place: a chain of paths that climb from it on the left, and one on the right.
   using SidePaths_t = std::array<std::vector<Path_t>, 2>;
   struct ContributionPaths_t {
-    std::vector<Path_t> Flows;       // climbs that led from the start to the places; none when it is one
-    std::vector<SidePaths_t> Sides;  // one per place, in the order in which they were computed
+    std::vector<Path_t> Flows;       // the climb from the start to the place; none when it is one
+    std::vector<SidePaths_t> Sides;  // one for each part of the area
   };
 
+  // Of a point: one on a valley edge, or a vertex. To any other point nothing comes down, or a single line of
+  // water; the latter leads up to a vertex, whose ground is then the answer. Level ground is tilted for the
+  // search; the paths lie on the tilted terrain. Init takes about as long as a segmentation, a run little.
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                                const VRKTolerance& tolerance);
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstanceForPolyline(
@@ -46,7 +49,7 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
   virtual HRESULT Run(std::span<const VRKMathPoint> /*polyline*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/) {
     return E_FAIL;
   }
-  // The triangle contains the point. Paths are appended.
+  // The triangle contains the point. Paths are appended. Fails when no ground drains there.
   virtual HRESULT Run(const VRKMathPoint& /*point*/, int /*triangle*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/,
                       ContributionPaths_t& /*paths*/) {
     return E_FAIL;

@@ -84,6 +84,17 @@ class OperatorRun {
   HRESULT m_Status = S_OK;
 };
 
+// Passes the caller's interruption on to the operators that a run makes, and remembers it: their results are
+// then incomplete, although the caller may say so only once.
+class InterruptionWatch final : public VRKIPolyOperatorObserver {
+ public:
+  explicit InterruptionWatch(const OperatorRun& run) : m_Run(run) {}
+  bool IsInterrupted() override { return m_Run.IsInterrupted(); }
+
+ private:
+  const OperatorRun& m_Run;
+};
+
 // All numbers that an iterator of a mesh gives.
 template <class Iterator>
 std::vector<int> CollectNumbers(Iterator iterator, int expected) {

@@ -88,6 +88,14 @@ void RestoreHeights(const VRKIPolyMesh& mesh, std::vector<PathElem>& path) {
   }
 }
 
+bool LiesInside(const PathElem& element, const PathPoint& point) {
+  const VRKMathPoint &start = element.m_Start.m_Point, &end = element.m_End.m_Point, &p = point.m_Point;
+  const VRKMathVector2D toPoint{p.x - start.x, p.y - start.y}, toEnd{end.x - start.x, end.y - start.y};
+  const double along = Dot(toPoint, toEnd), sine = VRKGetDefaultTolerance().GetParallelEpsilon();
+  return std::abs(Cross(toPoint, toEnd)) <= sine * toPoint.Norm() * toEnd.Norm() && along > 0 &&
+         along < Dot(toEnd, toEnd);
+}
+
 // The side opposite the corner with the smallest barycentric coordinate; of equal ones the lower corner
 // counts.
 PathPoint VRKPolyDropPathOnTerrainOperatorPriv::GetVertexPositionOnBoundary(const VRKMathPoint& point,

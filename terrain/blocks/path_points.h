@@ -35,3 +35,6 @@ PointPos GetTwinPosition(const VRKIPolyMesh& mesh, const PointPos& position);
 // Moves the points of a path up or down onto a mesh with the same vertices and other heights. A point inside
 // a triangle needs the same triangles too.
 void RestoreHeights(const VRKIPolyMesh& mesh, std::vector<PathElem>& path);
+
+// Whether a point lies on a step of a path, between its ends, seen from above.
+bool LiesInside(const PathElem& element, const PathPoint& point);

@@ -12,17 +12,6 @@
 
 namespace {
 
-// Passes the caller's interruption on to the operators that a run makes, and remembers it: their results are
-// then incomplete, although the caller may say so only once.
-class InterruptionWatch final : public VRKIPolyOperatorObserver {
- public:
-  explicit InterruptionWatch(const OperatorRun& run) : m_Run(run) {}
-  bool IsInterrupted() override { return m_Run.IsInterrupted(); }
-
- private:
-  const OperatorRun& m_Run;
-};
-
 class VRKPolyWatershedContributionsOperator_Polyline final
     : public VRKPolyWatershedContributionsOperatorPriv {
  public:

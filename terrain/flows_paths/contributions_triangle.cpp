@@ -4,6 +4,7 @@
 
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "blocks/operator_run.h"
+#include "flows_paths/basin_triangles.h"
 #include "mesh/mesh_copy.h"
 
 namespace {
@@ -17,12 +18,12 @@ class VRKPolyWatershedContributionsOperator_Triangle final
                                                  const VRKPolyWatershedSegmentationOperator& segmentation,
                                                  const Data& data)
       : VRKPolyWatershedContributionsOperatorPriv(mesh),
-        m_Data(data),
+        m_Basins(mesh, data),
         m_FineTolerance(kMargin * segmentation.GetTolerance().GetResolution()) {}
   using VRKPolyWatershedContributionsOperator::Run;
 
   void SetObserver(VRKIPolyOperatorObserver*) override {}
-  HRESULT Init() override;
+  HRESULT Init() override { return m_Basins.Init(); }
   HRESULT Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area, std::map<int, double>& shares) override;
 
  private:
@@ -30,43 +31,20 @@ class VRKPolyWatershedContributionsOperator_Triangle final
   // that only touches a corner runs on.
   static constexpr double kMargin = 0.01;
 
-  std::vector<int> GetParts(int triangle) const;
   HRESULT BuildSubTerrainMesh(int triangle, std::vector<int>& terrainTriangles) const;
   static int DigPit(VRKIPolyMesh& terrain, int triangle);
 
-  const Data& m_Data;
+  BasinTriangles m_Basins;
   const VRKTolerance m_FineTolerance;  // for the small triangles round the pit
-  std::vector<int> m_TerrainTriangle;  // by triangle of the segmentation: the one that it is a part of
   const OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Triangle"};
 };
-
-// The triangles of the segmentation that a triangle of the terrain has become.
-std::vector<int> VRKPolyWatershedContributionsOperator_Triangle::GetParts(int triangle) const {
-  const auto parts = m_Data.m_SubTriangles.find(triangle);
-  return parts != m_Data.m_SubTriangles.end() ? parts->second : std::vector<int>{triangle};
-}
-
-HRESULT VRKPolyWatershedContributionsOperator_Triangle::Init() {
-  m_TerrainTriangle.assign(m_Data.m_TriangleBasins.size(), 0);
-  for (const int t : m_Mesh.GetTriangleIterator())
-    for (const int part : GetParts(t)) {
-      if (part >= static_cast<int>(m_TerrainTriangle.size())) return E_FAIL;  // of another terrain
-      m_TerrainTriangle[part] = t;
-    }
-  return m_TerrainTriangle.empty() ? E_FAIL : S_OK;
-}
 
 // The triangles of all basins that the triangle lies in, and one ring of triangles round them.
 HRESULT VRKPolyWatershedContributionsOperator_Triangle::BuildSubTerrainMesh(
     int triangle, std::vector<int>& terrainTriangles) const {
   std::vector<bool> isVertexIn(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, false);
-  if (!m_TerrainTriangle.empty() && m_Mesh.IsValidTriangle(triangle))
-    for (const int part : GetParts(triangle)) {
-      const auto cell = m_Data.m_Cells.find(m_Data.m_TriangleBasins[part]);
-      if (cell == m_Data.m_Cells.end()) continue;
-      for (const int inBasin : cell->second.m_Triangles)
-        for (const int v : m_Mesh.GetTriangle(m_TerrainTriangle[inBasin])) isVertexIn[v] = true;
-    }
+  for (const int t : m_Basins.FindAround(triangle))
+    for (const int v : m_Mesh.GetTriangle(t)) isVertexIn[v] = true;
   for (const int v : m_Mesh.GetVertexIterator())
     if (isVertexIn[v])
       for (const int t : m_Mesh.GetFacetNeighborsOfVertex(v)) terrainTriangles.push_back(t);

@@ -69,16 +69,6 @@ std::array<double, 2> PlaceOf(const PathPoint& point) {  // seen from above
   return {point.m_Point.x, point.m_Point.y};
 }
 
-bool LiesBetween(const PathPoint& point, const PathElem& element, double sine) {
-  const VRKMathVector2D toPoint{point.m_Point.x - element.m_Start.m_Point.x,
-                                point.m_Point.y - element.m_Start.m_Point.y},
-      toEnd{element.m_End.m_Point.x - element.m_Start.m_Point.x,
-            element.m_End.m_Point.y - element.m_Start.m_Point.y};
-  const double along = Dot(toPoint, toEnd);
-  return std::abs(Cross(toPoint, toEnd)) <= sine * toPoint.Norm() * toEnd.Norm() && along > 0 &&
-         along < Dot(toEnd, toEnd);
-}
-
 // Of two descents to one bottom leaves each only up to the place where they meet: the first start point that
 // they share, or one inside the steps before it, where one path has come upon an edge that the other follows.
 void TruncatePath(std::vector<PathElem>& first, std::vector<PathElem>& second) {
@@ -96,11 +86,10 @@ void TruncatePath(std::vector<PathElem>& first, std::vector<PathElem>& second) {
   first.resize(i);
   second.resize(j);
   if (first.empty() || second.empty()) return;
-  const double sine = VRKGetDefaultTolerance().GetParallelEpsilon();
-  if (LiesBetween(second.back().m_Start, first.back(), sine)) {
+  if (LiesInside(first.back(), second.back().m_Start)) {
     first.back().m_End = second.back().m_Start;
     second.pop_back();
-  } else if (LiesBetween(first.back().m_Start, second.back(), sine)) {
+  } else if (LiesInside(second.back(), first.back().m_Start)) {
     second.back().m_End = first.back().m_Start;
     first.pop_back();
   }

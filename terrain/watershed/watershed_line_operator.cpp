@@ -1,22 +1,10 @@
 #include "watershed/watershed_line_operator.h"
 
 #include <algorithm>
-#include <cmath>
+
+#include "blocks/plan_angle.h"
 
 namespace {
-
-// Angles seen from above, counter-clockwise from a first direction: 0 … 2π.
-class AngleFrom {
- public:
-  explicit AngleFrom(const VRKMathVector& first) : m_First(std::atan2(first.y, first.x)) {}
-  double operator()(const VRKMathVector& direction) const {
-    const double angle = std::atan2(direction.y, direction.x) - m_First;
-    return angle < 0 ? angle + 2 * VRKPI : angle;
-  }
-
- private:
-  double m_First;
-};
 
 struct Range {
   double low = 2 * VRKPI, high = 0;

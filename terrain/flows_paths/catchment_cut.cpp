@@ -1,0 +1,93 @@
+#include "flows_paths/catchment_cut.h"
+
+#include "VRKPolyRingOperator.h"
+#include "watershed/basins.h"
+
+CatchmentCut::CatchmentCut(const VRKIPolyMesh& terrain, const VRKPolyDropPathOnTerrainOperatorPriv& drop,
+                           const std::vector<int>& triangles)
+    : m_Drop(drop),
+      m_Mesh(m_Copy.Run(terrain, triangles)),
+      m_NewTriangles(static_cast<std::size_t>(terrain.GetMaxTriangleIndex()) + 1),
+      m_ComplexConvex(*m_Mesh, m_Run) {
+  for (std::size_t i = 0; i < triangles.size(); ++i) m_NewTriangles[triangles[i]] = static_cast<int>(i) + 1;
+}
+
+// The same point on the copy; none for a point with a vertex outside it.
+std::optional<PathPoint> CatchmentCut::Localise(PathPoint point) const {
+  PointPos& position = point.m_Pos;
+  if (position.m_Kind == PointPos::OnVertex) {
+    position.m_Index = m_Copy.GetNewVertex(position.m_Index);
+    return position.m_Index != 0 ? std::optional(point) : std::nullopt;
+  }
+  if (position.m_Kind != PointPos::OnEdge) return std::nullopt;
+  position.m_VertexI = m_Copy.GetNewVertex(position.m_VertexI);
+  position.m_VertexJ = m_Copy.GetNewVertex(position.m_VertexJ);
+  return position.m_VertexI != 0 && position.m_VertexJ != 0 ? std::optional(point) : std::nullopt;
+}
+
+void CatchmentCut::Add(const PathElem& element) {
+  const std::optional<PathPoint> from = Localise(element.m_Start), to = Localise(element.m_End);
+  const auto isInside = [&](const std::optional<PathPoint>& point) {
+    return point && (point->m_Pos.m_Kind == PointPos::OnVertex ||
+                     m_Mesh->IsEdge(point->m_Pos.m_VertexI, point->m_Pos.m_VertexJ));
+  };
+  if (!isInside(from) || !isInside(to) || from->m_Point == to->m_Point) return;
+  if (element.m_Type == PathElem::AcrossTriangle) {
+    const int triangle = m_NewTriangles[element.m_Triangle];
+    if (triangle != 0) m_Chords.push_back({triangle, *from, *to});
+    return;
+  }
+  const std::pair<int, int> edge = m_Drop.GetEdgeOfElem(element);
+  const int a = m_Copy.GetNewVertex(edge.first), b = m_Copy.GetNewVertex(edge.second);
+  if (!m_Mesh->IsEdge(a, b)) return;
+  const bool isUp =
+      VRKPolyRingOperator::LocalCmpPoint(m_Mesh->GetVertexPosition(a), m_Mesh->GetVertexPosition(b));
+  m_Segments.push_back({isUp ? std::pair{a, b} : std::pair{b, a}, *from, *to});
+}
+
+HRESULT CatchmentCut::Cut() {
+  const auto addPoints = [&](const auto& steps) {
+    for (const auto& step : steps)
+      if (m_ComplexConvex.AddPointOnEdge(step.m_From) < 0 || m_ComplexConvex.AddPointOnEdge(step.m_To) < 0)
+        return E_FAIL;
+    return S_OK;
+  };
+  if (addPoints(m_Chords) < 0 || addPoints(m_Segments) < 0 || m_ComplexConvex.MakePolygon() < 0)
+    return E_FAIL;
+  for (const Chord_t& chord : m_Chords)
+    if (m_ComplexConvex.AddEdgeInTriangle(chord.m_Triangle, chord.m_From, chord.m_To) < 0) return E_FAIL;
+  std::map<int, std::vector<int>> subTriangles;
+  if (m_ComplexConvex.Triangulate(subTriangles) < 0) return E_FAIL;
+  for (const Segment_t& segment : m_Segments)
+    if (m_ComplexConvex.AddSegmentOnEdge(segment.m_From, segment.m_To, segment.m_Edge) < 0) return E_FAIL;
+  return m_ComplexConvex.GetForbiddenEdges(m_ForbiddenEdges);
+}
+
+int CatchmentCut::GetVertex(const PathPoint& point) const {
+  const std::optional<PathPoint> here = Localise(point);
+  int vertex = 0;
+  return here && m_ComplexConvex.GetVertexInd(*here, vertex) >= 0 ? vertex : 0;
+}
+
+int CatchmentCut::GetNextVertex(const PathPoint& point, int end) const {
+  const std::optional<PathPoint> from = Localise(point), to = Localise({{}, PointPos::AtVertex(end)});
+  std::vector<int> vertices;
+  if (!from || !to ||
+      m_ComplexConvex.AppendVerticesOnEdge(*from, *to, {from->m_Pos.m_VertexI, from->m_Pos.m_VertexJ},
+                                           vertices) < 0)
+    return 0;
+  return vertices.size() > 1 ? vertices[1] : to->m_Pos.m_Index;
+}
+
+std::vector<int> CatchmentCut::Flood(std::vector<int> seeds) const {
+  return VRKPolyWatershedBoundaryOpe(*m_Mesh, m_ForbiddenEdges, m_Run).FillTriangleSet(std::move(seeds));
+}
+
+void CatchmentCut::RestoreHeights(const VRKIPolyMesh& terrain) {
+  for (int v = 1; const int old = m_Copy.GetOldVertex(v); ++v) {
+    VRKMathPoint p = m_Mesh->GetVertexPosition(v);
+    p.z = terrain.GetVertexPosition(old).z;
+    m_Mesh->SetVertexPosition(v, p);
+  }
+  m_ComplexConvex.RestoreHeights(1e-12);
+}

@@ -1,0 +1,318 @@
+// The ground that drains to a point on a valley or to a vertex: between the lines that climb from it on both
+// sides, and the watershed lines.
+#include <algorithm>
+
+#include "blocks/flat_area_tilter.h"
+#include "blocks/plan_angle.h"
+#include "blocks/saddle_wedges.h"
+#include "flows_paths/basin_triangles.h"
+#include "flows_paths/catchment_cut.h"
+#include "flows_paths/side_paths.h"
+#include "mesh/facet_geometry.h"
+#include "system/output.h"
+#include "watershed/segmentation.h"
+
+namespace {
+
+class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershedContributionsOperatorPriv {
+ public:
+  VRKPolyWatershedContributionsOperator_Point(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
+      : VRKPolyWatershedContributionsOperatorPriv(mesh), m_Tolerance(tolerance) {}
+  using VRKPolyWatershedContributionsOperator::Run;
+
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  HRESULT Init() override;
+  HRESULT Run(const VRKMathPoint& point, int triangle, VRKPolyPtr<VRKIPolyMesh>& area,
+              ContributionPaths_t& paths) override;
+  VRKPolyDropPathOnTerrainOperator* GetFlowOpe() const override { return m_FlowOpe.get(); }
+  VRKPolyDropPathOnTerrainOperator::PathPoint_t GetVertexPositionOnBoundary(const VRKMathPoint& point,
+                                                                            int triangle) const override {
+    return m_FlowOpe ? m_FlowOpe->GetVertexPositionOnBoundary(point, triangle) : PathPoint{};
+  }
+  void EnableSnappingOnTriangleBoundary() override { m_IsSnapping = true; }
+
+ private:
+  using Area = VRKIPolyMesh;
+  // Ground above a place that is bounded by one pair of side paths.
+  struct Part_t {
+    SidePaths_t m_Sides;
+    Slope m_Rightmost, m_Leftmost;  // at a vertex
+  };
+
+  HRESULT TiltTerrain(VRKIPolyOperatorObserver& watch);
+  HRESULT MakeFlowOpe(VRKIPolyOperatorObserver& watch);
+  int FindTriangle(const VRKMathPoint& point, int triangle) const;
+  HRESULT TraceUpFlows(PathPoint& place, ContributionPaths_t& paths) const;
+  HRESULT RunForPosition(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
+  HRESULT RunForValley(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
+  HRESULT RunForVertex(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
+  HRESULT FindParts(const PathPoint& place, std::vector<Part_t>& parts) const;
+  HRESULT CutAround(const SidePaths_t& sides, CatchmentCut& cut) const;
+  HRESULT FillArea(CatchmentCut& cut, std::vector<int> seeds, Area& area) const;
+  void PrintCounts(const char* method, const SidePaths_t& sides) const;
+
+  const VRKTolerance m_Tolerance;
+  OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Point"};
+  bool m_IsSnapping = false;
+
+  // Written by Init. The terrain with its level areas tilted, and the same with its own heights.
+  VRKPolyPtr<VRKIPolyMesh> m_Terrain, m_OwnTerrain;
+  std::unique_ptr<VRKPolyFlatAreaTilterImpl> m_Tilter;
+  std::unique_ptr<VRKPolyWatershedSegmentationOperatorImpl> m_Watershed;
+  VRKPolyWatershedSegmentationData_t m_Basins;
+  std::optional<BasinTriangles> m_BasinTriangles;
+  std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_IndexOpe;
+  std::unique_ptr<ContribFlowOpe> m_FlowOpe;
+};
+
+using PointOpe = VRKPolyWatershedContributionsOperator_Point;
+
+HRESULT PointOpe::Init() {
+  if (m_FlowOpe) return S_OK;
+  m_Run.Begin("Init");
+  InterruptionWatch watch(m_Run);
+  if (TiltTerrain(watch) < 0) return m_Run.Fail(33, "Init", " : error in VRKPolyFlatAreaTilter::Run");
+  if (m_Run.IsInterrupted()) return S_OK;
+
+  m_Watershed = std::make_unique<VRKPolyWatershedSegmentationOperatorImpl>(*m_Terrain, m_Tolerance);
+  m_Watershed->SetObserver(&watch);
+  const HRESULT status = m_Watershed->Run(m_Basins);
+  m_Watershed->SetObserver(nullptr);
+  if (status < 0) return m_Run.Fail(42, "Init", " : error in the watershed segmentation");
+  if (m_Run.IsInterrupted()) return S_OK;
+  m_BasinTriangles.emplace(*m_Terrain, m_Basins);
+  if (m_BasinTriangles->Init() < 0) return E_FAIL;
+  return MakeFlowOpe(watch);
+}
+
+HRESULT PointOpe::TiltTerrain(VRKIPolyOperatorObserver& watch) {
+  m_Terrain = VRKPolyMeshCopier::Copy(m_Mesh);
+  m_Tilter = std::make_unique<VRKPolyFlatAreaTilterImpl>(*m_Terrain, m_Tolerance);
+  m_Tilter->SetObserver(&watch);
+  const HRESULT status = m_Tilter->RunImpl();
+  m_Tilter->SetObserver(nullptr);
+  m_OwnTerrain = VRKPolyMeshCopier::Copy(*m_Terrain);
+  m_Tilter->RestoreHeights(*m_OwnTerrain);
+  return status;
+}
+
+HRESULT PointOpe::MakeFlowOpe(VRKIPolyOperatorObserver& watch) {
+  m_IndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImplGen>(*m_Terrain);
+  m_IndexOpe->SetObserver(&watch);
+  auto drop = std::make_unique<ContribFlowOpe>(*m_Terrain, m_Tolerance);
+  drop->SetObserver(&watch);
+  drop->SetIndexOpe(m_IndexOpe.get());
+  drop->ChangeSlopeTestStatus(false);
+  const HRESULT status = drop->Init();
+  m_IndexOpe->SetObserver(nullptr);
+  drop->SetObserver(nullptr);
+  if (status < 0) {
+    m_Run.ReportError(kInit);
+    return E_FAIL;
+  }
+  if (!m_Run.IsInterrupted()) m_FlowOpe = std::move(drop);
+  return S_OK;
+}
+
+// The tilter may have split it.
+int PointOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {
+  for (const auto& split : m_Tilter->GetSplitTriangles())
+    if (split.m_Triangle == triangle)
+      for (const int part : split.m_NewTriangles)
+        if (m_FlowOpe->GetPointPositionInTriangle(point, part)) return FindTriangle(point, part);
+  return triangle;
+}
+
+HRESULT PointOpe::Run(const VRKMathPoint& point, int startTriangle, VRKPolyPtr<VRKIPolyMesh>& area,
+                      ContributionPaths_t& paths) {
+  m_Run.Begin();
+  if (!m_FlowOpe) {
+    m_Run.ReportError(kNoSubOperator);
+    return E_FAIL;
+  }
+  const std::string line(55, '-');
+  VRKHVMOutput::GetOut() << line << "\n";
+  m_Run.Print("Run", " CONTRIBUTOR INPUT ");
+  m_Run.Print("Run", " START TRIANGLE : " + std::to_string(startTriangle));
+  VRKHVMOutput::GetOut() << "VRKPolyWatershedContributionsOperator_Point::Run START POINT : " << point.x
+                         << "," << point.y << "," << point.z << "\n"
+                         << line << "\n";
+
+  const int triangle = FindTriangle(point, startTriangle);
+  if (!m_Terrain->IsValidTriangle(triangle)) return m_Run.Fail(kMeshQuery, "Run", " : unknown triangle");
+  PathPoint place = m_FlowOpe->PlaceInTriangle(point, triangle);
+  if (!place.m_Pos) return m_Run.Fail(kNoKind, "Run", " : the point lies outside its triangle");
+  if (m_IsSnapping && place.m_Pos.m_Kind != PointPos::OnEdge)
+    place = m_FlowOpe->GetVertexPositionOnBoundary(point, triangle);
+  if (place.m_Pos.m_Kind == PointPos::InTriangle && TraceUpFlows(place, paths) < 0) return E_FAIL;
+  const VRKPolyPtr<VRKIPolyMesh> found = VRKIPolyMesh::New();
+  if (RunForPosition(place, *found, paths) < 0) return E_FAIL;
+  area = found;
+  return S_OK;
+}
+
+// To a point inside a triangle water comes down one line only. When the line begins at a vertex, what drains
+// to that one is the answer.
+HRESULT PointOpe::TraceUpFlows(PathPoint& place, ContributionPaths_t& paths) const {
+  Path_t path;
+  if (m_FlowOpe->Run(place, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0 || path.empty()) {
+    m_Run.ReportError(kRun);
+    return E_FAIL;
+  }
+  const PathPoint top = path.back().m_End;
+  paths.Flows.push_back(std::move(path));
+  if (top.m_Pos.m_Kind != PointPos::OnVertex ||
+      !SidePathTracer(*m_Terrain, *m_FlowOpe, place).DrainsToPlace(top.m_Pos.m_Index))
+    return m_Run.Fail(6, "TraceUpFlows", " : no ground drains to the start point");
+  place = top;
+  return S_OK;
+}
+
+HRESULT PointOpe::RunForPosition(const PathPoint& place, Area& area, ContributionPaths_t& paths) const {
+  if (place.m_Pos.m_Kind == PointPos::OnVertex) return RunForVertex(place, area, paths);
+  if (place.m_Pos.m_Kind != PointPos::OnEdge) return E_FAIL;
+  if (m_FlowOpe->GetRidgeValleyOpe()->IsValleyEdge(m_FlowOpe->GetEdgeOfPosition(place)))
+    return RunForValley(place, area, paths);
+  return m_Run.Fail(4, "Run", " : start point lies on an edge that is not a valley");
+}
+
+void PointOpe::PrintCounts(const char* method, const SidePaths_t& sides) const {
+  m_Run.Print(method, " : Left  -> Nb path = " + std::to_string(sides[SidePathTracer::Left].size()));
+  m_Run.Print(method, " : Right -> Nb path = " + std::to_string(sides[SidePathTracer::Right].size()));
+}
+
+HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionPaths_t& paths) const {
+  const auto [a, b] = m_FlowOpe->GetEdgeOfPosition(place);
+  const VRKMathPoint atA = m_Terrain->GetVertexPosition(a), atB = m_Terrain->GetVertexPosition(b);
+  const bool isBUpper = VRKPolyRingOperator::LocalCmpPoint(atA, atB);
+  const int upper = isBUpper ? b : a;
+  const VRKMathVector uphill = isBUpper ? atB - atA : atA - atB;
+
+  const auto findSide = [&](const VRKMathPoint& p) {
+    return Cross(uphill, p - atA).z > 0 ? SidePathTracer::Left : SidePathTracer::Right;
+  };
+
+  const SidePathTracer tracer(*m_Terrain, *m_FlowOpe, place);
+  SidePaths_t sides;
+  for (const PointPos& position : {place.m_Pos, GetTwinPosition(*m_Terrain, place.m_Pos)}) {
+    const int third = VRKFacetThirdVertex(m_Terrain->GetTriangle(position.m_Index), a, b);
+    const SidePathTracer::Side side = findSide(m_Terrain->GetVertexPosition(third));
+    Path_t path;
+    if (m_FlowOpe->Run(PathPoint{place.m_Point, position}, VRKPolyDropPathOnTerrainOperator::kAscending,
+                       path) < 0 ||
+        path.empty() || tracer.ComputeSideChain(side, std::move(path), sides[side]) < 0)
+      return m_Run.Fail(kRun, "RunForValley",
+                        side == SidePathTracer::Left ? " : error in Compute left side "
+                                                     : " : error in Compute right side ");
+  }
+  PrintCounts("RunForValley", sides);
+
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround(place.m_Pos.m_Index));
+  if (CutAround(sides, cut) < 0) return E_FAIL;
+  // Beside the valley, just above the place, but not behind a side path that climbs along the valley itself.
+  VRKRawCollint around;
+  cut.GetMesh().GetEdgeTriangles(cut.GetVertex(place), cut.GetNextVertex(place, upper), around);
+  std::vector<int> seeds;
+  for (const int t : around)
+    if (const auto side = findSide(VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)));
+        sides[side].front().front().m_Type != PathElem::AlongEdge)
+      seeds.push_back(t);
+  if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
+  paths.Sides.push_back(std::move(sides));
+  return S_OK;
+}
+
+// Between the outermost ways up into each run of higher neighbours; a run with a single way has no water. All
+// ground round a pit is above it.
+HRESULT PointOpe::FindParts(const PathPoint& place, std::vector<Part_t>& parts) const {
+  const int vertex = place.m_Pos.m_Index;
+  Slope outflow;
+  if (m_FlowOpe->GetFirstSlope(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, outflow) < 0)
+    return S_OK;
+  const AngleFrom angleOf(outflow.m_Direction);
+  const SidePathTracer tracer(*m_Terrain, *m_FlowOpe, place);
+  VRKPolyRingOperatorImpl rings(*m_Terrain);
+  for (const auto& higher : rings.GetWedges(vertex, rings.GetDecomposedOneRing(vertex), 0).parts) {
+    std::vector<Slope> ways;
+    m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(
+        vertex, GetWayUp(higher, VRKPolyCriticalMorseIndexOperator::Regular), 0, ways);
+    if (ways.size() < 2) {
+      m_Run.Print("InitSlopeForVertex", " : not enough slop on ring part");
+      continue;
+    }
+    std::sort(ways.begin(), ways.end(), [&](const Slope& a, const Slope& b) {
+      return angleOf(a.m_Direction) < angleOf(b.m_Direction);
+    });
+    Part_t part{{}, ways.front(), ways.back()};
+    for (const auto side : {SidePathTracer::Left, SidePathTracer::Right}) {
+      Path_t path;
+      const Slope& way = side == SidePathTracer::Left ? part.m_Leftmost : part.m_Rightmost;
+      if (m_FlowOpe->Run(vertex, way, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0 ||
+          path.empty() || tracer.ComputeSideChain(side, std::move(path), part.m_Sides[side]) < 0)
+        return m_Run.Fail(kRun, "RunForVertex", " : error in Compute left path ");
+    }
+    PrintCounts("RunForVertex", part.m_Sides);
+    parts.push_back(std::move(part));
+  }
+  return S_OK;
+}
+
+HRESULT PointOpe::RunForVertex(const PathPoint& place, Area& area, ContributionPaths_t& paths) const {
+  std::vector<Part_t> parts;
+  if (FindParts(place, parts) < 0) return E_FAIL;
+  const int vertex = place.m_Pos.m_Index;
+  const int kind = m_FlowOpe->GetKind(vertex);
+  const bool isPit = kind == VRKPolyCriticalMorseIndexOperator::Minimum ||
+                     kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum;
+  if (isPit) parts.assign(1, {});
+  if (parts.empty()) return m_Run.Fail(6, "RunForVertex", " : can not find triangle seeds");
+  for (Part_t& part : parts) {
+    const std::span<const int> around = m_Terrain->GetFacetNeighborsOfVertex(vertex);
+    CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround(around[0]));
+    if (CutAround(part.m_Sides, cut) < 0) return E_FAIL;
+    const int centre = cut.GetVertex(place);
+    const AngleFrom angleOf(part.m_Rightmost.m_Direction);
+    std::vector<int> seeds;
+    for (const int t : cut.GetMesh().GetFacetNeighborsOfVertex(centre)) {
+      const VRKMathVector way = VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)) - place.m_Point;
+      if (isPit || angleOf(way) < angleOf(part.m_Leftmost.m_Direction)) seeds.push_back(t);
+    }
+    if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
+    if (!isPit) paths.Sides.push_back(std::move(part.m_Sides));
+  }
+  return S_OK;
+}
+
+HRESULT PointOpe::CutAround(const SidePaths_t& sides, CatchmentCut& cut) const {
+  for (const auto& line : m_Watershed->GetWatershedLines())
+    for (const PathElem& element : line.m_Path) cut.Add(element);
+  for (const std::vector<Path_t>& chain : sides)
+    for (const Path_t& path : chain)
+      for (const PathElem& element : path) cut.Add(element);
+  return cut.Cut() < 0 ? m_Run.Fail(27, "BuildSubdivision", " : error in subdivision") : S_OK;
+}
+
+HRESULT PointOpe::FillArea(CatchmentCut& cut, std::vector<int> seeds, Area& area) const {
+  if (seeds.empty()) return m_Run.Fail(6, "FillArea", " : can not find triangle seeds");
+  const std::vector<int> triangles = cut.Flood(std::move(seeds));
+  if (triangles.empty()) return E_FAIL;
+  cut.RestoreHeights(*m_OwnTerrain);
+  VRKMapOfIntToInt vertices;
+  for (const int t : triangles) {
+    std::array<int, 3> corners = cut.GetMesh().GetTriangle(t);
+    for (int& corner : corners) {
+      if (!vertices.Find(corner))
+        vertices.Insert(corner, area.AddVertex(cut.GetMesh().GetVertexPosition(corner)));
+      corner = vertices.Locate(corner);
+    }
+    area.AddTriangle(corners[0], corners[1], corners[2]);
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedContributionsOperator> VRKPolyWatershedContributionsOperator::CreateInstance(
+    const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
+  return std::make_unique<PointOpe>(mesh, tolerance);
+}

@@ -1,0 +1,85 @@
+#include "flows_paths/side_paths.h"
+
+#include <algorithm>
+
+#include "blocks/contrib_vertex_slope.h"
+#include "blocks/plan_angle.h"
+
+std::unique_ptr<VRKPolyVertexSlopeOperator> ContribFlowOpe::CreateVertexSlopeOpe() const {
+  return std::make_unique<VRKPolyContribVertexSlopeOperator>(m_Mesh, m_Slopes, *m_RidgeValleyOpe, *m_SlopeOpe,
+                                                             m_Tolerance);
+}
+
+bool ContribFlowOpe::StopAtVertex(int vertex, const Walk& walk) const {
+  return (walk.flag == kAscending && !walk.path.empty()) ||
+         VRKPolyDropPathOnTerrainOperatorImpl::StopAtVertex(vertex, walk);
+}
+
+std::vector<Slope> ContribFlowOpe::GetWaysUp(int vertex) const {
+  std::vector<Slope> ways;
+  m_VertexSlopeOpe->GetAllSlopesAtVertex(vertex, kAscending, ways);
+  return ways;
+}
+
+int ContribFlowOpe::GetKind(int vertex) const {
+  int kind = VRKPolyCriticalMorseIndexOperator::Undetermined;
+  m_IndexOpe->GetIndex(vertex, kind);
+  return kind;
+}
+
+bool SidePathTracer::IsStopPoint(const PathPoint& point) const {
+  if (point.m_Pos.m_Kind == PointPos::OnEdge) return !GetTwinPosition(m_Mesh, point.m_Pos);
+  if (point.m_Pos.m_Kind != PointPos::OnVertex) return false;
+  const int vertex = point.m_Pos.m_Index;
+  return m_Mesh.IsBoundaryVertex(vertex) ||
+         m_Drop.GetKind(vertex) != VRKPolyCriticalMorseIndexOperator::Regular;
+}
+
+bool SidePathTracer::DrainsToPlace(int vertex) const {
+  Path_t path;
+  m_Drop.Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
+  const std::pair<int, int> edge = m_Drop.GetEdgeOfPosition(m_Place);
+  return std::any_of(path.begin(), path.end(), [&](const PathElem& element) {
+    switch (m_Place.m_Pos.m_Kind) {
+      case PointPos::OnVertex:
+        return element.m_End.m_Pos == m_Place.m_Pos;
+      case PointPos::OnEdge:
+        return element.m_Type == PathElem::AlongEdge && m_Drop.GetEdgeOfElem(element) == edge &&
+               VRKPolyRingOperator::LocalCmpPoint(m_Place.m_Point, element.m_Start.m_Point);
+      default:
+        return element.m_Triangle == m_Place.m_Pos.m_Index && LiesInside(element, m_Place);
+    }
+  });
+}
+
+// All water that comes down to a vertex leaves it together: the line passes it on the outside when it runs to
+// the place, else on the inside.
+Slope SidePathTracer::ChooseWayUp(Side side, int vertex, const VRKMathPoint& from,
+                                  const std::vector<Slope>& ways) const {
+  if (ways.size() == 1) return ways[0];
+  const AngleFrom angleOf(from - m_Mesh.GetVertexPosition(vertex));  // the leftmost way has the largest
+  const auto [rightmost, leftmost] = std::minmax_element(
+      ways.begin(), ways.end(),
+      [&](const Slope& a, const Slope& b) { return angleOf(a.m_Direction) < angleOf(b.m_Direction); });
+  return DrainsToPlace(vertex) == (side == Left) ? *leftmost : *rightmost;
+}
+
+HRESULT SidePathTracer::ComputeSideChain(Side side, Path_t first, std::vector<Path_t>& chain) const {
+  chain = {std::move(first)};
+  while (!IsStopPoint(chain.back().back().m_End)) {
+    const PathElem& last = chain.back().back();
+    if (last.m_End.m_Pos.m_Kind != PointPos::OnVertex) return E_FAIL;
+    const int vertex = last.m_End.m_Pos.m_Index;
+    const std::vector<Slope> ways = m_Drop.GetWaysUp(vertex);
+    if (ways.empty()) return E_FAIL;
+    const Slope way = ChooseWayUp(side, vertex, last.m_Start.m_Point, ways);
+    Path_t next;
+    if (m_Drop.Run(vertex, way, VRKPolyDropPathOnTerrainOperator::kAscending, next) < 0 || next.empty())
+      return E_FAIL;
+    if (ways.size() > 1)
+      chain.push_back(std::move(next));
+    else
+      chain.back().insert(chain.back().end(), next.begin(), next.end());
+  }
+  return S_OK;
+}

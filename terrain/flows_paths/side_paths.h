@@ -1,0 +1,42 @@
+#pragma once
+
+#include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/drop_path.h"
+
+// Climbs from vertex to vertex: each climb ends at the first one that it reaches. Downhill a plain drop path.
+class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
+ public:
+  using VRKPolyDropPathOnTerrainOperatorImpl::VRKPolyDropPathOnTerrainOperatorImpl;
+
+  // The ways up from a vertex between which water comes down to it, in any order.
+  std::vector<Slope> GetWaysUp(int vertex) const;
+  int GetKind(int vertex) const;
+
+ private:
+  std::unique_ptr<VRKPolyVertexSlopeOperator> CreateVertexSlopeOpe() const override;
+  bool StopAtVertex(int vertex, const Walk& walk) const override;
+};
+
+// The lines that bound the ground above a place, a point on a valley edge or a vertex: up along the steepest
+// lines to a peak, a pass or the border.
+class SidePathTracer {
+ public:
+  using Path_t = VRKPolyWatershedContributionsOperator::Path_t;
+  enum Side { Left = 0, Right = 1 };  // looking uphill
+
+  SidePathTracer(const VRKIPolyMesh& mesh, const ContribFlowOpe& drop, const PathPoint& place)
+      : m_Mesh(mesh), m_Drop(drop), m_Place(place) {}
+
+  // Prolongs a climb from the place; on each vertex where it goes on in one of several ways a new path
+  // begins.
+  HRESULT ComputeSideChain(Side side, Path_t first, std::vector<Path_t>& chain) const;
+  bool DrainsToPlace(int vertex) const;
+
+ private:
+  bool IsStopPoint(const PathPoint& point) const;
+  Slope ChooseWayUp(Side side, int vertex, const VRKMathPoint& from, const std::vector<Slope>& ways) const;
+
+  const VRKIPolyMesh& m_Mesh;
+  const ContribFlowOpe& m_Drop;
+  const PathPoint m_Place;
+};

@@ -1,0 +1,173 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/drop_path.h"
+#include "mesh/facet_geometry.h"
+#include "support/measures.h"
+#include "support/terrains.h"
+
+namespace {
+
+using Contributions = VRKPolyWatershedContributionsOperator;
+
+// A valley between two slopes, z = |x| + 0.1 y over 20 × 40.
+support::Shape MakeValley() {
+  return support::Moved(
+      support::Terrain(20, 40, 1, [](double x, double y) { return std::abs(x - 10) + 0.1 * y; }),
+      {-10, 0, 0});
+}
+
+int FindTriangle(const VRKIPolyMesh& mesh, const VRKMathPoint& point) {
+  const VRKPolyDropPathOnTerrainOperatorImpl places(mesh, VRKGetDefaultTolerance());
+  for (const int t : mesh.GetTriangleIterator())
+    if (places.GetPointPositionInTriangle(point, t)) return t;
+  return 0;
+}
+
+TEST(ContributionsOfAPoint, AreTheValleyAboveIt) {
+  const VRKMathVector move{4e5, 5e6, 100};
+  const double factor = 3;
+  for (const double angle : {0.0, 1.0, 4.0}) {
+    const auto place = [&](const support::Shape& shape) {
+      return support::Moved(support::Scaled(support::Turned(shape, {0, 0, 1}, angle), factor), move);
+    };
+    const auto terrain = support::MakeMesh(place(MakeValley()));
+    const std::uint64_t stamp = terrain->GetStamp();
+    const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    ASSERT_EQ(contributions->Init(), S_OK);
+    for (const double y : {12.37, 0.5, 20.0, 38.2}) {  // also at a vertex
+      const VRKMathPoint start = place({{{0, y, 0.1 * y}}, {}}).points[0];
+      VRKPolyPtr<VRKIPolyMesh> area;
+      Contributions::ContributionPaths_t paths;
+      ASSERT_EQ(contributions->Run(start, FindTriangle(*terrain, start), area, paths), S_OK);
+      // The line of steepest ascent rises 0.1 along the valley for each 1 across it.
+      const double expected = y < 39 ? 20 * (40 - y) - 0.1 * 10 * 10 : 0;
+      EXPECT_NEAR(support::PlanArea(*area), expected * factor * factor, 1e-4 * expected * factor * factor)
+          << y;
+      ASSERT_EQ(paths.Sides.size(), 1u);
+      for (const auto& chain : paths.Sides[0])
+        EXPECT_LT(
+            std::hypot(chain[0][0].m_Start.m_Point.x - start.x, chain[0][0].m_Start.m_Point.y - start.y),
+            1e-6);
+    }
+    EXPECT_EQ(terrain->GetStamp(), stamp);
+  }
+}
+
+// Against drops from the middle of every triangle.
+TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
+  const support::Shape hills = support::HillyTerrain(50, 10, 60, 3);
+  for (const auto& shape : {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
+                            support::RandomTerrain(40, 10, 20, 2)}) {
+    const auto terrain = support::MakeMesh(shape);
+    VRKPolyDropPathOnTerrainOperatorImpl drop(*terrain, VRKGetDefaultTolerance());
+    ASSERT_EQ(drop.Init(), S_OK);
+    std::map<std::pair<int, int>, double> areas;  // by valley edge: whose water passes its middle
+    const auto valleys = drop.GetRidgeValleyOpe()->GetValleys();
+    for (const auto& edge : valleys) areas[{edge.vertex1, edge.vertex2}] = 0;
+    const auto middleOf = [&](const std::pair<int, int>& edge) {
+      return Lerp(terrain->GetVertexPosition(edge.first), terrain->GetVertexPosition(edge.second), 0.5);
+    };
+    const double triangleArea = support::PlanArea(*terrain) / terrain->GetNbTriangles();
+    for (const int t : terrain->GetTriangleIterator()) {
+      std::vector<PathElem> path;
+      drop.Run(VRKFacetCentroid(terrain->GetTrianglePositions(t)), t, 1, path);
+      for (const PathElem& element : path) {
+        if (element.m_Type != PathElem::AlongEdge) continue;
+        const auto edge = areas.find(drop.GetEdgeOfElem(element));
+        if (edge != areas.end() && element.m_Start.m_Point.z > middleOf(edge->first).z)
+          edge->second += triangleArea;
+      }
+    }
+
+    const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    ASSERT_EQ(contributions->Init(), S_OK);
+    int nbRight = 0, nbAsked = 0;
+    for (std::size_t i = 0; i < valleys.size(); i += 3) {
+      const std::pair edge{valleys[i].vertex1, valleys[i].vertex2};
+      VRKPolyPtr<VRKIPolyMesh> area;
+      Contributions::ContributionPaths_t paths;
+      ASSERT_EQ(contributions->Run(middleOf(edge), valleys[i].triangle1, area, paths), S_OK);
+      const double allowed = std::max(0.1 * areas[edge], 8 * triangleArea);
+      nbRight += std::abs(support::PlanArea(*area) - areas[edge]) <= allowed;
+      ++nbAsked;
+      for (const auto& chain : paths.Sides[0])
+        for (const auto& path : chain)
+          for (std::size_t k = 1; k < path.size(); ++k)
+            ASSERT_EQ(path[k].m_Start.m_Point, path[k - 1].m_End.m_Point);
+    }
+    EXPECT_GT(nbRight, 0.95 * nbAsked);
+  }
+}
+
+// All ground round a pit drains to it; nothing drains to a peak, to a slope, or to a ridge.
+TEST(ContributionsOfAPoint, TellWhereNothingComesDown) {
+  const auto bowl = support::MakeMesh(
+      support::Terrain(20, 20, 1, [](double x, double y) { return std::hypot(x - 10, y - 10.0); }));
+  const auto hill = support::MakeMesh(
+      support::Terrain(20, 20, 1, [](double x, double y) { return -std::hypot(x - 10, y - 10.0); }));
+  const int centre = 10 * 21 + 11;
+  VRKPolyPtr<VRKIPolyMesh> area;
+  Contributions::ContributionPaths_t paths;
+  const auto run = [&](const VRKPolyPtr<VRKIPolyMesh>& terrain, const VRKMathPoint& point, int triangle) {
+    const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    EXPECT_EQ(contributions->Init(), S_OK);
+    area = {};
+    return contributions->Run(point, triangle, area, paths);
+  };
+  EXPECT_EQ(run(bowl, {10, 10, 0}, bowl->GetFacetNeighborsOfVertex(centre)[0]), S_OK);
+  EXPECT_NEAR(support::PlanArea(*area), 400, 1e-6);
+  EXPECT_LT(run(hill, {10, 10, 0}, hill->GetFacetNeighborsOfVertex(centre)[0]), 0);
+  const VRKMathPoint onSlope = VRKFacetCentroid(hill->GetTrianglePositions(99));
+  EXPECT_LT(run(hill, onSlope, 99), 0);
+  EXPECT_LT(run(hill, onSlope, 5), 0);  // outside that triangle
+  EXPECT_LT(run(hill, onSlope, 0), 0);
+  EXPECT_LT(run(hill, onSlope, 99999), 0);
+  EXPECT_FALSE(area);
+  EXPECT_LT(Contributions::CreateInstance(*hill, VRKGetDefaultTolerance())->Run(onSlope, 99, area, paths), 0);
+}
+
+// Level ground in the valley is tilted for the search only.
+TEST(ContributionsOfAPoint, LieOnTheTerrain) {
+  support::Shape valley = MakeValley();
+  for (VRKMathPoint& p : valley.points) p.z = std::max(p.z, 3.0);
+  const auto terrain = support::MakeMesh(valley);
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  VRKPolyPtr<VRKIPolyMesh> area;
+  Contributions::ContributionPaths_t paths;
+  const VRKMathPoint start{0, 35.5, 3.55};
+  ASSERT_EQ(contributions->Run(start, FindTriangle(*terrain, start), area, paths), S_OK);
+  for (const int v : area->GetVertexIterator()) {
+    const VRKMathPoint p = area->GetVertexPosition(v);
+    EXPECT_NEAR(p.z, std::max(3.0, std::abs(p.x) + 0.1 * p.y), 0.5) << p;
+    EXPECT_GE(p.z, 3) << p;
+  }
+}
+
+TEST(ContributionsOfAPoint, StopWhenTheirObserverAsks) {
+  struct Impatient final : VRKIPolyOperatorObserver {
+    bool IsInterrupted() override { return nbLeft-- == 0; }
+    std::atomic<int> nbLeft{0};
+  };
+  const auto terrain = support::MakeMesh(MakeValley());
+  VRKPolyPtr<VRKIPolyMesh> area;
+  Contributions::ContributionPaths_t paths;
+  const VRKMathPoint start{0, 12.37, 1.237};
+  const int triangle = FindTriangle(*terrain, start);
+  for (const int moment : {0, 1, 5, 50, 500, 5000}) {
+    const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    Impatient observer;
+    observer.nbLeft = moment;
+    contributions->SetObserver(&observer);
+    ASSERT_EQ(contributions->Init(), S_OK);
+    ASSERT_LT(observer.nbLeft, 0) << "later moments test nothing";
+    EXPECT_LT(contributions->Run(start, triangle, area, paths), 0);
+    ASSERT_EQ(contributions->Init(), S_OK);  // starts over
+    EXPECT_EQ(contributions->Run(start, triangle, area, paths), S_OK);
+  }
+}
+
+}  // namespace
