@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "fillet_sections/fillet_band.h"
+#include "fillet_sections/line_length.h"
 #include "mesh_tools/holes.h"
 
 bool FindBorders(FilletBand& band) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolySegm_Utilities.h"
+#include "fillet_sections/line_length.h"
 #include "kernels/form_distances.h"
 #include "math/box.h"
 #include "math/circle.h"
@@ -113,12 +114,6 @@ BandIntersector::Cut BandIntersector::ComputeSection(const VRKMathPlane& plane, 
   }
   section._Points = std::move(points);
   return cut;
-}
-
-double GetLength(std::span<const VRKMathPoint> line) {
-  double length = 0;
-  for (std::size_t i = 1; i < line.size(); ++i) length += line[i - 1].DistanceTo(line[i]);
-  return length;
 }
 
 bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {

@@ -48,5 +48,3 @@ bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle);
 
 // Opening of a section round its centre, radians; 2π when its points go all the way round.
 double ComputeSectionAngle(const SectionOnVertex& section);
-
-double GetLength(std::span<const VRKMathPoint> line);

@@ -4,6 +4,7 @@
 
 #include "VRKPolyP2D_UtilKTW.h"
 #include "fillet_sections/conic_fit.h"
+#include "fillet_sections/line_length.h"
 
 namespace {
 
@@ -87,11 +88,9 @@ bool VertexSections::MeasureAngle(const VRKMathPoint& centre, const VRKMathVecto
     angle = 2 * VRKPI;
     return true;
   }
-  double length = 0;
-  for (std::size_t i = 1; i < points.size(); ++i) length += points[i - 1].DistanceTo(points[i]);
   // The arc lies on the side that agrees with the length.
   angle = (points.front() - centre).GetAngleTo(points.back() - centre, axis);
-  if ((angle < VRKPI) != (length < VRKPI * radius)) angle = 2 * VRKPI - angle;
+  if ((angle < VRKPI) != (GetLength(points) < VRKPI * radius)) angle = 2 * VRKPI - angle;
   return true;
 }
 
