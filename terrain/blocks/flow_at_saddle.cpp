@@ -75,9 +75,8 @@ HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
 
 HRESULT FlowAtSaddle::FindFlows(int saddle, std::vector<Flow_t>& flows) const {
   const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
-  if (m_Ways != Down)
+  if (m_HasAscents)
     if (const HRESULT status = FindAscents(saddle, ring, flows); status < 0) return status;
-  if (m_Ways == Up) return S_OK;
   for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 1).parts) {
     std::vector<Slope> slopes;
     m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(saddle, wedge, 1, slopes);

@@ -8,7 +8,6 @@
 // Traces one path from a saddle into each of its wedges: down the lower ones, up the higher ones.
 class VRKPolyFlowAtSaddleOperImpl {
  public:
-  enum Ways_t { UpAndDown, Up, Down };
   struct Flow_t {
     Slope m_Slope;  // the path's first, the steepest into the wedge
     std::vector<PathElem> m_Path;
@@ -28,7 +27,7 @@ class VRKPolyFlowAtSaddleOperImpl {
   void SetCriticalOpe(VRKPolyCriticalMorseIndexOperator& kinds) { m_CriticalOpe = &kinds; }
   void SetFlowOpe(VRKPolyDropPathOnTerrainOperatorImpl& flows) { m_FlowOpe = &flows; }
   void SetObserver(VRKIPolyOperatorObserver* observer);  // not given to lent operators
-  void SetWays(Ways_t ways) { m_Ways = ways; }
+  void TraceDescentsOnly() { m_HasAscents = false; }
 
   HRESULT Run();                                    // for all saddles of the mesh
   HRESULT Run(std::span<const int> vertices);       // for these, whatever their kind
@@ -56,6 +55,6 @@ class VRKPolyFlowAtSaddleOperImpl {
   VRKPolyRingOperator* m_RingOpe = &m_OwnRingOpe;  // own or lent
   VRKPolyCriticalMorseIndexOperator* m_CriticalOpe = &m_OwnCriticalOpe;
   VRKPolyDropPathOnTerrainOperatorImpl* m_FlowOpe = &m_OwnFlowOpe;
-  Ways_t m_Ways = UpAndDown;
+  bool m_HasAscents = true;
   bool m_IsComputed = false;
 };

@@ -112,7 +112,7 @@ HRESULT ByDepth::TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop) {
   flows.SetRingOpe(*m_RingOpe);
   flows.SetCriticalOpe(*m_IndexOpe);
   flows.SetFlowOpe(drop);
-  flows.SetWays(VRKPolyFlowAtSaddleOperImpl::Down);
+  flows.TraceDescentsOnly();
   const bool continuesOnBoundary = std::exchange(drop.m_ContinueOnBoundary, true);
   const HRESULT status = flows.Run();
   drop.m_ContinueOnBoundary = continuesOnBoundary;
