@@ -125,6 +125,12 @@ bool IsFlatFit(const std::array<VRKMathPoint, 3>& points, const VRKMathVector& f
 
 }  // namespace
 
+double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points) {
+  double largest = 0;
+  for (const VRKMathPoint& p : points) largest = std::max(largest, patch.DistanceToPoint(p));
+  return largest;
+}
+
 bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch) {
   const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;

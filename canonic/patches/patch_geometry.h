@@ -42,6 +42,9 @@ MeshPlace DistancePointToPolyMesh(SegmentationRun& run, const VRKMathPoint& poin
 // degree, whichever patch holds them.
 VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMathVector& direction);
 
+// Of the points from the patch's form; infinite for forms without a distance, as free surfaces.
+double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points);
+
 // The triangle fits the form of the patch: a plane by its normal, or by all corners within 0.001; a curved
 // form by all corners within a hundredth of its radius, at most 0.1. Other kinds take every triangle.
 bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch);

@@ -12,23 +12,15 @@ bool MayGrow(const VRKPolyGeometric2DPatch& owner, PropagationMode mode, bool on
 }
 
 VRKRawCollint Grow(const SegmentationRun& run, int seed, int owner, double degrees) {
-  VRKRawCollint taken{seed}, queue;
-  VRKMapOfIntToInt isQueued;
-  isQueued.Insert(seed, 1);
-  VRKMathVector reference;
-  const auto take = [&](int facet) {
-    reference = run._FacetNormals[facet];
-    for (const int neighbour : run.mesh.GetTriangleNeighbors(facet))
-      if (run.segments.GetElementPatch(neighbour) == owner && isQueued.Insert(neighbour, 1))
-        queue.Append(neighbour);
-  };
-  take(seed);
-  for (int i = 1; i <= queue.Size(); ++i) {
-    const int facet = queue[i];
-    if (!(FoldedAngle(reference, run._FacetNormals[facet]) < degrees)) continue;
-    taken.Append(facet);
-    take(facet);
-  }
+  VRKRawCollint taken{seed};
+  VRKMapOfIntToInt isTaken;
+  isTaken.Insert(seed, 1);
+  for (int i = 1; i <= taken.Size(); ++i)
+    for (const int next : run.mesh.GetTriangleNeighbors(taken[i]))
+      if (next != 0 && run.segments.GetElementPatch(next) == owner &&
+          FoldedAngle(run._FacetNormals[taken[i]], run._FacetNormals[next]) < degrees &&
+          isTaken.Insert(next, 1))
+        taken.Append(next);
   return taken;
 }
 

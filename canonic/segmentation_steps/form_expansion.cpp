@@ -67,20 +67,12 @@ class Expander {
   SegmentationRun& m_Run;
 };
 
-double GetLargestDistance(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  double largest = 0;
-  for (const int facet : patch.GetElements())
-    largest = std::max(largest, patch.DistanceToPoint(run._FacetCenters[facet]));
-  return largest;
-}
-
 // Together with what continues it, a patch lies on its form about as closely as alone. A plain tolerance
 // would take in the first strip of every fillet.
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  double largest = run.options._Tolerances._Exact / 4;
-  for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements())))
-    largest = std::max(largest, 2 * patch.DistanceToPoint(p));
-  return largest;
+  const std::vector<VRKMathPoint> points =
+      GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
+  return std::max(run.options._Tolerances._Exact / 4, 2 * GetLargestDistance(patch, points));
 }
 
 bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
@@ -131,7 +123,7 @@ int Expander::Expand(int id) {
   const VRKPolyGeometric2DPatch& patch = *segments.GetPatch(id);
   const auto expansion = GetExpansion(patch);
   if (!expansion) return 0;
-  m_Run._CurrentMaxDist = GetLargestDistance(m_Run, patch);
+  m_Run._CurrentMaxDist = GetLargestDistance(patch, PatchShape(m_Run, patch.GetElements()).centres);
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
     if (Continues(patch, *segments.GetPatch(next), *expansion)) candidates.Append(next);

@@ -1,5 +1,6 @@
 #include "kernels/folded_angle.h"
 #include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
 #include "patches/patch_topology.h"
 #include "segmentation_steps/facet_propagation.h"
 #include "segmentation_steps/patch_type.h"
@@ -31,12 +32,6 @@ bool HasNeighbourInPatch(const SegmentationRun& run, int facet, Holds&& holds) {
   return std::any_of(neighbours.begin(), neighbours.end(), [&](int next) {
     return next != 0 && run.segments.GetElementPatch(next) == owner && holds(next);
   });
-}
-
-double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points) {
-  double largest = 0;
-  for (const VRKMathPoint& p : points) largest = std::max(largest, patch.DistanceToPoint(p));
-  return largest;
 }
 
 // Takes the cone that fits the vertices best when it is nearly the same one.

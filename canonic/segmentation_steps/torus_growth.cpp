@@ -9,12 +9,6 @@
 
 namespace {
 
-double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points) {
-  double largest = 0;
-  for (const VRKMathPoint& p : points) largest = std::max(largest, patch.DistanceToPoint(p));
-  return largest;
-}
-
 VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeometric2DPatch& q) {
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
@@ -206,4 +200,5 @@ void AnalyseConeCylinderPatchs(SegmentationRun& run) {
     }
     active = grown;
   }
+  ReturnStripsToForms(run);
 }

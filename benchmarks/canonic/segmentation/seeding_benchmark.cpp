@@ -3,6 +3,7 @@
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "segmentation_seeds/plane_seeds.h"
+#include "support/form_families.h"
 #include "support/shapes.h"
 #include "system/output.h"
 
@@ -38,13 +39,7 @@ void Segment(benchmark::State& state, const support::Shape& shape) {
   std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
   const auto mesh = support::MakeMesh(shape);
   VRKPolyCanonicDetectOper segmentation;
-  segmentation.SetBands2Circles(1);
-  segmentation.SetBands1Circle(1);
-  segmentation.SetBandsUniform(1);
-  segmentation.SetBandsRevol(1);
-  segmentation.SetCylinderConeDetection(1);
-  segmentation.SetTorusDetection(1);
-  segmentation.SetPlaneSurfDetection(1);
+  support::SwitchOnFamilies(segmentation);
   VRKPolyIntegerSetPartition patches;
   for (auto _ : state) segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, nullptr, false);
   state.counters["triangles"] = mesh->GetNbTriangles();

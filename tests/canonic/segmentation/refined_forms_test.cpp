@@ -3,6 +3,7 @@
 #include <map>
 
 #include "VRKPolyCanonicDetectOper.h"
+#include "support/form_families.h"
 #include "support/measures.h"
 #include "support/shapes.h"
 
@@ -23,13 +24,7 @@ class Segmented {
  public:
   explicit Segmented(const support::Shape& shape) : m_Mesh(support::MakeMesh(shape)) {
     VRKPolyCanonicDetectOper segmentation;
-    segmentation.SetBands2Circles(1);
-    segmentation.SetBands1Circle(1);
-    segmentation.SetBandsUniform(1);
-    segmentation.SetBandsRevol(1);
-    segmentation.SetCylinderConeDetection(1);
-    segmentation.SetTorusDetection(1);
-    segmentation.SetPlaneSurfDetection(1);
+    support::SwitchOnFamilies(segmentation);
     EXPECT_EQ(segmentation.Run(*m_Mesh, m_Mesh->GetTriangleIterator(), m_Patches, &m_Forms, true), S_OK);
     for (const int id : m_Patches.GetSubSets()) AddFace(id);
   }

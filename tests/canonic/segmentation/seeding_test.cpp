@@ -8,6 +8,7 @@
 #include "VRKPolyCanonicRecognizeOper.h"
 #include "canonic/patch_invariants.h"
 #include "mesh/facet_geometry.h"
+#include "support/form_families.h"
 #include "support/shapes.h"
 
 namespace {
@@ -17,13 +18,7 @@ using Form = VRKPolyGeometricForm;
 struct Segmented {
   explicit Segmented(const support::Shape& shape, bool withFillets = false) : mesh(support::MakeMesh(shape)) {
     VRKPolyCanonicDetectOper segmentation;
-    segmentation.SetBands2Circles(1);
-    segmentation.SetBands1Circle(1);
-    segmentation.SetBandsUniform(1);
-    segmentation.SetBandsRevol(1);
-    segmentation.SetCylinderConeDetection(1);
-    segmentation.SetTorusDetection(1);
-    segmentation.SetPlaneSurfDetection(1);
+    support::SwitchOnFamilies(segmentation);
     segmentation.SetFilletDetection(withFillets);
     status = segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, &forms, false);
   }

@@ -1,0 +1,60 @@
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+// Whether triangles lie on the form of a patch about as closely as its own do.
+class FormOfNeighbour {
+ public:
+  FormOfNeighbour(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch)
+      : m_Run(run), m_Patch(patch), m_Largest{run.options._Tolerances._Exact / 10, 0} {
+    for (const int facet : patch.GetElements()) {
+      const auto distance = DistanceFacetToPatch(run, facet, patch);
+      m_Largest.ofVertices = std::max(m_Largest.ofVertices, distance->ofVertices);
+      m_Largest.ofCentre = std::max(m_Largest.ofCentre, distance->ofCentre);
+    }
+  }
+
+  int GetId() const { return m_Patch.GetId(); }
+  // The middle too: the corners of a flat cut into a shaft lie on the shaft.
+  bool Takes(int facet) const {
+    constexpr double kAsDeep = 1.5;
+    const auto distance = DistanceFacetToPatch(m_Run, facet, m_Patch);
+    return distance->ofVertices <= m_Largest.ofVertices && distance->ofCentre <= kAsDeep * m_Largest.ofCentre;
+  }
+
+ private:
+  const SegmentationRun& m_Run;
+  const VRKPolyGeometric2DPatch& m_Patch;
+  FacetDistance m_Largest;
+};
+
+}  // namespace
+
+void ReturnStripsToForms(SegmentationRun& run) {
+  constexpr double kSmooth = 30;  // degrees
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
+    if (!strip.IsPlane() && !strip.IsPlanar()) continue;
+    std::vector<FormOfNeighbour> forms;
+    for (const int next : run.segments.GetPatchNeighbors(id)) {
+      const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+      if ((other.IsCylinder() || other.IsCone() || other.IsTorus()) &&
+          AreSmoothlyJoined(run, id, next, kSmooth))
+        forms.emplace_back(run, other);
+    }
+    std::vector<std::pair<int, int>> moves;  // triangle, patch
+    const VRKRawCollint facets = strip.GetElements();
+    for (const int facet : facets) {
+      const auto form =
+          std::find_if(forms.begin(), forms.end(), [&](const FormOfNeighbour& f) { return f.Takes(facet); });
+      if (form == forms.end()) break;
+      moves.emplace_back(facet, form->GetId());
+    }
+    if (static_cast<int>(moves.size()) < facets.Size()) continue;
+    for (const auto& [facet, patch] : moves) MoveFacetToPatch(run, facet, patch);
+    run.segments.RemovePatch(id);
+  }
+}

@@ -1,0 +1,212 @@
+#include <gtest/gtest.h>
+
+#include "canonic/segmentation_steps/step_run.h"
+#include "segmentation/form_writing.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+bool IsAnywhere(const VRKMathPoint&) {
+  return true;
+}
+
+std::vector<int> GetKinds(const StepRun& step) {
+  std::vector<int> kinds;
+  for (const int id : step.partition.GetSubSets())
+    kinds.push_back(GetRefinedFormOfPatch(*step.run.segments.GetPatch(id)).GetType());
+  std::sort(kinds.begin(), kinds.end());
+  return kinds;
+}
+
+struct Piece {
+  const char* name;
+  support::Shape shape;
+  int type;
+  double radius;  // the largest one
+};
+
+TEST(FreeSurfaceForms, AreRecognisedWhereverTheyLie) {
+  const double quarter = support::kFullTurn / 4;
+  const Piece pieces[] = {{"quarter cylinder", support::Tube(10, 20, 12, 4, quarter), Form::Cylinder, 10},
+                          {"cylinder", support::Tube(0.5, 2, 24, 4), Form::Cylinder, 0.5},
+                          {"steep cone", support::Cone(10, 8, 20, 24, 6, 2 * quarter), Form::Cone, 10},
+                          {"flat cone", support::Cone(10, 4, 3, 32, 4), Form::Cone, 10},
+                          {"sphere", support::Icosphere(10, 3), Form::Sphere, 10}};
+  for (const Piece& piece : pieces)
+    for (const double noise : {0.0, 1e-4})
+      for (const support::Shape& shape :
+           {piece.shape, support::Moved(support::Turned(piece.shape, {1, 2, 3}, 0.7), {3000, -2000, 500})}) {
+        SCOPED_TRACE(piece.name);
+        StepRun step(support::WithNoise(shape, noise, 1));
+        step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+        step.run._LateStages = true;
+        NewMethodForDetectCanonicsForms(step.run, 64);
+        ExpectSoundPatches(step.run);
+        ASSERT_EQ(GetKinds(step), std::vector<int>{piece.type});
+        const Form form = GetRefinedFormOfPatch(*step.run.segments.GetPatch(step.partition.GetSubSets()[1]));
+        VRKMathPoint p, q;
+        VRKMathVector axis;
+        double r = 0, s = 0;
+        EXPECT_TRUE(form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r) ||
+                    form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s));
+        EXPECT_NEAR(std::max(r, s), piece.radius, noise > 0 ? 0.01 * piece.radius : 1e-6);
+      }
+}
+
+// Tori are looked for beside patches that have a form.
+TEST(FreeSurfaceForms, FindARingFilletBesideItsPlane) {
+  const support::Shape ring = support::Torus(20, 3, 48, 8, support::kFullTurn, 0, support::kFullTurn / 4);
+  StepRun step(support::Moved(ring, {300, -200, 50}));
+  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.z > 52.9; })._Normal = {0, 0, 1};
+  step.run._TorusOnFreeSurf = step.run._LateStages = true;
+  NewMethodForDetectCanonicsForms(step.run, 64);
+  EXPECT_EQ(GetKinds(step), (std::vector<int>{Form::Plane, Form::Torus}));
+}
+
+TEST(FreeSurfaceForms, StayFreeWhenThereAreNone) {
+  support::Shape saddle = support::Patch(20, 20, 12, 12);
+  for (VRKMathPoint& p : saddle.points) p.z = 0.04 * ((p.x - 10) * (p.x - 10) - (p.y - 10) * (p.y - 10));
+  StepRun step(saddle);
+  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.run._LateStages = true;
+  NewMethodForDetectCanonicsForms(step.run, 64);
+  EXPECT_EQ(GetKinds(step), std::vector<int>{Form::FreeSurface});
+}
+
+TEST(SagCorrections, CutACylinderOffItsEnds) {
+  StepRun step(support::CappedTube(10, 60, 32, 4));
+  auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
+  cylinder._Radius = 10;
+  cylinder._Axis = {0, 0, 1};
+  CorrectionConeCylinder_SagError(step.run, 85, 60);
+  ExpectSoundPatches(step.run);
+  ASSERT_EQ(step.GetNbPatches(), 3);
+  step.run._LateStages = true;
+  NewMethodForDetectCanonicsForms(step.run, 64);
+  for (const int facet : step.mesh->GetTriangleIterator()) {
+    const bool isWall = std::abs(step.run._FacetNormals[facet].z) < 0.5;
+    EXPECT_EQ(step.run.segments.GetPatch(step.run.segments.GetElementPatch(facet))->IsCylinder(), isWall);
+  }
+}
+
+// A cone that is nearly a cylinder is given up. Its form comes back from the free surface.
+TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
+  for (const double difference : {0.05, 2.0}) {
+    StepRun step(support::Cone(10, 10 - difference, 20, 32, 1));
+    auto& cone = step.AddPatch<VRKPolyConePatch>(IsAnywhere);
+    cone._FirstRadius = 10;
+    cone._SecondRadius = 10 - difference;
+    cone._SecondPoint = {0, 0, 20};
+    cone._Axis = {0, 0, 1};
+    cone.CreateCircles(step.run.data);
+    cone.GetFirstCircle()->_Centre = {0, 0, 0};
+    cone.GetSecondCircle()->_Centre = {0, 0, 20};
+    AnalyseConePatchs(step.run);
+    ASSERT_EQ(step.GetNbPatches(), 1);
+    const int id = step.partition.GetSubSets()[1];
+    const auto* surface = step.run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id);
+    ASSERT_EQ(surface != nullptr, difference < 0.1);
+    if (!surface) continue;
+    ASSERT_EQ(surface->_SubZones.size(), 1);
+    EXPECT_TRUE(surface->_SubZones[0].isCone);
+    EXPECT_EQ(surface->_SubZones[0].facets.Size(), 64);
+  }
+}
+
+// A shaft of 32 edges; the last one spans several of them.
+support::Shape ShaftWithFlat(int edgesOfFlat) {
+  support::Shape shaft;
+  const int count = 32 - edgesOfFlat + 1;
+  for (const double z : {0.0, 20.0})
+    for (int i = 0; i < count; ++i) {
+      const double angle = support::kFullTurn * i / 32;
+      shaft.points.push_back({10 * std::cos(angle), 10 * std::sin(angle), z});
+    }
+  for (int i = 0; i < count; ++i) {
+    const int a = i + 1, b = (i + 1) % count + 1;
+    shaft.triangles.push_back({a, b, a + count});
+    shaft.triangles.push_back({b, b + count, a + count});
+  }
+  return shaft;
+}
+
+TEST(ReturnStrips, TakesBackAStripButNoFlat) {
+  for (const int edges : {1, 4}) {
+    StepRun step(ShaftWithFlat(edges));
+    auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
+    cylinder._Radius = 10;
+    cylinder._Axis = {0, 0, 1};
+    auto& plane = step.AddPatch<VRKPolyPlanarPatch>([&](const VRKMathPoint& p) {
+      const double middle = -support::kFullTurn * edges / 64;
+      return p.x * std::cos(middle) + p.y * std::sin(middle) > 10 * std::cos(middle) - 1e-6 &&
+             std::abs(std::atan2(p.y, p.x) - middle) < -middle;
+    });
+    ASSERT_EQ(plane.GetNbElements(), 2);
+    ReturnStripsToForms(step.run);
+    ExpectSoundPatches(step.run);
+    EXPECT_EQ(step.GetNbPatches(), edges == 1 ? 1 : 2);
+  }
+}
+
+// Two halves of a sheet, its second one turned up.
+support::Shape FoldedSheet(double degrees) {
+  support::Shape sheet = support::Patch(20, 10, 16, 8);
+  const double slope = std::tan(degrees / VRKRadianToDegree);
+  for (VRKMathPoint& p : sheet.points)
+    p.z = 0.3 * std::sin(p.x) * std::sin(0.7 * p.y) + slope * std::max(p.x - 10, 0.0);
+  return sheet;
+}
+
+TEST(FreeSurfaceMerge, StopsAtCreases) {
+  for (const double degrees : {0.0, 75.0}) {
+    StepRun step(FoldedSheet(degrees));
+    for (const double side : {-1.0, 1.0})
+      step.AddPatch<VRKPolyFreeSurfPatch>([&](const VRKMathPoint& p) { return side * (p.x - 10) > 0; });
+    MergeTouchingFreeSurfs(step.run);
+    ExpectSoundPatches(step.run);
+    EXPECT_EQ(step.GetNbPatches(), degrees > 0 ? 2 : 1);
+  }
+}
+
+TEST(SmallPatches, GoWhereTheyFit) {
+  // A triangle of its own, and a small patch, on a large free surface.
+  StepRun step(FoldedSheet(0));
+  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  const int single = step.run.segments.AddPlanarPatch().GetId();
+  MoveFacetToPatch(step.run, 100, single);
+  RemoveIsolateTriangles(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 1);
+  const int pair = step.run.segments.AddCylinderPatch().GetId();
+  for (const int facet : {101, 102}) MoveFacetToPatch(step.run, facet, pair);
+  RemoveIsolateTriangles(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 2);
+  RemoveSmallPatches(step.run);
+  ExpectSoundPatches(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 1);
+}
+
+// A free surface has taken every ninth triangle of a face, and the face is larger than what was taken.
+TEST(PlanarAnalysis, GivesAFaceItsTrianglesBack) {
+  for (const bool full : {true, false}) {
+    StepRun step(support::Turned(support::Box(10, 10, 10, 6), {1, 2, 3}, 0.7));
+    const VRKMathVector normal = step.run._FacetNormals[1];
+    const auto isOnFace = [&](int facet) { return step.run._FacetNormals[facet].AngleTo(normal) < 1; };
+    auto& plane = step.run.segments.AddPlanarPatch();
+    plane._Normal = normal;
+    plane._Point = step.run._FacetCenters[1];
+    const int taken = step.run.segments.AddFreeSurfPatch().GetId();
+    const int others = step.run.segments.AddFreeSurfPatch().GetId();
+    for (const int facet : step.mesh->GetTriangleIterator())
+      MoveFacetToPatch(step.run, facet, !isOnFace(facet) ? others : facet % 9 == 0 ? taken : plane.GetId());
+    AnalysePlanarPatches(step.run, full);
+    ExpectSoundPatches(step.run);
+    const int owner = step.run.segments.GetElementPatch(1);  // the second way makes a new patch
+    for (const int facet : step.mesh->GetTriangleIterator())
+      EXPECT_EQ(step.run.segments.GetElementPatch(facet) == owner, isOnFace(facet));
+  }
+}
+
+}  // namespace
