@@ -211,7 +211,7 @@ int GrowCanonicForm(ExpansionRun& run) {
 
 int GrowFillet(ExpansionRun& run) {
   constexpr int kFewest = 8;  // triangles; corners of a plane have sections too
-  const auto region = FindFilletRegion(run._Mesh, run._SeedTriangle);
+  const auto region = FindFilletRegion(run);
   if (!region || region->triangles.Size() < kFewest) return 1;
   VRKRawColldouble centres, axes;
   for (const SectionOnVertex& section : region->sections)

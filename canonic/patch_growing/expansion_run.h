@@ -122,8 +122,9 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
 // By normals near the seed's.
 VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed);
 
-// The nearest triangles that are reached over smooth edges, whatever their size.
-VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count);
+// The nearest triangles that are reached over edges that turn by less, in degrees, whatever their
+// size.
+VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTurn = 30);
 
 // form_checks.cpp
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);

@@ -4,15 +4,11 @@
 
 #include "VRKPolyP2D_FilletSegmentation_V7K.h"
 #include "mesh/mesh_copy.h"
-#include "mesh_tools/geo_util.h"
-#include "patch_growing/number_set.h"
 
 namespace {
 
-double GetThickness(const std::array<VRKMathPoint, 3>& p) {  // smallest height
-  const double longest = std::sqrt(
-      std::max({p[0].SquareDistanceTo(p[1]), p[1].SquareDistanceTo(p[2]), p[2].SquareDistanceTo(p[0])}));
-  return longest > 0 ? Cross(p[1] - p[0], p[2] - p[0]).Norm() / longest : 0;
+double GetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
+  return Cross(p[1] - p[0], p[2] - p[0]).Norm();
 }
 
 // Growth by sections leaves out triangles here and there, where a corner has no section of its own, and takes
@@ -23,12 +19,13 @@ class BlendTidier {
   BlendTidier(const VRKIPolyMesh& mesh, const FilletRegion& region) : m_Mesh(mesh), m_GeoUtil(mesh) {
     double side = 0;  // of the surface on which the ball lies
     for (const SectionOnVertex& section : region.sections)
-      side += Dot(section._Center - mesh.GetVertexPosition(section._Vertex), GetNormal(section._Vertex));
+      side += Dot(section._Center - mesh.GetVertexPosition(section._Vertex),
+                  m_GeoUtil.GetVertexNormal(section._Vertex));
     m_Shift = std::copysign(region.radius, side);
   }
 
-  VRKRawCollint Run(const VRKRawCollint& triangles, int seed) {
-    constexpr double kFlat = 0.7, kRound = 0.35, kSmooth = 45;
+  VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
+    constexpr double kFlat = 0.7, kRound = 0.5;
     NumberSet blend;
     blend.Add(seed);
     for (const int t : triangles)
@@ -44,40 +41,50 @@ class BlendTidier {
   }
 
  private:
-  double GetShrinkage(int triangle) {
+  double GetShrinkage(int triangle) const {
     std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
-    const double thickness = GetThickness(corners);
-    for (int k = 0; k < 3; ++k) corners[k] += m_Shift * GetNormal(m_Mesh.GetTriangle(triangle)[k]);
-    return thickness > 0 ? GetThickness(corners) / thickness : VRKMathInfinite;
+    const double area = GetDoubledArea(corners);
+    for (int k = 0; k < 3; ++k) corners[k] += m_Shift * GetNormal(triangle, m_Mesh.GetTriangle(triangle)[k]);
+    return area > 0 ? GetDoubledArea(corners) / area : VRKMathInfinite;
   }
 
-  const VRKMathVector& GetNormal(int vertex) {
-    if (!m_Normals.Find(vertex)) m_Normals.Insert(vertex, m_GeoUtil.GetVertexNormal(vertex));
-    return *m_Normals.Find(vertex);
+  // Of the smooth surface that the triangle lies in: beyond a sharp edge another one begins.
+  VRKMathVector GetNormal(int triangle, int vertex) const {
+    const VRKMathVector own = m_GeoUtil.GetTriangleNormal(triangle);
+    VRKMathVector sum;
+    for (const int t : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+      const VRKMathVector normal = m_GeoUtil.GetTriangleNormal(t);
+      const int corner = VRKFacetCorner(m_Mesh.GetTriangle(t), vertex);
+      if (normal.AngleTo(own) < kSmooth)
+        sum += VRKFacetAngle(m_Mesh.GetTrianglePositions(t), corner) * normal;
+    }
+    return sum.Normalized();
   }
 
+  static constexpr double kSmooth = 45;  // degrees
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyGeoUtil m_GeoUtil;
   double m_Shift;  // from the surface to the ball's centre, along the normal
-  VRKHTable_K_D<int, VRKMathVector> m_Normals;
 };
 
 }  // namespace
 
-std::optional<FilletRegion> FindFilletRegion(const VRKIPolyMesh& mesh, int seed) {
-  VRKPolyMeshCopyOper copier;  // closes gaps in the numbering
-  const auto copy = copier.Run(mesh);
+std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
+  // A section at every vertex takes long on a fine mesh. Those round the seed tell the radius, and with it
+  // the rest.
+  constexpr int kEnoughForRadius = 4000;
+  constexpr double kAnyTurn = 360;  // degrees
+  const VRKRawCollint near = GrowRound(run, run._SeedTriangle, kEnoughForRadius, kAnyTurn);
+  VRKPolyMeshCopyOper copier;
+  const auto copy = copier.Run(run._Mesh, near);  // the seed comes first
   if (!copy) return std::nullopt;
-  std::vector<int> places(static_cast<std::size_t>(copy->GetNbTriangles()));
-  std::iota(places.begin(), places.end(), 1);
-  const auto seedPlace = std::find_if(places.begin(), places.end(),
-                                      [&](int place) { return copier.GetOldNumTriangle(place) == seed; });
-  if (seedPlace == places.end()) return std::nullopt;
 
   // So few triangles are refined once, which numbers the parts of triangle i from 4i − 3 to 4i.
   constexpr int kFewest = 8, kEnough = 25;
-  const bool isRefined = copy->GetNbTriangles() >= kFewest && copy->GetNbTriangles() < kEnough;
-  VRKPolyP2D_FilletSegmentation_V7K growth(copy.get(), places, isRefined ? 4 * *seedPlace : *seedPlace);
+  const bool isRefined = near.Size() >= kFewest && near.Size() < kEnough;
+  std::vector<int> places(static_cast<std::size_t>(near.Size()));
+  std::iota(places.begin(), places.end(), 1);
+  VRKPolyP2D_FilletSegmentation_V7K growth(copy.get(), places, isRefined ? 4 : 1);
   VRKPolyGeometricForm form;
   FilletRegion region;
   if (growth.Run() != 0 || growth.GetInfoFillet(form) != 0 || !form.GetFilletParameters(region.radius))
@@ -85,12 +92,13 @@ std::optional<FilletRegion> FindFilletRegion(const VRKIPolyMesh& mesh, int seed)
   VRKRawCollint grown;
   growth.GetSegmentedTriangle(grown);
   NumberSet triangles;
-  for (const int t : grown) triangles.Add(copier.GetOldNumTriangle(isRefined ? (t - 1) / 4 + 1 : t));
+  for (const int t : grown) triangles.Add(near[isRefined ? (t - 1) / 4 + 1 : t]);
   std::span<const SectionOnVertex> sections;
   growth.GetPtrStructureSection(sections);
   region.sections.assign(sections.begin(), sections.end());
   for (SectionOnVertex& section : region.sections) section._Vertex = copier.GetOldVertex(section._Vertex);
-  region.triangles =
-      isRefined ? triangles.GetNumbers() : BlendTidier(mesh, region).Run(triangles.GetNumbers(), seed);
+  region.triangles = isRefined
+                         ? triangles.GetNumbers()
+                         : BlendTidier(run._Mesh, region).Run(triangles.GetNumbers(), run._SeedTriangle);
   return region;
 }

@@ -203,8 +203,7 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
   return region.GetNumbers();
 }
 
-VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count) {
-  constexpr double kSmooth = 30;  // degrees
+VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTurn) {
   const auto getCentre = [&](int t) { return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)); };
   const VRKMathPoint centre = getCentre(seed);
   using Candidate = std::pair<double, int>;  // squared distance from the seed; triangle
@@ -217,7 +216,7 @@ VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count) {
     front.pop();
     region.Add(t);
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && GetTurn(run, t, neighbour) < kSmooth && met.Add(neighbour))
+      if (neighbour != 0 && GetTurn(run, t, neighbour) < largestTurn && met.Add(neighbour))
         front.emplace(getCentre(neighbour).SquareDistanceTo(centre), neighbour);
   }
   return region.GetNumbers();
