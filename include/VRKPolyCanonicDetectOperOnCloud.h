@@ -21,6 +21,8 @@ class VRK_EXPORT VRKPolyCanonicDetectOperOnCloud {
 
   void SetToleranceOnVertices(double tolerance) { m_Tolerance = tolerance; }  // distance from the plane; 0.1
 
+  void SetPlaneSurfDetection(bool) {}  // planes are all it looks for
+
   HRESULT Run();  // E_FAIL when no leaf is flat
 
   // Planes with at least a hundredth of the points of the largest one, in the order in which the octree meets

@@ -21,6 +21,8 @@ class VRK_EXPORT VRKPolyCanonicDetectOper_2 {
   explicit VRKPolyCanonicDetectOper_2(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}  // borrowed
 
   void SetToleranceOnVertices(double tolerance) { m_Tolerance = tolerance; }  // distance from the plane; 0.1
+  void SetToleranceOnTriangles(double) {}  // that on vertices decides alone
+  void SetPlaneSurfDetection(bool) {}      // planes are all it looks for
   // How many planes are wanted (1), or from which area on.
   void SetCriterionForPlane(double value, VRKPolyCriterionForDetectPrimitives criterion) {
     m_Criterion = criterion;

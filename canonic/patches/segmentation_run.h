@@ -36,9 +36,9 @@ struct SegmentationReport {
 // numbers themselves.
 //
 // Which patch holds a triangle is asked of `segments` (GetElementPatch, 0 = none) and is always current.
-// Which patches touch is only ever added to: by moves (MoveFacet), by merges, and by
-// UpdatePatchNeighborhoodBqv. A patch's contour is right until its triangles change; UpdatePatchTopologyBqv
-// makes it anew.
+// Which patches touch is only ever added to: by moves (MoveFacetToPatch), by merges, and by
+// UpdatePatchNeighborhoodBqv. A patch has a contour once UpdatePatchTopologyBqv has made it, and it is
+// right until the triangles change.
 struct SegmentationRun {
   // All borrowed. The partition is emptied. The layer may be null: then no forms are written.
   SegmentationRun(const VRKIPolySurface& surface, SegmentationOptions& givenOptions,

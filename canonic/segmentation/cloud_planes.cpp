@@ -38,6 +38,12 @@ class PlaneGrower {
   void DropRepeated();
   std::vector<LeafPlane> TakeLargePlanes();
 
+  std::ptrdiff_t GetNbSeeds() const {
+    return std::count_if(m_Planes.begin(), m_Planes.end(),
+                         [](const LeafPlane& plane) { return plane.leaf != 0; });
+  }
+  std::ptrdiff_t GetNbPlanes() const { return std::ssize(GetBySize()); }
+
  private:
   struct Front {  // leaves round a growing plane, each once
     VRKRawCollint leaves;
@@ -69,12 +75,9 @@ class PlaneGrower {
 bool PlaneGrower::FindSeeds() {
   m_Planes = FindLeafPlanes(m_Octree, m_Points, m_Tolerance, [](int) { return 10; });
   m_Owners.resize(m_Points.size() + 1);
-  bool isAnyFlat = false;
-  for (const LeafPlane& plane : m_Planes) {
-    isAnyFlat = isAnyFlat || plane.leaf != 0;
+  for (const LeafPlane& plane : m_Planes)
     for (const int point : plane.points) m_Owners[point] = plane.leaf;
-  }
-  return isAnyFlat;
+  return GetNbSeeds() > 0;
 }
 
 // The largest first, of equal ones the lower leaf.
@@ -218,7 +221,11 @@ HRESULT VRKPolyCanonicDetectOperOnCloud::Run() {
     out << " --------------> ERROR in ComputeInitPlanes    \n";
     return E_FAIL;
   }
+  out << " Init : _MapBetweenLeafAndPlane SIZE = " << grower.GetNbSeeds()
+      << "      _MapOfPatchDoNotPropagate SIZE : " << 0 << "\n";
   grower.Grow();
+  out << " Propagate : _MapBetweenLeafAndPlane SIZE = " << grower.GetNbSeeds()
+      << "        _MapOfPatchDoNotPropagate SIZE : " << grower.GetNbSeeds() - grower.GetNbPlanes() << "\n";
   grower.DropRepeated();
   int nbPoints = 0, largest = 0;
   for (LeafPlane& plane : grower.TakeLargePlanes()) {

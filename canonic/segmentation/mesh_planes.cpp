@@ -116,6 +116,10 @@ VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::FindLarge
   if (!largest || largest->triangles.Size() == 0) return {};
   Region refined = *largest;
   Refine(refined);
+  if (VRKGetEnv("Activate_PolyPrint"))
+    VRKHVMOutput::GetOut() << " Plan trouve de centre = " << refined.plane.GetOrigin()
+                           << "       et de Normal =  " << refined.plane.GetNormal()
+                           << "      _LargestListOfTriangles.Size() = " << refined.triangles.Size() << "\n";
   return refined;
 }
 

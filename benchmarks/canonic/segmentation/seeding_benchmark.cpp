@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include "VRKPolyCanonicDetectOper.h"
+#include "VRKPolyCanonicDetectOperOnCloud.h"
 #include "segmentation_seeds/plane_seeds.h"
 #include "support/form_families.h"
 #include "support/shapes.h"
@@ -80,5 +81,17 @@ void MemoryOfSeeds(benchmark::State& state) {
   }
 }
 BENCHMARK(MemoryOfSeeds)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+
+// The six sides of a box, turned, as a scan sees them.
+void PlanesOfCloud(benchmark::State& state) {
+  std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
+  const std::vector<VRKMathPoint> points = support::SamplePoints(
+      support::Turned(support::Box(10, 20, 30, 1), {1, 2, 3}, 0.5), static_cast<int>(state.range(0)), 1);
+  VRKPolyCanonicDetectOperOnCloud detection(points);
+  for (auto _ : state)
+    if (detection.Run() < 0 || detection.GetNbOfPlanes() != 6) state.SkipWithError("wrong planes");
+  VRKHVMOutput::SetTarget(messages);
+}
+BENCHMARK(PlanesOfCloud)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
