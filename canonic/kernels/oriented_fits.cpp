@@ -15,6 +15,15 @@ Eigen::Matrix4d GetQuadricMatrix(const QuadricCoefficients& q) {
   return matrix;
 }
 
+QuadricCoefficients GetModelCoefficients(const Eigen::Matrix4d& quadric, const FitPoints& frame) {
+  Eigen::Matrix4d transform = Eigen::Matrix4d::Identity() * frame.GetScale();
+  transform.col(3) << ToEigen(frame.Transform({}) - VRKMathPoint{}), 1;
+  const Eigen::Matrix4d m = transform.transpose() * quadric * transform;
+  QuadricCoefficients coefficients;
+  coefficients << m(0, 0), m(0, 1), m(0, 2), m(0, 3), m(1, 1), m(1, 2), m(1, 3), m(2, 2), m(2, 3), m(3, 3);
+  return coefficients;
+}
+
 namespace {
 
 // Derivatives of the monomials.

@@ -37,3 +37,5 @@ QuadricCurvature EvalCurvature(const Eigen::Matrix4d& quadric, const FitPoints& 
 using QuadricCoefficients = Eigen::Matrix<double, 10, 1>;
 QuadricCoefficients GetQuadricMonomials(const Eigen::Vector3d& p);
 Eigen::Matrix4d GetQuadricMatrix(const QuadricCoefficients& coefficients);
+// Those of a fitted quadric in the coordinates of the model.
+QuadricCoefficients GetModelCoefficients(const Eigen::Matrix4d& quadric, const FitPoints& frame);

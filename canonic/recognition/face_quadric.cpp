@@ -14,11 +14,8 @@ void SetQuadric(FaceRecognition& state, const Eigen::Matrix4d& quadric, const Fi
 }  // namespace
 
 void SetQuadricCoefficients(FaceRecognition& state, const Eigen::Matrix4d& quadric, const FitPoints& frame) {
-  Eigen::Matrix4d transform = Eigen::Matrix4d::Identity() * frame.GetScale();
-  transform.col(3) << ToEigen(frame.Transform({}) - VRKMathPoint{}), 1;
-  const Eigen::Matrix4d m = transform.transpose() * quadric * transform;
-  state._QuadricCoeff = {m(0, 0), m(0, 1), m(0, 2), m(0, 3), m(1, 1),
-                         m(1, 2), m(1, 3), m(2, 2), m(2, 3), m(3, 3)};
+  const QuadricCoefficients coefficients = GetModelCoefficients(quadric, frame);
+  std::copy(coefficients.begin(), coefficients.end(), state._QuadricCoeff.begin());
 }
 
 bool ComputeQuadric(FaceRecognition& state) {

@@ -1,0 +1,146 @@
+#include "patch_growing/detect_patch.h"
+
+VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKTolerance& iTolerance)
+    : _State(std::make_unique<State>(PatchSettings(iTolerance))) {}
+VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKPolyDetectPatch& iOther)
+    : _State(std::make_unique<State>(iOther._State->settings)) {}
+VRKPolyDetectPatch& VRKPolyDetectPatch::operator=(const VRKPolyDetectPatch& iOther) {
+  if (this != &iOther) _State = std::make_unique<State>(iOther._State->settings);
+  return *this;
+}
+VRKPolyDetectPatch::~VRKPolyDetectPatch() = default;
+
+int VRKPolyDetectPatch::SetToleranceExact(float iValue) {
+  return _State->settings._Tolerances.SetToleranceExact(iValue);
+}
+int VRKPolyDetectPatch::SetToleranceSag(float iValue) {
+  return _State->settings._Tolerances.SetToleranceSag(iValue);
+}
+int VRKPolyDetectPatch::SetToleranceAlign(float iValue) {
+  return _State->settings._Tolerances.SetToleranceAlign(iValue);
+}
+int VRKPolyDetectPatch::SetToleranceAlignExact(float iValue) {
+  return _State->settings._Tolerances.SetToleranceAlignExact(iValue);
+}
+int VRKPolyDetectPatch::SetToleranceSNT(float iValue) {
+  return _State->settings._Tolerances.SetToleranceSNT(iValue);
+}
+void VRKPolyDetectPatch::SetToleranceDigit(double iTolerance, int iMaxNbTriangles) {
+  PatchSettings& settings = _State->settings;
+  settings._DigitMaxNbTriangles = iMaxNbTriangles;
+  if (std::abs(settings._ToleranceDigit - iTolerance) > settings._Tolerance.GetResolution())
+    settings._ToleranceDigit = iTolerance;
+}
+void VRKPolyDetectPatch::SetNewVersion(bool iOn) {
+  _State->settings._NewVersion = iOn;
+}
+void VRKPolyDetectPatch::TrianglesNotToVisit(const VRKMapOfIntToInt* iTriangles) {
+  _State->settings._TrianglesNotToVisit = iTriangles;
+}
+void VRKPolyDetectPatch::ActivateTheLastLevel(int iLevel) {
+  _State->settings._LastLevel = iLevel;
+}
+
+namespace {
+
+// Each tells whether it has imposed something.
+bool ImposeAxis(PatchSettings& settings, const VRKMathVector& axis) {
+  if (!(axis.SquareNorm() > settings._Tolerance.GetSquareResolution())) return false;
+  settings._FixedAxis = axis.Normalized();
+  return true;
+}
+bool ImposeRadius(const PatchSettings& settings, double radius, double& fixed) {
+  if (!(radius > settings._Tolerance.GetResolution())) return false;
+  fixed = radius;
+  return true;
+}
+
+void ForgetPoint(PatchSettings& settings) {
+  settings._FixedPoint = {};
+  settings._PointConstraint = false;
+}
+
+void ForgetPlaneAndCylinder(PatchSettings& settings) {
+  settings._FixedRadius1 = 0;
+  settings._PlaneConstraint = settings._CylinderConstraint = false;
+}
+
+// Cones and tori keep what the call leaves open, unless it leaves open everything.
+void ImposeAll(PatchSettings& settings, bool& isConstrained, const VRKMathVector& axis, double radius1,
+               double radius2) {
+  const bool hasAxis = ImposeAxis(settings, axis),
+             hasRadius1 = ImposeRadius(settings, radius1, settings._FixedRadius1),
+             hasRadius2 = ImposeRadius(settings, radius2, settings._FixedRadius2);
+  if (hasAxis || hasRadius1 || hasRadius2) {
+    isConstrained = true;
+    return;
+  }
+  isConstrained = false;
+  settings._FixedAxis = {};
+  settings._FixedRadius1 = settings._FixedRadius2 = 0;
+}
+
+}  // namespace
+
+void VRKPolyDetectPatch::FixedConstraintsForPlane(const VRKMathVector& iNormal) {
+  PatchSettings& settings = _State->settings;
+  ForgetPlaneAndCylinder(settings);
+  settings._FixedAxis = {};
+  settings._PlaneConstraint = ImposeAxis(settings, iNormal);
+}
+
+void VRKPolyDetectPatch::FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius) {
+  PatchSettings& settings = _State->settings;
+  ForgetPlaneAndCylinder(settings);
+  ForgetPoint(settings);
+  settings._FixedAxis = {};
+  settings._SphereConstraint = false;  // its values are gone
+  const bool hasAxis = ImposeAxis(settings, iAxis),
+             hasRadius = ImposeRadius(settings, iRadius, settings._FixedRadius1);
+  settings._CylinderConstraint = hasAxis || hasRadius;
+}
+
+void VRKPolyDetectPatch::FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint) {
+  FixedConstraintsForCylinder(iAxis, 0.0);
+  _State->settings._FixedPoint = iPoint;
+  _State->settings._CylinderConstraint = _State->settings._PointConstraint = true;
+}
+
+void VRKPolyDetectPatch::FixedConstraintsForCone(const VRKMathVector& iAxis, double iRadius1,
+                                                 double iRadius2) {
+  ImposeAll(_State->settings, _State->settings._ConeConstraint, iAxis, iRadius1, iRadius2);
+}
+
+void VRKPolyDetectPatch::FixedConstraintsForTorus(const VRKMathVector& iAxis, double iMinorRadius,
+                                                  double iMajorRadius) {
+  ImposeAll(_State->settings, _State->settings._TorusConstraint, iAxis, iMinorRadius, iMajorRadius);
+}
+
+void VRKPolyDetectPatch::FixedConstraintsForSphere(double iRadius) {
+  PatchSettings& settings = _State->settings;
+  ForgetPlaneAndCylinder(settings);
+  ForgetPoint(settings);
+  settings._SphereConstraint = ImposeRadius(settings, iRadius, settings._FixedRadius1);
+}
+
+void VRKPolyDetectPatch::FixedConstraintsForSphere(const VRKMathPoint& iCentre) {
+  FixedConstraintsForSphere(0.0);
+  _State->settings._FixedPoint = iCentre;
+  _State->settings._SphereConstraint = _State->settings._PointConstraint = true;
+}
+
+ExpansionSettings PatchSettings::GetExpansionSettings(int type) const {
+  using Form = VRKPolyGeometricForm;
+  ExpansionSettings expansion;
+  const bool isCylinder = type == Form::Cylinder && _CylinderConstraint,
+             isSphere = type == Form::Sphere && _SphereConstraint,
+             hasTwoRadii =
+                 (type == Form::Cone && _ConeConstraint) || (type == Form::Torus && _TorusConstraint);
+  if (isCylinder || hasTwoRadii) expansion.axis = _FixedAxis;
+  if (isCylinder || isSphere || hasTwoRadii) expansion.radius1 = _FixedRadius1;
+  if (hasTwoRadii) expansion.radius2 = _FixedRadius2;
+  if ((isCylinder || isSphere) && _PointConstraint) expansion.point = _FixedPoint;
+  expansion.pointTolerance = _ToleranceDigit;
+  if (_DigitMode) expansion.scan = {_DigitMaxNbTriangles, _ToleranceDigit};
+  return expansion;
+}

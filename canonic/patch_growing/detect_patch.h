@@ -1,0 +1,42 @@
+#pragma once
+
+#include "VRKPolyCanonicTolerances.h"
+#include "VRKPolyDetectPatch.h"
+#include "patch_growing/expansion.h"
+
+// What a caller has set. Copied as a whole.
+struct PatchSettings {
+  explicit PatchSettings(const VRKTolerance& tolerance) : _Tolerance(tolerance) { _Tolerances._Align = 0.5; }
+
+  VRKTolerance _Tolerance;
+  VRKPolyCanonicTolerances _Tolerances;
+  bool _NewVersion = true;
+
+  // Of scans. The first run on a scan switches _DigitMode on for good.
+  double _ToleranceDigit = 0.5;
+  int _DigitMaxNbTriangles = 100;
+  bool _DigitMode = false;
+  int _LastLevel = 1;
+  const VRKMapOfIntToInt* _TrianglesNotToVisit = nullptr;
+
+  // Imposed values. All forms share them; the flags tell on which forms they are imposed.
+  VRKMathVector _FixedAxis;  // unit vector or zero
+  double _FixedRadius1 = 0, _FixedRadius2 = 0;
+  VRKMathPoint _FixedPoint;
+  bool _PlaneConstraint = false, _CylinderConstraint = false, _ConeConstraint = false,
+       _SphereConstraint = false, _TorusConstraint = false, _PointConstraint = false;
+
+  // Only what is imposed on this form, and the settings of scans in digit mode.
+  ExpansionSettings GetExpansionSettings(int type) const;
+};
+
+struct VRKPolyDetectPatch::State {
+  explicit State(const PatchSettings& given) : settings(given) {}
+
+  PatchSettings settings;
+};
+
+// The patch of a plane, which the plane finder grows, or of any other form. As VRKPolyDetectPatch::Run.
+HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const ExpansionSettings& expansion,
+                      const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
+                      VRKPolySegmentLayer& layer);

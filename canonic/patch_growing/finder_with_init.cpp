@@ -1,0 +1,58 @@
+#include "patch_growing/finder_with_init.h"
+
+#include "patch_growing/number_set.h"
+#include "system/output.h"
+
+namespace {
+
+HRESULT Fail(const char* reason) {
+  VRKHVMOutput::GetOut() << "@@@@@ERROR AT FILE VRKPolyFinderWithInit : \n\t\t" << reason << "\n\n";
+  return E_FAIL;
+}
+
+}  // namespace
+
+HRESULT VRKPolyFinderWithInit::FindPatch(int seed, int patch, double tolerance) {
+  m_Tolerance = tolerance;
+  const auto isMatching = [&](int facet) { return IsFacetMatching(facet, tolerance); };
+  VRKRawCollint facets;
+  if (InitPatch(seed, facets) < 0 || ComputeCharacteristics(facets) < 0) return Fail("Fail to find patch");
+  facets = Spread(facets, isMatching);
+  if (SecondWave(seed, facets) < 0) return Fail("Fail to find patch");
+  facets = Spread(facets, isMatching);
+  return AddFacetsToPatch(patch, facets) < 0 ? Fail("Fail to find patch") : S_OK;
+}
+
+// The start and all that is reached from it over wanted triangles. Each is asked for once.
+template <class IsWanted>
+VRKRawCollint VRKPolyFinderWithInit::Spread(const VRKRawCollint& start, IsWanted&& isWanted) const {
+  NumberSet met(start);
+  VRKRawCollint facets = start;
+  for (int i = 1; i <= facets.Size(); ++i)
+    for (const int facet : m_Data.GetSurface()->GetTriangleNeighbors(facets[i]))
+      if (facet != 0 && met.Add(facet) && isWanted(facet)) facets.Append(facet);
+  return facets;
+}
+
+// The form of all that was found refuses some of it: only what is still connected with the seed stays.
+HRESULT VRKPolyFinderWithInit::SecondWave(int seed, VRKRawCollint& facets) {
+  const NumberSet found(facets);
+  if (!found.Contains(seed)) return E_FAIL;
+  if (ComputeCharacteristics(facets) < 0) return Fail("Can't calculate caracteristics at second wave");
+  if (!IsFacetMatching(seed, m_Tolerance)) return Fail("Chosen facet doesn't match the canonique anymore");
+  VRKRawCollint kept =
+      Spread({seed}, [&](int facet) { return found.Contains(facet) && IsFacetMatching(facet, m_Tolerance); });
+  if (kept.Size() == facets.Size()) return S_OK;
+  kept.QuickSort();
+  facets = kept;
+  return S_OK;
+}
+
+HRESULT VRKPolyFinderWithInit::AddFacetsToPatch(int patch, VRKRawCollint& facets) {
+  if (m_Segments.IsPatchRegistred(patch) || facets.Size() == 0) return E_FAIL;
+  FillSmallHoles(facets);
+  for (const int facet : facets)
+    if (m_Segments.IsElementAvailable(facet) && m_Segments.AddElementToPatch(facet, patch) < 0)
+      return Fail("Fail to add a facet in the patch");
+  return S_OK;
+}

@@ -1,0 +1,127 @@
+#include "patch_growing/cylinder_finder.h"
+#include "patch_growing/detect_patch.h"
+#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
+#include "patch_growing/plane_finder.h"
+#include "patch_growing/sphere_finder.h"
+
+using Form = VRKPolyGeometricForm;
+
+namespace {
+
+HRESULT FindPlane(const PatchSettings& settings, VRKPolySegmentManager& segments, int seed, int& patch,
+                  Form& form) {
+  VRKPolyPlaneFinderWithInit finder(settings._Tolerances, segments);
+  if (settings._DigitMode) finder.SetMesh(segments.GetData().GetSurface());
+  if (finder.FindPatch(seed, patch) < 0) return E_FAIL;
+  VRKMathPoint centre;
+  VRKMathVector normal;
+  finder.GetPlane(centre, normal);
+  form.SetPlane(centre, normal);
+  return S_OK;
+}
+
+HRESULT FindCylinder(const PatchSettings& settings, VRKPolySegmentManager& segments, int seed, int& patch,
+                     Form& form) {
+  VRKPolyCylinderFinderWithInit finder(settings._Tolerances, segments);
+  if (finder.FindPatch(seed, patch) < 0) return E_FAIL;
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double radius = 0;
+  finder.GetCylinder(centre, axis, radius);
+  form.SetCylinder(centre, axis, radius);
+  return S_OK;
+}
+
+HRESULT FindSphere(const PatchSettings& settings, VRKPolySegmentManager& segments, int seed, int& patch,
+                   Form& form) {
+  VRKPolySphereFinderWithInit finder(settings._Tolerances, segments);
+  if (finder.FindPatch(seed, patch) < 0) return E_FAIL;
+  VRKMathPoint centre;
+  double radius = 0;
+  finder.GetSphere(centre, radius);
+  form.SetSphere(centre, radius);
+  return S_OK;
+}
+
+HRESULT CallFilletOperator(VRKPolySegmentManager& segments, int seed, int& patch, Form& form) {
+  constexpr double kLargestRadius = 200;
+  constexpr int kFewest = 8;  // triangles; a corner of a plane has sections too
+  const auto fillet = FindFilletRegion(*segments.GetData().GetSurface(), seed);
+  if (!fillet || fillet->triangles.Size() < kFewest) return E_FAIL;
+  double angle = 0;
+  for (const SectionOnVertex& section : fillet->sections) angle = std::max(angle, section._Angle);
+  if (fillet->radius > kLargestRadius || angle >= VRKPI) {
+    VRKHVMOutput::GetOut() << " Fillet : Fillet de trop grand Rayon = " << fillet->radius
+                           << " Rayon Max = " << kLargestRadius
+                           << "\n              ou de trop grand Angle = " << angle * VRKRadianToDegree
+                           << "\n";
+    return E_FAIL;
+  }
+  patch = segments.AddFilletPatch().GetId();
+  for (const int triangle : fillet->triangles) segments.AddElementToPatch(triangle, patch);
+  form.SetFillet(fillet->radius);
+  return S_OK;
+}
+
+// On failure nothing is left in the partition.
+template <class Find>
+HRESULT FindOnePatch(Find&& find, const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
+                     VRKPolySegmentLayer& layer) {
+  const VRKPolyCanonicOperData data(&surface, false);
+  VRKPolySegmentManager segments(data, partition);
+  int patch = 0;
+  Form form;
+  if (find(segments, patch, form) < 0) {
+    partition.Empty();
+    return E_FAIL;
+  }
+  layer.SetGeometricForm(patch, form);
+  return S_OK;
+}
+
+HRESULT RunFinder(const PatchSettings& settings, int type, int seed, VRKPolySegmentManager& segments,
+                  int& patch, Form& form) {
+  switch (type) {
+    case Form::Plane:
+      return FindPlane(settings, segments, seed, patch, form);
+    case Form::Cylinder:
+      return FindCylinder(settings, segments, seed, patch, form);
+    case Form::Sphere:
+      return FindSphere(settings, segments, seed, patch, form);
+    case Form::Fillet:
+      return CallFilletOperator(segments, seed, patch, form);
+    default:
+      return E_FAIL;
+  }
+}
+
+}  // namespace
+
+HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const ExpansionSettings& expansion,
+                      const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
+                      VRKPolySegmentLayer& layer) {
+  if (type != Form::Plane) return GrowExpandedPatch(surface, type, seed, expansion, partition, layer);
+  const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
+    return FindPlane(settings, segments, seed, patch, form);
+  };
+  return FindOnePatch(find, surface, partition, layer);
+}
+
+HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurface& iSurface,
+                                VRKPolyIntegerSetPartition& oPartition, VRKPolySegmentLayer& ioLayer) {
+  const VRKechTimer timer;
+  const PatchSettings& settings = _State->settings;
+  if (!iSurface.IsValidTriangle(iSeedTriangle)) return E_FAIL;
+  if (!settings._NewVersion) {
+    const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
+      return RunFinder(settings, iType, iSeedTriangle, segments, patch, form);
+    };
+    return FindOnePatch(find, iSurface, oPartition, ioLayer);
+  }
+  const HRESULT status = RunWithExpand(settings, iType, iSeedTriangle, settings.GetExpansionSettings(iType),
+                                       iSurface, oPartition, ioLayer);
+  VRKHVMOutput::GetOut() << "\n";
+  ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
+  return status;
+}

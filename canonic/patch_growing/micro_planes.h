@@ -1,0 +1,7 @@
+#pragma once
+
+#include "kernels/canonic_oper_data.h"
+
+// Four flat quadrangles in a row that turn evenly round one direction, each made of two triangles: the strip
+// that shows a cylinder. The seed's two triangles come first. Empty, with a message, when there is none.
+VRKRawCollint FindStripOfMicroPlanes(const VRKPolyCanonicOperData& data, int seed);

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "mesh/mesh.h"
+#include "patches/geometric_form.h"
+#include "patches/partition.h"
+#include "patches/segment_layer.h"
+#include "system/hash_table.h"
+
+// Grows the one patch that a user has clicked on: all triangles of a mesh or a scan, or all points of a
+// cloud, that belong to the requested form round a seed, with the form's parameters.
+//
+//   VRKPolyDetectPatch detection;
+//   VRKPolyIntegerSetPartition patches;
+//   VRKPolySegmentLayer forms;
+//   if (detection.Run(VRKPolyGeometricForm::Cylinder, triangle, *part, patches, forms) == S_OK)
+//     for (int patch : patches.GetSubSets()) use(patches.GetSubSetElements(patch),
+//     forms.GetGeometricForm(patch));
+//
+// Types are those of VRKPolyGeometricForm. Lengths are millimetres. Triangles and points count from 1. A run
+// gives 0, or E_FAIL when there is no such form at the seed. One thread at a time.
+class VRK_EXPORT VRKPolyDetectPatch {
+ public:
+  explicit VRKPolyDetectPatch(const VRKTolerance& iTolerance = VRKGetDefaultTolerance());
+  // The points, which are borrowed, serve the first form of RunCloud.
+  explicit VRKPolyDetectPatch(std::span<const VRKMathPoint> iPoints,
+                              const VRKTolerance& iTolerance = VRKGetDefaultTolerance());
+  // Settings, constraints and errors are copied; what runs keep for the next one is made anew.
+  VRKPolyDetectPatch(const VRKPolyDetectPatch& iOther);
+  VRKPolyDetectPatch& operator=(const VRKPolyDetectPatch& iOther);
+  virtual ~VRKPolyDetectPatch();
+
+  // Of the finders of single forms; the plane finder takes triangles within Align, in degrees, 0.5 by
+  // default.
+  int SetToleranceExact(float iValue);
+  int SetToleranceSag(float iValue);
+  int SetToleranceAlign(float iValue);
+  int SetToleranceAlignExact(float iValue);
+  int SetToleranceSNT(float iValue);
+  // Of scans. For planes it is an angle in degrees, about 5; for other forms the largest distance of a
+  // vertex, about three times the noise. 0.5 by default, which finds no plane on a noisy scan. The number of
+  // triangles bounds the first growth round the seed.
+  void SetToleranceDigit(double iTolerance, int iMaxNbTriangles = 100);
+  // Off: planes, cylinders and spheres grow by simple finders, which need regular triangles; no cones and
+  // tori.
+  void SetNewVersion(bool iOn);
+  void TrianglesNotToVisit(
+      const VRKMapOfIntToInt* iTriangles);  // planes of scans stay off these keys; borrowed
+  // 2 and more: planes of scans take triangles by the distance of their corners instead of by their normals.
+  void ActivateTheLastLevel(int iLevel);
+
+  // Values that the form must have; null vectors and radii of at most the resolution impose nothing. They
+  // stay for all later runs. All forms share them, so a call for one form may replace or remove what another
+  // one was given. A plane's normal counts on scans and in clouds only.
+  void FixedConstraintsForPlane(const VRKMathVector& iNormal);
+  void FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius);
+  void FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint);  // on the axis
+  void FixedConstraintsForCone(const VRKMathVector& iAxis, double iRadius1, double iRadius2);
+  void FixedConstraintsForTorus(const VRKMathVector& iAxis, double iMinorRadius, double iMajorRadius);
+  void FixedConstraintsForSphere(double iRadius);
+  void FixedConstraintsForSphere(const VRKMathPoint& iCentre);
+
+  // On the mesh of a part. The partition then holds one patch, and the layer its form; on failure the
+  // partition is empty and the layer as it was.
+  HRESULT Run(int iType, int iSeedTriangle, const VRKIPolySurface& iSurface,
+              VRKPolyIntegerSetPartition& oPartition, VRKPolySegmentLayer& ioLayer);
+
+ private:
+  struct State;
+  std::unique_ptr<State> _State;
+};

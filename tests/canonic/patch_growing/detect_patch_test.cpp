@@ -1,0 +1,154 @@
+#include "VRKPolyDetectPatch.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "kernels/folded_angle.h"
+#include "patch_growing/cylinder_finder.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using support::Shape;
+
+constexpr VRKMathVector kFar{1e4, -2e4, 5e3};
+
+// Every second triangle is turned over.
+Shape HalfInverted(Shape shape) {
+  for (std::size_t t = 0; t < shape.triangles.size(); t += 2)
+    std::swap(shape.triangles[t][0], shape.triangles[t][1]);
+  return shape;
+}
+
+struct Clicked {
+  HRESULT status = E_FAIL;
+  VRKRawCollint triangles;  // increasing
+  Form form;
+};
+Clicked Click(VRKPolyDetectPatch& detection, int type, int seed, const VRKIPolySurface& surface) {
+  VRKPolyIntegerSetPartition partition;
+  VRKPolySegmentLayer layer;
+  Clicked result;
+  result.status = detection.Run(type, seed, surface, partition, layer);
+  const VRKRawCollint patches = partition.GetSubSets();
+  EXPECT_EQ(patches.Size(), result.status == S_OK ? 1 : 0);
+  if (patches.Size() != 1) return result;
+  result.triangles = partition.GetSubSetElements(patches[1]);
+  result.triangles.QuickSort();
+  result.form = layer.GetGeometricForm(patches[1]);
+  return result;
+}
+
+TEST(DetectPatch, FindsTheFaceOfABoxWhicheverWayItsTrianglesAreTurned) {
+  const VRKMathVector axis{1, 2, 3};
+  const Shape box = support::Moved(support::Turned(support::Box(30, 20, 10, 10), axis, 0.7), kFar);
+  VRKRawCollint face(support::NumberFrom1(200));
+  for (const bool newVersion : {false, true})
+    for (const Shape& shape : {box, HalfInverted(box)}) {
+      const auto mesh = support::MakeMesh(shape);
+      VRKPolyDetectPatch detection;
+      detection.SetNewVersion(newVersion);
+      const Clicked found = Click(detection, Form::Plane, 93, *mesh);
+      ASSERT_EQ(found.status, S_OK);
+      EXPECT_EQ(found.triangles, face);
+      VRKMathPoint point;
+      VRKMathVector normal;
+      ASSERT_TRUE(found.form.GetPlaneParameters(point, normal));
+      const std::array<VRKMathPoint, 3> p = mesh->GetTrianglePositions(93);
+      EXPECT_LT(FoldedAngle(normal, Cross(p[1] - p[0], p[2] - p[0])), 1e-6);
+      EXPECT_NEAR(Dot(point - p[0], normal), 0, 1e-9);
+    }
+}
+
+TEST(DetectPatch, FindsABallFarFromTheOrigin) {
+  for (const VRKMathVector& shift : {VRKMathVector{}, kFar}) {
+    const auto ball = support::MakeMesh(support::Moved(support::LatitudeSphere(10, 36, 18), shift));
+    int seed = 0;  // beside the equator
+    for (const int t : ball->GetTriangleIterator())
+      if (std::abs(ball->GetTrianglePositions(t)[0].z - shift.z) < 1e-6) seed = t;
+    VRKPolyDetectPatch detection;
+    detection.SetNewVersion(false);
+    const Clicked found = Click(detection, Form::Sphere, seed, *ball);
+    ASSERT_EQ(found.status, S_OK);
+    EXPECT_EQ(found.triangles.Size(), ball->GetNbTriangles());
+    VRKMathPoint centre;
+    double radius = 0;
+    ASSERT_TRUE(found.form.GetSphereParameters(centre, radius));
+    EXPECT_NEAR(radius, 10, 1e-9);
+    EXPECT_NEAR(centre.DistanceTo(VRKMathPoint{} + shift), 0, 1e-9);
+  }
+}
+
+TEST(DetectPatch, FindsAPipeByItsStrips) {
+  const Shape tube = support::CappedTube(10, 40, 72, 1);
+  for (const bool isMoved : {false, true}) {
+    const auto mesh =
+        support::MakeMesh(isMoved ? support::Moved(support::Turned(tube, {1, 2, 3}, 0.7), kFar) : tube);
+    VRKPolyDetectPatch detection;
+    detection.SetNewVersion(false);
+    const Clicked found = Click(detection, Form::Cylinder, 145, *mesh);
+    ASSERT_EQ(found.status, S_OK);
+    EXPECT_EQ(found.triangles.Size(), 2 * 72);
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    double radius = 0;
+    ASSERT_TRUE(found.form.GetCylinderParameters(centre, axis, radius));
+    EXPECT_NEAR(radius, 10, 0.05);
+  }
+}
+
+TEST(FitQuadricToVertexNormals, KnowsACylinder) {
+  const double r = 4;
+  for (const VRKMathVector& shift : {VRKMathVector{}, kFar}) {
+    const Shape tube = support::Tube(r, 10, 12, 3);
+    std::vector<VRKMathVector> normals;
+    for (const VRKMathPoint& p : tube.points) normals.push_back({p.x / r, p.y / r, 0});
+    const auto mesh = support::MakeMesh(support::Moved(tube, shift));
+    const VRKRawCollint vertices(support::NumberFrom1(tube.points.size()));
+    const VRKPolyCanonicOperData data(mesh.get(), false);
+    std::array<double, 10> c{};
+    ASSERT_EQ(FitQuadricToVertexNormals(data, vertices, normals, c), 0);
+    const double a = 1 / (2 * r), x = shift.x, y = shift.y;
+    const std::array<double, 10> expected{a, 0, 0, -a * x, a, 0, -a * y, 0, 0, a * (x * x + y * y) - r / 2};
+    for (std::size_t i = 0; i < 10; ++i)
+      EXPECT_NEAR(c[i], expected[i], 1e-9 * std::max(1.0, std::abs(expected[i])));
+    EXPECT_EQ(FitQuadricToVertexNormals(data, vertices, {}, c), 1);
+    EXPECT_EQ(FitQuadricToVertexNormals(data, {}, {}, c), 1);
+  }
+}
+
+TEST(DetectPatch, RefusesWhatIsNotThere) {
+  const auto box = support::MakeMeshWithGaps(support::Box(10, 10, 10, 4));
+  for (const bool newVersion : {false, true}) {
+    VRKPolyDetectPatch detection;
+    detection.SetNewVersion(newVersion);
+    for (const int type :
+         std::vector<int>{Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus, Form::Fillet, 99})
+      EXPECT_EQ(Click(detection, type, box->GetMaxTriangleIndex(), *box).status, E_FAIL) << type;
+    for (const int seed : {-1, 0, 1, box->GetMaxTriangleIndex() + 1})
+      EXPECT_EQ(Click(detection, Form::Plane, seed, *box).status, E_FAIL) << seed;
+  }
+}
+
+TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
+  const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
+  VRKPolyDetectPatch detection;
+  detection.FixedConstraintsForSphere(VRKMathPoint{1, 2, 3});  // says nothing about cylinders
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  ASSERT_TRUE(Click(detection, Form::Cylinder, 1441, *tube).form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(radius, 10, 1e-6);
+
+  detection.FixedConstraintsForCylinder({0, 0, 5}, VRKMathPoint{0.1, 0, 7});
+  const VRKPolyDetectPatch copy = detection;
+  VRKPolyDetectPatch another;
+  another = copy;
+  ASSERT_TRUE(Click(another, Form::Cylinder, 1441, *tube).form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(Cross(VRKMathPoint{0.1, 0, 7} - point, axis).Norm(), 0, 1e-9);
+  EXPECT_EQ(FoldedAngle(axis, {0, 0, 1}), 0);
+}
+
+}  // namespace
