@@ -77,7 +77,13 @@ void update_planar_topology(CloudDetection& run) {
 
 void update_topology(CloudDetection& run) {
   run._Primitives.SortPrimitivesByDecreasingSize();
-  RenewNeighbors(run._Primitives.Get(), [&](const AbstractPrimitive& primitive) {
+  std::vector<AbstractPrimitive*> changed = run._Primitives.Get();
+  std::erase_if(changed, [](const AbstractPrimitive* primitive) { return !primitive->_Changed; });
+  for (AbstractPrimitive* primitive : changed) {
+    primitive->_Changed = false;
+    for (AbstractPrimitive* neighbor : primitive->_Neighbors) neighbor->_Neighbors.erase(primitive);
+  }
+  RenewNeighbors(changed, [&](const AbstractPrimitive& primitive) {
     return GetAdjacentPrimitives(run, primitive._Content, &primitive);
   });
 }

@@ -12,9 +12,10 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
 std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(const CloudDetection& run,
                                                                           const AbstractPrimitive& primitive);
 
-// Renew the neighbour sets from the graph: of the first planes, which fall back on the distance when the
-// graph gives them none; of all primitives, which are sorted by decreasing size before.
+// Renew the neighbour sets. Of the first planes: from the graph, or by distance where the graph gives none.
 void update_planar_topology(CloudDetection& run);
+// Of the primitives whose points have changed: from the graph alone. Sorts the list by decreasing size
+// before.
 void update_topology(CloudDetection& run);
 // Renews the set of one primitive as update_planar_topology does.
 void UpdateNeighbors(const CloudDetection& run, AbstractPrimitive& primitive);

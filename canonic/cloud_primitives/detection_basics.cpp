@@ -5,6 +5,7 @@
 
 void SetContent(CloudDetection& run, AbstractPrimitive& primitive, std::vector<int> content) {
   primitive._Content = std::move(content);
+  primitive._Changed = true;
   for (const int point : primitive._Content) run._PrimitivesInv[point] = &primitive;
 }
 

@@ -30,8 +30,8 @@ struct AbstractPrimitive {
 
   int _Number = 0;  // counts the primitives as they are made: equal clouds walk their sets in equal order
   std::vector<int> _Content;
-  Set _Neighbors;         // may hold removed primitives, and primitives that do not list this one
-  bool _Visited = false;  // mark of one step at a time, which clears it
+  Set _Neighbors;        // may hold removed primitives, and primitives that do not list this one
+  bool _Changed = true;  // its points, since update_topology last looked
   bool _Absorbed = false;
   bool _Removed = false;  // out of the list; its memory stays until the next detection
   int _Index = 0;         // place among the first primitives of the version-2 pipeline

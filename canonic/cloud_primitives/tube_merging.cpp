@@ -94,23 +94,26 @@ void Absorb(CloudDetection& run, TubePrimitive& tube, TubePrimitive& neighbor, M
   }
   SetContent(run, tube, std::move(merge.matching));
   SetGeometry(run, tube, merge.cylinder);
-  neighbor._Content = std::move(rest);
-  neighbor._Neighbors.clear();  // takes no part in the rest of this pass
+  SetContent(run, neighbor, std::move(rest));
   ReviewRest(run, neighbor);
 }
 
-// A tube absorbs one neighbour in a sequence of passes.
+// A tube absorbs one neighbour in a sequence of passes, and none in the pass that has cut it down itself.
 int merge_between_cylinders(CloudDetection& run, PairMap& pairs) {
   int nbMerged = 0;
+  AbstractPrimitive::Set absorbed;
   run._Primitives.SortPrimitivesByDecreasingSize();
   for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>()) {
-    if (!IsCandidate(*tube) || !IsLarge(run, tube->_Content) || pairs.contains(tube)) continue;
+    if (!IsCandidate(*tube) || !IsLarge(run, tube->_Content) || pairs.contains(tube) ||
+        absorbed.contains(tube))
+      continue;
     for (AbstractPrimitive* primitive : GetNeighbors(*tube)) {
       auto* neighbor = As<TubePrimitive>(primitive);
       Merge merge;
       if (!neighbor || !IsCandidate(*neighbor) || !TryMerge(run, *tube, *neighbor, merge)) continue;
       Absorb(run, *tube, *neighbor, std::move(merge));
       pairs[tube] = neighbor;
+      absorbed.insert(neighbor);
       ++nbMerged;
       break;
     }
@@ -122,8 +125,7 @@ int merge_between_cylinders(CloudDetection& run, PairMap& pairs) {
 void LeaveRest(CloudDetection& run, AbstractPrimitive& primitive, std::vector<int> rest) {
   constexpr std::size_t kFewest = 5;
   Exclude(primitive);
-  primitive._Neighbors.clear();
-  primitive._Content = std::move(rest);
+  SetContent(run, primitive, std::move(rest));
   if (primitive._Content.size() < kFewest) return;
   auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
   FitLeastSquarePlaneGeneral(GetPositions(run, primitive._Content), plane._Plane);
@@ -154,7 +156,9 @@ int GrowingCylinderRegion(CloudDetection& run, PairMap& pairs) {
       LeaveRest(run, *neighbor, std::move(others));
       ++nbGrown;
     }
-    if (tube->_Content.size() > formerSize) SetGeometry(run, *tube, tube->_Cylinder);
+    if (tube->_Content.size() == formerSize) continue;
+    tube->_Changed = true;
+    SetGeometry(run, *tube, tube->_Cylinder);
   }
   return nbGrown;
 }
@@ -163,15 +167,13 @@ int GrowingCylinderRegion(CloudDetection& run, PairMap& pairs) {
 
 void merge_step_cylinders(CloudDetection& run) {
   constexpr int kMostCycles = 5, kMostPasses = 5;
-  bool isTopologyRenewed = false;
   // Gives the number of changes of the first pass.
   const auto repeat = [&](int (*pass)(CloudDetection&, PairMap&)) {
     PairMap pairs;
     int first = 0;
     for (int i = 0; i < kMostPasses; ++i) {
       const int nbChanges = pass(run, pairs);
-      if (nbChanges > 0 || !isTopologyRenewed) update_topology(run);
-      isTopologyRenewed = true;
+      update_topology(run);
       if (i == 0) first = nbChanges;
       if (nbChanges == 0) break;
     }
