@@ -10,8 +10,6 @@
 #include <iostream>
 #include <string>
 
-#include "mesh_tools/checks.h"
-#include "support/obj_reader.h"
 #include "support/ply_writer.h"
 #include "support/program.h"
 #include "support/terrains.h"
@@ -71,12 +69,7 @@ void Run(const support::Arguments& arguments) {
   const double mergeDepth = arguments.GetNumber(2, "MERGE_DEPTH", 0);
   Clock clock;
   clock.Begin("read");
-  const support::Shape shape =
-      arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : support::HillyTerrain(200, 10, 120, 7);
-  const VRKPolyPtr<VRKIPolyMesh> terrain = support::MakeMesh(shape);
-
-  if (VRKPolyMeshOpenOrCloseChecker::IsMeshClosed(*terrain))
-    throw std::runtime_error("the mesh is closed: a terrain is open ground, seen from above");
+  const VRKPolyPtr<VRKIPolyMesh> terrain = support::ReadTerrain(arguments.Get(0));
 
   clock.Begin("segmentation");
   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(

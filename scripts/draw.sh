@@ -14,6 +14,7 @@ draw() {  # name of the example, then options of f3d
 }
 draw mesh_curvature --scalars=RGB --comp=-2 --camera-elevation-angle=15
 draw terrain_basins --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=35 --camera-elevation-angle=35
+draw terrain_flows --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=35 --camera-elevation-angle=35
 draw cloud_primitives --scalars=RGB --comp=-2 --point-sprites --point-size=1 --camera-azimuth-angle=-20 \
   --camera-elevation-angle=25
 draw deform_mesh --color=0.9,0.7,0.4 --camera-azimuth-angle=30 --camera-elevation-angle=20

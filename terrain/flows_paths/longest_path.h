@@ -131,7 +131,8 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& 
       if (requests[i].Status < 0) path.clear();
       if (path.empty()) return;
       RestoreHeights(m_Mesh, path);
-      if (m_Extender && m_Extender->ExtendPath(path) < 0) areExtended = false;
+      const bool endsOnVertex = path.back().m_End.m_Pos.m_Kind == PointPos::OnVertex;
+      if (m_Extender && endsOnVertex && m_Extender->ExtendPath(path) < 0) areExtended = false;
     });
     if (!areExtended) {
       m_Run.ReportError(24);

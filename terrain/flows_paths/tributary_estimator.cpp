@@ -78,8 +78,9 @@ class VRKPolyWatershedTributaryEstimatorImpl final : public VRKPolyWatershedTrib
   // it.
   HRESULT TraceOutlet(int vertex, ValleyGraph::Path_t& path) const {
     if (m_FlowOpe->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path) < 0) return E_FAIL;
-    if (!m_PathExtender) return S_OK;
     const bool isInPit = path.empty();
+    const bool hasLeft = !isInPit && path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex;  // over the border
+    if (!m_PathExtender || hasLeft) return S_OK;
     const PathPoint start{m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
     if (isInPit) path.push_back({start, start});
     if (m_PathExtender->ExtendPath(path) < 0) return E_FAIL;

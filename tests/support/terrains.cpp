@@ -2,6 +2,10 @@
 
 #include <cmath>
 #include <random>
+#include <stdexcept>
+
+#include "mesh_tools/checks.h"
+#include "support/obj_reader.h"
 
 namespace support {
 
@@ -50,6 +54,14 @@ Shape HillyTerrain(int cells, double spacing, double relief, std::uint32_t seed)
 Shape PlateauTerrain(int cells, double spacing, double relief, double step, std::uint32_t seed) {
   Shape terrain = HillyTerrain(cells, spacing, relief, seed);
   for (VRKMathPoint& p : terrain.points) p.z = step * std::round(p.z / step);
+  return terrain;
+}
+
+VRKPolyPtr<VRKIPolyMesh> ReadTerrain(const std::string& path) {
+  const VRKPolyPtr<VRKIPolyMesh> terrain =
+      MakeMesh(path.empty() ? HillyTerrain(200, 10, 120, 7) : ReadObj(path));
+  if (VRKPolyMeshOpenOrCloseChecker::IsMeshClosed(*terrain))
+    throw std::runtime_error("the mesh is closed: a terrain is open ground, seen from above");
   return terrain;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 #include "support/shapes.h"
 
@@ -18,5 +19,9 @@ Shape RandomTerrain(int cells, double spacing, double relief, std::uint32_t seed
 Shape HillyTerrain(int cells, double spacing, double relief, std::uint32_t seed);
 // The same with heights in whole steps: level areas of all shapes.
 Shape PlateauTerrain(int cells, double spacing, double relief, double step, std::uint32_t seed);
+
+// What the examples work on: the mesh of an OBJ file, or hills when no path is given. Throws
+// std::runtime_error for a closed mesh.
+VRKPolyPtr<VRKIPolyMesh> ReadTerrain(const std::string& path);
 
 }  // namespace support

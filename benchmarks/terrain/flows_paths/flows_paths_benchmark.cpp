@@ -1,18 +1,22 @@
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cmath>
 #include <iostream>
 
 #include "VRKPolyBasinSplitterOperator.h"
+#include "VRKPolyLongestPathInBasinOper.h"
 #include "VRKPolyPolylineMeshInserterOperator.h"
 #include "VRKPolyWatershedBasinVolumeOpe.h"
+#include "VRKPolyWatershedContributionsOperator.h"
+#include "VRKPolyWatershedFlowGraphOpe.h"
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "mesh/mesh_copy.h"
 #include "support/terrains.h"
 #include "system/output.h"
 
-// Lakes, inserted lines and merged terrains of 10⁴ to 10⁶ vertices: times should grow with the number of
-// vertices.
+// Flows, lakes, inserted lines and merged terrains of 10⁴ to 10⁶ vertices: times should grow with the number
+// of vertices.
 
 namespace {
 
@@ -82,6 +86,76 @@ void MergedTerrains(benchmark::State& state) {
       state.SkipWithError("not merged");
 }
 
+// Quiet while it lives: terrain operators print the time of each loop.
+struct Silence {
+  Silence() {
+    VRKHVMOutput::SetTarget(nullptr);
+    std::cout.setstate(std::ios::failbit);
+  }
+  ~Silence() { std::cout.clear(); }
+};
+
+void FlowGraph(benchmark::State& state) {
+  const Silence silence;
+  const auto terrain = MakeTerrain(static_cast<int>(state.range(0)));
+  for (auto _ : state) {
+    std::shared_ptr<VRKPolyWatershedFlowGraph> flows;
+    VRKPolyWatershedFlowGraphOpe::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(flows);
+    if (!flows) state.SkipWithError("no flows");
+  }
+}
+
+// The first one, with the search for the watershed lines, or any other; above the middle of a valley edge
+// that has the most water of its own.
+void OneCatchment(benchmark::State& state, bool isFirst) {
+  const Silence silence;
+  const auto terrain = MakeTerrain(static_cast<int>(state.range(0)));
+  std::shared_ptr<VRKPolyWatershedFlowGraph> flows;
+  VRKPolyWatershedFlowGraphOpe::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(flows);
+  const auto edge = std::max_element(flows->m_ValleyEdgeFlows.begin(), flows->m_ValleyEdgeFlows.end(),
+                                     [](const auto& a, const auto& b) { return a.second < b.second; })
+                        ->first;
+  const VRKMathPoint middle =
+      Lerp(terrain->GetVertexPosition(edge.first), terrain->GetVertexPosition(edge.second), 0.5);
+  const int triangle = terrain->GetEdgeTrianglePair(edge.first, edge.second)[0];
+  auto contributions =
+      VRKPolyWatershedContributionsOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  contributions->Init();
+  for (auto _ : state) {
+    if (isFirst) {
+      contributions =
+          VRKPolyWatershedContributionsOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+      contributions->Init();
+    }
+    VRKPolyPtr<VRKIPolyMesh> area;
+    VRKPolyWatershedContributionsOperator::ContributionPaths_t paths;
+    if (contributions->Run(middle, triangle, area, paths) < 0) state.SkipWithError("no catchment");
+  }
+}
+
+void LongestPaths(benchmark::State& state) {
+  const Silence silence;
+  const auto terrain = MakeTerrain(static_cast<int>(state.range(0)));
+  const VRKTolerance& tolerance = VRKGetDefaultTolerance();
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance);
+  VRKPolyWatershedSegmentationData_t basins;
+  watershed->Run(basins);
+  const auto mesh = watershed->GetMesh();
+  std::vector<int> bottoms;
+  for (const auto& [bottom, cell] : basins.m_Cells) bottoms.push_back(bottom);
+  VRKPolyPtr<VRKIPolyMesh> tilted;
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, tolerance, basins, tilted);
+  drop->Init();
+  for (auto _ : state)
+    if (VRKPolyLongestPathInBasinOper::CreateInstance(*mesh, tolerance, bottoms, *watershed, *drop, nullptr)
+            ->Init(&basins) < 0)
+      state.SkipWithError("no paths");
+}
+
+BENCHMARK(FlowGraph)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(OneCatchment, First, true)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(OneCatchment, Next, false)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(LongestPaths)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(LakeVolume)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SolidBelowALevel)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(InsertedLine)->Arg(100)->Arg(316)->Arg(1000)->Unit(benchmark::kMillisecond);

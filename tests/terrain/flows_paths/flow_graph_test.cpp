@@ -164,6 +164,31 @@ TEST(TributaryEstimator, SharesTheInflowOfATriangle) {
   EXPECT_LT(estimator->GetTributaries(99999, graph.m_TriangleFlows, tributaries), 0);
 }
 
+// A river that ends in a pit goes on from there: up to a saddle, down into the next basin.
+TEST(TributaryEstimator, LeadsRiversThroughBasins) {
+  const auto terrain = support::MakeMesh(support::HillyTerrain(40, 10, 60, 4));
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop->Init(), S_OK);
+  const auto extender =
+      VRKPolyWatershedPathExtender::CreateInstance(*terrain, VRKGetDefaultTolerance(), false);
+  ASSERT_EQ(extender->Run(VRKMathInfinite), S_OK);
+  const auto estimator =
+      VRKPolyWatershedTributaryEstimator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  estimator->SetFlowOpe(drop.get());
+  std::array<std::size_t, 2> nbSteps{};
+  for (const bool isExtended : {false, true}) {
+    estimator->SetPathExtender(isExtended ? extender.get() : nullptr);
+    VRKPolyWatershedTributaryEstimator::TributaryGraph_t graph;
+    ASSERT_EQ(estimator->Run(graph), S_OK);
+    for (const auto& path : graph.m_OutletPaths) {
+      nbSteps[isExtended] += path.size();
+      for (std::size_t i = 1; i < path.size(); ++i)
+        ASSERT_LT(path[i].m_Start.m_Point.DistanceTo(path[i - 1].m_End.m_Point), 1e-6);
+    }
+  }
+  EXPECT_GT(nbSteps[1], 2 * nbSteps[0]);
+}
+
 // Where a valley divides, the less steep edges take nothing in mode 0 and a share in mode 1; in other modes
 // nothing is handed on.
 TEST(FlowGraph, DividesWaterByTheFlowMode) {

@@ -110,6 +110,28 @@ TEST(LongestPath, GoesOnThroughMergedBasins) {
   }
 }
 
+// By depth for one basin at a time: wherever the water ends.
+TEST(LongestPath, GoesOnByDepth) {
+  SegmentedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
+  const auto extender =
+      VRKPolyWatershedPathExtender::CreateInstance(*terrain.mesh, VRKGetDefaultTolerance(), true);
+  ASSERT_EQ(extender->Run(VRKMathInfinite), S_OK);
+  const auto alone = terrain.Make(true), extended = terrain.Make(true, extender.get());
+  ASSERT_EQ(alone->Init(nullptr), S_OK);
+  ASSERT_EQ(extended->Init(nullptr), S_OK);
+  double sum = 0, sumExtended = 0;
+  for (const int bottom : terrain.bottoms) {
+    Path path, further;
+    ASSERT_EQ(alone->Run(bottom, path), S_OK);
+    ASSERT_EQ(extended->Run(bottom, further), S_OK);
+    for (std::size_t i = 1; i < further.size(); ++i)
+      ASSERT_LT(further[i].m_Start.m_Point.DistanceTo(further[i - 1].m_End.m_Point), 1e-6);
+    sum += GetLength(path);
+    sumExtended += GetLength(further);
+  }
+  EXPECT_GT(sumExtended, 1.2 * sum);
+}
+
 TEST(LongestPath, TakesOneTriangle) {
   const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 3}, {5, 10, 10}};
   SegmentedTerrain terrain({points, {{1, 2, 3}}});
