@@ -1,6 +1,7 @@
 #include "patches/patch_shape.h"
 
 #include "math/box.h"
+#include "math/inertial_frame.h"
 #include "patches/patch_geometry.h"
 
 PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
@@ -14,8 +15,28 @@ PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
   diagonal = box.GetDiagonal();
   for (const int facet : facets) {
     centres.push_back(run._FacetCenters[facet]);
+    facetNormals.push_back(run._FacetNormals[facet]);
     area += run._FacetAreas[facet];
   }
+}
+
+// Tangent planes of a cone pass through its apex, and their normals lie on a circle round its axis.
+std::optional<ConeValues> GetConeOfNormals(const PatchShape& shape) {
+  const VRKMathPoint& origin = shape.fitPoints.GetCentre();
+  VRKMathNxNFullSymMatrix<3> matrix;
+  Eigen::Vector3d right = Eigen::Vector3d::Zero(), apex;
+  std::vector<VRKMathPoint> tips;
+  for (std::size_t i = 0; i < shape.facetNormals.size(); ++i) {
+    const Eigen::Vector3d normal = ToEigen(shape.facetNormals[i]);
+    matrix += normal * normal.transpose();
+    right += normal.dot(ToEigen(shape.centres[i] - origin)) * normal;
+    tips.push_back(VRKMathPoint{} + shape.facetNormals[i]);
+  }
+  const auto frame = InertialFrame_P(tips);
+  if (!frame || !matrix.Solve(right, apex)) return std::nullopt;
+  const VRKMathVector& axis = frame->axes[2];
+  const double sine = std::abs(Dot(frame->centroid - VRKMathPoint{}, axis));
+  return ConeValues{origin + ToVector(apex), axis, std::asin(std::min(sine, 1.0))};
 }
 
 std::vector<QuadricCurvature> ComputeCurvatures(const PatchShape& shape) {

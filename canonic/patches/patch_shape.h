@@ -16,9 +16,17 @@ struct PatchShape {
   const std::vector<VRKMathPoint> points;    // of the vertices
   const std::vector<VRKMathVector> normals;  // there, over these triangles alone
   std::vector<VRKMathPoint> centres;         // of the triangles
+  std::vector<VRKMathVector> facetNormals;
   double area = 0, diagonal = 0;
   const FitPoints fitPoints;
 };
+
+// Limits for the fits of such sets, which run by the thousand. Tori and cones take longer from a rough start.
+inline constexpr int kFitIterations = 20, kTorusIterations = 200, kConeIterations = 2000;
+
+// The cone whose tangent planes the triangles are: exact on clean meshes. None when they do not meet in one
+// point.
+std::optional<ConeValues> GetConeOfNormals(const PatchShape& shape);
 
 // How the best quadric curves at each vertex; empty when there is none, as on a plane.
 std::vector<QuadricCurvature> ComputeCurvatures(const PatchShape& shape);

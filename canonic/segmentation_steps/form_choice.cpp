@@ -61,9 +61,13 @@ Form GetPlane(const SegmentationRun& run, const PatchShape& shape) {
 
 std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape) {
   BestFit best(shape.points, 0);
-  for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
-    if (const auto cone = FitCone(shape.fitPoints, {shape.fitPoints.GetCentre(), axis, 0}))
+  const auto offer = [&](const ConeValues& start) {
+    if (const auto cone = FitCone(shape.fitPoints, start, kConeIterations))
       best.Offer(Truncate(*cone, shape.points));
+  };
+  if (const auto start = GetConeOfNormals(shape)) offer(*start);
+  for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
+    offer({shape.fitPoints.GetCentre(), axis, 0});
   return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }
 
@@ -87,7 +91,8 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
   if (starts.size() > kMostFits) starts.resize(kMostFits);
   BestFit best(shape.points, 0);
   for (const auto& [distance, start] : starts)
-    if (const auto torus = FitTorus(shape.fitPoints, start); torus && torus->major > torus->minor)
+    if (const auto torus = FitTorus(shape.fitPoints, start, kTorusIterations);
+        torus && torus->major > torus->minor)
       best.Offer(torus);
   return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }

@@ -32,7 +32,7 @@ class TypeDetector {
  private:
   std::optional<VRKMathVector> GetAxisAcrossNormals() const;
   Verdict TryCylinder(const CylinderValues& start) const;
-  Verdict TryCone(const VRKMathVector& axis) const;
+  Verdict TryCone(const ConeValues& start) const;
   Verdict TrySphere() const;
 
   bool AreOnForm(const Form& form, double tolerance) const;
@@ -91,7 +91,7 @@ double GetExtent(std::span<const VRKMathPoint> points, const VRKMathVector& axis
 
 TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start) const {
   constexpr double kAcross = 45, kAlong = 60;  // degrees from the axis
-  const auto cylinder = FitCylinder(m_Shape.fitPoints, start);
+  const auto cylinder = FitCylinder(m_Shape.fitPoints, start, kFitIterations);
   if (!cylinder || FoldedAngle(cylinder->axis, start.axis) > kMaxTurn) return std::nullopt;
   const Form form = MakeForm(*cylinder);
   const double tolerance = GetTolerance(cylinder->radius);
@@ -144,7 +144,7 @@ double GetConeArea(const TruncatedCone& cone) {  // of the whole cone over its l
 TypeDetector::Verdict TypeDetector::TryCurrentCone() const {
   const auto* patch = m_Run.segments.GetPatchAs<VRKPolyConePatch>(m_Run._CurrentPatch);
   if (!m_Request.cone || !patch || patch->GetNbElements() == 0) return std::nullopt;
-  const auto fit = FitCone(m_Shape.fitPoints, {patch->_FirstPoint, patch->_Axis, 0});
+  const auto fit = FitCone(m_Shape.fitPoints, {patch->_FirstPoint, patch->_Axis, 0}, kConeIterations);
   const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
   if (!cone || FoldedAngle(cone->axis, patch->_Axis) >= kMaxTurn) return std::nullopt;
   double tolerance = m_Run._CurrentMaxDist > 0 ? m_Run._CurrentMaxDist : GetTolerance(cone->radius1);
@@ -156,10 +156,10 @@ TypeDetector::Verdict TypeDetector::TryCurrentCone() const {
   return LimitArea(form, GetConeArea(*cone));
 }
 
-TypeDetector::Verdict TypeDetector::TryCone(const VRKMathVector& axis) const {
-  const auto fit = FitCone(m_Shape.fitPoints, {m_Shape.fitPoints.GetCentre(), axis, 0});
+TypeDetector::Verdict TypeDetector::TryCone(const ConeValues& start) const {
+  const auto fit = FitCone(m_Shape.fitPoints, start, kConeIterations);
   const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
-  if (!cone || FoldedAngle(cone->axis, axis) > kMaxTurn) return std::nullopt;
+  if (!cone || FoldedAngle(cone->axis, start.axis) > kMaxTurn) return std::nullopt;
   const double tolerance = GetTolerance(cone->radius1);
   const Form form = MakeForm(*cone);
   if (!AreOnForm(form, tolerance) || !AreCentresNear(form, cone->radius1) ||
@@ -171,7 +171,7 @@ TypeDetector::Verdict TypeDetector::TryCone(const VRKMathVector& axis) const {
 TypeDetector::Verdict TypeDetector::TrySphere() const {
   constexpr double kLargestRadius = 1000, kLateRatio = 200, kEnough = 75;
   const auto start = FitAlgebraicSphere(m_Shape.points);
-  const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start) : std::nullopt;
+  const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kFitIterations) : std::nullopt;
   if (!sphere || sphere->radius > kLargestRadius) return std::nullopt;
   const Form form = MakeForm(*sphere);
   const double tolerance = GetTolerance(sphere->radius), given = m_Run._CurrentMaxDist;
@@ -224,8 +224,11 @@ TypeDetector::Verdict TypeDetector::TryQuadric() const {
     if (m_Request.cylinder && GetAxisAcrossNormals())
       for (const VRKMathVector& direction : axes)
         if (const Verdict verdict = TryCylinder({start, direction, 1 / (2 * mean)})) return verdict;
-    if (m_Request.cone)
-      if (const Verdict verdict = TryCone(axis)) return verdict;
+    if (m_Request.cone) {
+      if (const auto cone = GetConeOfNormals(m_Shape))
+        if (const Verdict verdict = TryCone(*cone)) return verdict;
+      if (const Verdict verdict = TryCone({m_Shape.fitPoints.GetCentre(), axis, 0})) return verdict;
+    }
   }
   return m_Request.sphere ? TrySphere() : std::nullopt;
 }

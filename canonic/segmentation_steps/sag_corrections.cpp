@@ -38,7 +38,7 @@ bool HasNeighbourInPatch(const SegmentationRun& run, int facet, Holds&& holds) {
 void RefitCone(const SegmentationRun& run, VRKPolyConePatch& patch) {
   constexpr double kSameAxis = 5, kSameRadius = 0.01;  // degrees; of the radius
   const PatchShape shape(run, patch.GetElements());
-  const auto fit = FitCone(shape.fitPoints, {patch._FirstPoint, patch._Axis, 0});
+  const auto fit = FitCone(shape.fitPoints, {patch._FirstPoint, patch._Axis, 0}, kConeIterations);
   auto cone = fit ? Truncate(*fit, shape.points) : std::nullopt;
   if (!cone || FoldedAngle(cone->axis, patch._Axis) > kSameAxis) return;
   if (patch._FirstRadius < patch._SecondRadius) {  // keeps the order of the ends

@@ -35,7 +35,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyCyl
   const VRKMathVector axis = Cross(a._Axis, b._Axis).Normalized(), across = Cross(axis, a._Axis);
   const VRKMathPoint centre = p + Dot(q - p, b._Axis) / Dot(across, b._Axis) * across;
   const double radius = (a._Radius + b._Radius) / 2;
-  const auto torus = FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)});
+  const auto torus = FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)}, kTorusIterations);
   if (!torus || torus->major <= torus->minor) return std::nullopt;
   const PatchShape ofA(run, a.GetElements()), ofB(run, b.GetElements());
   const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
@@ -108,7 +108,7 @@ void JoinRows(SegmentationRun& run) {
     if (rows.Size() < 3) continue;
     const PatchShape shape(run, facets);
     const auto start = StartTorusFromProfile(shape.points, axis->point, axis->direction);
-    const auto torus = start ? FitTorus(shape.fitPoints, *start) : std::nullopt;
+    const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus || MeasureForm(MakeForm(*torus), shape.points, 0).largest > exact ||
         !AreCentresAsNear(MakeForm(*torus), shape.centres,
                           GetLargestDistance(patch, PatchShape(run, patch.GetElements()).centres)))
@@ -145,7 +145,8 @@ class TorusGrowth {
       constexpr double kSmooth = 30;
       if (EstimateAreaOfPatch(m_Run, other) > m_Area || !AreSmoothlyJoined(m_Run, id, next, kSmooth))
         continue;
-      const auto torus = FitTorus(PatchShape(m_Run, GetAllFacets(m_Torus, other)).fitPoints, m_Start);
+      const auto torus =
+          FitTorus(PatchShape(m_Run, GetAllFacets(m_Torus, other)).fitPoints, m_Start, kTorusIterations);
       if (!torus || !Explains(*torus, other)) continue;
       m_Run.segments.AbsorbPatch(id, next);
       m_Torus._Centre = torus->centre;
