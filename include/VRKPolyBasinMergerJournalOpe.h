@@ -21,6 +21,8 @@ class VRK_EXPORT VRKPolyBasinMergerJournalOpe {
   // The merges on the way from a basin to the final one, in the order in which its water meets them. A basin
   // that Run has not reached leaves the list as it was.
   virtual HRESULT GetPath(int basin, std::vector<MergeRecord_t>& records) const = 0;
+  // The first of them, from the basin to the one on its into-side; false when there is none.
+  virtual bool GetNextMerge(int basin, MergeRecord_t& record) const = 0;
   // Finds the ways to the given final basins; fails when the merges go round in a circle.
   virtual HRESULT Run(const std::vector<int>& finalBasins) = 0;
 

@@ -4,6 +4,7 @@
 namespace {
 
 using Data = VRKPolyWatershedSegmentationData_t;
+using MergeRecord = VRKPolyBasinMergerJournalOpe::MergeRecord_t;
 
 // A saddle, and the steps that lead to it.
 struct SequenceNode_t {
@@ -22,7 +23,7 @@ class VRKPolyMergeSequenceOperatorImpl final : public VRKPolyMergeSequenceOperat
 
  private:
   HRESULT MergeAll();
-  void AddJourney(int bottom);  // the saddles that the water of a basin crosses
+  std::map<int, int> CountJourneys(const VRKPolyBasinMergerJournalOpe& journal) const;
 
   const VRKPolyWatershedSegmentationOperator& m_Segmentation;
   const Data& m_Data;
@@ -37,8 +38,36 @@ class VRKPolyMergeSequenceOperatorImpl final : public VRKPolyMergeSequenceOperat
 HRESULT VRKPolyMergeSequenceOperatorImpl::Run() {
   m_Nodes.clear();
   if (MergeAll() < 0) return E_FAIL;
-  for (const auto& [bottom, cell] : m_Data.m_Cells) AddJourney(bottom);
+  const auto& journal = *dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*m_Merger).GetJournal();
+  const auto heightOf = [&](int vertex) { return Data::GetHeight(m_Data.m_TiltedHeights, vertex); };
+  for (const auto& [bottom, nbJourneys] : CountJourneys(journal)) {
+    MergeRecord merge, next;
+    if (!journal.GetNextMerge(bottom, merge) || !journal.GetNextMerge(merge.m_IntoSide, next)) continue;
+    m_Nodes[next.m_Saddle].Incoming[merge.m_Saddle] = heightOf(merge.m_Saddle) - heightOf(bottom);
+    m_Nodes[next.m_Saddle].Count += nbJourneys;
+    m_Nodes[merge.m_Saddle].Count += nbJourneys;
+  }
   return S_OK;
+}
+
+// By basin: from how many basins water leaves it, its own included. Each is passed on once all that come into
+// it have been.
+std::map<int, int> VRKPolyMergeSequenceOperatorImpl::CountJourneys(
+    const VRKPolyBasinMergerJournalOpe& journal) const {
+  std::map<int, int> nbJourneys, nbMissing;
+  MergeRecord merge;
+  for (const auto& [bottom, cell] : m_Data.m_Cells) {
+    nbJourneys[bottom] = 1;
+    if (journal.GetNextMerge(bottom, merge)) ++nbMissing[merge.m_IntoSide];
+  }
+  for (const auto& [bottom, cell] : m_Data.m_Cells) {
+    if (nbMissing.contains(bottom)) continue;
+    for (int basin = bottom; journal.GetNextMerge(basin, merge); basin = merge.m_IntoSide) {
+      nbJourneys[merge.m_IntoSide] += nbJourneys[basin];
+      if (--nbMissing[merge.m_IntoSide] > 0) break;
+    }
+  }
+  return nbJourneys;
 }
 
 HRESULT VRKPolyMergeSequenceOperatorImpl::MergeAll() {
@@ -58,19 +87,6 @@ HRESULT VRKPolyMergeSequenceOperatorImpl::MergeAll() {
   if (extender->Run(0) < 0) return E_FAIL;
   m_PathExtender = std::move(extender);
   return S_OK;
-}
-
-void VRKPolyMergeSequenceOperatorImpl::AddJourney(int bottom) {
-  const auto heightOf = [&](int vertex) { return Data::GetHeight(m_Data.m_TiltedHeights, vertex); };
-  std::vector<VRKPolyBasinMergerJournalOpe::MergeRecord_t> merges;
-  dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*m_Merger).GetJournal()->GetPath(bottom, merges);
-  std::erase_if(merges, [](const auto& merge) { return merge.m_Saddle < 0; });
-  for (std::size_t i = 1; i < merges.size(); ++i) {
-    const int from = merges[i - 1].m_Saddle, to = merges[i].m_Saddle;
-    m_Nodes[to].Incoming[from] = heightOf(from) - heightOf(merges[i - 1].m_FromSide);
-    ++m_Nodes[to].Count;
-    ++m_Nodes[from].Count;
-  }
 }
 
 HRESULT VRKPolyMergeSequenceOperatorImpl::GetIncomingSaddles(int saddle, double maxDrop,

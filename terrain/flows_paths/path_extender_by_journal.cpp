@@ -116,12 +116,9 @@ HRESULT ByJournal::Run(double) {
   double count = 0;
   for (const auto& [bottom, cell] : m_Data.m_Cells) {
     if (m_Run.IsInterrupted()) return S_OK;
-    // Its first merge; those after it are the first ones of other basins.
-    std::vector<MergeRecord> records;
-    m_Journal->GetPath(bottom, records);
-    if (!records.empty() && records[0].m_Saddle >= 0) {
-      FindPath(records[0].m_FromSide, records[0].m_Saddle);
-      FindPath(records[0].m_IntoSide, records[0].m_Saddle);
+    if (MergeRecord merge; m_Journal->GetNextMerge(bottom, merge) && merge.m_Saddle >= 0) {
+      FindPath(merge.m_FromSide, merge.m_Saddle);
+      FindPath(merge.m_IntoSide, merge.m_Saddle);
     }
     m_Run.Progress(count++ / static_cast<double>(m_Data.m_Cells.size()));
   }

@@ -62,18 +62,21 @@ HRESULT Journal::Run(const std::vector<int>& finalBasins) {
   return S_OK;
 }
 
-HRESULT Journal::GetPath(int basin, std::vector<MergeRecord_t>& records) const {
+bool Journal::GetNextMerge(int basin, MergeRecord_t& record) const {
   const Step* step = m_Steps.Find(basin);
-  if (!step) return S_OK;
-  records.clear();
-  for (; step->record >= 0; step = m_Steps.Find(basin)) {
-    MergeRecord_t record = m_Records[step->record];
-    if (record.m_FromSide != basin) {
-      std::swap(record.m_FromSide, record.m_IntoSide);
-      std::swap(record.m_From, record.m_Into);
-    }
-    records.push_back(record);
-    basin = step->next;
+  if (!step || step->record < 0) return false;
+  record = m_Records[step->record];
+  if (record.m_FromSide != basin) {
+    std::swap(record.m_FromSide, record.m_IntoSide);
+    std::swap(record.m_From, record.m_Into);
   }
+  return true;
+}
+
+HRESULT Journal::GetPath(int basin, std::vector<MergeRecord_t>& records) const {
+  if (!m_Steps.Find(basin)) return S_OK;
+  records.clear();
+  for (MergeRecord_t record; GetNextMerge(basin, record); basin = record.m_IntoSide)
+    records.push_back(record);
   return S_OK;
 }

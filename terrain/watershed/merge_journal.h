@@ -6,6 +6,7 @@
 class VRKPolyBasinMergerJournalOpeImpl final : public VRKPolyBasinMergerJournalOpe {
  public:
   HRESULT GetPath(int basin, std::vector<MergeRecord_t>& records) const override;
+  bool GetNextMerge(int basin, MergeRecord_t& record) const override;
   HRESULT Run(const std::vector<int>& finalBasins) override;
 
   void AddRecord(const MergeRecord_t& record);
