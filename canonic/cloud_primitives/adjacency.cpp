@@ -22,9 +22,12 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
   run._Tree->FindNeighborsInSphere(centre, box.GetDiagonal(), around);
 
   AbstractPrimitive::Set known;
+  const AbstractPrimitive* last = &primitive;  // most points have the owner of the one before
   for (const int point : around) {
     AbstractPrimitive* owner = run._PrimitivesInv[point];
-    if (owner && owner != &primitive && known.insert(owner).second) neighbors.push_back(owner);
+    if (owner && owner != last && owner != &primitive && known.insert(owner).second)
+      neighbors.push_back(owner);
+    last = owner;
   }
   return neighbors;
 }

@@ -8,13 +8,24 @@
 #include "system/output.h"
 #include "system/parallel.h"
 
+namespace {
+
+double GetShare(const CloudDetection& run, const AbstractPrimitive& primitive) {  // percent of the cloud
+  return 100.0 * static_cast<double>(primitive._Content.size()) / static_cast<double>(run._Points.size());
+}
+
+}  // namespace
+
 std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run) {
+  constexpr double kLargestShare = 30;
   std::vector<PlaneEntry> entries(run._TabOfFirstPrimitives.size());
   VRKParallelFor(0, static_cast<int>(entries.size()), [&](int i) {
     PlaneEntry& entry = entries[i];
     entry.plane = run._TabOfFirstPrimitives[i];
     for (const AbstractPrimitive* neighbor : GetNeighbors(*entry.plane))
       entry.neighbors.push_back(neighbor->_Index);
+    entry.isTooLarge = GetShare(run, *entry.plane) > kLargestShare;
+    if (entry.isTooLarge) return;
     entry.points.Append(run, entry.plane->_Content);
     for (const VRKMathPoint& p : entry.points.positions) entry.box.AddInside(p);
     const VRKMathVector extent = entry.box.GetHighLimit() - entry.box.GetLowLimit();
@@ -37,8 +48,6 @@ std::optional<VRKMathVector> FindCommonDirection(std::span<const VRKMathPoint> p
 
 namespace {
 
-constexpr double kLargestShare = 30;  // percent of the cloud: a floor, never part of a tube
-
 // The planes of one tube, from one of them on.
 class CandidateSearch {
  public:
@@ -49,9 +58,10 @@ class CandidateSearch {
   std::vector<int> Run() {
     m_Planes = {m_Start};
     m_Visited = {m_Start};
-    if (IsTooLarge(m_Start)) {
-      VRKHVMOutput::GetOut() << " content = " << m_Entries[m_Start].points.Size()
-                             << "         percent = " << GetShare(m_Start) << "\n";
+    if (m_Entries[m_Start].isTooLarge) {
+      const PlanePrimitive& plane = *m_Entries[m_Start].plane;
+      VRKHVMOutput::GetOut() << " content = " << plane._Content.size()
+                             << "         percent = " << GetShare(m_Run, plane) << "\n";
       return m_Planes;
     }
     WalkAlong();
@@ -61,12 +71,6 @@ class CandidateSearch {
   }
 
  private:
-  double GetShare(int entry) const {
-    return 100.0 * static_cast<double>(m_Entries[entry].points.Size()) /
-           static_cast<double>(m_Run._Points.size());
-  }
-  bool IsTooLarge(int entry) const { return GetShare(entry) > kLargestShare; }
-
   void WalkAlong();
   int FindNext(int current);
   void ContinueByDistance(int current);
@@ -124,7 +128,7 @@ int CandidateSearch::FindNext(int current) {
   int best = -1;
   for (const int neighbor : m_Entries[current].neighbors) {
     const PlaneEntry& entry = m_Entries[neighbor];
-    if (IsTooLarge(neighbor) || m_Visited.contains(neighbor) ||
+    if (entry.isTooLarge || m_Visited.contains(neighbor) ||
         !AreParallel(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal, kSimilarNormals))
       continue;
     m_Candidates.push_back(neighbor);
@@ -146,7 +150,7 @@ void CandidateSearch::ContinueByDistance(int current) {
        compute_the_nearest_neighbors_by_distance(m_Run, *m_Entries[current].plane)) {
     const PlaneEntry& entry = m_Entries[found->_Index];
     const auto [smaller, larger] = std::minmax({entry.points.Size(), m_Entries[current].points.Size()});
-    if (m_Visited.contains(found->_Index) ||
+    if (entry.isTooLarge || m_Visited.contains(found->_Index) ||
         static_cast<double>(larger) > kLargestRatio * static_cast<double>(smaller) ||
         !AreParallel(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal, kAligned))
       continue;
@@ -215,8 +219,8 @@ void CandidateSearch::Grow() {
   while (!m_Candidates.empty()) {
     const int candidate = m_Candidates.front();
     m_Candidates.pop_front();
-    if (!IsTooLarge(candidate) && !m_Visited.contains(candidate) && !m_Rejected.contains(candidate) &&
-        !Accept(candidate))
+    if (!m_Entries[candidate].isTooLarge && !m_Visited.contains(candidate) &&
+        !m_Rejected.contains(candidate) && !Accept(candidate))
       m_Rejected.insert(candidate);
   }
 }
@@ -261,12 +265,12 @@ std::vector<std::vector<int>> detect_adjacent_planes_condidate_for_cylinders(
     const CloudDetection& run, std::span<const PlaneEntry> entries) {
   constexpr std::size_t kLargestLimit = 2000;
   std::size_t largest = 0;
-  for (const PlaneEntry& entry : entries) largest = std::max(largest, entry.points.Size());
+  for (const PlaneEntry& entry : entries) largest = std::max(largest, entry.plane->_Content.size());
   const std::size_t recognitionLimit = std::min(kLargestLimit, largest / 100);
   std::vector<std::vector<int>> candidates(entries.size());
   VRKParallelFor(0, static_cast<int>(entries.size()), [&](int i) {
     const PlaneEntry& entry = entries[i];
-    if (!entry.plane->_IsLeftOver && std::ssize(entry.points.positions) >= run._ParamSizeOfNeighborhood)
+    if (!entry.plane->_IsLeftOver && std::ssize(entry.plane->_Content) >= run._ParamSizeOfNeighborhood)
       candidates[i] = CandidateSearch(run, entries, i, recognitionLimit).Run();
   });
   return candidates;

@@ -10,6 +10,7 @@
 struct PlaneEntry {
   PlanePrimitive* plane = nullptr;
   std::vector<int> neighbors;  // places of the planes that touch it
+  bool isTooLarge = false;     // a floor: never part of a tube, and its points are not copied
   OrientedPoints points;
   VRKMathBox box;
   double volume = 0;  // of the box
