@@ -49,10 +49,12 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   int SetFilletMaxRadius(
       float radius);  // fillets of a larger one are free surfaces; 200, the sign is dropped
   int GetFilletMaxRadius(float& radius) const;
-  int SetUseUVInterpolation(int on);  // measure curved middles, interpolated from vertex normals or tangents
-  void SetStepMerge(int last);        // last merge stage; 101 = all
-  void ForceComputeSag(bool on);      // a run with merges estimates Sag from the mesh; on by default
-  void SegmFreeSurf(bool on);         // segments free surfaces once more at the end
+  // Measure curved middles, interpolated from vertex normals or tangents. For smooth surfaces: at a sharp
+  // edge the normals mislead.
+  int SetUseUVInterpolation(int on);
+  void SetStepMerge(int last);            // last merge stage; 101 = all
+  void ForceComputeSag(bool on);          // a run with merges estimates Sag from the mesh; on by default
+  void SegmFreeSurf(bool on);             // segments free surfaces once more at the end
   void SetProcessingCoarseMesh(bool on);  // false leaves out the merge stages
 
   // Triangles must be numbered without gaps (a mesh copy is): else E_FAIL. New patches start only from the

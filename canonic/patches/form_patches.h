@@ -33,9 +33,6 @@ class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
   bool IsFreeSurf() const { return m_Kind == FreeSurf; }
   bool IsPlanar() const { return m_Kind == Planar; }
   bool IsBand() const { return m_Kind >= RawBand && m_Kind <= Sphere; }  // a VRKPolyBandPatch
-  // Raw bands only: they become cones, cylinders and tori, or fillets.
-  bool IsRevolutionCandidate() const { return m_Kind == RawBand; }
-  bool IsFilletCandidate() const { return m_Kind == RawBand; }
 
   // To the form; infinite for those that have no such distance.
   virtual double DistanceToPoint(const VRKMathPoint&) const { return VRKMathInfinite; }
