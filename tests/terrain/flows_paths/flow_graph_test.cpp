@@ -194,9 +194,10 @@ TEST(TributaryEstimator, LeadsRiversThroughBasins) {
 TEST(FlowGraph, DividesWaterByTheFlowMode) {
   const auto terrain = support::MakeMesh(support::RandomTerrain(40, 10, 30, 4));
   std::array<double, 3> sums{};
-  for (int mode = 0; mode < 3; ++mode)
-    for (const auto& edge : ComputeFlows(*terrain, VRKGetDefaultTolerance(), mode)->m_EdgeGraph.m_Edges)
-      sums[mode] += edge.m_CumulatedFlow;
+  for (int mode = 0; mode < 3; ++mode) {
+    const auto graph = ComputeFlows(*terrain, VRKGetDefaultTolerance(), mode);
+    for (const auto& edge : graph->m_EdgeGraph.m_Edges) sums[mode] += edge.m_CumulatedFlow;
+  }
   EXPECT_LT(sums[2], 0.9 * sums[0]);
   EXPECT_LT(sums[0], sums[1]);
 }
