@@ -21,18 +21,6 @@ const VRKPolyTriangleTree& SegmentationRun::GetTriangleTree() {
 
 namespace {
 
-// A vertex whose own normal says nothing takes the mean over its triangles.
-VRKMathVector GetVertexNormal(const SegmentationRun& run, int vertex) {
-  const VRKMathVector given = run.mesh.GetNormal(vertex);
-  if (given.Norm() >= 0.001) return given;
-  VRKMathVector sum;
-  for (const int facet : run.mesh.GetFacetNeighborsOfVertex(vertex)) {
-    VRKMathVector normal;
-    if (run.data.GetFacetNormal(facet, normal) >= 0) sum += normal.Normalized();
-  }
-  return sum.Normalized();
-}
-
 bool IsSliver(const std::array<double, 3>& angles) {  // radians
   return std::all_of(angles.begin(), angles.end(),
                      [](double angle) { return std::min(angle, VRKPI - angle) * VRKRadianToDegree < 1; });
@@ -82,9 +70,4 @@ void InitAlloc(SegmentationRun& run) {
     run.data.GetTriangleCenter(facet, run._FacetCenters[facet]);
   });
   if (run._PlanesOnly) BorrowNormalsOfSlivers(run);
-
-  run._VertexNormals =
-      VRKRawColl(std::vector<VRKMathVector>(static_cast<std::size_t>(run.mesh.GetNbVertices())));
-  VRKParallelFor(1, run.mesh.GetNbVertices() + 1,
-                 [&](int vertex) { run._VertexNormals[vertex] = GetVertexNormal(run, vertex); });
 }

@@ -59,8 +59,7 @@ struct SegmentationRun {
   VRKRawColl<VRKMathVector> _FacetNormals;
   VRKRawColl<VRKMathPoint> _FacetCenters;
   VRKRawColldouble _FacetAreas;
-  VRKRawColldouble _FacetMedians;            // squared length of the longest median
-  VRKRawColl<VRKMathVector> _VertexNormals;  // by vertex
+  VRKRawColldouble _FacetMedians;  // squared length of the longest median
 
   // Written by the operator and the driver of the merge stages.
   bool _PlanesOnly = false;  // the environment asks for planes alone
@@ -100,6 +99,6 @@ struct SegmentationRun {
   std::unique_ptr<VRKPolyTriangleTree> m_TriangleTree;
 };
 
-// Fills the tables by triangle and vertex. With only planes wanted, slivers take the normal of the neighbour
-// whose circumscribed circle is most like theirs.
+// Fills the tables by triangle. With only planes wanted, slivers take the normal of the neighbour whose
+// circumscribed circle is most like theirs.
 void InitAlloc(SegmentationRun& run);

@@ -18,6 +18,7 @@ bool AreCentresAsNear(const VRKPolyGeometricForm& form, std::span<const VRKMathP
                       double distanceFromOther);
 
 // Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a torus instead
-// of any, and a plane instead of a form that hardly bends on these triangles.
+// of any, and a plane instead of a form that hardly bends on these triangles. Tori start from the run's
+// _Inits too.
 VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape,
                                 const VRKPolyGeometricForm& form);

@@ -103,6 +103,7 @@ VRKPolyGeometricForm GetForm(const VRKPolyFreeSurfPatch::SubZone& zone) {
 // Forms that were given up into the patch get their triangles back, as far as it still has them.
 void RestoreSubZones(SegmentationRun& run) {
   constexpr std::size_t kMost = 5;  // more of them are the pieces of a free form
+  run._Inits.clear();               // they belong to another patch
   ForEachFreeSurface(run, [&](VRKPolyFreeSurfPatch& patch) {
     if (patch._SubZones.size() > kMost) return;
     const int id = patch.GetId();
@@ -158,6 +159,7 @@ bool IsTorus(const PatchShape& shape, const VRKPolyGeometricForm& form) {
 }
 
 void DetectTori(SegmentationRun& run) {
+  run._Inits.clear();
   ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
     const int id = patch.GetId();
     if (!HasTypedNeighbour(run, id) || BoundaryFacetsOfPatch(run, patch).Size() == patch.GetNbElements())

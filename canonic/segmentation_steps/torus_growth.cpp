@@ -35,7 +35,8 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyCyl
   const VRKMathVector axis = Cross(a._Axis, b._Axis).Normalized(), across = Cross(axis, a._Axis);
   const VRKMathPoint centre = p + Dot(q - p, b._Axis) / Dot(across, b._Axis) * across;
   const double radius = (a._Radius + b._Radius) / 2;
-  const auto torus = FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)}, kTorusIterations);
+  const auto torus =
+      FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)}, kTorusIterations);
   if (!torus || torus->major <= torus->minor) return std::nullopt;
   const PatchShape ofA(run, a.GetElements()), ofB(run, b.GetElements());
   const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
