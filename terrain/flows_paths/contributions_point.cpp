@@ -61,7 +61,6 @@ class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershe
   std::unique_ptr<VRKPolyWatershedSegmentationOperatorImpl> m_Watershed;
   VRKPolyWatershedSegmentationData_t m_Basins;
   std::optional<BasinTriangles> m_BasinTriangles;
-  std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_IndexOpe;
   std::unique_ptr<ContribFlowOpe> m_FlowOpe;
 };
 
@@ -96,15 +95,14 @@ HRESULT PointOpe::TiltTerrain(VRKIPolyOperatorObserver& watch) {
   return status;
 }
 
+// The segmentation has left the terrain as it was, so that its operators serve here too.
 HRESULT PointOpe::MakeFlowOpe(VRKIPolyOperatorObserver& watch) {
-  m_IndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImplGen>(*m_Terrain);
-  m_IndexOpe->SetObserver(&watch);
   auto drop = std::make_unique<ContribFlowOpe>(*m_Terrain, m_Tolerance);
   drop->SetObserver(&watch);
-  drop->SetIndexOpe(m_IndexOpe.get());
+  drop->SetIndexOpe(m_Watershed->GetIndexOpe());
+  drop->SetRidgeValleyOpe(m_Watershed->GetRidgeValleyOpe());
   drop->ChangeSlopeTestStatus(false);
   const HRESULT status = drop->Init();
-  m_IndexOpe->SetObserver(nullptr);
   drop->SetObserver(nullptr);
   if (status < 0) {
     m_Run.ReportError(kInit);
