@@ -17,17 +17,18 @@ HRESULT BasinTriangles::Init() {
   return m_TerrainTriangle.empty() ? E_FAIL : S_OK;
 }
 
-std::vector<int> BasinTriangles::FindAround(int triangle) const {
-  std::vector<int> basins, triangles;
-  if (m_TerrainTriangle.empty() || !m_Terrain.IsValidTriangle(triangle)) return triangles;
-  for (const int part : GetParts(triangle)) basins.push_back(m_Data.m_TriangleBasins[part]);
+std::vector<int> BasinTriangles::FindAround(std::span<const int> triangles) const {
+  std::vector<int> basins, found;
+  for (const int t : triangles)
+    if (!m_TerrainTriangle.empty() && m_Terrain.IsValidTriangle(t))
+      for (const int part : GetParts(t)) basins.push_back(m_Data.m_TriangleBasins[part]);
   std::sort(basins.begin(), basins.end());
   basins.erase(std::unique(basins.begin(), basins.end()), basins.end());
   for (const int basin : basins)
     if (const auto cell = m_Data.m_Cells.find(basin); cell != m_Data.m_Cells.end())
       for (const int part : cell->second.m_Triangles)
-        if (m_TerrainTriangle[part] != 0) triangles.push_back(m_TerrainTriangle[part]);
-  std::sort(triangles.begin(), triangles.end());
-  triangles.erase(std::unique(triangles.begin(), triangles.end()), triangles.end());
-  return triangles;
+        if (m_TerrainTriangle[part] != 0) found.push_back(m_TerrainTriangle[part]);
+  std::sort(found.begin(), found.end());
+  found.erase(std::unique(found.begin(), found.end()), found.end());
+  return found;
 }

@@ -9,8 +9,9 @@ class BasinTriangles {
       : m_Terrain(terrain), m_Data(data) {}
 
   HRESULT Init();  // fails for the record of another terrain
-  // The triangles of the terrain that have parts in the basins of a triangle; increasing. None before Init.
-  std::vector<int> FindAround(int triangle) const;
+  // The triangles of the terrain that have parts in the basins of the given ones; increasing. None before
+  // Init.
+  std::vector<int> FindAround(std::span<const int> triangles) const;
 
  private:
   std::vector<int> GetParts(int triangle) const;

@@ -205,7 +205,7 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
   }
   PrintCounts("RunForValley", sides);
 
-  CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround(place.m_Pos.m_Index));
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1}));
   if (CutAround(sides, cut) < 0) return E_FAIL;
   // Beside the valley, just above the place, but not behind a side path that climbs along the valley itself.
   VRKRawCollint around;
@@ -265,8 +265,8 @@ HRESULT PointOpe::RunForVertex(const PathPoint& place, Area& area, ContributionP
   if (isPit) parts.assign(1, {});
   if (parts.empty()) return m_Run.Fail(6, "RunForVertex", " : can not find triangle seeds");
   for (Part_t& part : parts) {
-    const std::span<const int> around = m_Terrain->GetFacetNeighborsOfVertex(vertex);
-    CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround(around[0]));
+    CatchmentCut cut(*m_Terrain, *m_FlowOpe,
+                     m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex)));
     if (CutAround(part.m_Sides, cut) < 0) return E_FAIL;
     const int centre = cut.GetVertex(place);
     const AngleFrom angleOf(part.m_Rightmost.m_Direction);

@@ -43,7 +43,7 @@ class VRKPolyWatershedContributionsOperator_Triangle final
 HRESULT VRKPolyWatershedContributionsOperator_Triangle::BuildSubTerrainMesh(
     int triangle, std::vector<int>& terrainTriangles) const {
   std::vector<bool> isVertexIn(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, false);
-  for (const int t : m_Basins.FindAround(triangle))
+  for (const int t : m_Basins.FindAround({&triangle, 1}))
     for (const int v : m_Mesh.GetTriangle(t)) isVertexIn[v] = true;
   for (const int v : m_Mesh.GetVertexIterator())
     if (isVertexIn[v])
