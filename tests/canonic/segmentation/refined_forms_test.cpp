@@ -29,6 +29,11 @@ class Segmented {
     for (const int id : m_Patches.GetSubSets()) AddFace(id);
   }
 
+  int GetNbTriangles() const {  // in all patches
+    int count = 0;
+    for (const int id : m_Patches.GetSubSets()) count += m_Patches.GetNbElements(id);
+    return count;
+  }
   Faces Get(int type) const {
     const auto found = m_Faces.find(type);
     return found != m_Faces.end() ? found->second : Faces();
@@ -185,6 +190,37 @@ TEST(RefinedForms, FindABendBetweenTwoPipes) {
     EXPECT_NEAR(tori.area, 3947.8, 120);
     EXPECT_NEAR(tori.radii[0], 10, 0.1);
     EXPECT_NEAR(tori.radii[1], 40, 0.4);
+  }
+}
+
+TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
+  const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
+  EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
+  const Segmented ring(support::Turned(support::Torus(30, 8, 48, 24), {1, 2, 3}, 0.7));
+  EXPECT_EQ(ring.Get(Form::Torus).count, 1);
+}
+
+// Every triangle still ends in one patch.
+TEST(RefinedForms, SurviveOddMeshes) {
+  support::Shape flattened = support::Icosphere(10, 2), line = support::Patch(10, 10, 4, 4),
+                 point = support::Patch(10, 10, 2, 2), pinched = support::Box(10, 10, 10, 4);
+  for (VRKMathPoint& p : flattened.points) p.z = 0;  // folded over itself
+  for (VRKMathPoint& p : line.points) p.y = 0;
+  for (VRKMathPoint& p : point.points) p = {1, 2, 3};
+  for (std::size_t i = 0; i < pinched.points.size(); i += 3) pinched.points[i] = pinched.points[0];
+  support::Shape single;
+  single.points = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  single.triangles = {{1, 2, 3}};
+  support::Shape thrice = single;  // one edge with three triangles, one of them twice
+  thrice.points.push_back({0, 0, 1});
+  thrice.triangles.push_back({1, 2, 4});
+  thrice.triangles.push_back({2, 1, 4});
+  for (const support::Shape& shape :
+       {flattened, line, point, pinched, single, thrice, support::WithNoise(support::Box(1, 1, 1, 6), 5, 1),
+        support::Scaled(support::CappedTube(10, 20, 24, 3), 1e-7),
+        support::Scaled(support::CappedTube(10, 20, 24, 3), 1e7)}) {
+    const Segmented segmented(shape);
+    EXPECT_EQ(segmented.GetNbTriangles(), static_cast<int>(shape.triangles.size()));
   }
 }
 
