@@ -114,6 +114,8 @@ void Link(AbstractPrimitive& a, AbstractPrimitive& b);  // as neighbours, both w
 // Frees the points of the primitive and takes it out of the list and out of the sets of its neighbours, save
 // those being absorbed.
 void RemovePrimitive(CloudDetection& run, AbstractPrimitive& primitive);
+// The primitive takes the points and neighbours of others, which are removed. Its form stays.
+void TakeOver(CloudDetection& run, AbstractPrimitive& primitive, std::span<AbstractPrimitive* const> others);
 // The neighbours that still live.
 std::vector<AbstractPrimitive*> GetNeighbors(const AbstractPrimitive& primitive);
 

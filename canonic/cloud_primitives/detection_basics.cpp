@@ -1,5 +1,4 @@
 #include "cloud_primitives/cloud_detection.h"
-#include "cloud_primitives/joining.h"
 #include "cloud_primitives/point_neighborhoods.h"
 #include "system/error.h"
 

@@ -2,9 +2,6 @@
 
 #include "cloud_primitives/cloud_detection.h"
 
-// The primitive takes the points and neighbours of others, which are removed. Its form stays.
-void TakeOver(CloudDetection& run, AbstractPrimitive& primitive, std::span<AbstractPrimitive* const> others);
-
 // Each primitive takes over the neighbouring pieces that belong to it, then the neighbours of these, and so
 // on. Calls neighborsOf(primitive), belongs(primitive, piece), and afterwards(primitive) when it has taken
 // one. Gives the number of pieces taken.

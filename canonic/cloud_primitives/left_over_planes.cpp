@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "cloud_primitives/joining.h"
 #include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
 #include "cloud_primitives/two_plane_forms.h"

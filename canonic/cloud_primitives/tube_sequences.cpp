@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "cloud_primitives/adjacency.h"
-#include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
 #include "cloud_primitives/tube_candidates.h"
