@@ -186,15 +186,17 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
   const int upper = isBUpper ? b : a;
   const VRKMathVector uphill = isBUpper ? atB - atA : atA - atB;
 
-  const auto findSide = [&](const VRKMathPoint& p) {
-    return Cross(uphill, p - atA).z > 0 ? SidePathTracer::Left : SidePathTracer::Right;
+  // Triangles of one side run along the valley in the same direction, also those without area.
+  const auto findSide = [&](const PointPos& position) {
+    const int third = VRKFacetThirdVertex(m_Terrain->GetTriangle(position.m_Index), a, b);
+    const bool isLeft = Cross(uphill, m_Terrain->GetVertexPosition(third) - atA).z > 0;
+    return isLeft ? SidePathTracer::Left : SidePathTracer::Right;
   };
 
   const SidePathTracer tracer(*m_Terrain, *m_FlowOpe, place);
   SidePaths_t sides;
   for (const PointPos& position : {place.m_Pos, GetTwinPosition(*m_Terrain, place.m_Pos)}) {
-    const int third = VRKFacetThirdVertex(m_Terrain->GetTriangle(position.m_Index), a, b);
-    const SidePathTracer::Side side = findSide(m_Terrain->GetVertexPosition(third));
+    const SidePathTracer::Side side = findSide(position);
     Path_t path;
     if (m_FlowOpe->Run(PathPoint{place.m_Point, position}, VRKPolyDropPathOnTerrainOperator::kAscending,
                        path) < 0 ||
@@ -208,13 +210,17 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
   CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1}));
   if (CutAround(sides, cut) < 0) return E_FAIL;
   // Beside the valley, just above the place, but not behind a side path that climbs along the valley itself.
+  const int here = cut.GetVertex(place), next = cut.GetNextVertex(place, upper);
   VRKRawCollint around;
-  cut.GetMesh().GetEdgeTriangles(cut.GetVertex(place), cut.GetNextVertex(place, upper), around);
+  cut.GetMesh().GetEdgeTriangles(here, next, around);
   std::vector<int> seeds;
-  for (const int t : around)
-    if (const auto side = findSide(VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)));
-        sides[side].front().front().m_Type != PathElem::AlongEdge)
-      seeds.push_back(t);
+  for (const int t : around) {
+    const std::array<int, 3> corners = cut.GetMesh().GetTriangle(t);
+    const bool runsUp = corners[(VRKFacetCorner(corners, here) + 1) % 3] == next;
+    const bool isOwn = runsUp == (place.m_Pos.m_VertexJ == upper);
+    const auto side = findSide(isOwn ? place.m_Pos : GetTwinPosition(*m_Terrain, place.m_Pos));
+    if (sides[side].front().front().m_Type != PathElem::AlongEdge) seeds.push_back(t);
+  }
   if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
   paths.Sides.push_back(std::move(sides));
   return S_OK;
@@ -269,11 +275,14 @@ HRESULT PointOpe::RunForVertex(const PathPoint& place, Area& area, ContributionP
                      m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex)));
     if (CutAround(part.m_Sides, cut) < 0) return E_FAIL;
     const int centre = cut.GetVertex(place);
+    // Triangles without area on the side paths themselves may lie behind them.
+    constexpr double kMargin = 1e-6;
     const AngleFrom angleOf(part.m_Rightmost.m_Direction);
+    const double end = angleOf(part.m_Leftmost.m_Direction) - kMargin;
     std::vector<int> seeds;
     for (const int t : cut.GetMesh().GetFacetNeighborsOfVertex(centre)) {
-      const VRKMathVector way = VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)) - place.m_Point;
-      if (isPit || angleOf(way) < angleOf(part.m_Leftmost.m_Direction)) seeds.push_back(t);
+      const double angle = angleOf(VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)) - place.m_Point);
+      if (isPit || (angle > kMargin && angle < end)) seeds.push_back(t);
     }
     if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
     if (!isPit) paths.Sides.push_back(std::move(part.m_Sides));
