@@ -20,9 +20,8 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
   _PlaceOfShape.resize(count);
   _FlatRegionOf.resize(count);
+  if (settings.scan) _PlaceOfFaceView.resize(count);
 }
-
-namespace {
 
 VRKRawCollint FindStart(ExpansionRun& run) {
   constexpr int kEnough = 4;
@@ -34,6 +33,8 @@ VRKRawCollint FindStart(ExpansionRun& run) {
   ReportCPU(" CPU Pour ExpandFunction = ", timer);
   return triangles;
 }
+
+namespace {
 
 // The recognition lets triangles of neighbouring faces pass that lie a twentieth of a millimetre off. They
 // would widen the tolerances of the expansion.
@@ -233,7 +234,7 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
       type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
   if (!(isCanonic || type == Form::Fillet) || !surface.IsValidTriangle(seed)) return 1;
   ExpansionRun run(surface, type, seed, settings);
-  const int status = isCanonic ? GrowCanonicForm(run) : GrowFillet(run);
+  const int status = run.IsOfScan() ? ExpandOnScan(run) : isCanonic ? GrowCanonicForm(run) : GrowFillet(run);
   if (status == 0) patch = {run._Region.GetNumbers(), run._Form};
   return status;
 }

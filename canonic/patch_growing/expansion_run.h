@@ -22,6 +22,13 @@ struct FlatRegion {
   double area = 0;
 };
 
+// What a triangle of a scan sees of its face.
+struct FaceView {
+  VRKMathVector normal;
+  double meanSize = 0;
+  VRKRawCollint triangles;
+};
+
 // Normals of a scan are smoothed over their surroundings.
 enum class NormalRule { OfVertices, OfTriangles };
 
@@ -65,15 +72,29 @@ struct ExpansionRun {
   NumberSet _MarkedTriangles;
 
   // Made at the first question by GetShape and GetFlatRegion. Tables by triangle number, 0 = not yet made.
-  std::vector<int> _PlaceOfShape, _FlatRegionOf;
+  std::vector<int> _PlaceOfShape, _FlatRegionOf, _PlaceOfFaceView;
   std::vector<TriangleShape> _Shapes;
+  std::deque<FaceView> _FaceViews;
   std::deque<FlatRegion> _FlatRegions;
   VRKHTable_K_D<int, VRKMathVector> _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::OfVertices;
+  bool _NearDeactivatedZone = false;  // the seed lies in a strip between deactivated triangles
+  bool _IsFormSettled = false;        // a scan's patch has been grown once: the step may judge strictly
+  int _NbRings = 5;                   // of the first region round the seed of a scan
 };
 
 // triangle_shape.cpp
 TriangleShape GetShape(ExpansionRun& run, int triangle);
+// The mean over the vertices around this one, so that noise cancels out.
+VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex);
+// By how much, in degrees, the normal of a triangle of that size leans on a scan whose vertices lie within
+// the tolerance.
+inline double GetNormalNoise(double tolerance, double size) {
+  return std::sqrt(2.0) * (tolerance / 3) / size * VRKRadianToDegree;
+}
+// Of a scan: the triangles around that look the way most of them do, so that faces beyond an edge do not
+// count.
+const FaceView& GetFaceView(ExpansionRun& run, int triangle);
 void ForgetShapes(ExpansionRun& run);  // after another rule for the normals
 // 20 for equal values, 20 / r when one is r times the other: the measure by which triangles are compared.
 double GetSimilarity(double a, double b);
@@ -107,6 +128,9 @@ struct BorderLoop {
 };
 std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
 VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
+
+// expansion.cpp: the first region by the growths below, the widest rule last.
+VRKRawCollint FindStart(ExpansionRun& run);
 
 // seed_growths.cpp: first sets of triangles round a seed, alike in size and turning evenly. A count of 0 sets
 // no bound. All begin with the seed.
@@ -149,6 +173,13 @@ bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, doubl
 // recognition_loop.cpp: corrects the region until it shows the requested form. What it gives is the result of
 // ExpandPatch.
 int RecognizeRegion(ExpansionRun& run);
+
+// The best form of the kind for some triangles, however poor; none when the recognition fails.
+std::optional<VRKPolyGeometricForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
+                                                    int type);
+
+// scan_expansion.cpp: the whole growth on a mesh made from a scan; the result as of ExpandPatch.
+int ExpandOnScan(ExpansionRun& run);
 
 // expansion_step.cpp: adds every triangle that can be reached from the border and fits the form. By distance,
 // triangles are compared with the mean one, and those of large flat faces beside the patch leave it at the

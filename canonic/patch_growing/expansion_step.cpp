@@ -106,7 +106,7 @@ class ExpansionStep {
       largest = std::max(largest, distance);
     }
     if (!IsWithinRadii(corners)) return false;
-    if (m_Run.IsOfScan()) return largest <= m_Run._Settings.scan->tolerance;
+    if (m_Run.IsOfScan()) return largest <= m_Run._Settings.scan->tolerance && FitsItsSurroundings(triangle);
 
     double centreDistance = 0;
     const bool isCentreNear = m_Ruler.IsNear(centre, m_Run._EstimateTolCenters, centreDistance);
@@ -122,6 +122,27 @@ class ExpansionStep {
     m_Run._EstimateTol = std::max(m_Run._EstimateTol, largest);
     if (isCentreNear) m_Run._EstimateTolCenters = std::max(m_Run._EstimateTolCenters, centreDistance);
     return true;
+  }
+
+  // On a scan a single triangle says little: the noise hides where a tangent face leaves the form. It cancels
+  // out in the mean over the triangles around.
+  bool FitsItsSurroundings(int triangle) {
+    constexpr double kShare = 0.4;  // of the tolerance
+    const FaceView& view = GetFaceView(m_Run, triangle);
+    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
+    // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
+    constexpr double kSure = 2.1;  // standard deviations
+    const double noise =
+        GetNormalNoise(m_Run._Settings.scan->tolerance, view.meanSize) / std::sqrt(view.triangles.Size());
+    const double along =
+        kSure * noise + view.meanSize / GetSmallestRadius(m_Run._Form) / 2 * VRKRadianToDegree;
+    const double turn = FoldedAngle(view.normal, m_Ruler.GetNormal(centre));
+    if (!m_Run._IsFormSettled) return turn < 30;
+    if (turn > along) return false;
+    double sum = 0;
+    for (const int t : view.triangles)
+      for (const VRKMathPoint& corner : m_Run._Mesh.GetTrianglePositions(t)) sum += m_Ruler.GetHeight(corner);
+    return std::abs(sum) <= kShare * m_Run._Settings.scan->tolerance * 3 * view.triangles.Size();
   }
 
   // Between the imposed radii of a cone; so is the sphere from which it starts.

@@ -34,6 +34,12 @@ double FormRuler::GetDistance(const VRKMathPoint& q) const {
   return IsNear(q, VRKMathInfinite, distance) ? distance : VRKMathInfinite;
 }
 
+double FormRuler::GetHeight(const VRKMathPoint& q) const {
+  const double distance = GetDistance(q);
+  const bool isOutside = GetDistance(q - distance * GetNormal(q)) < distance;
+  return isOutside ? distance : -distance;
+}
+
 double FormRuler::GetDistanceFromAxis(const VRKMathPoint& q) const {
   return m_Type == Form::Sphere ? q.DistanceTo(m_Point1) : Cross(q - m_Point1, m_Axis).Norm();
 }

@@ -12,6 +12,7 @@ class FormRuler {
   bool IsNear(const VRKMathPoint& q, double tolerance, double& distance) const;
   // Infinite for other forms.
   double GetDistance(const VRKMathPoint& q) const;
+  double GetHeight(const VRKMathPoint& q) const;            // the distance, negative inside
   double GetDistanceFromAxis(const VRKMathPoint& q) const;  // of a sphere: from its centre
   VRKMathVector GetNormal(const VRKMathPoint& q) const;     // of the surface beside the point, outwards
 

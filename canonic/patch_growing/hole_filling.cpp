@@ -2,19 +2,30 @@
 
 namespace {
 
-// The triangles outside the region that a border surrounds; none when their area exceeds the limit.
-std::optional<NumberSet> FindEnclosed(ExpansionRun& run, const BorderLoop& loop, double areaLimit) {
+VRKRawCollint GetTrianglesBeyond(const ExpansionRun& run, const BorderLoop& loop) {
+  VRKRawCollint beyond;
+  for (int i = 1; i < loop.vertices.Size(); ++i)
+    for (const int t : run._Mesh.GetEdgeTrianglePair(loop.vertices[i], loop.vertices[i + 1]))
+      if (t != 0 && !run._Region.Contains(t)) beyond.Append(t);
+  return beyond;
+}
+
+// The triangles outside the region that a border surrounds; none when their area exceeds the limit, or when
+// they reach an open border: loops that meet in a vertex surround one zone together.
+std::optional<NumberSet> FindEnclosed(ExpansionRun& run, const BorderLoop& loop, double areaLimit,
+                                      const NumberSet& open) {
   NumberSet enclosed;
   double area = 0;
+  bool isOpen = false;
   const auto take = [&](int triangle) {
-    if (triangle != 0 && !run._Region.Contains(triangle) && enclosed.Add(triangle))
-      area += GetShape(run, triangle).area;
+    if (triangle == 0 || run._Region.Contains(triangle) || !enclosed.Add(triangle)) return;
+    area += GetShape(run, triangle).area;
+    isOpen = isOpen || open.Contains(triangle);
   };
-  for (int i = 1; i < loop.vertices.Size(); ++i)
-    for (const int t : run._Mesh.GetEdgeTrianglePair(loop.vertices[i], loop.vertices[i + 1])) take(t);
-  for (int i = 1; i <= enclosed.GetSize() && area <= areaLimit; ++i)
+  for (const int t : GetTrianglesBeyond(run, loop)) take(t);
+  for (int i = 1; i <= enclosed.GetSize() && area <= areaLimit && !isOpen; ++i)
     for (const int t : run._Mesh.GetTriangleNeighbors(enclosed.GetNumbers()[i])) take(t);
-  if (area > areaLimit) return std::nullopt;
+  if (area > areaLimit || isOpen) return std::nullopt;
   return enclosed;
 }
 
@@ -29,10 +40,13 @@ int FillSmallHoles(ExpansionRun& run) {
     const double areaLimit = 0.25 * AddUp(run, run._Region.GetNumbers()).area;
     const auto isShorter = [](const BorderLoop& a, const BorderLoop& b) { return a.length < b.length; };
     const auto outer = std::max_element(loops.begin(), loops.end(), isShorter);
+    const auto isLong = [&](const BorderLoop& loop) { return loop.length > outer->length / 2; };
+    NumberSet open;
+    for (const BorderLoop& loop : loops)
+      if (isLong(loop)) open.Add(GetTrianglesBeyond(run, loop));
     VRKRawCollint filling;
-    for (auto loop = loops.begin(); loop != loops.end(); ++loop) {
-      const bool isLong = loop == outer || loop->length > outer->length / 2;
-      const auto enclosed = isLong ? std::nullopt : FindEnclosed(run, *loop, areaLimit);
+    for (const BorderLoop& loop : loops) {
+      const auto enclosed = isLong(loop) ? std::nullopt : FindEnclosed(run, loop, areaLimit, open);
       if (enclosed)
         filling.Append(enclosed->GetNumbers());
       else

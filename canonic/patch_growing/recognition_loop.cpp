@@ -48,6 +48,12 @@ bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return form.GetType() == run._Type;
 }
 
+void SetUpForScan(const ExpansionRun& run, Recogniser& recogniser, int nbTriangles) {
+  constexpr int kManyTriangles = 5000;
+  recogniser.SetTolOnVertices(run._Settings.scan->tolerance);
+  if (nbTriangles < kManyTriangles) recogniser.SetFilletVersion(true, true);
+}
+
 int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
   const double tolerance = run.IsOfScan() ? run._Settings.scan->tolerance : 0.1;
   if (!run.HasConstraint()) return recogniser.Run();
@@ -155,11 +161,7 @@ class RecognitionLoop {
       recogniser.ForceDetection(GetForcedKind(m_Run._Type));
     else
       recogniser.SetDetectOption(GetSwitches(m_Run._Type));
-    if (m_Run.IsOfScan()) {
-      constexpr int kManyTriangles = 5000;
-      recogniser.SetTolOnVertices(m_Run._Settings.scan->tolerance);
-      if (face->GetNbTriangles() < kManyTriangles) recogniser.SetFilletVersion(true, true);
-    }
+    if (m_Run.IsOfScan()) SetUpForScan(m_Run, recogniser, face->GetNbTriangles());
     if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
     recogniser.GetType(m_Run._Form);
     if (m_Run._Type == Form::Torus && !m_Run.HasConstraint()) TryTorusFromNormals();
@@ -263,6 +265,19 @@ class RecognitionLoop {
 };
 
 }  // namespace
+
+std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles, int type) {
+  const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
+  if (!face) return std::nullopt;
+  Recogniser recogniser(*face);
+  recogniser.SetFiltreAlignPts(true);
+  recogniser.ForceDetection(GetForcedKind(type));
+  if (run.IsOfScan()) SetUpForScan(run, recogniser, face->GetNbTriangles());
+  if (recogniser.Run() != 0) return std::nullopt;
+  Form form;
+  recogniser.GetType(form);
+  return form;
+}
 
 int RecognizeRegion(ExpansionRun& run) {
   const VRKechTimer timer;

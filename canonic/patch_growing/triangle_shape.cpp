@@ -2,9 +2,6 @@
 
 #include "patch_growing/expansion_run.h"
 
-namespace {
-
-// The mean over the vertices around this one, so that noise cancels out.
 VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex) {
   if (const VRKMathVector* known = run._SmoothedVertexNormals.Find(vertex)) return *known;
   VRKRawCollint neighbours;
@@ -15,6 +12,8 @@ VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex) {
   run._SmoothedVertexNormals.Insert(vertex, normal);
   return normal;
 }
+
+namespace {
 
 // The triangles four steps away.
 std::vector<int> GetFourthRing(const VRKIPolyMesh& mesh, int triangle) {
@@ -76,6 +75,40 @@ TriangleShape GetShape(ExpansionRun& run, int triangle) {
     place = static_cast<int>(run._Shapes.size());
   }
   return run._Shapes[static_cast<std::size_t>(place) - 1];
+}
+
+const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
+  int& place = run._PlaceOfFaceView[triangle];
+  if (place != 0) return run._FaceViews[static_cast<std::size_t>(place) - 1];
+  NumberSet around;
+  for (const int vertex : run._Mesh.GetTriangle(triangle))
+    for (const int t : run._Mesh.GetFacetNeighborsOfVertex(vertex)) around.Add(t);
+  for (const int t : VRKRawCollint(around.GetNumbers()))
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
+      if (neighbour != 0) around.Add(neighbour);
+  const double meanSize = AddUp(run, around.GetNumbers()).size / around.GetSize();
+  std::vector<VRKMathVector> normals;  // as long as the areas
+  for (const int t : around) {
+    double area = 0;
+    const VRKMathVector normal = run._GeoUtil.GetTriangleNormal(t, &area);
+    normals.push_back(area * normal);
+  }
+  const double noise = GetNormalNoise(run._Settings.scan->tolerance, meanSize);
+  const double kSameFace = std::clamp(3.3 * noise, 20.0, 50.0);  // degrees
+  constexpr int kRounds = 4;
+  FaceView view{run._GeoUtil.GetTriangleNormal(triangle), meanSize, {}};
+  for (int round = 0; round < kRounds; ++round) {
+    VRKMathVector sum;
+    for (const VRKMathVector& normal : normals)
+      if (normal.AngleTo(view.normal) < kSameFace) sum += normal;
+    view.normal = sum.Normalized();
+  }
+  for (int i = 1; i <= around.GetSize(); ++i)
+    if (normals[static_cast<std::size_t>(i) - 1].AngleTo(view.normal) < kSameFace)
+      view.triangles.Append(around.GetNumbers()[i]);
+  run._FaceViews.push_back(std::move(view));
+  place = static_cast<int>(run._FaceViews.size());
+  return run._FaceViews.back();
 }
 
 void ForgetShapes(ExpansionRun& run) {

@@ -136,6 +136,23 @@ TEST(ExpandPatch, KeepsImposedValues) {
     }
 }
 
+// The side of a noisy tube, from seeds on opposite sides of it.
+TEST(ExpandPatch, FindsACylinderOnAScan) {
+  const Shape clean = support::CappedTube(10, 40, 126, 80);
+  const VRKRawCollint side = FindSide(clean);
+  const auto mesh = support::MakeMesh(support::WithNoise(clean, 0.087, 3));
+  ExpansionSettings settings;
+  settings.scan.emplace().tolerance = 0.3;
+  for (const int seed : {side[side.Size() / 2], side[side.Size() / 2 + 126]}) {
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, seed, settings, patch), 0) << seed;
+    EXPECT_NEAR(GetRadii(patch.form).first, 10, 0.02);
+    const int nbOfSide = VRKRawCollint::Intersection(patch.triangles, side).Size();
+    EXPECT_GE(nbOfSide, 0.95 * side.Size());
+    EXPECT_LE(patch.triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()) + 1);
+  }
+}
+
 TEST(ExpandPatch, RefusesWhatIsNotThere) {
   const auto box = support::MakeMesh(support::Box(10, 10, 10, 6));
   for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})

@@ -1,0 +1,171 @@
+#include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
+#include "math/inertial_frame.h"
+#include "patch_growing/form_ruler.h"
+#include "patch_growing/sphere_start.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+VRKMathVector GetAxis(const Form& form) {  // zero for a sphere
+  VRKMathPoint p;
+  VRKMathVector axis;
+  double r = 0;
+  form.GetCylinderParameters(p, axis, r);
+  form.GetConeParameters(p, p, axis, r, r);
+  form.GetTorusParameters(p, axis, r, r);
+  return axis;
+}
+
+// Strips of tangent neighbours, which the region takes within the tolerance, would pull the form after them.
+// Their normals tell them.
+VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run) {
+  constexpr double kAlong = 5;  // degrees
+  const FormRuler ruler(run._Form);
+  VRKRawCollint along;
+  for (const int t : run._Region) {
+    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
+    if (FoldedAngle(GetFaceView(run, t).normal, ruler.GetNormal(centre)) < kAlong) along.Append(t);
+  }
+  return 2 * along.Size() < run._Region.GetSize() ? run._Region.GetNumbers() : along;
+}
+
+// False when the form no longer explains three quarters of its vertices. Cylinders and cones that keep their
+// direction may do worse while they grow.
+bool RefitOnScan(ExpansionRun& run) {
+  constexpr double kEnough = 75, kHalf = 50;  // percent
+  constexpr double kSameDirection = 10;       // degrees
+  const double tolerance = run._Settings.scan->tolerance;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run));
+  const auto form = Refit(run, points);
+  if (!form) return false;
+  const FormMeasure measure = MeasureForm(*form, points, tolerance);
+  const bool keepsDirection = (form->IsCylinder() || form->IsCone()) &&
+                              (measure.within > kHalf || measure.largest < 2 * tolerance) &&
+                              FoldedAngle(GetAxis(*form), GetAxis(run._Form)) < kSameDirection;
+  if (measure.within < kEnough && !keepsDirection) return false;
+  run._Form = *form;
+  return true;
+}
+
+void ExpandInPasses(ExpansionRun& run) {
+  constexpr int kMostPasses = 999;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const NumberSet before = run._Region;
+    ExpandStep(run, false);
+    if (run._Region.GetSize() - before.GetSize() <= before.GetSize() * 5 / 100) {
+      if (run._Settings.cleanResult) run._Region = before;
+      return;
+    }
+    if (!RefitOnScan(run)) {
+      run._Region = before;
+      return;
+    }
+  }
+}
+
+// The first passes took triangles by forms that were not yet good. With the last one the patch is grown once
+// more from the seed, and the form fitted to it, until that changes little.
+void GrowAgain(ExpansionRun& run) {
+  constexpr int kMostRounds = 6;
+  run._IsFormSettled = true;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const NumberSet before = run._Region;
+    const Form formBefore = run._Form;
+    run._Region = {};
+    run._Region.Add(run._SeedTriangle);
+    ExpandStep(run, false);
+    if (2 * run._Region.GetSize() < before.GetSize()) {  // the seed itself lies badly
+      run._Region = before;
+      run._Form = formBefore;
+      return;
+    }
+    int nbNew = 0;
+    for (const int t : run._Region) nbNew += !before.Contains(t);
+    const int nbChanged = 2 * nbNew + before.GetSize() - run._Region.GetSize();
+    if (100 * nbChanged < before.GetSize() || !RefitOnScan(run)) return;
+  }
+}
+
+// Noise frays the border: what has most of its neighbours on the other side goes there.
+void SmoothBorder(ExpansionRun& run) {
+  constexpr int kRounds = 3;
+  const auto countInside = [&](int triangle) {
+    int count = 0;
+    for (const int t : run._Mesh.GetTriangleNeighbors(triangle)) count += t != 0 && run._Region.Contains(t);
+    return count;
+  };
+  for (int round = 0; round < kRounds; ++round) {
+    NumberSet next;
+    for (const int t : run._Region)
+      if (t == run._SeedTriangle || countInside(t) >= 2) next.Add(t);
+    for (const int from : run._Region)
+      for (const int t : run._Mesh.GetTriangleNeighbors(from))
+        if (t != 0 && !run._Region.Contains(t) && !run.IsDeactivated(t) && countInside(t) >= 2) next.Add(t);
+    run._Region = next;
+  }
+}
+
+bool FindScanStart(ExpansionRun& run) {
+  switch (run._Type) {
+    case Form::Cylinder:
+      return InitCylinderFromSpheres(run);
+    case Form::Sphere:
+      return RecognizeSphereAroundSeed(run, run._SeedTriangle).has_value();
+    default:
+      return false;
+  }
+}
+
+// Curved by more than the noise: else any large enough cylinder would explain it.
+bool IsCurved(const ExpansionRun& run) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  const auto frame = InertialFrame_P(points);
+  double low = 0, high = 0;
+  for (const VRKMathPoint& p : points) {
+    const double height = Dot(p - frame->centroid, frame->axes[2]);
+    low = std::min(low, height);
+    high = std::max(high, height);
+  }
+  return high - low > 3 * run._Settings.scan->tolerance;
+}
+
+int GrowFromStart(ExpansionRun& run) {
+  run._IsFormSettled = false;
+  if (const int status = RecognizeRegion(run); status != 0) return status;
+  ExpandInPasses(run);
+  GrowAgain(run);
+  SmoothBorder(run);
+  FillSmallHoles(run);
+  return run._Region.Contains(run._SeedTriangle) && IsCurved(run) ? 0 : 1;
+}
+
+}  // namespace
+
+int ExpandOnScan(ExpansionRun& run) {
+  constexpr int kFewest = 4, kCertain = 2000;  // triangles
+  const VRKechTimer timer;
+  run._EstimateTol = run._Settings.scan->tolerance;
+  if (!FindScanStart(run) || run._Region.GetSize() < kFewest) {
+    run._Region = {};
+    run._Region = NumberSet(FindStart(run));
+  }
+  Expansion best;
+  int status = GrowFromStart(run);
+  const auto keepLarger = [&] {
+    if (run._Region.GetSize() > best.triangles.Size()) best = {run._Region.GetNumbers(), run._Form};
+  };
+  if (status == 0) keepLarger();
+  // Where the noise hides the form, another first region may show it.
+  for (const int count : {60, 250, 1000}) {
+    if (best.triangles.Size() >= kCertain) break;
+    run._Region = NumberSet(GrowRound(run, run._SeedTriangle, count));
+    if (GrowFromStart(run) == 0) keepLarger();
+  }
+  ReportCPU(" CPU Propagation par distance = ", timer);
+  if (best.triangles.Size() == 0) return status != 0 ? status : 1;
+  run._Region = NumberSet(best.triangles);
+  run._Form = best.form;
+  return 0;
+}

@@ -1,0 +1,216 @@
+#include "patch_growing/sphere_start.h"
+
+#include "kernels/form_distances.h"
+#include "kernels/form_measure.h"
+#include "kernels/imposed_fits.h"
+#include "math/matrix.h"
+#include "patches/patch_geometry.h"
+
+std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
+  constexpr int kFewest = 4;
+  if (vertices.Size() < kFewest) return std::nullopt;
+  // a |p|² + 2 (b, c, d)·p + e = 0, whose gradient is the normal at p: that fixes the scale of the unknowns.
+  // Positions count from their mean, where the squares are smallest.
+  const std::vector<VRKMathPoint> points = GetPositions(run._Mesh, vertices);
+  const VRKMathPoint origin = GetMeanPoint(points);
+  using Row = Eigen::Matrix<double, 5, 1>;
+  Eigen::Matrix<double, 5, 5> normalMatrix = Eigen::Matrix<double, 5, 5>::Zero();
+  Row rightSide = Row::Zero();
+  for (int i = 1; i <= vertices.Size(); ++i) {
+    const Eigen::Vector3d p = ToEigen(points[static_cast<std::size_t>(i) - 1] - origin);
+    const Eigen::Vector3d normal = ToEigen(GetSmoothedVertexNormal(run, vertices[i]));
+    Row row;
+    row << p.squaredNorm(), 2 * p, 1;
+    normalMatrix += row * row.transpose();
+    for (int k = 0; k < 3; ++k) {
+      row = 2 * p[k] * Row::Unit(0) + 2 * Row::Unit(k + 1);
+      normalMatrix += row * row.transpose();
+      rightSide += normal[k] * row;
+    }
+  }
+  const Row x = normalMatrix.ldlt().solve(rightSide);
+  constexpr double kFlat = 1e-6;
+  if (!x.allFinite() || std::abs(x[0]) < kFlat) return std::nullopt;
+  const Eigen::Vector3d centre = -x.segment<3>(1) / x[0];
+  const double squaredRadius = centre.squaredNorm() - x[4] / x[0];
+  if (!(squaredRadius > 0)) return std::nullopt;
+  return SphereValues{origin + ToVector(centre), std::sqrt(squaredRadius)};
+}
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+VRKRawCollint GetRegionVertices(const ExpansionRun& run) {
+  return GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers());
+}
+
+SphereValues GetSphere(const ExpansionRun& run) {
+  SphereValues sphere;
+  run._Form.GetSphereParameters(sphere.centre, sphere.radius);
+  return sphere;
+}
+
+VRKMathVector GetMeanVertexNormal(ExpansionRun& run) {
+  VRKMathVector sum;
+  for (const int vertex : GetRegionVertices(run)) sum += GetSmoothedVertexNormal(run, vertex);
+  return sum.Normalized();
+}
+
+// Triangles that the last step added and that lean too far from the mean: along a cylinder or a cone the
+// sphere would creep round.
+void DropLeaningTriangles(ExpansionRun& run, int nbBefore, const VRKMathVector& mean) {
+  constexpr double kLargestTurn = 45;  // degrees
+  NumberSet kept;
+  for (const int t : run._Region) {
+    const std::array<int, 3> corners = run._Mesh.GetTriangle(t);
+    if (kept.GetSize() < nbBefore || std::all_of(corners.begin(), corners.end(), [&](int vertex) {
+          return GetSmoothedVertexNormal(run, vertex).AngleTo(mean) <= kLargestTurn;
+        }))
+      kept.Add(t);
+  }
+  run._Region = kept;
+}
+
+// False when the sphere explains less than three quarters of the vertices; it then stays as it was.
+bool RefitSphere(ExpansionRun& run, double& largestDistance) {
+  constexpr double kEnough = 75;  // percent
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  const auto sphere = FitSphere(FitPoints(points), GetSphere(run));
+  if (!sphere) return false;
+  const FormMeasure measure = MeasureForm(MakeForm(*sphere), points, run._Settings.scan->tolerance);
+  if (measure.within < kEnough) return false;
+  run._Form = MakeForm(*sphere);
+  largestDistance = measure.largest;
+  return true;
+}
+
+void GrowSphere(ExpansionRun& run, SphereStart& start) {
+  constexpr int kMostPasses = 999;
+  const bool isBounded = run._Type == Form::Cylinder || run._Type == Form::Cone;
+  VRKMathVector mean = GetMeanVertexNormal(run);
+  bool isRefitted = true;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const int size = run._Region.GetSize();
+    ExpandStep(run, false);
+    if (run._Region.GetSize() != size && isBounded) {
+      DropLeaningTriangles(run, size, mean);
+      mean = GetMeanVertexNormal(run);
+    }
+    if (run._Region.GetSize() == size) return;
+    isRefitted = isRefitted && RefitSphere(run, start.largestDistance);
+  }
+}
+
+}  // namespace
+
+std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options) {
+  const bool isOfCone = options.isConeStart && run._Type == Form::Cone && run.HasConstraint();
+  run._Region = NumberSet(isOfCone ? InitConeRegion(run, seed)
+                                   : GetRingsAroundTriangle(run, seed, run._NbRings).triangles);
+  const auto fitted = FitSphereToVertices(run, GetRegionVertices(run));
+  if (!fitted) return std::nullopt;
+  SphereStart start{*fitted, 0};
+
+  const bool isImposed = run._FixedRadius1 > 0 && (run._Type == Form::Sphere || run._Type == Form::Cylinder);
+  if (isImposed) {
+    const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+    const auto sphere = FitSphereOfRadius(FitPoints(points), run._FixedRadius1, fitted->centre);
+    if (!sphere) return std::nullopt;
+    start = {*sphere, MeasureForm(MakeForm(*sphere), points, 0).largest};
+    run._Form = MakeForm(*sphere);
+    ExpandStep(run, false);
+    return start;
+  }
+
+  run._Form = MakeForm(start.sphere);
+  if (options.expandsFirst) ExpandStep(run, false);
+  RefitSphere(run, start.largestDistance);
+  GrowSphere(run, start);
+  start.sphere = GetSphere(run);
+  return start;
+}
+
+namespace {
+
+struct CylinderScore {
+  VRKMathVector axis;
+  double within = 0, largest = VRKMathInfinite;
+};
+
+CylinderScore RecognizeCylinderOnTriangles(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  const auto form = RecognizeForced(run, triangles, Form::Cylinder);
+  CylinderScore score;
+  VRKMathPoint point;
+  double radius = 0;
+  if (!form || !form->GetCylinderParameters(point, score.axis, radius)) return score;
+  const FormMeasure measure =
+      MeasureForm(*form, GetVertexPositions(run, triangles), run._Settings.scan->tolerance);
+  score.within = measure.within;
+  score.largest = measure.largest;
+  return score;
+}
+
+// Connected triangles of the list that lie within twice the tolerance of the cylinder.
+VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const NumberSet& list,
+                                    const CylinderValues& cylinder) {
+  NumberSet flooded;
+  flooded.Add(run._SeedTriangle);
+  const auto isNear = [&](int triangle) {
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
+    return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
+      return DistanceToCylinder(corner, cylinder.radius, cylinder.point, cylinder.axis) <
+             2 * run._Settings.scan->tolerance;
+    });
+  };
+  for (int i = 1; i <= flooded.GetSize(); ++i)
+    for (const int t : run._Mesh.GetTriangleNeighbors(flooded.GetNumbers()[i]))
+      if (t != 0 && list.Contains(t) && !flooded.Contains(t) && isNear(t)) flooded.Add(t);
+  return flooded.GetNumbers();
+}
+
+}  // namespace
+
+bool InitCylinderFromSpheres(ExpansionRun& run) {
+  struct Candidate {
+    VRKRawCollint triangles;
+    SphereValues sphere;
+    CylinderScore score;
+  };
+  const auto makeCandidate = [&](bool expandsFirst) -> std::optional<Candidate> {
+    const auto start = RecognizeSphereAroundSeed(run, run._SeedTriangle, {false, expandsFirst});
+    if (!start) return std::nullopt;
+    const VRKRawCollint triangles = run._Region.GetNumbers();
+    return Candidate{triangles, start->sphere, RecognizeCylinderOnTriangles(run, triangles)};
+  };
+  auto best = makeCandidate(false);
+  if (!best) return false;
+  if (!(run._FixedRadius1 > 0)) {  // an imposed radius leaves one sphere only
+    constexpr double kGood = 90;   // percent; beyond it the nearer one counts
+    const auto second = makeCandidate(true);
+    if (!second) return false;
+    const bool areGood = best->score.within > kGood && second->score.within > kGood;
+    if (areGood ? second->score.largest <= best->score.largest : second->score.within >= best->score.within)
+      best = second;
+  }
+  run._Region = NumberSet(best->triangles);
+  run._Form = MakeForm(best->sphere);
+
+  const VRKMathVector axis = run._FixedAxis != VRKMathVector{} ? run._FixedAxis : best->score.axis;
+  const VRKMathVector toSeed =
+      VRKFacetCentroid(run._Mesh.GetTrianglePositions(run._SeedTriangle)) - best->sphere.centre;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, best->triangles);
+  CylinderValues cylinder{best->sphere.centre, axis, best->sphere.radius};
+  const auto getWithin = [&](const CylinderValues& values) {
+    return MeasureForm(MakeForm(values), points, run._Settings.scan->tolerance).within;
+  };
+  const CylinderValues crossed{cylinder.point, Cross(toSeed, axis).Normalized(), cylinder.radius};
+  double within = getWithin(cylinder);
+  if (getWithin(crossed) >= within) {
+    cylinder = crossed;
+    within = getWithin(crossed);
+  }
+  const VRKRawCollint flooded = FloodCylinderFromSeed(run, run._Region, cylinder);
+  if (100.0 * flooded.Size() / run._Region.GetSize() > 0.75 * within) run._Region = NumberSet(flooded);
+  return true;
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "kernels/form_fits.h"
+#include "patch_growing/expansion_run.h"
+
+// The starts of a growth on a scan. There a few triangles say nothing, so a sphere that touches the surface
+// gathers a first region.
+
+// Fits positions and normals together; none when they lie in a plane or on fewer than four vertices.
+std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices);
+
+struct SphereOptions {
+  bool isConeStart =
+      false;  // of a constrained cone: begins with all triangles that turn little, not with rings
+  bool expandsFirst = false;
+};
+struct SphereStart {
+  SphereValues sphere;
+  double largestDistance = 0;  // of the region's vertices
+};
+// Leaves its region and the sphere in the run.
+std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options = {});
+
+// The region of the better of two spheres, as far as a cylinder explains it.
+bool InitCylinderFromSpheres(ExpansionRun& run);
+
+// cone_start.cpp
+bool InitConeWithConstraints(ExpansionRun& run);
+
+// Triangles by rings round a seed, alike in size.
+struct Rings {
+  VRKRawCollint triangles;
+  bool touchesDeactivated = false;
+};
+Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings);
+// All that turns little from the triangles taken in the first three rings.
+VRKRawCollint InitConeRegion(ExpansionRun& run, int seed);
