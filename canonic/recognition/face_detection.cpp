@@ -64,23 +64,23 @@ class NearestForm {
     if (!detector.detect(m_State) || !detector.check(m_State)) return;
     StraightenCone(m_State);
     const double error = MeasureForm(*m_State._Form, m_State._FilteredPoints, 0).largest;
-    if (!m_Form || error < kMuchNearer * m_Error) {
-      m_Form = m_State._Form;
+    if (!IsFound() || error < kMuchNearer * m_Error) {
+      m_Form = *m_State._Form;
       m_Error = error;
     }
     m_State._Form->SetFreeSurf();
   }
-  bool IsFound() const { return m_Form.has_value(); }
+  bool IsFound() const { return m_Form.GetType() != VRKPolyGeometricForm::Untyped; }
   bool IsExact() const { return m_Error < kExact * m_State._BoxDiagonal; }
   void Publish() const {
-    if (m_Form) m_State._Form = m_Form;
+    if (IsFound()) m_State._Form = m_Form;
   }
 
  private:
   static constexpr double kMuchNearer = 0.5;
 
   FaceRecognition& m_State;
-  std::optional<VRKPolyGeometricForm> m_Form;
+  VRKPolyGeometricForm m_Form;  // untyped until one is found
   double m_Error = VRKMathInfinite;
 };
 
