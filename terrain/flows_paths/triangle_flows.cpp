@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <span>
 
 #include "mesh/facet_geometry.h"
 #include "system/output.h"
@@ -145,16 +146,15 @@ class Accumulation {
         m_Lowest[m_Walk.back().first] = std::min(m_Lowest[m_Walk.back().first], m_Lowest[done]);
       if (m_Lowest[done] != m_Numbers[done]) continue;
       const auto first = std::find(m_Waiting.rbegin(), m_Waiting.rend(), done).base() - 1;
-      std::vector<int> group(first, m_Waiting.end());
+      if (Solve({first, m_Waiting.end()}) < 0) return E_FAIL;
       m_Waiting.erase(first, m_Waiting.end());
-      if (Solve(std::move(group)) < 0) return E_FAIL;
     }
     return S_OK;
   }
 
   bool IsDone(int t) const { return m_Flows[t].m_CumulatedCoeff >= 0; }
 
-  HRESULT Solve(std::vector<int> group) {
+  HRESULT Solve(std::span<int> group) {
     if (group.size() > 1 && SolveCircle(group) < 0) return E_FAIL;
     for (const int t : group) m_Flows[t].m_CumulatedCoeff = m_Water[t];
     for (const int t : group)
@@ -167,7 +167,7 @@ class Accumulation {
   }
 
   // water(t) − Σ share(u → t) · water(u) = what comes from outside and from t itself.
-  HRESULT SolveCircle(std::vector<int>& group) {
+  HRESULT SolveCircle(std::span<int> group) {
     std::sort(group.begin(), group.end());
     const auto n = static_cast<Eigen::Index>(group.size());
     std::vector<Eigen::Triplet<double>> entries;

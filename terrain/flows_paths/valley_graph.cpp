@@ -90,24 +90,29 @@ int ValleyGraph::FindOrAddNode(const PathPoint& point) {
   return node;
 }
 
+int ValleyGraph::FindOrAddEdge(int from, int to) {
+  const auto& [nodes, edges] = m_Graph.m_EdgeGraph;
+  for (const int edge : nodes[from].m_Out)
+    if (edges[edge].m_To == to) return edge;
+  return AddEdge(from, to, 0);
+}
+
 void ValleyGraph::AddPath(const Path_t& path, double flow) {
-  for (const auto& step : path) {
-    const int from = FindOrAddNode(step.m_Start), to = FindOrAddNode(step.m_End);
-    const int* known = m_EdgesByEnds.Find({from, to});
-    const int edge = known ? *known : AddEdge(from, to, 0);
-    if (!known) m_EdgesByEnds.Insert({from, to}, edge);
-    m_Graph.m_EdgeGraph.m_Edges[edge].m_CumulatedFlow += flow;
+  if (path.empty()) return;
+  int from = FindOrAddNode(path.front().m_Start);
+  for (const PathElem& step : path) {
+    const int to = FindOrAddNode(step.m_End);
+    m_Graph.m_EdgeGraph.m_Edges[FindOrAddEdge(from, to)].m_CumulatedFlow += flow;
+    from = to;
   }
 }
 
 HRESULT ValleyGraph::AddOutletPaths(const std::vector<Outlet_t>& outlets,
                                     const std::function<HRESULT(int vertex, Path_t& path)>& trace,
                                     const std::function<void(Path_t&& path)>& keep) {
-  const auto& [nodes, edges] = m_Graph.m_EdgeGraph;
+  const auto& nodes = m_Graph.m_EdgeGraph.m_Nodes;
   for (int n = 0; n < static_cast<int>(nodes.size()); ++n)
     if (!m_NodesByPlace.Insert({nodes[n].m_Point.m_Point.x, nodes[n].m_Point.m_Point.y}, n)) return E_FAIL;
-  for (int e = 0; e < static_cast<int>(edges.size()); ++e)
-    m_EdgesByEnds.Insert({edges[e].m_From, edges[e].m_To}, e);
 
   constexpr int kAtOnce = 1000;  // ways that stand in memory
   const int end = static_cast<int>(outlets.size());

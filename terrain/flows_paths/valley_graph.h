@@ -31,11 +31,11 @@ class ValleyGraph {
  private:
   int AddNode(const PathPoint& point);
   int AddEdge(int from, int to, double flow);
+  int FindOrAddEdge(int from, int to);
   int FindOrAddNode(const PathPoint& point);
   void AddPath(const Path_t& path, double flow);
 
   const VRKIPolyMesh& m_Mesh;
   VRKPolyWatershedFlowGraph& m_Graph;
   VRKHTable_K_D<std::array<double, 2>, int> m_NodesByPlace;  // seen from above
-  VRKHTable_K_D<std::pair<int, int>, int> m_EdgesByEnds;
 };
