@@ -20,7 +20,9 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
   _PlaceOfShape.resize(count);
   _FlatRegionOf.resize(count);
-  if (settings.scan) _PlaceOfFaceView.resize(count);
+  if (!settings.scan) return;
+  _PlaceOfFaceView.resize(count);
+  _DigitTol = settings.scan->tolerance;
 }
 
 VRKRawCollint FindStart(ExpansionRun& run) {
@@ -234,7 +236,7 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
       type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
   if (!(isCanonic || type == Form::Fillet) || !surface.IsValidTriangle(seed)) return 1;
   ExpansionRun run(surface, type, seed, settings);
-  const int status = run.IsOfScan() ? ExpandOnScan(run) : isCanonic ? GrowCanonicForm(run) : GrowFillet(run);
+  const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowCanonicForm(run);
   if (status == 0) patch = {run._Region.GetNumbers(), run._Form};
   return status;
 }

@@ -5,6 +5,7 @@
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
 #include "patch_growing/number_set.h"
+#include "patch_growing/revolution_axes.h"
 #include "system/environment.h"
 #include "system/output.h"
 
@@ -57,6 +58,8 @@ struct ExpansionRun {
   bool HasConstraint() const {
     return _FixedAxis != VRKMathVector{} || _FixedRadius1 > 0 || _FixedRadius2 > 0;
   }
+
+  double _DigitTol = 0.1;  // of the vertices of a scan; the start of a constrained cone halves it for a while
 
   // The result, written by every step.
   NumberSet _Region;
@@ -127,6 +130,8 @@ struct BorderLoop {
   double length = 0;
 };
 std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
+// The largest connected piece, the first of equal ones; with `ofFirst`, that of the first triangle.
+VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst = false);
 VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
 
 // expansion.cpp: the first region by the growths below, the widest rule last.
@@ -152,6 +157,8 @@ VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTu
 
 // form_checks.cpp
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);
+// Centres and normals of triangles, weighted by area.
+std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles);
 double GetLargestVertexDistance(const ExpansionRun& run);
 double GetLargestCentreDistance(const ExpansionRun& run);
 double GetSmallestRadius(const VRKPolyGeometricForm& form);  // of those that are not 0
@@ -175,8 +182,13 @@ bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, doubl
 int RecognizeRegion(ExpansionRun& run);
 
 // The best form of the kind for some triangles, however poor; none when the recognition fails.
+struct ForcedRecognition {
+  int type;
+  bool keepsConstraints = false;  // those of the run, whose type it must be
+  bool usesBorders = true;        // whose circles show some cones
+};
 std::optional<VRKPolyGeometricForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
-                                                    int type);
+                                                    const ForcedRecognition& options);
 
 // scan_expansion.cpp: the whole growth on a mesh made from a scan; the result as of ExpandPatch.
 int ExpandOnScan(ExpansionRun& run);

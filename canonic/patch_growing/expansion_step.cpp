@@ -106,7 +106,7 @@ class ExpansionStep {
       largest = std::max(largest, distance);
     }
     if (!IsWithinRadii(corners)) return false;
-    if (m_Run.IsOfScan()) return largest <= m_Run._Settings.scan->tolerance && FitsItsSurroundings(triangle);
+    if (m_Run.IsOfScan()) return largest <= m_Run._DigitTol && FitsItsSurroundings(triangle);
 
     double centreDistance = 0;
     const bool isCentreNear = m_Ruler.IsNear(centre, m_Run._EstimateTolCenters, centreDistance);
@@ -132,8 +132,7 @@ class ExpansionStep {
     const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
     // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
     constexpr double kSure = 2.1;  // standard deviations
-    const double noise =
-        GetNormalNoise(m_Run._Settings.scan->tolerance, view.meanSize) / std::sqrt(view.triangles.Size());
+    const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
     const double along =
         kSure * noise + view.meanSize / GetSmallestRadius(m_Run._Form) / 2 * VRKRadianToDegree;
     const double turn = FoldedAngle(view.normal, m_Ruler.GetNormal(centre));
@@ -142,7 +141,7 @@ class ExpansionStep {
     double sum = 0;
     for (const int t : view.triangles)
       for (const VRKMathPoint& corner : m_Run._Mesh.GetTrianglePositions(t)) sum += m_Ruler.GetHeight(corner);
-    return std::abs(sum) <= kShare * m_Run._Settings.scan->tolerance * 3 * view.triangles.Size();
+    return std::abs(sum) <= kShare * m_Run._DigitTol * 3 * view.triangles.Size();
   }
 
   // Between the imposed radii of a cone; so is the sphere from which it starts.

@@ -8,6 +8,15 @@ std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKR
   return GetPositions(run._Mesh, GetVerticesOfFacets(run._Mesh, triangles));
 }
 
+std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles) {
+  std::vector<SurfacePoint> surface;
+  for (const int t : triangles) {
+    const TriangleShape shape = GetShape(run, t);
+    surface.push_back({VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)), shape.normal, shape.area});
+  }
+  return surface;
+}
+
 double GetLargestVertexDistance(const ExpansionRun& run) {
   return MeasureForm(run._Form, GetVertexPositions(run, run._Region.GetNumbers()), 0).largest;
 }

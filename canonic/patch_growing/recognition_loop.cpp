@@ -1,10 +1,8 @@
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/form_measure.h"
 #include "mesh/mesh_copy.h"
-#include "mesh_tools/components.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/form_ruler.h"
-#include "patch_growing/revolution_axes.h"
 
 namespace {
 
@@ -50,12 +48,12 @@ bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
 
 void SetUpForScan(const ExpansionRun& run, Recogniser& recogniser, int nbTriangles) {
   constexpr int kManyTriangles = 5000;
-  recogniser.SetTolOnVertices(run._Settings.scan->tolerance);
+  recogniser.SetTolOnVertices(run._DigitTol);
   if (nbTriangles < kManyTriangles) recogniser.SetFilletVersion(true, true);
 }
 
 int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
-  const double tolerance = run.IsOfScan() ? run._Settings.scan->tolerance : 0.1;
+  const double tolerance = run._DigitTol;
   if (!run.HasConstraint()) return recogniser.Run();
   VRKMathVector axis = run._FixedAxis;  // comes back changed
   const double radius1 = run._FixedRadius1, radius2 = run._FixedRadius2;
@@ -71,19 +69,6 @@ int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
                  ? recogniser.Run_FixedConstraintsForCone(tolerance, axis, radius1, radius2, nullptr)
                  : recogniser.Run();
   }
-}
-
-// The largest piece, the first of equal ones; or that of the first triangle.
-VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst) {
-  const auto copy = VRKPolyMeshCopyOper().Run(mesh, triangles);
-  if (!copy) return {};
-  const std::vector<VRKRawCollint> pieces = VRKPolyMeshComponentOper::Run(*copy);
-  const auto isSmaller = [](const VRKRawCollint& a, const VRKRawCollint& b) { return a.Size() < b.Size(); };
-  // Pieces are ordered by their lowest triangle.
-  const auto chosen = ofFirst ? pieces.begin() : std::max_element(pieces.begin(), pieces.end(), isSmaller);
-  VRKRawCollint kept;
-  for (const int t : *chosen) kept.Append(triangles[t]);
-  return kept;
 }
 
 // The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
@@ -171,14 +156,8 @@ class RecognitionLoop {
 
   // A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
   void TryTorusFromNormals() {
-    std::vector<SurfacePoint> surface;
-    for (const int triangle : m_Run._Region) {
-      const TriangleShape shape = GetShape(m_Run, triangle);
-      surface.push_back(
-          {VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle)), shape.normal, shape.area});
-    }
     const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
-    const auto torus = FitTorusOfSurface(points, surface);
+    const auto torus = FitTorusOfSurface(points, GetSurface(m_Run, m_Run._Region.GetNumbers()));
     if (!torus) return;
     const double error = MeasureForm(MakeForm(*torus), points, 0).largest;
     const double known = IsFound() ? MeasureForm(m_Run._Form, points, 0).largest : torus->minor / 100;
@@ -197,7 +176,7 @@ class RecognitionLoop {
       return false;
     if (m_Run.IsOfScan()) {
       constexpr double kEnoughWithin = 75;  // percent; a forced detection always gives a form
-      return MeasureForm(m_Run._Form, points, m_Run._Settings.scan->tolerance).within >= kEnoughWithin;
+      return MeasureForm(m_Run._Form, points, m_Run._DigitTol).within >= kEnoughWithin;
     }
     const double tolerance = std::max(GetLargestRadius(m_Run._Form) / 100, 0.05);
     const FormMeasure measure = MeasureForm(m_Run._Form, points, tolerance);
@@ -266,14 +245,17 @@ class RecognitionLoop {
 
 }  // namespace
 
-std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles, int type) {
+std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
+                                    const ForcedRecognition& options) {
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return std::nullopt;
   Recogniser recogniser(*face);
   recogniser.SetFiltreAlignPts(true);
-  recogniser.ForceDetection(GetForcedKind(type));
+  recogniser.ForceDetection(GetForcedKind(options.type));
+  if (!options.usesBorders) recogniser.SetDisableInitSolut();
   if (run.IsOfScan()) SetUpForScan(run, recogniser, face->GetNbTriangles());
-  if (recogniser.Run() != 0) return std::nullopt;
+  if ((options.keepsConstraints ? RunRecogniser(run, recogniser) : recogniser.Run()) != 0)
+    return std::nullopt;
   Form form;
   recogniser.GetType(form);
   return form;

@@ -54,3 +54,15 @@ VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted)
     if (!unwanted.Contains(triangle)) kept.Append(triangle);
   return kept;
 }
+
+VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst) {
+  const auto copy = VRKPolyMeshCopyOper().Run(mesh, triangles);
+  if (!copy) return {};
+  const std::vector<VRKRawCollint> pieces = VRKPolyMeshComponentOper::Run(*copy);
+  const auto isSmaller = [](const VRKRawCollint& a, const VRKRawCollint& b) { return a.Size() < b.Size(); };
+  // Pieces are ordered by their lowest triangle.
+  const auto chosen = ofFirst ? pieces.begin() : std::max_element(pieces.begin(), pieces.end(), isSmaller);
+  VRKRawCollint kept;
+  for (const int t : *chosen) kept.Append(triangles[t]);
+  return kept;
+}

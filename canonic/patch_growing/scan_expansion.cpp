@@ -36,7 +36,7 @@ VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run) {
 bool RefitOnScan(ExpansionRun& run) {
   constexpr double kEnough = 75, kHalf = 50;  // percent
   constexpr double kSameDirection = 10;       // degrees
-  const double tolerance = run._Settings.scan->tolerance;
+  const double tolerance = run._DigitTol;
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run));
   const auto form = Refit(run, points);
   if (!form) return false;
@@ -128,7 +128,7 @@ bool IsCurved(const ExpansionRun& run) {
     low = std::min(low, height);
     high = std::max(high, height);
   }
-  return high - low > 3 * run._Settings.scan->tolerance;
+  return high - low > 3 * run._DigitTol;
 }
 
 int GrowFromStart(ExpansionRun& run) {
@@ -146,7 +146,7 @@ int GrowFromStart(ExpansionRun& run) {
 int ExpandOnScan(ExpansionRun& run) {
   constexpr int kFewest = 4, kCertain = 2000;  // triangles
   const VRKechTimer timer;
-  run._EstimateTol = run._Settings.scan->tolerance;
+  run._EstimateTol = run._DigitTol;
   if (!FindScanStart(run) || run._Region.GetSize() < kFewest) {
     run._Region = {};
     run._Region = NumberSet(FindStart(run));
@@ -158,7 +158,7 @@ int ExpandOnScan(ExpansionRun& run) {
   };
   if (status == 0) keepLarger();
   // Where the noise hides the form, another first region may show it.
-  for (const int count : {60, 250, 1000}) {
+  for (const int count : {60, 250, 1000, 4000}) {
     if (best.triangles.Size() >= kCertain) break;
     run._Region = NumberSet(GrowRound(run, run._SeedTriangle, count));
     if (GrowFromStart(run) == 0) keepLarger();

@@ -78,16 +78,16 @@ bool RefitSphere(ExpansionRun& run, double& largestDistance) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto sphere = FitSphere(FitPoints(points), GetSphere(run));
   if (!sphere) return false;
-  const FormMeasure measure = MeasureForm(MakeForm(*sphere), points, run._Settings.scan->tolerance);
+  const FormMeasure measure = MeasureForm(MakeForm(*sphere), points, run._DigitTol);
   if (measure.within < kEnough) return false;
   run._Form = MakeForm(*sphere);
   largestDistance = measure.largest;
   return true;
 }
 
-void GrowSphere(ExpansionRun& run, SphereStart& start) {
+void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
   constexpr int kMostPasses = 999;
-  const bool isBounded = run._Type == Form::Cylinder || run._Type == Form::Cone;
+  const bool isBounded = keepsDirection && (run._Type == Form::Cylinder || run._Type == Form::Cone);
   VRKMathVector mean = GetMeanVertexNormal(run);
   bool isRefitted = true;
   for (int pass = 0; pass < kMostPasses; ++pass) {
@@ -126,7 +126,7 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
   run._Form = MakeForm(start.sphere);
   if (options.expandsFirst) ExpandStep(run, false);
   RefitSphere(run, start.largestDistance);
-  GrowSphere(run, start);
+  GrowSphere(run, start, options.keepsDirection);
   start.sphere = GetSphere(run);
   return start;
 }
@@ -139,13 +139,12 @@ struct CylinderScore {
 };
 
 CylinderScore RecognizeCylinderOnTriangles(const ExpansionRun& run, const VRKRawCollint& triangles) {
-  const auto form = RecognizeForced(run, triangles, Form::Cylinder);
+  const auto form = RecognizeForced(run, triangles, {Form::Cylinder});
   CylinderScore score;
   VRKMathPoint point;
   double radius = 0;
   if (!form || !form->GetCylinderParameters(point, score.axis, radius)) return score;
-  const FormMeasure measure =
-      MeasureForm(*form, GetVertexPositions(run, triangles), run._Settings.scan->tolerance);
+  const FormMeasure measure = MeasureForm(*form, GetVertexPositions(run, triangles), run._DigitTol);
   score.within = measure.within;
   score.largest = measure.largest;
   return score;
@@ -159,8 +158,7 @@ VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const NumberSet& li
   const auto isNear = [&](int triangle) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
     return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      return DistanceToCylinder(corner, cylinder.radius, cylinder.point, cylinder.axis) <
-             2 * run._Settings.scan->tolerance;
+      return DistanceToCylinder(corner, cylinder.radius, cylinder.point, cylinder.axis) < 2 * run._DigitTol;
     });
   };
   for (int i = 1; i <= flooded.GetSize(); ++i)
@@ -202,7 +200,7 @@ bool InitCylinderFromSpheres(ExpansionRun& run) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, best->triangles);
   CylinderValues cylinder{best->sphere.centre, axis, best->sphere.radius};
   const auto getWithin = [&](const CylinderValues& values) {
-    return MeasureForm(MakeForm(values), points, run._Settings.scan->tolerance).within;
+    return MeasureForm(MakeForm(values), points, run._DigitTol).within;
   };
   const CylinderValues crossed{cylinder.point, Cross(toSeed, axis).Normalized(), cylinder.radius};
   double within = getWithin(cylinder);

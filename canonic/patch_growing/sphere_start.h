@@ -13,6 +13,7 @@ struct SphereOptions {
   bool isConeStart =
       false;  // of a constrained cone: begins with all triangles that turn little, not with rings
   bool expandsFirst = false;
+  bool keepsDirection = true;  // of cylinders and cones: takes nothing that leans far from the mean
 };
 struct SphereStart {
   SphereValues sphere;

@@ -93,7 +93,7 @@ const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
     const VRKMathVector normal = run._GeoUtil.GetTriangleNormal(t, &area);
     normals.push_back(area * normal);
   }
-  const double noise = GetNormalNoise(run._Settings.scan->tolerance, meanSize);
+  const double noise = GetNormalNoise(run._DigitTol, meanSize);
   const double kSameFace = std::clamp(3.3 * noise, 20.0, 50.0);  // degrees
   constexpr int kRounds = 4;
   FaceView view{run._GeoUtil.GetTriangleNormal(triangle), meanSize, {}};

@@ -20,8 +20,9 @@ Shape MakeTurned(int along, const std::function<VRKMathPoint2D(double)>& profile
   return support::Revolved(profile, false, 72);
 }
 
-// Numbers of the triangles that do not lie in one of the flat ends.
-VRKRawCollint FindSide(const Shape& shape) {
+// Numbers of the triangles that do not lie in one of the flat ends, which a torus has not.
+VRKRawCollint FindSide(const Shape& shape, int type) {
+  if (type == Form::Torus) return VRKRawCollint(support::NumberFrom1(shape.triangles.size()));
   VRKRawCollint side;
   for (std::size_t t = 0; t < shape.triangles.size(); ++t) {
     const auto [a, b, c] = shape.triangles[t];
@@ -89,7 +90,7 @@ std::vector<Case> MakeCases() {
 TEST(ExpandPatch, FindsExactlyTheFaceOfATriangle) {
   for (const Case& given : MakeCases())
     for (const bool isMoved : {false, true}) {
-      const VRKRawCollint side = FindSide(given.shape);
+      const VRKRawCollint side = FindSide(given.shape, given.type);
       const Shape placed =
           isMoved ? support::Moved(support::Turned(given.shape, {1, 2, 3}, 0.7), {1e4, -2e4, 5e3})
                   : given.shape;
@@ -108,7 +109,7 @@ TEST(ExpandPatch, FindsExactlyTheFaceOfATriangle) {
 
 TEST(ExpandPatch, EndsOnADimpledCylinder) {
   Shape shape = MakeTurned(20, [](double t) { return VRKMathPoint2D{10, 40 * t}; });
-  const VRKRawCollint side = FindSide(shape);
+  const VRKRawCollint side = FindSide(shape, Form::Cylinder);
   const int dimple = shape.triangles[side[side.Size() / 2] - 1][0];
   VRKMathPoint& pushed = shape.points[dimple - 1];
   pushed = {0.95 * pushed.x, 0.95 * pushed.y, pushed.z};
@@ -123,7 +124,7 @@ TEST(ExpandPatch, EndsOnADimpledCylinder) {
 TEST(ExpandPatch, KeepsImposedValues) {
   const Case cylinder = MakeCases()[0];
   const auto mesh = support::MakeMesh(cylinder.shape);
-  const VRKRawCollint side = FindSide(cylinder.shape);
+  const VRKRawCollint side = FindSide(cylinder.shape, cylinder.type);
   for (const bool hasAxis : {false, true})
     for (const double radius : {0.0, 10.0}) {
       ExpansionSettings settings;
@@ -136,20 +137,27 @@ TEST(ExpandPatch, KeepsImposedValues) {
     }
 }
 
-// The side of a noisy tube, from seeds on opposite sides of it.
-TEST(ExpandPatch, FindsACylinderOnAScan) {
-  const Shape clean = support::CappedTube(10, 40, 126, 80);
-  const VRKRawCollint side = FindSide(clean);
-  const auto mesh = support::MakeMesh(support::WithNoise(clean, 0.087, 3));
-  ExpansionSettings settings;
-  settings.scan.emplace().tolerance = 0.3;
-  for (const int seed : {side[side.Size() / 2], side[side.Size() / 2 + 126]}) {
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, seed, settings, patch), 0) << seed;
-    EXPECT_NEAR(GetRadii(patch.form).first, 10, 0.02);
-    const int nbOfSide = VRKRawCollint::Intersection(patch.triangles, side).Size();
-    EXPECT_GE(nbOfSide, 0.95 * side.Size());
-    EXPECT_LE(patch.triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()) + 1);
+// Noise of a sixth of an edge; seeds lie far apart on the form.
+TEST(ExpandPatch, FindsFormsOnAScan) {
+  std::vector<Case> cases = MakeCases();
+  cases[0].shape = support::CappedTube(10, 40, 126, 80);
+  cases[3].shape = support::Torus(20, 5, 200, 50);
+  for (const Case& given : cases) {
+    const VRKRawCollint side = FindSide(given.shape, given.type);
+    const double edge = given.shape.triangles.size() > 10000 ? 0.5 : 0.9;
+    const auto mesh = support::MakeMesh(support::WithNoise(given.shape, edge / 6, 3));
+    ExpansionSettings settings;
+    settings.scan.emplace().tolerance = edge / 2;
+    for (const int seed : {side[side.Size() / 3], side[side.Size() / 2 + 63]}) {
+      SCOPED_TRACE(testing::Message() << given.name << ' ' << seed);
+      Expansion patch;
+      ASSERT_EQ(ExpandPatch(*mesh, given.type, seed, settings, patch), 0);
+      EXPECT_NEAR(GetRadii(patch.form).first, given.radii.first, 0.05);
+      EXPECT_NEAR(GetRadii(patch.form).second, given.radii.second, 0.05);
+      const int nbOfSide = VRKRawCollint::Intersection(patch.triangles, side).Size();
+      EXPECT_GE(nbOfSide, 0.94 * side.Size());
+      EXPECT_LE(patch.triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()));
+    }
   }
 }
 
@@ -200,7 +208,7 @@ TEST(GrowExpandedPatch, WritesThePatchAndItsForm) {
   ASSERT_EQ(GrowExpandedPatch(*mesh, Form::Cylinder, seed, settings, partition, layer), S_OK);
   ASSERT_EQ(partition.GetSubSets().Size(), 1);
   const int id = partition.GetSubSets()[1];
-  EXPECT_EQ(partition.GetNbElements(id), FindSide(cylinder.shape).Size());
+  EXPECT_EQ(partition.GetNbElements(id), FindSide(cylinder.shape, cylinder.type).Size());
   EXPECT_NEAR(GetRadii(layer.GetGeometricForm(id)).first, 10, 1e-6);
 
   EXPECT_EQ(GrowExpandedPatch(*mesh, Form::Cylinder, 0, settings, partition, layer), E_FAIL);

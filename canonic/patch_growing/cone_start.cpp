@@ -1,0 +1,155 @@
+#include "math/plane.h"
+#include "mesh_tools/plane_section.h"
+#include "patch_growing/sphere_start.h"
+#include "patches/patch_geometry.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+int CountLargeHoles(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
+  constexpr double kLarge = 0.25;  // of the longest
+  double longest = 0;
+  const std::vector<BorderLoop> loops = GetBorderLoops(mesh, triangles);
+  for (const BorderLoop& loop : loops) longest = std::max(longest, loop.length);
+  return static_cast<int>(std::count_if(
+      loops.begin(), loops.end(), [&](const BorderLoop& loop) { return loop.length >= kLarge * longest; }));
+}
+
+// A first sphere of about the imposed radii; the wide cone start gives way to rings when its sphere is too
+// large.
+std::optional<SphereStart> FindImposedSphere(ExpansionRun& run) {
+  auto start = RecognizeSphereAroundSeed(run, run._SeedTriangle, {.isConeStart = true});
+  if (!start || !run.HasConstraint()) return start;
+  const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
+  const double radius = start->sphere.radius, distance = start->largestDistance;
+  const double diagonal = run._Mesh.GetBoundingBox().GetDiagonal();
+  const bool isPlausible =
+      (smallest > 0 && radius > 0.5 * smallest) || (largest > 0 && radius < 1.5 * largest);
+  const bool isFar = distance > 10 * run._DigitTol || distance > radius / 10;
+  if (radius <= diagonal / 2 && (isPlausible || !isFar)) return start;
+  VRKHVMOutput::GetOut() << " Radius tros grand " << radius << "       " << diagonal << "\n";
+  return RecognizeSphereAroundSeed(run, run._SeedTriangle);
+}
+
+// Of two regions the one that runs round like a band.
+bool FindBand(ExpansionRun& run) {
+  if (!FindImposedSphere(run)) return false;
+  if (run.HasConstraint()) return true;
+  const VRKRawCollint first = run._Region.GetNumbers();
+  const Form sphere = run._Form;
+  if (!RecognizeSphereAroundSeed(run, run._SeedTriangle, {true, true, false})) return false;
+  if (CountLargeHoles(run._Mesh, run._Region.GetNumbers()) == 2 && CountLargeHoles(run._Mesh, first) == 1)
+    return true;
+  run._Region = NumberSet(first);
+  run._Form = sphere;
+  return true;
+}
+
+VRKMathPoint GetSeedCentre(const ExpansionRun& run) {
+  return VRKFacetCentroid(run._Mesh.GetTrianglePositions(run._SeedTriangle));
+}
+
+VRKMathVector FindAxis(ExpansionRun& run) {
+  VRKMathPoint p;
+  VRKMathVector axis;
+  double r = 0;
+  if (run._Form.GetConeParameters(p, p, axis, r, r)) return axis;
+  const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, run._Region.GetNumbers()));
+  return axes.empty() ? VRKMathVector{} : axes.front().direction;
+}
+
+// The region's triangles that the section through the seed crosses.
+NumberSet CutAcross(const ExpansionRun& run, const VRKMathVector& axis) {
+  NumberSet cut;
+  const auto take = [&](std::span<const int> triangles) {
+    for (const int t : triangles)
+      if (t != 0 && run._Region.Contains(t)) cut.Add(t);
+  };
+  for (const auto& wire :
+       VRKPolyPlaneMeshIntersector().Intersect(VRKMathPlane(GetSeedCentre(run), axis), run._Mesh))
+    for (const auto& point : wire.points)
+      if (point.vertex2 == 0)
+        take(run._Mesh.GetFacetNeighborsOfVertex(point.vertex1));
+      else
+        take(run._Mesh.GetEdgeTrianglePair(point.vertex1, point.vertex2));
+  return cut;
+}
+
+// Takes what lies beside the section, as far from the centre as the region is.
+void WidenAcross(ExpansionRun& run, const VRKMathVector& axis, const VRKMathPoint& centre) {
+  const auto getDistance = [&](int t) {  // squared
+    return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)).SquareDistanceTo(centre);
+  };
+  double smallest = VRKMathInfinite, largest = 0;
+  for (const int t : run._Region) {
+    smallest = std::min(smallest, getDistance(t));
+    largest = std::max(largest, getDistance(t));
+  }
+  NumberSet beside;
+  for (const int t : CutAcross(run, axis))
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
+      if (neighbour != 0 && !run._Region.Contains(neighbour)) beside.Add(neighbour);
+  for (const int start : beside) {
+    if (run._Region.Contains(start)) continue;  // came with another one
+    for (const int t : InitConeRegion(run, start))
+      if (getDistance(t) >= smallest - run._DigitTol && getDistance(t) <= largest + run._DigitTol)
+        run._Region.Add(t);
+  }
+}
+
+// Connected triangles between the heights that the region's vertices span along the axis, no flat ends.
+void CollectTrianglesInSlab(ExpansionRun& run, const VRKMathVector& axis) {
+  const VRKMathPoint origin = GetSeedCentre(run);
+  double low = 0, high = 0;
+  for (const VRKMathPoint& p : GetVertexPositions(run, run._Region.GetNumbers())) {
+    low = std::min(low, Dot(p - origin, axis));
+    high = std::max(high, Dot(p - origin, axis));
+  }
+  const auto isInside = [&](int t) {
+    constexpr double kFlatEnd = 10;  // degrees
+    const double turn = GetShape(run, t).normal.AngleTo(axis);
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    return turn >= kFlatEnd && turn <= 180 - kFlatEnd &&
+           std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& p) {
+             return Dot(p - origin, axis) >= low && Dot(p - origin, axis) <= high;
+           });
+  };
+  NumberSet slab;
+  for (const int t : run._Region)
+    if (isInside(t)) slab.Add(t);
+  for (int i = 1; i <= slab.GetSize(); ++i)
+    for (const int t : run._Mesh.GetTriangleNeighbors(slab.GetNumbers()[i]))
+      if (t != 0 && !run.IsDeactivated(t) && !slab.Contains(t) && isInside(t)) slab.Add(t);
+  run._Region = slab;
+}
+
+// False when the recognition failed; a form that is no cone changes nothing.
+bool RecognizeCone(ExpansionRun& run, bool usesBorders) {
+  const VRKRawCollint piece = ChoosePiece(run._Mesh, run._Region.GetNumbers());
+  const auto form = RecognizeForced(run, piece, {Form::Cone, true, usesBorders});
+  if (form && form->IsCone()) run._Form = *form;
+  return form.has_value();
+}
+
+}  // namespace
+
+bool InitConeWithConstraints(ExpansionRun& run) {
+  VRKHVMOutput::GetOut() << " Imposition de contraintes : graine = " << run._SeedTriangle
+                         << "          _FixedRadius1 = " << run._FixedRadius1
+                         << "        _FixedRadius2 =  " << run._FixedRadius2
+                         << "     _FixedAxis = " << run._FixedAxis << "\n";
+  if (!FindBand(run)) return false;
+  if (!(run._FixedRadius1 > 0 || run._FixedRadius2 > 0)) return true;
+
+  // Imposed radii say how far the cone reaches: the region is widened round the axis.
+  if (!RecognizeCone(run, false)) return true;
+  const VRKMathVector axis = FindAxis(run);
+  const auto sphere = FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()));
+  if (!sphere || axis == VRKMathVector{}) return true;
+  WidenAcross(run, axis, sphere->centre);
+  if (!RecognizeCone(run, true) || !run._Form.IsCone()) return true;
+  run._FixedAxis = FindAxis(run);
+  CollectTrianglesInSlab(run, run._FixedAxis);
+  return true;
+}
