@@ -67,6 +67,11 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   HRESULT Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
               VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer);
 
+  // Cuts the long open fillets of a finished segmentation into pieces; patches get new numbers. Without
+  // fillets nothing changes. 0, or 1 when the patches do not belong to the surface.
+  int RunTrimFillet(const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
+                    VRKPolySegmentLayer& layer);
+
   // What all runs so far have counted, one block a run: patches, planes, cylinders, cones, spheres, tori,
   // fillets, 0, free surfaces and patches without form; triangles in the same order; seconds of seeding, 0,
   // 0; limits of area and triangles for small patches, and the percentage of free surfaces below each.

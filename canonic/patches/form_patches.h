@@ -32,6 +32,7 @@ class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
   bool IsSphere() const { return m_Kind == Sphere; }
   bool IsFreeSurf() const { return m_Kind == FreeSurf; }
   bool IsPlanar() const { return m_Kind == Planar; }
+  bool IsFlat() const { return IsPlane() || IsPlanar(); }
   bool IsBand() const { return m_Kind >= RawBand && m_Kind <= Sphere; }  // a VRKPolyBandPatch
 
   // To the form; infinite for those that have no such distance.

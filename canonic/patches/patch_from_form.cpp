@@ -1,10 +1,28 @@
 #include "patches/patch_from_form.h"
 
+namespace {
+
+void SetSpine(const VRKPolyGeometricForm& form, VRKPolyFilletPatch& fillet) {
+  VRKRawColldouble centres, axes;
+  bool isClosed = false;
+  form.GetFilletSpineParameters(centres, axes, isClosed);
+  std::vector<SectionOnVertex> sections(static_cast<std::size_t>(std::min(centres.Size(), axes.Size()) / 3));
+  for (int i = 0; i < static_cast<int>(sections.size()); ++i) {
+    sections[i]._Radius = fillet._Radius;
+    sections[i]._Center = {centres[3 * i + 1], centres[3 * i + 2], centres[3 * i + 3]};
+    sections[i]._Axis = {axes[3 * i + 1], axes[3 * i + 2], axes[3 * i + 3]};
+  }
+  fillet.SetSections(isClosed, std::move(sections));
+}
+
+}  // namespace
+
 VRKPolyGeometric2DPatch& AddPatchOfForm(VRKPolySegmentManager& segments, const VRKPolyGeometricForm& form) {
   switch (form.GetType()) {
     case VRKPolyGeometricForm::Plane: {
       VRKPolyPlanarPatch& planar = segments.AddPlanarPatch();
       form.GetPlaneParameters(planar._Point, planar._Normal);
+      planar._SeedId = form.GetSeed();
       return planar;
     }
     case VRKPolyGeometricForm::Cylinder: {
@@ -31,6 +49,7 @@ VRKPolyGeometric2DPatch& AddPatchOfForm(VRKPolySegmentManager& segments, const V
     case VRKPolyGeometricForm::Fillet: {
       VRKPolyFilletPatch& fillet = segments.AddFilletPatch();
       form.GetFilletParameters(fillet._Radius);
+      SetSpine(form, fillet);
       return fillet;
     }
     default:

@@ -4,6 +4,6 @@
 #include "patches/segment_manager.h"
 
 // An empty patch of a recognised form, with its parameters. Spheres become tori whose ring is 0 and that have
-// no axis: so they are kept after seeding. Fillets get their radius only; any form without a patch of its own
-// gives a free surface.
+// no axis: so they are kept after seeding. The sections of a fillet have no points; any form without a patch
+// of its own gives a free surface.
 VRKPolyGeometric2DPatch& AddPatchOfForm(VRKPolySegmentManager& segments, const VRKPolyGeometricForm& form);

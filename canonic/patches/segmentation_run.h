@@ -83,13 +83,8 @@ struct SegmentationRun {
   // Triangles that were cut out of cylinders and cones into planes, and their order.
   VRKMapOfIntToInt _ExtractedPlaneFacets;
 
-  // The fillet that was recognised last.
-  bool _FilletSectionsClosed = false;
-  std::vector<SectionOnVertex> _FilletSections;
-  double _MeanFacetSize = 0;
-
   // A whole run inside this one, for zones that are segmented anew. Set by the operator.
-  std::function<HRESULT(const VRKIPolySurface&, SegmentationOptions&, VRKPolyIntegerSetPartition&,
+  std::function<HRESULT(const VRKIPolySurface&, const SegmentationOptions&, VRKPolyIntegerSetPartition&,
                         VRKPolySegmentLayer&)>
       runWithMerges;
 

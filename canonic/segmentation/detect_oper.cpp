@@ -8,6 +8,7 @@
 #include "segmentation/merge_stages.h"
 #include "segmentation/run_report.h"
 #include "segmentation/seeding.h"
+#include "segmentation/trim_run.h"
 #include "segmentation_steps/quick_planar_merge.h"
 #include "system/environment.h"
 #include "system/output.h"
@@ -182,6 +183,12 @@ HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
   SegmentationRun run(surface, options, m_State->report, partition, layer);
   run._PlanesOnly = planesOnly;
   run._MergeSteps = merge && !planesOnly;
+  run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& partOptions,
+                         VRKPolyIntegerSetPartition& patches, VRKPolySegmentLayer& forms) {
+    VRKPolyCanonicDetectOper nested;
+    nested.m_State->options = partOptions;
+    return nested.Run(part, part.GetTriangleIterator(), patches, &forms, true);
+  };
 
   const VRKechTimer seeding;
   SeedSegmentation(run, facets);
@@ -208,4 +215,10 @@ HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolyCurve& curve, const VRKIPoly
                                       VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer) {
   FindArcsOfCurve(curve, m_State->options, vertices, cover, layer);
   return S_OK;
+}
+
+int VRKPolyCanonicDetectOper::RunTrimFillet(const VRKIPolySurface& surface,
+                                            VRKPolyIntegerSetPartition& partition,
+                                            VRKPolySegmentLayer& layer) {
+  return TrimFillets(surface, m_State->options, m_State->report, partition, layer);
 }

@@ -15,17 +15,6 @@ VRKRawCollint Walk(const SegmentationRun& run, int facet, MayEnter&& mayEnter) {
   return found;
 }
 
-std::vector<VRKRawCollint> GetPieces(const SegmentationRun& run, const VRKRawCollint& facets) {
-  std::vector<VRKRawCollint> pieces;
-  VRKMapOfIntToInt isMet(facets.Size());
-  for (const int facet : facets) {
-    if (isMet.Find(facet)) continue;
-    pieces.push_back(ConnexePropagateFacet(run, facet));
-    for (const int met : pieces.back()) isMet.Insert(met, 1);
-  }
-  return pieces;
-}
-
 }  // namespace
 
 VRKRawCollint ConnexePropagateFacet(const SegmentationRun& run, int facet) {
@@ -41,6 +30,17 @@ VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VR
   return Walk(run, facet, [&](int neighbour) {
     return run.segments.GetElementPatch(neighbour) == owner && !isBarrier.Find(neighbour);
   });
+}
+
+std::vector<VRKRawCollint> GetPieces(const SegmentationRun& run, const VRKRawCollint& facets) {
+  std::vector<VRKRawCollint> pieces;
+  VRKMapOfIntToInt isMet(facets.Size());
+  for (const int facet : facets) {
+    if (isMet.Find(facet)) continue;
+    pieces.push_back(ConnexePropagateFacet(run, facet));
+    for (const int met : pieces.back()) isMet.Insert(met, 1);
+  }
+  return pieces;
 }
 
 VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int id, bool keepForm) {

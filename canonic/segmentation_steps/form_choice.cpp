@@ -1,6 +1,7 @@
 #include "segmentation_steps/form_choice.h"
 
 #include "VRKPolySegm_Utilities.h"
+#include "kernels/algebraic_sphere.h"
 #include "kernels/torus_start.h"
 #include "math/circle.h"
 #include "patches/patch_geometry.h"
@@ -123,6 +124,8 @@ VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& sh
     distance = fromOther;
   };
   if (form.IsCylinder()) offer(FitClosestCone(shape));
+  if (const auto sphere = FitAlgebraicSphere(shape.points); sphere && !form.IsSphere())
+    offer(MakeForm(*sphere));
   offer(FitClosestTorus(shape, run._Inits));
   return closest;
 }

@@ -17,8 +17,8 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
 bool AreCentresAsNear(const VRKPolyGeometricForm& form, std::span<const VRKMathPoint> centres,
                       double distanceFromOther);
 
-// Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a torus instead
-// of any, and a plane instead of a form that hardly bends on these triangles. Tori start from the run's
-// _Inits too.
+// Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a sphere or
+// torus instead of any, and a plane instead of a form that hardly bends on these triangles. Tori start from
+// the run's _Inits too.
 VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape,
                                 const VRKPolyGeometricForm& form);

@@ -2,9 +2,6 @@
 
 namespace {
 
-constexpr VRKPolyCanonicRecognizePolyFace::Switches kAllButFillets{true, true, true, true, true, false};
-constexpr VRKPolyCanonicRecognizePolyFace::Switches kFillets{false, false, false, false, false, true};
-
 // The search for fillets takes most cones too, so it comes last.
 void DetectAnyForm(SegmentationRun& run, int id) {
   if (DetectOneForm(run, id, kAllButFillets, true) == id) DetectOneForm(run, id, kFillets, true);

@@ -60,6 +60,8 @@ void AnalyseConnexity(SegmentationRun& run, const VRKRawCollint& patches);
 // Gives the patches of all pieces; none when there is only one. With `keepForm` the patch itself keeps the
 // largest one and stands last; else all are free surfaces and the patch is gone.
 VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int patch, bool keepForm);
+// The connected pieces of a patch, given all its triangles.
+std::vector<VRKRawCollint> GetPieces(const SegmentationRun& run, const VRKRawCollint& facets);
 // The connected part of the triangle's patch that holds it, the triangle first; empty when no patch does.
 VRKRawCollint ConnexePropagateFacet(const SegmentationRun& run, int facet);
 // The same, without crossing the barrier's triangles.
@@ -69,6 +71,9 @@ VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VR
 // which is a new one when a form was found. Only free surfaces are tried, unless forced.
 int DetectOneForm(SegmentationRun& run, int patch, const VRKPolyCanonicRecognizePolyFace::Switches& switches,
                   bool isForced);
+inline constexpr VRKPolyCanonicRecognizePolyFace::Switches kAllButFillets{true, true, true,
+                                                                          true, true, false},
+    kFillets{false, false, false, false, false, true};
 void LastCallForDetectForms(SegmentationRun& run);
 // odd_forms.cpp: tori and free surfaces may be fillets; fillets that are too wide become free surfaces.
 void RecognizeOddForms(SegmentationRun& run);
@@ -76,6 +81,9 @@ void RecognizeOddForms(SegmentationRun& run);
 // Borders. patch_cleaner.cpp, border_cleaner.cpp
 void PatchsCleaner(SegmentationRun& run);
 void PatchsBorderCleaner(SegmentationRun& run);
+// border_straightening.cpp: where the border of a patch is ragged, it follows the shortest way along the
+// edges of the mesh instead. No stage does so.
+void PatchsCleaner_Step2(SegmentationRun& run, int patch);
 
 // Fillets. fillet_merge.cpp, fillet_trim.cpp
 void MergeFilletStep(SegmentationRun& run);

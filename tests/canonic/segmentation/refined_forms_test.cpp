@@ -27,10 +27,11 @@ class Segmented {
     support::SwitchOnFamilies(segmentation);
     EXPECT_EQ(segmentation.Run(*m_Mesh, m_Mesh->GetTriangleIterator(), m_Patches, &m_Forms, true), S_OK);
     for (const int id : m_Patches.GetSubSets()) AddFace(id);
+    segmentation.GetSmallAngleTriangles(m_Needles);
   }
 
-  int GetNbTriangles() const {  // in all patches
-    int count = 0;
+  int GetNbTriangles() const {  // in all patches, with those too thin for one
+    int count = m_Needles.Size();
     for (const int id : m_Patches.GetSubSets()) count += m_Patches.GetNbElements(id);
     return count;
   }
@@ -58,6 +59,7 @@ class Segmented {
   VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   VRKPolyIntegerSetPartition m_Patches;
   VRKPolySegmentLayer m_Forms;
+  VRKRawCollint m_Needles;
   std::map<int, Faces> m_Faces;
 };
 
@@ -196,6 +198,7 @@ TEST(RefinedForms, FindABendBetweenTwoPipes) {
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
   EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
+  EXPECT_NEAR(ball.Get(Form::Sphere).area, 1256.6, 15);
   const Segmented ring(support::Turned(support::Torus(30, 8, 48, 24), {1, 2, 3}, 0.7));
   EXPECT_EQ(ring.Get(Form::Torus).count, 1);
 }

@@ -1,0 +1,208 @@
+#include "kernels/folded_angle.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/border_runs.h"
+#include "segmentation_steps/cleaning.h"
+#include "segmentation_steps/steps.h"
+#include "system/environment.h"
+#include "system/output.h"
+
+namespace {
+
+constexpr int kMostMoves = 4;  // of one triangle; then its patch rests
+
+// Triangles along a border that is straight or evenly curved.
+VRKMapOfIntToInt GetProtectedFacets(SegmentationRun& run, int id) {
+  constexpr double kSmooth = 30;  // degrees
+  VRKMapOfIntToInt isProtected;
+  if (run.segments.GetPatch(id)->GetNbElements() == 1) return isProtected;
+  for (const BorderRun& border : GetBorderRuns(run, id)) {
+    const std::vector<double> turns = GetTurns(run, border);
+    const bool isSmooth = !turns.empty() && *std::max_element(turns.begin(), turns.end()) <= kSmooth;
+    if (!isSmooth && !TurnsEvenly(turns)) continue;
+    for (int k = 2; k <= border.vertices.Size(); ++k)
+      isProtected.Insert(getEdgeRightTriangle(run.mesh, border.vertices[k], border.vertices[k - 1]), 1);
+  }
+  return isProtected;
+}
+
+class BorderCleaner {
+ public:
+  explicit BorderCleaner(SegmentationRun& run)
+      : m_Run(run), m_NbMoves(std::vector<int>(static_cast<std::size_t>(run.mesh.GetNbTriangles()))) {}
+
+  // Sweeps over the patches until nothing moves, then splits those that fell apart. True when more may be
+  // gained by doing so again.
+  bool Pass();
+
+ private:
+  struct Statistics {  // of a patch, as the sweep found it
+    double spread = 0;
+    SizeStatistics sizes;
+  };
+  struct Candidate {
+    int facet, across;
+  };
+
+  VRKRawCollint PatchsCleaner_Step0(int id);
+  std::vector<Candidate> GetCandidates(int id) const;
+  bool IsBetterIn(int facet, int from, int to);
+  void Move(int facet, int to) {
+    ++m_NbMoves[facet];
+    MoveFacetToPatch(m_Run, facet, to);
+  }
+  const Statistics& GetStatistics(int id);
+  bool IsResting(int id) const;
+
+  SegmentationRun& m_Run;
+  VRKRawCollint m_NbMoves;  // by triangle
+  VRKHTable_K_D<int, Statistics> m_Statistics;
+  double m_Seconds = 0;
+};
+
+const BorderCleaner::Statistics& BorderCleaner::GetStatistics(int id) {
+  if (!m_Statistics.Find(id)) {
+    const VRKPolyGeometric2DPatch& patch = *m_Run.segments.GetPatch(id);
+    m_Statistics.Insert(id, {GetSpread(m_Run, patch), SizeStatistics(m_Run, patch.GetElements())});
+  }
+  return *m_Statistics.Find(id);
+}
+
+bool BorderCleaner::IsResting(int id) const {
+  const VRKRawCollint facets = m_Run.segments.GetPatch(id)->GetElements();
+  return std::any_of(facets.begin(), facets.end(), [&](int facet) { return m_NbMoves[facet] >= kMostMoves; });
+}
+
+// Every triangle with its first neighbour outside; those with more come again after all others.
+std::vector<BorderCleaner::Candidate> BorderCleaner::GetCandidates(int id) const {
+  std::vector<Candidate> first, others;
+  for (const int facet : BoundaryFacetsOfPatch(m_Run, *m_Run.segments.GetPatch(id))) {
+    bool isFirst = true;
+    for (const int next : m_Run.mesh.GetTriangleNeighbors(facet)) {
+      if (next == 0 || m_Run.segments.GetElementPatch(next) == id) continue;
+      (isFirst ? first : others).push_back({facet, next});
+      isFirst = false;
+    }
+  }
+  first.insert(first.end(), others.begin(), others.end());
+  return first;
+}
+
+// By the distances from both forms, and by the size of the triangles on both sides.
+bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
+  constexpr double kAlike = 10, kVeryAlike = 15, kOnForm = 0.001, kNear = 0.05, kMuchFarther = 5;
+  const VRKPolyGeometric2DPatch &p = *m_Run.segments.GetPatch(from), &q = *m_Run.segments.GetPatch(to);
+  const auto ofP = DistanceFacetToPatch(m_Run, facet, p), ofQ = DistanceFacetToPatch(m_Run, facet, q);
+  if (ofP && !ofQ) return false;  // a form keeps what lies on it
+  const double spreadP = GetStatistics(from).spread, spreadQ = GetStatistics(to).spread;
+  if (p.GetNbElements() == 1 && ofQ && ofQ->ofVertices < std::min(spreadQ, kNear) && ofQ->ofCentre < spreadQ)
+    return true;
+
+  const Likeness toP = GetStatistics(from).sizes.Compare(m_Run, facet),
+                 toQ = GetStatistics(to).sizes.Compare(m_Run, facet);
+  if (!ofP || !ofQ) {
+    if (ofQ && std::max(ofQ->ofVertices, ofQ->ofCentre) > std::max(spreadQ, kOnForm)) return false;
+    return toQ.ofMedians > toP.ofMedians && toQ.ofAreas > toP.ofAreas;
+  }
+
+  const auto compareNeighbours = [&](int patch) {
+    VRKRawCollint neighbours;
+    for (const int next : m_Run.mesh.GetTriangleNeighbors(facet))
+      if (next != 0 && m_Run.segments.GetElementPatch(next) == patch) neighbours.Append(next);
+    return SizeStatistics(m_Run, neighbours).Compare(m_Run, facet);
+  };
+  const auto areBothAbove = [](const Likeness& a, const Likeness& b, double limit) {
+    return std::min({a.ofMedians, b.ofMedians, a.ofAreas, b.ofAreas}) > limit;
+  };
+  const Likeness nearP = compareNeighbours(from), nearQ = compareNeighbours(to);
+  const bool isAlone = nearP.ofMedians == 0 && nearP.ofAreas == 0;  // no neighbour in its own patch
+  const bool suitsNeighbours = isAlone ? std::max(nearQ.ofMedians, nearQ.ofAreas) > kVeryAlike
+                                       : nearQ.ofMedians + nearQ.ofAreas > nearP.ofMedians + nearP.ofAreas &&
+                                             !areBothAbove(nearP, nearQ, kVeryAlike);
+
+  if (ofP->ofVertices < ofQ->ofVertices) return false;
+  if (ofP->ofVertices > kMuchFarther * ofQ->ofVertices && ofP->ofVertices > kOnForm &&
+      ofQ->ofCentre < ofP->ofCentre)
+    return true;
+  if (toQ.ofMedians < kAlike && toQ.ofAreas < kAlike && !suitsNeighbours) return false;
+  if (areBothAbove(toP, toQ, kVeryAlike) && !(ofQ->ofCentre <= spreadP && ofQ->ofCentre < ofP->ofCentre))
+    return false;
+  return (!p.IsFlat() && !q.IsFlat()) || (suitsNeighbours && ofQ->ofCentre <= spreadP);
+}
+
+// Hands border triangles of a patch over to neighbours that suit them better. Gives these neighbours.
+VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id) {
+  constexpr double kSmooth = 45;  // degrees
+  const VRKMapOfIntToInt isProtected = GetProtectedFacets(m_Run, id);
+  VRKRawCollint receivers;
+  for (const auto& [facet, across] : GetCandidates(id)) {
+    const int to = m_Run.segments.GetElementPatch(across);
+    if (isProtected.Find(facet) || m_Run.segments.GetElementPatch(facet) != id || to == 0 || to == id ||
+        FoldedAngle(m_Run._FacetNormals[facet], m_Run._FacetNormals[across]) > kSmooth ||
+        !IsBetterIn(facet, id, to))
+      continue;
+    Move(facet, to);
+    receivers.Append(to);
+  }
+  for (const auto& [facet, by] : GetEnclosedFacets(m_Run, id)) Move(facet, by);
+  receivers.RemoveDuplicates();
+  return receivers;
+}
+
+bool SplitPatches(SegmentationRun& run) {
+  bool hasSplit = false;
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    for (const int piece : SplitAndRecognize(run, id, true)) {
+      ExtrairePlanDuCylindre(run, piece);
+      hasSplit = true;
+    }
+  return hasSplit;
+}
+
+bool BorderCleaner::Pass() {
+  constexpr int kMostSweeps = 100;
+  const double budget = 2 * m_Run._InitSegmentCPU;
+  VRKRawCollint work = m_Run.segments.GetPartition().GetSubSets();
+  int sweep = 1;
+  for (; sweep <= kMostSweeps; ++sweep) {
+    const VRKechTimer timer;
+    VRKRawCollint touched;
+    m_Statistics = VRKHTable_K_D<int, Statistics>();
+    for (const int id : work) {
+      if (!m_Run.segments.IsPatchRegistred(id)) continue;
+      const VRKRawCollint receivers = PatchsCleaner_Step0(id);
+      if (receivers.Size() == 0) continue;
+      touched.Append(receivers);
+      touched.Append(id);
+    }
+    touched.RemoveDuplicates();
+    m_Seconds += timer.GetCPU() / 1000;
+    if (m_Seconds > budget) {
+      VRKHVMOutput::GetOut() << "\n CPU for PatchsCleaner_Step0  = " << m_Seconds
+                             << " alors que InitSegmentCPU = " << m_Run._InitSegmentCPU
+                             << " iteration = " << sweep << "    Infos =  " << work.Size() << "      "
+                             << touched.Size() << "\n\n";
+      SplitPatches(m_Run);
+      return false;
+    }
+    if (touched.Size() == 0) break;
+    work.RemoveAll();
+    for (const int id : touched)
+      if (m_Run.segments.IsPatchRegistred(id) && !IsResting(id)) work.Append(id);
+  }
+  return SplitPatches(m_Run) || sweep > 2;
+}
+
+}  // namespace
+
+void PatchsBorderCleaner(SegmentationRun& run) {
+  constexpr int kMostPasses = 5;
+  const VRKechTimer timer;
+  BorderCleaner cleaner(run);
+  for (int pass = 1; pass <= kMostPasses && cleaner.Pass(); ++pass) {
+  }
+  VRKHVMOutput::GetOut() << " CPU etape de PatchsCleaner_Step0+Step1 = " << timer.GetCPU() / 1000 << "\n";
+  SplitPatches(run);
+  for (const int id : run.segments.GetPartition().GetSubSets()) UpdateParametersOfPatch(run, id);
+}

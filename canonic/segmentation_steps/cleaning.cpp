@@ -1,0 +1,57 @@
+#include "segmentation_steps/cleaning.h"
+
+#include "patches/patch_comparison.h"
+#include "segmentation_steps/steps.h"
+
+void SizeStatistics::Sizes::Fill(const VRKRawColldouble& table, const VRKRawCollint& facets) {
+  values.reserve(static_cast<std::size_t>(facets.Size()));
+  for (const int facet : facets) values.push_back(table[facet]);
+  std::sort(values.begin(), values.end());
+  sums.assign(values.size() + 1, 0);
+  inverses.assign(values.size() + 1, 0);
+  for (std::size_t i = 0; i < values.size(); ++i) sums[i + 1] = sums[i] + values[i];
+  for (std::size_t i = values.size(); i-- > 0;) inverses[i] = inverses[i + 1] + 1 / values[i];
+}
+
+// Smaller values y count with y / size, larger ones with size / y.
+double SizeStatistics::Sizes::Compare(double size) const {
+  if (values.empty() || !(size > 0)) return 0;
+  const auto place =
+      static_cast<std::size_t>(std::upper_bound(values.begin(), values.end(), size) - values.begin());
+  return 20 * (sums[place] / size + size * inverses[place]) / static_cast<double>(values.size());
+}
+
+SizeStatistics::SizeStatistics(const SegmentationRun& run, const VRKRawCollint& facets) {
+  m_Medians.Fill(run._FacetMedians, facets);
+  m_Areas.Fill(run._FacetAreas, facets);
+}
+
+Likeness SizeStatistics::Compare(const SegmentationRun& run, int facet) const {
+  return {m_Medians.Compare(run._FacetMedians[facet]), m_Areas.Compare(run._FacetAreas[facet])};
+}
+
+double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  double spread = 0;
+  for (const int facet : patch.GetElements())
+    if (const auto distance = DistanceFacetToPatch(run, facet, patch))
+      spread = std::max({spread, distance->ofVertices, distance->ofCentre});
+  return spread;
+}
+
+std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch) {
+  std::vector<EnclosedFacet> enclosed;
+  for (const int facet : run.segments.GetPartition().GetSubSetElements(patch)) {
+    VRKRawCollint owners;
+    for (const int next : run.mesh.GetTriangleNeighbors(facet))
+      if (next != 0) owners.Append(run.segments.GetElementPatch(next));
+    owners.RemoveDuplicates();
+    if (owners.Size() == 1 && owners[1] != patch && owners[1] != 0) enclosed.push_back({facet, owners[1]});
+  }
+  return enclosed;
+}
+
+VRKRawCollint SplitAndRecognize(SegmentationRun& run, int patch, bool keepForm) {
+  VRKRawCollint pieces = AnalyseConnexityOfPatch(run, patch, keepForm);
+  for (int& piece : pieces) piece = DetectOneForm(run, piece, kAllButFillets, false);
+  return pieces;
+}

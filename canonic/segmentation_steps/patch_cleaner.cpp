@@ -1,0 +1,200 @@
+#include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
+#include "patches/patch_comparison.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/cleaning.h"
+#include "segmentation_steps/steps.h"
+#include "system/output.h"
+
+namespace {
+
+constexpr int kTiny = 4;       // patches of fewer triangles are tiny
+constexpr double kAlike = 10;  // likeness of sizes
+
+bool IsCurvedForm(const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsCylinder() || patch.IsCone() || patch.IsTorus() || patch.IsSphere();
+}
+
+// A torus that is neither a ring nor a sphere is no form yet.
+bool IsForm(const VRKPolyGeometric2DPatch& patch) {
+  if (!patch.IsTorus()) return patch.IsFlat() || IsCurvedForm(patch);
+  const auto& torus = static_cast<const VRKPolyTorusPatch&>(patch);
+  return torus._MajorRadius > torus._MinorRadius || torus._MajorRadius < torus._MinorRadius / 100;
+}
+
+// A cylinder loses the triangles that face along its axis, and both parts are recognised anew.
+void CutEndsOfCylinder(SegmentationRun& run, const VRKPolyCylinderPatch& cylinder) {
+  constexpr double kFacing = 60;  // degrees between normal and axis
+  constexpr int kFew = 8;
+  VRKRawCollint ends;
+  for (const int facet : cylinder.GetElements())
+    if (FoldedAngle(run._FacetNormals[facet], cylinder._Axis) < kFacing) ends.Append(facet);
+  if (ends.Size() <= kFew || cylinder.GetNbElements() - ends.Size() <= kFew) return;
+
+  const int surface = run.segments.AddFreeSurfPatch().GetId();
+  for (const int facet : ends) MoveFacetToPatch(run, facet, surface);
+  const int side = DetectOneForm(run, cylinder.GetId(), kAllButFillets, true);
+  for (const int piece : AnalyseConnexityOfPatch(run, surface, false))
+    if (run.segments.GetPatch(piece)->GetNbElements() <= kFew)
+      run.segments.AbsorbPatch(side, piece);
+    else
+      DetectOneForm(run, piece, kAllButFillets, false);
+}
+
+// Takes over triangles of tiny neighbours: a form those that lie on it, another patch those of its size.
+class TinyPatchAbsorber {
+ public:
+  TinyPatchAbsorber(SegmentationRun& run, int id)
+      : m_Run(run), m_Id(id), m_Patch(*run.segments.GetPatch(id)), m_IsForm(IsForm(m_Patch)) {}
+
+  bool Absorb() {  // true when it took a triangle
+    VRKRawCollint candidates;
+    for (const int next : m_Run.segments.GetPatchNeighbors(m_Id))
+      if (IsCandidate(*m_Run.segments.GetPatch(next))) candidates.Append(next);
+    if (candidates.Size() == 0) return false;
+    constexpr double kFlat = 0.01;
+    m_Spread = m_IsForm ? GetSpread(m_Run, m_Patch) : kFlat;
+    if (m_Patch.IsFlat()) m_Spread = std::min(m_Spread, kFlat);
+    m_Sizes = SizeStatistics(m_Run, m_Patch.GetElements());
+    bool hasTaken = false;
+    for (const int next : candidates) {
+      const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
+      VRKRawCollint taken;
+      for (const int facet : other.GetElements())
+        if (Accepts(facet, other)) taken.Append(facet);
+      for (const int facet : taken) MoveFacetToPatch(m_Run, facet, m_Id);
+      if (other.GetNbElements() == 0) m_Run.segments.RemovePatch(next);
+      hasTaken |= taken.Size() > 0;
+    }
+    return hasTaken;
+  }
+
+ private:
+  bool IsCandidate(const VRKPolyGeometric2DPatch& other) const {
+    if (other.GetNbElements() >= kTiny) return false;
+    const VRKRawCollint facets = other.GetElements();
+    if (std::any_of(facets.begin(), facets.end(),
+                    [&](int facet) { return m_Run._ExtractedPlaneFacets.Find(facet) != nullptr; }))
+      return false;
+    const double anyAngle = 180, smooth = m_IsForm ? 45 : 30;
+    return AreSmoothlyJoined(m_Run, m_Id, other.GetId(), IsCurvedForm(other) ? anyAngle : smooth);
+  }
+  bool Accepts(int facet, const VRKPolyGeometric2DPatch& owner) const {
+    if (!m_IsForm) {
+      const Likeness likeness = m_Sizes.Compare(m_Run, facet);
+      return IsCurvedForm(owner) || std::min(likeness.ofMedians, likeness.ofAreas) > kAlike;
+    }
+    constexpr double kAllowance = 0.001;
+    const auto distance = DistanceFacetToPatch(m_Run, facet, m_Patch);
+    if (!distance) return true;
+    if (distance->ofVertices > distance->ofCentre) {
+      const auto own = DistanceFacetToPatch(m_Run, facet, owner);
+      if (own && own->ofVertices < distance->ofVertices) return false;
+    }
+    return std::max(distance->ofVertices, distance->ofCentre) < m_Spread + kAllowance;
+  }
+
+  SegmentationRun& m_Run;
+  const int m_Id;
+  const VRKPolyGeometric2DPatch& m_Patch;
+  const bool m_IsForm;
+  double m_Spread = 0;
+  SizeStatistics m_Sizes;
+};
+
+void AbsorbTinyPatches(SegmentationRun& run) {
+  for (VRKRawCollint work = run.segments.GetPartition().GetSubSets(), next; work.Size() > 0;
+       work = std::exchange(next, {}))
+    for (const int id : work) {
+      const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
+      if (patch && patch->GetNbElements() >= kTiny && TinyPatchAbsorber(run, id).Absorb()) next.Append(id);
+    }
+}
+
+// A free surface takes in a flat neighbour that goes on smoothly with triangles of one size. A tiny one
+// beside a much larger surface need not be alike.
+bool TakesFlatNeighbour(const SegmentationRun& run, const VRKPolyGeometric2DPatch& surface,
+                        const VRKPolyGeometric2DPatch& other) {
+  constexpr double kSmooth = 15, kMostArea = 5, kNegligible = 100;  // degrees; ratios
+  if (!(other.IsFlat() || other.IsFreeSurf()) ||
+      !AreSmoothlyJoined(run, surface.GetId(), other.GetId(), kSmooth))
+    return false;
+  const double area = EstimateAreaOfPatch(run, surface), otherArea = EstimateAreaOfPatch(run, other);
+  if (otherArea > kMostArea * area) return false;
+  if (other.GetNbElements() < kTiny && area > kNegligible * otherArea) return true;
+  VRKRawCollint facing;
+  for (const FacingFacets& pair : ComputeNeighboorOfTwoPatchs(run, surface.GetId(), other.GetId()))
+    facing.Append(pair.ofP);
+  const SizeStatistics sizes(run, facing);
+  const VRKRawCollint facets = other.GetElements();
+  return std::all_of(facets.begin(), facets.end(), [&](int facet) {
+    const Likeness likeness = sizes.Compare(run, facet);
+    return std::min(likeness.ofMedians, likeness.ofAreas) > kAlike;
+  });
+}
+
+void GrowFreeSurfaces(SegmentationRun& run) {
+  for (bool hasGrown = true; hasGrown;) {
+    hasGrown = false;
+    for (const int id : run.segments.GetPartition().GetSubSets()) {
+      const VRKPolyGeometric2DPatch* surface = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id);
+      if (!surface || surface->GetNbElements() == 0) continue;
+      for (const int next : run.segments.GetPatchNeighbors(id))
+        if (TakesFlatNeighbour(run, *surface, *run.segments.GetPatch(next))) {
+          run.segments.AbsorbPatch(id, next);
+          hasGrown = true;
+        }
+    }
+  }
+}
+
+bool IsNeedle(const std::array<double, 3>& angles) {  // degrees
+  return std::all_of(angles.begin(), angles.end(),
+                     [](double angle) { return std::min(angle, 180 - angle) < 0.01; });
+}
+
+// The greater part of its sides borders the patch.
+bool LiesOnBorder(const SegmentationRun& run, int facet, int patch) {
+  const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
+  const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
+  double onBorder = 0, inside = 0;
+  for (std::size_t k = 0; k < 3; ++k)
+    (neighbours[k] != 0 && run.segments.GetElementPatch(neighbours[k]) == patch ? inside : onBorder) +=
+        points[k].DistanceTo(points[(k + 1) % 3]);
+  return onBorder > inside;
+}
+
+// Needles have no normal to speak of: along the border of a plane they belong to no patch.
+void RemoveNeedles(SegmentationRun& run) {
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    if (!run.segments.GetPatch(id)->IsFlat()) continue;
+    VRKRawCollint needles;
+    for (const int facet : run.segments.GetPatch(id)->GetElements()) {
+      const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
+      std::array<double, 3> angles;
+      for (int k = 0; k < 3; ++k) angles[k] = VRKFacetAngle(points, k) * VRKRadianToDegree;
+      if (!IsNeedle(angles) || !LiesOnBorder(run, facet, id)) continue;
+      needles.Append(facet);
+      VRKHVMOutput::GetOut() << "Suppression de triangles fins : " << std::min(angles[0], 180 - angles[0])
+                             << "    " << std::min(angles[1], 180 - angles[1]) << "    "
+                             << std::min(angles[2], 180 - angles[2]) << "\n";
+    }
+    for (const int facet : needles) run.segments.RemoveElementFromPatch(facet, id);
+    run.report._SmallAngleTriangles.Append(needles);
+  }
+}
+
+}  // namespace
+
+void PatchsCleaner(SegmentationRun& run) {
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (const auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id))
+      CutEndsOfCylinder(run, *cylinder);
+  AbsorbTinyPatches(run);
+  for (const int id : run.segments.GetPartition().GetSubSets()) SplitAndRecognize(run, id, false);
+  GrowFreeSurfaces(run);
+  AnalyseConnexity(run);
+  RemoveNeedles(run);
+  for (const int id : run.segments.GetPartition().GetSubSets()) UpdateParametersOfPatch(run, id);
+}

@@ -1,0 +1,117 @@
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+constexpr double kFlat = 0.05;  // largest distance from a plane
+
+bool IsOnPlane(const SegmentationRun& run, int facet, const VRKMathPlane& plane) {
+  const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
+  return std::all_of(points.begin(), points.end(),
+                     [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= kFlat; });
+}
+
+// Nearly all vertices lie on the plane; of a few, all.
+bool AreVerticesOnPlane(std::span<const VRKMathPoint> points, const VRKMathPlane& plane) {
+  constexpr std::size_t kFew = 10;
+  const auto nbNear = std::count_if(points.begin(), points.end(),
+                                    [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= kFlat; });
+  return 100.0 * static_cast<double>(nbNear) >=
+         (points.size() > kFew ? 95.0 : 100.0) * static_cast<double>(points.size());
+}
+
+// Judged by one triangle, a face would fall apart over one vertex off by a micrometre.
+bool IsFlatOnAverage(const SegmentationRun& run, const VRKRawCollint& facets,
+                     std::span<const VRKMathPoint> points) {
+  const auto mean = GetMeanPlane(run.mesh, facets, {});
+  return mean && std::all_of(points.begin(), points.end(),
+                             [&](const VRKMathPoint& p) { return mean->DistanceTo(p) <= kFlat; });
+}
+
+int GetLargestFacet(const SegmentationRun& run, const VRKRawCollint& facets) {  // 0 when none has an area
+  int largest = 0;
+  for (const int facet : facets)
+    if (run._FacetAreas[facet] > (largest != 0 ? run._FacetAreas[largest] : 0)) largest = facet;
+  return largest;
+}
+
+bool HasInnerVertex(const SegmentationRun& run, int id, const VRKRawCollint& facets) {
+  const VRKRawCollint vertices = GetVerticesOfFacets(run.mesh, facets);
+  return std::any_of(vertices.begin(), vertices.end(), [&](int vertex) {
+    const auto& around = run.mesh.GetFacetNeighborsOfVertex(vertex);
+    return std::all_of(around.begin(), around.end(), [&](int facet) {
+      const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
+      return run.segments.GetElementPatch(facet) == id &&
+             std::find(neighbours.begin(), neighbours.end(), 0) == neighbours.end();
+    });
+  });
+}
+
+// When the plane holds most of the patch, the rest leaves it; else the whole patch is no plane.
+void FreeTrianglesOffPlane(SegmentationRun& run, int id, const VRKRawCollint& facets,
+                           const VRKMathPlane& plane) {
+  VRKRawCollint off;
+  double areaOn = 0, area = 0;
+  for (const int facet : facets) {
+    const bool isOn = IsOnPlane(run, facet, plane);
+    area += run._FacetAreas[facet];
+    if (isOn)
+      areaOn += run._FacetAreas[facet];
+    else
+      off.Append(facet);
+  }
+  if (areaOn <= area / 2) {
+    run.segments.ReplacePatch<VRKPolyFreeSurfPatch>(id);
+    return;
+  }
+  const int added = run.segments.AddFreeSurfPatch().GetId();
+  for (const int facet : off) MoveFacetToPatch(run, facet, added);
+}
+
+// The seed and the triangles of its patch that are connected with it on the plane become a patch.
+int PropagateFacetPlane(SegmentationRun& run, int seed, const VRKMathPlane& plane) {
+  const int owner = run.segments.GetElementPatch(seed);
+  VRKRawCollint taken{seed};
+  VRKMapOfIntToInt isMet;
+  isMet.Insert(seed, 1);
+  for (int i = 1; i <= taken.Size(); ++i)
+    for (const int next : run.mesh.GetTriangleNeighbors(taken[i]))
+      if (next != 0 && run.segments.GetElementPatch(next) == owner && isMet.Insert(next, 1) &&
+          IsOnPlane(run, next, plane))
+        taken.Append(next);
+  VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();
+  planar._Normal = GetMeanNormal(run, taken);
+  for (const int facet : taken) MoveFacetToPatch(run, facet, planar.GetId());
+  return planar.GetId();
+}
+
+// A strip is cut into planes. Any wider patch is no plane where it bends.
+void CorrectPlane(SegmentationRun& run, int id) {
+  for (bool isFirst = true;; isFirst = false) {
+    const VRKRawCollint facets = run.segments.GetPatch(id)->GetElements();
+    const int seed = GetLargestFacet(run, facets);
+    if (seed == 0) return;
+    const VRKMathPlane plane(run._FacetCenters[seed], run._FacetNormals[seed]);
+    const std::vector<VRKMathPoint> points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
+    if (AreVerticesOnPlane(points, plane)) return;
+    if (isFirst && IsFlatOnAverage(run, facets, points)) return;
+    if (isFirst && HasInnerVertex(run, id, facets)) {
+      FreeTrianglesOffPlane(run, id, facets, plane);
+      return;
+    }
+    PropagateFacetPlane(run, seed, plane);
+  }
+}
+
+}  // namespace
+
+void CorrectionPlanarSurf(SegmentationRun& run) {
+  const int nbOld = run.segments.GetNbPatchs();
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (run.segments.GetPatch(id)->IsFlat()) CorrectPlane(run, id);
+  for (int id = nbOld + 1, last = run.segments.GetNbPatchs(); id <= last; ++id)
+    AnalyseConnexityOfPatch(run, id, true);
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    SetMeanPlane(run.mesh, *run.segments.GetPatch(id));
+}

@@ -1,0 +1,185 @@
+#include "mesh/facet_geometry.h"
+#include "patches/patch_geometry.h"
+#include "patches/patch_topology.h"
+#include "segmentation_steps/start_circles.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+// Finds the largest region of a patch whose normals agree to one degree with that of some triangle in it. A
+// region is grown from each triangle, but only where it can still win: a chain of larger steps between two
+// triangles keeps them apart, and bounds the area.
+class FlatRegionFinder {
+ public:
+  FlatRegionFinder(const SegmentationRun& run, const VRKRawCollint& facets)
+      : m_Run(run), m_Facets(facets), m_Neighbours(facets.Size()), m_Stamps(facets.Size(), 0) {
+    VRKMapOfIntToInt places(facets.Size());
+    for (int i = 0; i < facets.Size(); ++i) places.Insert(facets[i + 1], i);
+    for (int i = 0; i < facets.Size(); ++i) {
+      const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facets[i + 1]);
+      for (std::size_t k = 0; k < 3; ++k) {
+        const int* place = places.Find(neighbours[k]);
+        m_Neighbours[i][k] = place ? *place : -1;
+      }
+    }
+  }
+
+  VRKRawCollint Find() {
+    std::vector<double> bounds(m_Neighbours.size(), -1);
+    std::vector<int> best;
+    double largest = 0;
+    for (int seed = 0; seed < m_Facets.Size(); ++seed) {
+      if (bounds[seed] < 0) {
+        const std::vector<int> component = Grow(seed, [&](int from, int to) {
+          return std::abs(Dot(GetNormal(from), GetNormal(to))) > kCosineOfTwo;
+        });
+        for (const int i : component) bounds[i] = GetArea(component);
+      }
+      if (!(bounds[seed] > largest)) continue;
+      std::vector<int> region = Grow(
+          seed, [&](int, int to) { return std::abs(Dot(GetNormal(seed), GetNormal(to))) > kCosineOfOne; });
+      const double area = GetArea(region);
+      if (!(area > largest)) continue;
+      largest = area;
+      best = std::move(region);
+    }
+    VRKRawCollint found;
+    for (const int i : best) found.Append(m_Facets[i + 1]);
+    return found;
+  }
+
+ private:
+  static constexpr double kCosineOfOne = 0.99984769515639123, kCosineOfTwo = 0.99939082701909573;
+
+  const VRKMathVector& GetNormal(int i) const { return m_Run._FacetNormals[m_Facets[i + 1]]; }
+  double GetArea(std::span<const int> region) const {
+    double area = 0;
+    for (const int i : region) area += m_Run._FacetAreas[m_Facets[i + 1]];
+    return area;
+  }
+  template <class MayStep>
+  std::vector<int> Grow(int seed, MayStep&& mayStep) {
+    std::vector<int> region{seed};
+    m_Stamps[seed] = ++m_Stamp;
+    for (std::size_t i = 0; i < region.size(); ++i) {
+      const int from = region[i];
+      for (const int to : m_Neighbours[from])
+        if (to >= 0 && m_Stamps[to] != m_Stamp && mayStep(from, to)) {
+          m_Stamps[to] = m_Stamp;
+          region.push_back(to);
+        }
+    }
+    return region;
+  }
+
+  const SegmentationRun& m_Run;
+  const VRKRawCollint& m_Facets;
+  std::vector<std::array<int, 3>> m_Neighbours;  // places in the list, from 0; −1 = outside
+  std::vector<int> m_Stamps;
+  int m_Stamp = 0;
+};
+
+double GetRadius(const VRKPolyGeometric2DPatch& patch) {
+  if (patch.IsCylinder()) return static_cast<const VRKPolyCylinderPatch&>(patch)._Radius;
+  const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
+  return std::max(cone._FirstRadius, cone._SecondRadius);
+}
+
+struct Region {
+  VRKRawCollint facets;
+  std::vector<VRKMathPoint> points;
+  double area = 0;
+};
+
+// The region is most of the patch, or is meshed otherwise, or its vertices on the patch's border lie off the
+// form. A region inside the patch tells nothing of that kind.
+bool StandsOut(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, const Region& region,
+               double area) {
+  constexpr double kOtherSize = 3, kOffForm = 3;  // ratios
+  if (region.area > area / 2) return true;
+  if (region.area <= area / 5) return false;
+  VRKRawCollint border;
+  for (const int vertex : GetVerticesOfFacets(run.mesh, region.facets)) {
+    const auto& around = run.mesh.GetFacetNeighborsOfVertex(vertex);
+    if (std::any_of(around.begin(), around.end(),
+                    [&](int facet) { return run.segments.GetElementPatch(facet) != patch.GetId(); }))
+      border.Append(vertex);
+  }
+  if (border.Size() == 0) return false;
+  const double meanInside = region.area / region.facets.Size(),
+               meanOutside = (area - region.area) / (patch.GetNbElements() - region.facets.Size());
+  if (meanOutside > kOtherSize * meanInside || meanInside > kOtherSize * meanOutside) return true;
+  if (patch.IsFreeSurf()) return false;
+  const double distance = GetLargestDistance(patch, GetPositions(run.mesh, border));
+  return distance > kOffForm * GetRadius(patch) / 100;
+}
+
+// How far the border's own circles lie from it, where they are about as large as the form.
+double GetTolerance(const SegmentationRun& run, double radius) {
+  constexpr double kSimilar = 5, kLargest = 0.1;
+  double tolerance = VRKMathInfinite;
+  for (const InitialCircle& circle : run._Inits)
+    if (std::max(radius / circle.radius, circle.radius / radius) <= kSimilar)
+      tolerance = std::min(tolerance, circle.deviation);
+  return std::min(std::isfinite(tolerance) ? tolerance : radius / 100, kLargest);
+}
+
+// The patch's own form explains the region, or does so nearly as well as a plane: a gently curved cylinder is
+// flat to one degree somewhere.
+bool IsExplained(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, const Region& region) {
+  constexpr double kMost = 0.9, kMuchCloser = 4;
+  if (patch.IsFreeSurf()) return false;
+  run._Inits.clear();
+  ComputeInitForNewton(run, patch.GetId());
+  const double radius = GetRadius(patch), tolerance = GetTolerance(run, radius);
+  const auto nbNear = std::count_if(region.points.begin(), region.points.end(), [&](const VRKMathPoint& p) {
+    return patch.DistanceToPoint(p) <= tolerance;
+  });
+  std::vector<VRKMathPoint> centres;
+  for (const int facet : region.facets)
+    centres.push_back(VRKFacetCentroid(run.mesh.GetTrianglePositions(facet)));
+  if (static_cast<double>(nbNear) >= kMost * static_cast<double>(region.points.size()) &&
+      (patch.IsCone() || GetLargestDistance(patch, centres) < radius / 10))
+    return true;
+  const auto plane = GetMeanPlane(run.mesh, region.facets, {});
+  const double closeEnough = GetLargestDistance(patch, region.points) / kMuchCloser;
+  return !plane || std::any_of(region.points.begin(), region.points.end(),
+                               [&](const VRKMathPoint& p) { return plane->DistanceTo(p) > closeEnough; });
+}
+
+}  // namespace
+
+bool ExtrairePlanDuCylindre(SegmentationRun& run, int id) {
+  const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
+  if (!patch || !(patch->IsFreeSurf() || patch->IsCylinder() || patch->IsCone())) return false;
+  const VRKRawCollint facets = patch->GetElements();
+  if (facets.Size() == 0 || facets.Size() > std::max(1000, run.mesh.GetNbTriangles() / 100)) return false;
+
+  Region region;
+  region.facets = FlatRegionFinder(run, facets).Find();
+  if (region.facets.Size() <= 1 || region.facets.Size() == facets.Size()) return false;
+  region.points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, region.facets));
+  for (const int facet : region.facets) region.area += run._FacetAreas[facet];
+  const double area = EstimateAreaOfPatch(run, *patch);
+  const bool isLarge = region.area >= run._TotalArea / 1000 && region.area >= area / 5;
+  if (!isLarge && !StandsOut(run, *patch, region, area)) return false;
+  if (IsExplained(run, *patch, region)) return false;
+
+  VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();
+  planar._Normal = GetMeanNormal(run, region.facets);
+  for (const int facet : region.facets) {
+    run._ExtractedPlaneFacets.Update(facet, run._ExtractedPlaneFacets.Size());
+    MoveFacetToPatch(run, facet, planar.GetId());
+  }
+  SetMeanPlane(run.mesh, planar);
+  UpdateParametersOfPatch(run, id);
+  return true;
+}
+
+bool ExtrairePlanarPatch(SegmentationRun& run) {
+  bool hasChanged = false;
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (ExtrairePlanDuCylindre(run, id)) hasChanged = true;
+  AnalyseConnexity(run);
+  return hasChanged;
+}

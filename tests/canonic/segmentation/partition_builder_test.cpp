@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyBuildPartitionOfMesh.h"
+#include "support/messages.h"
+#include "support/shapes.h"
+
+namespace {
+
+struct Result {
+  const VRKPolyIntegerSetPartition* patches = nullptr;
+  const VRKPolySegmentLayer* forms = nullptr;
+};
+Result GetResult(const VRKPolyBuildPartitionOfMesh& builder) {
+  Result result;
+  builder.GetResult(result.patches, result.forms);
+  return result;
+}
+
+TEST(BuildPartitionOfMesh, DividesAMeshOrSomeOfItsTriangles) {
+  const auto mesh = support::MakeMesh(support::Box(10, 20, 30, 4));
+  VRKPolyBuildPartitionOfMesh builder(mesh.get());
+  EXPECT_FALSE(GetResult(builder).patches);
+  ASSERT_EQ(builder.Run(), 0);
+  EXPECT_EQ(GetResult(builder).patches->GetSubSets().Size(), 6);
+
+  VRKRawCollint upright;  // the four sides, last triangles first
+  for (const int t : mesh->GetTriangleIterator())
+    if (const auto [a, b, c] = mesh->GetTrianglePositions(t); a.z != b.z || b.z != c.z)
+      upright.InsertAt(1, t);
+  ASSERT_EQ(builder.RunOnSelectedTriangles(upright), 0);
+  const auto [patches, forms] = GetResult(builder);
+  EXPECT_EQ(patches->GetSubSets().Size(), 4);
+  for (const int t : mesh->GetTriangleIterator())
+    EXPECT_EQ(patches->GetSubSetOfElement(t) != 0, upright.Locate(t) != 0);
+  for (const int patch : patches->GetSubSets()) {
+    VRKMathPoint origin;
+    VRKMathVector normal;
+    ASSERT_TRUE(forms->GetGeometricForm(patch).GetPlaneParameters(origin, normal));
+    for (const int t : patches->GetSubSetElements(patch))
+      for (const VRKMathPoint& p : mesh->GetTrianglePositions(t))
+        EXPECT_NEAR(Dot(p - origin, normal), 0, 1e-6);
+  }
+}
+
+TEST(BuildPartitionOfMesh, RefusesWhatIsNotThere) {
+  EXPECT_EQ(VRKPolyBuildPartitionOfMesh(nullptr).Run(), 1);
+  const auto mesh = support::MakeMesh(support::Box(10, 20, 30, 2));
+  VRKPolyBuildPartitionOfMesh builder(mesh.get());
+  EXPECT_EQ(builder.RunOnSelectedTriangles({}), 1);
+  EXPECT_EQ(builder.Run(), 0);
+  EXPECT_EQ(builder.RunOnSelectedTriangles({1, 1000}), 1);
+  EXPECT_FALSE(GetResult(builder).patches);
+  EXPECT_EQ(VRKPolyBuildPartitionOfMesh(support::MakeMeshWithGaps(support::Box(1, 1, 1, 1)).get()).Run(), 1);
+}
+
+TEST(BuildPartitionOfMesh, PrintsItsParameters) {
+  const auto mesh = support::MakeMesh(support::Box(10, 20, 30, 2));
+  VRKPolyBuildPartitionOfMesh builder(mesh.get());
+  builder.SetSegmentationParams(0.5f, 0.25f, 0.125f, 4, 3);
+  builder.ForceComputeSag(false);
+  support::Messages messages;
+  builder.Run();
+  EXPECT_TRUE(
+      messages.Contain("    TolExact      = 0.5\n    TolSag        = 0.25\n    TolerAlign    = 4\n"
+                       "    TolAlignExact = 0.125\n    SNT           = 3\n    Bands2Circles = 1\n"));
+  EXPECT_EQ(builder.GetTolSag(), 0.25);
+}
+
+}  // namespace

@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "canonic/segmentation_steps/step_run.h"
+#include "segmentation_steps/steps.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+bool IsAnywhere(const VRKMathPoint&) {
+  return true;
+}
+
+TEST(FormDetection, GivesAFreeSurfaceItsForm) {
+  using Kind = VRKPolyGeometric2DPatch;
+  struct Case {
+    support::Shape shape;
+    int kind, code;
+  };
+  for (const auto& [shape, kind, code] :
+       {Case{support::Patch(20, 10, 8, 5), Kind::Planar, Form::Plane},
+        Case{support::Tube(10, 20, 32, 6), Kind::Cylinder, Form::Cylinder},
+        Case{support::Cone(10, 5, 12, 32, 6), Kind::Cone, Form::Cone},
+        Case{support::Icosphere(7, 3), Kind::Torus, Form::Sphere},  // one without a ring
+        Case{support::Torus(30, 5, 48, 16), Kind::Torus, Form::Torus}}) {
+    SCOPED_TRACE(code);
+    StepRun step(support::Turned(shape, {1, 2, 3}, 0.7));
+    const int surface = step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere).GetId();
+    const int found = DetectOneForm(step.run, surface, kAllButFillets, false);
+    ASSERT_NE(found, surface);
+    ExpectSoundPatches(step.run);
+    EXPECT_EQ(step.GetNbPatches(), 1);
+    EXPECT_EQ(step.run.segments.GetPatch(found)->GetPatchType(), kind);
+    EXPECT_EQ(step.report._ZonesToDebug, VRKRawCollint{code});
+    EXPECT_EQ(DetectOneForm(step.run, found, kAllButFillets, false), found);  // it has a form now
+  }
+}
+
+// A flat square beside another one; the border between them is a step of saw teeth.
+TEST(BorderCleaner, GivesTrianglesBackToTheFormOnWhichTheyLie) {
+  support::Shape bent = support::Patch(20, 20, 20, 20);
+  for (VRKMathPoint& p : bent.points)
+    if (p.x > 10) p.z = 0.5 * (p.x - 10);
+  StepRun step(support::Turned(bent, {1, 2, 3}, 0.4));
+  const auto& mesh = *step.mesh;
+  const VRKMathPoint corner = mesh.GetVertexPosition(1);
+  const VRKMathVector along = (mesh.GetVertexPosition(2) - corner).Normalized();
+  std::array<VRKPolyPlanarPatch*, 2> planes{
+      &step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere),
+      &step.AddPatch<VRKPolyPlanarPatch>([&](const VRKMathPoint& p) { return Dot(p - corner, along) > 10; })};
+  std::array<VRKRawCollint, 2> truth{planes[0]->GetElements(), planes[1]->GetElements()};
+  for (VRKPolyPlanarPatch* plane : planes) {
+    plane->_Point = step.run._FacetCenters[plane->GetFirstElement()];
+    plane->_Normal = step.run._FacetNormals[plane->GetFirstElement()];
+  }
+  int nbMoved = 0;  // every third triangle along the fold
+  for (const int facet : truth[1])
+    if (Dot(step.run._FacetCenters[facet] - corner, along) < 11 && ++nbMoved % 3 == 0)
+      MoveFacetToPatch(step.run, facet, planes[0]->GetId());
+  ASSERT_GT(nbMoved, 30);
+  PatchsBorderCleaner(step.run);
+  ExpectSoundPatches(step.run);
+  for (const std::size_t side : {0, 1}) {
+    const VRKRawCollint left = planes[side]->GetElements();
+    EXPECT_EQ(VRKRawCollint::Intersection(truth[side], left).Size(), 400);
+  }
+}
+
+// A turned foot with its shaft that nothing has taken apart yet.
+TEST(FreeSurfaces, AreSegmentedAsMeshesOfTheirOwn) {
+  const std::array<VRKMathPoint2D, 4> profile{{{30, 0}, {30, 10}, {12, 10}, {12, 40}}};
+  StepRun step(support::Turned(support::Revolved(profile, false, 48), {1, 2, 3}, 0.7));
+  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& options,
+                              VRKPolyIntegerSetPartition& patches, VRKPolySegmentLayer& forms) {
+    EXPECT_FALSE(options._SegmFreeSurf);  // one level deep
+    VRKPolyCanonicDetectOper segmentation;
+    segmentation.SetBands2Circles(options._DetectFlags._Bands2Circles);
+    segmentation.SetCylinderConeDetection(options._DetectFlags._CylinderConeDetection);
+    segmentation.SetPlaneSurfDetection(options._DetectFlags._PlaneSurfDetection);
+    return segmentation.Run(part, part.GetTriangleIterator(), patches, &forms, true);
+  };
+  SegmentationOfFreeSurf(step.run);
+  ExpectSoundPatches(step.run);
+  int nbCylinders = 0, nbPlanes = 0;
+  for (const int id : step.partition.GetSubSets()) {
+    nbCylinders += step.run.segments.GetPatch(id)->IsCylinder();
+    nbPlanes += step.run.segments.GetPatch(id)->IsPlanar();
+  }
+  EXPECT_EQ(step.GetNbPatches(), 3);
+  EXPECT_EQ(nbCylinders, 2);
+  EXPECT_EQ(nbPlanes, 1);
+}
+
+// Teeth along the middle of a flat square, two cells high.
+TEST(BorderStraightening, CutsTeethOff) {
+  StepRun step(support::Patch(20, 20, 20, 20));
+  step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere);
+  const int upper = step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) {
+                          return p.y > 10 + 2 * (static_cast<int>(p.x / 3) % 2);
+                        })
+                        .GetId();
+  const auto getLength = [&] {
+    int count = 0;
+    for (const int facet : step.mesh->GetTriangleIterator())
+      for (const int next : step.mesh->GetTriangleNeighbors(facet))
+        count += next > facet &&
+                 step.run.segments.GetElementPatch(facet) != step.run.segments.GetElementPatch(next);
+    return count;
+  };
+  const int before = getLength();
+  PatchsCleaner_Step2(step.run, upper);
+  ExpectSoundPatches(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 2);
+  EXPECT_LE(getLength(), before * 3 / 4);
+  const int after = getLength();
+  PatchsCleaner_Step2(step.run, upper);
+  EXPECT_LE(getLength(), after);
+}
+
+TEST(PatchCleaner, TakesNeedlesOutOfTheBorderOfPlanes) {
+  support::Shape patch = support::Patch(10, 10, 2, 2);
+  patch.points.push_back({-1e-4, 2.4, 0});  // beside the side from vertex 1 to 4
+  patch.triangles.push_back({1, 4, 10});
+  StepRun step(patch);
+  auto& plane = step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere);
+  plane._Normal = {0, 0, 1};
+  PatchsCleaner(step.run);
+  ExpectSoundPatches(step.run);
+  EXPECT_EQ(step.report._SmallAngleTriangles, VRKRawCollint{9});
+  EXPECT_EQ(plane.GetNbElements(), 8);
+}
+
+}  // namespace
