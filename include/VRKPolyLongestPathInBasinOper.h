@@ -5,11 +5,12 @@
 // The longest way that water takes to the bottom of each basin, of drops from all along the basins' frontiers
 // and the terrain's border. At a bottom on the border it may be a way up from there, when that is longer.
 //
+//   const auto mesh = watershed->GetMesh();
 //   VRKPolyPtr<VRKIPolyMesh> tilted;
-//   auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*watershed->GetMesh(), tolerance, basins,
-//   tilted); drop->Init(); auto longest =
-//   VRKPolyLongestPathInBasinOper::CreateInstance(*watershed->GetMesh(), tolerance, bottoms,
-//                                                                *watershed, *drop, nullptr);
+//   auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, tolerance, basins, tilted);
+//   drop->Init();
+//   auto longest = VRKPolyLongestPathInBasinOper::CreateInstance(
+//       *mesh, tolerance, bottoms, *watershed, *drop, nullptr);
 //   if (longest->Init(&basins) < 0) …   // basins.m_Cells[bottom].m_LongestPath
 class VRK_EXPORT VRKPolyLongestPathInBasinOper {
  public:
