@@ -9,6 +9,8 @@
 
 namespace {
 
+using Form = VRKPolyGeometricForm;
+
 VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeometric2DPatch& q) {
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
@@ -80,27 +82,28 @@ std::optional<Axis> GetAxis(const VRKPolyGeometric2DPatch& patch) {
   return std::nullopt;
 }
 
-bool AreCoaxial(const Axis& a, const Axis& b, double distance) {
-  constexpr double kParallel = 0.5;  // degrees
+// Roughly: the axes of low rows waver under noise.
+bool AreCoaxial(const Axis& a, const Axis& b, double radius) {
+  constexpr double kParallel = 2, kNear = 0.01;  // degrees; of the radius
   return FoldedAngle(a.direction, b.direction) < kParallel &&
-         Cross(b.point - a.point, a.direction).Norm() <= distance;
+         Cross(b.point - a.point, a.direction).Norm() <= kNear * radius;
 }
 
 // A turned surface whose rows of triangles differ in height comes as one cone a row. Three rows of nearly one
 // height tell that it is round: any two of them lie on a torus.
 void JoinRows(SegmentationRun& run) {
-  constexpr double kSmooth = 30;
-  const double exact = run.options._Tolerances._Exact / 10;
+  constexpr double kSmooth = 30, kNoise = 1.5, kMuchCloser = 0.2;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     if (!run.segments.IsPatchRegistred(id)) continue;
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
     const auto axis = GetAxis(patch);
     if (!axis) continue;
-    VRKRawCollint rows{id}, facets = patch.GetElements();
+    const PatchShape own(run, patch.GetElements());
+    VRKRawCollint rows{id}, facets = own.facets;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
       const auto otherAxis = GetAxis(other);
-      if (!otherAxis || !AreCoaxial(*axis, *otherAxis, exact) || !ComparePatches(run, patch, other) ||
+      if (!otherAxis || !AreCoaxial(*axis, *otherAxis, own.diagonal) || !ComparePatches(run, patch, other) ||
           !AreSmoothlyJoined(run, id, next, kSmooth))
         continue;
       rows.Append(next);
@@ -110,11 +113,16 @@ void JoinRows(SegmentationRun& run) {
     const PatchShape shape(run, facets);
     const auto start = StartTorusFromProfile(shape.points, axis->point, axis->direction);
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
-    if (!torus || MeasureForm(MakeForm(*torus), shape.points, 0).largest > exact ||
-        !AreCentresAsNear(MakeForm(*torus), shape.centres,
-                          GetLargestDistance(patch, PatchShape(run, patch.GetElements()).centres)))
+    if (!torus) continue;
+    const Form form = MakeForm(*torus);
+    const double distance = MeasureForm(form, shape.points, 0).largest;
+    if (distance >
+            std::max(run.options._Tolerances._Exact / 10, kNoise * GetLargestDistance(patch, own.points)) ||
+        !AreCentresAsNear(form, shape.centres, GetLargestDistance(patch, own.centres)))
       continue;
-    GiveForm(run, facets, MakeForm(*torus));
+    const auto cone = FitClosestCone(shape);
+    if (cone && distance > kMuchCloser * MeasureForm(*cone, shape.points, 0).largest) continue;
+    GiveForm(run, facets, form);
     for (const int row : rows) run.segments.RemovePatch(row);
   }
 }
