@@ -237,6 +237,9 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
   if (!(isCanonic || type == Form::Fillet) || !surface.IsValidTriangle(seed)) return 1;
   ExpansionRun run(surface, type, seed, settings);
   const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowCanonicForm(run);
-  if (status == 0) patch = {run._Region.GetNumbers(), run._Form};
-  return status;
+  if (status != 0) return status;
+  patch = {{}, run._Form};
+  for (const int t : run._Region)  // the first regions may have crossed deactivated ones
+    if (!run.IsDeactivated(t)) patch.triangles.Append(t);
+  return patch.triangles.Size() > 0 ? 0 : 1;
 }

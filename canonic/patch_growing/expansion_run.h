@@ -82,8 +82,11 @@ struct ExpansionRun {
   VRKHTable_K_D<int, VRKMathVector> _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::OfVertices;
   bool _NearDeactivatedZone = false;  // the seed lies in a strip between deactivated triangles
-  bool _IsFormSettled = false;        // a scan's patch has been grown once: the step may judge strictly
-  int _NbRings = 5;                   // of the first region round the seed of a scan
+  // Points along the tube of a torus, near which its sections are cut, and its radius; 0 = not known.
+  std::vector<VRKMathPoint> _ImposedPtsForFillet;
+  double _ImposedFilletRadius = 0;
+  bool _IsFormSettled = false;  // a scan's patch has been grown once: the step may judge strictly
+  int _NbRings = 5;             // of the first region round the seed of a scan
 };
 
 // triangle_shape.cpp

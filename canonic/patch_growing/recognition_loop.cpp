@@ -147,6 +147,8 @@ class RecognitionLoop {
     else
       recogniser.SetDetectOption(GetSwitches(m_Run._Type));
     if (m_Run.IsOfScan()) SetUpForScan(m_Run, recogniser, face->GetNbTriangles());
+    if (!m_Run._ImposedPtsForFillet.empty())
+      recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
     if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
     recogniser.GetType(m_Run._Form);
     if (m_Run._Type == Form::Torus && !m_Run.HasConstraint()) TryTorusFromNormals();

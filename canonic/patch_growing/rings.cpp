@@ -24,6 +24,7 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
   };
   std::vector<int> front{seed};
   for (int ring = 1; ring <= nbRings && !front.empty() && !rings.touchesDeactivated; ++ring) {
+    rings.count = ring + 1;
     if (ring == 2) reference = GetMeanNormal(run, region.GetNumbers());
     std::vector<int> next;
     for (const int from : front)

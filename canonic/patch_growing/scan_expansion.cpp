@@ -108,6 +108,16 @@ void SmoothBorder(ExpansionRun& run) {
 }
 
 bool FindScanStart(ExpansionRun& run) {
+  const VRKechTimer timer;
+  run._NormalRule = NormalRule::OfTriangles;
+  PropagateInActiveCase(run);
+  ReportCPU(" --------------- CPU de PropagateInActiveCase = ", timer);
+  if (run._NearDeactivatedZone) {
+    VRKHVMOutput::GetOut() << " Print Bqv : Proche d'une zone desactivee \n";
+    return true;
+  }
+  run._NormalRule = NormalRule::OfVertices;
+  ForgetShapes(run);
   switch (run._Type) {
     case Form::Cylinder:
       return InitCylinderFromSpheres(run);

@@ -25,13 +25,18 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
 // The region of the better of two spheres, as far as a cylinder explains it.
 bool InitCylinderFromSpheres(ExpansionRun& run);
 
+// strip_start.cpp: when the seed lies in a strip between two zones of deactivated triangles, the region
+// becomes the whole strip, and _NearDeactivatedZone is set.
+void PropagateInActiveCase(ExpansionRun& run);
+
 // cone_start.cpp
 bool InitConeWithConstraints(ExpansionRun& run);
 
 // Triangles by rings round a seed, alike in size.
 struct Rings {
   VRKRawCollint triangles;
-  bool touchesDeactivated = false;
+  bool touchesDeactivated = false;  // then they end there
+  int count = 0;                    // of the last ring, plus 1
 };
 Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings);
 // All that turns little from the triangles taken in the first three rings.

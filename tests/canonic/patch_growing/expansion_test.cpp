@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 
+#include "mesh/facet_geometry.h"
 #include "support/shapes.h"
 
 namespace {
@@ -158,6 +159,32 @@ TEST(ExpandPatch, FindsFormsOnAScan) {
       EXPECT_GE(nbOfSide, 0.94 * side.Size());
       EXPECT_LE(patch.triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()));
     }
+  }
+}
+
+// A band between the ends of a wide tube, on a scan and on a clean mesh.
+TEST(ExpandPatch, StaysBetweenDeactivatedTriangles) {
+  const Shape tube = support::Tube(100, 60, 600, 60);
+  const auto mesh = support::MakeMesh(support::WithNoise(tube, 0.05, 5));
+  VRKMapOfIntToInt deactivated;
+  VRKRawCollint band;
+  for (const int t : mesh->GetTriangleIterator()) {
+    const double height = VRKFacetCentroid(mesh->GetTrianglePositions(t)).z - 30;
+    if (std::abs(height) > 4)
+      deactivated.Insert(t, 1);
+    else
+      band.Append(t);
+  }
+  for (const bool isScan : {false, true}) {
+    ExpansionSettings settings;
+    settings.deactivatedTriangles = &deactivated;
+    if (isScan) settings.scan.emplace().tolerance = 0.2;
+    const auto clean = support::MakeMesh(tube);
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(isScan ? *mesh : *clean, Form::Cylinder, band[band.Size() / 2], settings, patch),
+              0);
+    EXPECT_EQ(Sorted(patch.triangles), band) << isScan;
+    EXPECT_NEAR(GetRadii(patch.form).first, 100, 0.02);
   }
 }
 

@@ -1,0 +1,192 @@
+#include "patch_growing/sphere_start.h"
+#include "patch_growing/tube_points.h"
+
+namespace {
+
+constexpr int kNbRings = 100;
+
+VRKMathVector GetMeanNormalOf(ExpansionRun& run, const VRKRawCollint& triangles) {
+  VRKMathVector sum;
+  for (const int t : triangles) sum += GetShape(run, t).normal;
+  return sum.Normalized();
+}
+
+// Whether a growth may begin at a triangle beside a region: it is like the region's mean triangle and like
+// its neighbour there.
+enum class Beside { GoesOn, HasOtherSize, TurnsAway };
+Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize) {
+  constexpr double kSharpEdge = 60;  // degrees
+  const TriangleShape shape = GetShape(run, triangle);
+  if (!HasSimilarSize(shape.size, meanSize)) return Beside::HasOtherSize;
+  for (const int t : run._Mesh.GetTriangleNeighbors(triangle)) {
+    if (t == 0 || !region.Contains(t)) continue;
+    const TriangleShape neighbour = GetShape(run, t);
+    if (!HasSimilarSize(shape.size, neighbour.size)) return Beside::HasOtherSize;
+    return shape.normal.AngleTo(neighbour.normal) > kSharpEdge ? Beside::TurnsAway : Beside::GoesOn;
+  }
+  return Beside::GoesOn;
+}
+
+double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles) {
+  return AddUp(run, triangles).size / std::max(1, triangles.Size());
+}
+
+VRKRawCollint GetFront(const ExpansionRun& run, const NumberSet& region) {
+  NumberSet front;
+  for (const int t : region)
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
+      if (neighbour != 0 && !region.Contains(neighbour)) front.Add(neighbour);
+  return front.GetNumbers();
+}
+
+// Rings round a triangle up to a deactivated one, and those round the triangles beside them that reach one as
+// well. Empty when there is none within the rings.
+VRKRawCollint BuildSeedDisk(ExpansionRun& run, int start) {
+  const Rings rings = GetRingsAroundTriangle(run, start, kNbRings);
+  if (!rings.touchesDeactivated) return {};
+  NumberSet disk(rings.triangles);
+  const double meanSize = GetMeanSize(run, rings.triangles);
+  for (const int t : GetFront(run, disk)) {
+    if (run.IsDeactivated(t) || disk.Contains(t) || Judge(run, disk, t, meanSize) != Beside::GoesOn) continue;
+    const Rings more = GetRingsAroundTriangle(run, t, rings.count);
+    if (more.touchesDeactivated) disk.Add(more.triangles);
+  }
+  return disk.GetNumbers();
+}
+
+// Whether the border passes free sides and deactivated ones in turn, twice, and opposite ones are about as
+// long.
+bool IsInStrip(const ExpansionRun& run, const VRKRawCollint& disk) {
+  const std::vector<BorderLoop> loops = GetBorderLoops(run._Mesh, disk);
+  if (loops.empty()) return false;
+  const BorderLoop& border = *std::max_element(loops.begin(), loops.end(), [](const auto& a, const auto& b) {
+    return a.vertices.Size() < b.vertices.Size();
+  });
+  enum Side { AtMeshBorder, Deactivated, Free };
+  struct Part {
+    Side side;
+    int nbVertices;
+  };
+  std::vector<Part> parts;
+  for (int i = 1; i < border.vertices.Size(); ++i) {
+    const auto [a, b] = run._Mesh.GetEdgeTrianglePair(border.vertices[i], border.vertices[i + 1]);
+    const Side side = a == 0 || b == 0                               ? AtMeshBorder
+                      : run.IsDeactivated(a) || run.IsDeactivated(b) ? Deactivated
+                                                                     : Free;
+    if (parts.empty() || parts.back().side != side) parts.push_back({side, 1});
+    ++parts.back().nbVertices;
+  }
+  // The loop is closed: its first part may be the end of the last one.
+  if (parts.size() > 1 && parts.front().side == parts.back().side) {
+    parts.front().nbVertices += parts.back().nbVertices - 1;
+    parts.pop_back();
+  }
+  const auto firstFree =
+      std::find_if(parts.begin(), parts.end(), [](const Part& part) { return part.side == Free; });
+  if (parts.size() < 4 || firstFree == parts.end()) {
+    const bool touches =
+        std::any_of(parts.begin(), parts.end(), [](const Part& p) { return p.side == Deactivated; });
+    VRKHVMOutput::GetOut() << "  ------------------ Cas " << (touches ? 3 : 2)
+                           << " : On n'a pas trouve de triangles desactives !!!!!!!!!! \n";
+    return false;
+  }
+  std::rotate(parts.begin(), firstFree, parts.end());
+  const auto areAlike = [](int a, int b) { return std::max(a, b) < 3 * std::min(a, b); };
+  if (parts[1].side == Deactivated && parts[2].side == Free && parts[3].side == Deactivated &&
+      areAlike(parts[0].nbVertices, parts[2].nbVertices) &&
+      areAlike(parts[1].nbVertices, parts[3].nbVertices))
+    return true;
+  VRKHVMOutput::GetOut()
+      << "  ------------------ Cas 4 : On n'a pas trouve de triangles desactives !!!!!!!!!! \n";
+  return false;
+}
+
+// Goes on along the strip, disk by disk.
+class Strip {
+ public:
+  Strip(ExpansionRun& run, const VRKRawCollint& disk)
+      : m_Run(run), m_Region(disk), m_Closed(disk), m_MeanSize(GetMeanSize(run, disk)) {}
+
+  const NumberSet& GetRegion() const { return m_Region; }
+
+  // The two zones beside the first disk, the larger one first; one of them may be empty.
+  std::array<VRKRawCollint, 2> FindSides() {
+    VRKRawCollint outside = GrowAcross(m_Region.GetNumbers());
+    m_Region.Add(outside);
+    std::array<VRKRawCollint, 2> sides;
+    for (VRKRawCollint& side : sides) {
+      if (outside.Size() == 0) break;
+      side = ChoosePiece(m_Run._Mesh, outside);
+      outside.Remove(side);
+    }
+    m_Closed.Add(m_Region.GetNumbers());
+    return sides;
+  }
+
+  // The points in the middle of each piece, from the disk outwards.
+  std::vector<VRKMathPoint> Follow(VRKRawCollint piece) {
+    constexpr double kLargestTurn = 10;  // degrees from one piece to the next
+    std::vector<VRKMathPoint> middles;
+    VRKMathVector normal = GetMeanNormalOf(m_Run, piece);
+    while (piece.Size() > 0) {
+      if (const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, piece)) middles.push_back(*middle);
+      piece = Without(GrowAcross(piece), m_Region);
+      const VRKMathVector next = GetMeanNormalOf(m_Run, piece);
+      if (piece.Size() == 0 || normal.AngleTo(next) > kLargestTurn) break;
+      normal = next;
+      m_Region.Add(piece);
+      m_Closed.Add(piece);
+    }
+    return middles;
+  }
+
+ private:
+  // Disks round the triangles beside a piece.
+  VRKRawCollint GrowAcross(const VRKRawCollint& piece) {
+    NumberSet found;
+    for (const int t : GetFront(m_Run, NumberSet(piece))) {
+      if (m_Run.IsDeactivated(t) || m_Region.Contains(t) || m_Closed.Contains(t) || found.Contains(t))
+        continue;
+      const Beside verdict = Judge(m_Run, m_Region, t, m_MeanSize);
+      const VRKRawCollint disk = verdict == Beside::GoesOn ? BuildSeedDisk(m_Run, t) : VRKRawCollint();
+      if (disk.Size() == 0 && verdict != Beside::TurnsAway) m_Closed.Add(t);
+      for (const int u : disk)
+        if (!m_Region.Contains(u)) found.Add(u);
+    }
+    return found.GetNumbers();
+  }
+
+  ExpansionRun& m_Run;
+  NumberSet m_Region, m_Closed;  // closed: begin no disk any more
+  double m_MeanSize;
+};
+
+bool HasLivingDeactivated(const ExpansionRun& run) {
+  if (!run._Settings.deactivatedTriangles) return false;
+  return std::any_of(run._Settings.deactivatedTriangles->begin(), run._Settings.deactivatedTriangles->end(),
+                     [&](const auto& entry) { return run._Mesh.IsValidTriangle(entry.first); });
+}
+
+}  // namespace
+
+void PropagateInActiveCase(ExpansionRun& run) {
+  run._NearDeactivatedZone = false;
+  if (!HasLivingDeactivated(run)) return;
+  const VRKRawCollint disk = BuildSeedDisk(run, run._SeedTriangle);
+  if (disk.Size() == 0 || !IsInStrip(run, disk)) return;
+  run._NearDeactivatedZone = true;
+  Strip strip(run, disk);
+  const std::array<VRKRawCollint, 2> sides = strip.FindSides();
+  if (sides[0].Size() == 0 || sides[1].Size() == 0) {
+    run._NearDeactivatedZone = false;
+    return;
+  }
+  std::vector<VRKMathPoint> points = strip.Follow(sides[0]);
+  std::reverse(points.begin(), points.end());
+  if (const auto middle = ProjectCentroidOnTriangles(run._Mesh, disk)) points.push_back(*middle);
+  const std::vector<VRKMathPoint> others = strip.Follow(sides[1]);
+  points.insert(points.end(), others.begin(), others.end());
+  constexpr int kFewestPoints = 25;
+  if (run._Type == VRKPolyGeometricForm::Torus) ImposeTubePoints(run, std::move(points), 0, kFewestPoints);
+  run._Region = strip.GetRegion();
+}
