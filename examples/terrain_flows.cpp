@@ -10,6 +10,7 @@
 #include <cmath>
 #include <iomanip>
 #include <iostream>
+#include <sstream>
 #include <stdexcept>
 
 #include "mesh/mesh_copy.h"
@@ -44,7 +45,7 @@ bool HoldsWater(const VRKIPolyMesh& mesh, const Data::Cell_t& basin) {
   });
 }
 
-void PrintBasins(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
+void ReportBasins(std::ostream& report, const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(terrain, tolerance);
   Data basins;
   Check(watershed->Run(basins), "the basins");
@@ -66,20 +67,19 @@ void PrintBasins(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
   for (const int bottom : bottoms) {
     const Data::Cell_t& basin = basins.m_Cells[bottom];
     const VRKMathPoint p = mesh->GetVertexPosition(bottom);
-    std::cout << "basin at " << p.x << " " << p.y << ": area " << basin.m_Area2D << " depth "
-              << basin.m_Depth;
+    report << "basin at " << p.x << " " << p.y << ": area " << basin.m_Area2D << " depth " << basin.m_Depth;
     if (HoldsWater(*mesh, basin)) {
       support::Triangles body;
       Check(lake->ComputeBasinVolume(bottom, body, VRKPolyWatershedBasinVolumeOpe::kBody), "a lake");
-      std::cout << " volume " << support::EnclosedVolume(body);
+      report << " volume " << support::EnclosedVolume(body);
     }
-    std::cout << " longest path " << GetLength(basin.m_LongestPath) << "\n";
+    report << " longest path " << GetLength(basin.m_LongestPath) << "\n";
   }
 }
 
 // On a terrain without level ground.
-void PrintLargestCatchment(const VRKIPolyMesh& tilted, const VRKTolerance& tolerance,
-                           const VRKPolyWatershedFlowGraph& flows) {
+void ReportLargestCatchment(std::ostream& report, const VRKIPolyMesh& tilted, const VRKTolerance& tolerance,
+                            const VRKPolyWatershedFlowGraph& flows) {
   const auto& [nodes, edges] = flows.m_EdgeGraph;
   const VRKPolyWatershedFlowGraph::EdgeGraph::GraphEdge* largest = nullptr;
   for (const auto& edge : edges)  // the others lead on from the ends of valleys
@@ -94,8 +94,8 @@ void PrintLargestCatchment(const VRKIPolyMesh& tilted, const VRKTolerance& toler
   VRKPolyWatershedContributionsOperator::ContributionPaths_t paths;
   const int triangle = tilted.GetEdgeTrianglePair(from.m_Pos.m_Index, to.m_Pos.m_Index)[0];
   Check(contributions->Run(middle, triangle, catchment, paths), "the largest catchment");
-  std::cout << "largest catchment: " << support::PlanArea(*catchment) << " at " << middle.x << " " << middle.y
-            << "\n";
+  report << "largest catchment: " << support::PlanArea(*catchment) << " at " << middle.x << " " << middle.y
+         << "\n";
 }
 
 // Lets level ground down again that was tilted; vertices added there lie as high as their neighbours.
@@ -129,18 +129,19 @@ void Run(const support::Arguments& arguments) {
   const auto start = std::chrono::steady_clock::now();
   const VRKPolyPtr<VRKIPolyMesh> terrain = support::ReadTerrain(arguments.Get(0));
   const VRKTolerance tolerance = VRKPolyFlatAreaTilter::SuggestTolerance(*terrain);  // whatever its units
-  std::cout << std::setprecision(12);
-  PrintBasins(*terrain, tolerance);
+  std::ostringstream report;  // printed at the end: the operators write their times in between
+  report << std::setprecision(12);
+  ReportBasins(report, *terrain, tolerance);
 
   const VRKPolyPtr<VRKIPolyMesh> tilted = VRKPolyMeshCopier::Copy(*terrain);
   Check(VRKPolyFlatAreaTilter::CreateInstance(*tilted, tolerance)->Run(), "slopes on level ground");
   std::shared_ptr<VRKPolyWatershedFlowGraph> flows;
   Check(VRKPolyWatershedFlowGraphOpe::CreateInstance(*tilted, tolerance)->Run(flows), "the flows");
-  PrintLargestCatchment(*tilted, tolerance, *flows);
+  ReportLargestCatchment(report, *tilted, tolerance, *flows);
   RestoreHeights(*terrain, *tilted);
   Write(arguments.Get(1, "terrain_flows.ply"), *tilted, *flows);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-  std::cout << "seconds: " << seconds.count() << "\n";
+  std::cout << report.str() << "seconds: " << seconds.count() << "\n";
 }
 
 }  // namespace
