@@ -4,7 +4,7 @@
 #include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
-#include "patch_growing/fillet_region.h"
+#include "patch_growing/fillet_propagation.h"
 #include "patch_growing/form_ruler.h"
 
 using Form = VRKPolyGeometricForm;
@@ -214,7 +214,8 @@ int GrowCanonicForm(ExpansionRun& run) {
 
 int GrowFillet(ExpansionRun& run) {
   constexpr int kFewest = 8;  // triangles; corners of a plane have sections too
-  const auto region = FindFilletRegion(run);
+  auto region = run.IsOfScan() ? std::nullopt : FindFilletRegion(run);
+  if (!region || region->triangles.Size() < kFewest) region = PropagateFillet(run);
   if (!region || region->triangles.Size() < kFewest) return 1;
   VRKRawColldouble centres, axes;
   for (const SectionOnVertex& section : region->sections)

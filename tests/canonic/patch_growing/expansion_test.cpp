@@ -222,6 +222,22 @@ TEST(ExpandPatch, FindsARoundAsFillet) {
     }
 }
 
+TEST(ExpandPatch, FindsARoundOnAScan) {
+  const auto mesh = support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), 0.02, 5));
+  ExpansionSettings settings;
+  settings.scan.emplace().tolerance = 0.06;
+  for (const int seed : {300, 500, 700}) {
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0) << seed;
+    EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40)));
+    double radius = 0;
+    EXPECT_TRUE(patch.form.GetFilletParameters(radius));
+    EXPECT_NEAR(radius, 3, 0.1);
+  }
+  Expansion patch;
+  EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), settings, patch), 1);
+}
+
 TEST(GrowExpandedPatch, WritesThePatchAndItsForm) {
   const Case cylinder = MakeCases()[0];
   const auto mesh = support::MakeMeshWithGaps(cylinder.shape);
