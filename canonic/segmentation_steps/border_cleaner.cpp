@@ -101,10 +101,8 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
 
   const Likeness toP = GetStatistics(from).sizes.Compare(m_Run, facet),
                  toQ = GetStatistics(to).sizes.Compare(m_Run, facet);
-  if (!ofP || !ofQ) {
-    if (ofQ && std::max(ofQ->ofVertices, ofQ->ofCentre) > std::max(spreadQ, kOnForm)) return false;
-    return toQ.ofMedians > toP.ofMedians && toQ.ofAreas > toP.ofAreas;
-  }
+  if (!ofP && ofQ) return std::max(ofQ->ofVertices, ofQ->ofCentre) <= std::max(spreadQ, kOnForm);
+  if (!ofP) return toQ.ofMedians > toP.ofMedians && toQ.ofAreas > toP.ofAreas;
 
   const auto compareNeighbours = [&](int patch) {
     VRKRawCollint neighbours;
@@ -204,5 +202,6 @@ void PatchsBorderCleaner(SegmentationRun& run) {
   }
   VRKHVMOutput::GetOut() << " CPU etape de PatchsCleaner_Step0+Step1 = " << timer.GetCPU() / 1000 << "\n";
   SplitPatches(run);
+  AbsorbTinyPatches(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) UpdateParametersOfPatch(run, id);
 }

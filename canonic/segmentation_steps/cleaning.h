@@ -40,3 +40,7 @@ std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int pat
 // Splits a patch in several pieces and looks for the forms of those that have none. Gives the patches that
 // hold the pieces; none when there is only one.
 VRKRawCollint SplitAndRecognize(SegmentationRun& run, int patch, bool keepForm);
+
+// Patches of fewer than four triangles go into neighbours on whose form they lie, or that have triangles of
+// their size.
+void AbsorbTinyPatches(SegmentationRun& run);

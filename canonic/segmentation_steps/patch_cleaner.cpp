@@ -103,6 +103,8 @@ class TinyPatchAbsorber {
   SizeStatistics m_Sizes;
 };
 
+}  // namespace
+
 void AbsorbTinyPatches(SegmentationRun& run) {
   for (VRKRawCollint work = run.segments.GetPartition().GetSubSets(), next; work.Size() > 0;
        work = std::exchange(next, {}))
@@ -111,6 +113,8 @@ void AbsorbTinyPatches(SegmentationRun& run) {
       if (patch && patch->GetNbElements() >= kTiny && TinyPatchAbsorber(run, id).Absorb()) next.Append(id);
     }
 }
+
+namespace {
 
 // A free surface takes in a flat neighbour that goes on smoothly with triangles of one size. A tiny one
 // beside a much larger surface need not be alike.

@@ -8,8 +8,9 @@
 #include "support/shapes.h"
 #include "system/output.h"
 
-// Dividing a surface of 10,000 to a million triangles into its first patches. On a free form every triangle
-// is a seed plane of its own, and nearly all attempts to grow a band fail.
+// Dividing a surface of 10,000 to a million triangles into its first patches, or, with merge stages, into its
+// faces. On a free form every triangle is a seed plane of its own, and nearly all attempts to grow a band
+// fail.
 
 namespace {
 
@@ -36,13 +37,13 @@ support::Shape FreeForm(int cells) {
   return sheet;
 }
 
-void Segment(benchmark::State& state, const support::Shape& shape) {
+void Segment(benchmark::State& state, const support::Shape& shape, bool merge) {
   std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
   const auto mesh = support::MakeMesh(shape);
   VRKPolyCanonicDetectOper segmentation;
   support::SwitchOnFamilies(segmentation);
   VRKPolyIntegerSetPartition patches;
-  for (auto _ : state) segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, nullptr, false);
+  for (auto _ : state) segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, nullptr, merge);
   state.counters["triangles"] = mesh->GetNbTriangles();
   state.counters["patches"] = patches.GetSubSets().Size();
   state.counters["us/triangle"] =
@@ -52,13 +53,21 @@ void Segment(benchmark::State& state, const support::Shape& shape) {
 }
 
 void SegmentMachinedPart(benchmark::State& state) {
-  Segment(state, MachinedPart(static_cast<int>(state.range(0))));
+  Segment(state, MachinedPart(static_cast<int>(state.range(0))), false);
 }
 void SegmentFreeForm(benchmark::State& state) {
-  Segment(state, FreeForm(static_cast<int>(state.range(0))));
+  Segment(state, FreeForm(static_cast<int>(state.range(0))), false);
+}
+void RefineMachinedPart(benchmark::State& state) {
+  Segment(state, MachinedPart(static_cast<int>(state.range(0))), true);
+}
+void RefineFreeForm(benchmark::State& state) {
+  Segment(state, FreeForm(static_cast<int>(state.range(0))), true);
 }
 BENCHMARK(SegmentMachinedPart)->Arg(120)->Arg(400)->Arg(1250)->Unit(benchmark::kMillisecond);
 BENCHMARK(SegmentFreeForm)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineMachinedPart)->Arg(120)->Arg(400)->Arg(1250)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineFreeForm)->Arg(70)->Arg(223)->Unit(benchmark::kMillisecond);
 
 // Memory of the seed planes alone, one a triangle.
 void MemoryOfSeeds(benchmark::State& state) {
