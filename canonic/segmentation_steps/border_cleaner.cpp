@@ -202,6 +202,7 @@ void PatchsBorderCleaner(SegmentationRun& run) {
   }
   VRKHVMOutput::GetOut() << " CPU etape de PatchsCleaner_Step0+Step1 = " << timer.GetCPU() / 1000 << "\n";
   SplitPatches(run);
+  ReturnStripsToForms(run);
   AbsorbTinyPatches(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) UpdateParametersOfPatch(run, id);
 }

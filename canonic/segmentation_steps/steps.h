@@ -28,7 +28,7 @@ void AnalyseCylinderPatchs(SegmentationRun& run);
 void AnalyseConeCylinderPatchs(SegmentationRun& run);
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
-// strip_return.cpp: the triangles of a flat strip go to the curved neighbours on whose forms they lie.
+// strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.
 void ReturnStripsToForms(SegmentationRun& run);
 
 // Free surfaces. free_surface_merge.cpp

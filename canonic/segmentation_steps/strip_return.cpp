@@ -37,12 +37,12 @@ void ReturnStripsToForms(SegmentationRun& run) {
   constexpr double kSmooth = 30;  // degrees
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
-    if (!strip.IsPlane() && !strip.IsPlanar()) continue;
+    const double area = EstimateAreaOfPatch(run, strip);
     std::vector<FormOfNeighbour> forms;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
       if ((other.IsCylinder() || other.IsCone() || other.IsTorus()) &&
-          AreSmoothlyJoined(run, id, next, kSmooth))
+          EstimateAreaOfPatch(run, other) > area && AreSmoothlyJoined(run, id, next, kSmooth))
         forms.emplace_back(run, other);
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch

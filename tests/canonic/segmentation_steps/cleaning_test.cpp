@@ -67,6 +67,19 @@ TEST(BorderCleaner, GivesTrianglesBackToTheFormOnWhichTheyLie) {
   }
 }
 
+TEST(StripReturn, JoinsAPieceToTheLargerCylinderOnWhichItLies) {
+  for (const double height : {10.0, 20.0}) {  // of the piece, out of 30
+    StepRun step(support::Tube(10, 30, 32, 6));
+    auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
+    cylinder._Radius = 10;
+    cylinder._Axis = {0, 0, 1};
+    step.AddPatch<VRKPolyFreeSurfPatch>([&](const VRKMathPoint& p) { return p.z < height; });
+    ReturnStripsToForms(step.run);
+    ExpectSoundPatches(step.run);
+    EXPECT_EQ(step.GetNbPatches(), height < 15 ? 1 : 2);
+  }
+}
+
 // A turned foot with its shaft that nothing has taken apart yet.
 TEST(FreeSurfaces, AreSegmentedAsMeshesOfTheirOwn) {
   const std::array<VRKMathPoint2D, 4> profile{{{30, 0}, {30, 10}, {12, 10}, {12, 40}}};
