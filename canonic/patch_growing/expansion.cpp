@@ -28,10 +28,13 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
 VRKRawCollint FindStart(ExpansionRun& run) {
   constexpr int kEnough = 4;
   const VRKechTimer timer;
-  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea);
-  if (triangles.Size() < kEnough) triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea);
-  if (triangles.Size() < kEnough) triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15);
-  if (triangles.Size() <= kEnough) triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15);
+  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea, kLargestStart);
+  if (triangles.Size() < kEnough)
+    triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea, kLargestStart);
+  if (triangles.Size() < kEnough)
+    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15, kLargestStart);
+  if (triangles.Size() <= kEnough)
+    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15, kLargestStart);
   ReportCPU(" CPU Pour ExpandFunction = ", timer);
   return triangles;
 }
@@ -162,7 +165,7 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
       if (neighbour == 0 || met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
       if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) > kSmooth) continue;
-      const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea);
+      const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea, kLargestStart);
       met.Add(next);
       NumberSet both(first);
       both.Add(next);

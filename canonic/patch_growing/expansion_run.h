@@ -137,6 +137,9 @@ std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCol
 VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst = false);
 VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
 
+// So many triangles show a form; more would only cost time, and the expansion finds them anyway.
+inline constexpr int kLargestStart = 3000;
+
 // expansion.cpp: the first region by the growths below, the widest rule last.
 VRKRawCollint FindStart(ExpansionRun& run);
 

@@ -188,9 +188,10 @@ class RecognitionLoop {
   }
 
   void Regrow(double minScore) {
-    VRKRawCollint triangles = GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InArea, minScore);
+    VRKRawCollint triangles =
+        GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InArea, minScore, kLargestStart);
     if (triangles.Size() <= kTooFew)
-      triangles = GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InSize, minScore);
+      triangles = GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InSize, minScore, kLargestStart);
     m_Run._Region = NumberSet(triangles);
   }
 

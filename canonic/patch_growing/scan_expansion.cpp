@@ -155,6 +155,7 @@ int GrowFromStart(ExpansionRun& run) {
 
 int ExpandOnScan(ExpansionRun& run) {
   constexpr int kFewest = 4, kCertain = 2000;  // triangles
+  constexpr int kEnoughWork = 50000;           // triangles grown in vain: the tolerance spans whole faces
   const VRKechTimer timer;
   run._EstimateTol = run._DigitTol;
   if (!FindScanStart(run) || run._Region.GetSize() < kFewest) {
@@ -167,11 +168,13 @@ int ExpandOnScan(ExpansionRun& run) {
     if (run._Region.GetSize() > best.triangles.Size()) best = {run._Region.GetNumbers(), run._Form};
   };
   if (status == 0) keepLarger();
+  int nbGrown = run._Region.GetSize();
   // Where the noise hides the form, another first region may show it.
   for (const int count : {60, 250, 1000, 4000}) {
-    if (best.triangles.Size() >= kCertain) break;
+    if (best.triangles.Size() >= kCertain || nbGrown > kEnoughWork) break;
     run._Region = NumberSet(GrowRound(run, run._SeedTriangle, count));
     if (GrowFromStart(run) == 0) keepLarger();
+    nbGrown += run._Region.GetSize();
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
   if (best.triangles.Size() == 0) return status != 0 ? status : 1;

@@ -239,7 +239,7 @@ VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
     if (turn <= kSharpEdge) largestTurn = std::max(largestTurn, turn);
   }
   region.Add(seed);
-  for (int i = 1; i <= front.GetSize(); ++i) {
+  for (int i = 1; i <= front.GetSize() && region.GetSize() < kLargestStart; ++i) {
     const int t = front.GetNumbers()[i];
     const std::array<int, 3> neighbours = run._Mesh.GetTriangleNeighbors(t);
     const bool goesOn = std::all_of(neighbours.begin(), neighbours.end(), [&](int neighbour) {

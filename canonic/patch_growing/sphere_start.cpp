@@ -97,7 +97,7 @@ void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
       DropLeaningTriangles(run, size, mean);
       mean = GetMeanVertexNormal(run);
     }
-    if (run._Region.GetSize() == size) return;
+    if (run._Region.GetSize() == size || run._Region.GetSize() > kLargestStart) return;
     isRefitted = isRefitted && RefitSphere(run, start.largestDistance);
   }
 }
