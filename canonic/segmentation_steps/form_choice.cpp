@@ -105,7 +105,7 @@ bool AreCentresAsNear(const Form& form, std::span<const VRKMathPoint> centres, d
 }
 
 VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
-  constexpr double kMuchCloser = 0.2, kNearlyAsClose = 1.2, kHardlyBent = 10;  // radius per diagonal
+  constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kHardlyBent = 10;  // radius per diagonal
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
   double distance = GetLargestDistance(form, shape.points);
   if (GetRadii(form).second > kHardlyBent * shape.diagonal) {
@@ -114,18 +114,18 @@ VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& sh
     if (fromPlane <= std::min(tolerances._Sag, 0.05) && fromPlane <= kNearlyAsClose * distance) return plane;
   }
   Form closest = form;
-  const auto offer = [&](const std::optional<Form>& other) {
+  const auto offer = [&](const std::optional<Form>& other, double closer) {
     if (distance <= tolerances._Exact / 10 || !other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
-    if (fromOther > kMuchCloser * distance ||
+    if (fromOther > closer * distance ||
         !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
       return;
     closest = *other;
     distance = fromOther;
   };
-  if (form.IsCylinder()) offer(FitClosestCone(shape));
+  if (form.IsCylinder()) offer(FitClosestCone(shape), kCloser);
   if (const auto sphere = FitAlgebraicSphere(shape.points); sphere && !form.IsSphere())
-    offer(MakeForm(*sphere));
-  offer(FitClosestTorus(shape, run._Inits));
+    offer(MakeForm(*sphere), kMuchCloser);
+  offer(FitClosestTorus(shape, run._Inits), kMuchCloser);
   return closest;
 }
