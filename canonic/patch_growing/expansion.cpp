@@ -144,6 +144,7 @@ int GrowFormFrom(ExpansionRun& run, const VRKRawCollint& start, double& error) {
   run._PropagationTol1 = std::min(radius / 100, 5 * run._EstimateTol);
   run._PropagationTol2 = std::min(radius / 10, 5 * run._EstimateTolCenters);
   ExpandInPasses(run);
+  if (run._Settings.cleanResult) CleanResult(run);
   EstimateTolerances(run);
   ExpandByDistance(run);
   RefineByWholePatch(run, nbRecognised, tolerance);

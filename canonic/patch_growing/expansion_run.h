@@ -167,6 +167,10 @@ std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKR
 std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles);
 double GetLargestVertexDistance(const ExpansionRun& run);
 double GetLargestCentreDistance(const ExpansionRun& run);
+// The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
+// On a scan all of the former.
+NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance);
+void CleanResult(ExpansionRun& run);                         // leaves them out of the region
 double GetSmallestRadius(const VRKPolyGeometricForm& form);  // of those that are not 0
 double GetLargestRadius(const VRKPolyGeometricForm& form);
 // Fits the form to points again, starting from itself and keeping imposed values.

@@ -97,3 +97,43 @@ std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<con
                                 : FitTorus(points, torus));
   return run._Form.IsCone() ? RefitCone(run, points) : std::nullopt;
 }
+
+NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance) {
+  const FormRuler ruler(run._Form);
+  struct Far {
+    int triangle;
+    double distance;
+  };
+  std::vector<Far> candidates;
+  double largestInside = 0;
+  for (const int triangle : run._Region) {
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
+    const double distance = ruler.GetDistance(VRKFacetCentroid(corners));
+    const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
+      double ignored = 0;
+      return ruler.IsNear(corner, vertexTolerance, ignored);
+    });
+    if (isNear)
+      largestInside = std::max(largestInside, distance);
+    else
+      candidates.push_back({triangle, distance});
+  }
+  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, 0.01);
+  NumberSet far;
+  for (const Far& candidate : candidates)
+    if (candidate.distance >= bound) far.Add(candidate.triangle);
+  return far;
+}
+
+void CleanResult(ExpansionRun& run) {
+  VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
+  NumberSet far = GetTrianglesFarFromForm(run, run._DigitTol);
+  if (far.Contains(run._SeedTriangle)) {  // then it sets the measure
+    const FormRuler ruler(run._Form);
+    double distance = 0;
+    for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(run._SeedTriangle))
+      distance = std::max(distance, ruler.GetDistance(corner));
+    far = GetTrianglesFarFromForm(run, 1.1 * distance);
+  }
+  run._Region = NumberSet(Without(run._Region.GetNumbers(), far));
+}

@@ -71,34 +71,6 @@ int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
   }
 }
 
-// The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
-NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance) {
-  const FormRuler ruler(run._Form);
-  struct Far {
-    int triangle;
-    double distance;
-  };
-  std::vector<Far> candidates;
-  double largestInside = 0;
-  for (const int triangle : run._Region) {
-    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
-    const double distance = ruler.GetDistance(VRKFacetCentroid(corners));
-    const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      double ignored = 0;
-      return ruler.IsNear(corner, vertexTolerance, ignored);
-    });
-    if (isNear)
-      largestInside = std::max(largestInside, distance);
-    else
-      candidates.push_back({triangle, distance});
-  }
-  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, 0.01);
-  NumberSet far;
-  for (const Far& candidate : candidates)
-    if (candidate.distance >= bound) far.Add(candidate.triangle);
-  return far;
-}
-
 // Corrects the region until it shows the requested form or nothing is left to try.
 class RecognitionLoop {
  public:

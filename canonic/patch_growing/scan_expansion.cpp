@@ -1,3 +1,4 @@
+#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
@@ -21,14 +22,18 @@ VRKMathVector GetAxis(const Form& form) {  // zero for a sphere
 // Strips of tangent neighbours, which the region takes within the tolerance, would pull the form after them.
 // Their normals tell them.
 VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run) {
-  constexpr double kAlong = 5;  // degrees
   const FormRuler ruler(run._Form);
-  VRKRawCollint along;
+  std::vector<double> turns;
   for (const int t : run._Region) {
     const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
-    if (FoldedAngle(GetFaceView(run, t).normal, ruler.GetNormal(centre)) < kAlong) along.Append(t);
+    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, ruler.GetNormal(centre)));
   }
-  return 2 * along.Size() < run._Region.GetSize() ? run._Region.GetNumbers() : along;
+  constexpr double kAlong = 3;  // degrees, or as much as half of the triangles lean
+  const double limit = std::max(kAlong, GetMedian(turns));
+  VRKRawCollint along;
+  for (int i = 1; i <= run._Region.GetSize(); ++i)
+    if (turns[static_cast<std::size_t>(i) - 1] <= limit) along.Append(run._Region.GetNumbers()[i]);
+  return along;
 }
 
 // False when the form no longer explains three quarters of its vertices. Cylinders and cones that keep their
@@ -148,6 +153,7 @@ int GrowFromStart(ExpansionRun& run) {
   GrowAgain(run);
   SmoothBorder(run);
   FillSmallHoles(run);
+  if (run._Settings.cleanResult) CleanResult(run);
   return run._Region.Contains(run._SeedTriangle) && IsCurved(run) ? 0 : 1;
 }
 

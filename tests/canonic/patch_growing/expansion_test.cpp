@@ -151,6 +151,7 @@ TEST(ExpandPatch, FindsFormsOnAScan) {
     settings.scan.emplace().tolerance = edge / 2;
     for (const int seed : {side[side.Size() / 3], side[side.Size() / 2 + 63]}) {
       SCOPED_TRACE(testing::Message() << given.name << ' ' << seed);
+      settings.cleanResult = false;
       Expansion patch;
       ASSERT_EQ(ExpandPatch(*mesh, given.type, seed, settings, patch), 0);
       EXPECT_NEAR(GetRadii(patch.form).first, given.radii.first, 0.05);
@@ -158,6 +159,12 @@ TEST(ExpandPatch, FindsFormsOnAScan) {
       const int nbOfSide = VRKRawCollint::Intersection(patch.triangles, side).Size();
       EXPECT_GE(nbOfSide, 0.94 * side.Size());
       EXPECT_LE(patch.triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()));
+
+      settings.cleanResult = true;
+      Expansion clean;
+      ASSERT_EQ(ExpandPatch(*mesh, given.type, seed, settings, clean), 0);
+      EXPECT_LE(clean.triangles.Size(), patch.triangles.Size());
+      EXPECT_GE(clean.triangles.Size(), 0.9 * side.Size());
     }
   }
 }
