@@ -37,7 +37,8 @@ class BorderCleaner {
   bool Pass();
 
  private:
-  struct Statistics {  // of a patch, as the sweep found it
+  struct Statistics {  // of a patch, as long as hardly any triangle has come or gone
+    int count = 0;
     double spread = 0;
     SizeStatistics sizes;
   };
@@ -62,10 +63,11 @@ class BorderCleaner {
 };
 
 const BorderCleaner::Statistics& BorderCleaner::GetStatistics(int id) {
-  if (!m_Statistics.Find(id)) {
-    const VRKPolyGeometric2DPatch& patch = *m_Run.segments.GetPatch(id);
-    m_Statistics.Insert(id, {GetSpread(m_Run, patch), SizeStatistics(m_Run, patch.GetElements())});
-  }
+  const VRKPolyGeometric2DPatch& patch = *m_Run.segments.GetPatch(id);
+  const Statistics* known = m_Statistics.Find(id);
+  const int count = patch.GetNbElements();
+  if (!known || std::abs(count - known->count) > count / 50)
+    m_Statistics.Update(id, {count, GetSpread(m_Run, patch), SizeStatistics(m_Run, patch.GetElements())});
   return *m_Statistics.Find(id);
 }
 
@@ -131,15 +133,17 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
 
 // Hands border triangles of a patch over to neighbours that suit them better. Gives these neighbours.
 VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id) {
-  constexpr double kSmooth = 45;  // degrees
-  const VRKMapOfIntToInt isProtected = GetProtectedFacets(m_Run, id);
+  constexpr double kSmooth = 45;                // degrees
+  std::optional<VRKMapOfIntToInt> isProtected;  // as the border was before the first move
   VRKRawCollint receivers;
   for (const auto& [facet, across] : GetCandidates(id)) {
     const int to = m_Run.segments.GetElementPatch(across);
-    if (isProtected.Find(facet) || m_Run.segments.GetElementPatch(facet) != id || to == 0 || to == id ||
+    if (m_Run.segments.GetElementPatch(facet) != id || to == 0 || to == id ||
         FoldedAngle(m_Run._FacetNormals[facet], m_Run._FacetNormals[across]) > kSmooth ||
         !IsBetterIn(facet, id, to))
       continue;
+    if (!isProtected) isProtected = GetProtectedFacets(m_Run, id);
+    if (isProtected->Find(facet)) continue;
     Move(facet, to);
     receivers.Append(to);
   }
@@ -166,7 +170,6 @@ bool BorderCleaner::Pass() {
   for (; sweep <= kMostSweeps; ++sweep) {
     const VRKechTimer timer;
     VRKRawCollint touched;
-    m_Statistics = VRKHTable_K_D<int, Statistics>();
     for (const int id : work) {
       if (!m_Run.segments.IsPatchRegistred(id)) continue;
       const VRKRawCollint receivers = PatchsCleaner_Step0(id);
