@@ -117,6 +117,7 @@ struct SizeSums {
   double area = 0, size = 0;  // over all triangles
 };
 SizeSums AddUp(ExpansionRun& run, const VRKRawCollint& triangles);
+VRKMathVector GetMeanNormal(ExpansionRun& run, const VRKRawCollint& triangles);
 
 // flat_regions.cpp: the triangles round this one that lie in its plane to a tenth of a degree.
 const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle);

@@ -1,15 +1,5 @@
 #include "patch_growing/sphere_start.h"
 
-namespace {
-
-VRKMathVector GetMeanNormal(ExpansionRun& run, const VRKRawCollint& triangles) {
-  VRKMathVector sum;
-  for (const int t : triangles) sum += GetShape(run, t).normal;
-  return sum.Normalized();
-}
-
-}  // namespace
-
 Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
   // By the coarse rule for normals only what lies beyond an edge is passed over.
   const double largestTurn = run._NormalRule == NormalRule::OfTriangles ? 60 : 20;  // degrees

@@ -5,12 +5,6 @@ namespace {
 
 constexpr int kNbRings = 100;
 
-VRKMathVector GetMeanNormalOf(ExpansionRun& run, const VRKRawCollint& triangles) {
-  VRKMathVector sum;
-  for (const int t : triangles) sum += GetShape(run, t).normal;
-  return sum.Normalized();
-}
-
 // Whether a growth may begin at a triangle beside a region: it is like the region's mean triangle and like
 // its neighbour there.
 enum class Beside { GoesOn, HasOtherSize, TurnsAway };
@@ -127,11 +121,11 @@ class Strip {
   std::vector<VRKMathPoint> Follow(VRKRawCollint piece) {
     constexpr double kLargestTurn = 10;  // degrees from one piece to the next
     std::vector<VRKMathPoint> middles;
-    VRKMathVector normal = GetMeanNormalOf(m_Run, piece);
+    VRKMathVector normal = GetMeanNormal(m_Run, piece);
     while (piece.Size() > 0) {
       if (const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, piece)) middles.push_back(*middle);
       piece = Without(GrowAcross(piece), m_Region);
-      const VRKMathVector next = GetMeanNormalOf(m_Run, piece);
+      const VRKMathVector next = GetMeanNormal(m_Run, piece);
       if (piece.Size() == 0 || normal.AngleTo(next) > kLargestTurn) break;
       normal = next;
       m_Region.Add(piece);

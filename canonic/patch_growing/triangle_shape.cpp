@@ -155,3 +155,9 @@ SizeSums AddUp(ExpansionRun& run, const VRKRawCollint& triangles) {
   }
   return sums;
 }
+
+VRKMathVector GetMeanNormal(ExpansionRun& run, const VRKRawCollint& triangles) {
+  VRKMathVector sum;
+  for (const int triangle : triangles) sum += GetShape(run, triangle).normal;
+  return sum.Normalized();
+}
