@@ -3,7 +3,7 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 
-examples=(segment_forms recognise_surface mesh_curvature terrain_basins terrain_flows cloud_primitives deform_mesh)
+examples=(segment_forms grow_patch recognise_surface mesh_curvature terrain_basins terrain_flows cloud_primitives deform_mesh)
 scripts/set_up.sh
 cmake --preset release >/dev/null
 echo "Building ${examples[*]}; the first time takes some minutes"

@@ -14,24 +14,6 @@
 
 namespace {
 
-// A turned part: chamfered foot, rounded shoulder, shaft, taper and a ball on top.
-support::Shape Sample() {
-  std::vector<VRKMathPoint2D> profile{{0, 0}, {28, 0}, {30, 2}, {30, 12}};
-  const auto addArc = [&](double radius, double z, double tube, double from, double to) {
-    constexpr int kSteps = 12;
-    for (int i = 0; i <= kSteps; ++i) {
-      const double angle = from + (to - from) * i / kSteps;
-      profile.push_back({radius + tube * std::cos(angle), z + tube * std::sin(angle)});
-    }
-  };
-  addArc(20, 17, 5, -VRKPI / 2, -VRKPI);
-  profile.push_back({15, 40});
-  const double neck = std::asin(0.75);  // where the taper's end, of radius 9, meets the ball
-  addArc(0, 50 + 12 * std::sin(neck), 12, -std::acos(0.75), VRKPI / 2);
-  profile.back().x = 0;
-  return support::Revolved(profile, false, 64);
-}
-
 struct Face {
   int patch;
   VRKPolyGeometricForm form;
@@ -82,7 +64,8 @@ void Write(const std::string& path, const VRKIPolyMesh& mesh, std::span<const Fa
 }
 
 void Run(const support::Arguments& arguments) {
-  const auto mesh = support::MakeMesh(arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : Sample());
+  const auto mesh =
+      support::MakeMesh(arguments.Has(0) ? support::ReadObj(arguments.Get(0)) : support::TurnedPart());
   if (!mesh) throw std::runtime_error("the file holds no mesh");
   VRKHVMOutput::SetTarget(nullptr);  // the operator's own report of its stages
   const auto start = std::chrono::steady_clock::now();

@@ -13,6 +13,7 @@ draw() {  # name of the example, then options of f3d
   convert "out/$name.png" -trim -level 0%,65% -resize "x360" -bordercolor white -border 8 -colors 200 "docs/$name.png"
 }
 draw segment_forms --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=20 --camera-elevation-angle=25
+draw grow_patch --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=20 --camera-elevation-angle=25
 draw mesh_curvature --scalars=RGB --comp=-2 --camera-elevation-angle=15
 draw terrain_basins --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=35 --camera-elevation-angle=35
 draw terrain_flows --scalars=RGB --comp=-2 --cells --camera-azimuth-angle=35 --camera-elevation-angle=35

@@ -206,6 +206,23 @@ Shape RoundedLBlock(double radius, int strips, double height, int along) {
   return block;
 }
 
+Shape TurnedPart() {
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {28, 0}, {30, 2}, {30, 12}};
+  const auto addArc = [&](double radius, double z, double tube, double from, double to) {
+    constexpr int kSteps = 12;
+    for (int i = 0; i <= kSteps; ++i) {
+      const double angle = from + (to - from) * i / kSteps;
+      profile.push_back({radius + tube * std::cos(angle), z + tube * std::sin(angle)});
+    }
+  };
+  addArc(20, 17, 5, -VRKPI / 2, -VRKPI);
+  profile.push_back({15, 40});
+  const double neck = std::asin(0.75);  // where the taper's end, of radius 9, meets the ball
+  addArc(0, 50 + 12 * std::sin(neck), 12, -std::acos(0.75), VRKPI / 2);
+  profile.back().x = 0;
+  return Revolved(profile, false, 64);
+}
+
 Shape Moved(Shape shape, const VRKMathVector& by) {
   for (VRKMathPoint& p : shape.points) p += by;
   return shape;

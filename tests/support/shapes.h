@@ -45,6 +45,10 @@ Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int 
 // strips. The round's triangles come first, 2 · strips · along of them.
 Shape RoundedLBlock(double radius, int strips, double height, int along);
 
+// With every kind of face: chamfered foot of radius 30, shoulder with a round of 5, shaft of radius 15, taper
+// and a ball of radius 12 on top.
+Shape TurnedPart();
+
 Shape Moved(Shape shape, const VRKMathVector& by);
 Shape Turned(Shape shape, const VRKMathVector& axis, double angle);  // about the origin, radians
 Shape Scaled(Shape shape, double factor);
