@@ -107,6 +107,9 @@ int Expander::Join(int id, int otherId) {
   m_Run._CurrentPatch = id;
   expansion.request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
   expansion.request.farthest = GetAccuracy(m_Run, patch);
+  // The rings of a wall and of one strip beside it lie on a torus as well, which bulges far over the wall.
+  expansion.request.farthestCentre =
+      std::max(m_Run.options._Tolerances._Exact / 4, 2 * m_Run._CurrentMaxDist);
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), expansion.request);

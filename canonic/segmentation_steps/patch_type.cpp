@@ -252,6 +252,7 @@ int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeR
   if (!verdict) verdict = detector.TryQuadric();
   if (!verdict || verdict->GetType() == Form::Untyped) return 0;
   const Form form = SettleForm(run, shape, *verdict);
-  return MeasureForm(form, shape.points, 0).largest <= request.farthest ? GiveForm(run, shape.facets, form)
-                                                                        : 0;
+  const bool isNear = MeasureForm(form, shape.points, 0).largest <= request.farthest &&
+                      MeasureForm(form, shape.centres, 0).largest <= request.farthestCentre;
+  return isNear ? GiveForm(run, shape.facets, form) : 0;
 }

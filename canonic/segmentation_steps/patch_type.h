@@ -10,8 +10,9 @@ struct TypeRequest {
   // Largest accepted ratio between the area of the complete form and that of the triangles. Late stages do
   // not ask for it, but for spheres.
   double areaRatio = 0;
-  std::vector<VRKMathPoint> others = {};  // three quarters of them must lie on the form too
-  double farthest = VRKMathInfinite;      // no vertex may lie farther from the form
+  std::vector<VRKMathPoint> others = {};    // three quarters of them must lie on the form too
+  double farthest = VRKMathInfinite;        // no vertex may lie farther from the form
+  double farthestCentre = VRKMathInfinite;  // nor the middle of a triangle
 };
 
 // Starts from the run's _Inits, from _CurrentPatch when that is a cone, and from the best quadric. The first

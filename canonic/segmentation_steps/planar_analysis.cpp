@@ -108,6 +108,31 @@ bool ContinuesPlane(const SegmentationRun& run, int id, int next, const VRKMathV
          AreSmoothlyJoined(run, id, next, kNearlyParallel);
 }
 
+// From their mean plane; of triangles on one line none.
+double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
+  const auto plane = GetMeanPlane(run.mesh, facets, {});
+  double largest = 0;
+  if (plane)
+    for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets)))
+      largest = std::max(largest, plane->DistanceTo(p));
+  return largest;
+}
+
+// Noise turns the normals of needles, so that they part the plane they lie in. The vertices still tell: one
+// plane holds those of both patches about as closely as each plane holds its own.
+bool ShareOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
+                   const VRKPolyGeometric2DPatch& other) {
+  constexpr double kNoise = 1.5, kFlat = 0.05;
+  const double farthest = std::min(run.options._Tolerances._Sag, kFlat);
+  VRKRawCollint facets = other.GetElements();
+  if (!IsFlat(other) ||
+      GetLargestDistance(patch, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))) > farthest)
+    return false;
+  const double own = std::max(GetUnevenness(run, facets), GetUnevenness(run, patch.GetElements()));
+  facets.Append(patch.GetElements());
+  return GetUnevenness(run, facets) <= std::min(kNoise * own, farthest);
+}
+
 void MergeParallelPatches(SegmentationRun& run) {
   for (bool hasMerged = true; hasMerged;) {
     hasMerged = false;
@@ -117,8 +142,9 @@ void MergeParallelPatches(SegmentationRun& run) {
       const double area = EstimateAreaOfPatch(run, patch);
       bool hasGrown = false;
       for (const int next : run.segments.GetPatchNeighbors(id)) {
-        if (EstimateAreaOfPatch(run, *run.segments.GetPatch(next)) > area ||
-            !ContinuesPlane(run, id, next, normal))
+        const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+        if (EstimateAreaOfPatch(run, other) > area ||
+            !(ContinuesPlane(run, id, next, normal) || ShareOnePlane(run, patch, other)))
           continue;
         run.segments.AbsorbPatch(id, next);
         hasGrown = true;

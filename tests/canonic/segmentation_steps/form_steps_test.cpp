@@ -209,4 +209,39 @@ TEST(PlanarAnalysis, GivesAFaceItsTrianglesBack) {
   }
 }
 
+// Noise turns the normals of the needles between the halves of a face by many degrees.
+TEST(PlanarAnalysis, JoinsHalvesOfAFaceAcrossNeedles) {
+  constexpr double kNeedle = 0.004, kNoise = 0.001;
+  for (const auto& [slope, nbPatches] : {std::pair{0.0, 1}, std::pair{0.05, 2}}) {
+    support::Shape face = support::Patch(18, 16, 9, 8);
+    for (VRKMathPoint& p : face.points)
+      if (p.x > 9) {
+        p.x -= 2 - kNeedle;
+        p.z = -slope * (p.x - 8);
+      }
+    StepRun step(support::WithNoise(face, kNoise, 1));
+    step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.x < 7.9; });
+    step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.x > 8.1; });
+    step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return std::abs(p.x - 8) < 0.1; });
+    AnalysePlanarPatches(step.run, false);
+    ExpectSoundPatches(step.run);
+    EXPECT_EQ(step.GetNbPatches(), nbPatches) << slope;
+  }
+}
+
+// The three rings of vertices lie on a torus too, which bulges over the wall.
+TEST(FormExpansion, KeepsAWallBesideTheFirstStripOfAFillet) {
+  const VRKMathPoint2D profile[] = {{28, 0}, {28, 26}, {28.08, 26.8}};
+  StepRun step(support::WithNoise(support::Revolved(profile, false, 54), 0.002, 1));
+  auto& wall = step.AddPatch<VRKPolyCylinderPatch>([](const VRKMathPoint& p) { return p.z < 26; });
+  wall._Axis = {0, 0, 1};
+  wall._Radius = 28;
+  auto& strip = step.AddPatch<VRKPolyCylinderPatch>([](const VRKMathPoint& p) { return p.z > 26; });
+  strip._Axis = {0, 0, 1};
+  strip._Radius = 28.04;
+  step.run._LateStages = true;
+  NewMethodForExpandCanonicsForms(step.run);
+  EXPECT_EQ(GetKinds(step), (std::vector<int>{Form::Cylinder, Form::Cylinder}));
+}
+
 }  // namespace
