@@ -32,11 +32,12 @@ class VRK_EXPORT VRKPolyPointsNormalEstimator {
   // 0, or E_FAIL for an unknown method.
   HRESULT Run(NormalEstimationMethod iMethod, NormalReorientationMethod iReorientation);
 
-  // Zero where no normal could be computed: a coordinate is not a number, or more points than a neighbourhood
-  // holds lie at one place.
+  // Empty before a run. Zero where no normal could be computed: a coordinate is not a number, or more points
+  // than a neighbourhood holds lie at one place.
   std::span<const VRKMathVector> GetNormals() const { return _Normals; }
-  bool GetNormal(int iPoint, VRKMathVector& oNormal) const;  // whether it was computed
-  bool NormalIsComputed(int iPoint) const { return _Normals[iPoint] != VRKMathVector{}; }
+  // False, with a zero normal, before a run and for a point that does not exist too.
+  bool GetNormal(int iPoint, VRKMathVector& oNormal) const;
+  bool NormalIsComputed(int iPoint) const;
 
  private:
   std::span<const VRKMathPoint> _Points;

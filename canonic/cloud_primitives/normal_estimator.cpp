@@ -52,6 +52,10 @@ HRESULT VRKPolyPointsNormalEstimator::Run(NormalEstimationMethod iMethod,
 }
 
 bool VRKPolyPointsNormalEstimator::GetNormal(int iPoint, VRKMathVector& oNormal) const {
-  oNormal = _Normals[iPoint];
-  return NormalIsComputed(iPoint);
+  const bool isComputed = NormalIsComputed(iPoint);
+  oNormal = isComputed ? _Normals[iPoint] : VRKMathVector{};
+  return isComputed;
+}
+bool VRKPolyPointsNormalEstimator::NormalIsComputed(int iPoint) const {
+  return iPoint >= 0 && iPoint < std::ssize(_Normals) && _Normals[iPoint] != VRKMathVector{};
 }

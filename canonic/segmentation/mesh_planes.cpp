@@ -215,7 +215,7 @@ HRESULT VRKPolyCanonicDetectOper_2::Run() {
     out << " --------------> ERROR in ComputeInitPlanes    \n";
     return E_FAIL;
   }
-  while (byArea || GetNbPlanesResult() < std::max(1, static_cast<int>(m_Limit))) {
+  while (byArea || GetNbPlanesResult() < std::max(1.0, std::floor(m_Limit))) {
     const Region found = search.FindLargest();
     if (found.triangles.Size() == 0) break;
     bool isAbsorbed = false;

@@ -115,4 +115,15 @@ TEST_F(NormalEstimator, RefusesUnknownMethods) {
   EXPECT_EQ(Estimator({}).Run(Estimator::PCA, Estimator::MST), S_OK);
 }
 
+TEST_F(NormalEstimator, HasNoNormalsBeforeARunNorOutOfRange) {
+  const std::vector<VRKMathPoint> points = MakeSphere(100, {});
+  Estimator estimator(points);
+  VRKMathVector normal{1, 2, 3};
+  EXPECT_FALSE(estimator.GetNormal(0, normal));
+  EXPECT_EQ(normal, VRKMathVector{});
+  ASSERT_EQ(estimator.Run(Estimator::PCA, Estimator::None), S_OK);
+  EXPECT_TRUE(estimator.GetNormal(99, normal));
+  for (const int point : {-1, 100}) EXPECT_FALSE(estimator.GetNormal(point, normal));
+}
+
 }  // namespace

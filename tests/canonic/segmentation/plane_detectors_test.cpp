@@ -120,6 +120,9 @@ TEST(DetectOper2, FindsTheLargestSidesOfABox) {
       total += GetArea(*mesh, plane.members);
     EXPECT_EQ(all.GetNbPlanesResult(), 6);
     EXPECT_NEAR(total, 24800, 5);
+    all.SetCriterionForPlane(1e10, VRKPolyCriterionForDetectPrimitives::NumberOfPlanes);
+    ASSERT_EQ(all.Run(), S_OK);
+    EXPECT_EQ(all.GetNbPlanesResult(), 6) << "no more than there are";
   }
 }
 
