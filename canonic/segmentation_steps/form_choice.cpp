@@ -105,14 +105,17 @@ bool AreCentresAsNear(const Form& form, std::span<const VRKMathPoint> centres, d
 }
 
 VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
-  constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kHardlyBent = 10;  // radius per diagonal
+  constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kMuchDeeper = 3;
+  constexpr double kHardlyBent = 10;  // radius per diagonal
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
   double distance = GetLargestDistance(form, shape.points);
-  if (GetRadii(form).second > kHardlyBent * shape.diagonal) {
-    const Form plane = GetPlane(run, shape);
-    const double fromPlane = GetLargestDistance(plane, shape.points);
-    if (fromPlane <= std::min(tolerances._Sag, 0.05) && fromPlane <= kNearlyAsClose * distance) return plane;
-  }
+  const Form plane = GetPlane(run, shape);
+  const double fromPlane = GetLargestDistance(plane, shape.points);
+  const bool isHardlyBent =
+      GetRadii(form).second > kHardlyBent * shape.diagonal && fromPlane <= kNearlyAsClose * distance;
+  // A form bulges over its triangles by less than its vertices leave the plane. Else only they lie on it.
+  const bool isBulging = GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane;
+  if ((isHardlyBent || isBulging) && fromPlane <= std::min(tolerances._Sag, 0.05)) return plane;
   Form closest = form;
   const auto offer = [&](const std::optional<Form>& other, double closer) {
     if (distance <= tolerances._Exact / 10 || !other) return;

@@ -66,6 +66,20 @@ TEST(FreeSurfaceForms, FindARingFilletBesideItsPlane) {
   EXPECT_EQ(GetKinds(step), (std::vector<int>{Form::Plane, Form::Torus}));
 }
 
+// The corners of a face and of a narrow strip that bends away lie on a cylinder too.
+TEST(FreeSurfaceForms, TakeAFaceOfFewTrianglesForAPlane) {
+  support::Shape face = support::Patch(80, 18, 1, 2);
+  for (VRKMathPoint& p : face.points) {
+    if (p.y > 17) p.z = -0.05;
+    if (p.y == 9) p.y = 17.2;
+  }
+  StepRun step(support::Turned(face, {1, 2, 3}, 0.7));
+  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.run._LateStages = true;
+  NewMethodForDetectCanonicsForms(step.run, 64);
+  EXPECT_EQ(GetKinds(step), std::vector<int>{Form::Plane});
+}
+
 TEST(FreeSurfaceForms, StayFreeWhenThereAreNone) {
   support::Shape saddle = support::Patch(20, 20, 12, 12);
   for (VRKMathPoint& p : saddle.points) p.z = 0.04 * ((p.x - 10) * (p.x - 10) - (p.y - 10) * (p.y - 10));
