@@ -92,7 +92,7 @@ void VRKPolyDetectPrimitivesInCloud::SetMaxRadius(double iRadius) {
 void VRKPolyDetectPrimitivesInCloud::SetRemovalOfPlanesBasedOnNormal(const VRKMathVector& iDirection,
                                                                      double iAngle, int iMode) {
   _Detection->_ParamRPBNEnabled = true;
-  _Detection->_RemovalDirection = iDirection;
+  _Detection->_RemovalDirection = iDirection.Normalized();
   _Detection->_RemovalAngle = iAngle;
   _Detection->_RemovalMode = iMode;
   _Detection->_BackupIsStale = true;

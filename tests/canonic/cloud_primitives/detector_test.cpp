@@ -167,7 +167,7 @@ TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
   EXPECT_TRUE(Describe(detector) == first);
   detector.SetPlaneHorizontalOrVerticalOnly(true);
   EXPECT_TRUE(growsPlanes());
-  detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 1}, 0.1, 0);  // keeps horizontal planes
+  detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 0.5}, 0.1, 0);  // keeps horizontal planes
   EXPECT_TRUE(growsPlanes());
   int nbPlanes = 0;
   for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
