@@ -26,25 +26,45 @@ int GetType(const std::string& name) {
   throw std::runtime_error("FORM: '" + name + "' is no plane, cylinder, cone, sphere, torus or fillet");
 }
 
-// The triangles of the patch; prints what it is.
-VRKRawCollint Grow(const VRKIPolyMesh& mesh, int triangle, const std::string& form) {
+struct Patch {
+  VRKRawCollint triangles;
+  Form form;
+};
+
+Patch GrowOnPart(const VRKIPolyMesh& mesh, int triangle, const std::string& form) {
   VRKPolyDetectPatch detection;
   VRKPolyIntegerSetPartition patches;
   VRKPolySegmentLayer forms;
   if (detection.Run(GetType(form), triangle, mesh, patches, forms) != S_OK ||
       patches.GetSubSets().Size() == 0)
-    throw std::runtime_error("there is no " + form + " at triangle " + std::to_string(triangle));
+    return {};
   const int patch = patches.GetSubSets()[1];
-  const VRKRawCollint triangles = patches.GetSubSetElements(patch);
+  return {patches.GetSubSetElements(patch), forms.GetGeometricForm(patch)};
+}
+
+Patch GrowOnScan(const VRKIPolyMesh& mesh, int triangle, const std::string& form, double tolerance) {
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(tolerance);
+  Patch patch;
+  const VRKRawCollint seeds{triangle};
+  if (detection.RunDigit(GetType(form), seeds, mesh, patch.triangles, patch.form) != S_OK) return {};
+  return patch;
+}
+
+// The triangles of the patch; prints what it is. A tolerance of 0 stands for the exact mesh of a part.
+VRKRawCollint Grow(const VRKIPolyMesh& mesh, int triangle, const std::string& form, double tolerance = 0) {
+  const Patch patch =
+      tolerance > 0 ? GrowOnScan(mesh, triangle, form, tolerance) : GrowOnPart(mesh, triangle, form);
+  if (patch.triangles.Size() == 0)
+    throw std::runtime_error("there is no " + form + " at triangle " + std::to_string(triangle));
   double area = 0;
-  for (const int t : triangles) {
+  for (const int t : patch.triangles) {
     const auto [a, b, c] = mesh.GetTrianglePositions(t);
     area += Cross(b - a, c - a).Norm() / 2;
   }
-  const Form found = forms.GetGeometricForm(patch);
-  std::cout << support::GetKindName(found) << support::DescribeParameters(found) << " triangles "
-            << triangles.Size() << " area " << area << "\n";
-  return triangles;
+  std::cout << support::GetKindName(patch.form) << support::DescribeParameters(patch.form) << " triangles "
+            << patch.triangles.Size() << " area " << area << "\n";
+  return patch.triangles;
 }
 
 class Picture {
@@ -90,7 +110,8 @@ void Run(const support::Arguments& arguments) {
   if (!(triangle >= 1 && triangle <= mesh->GetNbTriangles()) || triangle != std::floor(triangle))
     throw std::runtime_error("TRIANGLE: from 1 to " + std::to_string(mesh->GetNbTriangles()));
   Picture picture(*mesh);
-  picture.Paint(Grow(*mesh, static_cast<int>(triangle), arguments.Get(2)));
+  picture.Paint(
+      Grow(*mesh, static_cast<int>(triangle), arguments.Get(2), arguments.GetNumber(4, "TOLERANCE", 0)));
   picture.Write(arguments.Get(3, "grow_patch.ply"));
 }
 

@@ -24,7 +24,7 @@
 class VRK_EXPORT VRKPolyDetectPatch {
  public:
   explicit VRKPolyDetectPatch(const VRKTolerance& iTolerance = VRKGetDefaultTolerance());
-  // The points, which are borrowed, serve the first form of RunCloud.
+  // The points, which are borrowed, serve RunCloud.
   explicit VRKPolyDetectPatch(std::span<const VRKMathPoint> iPoints,
                               const VRKTolerance& iTolerance = VRKGetDefaultTolerance());
   // Settings, constraints and errors are copied; what runs keep for the next one is made anew.
@@ -66,6 +66,24 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // partition is empty and the layer as it was.
   HRESULT Run(int iType, int iSeedTriangle, const VRKIPolySurface& iSurface,
               VRKPolyIntegerSetPartition& oPartition, VRKPolySegmentLayer& ioLayer);
+
+  // On a mesh made from a scan, within the digit tolerance. The first seed grows the patch; further ones,
+  // which the user has clicked on the same surface, extend it, also across gaps. The triangles come in the
+  // order in which they were taken. A fillet fails, though its triangles are handed over. Later runs on parts
+  // then count these as scans, too.
+  HRESULT RunDigit(int iType, int iSeedTriangle, const VRKIPolyMesh& iMesh, VRKRawCollint& oTriangles,
+                   VRKPolyGeometricForm& oForm);
+  HRESULT RunDigit(int iType, const VRKRawCollint& iSeedTriangles, const VRKIPolyMesh& iMesh,
+                   VRKRawCollint& oTriangles, VRKPolyGeometricForm& oForm);
+
+  // In the cloud given at construction: iMode is 1 for a plane and 2 for a pipe, iSeedPoint the clicked
+  // point. The first call prepares the cloud for all others. GetErrors tells how far the points lie from the
+  // form: largest and mean distance, percentage within the tolerance, and the farthest point with its place,
+  // from 1, among those that were looked at.
+  HRESULT RunCloud(int iMode, int iSeedPoint, double iTolerance, VRKRawCollint& oPoints,
+                   VRKPolyGeometricForm& oForm);
+  void GetErrors(double& oMaxDeviation, double& oAverageDeviation, double& oPercentInTolerance, int& oIndex,
+                 VRKMathPoint& oPoint) const;
 
  private:
   struct State;

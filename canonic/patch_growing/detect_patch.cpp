@@ -2,10 +2,14 @@
 
 VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKTolerance& iTolerance)
     : _State(std::make_unique<State>(PatchSettings(iTolerance))) {}
+VRKPolyDetectPatch::VRKPolyDetectPatch(std::span<const VRKMathPoint> iPoints, const VRKTolerance& iTolerance)
+    : VRKPolyDetectPatch(iTolerance) {
+  _State->points = iPoints;
+}
 VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKPolyDetectPatch& iOther)
-    : _State(std::make_unique<State>(iOther._State->settings)) {}
+    : _State(std::make_unique<State>(*iOther._State)) {}
 VRKPolyDetectPatch& VRKPolyDetectPatch::operator=(const VRKPolyDetectPatch& iOther) {
-  if (this != &iOther) _State = std::make_unique<State>(iOther._State->settings);
+  if (this != &iOther) _State = std::make_unique<State>(*iOther._State);
   return *this;
 }
 VRKPolyDetectPatch::~VRKPolyDetectPatch() = default;
@@ -28,8 +32,9 @@ int VRKPolyDetectPatch::SetToleranceSNT(float iValue) {
 void VRKPolyDetectPatch::SetToleranceDigit(double iTolerance, int iMaxNbTriangles) {
   PatchSettings& settings = _State->settings;
   settings._DigitMaxNbTriangles = iMaxNbTriangles;
-  if (std::abs(settings._ToleranceDigit - iTolerance) > settings._Tolerance.GetResolution())
-    settings._ToleranceDigit = iTolerance;
+  settings._ToleranceDigitChanged =
+      std::abs(settings._ToleranceDigit - iTolerance) > settings._Tolerance.GetResolution();
+  if (settings._ToleranceDigitChanged) settings._ToleranceDigit = iTolerance;
 }
 void VRKPolyDetectPatch::SetNewVersion(bool iOn) {
   _State->settings._NewVersion = iOn;

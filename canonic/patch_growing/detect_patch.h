@@ -2,6 +2,7 @@
 
 #include "VRKPolyCanonicTolerances.h"
 #include "VRKPolyDetectPatch.h"
+#include "VRKPolyDetectPrimitivesInCloud.h"
 #include "patch_growing/expansion.h"
 
 // What a caller has set. Copied as a whole.
@@ -14,6 +15,7 @@ struct PatchSettings {
 
   // Of scans. The first run on a scan switches _DigitMode on for good.
   double _ToleranceDigit = 0.5;
+  bool _ToleranceDigitChanged = false;  // by the last SetToleranceDigit
   int _DigitMaxNbTriangles = 100;
   bool _DigitMode = false;
   int _LastLevel = 1;
@@ -30,10 +32,22 @@ struct PatchSettings {
   ExpansionSettings GetExpansionSettings(int type) const;
 };
 
+// Of the last pick in a cloud.
+struct PatchErrors {
+  double _MaxDeviation = 0, _AverageDeviation = 0, _PercentInTolerance = 0;
+  int _IndexOfMaxDeviation = 1;
+  VRKMathPoint _PointWithMaxDeviation;
+};
+
 struct VRKPolyDetectPatch::State {
   explicit State(const PatchSettings& given) : settings(given) {}
+  // What belongs to a cloud's search is made anew.
+  State(const State& other) : settings(other.settings), points(other.points), errors(other.errors) {}
 
   PatchSettings settings;
+  std::span<const VRKMathPoint> points;
+  PatchErrors errors;
+  std::unique_ptr<VRKPolyDetectPrimitivesInCloud> cloudDetector;  // made by the first pick
 };
 
 // The patch of a plane, which the plane finder grows, or of any other form. As VRKPolyDetectPatch::Run.

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "patch_growing/detect_patch.h"
+#include "patch_growing/expansion_run.h"
+
+// Adds triangles of a mesh made from a scan to a patch, breadth first. Normals are smoothed over the vertices
+// around, so that noise cancels out.
+class ScanGrowth {
+ public:
+  ScanGrowth(const VRKIPolyMesh& mesh, const PatchSettings& settings);
+
+  // The triangles round the seed that follow its plane, and the mean plane of their normals; the seed alone
+  // gives none. With one of the last levels, triangles count by the distance of their corners from the plane
+  // through the seed, else by their normals.
+  VRKRawCollint ExpandPlaneAroundFacet(int seed, VRKPolyGeometricForm& form);
+  // The same round a further seed, for a plane that is known.
+  VRKRawCollint PropagatePlane(int seed, const VRKPolyGeometricForm& plane);
+
+  // Both compare the distance of a triangle's corners from the form. From the border of the patch:
+  void PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance,
+                                    NumberSet& patch) const;
+  // From a further seed; adds nothing when only the seed fits. Gives the number of triangles added.
+  int PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance, int seed,
+                                   NumberSet& patch) const;
+
+ private:
+  bool FollowsPlane(int triangle, const VRKMathPoint& origin, const VRKMathVector& normal);
+  bool IsNear(int triangle, const VRKPolyGeometricForm& form, double tolerance) const;
+  template <class Accepts>
+  NumberSet Grow(int seed, Accepts&& accepts) const;
+
+  const VRKIPolyMesh& m_Mesh;
+  const PatchSettings& m_Settings;
+  ExpansionRun m_Run;  // keeps the normals
+};

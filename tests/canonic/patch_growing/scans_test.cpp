@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyDetectPatch.h"
+#include "kernels/folded_angle.h"
+#include "support/plants.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+// A tube with flat ends, evenly meshed as scans are.
+support::Shape EvenTube() {
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i < 15; ++i) profile.push_back({10 * i / 15.0, 0});
+  for (int i = 0; i <= 90; ++i) profile.push_back({10, 60 * i / 90.0});
+  for (int i = 14; i >= 0; --i) profile.push_back({10 * i / 15.0, 60});
+  return support::Revolved(profile, false, 96);
+}
+support::Shape Scanned(const support::Shape& shape) {
+  return support::WithNoise(support::Turned(shape, {1, 2, -1}, 0.8), 0.08, 7);
+}
+
+// By its truth: the triangles of the side and of the ends.
+struct Share {
+  double ofSide = 0, ofEnds = 0;
+};
+Share GetShare(const support::Shape& exact, const VRKRawCollint& triangles) {
+  const auto mesh = support::MakeMesh(exact);
+  const auto isSide = [&](int t) {
+    const std::array<VRKMathPoint, 3> p = mesh->GetTrianglePositions(t);
+    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).Normalized().z) < 0.5;
+  };
+  double side = 0, ends = 0;
+  Share share;
+  for (const int t : mesh->GetTriangleIterator()) ++(isSide(t) ? side : ends);
+  for (const int t : triangles) ++(isSide(t) ? share.ofSide : share.ofEnds);
+  return {share.ofSide / side, share.ofEnds / ends};
+}
+
+TEST(ScanRuns, GrowACylinderFromTwoSidesAndAPlaneFromOne) {
+  const support::Shape exact = EvenTube();
+  const auto mesh = support::MakeMesh(Scanned(exact)), still = support::MakeMesh(exact);
+  int side = 0, opposite = 0, end = 0;
+  for (const int t : still->GetTriangleIterator()) {
+    const VRKMathPoint p = still->GetTrianglePositions(t)[0];
+    if (std::abs(p.z - 30) < 0.5 && p.x > 9.99) side = t;
+    if (std::abs(p.z - 30) < 0.5 && p.x < -9.99) opposite = t;
+    if (p.z > 59.9 && std::hypot(p.x, p.y) < 6 && std::hypot(p.x, p.y) > 4) end = t;
+  }
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.3);
+  VRKRawCollint triangles;
+  Form form;
+  ASSERT_EQ(detection.RunDigit(Form::Cylinder, {side, opposite}, *mesh, triangles, form), S_OK);
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(radius, 10, 0.02);
+  const Share ofCylinder = GetShare(exact, triangles);
+  EXPECT_GT(ofCylinder.ofSide, 0.95);
+  EXPECT_LT(ofCylinder.ofEnds, 0.1);
+
+  ASSERT_NE(end, 0);
+  detection.SetToleranceDigit(8);  // degrees
+  ASSERT_EQ(detection.RunDigit(Form::Plane, {end}, *mesh, triangles, form), S_OK);
+  VRKMathVector normal;
+  ASSERT_TRUE(form.GetPlaneParameters(point, normal));
+  EXPECT_LT(FoldedAngle(normal, axis), 1);
+  EXPECT_LT(GetShare(exact, triangles).ofSide, 0.02);
+}
+
+TEST(ScanRuns, RefuseWrongSeedsAndForms) {
+  const auto mesh = support::MakeMesh(Scanned(EvenTube()));
+  VRKPolyDetectPatch detection;
+  VRKRawCollint triangles{1, 2};
+  Form form;
+  for (const int type : {Form::Plane, Form::Cylinder, Form::FreeSurface})
+    for (const VRKRawCollint& seeds : {VRKRawCollint{}, VRKRawCollint{0}, VRKRawCollint{10000000}}) {
+      EXPECT_EQ(detection.RunDigit(type, seeds, *mesh, triangles, form), E_FAIL);
+      EXPECT_EQ(triangles.Size(), 0);
+    }
+}
+
+TEST(CloudPick, GivesTheClickedPipe) {
+  const support::PlantCloud cloud =
+      support::SamplePart(support::Pipe{{0, 0, 0}, {0, 0, 2000}, 100}, 20000, 0.5, 3);
+  VRKPolyDetectPatch detection(cloud.points);
+  VRKRawCollint points;
+  Form form;
+  EXPECT_EQ(detection.RunCloud(2, 0, 2, points, form), E_FAIL);
+  int nbFound = 0;
+  for (const int seed : {77, 5000, 12345}) {
+    if (detection.RunCloud(2, seed, 2, points, form) != S_OK) continue;
+    VRKMathPoint point;
+    VRKMathVector axis;
+    double radius = 0;
+    ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+    EXPECT_NEAR(radius, 100, 0.5);
+    EXPECT_GT(points.Size(), 19000);
+    double largest = 0, mean = 0, within = 0;
+    int index = 0;
+    detection.GetErrors(largest, mean, within, index, point);
+    EXPECT_GT(largest, mean);
+    ++nbFound;
+  }
+  EXPECT_GE(nbFound, 2);
+}
+
+}  // namespace
