@@ -82,6 +82,14 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // from 1, among those that were looked at.
   HRESULT RunCloud(int iMode, int iSeedPoint, double iTolerance, VRKRawCollint& oPoints,
                    VRKPolyGeometricForm& oForm);
+  // In any cloud, through an octree that is kept as long as the calls name the same points: planes; with one
+  // flag a point also cylinders, and only points whose flag is not 0 take part. The seed points are those
+  // from which the patch grew. GetErrors knows nothing of these runs.
+  HRESULT RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints, double iTolerance,
+                   VRKRawCollint& oSeedPoints, VRKRawCollint& oPoints, VRKPolyGeometricForm& oForm);
+  HRESULT RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints,
+                   std::span<const int> iActive, double iTolerance, VRKRawCollint& oSeedPoints,
+                   VRKRawCollint& oPoints, VRKPolyGeometricForm& oForm);
   void GetErrors(double& oMaxDeviation, double& oAverageDeviation, double& oPercentInTolerance, int& oIndex,
                  VRKMathPoint& oPoint) const;
 

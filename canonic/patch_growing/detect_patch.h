@@ -3,6 +3,7 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "VRKPolyDetectPatch.h"
 #include "VRKPolyDetectPrimitivesInCloud.h"
+#include "VRKPolyPointsOctreeOper.h"
 #include "patch_growing/expansion.h"
 
 // What a caller has set. Copied as a whole.
@@ -48,6 +49,8 @@ struct VRKPolyDetectPatch::State {
   std::span<const VRKMathPoint> points;
   PatchErrors errors;
   std::unique_ptr<VRKPolyDetectPrimitivesInCloud> cloudDetector;  // made by the first pick
+  std::unique_ptr<VRKPolyPointsOctreeOper> octree;                // likewise, over these points
+  std::span<const VRKMathPoint> octreePoints;
 };
 
 // The patch of a plane, which the plane finder grows, or of any other form. As VRKPolyDetectPatch::Run.

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "VRKPolyDetectPatch.h"
 #include "kernels/folded_angle.h"
 #include "support/plants.h"
@@ -106,6 +108,52 @@ TEST(CloudPick, GivesTheClickedPipe) {
     ++nbFound;
   }
   EXPECT_GE(nbFound, 2);
+}
+
+// Three quarters of the points lie on the form, the others anywhere round it.
+std::vector<VRKMathPoint> WithStrayPoints(std::vector<VRKMathPoint> points, double reach) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> anywhere(-reach, reach);
+  for (std::size_t i = points.size() / 3; i > 0; --i)
+    points.push_back({anywhere(random), anywhere(random), anywhere(random)});
+  return points;
+}
+
+TEST(CloudRuns, GrowPlanesAndPipesAmongStrayPoints) {
+  support::Shape square = support::Moved(support::Patch(100, 100, 1, 1), {-50, -50, 0});
+  for (VRKMathPoint& p : square.points) p.z = 0.3 * p.x - 0.2 * p.y;
+  const auto flat = WithStrayPoints(support::SamplePoints(square, 30000, 2), 50);
+  const auto pipe = WithStrayPoints(
+      support::SamplePart(support::Pipe{{0, 0, -400}, {0, 0, 400}, 100}, 30000, 0.5, 3).points, 400);
+  const std::vector<int> active(pipe.size(), 1);
+  VRKPolyDetectPatch detection;
+  VRKRawCollint seeds, points;
+  Form form;
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  const auto countOwn = [&] {
+    return std::count_if(points.begin(), points.end(), [](int number) { return number <= 30000; });
+  };
+  for (const int seed : {3, 4444, 29000}) {
+    ASSERT_EQ(detection.RunCloud(Form::Plane, seed, flat, 0.1, seeds, points, form), S_OK);
+    ASSERT_TRUE(form.GetPlaneParameters(point, axis));
+    EXPECT_LT(FoldedAngle(axis, {0.3, -0.2, -1}), 0.05);
+    EXPECT_GT(countOwn(), 29400);
+
+    ASSERT_EQ(detection.RunCloud(Form::Cylinder, seed, pipe, active, 2, seeds, points, form), S_OK);
+    ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+    EXPECT_NEAR(radius, 100, 0.5);
+    EXPECT_GT(countOwn(), 29000);
+  }
+  // Without flags only planes; and an imposed axis stays.
+  EXPECT_EQ(detection.RunCloud(Form::Cylinder, 1, pipe, 2, seeds, points, form), E_FAIL);
+  EXPECT_EQ(detection.RunCloud(Form::Plane, 0, flat, 2, seeds, points, form), E_FAIL);
+  EXPECT_EQ(detection.RunCloud(Form::Plane, 1, std::span(flat).first(2), 2, seeds, points, form), E_FAIL);
+  detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{0, 0, 7});
+  ASSERT_EQ(detection.RunCloud(Form::Cylinder, 9, pipe, active, 2, seeds, points, form), S_OK);
+  ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+  EXPECT_LT(Cross(VRKMathPoint{0, 0, 7} - point, axis).Norm(), 1e-9);
 }
 
 }  // namespace

@@ -1,0 +1,295 @@
+#include <numeric>
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "VRKPolySegm_Utilities.h"
+#include "fillet_sections/median.h"
+#include "kernels/form_distances.h"
+#include "kernels/form_measure.h"
+#include "math/inertial_frame.h"
+#include "patch_growing/detect_patch.h"
+#include "patch_growing/expansion_run.h"
+
+using Form = VRKPolyGeometricForm;
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+namespace {
+
+constexpr int kMostPasses = 20;  // of growing and fitting; two to four suffice
+
+// One growth through the leaves of an octree.
+class CloudGrowth {
+ public:
+  CloudGrowth(const PatchSettings& settings, VRKPolyPointsOctreeOper& octree,
+              std::span<const VRKMathPoint> points, std::span<const int> active)
+      : m_Settings(settings), m_Octree(octree), m_Points(points), m_Active(active) {}
+
+  HRESULT ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& patch, Form& form);
+  HRESULT ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& patch, Form& form);
+
+ private:
+  bool IsActive(int point) const { return m_Active.empty() || m_Active[point - 1] != 0; }
+  void AddActive(const VRKRawCollint& points, NumberSet& set) const {
+    for (const int point : points)
+      if (IsActive(point)) set.Add(point);
+  }
+  std::vector<VRKMathPoint> GetPositions(const NumberSet& points) const {
+    std::vector<VRKMathPoint> positions;
+    for (const int point : points) positions.push_back(m_Points[point - 1]);
+    return positions;
+  }
+  bool IsFlat(int leaf);
+  bool RecognizePlane(const NumberSet& points, Form& form, NumberSet& accepted) const;
+  bool UpdatePlanarPatch(NumberSet& patch, Form& form) const;
+  FormMeasure SearchCylinder(std::span<const VRKMathPoint> points, Form& form) const;
+  bool FindCylinder(const NumberSet& points, Form& form) const;
+  void GrowByLeaves(int seed, const Form& form, NumberSet& patch);
+
+  const PatchSettings& m_Settings;
+  VRKPolyPointsOctreeOper& m_Octree;
+  std::span<const VRKMathPoint> m_Points;
+  std::span<const int> m_Active;
+};
+
+double GetDistance(const Form& form, const VRKMathPoint& q) {
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  if (form.GetPlaneParameters(point, axis)) return DistanceToPlane(q, point, axis);
+  return form.GetCylinderParameters(point, axis, radius) ? DistanceToCylinder(q, radius, point, axis)
+                                                         : VRKMathInfinite;
+}
+
+// Adds the points near the form in all leaves that are reached from the seed's over leaves that belong to the
+// form: a tenth of their points must lie on it, or the patch would run on through the noise.
+void CloudGrowth::GrowByLeaves(int seed, const Form& form, NumberSet& patch) {
+  constexpr int kShare = 10;
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  NumberSet leaves;
+  VRKRawCollint around;
+  m_Octree.GetOneRingOfLeaf(seedLeaf, around);
+  leaves.Add(around);
+  const int nbFirst = leaves.GetSize();
+  for (int place = 1; place <= leaves.GetSize(); ++place) {
+    VRKRawCollint points, near;
+    m_Octree.GetLeaf(leaves.GetNumbers()[place], points);
+    for (const int point : points)
+      if (IsActive(point) && GetDistance(form, m_Points[point - 1]) <= m_Settings._ToleranceDigit)
+        near.Append(point);
+    if (near.Size() == 0 || (place > nbFirst && kShare * near.Size() < points.Size())) continue;
+    patch.Add(near);
+    m_Octree.GetOneRingOfLeaf(leaves.GetNumbers()[place], around);
+    leaves.Add(around);
+  }
+}
+
+bool CloudGrowth::RecognizePlane(const NumberSet& points, Form& form, NumberSet& accepted) const {
+  const std::vector<VRKMathPoint> positions = GetPositions(points);
+  Recogniser recogniser(positions);
+  recogniser.SetTolOnVertices(m_Settings._ToleranceDigit);
+  recogniser.SetDetectOption({true});  // planes only
+  if (m_Settings._PlaneConstraint)
+    recogniser.Run_FixedConstraintsForPlane(m_Settings._FixedAxis);
+  else
+    recogniser.Run();
+  recogniser.GetType(form);
+  if (!form.IsPlane()) return false;
+  for (const int place : recogniser.GetListOfPointsOK()) accepted.Add(points.GetNumbers()[place + 1]);
+  return !accepted.IsEmpty();
+}
+
+// Fits the plane to the patch and drops what lies off it, until nothing does.
+bool CloudGrowth::UpdatePlanarPatch(NumberSet& patch, Form& form) const {
+  constexpr int kMostFits = 5;
+  for (int fit = 0; fit < kMostFits; ++fit) {
+    VRKMathPlane plane;
+    if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetPositions(patch), plane, false) != 0) return false;
+    form.SetPlane(plane.GetOrigin(), m_Settings._PlaneConstraint ? m_Settings._FixedAxis : plane.GetNormal());
+    NumberSet kept;
+    for (const int point : patch)
+      if (GetDistance(form, m_Points[point - 1]) <= m_Settings._ToleranceDigit) kept.Add(point);
+    if (kept.GetSize() == patch.GetSize()) break;
+    patch = std::move(kept);
+  }
+  return patch.GetSize() >= 3;
+}
+
+HRESULT CloudGrowth::ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,
+                                            Form& form) {
+  NumberSet first, patch;
+  first.Add(seed);
+  VRKRawCollint near;
+  m_Octree.GetNeighborhood(seed, near);
+  AddActive(near, first);
+  if (!RecognizePlane(first, form, patch)) {
+    VRKHVMOutput::GetOut() << " ------------------ On a pas trouve de Plan a l'Init : voir BQV \n";
+    return E_FAIL;
+  }
+  seedPoints = patch.GetNumbers();
+  int size = 0;
+  for (int pass = 0; pass < kMostPasses && size < patch.GetSize(); ++pass) {
+    size = patch.GetSize();
+    GrowByLeaves(seed, form, patch);
+    if (!UpdatePlanarPatch(patch, form)) return E_FAIL;
+  }
+  points = patch.GetNumbers();
+  return S_OK;
+}
+
+bool CloudGrowth::IsFlat(int leaf) {
+  constexpr int kFewest = 7;
+  constexpr double kThin = 0.3;  // smallest extent over the middle one
+  VRKRawCollint points;
+  m_Octree.GetLeaf(leaf, points);
+  NumberSet active;
+  AddActive(points, active);
+  if (active.GetSize() < kFewest) return false;
+  const auto frame = InertialFrame_P(GetPositions(active));
+  return frame && frame->variances[2] < kThin * kThin * frame->variances[1];
+}
+
+FormMeasure CloudGrowth::SearchCylinder(std::span<const VRKMathPoint> points, Form& form) const {
+  const double tolerance = m_Settings._ToleranceDigit;
+  Recogniser recogniser(points, {}, true);
+  recogniser.SetTolOnVertices(tolerance);
+  recogniser.ForceDetection(Recogniser::Cylinder + 1);
+  if (m_Settings._CylinderConstraint) {
+    VRKMathVector axis = m_Settings._FixedAxis;
+    const bool hasPoint = m_Settings._PointConstraint;
+    recogniser.Run_FixedConstraintsForCylinder(tolerance, axis, hasPoint ? 0 : m_Settings._FixedRadius1,
+                                               hasPoint ? &m_Settings._FixedPoint : nullptr);
+  } else {
+    recogniser.Run();
+  }
+  form.SetFreeSurf();
+  recogniser.GetType(form);
+  return form.IsCylinder() ? MeasureForm(form, points, tolerance) : FormMeasure{};
+}
+
+// Once with all points and once without those far off the first result: stray points bend it.
+bool CloudGrowth::FindCylinder(const NumberSet& points, Form& form) const {
+  const std::vector<VRKMathPoint> positions = GetPositions(points);
+  const FormMeasure first = SearchCylinder(positions, form);
+  if (!form.IsCylinder()) return false;
+  std::vector<double> distances;
+  for (const VRKMathPoint& p : positions) distances.push_back(GetDistance(form, p));
+  const double limit = 3 * GetMedian(distances);
+  std::vector<VRKMathPoint> near;
+  for (const VRKMathPoint& p : positions)
+    if (GetDistance(form, p) <= limit) near.push_back(p);
+  Form second;
+  SearchCylinder(near, second);
+  if (second.IsCylinder() && MeasureForm(second, positions, m_Settings._ToleranceDigit).within > first.within)
+    form = second;
+  return true;
+}
+
+HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,
+                                               Form& form) {
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  NumberSet patch;
+  patch.Add(seed);
+  VRKRawCollint leaves;
+  m_Octree.GetOneRingOfLeaf(seedLeaf, leaves);
+  for (const int leaf : leaves) {
+    if (leaf != seedLeaf && !IsFlat(leaf)) continue;
+    VRKRawCollint ofLeaf;
+    m_Octree.GetLeaf(leaf, ofLeaf);
+    AddActive(ofLeaf, patch);
+  }
+  if (!FindCylinder(patch, form)) {
+    VRKHVMOutput::GetOut() << " ------------------ On n'a pas trouve de cylindre a l'Init : voir BQV "
+                           << patch.GetSize() << "\n";
+    return E_FAIL;
+  }
+  seedPoints = patch.GetNumbers();
+  int size = 0;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    NumberSet grown;
+    GrowByLeaves(seed, form, grown);
+    if (grown.GetSize() <= size) break;
+    size = grown.GetSize();
+    patch = std::move(grown);
+    if (m_Settings._CylinderConstraint) break;
+    CylinderValues cylinder;
+    form.GetCylinderParameters(cylinder.point, cylinder.axis, cylinder.radius);
+    const std::vector<VRKMathPoint> positions = GetPositions(patch);
+    if (const auto fitted = FitCylinder(FitPoints(positions), cylinder)) form = MakeForm(*fitted);
+  }
+  points = patch.GetNumbers();
+  return size > 0 ? S_OK : E_FAIL;
+}
+
+int GetLeafSize(std::size_t nbPoints, bool hasFlags) {
+  if (nbPoints < 1000) return hasFlags ? 10 : 25;
+  if (nbPoints < 10000) return 25;
+  if (nbPoints < 100000) return 50;
+  return nbPoints < 1000000 ? 100 : 1000;
+}
+
+void BuildOctree(std::span<const VRKMathPoint> points, int leafSize, VRKPolyPointsOctreeOper& octree) {
+  std::vector<int> numbers(points.size());
+  std::iota(numbers.begin(), numbers.end(), 1);
+  octree.BuildOctree(numbers, points, leafSize);
+  std::uint8_t height = 0;
+  std::uint64_t nbLeaves = 0, fewest = 0, most = 0, memory = 0;
+  double smallest = 0, largest = 0, time1 = 0, time2 = 0;
+  octree.GetOctreeSpec(height, nbLeaves, smallest, largest, fewest, most, time1, time2, memory);
+  VRKHVMOutput::GetOut() << " Calcul d'octree avec : _MinPointsOctree = " << leafSize
+                         << "      sur iNbPoints " << points.size() << "\n heigth Level : " << int{height}
+                         << "         Nombre de feuilles trouve " << nbLeaves
+                         << "        iNbPoints = " << points.size() << "\n oMinSize     : " << smallest
+                         << "         oMaxSize " << largest << "\n oMinCount    : " << fewest
+                         << "         oMaxCount " << most << "\n";
+}
+
+}  // namespace
+
+HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints,
+                                     double iTolerance, VRKRawCollint& oSeedPoints, VRKRawCollint& oPoints,
+                                     VRKPolyGeometricForm& oForm) {
+  return RunCloud(iType, iSeedPoint, iPoints, std::span<const int>(), iTolerance, oSeedPoints, oPoints,
+                  oForm);
+}
+
+HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints,
+                                     std::span<const int> iActive, double iTolerance,
+                                     VRKRawCollint& oSeedPoints, VRKRawCollint& oPoints,
+                                     VRKPolyGeometricForm& oForm) {
+  const VRKechTimer timer;
+  State& state = *_State;
+  state.settings._ToleranceDigit = iTolerance;
+  oSeedPoints.RemoveAll();
+  oPoints.RemoveAll();
+  oForm.SetFreeSurf();
+  const bool hasFlags = !iActive.empty(), isCylinder = iType == Form::Cylinder;
+  if (iPoints.size() < (isCylinder ? 7u : 3u) || iSeedPoint < 1 || iSeedPoint > std::ssize(iPoints) ||
+      (hasFlags && iActive.size() != iPoints.size()))
+    return E_FAIL;
+  const bool isSame =
+      state.octreePoints.data() == iPoints.data() && state.octreePoints.size() == iPoints.size();
+  if (!state.octree || !isSame) {
+    state.octree = std::make_unique<VRKPolyPointsOctreeOper>();
+    state.octreePoints = iPoints;
+    BuildOctree(iPoints, GetLeafSize(iPoints.size(), hasFlags), *state.octree);
+  }
+  if (iType != Form::Plane && !(isCylinder && hasFlags)) {
+    VRKHVMOutput::GetOut()
+        << " Pour l'instant, on traite que le Plan : Le reste viendra Apres les vacances \n";
+    return E_FAIL;
+  }
+  if (hasFlags) VRKHVMOutput::GetOut() << " ============ On rentre dans le nouveau Run ActivePoints \n";
+  CloudGrowth growth(state.settings, *state.octree, iPoints, iActive);
+  const HRESULT status = isCylinder
+                             ? growth.ExpandCylinderAroundPoint(iSeedPoint, oSeedPoints, oPoints, oForm)
+                             : growth.ExpandPlaneAroundPoint(iSeedPoint, oSeedPoints, oPoints, oForm);
+  if (status < 0) {
+    VRKHVMOutput::GetOut() << " Error In ExpandPlaneAroundPoint \n";
+    return status;
+  }
+  VRKHVMOutput::GetOut() << "\n";
+  ReportCPU(" ------- Time for VRKPolyDetectPatch::RunCloud = ", timer);
+  VRKHVMOutput::GetOut() << " ------- Input Type = " << iType << "\n";
+  return status;
+}
