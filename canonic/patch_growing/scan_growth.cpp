@@ -1,5 +1,6 @@
 #include "patch_growing/scan_growth.h"
 
+#include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
 #include "mesh/facet_geometry.h"
 #include "patch_growing/form_ruler.h"
@@ -68,7 +69,7 @@ VRKRawCollint ScanGrowth::PropagatePlane(int seed, const Form& plane) {
 }
 
 // An imposed pair of cone radii is a band: cones and spheres take only what lies between them.
-bool ScanGrowth::IsNear(int triangle, const Form& form, double tolerance) const {
+bool ScanGrowth::IsNear(int triangle, const Form& form, double tolerance) {
   const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
   VRKMathPoint origin;
   VRKMathVector normal;
@@ -76,6 +77,10 @@ bool ScanGrowth::IsNear(int triangle, const Form& form, double tolerance) const 
     return std::all_of(corners.begin(), corners.end(),
                        [&](const auto& q) { return DistanceToPlane(q, origin, normal) <= tolerance; });
   const FormRuler ruler(form);
+  // Faces that run on smoothly stay near the form for a while, but turn away from it.
+  constexpr double kAlong = 10;  // degrees
+  const VRKMathVector expected = ruler.GetNormal(VRKFacetCentroid(corners));
+  if (FoldedAngle(GetShape(m_Run, triangle).normal, expected) > kAlong) return false;
   const auto [low, high] = std::minmax(m_Settings._FixedRadius1, m_Settings._FixedRadius2);
   const bool hasBand = m_Settings._ConeConstraint && high > 0 && (form.IsCone() || form.IsSphere());
   return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& q) {
@@ -84,7 +89,7 @@ bool ScanGrowth::IsNear(int triangle, const Form& form, double tolerance) const 
   });
 }
 
-void ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance, NumberSet& patch) const {
+void ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance, NumberSet& patch) {
   NumberSet refused;
   for (int place = 1; place <= patch.GetSize(); ++place)
     for (const int t : m_Mesh.GetTriangleNeighbors(patch.GetNumbers()[place])) {
@@ -96,8 +101,7 @@ void ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance
     }
 }
 
-int ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance, int seed,
-                                             NumberSet& patch) const {
+int ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance, int seed, NumberSet& patch) {
   const NumberSet region =
       Grow(seed, [&](int t) { return !patch.Contains(t) && IsNear(t, form, tolerance); });
   if (region.GetSize() == 1) return 0;

@@ -16,16 +16,16 @@ class ScanGrowth {
   // The same round a further seed, for a plane that is known.
   VRKRawCollint PropagatePlane(int seed, const VRKPolyGeometricForm& plane);
 
-  // Both compare the distance of a triangle's corners from the form. From the border of the patch:
-  void PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance,
-                                    NumberSet& patch) const;
+  // Both compare the distance of a triangle's corners from the form; on curved forms it must also run along
+  // them. From the border of the patch:
+  void PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance, NumberSet& patch);
   // From a further seed; adds nothing when only the seed fits. Gives the number of triangles added.
   int PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance, int seed,
-                                   NumberSet& patch) const;
+                                   NumberSet& patch);
 
  private:
   bool FollowsPlane(int triangle, const VRKMathPoint& origin, const VRKMathVector& normal);
-  bool IsNear(int triangle, const VRKPolyGeometricForm& form, double tolerance) const;
+  bool IsNear(int triangle, const VRKPolyGeometricForm& form, double tolerance);
   template <class Accepts>
   NumberSet Grow(int seed, Accepts&& accepts) const;
 

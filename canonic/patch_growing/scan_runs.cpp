@@ -39,7 +39,7 @@ double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const Form& plane,
 }
 
 // Extends a plane and fits it again as long as it grows.
-void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const ScanGrowth& growth,
+void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGrowth& growth,
                  double tolerance, NumberSet& patch, Form& form) {
   for (int size = 0; size < patch.GetSize();) {
     size = patch.GetSize();
@@ -261,12 +261,14 @@ void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, 
 
 // Seeds that the form does not reach are grown by themselves; the patch takes them when one form suits both.
 void AddSeedsOfForm(PatchSettings& settings, int type, std::span<const int> seeds, const VRKIPolyMesh& mesh,
-                    const ScanGrowth& growth, NumberSet& patch, Form& form) {
+                    ScanGrowth& growth, NumberSet& patch, Form& form) {
   const double tolerance = settings._ToleranceDigit;
   const auto extend = [&] {
     growth.PropagatePrimitiveByDistance(form, tolerance, patch);
     UpdateCone(settings, mesh, patch.GetNumbers(), form);
   };
+  // The growth from the first seed has gone as far as the form reaches.
+  if (seeds.empty()) return;
   extend();
   for (const int seed : seeds) {
     if (!mesh.IsValidTriangle(seed) || patch.Contains(seed)) continue;
@@ -285,7 +287,7 @@ void AddSeedsOfForm(PatchSettings& settings, int type, std::span<const int> seed
     ReportAdded(seed, patch.GetSize(), added.Size());
     patch = std::move(both);
   }
-  if (!seeds.empty()) extend();
+  extend();
 }
 
 }  // namespace
