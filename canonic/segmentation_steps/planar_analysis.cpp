@@ -6,14 +6,10 @@
 
 namespace {
 
-bool IsFlat(const VRKPolyGeometric2DPatch& patch) {
-  return patch.IsPlane() || patch.IsPlanar();
-}
-
 template <class Step>
 void ForEachFlatPatch(const SegmentationRun& run, Step&& step) {
   for (const int id : run.segments.GetPartition().GetSubSets())
-    if (run.segments.IsPatchRegistred(id) && IsFlat(*run.segments.GetPatch(id))) step(id);
+    if (run.segments.IsPatchRegistred(id) && run.segments.GetPatch(id)->IsFlat()) step(id);
 }
 
 // Two triangles of one plane that look in opposite directions.
@@ -125,7 +121,7 @@ bool ShareOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& pa
   constexpr double kNoise = 1.5, kFlat = 0.05;
   const double farthest = std::min(run.options._Tolerances._Sag, kFlat);
   VRKRawCollint facets = other.GetElements();
-  if (!IsFlat(other) ||
+  if (!other.IsFlat() ||
       GetLargestDistance(patch, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))) > farthest)
     return false;
   const double own = std::max(GetUnevenness(run, facets), GetUnevenness(run, patch.GetElements()));
@@ -163,7 +159,7 @@ void TakeOverBorders(SegmentationRun& run) {
     ForEachFlatPatch(run, [&](int id) {
       VRKRawCollint taken;
       for (const int next : run.segments.GetPatchNeighbors(id)) {
-        if (IsFlat(*run.segments.GetPatch(next))) continue;
+        if (run.segments.GetPatch(next)->IsFlat()) continue;
         for (const auto& [ofPlane, ofNext] : ComputeNeighboorOfTwoPatchs(run, id, next))
           if (FoldedAngle(run._FacetNormals[ofPlane], run._FacetNormals[ofNext]) < kParallel &&
               CompareTwoFacets(run, ofPlane, ofNext))

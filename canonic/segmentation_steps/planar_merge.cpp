@@ -8,10 +8,6 @@
 
 namespace {
 
-bool IsFlat(const VRKPolyGeometric2DPatch& patch) {
-  return patch.IsPlane() || patch.IsPlanar();
-}
-
 bool HaveOneNormal(const SegmentationRun& run, const VRKRawCollint& facets, double degrees) {
   const VRKMathVector& first = run._FacetNormals[facets[1]];
   return std::all_of(facets.begin(), facets.end(),
@@ -23,7 +19,7 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
     const VRKRawCollint facets = patch.GetElements();
-    if (IsFlat(patch) || !HaveOneNormal(run, facets, kFlat)) continue;
+    if (patch.IsFlat() || !HaveOneNormal(run, facets, kFlat)) continue;
     auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
     planar._Normal = GetMeanNormal(run, facets);
     SetMeanPlane(run.mesh, planar);
@@ -33,7 +29,7 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
 VRKRawCollint GetFlatPatches(const SegmentationRun& run) {
   VRKRawCollint flat;
   for (const int id : run.segments.GetPartition().GetSubSets())
-    if (IsFlat(*run.segments.GetPatch(id))) flat.Append(id);
+    if (run.segments.GetPatch(id)->IsFlat()) flat.Append(id);
   return flat;
 }
 
@@ -48,7 +44,7 @@ void MergeParallelNeighbours(SegmentationRun& run) {
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       if (next < id || (partner != 0 && next > partner)) continue;
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (IsFlat(other) && FoldedAngle(GetPlaneNormal(patch), GetPlaneNormal(other)) < kParallel &&
+      if (other.IsFlat() && FoldedAngle(GetPlaneNormal(patch), GetPlaneNormal(other)) < kParallel &&
           ComparePatches(run, patch, other))
         partner = next;
     }
