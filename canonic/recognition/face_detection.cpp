@@ -18,6 +18,7 @@ Switches GetSwitches(const FaceRecognition& state) {
 // At least the tolerance of the plane test; circles of the borders may widen that of the cylinders.
 void SetTolerances(FaceRecognition& state) {
   state._TolCheck = std::max(state._TolCheck, std::min(0.001 * state._BoxDiagonal, state._TolAlignExact));
+  state._TolInit = state._TolCylinder = 0;
   AdvancedInitsOnMesh(state);
   if (state._Borders.size() > 1) state._TolCylinder = state._TolInit;
   if (state._SagIsSet) state._TolInit = state._TolCylinder = state._TolCheck = state._TolSag;

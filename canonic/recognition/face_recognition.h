@@ -110,8 +110,8 @@ bool PrepareFace(FaceRecognition& state);
 // face_detection.cpp: all forms in their order, on a prepared face.
 void DetectForms(FaceRecognition& state);
 
-// recognize_face.cpp: the points take the place of the face, and of its normals. Points of which one is not
-// finite are none.
+// recognize_face.cpp: the points take the place of the face and its normals, and no form is found yet. Points
+// of which one is not finite are none.
 void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points);
 
 // face_verdict.cpp: tests that a found form must pass; a refused one becomes a free surface.

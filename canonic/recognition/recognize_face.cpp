@@ -9,6 +9,10 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
   state._FitPoints.reset();
   state._FilteredPoints.clear();
   state._FilteredCenters.clear();
+  state._Form.reset();
+  state._BestForm.reset();
+  state._FixedConstraintForm = false;
+  state._ListOfPointsOK.RemoveAll();  // its numbers may lie beyond the new points
 }
 
 using Recogniser = VRKPolyCanonicRecognizePolyFace;

@@ -132,4 +132,34 @@ TEST(Cloud, RefusesNothingAndNonsense) {
       }
 }
 
+// A fit of fewer points that fails must not be measured against the plane of the earlier ones.
+TEST(Cloud, NewPointsForgetTheOldResults) {
+  const std::vector<VRKMathPoint> plane = Place(support::Patch(10, 10, 40, 40));
+  const std::vector<VRKMathPoint> ball = Place(support::Icosphere(7, 0));
+  const std::array<void (*)(Recogniser&, std::span<const VRKMathPoint>), 2> takePoints{
+      [](Recogniser& recogniser, std::span<const VRKMathPoint> points) {
+        VRKMathPoint centre;
+        VRKMathVector axis;
+        std::array<double, 10> coefficients;
+        recogniser.ComputeQuadricCoeff(points, {}, centre, axis, coefficients);
+      },
+      [](Recogniser& recogniser, std::span<const VRKMathPoint> points) {
+        EXPECT_EQ(recogniser.Run_FixedConstraintsForSphere(points, 0.1, 0, nullptr), 1);
+      }};
+  for (const auto take : takePoints) {
+    Recogniser recogniser(plane);
+    ASSERT_EQ(recogniser.Run(), 0);
+    ASSERT_EQ(recogniser.GetListOfPointsOK().Size(), std::ssize(plane));
+    take(recogniser, ball);
+    EXPECT_EQ(recogniser.GetListOfPointsOK().Size(), 0);
+    double largest = 0, within = 1;
+    recogniser.GetMaxError(0.1, largest, within);
+    EXPECT_EQ(largest, VRKMathInfinite);
+    EXPECT_EQ(within, 0);
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_EQ(form.GetType(), Form::Untyped);
+  }
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "recognition/face_recognition.h"
+#include "support/shapes.h"
 
 namespace {
 
@@ -76,6 +77,24 @@ TEST(FaceVerdict, ForcedDetectionKeepsTheNearestCandidate) {
   ASSERT_TRUE(state._BestForm->GetCylinderParameters(p, d, r));
   EXPECT_EQ(r, 5.5);
   EXPECT_NEAR(state._BestFormError, 0.5, 1e-12);
+}
+
+// The circles of a coarse face widen the tolerances for that face alone.
+TEST(FaceVerdict, EachDetectionSetsItsOwnTolerances) {
+  const auto coarse = support::MakeMesh(support::Tube(10, 30, 12, 6));
+  const auto fine = support::MakeMesh(support::Tube(10, 30, 80, 6));
+  const auto detect = [](FaceRecognition& state, const VRKIPolyMesh& mesh) {
+    state._Surface = &mesh;
+    ASSERT_TRUE(PrepareFace(state));
+    DetectForms(state);
+    EXPECT_GT(state._TolInit, 0);
+  };
+  FaceRecognition first, second;
+  detect(first, *fine);
+  detect(second, *coarse);
+  detect(second, *fine);
+  EXPECT_EQ(second._TolInit, first._TolInit);
+  EXPECT_EQ(second._TolCylinder, first._TolCylinder);
 }
 
 }  // namespace
