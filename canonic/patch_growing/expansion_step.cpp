@@ -131,7 +131,7 @@ class ExpansionStep {
     const FaceView& view = GetFaceView(m_Run, triangle);
     const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
     // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
-    constexpr double kSure = 2.1;  // standard deviations
+    constexpr double kSure = 3;  // standard deviations
     const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
     const double along =
         kSure * noise + view.meanSize / GetSmallestRadius(m_Run._Form) / 2 * VRKRadianToDegree;

@@ -3,6 +3,7 @@
 #include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/form_ruler.h"
+#include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
 
 namespace {
@@ -93,6 +94,20 @@ void GrowAgain(ExpansionRun& run) {
   }
 }
 
+// The faces that the region ran into get back theirs, until that changes little.
+void LeaveNeighbours(ExpansionRun& run) {
+  constexpr int kMostRounds = 4, kFewest = 4;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const int size = run._Region.GetSize();
+    if (round > 0) ExpandStep(run, false);
+    const FormRuler ruler(run._Form);
+    const auto getHeight = [&](const VRKMathPoint& q) { return ruler.GetHeight(q); };
+    GiveBackToNeighbours(run, run._Region, getHeight, run._DigitTol / 3);
+    const bool isSettled = 100 * std::abs(size - run._Region.GetSize()) <= size;
+    if (run._Region.GetSize() < kFewest || !RefitOnScan(run) || isSettled) return;
+  }
+}
+
 // Noise frays the border: what has most of its neighbours on the other side goes there.
 void SmoothBorder(ExpansionRun& run) {
   constexpr int kRounds = 3;
@@ -151,6 +166,7 @@ int GrowFromStart(ExpansionRun& run) {
   if (const int status = RecognizeRegion(run); status != 0) return status;
   ExpandInPasses(run);
   GrowAgain(run);
+  LeaveNeighbours(run);
   SmoothBorder(run);
   FillSmallHoles(run);
   if (run._Settings.cleanResult) CleanResult(run);

@@ -4,6 +4,7 @@
 #include "kernels/form_distances.h"
 #include "mesh/facet_geometry.h"
 #include "patch_growing/form_ruler.h"
+#include "patch_growing/smooth_neighbours.h"
 
 using Form = VRKPolyGeometricForm;
 
@@ -108,4 +109,13 @@ int ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance,
   const int before = patch.GetSize();
   patch.Add(region.GetNumbers());
   return patch.GetSize() - before;
+}
+
+void ScanGrowth::GiveBackToNeighbours(const Form& plane, double noise, NumberSet& patch) {
+  VRKMathPoint origin;
+  VRKMathVector normal;
+  plane.GetPlaneParameters(origin, normal);
+  m_Run._DigitTol = 3 * noise;  // the caller's tolerance for planes is an angle
+  const auto getHeight = [&](const VRKMathPoint& q) { return Dot(q - origin, normal); };
+  ::GiveBackToNeighbours(m_Run, patch, getHeight, noise);
 }

@@ -23,6 +23,9 @@ class ScanGrowth {
   int PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance, int seed,
                                    NumberSet& patch);
 
+  // What lies nearer to a face that goes on smoothly beyond the plane; see smooth_neighbours.h.
+  void GiveBackToNeighbours(const VRKPolyGeometricForm& plane, double noise, NumberSet& patch);
+
  private:
   bool FollowsPlane(int triangle, const VRKMathPoint& origin, const VRKMathVector& normal);
   bool IsNear(int triangle, const VRKPolyGeometricForm& form, double tolerance);

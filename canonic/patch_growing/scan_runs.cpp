@@ -26,6 +26,8 @@ void UpdatePlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const 
   form.SetPlane(plane.GetOrigin(), plane.GetNormal());
 }
 
+constexpr double kTolerancePerNoise = 2.5;
+
 // Two and a half times the noise of the vertices: the mean distance alone would refuse half of them.
 double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const Form& plane,
                                  const VRKRawCollint& triangles) {
@@ -35,16 +37,26 @@ double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const Form& plane,
   const std::vector<VRKMathPoint> positions = GetCorners(mesh, triangles);
   double squares = 0;
   for (const VRKMathPoint& p : positions) squares += std::pow(DistanceToPlane(p, origin, normal), 2);
-  return 2.5 * std::sqrt(squares / static_cast<double>(positions.size()));
+  return kTolerancePerNoise * std::sqrt(squares / static_cast<double>(positions.size()));
 }
 
-// Extends a plane and fits it again as long as it grows.
+// Extends a plane and fits it again as long as it grows. Then the faces that it ran into get back theirs,
+// until that changes little.
 void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGrowth& growth,
                  double tolerance, NumberSet& patch, Form& form) {
+  const double noise = tolerance / kTolerancePerNoise;
+  constexpr int kMostRounds = 6;
   for (int size = 0; size < patch.GetSize();) {
     size = patch.GetSize();
     growth.PropagatePrimitiveByDistance(form, tolerance, patch);
     UpdatePlane(settings, mesh, patch.GetNumbers(), form);
+  }
+  for (int round = 0; round < kMostRounds; ++round) {
+    const int size = patch.GetSize();
+    if (round > 0) growth.PropagatePrimitiveByDistance(form, tolerance, patch);
+    growth.GiveBackToNeighbours(form, noise, patch);
+    UpdatePlane(settings, mesh, patch.GetNumbers(), form);
+    if (100 * std::abs(size - patch.GetSize()) <= size) return;
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "VRKPolyDetectPatch.h"
 #include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
 #include "support/plants.h"
 #include "support/shapes.h"
 
@@ -71,6 +72,34 @@ TEST(ScanRuns, GrowACylinderFromTwoSidesAndAPlaneFromOne) {
   ASSERT_TRUE(form.GetPlaneParameters(point, normal));
   EXPECT_LT(FoldedAngle(normal, axis), 1);
   EXPECT_LT(GetShare(exact, triangles).ofSide, 0.02);
+}
+
+// The noise hides for several triangles that a face bends down beyond the middle, at once or more and more.
+TEST(ScanRuns, EndPlanesWhereTheFaceBends) {
+  struct Bend {
+    const char* name;
+    double (*getDepth)(double);  // so far beyond the middle
+  };
+  for (const auto& [name, getDepth] :
+       {Bend{"by 4 degrees", [](double x) { return std::tan(4 / VRKRadianToDegree) * x; }},
+        Bend{"into a round", [](double x) { return 20 - std::sqrt(400 - x * x); }}}) {
+    SCOPED_TRACE(name);
+    support::Shape sheet = support::Patch(60, 40, 60, 40);
+    for (VRKMathPoint& p : sheet.points)
+      if (p.x > 45) p.z -= getDepth(p.x - 45);
+    const auto exact = support::MakeMesh(sheet), mesh = support::MakeMesh(Scanned(sheet));
+    const auto isFlat = [&](int t) { return VRKFacetCentroid(exact->GetTrianglePositions(t)).x < 45; };
+    const int seed = 40 * 60 + 41;
+    ASSERT_TRUE(isFlat(seed));
+    VRKPolyDetectPatch detection;
+    detection.SetToleranceDigit(5);  // degrees
+    VRKRawCollint triangles;
+    Form form;
+    ASSERT_EQ(detection.RunDigit(Form::Plane, VRKRawCollint{seed}, *mesh, triangles, form), S_OK);
+    const auto nbRight = std::count_if(triangles.begin(), triangles.end(), isFlat);
+    EXPECT_GT(nbRight, 0.97 * 45 * 40 * 2);
+    EXPECT_LT(triangles.Size() - nbRight, 0.04 * 45 * 40 * 2);
+  }
 }
 
 TEST(ScanRuns, RefuseWrongSeedsAndForms) {
