@@ -1,6 +1,9 @@
 #include "kernels/fit_problem.h"
 
 #include <algorithm>
+#include <cmath>
+
+#include "math/matrix.h"
 
 FormValues Transform(const FormValues& form, const FitPoints& points) {
   FormValues transformed = form;
@@ -27,6 +30,14 @@ FitProblem::FitProblem(FormFamily family, std::vector<Slot> unknowns, const Form
   const auto nbPlaces = static_cast<Eigen::Index>(m_Places.positions.size());
   m_Residuals.resize(nbPlaces);
   m_Jacobian.resize(nbPlaces, static_cast<Eigen::Index>(m_Unknowns.size()));
+  if (m_Family != FormFamily::Torus || m_Residual != Residual::PerRadius) return;
+  const std::vector<VRKMathPoint> sample = points.GetSample();
+  const auto count = static_cast<double>(sample.size());
+  for (const VRKMathPoint& p : sample) m_Mean += ToEigen(p - VRKMathPoint{}) / count;
+  for (const VRKMathPoint& p : sample) {
+    const Eigen::Vector3d u = ToEigen(p - VRKMathPoint{}) - m_Mean;
+    m_Spread += u * u.transpose() / count;
+  }
 }
 
 Unknowns FitProblem::GetUnknowns(const FormValues& form) const {
@@ -49,12 +60,27 @@ void FitProblem::Evaluate(const Unknowns& y) const {
     for (std::size_t k = 0; k < m_Unknowns.size(); ++k)
       m_Jacobian(i, static_cast<Eigen::Index>(k)) = derivative[static_cast<std::size_t>(m_Unknowns[k])];
   }
-  if (m_Residual == Residual::PerRadius) {
-    const double radius = form[Slot::Radius];
-    m_Residuals /= radius;
-    m_Jacobian /= radius;
-    if (const int column = Find(Slot::Radius); column >= 0) m_Jacobian.col(column) -= m_Residuals / radius;
+  if (m_Residual == Residual::PerRadius) DivideByRadii(form);
+}
+
+// By the radius; for a torus by both, and by how far the points lie from its axis.
+void FitProblem::DivideByRadii(const FormValues& form) const {
+  double divisor = form[Slot::Radius];
+  FormValues derivative;  // of its logarithm
+  derivative[Slot::Radius] = 1 / divisor;
+  if (m_Family == FormFamily::Torus) {
+    const Eigen::Vector3d d = ToEigen(form.GetAxis()), u = m_Mean - ToEigen(form.GetPoint() - VRKMathPoint{});
+    const Eigen::Matrix3d spread = m_Spread + u * u.transpose();
+    const double square = spread.trace() - d.dot(spread * d);  // of the distance from the axis
+    divisor *= 4 * form[Slot::MinorRadius] * std::sqrt(square);
+    derivative[Slot::MinorRadius] = 1 / form[Slot::MinorRadius];
+    derivative.SetPoint(VRKMathPoint{} + ToVector((u.dot(d) * d - u) / square));
+    derivative.SetAxis(ToVector(-spread * d / square));
   }
+  m_Residuals /= divisor;
+  m_Jacobian /= divisor;
+  for (std::size_t k = 0; k < m_Unknowns.size(); ++k)
+    m_Jacobian.col(static_cast<Eigen::Index>(k)) -= derivative[m_Unknowns[k]] * m_Residuals;
 }
 
 double FitProblem::GetValue(const Unknowns& y, Unknowns& gradient) const {

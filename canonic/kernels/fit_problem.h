@@ -15,8 +15,8 @@ FormValues TransformBack(const FormValues& form, const FitPoints& points);
 // slots are fixed.
 class FitProblem {
  public:
-  // The residuals of cylinders and spheres grow with the radius, so that noisy arcs of them shrink. Divided
-  // by it they are nearly twice the distances (Pratt 1987).
+  // The residuals of cylinders, spheres and tori grow with the radii, so that noisy arcs of them shrink.
+  // Divided by these they are nearly twice the distances (Pratt 1987, Taubin 1991).
   enum class Residual { Algebraic, PerRadius };
 
   FitProblem(FormFamily family, std::vector<Slot> unknowns, const FormValues& fixed, const FitPoints& points,
@@ -33,6 +33,7 @@ class FitProblem {
 
  private:
   void Evaluate(const Unknowns& y) const;
+  void DivideByRadii(const FormValues& form) const;
   int Find(Slot slot) const;  // place among the unknowns, −1 = fixed
   void RemoveComponent(Slot first, const VRKMathVector& direction, Eigen::MatrixXd& jacobian) const;
 
@@ -41,6 +42,9 @@ class FitProblem {
   FormValues m_Fixed;
   Residual m_Residual;
   const FitPoints::Places& m_Places;
-  mutable Eigen::VectorXd m_Residuals;  // at the places, before the weights
+  // Of the points, as a torus needs them per radius.
+  Eigen::Vector3d m_Mean = Eigen::Vector3d::Zero();
+  Eigen::Matrix3d m_Spread = Eigen::Matrix3d::Zero();  // mean square distances from the mean
+  mutable Eigen::VectorXd m_Residuals;                 // at the places, before the weights
   mutable Eigen::MatrixXd m_Jacobian;
 };

@@ -99,10 +99,22 @@ std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValue
 
 std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& start, int iterationLimit) {
   const auto& [p, d, minor, major] = start;
+  const auto getForm = [](const VRKMathPoint& centre, const VRKMathVector& axis, double r, double R) {
+    FormValues form = GetForm(centre, axis, R);
+    form[Slot::MinorRadius] = r;
+    return form;
+  };
   std::array x{major, minor, p.x, p.y, p.z, d.x, d.y, d.z};
   if (!Fit(ObjTorus, points, x, iterationLimit)) return std::nullopt;
-  return TorusValues{
-      {x[2], x[3], x[4]}, VRKMathVector{x[5], x[6], x[7]}.Normalized(), std::abs(x[1]), std::abs(x[0])};
+  Refined best = Refine(ObjTorus, points, getForm({x[2], x[3], x[4]}, {x[5], x[6], x[7]}, x[1], x[0]));
+  // Noise draws the engine towards a ring without radius, where its residuals fade. A good start then leads
+  // to a better torus by itself.
+  if (const Refined near = Refine(ObjTorus, points, getForm(p, d.Normalized(), minor, major));
+      near.value < best.value)
+    best = near;
+  const FormValues& form = best.form;
+  return TorusValues{form.GetPoint(), form.GetAxis().Normalized(), std::abs(form[Slot::MinorRadius]),
+                     std::abs(form[Slot::Radius])};
 }
 
 std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VRKMathPoint> points) {

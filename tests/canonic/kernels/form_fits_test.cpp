@@ -237,11 +237,17 @@ TEST(NoisyArcs, KeepTheirRadius) {
   const auto cap = sampler.Revolve(placement, [&](double t) {
     return std::pair{10 * std::cos(arc * (t - 0.5)), 10 * std::sin(arc * (t - 0.5))};
   });
+  const auto bend = Sampler(20000, arc, 0.1).Revolve(placement, [](double t) {
+    return std::pair{10 + 3 * std::cos(kTurn * t), 3 * std::sin(kTurn * t)};
+  });
   const auto cylinder = FitCylinder(FitPoints(tube), {placement.Place({}), placement.Turn({0, 0, 1}), 9});
   const auto sphere = FitSphere(FitPoints(cap), {placement.Place({}), 9});
-  ASSERT_TRUE(cylinder && sphere);
+  const auto torus = FitTorus(FitPoints(bend), {placement.Place({}), placement.Turn({0, 0, 1}), 3, 9});
+  ASSERT_TRUE(cylinder && sphere && torus);
   EXPECT_NEAR(cylinder->radius, 10, 0.3);
   EXPECT_NEAR(sphere->radius, 10, 0.3);
+  EXPECT_NEAR(torus->major, 10, 0.3);
+  EXPECT_NEAR(torus->minor, 3, 0.03);
 }
 
 // All threads meet at the tables of one point set, which the first fit makes.
