@@ -133,6 +133,13 @@ class RecognitionLoop {
     const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
     const auto torus = FitTorusOfSurface(points, GetSurface(m_Run, m_Run._Region.GetNumbers()));
     if (!torus) return;
+    if (m_Run.IsOfScan()) {
+      BestFit best(points, m_Run._DigitTol);
+      if (IsFound()) best.Offer(m_Run._Form);
+      best.Offer(torus);
+      m_Run._Form = best.GetForm();
+      return;
+    }
     const double error = MeasureForm(MakeForm(*torus), points, 0).largest;
     const double known = IsFound() ? MeasureForm(m_Run._Form, points, 0).largest : torus->minor / 100;
     if (error < known) m_Run._Form = MakeForm(*torus);

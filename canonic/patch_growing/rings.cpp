@@ -1,5 +1,30 @@
 #include "patch_growing/sphere_start.h"
 
+Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize) {
+  constexpr double kSharpEdge = 60;  // degrees
+  const TriangleShape shape = GetShape(run, triangle);
+  if (!HasSimilarSize(shape.size, meanSize)) return Beside::HasOtherSize;
+  for (const int t : run._Mesh.GetTriangleNeighbors(triangle)) {
+    if (t == 0 || !region.Contains(t)) continue;
+    const TriangleShape neighbour = GetShape(run, t);
+    if (!HasSimilarSize(shape.size, neighbour.size)) return Beside::HasOtherSize;
+    return shape.normal.AngleTo(neighbour.normal) > kSharpEdge ? Beside::TurnsAway : Beside::GoesOn;
+  }
+  return Beside::GoesOn;
+}
+
+double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles) {
+  return AddUp(run, triangles).size / std::max(1, triangles.Size());
+}
+
+VRKRawCollint GetFront(const ExpansionRun& run, const NumberSet& region) {
+  NumberSet front;
+  for (const int t : region)
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
+      if (neighbour != 0 && !region.Contains(neighbour)) front.Add(neighbour);
+  return front.GetNumbers();
+}
+
 Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
   // By the coarse rule for normals only what lies beyond an edge is passed over.
   const double largestTurn = run._NormalRule == NormalRule::OfTriangles ? 60 : 20;  // degrees
@@ -34,6 +59,20 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
           if (!run.IsDeactivated(t) && !region.Contains(t) && isLike(t)) region.Add(t);
   rings.triangles = region.GetNumbers();
   return rings;
+}
+
+int EstimateNRings(const VRKIPolyMesh& mesh, int start, const NumberSet& border) {
+  NumberSet seen;
+  seen.Add(start);
+  for (int ring = 1, place = 1;; ++ring) {
+    const int end = seen.GetSize();
+    bool isReached = false;
+    for (; place <= end; ++place)
+      for (const int t : mesh.GetTriangleNeighbors(seen.GetNumbers()[place]))
+        if (t != 0 && seen.Add(t)) isReached = isReached || border.Contains(t);
+    if (isReached) return ring;
+    if (seen.GetSize() == end) return ring - 1;
+  }
 }
 
 VRKRawCollint InitConeRegion(ExpansionRun& run, int seed) {

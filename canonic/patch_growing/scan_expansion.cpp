@@ -143,6 +143,8 @@ bool FindScanStart(ExpansionRun& run) {
       return InitCylinderFromSpheres(run);
     case Form::Sphere:
       return RecognizeSphereAroundSeed(run, run._SeedTriangle).has_value();
+    case Form::Torus:
+      return InitTorusFromSpheres(run);
     default:
       return false;
   }

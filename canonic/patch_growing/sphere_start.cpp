@@ -4,6 +4,7 @@
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "math/matrix.h"
+#include "patch_growing/tube_points.h"
 #include "patches/patch_geometry.h"
 
 std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
@@ -102,6 +103,18 @@ void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
   }
 }
 
+// The next spheres along a tube begin with as many rings as the first one covers from its middle.
+void EstimateRingsOfTube(ExpansionRun& run) {
+  constexpr int kFewest = 5;
+  const NumberSet border(GetBorderTriangles(run, run._Region));
+  const auto middle = ProjectCentroidOnTriangles(run._Mesh, run._Region.GetNumbers());
+  const int start = middle && middle->triangle != 0 ? middle->triangle : run._SeedTriangle;
+  run._NbRings = EstimateNRings(run._Mesh, start, border);
+  if (run._NbRings >= kFewest) return;
+  VRKHVMOutput::GetOut() << " Error In EstimateNRings ============ \n";
+  run._NbRings = std::max(kFewest, EstimateNRings(run._Mesh, run._SeedTriangle, border));
+}
+
 }  // namespace
 
 std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options) {
@@ -128,6 +141,7 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
   RefitSphere(run, start.largestDistance);
   GrowSphere(run, start, options.keepsDirection);
   start.sphere = GetSphere(run);
+  if (run._Type == Form::Torus && seed == run._SeedTriangle) EstimateRingsOfTube(run);
   return start;
 }
 

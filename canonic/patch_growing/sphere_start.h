@@ -25,6 +25,10 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
 // The region of the better of two spheres, as far as a cylinder explains it.
 bool InitCylinderFromSpheres(ExpansionRun& run);
 
+// sphere_chain.cpp: spheres one after the other along the tube of a torus. Leaves what they cover in the run,
+// and the points that lead its sections; false with fewer than three spheres.
+bool InitTorusFromSpheres(ExpansionRun& run);
+
 // strip_start.cpp: when the seed lies in a strip between two zones of deactivated triangles, the region
 // becomes the whole strip, and _NearDeactivatedZone is set.
 void PropagateInActiveCase(ExpansionRun& run);
@@ -39,5 +43,15 @@ struct Rings {
   int count = 0;                    // of the last ring, plus 1
 };
 Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings);
+// The rings round a triangle up to the first one that holds a triangle of the border, or all there are.
+int EstimateNRings(const VRKIPolyMesh& mesh, int start, const NumberSet& border);
+
+// What lies beside a region, and whether a growth may begin there: at a triangle like the region's mean one
+// and like its neighbour in the region.
+VRKRawCollint GetFront(const ExpansionRun& run, const NumberSet& region);
+enum class Beside { GoesOn, HasOtherSize, TurnsAway };
+Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize);
+double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles);
+
 // All that turns little from the triangles taken in the first three rings.
 VRKRawCollint InitConeRegion(ExpansionRun& run, int seed);

@@ -5,34 +5,6 @@ namespace {
 
 constexpr int kNbRings = 100;
 
-// Whether a growth may begin at a triangle beside a region: it is like the region's mean triangle and like
-// its neighbour there.
-enum class Beside { GoesOn, HasOtherSize, TurnsAway };
-Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize) {
-  constexpr double kSharpEdge = 60;  // degrees
-  const TriangleShape shape = GetShape(run, triangle);
-  if (!HasSimilarSize(shape.size, meanSize)) return Beside::HasOtherSize;
-  for (const int t : run._Mesh.GetTriangleNeighbors(triangle)) {
-    if (t == 0 || !region.Contains(t)) continue;
-    const TriangleShape neighbour = GetShape(run, t);
-    if (!HasSimilarSize(shape.size, neighbour.size)) return Beside::HasOtherSize;
-    return shape.normal.AngleTo(neighbour.normal) > kSharpEdge ? Beside::TurnsAway : Beside::GoesOn;
-  }
-  return Beside::GoesOn;
-}
-
-double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles) {
-  return AddUp(run, triangles).size / std::max(1, triangles.Size());
-}
-
-VRKRawCollint GetFront(const ExpansionRun& run, const NumberSet& region) {
-  NumberSet front;
-  for (const int t : region)
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && !region.Contains(neighbour)) front.Add(neighbour);
-  return front.GetNumbers();
-}
-
 // Rings round a triangle up to a deactivated one, and those round the triangles beside them that reach one as
 // well. Empty when there is none within the rings.
 VRKRawCollint BuildSeedDisk(ExpansionRun& run, int start) {
@@ -123,7 +95,8 @@ class Strip {
     std::vector<VRKMathPoint> middles;
     VRKMathVector normal = GetMeanNormal(m_Run, piece);
     while (piece.Size() > 0) {
-      if (const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, piece)) middles.push_back(*middle);
+      if (const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, piece))
+        middles.push_back(middle->position);
       piece = Without(GrowAcross(piece), m_Region);
       const VRKMathVector next = GetMeanNormal(m_Run, piece);
       if (piece.Size() == 0 || normal.AngleTo(next) > kLargestTurn) break;
@@ -177,7 +150,7 @@ void PropagateInActiveCase(ExpansionRun& run) {
   }
   std::vector<VRKMathPoint> points = strip.Follow(sides[0]);
   std::reverse(points.begin(), points.end());
-  if (const auto middle = ProjectCentroidOnTriangles(run._Mesh, disk)) points.push_back(*middle);
+  if (const auto middle = ProjectCentroidOnTriangles(run._Mesh, disk)) points.push_back(middle->position);
   const std::vector<VRKMathPoint> others = strip.Follow(sides[1]);
   points.insert(points.end(), others.begin(), others.end());
   constexpr int kFewestPoints = 25;

@@ -1,18 +1,18 @@
 #include "patch_growing/tube_points.h"
 
-#include "fillet_sections/mesh_projection.h"
 #include "fillet_sections/point_chain.h"
 #include "mesh/mesh_copy.h"
 #include "patches/patch_geometry.h"
 
-std::optional<VRKMathPoint> ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
-                                                       const VRKRawCollint& triangles) {
+std::optional<MeshProjection> ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
+                                                         const VRKRawCollint& triangles) {
   const auto copy = VRKPolyMeshCopyOper().Run(mesh, triangles);
   if (!copy) return std::nullopt;
   const VRKMathPoint mean = GetMeanPoint(GetPositions(mesh, GetVerticesOfFacets(mesh, triangles)));
   std::unique_ptr<VRKPolyTriangleTree> tree;
-  const MeshProjection projection = ProjectPointOnPolyMesh(*copy, mean, tree);
-  return projection.triangle != 0 ? projection.position : mean;
+  const MeshProjection onCopy = ProjectPointOnPolyMesh(*copy, mean, tree);
+  if (onCopy.triangle == 0) return MeshProjection{.position = mean};
+  return MeshProjection{0, triangles[onCopy.triangle], onCopy.position};
 }
 
 namespace {

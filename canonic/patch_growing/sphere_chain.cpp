@@ -1,0 +1,209 @@
+#include <numeric>
+
+#include "VRKPolySegm_Utilities.h"
+#include "fillet_sections/point_chain.h"
+#include "patch_growing/sphere_start.h"
+#include "patch_growing/tube_points.h"
+#include "patches/patch_geometry.h"
+
+namespace {
+
+VRKMathPoint GetCentroid(const ExpansionRun& run, int triangle) {
+  return VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
+}
+
+std::optional<VRKMathPoint> FindCircleCentre(std::span<const VRKMathPoint> points) {
+  double radius = 0, error = 0;
+  VRKMathPoint centre;
+  VRKMathVector normal;
+  if (!VRKPolySegm_Utilities::DetectBestCircle(points, radius, centre, normal, error)) return std::nullopt;
+  return centre;
+}
+
+// Points on the tube in their order along it.
+class TubeChain {
+ public:
+  explicit TubeChain(std::vector<VRKMathPoint> points) : m_Points(std::move(points)) {
+    if (m_Points.size() > 1) SortSectionsByProximity(m_Points);
+    if (m_Points.size() > 2) m_Centre = FindCircleCentre(m_Points);
+  }
+
+  struct End {
+    VRKMathPoint point, before;
+    VRKMathVector GetDirection() const { return (point - before).Normalized(); }
+  };
+  bool HasEnds() const { return m_Points.size() > 1; }
+  End GetFirst() const { return {m_Points[0], m_Points[1]}; }
+  End GetLast() const { return {m_Points.back(), m_Points[m_Points.size() - 2]}; }
+  End GetNearestEnd(const VRKMathPoint& p) const {
+    return p.DistanceTo(m_Points.front()) < p.DistanceTo(m_Points.back()) ? GetFirst() : GetLast();
+  }
+
+  // The point lies beyond an end, not beside the chain.
+  bool GoesOnStraight(const VRKMathPoint& p) const {
+    constexpr double kLargestTurn = 30;  // degrees
+    const End end = GetNearestEnd(p);
+    const double distance = p.DistanceTo(end.point);
+    return std::all_of(m_Points.begin(), m_Points.end(),
+                       [&](const VRKMathPoint& q) { return p.DistanceTo(q) >= distance; }) &&
+           end.GetDirection().AngleTo(p - end.point) <= kLargestTurn;
+  }
+  // The chain would bend to its other side there.
+  bool BendsBack(const VRKMathPoint& p) const {
+    if (!m_Centre) return false;
+    const End end = GetNearestEnd(p);
+    const auto centre = FindCircleCentre(std::array{end.before, end.point, p});
+    return centre && (*m_Centre - end.point).AngleTo(*centre - end.point) > 90;
+  }
+  bool IsCurved() const { return m_Centre.has_value(); }
+
+ private:
+  std::vector<VRKMathPoint> m_Points;
+  std::optional<VRKMathPoint> m_Centre;  // of the circle through more than two
+};
+
+// The triangles in the order in which they lie off a direction; one for each whole degree.
+VRKRawCollint SortTrianglesByAngle(const ExpansionRun& run, const VRKRawCollint& triangles,
+                                   const TubeChain::End& end) {
+  std::array<int, 181> byDegree{};
+  for (const int t : triangles) {
+    const double angle = end.GetDirection().AngleTo(GetCentroid(run, t) - end.point);
+    int& first = byDegree[static_cast<std::size_t>(std::lround(angle))];
+    if (first == 0) first = t;
+  }
+  VRKRawCollint sorted;
+  for (const int t : byDegree)
+    if (t != 0) sorted.Append(t);
+  return sorted;
+}
+
+// Follows the tube of a torus from a sphere that fits it: beside what was found so far it looks for further
+// spheres of that radius which continue the tube.
+class SphereChain {
+ public:
+  SphereChain(ExpansionRun& run, const SphereStart& first)
+      : m_Run(run),
+        m_Region(run._Region),
+        m_Radius(first.sphere.radius),
+        m_Tolerance(std::min(first.largestDistance, run._DigitTol)),
+        m_MeanSize(GetMeanSize(run, run._Region.GetNumbers())),
+        m_Inside(FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()))) {
+    Accept(run._Region.GetNumbers(), m_Radius, GetMiddle(), GetDirection(first.sphere, run._SeedTriangle));
+  }
+
+  void Follow() {
+    constexpr int kMostWork = 50000;  // triangles covered by all spheres, which bounds the time
+    while (m_Work < kMostWork && Extend()) {
+    }
+  }
+
+  const NumberSet& GetRegion() const { return m_Region; }
+  const std::vector<VRKMathPoint>& GetPoints() const { return m_Points; }
+  double GetMeanRadius() const {
+    return std::accumulate(m_Radii.begin(), m_Radii.end(), 0.0) / static_cast<double>(m_Radii.size());
+  }
+
+ private:
+  // Takes a sphere at one end of the chain, at both in turn.
+  bool Extend() {
+    const TubeChain chain(m_Points);
+    VRKRawCollint front = GetFront(m_Run, m_Region);
+    if (chain.HasEnds())
+      front =
+          SortTrianglesByAngle(m_Run, front, m_Points.size() % 2 == 0 ? chain.GetLast() : chain.GetFirst());
+    return std::any_of(front.begin(), front.end(), [&](int t) {
+      if (m_Refused.Contains(t)) return false;
+      const bool isTaken = Take(t, chain);
+      if (!isTaken) m_Refused.Add(t);
+      return isTaken;
+    });
+  }
+
+  bool Take(int seed, const TubeChain& chain) {
+    if (Judge(m_Run, m_Region, seed, m_MeanSize) == Beside::HasOtherSize) return false;
+    const auto start = RecognizeSphereAroundSeed(m_Run, seed);
+    const VRKRawCollint covered = m_Run._Region.GetNumbers();
+    m_Work += covered.Size();
+    if (!start) {
+      m_Refused.Add(covered);
+      return false;
+    }
+    const VRKMathVector direction = GetDirection(start->sphere, seed);
+    double radius = start->sphere.radius;
+    const VRKMathPoint middle = GetMiddle();
+    if (std::abs(radius - m_Radius) < m_Tolerance) {
+      if (!ContinuesNeighbour(seed, direction)) return false;
+    } else if (std::abs(radius - std::floor(m_Radius + 0.5)) < 1) {
+      const bool isNear =
+          chain.HasEnds() ? chain.GoesOnStraight(middle) : std::abs(radius - m_Radius) < 2 * m_Tolerance;
+      if (!isNear) return false;
+      radius = m_Radius;
+    } else {
+      if (std::abs(radius - GetMeanRadius()) >= 2) m_Refused.Add(covered);
+      return false;
+    }
+    if (chain.IsCurved() && (chain.BendsBack(middle) || LiesOnOtherSide(seed, covered))) return false;
+    Accept(covered, radius, middle, direction);
+    return true;
+  }
+
+  void Accept(const VRKRawCollint& covered, double radius, const VRKMathPoint& middle,
+              const VRKMathVector& direction) {
+    m_Radii.push_back(radius);
+    m_Points.push_back(middle);
+    m_Region.Add(covered);
+    for (const int t : covered) m_DirectionOf.Insert(t, direction);  // unless it has one
+  }
+
+  VRKMathVector GetDirection(const SphereValues& sphere, int triangle) const {
+    return (GetCentroid(m_Run, triangle) - sphere.centre).Normalized();
+  }
+  VRKMathPoint GetMiddle() const {  // of the last sphere's triangles
+    const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, m_Run._Region.GetNumbers());
+    return middle ? middle->position : VRKMathPoint{};
+  }
+
+  bool ContinuesNeighbour(int triangle, const VRKMathVector& direction) const {
+    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
+      if (const VRKMathVector* known = t != 0 && m_Region.Contains(t) ? m_DirectionOf.Find(t) : nullptr)
+        return known->AngleTo(direction) <= 90;
+    return false;
+  }
+
+  // Of the surface, seen from the first sphere.
+  bool LiesOnOtherSide(int seed, const VRKRawCollint& covered) const {
+    const auto sphere = FitSphereToVertices(m_Run, GetVerticesOfFacets(m_Run._Mesh, covered));
+    if (!sphere || !m_Inside) return false;
+    const VRKMathPoint p = GetCentroid(m_Run, seed);
+    const double angle = (sphere->centre - p).AngleTo(m_Inside->centre - p);
+    if (angle <= 90) return false;
+    VRKHVMOutput::GetOut() << "       Print debug : " << angle << "\n";
+    return true;
+  }
+
+  ExpansionRun& m_Run;
+  NumberSet m_Region;   // of all spheres
+  NumberSet m_Refused;  // begin no sphere any more
+  const double m_Radius, m_Tolerance, m_MeanSize;
+  const std::optional<SphereValues> m_Inside;  // the first region's
+  std::vector<double> m_Radii;
+  std::vector<VRKMathPoint> m_Points;
+  VRKHTable_K_D<int, VRKMathVector> m_DirectionOf;  // by triangle: of the sphere that took it first
+  int m_Work = 0;
+};
+
+}  // namespace
+
+bool InitTorusFromSpheres(ExpansionRun& run) {
+  const auto first = RecognizeSphereAroundSeed(run, run._SeedTriangle);
+  if (!first) return false;
+  SphereChain chain(run, *first);
+  chain.Follow();
+  run._Region = chain.GetRegion();
+  constexpr std::size_t kFewest = 3;  // points; on a dense scan the first sphere may not be the tube
+  if (chain.GetPoints().size() < kFewest) return false;
+  ImposeTubePoints(run, chain.GetPoints(), chain.GetMeanRadius());
+  VRKHVMOutput::GetOut() << " Print Bqv : _ImposedNbOfPtsForFillet = " << run._ImposedPtsForFillet.size()
+                         << "         " << run._Region.GetSize() << "\n";
+  return true;
+}
