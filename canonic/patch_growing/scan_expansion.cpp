@@ -141,6 +141,14 @@ bool FindScanStart(ExpansionRun& run) {
   switch (run._Type) {
     case Form::Cylinder:
       return InitCylinderFromSpheres(run);
+    case Form::Cone: {
+      // Imposed values make a small piece certain.
+      const double tolerance = run._DigitTol;
+      if (run.HasConstraint()) run._DigitTol /= 2;
+      const bool isFound = InitConeWithConstraints(run);
+      run._DigitTol = tolerance;
+      return isFound;
+    }
     case Form::Sphere:
       return RecognizeSphereAroundSeed(run, run._SeedTriangle).has_value();
     case Form::Torus:
@@ -182,10 +190,12 @@ int ExpandOnScan(ExpansionRun& run) {
   constexpr int kEnoughWork = 50000;           // triangles grown in vain: the tolerance spans whole faces
   const VRKechTimer timer;
   run._EstimateTol = run._DigitTol;
-  if (!FindScanStart(run) || run._Region.GetSize() < kFewest) {
+  const auto startAnew = [&] {
     run._Region = {};
     run._Region = NumberSet(FindStart(run));
-  }
+  };
+  const bool hasOwnStart = FindScanStart(run) && run._Region.GetSize() >= kFewest;
+  if (!hasOwnStart) startAnew();
   Expansion best;
   int status = GrowFromStart(run);
   const auto keepLarger = [&] {
@@ -193,6 +203,11 @@ int ExpandOnScan(ExpansionRun& run) {
   };
   if (status == 0) keepLarger();
   int nbGrown = run._Region.GetSize();
+  if (hasOwnStart && best.triangles.Size() < kCertain) {
+    startAnew();
+    if (GrowFromStart(run) == 0) keepLarger();
+    nbGrown += run._Region.GetSize();
+  }
   // Where the noise hides the form, another first region may show it.
   for (const int count : {60, 250, 1000, 4000}) {
     if (best.triangles.Size() >= kCertain || nbGrown > kEnoughWork) break;
