@@ -110,7 +110,7 @@ std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& 
   // Noise draws the engine towards a ring without radius, where its residuals fade. A good start then leads
   // to a better torus by itself.
   if (const Refined near = Refine(ObjTorus, points, getForm(p, d.Normalized(), minor, major));
-      near.value < best.value)
+      near.value < best.value || std::isnan(best.value))
     best = near;
   const FormValues& form = best.form;
   return TorusValues{form.GetPoint(), form.GetAxis().Normalized(), std::abs(form[Slot::MinorRadius]),

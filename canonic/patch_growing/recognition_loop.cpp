@@ -3,6 +3,7 @@
 #include "mesh/mesh_copy.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/form_ruler.h"
+#include "patch_growing/surface_torus.h"
 
 namespace {
 

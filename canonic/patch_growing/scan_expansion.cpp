@@ -127,6 +127,15 @@ void SmoothBorder(ExpansionRun& run) {
   }
 }
 
+// With imposed values the start is judged more strictly.
+bool StartCone(ExpansionRun& run) {
+  const double tolerance = run._DigitTol;
+  if (run.HasConstraint()) run._DigitTol /= 2;
+  const bool isFound = InitConeWithConstraints(run);
+  run._DigitTol = tolerance;
+  return isFound;
+}
+
 bool FindScanStart(ExpansionRun& run) {
   const VRKechTimer timer;
   run._NormalRule = NormalRule::OfTriangles;
@@ -141,14 +150,8 @@ bool FindScanStart(ExpansionRun& run) {
   switch (run._Type) {
     case Form::Cylinder:
       return InitCylinderFromSpheres(run);
-    case Form::Cone: {
-      // Imposed values make a small piece certain.
-      const double tolerance = run._DigitTol;
-      if (run.HasConstraint()) run._DigitTol /= 2;
-      const bool isFound = InitConeWithConstraints(run);
-      run._DigitTol = tolerance;
-      return isFound;
-    }
+    case Form::Cone:
+      return StartCone(run);
     case Form::Sphere:
       return RecognizeSphereAroundSeed(run, run._SeedTriangle).has_value();
     case Form::Torus:
@@ -190,30 +193,30 @@ int ExpandOnScan(ExpansionRun& run) {
   constexpr int kEnoughWork = 50000;           // triangles grown in vain: the tolerance spans whole faces
   const VRKechTimer timer;
   run._EstimateTol = run._DigitTol;
-  const auto startAnew = [&] {
+  Expansion best;
+  int nbGrown = 0;
+  const auto grow = [&] {
+    const int status = GrowFromStart(run);
+    if (status == 0 && run._Region.GetSize() > best.triangles.Size())
+      best = {run._Region.GetNumbers(), run._Form};
+    nbGrown += run._Region.GetSize();
+    return status;
+  };
+  const auto growFromGeneralStart = [&] {
     run._Region = {};
     run._Region = NumberSet(FindStart(run));
+    return grow();
   };
+  const auto isEnough = [&] { return best.triangles.Size() >= kCertain || nbGrown > kEnoughWork; };
+
   const bool hasOwnStart = FindScanStart(run) && run._Region.GetSize() >= kFewest;
-  if (!hasOwnStart) startAnew();
-  Expansion best;
-  int status = GrowFromStart(run);
-  const auto keepLarger = [&] {
-    if (run._Region.GetSize() > best.triangles.Size()) best = {run._Region.GetNumbers(), run._Form};
-  };
-  if (status == 0) keepLarger();
-  int nbGrown = run._Region.GetSize();
-  if (hasOwnStart && best.triangles.Size() < kCertain) {
-    startAnew();
-    if (GrowFromStart(run) == 0) keepLarger();
-    nbGrown += run._Region.GetSize();
-  }
+  const int status = hasOwnStart ? grow() : growFromGeneralStart();
+  if (hasOwnStart && !isEnough()) growFromGeneralStart();
   // Where the noise hides the form, another first region may show it.
   for (const int count : {60, 250, 1000, 4000}) {
-    if (best.triangles.Size() >= kCertain || nbGrown > kEnoughWork) break;
+    if (isEnough()) break;
     run._Region = NumberSet(GrowRound(run, run._SeedTriangle, count));
-    if (GrowFromStart(run) == 0) keepLarger();
-    nbGrown += run._Region.GetSize();
+    grow();
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
   if (best.triangles.Size() == 0) return status != 0 ? status : 1;

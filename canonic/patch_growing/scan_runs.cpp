@@ -1,6 +1,7 @@
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/form_distances.h"
+#include "kernels/form_fits.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/scan_growth.h"
 #include "patches/patch_geometry.h"

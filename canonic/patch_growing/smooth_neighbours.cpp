@@ -49,7 +49,7 @@ class Neighbours {
     for (int place = 1; place <= face.GetSize() && face.GetSize() < kEnough; ++place)
       for (const int t : m_Run._Mesh.GetTriangleNeighbors(face.GetNumbers()[place]))
         if (IsBeyond(t) && GetFaceView(m_Run, t).normal.AngleTo(normal) < kSameFace) face.Add(t);
-    for (const int t : face) m_Seen.Add(t);
+    m_Seen.Add(face.GetNumbers());
     return face.GetNumbers();
   }
 

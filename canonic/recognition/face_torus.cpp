@@ -13,8 +13,7 @@ std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusVal
   const auto torus = FitTorus(*state._FitPoints, start, kFitIterations);
   if (!torus || torus->major < 0.001 * torus->minor) return std::nullopt;  // a sphere
   constexpr double kStraight = 500;  // a ring so much wider than the face does not bend there: a cylinder
-  const double extent = 30 / state._FitPoints->GetScale();
-  if (std::max(torus->minor, torus->major) > kStraight * extent) return std::nullopt;
+  if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;
   Offer(state, *torus);
   if (std::max(torus->minor, torus->major) > state._MaxRadius) return std::nullopt;
   return torus;

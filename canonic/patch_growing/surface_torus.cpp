@@ -1,0 +1,95 @@
+#include "patch_growing/surface_torus.h"
+
+#include "kernels/form_distances.h"
+#include "kernels/torus_start.h"
+#include "math/inertial_frame.h"
+#include "math/matrix.h"
+
+namespace {
+
+// How a surface bends in the middle of its points: the curvatures are 1 / radius, positive towards the
+// normal.
+struct Bend {
+  VRKMathPoint point;
+  VRKMathVector normal, strongest;  // the direction of the larger curvature
+  double across = 0, along = 0;     // in that direction, and square to it
+};
+
+std::optional<Bend> MeasureBend(std::span<const VRKMathPoint> points) {
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return std::nullopt;
+  const auto& [origin, variances, axes] = *frame;
+  double scale = 0;
+  for (const VRKMathPoint& p : points) scale = std::max(scale, p.DistanceTo(origin));
+  if (!(scale > 0)) return std::nullopt;
+  // The height over the mean plane as a quadratic function.
+  Eigen::Matrix<double, 6, 6> sum = Eigen::Matrix<double, 6, 6>::Zero();
+  Eigen::Vector<double, 6> right = Eigen::Vector<double, 6>::Zero();
+  for (const VRKMathPoint& p : points) {
+    const VRKMathVector u = (p - origin) / scale;
+    const double x = Dot(u, axes[0]), y = Dot(u, axes[1]);
+    const Eigen::Vector<double, 6> row{x * x / 2, x * y, y * y / 2, x, y, 1};
+    sum += row * row.transpose();
+    right += Dot(u, axes[2]) * row;
+  }
+  const Eigen::Vector<double, 6> k = sum.ldlt().solve(right);
+  if (!k.allFinite()) return std::nullopt;
+  const Eigen::SelfAdjointEigenSolver<Eigen::Matrix2d> solver(Eigen::Matrix2d{{k[0], k[1]}, {k[1], k[2]}});
+  const Eigen::Vector2d curvatures = solver.eigenvalues();
+  const int strong = std::abs(curvatures[0]) > std::abs(curvatures[1]) ? 0 : 1;
+  constexpr double kFlat = 1e-6;  // of the points' extent
+  if (std::abs(curvatures[strong]) < kFlat) return std::nullopt;
+  const Eigen::Vector2d e = solver.eigenvectors().col(strong);
+  return Bend{origin + scale * k[5] * axes[2], axes[2], e[0] * axes[0] + e[1] * axes[1],
+              curvatures[strong] / scale, curvatures[1 - strong] / scale};
+}
+
+// Tori that touch the surface and bend as it does there. What a small piece shows is the same for a whole
+// family of them, whose axes lean by different angles in the plane of the tube's section.
+std::vector<TorusValues> FindOsculatingTori(const Bend& bend) {
+  constexpr double kFlattest = 0.01;  // of the tube's curvature
+  const double least = std::copysign(kFlattest * bend.across, bend.along);
+  const double along = std::abs(bend.along) > std::abs(least) ? bend.along : least;
+  const VRKMathPoint tube = bend.point + bend.normal / bend.across, onAxis = bend.point + bend.normal / along;
+  std::vector<TorusValues> tori;
+  for (const double degrees : {0.0, 45.0, -45.0}) {
+    const double angle = degrees / VRKRadianToDegree;
+    const VRKMathVector axis = std::cos(angle) * bend.strongest + std::sin(angle) * bend.normal;
+    const VRKMathPoint centre = onAxis + Dot(tube - onAxis, axis) * axis;
+    tori.push_back({centre, axis, std::abs(1 / bend.across), tube.DistanceTo(centre)});
+  }
+  return tori;
+}
+
+// Small for a torus that is likely.
+double Rate(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  double squares = 0;
+  for (const VRKMathPoint& p : points)
+    squares += std::pow(DistanceToTorus(p, torus.minor, torus.major, torus.centre, torus.axis), 2);
+  // A small piece may also lie on a wide tube round a small ring, which is rare: that has to fit clearly
+  // better.
+  constexpr double kRare = 1.2;
+  return torus.minor > torus.major ? kRare * squares : squares;
+}
+
+}  // namespace
+
+std::optional<TorusValues> FitTorusOfSurface(std::span<const VRKMathPoint> points,
+                                             std::span<const SurfacePoint> surface) {
+  std::vector<TorusValues> starts;
+  if (const auto bend = MeasureBend(points)) starts = FindOsculatingTori(*bend);
+  for (const RevolutionAxis& axis : FindRevolutionAxes(surface))
+    if (const auto start = StartTorusFromProfile(points, axis.point, axis.direction))
+      starts.push_back(*start);
+  const FitPoints fitPoints(points);
+  std::optional<TorusValues> best;
+  double smallest = VRKMathInfinite;
+  for (const TorusValues& start : starts) {
+    const auto torus = FitTorus(fitPoints, start);
+    const double rating = torus ? Rate(*torus, points) : VRKMathInfinite;
+    if (!(rating < smallest)) continue;
+    smallest = rating;
+    best = torus;
+  }
+  return best;
+}

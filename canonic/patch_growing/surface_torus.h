@@ -1,0 +1,10 @@
+#pragma once
+
+#include <optional>
+
+#include "kernels/form_fits.h"
+#include "patch_growing/revolution_axes.h"
+
+// The torus nearest to the points of a surface, from its axes of revolution and from how it bends.
+std::optional<TorusValues> FitTorusOfSurface(std::span<const VRKMathPoint> points,
+                                             std::span<const SurfacePoint> surface);
