@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <sstream>
 
 #include "VRKPolyDetectPatch.h"
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "support/plants.h"
 #include "support/shapes.h"
+#include "system/output.h"
 
 namespace {
 
@@ -100,6 +102,29 @@ TEST(ScanRuns, EndPlanesWhereTheFaceBends) {
     EXPECT_GT(nbRight, 0.97 * 45 * 40 * 2);
     EXPECT_LT(triangles.Size() - nbRight, 0.04 * 45 * 40 * 2);
   }
+}
+
+// Spheres follow the tube and give the points that lead its recognition.
+TEST(ScanRuns, GrowABentPipe) {
+  const auto mesh = support::MakeMesh(Scanned(support::Torus(60, 10, 240, 80, support::kFullTurn / 2)));
+  std::ostringstream report;
+  std::ostream* const target = VRKHVMOutput::SetTarget(&report);
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.4);  // so wide that the spheres find the tube
+  VRKRawCollint triangles;
+  Form form;
+  const HRESULT status =
+      detection.RunDigit(Form::Torus, VRKRawCollint{120 * 160 + 81}, *mesh, triangles, form);
+  VRKHVMOutput::SetTarget(target);
+  ASSERT_EQ(status, S_OK);
+  EXPECT_NE(report.str().find(" Print Bqv : _ImposedNbOfPtsForFillet = "), std::string::npos);
+  EXPECT_GT(triangles.Size(), 0.95 * mesh->GetNbTriangles());
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double tube = 0, ring = 0;
+  ASSERT_TRUE(form.GetTorusParameters(centre, axis, tube, ring));
+  EXPECT_NEAR(tube, 10, 0.05);
+  EXPECT_NEAR(ring, 60, 0.5);
 }
 
 TEST(ScanRuns, RefuseWrongSeedsAndForms) {
