@@ -80,16 +80,9 @@ VRKRawCollint FindShortestWayAcross(const FilletBand& band) {
   std::vector<char> isOnSecond(band.vertices.size());
   for (const int v : band.borders[1]) isOnSecond[v] = 1;
   VRKPolyMeshGeodesicOperator paths(band.mesh);
-  VRKRawCollint shortest, path;
-  double length = VRKMathInfinite;
-  for (const int v : band.borders[0]) {
-    paths.SetStartExtremity(v);
-    if (paths.RunToNearest([&](int w) { return isOnSecond[w] != 0; }) != 0) continue;
-    if (const double l = paths.GetShortestPath(path); l < length) {
-      length = l;
-      shortest = path;
-    }
-  }
+  VRKRawCollint shortest;
+  if (paths.RunToNearest(band.borders[0], [&](int v) { return isOnSecond[v] != 0; }) == 0)
+    paths.GetShortestPath(shortest);
   return shortest;
 }
 

@@ -5,7 +5,7 @@
 int VRKPolyMeshGeodesicOperator::Run() {
   m_IsFound = false;
   if (!m_Mesh->IsValidVertex(m_Start) || !m_Mesh->IsValidVertex(m_End)) return 1;
-  if (m_SearchStart != m_Start || m_SearchStamp != m_Mesh->GetStamp()) StartSearch();
+  if (m_SearchStart != m_Start || m_SearchStamp != m_Mesh->GetStamp()) StartSearch({&m_Start, 1});
   while (!m_Reached[m_End].isFinal && !m_Queue.empty()) {
     const int vertex = m_Queue.top().vertex;
     m_Queue.pop();
@@ -16,9 +16,13 @@ int VRKPolyMeshGeodesicOperator::Run() {
 }
 
 int VRKPolyMeshGeodesicOperator::RunToNearest(const std::function<bool(int vertex)>& isWanted) {
+  return RunToNearest({&m_Start, 1}, isWanted);
+}
+
+int VRKPolyMeshGeodesicOperator::RunToNearest(std::span<const int> starts,
+                                              const std::function<bool(int vertex)>& isWanted) {
   m_IsFound = false;
-  if (!m_Mesh->IsValidVertex(m_Start)) return 1;
-  StartSearch();
+  StartSearch(starts);
   while (!m_IsFound && !m_Queue.empty()) {
     const int vertex = m_Queue.top().vertex;
     m_Queue.pop();
@@ -30,13 +34,23 @@ int VRKPolyMeshGeodesicOperator::RunToNearest(const std::function<bool(int verte
   return m_IsFound ? 0 : 1;
 }
 
-void VRKPolyMeshGeodesicOperator::StartSearch() {
-  m_SearchStart = m_Start;
-  m_SearchStamp = m_Mesh->GetStamp();
-  m_Reached.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, {});
+void VRKPolyMeshGeodesicOperator::StartSearch(std::span<const int> starts) {
+  if (m_SearchStamp == m_Mesh->GetStamp())
+    for (const int v : m_Met) m_Reached[v] = {};
+  else
+    m_Reached.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, {});
+  m_Met.clear();
   m_Queue = {};
-  m_Reached[m_Start].distance = 0;
-  m_Queue.push({0, m_Start});
+  m_SearchStart = starts.size() == 1 ? starts[0] : 0;
+  m_SearchStamp = m_Mesh->GetStamp();
+  for (const int v : starts)
+    if (m_Mesh->IsValidVertex(v) && m_Reached[v].distance < 0) Reach(v, 0, 0);
+}
+
+void VRKPolyMeshGeodesicOperator::Reach(int vertex, double distance, int predecessor) {
+  if (m_Reached[vertex].distance < 0) m_Met.push_back(vertex);
+  m_Reached[vertex] = {distance, predecessor, false};
+  m_Queue.push({distance, vertex});
 }
 
 void VRKPolyMeshGeodesicOperator::Settle(int vertex) {
@@ -48,12 +62,10 @@ void VRKPolyMeshGeodesicOperator::Settle(int vertex) {
     Reached& reached = m_Reached[next];
     if (reached.isFinal) continue;
     const double distance = m_Reached[vertex].distance + p.DistanceTo(m_Mesh->GetVertexPosition(next));
-    if (reached.distance < 0 || distance < reached.distance) {
-      reached = {distance, vertex, false};
-      m_Queue.push({distance, next});
-    } else if (distance == reached.distance) {
+    if (reached.distance < 0 || distance < reached.distance)
+      Reach(next, distance, vertex);
+    else if (distance == reached.distance)
       reached.predecessor = std::min(reached.predecessor, vertex);
-    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <queue>
+#include <span>
 #include <vector>
 
 #include "mesh/mesh.h"
@@ -23,6 +24,8 @@ class VRK_EXPORT VRKPolyMeshGeodesicOperator {
   int Run();  // 0 found, 1 unreachable or unknown vertex
   // Makes the nearest wanted vertex, the start included, the end and finds the way there; 1 without one.
   int RunToNearest(const std::function<bool(int vertex)>& isWanted);
+  // The same from whichever of several starts has the shortest way.
+  int RunToNearest(std::span<const int> starts, const std::function<bool(int vertex)>& isWanted);
   // Vertices from start to end, both included; gives the length. Of equally long ways the lower predecessor
   // wins. Empty, and 0, when the last Run did not find one.
   double GetShortestPath(VRKRawCollint& path) const;
@@ -40,14 +43,16 @@ class VRK_EXPORT VRKPolyMeshGeodesicOperator {
     int predecessor = 0;
     bool isFinal = false;
   };
-  void StartSearch();
+  void StartSearch(std::span<const int> starts);
+  void Reach(int vertex, double distance, int predecessor);
   void Settle(int vertex);
 
   const VRKIPolyMesh* m_Mesh;
   int m_Start = 0, m_End = 0;
-  int m_SearchStart = 0;  // of the search that is kept
+  int m_SearchStart = 0;  // of the search that is kept; 0 with several starts
   std::uint64_t m_SearchStamp = 0;
   std::vector<Reached> m_Reached;  // by vertex
+  std::vector<int> m_Met;          // vertices met by the search: a new one forgets these alone
   std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> m_Queue;
   bool m_IsFound = false;
 };

@@ -266,6 +266,18 @@ TEST(Geodesic, FindsTheShortestWayAlongEdges) {
   }
   geodesic.SetEndExtremity(n + 1);
   EXPECT_EQ(geodesic.Run(), 1);
+
+  // From several starts to the nearest of several ends: the shortest of all ways.
+  const std::vector<int> starts{40, 3, 77};
+  const auto isWanted = [](int v) { return v % 29 == 0; };
+  double shortest = VRKMathInfinite;
+  VRKRawCollint path;
+  for (const int start : starts) {
+    geodesic.SetStartExtremity(start);
+    if (geodesic.RunToNearest(isWanted) == 0) shortest = std::min(shortest, geodesic.GetShortestPath(path));
+  }
+  ASSERT_EQ(geodesic.RunToNearest(starts, isWanted), 0);
+  EXPECT_EQ(geodesic.GetShortestPath(path), shortest);
 }
 
 TEST(TriangleTree, HoldsThePartOfAMeshThatItIsGiven) {
