@@ -4,6 +4,19 @@
 #include "fillet_sections/line_length.h"
 #include "mesh_tools/holes.h"
 
+namespace {
+
+// The surface leaves the circle of a border along its axis, as a tube does; a fillet round a shaft leaves the
+// one on the flat face across it.
+bool RunsAlongAxis(const FilletBand& band, int border, const VRKMathVector& axis) {
+  constexpr double kLargestSlope = 0.25;
+  double sum = 0;
+  for (const int v : band.borders[border]) sum += std::abs(Dot(band.intersectors[0].GetNormal(v), axis));
+  return sum < kLargestSlope * static_cast<double>(band.borders[border].size());
+}
+
+}  // namespace
+
 bool FindBorders(FilletBand& band) {
   struct Border {
     std::vector<int> vertices;
@@ -47,6 +60,7 @@ bool IsClosedBand(const FilletBand& band) {
     if (!FitCircle(points, circle)) return false;
     const double length = GetLength(points), meanStep = length / static_cast<double>(points.size() - 1);
     if (std::abs(2 * VRKPI * circle._Radius - length) >= 2 * meanStep) return false;
+    if (!RunsAlongAxis(band, i, circle._Axis)) return false;
     VRKMathVector sum;
     for (const VRKMathPoint& p : points) sum += p - points[0];
     centroids[i] = points[0] + sum / static_cast<double>(points.size());

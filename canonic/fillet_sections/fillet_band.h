@@ -44,7 +44,8 @@ struct FilletBand {
 // band_preparation.cpp: false for a mesh without a border.
 bool FindBorders(FilletBand& band);
 bool PrepareBand(FilletBand& band);
-// The two borders are circles that lie apart, as those of a piece of tube.
+// The two borders are circles that lie apart, and the surface leaves them along their axes, as a piece of
+// tube does.
 bool IsClosedBand(const FilletBand& band);
 
 // band_strategies.cpp: the first sections, by the shape of the band.
