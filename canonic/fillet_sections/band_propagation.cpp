@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <numeric>
 
 #include "fillet_sections/fillet_band.h"
 #include "system/output.h"
@@ -16,7 +17,8 @@ class Trial {
   void Offer(const VRKMathPlane& plane, const VRKMathPoint& seed) {
     Cut cut = m_Intersector.ComputeSection(plane, seed);
     const double distance = std::abs(cut.section._Radius - m_Reference);
-    if (!cut.isAccepted || distance >= m_Distance) return;
+    const bool isRound = cut.isAccepted && cut.section._FitError <= m_Reference / 10;
+    if (!isRound || distance >= m_Distance) return;
     m_Distance = distance;
     m_Best = std::move(cut);
   }
@@ -77,8 +79,8 @@ int FindNearestTriangle(const FilletBand& band, int vertex) {
   return nearest;
 }
 
-// From a border vertex towards the border; else along each edge of the vertex, and when none is good, across
-// the sections of its neighbours.
+// From a border vertex towards the border; else across the sections of its neighbours, and when none is good,
+// along each edge of the vertex.
 std::optional<Cut> CutAtVertex(const FilletBand& band, BandIntersector& intersector, int vertex,
                                double reference) {
   if (const int t = FindNearestTriangle(band, vertex); band.vertices[vertex].isOnBorder && t != 0) {
@@ -87,17 +89,17 @@ std::optional<Cut> CutAtVertex(const FilletBand& band, BandIntersector& intersec
     if (trial.IsGood()) return trial.TakeGood();
   }
   const VRKMathPoint p = band.mesh.GetVertexPosition(vertex);
+  const std::vector<int> neighbours = FindNeighbours(band.mesh, vertex);
+  Trial across(band, intersector, reference), along(band, intersector, reference);
+  across.OfferAcross(p, neighbours);
+  if (across.IsGood()) return across.TakeGood();
   const VRKMathVector normal = intersector.GetNormal(vertex);
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << " _Normals_V[iv] non definie ! 3152\n";
-  const std::vector<int> neighbours = FindNeighbours(band.mesh, vertex);
-  Trial along(band, intersector, reference), across(band, intersector, reference);
   for (const int v : neighbours) {
     const VRKMathPoint q = band.mesh.GetVertexPosition(v);
     if (Cross((q - p).Normalized(), normal).SquareNorm() >= 1e-6) along.Offer({p, q - p, normal}, q);
   }
-  if (along.IsGood()) return along.TakeGood();
-  across.OfferAcross(p, neighbours);
-  return across.TakeGood();
+  return along.TakeGood();
 }
 
 // Every vertex that a good section passes takes its values and needs none of its own.
@@ -123,6 +125,20 @@ std::vector<int> FindVerticesAround(const VRKIPolyMesh& mesh, int triangle) {
   return around;
 }
 
+// The vertices without a good section, in an order that jumps about the band: from one to the next by the
+// golden section of their number.
+std::vector<int> FindOthers(const FilletBand& band) {
+  std::vector<int> others, spread;
+  for (const int v : band.mesh.GetVertexIterator())
+    if (!band.vertices[v].isGood) others.push_back(v);
+  const std::size_t count = others.size();
+  auto step = static_cast<std::size_t>(0.618 * static_cast<double>(count)) + 1;
+  while (std::gcd(step, count) != 1) ++step;
+  for (std::size_t i = 0, place = 0; i < count; ++i, place = (place + step) % count)
+    spread.push_back(others[place]);
+  return spread;
+}
+
 }  // namespace
 
 bool IsNearRadius(double radius, double reference) {
@@ -139,30 +155,36 @@ int MarkGoodVertices(FilletBand& band, double reference) {
 }
 
 // Again while a pass leaves fewer vertices without a good section. A section covers many vertices, which need
-// none then: only while none is found, more and more vertices are tried at once.
+// none then: several are cut at once while few of them cover one another.
 std::vector<SectionOnVertex> ComputeSectionsOnVertices(FilletBand& band, double reference) {
+  constexpr std::size_t kLargestBatch = 1024;
   std::vector<SectionOnVertex> sections;
+  std::size_t batchSize = 1;
   int nbLeft = MarkGoodVertices(band, reference), nbBefore = 0;
   while (nbLeft > 0 && nbLeft != nbBefore) {
     std::vector<int> batch;
-    int batchSize = 1;
     const auto tryBatch = [&] {
       const auto cuts = CutInParallel(
           band.intersectors, static_cast<int>(batch.size()),
           [&](BandIntersector& own, int i) { return CutAtVertex(band, own, batch[i], reference); });
-      const std::size_t before = sections.size();
+      std::size_t nbNeedless = 0;
       for (std::size_t i = 0; i < batch.size(); ++i) {
-        if (!cuts[i] || band.vertices[batch[i]].isCovered) continue;
+        if (!cuts[i]) continue;
+        if (band.vertices[batch[i]].isCovered) {
+          ++nbNeedless;
+          continue;
+        }
         sections.push_back(cuts[i]->section);
         Cover(band, batch[i], *cuts[i]);
       }
+      batchSize = 4 * nbNeedless > batch.size() ? std::max<std::size_t>(batchSize / 2, 1)
+                                                : std::min(2 * batchSize, kLargestBatch);
       batch.clear();
-      batchSize = sections.size() > before ? 1 : std::min(2 * batchSize, 1024);
     };
-    for (const int v : band.mesh.GetVertexIterator()) {
+    for (const int v : FindOthers(band)) {
       if (band.vertices[v].isGood || band.vertices[v].isCovered) continue;
       batch.push_back(v);
-      if (std::ssize(batch) == batchSize) tryBatch();
+      if (batch.size() == batchSize) tryBatch();
     }
     tryBatch();
     nbBefore = nbLeft;

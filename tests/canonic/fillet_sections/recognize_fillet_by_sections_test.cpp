@@ -38,6 +38,9 @@ TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
                {"tube one triangle long", support::Tube(5, 20, 24, 1), 5, 360},
                {"along a curve", support::Torus(30, 5, 24, 8, 90 * degree, 0, 90 * degree), 5, 90},
                {"round a shaft", support::Torus(30, 5, 96, 8, 360 * degree, 0, 90 * degree), 5, 90},
+               {"round a thin pin", support::Torus(8, 5, 60, 8, 360 * degree, 0, 90 * degree), 5, 90},
+               {"at the foot of a thin pin",
+                support::Torus(8, 5, 60, 8, 360 * degree, 90 * degree, 180 * degree), 5, 90},
                {"one strip a facet", support::Tube(5, 20, 8, 1, 90 * degree), 5, 90}};
   for (const auto& c : cases)
     for (const VRKMathVector& away : {VRKMathVector{}, {100000, -100000, 50000}})
@@ -73,6 +76,19 @@ TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
     EXPECT_FALSE(verdict.isFillet) << c.name;
   }
   EXPECT_EQ(VRKPolyRecognizeFilletBySections(nullptr).Run(), 1);
+}
+
+// Planes that lean against a tube cut it in long curves: these are no sections of it.
+TEST(RecognizeFilletBySections, KeepsToTheSectionsAcrossATube) {
+  for (const std::uint32_t seed : {1u, 2u, 3u}) {
+    const auto mesh = support::MakeMesh(support::Renumbered(support::Tube(5, 20, 24, 12), seed));
+    VRKPolyRecognizeFilletBySections recogniser(mesh.get());
+    ASSERT_EQ(recogniser.Run(), 0);
+    double largest = 0, mean = 0;
+    recogniser.GetPrecisionFillet(largest, mean);
+    EXPECT_LT(largest, 0.5);
+    EXPECT_LT(mean, 0.1);  // a facet is 0.043 high
+  }
 }
 
 // Each section is as long as the mesh has triangles, and each vertex a neighbour of the tip: takes minutes
