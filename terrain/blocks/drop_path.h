@@ -28,6 +28,10 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
               std::vector<PathElem>& path) const;  // first along the edge
   HRESULT Run(int vertex, const Slope& first, int flag,
               std::vector<PathElem>& path) const;  // first along the slope
+  // Ends early, and gives kHasJoined, at a vertex for which `isPassed` holds. Walks go on alike from there.
+  static constexpr HRESULT kHasJoined = 1;
+  HRESULT Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
+              std::vector<PathElem>& path) const;
 
   PointPos GetEdgePosition(const PointPos& position) const override;
   void SetAuxiliaryFlag() override {}
@@ -70,6 +74,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     std::optional<Slope> firstSlope{};  // serves the first step
     std::optional<std::pair<int, int>> forcedEdge{};  // likewise
     int context = 0;                                  // for derived operators
+    const std::function<bool(int)>* isPassed = nullptr;
 
     PathPoint last{};         // end of the last step recorded
     PointPos exit{};          // side through which the last crossing left its triangle

@@ -30,6 +30,13 @@ HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<Path
                     " : error in RunInternal !");
 }
 
+HRESULT DropPath::Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
+                      std::vector<PathElem>& path) const {
+  if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
+  return RunGuarded({.flag = flag, .path = path, .current = AtVertex(vertex), .isPassed = &isPassed},
+                    " : error in RunInternal ! ");
+}
+
 HRESULT DropPath::RefuseStart() const {
   m_Run.ReportError(kMeshQuery);
   return E_FAIL;
@@ -58,6 +65,7 @@ HRESULT DropPath::MainLoop(Walk& walk) const {
     switch (walk.current.m_Pos.m_Kind) {
       case PointPos::OnVertex: {
         const int vertex = walk.current.m_Pos.m_Index;
+        if (walk.isPassed && (*walk.isPassed)(vertex)) return kHasJoined;
         if (StopAtVertex(vertex, walk)) return S_OK;
         if (!walk.firstSlope && !walk.forcedEdge) {
           Slope slope;

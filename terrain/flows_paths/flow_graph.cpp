@@ -11,8 +11,8 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
       : m_Mesh(terrain),
         m_OwnSlopeOpe(terrain, tolerance),
         m_OwnRidgeValleyOpe(terrain, tolerance),
-        m_FlowOpe(VRKPolyDropPathOnTerrainOperator::CreateInstance(terrain, tolerance)) {
-    m_FlowOpe->ChangeSlopeTestStatus(false);
+        m_OwnFlowOpe(terrain, tolerance) {
+    m_OwnFlowOpe.ChangeSlopeTestStatus(false);
   }
 
   void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) override {
@@ -23,21 +23,25 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
   }
   void SetRingOpe(std::unique_ptr<VRKPolyRingOperator>) override {}
   void SetFlowOpe(std::unique_ptr<VRKPolyDropPathOnTerrainOperator> drop) override {
-    if (drop) m_FlowOpe = std::move(drop);
+    if (drop) m_GivenFlowOpe = std::move(drop);
   }
   void SetFlowMode(int mode) override { m_FlowMode = mode; }
 
   HRESULT Run(std::shared_ptr<VRKPolyWatershedFlowGraph>& graph) override {
     graph.reset();
     if (RunSubOperators() < 0) return E_FAIL;
-    if (!m_FlowOpe->IsComputed()) return S_OK;
+    if (!m_SlopeOpe->IsComputed() || !m_RidgeValleyOpe->IsComputed() || !GetFlowOpe().IsComputed())
+      return S_OK;
     const auto result = std::make_shared<VRKPolyWatershedFlowGraph>();
     if (ComputeTriangleFlows(m_Mesh, *m_SlopeOpe, *result) < 0) return E_FAIL;
     ValleyGraph valleys(m_Mesh, *result);
     valleys.AddValleys(*m_RidgeValleyOpe);
     valleys.PropagateFlows(m_FlowMode);
-    const auto trace = [&](int vertex, ValleyGraph::Path_t& path) {
-      return m_FlowOpe->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
+    constexpr int kDescending = VRKPolyDropPathOnTerrainOperator::kDescending;
+    const auto trace = [&](int vertex, const auto& isPassed, ValleyGraph::Path_t& path) {
+      // One that is given may let water go on by where it comes from: its ways are followed to their ends.
+      return m_GivenFlowOpe ? m_GivenFlowOpe->Run(vertex, kDescending, path)
+                            : m_OwnFlowOpe.Run(vertex, kDescending, isPassed, path);
     };
     if (valleys.AddOutletPaths(valleys.FindOutlets(), trace, [](ValleyGraph::Path_t&&) {}) < 0) return E_FAIL;
     graph = result;
@@ -51,18 +55,20 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
     if (!m_SlopeOpe->IsComputed()) return S_OK;
     m_OwnRidgeValleyOpe.SetSlopeOpe(m_SlopeOpe);
     if (!m_RidgeValleyOpe->IsComputed() && m_RidgeValleyOpe->Run() < 0) return E_FAIL;
-    if (!m_RidgeValleyOpe->IsComputed() || m_FlowOpe->IsComputed()) return S_OK;
-    m_FlowOpe->SetSlopeOpe(m_SlopeOpe);
-    m_FlowOpe->SetRidgeValleyOpe(m_RidgeValleyOpe);
-    return m_FlowOpe->Init();
+    if (!m_RidgeValleyOpe->IsComputed() || GetFlowOpe().IsComputed()) return S_OK;
+    GetFlowOpe().SetSlopeOpe(m_SlopeOpe);
+    GetFlowOpe().SetRidgeValleyOpe(m_RidgeValleyOpe);
+    return GetFlowOpe().Init();
   }
+  VRKPolyDropPathOnTerrainOperator& GetFlowOpe() { return m_GivenFlowOpe ? *m_GivenFlowOpe : m_OwnFlowOpe; }
 
   const VRKIPolyMesh& m_Mesh;
   VRKPolySteepestSlopeOperatorImpl m_OwnSlopeOpe;
   VRKPolyRidgeValleyOperatorImpl2 m_OwnRidgeValleyOpe;
   VRKPolySteepestSlopeOperator* m_SlopeOpe = &m_OwnSlopeOpe;  // own or lent
   VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = &m_OwnRidgeValleyOpe;
-  std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_FlowOpe;  // own or taken over
+  VRKPolyDropPathOnTerrainOperatorImpl m_OwnFlowOpe;
+  std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_GivenFlowOpe;  // serves instead
   int m_FlowMode = 0;
 };
 

@@ -37,7 +37,9 @@ class VRKPolyWatershedTributaryEstimatorImpl final : public VRKPolyWatershedTrib
     std::vector<ValleyGraph::Outlet_t> outlets = valleys.FindOutlets();
     std::erase_if(outlets, [&](const auto& outlet) { return m_Mesh.IsBoundaryVertex(outlet.m_Vertex); });
     std::vector<ValleyGraph::Path_t> paths;
-    const auto trace = [&](int vertex, ValleyGraph::Path_t& path) { return TraceOutlet(vertex, path); };
+    const auto trace = [&](int vertex, const auto& /*isPassed*/, ValleyGraph::Path_t& path) {
+      return TraceOutlet(vertex, path);
+    };
     const auto keep = [&](ValleyGraph::Path_t&& path) { paths.push_back(std::move(path)); };
     if (valleys.AddOutletPaths(outlets, trace, keep) < 0) return E_FAIL;
     result = {std::move(graph.m_TriangleFlows),     std::move(graph.m_TriangleNodes),

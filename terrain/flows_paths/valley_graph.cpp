@@ -1,10 +1,10 @@
 #include "flows_paths/valley_graph.h"
 
 #include <algorithm>
-#include <atomic>
 #include <numeric>
 
 #include "VRKPolyRingOperator.h"
+#include "blocks/drop_path.h"
 #include "system/parallel.h"
 
 int ValleyGraph::AddNode(const PathPoint& point) {
@@ -72,12 +72,13 @@ void ValleyGraph::PropagateFlows(int mode) {
 }
 
 std::vector<ValleyGraph::Outlet_t> ValleyGraph::FindOutlets() const {
+  const auto& [nodes, edges] = m_Graph.m_EdgeGraph;
   std::vector<Outlet_t> outlets;
-  for (const auto& node : m_Graph.m_EdgeGraph.m_Nodes) {
-    if (!node.m_Out.empty()) continue;
+  for (int n = 0; n < static_cast<int>(nodes.size()); ++n) {
+    if (!nodes[n].m_Out.empty()) continue;
     double flow = 0;
-    for (const int edge : node.m_In) flow += m_Graph.m_EdgeGraph.m_Edges[edge].m_CumulatedFlow;
-    outlets.push_back({node.m_Point.m_Pos.m_Index, flow});
+    for (const int edge : nodes[n].m_In) flow += edges[edge].m_CumulatedFlow;
+    outlets.push_back({n, nodes[n].m_Point.m_Pos.m_Index, flow});
   }
   return outlets;
 }
@@ -97,36 +98,62 @@ int ValleyGraph::FindOrAddEdge(int from, int to) {
   return AddEdge(from, to, 0);
 }
 
-void ValleyGraph::AddPath(const Path_t& path, double flow) {
-  if (path.empty()) return;
-  int from = FindOrAddNode(path.front().m_Start);
+bool ValleyGraph::IsPassed(int vertex) const {
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
+  const int* node = m_NodesByPlace.Find({p.x, p.y});
+  return node && *node < static_cast<int>(m_WaysOn.size()) && m_WaysOn[*node].m_Edge >= 0;
+}
+
+void ValleyGraph::AddPath(const Outlet_t& outlet, const Path_t& path, bool hasJoined) {
+  auto& [nodes, edges] = m_Graph.m_EdgeGraph;
+  const auto start = static_cast<std::ptrdiff_t>(m_Uphill.size());
+  int from = outlet.m_Node;
   for (const PathElem& step : path) {
-    const int to = FindOrAddNode(step.m_End);
-    m_Graph.m_EdgeGraph.m_Edges[FindOrAddEdge(from, to)].m_CumulatedFlow += flow;
+    const int to = FindOrAddNode(step.m_End), edge = FindOrAddEdge(from, to);
+    edges[edge].m_CumulatedFlow += outlet.m_Flow;
+    m_WaysOn.resize(nodes.size());
+    if (m_WaysOn[from].m_Edge < 0) {
+      m_WaysOn[from].m_Edge = edge;
+      m_Uphill.push_back(from);
+    }
     from = to;
+  }
+  std::reverse(m_Uphill.begin() + start, m_Uphill.end());
+  if (hasJoined) m_WaysOn[from].m_JoinedFlow += outlet.m_Flow;
+}
+
+void ValleyGraph::LeadJoinedFlowsOn() {
+  auto& edges = m_Graph.m_EdgeGraph.m_Edges;
+  for (auto node = m_Uphill.rbegin(); node != m_Uphill.rend(); ++node) {
+    const auto [edge, flow] = m_WaysOn[*node];
+    edges[edge].m_CumulatedFlow += flow;
+    m_WaysOn[edges[edge].m_To].m_JoinedFlow += flow;
   }
 }
 
-HRESULT ValleyGraph::AddOutletPaths(const std::vector<Outlet_t>& outlets,
-                                    const std::function<HRESULT(int vertex, Path_t& path)>& trace,
+// Ways that ran to their ends would pass the foot of a long slope as often as there are valleys on it. So
+// each ends where it meets one that stands in the graph.
+HRESULT ValleyGraph::AddOutletPaths(const std::vector<Outlet_t>& outlets, const Trace_t& trace,
                                     const std::function<void(Path_t&& path)>& keep) {
   const auto& nodes = m_Graph.m_EdgeGraph.m_Nodes;
   for (int n = 0; n < static_cast<int>(nodes.size()); ++n)
     if (!m_NodesByPlace.Insert({nodes[n].m_Point.m_Point.x, nodes[n].m_Point.m_Point.y}, n)) return E_FAIL;
 
   constexpr int kAtOnce = 1000;  // ways that stand in memory
+  const std::function<bool(int)> isPassed = [&](int vertex) { return IsPassed(vertex); };
   const int end = static_cast<int>(outlets.size());
   for (int first = 0; first < end; first += kAtOnce) {
     std::vector<Path_t> paths(static_cast<std::size_t>(std::min(kAtOnce, end - first)));
-    std::atomic<bool> hasFailed{false};
-    VRKParallelFor(0, static_cast<int>(paths.size()), [&](int i) {
-      if (trace(outlets[first + i].m_Vertex, paths[i]) < 0) hasFailed = true;
-    });
-    if (hasFailed) return E_FAIL;
+    std::vector<HRESULT> results(paths.size());
+    VRKParallelFor(0, static_cast<int>(paths.size()),
+                   [&](int i) { results[i] = trace(outlets[first + i].m_Vertex, isPassed, paths[i]); });
     for (std::size_t i = 0; i < paths.size(); ++i) {
-      AddPath(paths[i], outlets[static_cast<std::size_t>(first) + i].m_Flow);
+      if (results[i] < 0) return E_FAIL;
+      AddPath(outlets[static_cast<std::size_t>(first) + i], paths[i],
+              results[i] == VRKPolyDropPathOnTerrainOperatorImpl::kHasJoined);
       keep(std::move(paths[i]));
     }
   }
+  LeadJoinedFlowsOn();
   return S_OK;
 }

@@ -116,6 +116,36 @@ TEST(FlowGraph, FindsTheWaterOfAValley) {
   EXPECT_NEAR(largest, sum, 1e-9 * sum);
 }
 
+// A drop path that is given follows every way from the end of a valley down to its own end; otherwise a way
+// ends where it meets an earlier one, and the water runs on along that. Many valleys of a rough slope share
+// its foot.
+TEST(FlowGraph, JoinsTheWaysOfTheWater) {
+  support::Shape slope = support::RandomTerrain(120, 1, 0.15, 8);
+  for (VRKMathPoint& p : slope.points) p.z += 0.3 * p.x + 0.1 * p.y;
+  for (const support::Shape& shape :
+       {slope, support::Moved(support::Turned(slope, {0, 0, 1}, 2), {612345, 4812345, 0}),
+        support::HillyTerrain(80, 10, 60, 3), support::PlateauTerrain(80, 10, 20, 1, 3)}) {
+    const auto terrain = support::MakeMesh(shape);
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);
+    const auto joined = ComputeFlows(*terrain, VRKGetDefaultTolerance());
+    const auto ope = VRKPolyWatershedFlowGraphOpe::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    drop->ChangeSlopeTestStatus(false);
+    ope->SetFlowOpe(std::move(drop));
+    std::shared_ptr<Graph> single;
+    ASSERT_EQ(ope->Run(single), S_OK);
+
+    const auto &edges = joined->m_EdgeGraph.m_Edges, &expected = single->m_EdgeGraph.m_Edges;
+    ASSERT_EQ(edges.size(), expected.size());
+    ASSERT_EQ(joined->m_EdgeGraph.m_Nodes.size(), single->m_EdgeGraph.m_Nodes.size());
+    for (std::size_t i = 0; i < edges.size(); ++i) {
+      ASSERT_EQ(edges[i].m_From, expected[i].m_From);
+      ASSERT_EQ(edges[i].m_To, expected[i].m_To);
+      ASSERT_NEAR(edges[i].m_CumulatedFlow, expected[i].m_CumulatedFlow, 1e-9 * expected[i].m_CumulatedFlow);
+    }
+  }
+}
+
 // The ground above a triangle, found on its links; its flow is what the links bring in.
 TEST(FlowGraph, TellsWhereTheWaterOfATriangleComesFrom) {
   const auto terrain = support::MakeMesh(MakeTwistedCone());
@@ -200,6 +230,29 @@ TEST(FlowGraph, DividesWaterByTheFlowMode) {
   }
   EXPECT_LT(sums[2], 0.9 * sums[0]);
   EXPECT_LT(sums[0], sums[1]);
+}
+
+TEST(FlowGraph, HasNoGraphWhenALentOperatorWasInterrupted) {
+  class Interruption final : public VRKIPolyOperatorObserver {
+   public:
+    bool IsInterrupted() override { return true; }
+  };
+  const auto terrain = support::MakeMesh(support::HillyTerrain(10, 10, 30, 4));
+  const VRKTolerance& tolerance = VRKGetDefaultTolerance();
+  auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, tolerance);
+  ASSERT_EQ(drop->Init(), S_OK);
+  Interruption observer;
+  const auto slopes = VRKPolySteepestSlopeOperator::CreateInstance(*terrain, tolerance);
+  slopes->SetObserver(&observer);
+  const auto ope = VRKPolyWatershedFlowGraphOpe::CreateInstance(*terrain, tolerance);
+  ope->SetFlowOpe(std::move(drop));  // has all that it needs
+  ope->SetSlopeOpe(slopes.get());
+  std::shared_ptr<Graph> graph;
+  EXPECT_EQ(ope->Run(graph), S_OK);
+  EXPECT_FALSE(graph);
+  slopes->SetObserver(nullptr);
+  EXPECT_EQ(ope->Run(graph), S_OK);
+  EXPECT_TRUE(graph);
 }
 
 TEST(FlowGraph, TakesSmallAndFlatTerrain) {
