@@ -26,9 +26,14 @@ void PrintElapsed(const char* what, std::chrono::steady_clock::time_point start)
 
 }  // namespace
 
-void LongestPath::LongestPath_t::Offer(std::vector<PathElem>&& path) {
+double LongestPath::GetLength(const std::vector<PathElem>& path) {
   double length = 0;
   for (const PathElem& element : path) length += element.m_Start.m_Point.DistanceTo(element.m_End.m_Point);
+  return length;
+}
+
+void LongestPath::LongestPath_t::Offer(std::vector<PathElem>&& path) {
+  const double length = GetLength(path);
   if (!(length > m_Length)) return;
   m_Path = std::move(path);
   m_Length = length;
@@ -62,7 +67,7 @@ HRESULT LongestPath::InitImpl(Data_t* data) {
 HRESULT LongestPath::DropFromStarts() {
   std::vector<PointPathRequest_t> starts;
   std::vector<bool> isStart(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1);
-  const HRESULT status = VisitStarts([&](int t, int, int) {
+  const HRESULT status = VisitStarts(false, [&](int t, int, int) {
     if (!isStart[t]) starts.push_back({t, VRKFacetCentroid(m_Mesh.GetTrianglePositions(t))});
     isStart[t] = true;
   });
@@ -71,11 +76,70 @@ HRESULT LongestPath::DropFromStarts() {
     m_Run.Print("InitImpl", " : error in InitOpe");
     return status;
   }
-  return RunDrops(starts, m_Run, true, [&](std::vector<PathElem>&& path) {
-    m_StartPoints.push_back(path.front().m_Start.m_Point);
-    const PointPos& end = path.back().m_End.m_Pos;
-    if (end.m_Kind == PointPos::OnVertex) m_LongestPaths[end.m_Index].Offer(std::move(path));
+  const bool areMerged = m_Extender && m_Extender->GetSegmentationData();
+  CandidatesByBottom_t candidates;
+  if (RunDrops(starts, areMerged ? nullptr : m_Extender, m_Run, true,
+               [&](std::vector<PathElem>&& path, std::size_t start) {
+                 m_StartPoints.push_back(path.front().m_Start.m_Point);
+                 const PointPos& end = path.back().m_End.m_Pos;
+                 if (end.m_Kind != PointPos::OnVertex) return;
+                 if (areMerged)
+                   candidates[end.m_Index].push_back({GetLength(path), start});
+                 else
+                   m_LongestPaths[end.m_Index].Offer(std::move(path));
+               }) < 0)
+    return E_FAIL;
+  return areMerged ? FollowThroughMergedBasins(starts, candidates) : S_OK;
+}
+
+// The way on from a bottom is the same for all drops there, and may be very long.
+HRESULT LongestPath::FollowThroughMergedBasins(const std::vector<PointPathRequest_t>& starts,
+                                               const CandidatesByBottom_t& candidates) {
+  struct Way {
+    int m_From, m_To;
+    double m_Length = 0;
+  };
+  std::vector<Way> ways;
+  for (const auto& [bottom, drops] : candidates) ways.push_back({bottom, bottom});
+  std::atomic<bool> hasFailed{false};
+  VRKParallelFor(0, static_cast<int>(ways.size()), [&](int i) {
+    std::vector<VRKPolyWatershedPathExtender::FlaggedPathFromSaddle_t> pieces;
+    if (m_Run.IsInterrupted()) return;
+    if (m_Extender->ExtendPath(ways[i].m_From, pieces) < 0) hasFailed = true;
+    for (const auto& piece : pieces) {
+      if (piece.m_Elements.empty()) continue;
+      ways[i].m_Length += GetLength(piece.m_Elements);
+      ways[i].m_To = piece.m_Points.back().m_Pos.m_Index;
+    }
   });
+
+  CandidatesByBottom_t ofFinalBottoms;
+  for (const Way& way : ways)
+    for (const auto& [length, start] : candidates.at(way.m_From))
+      ofFinalBottoms[way.m_To].push_back({length + way.m_Length, start});
+  const WalkAlongBorder walk(m_Drop);
+  for (auto& [bottom, drops] : ofFinalBottoms)
+    if (!m_Run.IsInterrupted() && FollowLongest(starts, drops, m_LongestPaths[bottom]) < 0) hasFailed = true;
+  if (!hasFailed) return S_OK;
+  m_Run.ReportError(24);
+  return E_FAIL;
+}
+
+HRESULT LongestPath::FollowLongest(const std::vector<PointPathRequest_t>& starts,
+                                   std::vector<Candidate_t>& candidates, LongestPath_t& longest) const {
+  std::sort(candidates.begin(), candidates.end(), [](const Candidate_t& a, const Candidate_t& b) {
+    return a.m_Length != b.m_Length ? a.m_Length > b.m_Length : a.m_Start < b.m_Start;
+  });
+  for (const Candidate_t& candidate : candidates) {
+    if (candidate.m_Length <= longest.m_Length) break;
+    const PointPathRequest_t& start = starts[candidate.m_Start];
+    std::vector<PathElem> path;
+    m_Drop.Run(start.Point, start.Triangle, VRKPolyDropPathOnTerrainOperator::kDescending, path);
+    RestoreHeights(m_Mesh, path);
+    if (m_Extender->ExtendPath(path) < 0) return E_FAIL;
+    longest.Offer(std::move(path));
+  }
+  return S_OK;
 }
 
 // Ways up serve where no drop has arrived, and compete at the border.

@@ -33,17 +33,19 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
     double m_Length = 0;
     void Offer(std::vector<PathElem>&& path);  // kept when it is longer
   };
+  static double GetLength(const std::vector<PathElem>& path);
 
   virtual HRESULT InitImpl(Data_t* data);
   // Calls visit(triangle, a, b) for the triangles at each edge a–b of the watershed lines and of the border.
   // Those without area on the plan, from which no water runs, are left out.
   template <class Visit>
-  HRESULT VisitStarts(Visit&& visit) const;
-  // Lets water drop in batches, follows it through the extender, and calls use(path) for each path in the
-  // order of the starts. Drops that fail are left out, or fail the run.
+  HRESULT VisitStarts(bool reportsProgress, Visit&& visit) const;
+  // Lets water drop in batches, follows it through the extender (null: to the first bottom), and calls
+  // use(path, place of its start) for each path in the order of the starts. Drops that fail are left out, or
+  // fail the run.
   template <class Request, class Use>
-  HRESULT RunDrops(const std::vector<Request>& starts, const OperatorRun& run, bool mustAllRun,
-                   Use&& use) const;
+  HRESULT RunDrops(const std::vector<Request>& starts, const VRKPolyWatershedPathExtender* extender,
+                   const OperatorRun& run, bool mustAllRun, Use&& use) const;
   // Up from each triangle round a bottom.
   HRESULT OfferClimbs(int bottom, LongestPath_t& longest) const;
 
@@ -54,7 +56,18 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
   OperatorRun m_Run{"VRKPolyLongestPathInBasinOperImpl"};
 
  private:
+  // A drop that may give the longest path of a final basin.
+  struct Candidate_t {
+    double m_Length;  // it gets no longer than that
+    std::size_t m_Start;
+  };
+  using CandidatesByBottom_t = std::map<int, std::vector<Candidate_t>>;
+
   HRESULT DropFromStarts();
+  HRESULT FollowThroughMergedBasins(const std::vector<PointPathRequest_t>& starts,
+                                    const CandidatesByBottom_t& candidates);
+  HRESULT FollowLongest(const std::vector<PointPathRequest_t>& starts, std::vector<Candidate_t>& candidates,
+                        LongestPath_t& longest) const;
   HRESULT InitFallback();
   HRESULT FillRecord(Data_t& data);
 
@@ -84,7 +97,7 @@ class WalkAlongBorder {
 };
 
 template <class Visit>
-HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(Visit&& visit) const {
+HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(bool reportsProgress, Visit&& visit) const {
   const auto visitEdge = [&](int a, int b) {
     VRKRawCollint triangles;
     m_Mesh.GetEdgeTriangles(a, b, triangles);
@@ -93,8 +106,11 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(Visit&& visit) const {
       if (Cross(q - p, r - p).z != 0) visit(t, a, b);
     }
   };
-  for (const auto& line : m_Segmentation->GetWatershedLines()) {
+  const auto& lines = m_Segmentation->GetWatershedLines();
+  for (const auto& line : lines) {
     if (m_Run.IsInterrupted()) return S_OK;
+    if (reportsProgress)
+      m_Run.Progress(static_cast<double>(&line - lines.data()) / static_cast<double>(lines.size()));
     if (line.m_PathVertices.empty()) {
       m_Run.ReportError(19);
       return E_FAIL;
@@ -109,6 +125,7 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(Visit&& visit) const {
 
 template <class Request, class Use>
 HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& starts,
+                                                    const VRKPolyWatershedPathExtender* extender,
                                                     const OperatorRun& run, bool mustAllRun,
                                                     Use&& use) const {
   constexpr std::size_t kAtOnce = 5000;  // bounds the memory for paths
@@ -132,14 +149,14 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& 
       if (path.empty()) return;
       RestoreHeights(m_Mesh, path);
       const bool endsOnVertex = path.back().m_End.m_Pos.m_Kind == PointPos::OnVertex;
-      if (m_Extender && endsOnVertex && m_Extender->ExtendPath(path) < 0) areExtended = false;
+      if (extender && endsOnVertex && extender->ExtendPath(path) < 0) areExtended = false;
     });
     if (!areExtended) {
       m_Run.ReportError(24);
       return E_FAIL;
     }
-    for (Request& request : requests)
-      if (!request.Path.empty()) use(std::move(request.Path));
+    for (std::size_t i = 0; i < requests.size(); ++i)
+      if (!requests[i].Path.empty()) use(std::move(requests[i].Path), batch * kAtOnce + i);
   }
   return S_OK;
 }

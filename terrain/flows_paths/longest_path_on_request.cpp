@@ -32,15 +32,19 @@ class VRKPolyLongestPathInBasinOperImpl2 final : public VRKPolyLongestPathInBasi
   const std::vector<int> m_TriangleBasins;
   const double m_Offset;  // weight of the two other corners for a start near a corner
   const OperatorRun m_Messages{"VRKPolyLongestPathInBasinOperImpl2"};
+
+  // Written by Init.
+  bool m_IsReady = false;
   std::map<int, Starts_t> m_Starts;  // by basin
 };
 
 using OnRequest = VRKPolyLongestPathInBasinOperImpl2;
 
 HRESULT OnRequest::InitImpl(Data_t*) {
+  m_IsReady = false;
   m_Starts.clear();
   VRKHTable_K_D<std::pair<int, int>, bool> corners, opposites;  // vertex and basin, once each
-  const HRESULT status = VisitStarts([&](int t, int a, int b) {
+  const HRESULT status = VisitStarts(true, [&](int t, int a, int b) {
     const int basin = GetBasin(t);
     const std::array<int, 3> vertices = m_Mesh.GetTriangle(t);
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
@@ -53,14 +57,20 @@ HRESULT OnRequest::InitImpl(Data_t*) {
       if (opposites.Insert({opposite, GetBasin(around)}, true))
         m_Starts[GetBasin(around)].m_OppositeVertices.push_back({opposite});
   });
-  if (status >= 0) return S_OK;
-  m_Messages.Print("InitOpe", " : error in GetStartingPoints");
-  return m_Messages.Fail(kNoSubOperator, "InitImpl", " : error in InitOpe");
+  if (status < 0) {
+    m_Messages.Print("InitOpe", " : error in GetStartingPoints");
+    m_Run.ReportError(kNoSubOperator);
+    m_Messages.Print("InitImpl", " : error in InitOpe");
+    return E_FAIL;
+  }
+  m_IsReady = !m_Run.IsInterrupted();
+  return S_OK;
 }
 
 HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
+  if (!m_IsReady) return E_FAIL;
   LongestPath_t longest;
-  const auto offer = [&](std::vector<PathElem>&& found) { longest.Offer(std::move(found)); };
+  const auto offer = [&](std::vector<PathElem>&& found, std::size_t) { longest.Offer(std::move(found)); };
   const auto print = [&](std::size_t count) {
     m_Messages.Print("RunImpl", " : nb candidates elem = " + std::to_string(count));
   };
@@ -68,13 +78,13 @@ HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
   const OperatorRun silent("");
   if (starts != m_Starts.end()) {
     print(starts->second.m_Candidates.size());
-    if (RunDrops(starts->second.m_Candidates, silent, false, offer) < 0) return E_FAIL;
+    if (RunDrops(starts->second.m_Candidates, m_Extender, silent, false, offer) < 0) return E_FAIL;
   }
   if (longest.m_Path.empty()) {
     m_Messages.Print("RunImpl", " : use fall back data");
     if (starts != m_Starts.end()) {
       print(starts->second.m_OppositeVertices.size());
-      if (RunDrops(starts->second.m_OppositeVertices, silent, false, offer) < 0) return E_FAIL;
+      if (RunDrops(starts->second.m_OppositeVertices, m_Extender, silent, false, offer) < 0) return E_FAIL;
     }
   }
   if ((longest.m_Path.empty() || m_Mesh.IsBoundaryVertex(bottom)) && OfferClimbs(bottom, longest) < 0) {

@@ -101,13 +101,27 @@ TEST(LongestPath, GoesOnThroughMergedBasins) {
       VRKPolyWatershedPathExtender::CreateInstance(*merger, *terrain.watershed, terrain.bottoms, terrain.data,
                                                    VRKGetDefaultTolerance(), terrain.drop.get());
   ASSERT_EQ(extender->Run(0), S_OK);
+  std::map<int, double> lengths;  // of drops from every triangle
+  for (const int t : terrain.tilted->GetTriangleIterator()) {
+    Path path;
+    terrain.drop->Run(VRKFacetCentroid(terrain.tilted->GetTrianglePositions(t)), t,
+                      VRKPolyDropPathOnTerrainOperator::kDescending, path);
+    if (path.empty() || path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex) continue;
+    ASSERT_EQ(extender->ExtendPath(path), S_OK);
+    double& longest = lengths[path.back().m_End.m_Pos.m_Index];
+    longest = std::max(longest, GetLength(path));
+  }
   const auto longest = terrain.Make(false, extender.get());
   ASSERT_EQ(longest->Init(&merged), S_OK);
+  double sum = 0, expected = 0;
   for (const int bottom : terrain.bottoms) {
     Path path;
     ASSERT_EQ(longest->Run(bottom, path), S_OK);
     ExpectPathOfBasin(terrain, bottom, path);
+    sum += GetLength(path);
+    expected += lengths[bottom];
   }
+  EXPECT_GT(sum, 0.97 * expected);
 }
 
 // By depth for one basin at a time: wherever the water ends.
@@ -158,20 +172,26 @@ TEST(LongestPath, StopsWhenItsObserverAsks) {
     std::atomic<int> nbLeft{0};
   };
   SegmentedTerrain terrain(support::RandomTerrain(20, 10, 5, 1));
-  const auto longest = terrain.Make(false);
-  for (const int moment : {0, 1, 10, 300, 500}) {
-    Impatient observer;
-    observer.nbLeft = moment;
-    longest->SetObserver(&observer);
-    ASSERT_EQ(longest->Init(&terrain.data), S_OK);
-    ASSERT_LT(observer.nbLeft, 0);
+  const int bottom = terrain.bottoms[0];
+  for (const bool isOnRequest : {false, true}) {
+    const auto longest = terrain.Make(isOnRequest);
     Path path;
-    EXPECT_LT(longest->Run(terrain.bottoms[0], path), 0);
-    EXPECT_TRUE(terrain.data.m_Cells[terrain.bottoms[0]].m_LongestPath.empty());
+    EXPECT_LT(longest->Run(bottom, path), 0);  // before Init
+    for (const int moment : {0, 1, 10, isOnRequest ? 50 : 300, isOnRequest ? 100 : 500}) {
+      Impatient observer;
+      observer.nbLeft = moment;
+      longest->SetObserver(&observer);
+      ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+      ASSERT_LT(observer.nbLeft, 0);
+      EXPECT_LT(longest->Run(bottom, path), 0);
+      EXPECT_TRUE(terrain.data.m_Cells[bottom].m_LongestPath.empty());
+    }
+    longest->SetObserver(nullptr);
+    ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+    EXPECT_EQ(longest->Run(bottom, path), S_OK);
+    EXPECT_EQ(terrain.data.m_Cells[bottom].m_LongestPath.empty(), isOnRequest);
+    terrain.data.m_Cells[bottom].m_LongestPath.clear();
   }
-  longest->SetObserver(nullptr);
-  ASSERT_EQ(longest->Init(&terrain.data), S_OK);
-  EXPECT_FALSE(terrain.data.m_Cells[terrain.bottoms[0]].m_LongestPath.empty());
 }
 
 }  // namespace
