@@ -75,7 +75,10 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
 using ByDepth = VRKPolyWatershedPathExtenderByDepth;
 
 HRESULT ByDepth::Run(double maxDepth) {
-  if (m_Run.IsSkipped("Run")) return S_OK;
+  if (m_Run.IsComputed()) {
+    m_Run.Print("Run", " : has already been computed -> skip");
+    return S_OK;
+  }
   auto* const drop = dynamic_cast<VRKPolyDropPathOnTerrainOperatorImpl*>(m_FlowOpe);
   if (!drop || dynamic_cast<VRKPolyDropPathInBasinOperatorImpl*>(drop))
     return m_Run.Fail(kNoSubOperator, "Run", " : a drop path that keeps to its basin does not serve");

@@ -163,26 +163,29 @@ void ByJournal::FindPath(int bottom, int saddle) {
   m_MissingPaths.Insert({bottom, saddle}, path);
 }
 
-// Starts in the middle of each triangle of the basin at the saddle, until a path ends at the bottom.
+// Starts in the middle of each triangle of the basin at the saddle, until a path ends at the bottom. Then the
+// saddle takes the place of the start; a path that would climb from there serves only when no other is found.
 bool ByJournal::TraceInBasin(int bottom, int saddle, std::vector<PathElem>& elements) const {
   bool hasTriangle = false;
+  const PathPoint start{m_Mesh->GetVertexPosition(saddle), PointPos::AtVertex(saddle)};
   for (const int t : m_Mesh->GetFacetNeighborsOfVertex(saddle)) {
     if (m_Data.m_TriangleBasins[t] != bottom) continue;
     hasTriangle = true;
-    elements.clear();
+    std::vector<PathElem> path;
     if (m_FlowOpe->Run(VRKFacetCentroid(m_Mesh->GetTrianglePositions(t)), t,
-                       VRKPolyDropPathOnTerrainOperator::kDescending, elements) < 0) {
+                       VRKPolyDropPathOnTerrainOperator::kDescending, path) < 0) {
       m_Messages.Print("Fallback", " : error in InteralFlow");
       continue;
     }
-    if (elements.empty() || elements.back().m_End.m_Pos != PointPos::AtVertex(bottom)) continue;
-    elements.front().m_Start = {m_Mesh->GetVertexPosition(saddle), PointPos::AtVertex(saddle)};
-    RestoreHeights(*m_Mesh, elements);
-    return true;
+    if (path.empty() || path.back().m_End.m_Pos != PointPos::AtVertex(bottom)) continue;
+    path.front().m_Start = start;
+    RestoreHeights(*m_Mesh, path);
+    const bool climbs = path.front().m_End.m_Point.z > start.m_Point.z;
+    if (elements.empty() || !climbs) elements = std::move(path);
+    if (!climbs) break;
   }
   if (!hasTriangle) m_Messages.Print("Fallback", " : no tr available");
-  elements.clear();
-  return false;
+  return !elements.empty();
 }
 
 bool ByJournal::FindShortestPath(int bottom, int saddle, std::vector<PathElem>& elements) const {
