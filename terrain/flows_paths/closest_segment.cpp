@@ -24,10 +24,13 @@ class VRKPolyWatershedClosestSegmentOpeImpl final : public VRKPolyWatershedClose
       const bool isParallel = across.SquareNorm() <= 1e-24 * (a - b).SquareNorm();
       const double t = isParallel ? 0 : -Dot(fromLine, across) / across.SquareNorm();
       const double inside = std::clamp(t, 0.0, 1.0);
-      const double distance = (fromLine + inside * across).Norm();
-      if (!(distance < best)) continue;
+      const VRKMathPoint nearest = Lerp(b, a, inside);
+      const double distance = reject(nearest - query[0]).Norm();
+      // Two segments that meet in the nearest vertex are equally close, but for the rounding of coordinates.
+      const double rounding = 1e-15 * (nearest.DistanceTo({}) + query[0].DistanceTo({}));
+      if (!(distance < best - rounding)) continue;
       best = distance;
-      answer = {Lerp(b, a, inside), segment, t};
+      answer = {nearest, segment, t};
     }
     return S_OK;
   }

@@ -39,7 +39,9 @@ class VRKPolyWatershedTriangleAroundPathOpeImpl final : public VRKPolyWatershedT
   // One or two: the triangle that an element crosses, or those on the edge that it follows.
   std::array<int, 2> GetElementTriangles(const PathElem& element) const {
     const PointPos &start = element.m_Start.m_Pos, &end = element.m_End.m_Pos;
-    if (element.m_Type == PathElem::AcrossTriangle) return {element.m_Triangle, 0};
+    if (element.m_Type == PathElem::AcrossTriangle || start.m_Kind == PointPos::InTriangle ||
+        end.m_Kind == PointPos::InTriangle)
+      return {element.m_Triangle, 0};
     const PointPos& onEdge = start.m_Kind == PointPos::OnEdge ? start : end;
     std::array<int, 2> edge{start.m_Index, end.m_Index};  // of two vertices
     if (onEdge.m_Kind == PointPos::OnEdge) edge = {onEdge.m_VertexI, onEdge.m_VertexJ};

@@ -78,6 +78,30 @@ TEST(ClosestSegment, IsNotFartherThanAnyOtherPoint) {
   }
 }
 
+// Where two segments of a chain meet, the first one in the list answers.
+TEST(ClosestSegment, IsTheFirstOfThoseThatMeetInTheNearestVertex) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> place(-10, 10);
+  const auto any = [&] { return VRKMathVector{place(random), place(random), place(random)}; };
+  for (int round = 0; round < 300; ++round) {
+    // The chain bends towards the line, which touches the bend or passes above it.
+    const VRKMathVector along = any().Normalized(), up = Cross(along, any()).Normalized();
+    const VRKMathVector across = 3 * Cross(along, up), down = -4 * up;
+    const VRKMathPoint bend = VRKMathPoint{4e5, 5e6, 100} + any(), above = bend + round % 2 * 7 * up;
+    const auto mesh = VRKIPolyMesh::New();
+    mesh->AddVertex(bend + down - across + place(random) * along);
+    mesh->AddVertex(bend);
+    mesh->AddVertex(bend + down + across + place(random) * along);
+    for (const auto& segments : {std::vector<std::array<int, 2>>{{1, 2}, {2, 3}}, {{3, 2}, {2, 1}}}) {
+      VRKPolyWatershedClosestSegmentOpe::ClosestSegment_t answer;
+      VRKPolyWatershedClosestSegmentOpe::CreateInstance(*mesh, segments)
+          ->Run({above - 5 * along, above + 3 * along}, answer);
+      EXPECT_EQ(answer.Segment, segments[0]);
+      EXPECT_LT(answer.Point.DistanceTo(bend), 1e-6);
+    }
+  }
+}
+
 TEST(AlignmentProjector, GivesAnInsertedLineItsPlacesOnTheTerrain) {
   const auto terrain = support::MakeMesh(support::RandomTerrain(12, 1, 3, 8));
   // Points where the line y = 2.3 + x / 3 meets edges, from border to border.
@@ -142,10 +166,13 @@ TEST(TrianglesAroundPath, FloodTheLevelGroundThatThePathTouches) {
   const PathElem across{
       {}, {}, PathElem::AcrossTriangle, 2 * 12};  // the last of the first row, upper terrace
   const PathElem onStep{{}, {}, PathElem::AcrossTriangle, 2 * 5 + 1};
+  // From inside a triangle, whose number is also that of a vertex next to the other end.
+  const PathElem fromInside{{{}, PointPos::Inside(14)}, at(15), PathElem::ByEnds, 2 * 12};
   EXPECT_EQ(countFrom({}, 0.1), 0u);
   EXPECT_EQ(countFrom({alongEdge}, 0.1), 2u * 5 * 4);
   EXPECT_EQ(countFrom({byEnds}, 0.1), 2u * 5 * 4);
   EXPECT_EQ(countFrom({across}, 0.1), 2u * 6 * 4);
+  EXPECT_EQ(countFrom({fromInside}, 0.1), 2u * 6 * 4);
   EXPECT_EQ(countFrom({across}, 0.0005), 0u);
   EXPECT_EQ(countFrom({onStep}, 0.1), 0u);
   EXPECT_EQ(countFrom({onStep}, 1.1), 2u * 12 * 4);
