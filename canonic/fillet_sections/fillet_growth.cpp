@@ -181,7 +181,7 @@ bool FilletGrowth::IsExpected(const SectionOnVertex& section) const {
 
 // Near the rim of the fillet the section may reach beyond it: then each of the near triangles is left out in
 // turn, and at last all others.
-SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
+SectionOnVertex FilletGrowth::FindSectionOfRegion(int triangle, int vertex) {
   std::vector<int> added;
   for (const int t : FindNearTriangles(triangle, vertex))
     if (!m_IsCrossed[t]) added.push_back(t);
@@ -201,6 +201,17 @@ SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
     }
   section = findWith([&](int t) { return t == triangle; });
   return IsExpected(section) ? section : SectionOnVertex{};
+}
+
+// Where vertices stand a little off their row, as rounded coordinates do, a plane along the last row of the
+// region misses them. Then it is bent to them; not at once, as leaning planes would be taken for good ones.
+SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
+  for (const double snapping : {0.001, 0.03}) {
+    m_Intersector.march.SetSnapping(snapping);
+    const SectionOnVertex section = FindSectionOfRegion(triangle, vertex);
+    if (section._Radius > 0) return section;
+  }
+  return {};
 }
 
 void FilletGrowth::Record(const SectionOnVertex& section) {
@@ -255,13 +266,18 @@ bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
   const VRKMathPoint p = m_Mesh.GetVertexPosition(opposite);
   const double distance = std::min(p.DistanceTo(m_Mesh.GetVertexPosition(edge[0])),
                                    p.DistanceTo(m_Mesh.GetVertexPosition(edge[1])));
+  // Sections of coarse triangles are less exact; a plane would lie off by four times as much.
+  const auto getAllowance = [&](double radius) {
+    return std::max(radius / 100, distance * distance / (8 * radius));
+  };
   for (const int v : edge) {
     const SectionOnVertex* section = GetSection(v);
     if (!section) continue;
     const double radius = section->_Radius;
     const double angle = GetLineAngle(p - m_Mesh.GetVertexPosition(v), section->_Axis);
     const bool isBesideCircle =
-        angle >= VRKPI / 4 && DistanceToCylinder(p, radius, section->_Center, section->_Axis) > radius / 100;
+        angle >= VRKPI / 4 &&
+        DistanceToCylinder(p, radius, section->_Center, section->_Axis) > getAllowance(radius);
     const bool isBeyondWidth = angle >= kAlong && distance > 2 * std::sqrt(2) * radius;
     if (!isBesideCircle && !isBeyondWidth) continue;
     m_Triangles[neighbour] = TriangleState::Rejected;

@@ -27,6 +27,7 @@ class FilletGrowth {
   void Process(int triangle);
   bool HasToWait(int triangle, int corner);
   SectionOnVertex FindSection(int triangle, int vertex);
+  SectionOnVertex FindSectionOfRegion(int triangle, int vertex);
   std::vector<int> FindNearTriangles(int triangle, int vertex);
   void Record(const SectionOnVertex& section);
   bool IsExpected(const SectionOnVertex& section) const;

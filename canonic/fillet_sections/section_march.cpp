@@ -6,20 +6,33 @@
 #include "math/curved_facets.h"
 
 SectionMarch::SectionMarch(const VRKIPolyMesh& mesh, Normals normals)
-    : m_Mesh(&mesh), m_LastRun(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1) {
-  const double diagonal = mesh.GetBoundingBox().GetDiagonal();
+    : m_Mesh(&mesh),
+      m_SmallestHeight(1e-9 * mesh.GetBoundingBox().GetDiagonal()),
+      m_LastRun(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1) {
   if (normals == Normals::OfAllTriangles) {
-    m_SmallestHeight = 1e-9 * diagonal;
     m_Normals = std::make_shared<const std::vector<VRKMathVector>>(ComputeVertexNormals(mesh));
     return;
   }
-  m_SmallestHeight = 1e-6 * diagonal;
+  MeasureShortestEdges();
   std::vector<Facet> facets(m_LastRun.size());
   const VRKPolyGeoUtil geometry(mesh);
   VRKParallelFor(1, static_cast<int>(facets.size()), [&](int t) {
     facets[t] = {geometry.GetTriangleNormal(t), geometry.GetAngles(t)};
   });
   m_Facets = std::make_shared<const std::vector<Facet>>(std::move(facets));
+  m_SmoothNormals.resize(m_ShortestEdges.size());
+}
+
+void SectionMarch::MeasureShortestEdges() {
+  m_ShortestEdges.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, VRKMathInfinite);
+  for (const int t : m_Mesh->GetTriangleIterator()) {
+    const std::array<int, 3> corners = m_Mesh->GetTriangle(t);
+    for (int k = 0; k < 3; ++k) {
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      const double length = m_Mesh->GetVertexPosition(a).DistanceTo(m_Mesh->GetVertexPosition(b));
+      for (const int v : {a, b}) m_ShortestEdges[v] = std::min(m_ShortestEdges[v], length);
+    }
+  }
 }
 
 VRKMathVector SectionMarch::GetNormal(int vertex) const {
@@ -27,6 +40,8 @@ VRKMathVector SectionMarch::GetNormal(int vertex) const {
   const std::span<const int> triangles = m_Mesh->GetFacetNeighborsOfVertex(vertex);
   const auto inside = std::find_if(triangles.begin(), triangles.end(), [&](int t) { return IsInside(t); });
   if (inside == triangles.end()) return {};
+  auto& [reference, normal] = m_SmoothNormals[vertex];
+  if (reference == *inside) return normal;
   static const double smallestCosine = std::sqrt(0.5);  // 45 degrees
   constexpr std::size_t kMostTriangles = 100;  // the tip of a fan is on the edge of all of its triangles
   VRKMathVector sum;
@@ -36,12 +51,16 @@ VRKMathVector SectionMarch::GetNormal(int vertex) const {
     if (Dot(facet.normal, (*m_Facets)[*inside].normal) > smallestCosine)
       sum += facet.angles[VRKFacetCorner(m_Mesh->GetTriangle(t), vertex)] * facet.normal;
   }
-  return sum.Normalized();
+  reference = *inside;
+  return normal = sum.Normalized();
 }
 
 double SectionMarch::GetHeight(const VRKMathPlane& plane, int vertex) const {
   const double height = plane.GetHeight(m_Mesh->GetVertexPosition(vertex));
-  return std::abs(height) < m_SmallestHeight ? 0 : height;
+  const double smallest = m_ShortestEdges.empty()
+                              ? m_SmallestHeight
+                              : std::max(m_SmallestHeight, m_Snapping * m_ShortestEdges[vertex]);
+  return std::abs(height) < smallest ? 0 : height;
 }
 
 const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, int vertex) {

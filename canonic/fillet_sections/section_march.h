@@ -29,6 +29,8 @@ class SectionMarch {
   const VRKIPolyMesh& GetMesh() const { return *m_Mesh; }
   // Only triangles t with isInside[t] != 0 are crossed; null = all. Borrowed.
   void SetRegion(const std::vector<char>* isInside) { m_IsInside = isInside; }
+  // With smooth normals: vertices nearer to the plane than this share of their shortest edge lie in it.
+  void SetSnapping(double share) { m_Snapping = share; }
   // A section that goes farther from its vertex than this is given up and comes out empty.
   void SetReach(double reach) { m_SquareReach = reach * reach; }
   // After so many triangles crossed all sections come out empty: on a fan of slivers each is as long as the
@@ -46,6 +48,7 @@ class SectionMarch {
     VRKMathVector normal;
     std::array<double, 3> angles;  // at the corners
   };
+  void MeasureShortestEdges();
   bool IsInside(int t) const { return !m_IsInside || (*m_IsInside)[t] != 0; }
   double GetHeight(const VRKMathPlane& plane, int vertex) const;
   void Cross(int t, const VRKMathPlane& plane);
@@ -53,8 +56,12 @@ class SectionMarch {
   void QueueAround(int vertex);
 
   const VRKIPolyMesh* m_Mesh;
-  double m_SmallestHeight;                                      // below it a vertex lies in the plane
-  std::shared_ptr<const std::vector<Facet>> m_Facets;           // of smooth normals, by triangle
+  double m_SmallestHeight;  // below it a vertex lies in the plane
+  double m_Snapping = 0.001;
+  std::vector<double> m_ShortestEdges;                 // of smooth normals, by vertex
+  std::shared_ptr<const std::vector<Facet>> m_Facets;  // of smooth normals, by triangle
+  // The last smooth normal of each vertex, and the region's triangle from which it was made.
+  mutable std::vector<std::pair<int, VRKMathVector>> m_SmoothNormals;
   std::shared_ptr<const std::vector<VRKMathVector>> m_Normals;  // of all triangles, by vertex
   const std::vector<char>* m_IsInside = nullptr;
   double m_SquareReach = VRKMathInfinite;

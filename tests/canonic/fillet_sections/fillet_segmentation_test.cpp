@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "VRKPolyP2D_FilletSegmentation_V7K.h"
 #include "support/shapes.h"
 
@@ -46,6 +48,40 @@ TEST(FilletSegmentation, FollowsACurvedFilletWhateverItsNumbering) {
     EXPECT_NEAR(grown.radius, 5, 0.1);
     EXPECT_GE(grown.triangles.Size(), 638);  // a corner with two neighbours has no section
   }
+}
+
+// Files give coordinates to some decimals only.
+TEST(FilletSegmentation, GrowsTheSameOnRoundedCoordinates) {
+  for (const int along : {4, 20}) {
+    support::Shape shape = support::Turned(support::RoundedLBlock(3, 8, 15, along), {1, 2, 3}, 0.6);
+    for (VRKMathPoint& p : shape.points)
+      for (double* x : {&p.x, &p.y, &p.z}) *x = std::round(*x * 1000) / 1000;
+    for (const int seed : {2, 7 * along, 8 * along + 1, 16 * along - 2})
+      EXPECT_EQ(Grow(shape, seed).triangles, VRKRawCollint(support::NumberFrom1(16 * along)))
+          << along << ' ' << seed;
+  }
+}
+
+TEST(FilletSegmentation, GrowsAllRoundAShaftOnCoarseTriangles) {
+  std::vector<VRKMathPoint2D> profile{{50, 0}};  // a flange and a shaft of radius 30, with a round of 5
+  for (int i = 0; i <= 4; ++i) {
+    const double angle = VRKPI / 8 * i;
+    profile.push_back({35 - 5 * std::sin(angle), 5 - 5 * std::cos(angle)});
+  }
+  profile.push_back({30, 20});
+  const support::Shape shape = support::Revolved(profile, false, 100);
+  const auto isOnRound = [&](int t) {
+    return std::ranges::all_of(shape.triangles[t - 1], [&](int v) {
+      const VRKMathPoint& p = shape.points[v - 1];
+      return p.z < 5.001 && std::hypot(p.x, p.y) < 35.001;
+    });
+  };
+  int seed = 1;
+  while (!isOnRound(seed)) ++seed;
+  const Grown grown = Grow(shape, seed + 2);
+  EXPECT_NEAR(grown.radius, 5, 0.05);
+  EXPECT_GT(grown.triangles.Size(), 700);  // of 800
+  EXPECT_TRUE(std::ranges::all_of(grown.triangles, isOnRound));
 }
 
 TEST(FilletSegmentation, LeavesFacesWithoutASectionAlone) {
