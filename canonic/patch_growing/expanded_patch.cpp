@@ -1,10 +1,23 @@
-#include "VRKPolySegm_Utilities.h"
-#include "mesh/facet_geometry.h"
+#include "kernels/form_distances.h"
 #include "patch_growing/expansion.h"
 #include "patches/patch_from_form.h"
 #include "patches/patch_geometry.h"
 
 namespace {
+
+// By their corners: the middle of a coarse triangle lies off the surface that it was made of.
+template <class GetDistance>
+VRKRawCollint KeepNear(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, double tolerance,
+                       GetDistance&& getDistance) {
+  VRKRawCollint kept;
+  for (const int t : triangles) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    if (std::all_of(corners.begin(), corners.end(),
+                    [&](const VRKMathPoint& p) { return getDistance(p) <= tolerance; }))
+      kept.Append(t);
+  }
+  return kept;
+}
 
 // Moves the cylinder's axis to the imposed point. Of the two cylinders round it that touch the found one half
 // way, the one that keeps more triangles counts.
@@ -19,14 +32,8 @@ void ajust_result(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, E
   const VRKMathPoint moved = *settings.point + Dot(point - *settings.point, axis) * axis;
   const double shift = point.DistanceTo(moved);
   const auto keepNear = [&](double newRadius) {
-    VRKRawCollint kept;
-    double distance = 0;
-    for (const int t : patch.triangles)
-      if (VRKPolySegm_Utilities::DistancePtToCylinder_P(VRKFacetCentroid(mesh.GetTrianglePositions(t)),
-                                                        newRadius, moved, axis, settings.pointTolerance,
-                                                        distance))
-        kept.Append(t);
-    return kept;
+    return KeepNear(mesh, patch.triangles, settings.pointTolerance,
+                    [&](const VRKMathPoint& p) { return DistanceToCylinder(p, newRadius, moved, axis); });
   };
   const double wide = radius + shift / 2, narrow = std::abs(radius - shift / 2);
   const VRKRawCollint ofWide = keepNear(wide), ofNarrow = keepNear(narrow);
@@ -35,11 +42,18 @@ void ajust_result(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, E
   patch.form.SetCylinder(moved, axis, isNarrow ? narrow : wide);
 }
 
-void MoveSphere(const VRKIPolyMesh& mesh, const VRKMathPoint& centre, Expansion& patch) {
+// Nothing is left when most triangles lie off the sphere round the imposed centre.
+void MoveSphere(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch) {
+  const VRKMathPoint& centre = *settings.point;
   const VRKRawCollint vertices = GetVerticesOfFacets(mesh, patch.triangles);
-  double sum = 0;
-  for (const int vertex : vertices) sum += mesh.GetVertexPosition(vertex).DistanceTo(centre);
-  patch.form.SetSphere(centre, sum / vertices.Size());
+  double radius = 0;
+  for (const int vertex : vertices)
+    radius += mesh.GetVertexPosition(vertex).DistanceTo(centre) / vertices.Size();
+  VRKRawCollint kept = KeepNear(mesh, patch.triangles, settings.pointTolerance,
+                                [&](const VRKMathPoint& p) { return DistanceToSphere(p, radius, centre); });
+  if (2 * kept.Size() < patch.triangles.Size()) kept.RemoveAll();
+  patch.triangles = kept;
+  patch.form.SetSphere(centre, radius);
 }
 
 VRKPolyGeometric2DPatch& AddPatch(VRKPolySegmentManager& segments, const VRKPolyGeometricForm& form) {
@@ -58,7 +72,7 @@ HRESULT GrowExpandedPatch(const VRKIPolySurface& surface, int type, int seed,
   Expansion found;
   if (ExpandPatch(surface, type, seed, settings, found) != 0) return E_FAIL;
   if (settings.point && found.form.IsCylinder()) ajust_result(surface, settings, found);
-  if (settings.point && found.form.IsSphere()) MoveSphere(surface, *settings.point, found);
+  if (settings.point && found.form.IsSphere()) MoveSphere(surface, settings, found);
   if (found.triangles.Size() == 0) return E_FAIL;
   const VRKPolyCanonicOperData data(&surface, false);
   VRKPolySegmentManager segments(data, partition);

@@ -22,7 +22,7 @@ struct ExpansionSettings {
   double radius1 = 0, radius2 = 0;
   // A point of the cylinder's axis, or the sphere's centre. Only GrowExpandedPatch reads it.
   std::optional<VRKMathPoint> point;
-  double pointTolerance = 0.5;  // largest distance of a triangle's centre from the cylinder through the point
+  double pointTolerance = 0.5;  // largest distance of a triangle's corners from the form moved there
 
   // Of a mesh made from a scan: normals are smoothed over neighbours, and the form is fitted again while it
   // grows.

@@ -124,7 +124,7 @@ class RecognitionLoop {
       recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
     if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
     recogniser.GetType(m_Run._Form);
-    if (m_Run._Type == Form::Torus && !m_Run.HasConstraint()) TryTorusFromNormals();
+    if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
     if (!IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
     return 0;
   }
@@ -137,7 +137,11 @@ class RecognitionLoop {
     if (m_Run.IsOfScan()) {
       BestFit best(points, m_Run._DigitTol);
       if (IsFound()) best.Offer(m_Run._Form);
-      best.Offer(torus);
+      m_Run._Form = MakeForm(*torus);
+      if (!m_Run.HasConstraint())
+        best.Offer(m_Run._Form);
+      else if (const auto constrained = Refit(m_Run, points))
+        best.Offer(*constrained);
       m_Run._Form = best.GetForm();
       return;
     }

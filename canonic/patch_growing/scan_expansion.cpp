@@ -186,6 +186,15 @@ int GrowFromStart(ExpansionRun& run) {
   return run._Region.Contains(run._SeedTriangle) && IsCurved(run) ? 0 : 1;
 }
 
+// The patch without the imposed values: they are too strict for first regions that reach beyond the face.
+VRKRawCollint GrowFreely(const ExpansionRun& run) {
+  ExpansionSettings settings;
+  settings.scan = run._Settings.scan;
+  settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
+  ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
+  return ExpandOnScan(free) == 0 ? free._Region.GetNumbers() : VRKRawCollint();
+}
+
 }  // namespace
 
 int ExpandOnScan(ExpansionRun& run) {
@@ -216,6 +225,10 @@ int ExpandOnScan(ExpansionRun& run) {
   for (const int count : {60, 250, 1000, 4000}) {
     if (isEnough()) break;
     run._Region = NumberSet(GrowRound(run, run._SeedTriangle, count));
+    grow();
+  }
+  if (run.HasConstraint() && !isEnough()) {
+    run._Region = NumberSet(GrowFreely(run));
     grow();
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
