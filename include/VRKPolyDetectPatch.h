@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <span>
 
@@ -75,6 +76,11 @@ class VRK_EXPORT VRKPolyDetectPatch {
                    VRKPolyGeometricForm& oForm);
   HRESULT RunDigit(int iType, const VRKRawCollint& iSeedTriangles, const VRKIPolyMesh& iMesh,
                    VRKRawCollint& oTriangles, VRKPolyGeometricForm& oForm);
+  // Braces always make a list: without this, {seed} would mean the single seed.
+  HRESULT RunDigit(int iType, std::initializer_list<int> iSeedTriangles, const VRKIPolyMesh& iMesh,
+                   VRKRawCollint& oTriangles, VRKPolyGeometricForm& oForm) {
+    return RunDigit(iType, VRKRawCollint(iSeedTriangles), iMesh, oTriangles, oForm);
+  }
 
   // In the cloud given at construction: iMode is 1 for a plane and 2 for a pipe, iSeedPoint the clicked
   // point. The first call prepares the cloud for all others. GetErrors tells how far the points lie from the

@@ -114,7 +114,11 @@ void CylinderPick::Refit(std::span<const int> points) {
     RefineCylinder(m_Run, positions, kNbIterations, m_Cylinder);
     return;
   }
-  if (imposed.axisPoint && !imposed.axis) imposed.axis = m_Cylinder.axis;
+  if (imposed.axisPoint && !imposed.axis) {
+    CylinderValues free = m_Cylinder;
+    RefineCylinder(m_Run, positions, kNbIterations, free);
+    imposed.axis = free.axis;
+  }
   if (const auto fitted = FitCylinder(FitPoints(positions), imposed, m_Cylinder)) m_Cylinder = *fitted;
 }
 

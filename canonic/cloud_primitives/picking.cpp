@@ -24,6 +24,11 @@ std::optional<PickedForm> PickPlane(CloudDetection& run, int seed) {
     farthest = static_cast<int>(picked.points.size());
     farthestPoint = run._Points[point];
   }
+  // An imposed normal that does not suit the plane leaves a strip of it.
+  if (run._Constraints.planeNormal && 2 * picked.points.size() < owner->_Content.size()) {
+    run._Pick = {};
+    return std::nullopt;
+  }
   if (!picked.points.empty()) {
     distances.mean = sum / static_cast<double>(picked.points.size());
     distances.within = 100;

@@ -26,7 +26,8 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iMode, int iSeedPoint, double iToleranc
   PatchSettings& settings = _State->settings;
   oPoints.RemoveAll();
   oForm.SetFreeSurf();
-  if (iSeedPoint < 1 || iSeedPoint > std::ssize(_State->points)) return E_FAIL;
+  _State->errors = {};
+  if (iSeedPoint < 1 || iSeedPoint > std::ssize(_State->points) || !(iTolerance >= 0)) return E_FAIL;
   settings._ToleranceDigit = iTolerance;
   auto& detector = _State->cloudDetector;
   const bool isNew = !detector;
@@ -43,7 +44,9 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iMode, int iSeedPoint, double iToleranc
   errors._AverageDeviation = detector->GetAverageDeviation();
   errors._PercentInTolerance = detector->GetpercentOfpointsInTolerance();
   errors._IndexOfMaxDeviation = detector->GetPointWithMaxDeviation(errors._PointWithMaxDeviation);
-  return status;
+  if (oPoints.Size() > 0) return status;
+  oForm.SetFreeSurf();
+  return E_FAIL;  // in other modes the detector looks for nothing, and succeeds
 }
 
 void VRKPolyDetectPatch::GetErrors(double& oMaxDeviation, double& oAverageDeviation,

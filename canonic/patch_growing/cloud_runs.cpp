@@ -5,6 +5,7 @@
 #include "fillet_sections/median.h"
 #include "kernels/form_distances.h"
 #include "kernels/form_measure.h"
+#include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/detect_patch.h"
 #include "patch_growing/expansion_run.h"
@@ -27,7 +28,10 @@ class CloudGrowth {
   HRESULT ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& patch, Form& form);
 
  private:
-  bool IsActive(int point) const { return m_Active.empty() || m_Active[point - 1] != 0; }
+  bool IsActive(int point) const {  // one with a coordinate that is not a number belongs to nothing
+    const VRKMathPoint& p = m_Points[point - 1];
+    return (m_Active.empty() || m_Active[point - 1] != 0) && std::isfinite(p.x + p.y + p.z);
+  }
   void AddActive(const VRKRawCollint& points, NumberSet& set) const {
     for (const int point : points)
       if (IsActive(point)) set.Add(point);
@@ -39,9 +43,11 @@ class CloudGrowth {
   }
   bool IsFlat(int leaf);
   bool RecognizePlane(const NumberSet& points, Form& form, NumberSet& accepted) const;
+  void ReportPlane(const NumberSet& patch, const Form& form, int nbAdded) const;
   bool UpdatePlanarPatch(NumberSet& patch, Form& form) const;
   FormMeasure SearchCylinder(std::span<const VRKMathPoint> points, Form& form) const;
   bool FindCylinder(const NumberSet& points, Form& form) const;
+  void FitCylinderTo(const NumberSet& points, Form& form) const;
   void GrowByLeaves(int seed, const Form& form, NumberSet& patch);
 
   const PatchSettings& m_Settings;
@@ -98,6 +104,17 @@ bool CloudGrowth::RecognizePlane(const NumberSet& points, Form& form, NumberSet&
   return !accepted.IsEmpty();
 }
 
+void CloudGrowth::ReportPlane(const NumberSet& patch, const Form& form, int nbAdded) const {
+  VRKMathPoint origin;
+  VRKMathVector normal;
+  form.GetPlaneParameters(origin, normal);
+  double within = 0, largest = 0, mean = 0;
+  VRKPolySegm_Utilities::DistancePtsToPlane_P(GetPositions(patch), origin, normal, m_Settings._ToleranceDigit,
+                                              within, largest, mean);
+  VRKHVMOutput::GetOut() << "oCurrentMaxError/oCurrentMeanError" << largest << "       " << mean
+                         << "\n NbPointsAjoute dans la deusieme fois = " << nbAdded << "\n";
+}
+
 // Fits the plane to the patch and drops what lies off it, until nothing does.
 bool CloudGrowth::UpdatePlanarPatch(NumberSet& patch, Form& form) const {
   constexpr int kMostFits = 5;
@@ -131,6 +148,7 @@ HRESULT CloudGrowth::ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints,
     size = patch.GetSize();
     GrowByLeaves(seed, form, patch);
     if (!UpdatePlanarPatch(patch, form)) return E_FAIL;
+    if (pass > 0) ReportPlane(patch, form, patch.GetSize() - size);
   }
   points = patch.GetNumbers();
   return S_OK;
@@ -153,8 +171,9 @@ FormMeasure CloudGrowth::SearchCylinder(std::span<const VRKMathPoint> points, Fo
   Recogniser recogniser(points, {}, true);
   recogniser.SetTolOnVertices(tolerance);
   recogniser.ForceDetection(Recogniser::Cylinder + 1);
-  if (m_Settings._CylinderConstraint) {
-    VRKMathVector axis = m_Settings._FixedAxis;
+  VRKMathVector axis = m_Settings._FixedAxis;
+  // A point alone counts only once the axis is known.
+  if (m_Settings._CylinderConstraint && (axis != VRKMathVector{} || !m_Settings._PointConstraint)) {
     const bool hasPoint = m_Settings._PointConstraint;
     recogniser.Run_FixedConstraintsForCylinder(tolerance, axis, hasPoint ? 0 : m_Settings._FixedRadius1,
                                                hasPoint ? &m_Settings._FixedPoint : nullptr);
@@ -179,9 +198,31 @@ bool CloudGrowth::FindCylinder(const NumberSet& points, Form& form) const {
     if (GetDistance(form, p) <= limit) near.push_back(p);
   Form second;
   SearchCylinder(near, second);
-  if (second.IsCylinder() && MeasureForm(second, positions, m_Settings._ToleranceDigit).within > first.within)
-    form = second;
+  const FormMeasure ofSecond = MeasureForm(second, positions, m_Settings._ToleranceDigit);
+  VRKHVMOutput::GetOut() << "==== MaxDist0/oMaxDist" << first.largest << "       " << ofSecond.largest
+                         << "                   PerctPts0/oPerctIsOK  " << first.within << "       "
+                         << ofSecond.within << "\n";
+  if (second.IsCylinder() && ofSecond.within > first.within) form = second;
   return true;
+}
+
+// Keeps what is imposed.
+void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
+  const std::vector<VRKMathPoint> positions = GetPositions(points);
+  const FitPoints fitPoints(positions);
+  CylinderValues start;
+  form.GetCylinderParameters(start.point, start.axis, start.radius);
+  ImposedCylinder imposed;
+  if (m_Settings._CylinderConstraint) {
+    if (m_Settings._FixedAxis != VRKMathVector{}) imposed.axis = m_Settings._FixedAxis;
+    if (m_Settings._FixedRadius1 > 0) imposed.radius = m_Settings._FixedRadius1;
+    if (m_Settings._PointConstraint) imposed.axisPoint = m_Settings._FixedPoint;
+  }
+  if (imposed.axisPoint && !imposed.axis) {
+    const auto free = FitCylinder(fitPoints, start);
+    imposed.axis = free ? free->axis : start.axis;
+  }
+  if (const auto fitted = FitCylinder(fitPoints, imposed, start)) form = MakeForm(*fitted);
 }
 
 HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,
@@ -203,7 +244,8 @@ HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoin
                            << patch.GetSize() << "\n";
     return E_FAIL;
   }
-  seedPoints = patch.GetNumbers();
+  if (m_Settings._CylinderConstraint) FitCylinderTo(patch, form);
+  const NumberSet first = patch;
   int size = 0;
   for (int pass = 0; pass < kMostPasses; ++pass) {
     NumberSet grown;
@@ -211,14 +253,15 @@ HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoin
     if (grown.GetSize() <= size) break;
     size = grown.GetSize();
     patch = std::move(grown);
-    if (m_Settings._CylinderConstraint) break;
-    CylinderValues cylinder;
-    form.GetCylinderParameters(cylinder.point, cylinder.axis, cylinder.radius);
-    const std::vector<VRKMathPoint> positions = GetPositions(patch);
-    if (const auto fitted = FitCylinder(FitPoints(positions), cylinder)) form = MakeForm(*fitted);
+    FitCylinderTo(patch, form);
   }
+  // Imposed values that do not suit the cloud still have a few points near their cylinder.
+  const auto nbKept = std::count_if(first.begin(), first.end(), [&](int i) { return patch.Contains(i); });
+  if (size == 0 || 2 * nbKept < first.GetSize()) return E_FAIL;
+  MoveToMiddle(GetPositions(patch), form);
+  seedPoints = first.GetNumbers();
   points = patch.GetNumbers();
-  return size > 0 ? S_OK : E_FAIL;
+  return S_OK;
 }
 
 int GetLeafSize(std::size_t nbPoints, bool hasFlags) {
@@ -226,6 +269,11 @@ int GetLeafSize(std::size_t nbPoints, bool hasFlags) {
   if (nbPoints < 10000) return 25;
   if (nbPoints < 100000) return 50;
   return nbPoints < 1000000 ? 100 : 1000;
+}
+
+// Tells a cloud from the next one that stands at the same place in memory.
+std::size_t GetFingerprint(std::span<const VRKMathPoint> points) {
+  return std::hash<std::string_view>()({reinterpret_cast<const char*>(points.data()), points.size_bytes()});
 }
 
 void BuildOctree(std::span<const VRKMathPoint> points, int leafSize, VRKPolyPointsOctreeOper& octree) {
@@ -244,6 +292,19 @@ void BuildOctree(std::span<const VRKMathPoint> points, int leafSize, VRKPolyPoin
                          << "         oMaxCount " << most << "\n";
 }
 
+void ReportForm(int seed, const Form& form) {
+  std::ostream& out = VRKHVMOutput::GetOut();
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  if (form.GetPlaneParameters(point, axis))
+    out << " On a trouve un Plan avec la graine: " << seed << "    de centre : " << point
+        << "           et d'axe : " << axis << "\n\n";
+  if (form.GetCylinderParameters(point, axis, radius))
+    out << " On a trouve un Cylindre avec la graine: " << seed << "    de centre : " << point
+        << "           , d'axe : " << axis << "           et de rayon : " << radius << "\n\n";
+}
+
 }  // namespace
 
 HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints,
@@ -259,19 +320,21 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
                                      VRKPolyGeometricForm& oForm) {
   const VRKechTimer timer;
   State& state = *_State;
-  state.settings._ToleranceDigit = iTolerance;
   oSeedPoints.RemoveAll();
   oPoints.RemoveAll();
   oForm.SetFreeSurf();
   const bool hasFlags = !iActive.empty(), isCylinder = iType == Form::Cylinder;
   if (iPoints.size() < (isCylinder ? 7u : 3u) || iSeedPoint < 1 || iSeedPoint > std::ssize(iPoints) ||
-      (hasFlags && iActive.size() != iPoints.size()))
+      (hasFlags && iActive.size() != iPoints.size()) || !(iTolerance >= 0))
     return E_FAIL;
-  const bool isSame =
-      state.octreePoints.data() == iPoints.data() && state.octreePoints.size() == iPoints.size();
+  state.settings._ToleranceDigit = iTolerance;
+  const std::size_t fingerprint = GetFingerprint(iPoints);
+  const bool isSame = state.octreePoints.data() == iPoints.data() &&
+                      state.octreePoints.size() == iPoints.size() && state.octreeFingerprint == fingerprint;
   if (!state.octree || !isSame) {
     state.octree = std::make_unique<VRKPolyPointsOctreeOper>();
     state.octreePoints = iPoints;
+    state.octreeFingerprint = fingerprint;
     BuildOctree(iPoints, GetLeafSize(iPoints.size(), hasFlags), *state.octree);
   }
   if (iType != Form::Plane && !(isCylinder && hasFlags)) {
@@ -286,10 +349,13 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
                              : growth.ExpandPlaneAroundPoint(iSeedPoint, oSeedPoints, oPoints, oForm);
   if (status < 0) {
     VRKHVMOutput::GetOut() << " Error In ExpandPlaneAroundPoint \n";
+    oSeedPoints.RemoveAll();
+    oForm.SetFreeSurf();
     return status;
   }
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::RunCloud = ", timer);
   VRKHVMOutput::GetOut() << " ------- Input Type = " << iType << "\n";
+  ReportForm(iSeedPoint, oForm);
   return status;
 }

@@ -1,5 +1,7 @@
 #include "patch_growing/detect_patch.h"
 
+#include "patches/patch_geometry.h"
+
 VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKTolerance& iTolerance)
     : _State(std::make_unique<State>(PatchSettings(iTolerance))) {}
 VRKPolyDetectPatch::VRKPolyDetectPatch(std::span<const VRKMathPoint> iPoints, const VRKTolerance& iTolerance)
@@ -50,13 +52,22 @@ namespace {
 
 // Each tells whether it has imposed something.
 bool ImposeAxis(PatchSettings& settings, const VRKMathVector& axis) {
-  if (!(axis.SquareNorm() > settings._Tolerance.GetSquareResolution())) return false;
-  settings._FixedAxis = axis.Normalized();
+  const VRKMathVector unit = axis.Normalized();  // zero when the length is not finite
+  if (!(axis.SquareNorm() > settings._Tolerance.GetSquareResolution()) || unit == VRKMathVector{})
+    return false;
+  settings._FixedAxis = unit;
   return true;
 }
 bool ImposeRadius(const PatchSettings& settings, double radius, double& fixed) {
-  if (!(radius > settings._Tolerance.GetResolution())) return false;
+  if (!(radius > settings._Tolerance.GetResolution()) || !std::isfinite(radius)) return false;
   fixed = radius;
+  return true;
+}
+
+bool ImposePoint(PatchSettings& settings, const VRKMathPoint& point) {
+  if (!std::isfinite(point.x + point.y + point.z)) return false;
+  settings._FixedPoint = point;
+  settings._PointConstraint = true;
   return true;
 }
 
@@ -107,8 +118,7 @@ void VRKPolyDetectPatch::FixedConstraintsForCylinder(const VRKMathVector& iAxis,
 
 void VRKPolyDetectPatch::FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint) {
   FixedConstraintsForCylinder(iAxis, 0.0);
-  _State->settings._FixedPoint = iPoint;
-  _State->settings._CylinderConstraint = _State->settings._PointConstraint = true;
+  if (ImposePoint(_State->settings, iPoint)) _State->settings._CylinderConstraint = true;
 }
 
 void VRKPolyDetectPatch::FixedConstraintsForCone(const VRKMathVector& iAxis, double iRadius1,
@@ -130,8 +140,15 @@ void VRKPolyDetectPatch::FixedConstraintsForSphere(double iRadius) {
 
 void VRKPolyDetectPatch::FixedConstraintsForSphere(const VRKMathPoint& iCentre) {
   FixedConstraintsForSphere(0.0);
-  _State->settings._FixedPoint = iCentre;
-  _State->settings._SphereConstraint = _State->settings._PointConstraint = true;
+  _State->settings._SphereConstraint = ImposePoint(_State->settings, iCentre);
+}
+
+void MoveToMiddle(std::span<const VRKMathPoint> points, VRKPolyGeometricForm& form) {
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  if (!form.GetCylinderParameters(point, axis, radius)) return;
+  form.SetCylinder(point + Dot(GetMeanPoint(points) - point, axis) * axis, axis, radius);
 }
 
 ExpansionSettings PatchSettings::GetExpansionSettings(int type) const {

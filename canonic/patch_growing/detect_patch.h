@@ -51,7 +51,12 @@ struct VRKPolyDetectPatch::State {
   std::unique_ptr<VRKPolyDetectPrimitivesInCloud> cloudDetector;  // made by the first pick
   std::unique_ptr<VRKPolyPointsOctreeOper> octree;                // likewise, over these points
   std::span<const VRKMathPoint> octreePoints;
+  std::size_t octreeFingerprint = 0;  // of their coordinates
 };
+
+// Fits leave the point of a cylinder's axis anywhere along it; this puts it beside the middle of the points.
+// Other forms stay.
+void MoveToMiddle(std::span<const VRKMathPoint> points, VRKPolyGeometricForm& form);
 
 // The patch of a plane, which the plane finder grows, or of any other form. As VRKPolyDetectPatch::Run.
 HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const ExpansionSettings& expansion,

@@ -21,10 +21,8 @@ std::vector<VRKMathPoint> GetCorners(const VRKIPolyMesh& mesh, const VRKRawColli
 void UpdatePlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const VRKRawCollint& triangles,
                  Form& form) {
   VRKMathPlane plane;
-  if (settings._PlaneConstraint ||
-      VRKPolySegm_Utilities::ComputeMeanPlane_P(GetCorners(mesh, triangles), plane, true) != 0)
-    return;
-  form.SetPlane(plane.GetOrigin(), plane.GetNormal());
+  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetCorners(mesh, triangles), plane, true) != 0) return;
+  form.SetPlane(plane.GetOrigin(), settings._PlaneConstraint ? settings._FixedAxis : plane.GetNormal());
 }
 
 constexpr double kTolerancePerNoise = 2.5;
@@ -243,7 +241,9 @@ HRESULT GrowFromOneSeed(PatchSettings& settings, int type, int seed, bool cleanR
   const HRESULT status = type == Form::Plane
                              ? GrowPlane(settings, seed, mesh, triangles, form)
                              : GrowForm(settings, type, seed, cleanResult, mesh, triangles, form);
-  if (status >= 0) ReportForm(form);
+  if (status < 0) return status;
+  MoveToMiddle(GetCorners(mesh, triangles), form);
+  ReportForm(form);
   return status;
 }
 
@@ -328,6 +328,7 @@ HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriang
   else
     AddSeedsOfForm(settings, iType, others, iMesh, growth, patch, oForm);
   oTriangles = patch.GetNumbers();
+  MoveToMiddle(GetCorners(iMesh, oTriangles), oForm);
   VRKHVMOutput::GetOut()
       << " ----------------------------------------> currentFacet / oTrianglesList ---> Size() "
       << iSeedTriangles[1] << "        " << oTriangles.Size() << "\n";

@@ -151,4 +151,23 @@ TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   EXPECT_EQ(FoldedAngle(axis, {0, 0, 1}), 0);
 }
 
+TEST(DetectPatch, TakesImposedPointsOnlyWhereTheySuit) {
+  // The middles of its triangles lie 2 mm inside the cylinder.
+  const auto coarse = support::MakeMesh(support::CappedTube(100, 40, 16, 4));
+  VRKPolyDetectPatch detection;
+  detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{0, 0, 3});
+  EXPECT_EQ(Click(detection, Form::Cylinder, 81, *coarse).triangles.Size(), 2 * 16 * 4);
+
+  const auto ball = support::MakeMesh(support::Icosphere(10, 3));
+  detection.FixedConstraintsForSphere(VRKMathPoint{0.1, 0, 0});
+  const Clicked found = Click(detection, Form::Sphere, 100, *ball);
+  EXPECT_EQ(found.triangles.Size(), ball->GetNbTriangles());
+  VRKMathPoint centre;
+  double radius = 0;
+  ASSERT_TRUE(found.form.GetSphereParameters(centre, radius));
+  EXPECT_EQ(centre.x, 0.1);
+  detection.FixedConstraintsForSphere(VRKMathPoint{50, 0, 0});
+  EXPECT_EQ(Click(detection, Form::Sphere, 100, *ball).status, E_FAIL);
+}
+
 }  // namespace

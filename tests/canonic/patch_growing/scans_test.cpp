@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 #include <sstream>
 
@@ -127,6 +128,61 @@ TEST(ScanRuns, GrowABentPipe) {
   EXPECT_NEAR(ring, 60, 0.5);
 }
 
+// Each value is the true one, so the face must come back as without it.
+TEST(ScanRuns, FindFacesByTheirOwnValues) {
+  std::vector<VRKMathPoint2D> profile;  // a disk with a chamfer
+  const auto addLine = [&](const VRKMathPoint2D& a, const VRKMathPoint2D& b, int count) {
+    for (int i = 0; i < count; ++i) profile.push_back(a + i / double(count) * (b - a));
+  };
+  addLine({0, 0}, {26, 0}, 26);
+  addLine({26, 0}, {30, 3}, 5);
+  addLine({30, 3}, {30, 15}, 12);
+  addLine({30, 15}, {0, 15}, 30);
+  profile.push_back({0, 15});
+  const support::Shape disk = support::Revolved(profile, false, 180);
+  const auto exact = support::MakeMesh(disk), mesh = support::MakeMesh(support::WithNoise(disk, 0.05, 7));
+  int chamfer = 0;
+  for (const int t : exact->GetTriangleIterator())
+    if (std::abs(VRKFacetCentroid(exact->GetTrianglePositions(t)).z - 1.5) < 0.3) chamfer = t;
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.15);
+  VRKRawCollint triangles;
+  Form form;
+  for (const bool hasRadii : {false, true}) {
+    detection.FixedConstraintsForCone({0, 0, 1}, hasRadii ? 26 : 0, hasRadii ? 30 : 0);
+    ASSERT_EQ(detection.RunDigit(Form::Cone, chamfer, *mesh, triangles, form), S_OK);
+    // The radii cut off what the noise puts beyond them.
+    EXPECT_GT(triangles.Size(), (hasRadii ? 0.7 : 0.95) * 5 * 180 * 2);
+  }
+
+  const auto bend = support::MakeMesh(support::Torus(30, 8, 120, 48, support::kFullTurn / 3));
+  VRKPolyDetectPatch another;
+  another.FixedConstraintsForTorus({0, 0, 1}, 0, 0);
+  ASSERT_EQ(another.RunDigit(Form::Torus, 3000, *bend, triangles, form), S_OK);
+  EXPECT_EQ(triangles.Size(), bend->GetNbTriangles());
+}
+
+TEST(ScanRuns, PutImposedPlanesThroughTheMiddleOfTheNoise) {
+  const auto sheet = support::MakeMesh(support::WithNoise(support::Patch(40, 40, 40, 40), 0.02, 3));
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(5);  // degrees
+  detection.FixedConstraintsForPlane({0, 0, 7});
+  VRKRawCollint triangles;
+  Form form;
+  // A list in braces is one also with a single seed.
+  std::ostringstream report;
+  std::ostream* const target = VRKHVMOutput::SetTarget(&report);
+  const HRESULT status = detection.RunDigit(Form::Plane, {1601}, *sheet, triangles, form);
+  VRKHVMOutput::SetTarget(target);
+  ASSERT_EQ(status, S_OK);
+  EXPECT_NE(report.str().find("currentFacet / oTrianglesList"), std::string::npos);
+  VRKMathPoint point;
+  VRKMathVector normal;
+  ASSERT_TRUE(form.GetPlaneParameters(point, normal));
+  EXPECT_EQ(normal, (VRKMathVector{0, 0, 1}));
+  EXPECT_NEAR(point.z, 0, 0.002);
+}
+
 TEST(ScanRuns, RefuseWrongSeedsAndForms) {
   const auto mesh = support::MakeMesh(Scanned(EvenTube()));
   VRKPolyDetectPatch detection;
@@ -146,6 +202,7 @@ TEST(CloudPick, GivesTheClickedPipe) {
   VRKRawCollint points;
   Form form;
   EXPECT_EQ(detection.RunCloud(2, 0, 2, points, form), E_FAIL);
+  EXPECT_EQ(detection.RunCloud(Form::Cylinder, 77, 2, points, form), E_FAIL);  // a form is no mode
   int nbFound = 0;
   for (const int seed : {77, 5000, 12345}) {
     if (detection.RunCloud(2, seed, 2, points, form) != S_OK) continue;
@@ -200,14 +257,74 @@ TEST(CloudRuns, GrowPlanesAndPipesAmongStrayPoints) {
     EXPECT_NEAR(radius, 100, 0.5);
     EXPECT_GT(countOwn(), 29000);
   }
-  // Without flags only planes; and an imposed axis stays.
+  // Without flags only planes.
   EXPECT_EQ(detection.RunCloud(Form::Cylinder, 1, pipe, 2, seeds, points, form), E_FAIL);
   EXPECT_EQ(detection.RunCloud(Form::Plane, 0, flat, 2, seeds, points, form), E_FAIL);
   EXPECT_EQ(detection.RunCloud(Form::Plane, 1, std::span(flat).first(2), 2, seeds, points, form), E_FAIL);
-  detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{0, 0, 7});
-  ASSERT_EQ(detection.RunCloud(Form::Cylinder, 9, pipe, active, 2, seeds, points, form), S_OK);
-  ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
-  EXPECT_LT(Cross(VRKMathPoint{0, 0, 7} - point, axis).Norm(), 1e-9);
+}
+
+TEST(CloudRuns, KeepWhatIsImposedAndRefuseWhatDoesNotSuit) {
+  const auto pipe = support::SamplePart(support::Pipe{{0, 0, 0}, {0, 0, 2000}, 100}, 20000, 0.5, 3).points;
+  const std::vector<int> active(pipe.size(), 1);
+  VRKPolyDetectPatch detection(pipe);
+  const double notANumber = std::nan("");
+  const VRKMathVector none, along{0, 0, 2}, across{1, 0, 0};
+  const VRKMathPoint onAxis{0, 0, 7}, beside{300, 0, 0}, nowhere{notANumber, 0, 0};
+  struct Case {
+    const char* name;
+    std::function<void()> impose;
+    bool suits;
+  };
+  for (const Case& c : {
+           Case{"axis", [&] { detection.FixedConstraintsForCylinder(along, 0.0); }, true},
+           Case{"radius", [&] { detection.FixedConstraintsForCylinder(none, 100); }, true},
+           Case{"both", [&] { detection.FixedConstraintsForCylinder(along, 100); }, true},
+           Case{"point", [&] { detection.FixedConstraintsForCylinder(none, onAxis); }, true},
+           Case{"axis and point", [&] { detection.FixedConstraintsForCylinder(along, onAxis); }, true},
+           Case{"no number", [&] { detection.FixedConstraintsForCylinder(none, nowhere); }, true},
+           Case{"other axis", [&] { detection.FixedConstraintsForCylinder(across, 0.0); }, false},
+           Case{"other radius", [&] { detection.FixedConstraintsForCylinder(none, 50); }, false},
+           Case{"other point", [&] { detection.FixedConstraintsForCylinder(along, beside); }, false},
+       })
+    for (const bool byOctree : {false, true}) {
+      SCOPED_TRACE(std::string(c.name) + (byOctree ? ", by the octree" : ", by the detector"));
+      c.impose();
+      VRKRawCollint seeds, points;
+      Form form;
+      const HRESULT status =
+          byOctree ? detection.RunCloud(Form::Cylinder, 77, pipe, active, 2, seeds, points, form)
+                   : detection.RunCloud(2, 77, 2, points, form);
+      ASSERT_EQ(status, c.suits ? S_OK : E_FAIL);
+      if (!c.suits) continue;
+      EXPECT_GT(points.Size(), 19000);
+      VRKMathPoint point;
+      VRKMathVector axis;
+      double radius = 0;
+      ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+      EXPECT_NEAR(radius, 100, 0.05);
+      EXPECT_LT(Cross(onAxis - point, axis).Norm(), 0.1);
+      EXPECT_NEAR(point.z, 1000, 20);  // in the middle
+    }
+}
+
+// An application may reuse its array, and scanners mark lost points by coordinates that are no numbers.
+TEST(CloudRuns, SeeTheCloudAsItIsNow) {
+  auto points =
+      support::SamplePart(support::Wall{{0, 0, 0}, {1000, 0, 0}, {0, 1000, 0}}, 20000, 0.5, 3).points;
+  VRKPolyDetectPatch detection;
+  VRKRawCollint seeds, patch;
+  Form form;
+  ASSERT_EQ(detection.RunCloud(Form::Plane, 77, points, 2, seeds, patch, form), S_OK);
+  for (std::size_t i = 0; i < points.size(); ++i)
+    points[i] = {i % 10 == 0 ? std::nan("") : points[i].z, points[i].x, points[i].y};
+  ASSERT_EQ(detection.RunCloud(Form::Plane, 77, points, 2, seeds, patch, form), S_OK);
+  EXPECT_GT(patch.Size(), 17900);
+  VRKMathPoint point;
+  VRKMathVector normal;
+  ASSERT_TRUE(form.GetPlaneParameters(point, normal));
+  EXPECT_LT(FoldedAngle(normal, {1, 0, 0}), 0.05);
+  EXPECT_EQ(detection.RunCloud(Form::Plane, 1, points, 2, seeds, patch, form), E_FAIL);
+  EXPECT_EQ(detection.RunCloud(Form::Plane, 77, points, std::nan(""), seeds, patch, form), E_FAIL);
 }
 
 }  // namespace
