@@ -80,7 +80,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   // when it is longer than 0.001, and comes back as a unit vector; a radius when it is positive. A point of
   // the axis imposes itself on a cylinder of imposed axis, whose radius is then free; for cones and tori it
   // is one more start, for spheres it says nothing, as do the two values of a cone. The overloads with points
-  // fit these instead of the face, save that a plane of imposed normal stays with its face.
+  // fit these instead of the face, and so does all that is asked later; only a plane of imposed normal always
+  // lies on the face.
   int Run_FixedConstraintsForPlane(const VRKMathVector& iNormal);
   int Run_FixedConstraintsForPlane(std::span<const VRKMathPoint> iPoints, const VRKMathVector& iNormal);
   int Run_FixedConstraintsForSphere(double iTol, double iRadius, const VRKMathPoint* iCenter);
@@ -106,7 +107,7 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   void GetMaxError(double iTol, double& oMaxDist, double& oPercentIn) const;
   // Points, counted from 0, that lie on the plane found in a point set.
   const VRKRawCollint& GetListOfPointsOK() const;
-  std::span<const VRKMathVector> GetEstimateNormals() const;
+  std::span<const VRKMathVector> GetEstimateNormals() const;  // none: the fits here need no normals
   void GetQuadricParameters(VRKMathPoint& oCenter, VRKMathVector& oAxis) const;
   int GetNbActiveBorder() const;
 

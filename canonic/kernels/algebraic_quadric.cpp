@@ -1,6 +1,7 @@
 #include "kernels/algebraic_quadric.h"
 
 #include "kernels/quadric_moments.h"
+#include "system/output.h"
 
 std::optional<Eigen::Matrix4d> FitAlgebraicQuadric(const FitPoints& points) {
   const auto frame = InertialFrame_P(points.GetPoints());
@@ -13,7 +14,10 @@ std::optional<Eigen::Matrix4d> FitAlgebraicQuadric(const FitPoints& points) {
   moments.sums[0] = static_cast<double>(transformed.size());
   const QuadricScatterBlocks blocks = AccumulateQuadricMoments(transformed, {}, moments);
   const Eigen::LLT<Eigen::Matrix4d> linear(blocks.A);
-  if (linear.info() != Eigen::Success) return std::nullopt;
+  if (linear.info() != Eigen::Success) {
+    VRKHVMOutput::GetOut() << " Error InverseCholesky : \n";
+    return std::nullopt;
+  }
   const Eigen::Matrix<double, 4, 6> best = linear.solve(blocks.B);  // linear part −best · a of the part a
   const Eigen::Matrix<double, 6, 6> quadratic = blocks.C - blocks.B.transpose() * best;
   const Eigen::Matrix<double, 6, 1> a = VRKMathNxNFullSymMatrix<6>(quadratic).EvalEigenVal().vectors.col(0);

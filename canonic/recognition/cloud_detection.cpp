@@ -100,6 +100,7 @@ int RunOnCloud(FaceRecognition& state) {
   state._FiltreAlignPts = true;
   state._Form.emplace().SetFreeSurf();
   state._BestForm = state._Form;
+  state._FixedConstraintForm = false;
   VRKMathBox box;
   for (const VRKMathPoint& p : state._Points) box.AddInside(p);
   if (!state._MaxRadiusIsSet) state._MaxRadius = std::max(state._MaxRadius, box.GetDiagonal() / 100);

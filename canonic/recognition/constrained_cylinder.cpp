@@ -36,6 +36,12 @@ void FitOfRadius(BestFit& best, const FitPoints& points, const VRKMathVector& qu
       best.Offer(FitCylinder(points, {.radius = radius}, {start, direction, radius}));
 }
 
+// Tells the shares of the points on the cylinders from two starts: none, as there is neither.
+void ReportNoCylinder(const FaceRecognition& state) {
+  if (state._IsPointSet)
+    VRKHVMOutput::GetOut() << " on rentre dans le cas 4 :: error  0         opercent_pts_ok_2 0\n";
+}
+
 }  // namespace
 
 int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis,
@@ -43,7 +49,11 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol
                                                                      const VRKMathPoint* iInitCenter) {
   FaceRecognition& state = *_State;
   const bool hasAxis = IsImposed(ioAxis), hasRadius = iRadius > 0.001;
-  if ((!hasAxis && !hasRadius) || !InitDataForConstraintes(state)) return 1;
+  if (!hasAxis && !hasRadius) return 1;
+  if (!InitDataForConstraintes(state)) {
+    ReportNoCylinder(state);
+    return 1;
+  }
   if (hasAxis) ioAxis.Normalize();
   if (iInitCenter)
     VRKHVMOutput::GetOut() << " contrainte sur cylindre passant par iInitCenter = " << *iInitCenter << '\n';
@@ -59,5 +69,6 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol
     FitAlongAxis(best, points, ioAxis);
   else
     FitOfRadius(best, points, state._QuadricAxis, iRadius);
+  if (!best.IsFound()) ReportNoCylinder(state);
   return KeepFit(state, best);
 }

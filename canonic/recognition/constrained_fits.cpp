@@ -19,16 +19,30 @@ bool ReadWholeFace(FaceRecognition& state) {
   return true;
 }
 
+std::vector<VRKMathPoint> GetVertices(const VRKIPolySurface& surface) {
+  std::vector<VRKMathPoint> points;
+  for (const int v : surface.GetVertexIterator()) points.push_back(surface.GetVertexPosition(v));
+  return points;
+}
+
 void ClearForms(FaceRecognition& state) {
   state._Form.emplace().SetFreeSurf();
   state._BestForm = state._Form;
   state._ListOfPointsOK.RemoveAll();
 }
 
+// A few triangles without area do no harm to a fit, but a face on one line has no normal anywhere.
+bool HasArea(const FaceRecognition& state) {
+  if (FindMeanPlane(state._Points)) return true;
+  VRKHVMOutput::GetOut() << " Erreur lors du calcul de la normal a la facet : " << state._Triangles[1]
+                         << '\n';
+  return false;
+}
+
 }  // namespace
 
 bool InitDataForConstraintes(FaceRecognition& state) {
-  if (!(state._IsPointSet ? StartFromQuadric(state) : ReadWholeFace(state))) return false;
+  if (!(state._IsPointSet ? StartFromQuadric(state) : ReadWholeFace(state) && HasArea(state))) return false;
   if (!state._IsPointSet && !ComputeQuadric(state)) {
     VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
     state._QuadricCenter = state._SphereCenterInit = state._FitPoints->GetCentre();
@@ -51,7 +65,8 @@ bool IsImposed(const VRKMathVector& axis) {
 int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
   FaceRecognition& state = *_State;
   const VRKMathVector normal = iNormal.Normalized();
-  const bool isReadable = state._IsPointSet ? !state._Points.empty() : ReadWholeFace(state);
+  const std::vector<VRKMathPoint> points = state._Surface ? GetVertices(*state._Surface) : state._Points;
+  const bool isReadable = !points.empty() && (state._IsPointSet || ReadWholeFace(state));
   if (!(iNormal.SquareNorm() >= 1e-6) || normal == VRKMathVector{} || !isReadable) {
     VRKHVMOutput::GetOut() << " Invalid Planar Constraint \n";
     return 1;
@@ -61,7 +76,7 @@ int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
     RansacForPlaneDetection(state, &normal);
     return state._Form->IsPlane() ? 0 : 1;
   }
-  state._Form->SetPlane(FitPoints(state._Points).GetCentre(), normal);
+  state._Form->SetPlane(FitPoints(points).GetCentre(), normal);
   SetBestForm(state, *state._Form);
   return 0;
 }

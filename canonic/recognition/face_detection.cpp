@@ -1,4 +1,5 @@
 #include "recognition/face_candidates.h"
+#include "system/output.h"
 
 namespace {
 
@@ -19,7 +20,8 @@ Switches GetSwitches(const FaceRecognition& state) {
 void SetTolerances(FaceRecognition& state) {
   state._TolCheck = std::max(state._TolCheck, std::min(0.001 * state._BoxDiagonal, state._TolAlignExact));
   state._TolInit = state._TolCylinder = 0;
-  AdvancedInitsOnMesh(state);
+  if (!AdvancedInitsOnMesh(state) && state._Holes.empty())
+    VRKHVMOutput::GetOut() << " WARNING IN ComputeInitsOnMesh : No Init \n";
   if (state._Borders.size() > 1) state._TolCylinder = state._TolInit;
   if (state._SagIsSet) state._TolInit = state._TolCylinder = state._TolCheck = state._TolSag;
   if (state._TolOnVerticesIsSet) state._TolInit = state._TolCylinder = state._TolCheck = state._TolOnVertices;
@@ -104,7 +106,9 @@ void DetectBySections(FaceRecognition& state, const Switches& on) {
   if (!InitFillet(state)) return;
   if (on[Recogniser::Cylinder] && DetectCylinderBySections(state) && CheckCylinderResult(state)) return;
   if (on[Recogniser::Torus] && DetectTorusBySections(state) && CheckTorusResult(state)) return;
-  if (on[Recogniser::Fillet] && state._FilletFound) SetFillet(state);
+  if (!on[Recogniser::Fillet] || !state._FilletFound) return;
+  const bool isAlone = std::count(on.begin(), on.end(), true) == 1;
+  if (isAlone || !DetectSphereBySections(state)) SetFillet(state);
 }
 
 }  // namespace
@@ -112,6 +116,7 @@ void DetectBySections(FaceRecognition& state, const Switches& on) {
 void DetectForms(FaceRecognition& state) {
   state._Form.emplace().SetFreeSurf();
   state._BestForm = state._Form;
+  state._FixedConstraintForm = false;
   const Switches on = GetSwitches(state);
   if (on[Recogniser::Plane] && DetectIsPlane(state)) return;
   if (!FindMeanPlane(state._Points)) return;  // no surface passes through points on one line alone

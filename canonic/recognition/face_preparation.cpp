@@ -144,6 +144,7 @@ double MeasureMeanEdge(const VRKIPolyMesh& mesh) {
 
 bool ReadFace(FaceRecognition& state) {
   state._Mesh = state._Surface;
+  state._ConstraintDataReady = false;
   if (!state._Mesh || !IsNumberedWithoutGaps(*state._Mesh)) {
     VRKHVMOutput::GetOut() << " Invalide data \n";
     return false;

@@ -96,7 +96,6 @@ struct FaceRecognition {
   double _BestFormError = 0;                      // largest distance of the points to it
   bool _FixedConstraintForm = false;              // the form needs no further check
   VRKRawCollint _ListOfPointsOK;                  // counted from 0
-  std::vector<VRKMathVector> _EstimatedNormals;   // of a point set
   std::mt19937 _Random;                           // draws of this recogniser alone, from a fixed seed
 };
 
@@ -146,6 +145,7 @@ bool DetectCylinderBySections(FaceRecognition& state);
 bool DetectIsConeWithInit(FaceRecognition& state);
 bool DetectIsCone(FaceRecognition& state);
 bool DetectIsSphere(FaceRecognition& state);
+bool DetectSphereBySections(FaceRecognition& state);
 bool DetectIsTorus(FaceRecognition& state);
 bool DetectTorusBySections(FaceRecognition& state);
 bool DetectTorusByThreeCircles(FaceRecognition& state);

@@ -1,4 +1,40 @@
+#include "math/box.h"
 #include "recognition/face_candidates.h"
+#include "system/output.h"
+
+namespace {
+
+// All sections of a ball are great circles.
+bool HaveSectionsOneCentre(const FaceRecognition& state) {
+  VRKMathBox centres;
+  double smallest = VRKMathInfinite, largest = 0;
+  for (const auto& section : state._FilletSections) {
+    centres.AddInside(section._Center);
+    smallest = std::min(smallest, section._Radius);
+    largest = std::max(largest, section._Radius);
+  }
+  const double spacing = 0.001 * state._BoxDiagonal, spread = state._FilletRadius / 100;
+  if (state._FilletSections.empty() || centres.GetDiagonal() >= spacing || largest - smallest >= spread)
+    return false;
+  VRKHVMOutput::GetOut() << " Fillet avec meme Rayon et meme centre " << spacing << "   " << spread << '\n';
+  return true;
+}
+
+}  // namespace
+
+bool DetectSphereBySections(FaceRecognition& state) {
+  if (!state._FilletFound || !HaveSectionsOneCentre(state)) return false;
+  const auto sphere =
+      FitSphere(*state._FitPoints, {state._FilletSections.front()._Center, state._FilletRadius});
+  if (!sphere) return false;
+  Offer(state, *sphere);
+  const double tolerance = sphere->radius / 100;
+  const CandidateErrors ofVertices(*sphere, state._FilteredPoints),
+      ofCentres(*sphere, state._FilteredCenters);
+  const bool isNear = ofCentres.GetLargest() <= tolerance ||
+                      (ofVertices.GetShare(tolerance) > 90 && ofCentres.GetShare(tolerance) > 90);
+  return isNear && Accept(state, *sphere);
+}
 
 bool DetectIsSphere(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() < kNoAxis) return false;

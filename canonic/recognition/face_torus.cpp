@@ -9,9 +9,19 @@ bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, doubl
           CandidateErrors(torus, state._FilteredCenters).GetLargest() < 2 * state._TolCheck);
 }
 
+namespace {
+
+// A torus of hardly any ring consists of two spheres that far apart: noisy points of a ball lie nearer to one
+// or the other than to the ball itself.
+bool IsSphere(const FaceRecognition& state, const TorusValues& torus) {
+  return torus.major < std::max(0.001 * torus.minor, GetVertexTolerance(state, torus.minor));
+}
+
+}  // namespace
+
 std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start) {
   const auto torus = FitTorus(*state._FitPoints, start, kFitIterations);
-  if (!torus || torus->major < 0.001 * torus->minor) return std::nullopt;  // a sphere
+  if (!torus || IsSphere(state, *torus)) return std::nullopt;
   constexpr double kStraight = 500;  // a ring so much wider than the face does not bend there: a cylinder
   if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;
   Offer(state, *torus);

@@ -128,7 +128,7 @@ const VRKRawCollint& Recogniser::GetListOfPointsOK() const {
 }
 
 std::span<const VRKMathVector> Recogniser::GetEstimateNormals() const {
-  return _State->_EstimatedNormals;
+  return {};
 }
 
 void Recogniser::GetQuadricParameters(VRKMathPoint& oCenter, VRKMathVector& oAxis) const {

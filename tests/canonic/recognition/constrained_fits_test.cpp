@@ -2,6 +2,7 @@
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/folded_angle.h"
+#include "support/messages.h"
 #include "support/shapes.h"
 
 namespace {
@@ -172,6 +173,40 @@ TEST_P(ConstrainedForms, SpheresAndPlanes) {
   EXPECT_LT(p.DistanceTo(Place({{{5, 10, 0}}, {}}).points[0]), 1e-9);
   EXPECT_LT((d - kAxis).Norm(), 1e-12);
   EXPECT_LT(largest, 1e-9);
+}
+
+// Points take the place of the face for good, save under a plane of imposed normal.
+TEST(ConstrainedFits, StayWithTheLastPoints) {
+  const auto face = support::MakeMesh(support::Patch(10, 20, 4, 4));
+  const std::vector<VRKMathPoint> ball = support::Icosphere(7, 2).points;
+  Recogniser recogniser(*face);
+  ASSERT_EQ(recogniser.Run_FixedConstraintsForSphere(ball, 0.01, 7, nullptr), 0);
+  ASSERT_EQ(recogniser.Run_FixedConstraintsForSphere(0.01, 7, nullptr), 0);
+  Form form;
+  VRKMathPoint p;
+  VRKMathVector normal{0, 0, 1};
+  double radius = 0;
+  recogniser.GetType(form);
+  ASSERT_TRUE(form.GetSphereParameters(p, radius));
+  EXPECT_LT(p.DistanceTo({}), 1e-6);
+  ASSERT_EQ(recogniser.Run_FixedConstraintsForPlane(normal), 0);
+  recogniser.GetType(form);
+  ASSERT_TRUE(form.GetPlaneParameters(p, normal));
+  EXPECT_LT(p.DistanceTo({5, 10, 0}), 1e-9);
+}
+
+TEST(ConstrainedFits, RefuseFacesWithoutArea) {
+  support::Shape line = support::Patch(10, 10, 5, 5);
+  for (VRKMathPoint& p : line.points) p = Lerp({1, 1, 1}, {2.1, 2.2, 2.3}, p.x + 0.37 * p.y);
+  const auto mesh = support::MakeMesh(line);
+  Recogniser recogniser(*mesh);
+  VRKMathVector axis{0, 0, 1};
+  support::Messages messages;
+  EXPECT_EQ(recogniser.Run_FixedConstraintsForCylinder(0.1, axis, 10, nullptr), 1);
+  EXPECT_EQ(recogniser.Run_FixedConstraintsForCone(0.1, axis, 0, 0, nullptr), 1);
+  EXPECT_EQ(recogniser.Run_FixedConstraintsForSphere(0.1, 10, nullptr), 1);
+  EXPECT_EQ(recogniser.Run_FixedConstraintsForTorus(0.1, axis, 1, 5, nullptr), 1);
+  EXPECT_TRUE(messages.Contain(" Erreur lors du calcul de la normal a la facet : 1\n"));
 }
 
 // Neither nothing nor nonsense ends in a form.

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
+#include "support/messages.h"
 #include "support/shapes.h"
 
 namespace {
@@ -28,6 +29,14 @@ Shape Octant(double radius) {
     profile.push_back({radius * std::cos(i * VRKPI / 40), radius * std::sin(i * VRKPI / 40)});
   profile.back().x = 0;
   return support::Revolved(profile, false, 20, kFullTurn / 4);
+}
+
+// So far up and down from the equator, in radians.
+Shape BallSector(double radius, double latitude, double turn) {
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = -7; i <= 7; ++i)
+    profile.push_back({radius * std::cos(i * latitude / 7), radius * std::sin(i * latitude / 7)});
+  return support::Revolved(profile, false, 24, turn);
 }
 
 Shape Wave() {
@@ -151,6 +160,41 @@ TEST(FaceRecogniser, FindsTheSimplestFormOfNoisyFaces) {
         const Shape noisy = support::WithNoise(c.shape, 5e-4 * c.largestRadius, seed);
         EXPECT_EQ(Recognise(noisy, filter).GetType(), c.type) << c.name << ' ' << seed << ' ' << filter;
       }
+}
+
+// A torus of hardly any ring is two spheres, of which one or the other lies nearer to noisy points than a
+// ball.
+TEST(FaceRecogniser, TakesNoNoisyBallForATorus) {
+  for (const double latitude : {0.2, 0.6, 1.2})
+    for (const double turn : {0.7, 1.5, 3.0, kFullTurn})
+      for (const bool areSpheresOn : {true, false}) {
+        const auto mesh = support::MakeMesh(support::WithNoise(BallSector(7, latitude, turn), 0.014, 3));
+        Recogniser recogniser(*mesh);
+        recogniser.SetDetectOption({true, true, true, areSpheresOn, true, true});
+        ASSERT_EQ(recogniser.Run(), 0);
+        Form form;
+        recogniser.GetType(form);
+        EXPECT_EQ(form.IsSphere(), areSpheresOn) << latitude << ' ' << turn;
+        EXPECT_FALSE(form.IsTorus()) << latitude << ' ' << turn;
+      }
+}
+
+// All sections of a ball have its centre and radius.
+TEST(FaceRecogniser, TakesABallForAFilletOnlyWhenAskedForNothingElse) {
+  const auto mesh = support::MakeMesh(BallSector(7, 0.6, 1.5));
+  for (const bool isAlone : {true, false}) {
+    support::Messages messages;
+    Recogniser recogniser(*mesh);
+    recogniser.SetDetectOption({!isAlone, false, false, false, false, true});
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    VRKMathPoint centre;
+    double radius = 0;
+    ASSERT_TRUE(isAlone ? form.GetFilletParameters(radius) : form.GetSphereParameters(centre, radius));
+    EXPECT_NEAR(radius, 7, 1e-3);
+    EXPECT_EQ(messages.Contain(" Fillet avec meme Rayon et meme centre "), !isAlone);
+  }
 }
 
 // A form is sound when nothing in it is zero that gives it its shape, or not a number.
