@@ -1,7 +1,7 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_sphere.h"
 #include "kernels/imposed_fits.h"
-#include "math/circle.h"
+#include "kernels/torus_start.h"
 #include "math/inertial_frame.h"
 #include "recognition/constrained_fits.h"
 
@@ -27,23 +27,6 @@ std::optional<TorusValues> GetSpineOfSections(const FaceRecognition& state) {
   return TorusValues{centre, normal, state._ImposedPlaneDistance, radius};
 }
 
-// Seen in the half plane of distances from an axis and heights along it, a torus is a circle.
-std::optional<TorusValues> FitProfile(std::span<const VRKMathPoint> points, const VRKMathPoint& axisPoint,
-                                      const VRKMathVector& axis) {
-  std::vector<VRKMathPoint2D> profile;
-  VRKMathVector2D mean;
-  for (const VRKMathPoint& p : points) {
-    const VRKMathVector u = p - axisPoint;
-    profile.push_back({Cross(u, axis).Norm(), Dot(u, axis)});
-    mean = mean + (profile.back() - VRKMathPoint2D{}) * (1 / static_cast<double>(points.size()));
-  }
-  for (VRKMathPoint2D& p : profile) p = p + -mean;
-  const auto circle = VRKFitCircle(profile);
-  if (!circle || circle->radius == 0) return std::nullopt;
-  return TorusValues{axisPoint + (circle->centre.y + mean.y) * axis, axis, circle->radius,
-                     std::abs(circle->centre.x + mean.x)};
-}
-
 // Starts round an axis direction. The axis passes the middle of the circle that the points form, seen along
 // it, or near the centre of the quadric, or of the sphere where the tube is wider than the ring.
 void AddStartsAlong(const VRKMathVector& axis, const FaceRecognition& state,
@@ -52,7 +35,7 @@ void AddStartsAlong(const VRKMathVector& axis, const FaceRecognition& state,
   if (const auto circle = FitCircleAlong(*state._FitPoints, axis)) axisPoints.push_back(circle->point);
   if (const auto sphere = FitAlgebraicSphere(state._Points)) axisPoints.push_back(sphere->centre);
   for (const VRKMathPoint& point : axisPoints)
-    if (const auto torus = FitProfile(state._Points, point, axis)) starts.push_back(*torus);
+    if (const auto torus = StartTorusFromProfile(state._Points, point, axis)) starts.push_back(*torus);
 }
 
 std::vector<VRKMathVector> GetAxisDirections(const FaceRecognition& state, const ImposedTorus& imposed) {
