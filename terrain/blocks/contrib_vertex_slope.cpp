@@ -33,10 +33,7 @@ class VRKPolyContribVertexSlopeOperator::Search {
     const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), m_Vertex);
     if (corner < 0) return S_OK;
     const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
-    if (!param) {  // the line runs along the opposite side: its second end is a way out
-      m_ExitCorners.push_back(m_Mesh.GetTriangle(triangle)[(corner + 2) % 3]);
-      return S_OK;
-    }
+    if (!param) return S_OK;  // the line runs along the opposite side and never enters
     if (*param < -m_Owner.m_Resolution || *param > 1 + m_Owner.m_Resolution) return S_OK;
     const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param, m_Owner.m_Resolution);
     if (exit.m_Pos.m_Kind == PointPos::OnVertex)

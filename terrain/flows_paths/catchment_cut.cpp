@@ -1,13 +1,16 @@
 #include "flows_paths/catchment_cut.h"
 
+#include <algorithm>
+
 #include "VRKPolyRingOperator.h"
 #include "watershed/basins.h"
 
 CatchmentCut::CatchmentCut(const VRKIPolyMesh& terrain, const VRKPolyDropPathOnTerrainOperatorPriv& drop,
-                           const std::vector<int>& triangles)
+                           const std::vector<int>& triangles, const OperatorRun& caller)
     : m_Drop(drop),
       m_Mesh(m_Copy.Run(terrain, triangles)),
       m_NewTriangles(static_cast<std::size_t>(terrain.GetMaxTriangleIndex()) + 1),
+      m_Caller(caller),
       m_ComplexConvex(*m_Mesh, m_Run) {
   for (std::size_t i = 0; i < triangles.size(); ++i) m_NewTriangles[triangles[i]] = static_cast<int>(i) + 1;
 }
@@ -23,6 +26,10 @@ std::optional<PathPoint> CatchmentCut::Localise(PathPoint point) const {
   position.m_VertexI = m_Copy.GetNewVertex(position.m_VertexI);
   position.m_VertexJ = m_Copy.GetNewVertex(position.m_VertexJ);
   return position.m_VertexI != 0 && position.m_VertexJ != 0 ? std::optional(point) : std::nullopt;
+}
+
+void CatchmentCut::Add(const std::vector<PathElem>& path) {
+  for (const PathElem& element : path) Add(element);
 }
 
 void CatchmentCut::Add(const PathElem& element) {
@@ -46,21 +53,26 @@ void CatchmentCut::Add(const PathElem& element) {
 }
 
 HRESULT CatchmentCut::Cut() {
+  const auto fail = [&](int code, const char* text) { return m_Caller.Fail(code, "BuildSubdivision", text); };
   const auto addPoints = [&](const auto& steps) {
-    for (const auto& step : steps)
-      if (m_ComplexConvex.AddPointOnEdge(step.m_From) < 0 || m_ComplexConvex.AddPointOnEdge(step.m_To) < 0)
-        return E_FAIL;
-    return S_OK;
+    return std::all_of(steps.begin(), steps.end(), [&](const auto& step) {
+      return m_ComplexConvex.AddPointOnEdge(step.m_From) >= 0 &&
+             m_ComplexConvex.AddPointOnEdge(step.m_To) >= 0;
+    });
   };
-  if (addPoints(m_Chords) < 0 || addPoints(m_Segments) < 0 || m_ComplexConvex.MakePolygon() < 0)
-    return E_FAIL;
+  if (!addPoints(m_Chords) || !addPoints(m_Segments)) return fail(27, " : error in AddPointOnEdge");
+  if (m_ComplexConvex.MakePolygon() < 0) return fail(30, " : error in MakePolygon");
   for (const Chord_t& chord : m_Chords)
-    if (m_ComplexConvex.AddEdgeInTriangle(chord.m_Triangle, chord.m_From, chord.m_To) < 0) return E_FAIL;
+    if (m_ComplexConvex.AddEdgeInTriangle(chord.m_Triangle, chord.m_From, chord.m_To) < 0)
+      return fail(27, " : error in AddEdgeInTriangle");
   std::map<int, std::vector<int>> subTriangles;
-  if (m_ComplexConvex.Triangulate(subTriangles) < 0) return E_FAIL;
+  if (m_ComplexConvex.Triangulate(subTriangles) < 0) return fail(29, " : error in triangulate");
   for (const Segment_t& segment : m_Segments)
-    if (m_ComplexConvex.AddSegmentOnEdge(segment.m_From, segment.m_To, segment.m_Edge) < 0) return E_FAIL;
-  return m_ComplexConvex.GetForbiddenEdges(m_ForbiddenEdges);
+    if (m_ComplexConvex.AddSegmentOnEdge(segment.m_From, segment.m_To, segment.m_Edge) < 0)
+      return fail(27, " : error in AddSegmentOnEdge");
+  if (m_ComplexConvex.GetForbiddenEdges(m_ForbiddenEdges) < 0)
+    return fail(31, " : error in ConvexComplex.GetForbiddenEdges");
+  return S_OK;
 }
 
 int CatchmentCut::GetVertex(const PathPoint& point) const {

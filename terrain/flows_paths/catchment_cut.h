@@ -9,12 +9,12 @@
 // A copy of a part of a terrain, cut along climbing paths; a flood then finds the ground between them.
 class CatchmentCut {
  public:
-  // The drop path knows the terrain.
+  // The drop path knows the terrain. Failures are reported through the caller's run.
   CatchmentCut(const VRKIPolyMesh& terrain, const VRKPolyDropPathOnTerrainOperatorPriv& drop,
-               const std::vector<int>& triangles);
+               const std::vector<int>& triangles, const OperatorRun& caller);
 
-  // A step of a path; those outside the part are ignored.
-  void Add(const PathElem& element);
+  // Steps outside the part are ignored.
+  void Add(const std::vector<PathElem>& path);
   HRESULT Cut();
 
   // Of a place on the terrain, after the cut; 0 = none.
@@ -29,12 +29,14 @@ class CatchmentCut {
 
  private:
   std::optional<PathPoint> Localise(PathPoint point) const;
+  void Add(const PathElem& element);
 
   const VRKPolyDropPathOnTerrainOperatorPriv& m_Drop;
   VRKPolyMeshCopyOper m_Copy;
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   std::vector<int> m_NewTriangles;  // by triangle of the terrain
-  const OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Point"};
+  const OperatorRun& m_Caller;
+  const OperatorRun m_Run{"CatchmentCut"};  // without observer: half a cut would serve nobody
   VRKPolyConvexComplexSubdivision m_ComplexConvex;
   struct Chord_t {
     int m_Triangle;

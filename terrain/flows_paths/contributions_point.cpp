@@ -47,7 +47,7 @@ class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershe
   HRESULT RunForValley(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
   HRESULT RunForVertex(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
   HRESULT FindParts(const PathPoint& place, std::vector<Part_t>& parts) const;
-  HRESULT CutAround(const SidePaths_t& sides, CatchmentCut& cut) const;
+  HRESULT CutAlongLines(CatchmentCut& cut) const;
   HRESULT FillArea(CatchmentCut& cut, std::vector<int> seeds, Area& area) const;
   void PrintCounts(const char* method, const SidePaths_t& sides) const;
 
@@ -102,6 +102,7 @@ HRESULT PointOpe::MakeFlowOpe(VRKIPolyOperatorObserver& watch) {
   drop->SetIndexOpe(m_Watershed->GetIndexOpe());
   drop->SetRidgeValleyOpe(m_Watershed->GetRidgeValleyOpe());
   drop->ChangeSlopeTestStatus(false);
+  drop->m_StartOnBoundary = true;  // places on the border have ground too
   const HRESULT status = drop->Init();
   drop->SetObserver(nullptr);
   if (status < 0) {
@@ -149,19 +150,19 @@ HRESULT PointOpe::Run(const VRKMathPoint& point, int startTriangle, VRKPolyPtr<V
   return S_OK;
 }
 
-// To a point inside a triangle water comes down one line only. When the line begins at a vertex, what drains
-// to that one is the answer.
+// To a point inside a triangle, and to most vertices, water comes down one line only. When the line begins at
+// a vertex, what drains to that one is the answer.
 HRESULT PointOpe::TraceUpFlows(PathPoint& place, ContributionPaths_t& paths) const {
   Path_t path;
-  if (m_FlowOpe->Run(place, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0 || path.empty()) {
+  if (m_FlowOpe->Run(place, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0) {
     m_Run.ReportError(kRun);
     return E_FAIL;
   }
-  const PathPoint top = path.back().m_End;
-  paths.Flows.push_back(std::move(path));
-  if (top.m_Pos.m_Kind != PointPos::OnVertex ||
-      !SidePathTracer(*m_Terrain, *m_FlowOpe, place).DrainsToPlace(top.m_Pos.m_Index))
-    return m_Run.Fail(6, "TraceUpFlows", " : no ground drains to the start point");
+  const PathPoint top = path.empty() ? place : path.back().m_End;
+  const bool hasSource = !path.empty() && top.m_Pos.m_Kind == PointPos::OnVertex &&
+                         SidePathTracer(*m_Terrain, *m_FlowOpe, place).DrainsToPlace(top.m_Pos.m_Index);
+  if (!path.empty()) paths.Flows.push_back(std::move(path));
+  if (!hasSource) return m_Run.Fail(6, "TraceUpFlows", " : no ground drains to the start point");
   place = top;
   return S_OK;
 }
@@ -207,8 +208,10 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
   }
   PrintCounts("RunForValley", sides);
 
-  CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1}));
-  if (CutAround(sides, cut) < 0) return E_FAIL;
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1}), m_Run);
+  for (const std::vector<Path_t>& chain : sides)
+    for (const Path_t& path : chain) cut.Add(path);
+  if (CutAlongLines(cut) < 0) return E_FAIL;
   // Beside the valley, just above the place, but not behind a side path that climbs along the valley itself.
   const int here = cut.GetVertex(place), next = cut.GetNextVertex(place, upper);
   VRKRawCollint around;
@@ -268,35 +271,37 @@ HRESULT PointOpe::RunForVertex(const PathPoint& place, Area& area, ContributionP
   const int kind = m_FlowOpe->GetKind(vertex);
   const bool isPit = kind == VRKPolyCriticalMorseIndexOperator::Minimum ||
                      kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum;
-  if (isPit) parts.assign(1, {});
-  if (parts.empty()) return m_Run.Fail(6, "RunForVertex", " : can not find triangle seeds");
-  for (Part_t& part : parts) {
-    CatchmentCut cut(*m_Terrain, *m_FlowOpe,
-                     m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex)));
-    if (CutAround(part.m_Sides, cut) < 0) return E_FAIL;
-    const int centre = cut.GetVertex(place);
-    // Triangles without area on the side paths themselves may lie behind them.
-    constexpr double kMargin = 1e-6;
-    const AngleFrom angleOf(part.m_Rightmost.m_Direction);
-    const double end = angleOf(part.m_Leftmost.m_Direction) - kMargin;
-    std::vector<int> seeds;
-    for (const int t : cut.GetMesh().GetFacetNeighborsOfVertex(centre)) {
-      const double angle = angleOf(VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)) - place.m_Point);
-      if (isPit || (angle > kMargin && angle < end)) seeds.push_back(t);
-    }
-    if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
-    if (!isPit) paths.Sides.push_back(std::move(part.m_Sides));
+  if (isPit) parts.clear();
+  if (parts.empty() && !isPit) {
+    PathPoint source = place;
+    return TraceUpFlows(source, paths) < 0 ? E_FAIL : RunForVertex(source, area, paths);
   }
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe,
+                   m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex)), m_Run);
+  for (const Part_t& part : parts)
+    for (const std::vector<Path_t>& chain : part.m_Sides)
+      for (const Path_t& path : chain) cut.Add(path);
+  if (CutAlongLines(cut) < 0) return E_FAIL;
+  const auto isInside = [&](const VRKMathVector& direction) {
+    return std::any_of(parts.begin(), parts.end(), [&](const Part_t& part) {
+      constexpr double kMargin = 1e-6;  // triangles without area on the side paths may lie behind them
+      const AngleFrom angleOf(part.m_Rightmost.m_Direction);
+      const double angle = angleOf(direction);
+      return angle > kMargin && angle < angleOf(part.m_Leftmost.m_Direction) - kMargin;
+    });
+  };
+  std::vector<int> seeds;
+  for (const int t : cut.GetMesh().GetFacetNeighborsOfVertex(cut.GetVertex(place)))
+    if (isPit || isInside(VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)) - place.m_Point))
+      seeds.push_back(t);
+  if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
+  for (Part_t& part : parts) paths.Sides.push_back(std::move(part.m_Sides));
   return S_OK;
 }
 
-HRESULT PointOpe::CutAround(const SidePaths_t& sides, CatchmentCut& cut) const {
-  for (const auto& line : m_Watershed->GetWatershedLines())
-    for (const PathElem& element : line.m_Path) cut.Add(element);
-  for (const std::vector<Path_t>& chain : sides)
-    for (const Path_t& path : chain)
-      for (const PathElem& element : path) cut.Add(element);
-  return cut.Cut() < 0 ? m_Run.Fail(27, "BuildSubdivision", " : error in subdivision") : S_OK;
+HRESULT PointOpe::CutAlongLines(CatchmentCut& cut) const {
+  for (const auto& line : m_Watershed->GetWatershedLines()) cut.Add(line.m_Path);
+  return cut.Cut();
 }
 
 HRESULT PointOpe::FillArea(CatchmentCut& cut, std::vector<int> seeds, Area& area) const {

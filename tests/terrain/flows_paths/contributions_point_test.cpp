@@ -102,6 +102,51 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
   }
 }
 
+// Water that reaches the border runs on along it. Against drops from the middle of every triangle.
+TEST(ContributionsOfAPoint, AreFoundAtTheBorderToo) {
+  const auto terrain = support::MakeMesh(support::Turned(support::HillyTerrain(50, 10, 60, 3), {0, 0, 1}, 1));
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  drop.m_StartOnBoundary = drop.m_ContinueOnBoundary = true;
+  std::vector<int> nbDrops(static_cast<std::size_t>(terrain->GetNbVertices()) + 1);
+  for (const int t : terrain->GetTriangleIterator()) {
+    std::vector<PathElem> path;
+    drop.Run(VRKFacetCentroid(terrain->GetTrianglePositions(t)), t, 1, path);
+    for (const PathElem& element : path)
+      if (element.m_End.m_Pos.m_Kind == PointPos::OnVertex) ++nbDrops[element.m_End.m_Pos.m_Index];
+  }
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  int nbAreas = 0;
+  for (const int v : terrain->GetVertexIterator()) {
+    if (!terrain->IsBoundaryVertex(v)) continue;
+    VRKPolyPtr<VRKIPolyMesh> area;
+    Contributions::ContributionPaths_t paths;
+    const HRESULT status = contributions->Run(terrain->GetVertexPosition(v),
+                                              terrain->GetFacetNeighborsOfVertex(v)[0], area, paths);
+    const double found = status < 0 ? 0 : support::PlanArea(*area) / 50;  // in triangles
+    EXPECT_NEAR(found, nbDrops[v], std::max(8.0, 0.1 * nbDrops[v])) << v;
+    nbAreas += found > 20;
+  }
+  EXPECT_GT(nbAreas, 20);
+}
+
+// A valley ends on an even slope, over which its water runs in a straight line from vertex to vertex.
+TEST(ContributionsOfAPoint, AreThoseOfTheVertexFromWhichALineOfWaterComes) {
+  const auto terrain = support::MakeMesh(support::Terrain(
+      20, 40, 1, [](double x, double y) { return (y < 20 ? 0 : std::abs(x - 10)) + 0.1 * y; }));
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  for (const double y : {19.0, 18.0, 10.0, 1.0}) {  // the valley ends at the first
+    const VRKMathPoint start{10, y, 0.1 * y};
+    VRKPolyPtr<VRKIPolyMesh> area;
+    Contributions::ContributionPaths_t paths;
+    ASSERT_EQ(contributions->Run(start, FindTriangle(*terrain, start), area, paths), S_OK) << y;
+    EXPECT_NEAR(support::PlanArea(*area), 20 * 20 - 0.1 * 10 * 10, 2) << y;
+    EXPECT_EQ(paths.Flows.empty(), y == 19) << y;
+  }
+}
+
 // All ground round a pit drains to it; nothing drains to a peak, to a slope, or to a ridge.
 TEST(ContributionsOfAPoint, TellWhereNothingComesDown) {
   const auto bowl = support::MakeMesh(
