@@ -27,6 +27,8 @@ std::optional<SphereStart> FindImposedSphere(ExpansionRun& run) {
   const bool isPlausible =
       (smallest > 0 && radius > 0.5 * smallest) || (largest > 0 && radius < 1.5 * largest);
   const bool isFar = distance > 10 * run._DigitTol || distance > radius / 10;
+  VRKHVMOutput::GetOut() << " Print sur l'Init : " << radius << "          " << distance << "        "
+                         << run._DigitTol << "\n";
   if (radius <= diagonal / 2 && (isPlausible || !isFar)) return start;
   VRKHVMOutput::GetOut() << " Radius tros grand " << radius << "       " << diagonal << "\n";
   return RecognizeSphereAroundSeed(run, run._SeedTriangle);
@@ -56,23 +58,41 @@ VRKMathVector FindAxis(ExpansionRun& run) {
   double r = 0;
   if (run._Form.GetConeParameters(p, p, axis, r, r)) return axis;
   const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, run._Region.GetNumbers()));
-  return axes.empty() ? VRKMathVector{} : axes.front().direction;
+  if (axes.empty())
+    VRKHVMOutput::GetOut() << " Echec du calcul d'axe d'init "
+                           << GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()).Size() << "\n";
+  else
+    axis = axes.front().direction;
+  VRKHVMOutput::GetOut() << " oAxis = " << axis << "\n";
+  return axis;
+}
+
+void ReportSection(std::size_t count1, std::size_t count2) {
+  VRKHVMOutput::GetOut() << " ResultPoints.Size()/GetNbIntersectionPoints() = " << count1 << "     " << count2
+                         << "\n";
 }
 
 // The region's triangles that the section through the seed crosses.
 NumberSet CutAcross(const ExpansionRun& run, const VRKMathVector& axis) {
   NumberSet cut;
+  std::size_t nbPoints = 0, nbSegments = 0;
   const auto take = [&](std::span<const int> triangles) {
     for (const int t : triangles)
       if (t != 0 && run._Region.Contains(t)) cut.Add(t);
   };
   for (const auto& wire :
-       VRKPolyPlaneMeshIntersector().Intersect(VRKMathPlane(GetSeedCentre(run), axis), run._Mesh))
+       VRKPolyPlaneMeshIntersector().Intersect(VRKMathPlane(GetSeedCentre(run), axis), run._Mesh)) {
+    nbPoints += wire.points.size();
+    nbSegments += wire.points.size() - (wire.closed ? 0 : 1);
     for (const auto& point : wire.points)
       if (point.vertex2 == 0)
         take(run._Mesh.GetFacetNeighborsOfVertex(point.vertex1));
       else
         take(run._Mesh.GetEdgeTrianglePair(point.vertex1, point.vertex2));
+  }
+  if (nbPoints == 0) return cut;
+  ReportSection(nbPoints, nbPoints);      // made, and met by the plane
+  ReportSection(nbSegments, nbSegments);  // at the two ends of the segments
   return cut;
 }
 
@@ -86,6 +106,7 @@ void WidenAcross(ExpansionRun& run, const VRKMathVector& axis, const VRKMathPoin
     smallest = std::min(smallest, getDistance(t));
     largest = std::max(largest, getDistance(t));
   }
+  VRKHVMOutput::GetOut() << "MinH/MaxH = " << smallest << "      " << largest << "\n";
   NumberSet beside;
   for (const int t : CutAcross(run, axis))
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))

@@ -174,9 +174,16 @@ bool IsCurved(const ExpansionRun& run) {
   return high - low > 3 * run._DigitTol;
 }
 
+void ReportTolerance(const ExpansionRun& run) {
+  VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
+                         << std::max(GetLargestVertexDistance(run), 0.001)
+                         << "     _DigitTol =  " << run._DigitTol << "\n";
+}
+
 int GrowFromStart(ExpansionRun& run) {
   run._IsFormSettled = false;
   if (const int status = RecognizeRegion(run); status != 0) return status;
+  ReportTolerance(run);
   ExpandInPasses(run);
   GrowAgain(run);
   LeaveNeighbours(run);

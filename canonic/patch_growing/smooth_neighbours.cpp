@@ -1,16 +1,10 @@
 #include "patch_growing/smooth_neighbours.h"
 
-#include "math/inertial_frame.h"
+#include "patch_growing/height_function.h"
 
 namespace {
 
 using HeightOver = std::function<double(const VRKMathPoint&)>;
-
-struct Plane {
-  VRKMathPoint origin;
-  VRKMathVector normal;
-  double GetHeight(const VRKMathPoint& q) const { return Dot(q - origin, normal); }
-};
 
 class Neighbours {
  public:
@@ -22,7 +16,7 @@ class Neighbours {
       for (const int t : m_Run._Mesh.GetTriangleNeighbors(inside)) {
         if (!IsBeyond(t) || m_Seen.Contains(t) || TurnsAway(inside, t)) continue;
         const VRKRawCollint face = GetFaceBeyond(t);
-        if (const auto plane = FitPlane(face)) Reclaim(face, *plane);
+        if (const auto surface = FitSurface(face)) Reclaim(face, *surface);
       }
     if (m_Given.IsEmpty()) return;
     m_Patch = NumberSet(KeepPieceOfSeed(m_Run, Without(m_Patch.GetNumbers(), m_Given), GetSeed()));
@@ -53,20 +47,32 @@ class Neighbours {
     return face.GetNumbers();
   }
 
-  // Of the nearest triangles, when the face bends.
-  std::optional<Plane> FitPlane(VRKRawCollint face) const {
+  // Of the nearest triangles, when the face bends more and more. A plane is surer beyond its points, so a
+  // bend must show clearly.
+  std::optional<HeightFunction> FitSurface(VRKRawCollint face) const {
     constexpr int kFewest = 12;
+    constexpr double kSure = 10;  // of the F-test for the three factors of the bend
+    const double largest = 1.5 * m_Noise;
     while (face.Size() >= kFewest) {
       const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, face);
-      const auto frame = InertialFrame_P(points);
-      if (std::sqrt(frame->variances[2]) < 1.5 * m_Noise) return Plane{frame->centroid, frame->axes[2]};
+      if (auto surface = FitHeightFunction(points)) {
+        const double bent = GetVariance(*surface, points), flat = surface->frame.variances[2];
+        const bool isBent = (flat - bent) / 3 > kSure * bent / static_cast<double>(points.size());
+        if (!isBent) surface->factors.setZero();
+        if (std::sqrt(isBent ? bent : flat) < largest) return surface;
+      }
       face = VRKRawCollint(std::vector<int>(face.begin(), face.begin() + face.Size() / 2));
     }
     return std::nullopt;
   }
+  static double GetVariance(const HeightFunction& surface, std::span<const VRKMathPoint> points) {
+    double squares = 0;
+    for (const VRKMathPoint& p : points) squares += std::pow(surface.GetHeight(p), 2);
+    return squares / static_cast<double>(points.size());
+  }
 
   // One triangle tells little where the surfaces are close: as many vertices around it as it takes.
-  bool LiesNearer(const Plane& plane, int triangle) const {
+  bool LiesNearer(const HeightFunction& beyond, int triangle) const {
     constexpr double kSure = 2;  // standard deviations
     constexpr int kMostRings = 2;
     NumberSet around;
@@ -78,7 +84,7 @@ class Neighbours {
       for (int place = measured + 1; place <= end; ++place) {
         const VRKMathPoint p = m_Run._Mesh.GetVertexPosition(around.GetNumbers()[place]);
         own += m_GetHeight(p);
-        other += plane.GetHeight(p);
+        other += beyond.GetHeight(p);
       }
       const double difference = (std::abs(own) - std::abs(other)) / end;
       if (ring == kMostRings || std::abs(difference) > kSure * m_Noise / std::sqrt(end))
@@ -93,12 +99,12 @@ class Neighbours {
 
   // Over the border of the patch. A face that reaches the seed or most of the patch is the patch's own, which
   // the form does not meet well there.
-  void Reclaim(const VRKRawCollint& face, const Plane& plane) {
+  void Reclaim(const VRKRawCollint& face, const HeightFunction& beyond) {
     NumberSet front(face);
     const int before = front.GetSize();
     for (int place = 1; place <= front.GetSize(); ++place)
       for (const int t : m_Run._Mesh.GetTriangleNeighbors(front.GetNumbers()[place]))
-        if (t != 0 && m_Patch.Contains(t) && !front.Contains(t) && LiesNearer(plane, t)) {
+        if (t != 0 && m_Patch.Contains(t) && !front.Contains(t) && LiesNearer(beyond, t)) {
           if (t == GetSeed() || 2 * (front.GetSize() - before) > m_Patch.GetSize()) return;
           front.Add(t);
         }

@@ -2,8 +2,7 @@
 
 #include "kernels/form_distances.h"
 #include "kernels/torus_start.h"
-#include "math/inertial_frame.h"
-#include "math/matrix.h"
+#include "patch_growing/height_function.h"
 
 namespace {
 
@@ -16,32 +15,18 @@ struct Bend {
 };
 
 std::optional<Bend> MeasureBend(std::span<const VRKMathPoint> points) {
-  const auto frame = InertialFrame_P(points);
-  if (!frame) return std::nullopt;
-  const auto& [origin, variances, axes] = *frame;
-  double scale = 0;
-  for (const VRKMathPoint& p : points) scale = std::max(scale, p.DistanceTo(origin));
-  if (!(scale > 0)) return std::nullopt;
-  // The height over the mean plane as a quadratic function.
-  Eigen::Matrix<double, 6, 6> sum = Eigen::Matrix<double, 6, 6>::Zero();
-  Eigen::Vector<double, 6> right = Eigen::Vector<double, 6>::Zero();
-  for (const VRKMathPoint& p : points) {
-    const VRKMathVector u = (p - origin) / scale;
-    const double x = Dot(u, axes[0]), y = Dot(u, axes[1]);
-    const Eigen::Vector<double, 6> row{x * x / 2, x * y, y * y / 2, x, y, 1};
-    sum += row * row.transpose();
-    right += Dot(u, axes[2]) * row;
-  }
-  const Eigen::Vector<double, 6> k = sum.ldlt().solve(right);
-  if (!k.allFinite()) return std::nullopt;
+  const auto sheet = FitHeightFunction(points);
+  if (!sheet) return std::nullopt;
+  const auto& [origin, variances, axes] = sheet->frame;
+  const Eigen::Matrix<double, 6, 1>& k = sheet->factors;
   const Eigen::SelfAdjointEigenSolver<Eigen::Matrix2d> solver(Eigen::Matrix2d{{k[0], k[1]}, {k[1], k[2]}});
   const Eigen::Vector2d curvatures = solver.eigenvalues();
   const int strong = std::abs(curvatures[0]) > std::abs(curvatures[1]) ? 0 : 1;
   constexpr double kFlat = 1e-6;  // of the points' extent
   if (std::abs(curvatures[strong]) < kFlat) return std::nullopt;
   const Eigen::Vector2d e = solver.eigenvectors().col(strong);
-  return Bend{origin + scale * k[5] * axes[2], axes[2], e[0] * axes[0] + e[1] * axes[1],
-              curvatures[strong] / scale, curvatures[1 - strong] / scale};
+  return Bend{origin + sheet->scale * k[5] * axes[2], axes[2], e[0] * axes[0] + e[1] * axes[1],
+              curvatures[strong] / sheet->scale, curvatures[1 - strong] / sheet->scale};
 }
 
 // Tori that touch the surface and bend as it does there. What a small piece shows is the same for a whole

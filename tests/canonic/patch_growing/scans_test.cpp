@@ -105,6 +105,35 @@ TEST(ScanRuns, EndPlanesWhereTheFaceBends) {
   }
 }
 
+// A pipe bends by less than the noise for several triangles: the bend is not part of the straight end.
+TEST(ScanRuns, EndAPipeWhereItBends) {
+  constexpr double kStraight = 30, kLength = 60, kRadius = 60;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= 60; ++i) profile.push_back({10, kLength * i / 60});
+  support::Shape pipe = support::Revolved(profile, false, 64);
+  const auto straight = support::MakeMesh(pipe);
+  const auto isStraight = [&](int t) {
+    return VRKFacetCentroid(straight->GetTrianglePositions(t)).z < kStraight;
+  };
+  for (VRKMathPoint& p : pipe.points)
+    if (p.z > kStraight) {
+      const double angle = (p.z - kStraight) / kRadius, fromCentre = kRadius - p.x;
+      p = {kRadius - fromCentre * std::cos(angle), p.y, kStraight + fromCentre * std::sin(angle)};
+    }
+  const auto mesh = support::MakeMesh(Scanned(pipe));
+  int seed = 0;
+  for (const int t : straight->GetTriangleIterator())
+    if (std::abs(VRKFacetCentroid(straight->GetTrianglePositions(t)).z - 15) < 0.5) seed = t;
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.24);
+  VRKRawCollint triangles;
+  Form form;
+  ASSERT_EQ(detection.RunDigit(Form::Cylinder, VRKRawCollint{seed}, *mesh, triangles, form), S_OK);
+  const auto nbRight = std::count_if(triangles.begin(), triangles.end(), isStraight);
+  EXPECT_GT(nbRight, 0.98 * mesh->GetNbTriangles() / 2);
+  EXPECT_LT(triangles.Size() - nbRight, 0.13 * mesh->GetNbTriangles() / 2);
+}
+
 // Spheres follow the tube and give the points that lead its recognition.
 TEST(ScanRuns, GrowABentPipe) {
   const auto mesh = support::MakeMesh(Scanned(support::Torus(60, 10, 240, 80, support::kFullTurn / 2)));
