@@ -125,18 +125,12 @@ bool IsAnswer(const ExpansionRun& run) {
   return height > 1e-6 * diagonal;
 }
 
-double GetExtent(const ExpansionRun& run) {
-  VRKMathBox box;
-  for (const VRKMathPoint& p : GetVertexPositions(run, run._Region.GetNumbers())) box.AddInside(p);
-  return box.GetDiagonal();
-}
-
 // From a first set of triangles to the whole patch.
 int GrowFormFrom(ExpansionRun& run, const VRKRawCollint& start, double& error) {
   run._Region = NumberSet(start);
   if (const int status = RecognizeRegion(run); status != 0) return status;
   DropStrays(run);
-  error = GetLargestVertexDistance(run) / GetExtent(run);
+  error = GetLargestVertexDistance(run) / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   const VRKechTimer timer;
   EstimateTolerances(run);
   const int nbRecognised = run._Region.GetSize();

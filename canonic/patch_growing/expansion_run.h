@@ -137,6 +137,7 @@ std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCol
 // The largest connected piece, the first of equal ones; with `ofFirst`, that of the first triangle.
 VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst = false);
 VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
+double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& triangles);
 
 // So many triangles show a form; more would only cost time, and the expansion finds them anyway.
 inline constexpr int kLargestStart = 3000;

@@ -11,9 +11,10 @@ using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
 constexpr int kLargestPiece = 200;  // triangles
 
-// What the recogniser finds on a few triangles.
+// What the recogniser finds on some triangles.
 struct Piece {
-  NumberSet triangles;  // those of the fillet
+  NumberSet triangles;     // those of the fillet
+  VRKRawCollint rejected;  // the others
   double radius = 0;
   std::vector<SectionOnVertex> sections;
   VRKMathVector axis;      // of the fillet at the triangle asked for
@@ -42,7 +43,10 @@ std::optional<Piece> RecognizePiece(ExpansionRun& run, const VRKRawCollint& tria
   recogniser.GetKOTriangles(rejected, piece.radius);
   const NumberSet isRejected(rejected);
   for (int i = 1; i <= triangles.Size(); ++i)
-    if (!isRejected.Contains(i)) piece.triangles.Add(triangles[i]);
+    if (isRejected.Contains(i))
+      piece.rejected.Append(triangles[i]);
+    else
+      piece.triangles.Add(triangles[i]);
   bool isClosed = false;
   recogniser.GetParameters(piece.sections, isClosed);
   std::vector<double> radii;
@@ -58,6 +62,16 @@ std::optional<Piece> RecognizePiece(ExpansionRun& run, const VRKRawCollint& tria
   piece.radius = GetMedian(radii);
   piece.axis = nearest->_Axis;
   piece.isOutside = Dot(nearest->_Center - centre, GetShape(run, reference).normal) > 0;
+  return piece;
+}
+
+// The same with a second trial on what was rejected, when the triangle asked for is among it.
+std::optional<Piece> RecognizeAround(ExpansionRun& run, const VRKRawCollint& triangles, int reference) {
+  auto piece = RecognizePiece(run, triangles, reference);
+  if (!piece || piece->triangles.Contains(reference)) return piece;
+  if (reference == run._SeedTriangle) VRKHVMOutput::GetOut() << " On rentre dans RattrapeInitList1 \n";
+  piece = RecognizePiece(run, KeepPieceOfSeed(run, piece->rejected, reference), reference);
+  if (piece && !piece->triangles.Contains(reference)) return std::nullopt;
   return piece;
 }
 
@@ -93,34 +107,50 @@ VRKRawCollint GrowPiece(ExpansionRun& run, int seed) {
   return FilterFilletStart(run, triangles);
 }
 
+// Whether the surface bends towards its normals at a triangle, as a hollow one does.
+bool IsHollow(ExpansionRun& run, const VRKRawCollint& around, int triangle) {
+  const auto getCentre = [&](int t) { return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)); };
+  const VRKMathPoint centre = getCentre(triangle);
+  const VRKMathVector normal = GetShape(run, triangle).normal;
+  double height = 0;
+  for (const int t : around) height += GetShape(run, t).area * Dot(getCentre(t) - centre, normal);
+  return height > 0;
+}
+
 // Goes along the blend from piece to piece.
 class FilletWalk {
  public:
-  FilletWalk(ExpansionRun& run, Piece start) : m_Run(run), m_Start(std::move(start)) {
-    m_Smallest = m_Largest = m_Start.radius;
-    m_Sections = m_Start.sections;
-    Take(m_Start);
+  FilletWalk(ExpansionRun& run, Piece start) : m_Run(run), m_Start(std::move(start)) { Take(m_Start); }
+
+  FilletRegion Run() {
+    WalkAlongFront();
+    ExtendFilletByLocalRegions();
+    Close();
+    KeepSeedComponent();
+    FillSmallHoles(m_Run);
+    std::vector<double> radii;
+    for (const SectionOnVertex& section : m_Sections) radii.push_back(section._Radius);
+    const double radius = GetMedian(radii);
+    if (std::abs(radius - m_Start.radius) < m_Start.radius / 5)
+      return {m_Run._Region.GetNumbers(), radius, m_Sections};
+    VRKHVMOutput::GetOut() << " On a perdu le fillet lors de la propagation \n";
+    return {m_Start.triangles.GetNumbers(), m_Start.radius, m_Start.sections};
   }
 
-  void Run() {
+ private:
+  void WalkAlongFront() {
     constexpr int kMostPieces = 100;
     NumberSet tried;
     int nbPieces = 0;
     for (bool hasGrown = true; hasGrown && nbPieces < kMostPieces;) {
       hasGrown = false;
-      const VRKRawCollint region = m_Run._Region.GetNumbers();
-      const double area = AddUp(m_Run, region).area;
+      const double area = AddUp(m_Run, m_Run._Region.GetNumbers()).area;
       for (const int from : GetBorderTriangles(m_Run, m_Run._Region))
         for (const int t : m_Run._Mesh.GetTriangleNeighbors(from)) {
-          if (t == 0 || nbPieces >= kMostPieces || m_Run._Region.Contains(t) || m_Run.IsDeactivated(t) ||
-              tried.Contains(t))
-            continue;
-          tried.Add(t);
-          if (!HasSimilarSize(GetShape(m_Run, t).size, GetShape(m_Run, from).size) ||
-              OpensWidely(m_Run, m_Run._Region, t, area))
-            continue;
+          if (nbPieces >= kMostPieces || !IsBeyond(t) || !tried.Add(t) || !GoesOn(from, t, area)) continue;
           const VRKRawCollint triangles = GrowPiece(m_Run, t);
-          const auto piece = RecognizePiece(m_Run, triangles, t);
+          if (triangles.Size() == 1 && HasTwoNeighboursInside(t)) m_Run._Region.Add(t);
+          const auto piece = RecognizeAround(m_Run, triangles, t);
           if (!piece || !Agrees(*piece, t)) {
             // Its neighbours would say the same.
             for (const int u : m_Run._Mesh.GetTriangle(t))
@@ -128,47 +158,93 @@ class FilletWalk {
             continue;
           }
           Take(*piece);
-          m_Sections.insert(m_Sections.end(), piece->sections.begin(), piece->sections.end());
           ++nbPieces;
           hasGrown = true;
         }
     }
   }
 
-  FilletRegion GetResult() {
+  // What the walk refused triangle by triangle may still belong to the blend as a whole.
+  void ExtendFilletByLocalRegions() {
+    NumberSet tried;
+    for (bool hasGrown = true; hasGrown;) {
+      const int size = m_Run._Region.GetSize();
+      const double area = AddUp(m_Run, m_Run._Region.GetNumbers()).area;
+      NumberSet found;
+      for (const int from : GetBorderTriangles(m_Run, m_Run._Region))
+        for (const int t : m_Run._Mesh.GetTriangleNeighbors(from)) {
+          if (!IsBeyond(t) || found.Contains(t) || !tried.Add(t) || !GoesOn(from, t, area)) continue;
+          const VRKRawCollint piece = GrowPiece(m_Run, t);
+          if (piece.Size() > 0 && IsHollow(m_Run, piece, t) == m_Start.isOutside &&
+              GetBoxDiagonalOfTriangles(m_Run, piece) < 2 * m_Start.radius)
+            found.Add(piece);
+        }
+      hasGrown = !found.IsEmpty() && RecognizeFilletWithRegion(found) && m_Run._Region.GetSize() > size;
+    }
+  }
+
+  // One recognition of the region with all of them decides which join; false when it shows another fillet.
+  bool RecognizeFilletWithRegion(const NumberSet& found) {
+    NumberSet both = m_Run._Region;
+    both.Add(found.GetNumbers());
+    const auto whole = RecognizePiece(m_Run, both.GetNumbers(), m_Run._SeedTriangle);
+    if (!whole || !HasFittingRadius(*whole) || !whole->triangles.Contains(m_Run._SeedTriangle)) return false;
+    m_Run._Region = {};
+    Take(*whole);
+    return true;
+  }
+
+  void Close() {
     constexpr int kMostRounds = 20;
     for (int round = 0, size = -1; round < kMostRounds && size != m_Run._Region.GetSize(); ++round) {
       size = m_Run._Region.GetSize();
       CloseFilletRegion(m_Run, true);
     }
-    FillSmallHoles(m_Run);
-    std::vector<double> radii;
-    for (const SectionOnVertex& section : m_Sections) radii.push_back(section._Radius);
-    return {KeepPieceOfSeed(m_Run, m_Run._Region.GetNumbers(), m_Run._SeedTriangle), GetMedian(radii),
-            m_Sections};
+  }
+  void KeepSeedComponent() {
+    m_Run._Region = NumberSet(KeepPieceOfSeed(m_Run, m_Run._Region.GetNumbers(), m_Run._SeedTriangle));
   }
 
- private:
+  bool IsBeyond(int triangle) const {
+    return triangle != 0 && !m_Run._Region.Contains(triangle) && !m_Run.IsDeactivated(triangle);
+  }
+  bool HasTwoNeighboursInside(int triangle) const {
+    const auto isInside = [&](int t) { return t != 0 && m_Run._Region.Contains(t); };
+    return std::ranges::count_if(m_Run._Mesh.GetTriangleNeighbors(triangle), isInside) >= 2;
+  }
+  // From a triangle of the region to one beside it.
+  bool GoesOn(int from, int triangle, double area) {
+    return HasSimilarSize(GetShape(m_Run, triangle).size, GetShape(m_Run, from).size) &&
+           !OpensWidely(m_Run, m_Run._Region, triangle, area);
+  }
+
   void Take(const Piece& piece) {
     m_Run._Region.Add(piece.triangles.GetNumbers());
     for (const int t : piece.triangles) m_AxisOf.Update(t, piece.axis);
+    m_Sections.insert(m_Sections.end(), piece.sections.begin(), piece.sections.end());
   }
 
-  // About the radius so far, the same side, and a direction that goes on from the neighbours\'.
-  bool Agrees(const Piece& piece, int triangle) {
+  bool HasFittingRadius(const Piece& piece) const {
+    return std::abs(piece.radius - m_Start.radius) <= m_Start.radius / 10;
+  }
+
+  // About the radius so far, the same side, and a direction that goes on from the neighbours'.
+  bool Agrees(const Piece& piece, int triangle) const {
     constexpr double kLargestTurn = 60;  // degrees
-    const double margin = m_Start.radius / 10;
-    if (piece.radius < m_Smallest - margin || piece.radius > m_Largest + margin) return false;
-    if (piece.isOutside != m_Start.isOutside || !piece.triangles.Contains(triangle)) return false;
-    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
-      if (const VRKMathVector* axis = m_AxisOf.Find(t); axis && FoldedAngle(*axis, piece.axis) > kLargestTurn)
+    if (!HasFittingRadius(piece) || piece.isOutside != m_Start.isOutside) return false;
+    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle)) {
+      if (t == 0 || !m_Run._Region.Contains(t)) continue;
+      const VRKMathVector* axis = m_AxisOf.Find(t);
+      if (!axis)
+        VRKHVMOutput::GetOut() << "bizarre : _FilletRadiusT n'est pas charge " << t << "\n";
+      else if (FoldedAngle(*axis, piece.axis) > kLargestTurn)
         return false;
+    }
     return true;
   }
 
   ExpansionRun& m_Run;
   const Piece m_Start;
-  double m_Smallest, m_Largest;
   std::vector<SectionOnVertex> m_Sections;
   VRKHTable_K_D<int, VRKMathVector> m_AxisOf;  // by triangle
 };
@@ -178,12 +254,7 @@ class FilletWalk {
 std::optional<FilletRegion> PropagateFillet(ExpansionRun& run) {
   run._Region = {};
   const int seed = run._SeedTriangle;
-  for (const VRKRawCollint& triangles : {GrowPiece(run, seed), GrowRound(run, seed, kLargestPiece)}) {
-    const auto start = RecognizePiece(run, triangles, seed);
-    if (!start || !start->triangles.Contains(seed)) continue;
-    FilletWalk walk(run, *start);
-    walk.Run();
-    return walk.GetResult();
-  }
+  for (const VRKRawCollint& triangles : {GrowPiece(run, seed), GrowRound(run, seed, kLargestPiece)})
+    if (const auto start = RecognizeAround(run, triangles, seed)) return FilletWalk(run, *start).Run();
   return std::nullopt;
 }

@@ -66,3 +66,10 @@ VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangl
   for (const int t : *chosen) kept.Append(triangles[t]);
   return kept;
 }
+
+double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  VRKMathBox box;
+  for (const int t : triangles)
+    for (const VRKMathPoint& p : run._Mesh.GetTrianglePositions(t)) box.AddInside(p);
+  return box.GetDiagonal();
+}

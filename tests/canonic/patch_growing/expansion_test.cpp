@@ -245,6 +245,21 @@ TEST(ExpandPatch, FindsARoundOnAScan) {
   EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), settings, patch), 1);
 }
 
+// Noise of a quarter of the shorter edges: single pieces of the round say little.
+TEST(ExpandPatch, FindsARoundOnACoarseScan) {
+  const auto mesh = support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), 0.1, 7));
+  ExpansionSettings settings;
+  settings.scan.emplace().tolerance = 0.3;
+  for (const int seed : {345, 484, 622}) {
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0) << seed;
+    EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40))) << seed;
+    double radius = 0;
+    EXPECT_TRUE(patch.form.GetFilletParameters(radius));
+    EXPECT_NEAR(radius, 3, 0.15);
+  }
+}
+
 TEST(GrowExpandedPatch, WritesThePatchAndItsForm) {
   const Case cylinder = MakeCases()[0];
   const auto mesh = support::MakeMeshWithGaps(cylinder.shape);
