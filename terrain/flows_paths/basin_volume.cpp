@@ -1,4 +1,7 @@
 #include "VRKPolyWatershedBasinVolumeOpe.h"
+
+#include <algorithm>
+
 #include "blocks/operator_run.h"
 #include "flows_paths/mesh_merger.h"
 #include "mesh/mesh_copy.h"
@@ -31,7 +34,10 @@ VRKPolyPtr<VRKIPolyMesh> Weld(const std::vector<Triangle>& triangles) {
 class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVolumeOpe {
  public:
   VRKPolyWatershedBasinVolumeOpeImpl(const VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh)
-      : m_Data(data), m_Mesh(mesh) {}
+      : m_Data(data), m_Mesh(mesh) {
+    const VRKMathBox box = mesh.GetBoundingBox();
+    m_Lowering = 1e-6 * std::min(1.0, box.GetHighLimit().z - box.GetLowLimit().z);
+  }
 
   HRESULT ComputeBasinVolume(int basin, std::vector<Triangle>& triangles, int mode) const override {
     const auto cell = m_Data.m_Cells.find(basin);
@@ -40,8 +46,7 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
       return E_FAIL;
     const VRKPolyPtr<VRKIPolyMesh> ground = VRKPolyMeshCopyOper().Run(m_Mesh, cell->second.m_Triangles);
     if (!ground) return E_FAIL;
-    // A little lower than the saddle, so that the water does not touch the frontier there.
-    const double level = m_Mesh.GetVertexPosition(cell->second.m_SaddleVertex).z - 1e-6;
+    const double level = m_Mesh.GetVertexPosition(cell->second.m_SaddleVertex).z - m_Lowering;
     const VRKPolyHorizontalClip water = VRKPolyHorizontalClip::Run(*ground, level);
     if (mode == kSurface) return FillOutlines(water.surface, triangles);
     for (const std::vector<Triangle>* part : {&water.floor, &water.surface, &water.walls})
@@ -75,6 +80,7 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
 
   const VRKPolyWatershedSegmentationData_t& m_Data;
   const VRKIPolyMesh& m_Mesh;
+  double m_Lowering;  // of the water below the saddle, so that it does not touch the frontier there
   const OperatorRun m_Run{"VRKPolyWatershedBasinVolumeOpeImpl"};
 };
 

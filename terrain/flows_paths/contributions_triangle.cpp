@@ -19,7 +19,7 @@ class VRKPolyWatershedContributionsOperator_Triangle final
                                                  const Data& data)
       : VRKPolyWatershedContributionsOperatorPriv(mesh),
         m_Basins(mesh, data),
-        m_FineTolerance(kMargin * segmentation.GetTolerance().GetResolution()) {}
+        m_FineTolerance(kMargin * kMargin * segmentation.GetTolerance().GetResolution()) {}
   using VRKPolyWatershedContributionsOperator::Run;
 
   void SetObserver(VRKIPolyOperatorObserver*) override {}

@@ -83,6 +83,26 @@ TEST(BasinVolume, ClosesEveryBodyOfARoughTerrain) {
   }
 }
 
+// A terrain in small units has lakes as large, measured by its cells, as one in metres.
+TEST(BasinVolume, DoesNotDependOnTheUnit) {
+  std::vector<double> volumes;
+  for (const double unit : {1.0, 1e-6}) {
+    const auto terrain = support::MakeMesh(support::Scaled(
+        support::Terrain(40, 40, 1, [](double x, double y) { return std::hypot(x - 20, y - 20) / 10; }),
+        unit));
+    VRKPolyWatershedSegmentationData_t data;
+    auto& cell = data.m_Cells[1];
+    for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
+    cell.m_SaddleVertex = 30;
+    support::Triangles body;
+    ASSERT_EQ(BasinVolume::CreateInstance(data, *terrain)->ComputeBasinVolume(1, body, BasinVolume::kBody),
+              S_OK);
+    volumes.push_back(support::EnclosedVolume(body) / (unit * unit * unit));
+  }
+  EXPECT_GT(volumes[0], 100);
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-5 * volumes[0]);
+}
+
 // Records made by hand: the whole terrain is one basin that spills at a given vertex.
 TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
   struct Lake {

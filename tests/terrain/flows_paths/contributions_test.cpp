@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "support/measures.h"
 #include "support/terrains.h"
@@ -98,6 +99,25 @@ TEST(ContributionsOfATriangle, AreTheStripAboveItsLowerSides) {
     EXPECT_LT(contributions->Run(99999, area, shares), 0);
     EXPECT_FALSE(area);
   }
+}
+
+// In degrees, with gentle ground below steep one: the narrow triangles round the pit still have their slope.
+TEST(ContributionsOfATriangle, CrossGentleGround) {
+  support::Shape shape =
+      support::Terrain(40, 40, 1, [](double, double y) { return std::max(0.003 * y, 3 * (y - 20)); });
+  constexpr double kUnit = 1e-5;
+  for (VRKMathPoint& p : shape.points) p = {kUnit * p.x, kUnit * p.y, p.z};
+  const auto terrain = support::MakeMesh(shape);
+  const VRKTolerance tolerance = VRKPolyFlatAreaTilter::SuggestTolerance(*terrain);
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance);
+  VRKPolyWatershedSegmentationData_t basins;
+  ASSERT_EQ(watershed->Run(basins), S_OK);
+  const auto contributions = Contributions::CreateInstance2(*terrain, *watershed, basins);
+  ASSERT_EQ(contributions->Init(), S_OK);
+  VRKPolyPtr<VRKIPolyMesh> area;
+  std::map<int, double> shares;
+  ASSERT_EQ(contributions->Run(2 * (40 * 10 + 17) + 1, area, shares), S_OK);
+  EXPECT_NEAR(support::PlanArea(*area) / (kUnit * kUnit), 30, 0.4);
 }
 
 TEST(Contributions, RefuseWhatTheyAreNotMadeFor) {
