@@ -20,6 +20,12 @@ inline double DistanceTo(const TorusValues& t, const VRKMathPoint& q) {
   return DistanceToTorus(q, t.minor, t.major, t.centre, t.axis);
 }
 
+// Limits of length suit faces of 10 to 1000 mm. On smaller and larger ones they shrink and grow with the
+// face.
+inline double ScaleLimit(const FaceRecognition& state, double limit) {
+  return limit * std::min(state._BoxDiagonal / 10, std::max(1.0, state._BoxDiagonal / 1000));
+}
+
 // A form that suits the face is found in some 50 iterations; others may wander off for ever.
 inline constexpr int kFitIterations = 500;
 
@@ -86,12 +92,12 @@ inline double GetRadius(const TruncatedCone& c) {
 template <class Candidate>
 const Candidate* FindSpokesman(const FaceRecognition& state, const std::vector<Candidate>& candidates,
                                std::size_t nbVoters, double tolerance) {
-  constexpr double kSameRadius = 0.1;
+  const double sameRadius = ScaleLimit(state, 0.1);
   if (candidates.size() < 2) return nullptr;
   std::ptrdiff_t mostAlike = 0;
   for (const Candidate& c : candidates)
     mostAlike = std::max(mostAlike, std::count_if(candidates.begin(), candidates.end(), [&](const auto& d) {
-                           return std::abs(GetRadius(c) - GetRadius(d)) < kSameRadius;
+                           return std::abs(GetRadius(c) - GetRadius(d)) < sameRadius;
                          }));
   if (static_cast<double>(mostAlike) <= 0.9 * static_cast<double>(nbVoters)) return nullptr;
   const Candidate* spokesman = nullptr;
@@ -107,11 +113,16 @@ const Candidate* FindSpokesman(const FaceRecognition& state, const std::vector<C
 
 inline constexpr double kNoAxis = 1e-9;  // length of _QuadricAxis below which there is none
 
-// Noise is measured by the radius, too. Above a radius of 200 the sag of the triangles is no measure of the
-// vertices.
+// The noise that any face may have.
+inline double GetNoise(const FaceRecognition& state, double radius) {
+  return std::min({radius / 100, 0.004 * state._BoxDiagonal, ScaleLimit(state, 0.1)});
+}
+
+// Above a radius of 200 the sag of the triangles is no measure of the vertices.
 inline double GetVertexTolerance(const FaceRecognition& state, double radius) {
-  const double tolerance = radius > 200 ? std::min(state._TolCheck, 0.1) : state._TolCheck;
-  return std::max(tolerance, std::min({radius / 100, 0.004 * state._BoxDiagonal, 0.1}));
+  const double tolerance =
+      radius > ScaleLimit(state, 200) ? std::min(state._TolCheck, ScaleLimit(state, 0.1)) : state._TolCheck;
+  return std::max(tolerance, GetNoise(state, radius));
 }
 
 // The circles to start fits from: all, or with an imposed tolerance those that differ in their radius.

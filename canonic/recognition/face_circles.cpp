@@ -17,8 +17,11 @@ std::vector<InitialCircle> GetDistinctCircles(const FaceRecognition& state) {
 
 namespace {
 
-constexpr double kSmallestRadius = 0.1, kLargestRadius = 1000;
 constexpr std::size_t kMostCircles = 50;  // each starts several fits
+
+bool IsRadiusOfFace(const FaceRecognition& state, double radius) {
+  return radius > ScaleLimit(state, 0.1) && radius < ScaleLimit(state, 1000);
+}
 
 void RaiseTolerance(FaceRecognition& state, double deviation) {
   state._TolInit = std::min(std::max(state._TolInit, deviation), 2 * state._TolCheck);
@@ -30,7 +33,7 @@ std::optional<InitialCircle> FitWholeBorder(const FaceRecognition& state, const 
   for (const int v : border) chain.AddVertex(v);  // refuses the last one, which repeats the first
   bool isCircle = false;
   chain.Fit(state._Tolerances, isCircle);
-  if (!isCircle || chain._Radius <= kSmallestRadius || chain._Radius >= kLargestRadius) return std::nullopt;
+  if (!isCircle || !IsRadiusOfFace(state, chain._Radius)) return std::nullopt;
   InitialCircle circle{chain._Radius, chain._Centre, chain._Axis, 0};
   for (int k = 1; k < chain._Chain.Size(); ++k)
     circle.deviation =
@@ -47,7 +50,7 @@ void AddCirclesOfCorners(FaceRecognition& state, const VRKRawCollint& border) {
     const VRKMathVector first = p[k - 1] - p[k - 2], second = p[k] - p[k - 1];
     if (FoldedAngle(first, second) > kCorner) continue;
     const auto circle = FoundCirclePar3Points(p[k - 2], p[k - 1], p[k]);
-    if (!circle) continue;
+    if (!circle || !IsRadiusOfFace(state, circle->radius)) continue;
     const auto [shorter, longer] = std::minmax({first.Norm(), second.Norm()});
     if (circle->deviation >= state._Tolerances._Sag && longer > kUneven * shorter) continue;
     state._InitCircles.push_back(*circle);

@@ -6,9 +6,10 @@ struct Tolerances {
   double vertices, centres;
 };
 
-Tolerances GetTolerances(const FaceRecognition& state) {
-  if (state._FiltreAlignPts) return {state._TolCheck / 2, state._TolCheck};
-  const double tolerance = std::min(state._TolCheck, 0.1);
+Tolerances GetTolerances(const FaceRecognition& state, double radius) {
+  const double noise = GetNoise(state, radius);
+  if (state._FiltreAlignPts) return {std::max(state._TolCheck / 2, noise), std::max(state._TolCheck, noise)};
+  const double tolerance = std::max(std::min(state._TolCheck, ScaleLimit(state, 0.1)), noise);
   return {tolerance, tolerance};
 }
 
@@ -33,7 +34,7 @@ std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point,
   if (!state._FiltreAlignPts) return fitted;
   if (fitted.ofVertices.GetLargest() > cone->radius1 / 2) return std::nullopt;
   fitted.isSure = TestOnNormalsIsOK(state, cone->axis) &&
-                  fitted.ofVertices.GetShare(std::min(cone->radius1 / 100, 0.1)) > 90;
+                  fitted.ofVertices.GetShare(std::min(cone->radius1 / 100, ScaleLimit(state, 0.1))) > 90;
   return fitted;
 }
 
@@ -48,7 +49,7 @@ bool DetectIsCone(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() < kNoAxis) return false;
   const auto fitted = Fit(state, state._QuadricCenter, state._QuadricAxis, kWidest);
   if (!fitted) return false;
-  const Tolerances tolerance = GetTolerances(state);
+  const Tolerances tolerance = GetTolerances(state, fitted->cone.radius1);
   const bool isCone =
       fitted->isSure ||
       (IsNearVertices(state, fitted->ofVertices, tolerance.vertices) &&
@@ -59,7 +60,8 @@ bool DetectIsCone(FaceRecognition& state) {
 namespace {
 
 bool AcceptConsensus(FaceRecognition& state, const std::vector<TruncatedCone>& candidates) {
-  const double tolerance = GetTolerances(state).centres;
+  if (candidates.empty()) return false;
+  const double tolerance = GetTolerances(state, candidates.front().radius1).centres;
   const TruncatedCone* cone = FindSpokesman(state, candidates, state._InitCircles.size(), tolerance);
   if (!cone) return false;
   const CandidateErrors errors(*cone, state._FilteredCenters);
@@ -72,15 +74,15 @@ bool AcceptConsensus(FaceRecognition& state, const std::vector<TruncatedCone>& c
 }  // namespace
 
 bool DetectIsConeWithInit(FaceRecognition& state) {
-  const Tolerances tolerance = GetTolerances(state);
-  const double largestVertexError = state._FiltreAlignPts ? tolerance.vertices : 0.1;
-  const double largestCentreError = 2 * (state._TolInit > 0 ? state._TolInit : tolerance.centres);
   std::vector<TruncatedCone> candidates;
   std::optional<FittedCone> nearest;  // to the vertices, of those that are near to all triangles
   for (const InitialCircle& circle : GetDistinctCircles(state)) {
     const auto fitted = Fit(state, circle.centre, circle.axis, 90);
     if (!fitted) continue;
     if (fitted->isSure) return Accept(state, nearest ? nearest->cone : fitted->cone);
+    const Tolerances tolerance = GetTolerances(state, fitted->cone.radius1);
+    const double largestVertexError = state._FiltreAlignPts ? tolerance.vertices : ScaleLimit(state, 0.1);
+    const double largestCentreError = 2 * (state._TolInit > 0 ? state._TolInit : tolerance.centres);
     const double vertexShare = fitted->ofVertices.GetShare(tolerance.vertices);
     if (vertexShare <= 90) continue;
     const CandidateErrors ofCentres(fitted->cone, state._FilteredCenters);

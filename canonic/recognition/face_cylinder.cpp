@@ -18,15 +18,17 @@ double GetTolerance(const FaceRecognition& state) {
 // So near to all kept vertices that the triangles need not be asked.
 bool FollowsVertices(const FaceRecognition& state, const CylinderValues& cylinder,
                      const CandidateErrors& ofVertices) {
-  return state._FiltreAlignPts && ofVertices.GetLargest() <= std::min(cylinder.radius / 100, 0.1);
+  return state._FiltreAlignPts &&
+         ofVertices.GetLargest() <= std::min(cylinder.radius / 100, ScaleLimit(state, 0.1));
 }
 
 bool AcceptConsensus(FaceRecognition& state, const std::vector<CylinderValues>& candidates) {
   const double tolerance = GetTolerance(state);
   const CylinderValues* chosen = FindSpokesman(state, candidates, candidates.size(), tolerance);
   if (!chosen) return false;
-  const double limit =
-      state._FiltreAlignPts || chosen->radius > 100 ? 2 * tolerance : std::max(chosen->radius / 10, 0.1);
+  const double limit = state._FiltreAlignPts || chosen->radius > ScaleLimit(state, 100)
+                           ? 2 * tolerance
+                           : std::max(chosen->radius / 10, ScaleLimit(state, 0.1));
   const CandidateErrors ofVertices(*chosen, state._FilteredPoints),
       ofCentres(*chosen, state._FilteredCenters);
   if (ofVertices.GetShare(tolerance) < 50 || ofVertices.GetLargest() > limit ||
@@ -69,7 +71,7 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
     if (FoldedAngle(cylinder->axis, circle.axis) > kLargestTurn) continue;
 
     double tolerance = GetTolerance(state);
-    if (cylinder->radius > 200) tolerance = std::min(tolerance, 0.1);
+    if (cylinder->radius > ScaleLimit(state, 200)) tolerance = std::min(tolerance, ScaleLimit(state, 0.1));
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
     if (FollowsVertices(state, *cylinder, ofVertices)) return Accept(state, *cylinder);
     const double vertexShare = ofVertices.GetShare(tolerance);
@@ -121,14 +123,14 @@ bool DetectIsCylinder(FaceRecognition& state) {
   const auto cylinder = Fit(state, start);
   if (cylinder && cylinder->radius <= state._MaxRadius &&
       FoldedAngle(cylinder->axis, start.axis) <= kLargestTurn) {
-    constexpr double kNearVertex = 0.1;
+    const double nearVertex = ScaleLimit(state, 0.1);
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
     const CandidateErrors ofCentres(*cylinder, state._FilteredCenters);
     const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
     const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;
     if (FollowsVertices(state, *cylinder, ofVertices) ||
-        (ofVertices.GetLargest() <= kNearVertex && isNearMost) ||
-        (ofVertices.GetShare(kNearVertex) >= 50 && isNearAll))
+        (ofVertices.GetLargest() <= nearVertex && isNearMost) ||
+        (ofVertices.GetShare(nearVertex) >= 50 && isNearAll))
       return Accept(state, *cylinder);
   }
   if (state._TolOnVerticesIsSet) OfferRollingBall(state, start.point);

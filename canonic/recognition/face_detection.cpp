@@ -52,7 +52,7 @@ void StraightenCone(FaceRecognition& state) {
   TruncatedCone cone;
   auto& [centre1, centre2, axis, radius1, radius2] = cone;
   if (state._ForceDetection || !state._Form->GetConeParameters(centre1, centre2, axis, radius1, radius2) ||
-      std::abs(radius2 - radius1) >= std::min(std::max(radius1, radius2) / 100, 0.01))
+      std::abs(radius2 - radius1) >= std::min(std::max(radius1, radius2) / 100, ScaleLimit(state, 0.01)))
     return;
   state._Form->SetCylinder(Lerp(centre1, centre2, 0.5), axis, (radius1 + radius2) / 2);
 }

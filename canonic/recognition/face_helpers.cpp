@@ -15,7 +15,6 @@ std::vector<VRKMathPoint> RemoveAlignedPoints(std::span<const VRKMathPoint> poin
 
 std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const VRKMathPoint& p2,
                                                    const VRKMathPoint& p3) {
-  constexpr double kSmallest = 0.1, kLargest = 1000;
   VRKMathPlane plane;
   if (!plane.Set(p2, p1, p3)) return std::nullopt;
   const double x1 = p1.DistanceTo(p2);
@@ -23,7 +22,6 @@ std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const
   plane.Project(p3, x3, y3);
   const double x = x1 / 2, y = (y3 * y3 + x3 * x3 - x3 * x1) / (2 * y3);
   const double radius = std::hypot(x, y);
-  if (!(radius > kSmallest && radius < kLargest)) return std::nullopt;
   const VRKMathPoint centre = plane.EvalPoint(x, y);
   double deviation = 0;
   for (const VRKMathPoint& end : {p1, p3})

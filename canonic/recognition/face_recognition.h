@@ -165,7 +165,7 @@ void SetQuadricCoefficients(FaceRecognition& state, const Eigen::Matrix4d& quadr
 
 // face_helpers.cpp
 // The circle through three points; its deviation is that of the middles between them. None for points on one
-// line, or a radius outside 0.1 to 1000.
+// line.
 std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const VRKMathPoint& p2,
                                                    const VRKMathPoint& p3);
 // Without the points whose neighbours stand in line with them, within 5 degrees.

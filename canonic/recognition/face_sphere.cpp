@@ -48,7 +48,7 @@ bool DetectIsSphere(FaceRecognition& state) {
 
   const double tolerance = GetVertexTolerance(state, sphere->radius);
   const double largestError =
-      state._FiltreAlignPts ? 2 * state._TolCheck : std::max(2 * state._TolCheck, 0.1);
+      state._FiltreAlignPts ? 2 * state._TolCheck : std::max(2 * state._TolCheck, ScaleLimit(state, 0.1));
   const CandidateErrors ofCentres(*sphere, state._FilteredCenters);
   const double vertexShare = CandidateErrors(*sphere, state._FilteredPoints).GetShare(tolerance);
   const bool isNear = (vertexShare > 90 && ofCentres.GetLargest() < largestError) ||

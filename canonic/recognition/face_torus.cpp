@@ -1,4 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
+#include "kernels/folded_angle.h"
 #include "kernels/torus_start.h"
 #include "recognition/face_candidates.h"
 
@@ -90,10 +91,33 @@ bool TryAxis(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVec
   return IsTorusOfFace(state, *torus, GetVertexTolerance(state, torus->minor)) && Accept(state, *torus);
 }
 
+// The planes of two sections across a tube meet in the axis of its ring.
+bool TryPlanesOf(FaceRecognition& state, const InitialCircle& a, const InitialCircle& b) {
+  const VRKMathVector axis = Cross(a.axis, b.axis).Normalized(), toAxis = Cross(axis, a.axis);
+  const double distance = Dot(b.centre - a.centre, b.axis) / Dot(toAxis, b.axis);
+  return TryAxis(state, a.centre + distance * toAxis, axis);
+}
+
+// Each circle with the first later one that may be another section of the same tube.
+bool TrySections(FaceRecognition& state) {
+  constexpr double kParallel = 5;  // degrees
+  const std::vector<InitialCircle> circles = state._InitCircles;
+  for (auto a = circles.begin(); a != circles.end(); ++a) {
+    const double tolerance = std::max(a->radius / 100, 2 * state._TolCheck);
+    const auto b = std::find_if(a + 1, circles.end(), [&](const InitialCircle& other) {
+      return std::abs(other.radius - a->radius) < tolerance && FoldedAngle(other.axis, a->axis) >= kParallel;
+    });
+    if (b != circles.end() && TryPlanesOf(state, *a, *b)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool DetectIsTorus(FaceRecognition& state) {
   for (const InitialCircle& circle : state._InitCircles)
     if (TryAxis(state, circle.centre, circle.axis)) return true;
-  return state._QuadricAxis.Norm() >= kNoAxis && TryAxis(state, state._QuadricCenter, state._QuadricAxis);
+  if (state._QuadricAxis.Norm() >= kNoAxis && TryAxis(state, state._QuadricCenter, state._QuadricAxis))
+    return true;
+  return TrySections(state);
 }

@@ -5,16 +5,17 @@ namespace {
 
 // The cone through the two circles with parallel planes that differ most in their radius; the larger one
 // first.
-std::optional<TruncatedCone> FindConeThroughCircles(const std::vector<InitialCircle>& circles) {
-  constexpr double kParallel = 5;            // degrees
-  constexpr double kSmallestHeight = 0.001;  // between the centres
+std::optional<TruncatedCone> FindConeThroughCircles(const FaceRecognition& state) {
+  constexpr double kParallel = 5;                          // degrees
+  const double smallestHeight = ScaleLimit(state, 0.001);  // between the centres
+  const std::vector<InitialCircle>& circles = state._InitCircles;
   const InitialCircle *first = nullptr, *second = nullptr;
   double largestDifference = -1;
   for (const InitialCircle& a : circles)
     for (const InitialCircle& b : circles) {
       const double difference = a.radius - b.radius;
       if (difference <= largestDifference || difference < 0 ||
-          a.centre.DistanceTo(b.centre) <= kSmallestHeight || FoldedAngle(a.axis, b.axis) >= kParallel)
+          a.centre.DistanceTo(b.centre) <= smallestHeight || FoldedAngle(a.axis, b.axis) >= kParallel)
         continue;
       largestDifference = difference;
       first = &a;
@@ -28,7 +29,7 @@ std::optional<TruncatedCone> FindConeThroughCircles(const std::vector<InitialCir
 }  // namespace
 
 bool DetectCylOrConeByTwoCircles(FaceRecognition& state) {
-  const auto cone = FindConeThroughCircles(state._InitCircles);
+  const auto cone = FindConeThroughCircles(state);
   if (!cone) return false;
   Offer(state, *cone);
   const bool isNear = CandidateErrors(*cone, state._FilteredPoints).GetLargest() <= state._TolCheck / 2 ||

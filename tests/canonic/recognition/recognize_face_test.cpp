@@ -56,12 +56,14 @@ const std::vector<Case>& Cases() {
       {"HalfTube", support::Tube(10, 30, 24, 6, kFullTurn / 2), Form::Cylinder, {10}, 10},
       {"Cone20", ConeOf(20), Form::Cone, {20}, 20},
       {"Cone65", ConeOf(65), Form::Cone, {65}, 20},
+      {"QuarterCone68", support::Cone(10, 5, 2, 12, 6, kFullTurn / 4), Form::Cone, {68.199}, 10},
       {"HalfConeWithTip", support::Cone(10, 0, 10, 32, 8, kFullTurn / 2), Form::Cone, {45}, 10},
       {"SphereOctant", Octant(7), Form::Sphere, {7}, 7},
       {"ClosedSphere", support::Icosphere(7, 3), Form::Sphere, {7}, 7},
       {"QuarterTorus", support::Torus(30, 5, 24, 32, kFullTurn / 4), Form::Torus, {5, 30}, 30},
       {"HalfTorus", support::Torus(30, 5, 48, 32, kFullTurn / 2), Form::Torus, {5, 30}, 30},
       {"ClosedTorus", support::Torus(30, 5, 96, 32), Form::Torus, {5, 30}, 30},
+      {"TorusPiece", support::Torus(30, 5, 24, 10, 0.5, -1, 1), Form::Torus, {5, 30}, 30},
       {"OuterBand", support::Torus(30, 5, 96, 16, kFullTurn, -1.2, 1.2), Form::Torus, {5, 30}, 30},
       {"LargeQuarterTorus", support::Torus(300, 50, 24, 32, kFullTurn / 4), Form::Torus, {50, 300}, 300},
       {"LargeHalfTorus", support::Torus(300, 50, 48, 32, kFullTurn / 2), Form::Torus, {50, 300}, 300},
@@ -92,6 +94,8 @@ std::vector<Placement> Placements() {
   placements.push_back({1, 1, direction(), {10000, -10000, 10000}});
   placements.push_back({0.1, 2, direction(), direction()});
   placements.push_back({10, -2, direction(), 1000 * direction()});
+  placements.push_back({0.001, -1, direction(), 0.1 * direction()});
+  placements.push_back({1000, 2, direction(), 1e5 * direction()});
   return placements;
 }
 
@@ -116,10 +120,11 @@ Found Describe(const Form& form, const VRKMathPoint& origin, const VRKMathVector
   return found;
 }
 
-Form Recognise(const Shape& shape, bool filter) {
+Form Recognise(const Shape& shape, bool filter, double largestRadius = 500) {
   const auto mesh = support::MakeMesh(shape);
   Recogniser recogniser(*mesh);
   recogniser.SetFiltreAlignPts(filter);
+  recogniser.SetMaxRadius(largestRadius);
   EXPECT_EQ(recogniser.Run(), 0);
   Form form;
   recogniser.GetType(form);
@@ -141,13 +146,14 @@ void ExpectForm(const Case& c, const Placement& placement, const Form& form) {
 TEST(FaceRecogniser, FindsEachFormWhereverItLies) {
   for (const Case& c : Cases())
     for (const Placement& placement : Placements()) {
-      if (c.largestRadius * placement.scale >= 500) continue;
       const Shape placed = placement.Place(c.shape);
       for (const bool filter : {false, true}) {
         SCOPED_TRACE(testing::Message()
                      << c.name << " scaled by " << placement.scale << ", turned by " << placement.angle
                      << ", at " << placement.shift << (filter ? ", renumbered and filtered" : ""));
-        ExpectForm(c, placement, Recognise(filter ? support::Renumbered(placed, 5) : placed, filter));
+        ExpectForm(c, placement,
+                   Recognise(filter ? support::Renumbered(placed, 5) : placed, filter,
+                             std::max(500.0, 1.01 * c.largestRadius * placement.scale)));
       }
     }
 }
@@ -157,7 +163,7 @@ TEST(FaceRecogniser, FindsTheSimplestFormOfNoisyFaces) {
   for (const Case& c : Cases())
     for (const std::uint32_t seed : {1u, 2u, 3u})
       for (const bool filter : {false, true}) {
-        const Shape noisy = support::WithNoise(c.shape, 5e-4 * c.largestRadius, seed);
+        const Shape noisy = support::WithNoise(c.shape, 1e-3 * c.largestRadius, seed);
         EXPECT_EQ(Recognise(noisy, filter).GetType(), c.type) << c.name << ' ' << seed << ' ' << filter;
       }
 }
