@@ -117,12 +117,13 @@ BandIntersector::Cut BandIntersector::ComputeSection(const VRKMathPlane& plane, 
 }
 
 bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {
+  constexpr double kLargestRadius = 20;  // as a multiple of the length: the points turn by 3 degrees
   const auto fit = [](std::span<const VRKMathPoint> chosen, SectionOnVertex& c) {
     if (chosen.size() < 3) return false;
     VRKPolySegm_Utilities::DetectBestCircle(chosen, c._Radius, c._Center, c._Axis, c._FitError);
-    // Points on a line give a huge circle, or a tiny one between them.
+    // Points along a line give a huge circle, or a tiny one between them.
     return c._Radius > chosen.front().DistanceTo(chosen[chosen.size() / 2]) / 4 &&
-           c._Radius < VRKGetDefaultTolerance().GetLargeValue();
+           c._Radius < kLargestRadius * GetLength(chosen);
   };
   if (!fit(points, circle)) return false;
   const auto distance = [&](const VRKMathPoint& p) {

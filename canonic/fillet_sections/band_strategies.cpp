@@ -24,20 +24,21 @@ std::optional<SectionOnVertex> CutTowardsBorder(const FilletBand& band, BandInte
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << start.warning << "\n";
   if (closest.distance == VRKMathInfinite || Cross(normal, across).SquareNorm() < 1e-6) return std::nullopt;
   BandIntersector::Cut cut = intersector.ComputeSection({p, across, normal}, closest.point);
+  if (!cut.isAccepted) cut = intersector.ComputeSection({p, across}, p);
   return cut.isAccepted ? std::optional(std::move(cut.section)) : std::nullopt;
 }
 
-// From each inner vertex to the nearest border; from each vertex of the first border to the nearest point of
-// its part that lies away, past a quarter of it.
+// From each inner vertex to the nearest border; from each vertex of the first border to the other one, or
+// without it to the nearest point of its part that lies away, past a quarter of it.
 Sections CutFromVertices(FilletBand& band) {
   std::vector<VertexCut> starts;
   for (const int v : band.mesh.GetVertexIterator())
     if (!band.vertices[v].isOnBorder) starts.push_back({v, " _Normals_V[i] non definie ! 2035", {}});
   const int size = static_cast<int>(band.borders[0].size()), quarter = std::max(1, size / 4);
   for (int i = 0; i < size; ++i) {
-    const auto isAway = [=](int segment) {
+    const auto isAway = [=, isAlone = band.borders.size() == 1](int segment) {
       const int offset = (segment - i + size) % size;
-      return segment < size && offset >= quarter && offset < size - quarter;
+      return isAlone ? offset >= quarter && offset < size - quarter : segment >= size;
     };
     starts.push_back({band.borders[0][i], " _Normals_V[iv-1] non definie ! 2124", isAway});
   }

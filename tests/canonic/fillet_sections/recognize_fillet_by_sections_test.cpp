@@ -31,17 +31,20 @@ TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
     const char* name;
     support::Shape shape;
     double radius, angle;
-  } cases[] = {{"quarter", support::Tube(5, 20, 8, 12, 90 * degree), 5, 90},
-               {"150 degrees", support::Tube(5, 20, 12, 12, 150 * degree), 5, 150},
-               {"175 degrees", support::Tube(5, 20, 14, 12, 175 * degree), 5, 175},
-               {"tube", support::Tube(5, 20, 24, 12), 5, 360},
-               {"tube one triangle long", support::Tube(5, 20, 24, 1), 5, 360},
-               {"along a curve", support::Torus(30, 5, 24, 8, 90 * degree, 0, 90 * degree), 5, 90},
-               {"round a shaft", support::Torus(30, 5, 96, 8, 360 * degree, 0, 90 * degree), 5, 90},
-               {"round a thin pin", support::Torus(8, 5, 60, 8, 360 * degree, 0, 90 * degree), 5, 90},
-               {"at the foot of a thin pin",
-                support::Torus(8, 5, 60, 8, 360 * degree, 90 * degree, 180 * degree), 5, 90},
-               {"one strip a facet", support::Tube(5, 20, 8, 1, 90 * degree), 5, 90}};
+  } cases[] = {
+      {"quarter", support::Tube(5, 20, 8, 12, 90 * degree), 5, 90},
+      {"150 degrees", support::Tube(5, 20, 12, 12, 150 * degree), 5, 150},
+      {"175 degrees", support::Tube(5, 20, 14, 12, 175 * degree), 5, 175},
+      {"shorter than wide", support::Tube(30, 10, 12, 4, 170 * degree), 30, 170},
+      {"tube", support::Tube(5, 20, 24, 12), 5, 360},
+      {"tube one triangle long", support::Tube(5, 20, 24, 1), 5, 360},
+      {"along a curve", support::Torus(30, 5, 24, 8, 90 * degree, 0, 90 * degree), 5, 90},
+      {"round a shaft", support::Torus(30, 5, 96, 8, 360 * degree, 0, 90 * degree), 5, 90},
+      {"round a shaft, two strips", support::Torus(30, 5, 60, 2, 360 * degree, 0, 90 * degree), 5, 90},
+      {"round a thin pin", support::Torus(8, 5, 60, 8, 360 * degree, 0, 90 * degree), 5, 90},
+      {"at the foot of a thin pin", support::Torus(8, 5, 60, 8, 360 * degree, 90 * degree, 180 * degree), 5,
+       90},
+      {"one strip a facet", support::Tube(5, 20, 8, 1, 90 * degree), 5, 90}};
   for (const auto& c : cases)
     for (const VRKMathVector& away : {VRKMathVector{}, {100000, -100000, 50000}})
       for (const std::uint32_t seed : {1u, 2u}) {
