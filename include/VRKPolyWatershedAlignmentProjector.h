@@ -8,6 +8,10 @@
 // Gives the points of an alignment, a road or a pipe, their places on a terrain seen from above, and joins
 // them to a path as drop-path operators make it. Points keep their coordinates. Neighbouring points must
 // share a triangle: lines that VRKPolyPolylineMeshInserterOperator has inserted do.
+//
+//   auto projector = VRKPolyWatershedAlignmentProjector::CreateInstance(terrain, tolerance);
+//   std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t> path;
+//   if (projector->Init() < 0 || projector->Run(points, path) < 0) …
 class VRK_EXPORT VRKPolyWatershedAlignmentProjector {
  public:
   // Keeps the mesh by address.

@@ -7,7 +7,10 @@
 
 // How the water of a terrain adds up: from triangle to triangle, and along its valleys. Flows are areas seen
 // from above, in the square of the terrain's unit: the ground from which the water comes. A plain value:
-// copies are independent.
+// copies are independent. VRKPolyWatershedFlowGraphOpe makes it.
+//
+//   const double drained = flows->m_TriangleNodes[triangle].m_CumulatedCoeff;
+//   for (const auto& edge : flows->m_EdgeGraph.m_Edges) …   // rivers, with edge.m_CumulatedFlow
 struct VRK_EXPORT VRKPolyWatershedFlowGraph {
   struct TriangleNode_t {
     int m_Triangle = -1;  // −1 for a number that is no triangle

@@ -1,5 +1,7 @@
 #include "VRKPolyWatershedAlignmentProjector.h"
 
+#include <cmath>
+
 #include "blocks/drop_path.h"
 #include "flows_paths/triangles_by_pixel.h"
 #include "system/error.h"
@@ -33,13 +35,19 @@ class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlig
   }
 
  private:
-  // The first triangle that accepts the point decides.
+  // Beside a small triangle its neighbours accept the point too, moved onto a corner or side of their own:
+  // the one that moves it least decides, of equal ones the first.
   void ProjectPoint(PathPoint& point) const {
+    double shortest = VRKMathInfinite;
     for (const int t : m_Triangles->GetTrianglesNear({point.m_Point.x, point.m_Point.y})) {
-      point.m_Pos = m_DropPathOpe->GetPointPositionInTriangle(point.m_Point, t);
-      if (point.m_Pos) return;
+      const PathPoint placed = m_DropPathOpe->PlaceInTriangle(point.m_Point, t);
+      const VRKMathVector move = placed.m_Point - point.m_Point;
+      const double distance = std::hypot(move.x, move.y);
+      if (!placed.m_Pos || !(distance < shortest)) continue;
+      shortest = distance;
+      point.m_Pos = placed.m_Pos;
     }
-    m_Run.Print("Run", " : fail to project point");
+    if (!point.m_Pos) m_Run.Print("Run", " : fail to project point");
   }
 
   HRESULT AddStep(const PathPoint& a, const PathPoint& b, std::vector<PathElem>& steps) const {

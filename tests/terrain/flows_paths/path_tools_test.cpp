@@ -8,7 +8,9 @@
 #include "VRKPolyWatershedClosestSegmentOpe.h"
 #include "VRKPolyWatershedTriangleAroundPathOpe.h"
 #include "blocks/path_points.h"
+#include "flows_paths/polyline_inserter.h"
 #include "flows_paths/shortest_path.h"
+#include "mesh/mesh_copy.h"
 #include "support/terrains.h"
 
 namespace {
@@ -147,6 +149,26 @@ TEST(AlignmentProjector, GivesAnInsertedLineItsPlacesOnTheTerrain) {
     EXPECT_LT(projector->Run(refused, path), 0);
   EXPECT_EQ(projector->Run({{12, 12, 0}}, path), S_OK);  // the far corner
   EXPECT_EQ(path.size(), size);
+}
+
+// Inserted lines leave triangles so small that a point's neighbours would take it too.
+TEST(AlignmentProjector, TakesEveryLineThatWasInserted) {
+  const auto terrain = support::MakeMesh(support::RandomTerrain(20, 1, 1, 9));
+  std::mt19937 random(4);
+  const auto place = [&] { return 1 + static_cast<double>(random() % 1000) / 55; };
+  for (int i = 0; i < 200; ++i) {
+    const auto mesh = VRKPolyMeshCopier::Copy(*terrain);
+    VRKPolyPolylineMeshInserterOperatorImpl inserter(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(inserter.Insert({{place(), place()}, {place(), place()}}), S_OK);
+    std::vector<VRKMathPoint> points;
+    for (const int v : inserter.GetVerticesOnPolyline()) points.push_back(mesh->GetVertexPosition(v));
+    const auto projector =
+        VRKPolyWatershedAlignmentProjector::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(projector->Init(), S_OK);
+    std::vector<PathElem> path;
+    ASSERT_EQ(projector->Run(points, path), S_OK) << i;
+    for (const PathElem& step : path) ASSERT_EQ(step.m_Type, PathElem::AlongEdge) << i;
+  }
 }
 
 TEST(TrianglesAroundPath, FloodTheLevelGroundThatThePathTouches) {
