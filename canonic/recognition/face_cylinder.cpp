@@ -121,10 +121,11 @@ bool DetectIsCylinder(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() < kNoAxis) return false;
   const CylinderValues start = StartOnQuadric(state);
   const auto cylinder = Fit(state, start);
-  if (cylinder && cylinder->radius <= state._MaxRadius &&
-      FoldedAngle(cylinder->axis, start.axis) <= kLargestTurn) {
+  if (cylinder && cylinder->radius <= state._MaxRadius) {
     const double nearVertex = ScaleLimit(state, 0.1);
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
+    if (AreExact(state, ofVertices)) return Accept(state, *cylinder);
+    if (FoldedAngle(cylinder->axis, start.axis) > kLargestTurn) return false;
     const CandidateErrors ofCentres(*cylinder, state._FilteredCenters);
     const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
     const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;

@@ -48,6 +48,7 @@ bool RecogniseByCrossSections(FaceRecognition& state) {
   if (recogniser.Run() != 0) return false;
   state._FilletFound = recogniser.GetKOTriangles(state._KOTriangles, state._FilletRadius);
   if (state._FilletFound) recogniser.GetMeanRadius(state._FilletRadius);
+  if (state._FilletRadius <= 0) state._FilletFound = false;  // no imposed point met a round section
   const std::span<const Section> sections = recogniser.GetSections();
   if (sections.empty()) return true;
   state._FilletSections.assign(sections.begin(), sections.end());

@@ -1,6 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "math/box.h"
-#include "recognition/face_recognition.h"
+#include "recognition/face_candidates.h"
 
 namespace {
 
@@ -24,9 +24,41 @@ bool IsNearEnough(const FaceRecognition& state, const Form& form, double distanc
   return true;
 }
 
+// Lines along a cylinder or cone on which vertices stand.
+std::size_t CountGenerators(const VRKMathPlane& acrossAxis, std::span<const VRKMathPoint> points) {
+  constexpr double kSameLine = 0.01;  // radians
+  std::vector<double> angles;
+  for (const VRKMathPoint& p : points) {
+    double u = 0, v = 0;
+    acrossAxis.Project(p, u, v);
+    angles.push_back(std::atan2(v, u));
+  }
+  std::sort(angles.begin(), angles.end());
+  std::size_t count = 1;
+  for (std::size_t i = 1; i < angles.size(); ++i)
+    if (angles[i] - angles[i - 1] > kSameLine) ++count;
+  return count;
+}
+
+// Triangles of a coarse mesh stand off a form that passes exactly through their corners, as the walls of a
+// prism do. A prism whose walls stand off so far has at most six.
+bool IsExactButCoarse(const FaceRecognition& state, const Form& form) {
+  constexpr std::size_t kFewestGenerators = 8;  // six, of which one may be split where the angles begin
+  VRKMathPoint point, point2;
+  VRKMathVector axis;
+  double radius = 0, radius2 = 0;
+  if (!form.GetCylinderParameters(point, axis, radius) &&
+      !form.GetConeParameters(point, point2, axis, radius, radius2))
+    return false;
+  return MeasureForm(form, state._Points, 0).largest < kExact * state._BoxDiagonal &&
+         CountGenerators(VRKMathPlane(point, axis), state._Points) >= kFewestGenerators;
+}
+
 bool CheckResult(FaceRecognition& state) {
   if (!state._Form || state._FilteredCenters.empty()) return true;
-  if (IsNearEnough(state, *state._Form, MeasureForm(*state._Form, state._FilteredCenters, 0).largest))
+  const double distance = MeasureForm(*state._Form, state._FilteredCenters, 0).largest;
+  if (IsNearEnough(state, *state._Form, distance) ||
+      (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form)))
     return true;
   state._Form->SetFreeSurf();
   return false;

@@ -14,13 +14,20 @@ MeasuredForm Measure(const Form& form, std::span<const VRKMathPoint> points, dou
   return {form, MeasureForm(form, points, tolerance)};
 }
 
+bool HasRadii(const CylinderValues& cylinder) {
+  return cylinder.radius > 0;
+}
+bool HasRadii(const TorusValues& torus) {
+  return torus.minor > 0 && torus.major > 0;
+}
+
 // A poor fit gives way to its start when that holds more points.
 template <class Values>
 MeasuredForm ChooseFitOrStart(const std::optional<Values>& fit, const Values& start,
                               std::span<const VRKMathPoint> points, double tolerance) {
   constexpr double kGoodShare = 75;  // percent
   const MeasuredForm fitted = Measure(fit ? MakeForm(*fit) : Form(), points, tolerance);
-  if (fitted.measure.within >= kGoodShare) return fitted;
+  if (fitted.measure.within >= kGoodShare || !HasRadii(start)) return fitted;
   const MeasuredForm given = Measure(MakeForm(start), points, tolerance);
   return given.measure.within > fitted.measure.within ? given : fitted;
 }

@@ -121,6 +121,9 @@ TEST(FitFromStart, KeepsItsStartWhenThatHoldsMorePoints) {
   ASSERT_TRUE(form.GetCylinderParameters(p, d, r));
   EXPECT_EQ(r, 10);
   EXPECT_EQ(d.z, 1);
+  // A start without a sound radius is none, however wide the tolerance.
+  EXPECT_EQ(
+      recogniser.Run(1, points, -1e300, 0, {0, 0, 1}, 0, {0, 0, 2}, VRKMathInfinite, largest, percentage), 1);
 }
 
 // With normals and without.

@@ -185,6 +185,24 @@ TEST(FaceRecogniser, TakesNoNoisyBallForATorus) {
       }
 }
 
+// The triangles of both stand off the cylinder through their corners by more than a tenth of its radius.
+TEST(FaceRecogniser, TellsCoarseCylindersFromPrisms) {
+  Shape coarse = support::Tube(10, 30, 2, 12, 1.9);
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> shift(-0.35, 0.35);
+  for (VRKMathPoint& p : coarse.points) {
+    const double angle = std::atan2(p.y, p.x);
+    if (std::abs(angle - 0.95) > 0.1) continue;  // on a straight border
+    const double moved = angle + shift(random);
+    p = {10 * std::cos(moved), 10 * std::sin(moved), p.z};
+  }
+  for (const bool filter : {false, true}) {
+    EXPECT_TRUE(Recognise(coarse, filter).IsCylinder());
+    EXPECT_FALSE(Recognise(support::Tube(10, 30, 6, 12), filter).IsCylinder());
+    EXPECT_FALSE(Recognise(support::Tube(10, 30, 2, 12, 2.1), filter).IsCylinder());
+  }
+}
+
 // All sections of a ball have its centre and radius.
 TEST(FaceRecogniser, TakesABallForAFilletOnlyWhenAskedForNothingElse) {
   const auto mesh = support::MakeMesh(BallSector(7, 0.6, 1.5));
