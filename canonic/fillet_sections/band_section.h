@@ -19,7 +19,7 @@ class BandIntersector {
       : m_Mesh(mesh),
         m_ShortestCut(1e-6 * mesh.GetBoundingBox().GetDiagonal()),
         m_ExpectedRadius(expectedRadius),
-        m_NbPointsLeft(100000 + std::int64_t{20} * mesh.GetNbTriangles()) {
+        m_NbPointsLeft(200000 + std::int64_t{8} * mesh.GetNbTriangles()) {
     m_Intersector.Prepare(mesh);
   }
 
@@ -36,7 +36,7 @@ class BandIntersector {
   const VRKIPolyMesh& m_Mesh;
   double m_ShortestCut;  // a plane that touches a corner leaves less
   double m_ExpectedRadius;
-  // Then all cuts are refused. Fillets need a tenth of it, but a fan of slivers would take hours.
+  // Then all cuts are refused. Fillets need half of it, but a fan of slivers would take hours.
   std::int64_t m_NbPointsLeft;
   VRKPolyPlaneMeshIntersector m_Intersector;
 };
