@@ -15,7 +15,8 @@
 //   VRKPolyGeometricForm form;
 //   if (recogniser.Run() == 0 && recogniser.GetInfoFillet(form) == 0 && form.GetFilletParameters(radius)) …
 //
-// One run per object. The mesh is read by the constructor only.
+// The mesh is read by the constructor only. A further run, with another expected radius say, forgets the
+// results of the one before.
 class VRK_EXPORT VRKPolyP2D_RecognizeFilletV_2 {
  public:
   VRKPolyP2D_RecognizeFilletV_2(const VRKIPolyMesh* iMesh, std::span<const int> iTriangles);

@@ -16,6 +16,10 @@ struct StructBarresOfFreeEdges {
 // Services for patches cut out of a mesh: copy, area, flatness, refinement, and chaining of bars into
 // contours. The mesh is borrowed and may be null for the chaining alone.
 //
+//   VRKPolyPtr<VRKIPolyMesh> patch, finer;
+//   if (VRKPolyP2D_UtilKTW(&mesh).ExtractPolyMesh(triangles, patch) == 0 &&
+//       VRKPolyP2D_UtilKTW(patch.get()).LOD_PolyMesh(1, finer, true) == 0) …
+//
 // Failures answer E_FAIL, unless said otherwise, and leave a code in GetError: 1000002 no mesh, 153624 a bar
 // without its reverse.
 class VRK_EXPORT VRKPolyP2D_UtilKTW {

@@ -96,6 +96,10 @@ Sections CutAlongTube(FilletBand& band) {
     const VRKMathPoint p = band.mesh.GetVertexPosition(way[i]);
     const VRKMathVector along = band.mesh.GetVertexPosition(way[std::min(i + 1, way.Size())]) -
                                 band.mesh.GetVertexPosition(way[std::max(i - 1, 1)]);
+    if (along == VRKMathVector{}) {  // vertices at one place
+      VRKHVMOutput::GetOut() << " ATTENTION : DIRECTION NULLE ???? BUG BUG \n";
+      continue;
+    }
     const BandIntersector::Cut cut = band.intersectors[0].ComputeSection({p, along}, p);
     if (!cut.isAccepted) continue;
     sections.push_back(cut.section);

@@ -28,9 +28,9 @@ BorderLines::Closest BorderLines::GetClosest(const VRKMathPoint& p,
                                              const std::function<bool(int segment)>& isAdmitted) const {
   Closest closest;
   std::vector<int> near;
-  if (m_Middles.empty()) return closest;
   m_Tree.FindKNearestNeighbors(p, 1, near);
-  double reach = p.DistanceTo(m_Middles[near.at(0)]) + 2 * m_LongestHalf;
+  if (near.empty()) return closest;
+  double reach = p.DistanceTo(m_Middles[near[0]]) + 2 * m_LongestHalf;
   while (closest.distance + m_LongestHalf > reach || closest.distance == VRKMathInfinite) {
     m_Tree.FindNeighborsInSphere(p, reach, near);
     std::sort(near.begin(), near.end());

@@ -15,7 +15,7 @@ class BorderLines {
   BorderLines& operator=(const BorderLines&) = delete;
 
   struct Closest {
-    double distance = VRKMathInfinite;  // infinite without an admitted segment
+    double distance = VRKMathInfinite;  // stays so without an admitted segment or a finite point
     VRKMathPoint point;
   };
   // Segments are numbered from 0, line after line, each from its own point to the next.

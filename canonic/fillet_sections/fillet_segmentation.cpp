@@ -30,6 +30,7 @@ void VRKPolyP2D_FilletSegmentation_V7K::SetReturnPointSection() {
 HRESULT VRKPolyP2D_FilletSegmentation_V7K::Run() {
   State& state = *_State;
   state.error = state.patch.error;
+  state.form = {};
   if (state.error == 0 && !state.patch.mesh->IsValidTriangle(state.seed)) state.error = 9001008;
   if (state.error != 0) return E_FAIL;
   state.growth.emplace(*state.patch.mesh);

@@ -79,6 +79,10 @@ HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Run() {
     return E_FAIL;
   }
   hasRun = true;
+  error = 0;
+  form = {};
+  coarseTriangles.RemoveAll();
+  sections.clear();
   const PatchEvaluation whole = Eval_Canonic_On_Polygon(*patch.extracted);
   if (whole.type == PatchEvaluation::Plane && whole.isAccepted && whole.errors.largest < kFlat) {
     radii = {0, 1e30, whole.errors.rootMeanSquare, 1e30, 1e30};

@@ -140,7 +140,8 @@ bool VRKPolyRecognizeFilletBySections::State::RunWithImposedPlanes() {
 // it is within a fifth of it, or at least two fifths.
 std::optional<SectionOnVertex> VRKPolyRecognizeFilletBySections::State::CutAtImposedPoint(
     const VRKMathPoint& origin, const VRKMathVector& along, VRKPolyTriangleTree& tree) {
-  const VRKMathPoint target = band->borderLines->GetClosest(origin).point;
+  const auto [distance, target] = band->borderLines->GetClosest(origin);
+  if (distance == VRKMathInfinite) return std::nullopt;
   VRKMathVector normal;
   band->operData.GetFacetNormal(tree.GetClosest(target).triangle, normal);
   const SectionOnVertex across = band->intersectors[0].ComputeSection({origin, along}, origin).section;

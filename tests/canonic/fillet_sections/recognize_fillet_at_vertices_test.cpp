@@ -50,8 +50,8 @@ TEST(RecognizeFilletAtVertices, TellsFilletsWhereverTheyLie) {
 
 TEST(RecognizeFilletAtVertices, HeedsAnExpectedRadius) {
   const auto mesh = support::MakeMesh(support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2));
+  VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));
   for (const auto& [expected, type] : {std::pair{5.1, 8}, {5.5, 0}}) {
-    VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));
     recogniser.SetRayon(expected, 5);
     ASSERT_EQ(recogniser.Run(), S_OK);
     VRKPolyGeometricForm form;

@@ -139,6 +139,11 @@ TEST(RecognizeFilletBySections, CutsAtImposedPointsAlone) {
     recogniser.GetInfosPerTriangle(radii, axes);
     EXPECT_TRUE(radii.empty());
   }
+  spine[4].x = std::numeric_limits<double>::quiet_NaN();  // also the middle of the points beside it
+  VRKPolyRecognizeFilletBySections recogniser(mesh.get());
+  recogniser.SetImposedPlanes(spine, 5, 0.5);
+  EXPECT_EQ(recogniser.Run(), 0);
+  EXPECT_GE(recogniser.GetSections().size(), 7u);
 }
 
 }  // namespace
