@@ -115,25 +115,29 @@ void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
   if (direction != VRKMathVector{}) Offer(state, CylinderValues{ball->centre, direction, ball->radius});
 }
 
+// Vertices on the cylinder say more than the axis from which the fit started.
+bool IsCylinderOfFace(const FaceRecognition& state, const CylinderValues& cylinder,
+                      const VRKMathVector& startAxis) {
+  if (cylinder.radius > state._MaxRadius) return false;
+  const CandidateErrors ofVertices(cylinder, state._FilteredPoints);
+  if (AreExact(state, ofVertices)) return true;
+  if (FoldedAngle(cylinder.axis, startAxis) > kLargestTurn) return false;
+  const double nearVertex = ScaleLimit(state, 0.1);
+  const CandidateErrors ofCentres(cylinder, state._FilteredCenters);
+  const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
+  const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;
+  return FollowsVertices(state, cylinder, ofVertices) ||
+         (ofVertices.GetLargest() <= nearVertex && isNearMost) ||
+         (ofVertices.GetShare(nearVertex) >= 50 && isNearAll);
+}
+
 }  // namespace
 
 bool DetectIsCylinder(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() < kNoAxis) return false;
   const CylinderValues start = StartOnQuadric(state);
   const auto cylinder = Fit(state, start);
-  if (cylinder && cylinder->radius <= state._MaxRadius) {
-    const double nearVertex = ScaleLimit(state, 0.1);
-    const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
-    if (AreExact(state, ofVertices)) return Accept(state, *cylinder);
-    if (FoldedAngle(cylinder->axis, start.axis) > kLargestTurn) return false;
-    const CandidateErrors ofCentres(*cylinder, state._FilteredCenters);
-    const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
-    const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;
-    if (FollowsVertices(state, *cylinder, ofVertices) ||
-        (ofVertices.GetLargest() <= nearVertex && isNearMost) ||
-        (ofVertices.GetShare(nearVertex) >= 50 && isNearAll))
-      return Accept(state, *cylinder);
-  }
+  if (cylinder && IsCylinderOfFace(state, *cylinder, start.axis)) return Accept(state, *cylinder);
   if (state._TolOnVerticesIsSet) OfferRollingBall(state, start.point);
   return false;
 }
