@@ -212,8 +212,7 @@ int GrowCanonicForm(ExpansionRun& run) {
 
 int GrowFillet(ExpansionRun& run) {
   constexpr int kFewest = 8;  // triangles; corners of a plane have sections too
-  auto region = run.IsOfScan() ? std::nullopt : FindFilletRegion(run);
-  if (!region || region->triangles.Size() < kFewest) region = PropagateFillet(run);
+  const auto region = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
   if (!region || region->triangles.Size() < kFewest) return 1;
   VRKRawColldouble centres, axes;
   for (const SectionOnVertex& section : region->sections)

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "VRKPolyP2D_FilletSegmentation_V7K.h"
+#include "fillet_sections/median.h"
 #include "mesh/mesh_copy.h"
 
 namespace {
@@ -24,10 +25,9 @@ class BlendTidier {
     m_Shift = std::copysign(region.radius, side);
   }
 
-  VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
+  VRKRawCollint Run(const VRKRawCollint& triangles) const {
     constexpr double kFlat = 0.7, kRound = 0.5;
     NumberSet blend;
-    blend.Add(seed);
     for (const int t : triangles)
       if (GetShrinkage(t) < kFlat) blend.Add(t);
     for (int i = 1; i <= blend.GetSize(); ++i) {
@@ -67,38 +67,84 @@ class BlendTidier {
   double m_Shift;  // from the surface to the ball's centre, along the normal
 };
 
+// Growths from triangles round the seed. Sections at every vertex take long on a fine mesh: those near the
+// seed tell the radius, and with it the rest.
+class GrowthNearSeed {
+ public:
+  explicit GrowthNearSeed(ExpansionRun& run)
+      : m_Run(run), m_Near(GrowRound(run, run._SeedTriangle, kEnoughForRadius, kAnyTurn)) {
+    m_Copy = m_Copier.Run(run._Mesh, m_Near);
+    m_IsRefined = m_Near.Size() >= kFewest && m_Near.Size() < kEnough;
+    m_Places.resize(static_cast<std::size_t>(m_Near.Size()));
+    std::iota(m_Places.begin(), m_Places.end(), 1);
+  }
+
+  int GetSize() const { return m_Copy ? m_Near.Size() : 0; }
+
+  // Places count from 1, nearest triangles first, the seed itself before all others.
+  std::optional<FilletRegion> RunFrom(int place) {
+    VRKPolyP2D_FilletSegmentation_V7K growth(m_Copy.get(), m_Places, m_IsRefined ? 4 * place : place);
+    VRKPolyGeometricForm form;
+    if (growth.Run() != 0 || growth.GetInfoFillet(form) != 0 || !form.IsFillet()) return std::nullopt;
+    VRKRawCollint grown;
+    growth.GetSegmentedTriangle(grown);
+    NumberSet triangles;
+    for (const int t : grown) triangles.Add(m_Near[m_IsRefined ? (t - 1) / 4 + 1 : t]);
+    FilletRegion region;
+    std::span<const SectionOnVertex> sections;
+    growth.GetPtrStructureSection(sections);
+    region.sections.assign(sections.begin(), sections.end());
+    region.radius = GetMedian(GetRadii(region));
+    for (SectionOnVertex& section : region.sections) section._Vertex = m_Copier.GetOldVertex(section._Vertex);
+    region.triangles =
+        m_IsRefined ? triangles.GetNumbers() : BlendTidier(m_Run._Mesh, region).Run(triangles.GetNumbers());
+    return region;
+  }
+
+  static std::vector<double> GetRadii(const FilletRegion& region) {
+    std::vector<double> radii;
+    for (const SectionOnVertex& section : region.sections) radii.push_back(section._Radius);
+    return radii;
+  }
+
+ private:
+  static constexpr int kEnoughForRadius = 4000;
+  static constexpr double kAnyTurn = 360;  // degrees
+  // So few triangles are refined once, which numbers the parts of triangle i from 4i − 3 to 4i.
+  static constexpr int kFewest = 8, kEnough = 25;
+
+  ExpansionRun& m_Run;
+  const VRKRawCollint m_Near;
+  VRKPolyMeshCopyOper m_Copier;
+  VRKPolyPtr<VRKIPolyMesh> m_Copy;
+  std::vector<int> m_Places;
+  bool m_IsRefined = false;
+};
+
+// Half of the sections have about the same radius, and there are more than a triangle or two give.
+bool IsSound(const FilletRegion& region) {
+  constexpr std::size_t kEnough = 8;
+  constexpr double kAgreement = 0.1;
+  std::vector<double> radii = GrowthNearSeed::GetRadii(region);
+  if (radii.size() < kEnough) return false;
+  std::sort(radii.begin(), radii.end());
+  return radii[radii.size() * 3 / 4] - radii[radii.size() / 4] < kAgreement * region.radius;
+}
+
 }  // namespace
 
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
-  // A section at every vertex takes long on a fine mesh. Those round the seed tell the radius, and with it
-  // the rest.
-  constexpr int kEnoughForRadius = 4000;
-  constexpr double kAnyTurn = 360;  // degrees
-  const VRKRawCollint near = GrowRound(run, run._SeedTriangle, kEnoughForRadius, kAnyTurn);
-  VRKPolyMeshCopyOper copier;
-  const auto copy = copier.Run(run._Mesh, near);  // the seed comes first
-  if (!copy) return std::nullopt;
-
-  // So few triangles are refined once, which numbers the parts of triangle i from 4i − 3 to 4i.
-  constexpr int kFewest = 8, kEnough = 25;
-  const bool isRefined = near.Size() >= kFewest && near.Size() < kEnough;
-  std::vector<int> places(static_cast<std::size_t>(near.Size()));
-  std::iota(places.begin(), places.end(), 1);
-  VRKPolyP2D_FilletSegmentation_V7K growth(copy.get(), places, isRefined ? 4 : 1);
-  VRKPolyGeometricForm form;
-  FilletRegion region;
-  if (growth.Run() != 0 || growth.GetInfoFillet(form) != 0 || !form.GetFilletParameters(region.radius))
-    return std::nullopt;
-  VRKRawCollint grown;
-  growth.GetSegmentedTriangle(grown);
-  NumberSet triangles;
-  for (const int t : grown) triangles.Add(near[isRefined ? (t - 1) / 4 + 1 : t]);
-  std::span<const SectionOnVertex> sections;
-  growth.GetPtrStructureSection(sections);
-  region.sections.assign(sections.begin(), sections.end());
-  for (SectionOnVertex& section : region.sections) section._Vertex = copier.GetOldVertex(section._Vertex);
-  region.triangles = isRefined
-                         ? triangles.GetNumbers()
-                         : BlendTidier(run._Mesh, region).Run(triangles.GetNumbers(), run._SeedTriangle);
+  GrowthNearSeed growth(run);
+  if (growth.GetSize() == 0) return std::nullopt;
+  auto region = growth.RunFrom(1);
+  if (region && IsSound(*region) && NumberSet(region->triangles).Contains(run._SeedTriangle)) return region;
+  // Beside a rim or where rounds meet, sections at the seed mix several surfaces. A triangle near it may show
+  // the blend that both belong to.
+  for (const int place : {2, 3, 4, 5, 6, 8, 10, 13, 16, 20, 25, 32, 40, 50, 64}) {
+    if (place > growth.GetSize()) break;
+    const auto other = growth.RunFrom(place);
+    if (other && IsSound(*other) && NumberSet(other->triangles).Contains(run._SeedTriangle)) return other;
+  }
+  if (region && !NumberSet(region->triangles).Contains(run._SeedTriangle)) return std::nullopt;
   return region;
 }
