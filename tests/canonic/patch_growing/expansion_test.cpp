@@ -229,6 +229,16 @@ TEST(ExpandPatch, FindsARoundAsFillet) {
     }
 }
 
+TEST(ExpandPatch, TellsARoundFromThePlanesBesideIt) {
+  constexpr int kNbOfRound = 2 * 8 * 5;
+  const auto mesh = support::MakeMesh(support::RoundedLBlock(3, 8, 15, 5));
+  for (const int seed : mesh->GetTriangleIterator()) {
+    Expansion patch;
+    const bool isFound = ExpandPatch(*mesh, Form::Fillet, seed, {}, patch) == 0;
+    EXPECT_EQ(isFound, seed <= kNbOfRound) << seed;
+  }
+}
+
 TEST(ExpandPatch, FindsARoundOnAScan) {
   const auto mesh = support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), 0.02, 5));
   ExpansionSettings settings;
