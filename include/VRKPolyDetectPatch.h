@@ -52,9 +52,10 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // 2 and more: planes of scans take triangles by the distance of their corners instead of by their normals.
   void ActivateTheLastLevel(int iLevel);
 
-  // Values that the form must have; null vectors and radii of at most the resolution impose nothing. They
-  // stay for all later runs. All forms share them, so a call for one form may replace or remove what another
-  // one was given. A plane's normal counts on scans and in clouds only.
+  // Values that the form must have; null vectors, radii of at most the resolution and what is no number
+  // impose nothing. A patch that they do not suit is refused or loses what lies off it. They stay for all
+  // later runs. All forms share them, so a call for one form may replace or remove what another one was
+  // given. A plane's normal counts on scans and in clouds only.
   void FixedConstraintsForPlane(const VRKMathVector& iNormal);
   void FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius);
   void FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint);  // on the axis
@@ -82,15 +83,21 @@ class VRK_EXPORT VRKPolyDetectPatch {
     return RunDigit(iType, VRKRawCollint(iSeedTriangles), iMesh, oTriangles, oForm);
   }
 
-  // In the cloud given at construction: iMode is 1 for a plane and 2 for a pipe, iSeedPoint the clicked
-  // point. The first call prepares the cloud for all others. GetErrors tells how far the points lie from the
-  // form: largest and mean distance, percentage within the tolerance, and the farthest point with its place,
-  // from 1, among those that were looked at.
+  // In the cloud given at construction: iMode, which is no type of form, is 1 for a plane and 2 for a pipe,
+  // iSeedPoint the clicked point.
+  //
+  //   VRKPolyDetectPatch detection(cloud);
+  //   if (detection.RunCloud(2, point, 5.0, points, form) == S_OK) use(points, form);
+  //
+  // The first call prepares the cloud for all others. Its tolerance stays, whatever later ones name, until
+  // SetToleranceDigit has changed the value. GetErrors tells how far the points lie from the form: largest
+  // and mean distance, percentage within the tolerance, and the farthest point with its place, from 1, among
+  // those that were looked at.
   HRESULT RunCloud(int iMode, int iSeedPoint, double iTolerance, VRKRawCollint& oPoints,
                    VRKPolyGeometricForm& oForm);
-  // In any cloud, through an octree that is kept as long as the calls name the same points: planes; with one
-  // flag a point also cylinders, and only points whose flag is not 0 take part. The seed points are those
-  // from which the patch grew. GetErrors knows nothing of these runs.
+  // In any cloud, within the tolerance of each call, through an octree that is kept as long as the points
+  // stay the same: planes; with one flag a point also cylinders, and only points whose flag is not 0 take
+  // part. The seed points are those from which the patch grew. GetErrors knows nothing of these runs.
   HRESULT RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints, double iTolerance,
                    VRKRawCollint& oSeedPoints, VRKRawCollint& oPoints, VRKPolyGeometricForm& oForm);
   HRESULT RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints,
