@@ -132,6 +132,14 @@ TEST(DetectPatch, RefusesWhatIsNotThere) {
   }
 }
 
+// All corners lie in two circles, and so also on a sphere.
+TEST(DetectPatch, TakesNoPipeForABall) {
+  const auto pipe = support::MakeMesh(support::CappedTube(10, 20, 72, 1));
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Cylinder, 145, *pipe).triangles.Size(), 2 * 72);
+  EXPECT_EQ(Click(detection, Form::Sphere, 145, *pipe).status, E_FAIL);
+}
+
 TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
   VRKPolyDetectPatch detection;
