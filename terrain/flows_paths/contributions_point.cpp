@@ -14,6 +14,9 @@
 
 namespace {
 
+// As at edges with more than two triangles, which the segmentation does not flood across.
+constexpr const char* kNoBasin = " : the place lies in no basin";
+
 class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershedContributionsOperatorPriv {
  public:
   VRKPolyWatershedContributionsOperator_Point(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
@@ -208,7 +211,9 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
   }
   PrintCounts("RunForValley", sides);
 
-  CatchmentCut cut(*m_Terrain, *m_FlowOpe, m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1}), m_Run);
+  const std::vector<int> ground = m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1});
+  if (ground.empty()) return m_Run.Fail(6, "RunForValley", kNoBasin);
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe, ground, m_Run);
   for (const std::vector<Path_t>& chain : sides)
     for (const Path_t& path : chain) cut.Add(path);
   if (CutAlongLines(cut) < 0) return E_FAIL;
@@ -276,8 +281,9 @@ HRESULT PointOpe::RunForVertex(const PathPoint& place, Area& area, ContributionP
     PathPoint source = place;
     return TraceUpFlows(source, paths) < 0 ? E_FAIL : RunForVertex(source, area, paths);
   }
-  CatchmentCut cut(*m_Terrain, *m_FlowOpe,
-                   m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex)), m_Run);
+  const std::vector<int> ground = m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex));
+  if (ground.empty()) return m_Run.Fail(6, "RunForVertex", kNoBasin);
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe, ground, m_Run);
   for (const Part_t& part : parts)
     for (const std::vector<Path_t>& chain : part.m_Sides)
       for (const Path_t& path : chain) cut.Add(path);

@@ -192,6 +192,27 @@ TEST(ContributionsOfAPoint, LieOnTheTerrain) {
   }
 }
 
+// The ground round an edge with three triangles belongs to no basin.
+TEST(ContributionsOfAPoint, AreRefusedOutsideAllBasins) {
+  support::Shape hills = support::HillyTerrain(30, 10, 60, 3);
+  hills.points.push_back({155, 155, 300});
+  hills.triangles.push_back({15 * 31 + 16, 15 * 31 + 17, static_cast<int>(hills.points.size())});
+  const auto terrain = support::MakeMesh(hills);
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  int nbFound = 0, nbRefused = 0;
+  for (const int v : terrain->GetVertexIterator()) {
+    VRKPolyPtr<VRKIPolyMesh> area;
+    Contributions::ContributionPaths_t paths;
+    const HRESULT status = contributions->Run(terrain->GetVertexPosition(v),
+                                              terrain->GetFacetNeighborsOfVertex(v)[0], area, paths);
+    EXPECT_EQ(status >= 0, static_cast<bool>(area));
+    ++(status >= 0 ? nbFound : nbRefused);
+  }
+  EXPECT_GT(nbFound, 0);
+  EXPECT_GT(nbRefused, 0);
+}
+
 TEST(ContributionsOfAPoint, StopWhenTheirObserverAsks) {
   struct Impatient final : VRKIPolyOperatorObserver {
     bool IsInterrupted() override { return nbLeft-- == 0; }
