@@ -8,6 +8,10 @@
 
 // Finds, among segments between vertices of a mesh, the one that comes closest in space to the line through
 // two points: to the whole line, not only to the part between them.
+//
+//   auto closest = VRKPolyWatershedClosestSegmentOpe::CreateInstance(mesh, {{1, 2}, {2, 3}});
+//   VRKPolyWatershedClosestSegmentOpe::ClosestSegment_t answer;
+//   closest->Run({from, to}, answer);   // answer.Point on the segment answer.Segment
 class VRK_EXPORT VRKPolyWatershedClosestSegmentOpe {
  public:
   struct ClosestSegment_t {
