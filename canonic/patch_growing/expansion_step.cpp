@@ -13,6 +13,8 @@ class ExpansionStep {
     m_MeanArea = sums.area / m_Region.GetSize();
     m_MeanSize = sums.size / m_Region.GetSize();
     m_SeedSize = GetShape(run, run._SeedTriangle).size;
+    if (run._IsFormSettled)
+      m_HeightOfVertex.assign(static_cast<std::size_t>(run._Mesh.GetMaxVertexIndex()) + 1, std::nan(""));
     if (!run.IsOfScan())
       for (const int triangle : m_Region)
         m_SmallestCircumFactor = std::min(m_SmallestCircumFactor, GetCircumFactor(run, triangle));
@@ -140,8 +142,15 @@ class ExpansionStep {
     if (turn > along) return false;
     double sum = 0;
     for (const int t : view.triangles)
-      for (const VRKMathPoint& corner : m_Run._Mesh.GetTrianglePositions(t)) sum += m_Ruler.GetHeight(corner);
+      for (const int vertex : m_Run._Mesh.GetTriangle(t)) sum += GetHeight(vertex);
     return std::abs(sum) <= kShare * m_Run._DigitTol * 3 * view.triangles.Size();
+  }
+
+  // Every vertex is asked for by many triangles.
+  double GetHeight(int vertex) {
+    double& height = m_HeightOfVertex[static_cast<std::size_t>(vertex)];
+    if (std::isnan(height)) height = m_Ruler.GetHeight(m_Run._Mesh.GetVertexPosition(vertex));
+    return height;
   }
 
   // Between the imposed radii of a cone; so is the sphere from which it starts.
@@ -163,6 +172,7 @@ class ExpansionStep {
   double m_SmallestCircumFactor = VRKMathInfinite;
   VRKMapOfIntToInt m_PlaceOfOutside;  // by number of the flat region
   std::vector<Outside> m_Outsides;
+  std::vector<double> m_HeightOfVertex;  // on a scan that is grown again; not-a-number: not yet known
 };
 
 // The flat region goes on beyond the patch into a face that is no facet of a curved form: not surrounded by

@@ -35,9 +35,19 @@ double FormRuler::GetDistance(const VRKMathPoint& q) const {
 }
 
 double FormRuler::GetHeight(const VRKMathPoint& q) const {
-  const double distance = GetDistance(q);
-  const bool isOutside = GetDistance(q - distance * GetNormal(q)) < distance;
-  return isOutside ? distance : -distance;
+  const VRKMathVector u = q - m_Point1;
+  if (m_Type == Form::Sphere) return u.Norm() - m_Radius1;
+  const double height = Dot(u, m_Axis), fromAxis = (u - height * m_Axis).Norm();
+  if (m_Type == Form::Cone) {
+    const double slope = (m_Radius2 - m_Radius1) / Dot(m_Point2 - m_Point1, m_Axis);
+    return (fromAxis - m_Radius1 - slope * height) / std::hypot(1, slope);
+  }
+  if (m_Type == Form::Torus) {
+    const double near = std::hypot(fromAxis - m_Radius2, height) - m_Radius1,
+                 far = std::hypot(fromAxis + m_Radius2, height) - m_Radius1;
+    return std::abs(near) <= std::abs(far) ? near : far;
+  }
+  return fromAxis - m_Radius1;
 }
 
 double FormRuler::GetDistanceFromAxis(const VRKMathPoint& q) const {

@@ -5,6 +5,7 @@
 #include "patch_growing/form_ruler.h"
 #include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
+#include "patch_growing/surface_torus.h"
 
 namespace {
 
@@ -91,6 +92,39 @@ void GrowAgain(ExpansionRun& run) {
     for (const int t : run._Region) nbNew += !before.Contains(t);
     const int nbChanged = 2 * nbNew + before.GetSize() - run._Region.GetSize();
     if (100 * nbChanged < before.GetSize() || !RefitOnScan(run)) return;
+  }
+}
+
+// A small first region lies on many tori, and the fit to a larger one stays near the torus that it starts
+// from. So it is started anew from how the whole region bends. False when that finds nothing nearer.
+bool FindBetterTorus(ExpansionRun& run) {
+  if (run._Type != Form::Torus || run.HasConstraint()) return false;
+  constexpr int kEnough = 2000;  // triangles, evenly chosen
+  VRKRawCollint sample;
+  const double step = std::max(1.0, static_cast<double>(run._Region.GetSize()) / kEnough);
+  for (double place = 1; place <= run._Region.GetSize(); place += step)
+    sample.Append(run._Region.GetNumbers()[static_cast<int>(place)]);
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, sample);
+  const auto torus = FitTorusOfSurface(points, GetSurface(run, sample));
+  if (!torus) return false;
+  const auto getSquares = [&](const Form& form) {
+    const FormRuler ruler(form);
+    double sum = 0;
+    for (const VRKMathPoint& p : points) sum += std::pow(ruler.GetHeight(p), 2);
+    return sum;
+  };
+  constexpr double kClearly = 0.98;
+  if (!(getSquares(MakeForm(*torus)) < kClearly * getSquares(run._Form))) return false;
+  run._Form = MakeForm(*torus);
+  return true;
+}
+
+void GrowFurther(ExpansionRun& run) {
+  constexpr int kMostRounds = 4;
+  for (int round = 0; round < kMostRounds && FindBetterTorus(run); ++round) {
+    run._IsFormSettled = false;
+    ExpandInPasses(run);
+    GrowAgain(run);
   }
 }
 
@@ -186,6 +220,7 @@ int GrowFromStart(ExpansionRun& run) {
   ReportTolerance(run);
   ExpandInPasses(run);
   GrowAgain(run);
+  GrowFurther(run);
   LeaveNeighbours(run);
   SmoothBorder(run);
   FillSmallHoles(run);

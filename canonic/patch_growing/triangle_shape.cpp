@@ -87,24 +87,28 @@ const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
       if (neighbour != 0) around.Add(neighbour);
   const double meanSize = AddUp(run, around.GetNumbers()).size / around.GetSize();
-  std::vector<VRKMathVector> normals;  // as long as the areas
-  for (const int t : around) {
+  struct Facet {
+    VRKMathVector normal;
     double area = 0;
-    const VRKMathVector normal = run._GeoUtil.GetTriangleNormal(t, &area);
-    normals.push_back(area * normal);
+  };
+  std::vector<Facet> facets;
+  for (const int t : around) {
+    Facet& facet = facets.emplace_back();
+    facet.normal = run._GeoUtil.GetTriangleNormal(t, &facet.area);
   }
   const double noise = GetNormalNoise(run._DigitTol, meanSize);
-  const double kSameFace = std::clamp(3.3 * noise, 20.0, 50.0);  // degrees
+  const double largestTurn = std::clamp(3.3 * noise, 20.0, 50.0);  // degrees
+  const double sameFace = std::cos(largestTurn / VRKRadianToDegree);
   constexpr int kRounds = 4;
   FaceView view{run._GeoUtil.GetTriangleNormal(triangle), meanSize, {}};
   for (int round = 0; round < kRounds; ++round) {
     VRKMathVector sum;
-    for (const VRKMathVector& normal : normals)
-      if (normal.AngleTo(view.normal) < kSameFace) sum += normal;
+    for (const Facet& facet : facets)
+      if (Dot(facet.normal, view.normal) > sameFace) sum += facet.area * facet.normal;
     view.normal = sum.Normalized();
   }
   for (int i = 1; i <= around.GetSize(); ++i)
-    if (normals[static_cast<std::size_t>(i) - 1].AngleTo(view.normal) < kSameFace)
+    if (Dot(facets[static_cast<std::size_t>(i) - 1].normal, view.normal) > sameFace)
       view.triangles.Append(around.GetNumbers()[i]);
   run._FaceViews.push_back(std::move(view));
   place = static_cast<int>(run._FaceViews.size());
