@@ -108,16 +108,11 @@ bool CylinderPick::FindPartnerByDistance() {
 void CylinderPick::Refit(std::span<const int> points) {
   constexpr int kNbIterations = 10000;
   const std::vector<VRKMathPoint> positions = GetPositions(m_Run, points);
-  ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
-                          m_Run._Constraints.point};
+  const ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
+                                m_Run._Constraints.point};
   if (!imposed.axis && !imposed.radius && !imposed.axisPoint) {
     RefineCylinder(m_Run, positions, kNbIterations, m_Cylinder);
     return;
-  }
-  if (imposed.axisPoint && !imposed.axis) {
-    CylinderValues free = m_Cylinder;
-    RefineCylinder(m_Run, positions, kNbIterations, free);
-    imposed.axis = free.axis;
   }
   if (const auto fitted = FitCylinder(FitPoints(positions), imposed, m_Cylinder)) m_Cylinder = *fitted;
 }

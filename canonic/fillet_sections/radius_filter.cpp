@@ -4,6 +4,12 @@
 #include <array>
 #include <cmath>
 
+std::vector<double> GetRadii(std::span<const SectionOnVertex> sections) {
+  std::vector<double> radii;
+  for (const SectionOnVertex& section : sections) radii.push_back(section._Radius);
+  return radii;
+}
+
 RadiusStatistics RadiusStatistics::Measure(std::span<const SectionOnVertex> sections) {
   RadiusStatistics result;
   double sum = 0, squares = 0;

@@ -1,8 +1,11 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "SectionOnVertex.h"
+
+std::vector<double> GetRadii(std::span<const SectionOnVertex> sections);
 
 // Radii of the sections that still count, those whose vertex is positive.
 struct RadiusStatistics {

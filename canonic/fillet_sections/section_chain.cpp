@@ -4,6 +4,7 @@
 
 #include "fillet_sections/median.h"
 #include "fillet_sections/point_chain.h"
+#include "fillet_sections/radius_filter.h"
 #include "fillet_sections/surface_walk.h"
 #include "math/box.h"
 #include "system/output.h"
@@ -13,8 +14,8 @@ namespace {
 // Sections whose radius stands out from the others. They lean against the fillet, and their centres lie off
 // its spine.
 std::vector<char> FindLeaning(const std::vector<SectionOnVertex>& sections) {
-  std::vector<double> radii, deviations;
-  for (const SectionOnVertex& section : sections) radii.push_back(section._Radius);
+  const std::vector<double> radii = GetRadii(sections);
+  std::vector<double> deviations;
   const double median = GetMedian(radii);
   for (const double radius : radii) deviations.push_back(std::abs(radius - median));
   const double limit = std::max(0.01 * median, 3 * GetMedian(deviations));

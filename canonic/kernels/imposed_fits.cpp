@@ -15,6 +15,11 @@ bool Minimise(const VRKPolyLBFGSMinimizer& engine, int kind, const FitPoints& po
 
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const ImposedCylinder& imposed,
                                           const CylinderValues& start) {
+  if (imposed.axisPoint && !imposed.axis) {
+    const auto free = FitCylinder(points, start);
+    return FitCylinder(points, {.axis = free ? free->axis : start.axis, .axisPoint = imposed.axisPoint},
+                       start);
+  }
   VRKPolyLBFGSMinimizer engine;
   CylinderValues result = start;
   auto& [p, d, r] = result;

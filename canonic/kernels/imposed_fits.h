@@ -11,7 +11,7 @@ struct ImposedCylinder {
   std::optional<VRKMathVector> axis = {};
   std::optional<double> radius = {};
   std::optional<VRKMathPoint> axisPoint =
-      {};  // counts only together with the axis, and then frees the radius
+      {};  // frees the radius; without an axis, that of the free fit serves
 };
 struct ImposedTorus {
   std::optional<VRKMathVector> axis = {};

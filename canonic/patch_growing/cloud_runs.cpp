@@ -1,4 +1,5 @@
 #include <numeric>
+#include <string_view>
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "VRKPolySegm_Utilities.h"
@@ -209,7 +210,6 @@ bool CloudGrowth::FindCylinder(const NumberSet& points, Form& form) const {
 // Keeps what is imposed.
 void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
-  const FitPoints fitPoints(positions);
   CylinderValues start;
   form.GetCylinderParameters(start.point, start.axis, start.radius);
   ImposedCylinder imposed;
@@ -218,11 +218,7 @@ void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
     if (m_Settings._FixedRadius1 > 0) imposed.radius = m_Settings._FixedRadius1;
     if (m_Settings._PointConstraint) imposed.axisPoint = m_Settings._FixedPoint;
   }
-  if (imposed.axisPoint && !imposed.axis) {
-    const auto free = FitCylinder(fitPoints, start);
-    imposed.axis = free ? free->axis : start.axis;
-  }
-  if (const auto fitted = FitCylinder(fitPoints, imposed, start)) form = MakeForm(*fitted);
+  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, start)) form = MakeForm(*fitted);
 }
 
 HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,

@@ -7,6 +7,7 @@
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "patch_growing/form_ruler.h"
+#include "system/environment.h"
 
 using Form = VRKPolyGeometricForm;
 
@@ -249,6 +250,9 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
   const bool isCanonic =
       type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
   if (!(isCanonic || type == Form::Fillet) || !surface.IsValidTriangle(seed)) return 1;
+  if (settings.deactivatedTriangles && VRKGetEnv("Activate_PolyPrint"))
+    VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
+                           << "\n";
   ExpansionRun run(surface, type, seed, settings);
   const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowCanonicForm(run);
   if (status != 0) return status;

@@ -2,6 +2,7 @@
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "fillet_sections/median.h"
+#include "fillet_sections/radius_filter.h"
 #include "kernels/folded_angle.h"
 #include "mesh/mesh_copy.h"
 
@@ -49,17 +50,15 @@ std::optional<Piece> RecognizePiece(ExpansionRun& run, const VRKRawCollint& tria
       piece.triangles.Add(triangles[i]);
   bool isClosed = false;
   recogniser.GetParameters(piece.sections, isClosed);
-  std::vector<double> radii;
   const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(reference));
   const SectionOnVertex* nearest = nullptr;
   for (SectionOnVertex& section : piece.sections) {
     section._Vertex = copier.GetOldVertex(section._Vertex);
-    radii.push_back(section._Radius);
     if (!nearest || section._Center.SquareDistanceTo(centre) < nearest->_Center.SquareDistanceTo(centre))
       nearest = &section;
   }
   if (!nearest) return std::nullopt;
-  piece.radius = GetMedian(radii);
+  piece.radius = GetMedian(GetRadii(piece.sections));
   piece.axis = nearest->_Axis;
   piece.isOutside = Dot(nearest->_Center - centre, GetShape(run, reference).normal) > 0;
   return piece;
@@ -128,9 +127,7 @@ class FilletWalk {
     Close();
     KeepSeedComponent();
     FillSmallHoles(m_Run);
-    std::vector<double> radii;
-    for (const SectionOnVertex& section : m_Sections) radii.push_back(section._Radius);
-    const double radius = GetMedian(radii);
+    const double radius = GetMedian(GetRadii(m_Sections));
     if (std::abs(radius - m_Start.radius) < m_Start.radius / 5)
       return {m_Run._Region.GetNumbers(), radius, m_Sections};
     VRKHVMOutput::GetOut() << " On a perdu le fillet lors de la propagation \n";

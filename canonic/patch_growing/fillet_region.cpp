@@ -4,6 +4,7 @@
 
 #include "VRKPolyP2D_FilletSegmentation_V7K.h"
 #include "fillet_sections/median.h"
+#include "fillet_sections/radius_filter.h"
 #include "mesh/mesh_copy.h"
 
 namespace {
@@ -94,17 +95,11 @@ class GrowthNearSeed {
     std::span<const SectionOnVertex> sections;
     growth.GetPtrStructureSection(sections);
     region.sections.assign(sections.begin(), sections.end());
-    region.radius = GetMedian(GetRadii(region));
+    region.radius = GetMedian(GetRadii(region.sections));
     for (SectionOnVertex& section : region.sections) section._Vertex = m_Copier.GetOldVertex(section._Vertex);
     region.triangles =
         m_IsRefined ? triangles.GetNumbers() : BlendTidier(m_Run._Mesh, region).Run(triangles.GetNumbers());
     return region;
-  }
-
-  static std::vector<double> GetRadii(const FilletRegion& region) {
-    std::vector<double> radii;
-    for (const SectionOnVertex& section : region.sections) radii.push_back(section._Radius);
-    return radii;
   }
 
  private:
@@ -125,7 +120,7 @@ class GrowthNearSeed {
 bool IsSound(const FilletRegion& region) {
   constexpr std::size_t kEnough = 8;
   constexpr double kAgreement = 0.1;
-  std::vector<double> radii = GrowthNearSeed::GetRadii(region);
+  std::vector<double> radii = GetRadii(region.sections);
   if (radii.size() < kEnough) return false;
   std::sort(radii.begin(), radii.end());
   return radii[radii.size() * 3 / 4] - radii[radii.size() / 4] < kAgreement * region.radius;
@@ -135,16 +130,15 @@ bool IsSound(const FilletRegion& region) {
 
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
   GrowthNearSeed growth(run);
-  if (growth.GetSize() == 0) return std::nullopt;
-  auto region = growth.RunFrom(1);
-  if (region && IsSound(*region) && NumberSet(region->triangles).Contains(run._SeedTriangle)) return region;
+  std::optional<FilletRegion> first;
   // Beside a rim or where rounds meet, sections at the seed mix several surfaces. A triangle near it may show
   // the blend that both belong to.
-  for (const int place : {2, 3, 4, 5, 6, 8, 10, 13, 16, 20, 25, 32, 40, 50, 64}) {
+  for (const int place : {1, 2, 3, 4, 5, 6, 8, 10, 13, 16, 20, 25, 32, 40, 50, 64}) {
     if (place > growth.GetSize()) break;
-    const auto other = growth.RunFrom(place);
-    if (other && IsSound(*other) && NumberSet(other->triangles).Contains(run._SeedTriangle)) return other;
+    auto region = growth.RunFrom(place);
+    if (!region || !NumberSet(region->triangles).Contains(run._SeedTriangle)) continue;
+    if (IsSound(*region)) return region;
+    if (place == 1) first = std::move(region);
   }
-  if (region && !NumberSet(region->triangles).Contains(run._SeedTriangle)) return std::nullopt;
-  return region;
+  return first;
 }

@@ -3,6 +3,7 @@
 #include "VRKPolyKDTree.h"
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
 #include "fillet_sections/median.h"
+#include "fillet_sections/radius_filter.h"
 #include "fillet_sections/recognize_fillet_by_sections.h"
 #include "fillet_sections/section_chain.h"
 #include "kernels/folded_angle.h"
@@ -130,9 +131,7 @@ void ModifyFillet(FaceRecognition& state) {
       FindLargestFamily(RemoveRepeated(state._FilletSections, state._MeanTriangleMedian / 10));
   if (family.empty()) return;
   if (state._FilletClosed && state._Borders.size() > 1) StartAtBorder(state, family);
-  std::vector<double> radii;
-  for (const Section& section : family) radii.push_back(section._Radius);
-  state._FilletRadius = GetMedian(std::move(radii));  // sections at the ends may lean and be larger
+  state._FilletRadius = GetMedian(GetRadii(family));  // sections at the ends may lean and be larger
   state._FilletSections = std::move(family);
 }
 

@@ -240,33 +240,28 @@ TEST(ExpandPatch, TellsARoundFromThePlanesBesideIt) {
 }
 
 TEST(ExpandPatch, FindsARoundOnAScan) {
-  const auto mesh = support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), 0.02, 5));
-  ExpansionSettings settings;
-  settings.scan.emplace().tolerance = 0.06;
-  for (const int seed : {300, 500, 700}) {
+  struct Scan {
+    double noise, tolerance;
+    int draw;
+    std::array<int, 3> seeds;
+    double ofRadius;
+  };
+  // The second one's noise is a quarter of the shorter edges: single pieces of the round say little.
+  for (const Scan& scan : {Scan{0.02, 0.06, 5, {300, 500, 700}, 0.1}, {0.1, 0.3, 7, {345, 484, 622}, 0.15}}) {
+    const auto mesh =
+        support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), scan.noise, scan.draw));
+    ExpansionSettings settings;
+    settings.scan.emplace().tolerance = scan.tolerance;
+    for (const int seed : scan.seeds) {
+      Expansion patch;
+      ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0) << seed;
+      EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40))) << seed;
+      double radius = 0;
+      EXPECT_TRUE(patch.form.GetFilletParameters(radius));
+      EXPECT_NEAR(radius, 3, scan.ofRadius);
+    }
     Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0) << seed;
-    EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40)));
-    double radius = 0;
-    EXPECT_TRUE(patch.form.GetFilletParameters(radius));
-    EXPECT_NEAR(radius, 3, 0.1);
-  }
-  Expansion patch;
-  EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), settings, patch), 1);
-}
-
-// Noise of a quarter of the shorter edges: single pieces of the round say little.
-TEST(ExpandPatch, FindsARoundOnACoarseScan) {
-  const auto mesh = support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), 0.1, 7));
-  ExpansionSettings settings;
-  settings.scan.emplace().tolerance = 0.3;
-  for (const int seed : {345, 484, 622}) {
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0) << seed;
-    EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40))) << seed;
-    double radius = 0;
-    EXPECT_TRUE(patch.form.GetFilletParameters(radius));
-    EXPECT_NEAR(radius, 3, 0.15);
+    EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), settings, patch), 1);
   }
 }
 
