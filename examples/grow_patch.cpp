@@ -47,8 +47,8 @@ Patch GrowOnScan(const VRKIPolyMesh& mesh, int triangle, const std::string& form
   detection.SetToleranceDigit(tolerance);
   Patch patch;
   const VRKRawCollint seeds{triangle};
-  if (detection.RunDigit(GetType(form), seeds, mesh, patch.triangles, patch.form) != S_OK) return {};
-  return patch;
+  detection.RunDigit(GetType(form), seeds, mesh, patch.triangles, patch.form);
+  return patch.form.GetType() == GetType(form) ? patch : Patch();  // fillets are handed over with a failure
 }
 
 // The triangles of the patch; prints what it is. A tolerance of 0 stands for the exact mesh of a part.
