@@ -13,7 +13,8 @@
 // When nothing is found the kind stays as it was: take one operator per cell.
 class VRK_EXPORT VRKPolyCanonicDetectionOnPolyCellOper {
  public:
-  HRESULT Run(const VRKPolyBody& body);  // E_FAIL unless the body is a single face, edge or vertex
+  // With tolerances that suit the size of the cell. E_FAIL unless the body is a single face, edge or vertex.
+  HRESULT Run(const VRKPolyBody& body);
   // The tolerance bounds a vertex's distance (Exact) and a normal's misalignment (Align) of the fast
   // recogniser.
   HRESULT Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance);
@@ -48,6 +49,7 @@ class VRK_EXPORT VRKPolyCanonicDetectionOnPolyCellOper {
   bool IsAPoint(const VRKPolyBody& body, VRKMathPoint& position) const;
 
  private:
+  HRESULT Run(const VRKPolyBody& body, const VRKPolyCell& cell, double align, double exact);
   HRESULT Answer(int kind) const { return _Kind == kind ? S_OK : E_FAIL; }
   void RunOnFace(const VRKPolyFace& face, const class VRKPolyCanonicFastRecognizeOper& recogniser);
   HRESULT RunOnEdge(const VRKPolyEdge& edge, const class VRKPolyCanonicFastRecognizeOper& recogniser);

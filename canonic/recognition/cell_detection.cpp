@@ -1,17 +1,38 @@
 #include "VRKPolyCanonicDetectionOnPolyCellOper.h"
 #include "VRKPolyCanonicFastRecognizeOper.h"
+#include "recognition/scale_limit.h"
 
 using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
 using Form = VRKPolyGeometricForm;
 
+namespace {
+
+double GetDiagonal(const VRKPolyCell& cell) {
+  if (const auto* face = std::get_if<VRKPolyFace>(&cell))
+    return face->surface ? face->surface->GetBoundingBox().GetDiagonal() : 0;
+  const VRKIPolyCurve& curve = std::get<VRKPolyEdge>(cell).curve;
+  VRKMathBox box;
+  for (const int vertex : curve.GetVertexIterator()) box.AddInside(curve.GetVertexPosition(vertex));
+  return box.GetDiagonal();
+}
+
+}  // namespace
+
 HRESULT CellOper::Run(const VRKPolyBody& body) {
   constexpr double kTolerance = 0.1;
-  if (body.faces.size() == 1) return Run(body, body.faces[0], kTolerance);
-  if (body.faces.empty() && body.edges.size() == 1) return Run(body, body.edges[0], kTolerance);
+  const auto runOn = [&](const VRKPolyCell& cell) {
+    return Run(body, cell, kTolerance, ScaleLimit(GetDiagonal(cell), kTolerance));
+  };
+  if (body.faces.size() == 1) return runOn(body.faces[0]);
+  if (body.faces.empty() && body.edges.size() == 1) return runOn(body.edges[0]);
   return IsSetOfPoints(body) && body.vertices.size() == 1 ? S_OK : E_FAIL;
 }
 
 HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance) {
+  return Run(body, cell, tolerance, tolerance);
+}
+
+HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double align, double exact) {
   constexpr double kUnknownSag = 1;  // for a body that does not know its own
   _IsDecorationRead = false;
   VRKPolyCanonicFastRecognizeOper recogniser;
@@ -21,9 +42,9 @@ HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double t
   recogniser.SetConeRecognition(true);
   recogniser.SetLineRecognition(true);
   recogniser.SetCircleRecognition(true);
-  recogniser.SetToleranceAlign(tolerance);
-  recogniser.SetToleranceExact(tolerance);
-  recogniser.SetToleranceSag(body.sag > 0 ? 1.1 * body.sag : kUnknownSag);
+  recogniser.SetToleranceAlign(align);
+  recogniser.SetToleranceExact(exact);
+  recogniser.SetToleranceSag(body.sag > 0 ? 1.1 * body.sag : ScaleLimit(GetDiagonal(cell), kUnknownSag));
   if (const auto* edge = std::get_if<VRKPolyEdge>(&cell)) return RunOnEdge(*edge, recogniser);
   RunOnFace(std::get<VRKPolyFace>(cell), recogniser);
   return S_OK;

@@ -3,6 +3,7 @@
 #include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
 #include "recognition/face_recognition.h"
+#include "recognition/scale_limit.h"
 
 // What the detectors of a mesh face do with a candidate: measure it, offer it as the best one of a forced
 // detection, and accept it.
@@ -20,10 +21,8 @@ inline double DistanceTo(const TorusValues& t, const VRKMathPoint& q) {
   return DistanceToTorus(q, t.minor, t.major, t.centre, t.axis);
 }
 
-// Limits of length suit faces of 10 to 1000 mm. On smaller and larger ones they shrink and grow with the
-// face.
 inline double ScaleLimit(const FaceRecognition& state, double limit) {
-  return limit * std::min(state._BoxDiagonal / 10, std::max(1.0, state._BoxDiagonal / 1000));
+  return ScaleLimit(state._BoxDiagonal, limit);
 }
 
 // A form that suits the face is found in some 50 iterations; others may wander off for ever.

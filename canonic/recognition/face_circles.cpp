@@ -80,7 +80,7 @@ bool ComputeInitsOnDigitMesh(FaceRecognition& state) {
   state._InitCircles.clear();
   for (const VRKRawCollint& border : state._Borders) {
     const std::vector<VRKMathPoint> points = GetPositions(state, border);
-    VRKPolyScanLineCircleFitter fitter(points);
+    VRKPolyScanLineCircleFitter fitter(points, ScaleLimit(state, VRKGetDefaultTolerance().GetResolution()));
     fitter.Run();
     for (const auto& [radius, centre, normal, error] : fitter.GetResults())
       if (state._InitCircles.size() < kMostCircles)

@@ -9,18 +9,10 @@ namespace {
 
 using Points = std::vector<VRKMathPoint>;
 
-const VRKTolerance& Tolerance() {
-  return VRKGetDefaultTolerance();
-}
-
 // Turn between consecutive edges, degrees; 0 at an edge without length.
 double TurningAngle(const VRKMathPoint& before, const VRKMathPoint& at, const VRKMathPoint& after) {
   const VRKMathVector a = at - before, b = after - at;
   return a.SquareNorm() == 0 || b.SquareNorm() == 0 ? 0.0 : a.AngleTo(b);
-}
-
-bool IsClosed(const Points& line) {
-  return line.front().DistanceTo(line.back()) < Tolerance().GetResolution();
 }
 
 // Lets a closed line start and end at its sharpest corner.
@@ -79,7 +71,7 @@ void SmoothPoints(double threshold, Points& points) {
 
 // Curvature of the circle through each point and its neighbours; the ends repeat the value beside them.
 std::vector<double> Curvatures(const Points& p) {
-  const double smallest = Tolerance().GetDegeneracyEpsilon();
+  const double smallest = VRKGetDefaultTolerance().GetDegeneracyEpsilon();
   std::vector<double> curvature(p.size());
   for (std::size_t i = 1; i + 1 < p.size(); ++i) {
     const VRKMathVector a = p[i] - p[i - 1], b = p[i + 1] - p[i];
@@ -97,10 +89,10 @@ std::vector<double> Curvatures(const Points& p) {
 // Places where a run of rising, falling or level curvature ends, the ends of the line included. A run that
 // ends where the curvature is nearly zero makes no break.
 std::vector<int> FindRunEnds(const std::vector<double>& curvature) {
+  constexpr double kNearlyZero = 1e-3, kRounding = 1e-6;  // of the range and of the largest value
   const int n = static_cast<int>(curvature.size());
-  const double resolution = Tolerance().GetResolution();
   const auto [low, high] = std::minmax_element(curvature.begin(), curvature.end());
-  const double threshold = (*high - *low) * resolution;
+  const double threshold = kNearlyZero * (*high - *low), level = kRounding * *high;
   const auto endOfRun = [&](int start, auto&& goesOn) {
     int end = start;
     while (end + 1 < n && goesOn(curvature[end + 1] - curvature[end])) ++end;
@@ -108,14 +100,22 @@ std::vector<int> FindRunEnds(const std::vector<double>& curvature) {
   };
   std::vector<int> ends{0};
   for (int i = 1; i < n - 2;) {
-    int end = endOfRun(i, [](double change) { return change > 0; });
-    if (end == i) end = endOfRun(i, [](double change) { return change < 0; });
-    if (end == i) end = endOfRun(i, [&](double change) { return std::abs(change) <= resolution; });
+    int end = endOfRun(i, [&](double change) { return change > level; });
+    if (end == i) end = endOfRun(i, [&](double change) { return change < -level; });
+    if (end == i) end = endOfRun(i, [&](double change) { return std::abs(change) <= level; });
     if (end > i && std::abs(curvature[end]) > threshold) ends.push_back(end);
     i = std::max(end, i + 1);
   }
   if (ends.back() != n - 1) ends.push_back(n - 1);
   return ends;
+}
+
+// Unit normal of the plane in which a line turns from one direction to another; zero where it goes straight
+// on, as rounding would point it anywhere.
+VRKMathVector TurningNormal(const VRKMathVector& before, const VRKMathVector& after) {
+  constexpr double kSmallestSine = 1e-6;
+  const VRKMathVector normal = Cross(before, after);
+  return normal.Norm() > kSmallestSine * before.Norm() * after.Norm() ? normal.Normalized() : VRKMathVector{};
 }
 
 // Normal of the line near its start, from the first five points; given the points in reverse order, near its
@@ -125,21 +125,21 @@ VRKMathVector EndNormal(int n, At&& p) {
   const VRKMathVector a = p(2) - p(1), b = p(3) - p(2);
   const VRKMathVector u = a + 50 * b + (n > 4 ? p(4) - p(3) : VRKMathVector{}),
                       v = b + 50 * a + (p(1) - p(0));
-  return Cross(v, u).Normalized();
+  return TurningNormal(v, u);
 }
 
 std::vector<VRKMathVector> BreakNormals(const Points& p, const std::vector<int>& breaks) {
   const int n = static_cast<int>(p.size());
   std::vector<VRKMathVector> normals(breaks.size());
   if (n < 4) {
-    normals.front() = normals.back() = Cross(p[1] - p[0], p[2] - p[1]).Normalized();
+    normals.front() = normals.back() = TurningNormal(p[1] - p[0], p[2] - p[1]);
   } else {
     normals.front() = EndNormal(n, [&](int i) { return p[i]; });
     // Turned round the edges change their signs twice, and their order turns the normal round.
     normals.back() = -EndNormal(n, [&](int i) { return p[n - 1 - i]; });
   }
   for (std::size_t k = 1; k + 1 < breaks.size(); ++k)
-    normals[k] = Cross(p[breaks[k]] - p[breaks[k - 1]], p[breaks[k + 1]] - p[breaks[k]]).Normalized();
+    normals[k] = TurningNormal(p[breaks[k]] - p[breaks[k - 1]], p[breaks[k + 1]] - p[breaks[k]]);
   return normals;
 }
 
@@ -152,11 +152,12 @@ std::vector<int> FindBreakPoints(Points points, double threshold) {
   const std::vector<VRKMathVector> normals = BreakNormals(points, ends);
   std::vector<int> breaks{ends.front()};
   for (std::size_t k = 1; k + 1 < ends.size(); ++k) {
-    // An inflection, or a dip of the curvature between pieces that bend to opposite sides, is no break.
+    // An inflection is no break: the line changes sides where its curvature dips, or at its only inner place
+    // without a corner there.
     const double here = curvature[ends[k]];
-    const bool isDip = here < curvature[ends[k - 1]] && here < curvature[ends[k + 1]];
-    const bool isDropped = Dot(normals[k - 1], normals[k + 1]) < 0 && (ends.size() == 3 || isDip);
-    if (!isDropped) breaks.push_back(ends[k]);
+    const auto [lower, higher] = std::minmax(curvature[ends[k - 1]], curvature[ends[k + 1]]);
+    const bool isInflection = here < lower || (ends.size() == 3 && here <= higher);
+    if (!isInflection || Dot(normals[k - 1], normals[k + 1]) >= 0) breaks.push_back(ends[k]);
   }
   breaks.push_back(ends.back());
   return breaks;
@@ -186,13 +187,14 @@ bool HasThreePlaces(std::span<const VRKMathPoint> points) {
 }
 
 // Places, from 0, at which the input line is cut. A corner between two input points is lost.
-std::vector<std::size_t> FindCuts(std::span<const VRKMathPoint> points, const Points& corners) {
+std::vector<std::size_t> FindCuts(std::span<const VRKMathPoint> points, const Points& corners,
+                                  double resolution) {
   std::vector<std::size_t> cuts{0, points.size() - 1};
   for (const VRKMathPoint& corner : corners) {
     const auto nearest = std::min_element(points.begin(), points.end(), [&](const auto& a, const auto& b) {
       return corner.SquareDistanceTo(a) < corner.SquareDistanceTo(b);
     });
-    if (corner.SquareDistanceTo(*nearest) < Tolerance().GetSquareResolution())
+    if (corner.DistanceTo(*nearest) < resolution)
       cuts.push_back(static_cast<std::size_t>(nearest - points.begin()));
   }
   std::sort(cuts.begin(), cuts.end());
@@ -208,12 +210,12 @@ int VRKPolyScanLineCircleFitter::Run() {
   Points line(m_Points.begin(), m_Points.end());
   if (!HasThreePlaces(line)) return 0;
 
-  const bool isClosed = IsClosed(line);
+  const bool isClosed = line.front().DistanceTo(line.back()) < m_Resolution;
   if (isClosed) line = StartAtSharpestCorner(line);
   const Points samples = Resample(line);
   const double threshold = std::min(line[line.size() - 2].DistanceTo(line.back()) / 1000, 1.0);
   const Points corners = FindCorners(samples, FindBreakPoints(samples, threshold), isClosed);
-  const std::vector<std::size_t> cuts = FindCuts(m_Points, corners);
+  const std::vector<std::size_t> cuts = FindCuts(m_Points, corners, m_Resolution);
 
   for (std::size_t j = 0; j + 1 < cuts.size(); ++j) {
     const auto piece = m_Points.subspan(cuts[j], cuts[j + 1] - cuts[j] + 1);
@@ -221,7 +223,7 @@ int VRKPolyScanLineCircleFitter::Run() {
     Circle circle;
     VRKPolySegm_Utilities::DetectBestCircle(piece, circle.radius, circle.centre, circle.normal, circle.error);
     // A straight piece gives a radius of rounding noise beyond any circle.
-    if (circle.radius >= 10 * Tolerance().GetResolution() && circle.radius <= Tolerance().GetLargeValue())
+    if (circle.radius >= 10 * m_Resolution && circle.radius <= VRKGetDefaultTolerance().GetLargeValue())
       m_Circles.push_back(circle);
   }
   return 0;

@@ -31,7 +31,7 @@ TEST(CellDetection, RecognisesFacesAndEdges) {
   EXPECT_LT(p.DistanceTo({0, 0, 10}), 0.02);
   EXPECT_NEAR(angle * VRKRadianToDegree, 45, 0.05);
   EXPECT_EQ(face.IsACylinder(p, d, r), E_FAIL);
-  ASSERT_EQ(face.Run(BodyOf(support::Tube(1, 2, 64, 1))), S_OK);  // triangles lower than the tolerance
+  ASSERT_EQ(face.Run(BodyOf(support::Tube(1, 2, 200, 1))), S_OK);  // triangles lower than the tolerance
   ASSERT_EQ(face.IsACylinder(p, d, r), S_OK);
   EXPECT_NEAR(r, 1, 1e-9);
   ASSERT_EQ(face.Run(BodyOf(support::Patch(5, 5, 2, 2))), S_OK);
@@ -51,6 +51,45 @@ TEST(CellDetection, RecognisesFacesAndEdges) {
   VRKPolyBody two = Arc(1, 2, 4);
   ASSERT_EQ(edge.Run(two), S_OK);
   EXPECT_EQ(edge.IsALine(), S_OK);
+}
+
+// A body in metres, or in hundredths of a millimetre, far from the origin.
+TEST(CellDetection, FindsTheSameFormsInEveryUnit) {
+  const auto place = [](const support::Shape& shape, double unit) {
+    return support::Moved(support::Turned(support::Scaled(shape, unit), {1, -2, 0.5}, 1.1),
+                          {1e4 * unit, -1e4 * unit, 0});
+  };
+  VRKMathPoint p;
+  VRKMathVector d;
+  double r = 0, angle = 0;
+  for (const double unit : {0.001, 1.0, 100.0}) {
+    SCOPED_TRACE(unit);
+    const auto run = [&](const support::Shape& shape) {
+      VRKPolyBody body = BodyOf(place(shape, unit));
+      body.sag = 0.05 * unit;
+      VRKPolyCanonicDetectionOnPolyCellOper cell;
+      EXPECT_EQ(cell.Run(body), S_OK);
+      return cell;
+    };
+    for (const double degrees : {5.0, 20.0, 65.0}) {
+      const double height = 2 / std::tan(degrees / VRKRadianToDegree);
+      ASSERT_EQ(run(support::Cone(10, 8, height, 64, 4)).IsACone(p, d, angle), S_OK) << degrees;
+      EXPECT_NEAR(angle * VRKRadianToDegree, degrees, 0.01);
+    }
+    ASSERT_EQ(run(support::Tube(10, 30, 48, 6)).IsACylinder(p, d, r), S_OK);
+    EXPECT_NEAR(r, 10 * unit, 1e-3 * unit);
+    ASSERT_EQ(run(support::Icosphere(7, 3)).IsASphere(p, r), S_OK);
+    EXPECT_NEAR(r, 7 * unit, 1e-3 * unit);
+
+    support::Shape line;
+    for (int i = 0; i <= 30; ++i) line.points.push_back({1.0 * i, 0, 0});
+    VRKPolyBody body{{}, {{}}, {}, 0.05 * unit};
+    for (const VRKMathPoint& q : support::WithNoise(place(line, unit), 0.002 * unit, 3).points)
+      body.edges[0].curve.AppendVertex(q);
+    VRKPolyCanonicDetectionOnPolyCellOper edge;
+    ASSERT_EQ(edge.Run(body), S_OK);
+    EXPECT_EQ(edge.IsALine(), S_OK);
+  }
 }
 
 TEST(CellDetection, FindsCurvedFacesOfABodyWithoutSag) {

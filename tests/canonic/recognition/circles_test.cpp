@@ -65,25 +65,56 @@ TEST(CircleChain, FindsNoCircleOnALine) {
     }
 }
 
+// Points of an arc in the plane z = 1, added to a line that ends where it starts.
+void AddArc(std::vector<VRKMathPoint>& line, const VRKMathPoint& centre, double radius, double from,
+            double to, int count) {
+  for (int i = line.empty() ? 0 : 1; i <= count; ++i) {
+    const double angle = from + (to - from) * i / count;
+    line.push_back(centre + radius * VRKMathVector{std::cos(angle), std::sin(angle), 0});
+  }
+}
+
+// The circles of a line given in millimetres, found where it lies turned and far away, in another unit.
+std::vector<VRKPolyScanLineCircleFitter::Circle> FindCircles(const std::vector<VRKMathPoint>& line,
+                                                             double unit, double away) {
+  const support::Shape placed =
+      support::Moved(support::Turned(support::Scaled({line, {}}, unit), {1, -2, 0.5}, away == 0 ? 0 : 1.1),
+                     {away * unit, -away * unit, 0});
+  VRKPolyScanLineCircleFitter fitter(placed.points, 0.001 * unit);
+  EXPECT_EQ(fitter.Run(), 0);
+  auto circles = fitter.GetResults();
+  for (auto& circle : circles) circle.radius /= unit;
+  return circles;
+}
+
 TEST(ScanLineCircles, FindTheArcsBesideACorner) {
-  // An arc of radius 10 that runs up to (10, 10), and one of radius 6 that goes on to the right and down.
+  for (const int count : {40, 80})
+    for (const double unit : {0.001, 1.0, 1000.0})
+      for (const double away : {0.0, 1e4}) {
+        SCOPED_TRACE(std::to_string(count) + " points, unit " + std::to_string(unit) + " at " +
+                     std::to_string(away));
+        std::vector<VRKMathPoint> line;  // runs up to (10, 10), then on to the right and down
+        AddArc(line, {0, 10, 1}, 10, -VRKPI / 2, 0, count);
+        AddArc(line, {10, 4, 1}, 6, VRKPI / 2, -VRKPI / 4, count);
+        const auto circles = FindCircles(line, unit, away);
+        ASSERT_GE(circles.size(), 2u);  // an arc may come in several pieces, but none runs over the corner
+        EXPECT_NEAR(circles.front().radius, 10, 1e-6);
+        EXPECT_NEAR(circles.back().radius, 6, 1e-6);
+        for (const auto& circle : circles)
+          EXPECT_LT(std::min(std::abs(circle.radius - 10), std::abs(circle.radius - 6)), 1e-6);
+      }
+}
+
+TEST(ScanLineCircles, CutWhereAnArcBecomesStraight) {
   std::vector<VRKMathPoint> line;
-  const auto addArc = [&](const VRKMathPoint& centre, double radius, double from, double to) {
-    for (int i = line.empty() ? 0 : 1; i <= 80; ++i) {
-      const double angle = from + (to - from) * i / 80;
-      line.push_back(centre + radius * VRKMathVector{std::cos(angle), std::sin(angle), 0});
+  AddArc(line, {0, 10, 1}, 10, -VRKPI / 2, 0, 40);
+  for (int i = 1; i <= 40; ++i) line.push_back({10, 10 + 0.4 * i, 1});
+  for (const double unit : {0.001, 1.0, 1000.0})
+    for (const double away : {0.0, 1e4}) {
+      const auto circles = FindCircles(line, unit, away);
+      ASSERT_EQ(circles.size(), 2u) << unit << ' ' << away;
+      EXPECT_NEAR(circles.front().radius, 10, 1e-6);
     }
-  };
-  addArc({0, 10, 1}, 10, -VRKPI / 2, 0);
-  addArc({10, 4, 1}, 6, VRKPI / 2, -VRKPI / 4);
-  VRKPolyScanLineCircleFitter fitter(line);
-  ASSERT_EQ(fitter.Run(), 0);
-  ASSERT_GE(fitter.GetResults().size(),
-            2u);  // an arc may come in several pieces, but none runs over the corner
-  EXPECT_NEAR(fitter.GetResults().front().radius, 10, 1e-6);
-  EXPECT_NEAR(fitter.GetResults().back().radius, 6, 1e-6);
-  for (const auto& circle : fitter.GetResults())
-    EXPECT_LT(std::min(std::abs(circle.radius - 10), std::abs(circle.radius - 6)), 1e-6);
 }
 
 TEST(ScanLineCircles, AnswerForShortAndStraightLines) {
