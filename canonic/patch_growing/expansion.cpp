@@ -256,8 +256,12 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
   ExpansionRun run(surface, type, seed, settings);
   const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowCanonicForm(run);
   if (status != 0) return status;
-  patch = {{}, run._Form};
-  for (const int t : run._Region)  // the first regions may have crossed deactivated ones
-    if (!run.IsDeactivated(t)) patch.triangles.Append(t);
-  return patch.triangles.Size() > 0 ? 0 : 1;
+  VRKRawCollint active;
+  for (const int t : run._Region)
+    if (!run.IsDeactivated(t)) active.Append(t);
+  // First regions may have run across deactivated triangles to what lies beyond.
+  const VRKRawCollint piece = KeepPieceOfSeed(run, active, seed);
+  if (piece.Size() == 0) return 1;
+  patch = {piece, run._Form};
+  return 0;
 }

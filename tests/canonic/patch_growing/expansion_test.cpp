@@ -195,6 +195,30 @@ TEST(ExpandPatch, StaysBetweenDeactivatedTriangles) {
   }
 }
 
+// A ring of them round a form: from beside it the growth must not get to the other side.
+TEST(ExpandPatch, DoesNotJumpOverDeactivatedTriangles) {
+  for (const auto& [type, shape, height] : {std::tuple{Form::Sphere, support::Icosphere(10, 4), 0.3},
+                                            std::tuple{Form::Cone, support::Cone(10, 4, 40, 72, 40), 20.3}}) {
+    const auto mesh = support::MakeMesh(shape);
+    const auto getHeight = [&](int t) { return VRKFacetCentroid(mesh->GetTrianglePositions(t)).z - height; };
+    VRKMapOfIntToInt ring;
+    VRKRawCollint below;
+    for (const int t : mesh->GetTriangleIterator())
+      if (std::abs(getHeight(t)) < 0.6)
+        ring.Insert(t, 1);
+      else if (getHeight(t) < 0)
+        below.Append(t);
+    const int highest = *std::max_element(below.begin(), below.end(),
+                                          [&](int a, int b) { return getHeight(a) < getHeight(b); });
+    ExpansionSettings settings;
+    settings.deactivatedTriangles = &ring;
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, type, highest, settings, patch), 0) << type;
+    EXPECT_EQ(Sorted(patch.triangles), below) << type;
+    EXPECT_EQ(ExpandPatch(*mesh, type, ring.begin()->first, settings, patch), 1) << type;
+  }
+}
+
 TEST(ExpandPatch, RefusesWhatIsNotThere) {
   const auto box = support::MakeMesh(support::Box(10, 10, 10, 6));
   for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
