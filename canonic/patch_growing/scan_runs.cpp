@@ -208,11 +208,25 @@ HRESULT GrowPlane(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh, V
   return S_OK;
 }
 
+// Applications take triangles out of a mesh to keep them out of a patch; the report tells how many.
+VRKMapOfIntToInt FindRemovedTriangles(const VRKIPolyMesh& mesh) {
+  VRKMapOfIntToInt removed;
+  if (mesh.GetNbTriangles() == mesh.GetMaxTriangleIndex()) return removed;
+  const VRKechTimer timer;
+  for (int t = 1; t <= mesh.GetMaxTriangleIndex(); ++t)
+    if (!mesh.IsValidTriangle(t)) removed.Insert(t, removed.Size() + 1);
+  VRKHVMOutput::GetOut() << "\n";
+  ReportCPU(" ------- Time for Active Allocs = ", timer);
+  return removed;
+}
+
 HRESULT GrowForm(PatchSettings& settings, int type, int seed, bool cleanResult, const VRKIPolyMesh& mesh,
                  VRKRawCollint& triangles, Form& form) {
   settings._Tolerances.SetToleranceExact(static_cast<float>(settings._ToleranceDigit));
   ExpansionSettings expansion = settings.GetExpansionSettings(type);
   expansion.cleanResult = cleanResult;
+  const VRKMapOfIntToInt removed = FindRemovedTriangles(mesh);
+  if (removed.Size() > 0) expansion.deactivatedTriangles = &removed;
   VRKPolyIntegerSetPartition partition;
   VRKPolySegmentLayer layer;
   const VRKechTimer timer;

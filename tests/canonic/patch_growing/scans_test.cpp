@@ -7,6 +7,7 @@
 #include "VRKPolyDetectPatch.h"
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
+#include "support/messages.h"
 #include "support/plants.h"
 #include "support/shapes.h"
 #include "system/output.h"
@@ -222,6 +223,20 @@ TEST(ScanRuns, RefuseWrongSeedsAndForms) {
       EXPECT_EQ(detection.RunDigit(type, seeds, *mesh, triangles, form), E_FAIL);
       EXPECT_EQ(triangles.Size(), 0);
     }
+}
+
+TEST(ScanRuns, ReportHowManyTrianglesWereTakenOutOfTheMesh) {
+  const auto mesh = support::MakeMeshWithGaps(support::Icosphere(10, 3));
+  VRKPolyDetectPatch detection;
+  VRKRawCollint triangles;
+  Form form;
+  support::Messages messages;
+  setenv("Activate_PolyPrint", "1", 1);
+  EXPECT_EQ(detection.RunDigit(Form::Sphere, mesh->GetMaxTriangleIndex(), *mesh, triangles, form), S_OK);
+  unsetenv("Activate_PolyPrint");
+  const int nbRemoved = mesh->GetMaxTriangleIndex() - mesh->GetNbTriangles();
+  EXPECT_TRUE(messages.Contain(" _MapDesActivateTrs.Size() = " + std::to_string(nbRemoved) + "\n"));
+  EXPECT_EQ(triangles.Size(), mesh->GetNbTriangles());
 }
 
 TEST(CloudPick, GivesTheClickedPipe) {
