@@ -10,13 +10,14 @@
 //   VRKPolyCanonicDetectionOnPolyCellOper cell;
 //   if (cell.Run(body) >= 0 && cell.IsACylinder(point, axis, radius) == S_OK) …
 //
-// When nothing is found the kind stays as it was: take one operator per cell.
+// A cell without tessellation, or with attached geometry of another kind, leaves the kind as it was: take one
+// operator per cell.
 class VRK_EXPORT VRKPolyCanonicDetectionOnPolyCellOper {
  public:
   // With tolerances that suit the size of the cell. E_FAIL unless the body is a single face, edge or vertex.
   HRESULT Run(const VRKPolyBody& body);
   // The tolerance bounds a vertex's distance (Exact) and a normal's misalignment (Align) of the fast
-  // recogniser.
+  // recogniser. A form that fits almost exactly goes before one that is only within it.
   HRESULT Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance);
 
   // Read attached geometry: 0, or 1 for any other kind, which sets nothing.
@@ -49,10 +50,10 @@ class VRK_EXPORT VRKPolyCanonicDetectionOnPolyCellOper {
   bool IsAPoint(const VRKPolyBody& body, VRKMathPoint& position) const;
 
  private:
-  HRESULT Run(const VRKPolyBody& body, const VRKPolyCell& cell, double align, double exact);
   HRESULT Answer(int kind) const { return _Kind == kind ? S_OK : E_FAIL; }
-  void RunOnFace(const VRKPolyFace& face, const class VRKPolyCanonicFastRecognizeOper& recogniser);
-  HRESULT RunOnEdge(const VRKPolyEdge& edge, const class VRKPolyCanonicFastRecognizeOper& recogniser);
+  HRESULT RunOn(const VRKPolyCell& cell, const struct VRKPolyFastRecognizeTolerances& tolerances);
+  void RunOnFace(const VRKPolyFace& face, const VRKPolyFastRecognizeTolerances& tolerances);
+  HRESULT RunOnEdge(const VRKPolyEdge& edge, const VRKPolyFastRecognizeTolerances& tolerances);
   void SetCone(const VRKPolyGeometricForm& form);
   double GetArcAngle(const VRKIPolyCurve& curve) const;
 

@@ -16,25 +16,16 @@ double GetDiagonal(const VRKPolyCell& cell) {
   return box.GetDiagonal();
 }
 
-}  // namespace
-
-HRESULT CellOper::Run(const VRKPolyBody& body) {
-  constexpr double kTolerance = 0.1;
-  const auto runOn = [&](const VRKPolyCell& cell) {
-    return Run(body, cell, kTolerance, ScaleLimit(GetDiagonal(cell), kTolerance));
-  };
-  if (body.faces.size() == 1) return runOn(body.faces[0]);
-  if (body.faces.empty() && body.edges.size() == 1) return runOn(body.edges[0]);
-  return IsSetOfPoints(body) && body.vertices.size() == 1 ? S_OK : E_FAIL;
+double GetSagTolerance(const VRKPolyBody& body, const VRKPolyCell& cell) {
+  if (body.sag > 0) return 1.1 * body.sag;
+  // Unknown. On an edge it is the only bound, also of the vertices; those of a face must be exact.
+  constexpr double kOfEdge = 1, kOfFace = 0.03;  // a length; a share of the diagonal
+  const double diagonal = GetDiagonal(cell);
+  return std::holds_alternative<VRKPolyEdge>(cell) ? ScaleLimit(diagonal, kOfEdge) : kOfFace * diagonal;
 }
 
-HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance) {
-  return Run(body, cell, tolerance, tolerance);
-}
-
-HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double align, double exact) {
-  constexpr double kUnknownSag = 1;  // for a body that does not know its own
-  _IsDecorationRead = false;
+// Of everything but tori.
+VRKPolyCanonicFastRecognizeOper MakeRecogniser(const VRKPolyFastRecognizeTolerances& tolerances) {
   VRKPolyCanonicFastRecognizeOper recogniser;
   recogniser.SetPlaneRecognition(true);
   recogniser.SetCylinderRecognition(true);
@@ -42,21 +33,54 @@ HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double a
   recogniser.SetConeRecognition(true);
   recogniser.SetLineRecognition(true);
   recogniser.SetCircleRecognition(true);
-  recogniser.SetToleranceAlign(align);
-  recogniser.SetToleranceExact(exact);
-  recogniser.SetToleranceSag(body.sag > 0 ? 1.1 * body.sag : ScaleLimit(GetDiagonal(cell), kUnknownSag));
-  if (const auto* edge = std::get_if<VRKPolyEdge>(&cell)) return RunOnEdge(*edge, recogniser);
-  RunOnFace(std::get<VRKPolyFace>(cell), recogniser);
+  recogniser.SetToleranceSag(tolerances.Sag);
+  recogniser.SetToleranceAlign(tolerances.Align);
+  recogniser.SetToleranceExact(tolerances.Exact);
+  return recogniser;
+}
+
+// Many chamfers are cylinders within the tolerance. So the first form that fits almost exactly counts, and
+// only without one the first that is good enough.
+Form RecognizeFace(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances) {
+  constexpr double kAlmostExact = 3e-4;  // of the diagonal
+  VRKPolyFastRecognizeTolerances strict = tolerances;
+  strict.Exact = std::min(strict.Exact, kAlmostExact * surface.GetBoundingBox().GetDiagonal());
+  Form form;
+  MakeRecogniser(strict).Run(surface, form);
+  if (form.GetType() == Form::Untyped) MakeRecogniser(tolerances).Run(surface, form);
+  return form;
+}
+
+}  // namespace
+
+HRESULT CellOper::Run(const VRKPolyBody& body) {
+  constexpr double kTolerance = 0.1;
+  const auto runOn = [&](const VRKPolyCell& cell) {
+    return RunOn(cell, {GetSagTolerance(body, cell), kTolerance, ScaleLimit(GetDiagonal(cell), kTolerance)});
+  };
+  if (body.faces.size() == 1) return runOn(body.faces[0]);
+  if (body.faces.empty() && body.edges.size() == 1) return runOn(body.edges[0]);
+  return IsSetOfPoints(body) && body.vertices.size() == 1 ? S_OK : E_FAIL;
+}
+
+HRESULT CellOper::Run(const VRKPolyBody& body, const VRKPolyCell& cell, double tolerance) {
+  return RunOn(cell, {GetSagTolerance(body, cell), tolerance, tolerance});
+}
+
+HRESULT CellOper::RunOn(const VRKPolyCell& cell, const VRKPolyFastRecognizeTolerances& tolerances) {
+  _IsDecorationRead = false;
+  if (const auto* edge = std::get_if<VRKPolyEdge>(&cell)) return RunOnEdge(*edge, tolerances);
+  RunOnFace(std::get<VRKPolyFace>(cell), tolerances);
   return S_OK;
 }
 
-void CellOper::RunOnFace(const VRKPolyFace& face, const VRKPolyCanonicFastRecognizeOper& recogniser) {
+void CellOper::RunOnFace(const VRKPolyFace& face, const VRKPolyFastRecognizeTolerances& tolerances) {
   if (face.support) {
     DecodeSupport(&*face.support);
     return;
   }
-  Form form;
-  if (!face.surface || recogniser.Run(*face.surface, form) < 0) return;
+  if (!face.surface || face.surface->GetNbVertices() == 0) return;
+  const Form form = RecognizeFace(*face.surface, tolerances);
   _Kind = form.GetType();
   VRKMathPoint origin;
   VRKMathVector normal;
@@ -82,7 +106,7 @@ void CellOper::SetCone(const Form& form) {
   _ConeAngle = std::atan2(largeRadius, _Axis.Norm());
 }
 
-HRESULT CellOper::RunOnEdge(const VRKPolyEdge& edge, const VRKPolyCanonicFastRecognizeOper& recogniser) {
+HRESULT CellOper::RunOnEdge(const VRKPolyEdge& edge, const VRKPolyFastRecognizeTolerances& tolerances) {
   const VRKIPolyCurve& curve = edge.curve;
   if (edge.support) {
     DecodeSupport(curve, *edge.support);
@@ -93,7 +117,7 @@ HRESULT CellOper::RunOnEdge(const VRKPolyEdge& edge, const VRKPolyCanonicFastRec
     return S_OK;
   }
   Form form;
-  if (const HRESULT status = recogniser.Run(curve, form); status < 0) return status;
+  if (const HRESULT status = MakeRecogniser(tolerances).Run(curve, form); status < 0) return status;
   _Kind = form.GetType();
   if (form.GetCircleParameters(_Point, _Axis, _Radius)) _ArcAngle = GetArcAngle(curve);
   if (_Kind != Form::Untyped) return S_OK;

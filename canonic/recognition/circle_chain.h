@@ -39,9 +39,10 @@ class VRKPolyCircleChain {
   bool _AxisOnly = false;  // the axis is imposed
   bool _Fitted = false;    // a fit has found a circle
   VRKRawCollint _Chain;
-  VRKRawCollint _FitVertices;  // the three of the last fit without an imposed axis
-  std::array<double, 3> _FitCoefficients{0, 0,
-                                         0};  // the third is the weight of the last vertex in the centre
+  // Of the last fit without an imposed axis: its three vertices, and numbers of which the third is the weight
+  // of the last of them in the centre.
+  VRKRawCollint _FitVertices;
+  std::array<double, 3> _FitCoefficients{};
 
  private:
   VRKMathPoint GetPosition(int vertex) const;

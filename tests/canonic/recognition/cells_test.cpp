@@ -76,6 +76,9 @@ TEST(CellDetection, FindsTheSameFormsInEveryUnit) {
       ASSERT_EQ(run(support::Cone(10, 8, height, 64, 4)).IsACone(p, d, angle), S_OK) << degrees;
       EXPECT_NEAR(angle * VRKRadianToDegree, degrees, 0.01);
     }
+    // A chamfer: the tolerance also admits a cylinder.
+    ASSERT_EQ(run(support::Cone(10, 9.9, 0.1, 64, 1)).IsACone(p, d, angle), S_OK);
+    EXPECT_NEAR(angle * VRKRadianToDegree, 45, 0.01);
     ASSERT_EQ(run(support::Tube(10, 30, 48, 6)).IsACylinder(p, d, r), S_OK);
     EXPECT_NEAR(r, 10 * unit, 1e-3 * unit);
     ASSERT_EQ(run(support::Icosphere(7, 3)).IsASphere(p, r), S_OK);

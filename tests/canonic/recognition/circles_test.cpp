@@ -35,6 +35,11 @@ TEST(CircleChain, FitsACircleAndAHelix) {
   EXPECT_TRUE(ok);
   EXPECT_NEAR(chain._Radius, 2, 1e-12);
   EXPECT_LT(chain._Centre.DistanceTo({}), 1e-12);
+  ASSERT_EQ(chain._FitVertices, (VRKRawCollint{1, 5, 8}));
+  const VRKMathPoint first = curve.GetVertexPosition(1), middle = curve.GetVertexPosition(5),
+                     last = curve.GetVertexPosition(8);
+  const VRKMathVector rest = chain._Centre - middle - chain._FitCoefficients[2] * (last - middle);
+  EXPECT_LT(Cross(rest, first - middle).Norm(), 1e-12);  // the first vertex has the other weight
 
   chain.AddVertex(9);  // off the plane
   chain.Fit(tolerances, ok);
