@@ -3,10 +3,10 @@
 #include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
+#include "kernels/form_ruler.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
-#include "patch_growing/form_ruler.h"
 #include "system/environment.h"
 
 using Form = VRKPolyGeometricForm;

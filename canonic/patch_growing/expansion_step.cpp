@@ -1,6 +1,6 @@
 #include "kernels/folded_angle.h"
+#include "kernels/form_ruler.h"
 #include "patch_growing/expansion_run.h"
-#include "patch_growing/form_ruler.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "kernels/form_measure.h"
+#include "kernels/form_ruler.h"
 #include "kernels/imposed_fits.h"
 #include "patch_growing/expansion_run.h"
-#include "patch_growing/form_ruler.h"
 #include "patches/patch_geometry.h"
 
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles) {

@@ -1,8 +1,8 @@
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/form_measure.h"
+#include "kernels/form_ruler.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/expansion_run.h"
-#include "patch_growing/form_ruler.h"
 #include "patch_growing/surface_torus.h"
 
 namespace {

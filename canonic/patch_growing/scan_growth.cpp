@@ -2,8 +2,8 @@
 
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
+#include "kernels/form_ruler.h"
 #include "mesh/facet_geometry.h"
-#include "patch_growing/form_ruler.h"
 #include "patch_growing/smooth_neighbours.h"
 
 using Form = VRKPolyGeometricForm;

@@ -15,9 +15,6 @@ struct Cone {
 
   double GetHeight(const VRKMathPoint& p) const { return Dot(p - centre, axis); }
   double GetDistanceFromAxis(const VRKMathPoint& p) const { return Cross(p - centre, axis).Norm(); }
-  double GetDistance(const VRKMathPoint& p) const {
-    return std::abs(GetDistanceFromAxis(p) - (radius - GetHeight(p) * std::tan(halfAngle)));
-  }
 };
 
 // With radii that hardly differ over the surface it is a cylinder.
@@ -30,25 +27,13 @@ bool HasSlope(const FastSurface& surface, const Cone& cone) {
   return (high - low) * std::tan(cone.halfAngle) > surface.GetTolerances().Exact;
 }
 
-// At the tip a normal has no meaning: it is not tested, and bends no triangle there.
-bool AreElementsOnCone(const FastSurface& surface, const Cone& cone) {
-  const VRKIPolySurface& mesh = surface.GetSurface();
-  const double align = surface.GetTolerances().Align, exact = surface.GetTolerances().Exact;
-  const double sine = std::abs(std::sin(cone.halfAngle));
-  const auto distance = [&](const VRKMathPoint& p) { return cone.GetDistance(p); };
-  const auto isTip = [&](const VRKMathPoint& p) { return cone.GetDistanceFromAxis(p) <= exact; };
-  const auto isAligned = [&](const FastSurface::Vertex& v) {
-    return isTip(v.position) || std::abs(std::abs(Dot(v.normal, cone.axis)) - sine) <= align;
-  };
-  return surface.AreVerticesAccepted(distance, isAligned) && surface.AreTrianglesWithin(distance, [&](int t) {
-    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
-    return std::any_of(p.begin(), p.end(), isTip);
-  });
-}
-
-bool IsCone(const FastSurface& surface, const Cone& cone) {
-  return surface.IsRadiusPlausible(cone.radius) && HasSlope(surface, cone) &&
-         AreElementsOnCone(surface, cone);
+bool AcceptCone(const FastSurface& surface, const Cone& cone, VRKPolyGeometricForm& form) {
+  if (!surface.IsRadiusPlausible(cone.radius) || !HasSlope(surface, cone)) return false;
+  VRKPolyGeometricForm candidate;
+  candidate.SetCone(
+      cone.centre, cone.centre + cone.axis, cone.axis, cone.radius,
+      cone.radius - std::tan(cone.halfAngle));  // may be negative: the tip lies before the second point
+  return surface.Accept(candidate, form);
 }
 
 // A fan of triangles round a tip: the vertex common to all of them, over a ring on a circle.
@@ -71,15 +56,14 @@ bool RecognizeFan(const FastSurface& surface, VRKPolyGeometricForm& form) {
   Cone cone{circle->centre, Cross(circle->direction1, circle->direction2), circle->radius, 0};
   const double height = cone.GetHeight(apex), exact = surface.GetTolerances().Exact;
   if (!(cone.GetDistanceFromAxis(apex) < exact) || !(std::abs(height) > exact)) return false;
-  cone.halfAngle = std::atan(cone.radius / height);
-  if (!AreElementsOnCone(surface, cone)) return false;
-  form.SetCone(cone.centre, apex, cone.axis, cone.radius, 0);
-  return true;
+  VRKPolyGeometricForm candidate;
+  candidate.SetCone(cone.centre, apex, cone.axis, cone.radius, 0);
+  return surface.Accept(candidate, form);
 }
 
 // The normals of a cone satisfy n·a = sin α: axis and half-angle from the combination of (n, −1) nearest to
 // zero.
-std::optional<Cone> FindAxisFromNormals(const FastSurface& surface) {
+std::optional<Cone> ComputeAxisFromNormals(const FastSurface& surface) {
   VRKMathNxNFullSymMatrix<4> matrix;
   for (const auto& v : surface.GetVertices()) {
     if (v.normal == VRKMathVector{}) continue;
@@ -96,11 +80,11 @@ std::optional<Cone> FindAxisFromNormals(const FastSurface& surface) {
 }
 
 // Section through the centroid: where the lines of the cone through the vertices meet its plane.
-bool FitSection(const FastSurface& surface, Cone& cone) {
+bool ComputeSectionCircle(const FastSurface& surface, Cone& cone) {
   constexpr double kNearAxis = 0.03;  // sine between a normal and the axis below which its line says nothing
   const VRKMathPlane plane(surface.GetCentroid(), cone.axis);
   std::vector<VRKMathPoint2D> uv;
-  for (const auto& [p, n] : surface.GetVertices()) {
+  for (const auto& [p, n, isGiven] : surface.GetVertices()) {
     const VRKMathVector across = Cross(n, cone.axis), line = Cross(n, across);
     if (across.Norm() < kNearAxis) continue;
     VRKMathPoint2D& q = uv.emplace_back();
@@ -113,10 +97,11 @@ bool FitSection(const FastSurface& surface, Cone& cone) {
   return true;
 }
 
-std::optional<Cone> Refit(const FastSurface& surface, const Cone& cone) {
+std::optional<Cone> Refit(const FastSurface& surface, const Cone& start) {
   const std::vector<VRKMathPoint> positions = surface.GetPositions();
-  const VRKMathPoint apex = cone.centre + cone.radius / std::tan(cone.halfAngle) * cone.axis;
-  const auto fitted = FitCone(FitPoints(positions), {apex, cone.axis, cone.halfAngle});
+  if (positions.size() < kEnoughVertices) return std::nullopt;
+  const VRKMathPoint apex = start.centre + start.radius / std::tan(start.halfAngle) * start.axis;
+  const auto fitted = FitCone(FitPoints(positions), {apex, start.axis, start.halfAngle});
   if (!fitted || !(fitted->halfAngle > 0)) return std::nullopt;
   const double height = Dot(surface.GetCentroid() - fitted->apex, fitted->axis);
   return Cone{fitted->apex + height * fitted->axis, height > 0 ? -fitted->axis : fitted->axis,
@@ -127,24 +112,16 @@ std::optional<Cone> Refit(const FastSurface& surface, const Cone& cone) {
 
 bool RecognizeCone(const FastSurface& surface, VRKPolyGeometricForm& form) {
   if (RecognizeFan(surface, form)) return true;
-  const auto found = FindAxisFromNormals(surface);
+  const auto found = ComputeAxisFromNormals(surface);
   if (!found) return false;
   // Normals may point inwards: then the cone shrinks the other way.
   for (const double side : {1.0, -1.0}) {
     Cone cone = *found;
     cone.axis = side * cone.axis;
-    if (!FitSection(surface, cone) || !surface.IsRadiusPlausible(cone.radius)) continue;
-    bool isCone = IsCone(surface, cone);
-    if (!isCone && surface.GetVertices().size() >= kSmallestRefit)
-      if (const auto refitted = Refit(surface, cone); refitted && IsCone(surface, *refitted)) {
-        cone = *refitted;
-        isCone = true;
-      }
-    if (!isCone) continue;
-    form.SetCone(
-        cone.centre, cone.centre + cone.axis, cone.axis, cone.radius,
-        cone.radius - std::tan(cone.halfAngle));  // may be negative: the tip lies before the second point
-    return true;
+    if (!ComputeSectionCircle(surface, cone)) continue;
+    if (AcceptCone(surface, cone, form)) return true;
+    const auto refitted = Refit(surface, cone);
+    if (refitted && AcceptCone(surface, *refitted, form)) return true;
   }
   return false;
 }

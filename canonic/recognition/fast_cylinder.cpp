@@ -1,20 +1,11 @@
 #include <algorithm>
 
-#include "kernels/form_distances.h"
-#include "kernels/form_fits.h"
+#include "kernels/form_measure.h"
 #include "math/circle.h"
 #include "math/matrix.h"
 #include "recognition/fast_surface.h"
 
 namespace {
-
-bool IsCylinder(const FastSurface& surface, const CylinderValues& c) {
-  return surface.IsAccepted(
-      [&](const VRKMathPoint& p) { return DistanceToCylinder(p, c.radius, c.point, c.axis); },
-      [&](const FastSurface::Vertex& v) {
-        return std::abs(Dot(v.normal, c.axis)) <= surface.GetTolerances().Align;
-      });
-}
 
 // The axis is the direction most nearly perpendicular to all normals; across it the vertices lie on a circle.
 std::optional<CylinderValues> FindFromNormalMatrix(const FastSurface& surface) {
@@ -49,8 +40,9 @@ VRKMathVector SumOfCrossProducts(const std::vector<VRKMathVector>& normals, VRKM
 }
 
 // Circle of the points seen along the axis, in the plane through a point of it.
-std::optional<CylinderValues> FitSection(const std::vector<VRKMathPoint>& points, const VRKMathPoint& origin,
-                                         const VRKMathVector& axis, double tolerance) {
+std::optional<CylinderValues> FitCircleInPlane(const std::vector<VRKMathPoint>& points,
+                                               const VRKMathPoint& origin, const VRKMathVector& axis,
+                                               double tolerance) {
   const VRKMathPlane plane(origin, axis);
   std::vector<VRKMathPoint> projected;
   for (const VRKMathPoint& p : points) projected.push_back(plane.Project(p));
@@ -67,14 +59,15 @@ std::optional<CylinderValues> FitTwoSections(const FastSurface& surface, const V
   for (const auto& v : surface.GetVertices())
     (Dot(v.position - surface.GetCentroid(), axis) > 0 ? upper : lower).push_back(v.position);
   if (upper.size() < 3 || lower.size() < 3) return std::nullopt;
-  const auto first = FitSection(upper, upper[0], axis, sag), second = FitSection(lower, lower[0], axis, sag);
+  const auto first = FitCircleInPlane(upper, upper[0], axis, sag),
+             second = FitCircleInPlane(lower, lower[0], axis, sag);
   if (!first || !second || !(std::abs(first->radius - second->radius) < kLargestDifference))
     return std::nullopt;
   return CylinderValues{first->point, (first->point - second->point).Normalized(),
                         (first->radius + second->radius) / 2};
 }
 
-std::optional<CylinderValues> FindFromNormalPairs(const FastSurface& surface) {
+bool RecognizeFromNormalPairs(const FastSurface& surface, VRKPolyGeometricForm& form) {
   std::vector<VRKMathVector> normals;
   for (const auto& v : surface.GetVertices())
     if (v.normal != VRKMathVector{}) normals.push_back(v.normal);
@@ -83,38 +76,35 @@ std::optional<CylinderValues> FindFromNormalPairs(const FastSurface& surface) {
     return [axis](const VRKMathVector& n) { return Cross(axis, n).Norm(); };
   };
   std::erase_if(normals, [&](const VRKMathVector& n) { return !(sineTo(estimate)(n) > 0.7); });
-  if (normals.size() < 2) return std::nullopt;
+  if (normals.size() < 2) return false;
   const VRKMathVector axis = SumOfCrossProducts(normals, estimate);
   const bool arePerpendicular = std::all_of(
       normals.begin(), normals.end(), [&](const VRKMathVector& n) { return 1 - sineTo(axis)(n) <= 0.02; });
-  if (axis == VRKMathVector{} || !arePerpendicular) return std::nullopt;
-  const auto section =
-      FitSection(surface.GetPositions(), surface.GetCentroid(), axis, surface.GetTolerances().Sag);
-  return section ? section : FitTwoSections(surface, axis);
+  if (axis == VRKMathVector{} || !arePerpendicular) return false;
+  auto c = FitCircleInPlane(surface.GetPositions(), surface.GetCentroid(), axis, surface.GetTolerances().Sag);
+  if (!c) c = FitTwoSections(surface, axis);
+  if (!c) return false;
+  double lowest = VRKMathInfinite;
+  for (const auto& v : surface.GetVertices()) lowest = std::min(lowest, Dot(v.position - c->point, c->axis));
+  c->point += lowest * c->axis;
+  return surface.Accept(MakeForm(*c), form);
 }
 
-// The point of the axis beside the lowest vertex.
-VRKMathPoint LowestPoint(const FastSurface& surface, const CylinderValues& c) {
-  double lowest = VRKMathInfinite;
-  for (const auto& v : surface.GetVertices()) lowest = std::min(lowest, Dot(v.position - c.point, c.axis));
-  return c.point + lowest * c.axis;
+// From a start whose axis is roughly right; the point is the one beside the centroid.
+std::optional<CylinderValues> Refit(const FastSurface& surface, const CylinderValues& start) {
+  const std::vector<VRKMathPoint> positions = surface.GetPositions();
+  if (positions.size() < kEnoughVertices) return std::nullopt;
+  auto c = FitCylinder(FitPoints(positions), start);
+  if (c) c->point += Dot(surface.GetCentroid() - c->point, c->axis) * c->axis;
+  return c;
 }
 
 }  // namespace
 
 bool RecognizeCylinder(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  if (auto c = FindFromNormalMatrix(surface); c && surface.IsRadiusPlausible(c->radius)) {
-    if (!IsCylinder(surface, *c) && surface.GetVertices().size() >= kSmallestRefit) {
-      const std::vector<VRKMathPoint> positions = surface.GetPositions();
-      if (const auto refitted = FitCylinder(FitPoints(positions), *c)) c = refitted;
-    }
-    if (surface.IsRadiusPlausible(c->radius) && IsCylinder(surface, *c)) {
-      form.SetCylinder(c->point, c->axis, c->radius);
-      return true;
-    }
-  }
-  const auto c = FindFromNormalPairs(surface);
-  if (!c || !IsCylinder(surface, *c)) return false;
-  form.SetCylinder(LowestPoint(surface, *c), c->axis, c->radius);
-  return true;
+  const auto accept = [&](const std::optional<CylinderValues>& c) {
+    return c && surface.IsRadiusPlausible(c->radius) && surface.Accept(MakeForm(*c), form);
+  };
+  const auto c = FindFromNormalMatrix(surface);
+  return accept(c) || (c && accept(Refit(surface, *c))) || RecognizeFromNormalPairs(surface, form);
 }

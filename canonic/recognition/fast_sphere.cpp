@@ -1,16 +1,9 @@
 #include "kernels/algebraic_sphere.h"
-#include "kernels/form_distances.h"
+#include "kernels/form_measure.h"
 #include "math/circle.h"
 #include "recognition/fast_surface.h"
 
 namespace {
-
-bool IsSphere(const FastSurface& surface, const SphereValues& s) {
-  return surface.IsAccepted([&](const VRKMathPoint& p) { return DistanceToSphere(p, s.radius, s.centre); },
-                            [&](const FastSurface::Vertex& v) {
-                              return surface.IsParallel(v.normal, (v.position - s.centre).Normalized());
-                            });
-}
 
 // The first four vertices, in their order, that are well apart, not on one line and not in one plane.
 std::vector<VRKMathPoint> ChooseFourPoints(const FastSurface& surface) {
@@ -36,13 +29,13 @@ std::vector<VRKMathPoint> ChooseFourPoints(const FastSurface& surface) {
 }
 
 // The axes of the circles through two triples of points meet in the centre.
-std::optional<SphereValues> FindFromFourPoints(const FastSurface& surface) {
+bool RecognizeFromFourPoints(const FastSurface& surface, VRKPolyGeometricForm& form) {
   const std::vector<VRKMathPoint> p = ChooseFourPoints(surface);
-  if (p.size() < 4) return std::nullopt;
+  if (p.size() < 4) return false;
   const double sag = surface.GetTolerances().Sag;
   const auto first = VRKMathSetOfPointsND::FindCircle({p.data(), 3}, sag);
   const auto second = VRKMathSetOfPointsND::FindCircle({p.data() + 1, 3}, sag);
-  if (!first || !second) return std::nullopt;
+  if (!first || !second) return false;
   VRKMathLine axis1, axis2;
   axis1.SetOrigin(first->centre);
   axis1.SetDirection(Cross(first->direction1, first->direction2));
@@ -50,20 +43,15 @@ std::optional<SphereValues> FindFromFourPoints(const FastSurface& surface) {
   axis2.SetDirection(Cross(second->direction1, second->direction2));
   double on2 = 0, on1 = 0;
   const double largestRadius = VRKGetDefaultTolerance().GetLargeValue();
-  if (axis1.Intersect(axis2, largestRadius, surface.GetTolerances().Exact, on2, on1) != 1)
-    return std::nullopt;
+  if (axis1.Intersect(axis2, largestRadius, surface.GetTolerances().Exact, on2, on1) != 1) return false;
   const VRKMathPoint centre = axis1.EvalPoint(on1);
-  return SphereValues{centre, centre.DistanceTo(p[0])};
+  return surface.Accept(MakeForm(SphereValues{centre, centre.DistanceTo(p[0])}), form);
 }
 
 }  // namespace
 
 bool RecognizeSphere(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  auto sphere = FitAlgebraicSphere(surface.GetPositions());
-  if (!sphere || !surface.IsRadiusPlausible(sphere->radius) || !IsSphere(surface, *sphere)) {
-    sphere = FindFromFourPoints(surface);
-    if (!sphere || !IsSphere(surface, *sphere)) return false;
-  }
-  form.SetSphere(sphere->centre, sphere->radius);
-  return true;
+  const auto sphere = FitAlgebraicSphere(surface.GetPositions());
+  return (sphere && surface.IsRadiusPlausible(sphere->radius) && surface.Accept(MakeForm(*sphere), form)) ||
+         RecognizeFromFourPoints(surface, form);
 }

@@ -2,34 +2,64 @@
 
 #include <algorithm>
 
+#include "kernels/canonic_oper_data.h"
 #include "kernels/form_distances.h"
+#include "kernels/form_ruler.h"
 #include "math/inertial_frame.h"
 #include "mesh/facet_geometry.h"
 
-FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances)
-    : m_Surface(surface), m_Tolerances(tolerances) {
-  std::vector<VRKMathVector> normals(static_cast<std::size_t>(surface.GetNbVertices()) + 1);
+using Form = VRKPolyGeometricForm;
+
+namespace {
+
+// Triangles that are at least as high as the tolerance; on a mesh that has none, all.
+std::vector<int> FindSoundTriangles(const VRKIPolySurface& surface, double exact) {
+  std::vector<int> all, sound;
   for (const int t : surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
     const double longest = std::sqrt(
         std::max({p[0].SquareDistanceTo(p[1]), p[1].SquareDistanceTo(p[2]), p[2].SquareDistanceTo(p[0])}));
-    const bool isSound = Cross(p[1] - p[0], p[2] - p[0]).Norm() >= tolerances.Exact * longest && longest > 0;
-    if (!isSound) continue;
+    all.push_back(t);
+    if (longest > 0 && Cross(p[1] - p[0], p[2] - p[0]).Norm() >= exact * longest) sound.push_back(t);
+  }
+  return sound.empty() ? all : sound;
+}
+
+// For each vertex, from 0 on, the mean of its triangles' normals weighted by their angles, with every vertex
+// where `place` puts it.
+template <class Place>
+std::vector<VRKMathVector> MakeNormals(const VRKIPolySurface& surface, std::span<const int> triangles,
+                                       Place&& place) {
+  std::vector<VRKMathVector> normals(static_cast<std::size_t>(surface.GetNbVertices()));
+  for (const int t : triangles) {
+    const std::array<int, 3> corners = surface.GetTriangle(t);
+    const std::array<VRKMathPoint, 3> p{place(corners[0]), place(corners[1]), place(corners[2])};
     const VRKMathVector normal = VRKFacetNormal(p);
-    for (int k = 0; k < 3; ++k) normals[surface.GetTriangle(t)[k]] += VRKFacetAngle(p, k) * normal;
+    for (int k = 0; k < 3; ++k) normals[corners[k] - 1] += VRKFacetAngle(p, k) * normal;
   }
-  const bool hasSound = std::any_of(normals.begin(), normals.end(),
-                                    [](const VRKMathVector& n) { return n != VRKMathVector{}; });
-  for (const int v : surface.GetVertexIterator()) {
-    const bool isGiven = surface.HasGivenNormal(v) && normals[v] != VRKMathVector{};
-    normals[v] = isGiven || !hasSound ? surface.GetNormal(v) : normals[v].Normalized();
-  }
-  m_Vertices.reserve(static_cast<std::size_t>(surface.GetNbVertices()));
+  for (VRKMathVector& n : normals) n = n.Normalized();
+  return normals;
+}
+
+bool IsParallel(const VRKMathVector& normal, const VRKMathVector& expected, double align) {
+  return std::abs(std::abs(Dot(normal, expected)) - 1) <= align;
+}
+
+}  // namespace
+
+FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances)
+    : m_Surface(surface),
+      m_Tolerances(tolerances),
+      m_SoundTriangles(FindSoundTriangles(surface, tolerances.Exact)) {
+  const std::vector<VRKMathVector> made =
+      MakeNormals(surface, m_SoundTriangles, [&](int v) { return surface.GetVertexPosition(v); });
+  m_Vertices.reserve(made.size());
   VRKMathBox box;
   VRKMathVector sum;
   for (const int v : surface.GetVertexIterator()) {
     const VRKMathPoint p = surface.GetVertexPosition(v);
-    m_Vertices.push_back({p, normals[v]});
+    const bool isGiven = surface.HasGivenNormal(v) && made[v - 1] != VRKMathVector{};
+    m_Vertices.push_back({p, isGiven ? surface.GetNormal(v) : made[v - 1], isGiven});
     box.AddInside(p);
     sum += p - m_Vertices[0].position;
   }
@@ -50,14 +80,69 @@ std::vector<VRKMathPoint> FastSurface::GetPositions() const {
   return positions;
 }
 
+bool FastSurface::Accept(const Form& candidate, Form& form) const {
+  const FormRuler ruler(candidate);
+  if (!CheckVertexDistances(ruler) || !CheckVertexNormals(ruler) || !CheckTriangles(ruler)) return false;
+  form = candidate;
+  return true;
+}
+
+bool FastSurface::CheckVertexDistances(const FormRuler& ruler) const {
+  return std::all_of(m_Vertices.begin(), m_Vertices.end(),
+                     [&](const Vertex& v) { return ruler.GetDistance(v.position) <= m_Tolerances.Exact; });
+}
+
+// A normal may point to either side of the form. One that the mesh made is compared with the one that the
+// same triangles would make with their corners exactly on the form: both lean alike.
+bool FastSurface::CheckVertexNormals(const FormRuler& ruler) const {
+  const std::vector<VRKMathVector> made = MakeNormals(m_Surface, m_SoundTriangles, [&](int v) {
+    const VRKMathPoint& p = m_Vertices[v - 1].position;
+    return p - ruler.GetHeight(p) * ruler.GetNormal(p);
+  });
+  const bool hasSlope = ruler.GetType() == Form::Cylinder || ruler.GetType() == Form::Cone;
+  const auto isAligned = [&](const VRKMathVector& normal, const VRKMathVector& expected) {
+    if (!hasSlope) return IsParallel(normal, expected, m_Tolerances.Align);
+    const double slope = Dot(normal, ruler.GetAxis()), expectedSlope = Dot(expected, ruler.GetAxis());
+    return std::min(std::abs(slope - expectedSlope), std::abs(slope + expectedSlope)) <= m_Tolerances.Align;
+  };
+  for (std::size_t i = 0; i < m_Vertices.size(); ++i) {
+    const auto& [position, normal, isGiven] = m_Vertices[i];
+    const bool isMade = !isGiven && m_Vertices.size() >= kEnoughVertices;
+    const bool isTested = normal != VRKMathVector{} && (isMade || !IsTip(ruler, position));
+    if (isTested && !isAligned(normal, isMade ? made[i] : ruler.GetNormal(position))) return false;
+  }
+  return true;
+}
+
+bool FastSurface::CheckTriangles(const FormRuler& ruler) const {
+  const VRKPolyCanonicOperData flat(&m_Surface, false), curved(&m_Surface, true);
+  for (const int t : m_Surface.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(t);
+    const bool isFlat =
+        !m_Tolerances.UseUVInterpolation ||
+        std::any_of(p.begin(), p.end(), [&](const VRKMathPoint& q) { return IsTip(ruler, q); });
+    VRKMathPoint inner;
+    (isFlat ? flat : curved).GetTriangleCenter(t, inner);
+    if (!(ruler.GetDistance(inner) <= m_Tolerances.Sag)) return false;
+  }
+  return true;
+}
+
+// At the tip of a cone a normal has no meaning: it is not tested, and bends no triangle there.
+bool FastSurface::IsTip(const FormRuler& ruler, const VRKMathPoint& p) const {
+  return ruler.GetType() == Form::Cone && ruler.GetDistanceFromAxis(p) <= m_Tolerances.Exact;
+}
+
 bool RecognizePlane(const FastSurface& surface, VRKPolyGeometricForm& form) {
   const auto frame = InertialFrame_P(surface.GetPositions());
   if (!frame) return false;
   const VRKMathVector normal = frame->axes[2];
+  const VRKPolyFastRecognizeTolerances& tolerances = surface.GetTolerances();
   // No test of the triangles: they lie in the plane of their vertices.
-  const bool isPlane = surface.AreVerticesAccepted(
-      [&](const VRKMathPoint& p) { return DistanceToPlane(p, frame->centroid, normal); },
-      [&](const FastSurface::Vertex& v) { return surface.IsParallel(v.normal, normal); });
-  if (isPlane) form.SetPlane(frame->centroid, normal);
-  return isPlane;
+  for (const auto& v : surface.GetVertices())
+    if (!(DistanceToPlane(v.position, frame->centroid, normal) <= tolerances.Exact)) return false;
+  for (const auto& v : surface.GetVertices())
+    if (v.normal != VRKMathVector{} && !IsParallel(v.normal, normal, tolerances.Align)) return false;
+  form.SetPlane(frame->centroid, normal);
+  return true;
 }

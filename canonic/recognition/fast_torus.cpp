@@ -1,31 +1,15 @@
 #include <algorithm>
 
-#include "kernels/form_distances.h"
-#include "kernels/form_fits.h"
+#include "kernels/form_measure.h"
 #include "math/matrix.h"
 #include "recognition/fast_surface.h"
 
 namespace {
 
-// Unit normal of the torus at a point: away from the nearer or, where the tube reaches across the axis, from
-// the farther centre of the tube.
-VRKMathVector NormalAt(const VRKMathPoint& p, const TorusValues& t) {
-  const VRKMathVector u = p - t.centre;
-  const VRKMathVector towards = (u - Dot(u, t.axis) * t.axis).Normalized();
-  const VRKMathVector near = u - t.major * towards, far = u + t.major * towards;
-  const bool isNear = std::abs(near.Norm() - t.minor) <= std::abs(far.Norm() - t.minor);
-  return (isNear ? near : far).Normalized();
-}
-
-bool IsTorus(const FastSurface& surface, const TorusValues& t) {
-  // With hardly a major radius it is a sphere, on which any two rings of vertices lie.
+// With hardly a major radius it is a sphere, on which any two rings of vertices lie.
+bool IsPlausible(const FastSurface& surface, const TorusValues& t) {
   return t.major > std::max(surface.GetTolerances().Exact, 0.001 * t.minor) &&
-         surface.IsRadiusPlausible(t.major) && surface.IsRadiusPlausible(t.minor) &&
-         surface.IsAccepted(
-             [&](const VRKMathPoint& p) { return DistanceToTorus(p, t.minor, t.major, t.centre, t.axis); },
-             [&](const FastSurface::Vertex& v) {
-               return surface.IsParallel(v.normal, NormalAt(v.position, t));
-             });
+         surface.IsRadiusPlausible(t.major) && surface.IsRadiusPlausible(t.minor);
 }
 
 using Complex = Eigen::Matrix<double, 6, 1>;
@@ -110,12 +94,10 @@ bool RecognizeTorus(const FastSurface& surface, VRKPolyGeometricForm& form) {
   for (const Axis& axis : FindAxes(surface))
     if (const auto torus = FindRadii(surface, axis)) candidates.push_back(*torus);
   const auto accept = [&](const std::optional<TorusValues>& t) {
-    if (!t || !IsTorus(surface, *t)) return false;
-    form.SetTorus(t->centre, t->axis, t->minor, t->major);
-    return true;
+    return t && IsPlausible(surface, *t) && surface.Accept(MakeForm(*t), form);
   };
   if (std::any_of(candidates.begin(), candidates.end(), accept)) return true;
-  if (surface.GetVertices().size() < kSmallestRefit) return false;
+  if (surface.GetVertices().size() < kEnoughVertices) return false;
   const std::vector<VRKMathPoint> positions = surface.GetPositions();
   const FitPoints points(positions);
   return std::any_of(candidates.begin(), candidates.end(),

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "math/tolerance.h"
 #include "support/shapes.h"
@@ -89,16 +91,20 @@ const std::vector<Case>& Cases() {
 
 enum Switch { Plane = 1, Cylinder = 2, Cone = 4, Sphere = 8, Torus = 16, All = 31 };
 
-// With lengths given in `unit`.
-VRKPolyGeometricForm Recognize(const Shape& shape, int switches = All, double unit = 1) {
-  VRKPolyCanonicFastRecognizeOper recogniser;
-  recogniser.SetToleranceSag(0.1 * unit);
-  recogniser.SetToleranceExact(0.001 * unit);
+void SwitchOn(VRKPolyCanonicFastRecognizeOper& recogniser, int switches) {
   recogniser.SetPlaneRecognition(switches & Plane);
   recogniser.SetCylinderRecognition(switches & Cylinder);
   recogniser.SetConeRecognition(switches & Cone);
   recogniser.SetSphereRecognition(switches & Sphere);
   recogniser.SetTorusRecognition(switches & Torus);
+}
+
+// With lengths given in `unit`.
+VRKPolyGeometricForm Recognize(const Shape& shape, int switches = All, double unit = 1) {
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetToleranceSag(0.1 * unit);
+  recogniser.SetToleranceExact(0.001 * unit);
+  SwitchOn(recogniser, switches);
   VRKPolyGeometricForm form;
   EXPECT_EQ(recogniser.Run(*support::MakeMesh(shape), form), S_OK);
   return form;
@@ -174,15 +180,38 @@ TEST(FastRecognition, FindsFormsByCurvedTriangles) {
   for (const Case& c : Cases()) {
     VRKPolyCanonicFastRecognizeOper recogniser;
     recogniser.SetUseUVInterpolation(true);
-    for (const auto set : {&VRKPolyCanonicFastRecognizeOper::SetPlaneRecognition,
-                           &VRKPolyCanonicFastRecognizeOper::SetCylinderRecognition,
-                           &VRKPolyCanonicFastRecognizeOper::SetConeRecognition,
-                           &VRKPolyCanonicFastRecognizeOper::SetSphereRecognition,
-                           &VRKPolyCanonicFastRecognizeOper::SetTorusRecognition})
-      (recogniser.*set)(true);
+    SwitchOn(recogniser, All);
     VRKPolyGeometricForm form;
     recogniser.Run(*support::MakeMesh(support::Renumbered(c.shape, 3)), form);
     EXPECT_EQ(form.GetType(), c.type) << c.name;
+  }
+}
+
+// Big uneven triangles: the normals that the mesh makes of them are far off the form's own.
+TEST(FastRecognition, FindsFormsOnCoarseMeshes) {
+  std::vector<VRKMathPoint2D> arc;
+  for (int i = 0; i < 4; ++i) arc.push_back({10 * std::cos(0.7 * i - 0.8), 10 * std::sin(0.7 * i - 0.8)});
+  const std::array<std::pair<Shape, Type>, 4> shapes{
+      {{support::Tube(10, 12, 6, 5, kFullTurn / 2), Type::Cylinder},
+       {support::Cone(10, 5, 5, 6, 3, kFullTurn / 2), Type::Cone},
+       {support::Revolved(arc, false, 4, kFullTurn / 2), Type::Sphere},
+       {support::Torus(10, 4, 5, 4, kFullTurn / 2, -1.5, 1.5), Type::Torus}}};
+  for (auto [shape, type] : shapes) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> angle(-0.2, 0.2);
+    for (VRKMathPoint& p : shape.points)  // each slips along its own circle round the axis
+      p = support::Turned({{p}, {}}, {0, 0, 1}, angle(random)).points[0];
+    VRKPolyCanonicFastRecognizeOper recogniser;
+    recogniser.SetToleranceSag(3);
+    SwitchOn(recogniser, All);
+    VRKPolyGeometricForm form;
+    recogniser.Run(*support::MakeMesh(support::Moved(shape, {0, 0, 500})), form);
+    EXPECT_EQ(form.GetType(), type);
+    VRKMathPoint point{0, 0, 500};
+    VRKMathVector axis;
+    double radius = 0;
+    form.GetCylinderParameters(point, axis, radius);
+    EXPECT_NEAR(point.z, 506, 6);  // beside the face, not anywhere on its axis
   }
 }
 

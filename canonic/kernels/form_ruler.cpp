@@ -1,4 +1,4 @@
-#include "patch_growing/form_ruler.h"
+#include "kernels/form_ruler.h"
 
 #include "VRKPolySegm_Utilities.h"
 

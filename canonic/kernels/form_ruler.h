@@ -7,6 +7,8 @@ class FormRuler {
  public:
   explicit FormRuler(const VRKPolyGeometricForm& form);
 
+  int GetType() const { return m_Type; }
+  const VRKMathVector& GetAxis() const { return m_Axis; }  // zero for a sphere
   // Whether the point belongs to the form by VRKPolySegm_Utilities; false, with a distance of 0, for other
   // forms.
   bool IsNear(const VRKMathPoint& q, double tolerance, double& distance) const;
