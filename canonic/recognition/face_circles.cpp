@@ -75,18 +75,17 @@ bool ComputeInitsOnMesh(FaceRecognition& state) {
 
 namespace {
 
-// Borders of a digitised mesh are noisy: their circles are found along runs of even curvature.
-bool ComputeInitsOnDigitMesh(FaceRecognition& state) {
-  state._InitCircles.clear();
+// The borders of a digitised mesh are noisy: their circles are found along runs of even curvature.
+std::vector<InitialCircle> ComputeInitsOnDigitMesh(const FaceRecognition& state) {
+  std::vector<InitialCircle> circles;
   for (const VRKRawCollint& border : state._Borders) {
     const std::vector<VRKMathPoint> points = GetPositions(state, border);
     VRKPolyScanLineCircleFitter fitter(points, ScaleLimit(state, VRKGetDefaultTolerance().GetResolution()));
     fitter.Run();
     for (const auto& [radius, centre, normal, error] : fitter.GetResults())
-      if (state._InitCircles.size() < kMostCircles)
-        state._InitCircles.push_back({radius, centre, normal, error});
+      if (circles.size() < kMostCircles) circles.push_back({radius, centre, normal, error});
   }
-  return !state._InitCircles.empty();
+  return circles;
 }
 
 // Half way along the quadric's axis.
@@ -105,12 +104,9 @@ std::optional<InitialCircle> CutAcrossQuadricAxis(const FaceRecognition& state) 
   return circle && circle->deviation <= circle->radius / 10 ? circle : std::nullopt;
 }
 
-}  // namespace
-
-bool AdvancedInitsOnMesh(FaceRecognition& state) {
-  if (state._TolOnVerticesIsSet && ComputeInitsOnDigitMesh(state)) return true;
+// Of the arcs between the corners of the borders.
+void FindCirclesOfArcs(FaceRecognition& state) {
   constexpr std::size_t kManyArcs = 5;
-  state._InitCircles.clear();
   std::vector<VRKRawCollint> arcs;
   bool areAllRagged = true;
   for (const VRKRawCollint& border : state._Borders) {
@@ -123,6 +119,7 @@ bool AdvancedInitsOnMesh(FaceRecognition& state) {
     arcs.resize(kMostCircles);
   }
 
+  state._InitCircles.clear();
   std::vector<InitialCircle> wholeBorders;
   for (const VRKRawCollint& arc : arcs)
     if (const auto circle = FindCircleOfCurve(state, arc)) {
@@ -133,7 +130,21 @@ bool AdvancedInitsOnMesh(FaceRecognition& state) {
     if (const auto circle = CutAcrossQuadricAxis(state))
       state._InitCircles.insert(state._InitCircles.begin(), *circle);
   for (const InitialCircle& circle : state._InitCircles) RaiseTolerance(state, circle.deviation);
-  if (state._InitCircles.empty()) return ComputeInitsOnMesh(state);
   if (wholeBorders.size() == 2) state._InitCircles = wholeBorders;
-  return true;
+}
+
+}  // namespace
+
+bool AdvancedInitsOnMesh(FaceRecognition& state) {
+  std::vector<InitialCircle> ofScanLines;
+  if (state._TolOnVerticesIsSet) ofScanLines = ComputeInitsOnDigitMesh(state);
+  // A forced form is the one that follows the noise most closely, so that more starts do not make it better.
+  if (state._ForceDetection && !ofScanLines.empty()) {
+    state._InitCircles = ofScanLines;
+    return true;
+  }
+  FindCirclesOfArcs(state);
+  if (state._InitCircles.empty()) ComputeInitsOnMesh(state);
+  state._InitCircles.insert(state._InitCircles.end(), ofScanLines.begin(), ofScanLines.end());
+  return !state._InitCircles.empty();
 }

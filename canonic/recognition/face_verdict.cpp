@@ -150,7 +150,8 @@ bool DetectIsPlane(FaceRecognition& state) {
   VRKMathBox box;
   for (const VRKMathPoint& p : state._Points) box.AddInside(p);
   state._BoxDiagonal = box.GetDiagonal();
-  const double tolerance = std::min(0.001 * state._BoxDiagonal, state._TolAlignExact);
+  double tolerance = std::min(0.001 * state._BoxDiagonal, state._TolAlignExact);
+  if (state._TolOnVerticesIsSet) tolerance = std::max(tolerance, state._TolOnVertices);
   const auto plane = FindMeanPlane(state._Points);
   if (!plane) return false;
   Form form;
