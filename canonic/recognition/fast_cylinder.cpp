@@ -4,6 +4,7 @@
 #include "math/circle.h"
 #include "math/matrix.h"
 #include "recognition/fast_surface.h"
+#include "recognition/scale_limit.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ std::optional<CylinderValues> FitCircleInPlane(const std::vector<VRKMathPoint>& 
 
 // When the section is no circle the axis leans: the circles of the two halves along it tell where it runs.
 std::optional<CylinderValues> FitTwoSections(const FastSurface& surface, const VRKMathVector& axis) {
-  constexpr double kLargestDifference = 0.01;  // of the radii
+  const double largestDifference = ScaleLimit(surface.GetDiagonal(), 0.01);  // of the radii
   const double sag = surface.GetTolerances().Sag;
   std::vector<VRKMathPoint> upper, lower;
   for (const auto& v : surface.GetVertices())
@@ -61,7 +62,7 @@ std::optional<CylinderValues> FitTwoSections(const FastSurface& surface, const V
   if (upper.size() < 3 || lower.size() < 3) return std::nullopt;
   const auto first = FitCircleInPlane(upper, upper[0], axis, sag),
              second = FitCircleInPlane(lower, lower[0], axis, sag);
-  if (!first || !second || !(std::abs(first->radius - second->radius) < kLargestDifference))
+  if (!first || !second || !(std::abs(first->radius - second->radius) < largestDifference))
     return std::nullopt;
   return CylinderValues{first->point, (first->point - second->point).Normalized(),
                         (first->radius + second->radius) / 2};

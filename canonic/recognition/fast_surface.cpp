@@ -58,8 +58,10 @@ FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecogn
   VRKMathVector sum;
   for (const int v : surface.GetVertexIterator()) {
     const VRKMathPoint p = surface.GetVertexPosition(v);
-    const bool isGiven = surface.HasGivenNormal(v) && made[v - 1] != VRKMathVector{};
-    m_Vertices.push_back({p, isGiven ? surface.GetNormal(v) : made[v - 1], isGiven});
+    VRKMathVector normal = made[v - 1];
+    const bool isGiven = surface.HasGivenNormal(v) && normal != VRKMathVector{};
+    if (isGiven) normal = std::copysign(1.0, Dot(surface.GetNormal(v), normal)) * surface.GetNormal(v);
+    m_Vertices.push_back({p, normal, isGiven});
     box.AddInside(p);
     sum += p - m_Vertices[0].position;
   }

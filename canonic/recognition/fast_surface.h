@@ -11,8 +11,9 @@ class FastSurface {
  public:
   struct Vertex {
     VRKMathPoint position;
-    // Given, or of the triangles there that are at least as high as Exact: the normals of others are rounding
-    // noise, and one folded over spoils the sum. Zero without such a triangle, save on a mesh that has none.
+    // Given, on the side of the triangles, or made of those triangles there that are at least as high as
+    // Exact: the normals of others are rounding noise, and one folded over spoils the sum. Zero without such
+    // a triangle, save on a mesh that has none.
     VRKMathVector normal;
     bool isNormalGiven;
   };

@@ -215,6 +215,60 @@ TEST(FastRecognition, FindsFormsOnCoarseMeshes) {
   }
 }
 
+// The normals of a form turned by `lean` (radians) towards its axis, which is z; every second one to the
+// other side of the surface.
+VRKPolyPtr<VRKIPolyMesh> WithLeaningNormals(const Shape& shape, double lean) {
+  const auto mesh = support::MakeMesh(shape);
+  for (const int v : mesh->GetVertexIterator()) {
+    const VRKMathVector normal = mesh->GetNormal(v), up{0, 0, 1};
+    const VRKMathVector across = (up - Dot(up, normal) * normal).Normalized();
+    mesh->SetNormal(v, (v % 2 == 0 ? -1 : 1) * (std::cos(lean) * normal + std::sin(lean) * across));
+  }
+  return mesh;
+}
+
+// Align limits the scalar product: 0.1 are 6 degrees against an axis and 26 between two normals.
+TEST(FastRecognition, ChecksGivenNormals) {
+  struct {
+    Shape shape;
+    Type type;
+    double accepted, refused;  // degrees
+  } const cases[]{{support::Turned(support::Patch(20, 10, 8, 5), {1, 0, 0}, 1), Type::Plane, 24, 28},
+                  {support::Tube(10, 30, 48, 6), Type::Cylinder, 5, 7},
+                  {support::Cone(10, 5, 5, 64, 6), Type::Cone, 6, 12},
+                  {support::Torus(30, 5, 128, 48), Type::Torus, 24, 28}};
+  for (const auto& [shape, type, accepted, refused] : cases)
+    for (const double degrees : {0.0, accepted, refused}) {
+      VRKPolyCanonicFastRecognizeOper recogniser;
+      SwitchOn(recogniser, All);
+      VRKPolyGeometricForm form;
+      recogniser.Run(*WithLeaningNormals(shape, degrees / VRKRadianToDegree), form);
+      EXPECT_EQ(form.GetType(), degrees < refused ? type : Type::Untyped) << type << ' ' << degrees;
+    }
+}
+
+// The axis that its normals suggest leans so far that the tube seen along it is no circle: only its two ends
+// are.
+TEST(FastRecognition, FindsTheAxisOfATallTubeByItsEnds) {
+  Shape tube = support::Tube(3, 30, 3, 1, kFullTurn / 4);
+  for (VRKMathPoint& p : tube.points)
+    if (p.z > 0) p = {1.00005 * p.x, 1.00005 * p.y, p.z};
+  for (const double unit : {0.001, 1.0, 1000.0}) {
+    VRKPolyCanonicFastRecognizeOper recogniser;
+    SwitchOn(recogniser, Cylinder);
+    recogniser.SetToleranceSag(0.1 * unit);
+    recogniser.SetToleranceExact(0.001 * unit);
+    VRKPolyGeometricForm form;
+    const auto mesh = support::MakeMesh(support::Scaled(tube, unit));
+    for (const int v : mesh->GetVertexIterator()) {
+      const VRKMathPoint p = tube.points[v - 1];
+      mesh->SetNormal(v, VRKMathVector{p.x, p.y, 0.06});
+    }
+    recogniser.Run(*mesh, form);
+    EXPECT_TRUE(form.IsCylinder()) << unit;
+  }
+}
+
 TEST(FastRecognition, TestsTheRimOfAFan) {
   Shape fan = support::Cone(10, 0, 10, 64, 1);
   fan.points[5] = fan.points[5] + 0.05 * (fan.points[5] - VRKMathPoint{}).Normalized();
@@ -336,6 +390,50 @@ TEST(FastRecognition, TellsLinesAndCircles) {
   EXPECT_EQ(type(straight), Type::Line);
   EXPECT_EQ(type(bent), Type::Untyped);
   EXPECT_EQ(type({}), Type::Untyped);
+}
+
+TEST(FastRecognition, TellsWhatIsALine) {
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetLineRecognition(true);
+  struct {
+    std::vector<VRKMathPoint> points;
+    bool isClosed, isLine;
+  } const cases[]{
+      {{{1, 1, 1}, {1, 1, 1.0001}}, false, true},  // two vertices, however near
+      {{{0, 0, 0}, {10, 0.02, 0}, {20, 0, 0}}, false, true},
+      {{{0, 0, 0}, {1, 0.02, 0}, {20, 0, 0}}, false, false},  // the angle at the start counts
+      {{{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}, true, false},
+      {{{0, 0, 0}, {10, 0, 0}, {0.0005, 0, 0}}, false, false},  // its ends coincide
+  };
+  for (const auto& [points, isClosed, isLine] : cases) {
+    VRKIPolyCurve curve;
+    for (const VRKMathPoint& p : points) curve.AppendVertex(p);
+    curve.SetClosed(isClosed);
+    VRKPolyGeometricForm form;
+    EXPECT_EQ(recogniser.Run(curve, form), S_OK);
+    EXPECT_EQ(form.GetType(), isLine ? Type::Line : Type::Untyped) << points[1].x;
+  }
+}
+
+// The sides of a hexagon lie too far inside its circle, the curves that its tangents give do not.
+TEST(FastRecognition, MeasuresCurvedEdgesByTheirTangents) {
+  VRKIPolyCurve hexagon = Polygon(6, kFullTurn, 2);
+  const auto isCircle = [&](bool curved) {
+    VRKPolyCanonicFastRecognizeOper recogniser;
+    recogniser.SetCircleRecognition(true);
+    recogniser.SetUseUVInterpolation(curved);
+    VRKPolyGeometricForm form;
+    recogniser.Run(hexagon, form);
+    return form.GetType() == Type::Circle;
+  };
+  EXPECT_FALSE(isCircle(false));
+  EXPECT_FALSE(isCircle(true));  // there are no tangents yet
+  for (const int v : hexagon.GetVertexIterator()) {
+    const VRKMathVector u = hexagon.GetVertexPosition(v) - VRKMathPoint{5, 0, 2};
+    hexagon.SetTangent(v, {-u.y / 2, u.x / 2, 0});
+  }
+  EXPECT_TRUE(isCircle(true));
+  EXPECT_FALSE(isCircle(false));
 }
 
 }  // namespace
