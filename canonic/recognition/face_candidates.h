@@ -117,10 +117,17 @@ inline double GetNoise(const FaceRecognition& state, double radius) {
   return std::min({radius / 100, 0.004 * state._BoxDiagonal, ScaleLimit(state, 0.1)});
 }
 
+// Triangles may lie farther off than any vertex should, unless a tolerance on vertices is imposed.
+inline double GetLargestVertexTolerance(const FaceRecognition& state) {
+  const double largest = ScaleLimit(state, 0.1);
+  return state._TolOnVerticesIsSet ? std::max(largest, state._TolOnVertices) : largest;
+}
+
 // Above a radius of 200 the sag of the triangles is no measure of the vertices.
 inline double GetVertexTolerance(const FaceRecognition& state, double radius) {
-  const double tolerance =
-      radius > ScaleLimit(state, 200) ? std::min(state._TolCheck, ScaleLimit(state, 0.1)) : state._TolCheck;
+  const double tolerance = radius > ScaleLimit(state, 200)
+                               ? std::min(state._TolCheck, GetLargestVertexTolerance(state))
+                               : state._TolCheck;
   return std::max(tolerance, GetNoise(state, radius));
 }
 

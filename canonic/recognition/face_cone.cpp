@@ -9,7 +9,7 @@ struct Tolerances {
 Tolerances GetTolerances(const FaceRecognition& state, double radius) {
   const double noise = GetNoise(state, radius);
   if (state._FiltreAlignPts) return {std::max(state._TolCheck / 2, noise), std::max(state._TolCheck, noise)};
-  const double tolerance = std::max(std::min(state._TolCheck, ScaleLimit(state, 0.1)), noise);
+  const double tolerance = std::max(std::min(state._TolCheck, GetLargestVertexTolerance(state)), noise);
   return {tolerance, tolerance};
 }
 
@@ -81,7 +81,8 @@ bool DetectIsConeWithInit(FaceRecognition& state) {
     if (!fitted) continue;
     if (fitted->isSure) return Accept(state, nearest ? nearest->cone : fitted->cone);
     const Tolerances tolerance = GetTolerances(state, fitted->cone.radius1);
-    const double largestVertexError = state._FiltreAlignPts ? tolerance.vertices : ScaleLimit(state, 0.1);
+    const double largestVertexError =
+        state._FiltreAlignPts ? tolerance.vertices : GetLargestVertexTolerance(state);
     const double largestCentreError = 2 * (state._TolInit > 0 ? state._TolInit : tolerance.centres);
     const double vertexShare = fitted->ofVertices.GetShare(tolerance.vertices);
     if (vertexShare <= 90) continue;

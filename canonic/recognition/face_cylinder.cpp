@@ -71,7 +71,8 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
     if (FoldedAngle(cylinder->axis, circle.axis) > kLargestTurn) continue;
 
     double tolerance = GetTolerance(state);
-    if (cylinder->radius > ScaleLimit(state, 200)) tolerance = std::min(tolerance, ScaleLimit(state, 0.1));
+    if (cylinder->radius > ScaleLimit(state, 200))
+      tolerance = std::min(tolerance, GetLargestVertexTolerance(state));
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
     if (FollowsVertices(state, *cylinder, ofVertices)) return Accept(state, *cylinder);
     const double vertexShare = ofVertices.GetShare(tolerance);
@@ -122,7 +123,7 @@ bool IsCylinderOfFace(const FaceRecognition& state, const CylinderValues& cylind
   const CandidateErrors ofVertices(cylinder, state._FilteredPoints);
   if (AreExact(state, ofVertices)) return true;
   if (FoldedAngle(cylinder.axis, startAxis) > kLargestTurn) return false;
-  const double nearVertex = ScaleLimit(state, 0.1);
+  const double nearVertex = GetLargestVertexTolerance(state);
   const CandidateErrors ofCentres(cylinder, state._FilteredCenters);
   const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
   const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;

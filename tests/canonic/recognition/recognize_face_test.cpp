@@ -408,23 +408,28 @@ TEST(FaceRecogniser, CutsFilletsAtImposedPoints) {
   ExpectSectionsAlongHelix(sections);
 }
 
-// Noise of a fifth of an edge. The imposed tolerance holds for planes too, else one is a cone or a torus.
+// Noise of a fifth of an edge. The imposed tolerance holds for every form, whatever the unit.
 TEST(FaceRecogniser, FindsNoisyFacesWithinTheToleranceOfTheirVertices) {
-  const std::array<std::pair<support::Shape, int>, 3> faces{
-      {{support::Patch(20, 10, 20, 10), VRKPolyGeometricForm::Plane},
-       {support::Tube(16 / 3.0, 5, 8, 5, 1.5), VRKPolyGeometricForm::Cylinder},
-       {support::Tube(4, 5, 8, 5, 2), VRKPolyGeometricForm::Cylinder}}};
-  for (const auto& [shape, kind] : faces)
-    for (const std::uint32_t seed : {1u, 2u, 3u, 4u, 5u, 6u}) {
-      const auto mesh =
-          support::MakeMesh(support::WithNoise(support::Turned(shape, {1, -2, 0.5}, 1.1), 0.2, seed));
-      Recogniser recogniser(*mesh);
-      recogniser.SetTolOnVertices(0.4);
-      ASSERT_EQ(recogniser.Run(), 0);
-      VRKPolyGeometricForm form;
-      recogniser.GetType(form);
-      EXPECT_EQ(form.GetType(), kind) << "seed " << seed;
-    }
+  const std::array<std::pair<support::Shape, int>, 6> faces{{
+      {support::Patch(20, 10, 20, 10), Form::Plane},
+      {support::Tube(16 / 3.0, 5, 8, 5, 1.5), Form::Cylinder},
+      {support::Tube(10, 15, 30, 15, 3), Form::Cylinder},
+      {support::Cone(10, 4, 10, 60, 12), Form::Cone},
+      {support::Icosphere(10, 3), Form::Sphere},
+      {support::Torus(20, 5, 60, 15, 3, 0, 2.5), Form::Torus},
+  }};
+  for (const double unit : {0.01, 1.0, 20.0})
+    for (const auto& [shape, kind] : faces)
+      for (const std::uint32_t seed : {1u, 5u}) {
+        const support::Shape placed = support::Turned(support::Scaled(shape, unit), {1, -2, 0.5}, 1.1);
+        const auto mesh = support::MakeMesh(support::WithNoise(placed, 0.2 * unit, seed));
+        Recogniser recogniser(*mesh);
+        recogniser.SetTolOnVertices(0.4 * unit);
+        ASSERT_EQ(recogniser.Run(), 0);
+        Form form;
+        recogniser.GetType(form);
+        EXPECT_EQ(form.GetType(), kind) << "seed " << seed << ", unit " << unit;
+      }
 }
 
 }  // namespace
