@@ -20,8 +20,10 @@
 //     for (int patch : patches.GetSubSets()) use(patches.GetSubSetElements(patch),
 //     forms.GetGeometricForm(patch));
 //
-// Types are those of VRKPolyGeometricForm. Lengths are millimetres. Triangles and points count from 1. A run
-// gives 0, or E_FAIL when there is no such form at the seed. One thread at a time.
+// Types are those of VRKPolyGeometricForm. Lengths are in the unit of the mesh: its size sets the limits on
+// parts, the caller those of scans and clouds. Only the resolution of the tolerance, and with it the smallest
+// radius that can be imposed, is meant for millimetres unless another one is given. Triangles and points
+// count from 1. A run gives 0, or E_FAIL when there is no such form at the seed. One thread at a time.
 class VRK_EXPORT VRKPolyDetectPatch {
  public:
   explicit VRKPolyDetectPatch(const VRKTolerance& iTolerance = VRKGetDefaultTolerance());

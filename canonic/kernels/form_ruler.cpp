@@ -1,6 +1,6 @@
 #include "kernels/form_ruler.h"
 
-#include "VRKPolySegm_Utilities.h"
+#include "kernels/form_distances.h"
 
 using Form = VRKPolyGeometricForm;
 
@@ -11,27 +11,19 @@ FormRuler::FormRuler(const Form& form) : m_Type(form.GetType()) {
   form.GetTorusParameters(m_Point1, m_Axis, m_Radius1, m_Radius2);
 }
 
-bool FormRuler::IsNear(const VRKMathPoint& q, double tolerance, double& distance) const {
-  using Utilities = VRKPolySegm_Utilities;
+double FormRuler::GetDistance(const VRKMathPoint& q) const {
   switch (m_Type) {
     case Form::Cylinder:
-      return Utilities::DistancePtToCylinder_P(q, m_Radius1, m_Point1, m_Axis, tolerance, distance);
+      return DistanceToCylinder(q, m_Radius1, m_Point1, m_Axis);
     case Form::Cone:
-      return Utilities::DistancePtToCone_P(q, m_Radius1, m_Radius2, m_Point1, m_Point2, m_Axis, tolerance,
-                                           distance);
+      return DistanceToCone(q, m_Radius1, m_Radius2, m_Point1, m_Point2, m_Axis);
     case Form::Sphere:
-      return Utilities::DistancePtToSphere_P(q, m_Radius1, m_Point1, tolerance, distance);
+      return DistanceToSphere(q, m_Radius1, m_Point1);
     case Form::Torus:
-      return Utilities::DistancePtToTorus_P(q, m_Radius1, m_Radius2, m_Point1, m_Axis, tolerance, distance);
+      return DistanceToTorus(q, m_Radius1, m_Radius2, m_Point1, m_Axis);
     default:
-      distance = 0;
-      return false;
+      return VRKMathInfinite;
   }
-}
-
-double FormRuler::GetDistance(const VRKMathPoint& q) const {
-  double distance = 0;
-  return IsNear(q, VRKMathInfinite, distance) ? distance : VRKMathInfinite;
 }
 
 double FormRuler::GetHeight(const VRKMathPoint& q) const {

@@ -9,9 +9,6 @@ class FormRuler {
 
   int GetType() const { return m_Type; }
   const VRKMathVector& GetAxis() const { return m_Axis; }  // zero for a sphere
-  // Whether the point belongs to the form by VRKPolySegm_Utilities; false, with a distance of 0, for other
-  // forms.
-  bool IsNear(const VRKMathPoint& q, double tolerance, double& distance) const;
   // Infinite for other forms.
   double GetDistance(const VRKMathPoint& q) const;
   double GetHeight(const VRKMathPoint& q) const;            // the distance, negative inside

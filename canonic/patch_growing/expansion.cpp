@@ -13,11 +13,16 @@ using Form = VRKPolyGeometricForm;
 
 ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
                            const ExpansionSettings& settings)
-    : _Mesh(surface), _GeoUtil(surface), _Settings(settings), _SeedTriangle(seed), _Type(type) {
-  constexpr double kNullAxis = 1e-6, kNullRadius = 0.001;  // squared length; length
+    : _Mesh(surface),
+      _GeoUtil(surface),
+      _Settings(settings),
+      _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
+      _SeedTriangle(seed),
+      _Type(type) {
+  constexpr double kNullAxis = 1e-6;  // squared length
   if (settings.axis.SquareNorm() > kNullAxis) _FixedAxis = settings.axis.Normalized();
-  if (settings.radius1 > kNullRadius) _FixedRadius1 = settings.radius1;
-  if (settings.radius2 > kNullRadius) _FixedRadius2 = settings.radius2;
+  if (settings.radius1 > 0) _FixedRadius1 = settings.radius1;
+  if (settings.radius2 > 0) _FixedRadius2 = settings.radius2;
   _Form.SetFreeSurf();
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
   _PlaceOfShape.resize(count);
@@ -46,7 +51,6 @@ namespace {
 // The recognition lets triangles of neighbouring faces pass that lie a twentieth of a millimetre off. They
 // would widen the tolerances of the expansion.
 void DropStrays(ExpansionRun& run) {
-  constexpr double kExact = 0.001;
   for (double largest = GetLargestVertexDistance(run);;) {
     const FormRuler ruler(run._Form);
     std::vector<double> distances;
@@ -56,7 +60,7 @@ void DropStrays(ExpansionRun& run) {
         distance = std::max(distance, ruler.GetDistance(corner));
       distances.push_back(distance);
     }
-    const double limit = std::max(2 * GetMedian(distances), kExact);
+    const double limit = std::max(2 * GetMedian(distances), GetRounding(run));
     VRKRawCollint kept;
     for (int i = 1; i <= run._Region.GetSize(); ++i)
       if (distances[static_cast<std::size_t>(i) - 1] <= limit) kept.Append(run._Region.GetNumbers()[i]);
@@ -73,7 +77,7 @@ void DropStrays(ExpansionRun& run) {
 }
 
 void EstimateTolerances(ExpansionRun& run) {
-  run._EstimateTol = std::max(GetLargestVertexDistance(run), 0.001);
+  run._EstimateTol = std::max(GetLargestVertexDistance(run), GetRounding(run));
   run._EstimateTolCenters = GetLargestCentreDistance(run);
 }
 

@@ -13,9 +13,10 @@
 //   Expansion patch;
 //   if (ExpandPatch(surface, VRKPolyGeometricForm::Cylinder, seed, {}, patch) == 0) use(patch.form);
 //
-// Lengths are millimetres. Planes are found by the plane finder, not here.
+// Lengths are in the unit of the mesh; limits follow its size. Planes are found by the plane finder, not
+// here.
 struct ExpansionSettings {
-  // Values that the form must have; a null axis and a radius of at most 0.001 are free. They belong to the
+  // Values that the form must have; a null axis and a radius of 0 are free. They belong to the
   // requested form: the radius of a cylinder or a sphere, the two radii of a cone, the minor and the major
   // radius of a torus. A fillet takes none.
   VRKMathVector axis;

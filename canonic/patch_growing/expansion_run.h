@@ -48,6 +48,7 @@ struct ExpansionRun {
   const VRKIPolyMesh& _Mesh;
   const VRKPolyGeoUtil _GeoUtil;
   const ExpansionSettings _Settings;
+  const double _ModelDiagonal;  // diagonal of the mesh's box
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 
@@ -107,6 +108,9 @@ double GetSimilarity(double a, double b);
 inline bool HasSimilarSize(double a, double b) {
   return GetSimilarity(a, b) >= 5;
 }
+inline bool HasEqualArea(double a, double b) {  // as facets of one form have
+  return GetSimilarity(a, b) >= 18;
+}
 // How well the second triangle goes on from the first, from 0 to 20; the reference angle, in degrees, is by
 // how much neighbours turn here.
 double CompareTriangles(ExpansionRun& run, int triangle1, int triangle2, double referenceAngle);
@@ -138,6 +142,7 @@ std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCol
 VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst = false);
 VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
 double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& triangles);
+double ScaleLimit(const ExpansionRun& run, double limit);  // to the region and its mesh
 
 // So many triangles show a form; more would only cost time, and the expansion finds them anyway.
 inline constexpr int kLargestStart = 3000;
@@ -169,6 +174,13 @@ std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKR
 std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles);
 double GetLargestVertexDistance(const ExpansionRun& run);
 double GetLargestCentreDistance(const ExpansionRun& run);
+// A little beyond a tolerance still counts: a tenth of it, or what rounding may add.
+inline bool IsWithin(double distance, double tolerance, double rounding) {
+  return distance <= std::max(1.1 * tolerance, tolerance + rounding);
+}
+inline double GetRounding(const ExpansionRun& run) {
+  return ScaleLimit(run, 0.001);
+}
 // The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
 // On a scan all of the former.
 NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance);

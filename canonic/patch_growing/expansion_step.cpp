@@ -7,7 +7,11 @@ namespace {
 class ExpansionStep {
  public:
   ExpansionStep(ExpansionRun& run, bool byDistance)
-      : m_Run(run), m_Region(run._Region), m_Ruler(run._Form), m_ByDistance(byDistance) {
+      : m_Run(run),
+        m_Region(run._Region),
+        m_Ruler(run._Form),
+        m_ByDistance(byDistance),
+        m_Rounding(GetRounding(run)) {
     const SizeSums sums = AddUp(run, m_Region.GetNumbers());
     m_Area = sums.area;
     m_MeanArea = sums.area / m_Region.GetSize();
@@ -66,9 +70,8 @@ class ExpansionStep {
     if (m_Run._MarkedTriangles.Contains(triangle)) return true;
     const FlatRegion& flat = GetFlatRegion(m_Run, triangle);
     if (flat.nbBorders < 2) {
-      constexpr double kEqualAreas = 0.01;
       const Outside& outside = GetOutside(flat, triangle);
-      if (outside.count <= 1 || std::abs(outside.area - m_Area) <= kEqualAreas || outside.area <= m_Area / 5)
+      if (outside.count <= 1 || HasEqualArea(outside.area, m_Area) || outside.area <= m_Area / 5)
         return false;
     }
     for (const int t : flat.triangles)
@@ -101,23 +104,19 @@ class ExpansionStep {
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     double largest = 0;
-    bool areCornersNear = true;
-    for (const VRKMathPoint& corner : corners) {
-      double distance = 0;
-      areCornersNear = areCornersNear && m_Ruler.IsNear(corner, m_Run._EstimateTol, distance);
-      largest = std::max(largest, distance);
-    }
+    for (const VRKMathPoint& corner : corners) largest = std::max(largest, m_Ruler.GetDistance(corner));
     if (!IsWithinRadii(corners)) return false;
     if (m_Run.IsOfScan()) return largest <= m_Run._DigitTol && FitsItsSurroundings(triangle);
 
-    double centreDistance = 0;
-    const bool isCentreNear = m_Ruler.IsNear(centre, m_Run._EstimateTolCenters, centreDistance);
+    const double centreDistance = m_Ruler.GetDistance(centre);
+    const bool isCentreNear = IsWithin(centreDistance, m_Run._EstimateTolCenters, m_Rounding);
     if (!m_ByDistance && largest > m_Run._PropagationTol1 && centreDistance > m_Run._PropagationTol2)
       return false;
     // The middles of the large triangles at a trimmed border lie deeper under the surface than those of the
     // regular ones inside. They belong to it when they run along it.
     constexpr double kAlong = 30;  // degrees
-    if (!areCornersNear || !(isCentreNear || RunsAlong(triangle, kAlong))) return false;
+    if (!IsWithin(largest, m_Run._EstimateTol, m_Rounding) || !(isCentreNear || RunsAlong(triangle, kAlong)))
+      return false;
     if (m_ByDistance) return true;
     if (!RunsAlong(triangle, 10) && 2 * GetCircumFactor(m_Run, triangle) < m_SmallestCircumFactor)
       return false;
@@ -168,6 +167,7 @@ class ExpansionStep {
   NumberSet& m_Region;
   const FormRuler m_Ruler;
   const bool m_ByDistance;
+  const double m_Rounding;
   double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;
   double m_SmallestCircumFactor = VRKMathInfinite;
   VRKMapOfIntToInt m_PlaceOfOutside;  // by number of the flat region

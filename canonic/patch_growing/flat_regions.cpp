@@ -1,14 +1,16 @@
 #include "kernels/form_distances.h"
 #include "patch_growing/expansion_run.h"
+#include "recognition/scale_limit.h"
 
 namespace {
 
-bool IsNearPlane(const ExpansionRun& run, int triangle, const VRKMathPoint& origin,
-                 const VRKMathVector& normal) {
-  constexpr double kNear = 0.01;
+bool IsInPlaneOf(ExpansionRun& run, int triangle, int reference) {
+  const TriangleShape shape = GetShape(run, reference);
+  const VRKMathPoint origin = VRKFacetCentroid(run._Mesh.GetTrianglePositions(reference));
+  const double near = ScaleLimit(shape.size, run._ModelDiagonal, 0.01);
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
   return std::all_of(p.begin(), p.end(),
-                     [&](const VRKMathPoint& q) { return DistanceToPlane(q, origin, normal) < kNear; });
+                     [&](const VRKMathPoint& q) { return DistanceToPlane(q, origin, shape.normal) < near; });
 }
 
 // Slivers have no reliable normal: they are measured against the plane of the largest triangle so far.
@@ -27,10 +29,7 @@ VRKRawCollint GrowInPlane(ExpansionRun& run, int seed) {
       const TriangleShape shape = GetShape(run, t);
       const double angle = shape.normal.AngleTo(normal);
       const bool isSliver = shape.smallestAngle < kSliver && (angle < 1 || shape.normal == VRKMathVector{});
-      if (isSliver ? !IsNearPlane(run, t, VRKFacetCentroid(run._Mesh.GetTrianglePositions(largest)),
-                                  GetShape(run, largest).normal)
-                   : !(angle < kFlat))
-        continue;
+      if (isSliver ? !IsInPlaneOf(run, t, largest) : !(angle < kFlat)) continue;
       triangles.Append(t);
       if (shape.area > largestArea) {
         largestArea = shape.area;

@@ -106,19 +106,19 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
   };
   std::vector<Far> candidates;
   double largestInside = 0;
+  const double rounding = GetRounding(run);
   for (const int triangle : run._Region) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
     const double distance = ruler.GetDistance(VRKFacetCentroid(corners));
     const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      double ignored = 0;
-      return ruler.IsNear(corner, vertexTolerance, ignored);
+      return IsWithin(ruler.GetDistance(corner), vertexTolerance, rounding);
     });
     if (isNear)
       largestInside = std::max(largestInside, distance);
     else
       candidates.push_back({triangle, distance});
   }
-  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, 0.01);
+  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, ScaleLimit(run, 0.01));
   NumberSet far;
   for (const Far& candidate : candidates)
     if (candidate.distance >= bound) far.Add(candidate.triangle);

@@ -35,11 +35,18 @@ Recogniser::Switches GetSwitches(int type) {
   return switches;
 }
 
+// A large face is no plane just because its radius is beyond the recogniser's usual bound.
+void SetUp(Recogniser& recogniser, const VRKIPolyMesh& face) {
+  constexpr double kUsualBound = 500, kLargestRadius = 5;  // length; times the face's extent
+  recogniser.SetFiltreAlignPts(true);
+  recogniser.SetMaxRadius(std::max(kUsualBound, kLargestRadius * face.GetBoundingBox().GetDiagonal()));
+}
+
 bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return false;
   Recogniser recogniser(*face);
-  recogniser.SetFiltreAlignPts(true);
+  SetUp(recogniser, *face);
   recogniser.SetDetectOption(GetSwitches(run._Type));
   Form form;
   if (recogniser.Run() != 0) return false;
@@ -114,7 +121,7 @@ class RecognitionLoop {
     const auto face = VRKPolyMeshCopyOper().Run(m_Run._Mesh, m_Run._Region.GetNumbers());
     if (!face) return E_FAIL;
     Recogniser recogniser(*face);
-    recogniser.SetFiltreAlignPts(true);
+    SetUp(recogniser, *face);
     if (isForced || m_Run.IsOfScan() || m_Run.HasConstraint())
       recogniser.ForceDetection(GetForcedKind(m_Run._Type));
     else
@@ -164,7 +171,7 @@ class RecognitionLoop {
       constexpr double kEnoughWithin = 75;  // percent; a forced detection always gives a form
       return MeasureForm(m_Run._Form, points, m_Run._DigitTol).within >= kEnoughWithin;
     }
-    const double tolerance = std::max(GetLargestRadius(m_Run._Form) / 100, 0.05);
+    const double tolerance = std::max(GetLargestRadius(m_Run._Form) / 100, ScaleLimit(m_Run, 0.05));
     const FormMeasure measure = MeasureForm(m_Run._Form, points, tolerance);
     if (!(measure.largest > 2 * tolerance && measure.within < 25)) return true;
     VRKHVMOutput::GetOut() << " On a trouve une canonique mais la distance est trop grande \n";
@@ -187,8 +194,8 @@ class RecognitionLoop {
       m_IsRegrown = true;
       return true;
     }
-    const NumberSet far =
-        GetTrianglesFarFromForm(m_Run, std::max(GetSmallestRadius(m_Run._Form) / 100, 0.05));
+    const NumberSet far = GetTrianglesFarFromForm(
+        m_Run, std::max(GetSmallestRadius(m_Run._Form) / 100, ScaleLimit(m_Run, 0.05)));
     if (far.IsEmpty()) return false;
     m_Run._Region = NumberSet(Without(m_Run._Region.GetNumbers(), far));
     if (m_Run._Region.GetSize() <= kTooFew) {
@@ -237,7 +244,7 @@ std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return std::nullopt;
   Recogniser recogniser(*face);
-  recogniser.SetFiltreAlignPts(true);
+  SetUp(recogniser, *face);
   recogniser.ForceDetection(GetForcedKind(options.type));
   if (!options.usesBorders) recogniser.SetDisableInitSolut();
   if (run.IsOfScan()) SetUpForScan(run, recogniser, face->GetNbTriangles());

@@ -2,6 +2,7 @@
 #include "mesh_tools/components.h"
 #include "mesh_tools/holes.h"
 #include "patch_growing/expansion_run.h"
+#include "recognition/scale_limit.h"
 
 bool IsOnBorder(const ExpansionRun& run, const NumberSet& region, int triangle) {
   const std::array<int, 3> neighbours = run._Mesh.GetTriangleNeighbors(triangle);
@@ -72,4 +73,8 @@ double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& t
   for (const int t : triangles)
     for (const VRKMathPoint& p : run._Mesh.GetTrianglePositions(t)) box.AddInside(p);
   return box.GetDiagonal();
+}
+
+double ScaleLimit(const ExpansionRun& run, double limit) {
+  return ScaleLimit(GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers()), run._ModelDiagonal, limit);
 }

@@ -210,7 +210,7 @@ bool IsCurved(const ExpansionRun& run) {
 
 void ReportTolerance(const ExpansionRun& run) {
   VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
-                         << std::max(GetLargestVertexDistance(run), 0.001)
+                         << std::max(GetLargestVertexDistance(run), GetRounding(run))
                          << "     _DigitTol =  " << run._DigitTol << "\n";
 }
 

@@ -112,8 +112,7 @@ bool IsForeignFlat(const FlatRegion& flat, const Growth& growth, FlatRule rule) 
     if (growth.region.Contains(t)) return false;
   const double flatMean = flat.area / flat.triangles.Size(), mean = growth.GetMeanArea();
   if (rule == FlatRule::ByMeanArea) return 2 * mean < flatMean;
-  constexpr double kEqualAreas = 0.01;
-  return std::abs(flat.area - growth.area) > kEqualAreas && std::abs(2 * mean - flatMean) > kEqualAreas &&
+  return !HasEqualArea(flat.area, growth.area) && !HasEqualArea(2 * mean, flatMean) &&
          (growth.area < flat.area || 2 * mean < flatMean);
 }
 

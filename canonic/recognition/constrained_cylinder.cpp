@@ -48,7 +48,7 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol
                                                                      double iRadius,
                                                                      const VRKMathPoint* iInitCenter) {
   FaceRecognition& state = *_State;
-  const bool hasAxis = IsImposed(ioAxis), hasRadius = iRadius > 0.001;
+  const bool hasAxis = IsImposed(ioAxis), hasRadius = iRadius > 0;
   if (!hasAxis && !hasRadius) return 1;
   if (!InitDataForConstraintes(state)) {
     ReportNoCylinder(state);

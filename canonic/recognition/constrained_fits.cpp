@@ -83,7 +83,7 @@ int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
 
 int Recogniser::Run_FixedConstraintsForSphere(double iTol, double iRadius, const VRKMathPoint*) {
   FaceRecognition& state = *_State;
-  if (!(iRadius >= 0.001) || !InitDataForConstraintes(state)) return 1;
+  if (!(iRadius > 0) || !InitDataForConstraintes(state)) return 1;
   state._FixedConstraintForm = true;
   // A shallow cap fits on both sides of its points.
   const FitPoints& points = *state._FitPoints;

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_tree.h"
 #include "patch_growing/cylinder_finder.h"
 #include "support/shapes.h"
 
@@ -96,6 +97,34 @@ TEST(DetectPatch, FindsAPipeByItsStrips) {
     double radius = 0;
     ASSERT_TRUE(found.form.GetCylinderParameters(centre, axis, radius));
     EXPECT_NEAR(radius, 10, 0.05);
+  }
+}
+
+// A turned part in millimetres, in other units, and beside a part of a large machine.
+TEST(DetectPatch, FindsTheSameFacesInEveryUnit) {
+  const Shape part = support::TurnedPart();
+  Shape machine = part;
+  machine.points.insert(machine.points.end(), {{1e5, 0, 0}, {1e5, 1, 0}, {1e5, 0, 1}});
+  const int last = static_cast<int>(machine.points.size());
+  machine.triangles.push_back({last - 2, last - 1, last});
+  const auto original = support::MakeMesh(part);
+  const VRKPolyTriangleTree tree(*original);
+  const std::vector<std::pair<int, VRKMathPoint>> clicks{{Form::Plane, {25, 1, 12}},
+                                                         {Form::Cylinder, {15, 1, 30}},
+                                                         {Form::Cone, {12, 1, 45}},
+                                                         {Form::Sphere, {10, 1, 63}},
+                                                         {Form::Torus, {16.5, 1, 13.5}}};
+  for (const auto& [type, point] : clicks) {
+    const int seed = tree.GetClosest(point).triangle;
+    VRKPolyDetectPatch detection;
+    const Clicked expected = Click(detection, type, seed, *original);
+    ASSERT_EQ(expected.status, S_OK) << type;
+    EXPECT_EQ(Click(detection, type, seed, *support::MakeMesh(machine)).triangles, expected.triangles)
+        << type;
+    for (const double scale : {1e-4, 0.001, 0.0254, 1000.0, 1e5})
+      EXPECT_EQ(Click(detection, type, seed, *support::MakeMesh(support::Scaled(part, scale))).triangles,
+                expected.triangles)
+          << type << ' ' << scale;
   }
 }
 
