@@ -170,7 +170,6 @@ bool InitConeWithConstraints(ExpansionRun& run) {
   if (!sphere || axis == VRKMathVector{}) return true;
   WidenAcross(run, axis, sphere->centre);
   if (!RecognizeCone(run, true) || !run._Form.IsCone()) return true;
-  run._FixedAxis = FindAxis(run);
-  CollectTrianglesInSlab(run, run._FixedAxis);
+  CollectTrianglesInSlab(run, FindAxis(run));
   return true;
 }

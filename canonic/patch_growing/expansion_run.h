@@ -52,8 +52,7 @@ struct ExpansionRun {
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 
-  // Imposed values, zero where free. The start of a cone on a scan replaces the axis by the one that it
-  // finds.
+  // Imposed values, zero where free.
   VRKMathVector _FixedAxis;
   double _FixedRadius1 = 0, _FixedRadius2 = 0;
   bool HasConstraint() const {
@@ -222,6 +221,9 @@ int ExpandOnScan(ExpansionRun& run);
 // end.
 void ExpandStep(ExpansionRun& run, bool byDistance);
 void RemovePlanarFacets(ExpansionRun& run);
+// Of a scan: the form runs through the triangles round the seed. The region holds the seed in any case, and
+// may reach a neighbouring face from there.
+bool FitsRoundSeed(ExpansionRun& run);
 
 inline void ReportCPU(const char* label, const VRKechTimer& timer) {
   VRKHVMOutput::GetOut() << label << timer.GetCPU() / 1000.0 << "\n\n";

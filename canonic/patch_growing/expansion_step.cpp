@@ -39,6 +39,26 @@ class ExpansionStep {
     }
   }
 
+  // On a scan a single triangle says little: the noise hides where a tangent face leaves the form. It cancels
+  // out in the mean over the triangles around.
+  bool FitsItsSurroundings(int triangle) {
+    constexpr double kShare = 0.4;  // of the tolerance
+    const FaceView& view = GetFaceView(m_Run, triangle);
+    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
+    // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
+    constexpr double kSure = 3;  // standard deviations
+    const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
+    const double along =
+        kSure * noise + view.meanSize / GetSmallestRadius(m_Run._Form) / 2 * VRKRadianToDegree;
+    const double turn = FoldedAngle(view.normal, m_Ruler.GetNormal(centre));
+    if (!m_Run._IsFormSettled) return turn < 30;
+    if (turn > along) return false;
+    double sum = 0;
+    for (const int t : view.triangles)
+      for (const int vertex : m_Run._Mesh.GetTriangle(t)) sum += GetHeight(vertex);
+    return std::abs(sum) <= kShare * m_Run._DigitTol * 3 * view.triangles.Size();
+  }
+
  private:
   // What of a flat region lies outside the patch.
   struct Outside {
@@ -125,26 +145,6 @@ class ExpansionStep {
     return true;
   }
 
-  // On a scan a single triangle says little: the noise hides where a tangent face leaves the form. It cancels
-  // out in the mean over the triangles around.
-  bool FitsItsSurroundings(int triangle) {
-    constexpr double kShare = 0.4;  // of the tolerance
-    const FaceView& view = GetFaceView(m_Run, triangle);
-    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
-    // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
-    constexpr double kSure = 3;  // standard deviations
-    const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
-    const double along =
-        kSure * noise + view.meanSize / GetSmallestRadius(m_Run._Form) / 2 * VRKRadianToDegree;
-    const double turn = FoldedAngle(view.normal, m_Ruler.GetNormal(centre));
-    if (!m_Run._IsFormSettled) return turn < 30;
-    if (turn > along) return false;
-    double sum = 0;
-    for (const int t : view.triangles)
-      for (const int vertex : m_Run._Mesh.GetTriangle(t)) sum += GetHeight(vertex);
-    return std::abs(sum) <= kShare * m_Run._DigitTol * 3 * view.triangles.Size();
-  }
-
   // Every vertex is asked for by many triangles.
   double GetHeight(int vertex) {
     double& height = m_HeightOfVertex[static_cast<std::size_t>(vertex)];
@@ -210,4 +210,8 @@ void RemovePlanarFacets(ExpansionRun& run) {
 void ExpandStep(ExpansionRun& run, bool byDistance) {
   ExpansionStep(run, byDistance).Run();
   if (byDistance && !run.IsOfScan()) RemovePlanarFacets(run);
+}
+
+bool FitsRoundSeed(ExpansionRun& run) {
+  return ExpansionStep(run, false).FitsItsSurroundings(run._SeedTriangle);
 }

@@ -1,3 +1,5 @@
+#include <functional>
+
 #include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
@@ -195,17 +197,24 @@ bool FindScanStart(ExpansionRun& run) {
   }
 }
 
-// Curved by more than the noise: else any large enough cylinder would explain it.
+// Curved by more than the noise: else any large enough cylinder would explain it. A small face may bend by
+// less; there the form has to follow the vertices clearly better than a plane does.
 bool IsCurved(const ExpansionRun& run) {
+  constexpr std::size_t kFewest = 12;  // vertices, through which no form goes by chance
+  constexpr double kClearly = 2;       // times, in the mean distance
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto frame = InertialFrame_P(points);
-  double low = 0, high = 0;
+  const FormRuler ruler(run._Form);
+  double low = 0, high = 0, ofPlane = 0, ofForm = 0;
   for (const VRKMathPoint& p : points) {
     const double height = Dot(p - frame->centroid, frame->axes[2]);
     low = std::min(low, height);
     high = std::max(high, height);
+    ofPlane += height * height;
+    ofForm += std::pow(ruler.GetDistance(p), 2);
   }
-  return high - low > 3 * run._DigitTol;
+  return high - low > 3 * run._DigitTol ||
+         (points.size() >= kFewest && ofPlane > kClearly * kClearly * ofForm);
 }
 
 void ReportTolerance(const ExpansionRun& run) {
@@ -225,7 +234,20 @@ int GrowFromStart(ExpansionRun& run) {
   SmoothBorder(run);
   FillSmallHoles(run);
   if (run._Settings.cleanResult) CleanResult(run);
-  return run._Region.Contains(run._SeedTriangle) && IsCurved(run) ? 0 : 1;
+  return run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsCurved(run) ? 0 : 1;
+}
+
+// What is reached from the seed over triangles that look its way, as their surroundings show them: round the
+// middle of a narrow face the nearest triangles would soon be those of its neighbours.
+VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
+  const VRKMathVector normal = GetFaceView(run, run._SeedTriangle).normal;
+  NumberSet face;
+  face.Add(run._SeedTriangle);
+  for (int place = 1; place <= face.GetSize() && face.GetSize() < kLargestStart; ++place)
+    for (const int t : run._Mesh.GetTriangleNeighbors(face.GetNumbers()[place]))
+      if (t != 0 && !run.IsDeactivated(t) && GetFaceView(run, t).normal.AngleTo(normal) < largestTurn)
+        face.Add(t);
+  return face.GetNumbers();
 }
 
 // The patch without the imposed values: they are too strict for first regions that reach beyond the face.
@@ -235,6 +257,23 @@ VRKRawCollint GrowFreely(const ExpansionRun& run) {
   settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
   ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
   return ExpandOnScan(free) == 0 ? free._Region.GetNumbers() : VRKRawCollint();
+}
+
+NumberSet FindGeneralStart(ExpansionRun& run) {
+  run._Region = {};
+  return NumberSet(FindStart(run));
+}
+
+// In the order in which they are to be tried.
+std::vector<std::function<NumberSet()>> GetFurtherStarts(ExpansionRun& run, bool hasOwnStart) {
+  std::vector<std::function<NumberSet()>> starts;
+  if (hasOwnStart) starts.push_back([&run] { return FindGeneralStart(run); });
+  for (const int count : {60, 250, 1000, 4000})
+    starts.push_back([&run, count] { return NumberSet(GrowRound(run, run._SeedTriangle, count)); });
+  for (const double degrees : {10, 20, 30})
+    starts.push_back([&run, degrees] { return NumberSet(GrowFaceOfSeed(run, degrees)); });
+  if (run.HasConstraint()) starts.push_back([&run] { return NumberSet(GrowFreely(run)); });
+  return starts;
 }
 
 }  // namespace
@@ -253,24 +292,14 @@ int ExpandOnScan(ExpansionRun& run) {
     nbGrown += run._Region.GetSize();
     return status;
   };
-  const auto growFromGeneralStart = [&] {
-    run._Region = {};
-    run._Region = NumberSet(FindStart(run));
-    return grow();
-  };
-  const auto isEnough = [&] { return best.triangles.Size() >= kCertain || nbGrown > kEnoughWork; };
 
   const bool hasOwnStart = FindScanStart(run) && run._Region.GetSize() >= kFewest;
-  const int status = hasOwnStart ? grow() : growFromGeneralStart();
-  if (hasOwnStart && !isEnough()) growFromGeneralStart();
+  if (!hasOwnStart) run._Region = FindGeneralStart(run);
+  const int status = grow();
   // Where the noise hides the form, another first region may show it.
-  for (const int count : {60, 250, 1000, 4000}) {
-    if (isEnough()) break;
-    run._Region = NumberSet(GrowRound(run, run._SeedTriangle, count));
-    grow();
-  }
-  if (run.HasConstraint() && !isEnough()) {
-    run._Region = NumberSet(GrowFreely(run));
+  for (const auto& findStart : GetFurtherStarts(run, hasOwnStart)) {
+    if (best.triangles.Size() >= kCertain || nbGrown > kEnoughWork) break;
+    run._Region = findStart();
     grow();
   }
   ReportCPU(" CPU Propagation par distance = ", timer);

@@ -73,14 +73,13 @@ void DropLeaningTriangles(ExpansionRun& run, int nbBefore, const VRKMathVector& 
   run._Region = kept;
 }
 
-// False when the sphere explains less than three quarters of the vertices; it then stays as it was.
-bool RefitSphere(ExpansionRun& run, double& largestDistance) {
-  constexpr double kEnough = 75;  // percent
+// False when the sphere explains less than that percentage of the vertices; it then stays as it was.
+bool RefitSphere(ExpansionRun& run, double leastWithin, double& largestDistance) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto sphere = FitSphere(FitPoints(points), GetSphere(run));
   if (!sphere) return false;
   const FormMeasure measure = MeasureForm(MakeForm(*sphere), points, run._DigitTol);
-  if (measure.within < kEnough) return false;
+  if (measure.within < leastWithin) return false;
   run._Form = MakeForm(*sphere);
   largestDistance = measure.largest;
   return true;
@@ -88,6 +87,7 @@ bool RefitSphere(ExpansionRun& run, double& largestDistance) {
 
 void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
   constexpr int kMostPasses = 999;
+  constexpr double kEnough = 75;  // percent
   const bool isBounded = keepsDirection && (run._Type == Form::Cylinder || run._Type == Form::Cone);
   VRKMathVector mean = GetMeanVertexNormal(run);
   bool isRefitted = true;
@@ -99,7 +99,7 @@ void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
       mean = GetMeanVertexNormal(run);
     }
     if (run._Region.GetSize() == size || run._Region.GetSize() > kLargestStart) return;
-    isRefitted = isRefitted && RefitSphere(run, start.largestDistance);
+    isRefitted = isRefitted && RefitSphere(run, kEnough, start.largestDistance);
   }
 }
 
@@ -138,7 +138,7 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
 
   run._Form = MakeForm(start.sphere);
   if (options.expandsFirst) ExpandStep(run, false);
-  RefitSphere(run, start.largestDistance);
+  RefitSphere(run, 0, start.largestDistance);
   GrowSphere(run, start, options.keepsDirection);
   start.sphere = GetSphere(run);
   if (run._Type == Form::Torus && seed == run._SeedTriangle) EstimateRingsOfTube(run);

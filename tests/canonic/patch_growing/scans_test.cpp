@@ -192,6 +192,105 @@ TEST(ScanRuns, FindFacesByTheirOwnValues) {
   EXPECT_EQ(triangles.Size(), bend->GetNbTriangles());
 }
 
+// A chamfer at the foot of a disk, so many triangles wide and at an angle to the ground.
+struct Chamfer {
+  double outer, width, slope;
+  double GetInner() const { return outer - width * std::cos(slope / VRKRadianToDegree); }
+  double GetHeight() const { return width * std::sin(slope / VRKRadianToDegree); }
+};
+support::Shape MakeDisk(const Chamfer& chamfer) {
+  std::vector<VRKMathPoint2D> profile;
+  const auto addLine = [&](const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
+    const auto count = std::lround(std::hypot(b.x - a.x, b.y - a.y));
+    for (int i = 0; i < count; ++i) profile.push_back(a + i / static_cast<double>(count) * (b - a));
+  };
+  const VRKMathPoint2D inner{chamfer.GetInner(), 0}, outer{chamfer.outer, chamfer.GetHeight()};
+  const VRKMathPoint2D top{outer.x, outer.y + 12};
+  addLine({0, 0}, inner);
+  addLine(inner, outer);
+  addLine(outer, top);
+  profile.push_back(top);
+  return support::Revolved(profile, false, static_cast<int>(std::lround(support::kFullTurn * outer.x)));
+}
+
+TEST(ScanRuns, FindNarrowAndShallowChamfers) {
+  struct Case {
+    const char* name;
+    Chamfer chamfer;
+    bool hasAxis, hasRadii;
+    double least;  // imposed radii cut off the rows of triangles at both ends
+  };
+  for (const auto& [name, chamfer, hasAxis, hasRadii, least] :
+       {Case{"five triangles wide", {30, 5, 30}, false, false, 0.9},
+        Case{"by its radii", {30, 8, 30}, false, true, 0.7},
+        Case{"hardly off the ground, by its axis and radii", {30, 12, 15}, true, true, 0.8}}) {
+    SCOPED_TRACE(name);
+    const support::Shape disk = MakeDisk(chamfer);
+    const auto exact = support::MakeMesh(disk), mesh = support::MakeMesh(support::WithNoise(disk, 0.1, 7));
+    const auto getHeight = [&](int t) { return VRKFacetCentroid(exact->GetTrianglePositions(t)).z; };
+    const auto isOfChamfer = [&](int t) {
+      return getHeight(t) > 0.01 && getHeight(t) < chamfer.GetHeight() - 0.01;
+    };
+    int seed = 0, nbOfChamfer = 0;
+    for (const int t : exact->GetTriangleIterator()) {
+      nbOfChamfer += isOfChamfer(t);
+      if (std::abs(getHeight(t) - chamfer.GetHeight() / 2) < 0.3) seed = t;
+    }
+    VRKPolyDetectPatch detection;
+    detection.SetToleranceDigit(0.3);
+    detection.FixedConstraintsForCone(hasAxis ? VRKMathVector{0, 0, 1} : VRKMathVector{},
+                                      hasRadii ? chamfer.GetInner() : 0, hasRadii ? chamfer.outer : 0);
+    VRKRawCollint triangles;
+    Form form;
+    ASSERT_EQ(detection.RunDigit(Form::Cone, seed, *mesh, triangles, form), S_OK);
+    const auto nbRight = std::count_if(triangles.begin(), triangles.end(), isOfChamfer);
+    EXPECT_GT(nbRight, least * nbOfChamfer);
+    EXPECT_LT(triangles.Size() - nbRight, 0.02 * nbOfChamfer);
+  }
+}
+
+// Drafts to both sides of a parting line: a growth that reaches over it finds the larger one.
+TEST(ScanRuns, GiveTheConeThatHoldsTheClick) {
+  constexpr int kLower = 9, kHeight = 24, kAround = 76;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= kHeight; ++i)
+    profile.push_back({12 - std::tan(5 / VRKRadianToDegree) * std::abs(i - kLower), static_cast<double>(i)});
+  const support::Shape barrel = support::Revolved(profile, false, kAround);
+  const auto exact = support::MakeMesh(barrel), mesh = support::MakeMesh(support::WithNoise(barrel, 0.15, 7));
+  const auto getHeight = [&](int t) { return VRKFacetCentroid(exact->GetTrianglePositions(t)).z; };
+  int seed = 0;
+  for (const int t : exact->GetTriangleIterator())
+    if (std::abs(getHeight(t) - kLower / 2.0) < 0.5) seed = t;
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.45);
+  VRKRawCollint triangles;
+  Form form;
+  ASSERT_EQ(detection.RunDigit(Form::Cone, seed, *mesh, triangles, form), S_OK);
+  constexpr int kNbOfLower = 2 * kLower * kAround;
+  const auto nbRight =
+      std::count_if(triangles.begin(), triangles.end(), [&](int t) { return getHeight(t) < kLower; });
+  EXPECT_GT(nbRight, 0.9 * kNbOfLower);
+  EXPECT_LT(triangles.Size() - nbRight, 0.05 * kNbOfLower);
+}
+
+// It rises by less than three tolerances, but a plane leaves it clearly.
+TEST(ScanRuns, FindAShallowArch) {
+  const support::Shape arch = support::Tube(30, 20, 20, 36, 0.37);
+  const auto mesh = support::MakeMesh(support::WithNoise(arch, 0.08, 7));
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.24);
+  VRKRawCollint triangles;
+  Form form;
+  ASSERT_EQ(detection.RunDigit(Form::Cylinder, mesh->GetNbTriangles() / 2 + 20, *mesh, triangles, form),
+            S_OK);
+  EXPECT_GT(triangles.Size(), 0.95 * mesh->GetNbTriangles());
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(radius, 30, 3);
+}
+
 TEST(ScanRuns, PutImposedPlanesThroughTheMiddleOfTheNoise) {
   const auto sheet = support::MakeMesh(support::WithNoise(support::Patch(40, 40, 40, 40), 0.02, 3));
   VRKPolyDetectPatch detection;
