@@ -20,51 +20,72 @@ VRKRawCollint BuildSeedDisk(ExpansionRun& run, int start) {
   return disk.GetNumbers();
 }
 
-// Whether the border passes free sides and deactivated ones in turn, twice, and opposite ones are about as
-// long.
-bool IsInStrip(const ExpansionRun& run, const VRKRawCollint& disk) {
-  const std::vector<BorderLoop> loops = GetBorderLoops(run._Mesh, disk);
-  if (loops.empty()) return false;
-  const BorderLoop& border = *std::max_element(loops.begin(), loops.end(), [](const auto& a, const auto& b) {
-    return a.vertices.Size() < b.vertices.Size();
-  });
-  enum Side { AtMeshBorder, Deactivated, Free };
-  struct Part {
-    Side side;
-    int nbVertices;
-  };
-  std::vector<Part> parts;
-  for (int i = 1; i < border.vertices.Size(); ++i) {
-    const auto [a, b] = run._Mesh.GetEdgeTrianglePair(border.vertices[i], border.vertices[i + 1]);
+VRKRawCollint GetLongest(std::span<const BorderLoop> loops) {
+  VRKRawCollint longest;
+  for (const BorderLoop& loop : loops)
+    if (loop.vertices.Size() > longest.Size()) longest = loop.vertices;
+  return longest;
+}
+
+// The outer border. A ragged one touches itself and falls into several loops: the disk then takes in what
+// lies round the vertices of the longest.
+VRKRawCollint CloseBorder(const ExpansionRun& run, NumberSet& disk) {
+  const std::vector<BorderLoop> loops = GetBorderLoops(run._Mesh, disk.GetNumbers());
+  if (loops.size() < 2) return GetLongest(loops);
+  for (const int vertex : GetLongest(loops))
+    for (const int t : run._Mesh.GetFacetNeighborsOfVertex(vertex))
+      if (!run.IsDeactivated(t)) disk.Add(t);
+  return GetLongest(GetBorderLoops(run._Mesh, disk.GetNumbers()));
+}
+
+enum Side { AtMeshBorder, Deactivated, Free };
+struct BorderPart {
+  Side side;
+  int nbVertices;
+};
+
+// What lies beyond a closed border, in turn.
+std::vector<BorderPart> DivideBorder(const ExpansionRun& run, const VRKRawCollint& border) {
+  std::vector<BorderPart> parts;
+  for (int i = 1; i < border.Size(); ++i) {
+    const auto [a, b] = run._Mesh.GetEdgeTrianglePair(border[i], border[i + 1]);
     const Side side = a == 0 || b == 0                               ? AtMeshBorder
                       : run.IsDeactivated(a) || run.IsDeactivated(b) ? Deactivated
                                                                      : Free;
     if (parts.empty() || parts.back().side != side) parts.push_back({side, 1});
     ++parts.back().nbVertices;
   }
-  // The loop is closed: its first part may be the end of the last one.
+  // The first part may be the end of the last one.
   if (parts.size() > 1 && parts.front().side == parts.back().side) {
     parts.front().nbVertices += parts.back().nbVertices - 1;
     parts.pop_back();
   }
-  const auto firstFree =
-      std::find_if(parts.begin(), parts.end(), [](const Part& part) { return part.side == Free; });
-  if (parts.size() < 4 || firstFree == parts.end()) {
-    const bool touches =
-        std::any_of(parts.begin(), parts.end(), [](const Part& p) { return p.side == Deactivated; });
-    VRKHVMOutput::GetOut() << "  ------------------ Cas " << (touches ? 3 : 2)
+  return parts;
+}
+
+// Whether the border passes free sides and deactivated ones in turn, twice, and opposite ones are about as
+// long. Else says why not.
+bool IsInStrip(std::vector<BorderPart> parts) {
+  const auto refuse = [](int why) {
+    VRKHVMOutput::GetOut() << "  ------------------ Cas " << why
                            << " : On n'a pas trouve de triangles desactives !!!!!!!!!! \n";
     return false;
-  }
-  std::rotate(parts.begin(), firstFree, parts.end());
-  const auto areAlike = [](int a, int b) { return std::max(a, b) < 3 * std::min(a, b); };
-  if (parts[1].side == Deactivated && parts[2].side == Free && parts[3].side == Deactivated &&
-      areAlike(parts[0].nbVertices, parts[2].nbVertices) &&
-      areAlike(parts[1].nbVertices, parts[3].nbVertices))
-    return true;
-  VRKHVMOutput::GetOut()
-      << "  ------------------ Cas 4 : On n'a pas trouve de triangles desactives !!!!!!!!!! \n";
-  return false;
+  };
+  if (std::none_of(parts.begin(), parts.end(), [](const auto& part) { return part.side == Deactivated; }))
+    return refuse(2);
+  // From the last free part on that follows a deactivated one.
+  std::size_t start = parts.size();
+  for (std::size_t i = 0; i < parts.size(); ++i)
+    if (parts[i].side == Free && parts[(i + parts.size() - 1) % parts.size()].side == Deactivated) start = i;
+  if (parts.size() < 4 || start == parts.size()) return refuse(3);
+  std::rotate(parts.begin(), parts.begin() + static_cast<std::ptrdiff_t>(start), parts.end());
+  const auto areAlike = [&](int i, int j) {
+    const auto [shorter, longer] = std::minmax(parts[i].nbVertices, parts[j].nbVertices);
+    return longer < 3 * shorter;
+  };
+  const bool alternates =
+      parts[1].side == Deactivated && parts[2].side == Free && parts[3].side == Deactivated;
+  return (alternates && areAlike(0, 2) && areAlike(1, 3)) || refuse(4);
 }
 
 // Goes on along the strip, disk by disk.
@@ -139,8 +160,9 @@ bool HasLivingDeactivated(const ExpansionRun& run) {
 void PropagateInActiveCase(ExpansionRun& run) {
   run._NearDeactivatedZone = false;
   if (!HasLivingDeactivated(run)) return;
-  const VRKRawCollint disk = BuildSeedDisk(run, run._SeedTriangle);
-  if (disk.Size() == 0 || !IsInStrip(run, disk)) return;
+  NumberSet seedDisk(BuildSeedDisk(run, run._SeedTriangle));
+  if (seedDisk.IsEmpty() || !IsInStrip(DivideBorder(run, CloseBorder(run, seedDisk)))) return;
+  const VRKRawCollint disk = seedDisk.GetNumbers();
   run._NearDeactivatedZone = true;
   Strip strip(run, disk);
   const std::array<VRKRawCollint, 2> sides = strip.FindSides();
@@ -148,11 +170,12 @@ void PropagateInActiveCase(ExpansionRun& run) {
     run._NearDeactivatedZone = false;
     return;
   }
+  const std::vector<VRKMathPoint> beyond = strip.Follow(sides[1]);
+  VRKHVMOutput::GetOut() << "\n";
   std::vector<VRKMathPoint> points = strip.Follow(sides[0]);
   std::reverse(points.begin(), points.end());
   if (const auto middle = ProjectCentroidOnTriangles(run._Mesh, disk)) points.push_back(middle->position);
-  const std::vector<VRKMathPoint> others = strip.Follow(sides[1]);
-  points.insert(points.end(), others.begin(), others.end());
+  points.insert(points.end(), beyond.begin(), beyond.end());
   constexpr int kFewestPoints = 25;
   if (run._Type == VRKPolyGeometricForm::Torus) ImposeTubePoints(run, std::move(points), 0, kFewestPoints);
   run._Region = strip.GetRegion();
