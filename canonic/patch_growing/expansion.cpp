@@ -1,6 +1,5 @@
 #include "patch_growing/expansion.h"
 
-#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
@@ -52,18 +51,7 @@ namespace {
 // would widen the tolerances of the expansion.
 void DropStrays(ExpansionRun& run) {
   for (double largest = GetLargestVertexDistance(run);;) {
-    const FormRuler ruler(run._Form);
-    std::vector<double> distances;
-    for (const int triangle : run._Region) {
-      double distance = 0;
-      for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
-        distance = std::max(distance, ruler.GetDistance(corner));
-      distances.push_back(distance);
-    }
-    const double limit = std::max(2 * GetMedian(distances), GetRounding(run));
-    VRKRawCollint kept;
-    for (int i = 1; i <= run._Region.GetSize(); ++i)
-      if (distances[static_cast<std::size_t>(i) - 1] <= limit) kept.Append(run._Region.GetNumbers()[i]);
+    const VRKRawCollint kept = GetTrianglesNearForm(run, 2, GetRounding(run));
     if (kept.Size() == run._Region.GetSize()) return;
     const std::vector<VRKMathPoint> points = GetVertexPositions(run, kept);
     const auto form = Refit(run, points);

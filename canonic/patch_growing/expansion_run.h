@@ -183,6 +183,9 @@ inline double GetRounding(const ExpansionRun& run) {
 // The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
 // On a scan all of the former.
 NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance);
+// The triangles of the region whose corners lie no farther from the form than so many times the median one's,
+// or than the least limit.
+VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit);
 void CleanResult(ExpansionRun& run);                         // leaves them out of the region
 double GetSmallestRadius(const VRKPolyGeometricForm& form);  // of those that are not 0
 double GetLargestRadius(const VRKPolyGeometricForm& form);

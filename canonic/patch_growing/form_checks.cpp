@@ -1,3 +1,4 @@
+#include "fillet_sections/median.h"
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
 #include "kernels/imposed_fits.h"
@@ -123,6 +124,22 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
   for (const Far& candidate : candidates)
     if (candidate.distance >= bound) far.Add(candidate.triangle);
   return far;
+}
+
+VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit) {
+  const FormRuler ruler(run._Form);
+  std::vector<double> distances;
+  for (const int triangle : run._Region) {
+    double distance = 0;
+    for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
+      distance = std::max(distance, ruler.GetDistance(corner));
+    distances.push_back(distance);
+  }
+  const double limit = std::max(timesMedian * GetMedian(distances), leastLimit);
+  VRKRawCollint near;
+  for (int i = 1; i <= run._Region.GetSize(); ++i)
+    if (distances[static_cast<std::size_t>(i) - 1] <= limit) near.Append(run._Region.GetNumbers()[i]);
+  return near;
 }
 
 void CleanResult(ExpansionRun& run) {

@@ -132,8 +132,32 @@ class RecognitionLoop {
     if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
     recogniser.GetType(m_Run._Form);
     if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
+    if (m_Run.IsOfScan() && m_Run._Form.IsCone()) DropStrays();
     if (!IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
     return 0;
+  }
+
+  // Of a scan, where a forced detection always gives a form.
+  bool IsExplained(std::span<const VRKMathPoint> points) const {
+    constexpr double kEnoughWithin = 75;  // percent
+    return MeasureForm(m_Run._Form, points, m_Run._DigitTol).within >= kEnoughWithin;
+  }
+
+  // The wide first regions of cones reach over edges that are low beside the noise, and the form lies between
+  // both faces. It moves to one of them when it is fitted again to what lies nearest to it.
+  void DropStrays() {
+    constexpr int kMostRounds = 8, kFewest = 12;  // triangles
+    constexpr double kTimesMedian = 1.5;
+    for (int round = 0; round < kMostRounds; ++round) {
+      if (IsExplained(GetVertexPositions(m_Run, m_Run._Region.GetNumbers()))) return;
+      const VRKRawCollint kept = KeepPieceOfSeed(
+          m_Run, GetTrianglesNearForm(m_Run, kTimesMedian, m_Run._DigitTol), m_Run._SeedTriangle);
+      if (kept.Size() < kFewest || kept.Size() == m_Run._Region.GetSize()) return;
+      const auto form = Refit(m_Run, GetVertexPositions(m_Run, kept));
+      if (!form) return;
+      m_Run._Form = *form;
+      m_Run._Region = NumberSet(kept);
+    }
   }
 
   // A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
@@ -167,10 +191,7 @@ class RecognitionLoop {
     constexpr std::size_t kFewVertices = 12;  // through which almost any cone or torus goes
     if ((m_Run._Type == Form::Cone || m_Run._Type == Form::Torus) && points.size() < kFewVertices)
       return false;
-    if (m_Run.IsOfScan()) {
-      constexpr double kEnoughWithin = 75;  // percent; a forced detection always gives a form
-      return MeasureForm(m_Run._Form, points, m_Run._DigitTol).within >= kEnoughWithin;
-    }
+    if (m_Run.IsOfScan()) return IsExplained(points);
     const double tolerance = std::max(GetLargestRadius(m_Run._Form) / 100, ScaleLimit(m_Run, 0.05));
     const FormMeasure measure = MeasureForm(m_Run._Form, points, tolerance);
     if (!(measure.largest > 2 * tolerance && measure.within < 25)) return true;

@@ -223,6 +223,7 @@ TEST(ScanRuns, FindNarrowAndShallowChamfers) {
   for (const auto& [name, chamfer, hasAxis, hasRadii, least] :
        {Case{"five triangles wide", {30, 5, 30}, false, false, 0.9},
         Case{"by its radii", {30, 8, 30}, false, true, 0.7},
+        Case{"hardly off the ground", {30, 8, 15}, false, false, 0.75},
         Case{"hardly off the ground, by its axis and radii", {30, 12, 15}, true, true, 0.8}}) {
     SCOPED_TRACE(name);
     const support::Shape disk = MakeDisk(chamfer);
