@@ -172,17 +172,7 @@ bool StartCone(ExpansionRun& run) {
   return isFound;
 }
 
-bool FindScanStart(ExpansionRun& run) {
-  const VRKechTimer timer;
-  run._NormalRule = NormalRule::OfTriangles;
-  PropagateInActiveCase(run);
-  ReportCPU(" --------------- CPU de PropagateInActiveCase = ", timer);
-  if (run._NearDeactivatedZone) {
-    VRKHVMOutput::GetOut() << " Print Bqv : Proche d'une zone desactivee \n";
-    return true;
-  }
-  run._NormalRule = NormalRule::OfVertices;
-  ForgetShapes(run);
+bool FindStartOfForm(ExpansionRun& run) {
   switch (run._Type) {
     case Form::Cylinder:
       return InitCylinderFromSpheres(run);
@@ -195,6 +185,23 @@ bool FindScanStart(ExpansionRun& run) {
     default:
       return false;
   }
+}
+
+bool FindScanStart(ExpansionRun& run) {
+  const VRKechTimer timer;
+  run._NormalRule = NormalRule::OfTriangles;
+  PropagateInActiveCase(run);
+  ReportCPU(" --------------- CPU de PropagateInActiveCase = ", timer);
+  bool isFound = run._NearDeactivatedZone;
+  if (isFound) {
+    VRKHVMOutput::GetOut() << " Print Bqv : Proche d'une zone desactivee \n";
+  } else {
+    run._NormalRule = NormalRule::OfVertices;
+    ForgetShapes(run);
+    isFound = FindStartOfForm(run);
+  }
+  ReportCPU(" CPU Pour ExpandFunction = ", timer);
+  return isFound;
 }
 
 // Curved by more than the noise: else any large enough cylinder would explain it. A small face may bend by

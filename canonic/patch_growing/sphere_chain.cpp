@@ -200,8 +200,8 @@ bool InitTorusFromSpheres(ExpansionRun& run) {
   SphereChain chain(run, *first);
   chain.Follow();
   run._Region = chain.GetRegion();
-  constexpr std::size_t kFewest = 3;  // points; on a dense scan the first sphere may not be the tube
-  if (chain.GetPoints().size() < kFewest) return false;
+  constexpr std::size_t kFewest = 3;  // on a dense scan the first sphere may not be the tube
+  if (chain.GetPoints().size() < kFewest) return true;
   ImposeTubePoints(run, chain.GetPoints(), chain.GetMeanRadius());
   VRKHVMOutput::GetOut() << " Print Bqv : _ImposedNbOfPtsForFillet = " << run._ImposedPtsForFillet.size()
                          << "         " << run._Region.GetSize() << "\n";

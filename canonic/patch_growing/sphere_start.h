@@ -26,7 +26,7 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
 bool InitCylinderFromSpheres(ExpansionRun& run);
 
 // sphere_chain.cpp: spheres one after the other along the tube of a torus. Leaves what they cover in the run,
-// and the points that lead its sections; false with fewer than three spheres.
+// and from three on the points that lead its sections; false without any.
 bool InitTorusFromSpheres(ExpansionRun& run);
 
 // strip_start.cpp: when the seed lies in a strip between two zones of deactivated triangles, the region

@@ -149,6 +149,8 @@ TEST(ScanRuns, GrowABentPipe) {
   VRKHVMOutput::SetTarget(target);
   ASSERT_EQ(status, S_OK);
   EXPECT_NE(report.str().find(" Print Bqv : _ImposedNbOfPtsForFillet = "), std::string::npos);
+  EXPECT_LT(report.str().find(" CPU Pour ExpandFunction = "),
+            report.str().find(" CPU Pour Reconnaissance de canonique = "));
   EXPECT_GT(triangles.Size(), 0.95 * mesh->GetNbTriangles());
   VRKMathPoint centre;
   VRKMathVector axis;
