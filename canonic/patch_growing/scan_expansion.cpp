@@ -205,7 +205,8 @@ bool FindScanStart(ExpansionRun& run) {
 }
 
 // Curved by more than the noise: else any large enough cylinder would explain it. A small face may bend by
-// less; there the form has to follow the vertices clearly better than a plane does.
+// less; there the form has to follow the vertices clearly better than a plane does, which says little of
+// cones and tori: they follow almost anything.
 bool IsCurved(const ExpansionRun& run) {
   constexpr std::size_t kFewest = 12;  // vertices, through which no form goes by chance
   constexpr double kClearly = 2;       // times, in the mean distance
@@ -221,7 +222,13 @@ bool IsCurved(const ExpansionRun& run) {
     ofForm += std::pow(ruler.GetDistance(p), 2);
   }
   return high - low > 3 * run._DigitTol ||
-         (points.size() >= kFewest && ofPlane > kClearly * kClearly * ofForm);
+         ((run._Form.IsCylinder() || run._Form.IsSphere()) && points.size() >= kFewest &&
+          ofPlane > kClearly * kClearly * ofForm);
+}
+
+// A tube thinner than the tolerance is a line near which vertices lie, no surface.
+bool IsThread(const ExpansionRun& run) {
+  return !run._Form.IsCone() && GetSmallestRadius(run._Form) < run._DigitTol;
 }
 
 void ReportTolerance(const ExpansionRun& run) {
@@ -241,7 +248,8 @@ int GrowFromStart(ExpansionRun& run) {
   SmoothBorder(run);
   FillSmallHoles(run);
   if (run._Settings.cleanResult) CleanResult(run);
-  return run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsCurved(run) ? 0 : 1;
+  return run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsCurved(run) && !IsThread(run) ? 0
+                                                                                                          : 1;
 }
 
 // What is reached from the seed over triangles that look its way, as their surroundings show them: round the
