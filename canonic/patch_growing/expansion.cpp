@@ -231,7 +231,7 @@ int GrowFillet(ExpansionRun& run) {
     }
   run._Region = NumberSet(region->triangles);
   run._Form.SetFillet(region->radius);
-  run._Form.SetFilletSpine(centres, axes, false);
+  run._Form.SetFilletSpine(centres, axes, region->isClosed);
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
@@ -166,6 +167,9 @@ VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed);
 // The nearest triangles that are reached over edges that turn by less, in degrees, whatever their
 // size.
 VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTurn = 30);
+// The same over edges between triangles for which that holds.
+VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
+                        const std::function<bool(int from, int to)>& goesOn);
 
 // form_checks.cpp
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);

@@ -1,257 +1,255 @@
 #include "patch_growing/fillet_propagation.h"
 
-#include "VRKPolyCanonicRecognizePolyFace.h"
-#include "fillet_sections/median.h"
-#include "fillet_sections/radius_filter.h"
-#include "kernels/folded_angle.h"
-#include "mesh/mesh_copy.h"
+#include "patch_growing/blend_section.h"
 
 namespace {
 
-using Recogniser = VRKPolyCanonicRecognizePolyFace;
+VRKMathPoint GetCentre(const ExpansionRun& run, int triangle) {
+  return VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
+}
 
-constexpr int kLargestPiece = 200;  // triangles
-
-// What the recogniser finds on some triangles.
-struct Piece {
-  NumberSet triangles;     // those of the fillet
-  VRKRawCollint rejected;  // the others
-  double radius = 0;
-  std::vector<SectionOnVertex> sections;
-  VRKMathVector axis;      // of the fillet at the triangle asked for
-  bool isOutside = false;  // the ball lies on the side to which the normals point
+// A place on the way along the blend.
+struct Station {
+  BlendSection section;
+  VRKRawCollint triangles;  // of the blend and the faces beside it, near the section
+  BlendFit fit;             // to their corners
 };
 
-std::optional<Piece> RecognizePiece(ExpansionRun& run, const VRKRawCollint& triangles, int reference) {
-  const NumberSet all(triangles);
-  VRKPolyMeshCopyOper copier;
-  const auto face = copier.Run(run._Mesh, triangles);
-  if (!face || !all.Contains(reference)) return std::nullopt;
-  Recogniser recogniser(*face);
-  recogniser.SetFiltreAlignPts(true);
-  Recogniser::Switches onlyFillets{};
-  onlyFillets[Recogniser::Fillet] = true;
-  recogniser.SetDetectOption(onlyFillets);
-  recogniser.SetFilletVersion(false, true);
-  recogniser.SetRefTriangle(all.GetPlace(reference));
-  VRKPolyGeometricForm form;
-  if (recogniser.Run() != 0) return std::nullopt;
-  recogniser.GetType(form);
-  if (!form.IsFillet()) return std::nullopt;
-
-  Piece piece;
-  VRKRawCollint rejected;
-  recogniser.GetKOTriangles(rejected, piece.radius);
-  const NumberSet isRejected(rejected);
-  for (int i = 1; i <= triangles.Size(); ++i)
-    if (isRejected.Contains(i))
-      piece.rejected.Append(triangles[i]);
-    else
-      piece.triangles.Add(triangles[i]);
-  bool isClosed = false;
-  recogniser.GetParameters(piece.sections, isClosed);
-  const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(reference));
-  const SectionOnVertex* nearest = nullptr;
-  for (SectionOnVertex& section : piece.sections) {
-    section._Vertex = copier.GetOldVertex(section._Vertex);
-    if (!nearest || section._Center.SquareDistanceTo(centre) < nearest->_Center.SquareDistanceTo(centre))
-      nearest = &section;
-  }
-  if (!nearest) return std::nullopt;
-  piece.radius = GetMedian(GetRadii(piece.sections));
-  piece.axis = nearest->_Axis;
-  piece.isOutside = Dot(nearest->_Center - centre, GetShape(run, reference).normal) > 0;
-  return piece;
-}
-
-// The same with a second trial on what was rejected, when the triangle asked for is among it.
-std::optional<Piece> RecognizeAround(ExpansionRun& run, const VRKRawCollint& triangles, int reference) {
-  auto piece = RecognizePiece(run, triangles, reference);
-  if (!piece || piece->triangles.Contains(reference)) return piece;
-  if (reference == run._SeedTriangle) VRKHVMOutput::GetOut() << " On rentre dans RattrapeInitList1 \n";
-  piece = RecognizePiece(run, KeepPieceOfSeed(run, piece->rejected, reference), reference);
-  if (piece && !piece->triangles.Contains(reference)) return std::nullopt;
-  return piece;
-}
-
-// Takes out the flat zones that are coarser than the rest of the list.
-VRKRawCollint FilterFilletStart(ExpansionRun& run, VRKRawCollint triangles) {
-  for (int before = -1; before != triangles.Size();) {
-    before = triangles.Size();
-    const NumberSet list(triangles);
-    NumberSet removed;
-    for (const int t : GetBorderTriangles(run, list)) {
-      if (removed.Contains(t)) continue;
-      const FlatRegion& flat = GetFlatRegion(run, t);
-      const auto getLargest = [&](const VRKRawCollint& some) {
-        double largest = 0;
-        for (const int u : some) largest = std::max(largest, GetShape(run, u).area);
-        return largest;
-      };
-      const VRKRawCollint others = Without(triangles, NumberSet(flat.triangles));
-      if (flat.nbBorders >= 2 || (others.Size() > 0 && getLargest(flat.triangles) > 2 * getLargest(others)))
-        removed.Add(flat.triangles);
-    }
-    triangles = Without(triangles, removed);
-  }
-  return triangles;
-}
-
-// Triangles round one, by the first rule that finds more than a few; then without flat zones.
-VRKRawCollint GrowPiece(ExpansionRun& run, int seed) {
-  constexpr int kFew = 4;
-  VRKRawCollint triangles = GrowBySimilarity(run, seed, LikeSeed::InSize, 15, kLargestPiece);
-  if (triangles.Size() <= kFew) triangles = GrowBySimilarity(run, seed, LikeSeed::InArea, 15, kLargestPiece);
-  if (triangles.Size() <= kFew) triangles = GrowRound(run, seed, kLargestPiece);
-  return FilterFilletStart(run, triangles);
-}
-
-// Whether the surface bends towards its normals at a triangle, as a hollow one does.
-bool IsHollow(ExpansionRun& run, const VRKRawCollint& around, int triangle) {
-  const auto getCentre = [&](int t) { return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)); };
-  const VRKMathPoint centre = getCentre(triangle);
-  const VRKMathVector normal = GetShape(run, triangle).normal;
-  double height = 0;
-  for (const int t : around) height += GetShape(run, t).area * Dot(getCentre(t) - centre, normal);
-  return height > 0;
-}
-
-// Goes along the blend from piece to piece.
-class FilletWalk {
+// Finds out where sections lie best. They are fitted to the corners of all triangles in a slice of the mesh.
+class SectionFitter {
  public:
-  FilletWalk(ExpansionRun& run, Piece start) : m_Run(run), m_Start(std::move(start)) { Take(m_Start); }
+  explicit SectionFitter(ExpansionRun& run) : m_Run(run), m_Tolerance(run._DigitTol) {
+    constexpr int kNear = 60;
+    const VRKRawCollint near = GrowRound(run, run._SeedTriangle, kNear);
+    m_HalfThickness = 1.5 * AddUp(run, near).size / near.Size();
+  }
 
-  FilletRegion Run() {
-    WalkAlongFront();
-    ExtendFilletByLocalRegions();
-    Close();
-    KeepSeedComponent();
-    FillSmallHoles(m_Run);
-    const double radius = GetMedian(GetRadii(m_Sections));
-    if (std::abs(radius - m_Start.radius) < m_Start.radius / 5)
-      return {m_Run._Region.GetNumbers(), radius, m_Sections};
-    VRKHVMOutput::GetOut() << " On a perdu le fillet lors de la propagation \n";
-    return {m_Start.triangles.GetNumbers(), m_Start.radius, m_Start.sections};
+  double GetHalfThickness() const { return m_HalfThickness; }  // one and a half triangles
+
+  // From a section that is roughly right and some triangles near it. False when there is no blend. Where the
+  // search for one starts, the radius is free and the first slices take what lies farther off as well.
+  bool Refine(Station& station, bool isStart) const {
+    constexpr int kMostRounds = 10, kLooseRounds = 3, kFewest = 8;
+    BlendSection& section = station.section;
+    for (int round = 0; round < kMostRounds; ++round) {
+      const bool isLoose = isStart && round < kLooseRounds;
+      station.triangles = FindSlice(section, station.triangles, isLoose ? section.radius / 2 : 0);
+      if (station.triangles.Size() < kFewest) return false;
+      const VRKMathVector axis = FindBlendAxis(GetPlainSurface(station.triangles));
+      section.ChangeAxis(Dot(axis, section.axis) < 0 ? -axis : axis);
+      const BlendSection before = section;
+      station.fit = FitBlendSection(GetVertexPositions(m_Run, station.triangles), !isStart, section);
+      if (!isLoose && IsAlike(section, before)) break;
+    }
+    const double rise = section.radius * (1 - std::cos(section.halfTurn));  // of the arc over its chord
+    return station.fit.error < m_Tolerance / 2 && rise > m_Tolerance / 2 && section.halfTurn < VRKPI / 2;
+  }
+
+  // The triangles of a slice that are reached from some of it, along the arc and a first stretch of the faces
+  // beside it. Their centres lie no higher than the slack, or as noise and bending explain.
+  VRKRawCollint FindSlice(const BlendSection& section, const VRKRawCollint& from, double slack) const {
+    const double height =
+        std::max(slack, 2 * m_Tolerance + m_HalfThickness * m_HalfThickness / (8 * section.radius));
+    NumberSet slice, refused;
+    const auto meet = [&](int t) {
+      if (t == 0 || slice.Contains(t) || refused.Contains(t)) return;
+      if (!m_Run.IsDeactivated(t) && Follows(section, t, height))
+        slice.Add(t);
+      else
+        refused.Add(t);
+    };
+    for (const int t : from) meet(t);
+    for (int i = 1; i <= slice.GetSize(); ++i)
+      for (const int t : m_Run._Mesh.GetTriangleNeighbors(slice.GetNumbers()[i])) meet(t);
+    return slice.GetNumbers();
   }
 
  private:
-  void WalkAlongFront() {
-    constexpr int kMostPieces = 100;
-    NumberSet tried;
-    int nbPieces = 0;
-    for (bool hasGrown = true; hasGrown && nbPieces < kMostPieces;) {
-      hasGrown = false;
-      const double area = AddUp(m_Run, m_Run._Region.GetNumbers()).area;
-      for (const int from : GetBorderTriangles(m_Run, m_Run._Region))
-        for (const int t : m_Run._Mesh.GetTriangleNeighbors(from)) {
-          if (nbPieces >= kMostPieces || !IsBeyond(t) || !tried.Add(t) || !GoesOn(from, t, area)) continue;
-          const VRKRawCollint triangles = GrowPiece(m_Run, t);
-          if (triangles.Size() == 1 && HasTwoNeighboursInside(t)) m_Run._Region.Add(t);
-          const auto piece = RecognizeAround(m_Run, triangles, t);
-          if (!piece || !Agrees(*piece, t)) {
-            // Its neighbours would say the same.
-            for (const int u : m_Run._Mesh.GetTriangle(t))
-              for (const int near : m_Run._Mesh.GetFacetNeighborsOfVertex(u)) tried.Add(near);
-            continue;
-          }
-          Take(*piece);
-          ++nbPieces;
-          hasGrown = true;
+  static bool IsAlike(const BlendSection& a, const BlendSection& b) {
+    constexpr double kSameRadius = 0.01, kSameTurn = 0.02;
+    return std::abs(a.radius - b.radius) < kSameRadius * a.radius &&
+           std::abs(a.halfTurn - b.halfTurn) < kSameTurn;
+  }
+
+  bool Follows(const BlendSection& section, int triangle, double height) const {
+    constexpr double kAlong = 0.5;  // cosine
+    const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
+    const VRKMathPoint centre = VRKFacetCentroid(corners);
+    if (std::abs(Dot(centre - section.centre, section.axis)) > m_HalfThickness) return false;
+    const BlendSection::Place place = section.Locate(centre);
+    // Flat faces may have large triangles, whose centres are far away.
+    const double toCorner = 2 * std::sqrt(VRKFacetSquaredMedian(corners)) / 3;
+    const double stretch = std::max(1.5 * m_HalfThickness, section.radius * section.halfTurn / 4);
+    if (std::abs(place.beyond) > stretch + toCorner || std::abs(place.height) > height) return false;
+    const double along = Dot(m_Run._GeoUtil.GetTriangleNormal(triangle), section.GetNormal(place.angle));
+    return (section.isHollow ? -along : along) > kAlong;
+  }
+
+  // Smoothed normals would lean over the sharp edges at which a blend may end.
+  std::vector<SurfacePoint> GetPlainSurface(const VRKRawCollint& triangles) const {
+    std::vector<SurfacePoint> surface;
+    for (const int t : triangles) {
+      SurfacePoint& point = surface.emplace_back();
+      point.position = GetCentre(m_Run, t);
+      point.normal = m_Run._GeoUtil.GetTriangleNormal(t, &point.weight);
+    }
+    return surface;
+  }
+
+  const ExpansionRun& m_Run;
+  const double m_Tolerance;
+  double m_HalfThickness = 0;
+};
+
+// The section through the seed that suits the points round it best. How far to look for it depends on the
+// radius, which is not known yet.
+std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter) {
+  constexpr double kSameSide = 0.5;    // cosine
+  constexpr double kSureRadius = 0.2;  // standard deviation, of the radius
+  const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
+  const VRKMathVector normal = GetFaceView(run, run._SeedTriangle).normal;
+  const auto isOnSameSide = [&](int, int t) { return Dot(GetFaceView(run, t).normal, normal) > kSameSide; };
+  std::optional<Station> best;
+  for (const int count : {60, 250, 1000, 4000}) {
+    const VRKRawCollint around = GrowRound(run, run._SeedTriangle, count, isOnSameSide);
+    const auto section = GuessBlendSection(GetSurface(run, around));
+    if (!section) continue;
+    Station station{*section, {run._SeedTriangle}, {}};
+    station.section.centre += Dot(seed - section->centre, section->axis) * section->axis;
+    if (!fitter.Refine(station, true) || station.fit.radiusError > kSureRadius * station.section.radius)
+      continue;
+    if (std::abs(station.section.Locate(seed).beyond) > fitter.GetHalfThickness() / 3) {
+      VRKHVMOutput::GetOut() << " On rentre dans RattrapeInitList1 \n";
+      continue;
+    }
+    if (!best || station.fit.error < best->fit.error) best = std::move(station);
+  }
+  return best;
+}
+
+// Goes along the blend from section to section, both ways from the start.
+class FilletWalk {
+ public:
+  FilletWalk(ExpansionRun& run, const SectionFitter& fitter)
+      : m_Run(run), m_Fitter(fitter), m_Step(fitter.GetHalfThickness()) {}
+
+  FilletRegion Run(const Station& start) {
+    m_Radius = start.section.radius;
+    Take(start);
+    Follow(start, 1);
+    if (!m_IsClosed) {
+      std::reverse(m_Sections.begin(), m_Sections.end());
+      Follow(start, -1);
+    }
+    TakePieceOfSeed();
+    CloseFilletRegion(m_Run, true);
+    FillSmallHoles(m_Run);
+    return {m_Run._Region.GetNumbers(), m_Radius, m_Sections, m_IsClosed};
+  }
+
+ private:
+  // Where noise or damage hides the blend, it may go on behind.
+  void Follow(const Station& start, double direction) {
+    constexpr std::size_t kShortestRing = 4;  // sections
+    const std::size_t nbBefore = m_Sections.size();
+    Station last = start;
+    std::vector<Station> missed;
+    while (static_cast<double>(missed.size()) * m_Step <= 2 * m_Radius) {
+      Station next = last;
+      next.section.ChangeRadius(m_Radius);
+      next.section.centre += direction * m_Step * last.section.axis;
+      const BlendSection expected = next.section;
+      if (m_Fitter.Refine(next, false) && HasSameRadius(next.fit)) {
+        for (const Station& station : missed) Take(station);
+        missed.clear();
+        if (!Take(next)) {
+          m_IsClosed = m_Sections.size() > nbBefore + kShortestRing &&
+                       next.section.centre.DistanceTo(start.section.centre) < 2 * m_Step;
+          return;
         }
+      } else {
+        next = {expected, m_Fitter.FindSlice(expected, last.triangles, m_Radius / 2), {}};
+        if (next.triangles.Size() == 0) return;
+        missed.push_back(next);
+      }
+      last = std::move(next);
     }
   }
 
-  // What the walk refused triangle by triangle may still belong to the blend as a whole.
-  void ExtendFilletByLocalRegions() {
-    NumberSet tried;
-    for (bool hasGrown = true; hasGrown;) {
-      const int size = m_Run._Region.GetSize();
-      const double area = AddUp(m_Run, m_Run._Region.GetNumbers()).area;
-      NumberSet found;
-      for (const int from : GetBorderTriangles(m_Run, m_Run._Region))
-        for (const int t : m_Run._Mesh.GetTriangleNeighbors(from)) {
-          if (!IsBeyond(t) || found.Contains(t) || !tried.Add(t) || !GoesOn(from, t, area)) continue;
-          const VRKRawCollint piece = GrowPiece(m_Run, t);
-          if (piece.Size() > 0 && IsHollow(m_Run, piece, t) == m_Start.isOutside &&
-              GetBoxDiagonalOfTriangles(m_Run, piece) < 2 * m_Start.radius)
-            found.Add(piece);
-        }
-      hasGrown = !found.IsEmpty() && RecognizeFilletWithRegion(found) && m_Run._Region.GetSize() > size;
-    }
+  bool HasSameRadius(const BlendFit& fit) const {
+    constexpr double kSure = 3;  // standard deviations
+    return std::abs(fit.radius - m_Radius) < m_Radius / 10 + kSure * fit.radiusError;
   }
 
-  // One recognition of the region with all of them decides which join; false when it shows another fillet.
-  bool RecognizeFilletWithRegion(const NumberSet& found) {
-    NumberSet both = m_Run._Region;
-    both.Add(found.GetNumbers());
-    const auto whole = RecognizePiece(m_Run, both.GetNumbers(), m_Run._SeedTriangle);
-    if (!whole || !HasFittingRadius(*whole) || !whole->triangles.Contains(m_Run._SeedTriangle)) return false;
-    m_Run._Region = {};
-    Take(*whole);
+  // Every triangle goes by the section that is nearest to it. False when all were known.
+  bool Take(const Station& station) {
+    const BlendSection& section = station.section;
+    const int before = m_Triangles.GetSize();
+    for (const int t : station.triangles) {
+      const VRKMathPoint centre = GetCentre(m_Run, t);
+      const double distance = std::abs(Dot(centre - section.centre, section.axis));
+      if (m_Triangles.Add(t)) m_Places.push_back({VRKMathInfinite, false});
+      Place& place = m_Places[static_cast<std::size_t>(m_Triangles.GetPlace(t)) - 1];
+      if (distance < place.distance) place = {distance, section.Locate(centre).beyond == 0};
+    }
+    if (m_Triangles.GetSize() == before) return false;
+    if (station.fit.radiusError > 0) AverageRadius(station.fit);
+    m_Sections.push_back({station.fit.error,
+                          section.radius,
+                          section.centre,
+                          section.axis,
+                          m_Run._Mesh.GetTriangle(station.triangles[1])[0],
+                          2 * section.halfTurn,
+                          {}});
     return true;
   }
 
-  void Close() {
-    constexpr int kMostRounds = 20;
-    for (int round = 0, size = -1; round < kMostRounds && size != m_Run._Region.GetSize(); ++round) {
-      size = m_Run._Region.GetSize();
-      CloseFilletRegion(m_Run, true);
+  void AverageRadius(const BlendFit& fit) {
+    const double weight = 1 / (fit.radiusError * fit.radiusError);
+    m_Weight += weight;
+    m_Radius += weight / m_Weight * (fit.radius - m_Radius);
+  }
+
+  // The seed itself may lie on the rim.
+  void TakePieceOfSeed() {
+    const VRKMathPoint seed = GetCentre(m_Run, m_Run._SeedTriangle);
+    VRKRawCollint blend;
+    int nearest = 0;
+    double smallest = VRKMathInfinite;
+    for (int i = 1; i <= m_Triangles.GetSize(); ++i) {
+      if (!m_Places[static_cast<std::size_t>(i) - 1].isOnArc) continue;
+      const int t = m_Triangles.GetNumbers()[i];
+      blend.Append(t);
+      const double distance = GetCentre(m_Run, t).SquareDistanceTo(seed);
+      if (distance >= smallest) continue;
+      smallest = distance;
+      nearest = t;
     }
-  }
-  void KeepSeedComponent() {
-    m_Run._Region = NumberSet(KeepPieceOfSeed(m_Run, m_Run._Region.GetNumbers(), m_Run._SeedTriangle));
-  }
-
-  bool IsBeyond(int triangle) const {
-    return triangle != 0 && !m_Run._Region.Contains(triangle) && !m_Run.IsDeactivated(triangle);
-  }
-  bool HasTwoNeighboursInside(int triangle) const {
-    const auto isInside = [&](int t) { return t != 0 && m_Run._Region.Contains(t); };
-    return std::ranges::count_if(m_Run._Mesh.GetTriangleNeighbors(triangle), isInside) >= 2;
-  }
-  // From a triangle of the region to one beside it.
-  bool GoesOn(int from, int triangle, double area) {
-    return HasSimilarSize(GetShape(m_Run, triangle).size, GetShape(m_Run, from).size) &&
-           !OpensWidely(m_Run, m_Run._Region, triangle, area);
+    m_Run._Region = NumberSet(KeepPieceOfSeed(m_Run, blend, nearest));
+    m_Run._Region.Add(m_Run._SeedTriangle);
   }
 
-  void Take(const Piece& piece) {
-    m_Run._Region.Add(piece.triangles.GetNumbers());
-    for (const int t : piece.triangles) m_AxisOf.Update(t, piece.axis);
-    m_Sections.insert(m_Sections.end(), piece.sections.begin(), piece.sections.end());
-  }
-
-  bool HasFittingRadius(const Piece& piece) const {
-    return std::abs(piece.radius - m_Start.radius) <= m_Start.radius / 10;
-  }
-
-  // About the radius so far, the same side, and a direction that goes on from the neighbours'.
-  bool Agrees(const Piece& piece, int triangle) const {
-    constexpr double kLargestTurn = 60;  // degrees
-    if (!HasFittingRadius(piece) || piece.isOutside != m_Start.isOutside) return false;
-    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle)) {
-      if (t == 0 || !m_Run._Region.Contains(t)) continue;
-      const VRKMathVector* axis = m_AxisOf.Find(t);
-      if (!axis)
-        VRKHVMOutput::GetOut() << "bizarre : _FilletRadiusT n'est pas charge " << t << "\n";
-      else if (FoldedAngle(*axis, piece.axis) > kLargestTurn)
-        return false;
-    }
-    return true;
-  }
+  struct Place {
+    double distance = 0;  // from the nearest section
+    bool isOnArc = false;
+  };
 
   ExpansionRun& m_Run;
-  const Piece m_Start;
-  std::vector<SectionOnVertex> m_Sections;
-  VRKHTable_K_D<int, VRKMathVector> m_AxisOf;  // by triangle
+  const SectionFitter& m_Fitter;
+  const double m_Step;
+  double m_Radius = 0, m_Weight = 0;  // the mean so far, and how sure it is
+  bool m_IsClosed = false;
+  NumberSet m_Triangles;
+  std::vector<Place> m_Places;              // of these triangles
+  std::vector<SectionOnVertex> m_Sections;  // in their order along the blend
 };
 
 }  // namespace
 
 std::optional<FilletRegion> PropagateFillet(ExpansionRun& run) {
   run._Region = {};
-  const int seed = run._SeedTriangle;
-  for (const VRKRawCollint& triangles : {GrowPiece(run, seed), GrowRound(run, seed, kLargestPiece)})
-    if (const auto start = RecognizeAround(run, triangles, seed)) return FilletWalk(run, *start).Run();
-  return std::nullopt;
+  const SectionFitter fitter(run);
+  const auto start = FindStart(run, fitter);
+  if (!start) return std::nullopt;
+  return FilletWalk(run, fitter).Run(*start);
 }

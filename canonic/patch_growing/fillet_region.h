@@ -11,6 +11,7 @@ struct FilletRegion {
   VRKRawCollint triangles;  // the seed among them
   double radius = 0;
   std::vector<SectionOnVertex> sections;  // near the seed; their vertices are the mesh's, or 0
+  bool isClosed = false;                  // on a scan: the blend comes back to its beginning
 };
 
 // The blend that holds the run's seed, found by plane sections; none when there are none.

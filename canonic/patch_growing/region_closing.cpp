@@ -103,8 +103,8 @@ class RegionClosing {
       if (anchor[0] != vertex && anchor[1] != vertex) return false;
       before += getLength(anchor);
     }
-    constexpr double kEqual = 0.001;
-    return after < before - kEqual;
+    constexpr double kEqual = 0.001;  // of the length
+    return after < (1 - kEqual) * before;
   }
 
   ExpansionRun& m_Run;
@@ -121,7 +121,8 @@ bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, doubl
   if (flat.area <= regionArea / 5) return false;
   const VRKRawCollint outside = Without(flat.triangles, region);
   const double area = AddUp(run, outside).area;
-  return outside.Size() > 1 && std::abs(area - regionArea) > 0.01 && area > regionArea / 5;
+  constexpr double kEqual = 1e-4;  // of the area
+  return outside.Size() > 1 && std::abs(area - regionArea) > kEqual * regionArea && area > regionArea / 5;
 }
 
 void CloseFilletRegion(ExpansionRun& run, bool strict) {

@@ -203,6 +203,11 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
 }
 
 VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTurn) {
+  return GrowRound(run, seed, count, [&](int from, int to) { return GetTurn(run, from, to) < largestTurn; });
+}
+
+VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
+                        const std::function<bool(int, int)>& goesOn) {
   const auto getCentre = [&](int t) { return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)); };
   const VRKMathPoint centre = getCentre(seed);
   using Candidate = std::pair<double, int>;  // squared distance from the seed; triangle
@@ -215,7 +220,7 @@ VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTu
     front.pop();
     region.Add(t);
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && GetTurn(run, t, neighbour) < largestTurn && met.Add(neighbour))
+      if (neighbour != 0 && goesOn(t, neighbour) && met.Add(neighbour))
         front.emplace(getCentre(neighbour).SquareDistanceTo(centre), neighbour);
   }
   return region.GetNumbers();

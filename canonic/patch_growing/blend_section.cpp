@@ -1,0 +1,148 @@
+#include "patch_growing/blend_section.h"
+
+#include "math/matrix.h"
+
+BlendSection::Place BlendSection::Locate(const VRKMathPoint& q) const {
+  const VRKMathVector u = q - centre;
+  const double x = Dot(u, middle), y = Dot(u, Cross(axis, middle));
+  const double direction = std::atan2(y, x), angle = std::clamp(direction, -halfTurn, halfTurn);
+  const double c = std::cos(angle), s = std::sin(angle);
+  return {angle, direction == angle ? 0 : c * y - s * x, c * x + s * y - radius};
+}
+
+VRKMathVector BlendSection::GetNormal(double angle) const {
+  return std::cos(angle) * middle + std::sin(angle) * Cross(axis, middle);
+}
+
+void BlendSection::ChangeRadius(double newRadius) {
+  centre -= (newRadius - radius) / std::cos(halfTurn) * middle;
+  radius = newRadius;
+}
+
+void BlendSection::ChangeAxis(const VRKMathVector& newAxis) {
+  const VRKMathPoint onArc = GetMiddleOfArc();
+  axis = newAxis;
+  middle = (middle - Dot(middle, axis) * axis).Normalized();
+  centre = onArc - radius * middle;
+}
+
+VRKMathVector FindBlendAxis(std::span<const SurfacePoint> surface) {
+  VRKMathNxNFullSymMatrix<3> sum;
+  for (const SurfacePoint& p : surface) {
+    const Eigen::Vector3d normal = ToEigen(p.normal);
+    sum += p.weight * normal * normal.transpose();
+  }
+  return ToVector(sum.EvalEigenVal().vectors.col(0));
+}
+
+std::optional<BlendSection> GuessBlendSection(std::span<const SurfacePoint> surface) {
+  if (surface.empty()) return std::nullopt;
+  BlendSection section;
+  section.axis = FindBlendAxis(surface);
+  VRKMathVector sum;
+  for (const SurfacePoint& p : surface) sum += p.weight * p.normal;
+  section.middle = (sum - Dot(sum, section.axis) * section.axis).Normalized();
+
+  // On an arc the way along it is the radius times the angle of the normal: a regression line.
+  const VRKMathVector side = Cross(section.axis, section.middle);
+  const VRKMathPoint origin = surface.front().position;
+  double weight = 0, way = 0, angle = 0, wayByAngle = 0, squaredAngle = 0;
+  for (const SurfacePoint& p : surface) {
+    const double s = Dot(p.position - origin, side);
+    const double a = std::atan2(Dot(p.normal, side), Dot(p.normal, section.middle));
+    weight += p.weight;
+    way += p.weight * s;
+    angle += p.weight * a;
+    wayByAngle += p.weight * s * a;
+    squaredAngle += p.weight * a * a;
+  }
+  const double covariance = wayByAngle - way * angle / weight,
+               variance = squaredAngle - angle * angle / weight;
+  if (!(variance > 0) || covariance == 0) return std::nullopt;
+  const double radius = covariance / variance;  // negative when the normals point to the centre
+  VRKMathVector toCentre;
+  for (const SurfacePoint& p : surface)
+    toCentre += p.weight / weight * (p.position - radius * p.normal - origin);
+  section.centre = origin + toCentre;
+  section.radius = std::abs(radius);
+  section.halfTurn = std::min(std::sqrt(3 * variance / weight), VRKPI / 2);  // of evenly spread angles
+  section.isHollow = radius < 0;
+  if (section.isHollow) section.middle = -section.middle;
+  return section;
+}
+
+namespace {
+
+// What a fit changes: the centre towards the middle of the arc and across, the radius, the direction of the
+// middle and the half turn. The angles count times the radius, so that all are lengths.
+using Unknowns = Eigen::Matrix<double, 5, 1>;
+constexpr int kRadius = 2;
+
+BlendSection Change(const BlendSection& section, const Unknowns& step) {
+  BlendSection changed = section;
+  changed.centre += step[0] * section.middle + step[1] * Cross(section.axis, section.middle);
+  changed.radius = std::max(section.radius + step[kRadius], section.radius / 4);
+  changed.middle = section.GetNormal(step[3] / section.radius);
+  changed.halfTurn = std::clamp(section.halfTurn + step[4] / section.radius, 0.0, VRKPI / 2);
+  return changed;
+}
+
+double AddSquares(std::span<const VRKMathPoint> points, const BlendSection& section) {
+  double squares = 0;
+  for (const VRKMathPoint& p : points) squares += std::pow(section.Locate(p).height, 2);
+  return squares;
+}
+
+struct NormalEquations {
+  Eigen::Matrix<double, 5, 5> left = Eigen::Matrix<double, 5, 5>::Zero();
+  Unknowns right = Unknowns::Zero();
+};
+NormalEquations Linearise(std::span<const VRKMathPoint> points, const BlendSection& section) {
+  NormalEquations equations;
+  for (const VRKMathPoint& p : points) {
+    const auto [angle, beyond, height] = section.Locate(p);
+    Unknowns row;  // derivatives of the height
+    row << -std::cos(angle), -std::sin(angle), -1, beyond / section.radius, std::abs(beyond) / section.radius;
+    equations.left += row * row.transpose();
+    equations.right -= height * row;
+  }
+  constexpr double kTiny = 1e-9;  // an arc without points beside it may end anywhere
+  equations.left.diagonal().array() += kTiny * equations.left.trace();
+  return equations;
+}
+
+}  // namespace
+
+// Levenberg–Marquardt steps (Marquardt 1963).
+BlendFit FitBlendSection(std::span<const VRKMathPoint> points, bool keepsRadius, BlendSection& section) {
+  constexpr int kMostSteps = 40;
+  constexpr double kSettled = 1e-4;  // of the sum of squares
+  constexpr double kLargestDamping = 1e6;
+  double squares = AddSquares(points, section), damping = 1e-3;
+  for (int step = 0; step < kMostSteps && damping < kLargestDamping; ++step) {
+    auto [left, right] = Linearise(points, section);
+    left.diagonal() *= 1 + damping;
+    if (keepsRadius) {
+      left.row(kRadius).setZero();
+      left.col(kRadius).setZero();
+      left(kRadius, kRadius) = 1;
+      right[kRadius] = 0;
+    }
+    const BlendSection changed = Change(section, left.ldlt().solve(right));
+    const double now = AddSquares(points, changed);
+    if (!(now <= squares)) {
+      damping *= 10;
+      continue;
+    }
+    const bool isSettled = squares - now <= kSettled * squares;
+    section = changed;
+    squares = now;
+    if (isSettled) break;
+    damping /= 10;
+  }
+  const auto [left, right] = Linearise(points, section);
+  const Eigen::Matrix<double, 5, 5> inverse = left.inverse();
+  const double error = std::sqrt(squares / static_cast<double>(points.size()));
+  return {error, section.radius + inverse.row(kRadius).dot(right),
+          error * std::sqrt(inverse(kRadius, kRadius))};
+}

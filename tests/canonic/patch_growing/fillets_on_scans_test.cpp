@@ -1,0 +1,132 @@
+#include <gtest/gtest.h>
+
+#include "mesh/facet_geometry.h"
+#include "patch_growing/expansion.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using support::Shape;
+
+// A round between two flat or conical faces, evenly cut into triangles.
+struct Blend {
+  const char* name;
+  double radius = 3, turn = 90;  // degrees
+  double ring = 0;               // radius of the circle along which the round runs; 0 = it is straight
+  double length = 12, scale = 1;
+  bool isHollow = false, isDented = false;
+
+  double GetWidth() const { return radius * turn / VRKRadianToDegree; }
+};
+constexpr double kEdge = 0.4, kFlat = 5;
+
+// From the flat sheet to its place: the round begins kFlat behind the sheet's edge.
+VRKMathPoint Bend(const Blend& blend, const VRKMathPoint& p) {
+  const double way = p.x - kFlat, width = blend.GetWidth();
+  const double angle = std::clamp(way, 0.0, width) / blend.radius;
+  const double before = std::min(way, 0.0), after = std::max(way - width, 0.0);
+  const double x = before + blend.radius * std::sin(angle) + after * std::cos(angle),
+               z = blend.radius * (1 - std::cos(angle)) + after * std::sin(angle);
+  if (blend.ring == 0) return {x, p.y, z};
+  const double turn = p.y / blend.ring;
+  return {(blend.ring + x) * std::cos(turn), (blend.ring + x) * std::sin(turn), z};
+}
+
+struct Scan {
+  VRKPolyPtr<VRKIPolyMesh> mesh;
+  std::vector<bool> isRound;           // by triangle, from 0
+  std::vector<int> onRound, besideIt;  // triangles to click on: in the middle, at a quarter, at the rims
+};
+Scan MakeScan(const Blend& blend) {
+  const double width = blend.GetWidth() + 2 * kFlat;
+  const int nbAcross = static_cast<int>(std::lround(width / kEdge)),
+            nbAlong = static_cast<int>(std::lround(blend.length / kEdge));
+  const Shape sheet = support::Patch(width, blend.length, nbAcross, nbAlong);
+  Scan scan;
+  for (const auto& [a, b, c] : sheet.triangles) {
+    const double x = (sheet.points[a - 1].x + sheet.points[b - 1].x + sheet.points[c - 1].x) / 3;
+    scan.isRound.push_back(x > kFlat && x < kFlat + blend.GetWidth());
+  }
+  const int first = 2 * nbAcross * (nbAlong / 2) + 1;
+  const auto getTriangleAt = [&](double x) { return first + 2 * static_cast<int>(x / width * nbAcross); };
+  for (const double share : {0.5, 0.25, 0.01, 0.99})
+    scan.onRound.push_back(getTriangleAt(kFlat + share * blend.GetWidth()));
+  scan.besideIt = {getTriangleAt(kFlat / 2), getTriangleAt(width - kFlat / 2)};
+
+  Shape shape = sheet;
+  for (VRKMathPoint& p : shape.points) {
+    const VRKMathPoint dent{kFlat + blend.GetWidth() / 2, 0.75 * blend.length, 0};
+    const double depth = blend.isDented ? 0.3 * std::exp(-p.SquareDistanceTo(dent)) : 0;
+    p = Bend(blend, p) + VRKMathVector{0, 0, depth};
+  }
+  if (blend.isHollow) shape = support::Inverted(shape);
+  shape = support::Turned(support::WithNoise(shape, kEdge / 12, 3), {1, 2, 3}, 0.7);
+  scan.mesh = support::MakeMesh(support::Moved(support::Scaled(shape, blend.scale), {300, -200, 100}));
+  return scan;
+}
+
+TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
+  for (const Blend& blend :
+       {Blend{.name = "quarter"}, Blend{.name = "hollow", .isHollow = true},
+        Blend{.name = "slight turn", .radius = 8, .turn = 30}, Blend{.name = "strong turn", .turn = 150},
+        Blend{.name = "wide", .radius = 10}, Blend{.name = "long", .length = 80},
+        Blend{.name = "small", .scale = 0.01}, Blend{.name = "large", .scale = 100},
+        Blend{.name = "ring", .ring = 15}, Blend{.name = "dented", .length = 24, .isDented = true}}) {
+    const Scan scan = MakeScan(blend);
+    ExpansionSettings settings;
+    settings.scan.emplace().tolerance = kEdge / 7 * blend.scale;
+    for (const int seed : scan.onRound) {
+      SCOPED_TRACE(testing::Message() << blend.name << ' ' << seed);
+      Expansion patch;
+      ASSERT_EQ(ExpandPatch(*scan.mesh, Form::Fillet, seed, settings, patch), 0);
+      double radius = 0;
+      EXPECT_TRUE(patch.form.GetFilletParameters(radius));
+      EXPECT_NEAR(radius / blend.scale, blend.radius, 0.03 * blend.radius);
+      const auto nbRight = std::ranges::count_if(patch.triangles, [&](int t) { return scan.isRound[t - 1]; });
+      const auto nbRound = std::ranges::count(scan.isRound, true);
+      EXPECT_GE(nbRight, 0.95 * static_cast<double>(nbRound));
+      EXPECT_LE(patch.triangles.Size() - nbRight, 0.05 * static_cast<double>(nbRound));
+    }
+    for (const int seed : scan.besideIt) {
+      Expansion patch;
+      EXPECT_EQ(ExpandPatch(*scan.mesh, Form::Fillet, seed, settings, patch), 1) << blend.name << ' ' << seed;
+    }
+  }
+}
+
+// The spine runs through the ball's centres in their order, and closes where the round does.
+TEST(FilletOnScan, HasASpine) {
+  constexpr double kRing = 12;
+  for (const bool isClosed : {false, true}) {
+    const Blend blend{.name = "ring", .ring = kRing};
+    const Shape sheet = support::Patch(blend.GetWidth() + 2 * kFlat, 1, 37, 1);
+    std::vector<VRKMathPoint2D> profile;
+    for (int i = 0; i <= 37; ++i) {
+      const VRKMathPoint p = Bend(blend, {sheet.points[i].x, 0, 0});
+      profile.push_back({p.x, p.z});
+    }
+    const double turn = isClosed ? support::kFullTurn : support::kFullTurn / 2;
+    const Shape shape = support::Revolved(profile, false, static_cast<int>(turn * kRing / kEdge), turn);
+    const auto mesh = support::MakeMesh(support::WithNoise(shape, kEdge / 12, 3));
+    const int seed = mesh->GetNbTriangles() / 2;
+    ExpansionSettings settings;
+    settings.scan.emplace().tolerance = kEdge / 7;
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0);
+    VRKRawColldouble centres, axes;
+    bool comesBack = false;
+    ASSERT_TRUE(patch.form.GetFilletSpineParameters(centres, axes, comesBack));
+    EXPECT_EQ(comesBack, isClosed);
+    double length = 0;
+    for (int i = 1; i + 5 <= centres.Size(); i += 3) {
+      const VRKMathPoint p{centres[i], centres[i + 1], centres[i + 2]};
+      EXPECT_NEAR(std::hypot(p.x, p.y), kRing, 0.1);
+      EXPECT_NEAR(p.z, blend.radius, 0.1);
+      length += p.DistanceTo({centres[i + 3], centres[i + 4], centres[i + 5]});
+    }
+    EXPECT_NEAR(length, turn * kRing, 0.05 * turn * kRing);
+  }
+}
+
+}  // namespace
