@@ -200,8 +200,8 @@ std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<con
 // left open, at least 1.
 int FillSmallHoles(ExpansionRun& run);
 
-// region_closing.cpp: fills notches in the border of a fillet's region, whatever their form. Strict: a
-// triangle must also be like its neighbours.
+// region_closing.cpp: fills notches in the border of a fillet's region, whatever their form, save with marked
+// triangles. Strict: a triangle must also be like its neighbours.
 void CloseFilletRegion(ExpansionRun& run, bool strict);
 // The triangle lies in a flat face that goes on beyond the region, over more than a fifth of the region's
 // area.

@@ -210,15 +210,19 @@ class FilletWalk {
     m_Radius += weight / m_Weight * (fit.radius - m_Radius);
   }
 
-  // The seed itself may lie on the rim.
+  // The seed itself may lie on the rim. What a section has shown to lie beside the arc is set aside.
   void TakePieceOfSeed() {
     const VRKMathPoint seed = GetCentre(m_Run, m_Run._SeedTriangle);
+    m_Run._MarkedTriangles = {};
     VRKRawCollint blend;
     int nearest = 0;
     double smallest = VRKMathInfinite;
     for (int i = 1; i <= m_Triangles.GetSize(); ++i) {
-      if (!m_Places[static_cast<std::size_t>(i) - 1].isOnArc) continue;
       const int t = m_Triangles.GetNumbers()[i];
+      if (!m_Places[static_cast<std::size_t>(i) - 1].isOnArc) {
+        m_Run._MarkedTriangles.Add(t);
+        continue;
+      }
       blend.Append(t);
       const double distance = GetCentre(m_Run, t).SquareDistanceTo(seed);
       if (distance >= smallest) continue;

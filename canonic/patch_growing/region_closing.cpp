@@ -127,7 +127,6 @@ bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, doubl
 
 void CloseFilletRegion(ExpansionRun& run, bool strict) {
   if (run._Region.IsEmpty()) return;
-  run._MarkedTriangles = {};
   RegionClosing closing(run, strict);
   closing.CloseByEdges();
   closing.CloseByFans();

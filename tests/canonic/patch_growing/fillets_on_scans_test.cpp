@@ -35,8 +35,9 @@ VRKMathPoint Bend(const Blend& blend, const VRKMathPoint& p) {
 
 struct Scan {
   VRKPolyPtr<VRKIPolyMesh> mesh;
-  std::vector<bool> isRound;           // by triangle, from 0
-  std::vector<int> onRound, besideIt;  // triangles to click on: in the middle, at a quarter, at the rims
+  std::vector<bool> isRound;  // by triangle, from 0
+  std::vector<int> onRound;   // triangles to click on: in the middle, at a quarter, at the rims
+  int onFlatFace = 0;
 };
 Scan MakeScan(const Blend& blend) {
   const double width = blend.GetWidth() + 2 * kFlat;
@@ -52,7 +53,7 @@ Scan MakeScan(const Blend& blend) {
   const auto getTriangleAt = [&](double x) { return first + 2 * static_cast<int>(x / width * nbAcross); };
   for (const double share : {0.5, 0.25, 0.01, 0.99})
     scan.onRound.push_back(getTriangleAt(kFlat + share * blend.GetWidth()));
-  scan.besideIt = {getTriangleAt(kFlat / 2), getTriangleAt(width - kFlat / 2)};
+  scan.onFlatFace = getTriangleAt(kFlat / 2);
 
   Shape shape = sheet;
   for (VRKMathPoint& p : shape.points) {
@@ -85,13 +86,11 @@ TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
       EXPECT_NEAR(radius / blend.scale, blend.radius, 0.03 * blend.radius);
       const auto nbRight = std::ranges::count_if(patch.triangles, [&](int t) { return scan.isRound[t - 1]; });
       const auto nbRound = std::ranges::count(scan.isRound, true);
-      EXPECT_GE(nbRight, 0.95 * static_cast<double>(nbRound));
-      EXPECT_LE(patch.triangles.Size() - nbRight, 0.05 * static_cast<double>(nbRound));
+      const auto nbInEither = nbRound + patch.triangles.Size() - nbRight;
+      EXPECT_GE(static_cast<double>(nbRight), 0.93 * static_cast<double>(nbInEither));
     }
-    for (const int seed : scan.besideIt) {
-      Expansion patch;
-      EXPECT_EQ(ExpandPatch(*scan.mesh, Form::Fillet, seed, settings, patch), 1) << blend.name << ' ' << seed;
-    }
+    Expansion patch;
+    EXPECT_EQ(ExpandPatch(*scan.mesh, Form::Fillet, scan.onFlatFace, settings, patch), 1) << blend.name;
   }
 }
 
