@@ -159,7 +159,7 @@ class FilletWalk {
       next.section.ChangeRadius(m_Radius);
       next.section.centre += direction * m_Step * last.section.axis;
       const BlendSection expected = next.section;
-      if (m_Fitter.Refine(next, false) && HasSameRadius(next.fit)) {
+      if (m_Fitter.Refine(next, false) && GoesOn(last.section, next)) {
         for (const Station& station : missed) Take(station);
         missed.clear();
         if (!Take(next)) {
@@ -176,9 +176,12 @@ class FilletWalk {
     }
   }
 
-  bool HasSameRadius(const BlendFit& fit) const {
-    constexpr double kSure = 3;  // standard deviations
-    return std::abs(fit.radius - m_Radius) < m_Radius / 10 + kSure * fit.radiusError;
+  // With the same radius, and in much the same direction.
+  bool GoesOn(const BlendSection& last, const Station& next) const {
+    constexpr double kSure = 3;          // standard deviations
+    constexpr double kLargestTurn = 60;  // degrees
+    return std::abs(next.fit.radius - m_Radius) < m_Radius / 10 + kSure * next.fit.radiusError &&
+           next.section.axis.AngleTo(last.axis) < kLargestTurn;
   }
 
   // Every triangle goes by the section that is nearest to it. False when all were known.
