@@ -159,8 +159,11 @@ int GrowFormFrom(ExpansionRun& run, const VRKRawCollint& start, double& error) {
 // similar triangles. A single zone may be one strip across a coarse face, which lies on many forms.
 std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawCollint& first) {
   std::vector<VRKRawCollint> starts;
-  for (const int count : {8, 24, 80, 250}) starts.push_back(GrowRound(run, run._SeedTriangle, count));
   constexpr double kSmooth = 30;  // degrees
+  // A neighbouring face begins where the surface turns by far more than from facet to facet.
+  const double largestTurn = std::clamp(3 * EstimateReferenceAngle(run, run._SeedTriangle), 8.0, kSmooth);
+  for (const int count : {8, 24, 80, 250})
+    starts.push_back(GrowRound(run, run._SeedTriangle, count, largestTurn));
   constexpr std::size_t kMostStarts = 10;
   const NumberSet zone(first);
   NumberSet met(first);

@@ -164,6 +164,9 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
 // By normals near the seed's.
 VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed);
 
+// By how much the normals turn from one triangle to the next near the seed, degrees, at least 1.
+double EstimateReferenceAngle(ExpansionRun& run, int seed);
+
 // The nearest triangles that are reached over edges that turn by less, in degrees, whatever their
 // size.
 VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTurn = 30);

@@ -54,7 +54,8 @@ class CrossedEdges {
   int m_Count = 0;
 };
 
-// By how much the normals turn from one triangle to the next near the seed, degrees, at least 1.
+}  // namespace
+
 double EstimateReferenceAngle(ExpansionRun& run, int seed) {
   NumberSet path;
   path.Add(seed);
@@ -89,6 +90,8 @@ double EstimateReferenceAngle(ExpansionRun& run, int seed) {
   if (std::isfinite(smallest)) reference = smallest;
   return reference;
 }
+
+namespace {
 
 // The growth from the seed, with the sums that its rules ask for.
 struct Growth {

@@ -108,6 +108,40 @@ TEST(ExpandPatch, FindsExactlyTheFaceOfATriangle) {
     }
 }
 
+// Bevelled round its top: the flats cut the cone off, so its triangles differ much in size.
+Shape BevelledNut() {
+  constexpr double kFlat = 10, kInner = 9.7, kSlope = 25 / VRKRadianToDegree, kSixth = support::kFullTurn / 6;
+  std::vector<VRKMathPoint2D> profile{{0, 0}};
+  for (int i = 0; i <= 4; ++i) profile.push_back({kInner + i / 4.0, 0});
+  profile.push_back({kInner + 1, -10});
+  profile.push_back({0, -10});
+  Shape nut = support::Revolved(profile, false, 48);
+  for (VRKMathPoint& p : nut.points) {
+    const double radius = std::hypot(p.x, p.y), angle = std::atan2(p.y, p.x);
+    if (radius < kInner + 1e-6) continue;
+    const double outer = kFlat / std::cos(angle - kSixth * std::round(angle / kSixth));
+    const double moved = kInner + (radius - kInner) * (outer - kInner);
+    p = {moved * std::cos(angle), moved * std::sin(angle),
+         p.z < -5 ? p.z : -std::tan(kSlope) * (moved - kInner)};
+  }
+  return nut;
+}
+
+TEST(ExpandPatch, FindsABevelFromEachOfItsTriangles) {
+  const auto mesh = support::MakeMesh(BevelledNut());
+  VRKRawCollint bevel;
+  for (const int t : mesh->GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> p = mesh->GetTrianglePositions(t);
+    const double rise = std::abs(Cross(p[1] - p[0], p[2] - p[0]).Normalized().z);
+    if (rise > 0.5 && rise < 0.999) bevel.Append(t);
+  }
+  for (const int seed : bevel) {
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, Form::Cone, seed, {}, patch), 0) << seed;
+    EXPECT_EQ(Sorted(patch.triangles), bevel) << seed;
+  }
+}
+
 TEST(ExpandPatch, EndsOnADimpledCylinder) {
   Shape shape = MakeTurned(20, [](double t) { return VRKMathPoint2D{10, 40 * t}; });
   const VRKRawCollint side = FindSide(shape, Form::Cylinder);
