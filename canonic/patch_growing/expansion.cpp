@@ -1,9 +1,7 @@
 #include "patch_growing/expansion.h"
 
-#include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
-#include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "system/environment.h"
@@ -104,34 +102,6 @@ void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
     run._EstimateTolCenters = GetLargestCentreDistance(run);
     ExpandByDistance(run);
   }
-}
-
-// The corners of a pipe's triangles often stand in two circles, and these also lie on a sphere and on many
-// tori, which cross the triangles. Coarse triangles of the right form lean by less.
-bool RunsAlongForm(ExpansionRun& run) {
-  constexpr double kMostLean = 15;  // degrees, as the mean over the area
-  const FormRuler ruler(run._Form);
-  double lean = 0, area = 0;
-  for (const int t : run._Region) {
-    const TriangleShape shape = GetShape(run, t);
-    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
-    lean += shape.area * FoldedAngle(shape.normal, ruler.GetNormal(centre));
-    area += shape.area;
-  }
-  return lean <= kMostLean * area;
-}
-
-// A patch without the seed, or a flat one, is no answer: a cylinder of enormous radius fits every plane.
-bool IsAnswer(ExpansionRun& run) {
-  if (!run._Region.Contains(run._SeedTriangle) || !RunsAlongForm(run)) return false;
-  const auto frame = InertialFrame_P(GetVertexPositions(run, run._Region.GetNumbers()));
-  if (!frame) return false;
-  double diagonal = 0, height = 0;
-  for (const VRKMathPoint& p : GetVertexPositions(run, run._Region.GetNumbers())) {
-    diagonal = std::max(diagonal, 2 * p.DistanceTo(frame->centroid));
-    height = std::max(height, std::abs(Dot(p - frame->centroid, frame->axes[2])));
-  }
-  return height > 1e-6 * diagonal;
 }
 
 // From a first set of triangles to the whole patch.

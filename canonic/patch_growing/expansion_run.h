@@ -199,6 +199,10 @@ double GetLargestRadius(const VRKPolyGeometricForm& form);
 // Fits the form to points again, starting from itself and keeping imposed values.
 std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
 
+// answer_check.cpp: whether a patch on a part is what was asked for: it holds the seed and bends like its
+// form.
+bool IsAnswer(ExpansionRun& run);
+
 // hole_filling.cpp: takes what the region surrounds, up to a quarter of its area. Gives the number of borders
 // left open, at least 1.
 int FillSmallHoles(ExpansionRun& run);

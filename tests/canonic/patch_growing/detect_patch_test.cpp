@@ -161,12 +161,15 @@ TEST(DetectPatch, RefusesWhatIsNotThere) {
   }
 }
 
-// All corners lie in two circles, and so also on a sphere.
+// All corners lie in two circles, and so also on a sphere and on tori.
 TEST(DetectPatch, TakesNoPipeForABall) {
-  const auto pipe = support::MakeMesh(support::CappedTube(10, 20, 72, 1));
-  VRKPolyDetectPatch detection;
-  EXPECT_EQ(Click(detection, Form::Cylinder, 145, *pipe).triangles.Size(), 2 * 72);
-  EXPECT_EQ(Click(detection, Form::Sphere, 145, *pipe).status, E_FAIL);
+  for (const double height : {8, 20}) {
+    const auto pipe = support::MakeMesh(support::CappedTube(10, height, 72, 1));
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Cylinder, 145, *pipe).triangles.Size(), 2 * 72);
+    for (const int type : {Form::Sphere, Form::Torus})
+      EXPECT_EQ(Click(detection, type, 145, *pipe).status, E_FAIL) << height << ' ' << type;
+  }
 }
 
 TEST(DetectPatch, KeepsImposedValuesToTheirForm) {

@@ -1,0 +1,73 @@
+#include "kernels/folded_angle.h"
+#include "kernels/form_ruler.h"
+#include "math/inertial_frame.h"
+#include "patch_growing/expansion_run.h"
+
+namespace {
+
+// Means over the area, in degrees.
+struct Turns {
+  double betweenTriangles = 0;          // the largest turn to a neighbour in the region
+  double atCentres = 0, atCorners = 0;  // from a triangle's normal to the form's; the largest of the corners
+};
+
+Turns MeasureTurns(ExpansionRun& run) {
+  const FormRuler ruler(run._Form);
+  Turns sum;
+  double area = 0;
+  for (const int t : run._Region) {
+    const TriangleShape shape = GetShape(run, t);
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    const auto getLean = [&](const VRKMathPoint& p) { return FoldedAngle(shape.normal, ruler.GetNormal(p)); };
+    double turn = 0;
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
+      if (neighbour != 0 && run._Region.Contains(neighbour))
+        turn = std::max(turn, FoldedAngle(shape.normal, GetShape(run, neighbour).normal));
+    sum.betweenTriangles += shape.area * turn;
+    sum.atCentres += shape.area * getLean(VRKFacetCentroid(corners));
+    sum.atCorners += shape.area * std::max({getLean(corners[0]), getLean(corners[1]), getLean(corners[2])});
+    area += shape.area;
+  }
+  return {sum.betweenTriangles / area, sum.atCentres / area, sum.atCorners / area};
+}
+
+// The corners of a pipe's triangles often stand in two circles, and these also lie on a sphere and on many
+// tori, which cross the triangles. A form's own triangles, however coarse, lean at their corners by about
+// half of what they turn from one to the next.
+bool RunsAlongForm(const Turns& turns) {
+  constexpr double kMostLean = 15, kMostOfTurn = 1.15;  // degrees; times the turn
+  return turns.atCentres <= kMostLean && turns.atCorners <= kMostOfTurn * turns.betweenTriangles;
+}
+
+// Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
+// a torus with a wide ring: over the whole region these turn by less than from one triangle to the next. And
+// a torus without a ring is a sphere.
+bool IsBentEverywhere(const ExpansionRun& run, const Turns& turns) {
+  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+  if (extent * VRKRadianToDegree < turns.betweenTriangles * GetLargestRadius(run._Form)) return false;
+  constexpr double kSmallestRing = 0.001;  // of the tube's radius
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double minor = 0, major = 0;
+  return !run._Form.GetTorusParameters(centre, axis, minor, major) || major > kSmallestRing * minor;
+}
+
+bool IsFlat(const ExpansionRun& run) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return true;
+  double diagonal = 0, height = 0;
+  for (const VRKMathPoint& p : points) {
+    diagonal = std::max(diagonal, 2 * p.DistanceTo(frame->centroid));
+    height = std::max(height, std::abs(Dot(p - frame->centroid, frame->axes[2])));
+  }
+  return !(height > 1e-6 * diagonal);
+}
+
+}  // namespace
+
+bool IsAnswer(ExpansionRun& run) {
+  if (!run._Region.Contains(run._SeedTriangle) || IsFlat(run)) return false;
+  const Turns turns = MeasureTurns(run);
+  return RunsAlongForm(turns) && IsBentEverywhere(run, turns);
+}
