@@ -133,7 +133,7 @@ class RecognitionLoop {
     recogniser.GetType(m_Run._Form);
     if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
     if (m_Run.IsOfScan() && m_Run._Form.IsCone()) DropStrays();
-    if (!IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
+    if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
     return 0;
   }
 
@@ -181,13 +181,15 @@ class RecognitionLoop {
     if (error < known) m_Run._Form = MakeForm(*torus);
   }
 
+  bool HasEnoughTriangles() const {
+    if (m_Run._Region.GetSize() >= 3) return true;
+    VRKHVMOutput::GetOut() << " Pas de demarage correcte : _ListOfTrianglesFromSeed.Size() = "
+                           << m_Run._Region.GetSize() << "\n";
+    return false;
+  }
+
   bool IsTrusted() const {
     const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
-    if (m_Run._Region.GetSize() < 3) {
-      VRKHVMOutput::GetOut() << " Pas de demarage correcte : _ListOfTrianglesFromSeed.Size() = "
-                             << m_Run._Region.GetSize() << "\n";
-      return false;
-    }
     constexpr std::size_t kFewVertices = 12;  // through which almost any cone or torus goes
     if ((m_Run._Type == Form::Cone || m_Run._Type == Form::Torus) && points.size() < kFewVertices)
       return false;
