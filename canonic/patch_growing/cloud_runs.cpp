@@ -135,7 +135,7 @@ bool CloudGrowth::UpdatePlanarPatch(NumberSet& patch, Form& form) const {
 HRESULT CloudGrowth::ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,
                                             Form& form) {
   NumberSet first, patch;
-  first.Add(seed);
+  AddActive({seed}, first);
   VRKRawCollint near;
   m_Octree.GetNeighborhood(seed, near);
   AddActive(near, first);
@@ -226,7 +226,7 @@ HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoin
   int seedLeaf = 0;
   m_Octree.GetLeaf(seed, seedLeaf);
   NumberSet patch;
-  patch.Add(seed);
+  AddActive({seed}, patch);
   VRKRawCollint leaves;
   m_Octree.GetOneRingOfLeaf(seedLeaf, leaves);
   for (const int leaf : leaves) {
@@ -323,6 +323,8 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
   if (iPoints.size() < (isCylinder ? 7u : 3u) || iSeedPoint < 1 || iSeedPoint > std::ssize(iPoints) ||
       (hasFlags && iActive.size() != iPoints.size()) || !(iTolerance >= 0))
     return E_FAIL;
+  const VRKMathPoint& clicked = iPoints[iSeedPoint - 1];
+  if (!std::isfinite(clicked.x + clicked.y + clicked.z)) return E_FAIL;
   state.settings._ToleranceDigit = iTolerance;
   const std::size_t fingerprint = GetFingerprint(iPoints);
   const bool isSame = state.octreePoints.data() == iPoints.data() &&

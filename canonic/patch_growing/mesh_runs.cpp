@@ -113,6 +113,7 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
                                 VRKPolyIntegerSetPartition& oPartition, VRKPolySegmentLayer& ioLayer) {
   const VRKechTimer timer;
   const PatchSettings& settings = _State->settings;
+  oPartition.Empty();
   if (!iSurface.IsValidTriangle(iSeedTriangle)) return E_FAIL;
   if (!settings._NewVersion) {
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {

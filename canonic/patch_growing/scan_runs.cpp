@@ -203,7 +203,10 @@ HRESULT GrowPlane(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh, V
                   Form& form) {
   settings._Tolerances.SetToleranceAlign(static_cast<float>(settings._ToleranceDigit));
   triangles = ScanGrowth(mesh, settings).ExpandPlaneAroundFacet(seed, form);
-  if (!form.IsPlane()) return E_FAIL;
+  if (!form.IsPlane()) {
+    triangles.RemoveAll();
+    return E_FAIL;
+  }
   UpdatePlane(settings, mesh, triangles, form);
   return S_OK;
 }

@@ -158,6 +158,11 @@ TEST(DetectPatch, RefusesWhatIsNotThere) {
       EXPECT_EQ(Click(detection, type, box->GetMaxTriangleIndex(), *box).status, E_FAIL) << type;
     for (const int seed : {-1, 0, 1, box->GetMaxTriangleIndex() + 1})
       EXPECT_EQ(Click(detection, Form::Plane, seed, *box).status, E_FAIL) << seed;
+    VRKPolyIntegerSetPartition patches;
+    VRKPolySegmentLayer forms;
+    patches.AddElementToSubSet(5, patches.MakeSubSet());  // of an earlier run
+    EXPECT_EQ(detection.Run(Form::Plane, 0, *box, patches, forms), E_FAIL);
+    EXPECT_EQ(patches.GetSubSets().Size(), 0);
   }
 }
 

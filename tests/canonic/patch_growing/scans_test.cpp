@@ -325,6 +325,9 @@ TEST(ScanRuns, RefuseWrongSeedsAndForms) {
       EXPECT_EQ(detection.RunDigit(type, seeds, *mesh, triangles, form), E_FAIL);
       EXPECT_EQ(triangles.Size(), 0);
     }
+  const auto ball = support::MakeMesh(support::Icosphere(10, 2));
+  EXPECT_EQ(detection.RunDigit(Form::Plane, {1}, *ball, triangles, form), E_FAIL);
+  EXPECT_EQ(triangles.Size(), 0);
 }
 
 TEST(ScanRuns, ReportHowManyTrianglesWereTakenOutOfTheMesh) {
@@ -451,6 +454,29 @@ TEST(CloudRuns, KeepWhatIsImposedAndRefuseWhatDoesNotSuit) {
       EXPECT_LT(Cross(onAxis - point, axis).Norm(), 0.1);
       EXPECT_NEAR(point.z, 1000, 20);  // in the middle
     }
+}
+
+TEST(CloudRuns, LeaveOutAClickedPointThatIsNotActive) {
+  const auto points = support::SamplePoints(support::Patch(10, 10, 1, 1), 500, 3);
+  std::vector<int> active(points.size(), 1);
+  active[76] = 0;
+  VRKPolyDetectPatch detection;
+  VRKRawCollint seeds, patch;
+  Form form;
+  ASSERT_EQ(detection.RunCloud(Form::Plane, 77, points, active, 0.1, seeds, patch, form), S_OK);
+  EXPECT_EQ(patch.Size(), 499);
+  EXPECT_EQ(patch.Locate(77), 0);
+}
+
+TEST(CloudRuns, FindTheSameWhateverWasPickedBefore) {
+  const auto ball = support::SamplePoints(support::Icosphere(10, 3), 5000, 3);
+  VRKPolyDetectPatch detection(ball);
+  detection.SetToleranceDigit(0.1);  // so each pick divides the cloud anew
+  VRKRawCollint first, second;
+  Form form;
+  ASSERT_EQ(detection.RunCloud(1, 77, 0.1, first, form), S_OK);
+  ASSERT_EQ(detection.RunCloud(1, 77, 0.1, second, form), S_OK);
+  EXPECT_TRUE(std::ranges::equal(first, second));
 }
 
 // An application may reuse its array, and scanners mark lost points by coordinates that are no numbers.
