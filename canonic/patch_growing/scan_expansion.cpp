@@ -231,6 +231,14 @@ bool IsThread(const ExpansionRun& run) {
   return !run._Form.IsCone() && GetSmallestRadius(run._Form) < run._DigitTol;
 }
 
+// A tube whose ring is so wide that its bend does not show is a cylinder.
+bool IsStraight(const ExpansionRun& run) {
+  constexpr double kHidden = 0.1;  // of the tolerance; many vertices together show more than one
+  if (!run._Form.IsTorus()) return false;
+  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+  return extent * extent / (8 * GetLargestRadius(run._Form)) < kHidden * run._DigitTol;
+}
+
 void ReportTolerance(const ExpansionRun& run) {
   VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
                          << std::max(GetLargestVertexDistance(run), GetRounding(run))
@@ -248,8 +256,9 @@ int GrowFromStart(ExpansionRun& run) {
   SmoothBorder(run);
   FillSmallHoles(run);
   if (run._Settings.cleanResult) CleanResult(run);
-  return run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsCurved(run) && !IsThread(run) ? 0
-                                                                                                          : 1;
+  const bool isAnswer = run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsCurved(run) &&
+                        !IsThread(run) && !IsStraight(run);
+  return isAnswer ? 0 : 1;
 }
 
 // What is reached from the seed over triangles that look its way, as their surroundings show them: round the

@@ -315,6 +315,17 @@ TEST(ScanRuns, PutImposedPlanesThroughTheMiddleOfTheNoise) {
   EXPECT_NEAR(point.z, 0, 0.002);
 }
 
+// It lies on a torus whose ring is enormous.
+TEST(ScanRuns, DoNotTakeAPipeForATorus) {
+  const auto pipe = support::MakeMesh(support::CappedTube(10, 60, 48, 20));
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.1);
+  VRKRawCollint triangles;
+  Form form;
+  for (const int seed : {700, 1001})  // half way up
+    EXPECT_EQ(detection.RunDigit(Form::Torus, {seed}, *pipe, triangles, form), E_FAIL) << seed;
+}
+
 TEST(ScanRuns, RefuseWrongSeedsAndForms) {
   const auto mesh = support::MakeMesh(Scanned(EvenTube()));
   VRKPolyDetectPatch detection;
