@@ -69,7 +69,7 @@ TEST(OutputThreads, WriteWholeLinesInOrder) {
   while (lines >> thread >> number >> end) {
     ASSERT_EQ(number, next[thread]++);
     ASSERT_EQ(end.substr(0, 3), "end");
-    if (number == 500 && end.size() > 3) {  // the next line begins here without a break
+    while (number == 500 && end.size() > 3) {  // the next line begins here without a break
       thread = std::stoi(end.substr(3));
       ASSERT_TRUE(lines >> number >> end);
       ASSERT_EQ(number, next[thread]++);
