@@ -2,6 +2,7 @@
 
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
+#include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "system/environment.h"
@@ -104,10 +105,8 @@ void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
   }
 }
 
-// From a first set of triangles to the whole patch.
-int GrowFormFrom(ExpansionRun& run, const VRKRawCollint& start, double& error) {
-  run._Region = NumberSet(start);
-  if (const int status = RecognizeRegion(run); status != 0) return status;
+// From a region that shows the form to the whole patch.
+int GrowRecognised(ExpansionRun& run, double& error) {
   DropStrays(run);
   error = GetLargestVertexDistance(run) / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   const VRKechTimer timer;
@@ -153,18 +152,19 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
 
 struct Attempt {
   Expansion patch;
-  double area = 0;
   double error = 0;  // beside the patch's extent, of the triangles that showed the form
 };
 
-// Forms that fit by chance are less exact than the right one, which is the largest of the exact ones.
+// Forms that fit by chance are less exact than the right one, or go through few rows of corners: of the exact
+// ones that of most triangles counts.
 const Attempt* ChooseAttempt(std::span<const Attempt> attempts) {
   constexpr double kExact = 5e-5;
   double smallest = VRKMathInfinite;
   for (const Attempt& attempt : attempts) smallest = std::min(smallest, attempt.error);
   const Attempt* best = nullptr;
   for (const Attempt& attempt : attempts)
-    if (attempt.error <= std::max(10 * smallest, kExact) && (!best || attempt.area > 1.001 * best->area))
+    if (attempt.error <= std::max(10 * smallest, kExact) &&
+        (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()))
       best = &attempt;
   return best;
 }
@@ -172,19 +172,29 @@ const Attempt* ChooseAttempt(std::span<const Attempt> attempts) {
 int GrowCanonicForm(ExpansionRun& run) {
   constexpr int kCertain = 1000;  // triangles
   std::vector<Attempt> attempts;
-  const auto tryStart = [&](const VRKRawCollint& start) {
-    run._Form.SetFreeSurf();
+  const auto grow = [&] {
     double error = 0;
-    const int status = GrowFormFrom(run, start, error);
-    if (status == 0)
-      attempts.push_back(
-          {{run._Region.GetNumbers(), run._Form}, AddUp(run, run._Region.GetNumbers()).area, error});
+    const int status = GrowRecognised(run, error);
+    if (status == 0) attempts.push_back({{run._Region.GetNumbers(), run._Form}, error});
     return status;
   };
+  const auto tryStart = [&](const VRKRawCollint& start, bool triesOthers) {
+    run._Form.SetFreeSurf();
+    run._Region = NumberSet(start);
+    const int status = RecognizeRegion(run, triesOthers);
+    return status == 0 ? grow() : status;
+  };
   const VRKRawCollint first = FindStart(run);
-  const int status = tryStart(first);
-  if (attempts.empty() || run._Region.GetSize() < kCertain)
-    for (const VRKRawCollint& start : FindFurtherStarts(run, first)) tryStart(start);
+  const int status = tryStart(first, true);
+  if (attempts.empty() || run._Region.GetSize() < kCertain) {
+    for (const VRKRawCollint& start : FindFurtherStarts(run, first)) tryStart(start, false);
+    // Three rings of corners already lie on several tori.
+    constexpr double kExact = 1e-6;
+    const bool isCertain =
+        run._Type != Form::Torus &&
+        std::any_of(attempts.begin(), attempts.end(), [](const Attempt& a) { return a.error <= kExact; });
+    if (!isCertain && !run.HasConstraint() && FindExactStart(run)) grow();
+  }
   const Attempt* best = ChooseAttempt(attempts);
   if (!best) return status;
   run._Region = NumberSet(best->patch.triangles);

@@ -214,9 +214,9 @@ void CloseFilletRegion(ExpansionRun& run, bool strict);
 // area.
 bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea);
 
-// recognition_loop.cpp: corrects the region until it shows the requested form. What it gives is the result of
-// ExpandPatch.
-int RecognizeRegion(ExpansionRun& run);
+// recognition_loop.cpp: corrects the region until it shows the requested form, and grows others round the
+// seed when it does not. What it gives is the result of ExpandPatch.
+int RecognizeRegion(ExpansionRun& run, bool triesOthers = true);
 
 // The best form of the kind for some triangles, however poor; none when the recognition fails.
 struct ForcedRecognition {

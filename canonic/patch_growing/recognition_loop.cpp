@@ -82,7 +82,8 @@ int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
 // Corrects the region until it shows the requested form or nothing is left to try.
 class RecognitionLoop {
  public:
-  explicit RecognitionLoop(ExpansionRun& run) : m_Run(run), m_Previous(run._Region.GetNumbers()) {}
+  RecognitionLoop(ExpansionRun& run, bool triesOthers)
+      : m_Run(run), m_TriesOthers(triesOthers), m_Previous(run._Region.GetNumbers()) {}
 
   int Run() {
     constexpr int kMostPasses = 50;
@@ -97,7 +98,7 @@ class RecognitionLoop {
         return status;
       if (m_Run.IsOfScan()) break;
       if (!m_IsRegrown && Correct(atStart)) continue;
-      if (!GoOn()) break;
+      if (!m_TriesOthers || !GoOn()) break;
     }
     return 0;
   }
@@ -131,6 +132,7 @@ class RecognitionLoop {
       recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
     if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
     recogniser.GetType(m_Run._Form);
+    if (!IsFound() && !isForced && !m_Run.IsOfScan() && !m_Run.HasConstraint()) TryExactForm();
     if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
     if (m_Run.IsOfScan() && m_Run._Form.IsCone()) DropStrays();
     if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
@@ -158,6 +160,17 @@ class RecognitionLoop {
       m_Run._Form = *form;
       m_Run._Region = NumberSet(kept);
     }
+  }
+
+  // The recogniser doubts forms that are cut into a few wide triangles. When the vertices lie on the best one
+  // exactly, it is no chance.
+  void TryExactForm() {
+    constexpr double kExact = 1e-6;  // of the region's extent
+    const VRKRawCollint& triangles = m_Run._Region.GetNumbers();
+    const auto form = RecognizeForced(m_Run, triangles, {m_Run._Type});
+    if (!form || form->GetType() != m_Run._Type) return;
+    const double largest = MeasureForm(*form, GetVertexPositions(m_Run, triangles), 0).largest;
+    if (largest <= kExact * GetBoxDiagonalOfTriangles(m_Run, triangles)) m_Run._Form = *form;
   }
 
   // A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
@@ -209,23 +222,23 @@ class RecognitionLoop {
     m_Run._Region = NumberSet(triangles);
   }
 
+  bool StartAnew() {
+    if (m_TriesOthers)
+      Regrow(15);
+    else
+      m_Run._Form.SetFreeSurf();
+    return m_IsRegrown = m_TriesOthers;
+  }
+
   // Another region for the next pass: a new one when the form was not found, else without what lies off it.
   // False when nothing changes.
   bool Correct(const VRKRawCollint& atStart) {
-    if (!IsFound()) {
-      Regrow(15);
-      m_IsRegrown = true;
-      return true;
-    }
+    if (!IsFound()) return StartAnew();
     const NumberSet far = GetTrianglesFarFromForm(
         m_Run, std::max(GetSmallestRadius(m_Run._Form) / 100, ScaleLimit(m_Run, 0.05)));
     if (far.IsEmpty()) return false;
     m_Run._Region = NumberSet(Without(m_Run._Region.GetNumbers(), far));
-    if (m_Run._Region.GetSize() <= kTooFew) {
-      Regrow(15);
-      m_IsRegrown = true;
-      return true;
-    }
+    if (m_Run._Region.GetSize() <= kTooFew) return StartAnew();
     // A dimple that the filling of holes takes in again would come back for ever.
     return !HasSameNumbers(m_Run._Region, atStart);
   }
@@ -255,6 +268,7 @@ class RecognitionLoop {
   }
 
   ExpansionRun& m_Run;
+  const bool m_TriesOthers;
   VRKRawCollint m_Previous;
   bool m_IsRegrown = false, m_IsSeedLost = false;
   int m_NbRestarts = 0;
@@ -278,9 +292,9 @@ std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint
   return form;
 }
 
-int RecognizeRegion(ExpansionRun& run) {
+int RecognizeRegion(ExpansionRun& run, bool triesOthers) {
   const VRKechTimer timer;
-  const int status = RecognitionLoop(run).Run();
+  const int status = RecognitionLoop(run, triesOthers).Run();
   ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
   if (status != 0) return status;
   if (run._Region.GetSize() >= 2 && run._Form.GetType() == run._Type) return 0;

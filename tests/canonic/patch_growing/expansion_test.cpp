@@ -288,6 +288,22 @@ TEST(ExpandPatch, FindsARoundAsFillet) {
     }
 }
 
+// Two or three strips, whose rows of corners lie also on cylinders through the planes beside the round.
+TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
+  for (const int strips : {2, 3})
+    for (const int along : {3, 12}) {
+      const auto mesh = support::MakeMesh(support::RoundedLBlock(3, strips, 15, along));
+      const int nbOfRound = 2 * strips * along;
+      for (int seed = 1; seed <= nbOfRound; seed += 5) {
+        SCOPED_TRACE(testing::Message() << strips << ' ' << along << ' ' << seed);
+        Expansion patch;
+        ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, seed, {}, patch), 0);
+        EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(nbOfRound)));
+        EXPECT_NEAR(GetRadii(patch.form).first, 3, 1e-6);
+      }
+    }
+}
+
 TEST(ExpandPatch, TellsARoundFromThePlanesBesideIt) {
   constexpr int kNbOfRound = 2 * 8 * 5;
   const auto mesh = support::MakeMesh(support::RoundedLBlock(3, 8, 15, 5));

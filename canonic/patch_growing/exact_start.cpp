@@ -1,0 +1,137 @@
+#include "patch_growing/exact_start.h"
+
+#include <random>
+
+#include "kernels/algebraic_sphere.h"
+#include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
+#include "kernels/form_ruler.h"
+#include "patch_growing/surface_torus.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+constexpr double kExact = 1e-5;  // of the extent of some triangles
+
+// Small sets of triangles, drawn at random, propose forms; those that fit best are corrected by all that lies
+// on them (Fischler and Bolles 1981).
+class ExactStart {
+ public:
+  explicit ExactStart(ExpansionRun& run) : m_Run(run), m_Near(GrowRound(run, GetSeed(), kNear, kSmooth)) {}
+
+  bool Run() {
+    constexpr int kDraws = 60;
+    constexpr std::size_t kCorrected = 10;
+    std::vector<Proposal> proposals;
+    for (int draw = 0; draw < kDraws; ++draw)
+      if (auto proposal = Propose(Draw())) proposals.push_back(std::move(*proposal));
+    std::stable_sort(proposals.begin(), proposals.end(),
+                     [](const Proposal& a, const Proposal& b) { return a.error < b.error; });
+    if (proposals.size() > kCorrected) proposals.resize(kCorrected);
+    Proposal best;
+    for (Proposal& proposal : proposals) {
+      Correct(proposal);
+      if (proposal.error <= kExact && proposal.triangles.Size() > best.triangles.Size())
+        best = std::move(proposal);
+    }
+    constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
+    if (best.triangles.Size() < kFewest) return false;
+    m_Run._Region = NumberSet(best.triangles);
+    m_Run._Form = best.form;
+    return true;
+  }
+
+ private:
+  struct Proposal {
+    VRKRawCollint triangles;
+    Form form;
+    double error = VRKMathInfinite;  // of the corners, beside the triangles' extent
+  };
+
+  int GetSeed() const { return m_Run._SeedTriangle; }
+
+  // Connected triangles, the seed among them.
+  VRKRawCollint Draw() {
+    constexpr int kCount = 7;
+    NumberSet drawn, front;
+    std::vector<int> candidates{GetSeed()};
+    while (drawn.GetSize() < kCount && !candidates.empty()) {
+      const std::size_t place = m_Random() % candidates.size();
+      const int triangle = candidates[place];
+      candidates.erase(candidates.begin() + static_cast<std::ptrdiff_t>(place));
+      drawn.Add(triangle);
+      front.Add(triangle);
+      for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
+        if (m_Near.Contains(t) && front.Add(t)) candidates.push_back(t);
+    }
+    return drawn.GetNumbers();
+  }
+
+  std::optional<Proposal> Propose(const VRKRawCollint& triangles) {
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, triangles);
+    const std::vector<SurfacePoint> surface = GetSurface(m_Run, triangles);
+    BestFit best(points, 0);
+    if (m_Run._Type == Form::Sphere) best.Offer(FitAlgebraicSphere(points));
+    if (m_Run._Type == Form::Torus) best.Offer(FitTorusOfSurface(points, surface));
+    if (m_Run._Type == Form::Cylinder || m_Run._Type == Form::Cone) {
+      const FitPoints fitPoints(points);
+      for (const auto& [point, axis] : FindRevolutionAxes(surface))
+        if (m_Run._Type == Form::Cylinder)
+          best.Offer(FitCylinder(fitPoints, {point, axis, Cross(points.front() - point, axis).Norm()}));
+        else if (const auto cone = FitCone(fitPoints, {point, axis, 0.5}))
+          best.Offer(Truncate(*cone, points));
+    }
+    if (!best.IsFound()) return std::nullopt;
+    return Proposal{triangles, best.GetForm(), GetError(triangles, best.GetForm())};
+  }
+
+  double GetError(const VRKRawCollint& triangles, const Form& form) const {
+    return MeasureForm(form, GetVertexPositions(m_Run, triangles), 0).largest /
+           GetBoxDiagonalOfTriangles(m_Run, triangles);
+  }
+
+  void Correct(Proposal& proposal) {
+    constexpr int kMostRounds = 8;
+    for (int round = 0; round < kMostRounds; ++round) {
+      const VRKRawCollint triangles = FindTrianglesOn(proposal);
+      if (round > 0 && triangles.Size() <= proposal.triangles.Size()) return;
+      m_Run._Form = proposal.form;
+      const auto form = Refit(m_Run, GetVertexPositions(m_Run, triangles));
+      if (!form) return;
+      proposal = {triangles, *form, GetError(triangles, *form)};
+    }
+  }
+
+  // Connected with the seed, as near as those that the form was fitted to.
+  VRKRawCollint FindTrianglesOn(const Proposal& proposal) {
+    constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
+    const FormRuler ruler(proposal.form);
+    const double tolerance =
+        3 * std::max(proposal.error, kExact) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
+    const auto liesOn = [&](int t) {
+      const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
+      return std::all_of(corners.begin(), corners.end(),
+                         [&](const VRKMathPoint& p) { return ruler.GetDistance(p) <= tolerance; }) &&
+             FoldedAngle(GetShape(m_Run, t).normal, ruler.GetNormal(VRKFacetCentroid(corners))) < kAlong;
+    };
+    NumberSet found;
+    found.Add(GetSeed());
+    for (int i = 1; i <= found.GetSize(); ++i)
+      for (const int t : m_Run._Mesh.GetTriangleNeighbors(found.GetNumbers()[i]))
+        if (m_Near.Contains(t) && !found.Contains(t) && liesOn(t)) found.Add(t);
+    return found.GetNumbers();
+  }
+
+  static constexpr int kNear = 150;      // triangles
+  static constexpr double kSmooth = 60;  // degrees from one to the next
+  ExpansionRun& m_Run;
+  const NumberSet m_Near;
+  std::mt19937 m_Random;  // the same draws for the same mesh
+};
+
+}  // namespace
+
+bool FindExactStart(ExpansionRun& run) {
+  return ExactStart(run).Run();
+}
