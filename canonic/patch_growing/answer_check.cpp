@@ -33,9 +33,9 @@ Turns MeasureTurns(ExpansionRun& run) {
 
 // The corners of a pipe's triangles often stand in two circles, and these also lie on a sphere and on many
 // tori, which cross the triangles. A form's own triangles, however coarse, lean at their corners by about
-// half of what they turn from one to the next.
+// half of what they turn from one to the next, uneven ones by more.
 bool RunsAlongForm(const Turns& turns) {
-  constexpr double kMostLean = 15, kMostOfTurn = 1.15;  // degrees; times the turn
+  constexpr double kMostLean = 15, kMostOfTurn = 1.4;  // degrees; times the turn
   return turns.atCentres <= kMostLean && turns.atCorners <= kMostOfTurn * turns.betweenTriangles;
 }
 

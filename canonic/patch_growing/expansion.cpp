@@ -46,8 +46,8 @@ VRKRawCollint FindStart(ExpansionRun& run) {
 
 namespace {
 
-// The recognition lets triangles of neighbouring faces pass that lie a twentieth of a millimetre off. They
-// would widen the tolerances of the expansion.
+// The recognition lets triangles of neighbouring faces pass that lie a little off. They would widen the
+// tolerances of the expansion.
 void DropStrays(ExpansionRun& run) {
   for (double largest = GetLargestVertexDistance(run);;) {
     const VRKRawCollint kept = GetTrianglesNearForm(run, 2, GetRounding(run));
@@ -150,56 +150,72 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
   return starts;
 }
 
-struct Attempt {
-  Expansion patch;
-  double error = 0;  // beside the patch's extent, of the triangles that showed the form
+// Patches that grew from different first triangles.
+class Attempts {
+ public:
+  explicit Attempts(ExpansionRun& run) : m_Run(run) {}
+
+  // What these two give is the result of ExpandPatch.
+  int GrowFrom(const VRKRawCollint& start, bool triesOthers) {
+    m_Run._Form.SetFreeSurf();
+    m_Run._Region = NumberSet(start);
+    const int status = RecognizeRegion(m_Run, triesOthers);
+    return status == 0 ? Grow() : status;
+  }
+  int Grow() {  // from a region that shows the form
+    double error = 0;
+    const int status = GrowRecognised(m_Run, error);
+    if (status == 0) m_Attempts.push_back({{m_Run._Region.GetNumbers(), m_Run._Form}, error});
+    return status;
+  }
+
+  // Large, or exact: then the form is no chance. But three rings of corners already lie on several tori.
+  bool IsLastLarge() const {
+    constexpr int kLarge = 1000;  // triangles
+    return !m_Attempts.empty() && m_Run._Region.GetSize() >= kLarge;
+  }
+  bool HasExact() const {
+    constexpr double kExact = 1e-6;
+    return m_Run._Type != Form::Torus &&
+           std::any_of(m_Attempts.begin(), m_Attempts.end(),
+                       [](const Attempt& attempt) { return attempt.error <= kExact; });
+  }
+
+  // Forms that fit by chance are less exact than the right one, or go through few rows of corners: of the
+  // exact ones that of most triangles counts. False when there is none.
+  bool TakeBest() {
+    constexpr double kExact = 5e-5;
+    double smallest = VRKMathInfinite;
+    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.error);
+    const Attempt* best = nullptr;
+    for (const Attempt& attempt : m_Attempts)
+      if (attempt.error <= std::max(10 * smallest, kExact) &&
+          (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()))
+        best = &attempt;
+    if (!best) return false;
+    m_Run._Region = NumberSet(best->patch.triangles);
+    m_Run._Form = best->patch.form;
+    return true;
+  }
+
+ private:
+  struct Attempt {
+    Expansion patch;
+    double error = 0;  // beside the patch's extent, of the triangles that showed the form
+  };
+  ExpansionRun& m_Run;
+  std::vector<Attempt> m_Attempts;
 };
 
-// Forms that fit by chance are less exact than the right one, or go through few rows of corners: of the exact
-// ones that of most triangles counts.
-const Attempt* ChooseAttempt(std::span<const Attempt> attempts) {
-  constexpr double kExact = 5e-5;
-  double smallest = VRKMathInfinite;
-  for (const Attempt& attempt : attempts) smallest = std::min(smallest, attempt.error);
-  const Attempt* best = nullptr;
-  for (const Attempt& attempt : attempts)
-    if (attempt.error <= std::max(10 * smallest, kExact) &&
-        (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()))
-      best = &attempt;
-  return best;
-}
-
 int GrowCanonicForm(ExpansionRun& run) {
-  constexpr int kCertain = 1000;  // triangles
-  std::vector<Attempt> attempts;
-  const auto grow = [&] {
-    double error = 0;
-    const int status = GrowRecognised(run, error);
-    if (status == 0) attempts.push_back({{run._Region.GetNumbers(), run._Form}, error});
-    return status;
-  };
-  const auto tryStart = [&](const VRKRawCollint& start, bool triesOthers) {
-    run._Form.SetFreeSurf();
-    run._Region = NumberSet(start);
-    const int status = RecognizeRegion(run, triesOthers);
-    return status == 0 ? grow() : status;
-  };
+  Attempts attempts(run);
   const VRKRawCollint first = FindStart(run);
-  const int status = tryStart(first, true);
-  if (attempts.empty() || run._Region.GetSize() < kCertain) {
-    for (const VRKRawCollint& start : FindFurtherStarts(run, first)) tryStart(start, false);
-    // Three rings of corners already lie on several tori.
-    constexpr double kExact = 1e-6;
-    const bool isCertain =
-        run._Type != Form::Torus &&
-        std::any_of(attempts.begin(), attempts.end(), [](const Attempt& a) { return a.error <= kExact; });
-    if (!isCertain && !run.HasConstraint() && FindExactStart(run)) grow();
+  const int status = attempts.GrowFrom(first, true);
+  if (!attempts.IsLastLarge()) {
+    for (const VRKRawCollint& start : FindFurtherStarts(run, first)) attempts.GrowFrom(start, false);
+    if (!attempts.HasExact() && !run.HasConstraint() && FindExactStart(run)) attempts.Grow();
   }
-  const Attempt* best = ChooseAttempt(attempts);
-  if (!best) return status;
-  run._Region = NumberSet(best->patch.triangles);
-  run._Form = best->patch.form;
-  return 0;
+  return attempts.TakeBest() ? 0 : status;
 }
 
 int GrowFillet(ExpansionRun& run) {
@@ -218,6 +234,15 @@ int GrowFillet(ExpansionRun& run) {
   return 0;
 }
 
+// First regions may have run across deactivated triangles to what lies beyond, and cleaning may have cut off
+// pieces.
+VRKRawCollint KeepActivePiece(const ExpansionRun& run) {
+  VRKRawCollint active;
+  for (const int t : run._Region)
+    if (!run.IsDeactivated(t)) active.Append(t);
+  return KeepPieceOfSeed(run, active, run._SeedTriangle);
+}
+
 }  // namespace
 
 int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
@@ -231,12 +256,6 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
   ExpansionRun run(surface, type, seed, settings);
   const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowCanonicForm(run);
   if (status != 0) return status;
-  VRKRawCollint active;
-  for (const int t : run._Region)
-    if (!run.IsDeactivated(t)) active.Append(t);
-  // First regions may have run across deactivated triangles to what lies beyond.
-  const VRKRawCollint piece = KeepPieceOfSeed(run, active, seed);
-  if (piece.Size() == 0) return 1;
-  patch = {piece, run._Form};
-  return 0;
+  patch = {KeepActivePiece(run), run._Form};
+  return patch.triangles.Size() > 0 ? 0 : 1;
 }

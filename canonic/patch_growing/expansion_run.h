@@ -208,11 +208,8 @@ bool IsAnswer(ExpansionRun& run);
 int FillSmallHoles(ExpansionRun& run);
 
 // region_closing.cpp: fills notches in the border of a fillet's region, whatever their form, save with marked
-// triangles. Strict: a triangle must also be like its neighbours.
-void CloseFilletRegion(ExpansionRun& run, bool strict);
-// The triangle lies in a flat face that goes on beyond the region, over more than a fifth of the region's
-// area.
-bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea);
+// triangles and those unlike their neighbours.
+void CloseFilletRegion(ExpansionRun& run);
 
 // recognition_loop.cpp: corrects the region until it shows the requested form, and grows others round the
 // seed when it does not. What it gives is the result of ExpandPatch.

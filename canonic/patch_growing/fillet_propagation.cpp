@@ -142,7 +142,7 @@ class FilletWalk {
       Follow(start, -1);
     }
     TakePieceOfSeed();
-    CloseFilletRegion(m_Run, true);
+    CloseFilletRegion(m_Run);
     FillSmallHoles(m_Run);
     return {m_Run._Region.GetNumbers(), m_Radius, m_Sections, m_IsClosed};
   }

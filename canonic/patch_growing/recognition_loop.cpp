@@ -134,7 +134,7 @@ class RecognitionLoop {
     recogniser.GetType(m_Run._Form);
     if (!IsFound() && !isForced && !m_Run.IsOfScan() && !m_Run.HasConstraint()) TryExactForm();
     if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
-    if (m_Run.IsOfScan() && m_Run._Form.IsCone()) DropStrays();
+    if (m_Run.IsOfScan() && m_Run._Form.IsCone()) MoveToOneFace();
     if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
     return 0;
   }
@@ -147,7 +147,7 @@ class RecognitionLoop {
 
   // The wide first regions of cones reach over edges that are low beside the noise, and the form lies between
   // both faces. It moves to one of them when it is fitted again to what lies nearest to it.
-  void DropStrays() {
+  void MoveToOneFace() {
     constexpr int kMostRounds = 8, kFewest = 12;  // triangles
     constexpr double kTimesMedian = 1.5;
     for (int round = 0; round < kMostRounds; ++round) {
@@ -223,11 +223,13 @@ class RecognitionLoop {
   }
 
   bool StartAnew() {
-    if (m_TriesOthers)
-      Regrow(15);
-    else
+    if (!m_TriesOthers) {
       m_Run._Form.SetFreeSurf();
-    return m_IsRegrown = m_TriesOthers;
+      return false;
+    }
+    Regrow(15);
+    m_IsRegrown = true;
+    return true;
   }
 
   // Another region for the next pass: a new one when the form was not found, else without what lies off it.

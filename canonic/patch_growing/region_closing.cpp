@@ -2,10 +2,22 @@
 
 namespace {
 
+// The triangle lies in a flat face that goes on beyond the region, over more than a fifth of the region's
+// area.
+bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea) {
+  const FlatRegion& flat = GetFlatRegion(run, triangle);
+  if (flat.nbBorders >= 2) return true;
+  if (flat.area <= regionArea / 5) return false;
+  const VRKRawCollint outside = Without(flat.triangles, region);
+  const double area = AddUp(run, outside).area;
+  constexpr double kEqual = 1e-4;  // of the area
+  return outside.Size() > 1 && std::abs(area - regionArea) > kEqual * regionArea && area > regionArea / 5;
+}
+
 // Smooths the border of the region without asking for a form.
 class RegionClosing {
  public:
-  RegionClosing(ExpansionRun& run, bool strict) : m_Run(run), m_Region(run._Region), m_IsStrict(strict) {
+  explicit RegionClosing(ExpansionRun& run) : m_Run(run), m_Region(run._Region) {
     const SizeSums sums = AddUp(run, m_Region.GetNumbers());
     m_Area = sums.area;
     m_MeanSize = sums.size / m_Region.GetSize();
@@ -58,11 +70,11 @@ class RegionClosing {
     return count;
   }
 
-  // Beside the region's mean triangle; in strict mode also beside a neighbour in the region.
+  // Beside the region's mean triangle and a neighbour in the region.
   bool HasFittingSize(int triangle, double smallestScore) {
     const double size = GetShape(m_Run, triangle).size;
     if (GetSimilarity(size, m_MeanSize) < smallestScore) return false;
-    if (!m_IsStrict || CountNeighboursInside(triangle) == 0) return true;
+    if (CountNeighboursInside(triangle) == 0) return true;
     for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
       if (t != 0 && m_Region.Contains(t) && GetSimilarity(size, GetShape(m_Run, t).size) >= smallestScore)
         return true;
@@ -109,25 +121,14 @@ class RegionClosing {
 
   ExpansionRun& m_Run;
   NumberSet& m_Region;
-  const bool m_IsStrict;
   double m_Area, m_MeanSize;
 };
 
 }  // namespace
 
-bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea) {
-  const FlatRegion& flat = GetFlatRegion(run, triangle);
-  if (flat.nbBorders >= 2) return true;
-  if (flat.area <= regionArea / 5) return false;
-  const VRKRawCollint outside = Without(flat.triangles, region);
-  const double area = AddUp(run, outside).area;
-  constexpr double kEqual = 1e-4;  // of the area
-  return outside.Size() > 1 && std::abs(area - regionArea) > kEqual * regionArea && area > regionArea / 5;
-}
-
-void CloseFilletRegion(ExpansionRun& run, bool strict) {
+void CloseFilletRegion(ExpansionRun& run) {
   if (run._Region.IsEmpty()) return;
-  RegionClosing closing(run, strict);
+  RegionClosing closing(run);
   closing.CloseByEdges();
   closing.CloseByFans();
 }
