@@ -27,37 +27,32 @@ int GetForcedKind(int type) {  // as ForceDetection counts
   }
 }
 
-// Only the requested form, and fillets: a piece of a fillet looks like many forms.
+// Only the requested form. With fillets the recogniser would cut sections across every region that shows
+// nothing: most of a click's time, for no face that another first region does not show.
 Recogniser::Switches GetSwitches(int type) {
   Recogniser::Switches switches{};
-  switches[Recogniser::Fillet] = true;
   switches[static_cast<std::size_t>(GetForcedKind(type)) - 1] = true;
   return switches;
 }
 
 // A large face is no plane just because its radius is beyond the recogniser's usual bound.
-void SetUp(Recogniser& recogniser, const VRKIPolyMesh& face) {
+void SetUp(const ExpansionRun& run, Recogniser& recogniser, const VRKIPolyMesh& face) {
   constexpr double kUsualBound = 500, kLargestRadius = 5;  // length; times the face's extent
   recogniser.SetFiltreAlignPts(true);
   recogniser.SetMaxRadius(std::max(kUsualBound, kLargestRadius * face.GetBoundingBox().GetDiagonal()));
+  if (run.IsOfScan()) recogniser.SetTolOnVertices(run._DigitTol);
 }
 
 bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return false;
   Recogniser recogniser(*face);
-  SetUp(recogniser, *face);
+  SetUp(run, recogniser, *face);
   recogniser.SetDetectOption(GetSwitches(run._Type));
   Form form;
   if (recogniser.Run() != 0) return false;
   recogniser.GetType(form);
   return form.GetType() == run._Type;
-}
-
-void SetUpForScan(const ExpansionRun& run, Recogniser& recogniser, int nbTriangles) {
-  constexpr int kManyTriangles = 5000;
-  recogniser.SetTolOnVertices(run._DigitTol);
-  if (nbTriangles < kManyTriangles) recogniser.SetFilletVersion(true, true);
 }
 
 int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
@@ -118,25 +113,39 @@ class RecognitionLoop {
     return true;
   }
 
+  // On a scan the recogniser cuts sections across the region to find a torus. Where no points along the tube
+  // tell the places it cuts everywhere, which takes a second and adds nothing to what the normals show.
+  bool ShowsInNormalsAlone() const {
+    return m_Run._Type == Form::Torus && m_Run.IsOfScan() && !m_Run.HasConstraint() &&
+           m_Run._ImposedPtsForFillet.empty();
+  }
+
   int Recognise(bool isForced) {
-    const auto face = VRKPolyMeshCopyOper().Run(m_Run._Mesh, m_Run._Region.GetNumbers());
-    if (!face) return E_FAIL;
-    Recogniser recogniser(*face);
-    SetUp(recogniser, *face);
-    if (isForced || m_Run.IsOfScan() || m_Run.HasConstraint())
-      recogniser.ForceDetection(GetForcedKind(m_Run._Type));
-    else
-      recogniser.SetDetectOption(GetSwitches(m_Run._Type));
-    if (m_Run.IsOfScan()) SetUpForScan(m_Run, recogniser, face->GetNbTriangles());
-    if (!m_Run._ImposedPtsForFillet.empty())
-      recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
-    if (RunRecogniser(m_Run, recogniser) != 0) return E_FAIL;
-    recogniser.GetType(m_Run._Form);
-    if (!IsFound() && !isForced && !m_Run.IsOfScan() && !m_Run.HasConstraint()) TryExactForm();
+    if (ShowsInNormalsAlone())
+      m_Run._Form.SetFreeSurf();
+    else if (!AskRecogniser(isForced))
+      return E_FAIL;
     if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
     if (m_Run.IsOfScan() && m_Run._Form.IsCone()) MoveToOneFace();
     if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
     return 0;
+  }
+
+  bool AskRecogniser(bool isForced) {  // false when the recognition fails
+    const auto face = VRKPolyMeshCopyOper().Run(m_Run._Mesh, m_Run._Region.GetNumbers());
+    if (!face) return false;
+    Recogniser recogniser(*face);
+    SetUp(m_Run, recogniser, *face);
+    if (isForced || m_Run.IsOfScan() || m_Run.HasConstraint())
+      recogniser.ForceDetection(GetForcedKind(m_Run._Type));
+    else
+      recogniser.SetDetectOption(GetSwitches(m_Run._Type));
+    if (!m_Run._ImposedPtsForFillet.empty())
+      recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
+    if (RunRecogniser(m_Run, recogniser) != 0) return false;
+    recogniser.GetType(m_Run._Form);
+    if (!IsFound() && !isForced && !m_Run.IsOfScan() && !m_Run.HasConstraint()) TryExactForm();
+    return true;
   }
 
   // Of a scan, where a forced detection always gives a form.
@@ -166,7 +175,9 @@ class RecognitionLoop {
   // exactly, it is no chance.
   void TryExactForm() {
     constexpr double kExact = 1e-6;  // of the region's extent
+    constexpr int kMany = 250;       // triangles, which no longer are a few wide ones
     const VRKRawCollint& triangles = m_Run._Region.GetNumbers();
+    if (triangles.Size() > kMany) return;
     const auto form = RecognizeForced(m_Run, triangles, {m_Run._Type});
     if (!form || form->GetType() != m_Run._Type) return;
     const double largest = MeasureForm(*form, GetVertexPositions(m_Run, triangles), 0).largest;
@@ -283,10 +294,9 @@ std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return std::nullopt;
   Recogniser recogniser(*face);
-  SetUp(recogniser, *face);
+  SetUp(run, recogniser, *face);
   recogniser.ForceDetection(GetForcedKind(options.type));
   if (!options.usesBorders) recogniser.SetDisableInitSolut();
-  if (run.IsOfScan()) SetUpForScan(run, recogniser, face->GetNbTriangles());
   if ((options.keepsConstraints ? RunRecogniser(run, recogniser) : recogniser.Run()) != 0)
     return std::nullopt;
   Form form;
