@@ -17,10 +17,6 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
       _SeedTriangle(seed),
       _Type(type) {
-  constexpr double kNullAxis = 1e-6;  // squared length
-  if (settings.axis.SquareNorm() > kNullAxis) _FixedAxis = settings.axis.Normalized();
-  if (settings.radius1 > 0) _FixedRadius1 = settings.radius1;
-  if (settings.radius2 > 0) _FixedRadius2 = settings.radius2;
   _Form.SetFreeSurf();
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
   _PlaceOfShape.resize(count);
@@ -28,6 +24,14 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
   if (!settings.scan) return;
   _PlaceOfFaceView.resize(count);
   _DigitTol = settings.scan->tolerance;
+  Impose();
+}
+
+void ExpansionRun::Impose() {
+  constexpr double kNullAxis = 1e-6;  // squared length
+  if (_Settings.axis.SquareNorm() > kNullAxis) _FixedAxis = _Settings.axis.Normalized();
+  if (_Settings.radius1 > 0) _FixedRadius1 = _Settings.radius1;
+  if (_Settings.radius2 > 0) _FixedRadius2 = _Settings.radius2;
 }
 
 VRKRawCollint FindStart(ExpansionRun& run) {
@@ -45,6 +49,13 @@ VRKRawCollint FindStart(ExpansionRun& run) {
 }
 
 namespace {
+
+// Of corners beside the extent of their region: a form on which they lie that well is no chance.
+constexpr double kExact = 1e-6;
+
+VRKRawCollint GetExactTriangles(const ExpansionRun& run) {
+  return GetTrianglesNearForm(run, 0, kExact * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers()));
+}
 
 // The recognition lets triangles of neighbouring faces pass that lie a little off. They would widen the
 // tolerances of the expansion.
@@ -86,6 +97,11 @@ void ExpandByDistance(ExpansionRun& run) {
                            << "      Apres = " << run._Region.GetSize() << "\n";
 }
 
+// Most of the patch lies exactly on the form. The rest, of tangent neighbours, would only spoil it.
+bool IsExact(ExpansionRun& run) {
+  return 2 * AddUp(run, GetExactTriangles(run)).area >= AddUp(run, run._Region.GetNumbers()).area;
+}
+
 // The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
 // more.
 void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
@@ -119,7 +135,7 @@ int GrowRecognised(ExpansionRun& run, double& error) {
   if (run._Settings.cleanResult) CleanResult(run);
   EstimateTolerances(run);
   ExpandByDistance(run);
-  RefineByWholePatch(run, nbRecognised, tolerance);
+  if (!IsExact(run)) RefineByWholePatch(run, nbRecognised, tolerance);
   ReportCPU(" CPU Propagation par distance = ", timer);
   return IsAnswer(run) ? 0 : 1;
 }
@@ -165,7 +181,9 @@ class Attempts {
   int Grow() {  // from a region that shows the form
     double error = 0;
     const int status = GrowRecognised(m_Run, error);
-    if (status == 0) m_Attempts.push_back({{m_Run._Region.GetNumbers(), m_Run._Form}, error});
+    if (status == 0)
+      m_Attempts.push_back(
+          {{m_Run._Region.GetNumbers(), m_Run._Form}, error, AddUp(m_Run, GetExactTriangles(m_Run)).area});
     return status;
   }
 
@@ -175,7 +193,6 @@ class Attempts {
     return !m_Attempts.empty() && m_Run._Region.GetSize() >= kLarge;
   }
   bool HasExact() const {
-    constexpr double kExact = 1e-6;
     return m_Run._Type != Form::Torus &&
            std::any_of(m_Attempts.begin(), m_Attempts.end(),
                        [](const Attempt& attempt) { return attempt.error <= kExact; });
@@ -184,25 +201,51 @@ class Attempts {
   // Forms that fit by chance are less exact than the right one, or go through few rows of corners: of the
   // exact ones that of most triangles counts. False when there is none.
   bool TakeBest() {
-    constexpr double kExact = 5e-5;
+    constexpr double kNearlyExact = 5e-5;
     double smallest = VRKMathInfinite;
     for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.error);
-    const Attempt* best = nullptr;
-    for (const Attempt& attempt : m_Attempts)
-      if (attempt.error <= std::max(10 * smallest, kExact) &&
-          (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()))
-        best = &attempt;
+    const Attempt *best = nullptr, *mostExact = nullptr;
+    for (const Attempt& attempt : m_Attempts) {
+      if (attempt.error > std::max(10 * smallest, kNearlyExact)) continue;
+      if (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()) best = &attempt;
+      if (!mostExact || attempt.exactArea > mostExact->exactArea) mostExact = &attempt;
+    }
     if (!best) return false;
+    const bool isExact = 2 * mostExact->exactArea >= AddUp(m_Run, best->patch.triangles).area;
+    if (isExact) best = mostExact;
     m_Run._Region = NumberSet(best->patch.triangles);
     m_Run._Form = best->patch.form;
+    if (isExact) DropRest();
     return true;
   }
 
  private:
   struct Attempt {
     Expansion patch;
-    double error = 0;  // beside the patch's extent, of the triangles that showed the form
+    double error = 0;      // beside the patch's extent, of the triangles that showed the form
+    double exactArea = 0;  // of the triangles exactly on it
   };
+
+  // On an exact part, triangles hardly off the form belong to tangent neighbours. The form comes from a few
+  // triangles and is not exact to the far end at first.
+  void DropRest() {
+    constexpr int kMostRounds = 8;
+    VRKRawCollint core = GetExactTriangles(m_Run);
+    for (int round = 0; round < kMostRounds; ++round) {
+      const auto form = Refit(m_Run, GetVertexPositions(m_Run, core));
+      if (!form) break;
+      const Form before = std::exchange(m_Run._Form, *form);
+      const VRKRawCollint refitted = GetExactTriangles(m_Run);
+      if (refitted.Size() < core.Size()) m_Run._Form = before;
+      if (refitted.Size() <= core.Size()) break;
+      core = refitted;
+    }
+    constexpr double kMost = 0.95;  // of the area; trimmed faces have inexact corners along their border
+    core = KeepPieceOfSeed(m_Run, core, m_Run._SeedTriangle);
+    if (AddUp(m_Run, core).area >= kMost * AddUp(m_Run, m_Run._Region.GetNumbers()).area)
+      m_Run._Region = NumberSet(core);
+  }
+
   ExpansionRun& m_Run;
   std::vector<Attempt> m_Attempts;
 };
@@ -213,9 +256,28 @@ int GrowCanonicForm(ExpansionRun& run) {
   const int status = attempts.GrowFrom(first, true);
   if (!attempts.IsLastLarge()) {
     for (const VRKRawCollint& start : FindFurtherStarts(run, first)) attempts.GrowFrom(start, false);
-    if (!attempts.HasExact() && !run.HasConstraint() && FindExactStart(run)) attempts.Grow();
+    if (!attempts.HasExact() && FindExactStart(run)) attempts.Grow();
   }
   return attempts.TakeBest() ? 0 : status;
+}
+
+// Growing with the imposed values would always find something: a strip of two rows of corners lies on
+// cylinders of any radius. So they have to suit the patch that grows without them.
+bool SuitsImposedValues(ExpansionRun& run) {
+  constexpr double kLargestDistance = 0.02;  // of the form's radius
+  run.Impose();
+  if (!run.HasConstraint()) return true;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  const auto form = Refit(run, points);
+  if (!form) return false;
+  const double radius = run._Form.IsCone() ? GetLargestRadius(run._Form) : GetSmallestRadius(run._Form);
+  run._Form = *form;
+  return MeasureForm(*form, points, 0).largest <= kLargestDistance * radius;
+}
+
+int GrowOnPart(ExpansionRun& run) {
+  const int status = GrowCanonicForm(run);
+  return status != 0 || SuitsImposedValues(run) ? status : 1;
 }
 
 int GrowFillet(ExpansionRun& run) {
@@ -254,7 +316,7 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
     VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
                            << "\n";
   ExpansionRun run(surface, type, seed, settings);
-  const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowCanonicForm(run);
+  const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : GrowOnPart(run);
   if (status != 0) return status;
   patch = {KeepActivePiece(run), run._Form};
   return patch.triangles.Size() > 0 ? 0 : 1;

@@ -53,7 +53,8 @@ struct ExpansionRun {
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 
-  // Imposed values, zero where free.
+  // Imposed values, zero where free. Patches on parts grow without them.
+  void Impose();
   VRKMathVector _FixedAxis;
   double _FixedRadius1 = 0, _FixedRadius2 = 0;
   bool HasConstraint() const {

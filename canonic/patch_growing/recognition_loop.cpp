@@ -125,7 +125,7 @@ class RecognitionLoop {
       m_Run._Form.SetFreeSurf();
     else if (!AskRecogniser(isForced))
       return E_FAIL;
-    if (m_Run._Type == Form::Torus && (m_Run.IsOfScan() || !m_Run.HasConstraint())) TryTorusFromNormals();
+    if (m_Run._Type == Form::Torus) TryTorusFromNormals();
     if (m_Run.IsOfScan() && m_Run._Form.IsCone()) MoveToOneFace();
     if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
     return 0;
@@ -136,7 +136,7 @@ class RecognitionLoop {
     if (!face) return false;
     Recogniser recogniser(*face);
     SetUp(m_Run, recogniser, *face);
-    if (isForced || m_Run.IsOfScan() || m_Run.HasConstraint())
+    if (isForced || m_Run.IsOfScan())
       recogniser.ForceDetection(GetForcedKind(m_Run._Type));
     else
       recogniser.SetDetectOption(GetSwitches(m_Run._Type));
@@ -144,7 +144,7 @@ class RecognitionLoop {
       recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
     if (RunRecogniser(m_Run, recogniser) != 0) return false;
     recogniser.GetType(m_Run._Form);
-    if (!IsFound() && !isForced && !m_Run.IsOfScan() && !m_Run.HasConstraint()) TryExactForm();
+    if (!IsFound() && !isForced && !m_Run.IsOfScan()) TryExactForm();
     return true;
   }
 

@@ -173,6 +173,49 @@ TEST(ExpandPatch, KeepsImposedValues) {
     }
 }
 
+// Any strip of two rows of corners would suit them.
+TEST(ExpandPatch, RefusesImposedValuesThatContradictTheFace) {
+  const Case cylinder = MakeCases()[0];
+  const auto mesh = support::MakeMesh(cylinder.shape);
+  const VRKRawCollint side = FindSide(cylinder.shape, cylinder.type);
+  const auto grow = [&](const VRKMathVector& axis, double radius) {
+    ExpansionSettings settings;
+    settings.axis = axis;
+    settings.radius1 = radius;
+    Expansion patch;
+    return ExpandPatch(*mesh, Form::Cylinder, side[77], settings, patch) == 0 ? patch.triangles.Size() : 0;
+  };
+  EXPECT_EQ(grow({}, 10.1), side.Size());  // as measured on the part
+  for (const double radius : {7.0, 9.0, 11.0, 13.0, 20.0}) EXPECT_EQ(grow({}, radius), 0) << radius;
+  EXPECT_EQ(grow({1, 0, 10}, 0), 0);
+}
+
+TEST(ExpandPatch, StopsWhereATangentFaceBegins) {
+  constexpr int kRows = 4, kSteps = 40;  // of the pipe and of the round over its end
+  std::vector<VRKMathPoint2D> profile{{0, 0}};
+  for (int i = 0; i < kRows; ++i) profile.push_back({10, 5.0 * i});
+  for (int i = 0; i <= kSteps; ++i) {
+    const double angle = support::kFullTurn / 4 * i / kSteps;
+    profile.push_back({9.5 + 0.5 * std::cos(angle), 5.0 * kRows + 0.5 * std::sin(angle)});
+  }
+  profile.push_back({0, 5.0 * kRows + 0.5});
+  const Shape shape = support::Revolved(profile, false, 72);
+  const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
+  VRKRawCollint pipe;
+  for (std::size_t t = 0; t < shape.triangles.size(); ++t) {
+    const auto& corners = shape.triangles[t];
+    if (std::all_of(corners.begin(), corners.end(), [&](int v) {
+          const VRKMathPoint& p = shape.points[v - 1];
+          return std::hypot(p.x, p.y) > 10 - 1e-9;
+        }))
+      pipe.Append(static_cast<int>(t) + 1);
+  }
+  Expansion patch;
+  ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, pipe[100], {}, patch), 0);
+  EXPECT_EQ(Sorted(patch.triangles), pipe);
+  EXPECT_NEAR(GetRadii(patch.form).first, 10, 1e-6);
+}
+
 // Noise of a sixth of an edge; seeds lie far apart on the form.
 TEST(ExpandPatch, FindsFormsOnAScan) {
   std::vector<Case> cases = MakeCases();
