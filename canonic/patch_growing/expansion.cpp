@@ -184,6 +184,8 @@ class Attempts {
     if (status == 0)
       m_Attempts.push_back(
           {{m_Run._Region.GetNumbers(), m_Run._Form}, error, AddUp(m_Run, GetExactTriangles(m_Run)).area});
+    else if (error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle))
+      m_NbGrownInVain += m_Run._Region.GetSize();
     return status;
   }
 
@@ -192,6 +194,9 @@ class Attempts {
     constexpr int kLarge = 1000;  // triangles
     return !m_Attempts.empty() && m_Run._Region.GetSize() >= kLarge;
   }
+  // What was refused fits the face exactly: so the face has another form, such as a plane or a sphere, which
+  // also lies on tori.
+  bool IsHopeless() const { return m_NbGrownInVain > kEnoughWork; }
   bool HasExact() const {
     return m_Run._Type != Form::Torus &&
            std::any_of(m_Attempts.begin(), m_Attempts.end(),
@@ -220,6 +225,7 @@ class Attempts {
   }
 
  private:
+  static constexpr double kExact = 1e-6;
   struct Attempt {
     Expansion patch;
     double error = 0;      // beside the patch's extent, of the triangles that showed the form
@@ -248,6 +254,7 @@ class Attempts {
 
   ExpansionRun& m_Run;
   std::vector<Attempt> m_Attempts;
+  int m_NbGrownInVain = 0;  // triangles
 };
 
 int GrowCanonicForm(ExpansionRun& run) {
@@ -255,8 +262,9 @@ int GrowCanonicForm(ExpansionRun& run) {
   const VRKRawCollint first = FindStart(run);
   const int status = attempts.GrowFrom(first, true);
   if (!attempts.IsLastLarge()) {
-    for (const VRKRawCollint& start : FindFurtherStarts(run, first)) attempts.GrowFrom(start, false);
-    if (!attempts.HasExact() && FindExactStart(run)) attempts.Grow();
+    for (const VRKRawCollint& start : FindFurtherStarts(run, first))
+      if (!attempts.IsHopeless()) attempts.GrowFrom(start, false);
+    if (!attempts.IsHopeless() && !attempts.HasExact() && FindExactStart(run)) attempts.Grow();
   }
   return attempts.TakeBest() ? 0 : status;
 }

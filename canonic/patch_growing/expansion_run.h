@@ -147,6 +147,9 @@ double ScaleLimit(const ExpansionRun& run, double limit);  // to the region and 
 
 // So many triangles show a form; more would only cost time, and the expansion finds them anyway.
 inline constexpr int kLargestStart = 3000;
+// After so many triangles grown in vain no other start is tried: whole faces lie near forms that they are
+// not.
+inline constexpr int kEnoughWork = 50000;
 
 // expansion.cpp: the first region by the growths below, the widest rule last.
 VRKRawCollint FindStart(ExpansionRun& run);

@@ -94,8 +94,9 @@ class ExpansionStep {
       if (outside.count <= 1 || HasEqualArea(outside.area, m_Area) || outside.area <= m_Area / 5)
         return false;
     }
-    for (const int t : flat.triangles)
-      if (flat.nbBorders >= 2 || !m_Region.Contains(t)) m_Run._MarkedTriangles.Add(t);
+    if (m_SetAside.Add(m_Run._FlatRegionOf[triangle]))
+      for (const int t : flat.triangles)
+        if (flat.nbBorders >= 2 || !m_Region.Contains(t)) m_Run._MarkedTriangles.Add(t);
     return m_Run._MarkedTriangles.Contains(triangle);
   }
 
@@ -172,6 +173,7 @@ class ExpansionStep {
   double m_SmallestCircumFactor = VRKMathInfinite;
   VRKMapOfIntToInt m_PlaceOfOutside;  // by number of the flat region
   std::vector<Outside> m_Outsides;
+  NumberSet m_SetAside;                  // numbers of flat regions
   std::vector<double> m_HeightOfVertex;  // on a scan that is grown again; not-a-number: not yet known
 };
 

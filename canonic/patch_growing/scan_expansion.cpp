@@ -304,7 +304,6 @@ std::vector<std::function<NumberSet()>> GetFurtherStarts(ExpansionRun& run, bool
 
 int ExpandOnScan(ExpansionRun& run) {
   constexpr int kFewest = 4, kCertain = 2000;  // triangles
-  constexpr int kEnoughWork = 50000;           // triangles grown in vain: the tolerance spans whole faces
   const VRKechTimer timer;
   run._EstimateTol = run._DigitTol;
   Expansion best;
