@@ -3,7 +3,10 @@
 #include "math/matrix.h"
 
 BlendSection::Place BlendSection::Locate(const VRKMathPoint& q) const {
-  const VRKMathVector u = q - centre;
+  VRKMathVector u = q - centre;
+  // Along the path's circle into the plane of the section.
+  const double along = Dot(u, axis), inwards = 1 - Dot(u, bend);
+  u -= along * along / (inwards + std::hypot(inwards, along * bend.Norm())) * bend;
   const double x = Dot(u, middle), y = Dot(u, Cross(axis, middle));
   const double direction = std::atan2(y, x), angle = std::clamp(direction, -halfTurn, halfTurn);
   const double c = std::cos(angle), s = std::sin(angle);
@@ -24,6 +27,13 @@ void BlendSection::ChangeAxis(const VRKMathVector& newAxis) {
   axis = newAxis;
   middle = (middle - Dot(middle, axis) * axis).Normalized();
   centre = onArc - radius * middle;
+}
+
+void BlendSection::Advance(double way) {
+  centre += way * axis + way * way / 2 * bend;
+  axis = (axis + way * bend).Normalized();
+  middle = (middle - Dot(middle, axis) * axis).Normalized();
+  bend -= Dot(bend, axis) * axis;
 }
 
 VRKMathVector FindBlendAxis(std::span<const SurfacePoint> surface) {
@@ -74,16 +84,23 @@ std::optional<BlendSection> GuessBlendSection(std::span<const SurfacePoint> surf
 namespace {
 
 // What a fit changes: the centre towards the middle of the arc and across, the radius, the direction of the
-// middle and the half turn. The angles count times the radius, so that all are lengths.
-using Unknowns = Eigen::Matrix<double, 5, 1>;
-constexpr int kRadius = 2;
+// middle and the half turn, and how the section goes on: the axis and the bend, each towards the middle and
+// across. Angles and bends count times a length, so that all are lengths.
+constexpr int kRadius = 2, kFirstOfPath = 5, kAll = 9;
+using Unknowns = Eigen::Matrix<double, kAll, 1>;
 
-BlendSection Change(const BlendSection& section, const Unknowns& step) {
+BlendSection Change(const BlendSection& section, const Unknowns& step, double reach) {
   BlendSection changed = section;
-  changed.centre += step[0] * section.middle + step[1] * Cross(section.axis, section.middle);
+  const VRKMathVector& middle = section.middle;
+  const VRKMathVector side = Cross(section.axis, middle);
+  changed.centre += step[0] * middle + step[1] * side;
   changed.radius = std::max(section.radius + step[kRadius], section.radius / 4);
   changed.middle = section.GetNormal(step[3] / section.radius);
   changed.halfTurn = std::clamp(section.halfTurn + step[4] / section.radius, 0.0, VRKPI / 2);
+  changed.axis = (section.axis + (step[5] * middle + step[6] * side) / reach).Normalized();
+  changed.middle = (changed.middle - Dot(changed.middle, changed.axis) * changed.axis).Normalized();
+  changed.bend += 2 * (step[7] * middle + step[8] * side) / (reach * reach);
+  changed.bend -= Dot(changed.bend, changed.axis) * changed.axis;
   return changed;
 }
 
@@ -94,41 +111,52 @@ double AddSquares(std::span<const VRKMathPoint> points, const BlendSection& sect
 }
 
 struct NormalEquations {
-  Eigen::Matrix<double, 5, 5> left = Eigen::Matrix<double, 5, 5>::Zero();
+  Eigen::Matrix<double, kAll, kAll> left = Eigen::Matrix<double, kAll, kAll>::Zero();
   Unknowns right = Unknowns::Zero();
+  void Keep(int unknown) {
+    left.row(unknown).setZero();
+    left.col(unknown).setZero();
+    left(unknown, unknown) = 1;
+    right[unknown] = 0;
+  }
 };
-NormalEquations Linearise(std::span<const VRKMathPoint> points, const BlendSection& section) {
+NormalEquations Linearise(std::span<const VRKMathPoint> points, const BlendSection& section, double reach,
+                          const BlendFitOptions& options) {
   NormalEquations equations;
   for (const VRKMathPoint& p : points) {
     const auto [angle, beyond, height] = section.Locate(p);
+    const double along = Dot(p - section.centre, section.axis) / reach;
+    const double c = std::cos(angle), s = std::sin(angle);
     Unknowns row;  // derivatives of the height
-    row << -std::cos(angle), -std::sin(angle), -1, beyond / section.radius, std::abs(beyond) / section.radius;
+    row << -c, -s, -1, beyond / section.radius, std::abs(beyond) / section.radius, -along * c, -along * s,
+        -along * along * c, -along * along * s;
     equations.left += row * row.transpose();
     equations.right -= height * row;
   }
   constexpr double kTiny = 1e-9;  // an arc without points beside it may end anywhere
   equations.left.diagonal().array() += kTiny * equations.left.trace();
+  if (options.keepsPath)
+    for (int i = kFirstOfPath; i < kAll; ++i) equations.Keep(i);
   return equations;
 }
 
 }  // namespace
 
 // Levenberg–Marquardt steps (Marquardt 1963).
-BlendFit FitBlendSection(std::span<const VRKMathPoint> points, bool keepsRadius, BlendSection& section) {
+BlendFit FitBlendSection(std::span<const VRKMathPoint> points, const BlendFitOptions& options,
+                         BlendSection& section) {
   constexpr int kMostSteps = 40;
   constexpr double kSettled = 1e-4;  // of the sum of squares
   constexpr double kLargestDamping = 1e6;
+  double reach = section.radius;
+  for (const VRKMathPoint& p : points)
+    reach = std::max(reach, std::abs(Dot(p - section.centre, section.axis)));
   double squares = AddSquares(points, section), damping = 1e-3;
   for (int step = 0; step < kMostSteps && damping < kLargestDamping; ++step) {
-    auto [left, right] = Linearise(points, section);
-    left.diagonal() *= 1 + damping;
-    if (keepsRadius) {
-      left.row(kRadius).setZero();
-      left.col(kRadius).setZero();
-      left(kRadius, kRadius) = 1;
-      right[kRadius] = 0;
-    }
-    const BlendSection changed = Change(section, left.ldlt().solve(right));
+    auto equations = Linearise(points, section, reach, options);
+    equations.left.diagonal() *= 1 + damping;
+    if (options.keepsRadius) equations.Keep(kRadius);
+    const BlendSection changed = Change(section, equations.left.ldlt().solve(equations.right), reach);
     const double now = AddSquares(points, changed);
     if (!(now <= squares)) {
       damping *= 10;
@@ -140,8 +168,8 @@ BlendFit FitBlendSection(std::span<const VRKMathPoint> points, bool keepsRadius,
     if (isSettled) break;
     damping /= 10;
   }
-  const auto [left, right] = Linearise(points, section);
-  const Eigen::Matrix<double, 5, 5> inverse = left.inverse();
+  const auto [left, right] = Linearise(points, section, reach, options);
+  const auto inverse = left.inverse().eval();
   const double error = std::sqrt(squares / static_cast<double>(points.size()));
   return {error, section.radius + inverse.row(kRadius).dot(right),
           error * std::sqrt(inverse(kRadius, kRadius))};

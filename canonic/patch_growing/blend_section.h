@@ -12,6 +12,7 @@ struct BlendSection {
   VRKMathPoint centre;   // of the rolling ball
   VRKMathVector axis;    // the blend's direction; unit vector
   VRKMathVector middle;  // from the centre to the middle of the arc; unit vector
+  VRKMathVector bend;    // of the centre's path: towards the middle of its circle, 1 / that circle's radius
   double radius = 0;
   double halfTurn = 0;    // of the arc, radians, at most a quarter of a turn
   bool isHollow = false;  // the normals of the surface point to the centre
@@ -28,6 +29,7 @@ struct BlendSection {
 
   void ChangeRadius(double newRadius);            // the tangents stay
   void ChangeAxis(const VRKMathVector& newAxis);  // the middle of the arc stays
+  void Advance(double way);                       // along the path
 };
 
 // The direction that is most nearly square to all normals; its sign says nothing.
@@ -37,10 +39,15 @@ VRKMathVector FindBlendAxis(std::span<const SurfacePoint> surface);
 // they do not turn.
 std::optional<BlendSection> GuessBlendSection(std::span<const SurfacePoint> surface);
 
-// Moves a section, whose axis stays, to where it is nearest to some points.
+struct BlendFitOptions {
+  bool keepsRadius = false;
+  bool keepsPath = false;  // the axis and the bend
+};
 struct BlendFit {
   double error = 0;  // root mean square of the heights
   // What would suit the points best, also when the radius was kept; and its standard deviation.
   double radius = 0, radiusError = 0;
 };
-BlendFit FitBlendSection(std::span<const VRKMathPoint> points, bool keepsRadius, BlendSection& section);
+// Moves a section to where it is nearest to some points.
+BlendFit FitBlendSection(std::span<const VRKMathPoint> points, const BlendFitOptions& options,
+                         BlendSection& section);

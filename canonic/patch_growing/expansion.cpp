@@ -289,9 +289,9 @@ int GrowOnPart(ExpansionRun& run) {
 }
 
 int GrowFillet(ExpansionRun& run) {
-  constexpr int kFewest = 8;  // triangles; corners of a plane have sections too
   const auto region = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
-  if (!region || region->triangles.Size() < kFewest) return 1;
+  if (!region || region->triangles.Size() < FilletRegion::kFewestTriangles) return 1;
+  if (GetLargestTurn(*region) >= VRKPI) return 1;  // a pipe is no blend
   VRKRawColldouble centres, axes;
   for (const SectionOnVertex& section : region->sections)
     for (int k = 0; k < 3; ++k) {

@@ -19,12 +19,13 @@ struct Station {
 class SectionFitter {
  public:
   explicit SectionFitter(ExpansionRun& run) : m_Run(run), m_Tolerance(run._DigitTol) {
-    constexpr int kNear = 60;
-    const VRKRawCollint near = GrowRound(run, run._SeedTriangle, kNear);
-    m_HalfThickness = 1.5 * AddUp(run, near).size / near.Size();
+    // Noise cancels out over many corners. Those of a part are exact, and two or three rows of them follow a
+    // blend that bends.
+    const VRKRawCollint near = GrowRound(run, run._SeedTriangle, run.IsOfScan() ? 60 : 12);
+    m_HalfThickness = (run.IsOfScan() ? 1.5 : 0.75) * AddUp(run, near).size / near.Size();
   }
 
-  double GetHalfThickness() const { return m_HalfThickness; }  // one and a half triangles
+  double GetHalfThickness() const { return m_HalfThickness; }  // about a triangle
 
   // From a section that is roughly right and some triangles near it. False when there is no blend. Where the
   // search for one starts, the radius is free and the first slices take what lies farther off as well.
@@ -38,18 +39,19 @@ class SectionFitter {
       const VRKMathVector axis = FindBlendAxis(GetPlainSurface(station.triangles));
       section.ChangeAxis(Dot(axis, section.axis) < 0 ? -axis : axis);
       const BlendSection before = section;
-      station.fit = FitBlendSection(GetVertexPositions(m_Run, station.triangles), !isStart, section);
+      Fit(!isStart, station);
       if (!isLoose && IsAlike(section, before)) break;
     }
-    const double rise = section.radius * (1 - std::cos(section.halfTurn));  // of the arc over its chord
-    return station.fit.error < m_Tolerance / 2 && rise > m_Tolerance / 2 && section.halfTurn < VRKPI / 2;
+    const double tolerance = GetTolerance(section);
+    return station.fit.error < tolerance / 2 && GetRise(section) > tolerance / 2 &&
+           section.halfTurn < VRKPI / 2 && section.radius < m_Run._ModelDiagonal / 2;
   }
 
   // The triangles of a slice that are reached from some of it, along the arc and a first stretch of the faces
   // beside it. Their centres lie no higher than the slack, or as noise and bending explain.
   VRKRawCollint FindSlice(const BlendSection& section, const VRKRawCollint& from, double slack) const {
     const double height =
-        std::max(slack, 2 * m_Tolerance + m_HalfThickness * m_HalfThickness / (8 * section.radius));
+        std::max(slack, 2 * GetTolerance(section) + m_HalfThickness * m_HalfThickness / (8 * section.radius));
     NumberSet slice, refused;
     const auto meet = [&](int t) {
       if (t == 0 || slice.Contains(t) || refused.Contains(t)) return;
@@ -65,6 +67,28 @@ class SectionFitter {
   }
 
  private:
+  static double GetRise(const BlendSection& section) {  // of the arc over its chord
+    return section.radius * (1 - std::cos(section.halfTurn));
+  }
+
+  // Of a section's heights. The corners of a part are exact, but the faces beside a blend may bend, which
+  // shows more where triangles are large.
+  double GetTolerance(const BlendSection& section) const {
+    constexpr double kOfRise = 0.1, kOfThickness = 0.05;
+    return m_Run.IsOfScan() ? m_Tolerance
+                            : std::min(kOfRise * GetRise(section), kOfThickness * m_HalfThickness);
+  }
+
+  // The path of a blend on a part bends when it can't be straight. Noise would bend any path.
+  void Fit(bool keepsRadius, Station& station) const {
+    constexpr double kExact = 1e-4;  // of the radius
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, station.triangles);
+    station.fit = FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = true}, station.section);
+    if (!m_Run.IsOfScan() && station.fit.error > kExact * station.section.radius)
+      station.fit =
+          FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = false}, station.section);
+  }
+
   static bool IsAlike(const BlendSection& a, const BlendSection& b) {
     constexpr double kSameRadius = 0.01, kSameTurn = 0.02;
     return std::abs(a.radius - b.radius) < kSameRadius * a.radius &&
@@ -77,10 +101,12 @@ class SectionFitter {
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     if (std::abs(Dot(centre - section.centre, section.axis)) > m_HalfThickness) return false;
     const BlendSection::Place place = section.Locate(centre);
+    double meanHeight = 0;
+    for (const VRKMathPoint& p : corners) meanHeight += section.Locate(p).height / 3;
     // Flat faces may have large triangles, whose centres are far away.
     const double toCorner = 2 * std::sqrt(VRKFacetSquaredMedian(corners)) / 3;
     const double stretch = std::max(1.5 * m_HalfThickness, section.radius * section.halfTurn / 4);
-    if (std::abs(place.beyond) > stretch + toCorner || std::abs(place.height) > height) return false;
+    if (std::abs(place.beyond) > stretch + toCorner || std::abs(meanHeight) > height) return false;
     const double along = Dot(m_Run._GeoUtil.GetTriangleNormal(triangle), section.GetNormal(place.angle));
     return (section.isHollow ? -along : along) > kAlong;
   }
@@ -106,11 +132,19 @@ class SectionFitter {
 std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter) {
   constexpr double kSameSide = 0.5;    // cosine
   constexpr double kSureRadius = 0.2;  // standard deviation, of the radius
+  constexpr int kMostTriangles = 4000;
   const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
-  const VRKMathVector normal = GetFaceView(run, run._SeedTriangle).normal;
-  const auto isOnSameSide = [&](int, int t) { return Dot(GetFaceView(run, t).normal, normal) > kSameSide; };
+  const auto getNormal = [&](int t) {
+    return run.IsOfScan() ? GetFaceView(run, t).normal : GetShape(run, t).normal;
+  };
+  const VRKMathVector normal = getNormal(run._SeedTriangle);
+  const auto isOnSameSide = [&](int, int t) { return Dot(getNormal(t), normal) > kSameSide; };
+  // Few corners of a part may lie exactly on many sections: the surest one counts.
+  const auto getDoubt = [&](const Station& station) {
+    return run.IsOfScan() ? station.fit.error : station.fit.error + station.fit.radiusError / 10;
+  };
   std::optional<Station> best;
-  for (const int count : {60, 250, 1000, 4000}) {
+  for (int count = run.IsOfScan() ? 60 : 15; count <= kMostTriangles; count *= 4) {
     const VRKRawCollint around = GrowRound(run, run._SeedTriangle, count, isOnSameSide);
     const auto section = GuessBlendSection(GetSurface(run, around));
     if (!section) continue;
@@ -118,11 +152,11 @@ std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter)
     station.section.centre += Dot(seed - section->centre, section->axis) * section->axis;
     if (!fitter.Refine(station, true) || station.fit.radiusError > kSureRadius * station.section.radius)
       continue;
-    if (std::abs(station.section.Locate(seed).beyond) > fitter.GetHalfThickness() / 3) {
+    if (run.IsOfScan() && std::abs(station.section.Locate(seed).beyond) > fitter.GetHalfThickness() / 3) {
       VRKHVMOutput::GetOut() << " On rentre dans RattrapeInitList1 \n";
       continue;
     }
-    if (!best || station.fit.error < best->fit.error) best = std::move(station);
+    if (!best || getDoubt(station) < getDoubt(*best)) best = std::move(station);
   }
   return best;
 }
@@ -157,7 +191,7 @@ class FilletWalk {
     while (static_cast<double>(missed.size()) * m_Step <= 2 * m_Radius) {
       Station next = last;
       next.section.ChangeRadius(m_Radius);
-      next.section.centre += direction * m_Step * last.section.axis;
+      next.section.Advance(direction * m_Step);
       const BlendSection expected = next.section;
       if (m_Fitter.Refine(next, false) && GoesOn(last.section, next)) {
         for (const Station& station : missed) Take(station);
@@ -193,7 +227,7 @@ class FilletWalk {
       const double distance = std::abs(Dot(centre - section.centre, section.axis));
       if (m_Triangles.Add(t)) m_Places.push_back({VRKMathInfinite, false});
       Place& place = m_Places[static_cast<std::size_t>(m_Triangles.GetPlace(t)) - 1];
-      if (distance < place.distance) place = {distance, section.Locate(centre).beyond == 0};
+      if (distance < place.distance) place = {distance, IsOnArc(section, t)};
     }
     if (m_Triangles.GetSize() == before) return false;
     if (station.fit.radiusError > 0) AverageRadius(station.fit);
@@ -205,6 +239,16 @@ class FilletWalk {
                           2 * section.halfTurn,
                           {}});
     return true;
+  }
+
+  // A flat triangle beside a blend may have all of its corners on the rim.
+  bool IsOnArc(const BlendSection& section, int triangle) const {
+    constexpr double kLeastTurn = 0.02;  // of the half turn
+    const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
+    if (section.Locate(VRKFacetCentroid(corners)).beyond != 0) return false;
+    const auto [low, high] = std::minmax({section.Locate(corners[0]).angle, section.Locate(corners[1]).angle,
+                                          section.Locate(corners[2]).angle});
+    return high - low > kLeastTurn * section.halfTurn;
   }
 
   void AverageRadius(const BlendFit& fit) {
@@ -233,7 +277,7 @@ class FilletWalk {
       nearest = t;
     }
     m_Run._Region = NumberSet(KeepPieceOfSeed(m_Run, blend, nearest));
-    m_Run._Region.Add(m_Run._SeedTriangle);
+    if (m_Run.IsOfScan()) m_Run._Region.Add(m_Run._SeedTriangle);  // which noise may have moved off the arc
   }
 
   struct Place {

@@ -6,6 +6,7 @@
 #include "fillet_sections/median.h"
 #include "fillet_sections/radius_filter.h"
 #include "mesh/mesh_copy.h"
+#include "patch_growing/fillet_propagation.h"
 
 namespace {
 
@@ -128,17 +129,29 @@ bool IsSound(const FilletRegion& region) {
 
 }  // namespace
 
+double GetLargestTurn(const FilletRegion& region) {
+  double turn = 0;
+  for (const SectionOnVertex& section : region.sections) turn = std::max(turn, section._Angle);
+  return turn;
+}
+
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
+  const auto holdsSeed = [&](const std::optional<FilletRegion>& region) {
+    return region && region->triangles.Size() >= FilletRegion::kFewestTriangles &&
+           NumberSet(region->triangles).Contains(run._SeedTriangle);
+  };
   GrowthNearSeed growth(run);
-  std::optional<FilletRegion> first;
+  const auto findFrom = [&](int place) {
+    auto region = growth.RunFrom(place);
+    return holdsSeed(region) && IsSound(*region) ? region : std::nullopt;
+  };
+  if (auto region = findFrom(1)) return region;
+  // Two or three strips give too few points to a section of their own.
+  if (auto region = PropagateFillet(run); holdsSeed(region)) return region;
   // Beside a rim or where rounds meet, sections at the seed mix several surfaces. A triangle near it may show
   // the blend that both belong to.
-  for (const int place : {1, 2, 3, 4, 5, 6, 8, 10, 13, 16, 20, 25, 32, 40, 50, 64}) {
-    if (place > growth.GetSize()) break;
-    auto region = growth.RunFrom(place);
-    if (!region || !NumberSet(region->triangles).Contains(run._SeedTriangle)) continue;
-    if (IsSound(*region)) return region;
-    if (place == 1) first = std::move(region);
-  }
-  return first;
+  constexpr int kMostPlaces = 6;
+  for (int place = 2; place <= std::min(kMostPlaces, growth.GetSize()); ++place)
+    if (auto region = findFrom(place)) return region;
+  return std::nullopt;
 }

@@ -46,12 +46,10 @@ HRESULT FindSphere(const PatchSettings& settings, VRKPolySegmentManager& segment
 
 HRESULT CallFilletOperator(VRKPolySegmentManager& segments, int seed, int& patch, Form& form) {
   constexpr double kLargestRadius = 200;
-  constexpr int kFewest = 8;  // triangles; a corner of a plane has sections too
   ExpansionRun run(*segments.GetData().GetSurface(), Form::Fillet, seed, {});
   const auto fillet = FindFilletRegion(run);
-  if (!fillet || fillet->triangles.Size() < kFewest) return E_FAIL;
-  double angle = 0;
-  for (const SectionOnVertex& section : fillet->sections) angle = std::max(angle, section._Angle);
+  if (!fillet) return E_FAIL;
+  const double angle = GetLargestTurn(*fillet);
   if (fillet->radius > kLargestRadius || angle >= VRKPI) {
     VRKHVMOutput::GetOut() << " Fillet : Fillet de trop grand Rayon = " << fillet->radius
                            << " Rayon Max = " << kLargestRadius

@@ -331,6 +331,65 @@ TEST(ExpandPatch, FindsARoundAsFillet) {
     }
 }
 
+// A shaft whose end is rounded by so many strips. The round's triangles are numbered from `first` to `last`.
+struct RoundedShaft {
+  Shape shape;
+  int first = 0, last = 0;
+};
+RoundedShaft MakeRoundedShaft(double radius, int strips, int around) {
+  constexpr double kShaft = 20, kLength = 30;
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {kShaft, 0}};
+  for (int i = 0; i <= strips; ++i) {
+    const double angle = support::kFullTurn / 4 * i / strips;
+    profile.push_back({kShaft - radius * (1 - std::cos(angle)), kLength - radius * (1 - std::sin(angle))});
+  }
+  profile.push_back({0, kLength});
+  RoundedShaft shaft{support::Revolved(profile, false, around)};
+  for (std::size_t t = 0; t < shaft.shape.triangles.size(); ++t) {
+    const auto& corners = shaft.shape.triangles[t];
+    const auto isOnRound = [&](int v) { return shaft.shape.points[v - 1].z > kLength - radius - 1e-9; };
+    const auto isOnEnd = [&](int v) { return shaft.shape.points[v - 1].z > kLength - 1e-9; };
+    if (!std::ranges::all_of(corners, isOnRound) || std::ranges::all_of(corners, isOnEnd)) continue;
+    if (shaft.first == 0) shaft.first = static_cast<int>(t) + 1;
+    shaft.last = static_cast<int>(t) + 1;
+  }
+  return shaft;
+}
+
+// Along a straight edge and round a shaft, where no corner lies between the rims and the middle row.
+TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
+  for (const int strips : {2, 3})
+    for (const double scale : {0.01, 1.0, 100.0})
+      for (const bool isShaft : {false, true}) {
+        constexpr int kAlong = 12, kAround = 30;
+        const RoundedShaft part =
+            isShaft ? MakeRoundedShaft(3, strips, kAround)
+                    : RoundedShaft{support::RoundedLBlock(3, strips, 15, kAlong), 1, 2 * strips * kAlong};
+        const Shape turned = support::Turned(part.shape, {1, 2, 3}, 0.7);
+        const auto mesh = support::MakeMesh(support::Scaled(support::Moved(turned, {300, -200, 100}), scale));
+        for (int seed = part.first; seed <= part.last; seed += 7) {
+          SCOPED_TRACE(testing::Message() << strips << ' ' << scale << ' ' << isShaft << ' ' << seed);
+          Expansion patch;
+          ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 0);
+          const VRKRawCollint found = Sorted(patch.triangles);
+          EXPECT_EQ(found.Size(), part.last - part.first + 1);
+          EXPECT_EQ(found[1], part.first);
+          EXPECT_EQ(found[found.Size()], part.last);
+          double radius = 0;
+          EXPECT_TRUE(patch.form.GetFilletParameters(radius));
+          EXPECT_NEAR(radius, 3 * scale, 0.03 * scale);
+        }
+      }
+}
+
+TEST(ExpandPatch, TakesNoPipeForAFillet) {
+  const auto mesh = support::MakeMesh(support::CappedTube(3, 20, 48, 12));
+  for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 31) {
+    Expansion patch;
+    EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 1) << seed;
+  }
+}
+
 // Two or three strips, whose rows of corners lie also on cylinders through the planes beside the round.
 TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
   for (const int strips : {2, 3})
