@@ -92,8 +92,7 @@ class SphereChain {
   }
 
   void Follow() {
-    constexpr int kMostWork = 50000;  // triangles covered by all spheres, which bounds the time
-    while (m_Work < kMostWork && Extend()) {
+    while (Extend()) {
     }
   }
 
@@ -112,7 +111,7 @@ class SphereChain {
       front =
           SortTrianglesByAngle(m_Run, front, m_Points.size() % 2 == 0 ? chain.GetLast() : chain.GetFirst());
     return std::any_of(front.begin(), front.end(), [&](int t) {
-      if (m_Refused.Contains(t)) return false;
+      if (m_Work >= kMostWork || m_Refused.Contains(t)) return false;
       const bool isTaken = Take(t, chain);
       if (!isTaken) m_Refused.Add(t);
       return isTaken;
@@ -128,22 +127,20 @@ class SphereChain {
       m_Refused.Add(covered);
       return false;
     }
-    const VRKMathVector direction = GetDirection(start->sphere, seed);
-    double radius = start->sphere.radius;
-    const VRKMathPoint middle = GetMiddle();
-    if (std::abs(radius - m_Radius) < m_Tolerance) {
-      if (!ContinuesNeighbour(seed, direction)) return false;
-    } else if (std::abs(radius - std::floor(m_Radius + 0.5)) < 1) {
-      const bool isNear =
-          chain.HasEnds() ? chain.GoesOnStraight(middle) : std::abs(radius - m_Radius) < 2 * m_Tolerance;
-      if (!isNear) return false;
-      radius = m_Radius;
-    } else {
+    const double radius = start->sphere.radius;
+    const bool isAlike = std::abs(radius - m_Radius) < m_Tolerance;
+    if (!isAlike && std::abs(radius - std::floor(m_Radius + 0.5)) >= 1) {
       if (std::abs(radius - GetMeanRadius()) >= 2) m_Refused.Add(covered);
       return false;
     }
+    const VRKMathVector direction = GetDirection(start->sphere, seed);
+    if (isAlike && !ContinuesNeighbour(seed, direction)) return false;
+    const VRKMathPoint middle = GetMiddle();
+    if (!isAlike &&
+        !(chain.HasEnds() ? chain.GoesOnStraight(middle) : std::abs(radius - m_Radius) < 2 * m_Tolerance))
+      return false;
     if (chain.IsCurved() && (chain.BendsBack(middle) || LiesOnOtherSide(seed, covered))) return false;
-    Accept(covered, radius, middle, direction);
+    Accept(covered, isAlike ? radius : m_Radius, middle, direction);
     return true;
   }
 
@@ -159,8 +156,7 @@ class SphereChain {
     return (GetCentroid(m_Run, triangle) - sphere.centre).Normalized();
   }
   VRKMathPoint GetMiddle() const {  // of the last sphere's triangles
-    const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, m_Run._Region.GetNumbers());
-    return middle ? middle->position : VRKMathPoint{};
+    return ProjectCentroidOnTriangles(m_Run._Mesh, m_Run._Region.GetNumbers()).point;
   }
 
   bool ContinuesNeighbour(int triangle, const VRKMathVector& direction) const {
@@ -189,7 +185,8 @@ class SphereChain {
   std::vector<double> m_Radii;
   std::vector<VRKMathPoint> m_Points;
   VRKHTable_K_D<int, VRKMathVector> m_DirectionOf;  // by triangle: of the sphere that took it first
-  int m_Work = 0;
+  static constexpr int kMostWork = 50000;
+  int m_Work = 0;  // triangles covered by all spheres, which bounds the time
 };
 
 }  // namespace

@@ -107,9 +107,8 @@ void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
 void EstimateRingsOfTube(ExpansionRun& run) {
   constexpr int kFewest = 5;
   const NumberSet border(GetBorderTriangles(run, run._Region));
-  const auto middle = ProjectCentroidOnTriangles(run._Mesh, run._Region.GetNumbers());
-  const int start = middle && middle->triangle != 0 ? middle->triangle : run._SeedTriangle;
-  run._NbRings = EstimateNRings(run._Mesh, start, border);
+  const int middle = ProjectCentroidOnTriangles(run._Mesh, run._Region.GetNumbers()).triangle;
+  run._NbRings = EstimateNRings(run._Mesh, middle, border);
   if (run._NbRings >= kFewest) return;
   VRKHVMOutput::GetOut() << " Error In EstimateNRings ============ \n";
   run._NbRings = std::max(kFewest, EstimateNRings(run._Mesh, run._SeedTriangle, border));

@@ -116,8 +116,7 @@ class Strip {
     std::vector<VRKMathPoint> middles;
     VRKMathVector normal = GetMeanNormal(m_Run, piece);
     while (piece.Size() > 0) {
-      if (const auto middle = ProjectCentroidOnTriangles(m_Run._Mesh, piece))
-        middles.push_back(middle->position);
+      middles.push_back(ProjectCentroidOnTriangles(m_Run._Mesh, piece).point);
       piece = Without(GrowAcross(piece), m_Region);
       const VRKMathVector next = GetMeanNormal(m_Run, piece);
       if (piece.Size() == 0 || normal.AngleTo(next) > kLargestTurn) break;
@@ -174,7 +173,7 @@ void PropagateInActiveCase(ExpansionRun& run) {
   VRKHVMOutput::GetOut() << "\n";
   std::vector<VRKMathPoint> points = strip.Follow(sides[0]);
   std::reverse(points.begin(), points.end());
-  if (const auto middle = ProjectCentroidOnTriangles(run._Mesh, disk)) points.push_back(middle->position);
+  points.push_back(ProjectCentroidOnTriangles(run._Mesh, disk).point);
   points.insert(points.end(), beyond.begin(), beyond.end());
   constexpr int kFewestPoints = 25;
   if (run._Type == VRKPolyGeometricForm::Torus) ImposeTubePoints(run, std::move(points), 0, kFewestPoints);

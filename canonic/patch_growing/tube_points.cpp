@@ -1,18 +1,12 @@
 #include "patch_growing/tube_points.h"
 
 #include "fillet_sections/point_chain.h"
-#include "mesh/mesh_copy.h"
 #include "patches/patch_geometry.h"
 
-std::optional<MeshProjection> ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
-                                                         const VRKRawCollint& triangles) {
-  const auto copy = VRKPolyMeshCopyOper().Run(mesh, triangles);
-  if (!copy) return std::nullopt;
-  const VRKMathPoint mean = GetMeanPoint(GetPositions(mesh, GetVerticesOfFacets(mesh, triangles)));
-  std::unique_ptr<VRKPolyTriangleTree> tree;
-  const MeshProjection onCopy = ProjectPointOnPolyMesh(*copy, mean, tree);
-  if (onCopy.triangle == 0) return MeshProjection{.position = mean};
-  return MeshProjection{0, triangles[onCopy.triangle], onCopy.position};
+VRKPolyTriangleTree::Closest ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
+                                                        const VRKRawCollint& triangles) {
+  return VRKPolyTriangleTree(mesh, triangles)
+      .GetClosest(GetMeanPoint(GetPositions(mesh, GetVerticesOfFacets(mesh, triangles))));
 }
 
 namespace {

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "fillet_sections/mesh_projection.h"
+#include "mesh_tools/triangle_tree.h"
 #include "patch_growing/expansion_run.h"
 
 // Points along a tube, which lead the sections of its recognition.
 
 // The point of the triangles' surface nearest to the mean of their vertices, and its triangle.
-std::optional<MeshProjection> ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
-                                                         const VRKRawCollint& triangles);
+VRKPolyTriangleTree::Closest ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
+                                                        const VRKRawCollint& triangles);
 
 // Brings them into their order along the tube, smooths them and hands them to the recogniser. With fewer
 // points than wanted they are resampled at even steps.
