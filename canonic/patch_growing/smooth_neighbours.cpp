@@ -71,29 +71,52 @@ class Neighbours {
     return squares / static_cast<double>(points.size());
   }
 
-  // One triangle tells little where the surfaces are close: as many vertices around it as it takes.
-  bool LiesNearer(const HeightFunction& beyond, int triangle) const {
-    constexpr double kSure = 2;  // standard deviations
-    constexpr int kMostRings = 2;
-    NumberSet around;
-    for (const int v : m_Run._Mesh.GetTriangle(triangle)) around.Add(v);
-    double own = 0, other = 0;
+  // The vertices of a triangle and of the rings round it. Every face beyond asks for the same ones.
+  struct Surroundings {
+    struct Ring {
+      std::size_t end = 0;  // of the vertices up to it
+      double height = 0;    // over the patch's surface, their sum
+    };
+    std::vector<int> vertices;
+    std::vector<Ring> rings;
+  };
+  Surroundings& GetSurroundings(int triangle) {
+    if (m_PlaceOfSurroundings.Insert(triangle, static_cast<int>(m_Surroundings.size())))
+      m_Surroundings.emplace_back();
+    return m_Surroundings[static_cast<std::size_t>(m_PlaceOfSurroundings.Locate(triangle))];
+  }
+  void AddRing(Surroundings& around, int triangle) const {
+    std::vector<int>& vertices = around.vertices;
+    const std::size_t end = vertices.size(),
+                      before = around.rings.size() < 2 ? 0 : around.rings.end()[-2].end;
+    if (end == 0)
+      for (const int v : m_Run._Mesh.GetTriangle(triangle)) vertices.push_back(v);
     VRKRawCollint neighbours;
-    for (int ring = 0, measured = 0;; ++ring) {
-      const int end = around.GetSize();
-      for (int place = measured + 1; place <= end; ++place) {
-        const VRKMathPoint p = m_Run._Mesh.GetVertexPosition(around.GetNumbers()[place]);
-        own += m_GetHeight(p);
-        other += beyond.GetHeight(p);
-      }
-      const double difference = (std::abs(own) - std::abs(other)) / end;
+    for (std::size_t place = before; place < end; ++place) {
+      m_Run._Mesh.GetVertexNeighborsOfVertex(vertices[place], neighbours);
+      for (const int v : neighbours)
+        if (std::find(vertices.begin(), vertices.end(), v) == vertices.end()) vertices.push_back(v);
+    }
+    double height = end == 0 ? 0 : around.rings.back().height;
+    for (std::size_t place = end; place < vertices.size(); ++place)
+      height += m_GetHeight(m_Run._Mesh.GetVertexPosition(vertices[place]));
+    around.rings.push_back({vertices.size(), height});
+  }
+
+  // One triangle tells little where the surfaces are close: as many vertices around it as it takes.
+  bool LiesNearer(const HeightFunction& beyond, int triangle) {
+    constexpr double kSure = 2;  // standard deviations
+    constexpr std::size_t kMostRings = 2;
+    Surroundings& around = GetSurroundings(triangle);
+    double other = 0;
+    for (std::size_t ring = 0, place = 0;; ++ring) {
+      if (ring == around.rings.size()) AddRing(around, triangle);
+      const auto [end, own] = around.rings[ring];
+      for (; place < end; ++place)
+        other += beyond.GetHeight(m_Run._Mesh.GetVertexPosition(around.vertices[place]));
+      const double difference = (std::abs(own) - std::abs(other)) / static_cast<double>(end);
       if (ring == kMostRings || std::abs(difference) > kSure * m_Noise / std::sqrt(end))
         return difference > 0;
-      for (int place = measured + 1; place <= end; ++place) {
-        m_Run._Mesh.GetVertexNeighborsOfVertex(around.GetNumbers()[place], neighbours);
-        for (const int v : neighbours) around.Add(v);
-      }
-      measured = end;
     }
   }
 
@@ -116,6 +139,8 @@ class Neighbours {
   const HeightOver& m_GetHeight;
   const double m_Noise;
   NumberSet m_Seen, m_Given;
+  std::deque<Surroundings> m_Surroundings;
+  VRKMapOfIntToInt m_PlaceOfSurroundings;  // by triangle
 };
 
 }  // namespace
