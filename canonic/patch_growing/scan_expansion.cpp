@@ -239,6 +239,10 @@ bool IsStraight(const ExpansionRun& run) {
   return extent * extent / (8 * GetLargestRadius(run._Form)) < kHidden * run._DigitTol;
 }
 
+bool IsGenuine(const ExpansionRun& run) {
+  return !IsThread(run) && !IsStraight(run) && IsCurved(run);
+}
+
 void ReportTolerance(const ExpansionRun& run) {
   VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
                          << std::max(GetLargestVertexDistance(run), GetRounding(run))
@@ -252,13 +256,12 @@ int GrowFromStart(ExpansionRun& run) {
   ExpandInPasses(run);
   GrowAgain(run);
   GrowFurther(run);
+  if (!IsGenuine(run)) return 1;  // what follows only trims the patch
   LeaveNeighbours(run);
   SmoothBorder(run);
   FillSmallHoles(run);
   if (run._Settings.cleanResult) CleanResult(run);
-  const bool isAnswer = run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsCurved(run) &&
-                        !IsThread(run) && !IsStraight(run);
-  return isAnswer ? 0 : 1;
+  return run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsGenuine(run) ? 0 : 1;
 }
 
 // What is reached from the seed over triangles that look its way, as their surroundings show them: round the
