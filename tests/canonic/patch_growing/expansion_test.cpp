@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 #include <functional>
 
 #include "mesh/facet_geometry.h"
@@ -311,6 +311,35 @@ TEST(ExpandPatch, RefusesWhatIsNotThere) {
 }
 
 // One triangle a strip, or many; from the middle of the round and from beside its rim.
+// Every first region and fit is tried before a form is refused: none of them may cost what the whole face
+// does, or cut sections all over it.
+TEST(ExpandPatch, RefusesATorusAlmostAsSoonAsSimplerForms) {
+  struct Click {
+    const char* name;
+    Shape shape;
+    double tolerance;  // of a scan
+    int simplerForm;
+  };
+  const std::vector<Click> clicks{
+      {"ball", support::Icosphere(10, 6), 0, Form::Sphere},
+      {"scanned plate", support::WithNoise(support::Patch(50, 50, 70, 70), 0.05, 3), 0.15, Form::Cylinder}};
+  for (const Click& click : clicks) {
+    const auto mesh = support::MakeMesh(click.shape);
+    ExpansionSettings settings;
+    if (click.tolerance > 0) settings.scan.emplace().tolerance = click.tolerance;
+    int status = 0;
+    const auto getTime = [&](int type) {
+      const std::clock_t start = std::clock();
+      Expansion patch;
+      status = ExpandPatch(*mesh, type, 5000, settings, patch);
+      return static_cast<double>(std::clock() - start);
+    };
+    const double ofSimplerForm = getTime(click.simplerForm), ofTorus = getTime(Form::Torus);
+    EXPECT_EQ(status, 1) << click.name;
+    EXPECT_LT(ofTorus, 5 * ofSimplerForm) << click.name;
+  }
+}
+
 TEST(ExpandPatch, FindsARoundAsFillet) {
   for (const int along : {1, 5, 20})
     for (const bool isMoved : {false, true}) {
