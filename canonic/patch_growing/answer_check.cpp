@@ -1,7 +1,11 @@
 #include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
 #include "math/inertial_frame.h"
+#include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
+
+using Form = VRKPolyGeometricForm;
 
 namespace {
 
@@ -41,15 +45,17 @@ bool RunsAlongForm(const Turns& turns) {
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
 // a torus with a wide ring: over the whole region these turn by less than from one triangle to the next. And
-// a torus without a ring is a sphere.
+// a torus without a ring is a sphere, a cone without a slope a cylinder.
 bool IsBentEverywhere(const ExpansionRun& run, const Turns& turns) {
   const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   if (extent * VRKRadianToDegree < turns.betweenTriangles * GetLargestRadius(run._Form)) return false;
-  constexpr double kSmallestRing = 0.001;  // of the tube's radius
+  constexpr double kSmallestRing = 0.001, kSmallestSlope = 0.0001;  // of the radius
   VRKMathPoint centre;
   VRKMathVector axis;
-  double minor = 0, major = 0;
-  return !run._Form.GetTorusParameters(centre, axis, minor, major) || major > kSmallestRing * minor;
+  double first = 0, second = 0;
+  if (run._Form.GetConeParameters(centre, centre, axis, first, second))
+    return std::abs(first - second) > kSmallestSlope * std::max(first, second);
+  return !run._Form.GetTorusParameters(centre, axis, first, second) || second > kSmallestRing * first;
 }
 
 bool IsFlat(const ExpansionRun& run) {
@@ -64,10 +70,36 @@ bool IsFlat(const ExpansionRun& run) {
   return !(height > 1e-6 * diagonal);
 }
 
+// Whether most of what both have taken lies clearly nearer to the other form, which may reach beyond an edge.
+bool IsBetter(const ExpansionRun& other, ExpansionRun& run) {
+  constexpr double kClearly = 3;  // times
+  const VRKRawCollint shared =
+      VRKRawCollint::Intersection(other._Region.GetNumbers(), run._Region.GetNumbers());
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, shared);
+  const double limit =
+      std::max(GetCoordinateError(points), kClearly * MeasureForm(other._Form, points, 0).largest);
+  const VRKRawCollint near = VRKRawCollint::Intersection(shared, GetTrianglesNearForm(run, 0, limit));
+  return 2 * AddUp(run, near).area < AddUp(run, shared).area;
+}
+
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run) {
   if (!run._Region.Contains(run._SeedTriangle) || IsFlat(run)) return false;
   const Turns turns = MeasureTurns(run);
   return RunsAlongForm(turns) && IsBentEverywhere(run, turns);
+}
+
+bool IsOfAnotherForm(ExpansionRun& run) {
+  if (IsExact(run)) return false;
+  constexpr double kMostlyFlat = 0.6;  // of the area; half when a coarse round has two facets
+  const VRKRawCollint& flat = GetFlatRegion(run, run._SeedTriangle).triangles;
+  const VRKRawCollint shared = VRKRawCollint::Intersection(flat, run._Region.GetNumbers());
+  if (AddUp(run, shared).area > kMostlyFlat * AddUp(run, run._Region.GetNumbers()).area) return true;
+  for (const int type : {Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus}) {
+    if (type == run._Type) continue;
+    ExpansionRun other(run._Mesh, type, run._SeedTriangle, {});
+    if (FindExactStart(other) && IsBetter(other, run)) return true;
+  }
+  return false;
 }

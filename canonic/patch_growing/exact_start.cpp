@@ -87,7 +87,8 @@ class ExactStart {
   }
 
   double GetError(const VRKRawCollint& triangles, const Form& form) const {
-    return MeasureForm(form, GetVertexPositions(m_Run, triangles), 0).largest /
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, triangles);
+    return std::max(MeasureForm(form, points, 0).largest - GetCoordinateError(points), 0.0) /
            GetBoxDiagonalOfTriangles(m_Run, triangles);
   }
 

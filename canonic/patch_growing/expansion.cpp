@@ -50,13 +50,6 @@ VRKRawCollint FindStart(ExpansionRun& run) {
 
 namespace {
 
-// Of corners beside the extent of their region: a form on which they lie that well is no chance.
-constexpr double kExact = 1e-6;
-
-VRKRawCollint GetExactTriangles(const ExpansionRun& run) {
-  return GetTrianglesNearForm(run, 0, kExact * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers()));
-}
-
 // The recognition lets triangles of neighbouring faces pass that lie a little off. They would widen the
 // tolerances of the expansion.
 void DropStrays(ExpansionRun& run) {
@@ -95,11 +88,6 @@ void ExpandByDistance(ExpansionRun& run) {
   if (run._Region.GetSize() != size)
     VRKHVMOutput::GetOut() << " Propagation par distance Avant = " << size
                            << "      Apres = " << run._Region.GetSize() << "\n";
-}
-
-// Most of the patch lies exactly on the form. The rest, of tangent neighbours, would only spoil it.
-bool IsExact(ExpansionRun& run) {
-  return 2 * AddUp(run, GetExactTriangles(run)).area >= AddUp(run, run._Region.GetNumbers()).area;
 }
 
 // The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
@@ -285,7 +273,8 @@ bool SuitsImposedValues(ExpansionRun& run) {
 
 int GrowOnPart(ExpansionRun& run) {
   const int status = GrowCanonicForm(run);
-  return status != 0 || SuitsImposedValues(run) ? status : 1;
+  if (status != 0) return status;
+  return !IsOfAnotherForm(run) && SuitsImposedValues(run) ? 0 : 1;
 }
 
 int GrowFillet(ExpansionRun& run) {

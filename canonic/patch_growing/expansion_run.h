@@ -197,6 +197,13 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
 // The triangles of the region whose corners lie no farther from the form than so many times the median one's,
 // or than the least limit.
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit);
+// Of corners beside the extent of their region: a form on which they lie that well is no chance.
+inline constexpr double kExact = 1e-6;
+// How far corners are off because their coordinates were written with six digits, as files often are; else 0.
+double GetCoordinateError(std::span<const VRKMathPoint> points);
+VRKRawCollint GetExactTriangles(const ExpansionRun& run);
+// Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
+bool IsExact(ExpansionRun& run);
 void CleanResult(ExpansionRun& run);                         // leaves them out of the region
 double GetSmallestRadius(const VRKPolyGeometricForm& form);  // of those that are not 0
 double GetLargestRadius(const VRKPolyGeometricForm& form);
@@ -206,6 +213,9 @@ std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<con
 // answer_check.cpp: whether a patch on a part is what was asked for: it holds the seed and bends like its
 // form.
 bool IsAnswer(ExpansionRun& run);
+// On an exact part every face lies exactly on its own form. A patch that does not is a strip across a face of
+// another form, or a plane with what is tangent to it.
+bool IsOfAnotherForm(ExpansionRun& run);
 
 // hole_filling.cpp: takes what the region surrounds, up to a quarter of its area. Gives the number of borders
 // left open, at least 1.

@@ -142,6 +142,32 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, 
   return near;
 }
 
+double GetCoordinateError(std::span<const VRKMathPoint> points) {
+  constexpr std::size_t kEnough = 50;
+  constexpr int kDigits = 6;
+  constexpr double kWhole = 1e-4;  // units of the last digit
+  double error = 0;
+  for (const VRKMathPoint& p : points.first(std::min(points.size(), kEnough)))
+    for (const double x : {p.x, p.y, p.z}) {
+      if (x == 0) continue;
+      const double unit = std::pow(10, std::floor(std::log10(std::abs(x))) + 1 - kDigits);
+      if (std::abs(x / unit - std::round(x / unit)) > kWhole) return 0;
+      error = std::max(error, std::sqrt(3.0) / 2 * unit);
+    }
+  return error;
+}
+
+VRKRawCollint GetExactTriangles(const ExpansionRun& run) {
+  const VRKRawCollint& triangles = run._Region.GetNumbers();
+  return GetTrianglesNearForm(run, 0,
+                              std::max(kExact * GetBoxDiagonalOfTriangles(run, triangles),
+                                       GetCoordinateError(GetVertexPositions(run, triangles))));
+}
+
+bool IsExact(ExpansionRun& run) {
+  return 2 * AddUp(run, GetExactTriangles(run)).area >= AddUp(run, run._Region.GetNumbers()).area;
+}
+
 void CleanResult(ExpansionRun& run) {
   VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
   NumberSet far = GetTrianglesFarFromForm(run, run._DigitTol);

@@ -177,6 +177,27 @@ TEST(DetectPatch, TakesNoPipeForABall) {
   }
 }
 
+// Strips across their faces lie on other forms to the tolerance, but not exactly.
+TEST(DetectPatch, TakesNoStripOfAnotherFormForAnAnswer) {
+  for (const bool isRounded : {false, true}) {
+    support::Shape torus = support::Torus(20, 5, 60, 40), ball = support::Icosphere(10, 3);
+    for (support::Shape* shape : {&torus, &ball})
+      for (VRKMathPoint& p : shape->points)
+        if (isRounded)
+          p = {std::round(1e4 * p.x) / 1e4, std::round(1e4 * p.y) / 1e4, std::round(1e4 * p.z) / 1e4};
+    const auto ring = support::MakeMesh(torus), sphere = support::MakeMesh(ball);
+    for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus}) {
+      VRKPolyDetectPatch detection;
+      EXPECT_EQ(Click(detection, type, 777, *ring).triangles.Size(),
+                type == Form::Torus ? ring->GetNbTriangles() : 0)
+          << type << isRounded;
+      EXPECT_EQ(Click(detection, type, 777, *sphere).triangles.Size(),
+                type == Form::Sphere ? sphere->GetNbTriangles() : 0)
+          << type << isRounded;
+    }
+  }
+}
+
 TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
   VRKPolyDetectPatch detection;
