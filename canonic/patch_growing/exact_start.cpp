@@ -12,7 +12,7 @@ namespace {
 
 using Form = VRKPolyGeometricForm;
 
-constexpr double kExact = 1e-5;  // of the extent of some triangles
+constexpr double kNearlyExact = 1e-5;  // of the extent of some triangles
 
 // Small sets of triangles, drawn at random, propose forms; those that fit best are corrected by all that lies
 // on them (Fischler and Bolles 1981).
@@ -32,7 +32,7 @@ class ExactStart {
     Proposal best;
     for (Proposal& proposal : proposals) {
       Correct(proposal);
-      if (proposal.error <= kExact && proposal.triangles.Size() > best.triangles.Size())
+      if (proposal.error <= kNearlyExact && proposal.triangles.Size() > best.triangles.Size())
         best = std::move(proposal);
     }
     constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
@@ -109,7 +109,7 @@ class ExactStart {
     constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
     const FormRuler ruler(proposal.form);
     const double tolerance =
-        3 * std::max(proposal.error, kExact) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
+        3 * std::max(proposal.error, kNearlyExact) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
     const auto liesOn = [&](int t) {
       const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
       return std::all_of(corners.begin(), corners.end(),

@@ -213,7 +213,6 @@ class Attempts {
   }
 
  private:
-  static constexpr double kExact = 1e-6;
   struct Attempt {
     Expansion patch;
     double error = 0;      // beside the patch's extent, of the triangles that showed the form
