@@ -174,7 +174,7 @@ class RecognitionLoop {
   // The recogniser doubts forms that are cut into a few wide triangles. When the vertices lie on the best one
   // exactly, it is no chance.
   void TryExactForm() {
-    constexpr int kMany = 250;       // triangles, which no longer are a few wide ones
+    constexpr int kMany = 250;  // triangles, which no longer are a few wide ones
     const VRKRawCollint& triangles = m_Run._Region.GetNumbers();
     if (triangles.Size() > kMany) return;
     const auto form = RecognizeForced(m_Run, triangles, {m_Run._Type});
