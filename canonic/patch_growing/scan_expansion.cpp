@@ -277,7 +277,8 @@ VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
   return face.GetNumbers();
 }
 
-// The patch without the imposed values: they are too strict for first regions that reach beyond the face.
+// The patch without imposed values. They are too strict for first regions that reach beyond the face, and
+// where they contradict the face they still suit a strip of it.
 VRKRawCollint GrowFreely(const ExpansionRun& run) {
   ExpansionSettings settings;
   settings.scan = run._Settings.scan;
@@ -292,14 +293,15 @@ NumberSet FindGeneralStart(ExpansionRun& run) {
 }
 
 // In the order in which they are to be tried.
-std::vector<std::function<NumberSet()>> GetFurtherStarts(ExpansionRun& run, bool hasOwnStart) {
+std::vector<std::function<NumberSet()>> GetFurtherStarts(ExpansionRun& run, bool hasOwnStart,
+                                                         const VRKRawCollint& free) {
   std::vector<std::function<NumberSet()>> starts;
   if (hasOwnStart) starts.push_back([&run] { return FindGeneralStart(run); });
   for (const int count : {60, 250, 1000, 4000})
     starts.push_back([&run, count] { return NumberSet(GrowRound(run, run._SeedTriangle, count)); });
   for (const double degrees : {10, 20, 30})
     starts.push_back([&run, degrees] { return NumberSet(GrowFaceOfSeed(run, degrees)); });
-  if (run.HasConstraint()) starts.push_back([&run] { return NumberSet(GrowFreely(run)); });
+  if (free.Size() > 0) starts.push_back([&free] { return NumberSet(free); });
   return starts;
 }
 
@@ -319,17 +321,19 @@ int ExpandOnScan(ExpansionRun& run) {
     return status;
   };
 
+  const VRKRawCollint free = run.HasConstraint() ? GrowFreely(run) : VRKRawCollint();
   const bool hasOwnStart = FindScanStart(run) && run._Region.GetSize() >= kFewest;
   if (!hasOwnStart) run._Region = FindGeneralStart(run);
   const int status = grow();
   // Where the noise hides the form, another first region may show it.
-  for (const auto& findStart : GetFurtherStarts(run, hasOwnStart)) {
+  for (const auto& findStart : GetFurtherStarts(run, hasOwnStart, free)) {
     if (best.triangles.Size() >= kCertain || nbGrown > kEnoughWork) break;
     run._Region = findStart();
     grow();
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
   if (best.triangles.Size() == 0) return status != 0 ? status : 1;
+  if (2 * best.triangles.Size() < free.Size()) return 1;
   run._Region = NumberSet(best.triangles);
   run._Form = best.form;
   return 0;

@@ -173,21 +173,25 @@ TEST(ExpandPatch, KeepsImposedValues) {
     }
 }
 
-// Any strip of two rows of corners would suit them.
+// Strips of the face would suit them.
 TEST(ExpandPatch, RefusesImposedValuesThatContradictTheFace) {
-  const Case cylinder = MakeCases()[0];
-  const auto mesh = support::MakeMesh(cylinder.shape);
-  const VRKRawCollint side = FindSide(cylinder.shape, cylinder.type);
-  const auto grow = [&](const VRKMathVector& axis, double radius) {
-    ExpansionSettings settings;
-    settings.axis = axis;
-    settings.radius1 = radius;
-    Expansion patch;
-    return ExpandPatch(*mesh, Form::Cylinder, side[77], settings, patch) == 0 ? patch.triangles.Size() : 0;
-  };
-  EXPECT_EQ(grow({}, 10.1), side.Size());  // as measured on the part
-  for (const double radius : {7.0, 9.0, 11.0, 13.0, 20.0}) EXPECT_EQ(grow({}, radius), 0) << radius;
-  EXPECT_EQ(grow({1, 0, 10}, 0), 0);
+  const Shape pipe = support::CappedTube(10, 40, 126, 80);
+  const VRKRawCollint side = FindSide(pipe, Form::Cylinder);
+  const auto part = support::MakeMesh(pipe), scan = support::MakeMesh(support::WithNoise(pipe, 0.08, 3));
+  for (const bool isScan : {false, true}) {
+    const auto grow = [&](const VRKMathVector& axis, double radius) {
+      ExpansionSettings settings;
+      if (isScan) settings.scan.emplace().tolerance = 0.25;
+      settings.axis = axis;
+      settings.radius1 = radius;
+      Expansion patch;
+      const auto& mesh = isScan ? *scan : *part;
+      return ExpandPatch(mesh, Form::Cylinder, side[777], settings, patch) == 0 ? patch.triangles.Size() : 0;
+    };
+    EXPECT_GT(grow({}, 10.1), 0.9 * side.Size());  // as measured on the part
+    for (const double radius : {7.0, 9.0, 11.0, 13.0, 20.0}) EXPECT_EQ(grow({}, radius), 0) << radius;
+    EXPECT_EQ(grow({1, 0, 10}, 0), 0);
+  }
 }
 
 TEST(ExpandPatch, StopsWhereATangentFaceBegins) {
