@@ -279,7 +279,8 @@ int GrowOnPart(ExpansionRun& run) {
 int GrowFillet(ExpansionRun& run) {
   const auto region = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
   if (!region || region->triangles.Size() < FilletRegion::kFewestTriangles) return 1;
-  if (GetLargestTurn(*region) >= VRKPI) return 1;  // a pipe is no blend
+  // Pipes and large cylinders are no blends.
+  if (GetLargestTurn(*region) >= VRKPI || region->radius > run._ModelDiagonal / 2) return 1;
   VRKRawColldouble centres, axes;
   for (const SectionOnVertex& section : region->sections)
     for (int k = 0; k < 3; ++k) {

@@ -1,5 +1,6 @@
 #include "patch_growing/fillet_propagation.h"
 
+#include "kernels/folded_angle.h"
 #include "patch_growing/blend_section.h"
 
 namespace {
@@ -43,8 +44,9 @@ class SectionFitter {
       if (!isLoose && IsAlike(section, before)) break;
     }
     const double tolerance = GetTolerance(section);
+    if (!m_Run.IsOfScan() && isStart && !RunsAlongTriangles(station)) return false;
     return station.fit.error < tolerance / 2 && GetRise(section) > tolerance / 2 &&
-           section.halfTurn < VRKPI / 2 && section.radius < m_Run._ModelDiagonal / 2;
+           section.halfTurn < VRKPI / 2;
   }
 
   // The triangles of a slice that are reached from some of it, along the arc and a first stretch of the faces
@@ -67,6 +69,30 @@ class SectionFitter {
   }
 
  private:
+  // The section turns as its triangles do from one to the next. Not so an arc of a large radius over a flat
+  // face with a strip of its neighbour.
+  bool RunsAlongTriangles(const Station& station) const {
+    constexpr double kMostOfTurn = 1.4;
+    constexpr double kSharpEdge = 80;  // degrees
+    const BlendSection& section = station.section;
+    double leans = 0, turns = 0;
+    for (const int t : station.triangles) {
+      if (section.Locate(GetCentre(m_Run, t)).beyond != 0) continue;
+      double area = 0, lean = 0, turn = 0;
+      const VRKMathVector normal = m_Run._GeoUtil.GetTriangleNormal(t, &area);
+      for (const VRKMathPoint& p : m_Run._Mesh.GetTrianglePositions(t))
+        lean = std::max(lean, FoldedAngle(normal, section.GetNormal(section.Locate(p).angle)));
+      for (const int neighbour : m_Run._Mesh.GetTriangleNeighbors(t)) {
+        if (neighbour == 0) continue;
+        const double angle = normal.AngleTo(m_Run._GeoUtil.GetTriangleNormal(neighbour));
+        if (angle < kSharpEdge) turn = std::max(turn, angle);
+      }
+      leans += area * lean;
+      turns += area * turn;
+    }
+    return leans <= kMostOfTurn * turns;
+  }
+
   static double GetRise(const BlendSection& section) {  // of the arc over its chord
     return section.radius * (1 - std::cos(section.halfTurn));
   }
@@ -79,10 +105,19 @@ class SectionFitter {
                             : std::min(kOfRise * GetRise(section), kOfThickness * m_HalfThickness);
   }
 
+  // Slices through long narrow triangles have thousands of corners.
+  static std::vector<VRKMathPoint> DrawEvenly(const std::vector<VRKMathPoint>& points) {
+    constexpr std::size_t kEnough = 300;
+    const std::size_t step = points.size() / kEnough + 1;
+    std::vector<VRKMathPoint> drawn;
+    for (std::size_t i = 0; i < points.size(); i += step) drawn.push_back(points[i]);
+    return drawn;
+  }
+
   // The path of a blend on a part bends when it can't be straight. Noise would bend any path.
   void Fit(bool keepsRadius, Station& station) const {
     constexpr double kExact = 1e-4;  // of the radius
-    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, station.triangles);
+    const std::vector<VRKMathPoint> points = DrawEvenly(GetVertexPositions(m_Run, station.triangles));
     station.fit = FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = true}, station.section);
     if (!m_Run.IsOfScan() && station.fit.error > kExact * station.section.radius)
       station.fit =

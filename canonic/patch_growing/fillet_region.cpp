@@ -53,8 +53,11 @@ class BlendTidier {
   // Of the smooth surface that the triangle lies in: beyond a sharp edge another one begins.
   VRKMathVector GetNormal(int triangle, int vertex) const {
     const VRKMathVector own = m_GeoUtil.GetTriangleNormal(triangle);
+    constexpr std::size_t kMostTriangles = 50;  // the tip of a fan is a corner of all of its triangles
+    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(vertex);
     VRKMathVector sum;
-    for (const int t : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+    for (std::size_t i = 0; i < around.size(); i += around.size() / kMostTriangles + 1) {
+      const int t = around[i];
       const VRKMathVector normal = m_GeoUtil.GetTriangleNormal(t);
       const int corner = VRKFacetCorner(m_Mesh.GetTriangle(t), vertex);
       if (normal.AngleTo(own) < kSmooth)
@@ -69,12 +72,19 @@ class BlendTidier {
   double m_Shift;  // from the surface to the ball's centre, along the normal
 };
 
-// Growths from triangles round the seed. Sections at every vertex take long on a fine mesh: those near the
-// seed tell the radius, and with it the rest.
+bool HasOneRadius(const FilletRegion& region) {  // half of the sections about the same
+  constexpr double kAgreement = 0.1;
+  std::vector<double> radii = GetRadii(region.sections);
+  std::sort(radii.begin(), radii.end());
+  return radii[radii.size() * 3 / 4] - radii[radii.size() / 4] < kAgreement * region.radius;
+}
+
+// Growths from triangles round the seed. Sections at every vertex take long on a fine mesh: those of so many
+// triangles near the seed tell the radius, and with it the rest.
 class GrowthNearSeed {
  public:
-  explicit GrowthNearSeed(ExpansionRun& run)
-      : m_Run(run), m_Near(GrowRound(run, run._SeedTriangle, kEnoughForRadius, kAnyTurn)) {
+  GrowthNearSeed(ExpansionRun& run, int nbTriangles)
+      : m_Run(run), m_Near(GrowRound(run, run._SeedTriangle, nbTriangles, kAnyTurn)) {
     m_Copy = m_Copier.Run(run._Mesh, m_Near);
     m_IsRefined = m_Near.Size() >= kFewest && m_Near.Size() < kEnough;
     m_Places.resize(static_cast<std::size_t>(m_Near.Size()));
@@ -88,26 +98,27 @@ class GrowthNearSeed {
     VRKPolyP2D_FilletSegmentation_V7K growth(m_Copy.get(), m_Places, m_IsRefined ? 4 * place : place);
     VRKPolyGeometricForm form;
     if (growth.Run() != 0 || growth.GetInfoFillet(form) != 0 || !form.IsFillet()) return std::nullopt;
-    VRKRawCollint grown;
-    growth.GetSegmentedTriangle(grown);
-    NumberSet triangles;
-    for (const int t : grown) triangles.Add(m_Near[m_IsRefined ? (t - 1) / 4 + 1 : t]);
     FilletRegion region;
     std::span<const SectionOnVertex> sections;
     growth.GetPtrStructureSection(sections);
     region.sections.assign(sections.begin(), sections.end());
     region.radius = GetMedian(GetRadii(region.sections));
+    if (region.sections.size() < kFewestSections || !HasOneRadius(region)) return std::nullopt;
     for (SectionOnVertex& section : region.sections) section._Vertex = m_Copier.GetOldVertex(section._Vertex);
+    VRKRawCollint grown;
+    growth.GetSegmentedTriangle(grown);
+    NumberSet triangles;
+    for (const int t : grown) triangles.Add(m_Near[m_IsRefined ? (t - 1) / 4 + 1 : t]);
     region.triangles =
         m_IsRefined ? triangles.GetNumbers() : BlendTidier(m_Run._Mesh, region).Run(triangles.GetNumbers());
     return region;
   }
 
  private:
-  static constexpr int kEnoughForRadius = 4000;
   static constexpr double kAnyTurn = 360;  // degrees
   // So few triangles are refined once, which numbers the parts of triangle i from 4i − 3 to 4i.
   static constexpr int kFewest = 8, kEnough = 25;
+  static constexpr std::size_t kFewestSections = 8;  // a triangle or two give less
 
   ExpansionRun& m_Run;
   const VRKRawCollint m_Near;
@@ -116,16 +127,6 @@ class GrowthNearSeed {
   std::vector<int> m_Places;
   bool m_IsRefined = false;
 };
-
-// Half of the sections have about the same radius, and there are more than a triangle or two give.
-bool IsSound(const FilletRegion& region) {
-  constexpr std::size_t kEnough = 8;
-  constexpr double kAgreement = 0.1;
-  std::vector<double> radii = GetRadii(region.sections);
-  if (radii.size() < kEnough) return false;
-  std::sort(radii.begin(), radii.end());
-  return radii[radii.size() * 3 / 4] - radii[radii.size() / 4] < kAgreement * region.radius;
-}
 
 }  // namespace
 
@@ -140,18 +141,15 @@ std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
     return region && region->triangles.Size() >= FilletRegion::kFewestTriangles &&
            NumberSet(region->triangles).Contains(run._SeedTriangle);
   };
-  GrowthNearSeed growth(run);
-  const auto findFrom = [&](int place) {
-    auto region = growth.RunFrom(place);
-    return holdsSeed(region) && IsSound(*region) ? region : std::nullopt;
-  };
-  if (auto region = findFrom(1)) return region;
+  constexpr int kMany = 4000, kEnough = 1000;  // triangles
+  if (auto region = GrowthNearSeed(run, kMany).RunFrom(1); holdsSeed(region)) return region;
   // Two or three strips give too few points to a section of their own.
-  if (auto region = PropagateFillet(run); holdsSeed(region)) return region;
+  if (auto region = PropagateFillet(run); holdsSeed(region) && HasOneRadius(*region)) return region;
   // Beside a rim or where rounds meet, sections at the seed mix several surfaces. A triangle near it may show
   // the blend that both belong to.
   constexpr int kMostPlaces = 6;
+  GrowthNearSeed growth(run, kEnough);
   for (int place = 2; place <= std::min(kMostPlaces, growth.GetSize()); ++place)
-    if (auto region = findFrom(place)) return region;
+    if (auto region = growth.RunFrom(place); holdsSeed(region)) return region;
   return std::nullopt;
 }

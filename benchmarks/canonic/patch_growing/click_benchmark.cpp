@@ -23,6 +23,7 @@ const Face kCylinder{Form::Cylinder, 30 * 50.0, [](int i, int j) { return suppor
 const Face kCone{Form::Cone, 630, [](int i, int j) { return support::Cone(10, 4, 30, i, j, 3); }};
 const Face kSphere{Form::Sphere, 250, [](int i, int j) { return support::Torus(0, 10, i, j, 3, 0.2, 1.2); }};
 const Face kTorus{Form::Torus, 4500, [](int i, int j) { return support::Torus(30, 8, i, j, 3); }};
+const Face kFillet{Form::Fillet, 70, [](int i, int j) { return support::RoundedLBlock(3, i, 15, j); }};
 
 // The triangle in the middle of the cells, which are numbered row by row.
 int GetMiddle(int cells) {
@@ -64,5 +65,6 @@ void Scan(benchmark::State& state, const Face& face) {
   BENCHMARK_CAPTURE(kind, torus, kTorus)->VRK_SIZES
 VRK_CLICK(Part);
 VRK_CLICK(Scan);
+BENCHMARK_CAPTURE(Part, fillet, kFillet)->VRK_SIZES;
 
 }  // namespace

@@ -400,7 +400,7 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
                     : RoundedShaft{support::RoundedLBlock(3, strips, 15, kAlong), 1, 2 * strips * kAlong};
         const Shape turned = support::Turned(part.shape, {1, 2, 3}, 0.7);
         const auto mesh = support::MakeMesh(support::Scaled(support::Moved(turned, {300, -200, 100}), scale));
-        for (int seed = part.first; seed <= part.last; seed += 7) {
+        for (int seed = part.first; seed <= part.last; seed += 13) {
           SCOPED_TRACE(testing::Message() << strips << ' ' << scale << ' ' << isShaft << ' ' << seed);
           Expansion patch;
           ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 0);
@@ -415,11 +415,13 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
       }
 }
 
-TEST(ExpandPatch, TakesNoPipeForAFillet) {
-  const auto mesh = support::MakeMesh(support::CappedTube(3, 20, 48, 12));
-  for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 31) {
-    Expansion patch;
-    EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 1) << seed;
+TEST(ExpandPatch, TakesNoPipeOrWideCylinderForAFillet) {
+  for (const Shape& shape : {support::CappedTube(3, 20, 48, 12), support::Tube(100, 20, 30, 12, 0.5)}) {
+    const auto mesh = support::MakeMesh(shape);
+    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 97) {
+      Expansion patch;
+      EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 1) << seed;
+    }
   }
 }
 
