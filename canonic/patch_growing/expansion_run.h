@@ -81,7 +81,7 @@ struct ExpansionRun {
   std::vector<TriangleShape> _Shapes;
   std::deque<FaceView> _FaceViews;
   std::deque<FlatRegion> _FlatRegions;
-  VRKHTable_K_D<int, VRKMathVector> _SmoothedVertexNormals;  // of a scan
+  VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::OfVertices;
   bool _NearDeactivatedZone = false;  // the seed lies in a strip between deactivated triangles
   // Points along the tube of a torus, near which its sections are cut, and its radius; 0 = not known.

@@ -9,7 +9,11 @@ using HeightOver = std::function<double(const VRKMathPoint&)>;
 class Neighbours {
  public:
   Neighbours(ExpansionRun& run, NumberSet& patch, const HeightOver& getHeight, double noise)
-      : m_Run(run), m_Patch(patch), m_GetHeight(getHeight), m_Noise(noise) {}
+      : m_Run(run),
+        m_Patch(patch),
+        m_GetHeight(getHeight),
+        m_Noise(noise),
+        m_LastAround(static_cast<std::size_t>(run._Mesh.GetMaxVertexIndex()) + 1) {}
 
   void GiveBack() {
     for (const int inside : GetBorderTriangles(m_Run, m_Patch))
@@ -85,17 +89,22 @@ class Neighbours {
       m_Surroundings.emplace_back();
     return m_Surroundings[static_cast<std::size_t>(m_PlaceOfSurroundings.Locate(triangle))];
   }
-  void AddRing(Surroundings& around, int triangle) const {
+  void AddRing(Surroundings& around, int triangle) {
     std::vector<int>& vertices = around.vertices;
     const std::size_t end = vertices.size(),
                       before = around.rings.size() < 2 ? 0 : around.rings.end()[-2].end;
+    for (const int v : vertices) m_LastAround[v] = triangle;
+    const auto add = [&](int v) {
+      constexpr std::size_t kEnough = 100;  // the tip of a fan has thousands of neighbours
+      if (vertices.size() < kEnough && std::exchange(m_LastAround[v], triangle) != triangle)
+        vertices.push_back(v);
+    };
     if (end == 0)
-      for (const int v : m_Run._Mesh.GetTriangle(triangle)) vertices.push_back(v);
+      for (const int v : m_Run._Mesh.GetTriangle(triangle)) add(v);
     VRKRawCollint neighbours;
     for (std::size_t place = before; place < end; ++place) {
       m_Run._Mesh.GetVertexNeighborsOfVertex(vertices[place], neighbours);
-      for (const int v : neighbours)
-        if (std::find(vertices.begin(), vertices.end(), v) == vertices.end()) vertices.push_back(v);
+      for (const int v : neighbours) add(v);
     }
     double height = end == 0 ? 0 : around.rings.back().height;
     for (std::size_t place = end; place < vertices.size(); ++place)
@@ -141,6 +150,7 @@ class Neighbours {
   NumberSet m_Seen, m_Given;
   std::deque<Surroundings> m_Surroundings;
   VRKMapOfIntToInt m_PlaceOfSurroundings;  // by triangle
+  std::vector<int> m_LastAround;           // by vertex: the last triangle in whose surroundings it was put
 };
 
 }  // namespace

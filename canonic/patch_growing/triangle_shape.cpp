@@ -2,12 +2,22 @@
 
 #include "patch_growing/expansion_run.h"
 
+namespace {
+
+const VRKMathVector& GetVertexNormal(ExpansionRun& run, int vertex) {  // asked for by all of its neighbours
+  if (!run._VertexNormals.Find(vertex))
+    run._VertexNormals.Insert(vertex, run._GeoUtil.GetVertexNormal(vertex));
+  return *run._VertexNormals.Find(vertex);
+}
+
+}  // namespace
+
 VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex) {
   if (const VRKMathVector* known = run._SmoothedVertexNormals.Find(vertex)) return *known;
   VRKRawCollint neighbours;
   run._Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
   VRKMathVector sum;
-  for (const int neighbour : neighbours) sum += run._GeoUtil.GetVertexNormal(neighbour);
+  for (const int neighbour : neighbours) sum += GetVertexNormal(run, neighbour);
   const VRKMathVector normal = sum.Normalized();
   run._SmoothedVertexNormals.Insert(vertex, normal);
   return normal;
@@ -80,9 +90,14 @@ TriangleShape GetShape(ExpansionRun& run, int triangle) {
 const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
   int& place = run._PlaceOfFaceView[triangle];
   if (place != 0) return run._FaceViews[static_cast<std::size_t>(place) - 1];
+  constexpr std::size_t kMostOfVertex = 100;  // the tip of a fan has thousands
   NumberSet around;
-  for (const int vertex : run._Mesh.GetTriangle(triangle))
-    for (const int t : run._Mesh.GetFacetNeighborsOfVertex(vertex)) around.Add(t);
+  for (const int vertex : run._Mesh.GetTriangle(triangle)) {
+    const std::span<const int> triangles = run._Mesh.GetFacetNeighborsOfVertex(vertex);
+    for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostOfVertex + 1)
+      around.Add(triangles[i]);
+  }
+  around.Add(triangle);
   for (const int t : VRKRawCollint(around.GetNumbers()))
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
       if (neighbour != 0) around.Add(neighbour);
