@@ -315,13 +315,26 @@ TEST(ExpandPatch, RefusesWhatIsNotThere) {
 }
 
 // One triangle a strip, or many; from the middle of the round and from beside its rim.
+struct Timed {
+  int status = 0, nbTriangles = 0;
+  double time = 0;  // of the processor
+};
+Timed TimeClick(const VRKIPolyMesh& mesh, int type, int seed, double scanTolerance) {
+  ExpansionSettings settings;
+  if (scanTolerance > 0) settings.scan.emplace().tolerance = scanTolerance;
+  Expansion patch;
+  const std::clock_t start = std::clock();
+  const int status = ExpandPatch(mesh, type, seed, settings, patch);
+  return {status, patch.triangles.Size(), static_cast<double>(std::clock() - start)};
+}
+
 // Every first region and fit is tried before a form is refused: none of them may cost what the whole face
 // does, or cut sections all over it.
 TEST(ExpandPatch, RefusesATorusAlmostAsSoonAsSimplerForms) {
   struct Click {
     const char* name;
     Shape shape;
-    double tolerance;  // of a scan
+    double scanTolerance;
     int simplerForm;
   };
   const std::vector<Click> clicks{
@@ -329,19 +342,23 @@ TEST(ExpandPatch, RefusesATorusAlmostAsSoonAsSimplerForms) {
       {"scanned plate", support::WithNoise(support::Patch(50, 50, 70, 70), 0.05, 3), 0.15, Form::Cylinder}};
   for (const Click& click : clicks) {
     const auto mesh = support::MakeMesh(click.shape);
-    ExpansionSettings settings;
-    if (click.tolerance > 0) settings.scan.emplace().tolerance = click.tolerance;
-    int status = 0;
-    const auto getTime = [&](int type) {
-      const std::clock_t start = std::clock();
-      Expansion patch;
-      status = ExpandPatch(*mesh, type, 5000, settings, patch);
-      return static_cast<double>(std::clock() - start);
-    };
-    const double ofSimplerForm = getTime(click.simplerForm), ofTorus = getTime(Form::Torus);
-    EXPECT_EQ(status, 1) << click.name;
-    EXPECT_LT(ofTorus, 5 * ofSimplerForm) << click.name;
+    const Timed simpler = TimeClick(*mesh, click.simplerForm, 5000, click.scanTolerance),
+                torus = TimeClick(*mesh, Form::Torus, 5000, click.scanTolerance);
+    EXPECT_EQ(torus.status, 1) << click.name;
+    EXPECT_LT(torus.time, 5 * simpler.time) << click.name;
   }
+}
+
+// All triangles of an end meet in its middle: what looks at the neighbours of each must not see all the
+// others.
+TEST(ExpandPatch, PassesFansOfTrianglesOnAScan) {
+  constexpr int kAround = 3000, kAlong = 4;
+  const auto open = support::MakeMesh(support::Tube(10, 10, kAround, kAlong)),
+             closed = support::MakeMesh(support::CappedTube(10, 10, kAround, kAlong));
+  const Timed ofOpen = TimeClick(*open, Form::Cylinder, kAround * kAlong, 0.1),
+              ofClosed = TimeClick(*closed, Form::Cylinder, kAround * kAlong, 0.1);
+  EXPECT_EQ(ofClosed.nbTriangles, 2 * kAround * kAlong);
+  EXPECT_LT(ofClosed.time, 5 * ofOpen.time);
 }
 
 TEST(ExpandPatch, FindsARoundAsFillet) {
