@@ -432,10 +432,13 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
       }
 }
 
-TEST(ExpandPatch, TakesNoPipeOrWideCylinderForAFillet) {
-  for (const Shape& shape : {support::CappedTube(3, 20, 48, 12), support::Tube(100, 20, 30, 12, 0.5)}) {
+TEST(ExpandPatch, TakesNoOtherCylinderForAFillet) {
+  const std::vector<VRKMathPoint2D> bar{{15, 0}, {20, 0}, {20, 40}, {15, 40}};
+  const Shape pipe = support::CappedTube(3, 20, 48, 12), wide = support::Tube(100, 20, 30, 12, 0.5),
+              sharpEdged = support::Revolved(bar, true, 40, 1.5);
+  for (const Shape& shape : {pipe, wide, sharpEdged}) {
     const auto mesh = support::MakeMesh(shape);
-    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 97) {
+    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 53) {
       Expansion patch;
       EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 1) << seed;
     }
