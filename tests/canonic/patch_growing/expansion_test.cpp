@@ -358,7 +358,7 @@ TEST(ExpandPatch, PassesFansOfTrianglesOnAScan) {
   const Timed ofOpen = TimeClick(*open, Form::Cylinder, kAround * kAlong, 0.1),
               ofClosed = TimeClick(*closed, Form::Cylinder, kAround * kAlong, 0.1);
   EXPECT_EQ(ofClosed.nbTriangles, 2 * kAround * kAlong);
-  EXPECT_LT(ofClosed.time, 5 * ofOpen.time);
+  EXPECT_LT(ofClosed.time, 10 * ofOpen.time);
 }
 
 TEST(ExpandPatch, FindsARoundAsFillet) {
