@@ -249,13 +249,15 @@ void ReportTolerance(const ExpansionRun& run) {
                          << "     _DigitTol =  " << run._DigitTol << "\n";
 }
 
-int GrowFromStart(ExpansionRun& run) {
+// Counts the triangles grown before the patch is trimmed: they tell the time spent.
+int GrowFromStart(ExpansionRun& run, int& nbGrown) {
   run._IsFormSettled = false;
   if (const int status = RecognizeRegion(run); status != 0) return status;
   ReportTolerance(run);
   ExpandInPasses(run);
   GrowAgain(run);
   GrowFurther(run);
+  nbGrown += run._Region.GetSize();
   if (!IsGenuine(run)) return 1;  // what follows only trims the patch
   LeaveNeighbours(run);
   SmoothBorder(run);
@@ -314,10 +316,9 @@ int ExpandOnScan(ExpansionRun& run) {
   Expansion best;
   int nbGrown = 0;
   const auto grow = [&] {
-    const int status = GrowFromStart(run);
+    const int status = GrowFromStart(run, nbGrown);
     if (status == 0 && run._Region.GetSize() > best.triangles.Size())
       best = {run._Region.GetNumbers(), run._Form};
-    nbGrown += run._Region.GetSize();
     return status;
   };
 
