@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <variant>
 
 #include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/picking.h"
+#include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/two_plane_forms.h"
 #include "kernels/folded_angle.h"
@@ -51,10 +53,9 @@ class CylinderPick {
   TubePrimitive* m_Tube = nullptr;
 };
 
-double GetLargestExtent(const CloudDetection& run, const PlanePrimitive& a, const PlanePrimitive& b) {
+double GetLargestExtent(const CloudDetection& run, std::span<const int> points) {
   VRKMathBox box;
-  for (const PlanePrimitive* plane : {&a, &b})
-    for (const int point : plane->_Content) box.AddInside(run._Points[point]);
+  for (const int point : points) box.AddInside(run._Points[point]);
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
   return std::max({extent.x, extent.y, extent.z});
 }
@@ -72,7 +73,7 @@ bool CylinderPick::FindTouchingPartner(std::span<PlanePrimitive* const> neighbor
   CylinderValues best;
   for (PlanePrimitive* neighbor : neighbors) {
     const auto cylinder = RansacCylinder(m_Plane._Plane, neighbor->_Plane);
-    if (!cylinder || cylinder->radius > GetLargestExtent(m_Run, m_Plane, *neighbor)) continue;
+    if (!cylinder || cylinder->radius > GetLargestExtent(m_Run, Join(m_Plane, *neighbor))) continue;
     const auto& imposedAxis = m_Run._Constraints.cylinderAxis;
     if (imposedAxis && FoldedAngle(cylinder->axis, *imposedAxis) > kLargestTurn) continue;
     m_Cylinder = *cylinder;
@@ -197,7 +198,7 @@ std::vector<int> CylinderPick::FindPointsAround(std::vector<char>& isKnown) cons
 }
 
 void CylinderPick::propagation_cylinder_by_neighborhood() {
-  constexpr int kMostRefinements = 3;
+  constexpr int kMostRefinements = 20;
   std::vector<char> isKnown(m_Run._Points.size());
   int nbRefinements = 0;
   for (;;) {
@@ -214,14 +215,18 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
     m_Tube->_Content.insert(m_Tube->_Content.end(), points.begin(), points.end());
     for (const int point : points) m_Run._PrimitivesInv[point] = m_Tube;
   }
+  AddLeftOverPoints(m_Run, [&](int point) { return IsOnCylinder(point); }, m_Tube->_Content);
   SetGeometry(m_Run, *m_Tube, m_Cylinder);
 }
 
-// Two walls also have a cylinder that touches both, and any few points lie near one that is hardly thicker
-// than the tolerance.
+// Two walls also have a cylinder that touches both, any few points lie near one that is hardly thicker than the
+// tolerance, and a wall lies on one that is much wider than itself.
 bool CylinderPick::IsPlausible(int seed) const {
   constexpr double kThinnest = 2;  // radius, in tolerances
+  const std::vector<int>& points = m_Tube->_Content;
   return m_Cylinder.radius > kThinnest * m_Run._ParamToleranceOnVertices && IsOnCylinder(seed) &&
+         std::find(points.begin(), points.end(), seed) != points.end() &&
+         m_Cylinder.radius <= GetLargestExtent(m_Run, points) &&
          2 * Filter(m_Plane._Content).size() >= m_Plane._Content.size();
 }
 
@@ -248,21 +253,74 @@ PickedForm CylinderPick::Measure() const {
   return picked;
 }
 
-std::nullopt_t Refuse(const char* step) {
-  VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV " << step << "---- \n";
-  return std::nullopt;
+// A step that failed, as messages name it.
+struct Refusal {
+  const char* step;
+};
+
+std::variant<PickedForm, Refusal> PickFrom(CloudDetection& run, int start, int seed) {
+  PlanePrimitive* plane = FindPlaneUnder(run, start);
+  if (!plane) return Refusal{""};
+  CylinderPick pick(run, *plane);
+  if (!pick.detect_adjacent_planes_for_one_cylinder())
+    return Refusal{"(detect_adjacent_planes_for_one_cylinder) "};
+  pick.convergence_one_cylinder();
+  pick.propagation_cylinder_by_neighborhood();
+  if (!pick.IsPlausible(seed)) return Refusal{"(create_cylinder_by_picking) "};
+  return pick.Measure();
+}
+
+// The picked point, and one in each of the largest planes around: noise may have left it without a plane, or
+// with one that is too small or too skew to start from.
+std::vector<int> GetStarts(CloudDetection& run, int seed) {
+  constexpr std::size_t kMostPlanes = 3;
+  const PlanePrimitive* clicked = FindPlaneUnder(run, seed);
+  const AbstractPrimitive::Set around =
+      clicked ? clicked->_Neighbors : GetAdjacentPrimitives(run, std::array{seed});
+  std::vector<PlanePrimitive*> planes = Select<PlanePrimitive>(std::vector(around.begin(), around.end()));
+  std::stable_sort(planes.begin(), planes.end(), [](const PlanePrimitive* a, const PlanePrimitive* b) {
+    return a->_Content.size() > b->_Content.size();
+  });
+  std::vector<int> starts{seed};
+  for (const PlanePrimitive* plane : std::span(planes).first(std::min(planes.size(), kMostPlanes)))
+    starts.push_back(plane->_Content.front());
+  return starts;
+}
+
+// Whether it takes most points of the other one and more of its own: that one is a part of it, then.
+bool HoldsMore(const CloudDetection& run, const PickedForm& picked, const PickedForm& other) {
+  if (picked.points.size() <= other.points.size()) return false;
+  std::vector<char> isHeld(run._Points.size());
+  for (const int point : picked.points) isHeld[point] = true;
+  const auto nbShared =
+      std::count_if(other.points.begin(), other.points.end(), [&](int point) { return isHeld[point] != 0; });
+  return 2 * nbShared > std::ssize(other.points);
 }
 
 }  // namespace
 
 std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
-  auto* plane = As<PlanePrimitive>(run._PrimitivesInv[seed]);
-  if (!plane) return Refuse("");
-  CylinderPick pick(run, *plane);
-  if (!pick.detect_adjacent_planes_for_one_cylinder())
-    return Refuse("(detect_adjacent_planes_for_one_cylinder) ");
-  pick.convergence_one_cylinder();
-  pick.propagation_cylinder_by_neighborhood();
-  if (!pick.IsPlausible(seed)) return Refuse("(create_cylinder_by_picking) ");
-  return pick.Measure();
+  std::optional<PickedForm> best;
+  PickStatistics ofBest;
+  const char* firstRefusal = nullptr;
+  bool isFirst = true;
+  for (const int start : GetStarts(run, seed)) {
+    if (!isFirst) {  // the pick before has changed the planes that it met
+      ClearPrimitivesDetection(run);
+      SegmentIntoFirstPlanes(run);
+      run._Pick = {};
+    }
+    isFirst = false;
+    auto result = PickFrom(run, start, seed);
+    if (auto* picked = std::get_if<PickedForm>(&result)) {
+      if (best && !HoldsMore(run, *picked, *best)) continue;
+      best = std::move(*picked);
+      ofBest = run._Pick;
+    } else if (!firstRefusal) {
+      firstRefusal = std::get<Refusal>(result).step;
+    }
+  }
+  run._Pick = ofBest;
+  if (!best) VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV " << firstRefusal << "---- \n";
+  return best;
 }

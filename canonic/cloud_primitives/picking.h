@@ -1,12 +1,23 @@
 #pragma once
 
+#include <functional>
+
 #include "cloud_primitives/cloud_detection.h"
 #include "patches/geometric_form.h"
 
 // The one form that lies around a point which a user has picked. The first planes are there before.
 
+// The plane from which the form starts. Noise keeps points out of the first planes: such a one, and one of the
+// small planes that were made of them, counts as a point of the largest plane around on which it lies. Null
+// when there is none.
+PlanePrimitive* FindPlaneUnder(CloudDetection& run, int seed);
+// Adds what the first planes have left over: the points on the form that are connected with these over places
+// where most points lie on it.
+void AddLeftOverPoints(const CloudDetection& run, const std::function<bool(int)>& isOnForm,
+                       std::vector<int>& points);
+
 // The plane of the first plane that owns the point, with the imposed normal if there is one, and its points.
-// None when no plane does.
+// None when no plane does, or when the point lies off it.
 struct PickedForm {
   VRKPolyGeometricForm form;
   std::vector<int> points;

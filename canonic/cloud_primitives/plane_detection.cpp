@@ -63,30 +63,40 @@ void DetectPatchGivenNormalAngle(const CloudDetection& run, int seed, double ang
   }
 }
 
+std::vector<char> MarkOwnedPoints(const CloudDetection& run) {
+  std::vector<char> isMarked(run._Points.size());
+  for (std::size_t i = 0; i < isMarked.size(); ++i) isMarked[i] = run._PrimitivesInv[i] != nullptr;
+  return isMarked;
+}
+
+// Of the patch round the seed, unless that is smaller than a neighbourhood.
+void MakeSmallPlane(CloudDetection& run, int seed, double angle, std::vector<char>& isMarked) {
+  std::vector<int> patch;
+  DetectPatchGivenNormalAngle(run, seed, angle, isMarked, patch);
+  if (std::ssize(patch) < run._ParamSizeOfNeighborhood) {
+    for (const int point : patch) isMarked[point] = false;
+    return;
+  }
+  auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
+  plane._IsLeftOver = true;
+  FitLeastSquarePlaneGeneral(GetPositions(run, patch), plane._Plane);
+  SetGrownContent(run, plane, std::move(patch));
+}
+
 }  // namespace
 
 void DetectPlanesWithNormalsPropagation(CloudDetection& run) {
-  const auto smallest = static_cast<std::size_t>(run._ParamSizeOfNeighborhood);
-  std::vector<char> isMarked(run._Points.size());
-  for (std::size_t i = 0; i < isMarked.size(); ++i) isMarked[i] = run._PrimitivesInv[i] != nullptr;
-  std::vector<int> patch;
-  const auto tryPatch = [&](int seed, double angle) {
-    DetectPatchGivenNormalAngle(run, seed, angle, isMarked, patch);
-    if (patch.size() >= smallest) return true;
-    for (const int point : patch) isMarked[point] = false;
-    return false;
-  };
-  for (int seed = 0; seed < run.NbOfVertices(); ++seed) {
-    if (isMarked[seed]) continue;
-    // The point that the caller named gets a second chance with a wide angle.
-    const bool isFound =
-        tryPatch(seed, run._ToleranceOnNormals) || (seed + 1 == run._Option && tryPatch(seed, VRKPI / 3));
-    if (!isFound) continue;
-    auto& plane = run._Primitives.Insert(std::make_unique<PlanePrimitive>());
-    plane._IsLeftOver = true;
-    FitLeastSquarePlaneGeneral(GetPositions(run, patch), plane._Plane);
-    SetGrownContent(run, plane, patch);
-  }
+  std::vector<char> isMarked = MarkOwnedPoints(run);
+  for (int seed = 0; seed < run.NbOfVertices(); ++seed)
+    if (!isMarked[seed]) MakeSmallPlane(run, seed, run._ToleranceOnNormals, isMarked);
+}
+
+void DetectPlaneRoundNamedPoint(CloudDetection& run) {
+  constexpr double kWideAngle = VRKPI / 3;
+  const int seed = run._Option - 1;
+  if (seed < 0 || seed >= run.NbOfVertices() || run._PrimitivesInv[seed]) return;
+  std::vector<char> isMarked = MarkOwnedPoints(run);
+  MakeSmallPlane(run, seed, kWideAngle, isMarked);
 }
 
 void DetectFreeFormWithGrowingRegion(CloudDetection& run) {

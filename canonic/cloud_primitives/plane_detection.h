@@ -8,6 +8,8 @@
 void DetectPlanesWithGrowingRegion(CloudDetection& run);
 // Small planes of the points that are left: patches of nearly parallel normals.
 void DetectPlanesWithNormalsPropagation(CloudDetection& run);
+// One more, of normals that turn farther, round the point that the caller has named if it is still free.
+void DetectPlaneRoundNamedPoint(CloudDetection& run);
 // Removes the planes whose normal the caller doesn't want.
 void RemovePlanesBasedOnNormal(CloudDetection& run);
 // The whole cloud parted into patches of similar normal direction.

@@ -19,7 +19,6 @@ void Init_segmentation(CloudDetection& run) {
   PrepareGrowingRegion(run);
   DetectPlanesWithGrowingRegion(run);
   DetectPlanesWithNormalsPropagation(run);
-  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   run._Backup.clear();
   for (const PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>())
     run._Backup.push_back({plane->_Plane, plane->_Content, plane->_IsLeftOver});
@@ -43,6 +42,9 @@ void SegmentIntoFirstPlanes(CloudDetection& run) {
   else
     update_from_backup(run);
   run._BackupIsStale = false;
+  PrepareGrowingRegion(run);
+  DetectPlaneRoundNamedPoint(run);  // not in the backup: the next run may name another point
+  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   fix_tab_Of_first_primitives_and_map(run);
   update_planar_topology(run);
 }

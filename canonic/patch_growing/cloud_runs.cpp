@@ -17,6 +17,7 @@ using Recogniser = VRKPolyCanonicRecognizePolyFace;
 namespace {
 
 constexpr int kMostPasses = 20;  // of growing and fitting; two to four suffice
+constexpr int kFewestPoints = 7;  // that say anything about a form; a plane may also be a whole smaller cloud
 
 // One growth through the leaves of an octree.
 class CloudGrowth {
@@ -151,18 +152,20 @@ HRESULT CloudGrowth::ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints,
     if (!UpdatePlanarPatch(patch, form)) return E_FAIL;
     if (pass > 0) ReportPlane(patch, form, patch.GetSize() - size);
   }
+  // A few points of any clutter lie on a plane.
+  const int fewest = std::min(kFewestPoints, static_cast<int>(m_Points.size()));
+  if (patch.GetSize() < fewest || 2 * patch.GetSize() < first.GetSize()) return E_FAIL;
   points = patch.GetNumbers();
   return S_OK;
 }
 
 bool CloudGrowth::IsFlat(int leaf) {
-  constexpr int kFewest = 7;
   constexpr double kThin = 0.3;  // smallest extent over the middle one
   VRKRawCollint points;
   m_Octree.GetLeaf(leaf, points);
   NumberSet active;
   AddActive(points, active);
-  if (active.GetSize() < kFewest) return false;
+  if (active.GetSize() < kFewestPoints) return false;
   const auto frame = InertialFrame_P(GetPositions(active));
   return frame && frame->variances[2] < kThin * kThin * frame->variances[1];
 }
@@ -244,16 +247,15 @@ HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoin
   const NumberSet first = patch;
   int size = 0;
   for (int pass = 0; pass < kMostPasses; ++pass) {
-    NumberSet grown;
-    GrowByLeaves(seed, form, grown);
-    if (grown.GetSize() <= size) break;
-    size = grown.GetSize();
-    patch = std::move(grown);
-    FitCylinderTo(patch, form);
+    if (pass > 0) FitCylinderTo(patch, form);
+    patch = {};
+    GrowByLeaves(seed, form, patch);
+    if (patch.GetSize() <= size) break;
+    size = patch.GetSize();
   }
   // Imposed values that do not suit the cloud still have a few points near their cylinder.
   const auto nbKept = std::count_if(first.begin(), first.end(), [&](int i) { return patch.Contains(i); });
-  if (size == 0 || 2 * nbKept < first.GetSize()) return E_FAIL;
+  if (patch.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return E_FAIL;
   MoveToMiddle(GetPositions(patch), form);
   seedPoints = first.GetNumbers();
   points = patch.GetNumbers();
@@ -320,20 +322,23 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
   oPoints.RemoveAll();
   oForm.SetFreeSurf();
   const bool hasFlags = !iActive.empty(), isCylinder = iType == Form::Cylinder;
-  if (iPoints.size() < (isCylinder ? 7u : 3u) || iSeedPoint < 1 || iSeedPoint > std::ssize(iPoints) ||
+  if (std::ssize(iPoints) < (isCylinder ? kFewestPoints : 3) || iSeedPoint < 1 || iSeedPoint > std::ssize(iPoints) ||
       (hasFlags && iActive.size() != iPoints.size()) || !(iTolerance >= 0))
     return E_FAIL;
   const VRKMathPoint& clicked = iPoints[iSeedPoint - 1];
   if (!std::isfinite(clicked.x + clicked.y + clicked.z)) return E_FAIL;
   state.settings._ToleranceDigit = iTolerance;
   const std::size_t fingerprint = GetFingerprint(iPoints);
+  const int leafSize = GetLeafSize(iPoints.size(), hasFlags);
   const bool isSame = state.octreePoints.data() == iPoints.data() &&
-                      state.octreePoints.size() == iPoints.size() && state.octreeFingerprint == fingerprint;
+                      state.octreePoints.size() == iPoints.size() &&
+                      state.octreeFingerprint == fingerprint && state.octreeLeafSize == leafSize;
   if (!state.octree || !isSame) {
     state.octree = std::make_unique<VRKPolyPointsOctreeOper>();
     state.octreePoints = iPoints;
     state.octreeFingerprint = fingerprint;
-    BuildOctree(iPoints, GetLeafSize(iPoints.size(), hasFlags), *state.octree);
+    state.octreeLeafSize = leafSize;
+    BuildOctree(iPoints, leafSize, *state.octree);
   }
   if (iType != Form::Plane && !(isCylinder && hasFlags)) {
     VRKHVMOutput::GetOut()

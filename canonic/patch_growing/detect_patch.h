@@ -52,6 +52,7 @@ struct VRKPolyDetectPatch::State {
   std::unique_ptr<VRKPolyPointsOctreeOper> octree;                // likewise, over these points
   std::span<const VRKMathPoint> octreePoints;
   std::size_t octreeFingerprint = 0;  // of their coordinates
+  int octreeLeafSize = 0;
 };
 
 // Fits leave the point of a cylinder's axis anywhere along it; this puts it beside the middle of the points.

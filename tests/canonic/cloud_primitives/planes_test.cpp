@@ -76,6 +76,7 @@ TEST(Planes, AreTriedHarderRoundANamedPoint) {
     for (std::size_t i = 0; i < cap.size(); ++i) run._Normals[i] = (cap[i] - VRKMathPoint{}).Normalized();
     run._Option = option;
     DetectPlanesWithNormalsPropagation(run);
+    DetectPlaneRoundNamedPoint(run);
     EXPECT_EQ(run._Primitives.GetAll<PlanePrimitive>().size(), static_cast<std::size_t>(option));
   }
 }
