@@ -215,12 +215,13 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
     m_Tube->_Content.insert(m_Tube->_Content.end(), points.begin(), points.end());
     for (const int point : points) m_Run._PrimitivesInv[point] = m_Tube;
   }
-  AddLeftOverPoints(m_Run, [&](int point) { return IsOnCylinder(point); }, m_Tube->_Content);
+  AddLeftOverPoints(
+      m_Run, [&](int point) { return IsOnCylinder(point); }, m_Tube->_Content);
   SetGeometry(m_Run, *m_Tube, m_Cylinder);
 }
 
-// Two walls also have a cylinder that touches both, any few points lie near one that is hardly thicker than the
-// tolerance, and a wall lies on one that is much wider than itself.
+// Two walls also have a cylinder that touches both, any few points lie near one that is hardly thicker than
+// the tolerance, and a wall lies on one that is much wider than itself.
 bool CylinderPick::IsPlausible(int seed) const {
   constexpr double kThinnest = 2;  // radius, in tolerances
   const std::vector<int>& points = m_Tube->_Content;

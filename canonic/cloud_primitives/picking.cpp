@@ -53,7 +53,8 @@ std::optional<PickedForm> PickPlane(CloudDetection& run, int seed) {
     return DistanceToPlane(run._Points[point], plane.origin, plane.normal);
   };
   std::vector<int> points = owner->_Content;
-  AddLeftOverPoints(run, [&](int point) { return getDistance(point) < run._ParamToleranceOnVertices; }, points);
+  AddLeftOverPoints(
+      run, [&](int point) { return getDistance(point) < run._ParamToleranceOnVertices; }, points);
 
   PickedForm picked;
   picked.form.SetPlane(plane.origin, plane.normal);

@@ -7,9 +7,9 @@
 
 // The one form that lies around a point which a user has picked. The first planes are there before.
 
-// The plane from which the form starts. Noise keeps points out of the first planes: such a one, and one of the
-// small planes that were made of them, counts as a point of the largest plane around on which it lies. Null
-// when there is none.
+// The plane from which the form starts. Noise keeps points out of the first planes: such a one, and one of
+// the small planes that were made of them, counts as a point of the largest plane around on which it lies.
+// Null when there is none.
 PlanePrimitive* FindPlaneUnder(CloudDetection& run, int seed);
 // Adds what the first planes have left over: the points on the form that are connected with these over places
 // where most points lie on it.

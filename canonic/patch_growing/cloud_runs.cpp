@@ -16,18 +16,46 @@ using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
 namespace {
 
-constexpr int kMostPasses = 20;  // of growing and fitting; two to four suffice
+constexpr int kMostPasses = 20;   // of growing and fitting; two to four suffice
 constexpr int kFewestPoints = 7;  // that say anything about a form; a plane may also be a whole smaller cloud
 
-// One growth through the leaves of an octree.
+int GetLeafSize(std::size_t nbPoints, bool hasFlags) {
+  if (nbPoints < 1000) return hasFlags ? 10 : 25;
+  if (nbPoints < 10000) return 25;
+  if (nbPoints < 100000) return 50;
+  return nbPoints < 1000000 ? 100 : 1000;
+}
+
+struct GrownPatch {
+  NumberSet seeds, points;
+  Form form;
+};
+
+// The larger patch that holds the seed is the better one, if the other is a part of it or next to nothing.
+void TakeBetter(std::optional<GrownPatch> grown, int seed, std::optional<GrownPatch>& best) {
+  constexpr int kNextToNothing = 10;
+  if (!grown) return;
+  if (best) {
+    const NumberSet &former = best->points, &points = grown->points;
+    const auto nbShared =
+        std::count_if(former.begin(), former.end(), [&](int i) { return points.Contains(i); });
+    if (points.GetSize() <= former.GetSize() || !points.Contains(seed) ||
+        (2 * nbShared <= former.GetSize() && points.GetSize() < kNextToNothing * former.GetSize()))
+      return;
+  }
+  best = std::move(grown);
+}
+
+// One growth through the leaves of an octree. It starts from the points near the seed, and again from more of
+// them: a few are soon led astray by noise, many by what lies beside the form.
 class CloudGrowth {
  public:
   CloudGrowth(const PatchSettings& settings, VRKPolyPointsOctreeOper& octree,
               std::span<const VRKMathPoint> points, std::span<const int> active)
       : m_Settings(settings), m_Octree(octree), m_Points(points), m_Active(active) {}
 
-  HRESULT ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& patch, Form& form);
-  HRESULT ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& patch, Form& form);
+  std::optional<GrownPatch> ExpandPlaneAroundPoint(int seed);
+  std::optional<GrownPatch> ExpandCylinderAroundPoint(int seed);
 
  private:
   bool IsActive(int point) const {  // one with a coordinate that is not a number belongs to nothing
@@ -43,7 +71,21 @@ class CloudGrowth {
     for (const int point : points) positions.push_back(m_Points[point - 1]);
     return positions;
   }
+  // Numbers of nearest points.
+  std::array<int, 3> GetFurtherStarts() const {
+    const int leafSize = GetLeafSize(m_Points.size(), !m_Active.empty());
+    return {4 * leafSize, 16 * leafSize, 64 * leafSize};
+  }
+  NumberSet StartWith(int seed) const {
+    NumberSet points;
+    AddActive({seed}, points);
+    return points;
+  }
+  NumberSet GetActiveOf(const VRKRawCollint& leaves, NumberSet active = {});  // added to these
+  NumberSet GetNearest(int seed, int count);
   bool IsFlat(int leaf);
+  std::optional<GrownPatch> GrowPlane(int seed, const NumberSet& first);
+  std::optional<GrownPatch> GrowCylinder(int seed, const NumberSet& first);
   bool RecognizePlane(const NumberSet& points, Form& form, NumberSet& accepted) const;
   void ReportPlane(const NumberSet& patch, const Form& form, int nbAdded) const;
   bool UpdatePlanarPatch(NumberSet& patch, Form& form) const;
@@ -133,38 +175,67 @@ bool CloudGrowth::UpdatePlanarPatch(NumberSet& patch, Form& form) const {
   return patch.GetSize() >= 3;
 }
 
-HRESULT CloudGrowth::ExpandPlaneAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,
-                                            Form& form) {
-  NumberSet first, patch;
-  AddActive({seed}, first);
-  VRKRawCollint near;
-  m_Octree.GetNeighborhood(seed, near);
-  AddActive(near, first);
-  if (!RecognizePlane(first, form, patch)) {
-    VRKHVMOutput::GetOut() << " ------------------ On a pas trouve de Plan a l'Init : voir BQV \n";
-    return E_FAIL;
+NumberSet CloudGrowth::GetActiveOf(const VRKRawCollint& leaves, NumberSet active) {
+  for (const int leaf : leaves) {
+    VRKRawCollint points;
+    m_Octree.GetLeaf(leaf, points);
+    AddActive(points, active);
   }
-  seedPoints = patch.GetNumbers();
+  return active;
+}
+
+// Among the points of the leaves around the seed's and of those around these.
+NumberSet CloudGrowth::GetNearest(int seed, int count) {
+  NumberSet leaves;
+  VRKRawCollint around;
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  m_Octree.GetOneRingOfLeaf(seedLeaf, around);
+  for (const int leaf : VRKRawCollint(around)) {
+    m_Octree.GetOneRingOfLeaf(leaf, around);
+    leaves.Add(around);
+  }
+  const NumberSet active = GetActiveOf(leaves.GetNumbers());
+  std::vector<std::pair<double, int>> byDistance;
+  for (const int point : active)
+    byDistance.emplace_back(m_Points[seed - 1].SquareDistanceTo(m_Points[point - 1]), point);
+  std::sort(byDistance.begin(), byDistance.end());
+  byDistance.resize(std::min(byDistance.size(), static_cast<std::size_t>(count)));
+  NumberSet nearest = StartWith(seed);
+  for (const auto& [distance, point] : byDistance) nearest.Add(point);
+  return nearest;
+}
+
+std::optional<GrownPatch> CloudGrowth::GrowPlane(int seed, const NumberSet& first) {
+  GrownPatch grown;
+  auto& [seeds, patch, form] = grown;
+  if (!RecognizePlane(first, form, patch)) return std::nullopt;
+  seeds = patch;
   int size = 0;
   for (int pass = 0; pass < kMostPasses && size < patch.GetSize(); ++pass) {
     size = patch.GetSize();
     GrowByLeaves(seed, form, patch);
-    if (!UpdatePlanarPatch(patch, form)) return E_FAIL;
+    if (!UpdatePlanarPatch(patch, form)) return std::nullopt;
     if (pass > 0) ReportPlane(patch, form, patch.GetSize() - size);
   }
   // A few points of any clutter lie on a plane.
   const int fewest = std::min(kFewestPoints, static_cast<int>(m_Points.size()));
-  if (patch.GetSize() < fewest || 2 * patch.GetSize() < first.GetSize()) return E_FAIL;
-  points = patch.GetNumbers();
-  return S_OK;
+  if (patch.GetSize() < fewest || 2 * patch.GetSize() < first.GetSize()) return std::nullopt;
+  return grown;
+}
+
+std::optional<GrownPatch> CloudGrowth::ExpandPlaneAroundPoint(int seed) {
+  int leaf = 0;
+  m_Octree.GetLeaf(seed, leaf);
+  std::optional<GrownPatch> best = GrowPlane(seed, GetActiveOf({leaf}, StartWith(seed)));
+  for (const int count : GetFurtherStarts()) TakeBetter(GrowPlane(seed, GetNearest(seed, count)), seed, best);
+  if (!best) VRKHVMOutput::GetOut() << " ------------------ On a pas trouve de Plan a l'Init : voir BQV \n";
+  return best;
 }
 
 bool CloudGrowth::IsFlat(int leaf) {
   constexpr double kThin = 0.3;  // smallest extent over the middle one
-  VRKRawCollint points;
-  m_Octree.GetLeaf(leaf, points);
-  NumberSet active;
-  AddActive(points, active);
+  const NumberSet active = GetActiveOf({leaf});
   if (active.GetSize() < kFewestPoints) return false;
   const auto frame = InertialFrame_P(GetPositions(active));
   return frame && frame->variances[2] < kThin * kThin * frame->variances[1];
@@ -224,27 +295,11 @@ void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
   if (const auto fitted = FitCylinder(FitPoints(positions), imposed, start)) form = MakeForm(*fitted);
 }
 
-HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoints, VRKRawCollint& points,
-                                               Form& form) {
-  int seedLeaf = 0;
-  m_Octree.GetLeaf(seed, seedLeaf);
-  NumberSet patch;
-  AddActive({seed}, patch);
-  VRKRawCollint leaves;
-  m_Octree.GetOneRingOfLeaf(seedLeaf, leaves);
-  for (const int leaf : leaves) {
-    if (leaf != seedLeaf && !IsFlat(leaf)) continue;
-    VRKRawCollint ofLeaf;
-    m_Octree.GetLeaf(leaf, ofLeaf);
-    AddActive(ofLeaf, patch);
-  }
-  if (!FindCylinder(patch, form)) {
-    VRKHVMOutput::GetOut() << " ------------------ On n'a pas trouve de cylindre a l'Init : voir BQV "
-                           << patch.GetSize() << "\n";
-    return E_FAIL;
-  }
-  if (m_Settings._CylinderConstraint) FitCylinderTo(patch, form);
-  const NumberSet first = patch;
+std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& first) {
+  GrownPatch grown{first, {}, {}};
+  auto& [seeds, patch, form] = grown;
+  if (!FindCylinder(first, form)) return std::nullopt;
+  if (m_Settings._CylinderConstraint) FitCylinderTo(first, form);
   int size = 0;
   for (int pass = 0; pass < kMostPasses; ++pass) {
     if (pass > 0) FitCylinderTo(patch, form);
@@ -255,18 +310,26 @@ HRESULT CloudGrowth::ExpandCylinderAroundPoint(int seed, VRKRawCollint& seedPoin
   }
   // Imposed values that do not suit the cloud still have a few points near their cylinder.
   const auto nbKept = std::count_if(first.begin(), first.end(), [&](int i) { return patch.Contains(i); });
-  if (patch.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return E_FAIL;
+  if (patch.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
   MoveToMiddle(GetPositions(patch), form);
-  seedPoints = first.GetNumbers();
-  points = patch.GetNumbers();
-  return S_OK;
+  return grown;
 }
 
-int GetLeafSize(std::size_t nbPoints, bool hasFlags) {
-  if (nbPoints < 1000) return hasFlags ? 10 : 25;
-  if (nbPoints < 10000) return 25;
-  if (nbPoints < 100000) return 50;
-  return nbPoints < 1000000 ? 100 : 1000;
+std::optional<GrownPatch> CloudGrowth::ExpandCylinderAroundPoint(int seed) {
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  VRKRawCollint leaves, flat{seedLeaf};
+  m_Octree.GetOneRingOfLeaf(seedLeaf, leaves);
+  for (const int leaf : leaves)
+    if (leaf != seedLeaf && IsFlat(leaf)) flat.Append(leaf);
+  const NumberSet first = GetActiveOf(flat, StartWith(seed));
+  std::optional<GrownPatch> best = GrowCylinder(seed, first);
+  for (const int count : GetFurtherStarts())
+    TakeBetter(GrowCylinder(seed, GetNearest(seed, count)), seed, best);
+  if (!best)
+    VRKHVMOutput::GetOut() << " ------------------ On n'a pas trouve de cylindre a l'Init : voir BQV "
+                           << first.GetSize() << "\n";
+  return best;
 }
 
 // Tells a cloud from the next one that stands at the same place in memory.
@@ -322,8 +385,9 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
   oPoints.RemoveAll();
   oForm.SetFreeSurf();
   const bool hasFlags = !iActive.empty(), isCylinder = iType == Form::Cylinder;
-  if (std::ssize(iPoints) < (isCylinder ? kFewestPoints : 3) || iSeedPoint < 1 || iSeedPoint > std::ssize(iPoints) ||
-      (hasFlags && iActive.size() != iPoints.size()) || !(iTolerance >= 0))
+  if (std::ssize(iPoints) < (isCylinder ? kFewestPoints : 3) || iSeedPoint < 1 ||
+      iSeedPoint > std::ssize(iPoints) || (hasFlags && iActive.size() != iPoints.size()) ||
+      !(iTolerance >= 0))
     return E_FAIL;
   const VRKMathPoint& clicked = iPoints[iSeedPoint - 1];
   if (!std::isfinite(clicked.x + clicked.y + clicked.z)) return E_FAIL;
@@ -331,8 +395,8 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
   const std::size_t fingerprint = GetFingerprint(iPoints);
   const int leafSize = GetLeafSize(iPoints.size(), hasFlags);
   const bool isSame = state.octreePoints.data() == iPoints.data() &&
-                      state.octreePoints.size() == iPoints.size() &&
-                      state.octreeFingerprint == fingerprint && state.octreeLeafSize == leafSize;
+                      state.octreePoints.size() == iPoints.size() && state.octreeFingerprint == fingerprint &&
+                      state.octreeLeafSize == leafSize;
   if (!state.octree || !isSame) {
     state.octree = std::make_unique<VRKPolyPointsOctreeOper>();
     state.octreePoints = iPoints;
@@ -347,18 +411,18 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
   }
   if (hasFlags) VRKHVMOutput::GetOut() << " ============ On rentre dans le nouveau Run ActivePoints \n";
   CloudGrowth growth(state.settings, *state.octree, iPoints, iActive);
-  const HRESULT status = isCylinder
-                             ? growth.ExpandCylinderAroundPoint(iSeedPoint, oSeedPoints, oPoints, oForm)
-                             : growth.ExpandPlaneAroundPoint(iSeedPoint, oSeedPoints, oPoints, oForm);
-  if (status < 0) {
+  const std::optional<GrownPatch> patch =
+      isCylinder ? growth.ExpandCylinderAroundPoint(iSeedPoint) : growth.ExpandPlaneAroundPoint(iSeedPoint);
+  if (!patch) {
     VRKHVMOutput::GetOut() << " Error In ExpandPlaneAroundPoint \n";
-    oSeedPoints.RemoveAll();
-    oForm.SetFreeSurf();
-    return status;
+    return E_FAIL;
   }
+  oSeedPoints = patch->seeds.GetNumbers();
+  oPoints = patch->points.GetNumbers();
+  oForm = patch->form;
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::RunCloud = ", timer);
   VRKHVMOutput::GetOut() << " ------- Input Type = " << iType << "\n";
   ReportForm(iSeedPoint, oForm);
-  return status;
+  return S_OK;
 }

@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "VRKPolyDetectPatch.h"
+#include "kernels/folded_angle.h"
+#include "support/plants.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+struct Clicked {
+  HRESULT status = E_FAIL;
+  VRKRawCollint points;
+  Form form;
+};
+// Through the detector, which counts kinds from 1, or through the octree.
+Clicked Click(VRKPolyDetectPatch& detection, std::span<const VRKMathPoint> cloud, int type, int seed,
+              double tolerance, bool byOctree) {
+  const std::vector<int> active(cloud.size(), 1);
+  Clicked result;
+  VRKRawCollint seeds;
+  result.status =
+      byOctree ? detection.RunCloud(type, seed, cloud, active, tolerance, seeds, result.points, result.form)
+               : detection.RunCloud(type == Form::Plane ? 1 : 2, seed, tolerance, result.points, result.form);
+  return result;
+}
+
+// A pipe above a floor, every fourth point a stray one, turned and moved.
+struct Scene {
+  static constexpr int kNbOfPart = 15000;
+  static constexpr double kRadius = 150;
+  explicit Scene(double noise) {
+    support::Shape scene;
+    scene.points = support::SamplePart(support::Pipe{{-1000, 0, 600}, {1000, 0, 600}, kRadius}, kNbOfPart,
+                                       noise, 1)
+                       .points;
+    const auto floor = support::SamplePart(support::Wall{{-1000, -1000, 0}, {2000, 0, 0}, {0, 2000, 0}},
+                                           kNbOfPart, noise, 2);
+    scene.points.insert(scene.points.end(), floor.points.begin(), floor.points.end());
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> anywhere(-1100, 1100);
+    for (int i = 0; i < 2 * kNbOfPart / 3; ++i)
+      scene.points.push_back({anywhere(random), anywhere(random), anywhere(random)});
+    scene.points.push_back({1, 0, 0});  // tell how all was turned
+    scene.points.push_back({0, 0, 1});
+    points = support::Turned(scene, {1, 2, 3}, 0.7).points;
+    up = points.back() - VRKMathPoint{};
+    points.pop_back();
+    along = points.back() - VRKMathPoint{};
+    points.pop_back();
+    for (VRKMathPoint& p : points) p += VRKMathVector{1e5, -2e5, 5e4};
+  }
+  std::vector<VRKMathPoint> points;
+  VRKMathVector along, up;
+};
+
+TEST(ClickedClouds, GiveTheWholeFormFromAnyOfItsPoints) {
+  constexpr int kClicks = 10;
+  for (const double noise : {1.0, 4.0}) {
+    const Scene scene(noise);
+    VRKPolyDetectPatch detection(scene.points);
+    std::mt19937 random(3);
+    for (const bool byOctree : {false, true})
+      for (const int type : std::vector<int>{Form::Plane, Form::Cylinder}) {
+        int nbWhole = 0;
+        for (int click = 0; click < kClicks; ++click) {
+          const int offset = type == Form::Plane ? Scene::kNbOfPart : 0,
+                    seed = offset + 1 + static_cast<int>(random() % Scene::kNbOfPart);
+          const Clicked found = Click(detection, scene.points, type, seed, 3 * noise, byOctree);
+          const auto nbOwn = std::count_if(found.points.begin(), found.points.end(), [&](int point) {
+            return point > offset && point <= offset + Scene::kNbOfPart;
+          });
+          VRKMathPoint point;
+          VRKMathVector direction;
+          double radius = Scene::kRadius;
+          if (!found.form.GetPlaneParameters(point, direction))
+            found.form.GetCylinderParameters(point, direction, radius);
+          nbWhole += nbOwn > 0.98 * Scene::kNbOfPart && std::abs(radius - Scene::kRadius) < noise &&
+                     FoldedAngle(direction, type == Form::Plane ? scene.up : scene.along) < 0.1;
+        }
+        EXPECT_GE(nbWhole, 0.9 * kClicks) << noise << ' ' << byOctree << ' ' << type;
+      }
+  }
+}
+
+// Small clouds of clutter, flat pieces and threads: mostly there is nothing to find, but never anything else
+// than was clicked, and never anything that depends on former clicks.
+TEST(ClickedClouds, HoldTheClickedPointOrNothing) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> anywhere(-100, 100);
+  int nbFound = 0;
+  for (int cloud = 0; cloud < 150; ++cloud) {
+    std::vector<VRKMathPoint> points;
+    for (int piece = 0; piece < 4; ++piece) {
+      const VRKMathPoint corner{anywhere(random), anywhere(random), anywhere(random)};
+      const VRKMathVector side1{anywhere(random), anywhere(random), anywhere(random)},
+          side2{anywhere(random), anywhere(random), anywhere(random)},
+          side3{anywhere(random), anywhere(random), anywhere(random)};
+      const std::size_t kind = random() % 3;  // a thread, a flat piece, clutter
+      for (int i = 0; i < 60; ++i)
+        points.push_back(corner + anywhere(random) / 100 * side1 +
+                         (kind > 0 ? anywhere(random) / 100 : 0) * side2 +
+                         (kind > 1 ? anywhere(random) / 100 : 0) * side3);
+    }
+    VRKPolyDetectPatch used(points);
+    for (int click = 0; click < 4; ++click) {
+      const int seed = 1 + static_cast<int>(random() % points.size());
+      const Clicked found = Click(used, points, Form::Plane, seed, 5, false);
+      VRKPolyDetectPatch fresh(points);
+      EXPECT_TRUE(std::ranges::equal(found.points, Click(fresh, points, Form::Plane, seed, 5, false).points));
+      if (found.status != S_OK) continue;
+      ++nbFound;
+      EXPECT_GT(found.points.Locate(seed), 0) << cloud << ' ' << seed;
+    }
+  }
+  EXPECT_GT(nbFound, 50);
+}
+
+}  // namespace
