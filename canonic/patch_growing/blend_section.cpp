@@ -30,8 +30,8 @@ void BlendSection::ChangeAxis(const VRKMathVector& newAxis) {
 }
 
 void BlendSection::Advance(double way) {
-  way /=
-      std::max(1 - radius * Dot(middle, bend), 1.0);  // the path of a narrow ring is shorter than its outside
+  // The path of a narrow ring is shorter than its outside.
+  way /= std::max(1 - radius * Dot(middle, bend), 1.0);
   centre += way * axis + way * way / 2 * bend;
   axis = (axis + way * bend).Normalized();
   middle = (middle - Dot(middle, axis) * axis).Normalized();

@@ -29,7 +29,7 @@ struct BlendSection {
 
   void ChangeRadius(double newRadius);            // the tangents stay
   void ChangeAxis(const VRKMathVector& newAxis);  // the middle of the arc stays
-  void Advance(double way);                       // along the path
+  void Advance(double way);                       // along the path, as long as on the arc's middle
 };
 
 // The direction that is most nearly square to all normals; its sign says nothing.

@@ -12,7 +12,7 @@ struct FilletRegion {
   VRKRawCollint triangles;                    // the seed among them
   double radius = 0;
   std::vector<SectionOnVertex> sections;  // near the seed; their vertices are the mesh's, or 0
-  bool isClosed = false;                  // on a scan: the blend comes back to its beginning
+  bool isClosed = false;                  // followed from section to section it comes back to its beginning
 };
 
 double GetLargestTurn(const FilletRegion& region);  // of a section, radians; a whole turn for a pipe
