@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <sstream>
 
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_tree.h"
@@ -61,6 +62,47 @@ TEST(DetectPatch, FindsTheFaceOfABoxWhicheverWayItsTrianglesAreTurned) {
       EXPECT_LT(FoldedAngle(normal, Cross(p[1] - p[0], p[2] - p[0])), 1e-6);
       EXPECT_NEAR(Dot(point - p[0], normal), 0, 1e-9);
     }
+}
+
+// Of a file with six digits a number.
+Shape Rounded(Shape shape) {
+  for (VRKMathPoint& p : shape.points)
+    for (double* x : {&p.x, &p.y, &p.z}) {
+      std::ostringstream text;
+      text << *x;
+      *x = std::stod(text.str());
+    }
+  return shape;
+}
+
+// The triangles beside one corner are a thousand times smaller than the largest ones, and lie askew by
+// rounding.
+TEST(DetectPatch, FindsTheFaceOfABoxFromItsSmallestTriangles) {
+  constexpr int kCells = 40, kOfFace = 2 * kCells * kCells;
+  Shape box = support::Box(1, 1, 1, kCells);
+  for (VRKMathPoint& p : box.points)
+    for (double* x : {&p.x, &p.y, &p.z}) *x = 100 * (std::pow(1000, *x) - 1) / 999;
+  const auto mesh = support::MakeMesh(Rounded(support::Turned(box, {1, 2, 3}, 0.7)));
+  for (int face = 0; face < 6; ++face) {
+    const auto getArea = [&](int t) {
+      const std::array<VRKMathPoint, 3> p = mesh->GetTrianglePositions(t);
+      return Cross(p[1] - p[0], p[2] - p[0]).Norm();
+    };
+    std::vector<int> triangles(kOfFace);
+    std::iota(triangles.begin(), triangles.end(), 1 + face * kOfFace);
+    std::sort(triangles.begin(), triangles.end(), [&](int a, int b) { return getArea(a) < getArea(b); });
+    for (const int place : {0, 10, 100, 1000, kOfFace - 1}) {
+      VRKPolyDetectPatch detection;
+      const Clicked found = Click(detection, Form::Plane, triangles[place], *mesh);
+      // At an edge, what is smaller than the rounding lies on both faces.
+      std::array<int, 6> nbOfFace{};
+      for (const int t : found.triangles) ++nbOfFace[static_cast<std::size_t>((t - 1) / kOfFace)];
+      const int most = *std::max_element(nbOfFace.begin(), nbOfFace.end());
+      EXPECT_GE(most, 0.98 * kOfFace) << face << ' ' << place;
+      EXPECT_LE(found.triangles.Size() - most, 0.02 * kOfFace) << face << ' ' << place;
+      EXPECT_GT(found.triangles.Locate(triangles[place]), 0) << face << ' ' << place;
+    }
+  }
 }
 
 TEST(DetectPatch, FindsABallFarFromTheOrigin) {
