@@ -276,28 +276,11 @@ int GrowOnPart(ExpansionRun& run) {
   return !IsOfAnotherForm(run) && SuitsImposedValues(run) ? 0 : 1;
 }
 
-// A blend runs on into the faces beside it; only its ends may be cut off.
-bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
-  constexpr double kSmooth = 45, kLeastShare = 0.2;  // degrees; of the border's length
-  const NumberSet region(blend);
-  double smooth = 0, border = 0;
-  for (const int t : region)
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
-      if (neighbour == 0 || region.Contains(neighbour)) continue;
-      const auto [a, b] = run._Mesh.GetBar(t, neighbour);
-      const double length = run._Mesh.GetVertexPosition(a).DistanceTo(run._Mesh.GetVertexPosition(b));
-      border += length;
-      if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) < kSmooth) smooth += length;
-    }
-  return smooth >= kLeastShare * border;
-}
-
 int GrowFillet(ExpansionRun& run) {
   const auto region = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
   if (!region || region->triangles.Size() < FilletRegion::kFewestTriangles) return 1;
   // Pipes and large cylinders are no blends.
   if (GetLargestTurn(*region) >= VRKPI || region->radius > run._ModelDiagonal / 2) return 1;
-  if (!run.IsOfScan() && !RunsOnSmoothly(run, region->triangles)) return 1;
   VRKRawColldouble centres, axes;
   for (const SectionOnVertex& section : region->sections)
     for (int k = 0; k < 3; ++k) {

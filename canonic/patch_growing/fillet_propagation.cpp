@@ -212,7 +212,7 @@ class FilletWalk {
     }
     TakePieceOfSeed();
     CloseFilletRegion(m_Run);
-    FillSmallHoles(m_Run);
+    if (m_Run.IsOfScan()) FillSmallHoles(m_Run);  // on a part it may be the flat end of a shaft
     return {m_Run._Region.GetNumbers(), m_Radius, m_Sections, m_IsClosed};
   }
 

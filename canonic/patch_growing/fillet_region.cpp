@@ -128,6 +128,22 @@ class GrowthNearSeed {
   bool m_IsRefined = false;
 };
 
+// A blend runs on into the faces beside it; only its ends may be cut off.
+bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
+  constexpr double kSmooth = 45, kLeastShare = 0.2;  // degrees; of the border's length
+  const NumberSet region(blend);
+  double smooth = 0, border = 0;
+  for (const int t : region)
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
+      if (neighbour == 0 || region.Contains(neighbour)) continue;
+      const auto [a, b] = run._Mesh.GetBar(t, neighbour);
+      const double length = run._Mesh.GetVertexPosition(a).DistanceTo(run._Mesh.GetVertexPosition(b));
+      border += length;
+      if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) < kSmooth) smooth += length;
+    }
+  return smooth >= kLeastShare * border;
+}
+
 }  // namespace
 
 double GetLargestTurn(const FilletRegion& region) {
@@ -141,15 +157,21 @@ std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
     return region && region->triangles.Size() >= FilletRegion::kFewestTriangles &&
            NumberSet(region->triangles).Contains(run._SeedTriangle);
   };
+  const auto isBlend = [&](const std::optional<FilletRegion>& region) {
+    return holdsSeed(region) && RunsOnSmoothly(run, region->triangles);
+  };
   constexpr int kMany = 4000, kEnough = 1000;  // triangles
-  if (auto region = GrowthNearSeed(run, kMany).RunFrom(1); holdsSeed(region)) return region;
-  // Two or three strips give too few points to a section of their own.
-  if (auto region = PropagateFillet(run); holdsSeed(region) && HasOneRadius(*region)) return region;
+  const auto ofSeed = GrowthNearSeed(run, kMany).RunFrom(1);
+  if (isBlend(ofSeed)) return ofSeed;
+  // Two or three strips give too few points to a section of their own, and a thin shaft is as round as its
+  // end.
+  if (auto region = PropagateFillet(run); isBlend(region) && HasOneRadius(*region)) return region;
+  if (holdsSeed(ofSeed)) return std::nullopt;  // a cylinder between sharp edges
   // Beside a rim or where rounds meet, sections at the seed mix several surfaces. A triangle near it may show
   // the blend that both belong to.
   constexpr int kMostPlaces = 6;
   GrowthNearSeed growth(run, kEnough);
   for (int place = 2; place <= std::min(kMostPlaces, growth.GetSize()); ++place)
-    if (auto region = growth.RunFrom(place); holdsSeed(region)) return region;
+    if (auto region = growth.RunFrom(place); isBlend(region)) return region;
   return std::nullopt;
 }
