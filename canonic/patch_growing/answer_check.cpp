@@ -43,6 +43,29 @@ bool RunsAlongForm(const Turns& turns) {
   return turns.atCentres <= kMostLean && turns.atCorners <= kMostOfTurn * turns.betweenTriangles;
 }
 
+// A torus goes through any three circles round one axis, but through six not by chance, however coarse its
+// triangles are.
+bool GoesThroughManyCircles(ExpansionRun& run) {
+  constexpr std::size_t kMany = 6;
+  constexpr double kApart = 0.001;  // of the region's extent
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double minor = 0, major = 0;
+  if (!run._Form.GetTorusParameters(centre, axis, minor, major) || !IsExact(run)) return false;
+  const double apart = kApart * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+  std::vector<VRKMathPoint2D> circles;  // radius and height
+  for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run))) {
+    const double height = Dot(p - centre, axis);
+    const VRKMathPoint2D circle{(p - centre - height * axis).Norm(), height};
+    if (std::ranges::all_of(circles, [&](const VRKMathPoint2D& other) {
+          return std::hypot(circle.x - other.x, circle.y - other.y) > apart;
+        }))
+      circles.push_back(circle);
+    if (circles.size() == kMany) return true;
+  }
+  return false;
+}
+
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
 // a torus with a wide ring: over the whole region these turn by less than from one triangle to the next. And
 // a torus without a ring is a sphere, a cone without a slope a cylinder.
@@ -87,7 +110,7 @@ bool IsBetter(const ExpansionRun& other, ExpansionRun& run) {
 bool IsAnswer(ExpansionRun& run) {
   if (!run._Region.Contains(run._SeedTriangle) || IsFlat(run)) return false;
   const Turns turns = MeasureTurns(run);
-  return RunsAlongForm(turns) && IsBentEverywhere(run, turns);
+  return (RunsAlongForm(turns) || GoesThroughManyCircles(run)) && IsBentEverywhere(run, turns);
 }
 
 bool IsOfAnotherForm(ExpansionRun& run) {

@@ -170,8 +170,7 @@ class Attempts {
     double error = 0;
     const int status = GrowRecognised(m_Run, error);
     if (status == 0)
-      m_Attempts.push_back(
-          {{m_Run._Region.GetNumbers(), m_Run._Form}, error, AddUp(m_Run, GetExactTriangles(m_Run)).area});
+      m_Attempts.push_back({{m_Run._Region.GetNumbers(), m_Run._Form}, error, GetExactTriangles(m_Run)});
     else if (error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle))
       m_NbGrownInVain += m_Run._Region.GetSize();
     return status;
@@ -201,10 +200,10 @@ class Attempts {
     for (const Attempt& attempt : m_Attempts) {
       if (attempt.error > std::max(10 * smallest, kNearlyExact)) continue;
       if (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()) best = &attempt;
-      if (!mostExact || attempt.exactArea > mostExact->exactArea) mostExact = &attempt;
+      if (!mostExact || attempt.exact.Size() > mostExact->exact.Size()) mostExact = &attempt;
     }
     if (!best) return false;
-    const bool isExact = 2 * mostExact->exactArea >= AddUp(m_Run, best->patch.triangles).area;
+    const bool isExact = 2 * AddUp(m_Run, mostExact->exact).area >= AddUp(m_Run, best->patch.triangles).area;
     if (isExact) best = mostExact;
     m_Run._Region = NumberSet(best->patch.triangles);
     m_Run._Form = best->patch.form;
@@ -215,8 +214,8 @@ class Attempts {
  private:
   struct Attempt {
     Expansion patch;
-    double error = 0;      // beside the patch's extent, of the triangles that showed the form
-    double exactArea = 0;  // of the triangles exactly on it
+    double error = 0;     // beside the patch's extent, of the triangles that showed the form
+    VRKRawCollint exact;  // the triangles exactly on the form
   };
 
   // On an exact part, triangles hardly off the form belong to tangent neighbours. The form comes from a few
