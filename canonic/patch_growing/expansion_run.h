@@ -238,7 +238,9 @@ struct ForcedRecognition {
 std::optional<VRKPolyGeometricForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
                                                     const ForcedRecognition& options);
 
-// scan_expansion.cpp: the whole growth on a mesh made from a scan; the result as of ExpandPatch.
+// part_expansion.cpp and scan_expansion.cpp: the whole growth on an exact part and on a mesh made from a
+// scan; the result as of ExpandPatch.
+int ExpandOnPart(ExpansionRun& run);
 int ExpandOnScan(ExpansionRun& run);
 
 // expansion_step.cpp: adds every triangle that can be reached from the border and fits the form. By distance,

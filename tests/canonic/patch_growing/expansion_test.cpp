@@ -194,6 +194,27 @@ TEST(ExpandPatch, RefusesImposedValuesThatContradictTheFace) {
   }
 }
 
+// Its triangles are wider than the tube, but its corners leave no other torus.
+TEST(ExpandPatch, FindsACoarseUnevenTorus) {
+  constexpr int kAlong = 20, kRound = 6;
+  constexpr double kTurn = support::kFullTurn / 6, kRing = 83, kTube = 2.5;
+  Shape bend = support::Torus(kRing, kTube, kAlong, kRound, kTurn);
+  for (std::size_t i = 0; i < bend.points.size(); ++i) {  // shift the corners along the tube and round it
+    VRKMathPoint& p = bend.points[i];
+    const double along = std::atan2(p.y, p.x) + 0.2 * kTurn / kAlong * std::sin(7.0 * i);
+    const double round =
+        std::atan2(p.z, std::hypot(p.x, p.y) - kRing) + 0.4 * support::kFullTurn / kRound * std::sin(5.0 * i);
+    const double radius = kRing + kTube * std::cos(round);
+    p = {radius * std::cos(along), radius * std::sin(along), kTube * std::sin(round)};
+  }
+  const auto mesh = support::MakeMesh(bend);
+  Expansion patch;
+  ASSERT_EQ(ExpandPatch(*mesh, Form::Torus, mesh->GetNbTriangles() / 2, {}, patch), 0);
+  EXPECT_EQ(patch.triangles.Size(), mesh->GetNbTriangles());
+  EXPECT_NEAR(GetRadii(patch.form).first, kTube, 1e-5);
+  EXPECT_NEAR(GetRadii(patch.form).second, kRing, 1e-3);
+}
+
 TEST(ExpandPatch, StopsWhereATangentFaceBegins) {
   constexpr int kRows = 4, kSteps = 40;  // of the pipe and of the round over its end
   std::vector<VRKMathPoint2D> profile{{0, 0}};
