@@ -201,7 +201,7 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, 
 inline constexpr double kExact = 1e-6;
 // How far corners are off because their coordinates were written with six digits, as files often are; else 0.
 double GetCoordinateError(std::span<const VRKMathPoint> points);
-VRKRawCollint GetExactTriangles(const ExpansionRun& run);
+VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise = 0);  // or off by that distance
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
 bool IsExact(ExpansionRun& run);
 void CleanResult(ExpansionRun& run);                         // leaves them out of the region

@@ -157,11 +157,11 @@ double GetCoordinateError(std::span<const VRKMathPoint> points) {
   return error;
 }
 
-VRKRawCollint GetExactTriangles(const ExpansionRun& run) {
+VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise) {
   const VRKRawCollint& triangles = run._Region.GetNumbers();
   return GetTrianglesNearForm(run, 0,
-                              std::max(kExact * GetBoxDiagonalOfTriangles(run, triangles),
-                                       GetCoordinateError(GetVertexPositions(run, triangles))));
+                              std::max({noise, kExact * GetBoxDiagonalOfTriangles(run, triangles),
+                                        GetCoordinateError(GetVertexPositions(run, triangles))}));
 }
 
 bool IsExact(ExpansionRun& run) {

@@ -66,9 +66,10 @@ void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
 }
 
 // From a region that shows the form to the whole patch.
-int GrowRecognised(ExpansionRun& run, double& error) {
+int GrowRecognised(ExpansionRun& run, double& distance, double& error) {
   DropStrays(run);
-  error = GetLargestVertexDistance(run) / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+  distance = GetLargestVertexDistance(run);
+  error = distance / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   const VRKechTimer timer;
   EstimateTolerances(run);
   const int nbRecognised = run._Region.GetSize();
@@ -123,12 +124,16 @@ class Attempts {
     return status == 0 ? Grow() : status;
   }
   int Grow() {  // from a region that shows the form
-    double error = 0;
-    const int status = GrowRecognised(m_Run, error);
-    if (status == 0)
-      m_Attempts.push_back({{m_Run._Region.GetNumbers(), m_Run._Form}, error, GetExactTriangles(m_Run)});
-    else if (error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle))
+    Attempt attempt;
+    const int nbRecognised = m_Run._Region.GetSize();
+    const int status = GrowRecognised(m_Run, attempt.distance, attempt.error);
+    if (nbRecognised < kEnoughForNoise) attempt.distance = VRKMathInfinite;
+    if (status == 0) {
+      attempt.patch = {m_Run._Region.GetNumbers(), m_Run._Form};
+      m_Attempts.push_back(std::move(attempt));
+    } else if (attempt.error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle)) {
       m_NbGrownInVain += m_Run._Region.GetSize();
+    }
     return status;
   }
 
@@ -146,44 +151,76 @@ class Attempts {
                        [](const Attempt& attempt) { return attempt.error <= kExact; });
   }
 
-  // Forms that fit by chance are less exact than the right one, or go through few rows of corners: of the
-  // exact ones that of most triangles counts. False when there is none.
+  // False when there is none.
   bool TakeBest() {
-    constexpr double kNearlyExact = 5e-5;
-    double smallest = VRKMathInfinite;
-    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.error);
-    const Attempt *best = nullptr, *mostExact = nullptr;
-    for (const Attempt& attempt : m_Attempts) {
-      if (attempt.error > std::max(10 * smallest, kNearlyExact)) continue;
-      if (!best || attempt.patch.triangles.Size() > best->patch.triangles.Size()) best = &attempt;
-      if (!mostExact || attempt.exact.Size() > mostExact->exact.Size()) mostExact = &attempt;
-    }
-    if (!best) return false;
-    const bool isExact = 2 * AddUp(m_Run, mostExact->exact).area >= AddUp(m_Run, best->patch.triangles).area;
-    if (isExact) best = mostExact;
-    m_Run._Region = NumberSet(best->patch.triangles);
-    m_Run._Form = best->patch.form;
-    if (isExact) DropRest();
+    DropInexact();
+    if (m_Attempts.empty()) return false;
+    if (!TakeMostExact(0) && !TakeMostExact(GetNoise())) Take(GetLargest());
     return true;
   }
 
  private:
+  static constexpr int kEnoughForNoise = 24;  // triangles; fewer lie on their form by chance
   struct Attempt {
     Expansion patch;
-    double error = 0;     // beside the patch's extent, of the triangles that showed the form
-    VRKRawCollint exact;  // the triangles exactly on the form
+    // Of the triangles that showed the form: the largest distance of their corners from it, and that beside
+    // their extent.
+    double distance = 0, error = 0;
   };
 
-  // On an exact part, triangles hardly off the form belong to tangent neighbours. The form comes from a few
-  // triangles and is not exact to the far end at first.
-  void DropRest() {
+  // Forms that fit by chance are less exact than the right one.
+  void DropInexact() {
+    constexpr double kNearlyExact = 5e-5;
+    double smallest = VRKMathInfinite;
+    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.error);
+    std::erase_if(m_Attempts, [&](const Attempt& attempt) {
+      return attempt.error > std::max(10 * smallest, kNearlyExact);
+    });
+  }
+
+  // By how much corners may be off their forms on this part.
+  double GetNoise() const {
+    double smallest = VRKMathInfinite;
+    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.distance);
+    return std::isfinite(smallest) ? 3 * smallest : 0;
+  }
+
+  const Attempt& GetLargest() const {
+    return *std::ranges::max_element(m_Attempts, {},
+                                     [](const Attempt& attempt) { return attempt.patch.triangles.Size(); });
+  }
+  void Take(const Attempt& attempt) {
+    m_Run._Region = NumberSet(attempt.patch.triangles);
+    m_Run._Form = attempt.patch.form;
+  }
+
+  // That with most triangles on its form: others go through few rows of corners, or reach over what is
+  // tangent. False when none has much of the largest patch there.
+  bool TakeMostExact(double noise) {
+    const Attempt* best = nullptr;
+    VRKRawCollint core;
+    for (const Attempt& attempt : m_Attempts) {
+      Take(attempt);
+      const VRKRawCollint exact = GetExactTriangles(m_Run, noise);
+      if (best && exact.Size() <= core.Size()) continue;
+      best = &attempt;
+      core = exact;
+    }
+    if (2 * AddUp(m_Run, core).area < AddUp(m_Run, GetLargest().patch.triangles).area) return false;
+    Take(*best);
+    DropRest(core, noise);
+    return true;
+  }
+
+  // Triangles hardly off the form belong to tangent neighbours. The form comes from a few triangles and is
+  // not exact to the far end at first.
+  void DropRest(VRKRawCollint core, double noise) {
     constexpr int kMostRounds = 8;
-    VRKRawCollint core = GetExactTriangles(m_Run);
     for (int round = 0; round < kMostRounds; ++round) {
       const auto form = Refit(m_Run, GetVertexPositions(m_Run, core));
       if (!form) break;
       const Form before = std::exchange(m_Run._Form, *form);
-      const VRKRawCollint refitted = GetExactTriangles(m_Run);
+      const VRKRawCollint refitted = GetExactTriangles(m_Run, noise);
       if (refitted.Size() < core.Size()) m_Run._Form = before;
       if (refitted.Size() <= core.Size()) break;
       core = refitted;
