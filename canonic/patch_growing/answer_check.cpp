@@ -108,7 +108,7 @@ bool IsBetter(const ExpansionRun& other, ExpansionRun& run) {
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run) {
-  if (!run._Region.Contains(run._SeedTriangle) || IsFlat(run)) return false;
+  if (!run._Region.Contains(run._SeedTriangle) || IsFlat(run) || IsPlaneInDisguise(run)) return false;
   const Turns turns = MeasureTurns(run);
   return (RunsAlongForm(turns) || GoesThroughManyCircles(run)) && IsBentEverywhere(run, turns);
 }

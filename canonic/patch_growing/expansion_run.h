@@ -197,6 +197,9 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
 // The triangles of the region whose corners lie no farther from the form than so many times the median one's,
 // or than the least limit.
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit);
+// A plane with dents and noise also lies near enormous cylinders, cones, spheres and tori, but hardly nearer
+// than to its own plane.
+bool IsPlaneInDisguise(const ExpansionRun& run);
 // Of corners beside the extent of their region: a form on which they lie that well is no chance.
 inline constexpr double kExact = 1e-6;
 // How far corners are off because their coordinates were written with six digits, as files often are; else 0.

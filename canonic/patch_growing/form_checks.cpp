@@ -2,6 +2,7 @@
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
 #include "kernels/imposed_fits.h"
+#include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
 #include "patches/patch_geometry.h"
 
@@ -140,6 +141,18 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, 
   for (int i = 1; i <= run._Region.GetSize(); ++i)
     if (distances[static_cast<std::size_t>(i) - 1] <= limit) near.Append(run._Region.GetNumbers()[i]);
   return near;
+}
+
+bool IsPlaneInDisguise(const ExpansionRun& run) {
+  constexpr double kClearly = 2;  // times, in the mean distance
+  if (GetLargestRadius(run._Form) <= GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers())) return false;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return true;
+  const FormRuler ruler(run._Form);
+  double squares = 0;
+  for (const VRKMathPoint& p : points) squares += std::pow(ruler.GetDistance(p), 2);
+  return frame->variances[2] <= kClearly * kClearly * squares / static_cast<double>(points.size());
 }
 
 double GetCoordinateError(std::span<const VRKMathPoint> points) {

@@ -240,7 +240,7 @@ bool IsStraight(const ExpansionRun& run) {
 }
 
 bool IsGenuine(const ExpansionRun& run) {
-  return !IsThread(run) && !IsStraight(run) && IsCurved(run);
+  return !IsThread(run) && !IsStraight(run) && IsCurved(run) && !IsPlaneInDisguise(run);
 }
 
 void ReportTolerance(const ExpansionRun& run) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <random>
 #include <sstream>
 
 #include "kernels/folded_angle.h"
@@ -236,6 +237,22 @@ TEST(DetectPatch, TakesNoStripOfAnotherFormForAnAnswer) {
       EXPECT_EQ(Click(detection, type, 777, *sphere).triangles.Size(),
                 type == Form::Sphere ? sphere->GetNbTriangles() : 0)
           << type << isRounded;
+    }
+  }
+}
+
+// Noise and dents bend a plane in every way, but none of them all over.
+TEST(DetectPatch, TakesNoDentedPlaneForAWideForm) {
+  std::mt19937 random(3);
+  for (int plate = 0; plate < 10; ++plate) {
+    Shape shape = support::WithNoise(support::Patch(40, 30, 20, 20), 0.01 * (plate % 5), 7 + plate);
+    for (int dent = 0; dent < 4; ++dent) shape.points[random() % shape.points.size()].z += 0.4;
+    const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
+    for (const int type : std::vector<int>{Form::Cylinder, Form::Cone, Form::Sphere}) {
+      VRKPolyDetectPatch detection;
+      const int seed = 1 + static_cast<int>(random() % 800);
+      const Clicked found = Click(detection, type, seed, *mesh);
+      EXPECT_LT(found.triangles.Size(), 100) << plate << ' ' << type << ' ' << seed;  // a dent may have one
     }
   }
 }
