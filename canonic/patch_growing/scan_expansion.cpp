@@ -234,9 +234,11 @@ bool IsThread(const ExpansionRun& run) {
 // A tube whose ring is so wide that its bend does not show is a cylinder.
 bool IsStraight(const ExpansionRun& run) {
   constexpr double kHidden = 0.1;  // of the tolerance; many vertices together show more than one
+  constexpr double kWidest = 200;  // radius, in extents: a turn of a quarter of a degree
   if (!run._Form.IsTorus()) return false;
   const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
-  return extent * extent / (8 * GetLargestRadius(run._Form)) < kHidden * run._DigitTol;
+  const double radius = GetLargestRadius(run._Form);
+  return radius > kWidest * extent || extent * extent / (8 * radius) < kHidden * run._DigitTol;
 }
 
 bool IsGenuine(const ExpansionRun& run) {
