@@ -2,11 +2,9 @@
 
 #include <random>
 
-#include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
-#include "patch_growing/surface_torus.h"
 
 namespace {
 
@@ -69,21 +67,9 @@ class ExactStart {
   }
 
   std::optional<Proposal> Propose(const VRKRawCollint& triangles) {
-    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, triangles);
-    const std::vector<SurfacePoint> surface = GetSurface(m_Run, triangles);
-    BestFit best(points, 0);
-    if (m_Run._Type == Form::Sphere) best.Offer(FitAlgebraicSphere(points));
-    if (m_Run._Type == Form::Torus) best.Offer(FitTorusOfSurface(points, surface));
-    if (m_Run._Type == Form::Cylinder || m_Run._Type == Form::Cone) {
-      const FitPoints fitPoints(points);
-      for (const auto& [point, axis] : FindRevolutionAxes(surface))
-        if (m_Run._Type == Form::Cylinder)
-          best.Offer(FitCylinder(fitPoints, {point, axis, Cross(points.front() - point, axis).Norm()}));
-        else if (const auto cone = FitCone(fitPoints, {point, axis, 0.5}))
-          best.Offer(Truncate(*cone, points));
-    }
-    if (!best.IsFound()) return std::nullopt;
-    return Proposal{triangles, best.GetForm(), GetError(triangles, best.GetForm())};
+    const auto form = FitFormOfSurface(m_Run, triangles);
+    if (!form) return std::nullopt;
+    return Proposal{triangles, *form, GetError(triangles, *form)};
   }
 
   double GetError(const VRKRawCollint& triangles, const Form& form) const {

@@ -213,6 +213,10 @@ double GetLargestRadius(const VRKPolyGeometricForm& form);
 // Fits the form to points again, starting from itself and keeping imposed values.
 std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
 
+// form_of_surface.cpp: the form of the requested type on which triangles lie, from how their normals run.
+std::optional<VRKPolyGeometricForm> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles);
+VRKRawCollint GetSample(const VRKRawCollint& triangles, int count);  // about so many, evenly chosen
+
 // answer_check.cpp: whether a patch on a part is what was asked for: it holds the seed and bends like its
 // form.
 bool IsAnswer(ExpansionRun& run);

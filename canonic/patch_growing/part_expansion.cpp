@@ -46,14 +46,27 @@ void ExpandByDistance(ExpansionRun& run) {
                            << "      Apres = " << run._Region.GetSize() << "\n";
 }
 
+// A narrow strip shows a form poorly, and a fit that starts there may end beside the right one.
+std::optional<Form> FitToWholePatch(ExpansionRun& run, double tolerance) {
+  constexpr int kEnough = 500;  // triangles
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  const double limit = std::max(tolerance, 0.5 * MeasureForm(run._Form, points, 0).largest);
+  const auto suits = [&](const std::optional<Form>& form) {
+    return form && MeasureForm(*form, points, 0).largest <= limit;
+  };
+  if (const auto form = Refit(run, points); suits(form)) return form;
+  if (const auto form = FitFormOfSurface(run, GetSample(run._Region.GetNumbers(), kEnough)); suits(form))
+    return form;
+  return std::nullopt;
+}
+
 // The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
 // more.
 void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
   constexpr int kMostRounds = 20;
   for (int round = 0; round < kMostRounds && run._Region.GetSize() > nbRecognised; ++round) {
-    const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-    const auto form = Refit(run, points);
-    if (!form || MeasureForm(*form, points, 0).largest > tolerance) return;
+    const auto form = FitToWholePatch(run, tolerance);
+    if (!form) return;
     run._Form = *form;
     nbRecognised = run._Region.GetSize();
     run._EstimateTol = tolerance;

@@ -101,11 +101,8 @@ void GrowAgain(ExpansionRun& run) {
 // from. So it is started anew from how the whole region bends. False when that finds nothing nearer.
 bool FindBetterTorus(ExpansionRun& run) {
   if (run._Type != Form::Torus || run.HasConstraint()) return false;
-  constexpr int kEnough = 2000;  // triangles, evenly chosen
-  VRKRawCollint sample;
-  const double step = std::max(1.0, static_cast<double>(run._Region.GetSize()) / kEnough);
-  for (double place = 1; place <= run._Region.GetSize(); place += step)
-    sample.Append(run._Region.GetNumbers()[static_cast<int>(place)]);
+  constexpr int kEnough = 2000;  // triangles
+  const VRKRawCollint sample = GetSample(run._Region.GetNumbers(), kEnough);
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, sample);
   const auto torus = FitTorusOfSurface(points, GetSurface(run, sample));
   if (!torus) return false;

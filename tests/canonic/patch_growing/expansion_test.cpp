@@ -194,6 +194,30 @@ TEST(ExpandPatch, RefusesImposedValuesThatContradictTheFace) {
   }
 }
 
+// The strip round such a triangle is so narrow that almost any cone goes through it.
+TEST(ExpandPatch, FindsAConeFromItsNarrowestTriangles) {
+  constexpr int kColumns = 100, kRows = 100;
+  constexpr double kGrowth = 1.06;  // of the width from one column to the next
+  Shape cone;
+  for (int i = 0; i <= kColumns; ++i)
+    for (int j = 0; j <= kRows; ++j) {
+      const double turn = 2.5 * (std::pow(kGrowth, i) - 1) / (std::pow(kGrowth, kColumns) - 1);
+      const double height = static_cast<double>(j) / kRows, radius = 40 - 25 * height;
+      cone.points.emplace_back(radius * std::cos(turn), radius * std::sin(turn), 60 * height);
+      if (i == kColumns || j == kRows) continue;
+      const int a = i * (kRows + 1) + j + 1, b = a + kRows + 1;
+      cone.triangles.push_back({a, b, b + 1});
+      cone.triangles.push_back({a, b + 1, a + 1});
+    }
+  const auto mesh = support::MakeMesh(support::Turned(cone, {1, 2, 3}, 0.7));
+  for (const int seed : {20, 100, 333}) {
+    Expansion patch;
+    ASSERT_EQ(ExpandPatch(*mesh, Form::Cone, seed, {}, patch), 0) << seed;
+    EXPECT_EQ(patch.triangles.Size(), mesh->GetNbTriangles()) << seed;
+    EXPECT_NEAR(GetRadii(patch.form).first, 40, 1e-6) << seed;
+  }
+}
+
 // Its triangles are wider than the tube, but its corners leave no other torus.
 TEST(ExpandPatch, FindsACoarseUnevenTorus) {
   constexpr int kAlong = 20, kRound = 6;
