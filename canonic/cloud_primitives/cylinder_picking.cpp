@@ -304,22 +304,18 @@ std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
   std::optional<PickedForm> best;
   PickStatistics ofBest;
   const char* firstRefusal = nullptr;
-  bool isFirst = true;
   for (const int start : GetStarts(run, seed)) {
-    if (!isFirst) {  // the pick before has changed the planes that it met
-      ClearPrimitivesDetection(run);
-      SegmentIntoFirstPlanes(run);
-      run._Pick = {};
-    }
-    isFirst = false;
+    if (best || firstRefusal) StartPickAnew(run);
+    run._Pick = {};
     auto result = PickFrom(run, start, seed);
-    if (auto* picked = std::get_if<PickedForm>(&result)) {
-      if (best && !HoldsMore(run, *picked, *best)) continue;
-      best = std::move(*picked);
-      ofBest = run._Pick;
-    } else if (!firstRefusal) {
-      firstRefusal = std::get<Refusal>(result).step;
+    if (const auto* refusal = std::get_if<Refusal>(&result)) {
+      if (!firstRefusal) firstRefusal = refusal->step;
+      continue;
     }
+    auto& picked = std::get<PickedForm>(result);
+    if (best && !HoldsMore(run, picked, *best)) continue;
+    best = std::move(picked);
+    ofBest = run._Pick;
   }
   run._Pick = ofBest;
   if (!best) VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV " << firstRefusal << "---- \n";

@@ -18,10 +18,11 @@ HRESULT Detector::run_init_graph() {
 }
 
 HRESULT Detector::run_init_segmentation() {
-  ClearPrimitivesDetection(*_Detection);
-  if (!_Detection->_Graph) return E_FAIL;
-  _Detection->_Random.seed(0);  // earlier picks must not change what this one finds
-  SegmentIntoFirstPlanes(*_Detection);
+  if (!_Detection->_Graph) {
+    ClearPrimitivesDetection(*_Detection);
+    return E_FAIL;
+  }
+  StartPickAnew(*_Detection);
   return S_OK;
 }
 

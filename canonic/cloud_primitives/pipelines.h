@@ -15,3 +15,5 @@ int AddNeededKinds(int searchMode);
 // The planes that the version-2 pipeline and the picking start from: grown anew, or taken up again when no
 // setting has changed since.
 void SegmentIntoFirstPlanes(CloudDetection& run);
+// The same in place of all primitives: every pick starts alike, whatever others have changed before.
+void StartPickAnew(CloudDetection& run);

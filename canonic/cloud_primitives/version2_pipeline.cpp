@@ -49,6 +49,12 @@ void SegmentIntoFirstPlanes(CloudDetection& run) {
   update_planar_topology(run);
 }
 
+void StartPickAnew(CloudDetection& run) {
+  ClearPrimitivesDetection(run);
+  run._Random.seed(0);
+  SegmentIntoFirstPlanes(run);
+}
+
 int AddNeededKinds(int searchMode) {
   using enum CloudDetection::SearchBits;
   if (searchMode & PLANES) return searchMode;

@@ -1,7 +1,6 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/form_ruler.h"
-#include "math/inertial_frame.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
 
@@ -81,44 +80,36 @@ bool IsBentEverywhere(const ExpansionRun& run, const Turns& turns) {
   return !run._Form.GetTorusParameters(centre, axis, first, second) || second > kSmallestRing * first;
 }
 
-bool IsFlat(const ExpansionRun& run) {
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const auto frame = InertialFrame_P(points);
-  if (!frame) return true;
-  double diagonal = 0, height = 0;
-  for (const VRKMathPoint& p : points) {
-    diagonal = std::max(diagonal, 2 * p.DistanceTo(frame->centroid));
-    height = std::max(height, std::abs(Dot(p - frame->centroid, frame->axes[2])));
-  }
-  return !(height > 1e-6 * diagonal);
-}
-
 // Whether most of what both have taken lies clearly nearer to the other form, which may reach beyond an edge.
 bool IsBetter(const ExpansionRun& other, ExpansionRun& run) {
   constexpr double kClearly = 3;  // times
   const VRKRawCollint shared =
       VRKRawCollint::Intersection(other._Region.GetNumbers(), run._Region.GetNumbers());
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, shared);
-  const double limit =
-      std::max(GetCoordinateError(points), kClearly * MeasureForm(other._Form, points, 0).largest);
-  const VRKRawCollint near = VRKRawCollint::Intersection(shared, GetTrianglesNearForm(run, 0, limit));
+  const double limit = std::max(run._CoordinateError, kClearly * MeasureForm(other._Form, points, 0).largest);
+  const VRKRawCollint near = VRKRawCollint::Intersection(shared, GetTrianglesWithin(run, limit));
   return 2 * AddUp(run, near).area < AddUp(run, shared).area;
+}
+
+// Round the seed.
+bool IsMostlyFlat(ExpansionRun& run) {
+  constexpr double kMost = 0.6;  // of the area; half when a coarse round has two facets
+  const VRKRawCollint flat =
+      VRKRawCollint::Intersection(GetFlatRegion(run, run._SeedTriangle).triangles, run._Region.GetNumbers());
+  return AddUp(run, flat).area > kMost * AddUp(run, run._Region.GetNumbers()).area;
 }
 
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run) {
-  if (!run._Region.Contains(run._SeedTriangle) || IsFlat(run) || IsPlaneInDisguise(run)) return false;
+  if (!run._Region.Contains(run._SeedTriangle) || IsPlaneInDisguise(run)) return false;
   const Turns turns = MeasureTurns(run);
   return (RunsAlongForm(turns) || GoesThroughManyCircles(run)) && IsBentEverywhere(run, turns);
 }
 
 bool IsOfAnotherForm(ExpansionRun& run) {
   if (IsExact(run)) return false;
-  constexpr double kMostlyFlat = 0.6;  // of the area; half when a coarse round has two facets
-  const VRKRawCollint& flat = GetFlatRegion(run, run._SeedTriangle).triangles;
-  const VRKRawCollint shared = VRKRawCollint::Intersection(flat, run._Region.GetNumbers());
-  if (AddUp(run, shared).area > kMostlyFlat * AddUp(run, run._Region.GetNumbers()).area) return true;
+  if (IsMostlyFlat(run)) return true;
   for (const int type : {Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus}) {
     if (type == run._Type) continue;
     ExpansionRun other(run._Mesh, type, run._SeedTriangle, {});

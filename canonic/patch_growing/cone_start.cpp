@@ -9,11 +9,15 @@ using Form = VRKPolyGeometricForm;
 
 int CountLargeHoles(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
   constexpr double kLarge = 0.25;  // of the longest
-  double longest = 0;
-  const std::vector<BorderLoop> loops = GetBorderLoops(mesh, triangles);
-  for (const BorderLoop& loop : loops) longest = std::max(longest, loop.length);
-  return static_cast<int>(std::count_if(
-      loops.begin(), loops.end(), [&](const BorderLoop& loop) { return loop.length >= kLarge * longest; }));
+  std::vector<double> lengths;     // but for the sides that close the borders
+  for (const auto& [vertices, length] : GetBorderLoops(mesh, triangles)) {
+    const VRKMathPoint end = mesh.GetVertexPosition(vertices[vertices.Size()]);
+    lengths.push_back(length - end.DistanceTo(mesh.GetVertexPosition(vertices[vertices.Size() - 1])));
+  }
+  if (lengths.size() < 2) return static_cast<int>(lengths.size());
+  const double longest = *std::max_element(lengths.begin(), lengths.end());
+  return static_cast<int>(std::count_if(lengths.begin(), lengths.end(),
+                                        [&](double length) { return length >= kLarge * longest; }));
 }
 
 // A first sphere of about the imposed radii; the wide cone start gives way to rings when its sphere is too

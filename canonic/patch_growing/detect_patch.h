@@ -40,6 +40,14 @@ struct PatchErrors {
   VRKMathPoint _PointWithMaxDeviation;
 };
 
+// Over the points of the last cloud that a click was made in.
+struct KeptOctree {
+  std::unique_ptr<VRKPolyPointsOctreeOper> tree;
+  std::span<const VRKMathPoint> points;
+  std::size_t fingerprint = 0;  // of their coordinates
+  int leafSize = 0;             // points
+};
+
 struct VRKPolyDetectPatch::State {
   explicit State(const PatchSettings& given) : settings(given) {}
   // What belongs to a cloud's search is made anew.
@@ -49,10 +57,7 @@ struct VRKPolyDetectPatch::State {
   std::span<const VRKMathPoint> points;
   PatchErrors errors;
   std::unique_ptr<VRKPolyDetectPrimitivesInCloud> cloudDetector;  // made by the first pick
-  std::unique_ptr<VRKPolyPointsOctreeOper> octree;                // likewise, over these points
-  std::span<const VRKMathPoint> octreePoints;
-  std::size_t octreeFingerprint = 0;  // of their coordinates
-  int octreeLeafSize = 0;
+  KeptOctree octree;
 };
 
 // Fits leave the point of a cylinder's axis anywhere along it; this puts it beside the middle of the points.

@@ -73,9 +73,8 @@ class ExactStart {
   }
 
   double GetError(const VRKRawCollint& triangles, const Form& form) const {
-    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, triangles);
-    return std::max(MeasureForm(form, points, 0).largest - GetCoordinateError(points), 0.0) /
-           GetBoxDiagonalOfTriangles(m_Run, triangles);
+    const double largest = MeasureForm(form, GetVertexPositions(m_Run, triangles), 0).largest;
+    return std::max(largest - m_Run._CoordinateError, 0.0) / GetBoxDiagonalOfTriangles(m_Run, triangles);
   }
 
   void Correct(Proposal& proposal) {

@@ -12,6 +12,7 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _GeoUtil(surface),
       _Settings(settings),
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
+      _CoordinateError(GetCoordinateError(surface)),
       _SeedTriangle(seed),
       _Type(type) {
   _Form.SetFreeSurf();

@@ -49,7 +49,8 @@ struct ExpansionRun {
   const VRKIPolyMesh& _Mesh;
   const VRKPolyGeoUtil _GeoUtil;
   const ExpansionSettings _Settings;
-  const double _ModelDiagonal;  // diagonal of the mesh's box
+  const double _ModelDiagonal;    // diagonal of the mesh's box
+  const double _CoordinateError;  // as of GetCoordinateError
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 
@@ -197,13 +198,15 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
 // The triangles of the region whose corners lie no farther from the form than so many times the median one's,
 // or than the least limit.
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit);
-// A plane with dents and noise also lies near enormous cylinders, cones, spheres and tori, but hardly nearer
-// than to its own plane.
+// Those whose corners all lie within the limit.
+VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, double limit);
+// A flat region lies on any form through its corners. A plane with dents and noise also lies near enormous
+// cylinders, cones, spheres and tori, but hardly nearer than to its own plane.
 bool IsPlaneInDisguise(const ExpansionRun& run);
 // Of corners beside the extent of their region: a form on which they lie that well is no chance.
 inline constexpr double kExact = 1e-6;
 // How far corners are off because their coordinates were written with six digits, as files often are; else 0.
-double GetCoordinateError(std::span<const VRKMathPoint> points);
+double GetCoordinateError(const VRKIPolyMesh& mesh);
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise = 0);  // or off by that distance
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
 bool IsExact(ExpansionRun& run);

@@ -19,7 +19,7 @@ struct Station {
 // Finds out where sections lie best. They are fitted to the corners of all triangles in a slice of the mesh.
 class SectionFitter {
  public:
-  explicit SectionFitter(ExpansionRun& run) : m_Run(run), m_Tolerance(run._DigitTol) {
+  explicit SectionFitter(ExpansionRun& run) : m_Run(run) {
     // Noise cancels out over many corners. Those of a part are exact, and two or three rows of them follow a
     // blend that bends.
     const VRKRawCollint near = GrowRound(run, run._SeedTriangle, run.IsOfScan() ? 60 : 12);
@@ -101,7 +101,7 @@ class SectionFitter {
   // shows more where triangles are large.
   double GetTolerance(const BlendSection& section) const {
     constexpr double kOfRise = 0.1, kOfThickness = 0.05;
-    return m_Run.IsOfScan() ? m_Tolerance
+    return m_Run.IsOfScan() ? m_Run._DigitTol
                             : std::min(kOfRise * GetRise(section), kOfThickness * m_HalfThickness);
   }
 
@@ -116,10 +116,10 @@ class SectionFitter {
 
   // The path of a blend on a part bends when it can't be straight. Noise would bend any path.
   void Fit(bool keepsRadius, Station& station) const {
-    constexpr double kExact = 1e-4;  // of the radius
+    constexpr double kOnSection = 1e-4;  // of the radius
     const std::vector<VRKMathPoint> points = DrawEvenly(GetVertexPositions(m_Run, station.triangles));
     station.fit = FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = true}, station.section);
-    if (!m_Run.IsOfScan() && station.fit.error > kExact * station.section.radius)
+    if (!m_Run.IsOfScan() && station.fit.error > kOnSection * station.section.radius)
       station.fit =
           FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = false}, station.section);
   }
@@ -158,7 +158,6 @@ class SectionFitter {
   }
 
   const ExpansionRun& m_Run;
-  const double m_Tolerance;
   double m_HalfThickness = 0;
 };
 

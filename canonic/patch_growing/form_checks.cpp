@@ -127,7 +127,10 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
   return far;
 }
 
-VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit) {
+namespace {
+
+// By place in the region: that of the farthest corner.
+std::vector<double> GetDistancesOfTriangles(const ExpansionRun& run) {
   const FormRuler ruler(run._Form);
   std::vector<double> distances;
   for (const int triangle : run._Region) {
@@ -136,45 +139,62 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, 
       distance = std::max(distance, ruler.GetDistance(corner));
     distances.push_back(distance);
   }
-  const double limit = std::max(timesMedian * GetMedian(distances), leastLimit);
+  return distances;
+}
+
+VRKRawCollint SelectWithin(const ExpansionRun& run, std::span<const double> distances, double limit) {
   VRKRawCollint near;
-  for (int i = 1; i <= run._Region.GetSize(); ++i)
-    if (distances[static_cast<std::size_t>(i) - 1] <= limit) near.Append(run._Region.GetNumbers()[i]);
+  for (std::size_t i = 0; i < distances.size(); ++i)
+    if (distances[i] <= limit) near.Append(run._Region.GetNumbers()[static_cast<int>(i) + 1]);
   return near;
+}
+
+}  // namespace
+
+VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, double limit) {
+  return SelectWithin(run, GetDistancesOfTriangles(run), limit);
+}
+
+VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit) {
+  const std::vector<double> distances = GetDistancesOfTriangles(run);
+  return SelectWithin(run, distances, std::max(timesMedian * GetMedian(distances), leastLimit));
 }
 
 bool IsPlaneInDisguise(const ExpansionRun& run) {
   constexpr double kClearly = 2;  // times, in the mean distance
-  if (GetLargestRadius(run._Form) <= GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers())) return false;
+  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto frame = InertialFrame_P(points);
-  if (!frame) return true;
+  if (!frame || frame->variances[2] <= std::pow(kExact * extent, 2)) return true;
+  if (GetLargestRadius(run._Form) <= extent) return false;
   const FormRuler ruler(run._Form);
   double squares = 0;
   for (const VRKMathPoint& p : points) squares += std::pow(ruler.GetDistance(p), 2);
   return frame->variances[2] <= kClearly * kClearly * squares / static_cast<double>(points.size());
 }
 
-double GetCoordinateError(std::span<const VRKMathPoint> points) {
-  constexpr std::size_t kEnough = 50;
+double GetCoordinateError(const VRKIPolyMesh& mesh) {
+  constexpr int kEnough = 50;  // vertices
   constexpr int kDigits = 6;
   constexpr double kWhole = 1e-4;  // units of the last digit
   double error = 0;
-  for (const VRKMathPoint& p : points.first(std::min(points.size(), kEnough)))
+  const int last = mesh.GetMaxVertexIndex(), step = std::max(last / kEnough, 1);
+  for (int vertex = last; vertex > 0; vertex -= step) {
+    if (!mesh.IsValidVertex(vertex)) continue;
+    const VRKMathPoint p = mesh.GetVertexPosition(vertex);
     for (const double x : {p.x, p.y, p.z}) {
       if (x == 0) continue;
       const double unit = std::pow(10, std::floor(std::log10(std::abs(x))) + 1 - kDigits);
       if (std::abs(x / unit - std::round(x / unit)) > kWhole) return 0;
       error = std::max(error, std::sqrt(3.0) / 2 * unit);
     }
+  }
   return error;
 }
 
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise) {
-  const VRKRawCollint& triangles = run._Region.GetNumbers();
-  return GetTrianglesNearForm(run, 0,
-                              std::max({noise, kExact * GetBoxDiagonalOfTriangles(run, triangles),
-                                        GetCoordinateError(GetVertexPositions(run, triangles))}));
+  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+  return GetTrianglesWithin(run, std::max({noise, kExact * extent, run._CoordinateError}));
 }
 
 bool IsExact(ExpansionRun& run) {

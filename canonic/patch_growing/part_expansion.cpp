@@ -78,11 +78,20 @@ void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
   }
 }
 
+// The triangles that showed the form.
+struct Evidence {
+  int nbTriangles = 0;
+  double distance = 0;  // of their corners from the form, the largest
+  double error = 0;     // that beside their extent
+};
+Evidence GetEvidence(const ExpansionRun& run) {
+  const double distance = GetLargestVertexDistance(run);
+  return {run._Region.GetSize(), distance,
+          distance / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers())};
+}
+
 // From a region that shows the form to the whole patch.
-int GrowRecognised(ExpansionRun& run, double& distance, double& error) {
-  DropStrays(run);
-  distance = GetLargestVertexDistance(run);
-  error = distance / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+int GrowRecognised(ExpansionRun& run) {
   const VRKechTimer timer;
   EstimateTolerances(run);
   const int nbRecognised = run._Region.GetSize();
@@ -137,16 +146,13 @@ class Attempts {
     return status == 0 ? Grow() : status;
   }
   int Grow() {  // from a region that shows the form
-    Attempt attempt;
-    const int nbRecognised = m_Run._Region.GetSize();
-    const int status = GrowRecognised(m_Run, attempt.distance, attempt.error);
-    if (nbRecognised < kEnoughForNoise) attempt.distance = VRKMathInfinite;
-    if (status == 0) {
-      attempt.patch = {m_Run._Region.GetNumbers(), m_Run._Form};
-      m_Attempts.push_back(std::move(attempt));
-    } else if (attempt.error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle)) {
+    DropStrays(m_Run);
+    const Evidence evidence = GetEvidence(m_Run);
+    const int status = GrowRecognised(m_Run);
+    if (status == 0)
+      m_Attempts.push_back({{m_Run._Region.GetNumbers(), m_Run._Form}, evidence});
+    else if (evidence.error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle))
       m_NbGrownInVain += m_Run._Region.GetSize();
-    }
     return status;
   }
 
@@ -161,7 +167,7 @@ class Attempts {
   bool HasExact() const {
     return m_Run._Type != Form::Torus &&
            std::any_of(m_Attempts.begin(), m_Attempts.end(),
-                       [](const Attempt& attempt) { return attempt.error <= kExact; });
+                       [](const Attempt& attempt) { return attempt.evidence.error <= kExact; });
   }
 
   // False when there is none.
@@ -173,28 +179,27 @@ class Attempts {
   }
 
  private:
-  static constexpr int kEnoughForNoise = 24;  // triangles; fewer lie on their form by chance
   struct Attempt {
     Expansion patch;
-    // Of the triangles that showed the form: the largest distance of their corners from it, and that beside
-    // their extent.
-    double distance = 0, error = 0;
+    Evidence evidence;
   };
 
   // Forms that fit by chance are less exact than the right one.
   void DropInexact() {
     constexpr double kNearlyExact = 5e-5;
     double smallest = VRKMathInfinite;
-    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.error);
+    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.evidence.error);
     std::erase_if(m_Attempts, [&](const Attempt& attempt) {
-      return attempt.error > std::max(10 * smallest, kNearlyExact);
+      return attempt.evidence.error > std::max(10 * smallest, kNearlyExact);
     });
   }
 
   // By how much corners may be off their forms on this part.
   double GetNoise() const {
+    constexpr int kEnough = 16;  // triangles; fewer lie on their form by chance
     double smallest = VRKMathInfinite;
-    for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.distance);
+    for (const auto& [patch, evidence] : m_Attempts)
+      if (evidence.nbTriangles >= kEnough) smallest = std::min(smallest, evidence.distance);
     return std::isfinite(smallest) ? 3 * smallest : 0;
   }
 

@@ -6,23 +6,10 @@
 #include "patches/patch_geometry.h"
 #include "system/output.h"
 
-namespace {
-
-double EstimateCoordinateError(const VRKIPolySurface& surface) {
-  constexpr int kEnough = 50;
-  const int last = surface.GetMaxVertexIndex(), step = std::max(last / kEnough, 1);
-  std::vector<VRKMathPoint> points;
-  for (int vertex = last; vertex > 0; vertex -= step)
-    if (surface.IsValidVertex(vertex)) points.push_back(surface.GetVertexPosition(vertex));
-  return GetCoordinateError(points);
-}
-
-}  // namespace
-
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
                                                        VRKPolySegmentManager& segments)
     : VRKPolyFinderWithInit(tolerances, segments),
-      m_CoordinateError(EstimateCoordinateError(*m_Data.GetSurface())) {}
+      m_CoordinateError(GetCoordinateError(*m_Data.GetSurface())) {}
 
 double VRKPolyPlaneFinderWithInit::GetHeight(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);

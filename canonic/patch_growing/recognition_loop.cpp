@@ -55,6 +55,16 @@ bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return form.GetType() == run._Type;
 }
 
+// The sphere that has gathered the first region tells where the apex may be.
+int RunForCone(const ExpansionRun& run, Recogniser& recogniser) {
+  if (run._FixedAxis == VRKMathVector{}) return recogniser.Run();
+  VRKMathVector axis = run._FixedAxis;
+  SphereValues first;
+  const bool hasFirst = run._Form.GetSphereParameters(first.centre, first.radius);
+  return recogniser.Run_FixedConstraintsForCone(run._DigitTol, axis, run._FixedRadius1, run._FixedRadius2,
+                                                hasFirst ? &first.centre : nullptr);
+}
+
 int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
   const double tolerance = run._DigitTol;
   if (!run.HasConstraint()) return recogniser.Run();
@@ -68,9 +78,7 @@ int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
     case Form::Torus:
       return recogniser.Run_FixedConstraintsForTorus(tolerance, axis, radius1, radius2, nullptr);
     default:
-      return axis != VRKMathVector{}
-                 ? recogniser.Run_FixedConstraintsForCone(tolerance, axis, radius1, radius2, nullptr)
-                 : recogniser.Run();
+      return RunForCone(run, recogniser);
   }
 }
 

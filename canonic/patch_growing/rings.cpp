@@ -17,12 +17,21 @@ double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles) {
   return AddUp(run, triangles).size / std::max(1, triangles.Size());
 }
 
-VRKRawCollint GetFront(const ExpansionRun& run, const NumberSet& region) {
+VRKRawCollint GetFront(ExpansionRun& run, const NumberSet& region) {
+  const double meanSize = GetMeanSize(run, region.GetNumbers());
   NumberSet front;
+  std::vector<std::pair<double, int>> byLikeness;
   for (const int t : region)
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && !region.Contains(neighbour)) front.Add(neighbour);
-  return front.GetNumbers();
+    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
+      if (neighbour == 0 || region.Contains(neighbour) || !front.Add(neighbour)) continue;
+      const double likeness = GetSimilarity(GetShape(run, neighbour).size, meanSize);
+      if (likeness > 0) byLikeness.emplace_back(likeness, neighbour);
+    }
+  std::stable_sort(byLikeness.begin(), byLikeness.end(),
+                   [](const auto& a, const auto& b) { return a.first > b.first; });
+  VRKRawCollint sorted;
+  for (const auto& [likeness, triangle] : byLikeness) sorted.Append(triangle);
+  return sorted;
 }
 
 Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {

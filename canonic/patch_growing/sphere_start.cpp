@@ -151,12 +151,16 @@ struct CylinderScore {
   double within = 0, largest = VRKMathInfinite;
 };
 
-CylinderScore RecognizeCylinderOnTriangles(const ExpansionRun& run, const VRKRawCollint& triangles) {
+CylinderScore RecognizeCylinderOnTriangles(ExpansionRun& run, const VRKRawCollint& triangles) {
   const auto form = RecognizeForced(run, triangles, {Form::Cylinder});
   CylinderScore score;
   VRKMathPoint point;
   double radius = 0;
-  if (!form || !form->GetCylinderParameters(point, score.axis, radius)) return score;
+  if (!form || !form->GetCylinderParameters(point, score.axis, radius)) {
+    const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, triangles));
+    if (!axes.empty()) score.axis = axes.front().direction;
+    return score;
+  }
   const FormMeasure measure = MeasureForm(*form, GetVertexPositions(run, triangles), run._DigitTol);
   score.within = measure.within;
   score.largest = measure.largest;

@@ -46,9 +46,9 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings);
 // The rings round a triangle up to the first one that holds a triangle of the border, or all there are.
 int EstimateNRings(const VRKIPolyMesh& mesh, int start, const NumberSet& border);
 
-// What lies beside a region, and whether a growth may begin there: at a triangle like the region's mean one
-// and like its neighbour in the region.
-VRKRawCollint GetFront(const ExpansionRun& run, const NumberSet& region);
+// What lies beside a region, first what is most like its mean triangle in size; and whether a growth may
+// begin there: at a triangle like the region's mean one and like its neighbour in the region.
+VRKRawCollint GetFront(ExpansionRun& run, const NumberSet& region);
 enum class Beside { GoesOn, HasOtherSize, TurnsAway };
 Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize);
 double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles);

@@ -1,0 +1,271 @@
+#include "patch_growing/cloud_growth.h"
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "VRKPolySegm_Utilities.h"
+#include "fillet_sections/median.h"
+#include "kernels/form_distances.h"
+#include "kernels/imposed_fits.h"
+#include "math/inertial_frame.h"
+
+using Form = VRKPolyGeometricForm;
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+namespace {
+
+constexpr int kMostPasses = 20;  // of growing and fitting; two to four suffice
+
+// The larger patch that holds the seed is the better one, if the other is a part of it or next to nothing.
+void TakeBetter(std::optional<GrownPatch> grown, int seed, std::optional<GrownPatch>& best) {
+  constexpr int kNextToNothing = 10;
+  if (!grown) return;
+  if (best) {
+    const NumberSet &former = best->points, &points = grown->points;
+    const auto nbShared =
+        std::count_if(former.begin(), former.end(), [&](int i) { return points.Contains(i); });
+    if (points.GetSize() <= former.GetSize() || !points.Contains(seed) ||
+        (2 * nbShared <= former.GetSize() && points.GetSize() < kNextToNothing * former.GetSize()))
+      return;
+  }
+  best = std::move(grown);
+}
+
+double GetDistance(const Form& form, const VRKMathPoint& q) {
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  if (form.GetPlaneParameters(point, axis)) return DistanceToPlane(q, point, axis);
+  return form.GetCylinderParameters(point, axis, radius) ? DistanceToCylinder(q, radius, point, axis)
+                                                         : VRKMathInfinite;
+}
+
+}  // namespace
+
+// Adds the points near the form in all leaves that are reached from the seed's over leaves that belong to the
+// form: a tenth of their points must lie on it, or the patch would run on through the noise.
+void CloudGrowth::GrowByLeaves(int seed, const Form& form, NumberSet& patch) {
+  constexpr int kShare = 10;
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  NumberSet leaves;
+  VRKRawCollint around;
+  m_Octree.GetOneRingOfLeaf(seedLeaf, around);
+  leaves.Add(around);
+  const int nbFirst = leaves.GetSize();
+  for (int place = 1; place <= leaves.GetSize(); ++place) {
+    VRKRawCollint points, near;
+    m_Octree.GetLeaf(leaves.GetNumbers()[place], points);
+    for (const int point : points)
+      if (IsActive(point) && GetDistance(form, m_Points[point - 1]) <= m_Settings._ToleranceDigit)
+        near.Append(point);
+    if (near.Size() == 0 || (place > nbFirst && kShare * near.Size() < points.Size())) continue;
+    patch.Add(near);
+    m_Octree.GetOneRingOfLeaf(leaves.GetNumbers()[place], around);
+    leaves.Add(around);
+  }
+}
+
+bool CloudGrowth::RecognizePlane(const NumberSet& points, Form& form, NumberSet& accepted) const {
+  const std::vector<VRKMathPoint> positions = GetPositions(points);
+  Recogniser recogniser(positions);
+  recogniser.SetTolOnVertices(m_Settings._ToleranceDigit);
+  recogniser.SetDetectOption({true});  // planes only
+  if (m_Settings._PlaneConstraint)
+    recogniser.Run_FixedConstraintsForPlane(m_Settings._FixedAxis);
+  else
+    recogniser.Run();
+  recogniser.GetType(form);
+  if (!form.IsPlane()) return false;
+  for (const int place : recogniser.GetListOfPointsOK()) accepted.Add(points.GetNumbers()[place + 1]);
+  return !accepted.IsEmpty();
+}
+
+void CloudGrowth::ReportPlane(const NumberSet& patch, const Form& form, int nbAdded) const {
+  VRKMathPoint origin;
+  VRKMathVector normal;
+  form.GetPlaneParameters(origin, normal);
+  double within = 0, largest = 0, mean = 0;
+  VRKPolySegm_Utilities::DistancePtsToPlane_P(GetPositions(patch), origin, normal, m_Settings._ToleranceDigit,
+                                              within, largest, mean);
+  VRKHVMOutput::GetOut() << "oCurrentMaxError/oCurrentMeanError" << largest << "       " << mean
+                         << "\n NbPointsAjoute dans la deusieme fois = " << nbAdded << "\n";
+}
+
+// Fits the plane to the patch and drops what lies off it, until nothing does.
+bool CloudGrowth::UpdatePlanarPatch(NumberSet& patch, Form& form) const {
+  constexpr int kMostFits = 5;
+  for (int fit = 0; fit < kMostFits; ++fit) {
+    VRKMathPlane plane;
+    if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetPositions(patch), plane, false) != 0) return false;
+    form.SetPlane(plane.GetOrigin(), m_Settings._PlaneConstraint ? m_Settings._FixedAxis : plane.GetNormal());
+    NumberSet kept;
+    for (const int point : patch)
+      if (GetDistance(form, m_Points[point - 1]) <= m_Settings._ToleranceDigit) kept.Add(point);
+    if (kept.GetSize() == patch.GetSize()) break;
+    patch = std::move(kept);
+  }
+  return patch.GetSize() >= 3;
+}
+
+NumberSet CloudGrowth::GetActiveOf(const VRKRawCollint& leaves, NumberSet active) {
+  for (const int leaf : leaves) {
+    VRKRawCollint points;
+    m_Octree.GetLeaf(leaf, points);
+    AddActive(points, active);
+  }
+  return active;
+}
+
+// The points of the leaves around the seed's and of those around these, nearest first.
+VRKRawCollint CloudGrowth::SortNearest(int seed) {
+  NumberSet leaves;
+  VRKRawCollint around;
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  m_Octree.GetOneRingOfLeaf(seedLeaf, around);
+  for (const int leaf : VRKRawCollint(around)) {
+    m_Octree.GetOneRingOfLeaf(leaf, around);
+    leaves.Add(around);
+  }
+  std::vector<std::pair<double, int>> byDistance;
+  for (const int point : GetActiveOf(leaves.GetNumbers()))
+    byDistance.emplace_back(m_Points[seed - 1].SquareDistanceTo(m_Points[point - 1]), point);
+  std::sort(byDistance.begin(), byDistance.end());
+  VRKRawCollint nearest;
+  for (const auto& [distance, point] : byDistance) nearest.Append(point);
+  return nearest;
+}
+
+std::vector<NumberSet> CloudGrowth::FindFurtherStarts(int seed) {
+  const VRKRawCollint nearest = SortNearest(seed);
+  std::vector<NumberSet> starts;
+  for (const int nbLeaves : {4, 16, 64}) {
+    NumberSet& start = starts.emplace_back(StartWith(seed));
+    for (int i = 1; i <= std::min(nbLeaves * m_LeafSize, nearest.Size()); ++i) start.Add(nearest[i]);
+  }
+  return starts;
+}
+
+std::optional<GrownPatch> CloudGrowth::GrowPlane(int seed, const NumberSet& first) {
+  GrownPatch grown;
+  auto& [seeds, patch, form] = grown;
+  if (!RecognizePlane(first, form, patch)) return std::nullopt;
+  seeds = patch;
+  int size = 0;
+  for (int pass = 0; pass < kMostPasses && size < patch.GetSize(); ++pass) {
+    size = patch.GetSize();
+    GrowByLeaves(seed, form, patch);
+    if (!UpdatePlanarPatch(patch, form)) return std::nullopt;
+    if (pass > 0) ReportPlane(patch, form, patch.GetSize() - size);
+  }
+  // A few points of any clutter lie on a plane.
+  const int fewest = std::min(kFewestPoints, static_cast<int>(m_Points.size()));
+  if (patch.GetSize() < fewest || 2 * patch.GetSize() < first.GetSize()) return std::nullopt;
+  return grown;
+}
+
+std::optional<GrownPatch> CloudGrowth::ExpandPlaneAroundPoint(int seed) {
+  int leaf = 0;
+  m_Octree.GetLeaf(seed, leaf);
+  std::optional<GrownPatch> best = GrowPlane(seed, GetActiveOf({leaf}, StartWith(seed)));
+  for (const NumberSet& start : FindFurtherStarts(seed)) TakeBetter(GrowPlane(seed, start), seed, best);
+  if (!best) VRKHVMOutput::GetOut() << " ------------------ On a pas trouve de Plan a l'Init : voir BQV \n";
+  return best;
+}
+
+bool CloudGrowth::IsFlat(int leaf) {
+  constexpr double kThin = 0.3;  // smallest extent over the middle one
+  const NumberSet active = GetActiveOf({leaf});
+  if (active.GetSize() < kFewestPoints) return false;
+  const auto frame = InertialFrame_P(GetPositions(active));
+  return frame && frame->variances[2] < kThin * kThin * frame->variances[1];
+}
+
+FormMeasure CloudGrowth::SearchCylinder(std::span<const VRKMathPoint> points, Form& form) const {
+  const double tolerance = m_Settings._ToleranceDigit;
+  Recogniser recogniser(points, {}, true);
+  recogniser.SetTolOnVertices(tolerance);
+  recogniser.ForceDetection(Recogniser::Cylinder + 1);
+  VRKMathVector axis = m_Settings._FixedAxis;
+  // A point alone counts only once the axis is known.
+  if (m_Settings._CylinderConstraint && (axis != VRKMathVector{} || !m_Settings._PointConstraint)) {
+    const bool hasPoint = m_Settings._PointConstraint;
+    recogniser.Run_FixedConstraintsForCylinder(tolerance, axis, hasPoint ? 0 : m_Settings._FixedRadius1,
+                                               hasPoint ? &m_Settings._FixedPoint : nullptr);
+  } else {
+    recogniser.Run();
+  }
+  form.SetFreeSurf();
+  recogniser.GetType(form);
+  return form.IsCylinder() ? MeasureForm(form, points, tolerance) : FormMeasure{};
+}
+
+// Once with all points and once without those far off the first result: stray points bend it.
+bool CloudGrowth::FindCylinder(const NumberSet& points, Form& form) const {
+  const std::vector<VRKMathPoint> positions = GetPositions(points);
+  const FormMeasure first = SearchCylinder(positions, form);
+  if (!form.IsCylinder()) return false;
+  std::vector<double> distances;
+  for (const VRKMathPoint& p : positions) distances.push_back(GetDistance(form, p));
+  const double limit = 3 * GetMedian(distances);
+  std::vector<VRKMathPoint> near;
+  for (const VRKMathPoint& p : positions)
+    if (GetDistance(form, p) <= limit) near.push_back(p);
+  Form second;
+  SearchCylinder(near, second);
+  const FormMeasure ofSecond = MeasureForm(second, positions, m_Settings._ToleranceDigit);
+  VRKHVMOutput::GetOut() << "==== MaxDist0/oMaxDist" << first.largest << "       " << ofSecond.largest
+                         << "                   PerctPts0/oPerctIsOK  " << first.within << "       "
+                         << ofSecond.within << "\n";
+  if (second.IsCylinder() && ofSecond.within > first.within) form = second;
+  return true;
+}
+
+// Keeps what is imposed.
+void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
+  const std::vector<VRKMathPoint> positions = GetPositions(points);
+  CylinderValues start;
+  form.GetCylinderParameters(start.point, start.axis, start.radius);
+  ImposedCylinder imposed;
+  if (m_Settings._CylinderConstraint) {
+    if (m_Settings._FixedAxis != VRKMathVector{}) imposed.axis = m_Settings._FixedAxis;
+    if (m_Settings._FixedRadius1 > 0) imposed.radius = m_Settings._FixedRadius1;
+    if (m_Settings._PointConstraint) imposed.axisPoint = m_Settings._FixedPoint;
+  }
+  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, start)) form = MakeForm(*fitted);
+}
+
+std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& first) {
+  GrownPatch grown{first, {}, {}};
+  auto& [seeds, patch, form] = grown;
+  if (!FindCylinder(first, form)) return std::nullopt;
+  if (m_Settings._CylinderConstraint) FitCylinderTo(first, form);
+  int size = 0;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    if (pass > 0) FitCylinderTo(patch, form);
+    patch = {};
+    GrowByLeaves(seed, form, patch);
+    if (patch.GetSize() <= size) break;
+    size = patch.GetSize();
+  }
+  // Imposed values that do not suit the cloud still have a few points near their cylinder.
+  const auto nbKept = std::count_if(first.begin(), first.end(), [&](int i) { return patch.Contains(i); });
+  if (patch.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
+  MoveToMiddle(GetPositions(patch), form);
+  return grown;
+}
+
+std::optional<GrownPatch> CloudGrowth::ExpandCylinderAroundPoint(int seed) {
+  int seedLeaf = 0;
+  m_Octree.GetLeaf(seed, seedLeaf);
+  VRKRawCollint leaves, flat{seedLeaf};
+  m_Octree.GetOneRingOfLeaf(seedLeaf, leaves);
+  for (const int leaf : leaves)
+    if (leaf != seedLeaf && IsFlat(leaf)) flat.Append(leaf);
+  const NumberSet first = GetActiveOf(flat, StartWith(seed));
+  std::optional<GrownPatch> best = GrowCylinder(seed, first);
+  for (const NumberSet& start : FindFurtherStarts(seed)) TakeBetter(GrowCylinder(seed, start), seed, best);
+  if (!best)
+    VRKHVMOutput::GetOut() << " ------------------ On n'a pas trouve de cylindre a l'Init : voir BQV "
+                           << first.GetSize() << "\n";
+  return best;
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <optional>
+
+#include "kernels/form_measure.h"
+#include "patch_growing/detect_patch.h"
+#include "patch_growing/expansion_run.h"
+
+struct GrownPatch {
+  NumberSet seeds, points;
+  VRKPolyGeometricForm form;
+};
+
+// One growth through the leaves of an octree. It starts from the points near the seed, and again from more of
+// them: a few are soon led astray by noise, many by what lies beside the form.
+class CloudGrowth {
+ public:
+  // That say anything about a form; a plane may also be a whole smaller cloud.
+  static constexpr int kFewestPoints = 7;
+
+  CloudGrowth(const PatchSettings& settings, VRKPolyPointsOctreeOper& octree, int leafSize,
+              std::span<const VRKMathPoint> points, std::span<const int> active)
+      : m_Settings(settings), m_Octree(octree), m_LeafSize(leafSize), m_Points(points), m_Active(active) {}
+
+  std::optional<GrownPatch> ExpandPlaneAroundPoint(int seed);
+  std::optional<GrownPatch> ExpandCylinderAroundPoint(int seed);
+
+ private:
+  bool IsActive(int point) const {  // one with a coordinate that is not a number belongs to nothing
+    const VRKMathPoint& p = m_Points[point - 1];
+    return (m_Active.empty() || m_Active[point - 1] != 0) && std::isfinite(p.x + p.y + p.z);
+  }
+  void AddActive(const VRKRawCollint& points, NumberSet& set) const {
+    for (const int point : points)
+      if (IsActive(point)) set.Add(point);
+  }
+  std::vector<VRKMathPoint> GetPositions(const NumberSet& points) const {
+    std::vector<VRKMathPoint> positions;
+    for (const int point : points) positions.push_back(m_Points[point - 1]);
+    return positions;
+  }
+  NumberSet StartWith(int seed) const {
+    NumberSet points;
+    AddActive({seed}, points);
+    return points;
+  }
+  NumberSet GetActiveOf(const VRKRawCollint& leaves, NumberSet active = {});  // added to these
+  VRKRawCollint SortNearest(int seed);
+  std::vector<NumberSet> FindFurtherStarts(int seed);
+  bool IsFlat(int leaf);
+  std::optional<GrownPatch> GrowPlane(int seed, const NumberSet& first);
+  std::optional<GrownPatch> GrowCylinder(int seed, const NumberSet& first);
+  bool RecognizePlane(const NumberSet& points, VRKPolyGeometricForm& form, NumberSet& accepted) const;
+  void ReportPlane(const NumberSet& patch, const VRKPolyGeometricForm& form, int nbAdded) const;
+  bool UpdatePlanarPatch(NumberSet& patch, VRKPolyGeometricForm& form) const;
+  FormMeasure SearchCylinder(std::span<const VRKMathPoint> points, VRKPolyGeometricForm& form) const;
+  bool FindCylinder(const NumberSet& points, VRKPolyGeometricForm& form) const;
+  void FitCylinderTo(const NumberSet& points, VRKPolyGeometricForm& form) const;
+  void GrowByLeaves(int seed, const VRKPolyGeometricForm& form, NumberSet& patch);
+
+  const PatchSettings& m_Settings;
+  VRKPolyPointsOctreeOper& m_Octree;
+  const int m_LeafSize;  // points
+  std::span<const VRKMathPoint> m_Points;
+  std::span<const int> m_Active;
+};
