@@ -31,9 +31,9 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
   static std::unique_ptr<VRKPolyWatershedPathExtender> CreateInstance(const VRKIPolyMesh& mesh,
                                                                       const VRKTolerance& tolerance,
                                                                       bool lowestSaddleOnly);
-  // By the merges of a merger that has run, towards the final basins. Merger, segmentation and its record (of
-  // the basins before merging) are kept by address. The drop-path operator, which may be null, traces what
-  // the segmentation has not.
+  // By the merges that a merger has made up to now, towards the final basins; what it merges later has no
+  // effect. The segmentation and its record (of the basins before merging) are kept by address. The drop-path
+  // operator, which may be null, traces what the segmentation has not.
   static std::unique_ptr<VRKPolyWatershedPathExtender> CreateInstance(
       const VRKPolyBasinMergerOperator& merger, const VRKPolyWatershedSegmentationOperator& segmentation,
       std::vector<int> finalBasins, const Data_t& data, const VRKTolerance& tolerance,

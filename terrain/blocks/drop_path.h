@@ -28,6 +28,17 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
               std::vector<PathElem>& path) const;  // first along the edge
   HRESULT Run(int vertex, const Slope& first, int flag,
               std::vector<PathElem>& path) const;  // first along the slope
+  // How a walk treats the border of the terrain. Without one given it is the operator's own, from the two
+  // members below.
+  struct BorderRule {
+    bool startsOnBoundary = false;     // it may leave a start vertex there
+    bool continuesOnBoundary = false;  // it goes on along the border instead of ending there
+  };
+  HRESULT Run(int vertex, int flag, std::vector<PathElem>& path, const BorderRule& border) const;
+  HRESULT Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path,
+              const BorderRule& border) const;
+  HRESULT Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path,
+              const BorderRule& border) const;
   // Ends early, and gives kHasJoined, at a vertex for which `isPassed` holds. Walks go on alike from there.
   static constexpr HRESULT kHasJoined = 1;
   HRESULT Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
@@ -58,9 +69,10 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     return PlaceInTriangle(point, triangle).m_Pos;
   }
 
-  // Written by the operators that own this one, never during a run.
-  bool m_ContinueOnBoundary = false;  // a walk goes on along the border instead of ending there
-  bool m_StartOnBoundary = false;     // a walk may leave a start vertex on the border
+  // Written by the operators that own this one, never during a run; one that is lent gets its rule with each
+  // walk.
+  bool m_ContinueOnBoundary = false;
+  bool m_StartOnBoundary = false;
   // Overrides how a start point is placed: 0 inside the triangle, 1 at least on an edge, 2 on a vertex, 3 as
   // the resolution says.
   std::function<int(const VRKMathPoint&, int triangle)> m_PositionModeSelector;
@@ -75,6 +87,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     std::optional<std::pair<int, int>> forcedEdge{};  // likewise
     int context = 0;                                  // for derived operators
     const std::function<bool(int)>* isPassed = nullptr;
+    BorderRule border{};
 
     PathPoint last{};         // end of the last step recorded
     PointPos exit{};          // side through which the last crossing left its triangle
@@ -113,7 +126,8 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   std::unique_ptr<VRKPolyVertexSlopeOperator> m_VertexSlopeOpe;
 
  private:
-  HRESULT RunGuarded(Walk walk, const char* text) const;
+  BorderRule GetOwnBorderRule() const { return {m_StartOnBoundary, m_ContinueOnBoundary}; }
+  HRESULT RunGuarded(Walk walk, const char* text, const BorderRule& border) const;
   PathPoint MoveOntoMesh(const PathPoint& start) const;
   HRESULT RefuseStart() const;  // the mesh has no such vertex, edge or triangle
   HRESULT RunSubOperators();

@@ -5,36 +5,51 @@
 using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
 
 HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
+  return Run(vertex, flag, path, GetOwnBorderRule());
+}
+
+HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path, const BorderRule& border) const {
   if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
-  return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ");
+  return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ", border);
 }
 
 HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const {
+  return Run(point, triangle, flag, path, GetOwnBorderRule());
+}
+
+HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path,
+                      const BorderRule& border) const {
   if (!m_Mesh.IsValidTriangle(triangle)) return RefuseStart();
-  return RunGuarded({flag, path, PlaceInTriangle(point, triangle)}, " : error in RunInternal ! ");
+  return RunGuarded({flag, path, PlaceInTriangle(point, triangle)}, " : error in RunInternal ! ", border);
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
   if (start.m_Pos && !IsOnMesh(m_Mesh, start.m_Pos)) return RefuseStart();
-  return RunGuarded({flag, path, MoveOntoMesh(start)}, " : error in RunInternal ! ");
+  return RunGuarded({flag, path, MoveOntoMesh(start)}, " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const std::pair<int, int>& edge, int flag, std::vector<PathElem>& path) const {
   if (!m_Mesh.IsEdge(edge.first, edge.second)) return RefuseStart();
-  return RunGuarded({flag, path, AtVertex(edge.first), {}, edge}, " : error in RunInternal !");
+  return RunGuarded({flag, path, AtVertex(edge.first), {}, edge}, " : error in RunInternal !",
+                    GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path) const {
+  return Run(vertex, first, flag, path, GetOwnBorderRule());
+}
+
+HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path,
+                      const BorderRule& border) const {
   if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({flag, path, AtVertex(vertex), first.m_Elem ? std::optional(first) : std::nullopt},
-                    " : error in RunInternal !");
+                    " : error in RunInternal !", border);
 }
 
 HRESULT DropPath::Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
                       std::vector<PathElem>& path) const {
   if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({.flag = flag, .path = path, .current = AtVertex(vertex), .isPassed = &isPassed},
-                    " : error in RunInternal ! ");
+                    " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
 HRESULT DropPath::RefuseStart() const {
@@ -42,7 +57,8 @@ HRESULT DropPath::RefuseStart() const {
   return E_FAIL;
 }
 
-HRESULT DropPath::RunGuarded(Walk walk, const char* text) const {
+HRESULT DropPath::RunGuarded(Walk walk, const char* text, const BorderRule& border) const {
+  walk.border = border;
   try {
     return RunInternal(walk);
   } catch (const VRKError& error) {
@@ -94,7 +110,7 @@ HRESULT DropPath::MainLoop(Walk& walk) const {
 // point, where steps have no length, that is the same vertex.
 HRESULT DropPath::RecordStep(Walk& walk, bool& isOver) const {
   const bool startsInside = walk.last.m_Pos.m_Kind == PointPos::InTriangle;
-  if (!walk.current.m_Pos && m_ContinueOnBoundary) MoveToEndOfBorder(walk);
+  if (!walk.current.m_Pos && walk.border.continuesOnBoundary) MoveToEndOfBorder(walk);
   const PathPoint end = walk.current.m_Pos ? walk.current : PathPoint{walk.current.m_Point, walk.exit};
   const int type = startsInside ? PathElem::AcrossTriangle : GetElemType(walk.last, end);
   if (type == PathElem::AcrossTriangle && walk.crossedTriangle == 0) {
@@ -129,7 +145,8 @@ HRESULT DropPath::GetSlopeAtVertex(int vertex, const Walk& walk, Slope& slope) c
 bool DropPath::StopAtVertex(int vertex, const Walk& walk) const {
   if (!m_IndexOpe || !m_VertexSlopeOpe) return true;
   const bool isBoundary = m_Mesh.IsBoundaryVertex(vertex);
-  if (isBoundary && !m_ContinueOnBoundary && !(m_StartOnBoundary && walk.path.empty())) return true;
+  const bool startsHere = walk.border.startsOnBoundary && walk.path.empty();
+  if (isBoundary && !walk.border.continuesOnBoundary && !startsHere) return true;
 
   // The operator's own kinds do not cover the border: there a vertex counts as regular.
   int kind = VRKPolyCriticalMorseIndexOperator::Regular;

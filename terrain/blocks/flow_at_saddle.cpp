@@ -1,10 +1,9 @@
 #include "blocks/flow_at_saddle.h"
 
-#include <utility>
-
 #include "blocks/saddle_wedges.h"
 
 using FlowAtSaddle = VRKPolyFlowAtSaddleOperImpl;
+using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
 using Kind = VRKPolyCriticalMorseIndexOperator;
 
 void FlowAtSaddle::SetObserver(VRKIPolyOperatorObserver* observer) {
@@ -62,12 +61,11 @@ HRESULT FlowAtSaddle::TraceFlows(std::span<const int> vertices) {
   for (auto& [vertex, atVertex] : m_Flows)
     for (Flow_t& flow : atVertex) flows.emplace_back(vertex, &flow);
   std::atomic<HRESULT> status{S_OK};
-  const bool startsOnBoundary = std::exchange(m_FlowOpe->m_StartOnBoundary, true);
+  const DropPath::BorderRule border{true, m_ContinuesOnBoundary};
   m_IsComputed = m_Run.ForEach(flows, "FlowAtSaddle", true, [&](const std::pair<int, Flow_t*>& start) {
     const auto& [vertex, flow] = start;
-    if (m_FlowOpe->Run(vertex, flow->m_Slope, flow->m_Down, flow->m_Path) < 0) status = E_FAIL;
+    if (m_FlowOpe->Run(vertex, flow->m_Slope, flow->m_Down, flow->m_Path, border) < 0) status = E_FAIL;
   });
-  m_FlowOpe->m_StartOnBoundary = startsOnBoundary;
   if (!m_IsComputed) m_Flows.clear();  // interrupted
   m_IsComputed = m_IsComputed && status >= 0;
   return status;

@@ -28,6 +28,7 @@ class VRKPolyFlowAtSaddleOperImpl {
   void SetFlowOpe(VRKPolyDropPathOnTerrainOperatorImpl& flows) { m_FlowOpe = &flows; }
   void SetObserver(VRKIPolyOperatorObserver* observer);  // not given to lent operators
   void TraceDescentsOnly() { m_HasAscents = false; }
+  void ContinueOnBoundary() { m_ContinuesOnBoundary = true; }  // paths go on along the border
 
   HRESULT Run();                                    // for all saddles of the mesh
   HRESULT Run(std::span<const int> vertices);       // for these, whatever their kind
@@ -55,6 +56,6 @@ class VRKPolyFlowAtSaddleOperImpl {
   VRKPolyRingOperator* m_RingOpe = &m_OwnRingOpe;  // own or lent
   VRKPolyCriticalMorseIndexOperator* m_CriticalOpe = &m_OwnCriticalOpe;
   VRKPolyDropPathOnTerrainOperatorImpl* m_FlowOpe = &m_OwnFlowOpe;
-  bool m_HasAscents = true;
+  bool m_HasAscents = true, m_ContinuesOnBoundary = false;
   bool m_IsComputed = false;
 };

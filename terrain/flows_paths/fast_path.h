@@ -1,7 +1,6 @@
 #pragma once
 
-#include "blocks/operator_run.h"
-#include "blocks/path_points.h"
+#include "blocks/drop_path.h"
 
 // One drop of water. Paths are empty before the run; that of a drop that failed is not to be used.
 struct PointPathRequest_t {
@@ -16,10 +15,10 @@ struct VertexPathRequest_t {
   HRESULT Status = S_OK;
 };
 
-// Lets many drops run down at once. After an interruption there are no more reports, but all drops run.
+// Lets many drops run down at once, and along the border to the lowest place there. After an interruption there are no more reports, but all drops run.
 class FastPathOpe {
  public:
-  FastPathOpe(const VRKPolyDropPathOnTerrainOperator& drop, const OperatorRun& run)
+  FastPathOpe(const VRKPolyDropPathOnTerrainOperatorImpl& drop, const OperatorRun& run)
       : m_Drop(drop), m_Run(run) {}
 
   // Fails when a drop has failed. The batch is one of several equal ones, counted from 0, in the progress
@@ -27,12 +26,13 @@ class FastPathOpe {
   HRESULT RunFromPoints(std::vector<PointPathRequest_t>& requests, int nbBatches, int batch) const {
     return RunAll(requests, nbBatches, batch, [&](PointPathRequest_t& request) {
       return m_Drop.Run(request.Point, request.Triangle, VRKPolyDropPathOnTerrainOperator::kDescending,
-                        request.Path);
+                        request.Path, kAlongBorder);
     });
   }
   HRESULT RunFromVertices(std::vector<VertexPathRequest_t>& requests, int nbBatches, int batch) const {
     return RunAll(requests, nbBatches, batch, [&](VertexPathRequest_t& request) {
-      return m_Drop.Run(request.Vertex, VRKPolyDropPathOnTerrainOperator::kDescending, request.Path);
+      return m_Drop.Run(request.Vertex, VRKPolyDropPathOnTerrainOperator::kDescending, request.Path,
+                        kAlongBorder);
     });
   }
 
@@ -54,6 +54,7 @@ class FastPathOpe {
     return status;
   }
 
-  const VRKPolyDropPathOnTerrainOperator& m_Drop;
+  static constexpr VRKPolyDropPathOnTerrainOperatorImpl::BorderRule kAlongBorder{true, true};
+  const VRKPolyDropPathOnTerrainOperatorImpl& m_Drop;
   const OperatorRun& m_Run;
 };

@@ -26,14 +26,7 @@ void PrintElapsed(const char* what, std::chrono::steady_clock::time_point start)
 
 }  // namespace
 
-double LongestPath::GetLength(const std::vector<PathElem>& path) {
-  double length = 0;
-  for (const PathElem& element : path) length += element.m_Start.m_Point.DistanceTo(element.m_End.m_Point);
-  return length;
-}
-
-void LongestPath::LongestPath_t::Offer(std::vector<PathElem>&& path) {
-  const double length = GetLength(path);
+void LongestPath::LongestPath_t::Offer(std::vector<PathElem>&& path, double length) {
   if (!(length > m_Length)) return;
   m_Path = std::move(path);
   m_Length = length;
@@ -46,6 +39,8 @@ HRESULT LongestPath::Init(Data_t* data) {
   HRESULT status = S_OK;
   if (!m_Segmentation || m_Segmentation->GetMesh().get() != &m_Mesh)
     status = m_Run.Fail(kNoSubOperator, "InitImpl", " : the mesh is not that of the segmentation");
+  else if (!m_Drop)
+    status = m_Run.Fail(kNoSubOperator, "InitImpl", " : no drop path");
   else
     status = InitImpl(data);
   PrintElapsed("parallel ", start);
@@ -76,70 +71,35 @@ HRESULT LongestPath::DropFromStarts() {
     m_Run.Print("InitImpl", " : error in InitOpe");
     return status;
   }
-  const bool areMerged = m_Extender && m_Extender->GetSegmentationData();
-  CandidatesByBottom_t candidates;
-  if (RunDrops(starts, areMerged ? nullptr : m_Extender, m_Run, true,
-               [&](std::vector<PathElem>&& path, std::size_t start) {
-                 m_StartPoints.push_back(path.front().m_Start.m_Point);
-                 const PointPos& end = path.back().m_End.m_Pos;
-                 if (end.m_Kind != PointPos::OnVertex) return;
-                 if (areMerged)
-                   candidates[end.m_Index].push_back({GetLength(path), start});
-                 else
-                   m_LongestPaths[end.m_Index].Offer(std::move(path));
-               }) < 0)
+  if (RunDrops(starts, m_Run, true, [&](std::vector<PathElem>&& path, const MergedWays::Way& way) {
+        m_StartPoints.push_back(path.front().m_Start.m_Point);
+        if (way.m_FinalBottom != -1) m_LongestPaths[way.m_FinalBottom].Offer(std::move(path), way.m_Length);
+      }) < 0)
     return E_FAIL;
-  return areMerged ? FollowThroughMergedBasins(starts, candidates) : S_OK;
+  for (auto& [bottom, longest] : m_LongestPaths)
+    if (!m_Run.IsInterrupted() && FinishPath(longest) < 0) return E_FAIL;
+  return S_OK;
 }
 
-// The way on from a bottom is the same for all drops there, and may be very long.
-HRESULT LongestPath::FollowThroughMergedBasins(const std::vector<PointPathRequest_t>& starts,
-                                               const CandidatesByBottom_t& candidates) {
-  struct Way {
-    int m_From, m_To;
-    double m_Length = 0;
+HRESULT LongestPath::Follow(std::vector<PathElem>& path, MergedWays::Way& way) const {
+  RestoreHeights(m_Mesh, path);
+  if (m_MergedWays) {
+    way = m_MergedWays->Measure(path);
+    return S_OK;
+  }
+  const auto getBottom = [&] {
+    const PointPos& end = path.back().m_End.m_Pos;
+    return end.m_Kind == PointPos::OnVertex ? end.m_Index : -1;
   };
-  std::vector<Way> ways;
-  for (const auto& [bottom, drops] : candidates) ways.push_back({bottom, bottom});
-  std::atomic<bool> hasFailed{false};
-  VRKParallelFor(0, static_cast<int>(ways.size()), [&](int i) {
-    std::vector<VRKPolyWatershedPathExtender::FlaggedPathFromSaddle_t> pieces;
-    if (m_Run.IsInterrupted()) return;
-    if (m_Extender->ExtendPath(ways[i].m_From, pieces) < 0) hasFailed = true;
-    for (const auto& piece : pieces) {
-      if (piece.m_Elements.empty()) continue;
-      ways[i].m_Length += GetLength(piece.m_Elements);
-      ways[i].m_To = piece.m_Points.back().m_Pos.m_Index;
-    }
-  });
+  if (m_Extender && getBottom() != -1 && m_Extender->ExtendPath(path) < 0) return E_FAIL;
+  way = {getBottom(), GetLength(path)};
+  return S_OK;
+}
 
-  CandidatesByBottom_t ofFinalBottoms;
-  for (const Way& way : ways)
-    for (const auto& [length, start] : candidates.at(way.m_From))
-      ofFinalBottoms[way.m_To].push_back({length + way.m_Length, start});
-  const WalkAlongBorder walk(m_Drop);
-  for (auto& [bottom, drops] : ofFinalBottoms)
-    if (!m_Run.IsInterrupted() && FollowLongest(starts, drops, m_LongestPaths[bottom]) < 0) hasFailed = true;
-  if (!hasFailed) return S_OK;
+HRESULT LongestPath::FinishPath(LongestPath_t& longest) const {
+  if (!m_MergedWays || longest.m_Path.empty() || m_Extender->ExtendPath(longest.m_Path) >= 0) return S_OK;
   m_Run.ReportError(24);
   return E_FAIL;
-}
-
-HRESULT LongestPath::FollowLongest(const std::vector<PointPathRequest_t>& starts,
-                                   std::vector<Candidate_t>& candidates, LongestPath_t& longest) const {
-  std::sort(candidates.begin(), candidates.end(), [](const Candidate_t& a, const Candidate_t& b) {
-    return a.m_Length != b.m_Length ? a.m_Length > b.m_Length : a.m_Start < b.m_Start;
-  });
-  for (const Candidate_t& candidate : candidates) {
-    if (candidate.m_Length <= longest.m_Length) break;
-    const PointPathRequest_t& start = starts[candidate.m_Start];
-    std::vector<PathElem> path;
-    m_Drop.Run(start.Point, start.Triangle, VRKPolyDropPathOnTerrainOperator::kDescending, path);
-    RestoreHeights(m_Mesh, path);
-    if (m_Extender->ExtendPath(path) < 0) return E_FAIL;
-    longest.Offer(std::move(path));
-  }
-  return S_OK;
 }
 
 // Ways up serve where no drop has arrived, and compete at the border.
@@ -168,7 +128,7 @@ HRESULT LongestPath::OfferClimbs(int bottom, LongestPath_t& longest) const {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
     if (Cross(p[1] - p[0], p[2] - p[0]).z == 0) continue;
     std::vector<PathElem> path;
-    if (m_Drop.Run(VRKFacetCentroid(p), t, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0) {
+    if (m_Drop->Run(VRKFacetCentroid(p), t, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0) {
       m_Run.ReportError(kRun);
       return E_FAIL;
     }
@@ -177,7 +137,8 @@ HRESULT LongestPath::OfferClimbs(int bottom, LongestPath_t& longest) const {
     path.insert(path.begin(),
                 {start, path.front().m_Start, PathElem::AcrossTriangle, path.front().m_Triangle});
     RestoreHeights(m_Mesh, path);
-    longest.Offer(std::move(path));
+    const double length = GetLength(path);
+    longest.Offer(std::move(path), length);
   }
   return S_OK;
 }

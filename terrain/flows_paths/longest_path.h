@@ -4,8 +4,8 @@
 #include <type_traits>
 
 #include "VRKPolyLongestPathInBasinOper.h"
-#include "blocks/drop_path.h"
 #include "flows_paths/fast_path.h"
+#include "flows_paths/path_pieces.h"
 #include "mesh_tools/holes.h"
 #include "watershed/segmentation.h"
 
@@ -18,8 +18,9 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
                                     const VRKPolyWatershedPathExtender* extender)
       : m_Mesh(mesh),
         m_Segmentation(dynamic_cast<const VRKPolyWatershedSegmentationOperatorImpl*>(&segmentation)),
-        m_Drop(drop),
+        m_Drop(dynamic_cast<const VRKPolyDropPathOnTerrainOperatorImpl*>(&drop)),
         m_Extender(extender),
+        m_MergedWays(dynamic_cast<const MergedWays*>(extender)),
         m_Bottoms(bottoms) {}
 
   void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
@@ -31,69 +32,40 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
   struct LongestPath_t {
     std::vector<PathElem> m_Path{};
     double m_Length = 0;
-    void Offer(std::vector<PathElem>&& path);  // kept when it is longer
+    void Offer(std::vector<PathElem>&& path, double length);  // kept when it is longer
   };
-  static double GetLength(const std::vector<PathElem>& path);
 
   virtual HRESULT InitImpl(Data_t* data);
   // Calls visit(triangle, a, b) for the triangles at each edge a–b of the watershed lines and of the border.
   // Those without area on the plan, from which no water runs, are left out.
   template <class Visit>
   HRESULT VisitStarts(bool reportsProgress, Visit&& visit) const;
-  // Lets water drop in batches, follows it through the extender (null: to the first bottom), and calls
-  // use(path, place of its start) for each path in the order of the starts. Drops that fail are left out, or
-  // fail the run.
+  // Lets water drop in batches, follows it through the extender, and calls use(path, way) for each path in the
+  // order of the starts: the way says where it ends and how long it is. Through merged basins it is only
+  // measured: FinishPath adds the rest. Drops that fail are left out, or fail the run.
   template <class Request, class Use>
-  HRESULT RunDrops(const std::vector<Request>& starts, const VRKPolyWatershedPathExtender* extender,
-                   const OperatorRun& run, bool mustAllRun, Use&& use) const;
+  HRESULT RunDrops(const std::vector<Request>& starts, const OperatorRun& run, bool mustAllRun,
+                   Use&& use) const;
+  HRESULT Follow(std::vector<PathElem>& path, MergedWays::Way& way) const;
+  HRESULT FinishPath(LongestPath_t& longest) const;
   // Up from each triangle round a bottom.
   HRESULT OfferClimbs(int bottom, LongestPath_t& longest) const;
 
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyWatershedSegmentationOperatorImpl* const m_Segmentation;
-  VRKPolyDropPathOnTerrainOperator& m_Drop;
+  const VRKPolyDropPathOnTerrainOperatorImpl* const m_Drop;
   const VRKPolyWatershedPathExtender* const m_Extender;
+  const MergedWays* const m_MergedWays;  // the extender, when it is one by merges
   OperatorRun m_Run{"VRKPolyLongestPathInBasinOperImpl"};
 
  private:
-  // A drop that may give the longest path of a final basin.
-  struct Candidate_t {
-    double m_Length;  // it gets no longer than that
-    std::size_t m_Start;
-  };
-  using CandidatesByBottom_t = std::map<int, std::vector<Candidate_t>>;
-
   HRESULT DropFromStarts();
-  HRESULT FollowThroughMergedBasins(const std::vector<PointPathRequest_t>& starts,
-                                    const CandidatesByBottom_t& candidates);
-  HRESULT FollowLongest(const std::vector<PointPathRequest_t>& starts, std::vector<Candidate_t>& candidates,
-                        LongestPath_t& longest) const;
   HRESULT InitFallback();
   HRESULT FillRecord(Data_t& data);
 
   const std::vector<int>& m_Bottoms;
   std::vector<VRKMathPoint> m_StartPoints;
   std::map<int, LongestPath_t> m_LongestPaths;  // by bottom
-};
-
-// While it lives, water goes on along the border to the lowest place there.
-class WalkAlongBorder {
- public:
-  explicit WalkAlongBorder(VRKPolyDropPathOnTerrainOperator& drop)
-      : m_Drop(dynamic_cast<VRKPolyDropPathOnTerrainOperatorImpl*>(&drop)) {
-    if (!m_Drop) return;
-    m_Former = {m_Drop->m_StartOnBoundary, m_Drop->m_ContinueOnBoundary};
-    m_Drop->m_StartOnBoundary = m_Drop->m_ContinueOnBoundary = true;
-  }
-  ~WalkAlongBorder() {
-    if (m_Drop) std::tie(m_Drop->m_StartOnBoundary, m_Drop->m_ContinueOnBoundary) = m_Former;
-  }
-  WalkAlongBorder(const WalkAlongBorder&) = delete;
-  WalkAlongBorder& operator=(const WalkAlongBorder&) = delete;
-
- private:
-  VRKPolyDropPathOnTerrainOperatorImpl* const m_Drop;
-  std::pair<bool, bool> m_Former;
 };
 
 template <class Visit>
@@ -125,13 +97,11 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(bool reportsProgress, Vis
 
 template <class Request, class Use>
 HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& starts,
-                                                    const VRKPolyWatershedPathExtender* extender,
                                                     const OperatorRun& run, bool mustAllRun,
                                                     Use&& use) const {
   constexpr std::size_t kAtOnce = 5000;  // bounds the memory for paths
   const int nbBatches = static_cast<int>(starts.size() / kAtOnce) + 1;
-  const WalkAlongBorder walk(m_Drop);
-  const FastPathOpe drops(m_Drop, run);
+  const FastPathOpe drops(*m_Drop, run);
   for (int batch = 0; batch * kAtOnce < starts.size() && !run.IsInterrupted(); ++batch) {
     const auto first = starts.begin() + static_cast<std::ptrdiff_t>(batch * kAtOnce);
     std::vector<Request> requests(first, first + std::min<std::ptrdiff_t>(kAtOnce, starts.end() - first));
@@ -143,20 +113,17 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& 
     if (status < 0 && mustAllRun) return E_FAIL;
 
     std::atomic<bool> areExtended{true};
+    std::vector<MergedWays::Way> ways(requests.size());
     VRKParallelFor(0, static_cast<int>(requests.size()), [&](int i) {
-      std::vector<PathElem>& path = requests[i].Path;
-      if (requests[i].Status < 0) path.clear();
-      if (path.empty()) return;
-      RestoreHeights(m_Mesh, path);
-      const bool endsOnVertex = path.back().m_End.m_Pos.m_Kind == PointPos::OnVertex;
-      if (extender && endsOnVertex && extender->ExtendPath(path) < 0) areExtended = false;
+      if (requests[i].Status < 0) requests[i].Path.clear();
+      if (!requests[i].Path.empty() && Follow(requests[i].Path, ways[i]) < 0) areExtended = false;
     });
     if (!areExtended) {
       m_Run.ReportError(24);
       return E_FAIL;
     }
     for (std::size_t i = 0; i < requests.size(); ++i)
-      if (!requests[i].Path.empty()) use(std::move(requests[i].Path), batch * kAtOnce + i);
+      if (!requests[i].Path.empty()) use(std::move(requests[i].Path), ways[i]);
   }
   return S_OK;
 }

@@ -70,7 +70,9 @@ HRESULT OnRequest::InitImpl(Data_t*) {
 HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
   if (!m_IsReady) return E_FAIL;
   LongestPath_t longest;
-  const auto offer = [&](std::vector<PathElem>&& found, std::size_t) { longest.Offer(std::move(found)); };
+  const auto offer = [&](std::vector<PathElem>&& found, const MergedWays::Way& way) {
+    longest.Offer(std::move(found), way.m_Length);
+  };
   const auto print = [&](std::size_t count) {
     m_Messages.Print("RunImpl", " : nb candidates elem = " + std::to_string(count));
   };
@@ -78,15 +80,16 @@ HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
   const OperatorRun silent("");
   if (starts != m_Starts.end()) {
     print(starts->second.m_Candidates.size());
-    if (RunDrops(starts->second.m_Candidates, m_Extender, silent, false, offer) < 0) return E_FAIL;
+    if (RunDrops(starts->second.m_Candidates, silent, false, offer) < 0) return E_FAIL;
   }
   if (longest.m_Path.empty()) {
     m_Messages.Print("RunImpl", " : use fall back data");
     if (starts != m_Starts.end()) {
       print(starts->second.m_OppositeVertices.size());
-      if (RunDrops(starts->second.m_OppositeVertices, m_Extender, silent, false, offer) < 0) return E_FAIL;
+      if (RunDrops(starts->second.m_OppositeVertices, silent, false, offer) < 0) return E_FAIL;
     }
   }
+  if (FinishPath(longest) < 0) return E_FAIL;
   if ((longest.m_Path.empty() || m_Mesh.IsBoundaryVertex(bottom)) && OfferClimbs(bottom, longest) < 0) {
     m_Messages.Print("RunImpl", " : error in InitFallback");
     return E_FAIL;

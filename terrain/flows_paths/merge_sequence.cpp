@@ -82,6 +82,7 @@ HRESULT VRKPolyMergeSequenceOperatorImpl::MergeAll() {
   }
   std::vector<int> bottoms;
   for (const auto& [bottom, cell] : merged.m_Cells) bottoms.push_back(bottom);
+  if (dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*m_Merger).GetJournal()->Run(bottoms) < 0) return E_FAIL;
   auto extender = VRKPolyWatershedPathExtender::CreateInstance(
       *m_Merger, m_Segmentation, std::move(bottoms), m_Data, m_Segmentation.GetTolerance(), nullptr);
   if (extender->Run(0) < 0) return E_FAIL;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "blocks/flow_at_saddle.h"
 #include "flows_paths/path_pieces.h"
@@ -116,10 +115,8 @@ HRESULT ByDepth::TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop) {
   flows.SetCriticalOpe(*m_IndexOpe);
   flows.SetFlowOpe(drop);
   flows.TraceDescentsOnly();
-  const bool continuesOnBoundary = std::exchange(drop.m_ContinueOnBoundary, true);
-  const HRESULT status = flows.Run();
-  drop.m_ContinueOnBoundary = continuesOnBoundary;
-  if (status < 0) {
+  flows.ContinueOnBoundary();
+  if (flows.Run() < 0) {
     m_Run.ReportError(kRun);
     return E_FAIL;
   }

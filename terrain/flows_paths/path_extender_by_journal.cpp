@@ -5,11 +5,12 @@
 #include "mesh/facet_geometry.h"
 #include "system/hash_table.h"
 #include "system/output.h"
+#include "watershed/merge_journal.h"
 #include "watershed/segmentation.h"
 
 namespace {
 
-class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathExtender {
+class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathExtender, public MergedWays {
  public:
   VRKPolyWatershedPathExtenderByJournal(const VRKPolyBasinMergerOperator& merger,
                                         const VRKPolyWatershedSegmentationOperator& segmentation,
@@ -23,7 +24,8 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
         m_Data(data),
         m_FlowOpe(flowOpe) {
     if (const auto* priv = dynamic_cast<const VRKPolyBasinMergerOperatorPriv*>(&merger))
-      m_Journal = priv->GetJournal();
+      if (const auto* journal = dynamic_cast<const VRKPolyBasinMergerJournalOpeImpl*>(priv->GetJournal()))
+        m_Journal = *journal;
   }
 
   void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
@@ -35,6 +37,7 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
   void GetPathsFromSaddle(PathsFromSaddle_t& paths) const override;
   const VRKPolyWatershedSegmentationOperator* GetSegmentation() const override { return m_Segmentation; }
   const Data_t* GetSegmentationData() const override { return &m_Data; }
+  Way Measure(const std::vector<PathElem>& path) const override;
 
  private:
   using Path = Data_t::PathFromSaddle;
@@ -45,13 +48,16 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
   bool TraceInBasin(int bottom, int saddle, std::vector<PathElem>& elements) const;
   bool FindShortestPath(int bottom, int saddle, std::vector<PathElem>& elements) const;
   Path GetPath(int bottom, int saddle) const;
+  bool GetNextLeg(int bottom, MergeRecord& leg) const;
+  Way MeasureLeg(int bottom) const;
+  void MeasureWays();
   std::vector<PathPiece> MakePieces(int bottom) const;
   HRESULT Refuse(const char* text, int code) const;
   void PrintStatistics() const;
 
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   const VRKPolyWatershedSegmentationOperatorImpl* const m_Segmentation;
-  VRKPolyBasinMergerJournalOpe* m_Journal = nullptr;
+  std::optional<VRKPolyBasinMergerJournalOpeImpl> m_Journal;  // a copy: the merger may merge again
   const std::vector<int> m_FinalBasins;
   const Data_t& m_Data;
   const VRKPolyDropPathOnTerrainOperator* const m_FlowOpe;  // may be null
@@ -60,6 +66,7 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
 
   // Written by Run: by bottom and saddle what the segmentation has not traced. An empty one was not found.
   VRKHTable_K_D<std::pair<int, int>, Path> m_MissingPaths;
+  VRKHTable_K_D<int, Way> m_Ways;  // by bottom, without the first climb
   int m_NbPieces = 0, m_NbFallbackCalls = 0, m_NbDijkstraCalls = 0;
 };
 
@@ -116,12 +123,13 @@ HRESULT ByJournal::Run(double) {
   double count = 0;
   for (const auto& [bottom, cell] : m_Data.m_Cells) {
     if (m_Run.IsInterrupted()) return S_OK;
-    if (MergeRecord merge; m_Journal->GetNextMerge(bottom, merge) && merge.m_Saddle >= 0) {
-      FindPath(merge.m_FromSide, merge.m_Saddle);
-      FindPath(merge.m_IntoSide, merge.m_Saddle);
+    if (MergeRecord leg; GetNextLeg(bottom, leg)) {
+      FindPath(leg.m_FromSide, leg.m_Saddle);
+      FindPath(leg.m_IntoSide, leg.m_Saddle);
     }
     m_Run.Progress(count++ / static_cast<double>(m_Data.m_Cells.size()));
   }
+  MeasureWays();
   PrintStatistics();
   return m_Run.Finish();
 }
@@ -202,19 +210,74 @@ ByJournal::Path ByJournal::GetPath(int bottom, int saddle) const {
   return traced ? *traced : m_MissingPaths.Locate({bottom, saddle});
 }
 
+// The merge over whose saddle the water of a bottom leaves; none in a final basin.
+bool ByJournal::GetNextLeg(int bottom, MergeRecord& leg) const {
+  for (; m_Journal->GetNextMerge(bottom, leg); bottom = leg.m_IntoSide)
+    if (leg.m_Saddle >= 0) return true;
+  return false;
+}
+
 // A climb out of a bottom starts where it leaves the descent into it.
 std::vector<PathPiece> ByJournal::MakePieces(int bottom) const {
-  std::vector<MergeRecord> records;
-  m_Journal->GetPath(bottom, records);
   std::vector<PathPiece> pieces;
-  for (const MergeRecord& record : records) {
-    if (record.m_Saddle < 0) continue;
-    pieces.push_back(MakeClimb(GetPath(record.m_FromSide, record.m_Saddle)));
-    pieces.push_back(MakeDescent(GetPath(record.m_IntoSide, record.m_Saddle)));
+  for (MergeRecord leg; GetNextLeg(bottom, leg); bottom = leg.m_IntoSide) {
+    pieces.push_back(MakeClimb(GetPath(leg.m_FromSide, leg.m_Saddle)));
+    pieces.push_back(MakeDescent(GetPath(leg.m_IntoSide, leg.m_Saddle)));
   }
   for (std::size_t i = 1; i + 1 < pieces.size(); i += 2)
     TruncatePath(pieces[i].m_Elements, pieces[i + 1].m_Elements);
   return pieces;
+}
+
+// From the first saddle on the way from a bottom to the second one, or to the final bottom.
+MergedWays::Way ByJournal::MeasureLeg(int bottom) const {
+  MergeRecord leg, next;
+  if (!GetNextLeg(bottom, leg)) return {bottom, 0};
+  std::vector<PathElem> descent = GetPath(leg.m_IntoSide, leg.m_Saddle).m_Elements, climb;
+  if (GetNextLeg(leg.m_IntoSide, next)) climb = GetPath(next.m_FromSide, next.m_Saddle).m_Elements;
+  TruncatePath(descent, climb);
+  return {leg.m_IntoSide, GetLength(descent) + GetLength(climb)};
+}
+
+// Each way is its first leg and the way from the basin behind it.
+void ByJournal::MeasureWays() {
+  std::vector<int> bottoms;
+  for (const auto& [bottom, cell] : m_Data.m_Cells) bottoms.push_back(bottom);
+  std::vector<Way> legs(bottoms.size());
+  VRKParallelFor(0, static_cast<int>(bottoms.size()), [&](int i) { legs[i] = MeasureLeg(bottoms[i]); });
+
+  m_Ways.RemoveAll();
+  std::vector<std::size_t> waiting;
+  for (const int start : bottoms) {
+    Way way{};
+    for (int bottom = start;;) {
+      if (const Way* known = m_Ways.Find(bottom)) {
+        way = *known;
+        break;
+      }
+      const auto place = std::lower_bound(bottoms.begin(), bottoms.end(), bottom);
+      way = {bottom, 0};
+      if (place == bottoms.end() || *place != bottom) break;
+      waiting.push_back(static_cast<std::size_t>(place - bottoms.begin()));
+      if (legs[waiting.back()].m_FinalBottom == bottom) break;
+      bottom = legs[waiting.back()].m_FinalBottom;
+    }
+    for (; !waiting.empty(); waiting.pop_back()) {
+      way.m_Length += legs[waiting.back()].m_Length;
+      m_Ways.Insert(bottoms[waiting.back()], way);
+    }
+  }
+}
+
+MergedWays::Way ByJournal::Measure(const std::vector<PathElem>& path) const {
+  const PointPos end = path.back().m_End.m_Pos;
+  const Way* way = end.m_Kind == PointPos::OnVertex ? m_Ways.Find(end.m_Index) : nullptr;
+  MergeRecord leg;
+  if (!way) return {end.m_Kind == PointPos::OnVertex ? end.m_Index : -1, GetLength(path)};
+  if (!GetNextLeg(end.m_Index, leg)) return {end.m_Index, GetLength(path)};
+  std::vector<PathElem> drop = path, climb = GetPath(leg.m_FromSide, leg.m_Saddle).m_Elements;
+  TruncatePath(drop, climb);
+  return {way->m_FinalBottom, GetLength(drop) + GetLength(climb) + way->m_Length};
 }
 
 HRESULT ByJournal::ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const {

@@ -28,3 +28,9 @@ void AppendPiece(const PathPiece& piece, std::vector<PathElem>& path) {
   std::for_each(path.begin() + first, path.end(),
                 [](PathElem& element) { std::swap(element.m_Start, element.m_End); });
 }
+
+double GetLength(const std::vector<PathElem>& path) {
+  double length = 0;
+  for (const PathElem& element : path) length += element.m_Start.m_Point.DistanceTo(element.m_End.m_Point);
+  return length;
+}

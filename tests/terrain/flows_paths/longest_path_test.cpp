@@ -146,6 +146,31 @@ TEST(LongestPath, GoesOnByDepth) {
   EXPECT_GT(sumExtended, 1.2 * sum);
 }
 
+// The caller may let water drop with the same operator at any time.
+TEST(LongestPath, LeavesTheLentDropPathAsItIs) {
+  struct Dropping final : VRKIPolyOperatorObserver {
+    explicit Dropping(const SegmentedTerrain& at) : terrain(at) {}
+    void Progress(double, const char*) override { nbSteps += CountSteps(); }
+    std::size_t CountSteps() const {
+      Path path;
+      for (const int vertex : {1, 5, 11, 441})  // on the border, where a drop ends at once
+        terrain.drop->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
+      return path.size();
+    }
+    const SegmentedTerrain& terrain;
+    std::atomic<std::size_t> nbSteps{0};
+  };
+  SegmentedTerrain terrain(support::HillyTerrain(20, 10, 60, 3));
+  Dropping observer(terrain);
+  for (const bool isOnRequest : {false, true}) {
+    const auto longest = terrain.Make(isOnRequest);
+    longest->SetObserver(&observer);
+    ASSERT_EQ(longest->Init(nullptr), S_OK);
+  }
+  EXPECT_EQ(observer.nbSteps, 0u);
+  EXPECT_EQ(observer.CountSteps(), 0u);
+}
+
 TEST(LongestPath, TakesOneTriangle) {
   const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 3}, {5, 10, 10}};
   SegmentedTerrain terrain({points, {{1, 2, 3}}});

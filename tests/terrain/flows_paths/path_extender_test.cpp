@@ -144,4 +144,32 @@ TEST(PathExtenderByJournal, LeadsToTheFinalBasin) {
     }
 }
 
+// Also when the merger merges again, for other extenders.
+TEST(PathExtenderByJournal, KeepsToTheMergesItWasMadeFor) {
+  const auto terrain = support::MakeMesh(support::PlateauTerrain(40, 10, 20, 1, 3));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  Data data;
+  ASSERT_EQ(watershed->Run(data), S_OK);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+  const double depths[] = {2, VRKMathInfinite, 1};
+  std::array<Data, 3> merged;
+  std::vector<std::unique_ptr<Extender>> extenders;
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(merger->MergeBasins(merged[i], depths[i]), S_OK);
+    std::vector<int> bottoms;
+    for (const auto& [bottom, cell] : merged[i].m_Cells) bottoms.push_back(bottom);
+    extenders.push_back(
+        Extender::CreateInstance(*merger, *watershed, bottoms, data, VRKGetDefaultTolerance(), nullptr));
+  }
+  for (const auto& extender : extenders) ASSERT_EQ(extender->Run(0), S_OK);
+  for (int i = 0; i < 3; ++i)
+    for (const auto& [bottom, cell] : data.m_Cells) {
+      std::vector<Extender::FlaggedPathFromSaddle_t> pieces;
+      ASSERT_EQ(extenders[i]->ExtendPath(bottom, pieces), S_OK);
+      const int final = merged[i].m_TriangleBasins[cell.m_Triangles[0]];
+      ASSERT_EQ(pieces.empty() ? bottom : pieces.back().m_Points.back().m_Pos.m_Index, final);
+    }
+}
+
 }  // namespace
