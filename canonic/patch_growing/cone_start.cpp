@@ -1,7 +1,7 @@
 #include "math/plane.h"
 #include "mesh_tools/plane_section.h"
 #include "patch_growing/sphere_start.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 

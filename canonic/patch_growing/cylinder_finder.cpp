@@ -4,7 +4,7 @@
 #include "kernels/oriented_fits.h"
 #include "patch_growing/micro_planes.h"
 #include "patch_growing/number_set.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 #include "system/output.h"
 
 int FitQuadricToVertexNormals(const VRKPolyCanonicOperData& data, const VRKRawCollint& vertices,

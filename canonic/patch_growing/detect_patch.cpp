@@ -1,6 +1,6 @@
 #include "patch_growing/detect_patch.h"
 
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKTolerance& iTolerance)
     : _State(std::make_unique<State>(PatchSettings(iTolerance))) {}

@@ -1,7 +1,7 @@
 #include "kernels/form_distances.h"
 #include "patch_growing/expansion.h"
-#include "patches/patch_from_form.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_from_form.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/patch_finder.h"
+#include "segments/patch_finder.h"
 
 // Grows one patch from a triangle: recognises its form on a few triangles round the seed, spreads over all
 // neighbours that match, fits the form once more to what was found and spreads anew. What the form is, and

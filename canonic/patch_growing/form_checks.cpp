@@ -4,7 +4,7 @@
 #include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return GetPositions(run._Mesh, GetVerticesOfFacets(run._Mesh, triangles));

@@ -3,7 +3,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
 #include "patch_growing/expansion_run.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 #include "system/output.h"
 
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,

@@ -4,7 +4,7 @@
 #include "kernels/form_fits.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/scan_growth.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 #include "system/environment.h"
 
 using Form = VRKPolyGeometricForm;

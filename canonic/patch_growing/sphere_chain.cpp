@@ -4,7 +4,7 @@
 #include "fillet_sections/point_chain.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/tube_points.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "kernels/imposed_fits.h"
 #include "math/matrix.h"
 #include "patch_growing/tube_points.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
   constexpr int kFewest = 4;

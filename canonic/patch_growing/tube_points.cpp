@@ -1,7 +1,7 @@
 #include "patch_growing/tube_points.h"
 
 #include "fillet_sections/point_chain.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 VRKPolyTriangleTree::Closest ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
                                                         const VRKRawCollint& triangles) {

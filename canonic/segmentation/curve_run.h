@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Cuts a curve into circular arcs of four vertices or more, one subset each, and one subset for all other
 // vertices. Arcs start at the given vertices only. Fills the cover anew; the layer may be null.

@@ -2,7 +2,6 @@
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "mesh_tools/checks.h"
-#include "patches/patch_topology.h"
 #include "segmentation/curve_run.h"
 #include "segmentation/form_writing.h"
 #include "segmentation/merge_stages.h"
@@ -10,6 +9,7 @@
 #include "segmentation/seeding.h"
 #include "segmentation/trim_run.h"
 #include "segmentation_steps/quick_planar_merge.h"
+#include "segments/patch_topology.h"
 #include "system/environment.h"
 #include "system/output.h"
 

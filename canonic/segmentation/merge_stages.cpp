@@ -1,7 +1,7 @@
 #include "segmentation/merge_stages.h"
 
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_topology.h"
 #include "system/output.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Refines the patches of a seeded run in up to thirteen stages, as far as the options say.
 void RunMergeStages(SegmentationRun& run);

@@ -1,6 +1,6 @@
 #include "segmentation/run_report.h"
 
-#include "patches/patch_topology.h"
+#include "segments/patch_topology.h"
 #include "system/output.h"
 
 namespace {

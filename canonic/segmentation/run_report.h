@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Counts the patches by form, appends them to the report and prints them. Without a layer all kinds count 0.
 void PrintResults(SegmentationRun& run, double seedingSeconds);

@@ -1,10 +1,10 @@
 #include "segmentation/seeding.h"
 
-#include "patches/patch_topology.h"
 #include "segmentation_seeds/band_finder.h"
 #include "segmentation_seeds/band_merger.h"
 #include "segmentation_seeds/planar_zones.h"
 #include "segmentation_seeds/plane_seeds.h"
+#include "segments/patch_topology.h"
 #include "system/output.h"
 
 namespace {

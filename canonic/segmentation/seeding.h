@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Divides the surface into a first set of patches: seed planes, then what the switched-on families make of
 // them. New patches start from the given triangles.

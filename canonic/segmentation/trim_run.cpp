@@ -1,9 +1,9 @@
 #include "segmentation/trim_run.h"
 
-#include "patches/patch_from_form.h"
-#include "patches/patch_topology.h"
 #include "segmentation/form_writing.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_from_form.h"
+#include "segments/patch_topology.h"
 #include "system/output.h"
 
 int TrimFillets(const VRKIPolySurface& surface, SegmentationOptions& options, SegmentationReport& report,

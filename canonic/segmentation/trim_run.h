@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Makes the patches of a finished segmentation anew, cuts the long open fillets among them into pieces, and
 // writes all back under new numbers. Without a fillet nothing changes. 1 when the patches name triangles that

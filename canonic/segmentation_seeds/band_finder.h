@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/patch_finder.h"
+#include "segments/patch_finder.h"
 
 // A strip of seed planes between two rows of vertices, while it grows. Each row lies on a circle.
 struct GrowingBand {

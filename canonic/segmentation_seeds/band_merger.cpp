@@ -3,8 +3,8 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
-#include "patches/patch_geometry.h"
 #include "segmentation_seeds/seed_absorber.h"
+#include "segments/patch_geometry.h"
 
 bool VRKPolyBandMerger::AreParallel(const VRKMathVector& a, const VRKMathVector& b) const {
   return FoldedAngle(a, b) < m_Tolerances._Align;

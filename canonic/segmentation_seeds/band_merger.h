@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "patches/patch_finder.h"
+#include "segments/patch_finder.h"
 
 // Bands that continue each other, and what is made of them. A new form takes the triangles of its bands and
 // the seed planes around that lie on it.

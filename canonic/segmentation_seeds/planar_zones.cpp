@@ -2,7 +2,7 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/patch_finder.h"
+#include "segments/patch_finder.h"
 
 // Joins neighbouring seed planes whose vertices lie within Exact of one plane: a face that is flat but for
 // noise.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/patch_finder.h"
+#include "segments/patch_finder.h"
 
 // The direction from a vertex to the next goes straight on to a third, within a tolerance in degrees.
 bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,

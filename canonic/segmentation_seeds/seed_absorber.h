@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/patch_finder.h"
+#include "segments/patch_finder.h"
 
 // Merges into a new form the seed planes and bands around it that lie on it: corners within Exact, triangle
 // centres within Sag.

@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 std::vector<BorderRun> GetBorderRuns(SegmentationRun& run, int patch) {
   std::vector<BorderRun> runs;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // A stretch of a patch's border along one neighbour.
 struct BorderRun {

@@ -1,7 +1,7 @@
 #include "segmentation_steps/cleaning.h"
 
-#include "patches/patch_comparison.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
 
 void SizeStatistics::Sizes::Fill(const VRKRawColldouble& table, const VRKRawCollint& facets) {
   values.reserve(static_cast<std::size_t>(facets.Size()));

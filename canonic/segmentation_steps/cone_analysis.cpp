@@ -1,6 +1,6 @@
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
+#include "segments/patch_topology.h"
 
 void AnalyseConePatchs(SegmentationRun& run) {
   constexpr double kSmallestShare = 1.0 / 16, kEqualRadii = 0.1;

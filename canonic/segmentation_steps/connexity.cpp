@@ -1,5 +1,5 @@
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "segmentation_steps/facet_propagation.h"
 
 #include "kernels/folded_angle.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Cuts a new patch out of the seed's: the triangles around the seed whose normals turn by less than the angle
 // from one taken triangle to the next, so that the region may bend. Gives its number, 0 when no patch holds

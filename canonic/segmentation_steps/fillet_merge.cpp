@@ -2,10 +2,10 @@
 #include "fillet_sections/section_chain.h"
 #include "kernels/folded_angle.h"
 #include "mesh/mesh_copy.h"
-#include "patches/patch_comparison.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/geodesic.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/walls.h"
+#include "segments/patch_topology.h"
 #include "system/output.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "kernels/algebraic_sphere.h"
 #include "kernels/torus_start.h"
 #include "math/circle.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kernels/form_measure.h"
-#include "patches/patch_shape.h"
 #include "recognition/initial_circle.h"
+#include "segments/patch_shape.h"
 
 // Chooses between the forms that fit a set of triangles. Within the tolerances a narrow strip lies on many.
 

@@ -1,9 +1,9 @@
 #include "kernels/form_distances.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

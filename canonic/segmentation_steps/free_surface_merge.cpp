@@ -1,9 +1,9 @@
 #include "kernels/folded_angle.h"
-#include "patches/patch_comparison.h"
-#include "patches/patch_shape.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
+#include "segments/patch_comparison.h"
+#include "segments/patch_shape.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

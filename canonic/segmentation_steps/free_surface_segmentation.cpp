@@ -1,7 +1,7 @@
 #include "mesh/mesh_copy.h"
-#include "patches/patch_from_form.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_from_form.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

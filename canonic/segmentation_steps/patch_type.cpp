@@ -2,9 +2,9 @@
 
 #include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
-#include "patches/patch_from_form.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/form_choice.h"
+#include "segments/patch_from_form.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

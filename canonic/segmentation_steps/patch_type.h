@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kernels/form_measure.h"
-#include "patches/patch_shape.h"
+#include "segments/patch_shape.h"
 
 // Decides whether a set of triangles is a cylinder, a cone or a sphere, and makes the patch.
 

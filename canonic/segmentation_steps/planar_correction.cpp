@@ -1,6 +1,6 @@
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "mesh/facet_geometry.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "segmentation_steps/quick_planar_merge.h"
 
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 #include "system/output.h"
 
 namespace {

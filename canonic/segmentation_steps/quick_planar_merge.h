@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // For runs that look for planes alone: the largest seed planes, in order, take in all triangles connected
 // with their largest one whose normals agree to half a degree. Every triangle moves once at most. Needs

@@ -1,8 +1,8 @@
 #include "kernels/folded_angle.h"
-#include "patches/patch_comparison.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "segmentation_steps/start_circles.h"
 
 #include "kernels/folded_angle.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
 #include "recognition/corners.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // The steps by which the merge stages refine the patches of a run (segmentation/merge_stages.cpp calls them
 // in order). All work on the tables of InitAlloc, leave every triangle in one patch and keep touching patches

@@ -1,7 +1,7 @@
-#include "patches/patch_comparison.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Free surfaces remember the cylinders and cones that were given up into them.
 

@@ -1,5 +1,5 @@
-#include "patches/patch_geometry.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 

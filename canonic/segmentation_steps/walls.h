@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Edges of the mesh that walks over a patch do not cross.
 class Walls {

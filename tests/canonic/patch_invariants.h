@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "patches/patch_topology.h"
+#include "segments/patch_topology.h"
 
 // What holds after every step of a segmentation: each triangle lies in one patch, or was taken out as too
 // thin; patches that share a side are connected, and none with itself.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/form_patches.h"
+#include "segments/form_patches.h"
 
 // The patches of one run on a surface, by kind, and the two operations on their whole graph.
 //

@@ -1,4 +1,4 @@
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"

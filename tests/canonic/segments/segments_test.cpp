@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "canonic/patch_invariants.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 #include "support/shapes.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 #include "mesh_tools/geo_util.h"
 #include "system/output.h"

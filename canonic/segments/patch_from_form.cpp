@@ -1,4 +1,4 @@
-#include "patches/patch_from_form.h"
+#include "segments/patch_from_form.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "patches/geometric_form.h"
-#include "patches/segment_manager.h"
+#include "segments/segment_manager.h"
 
 // An empty patch of a recognised form, with its parameters. Spheres become tori whose ring is 0 and that have
 // no axis: so they are kept after seeding. The sections of a fillet have no points; any form without a patch

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Whether two patches, two triangles, or a triangle and a patch belong together. All need the tables of
 // InitAlloc. The size of a triangle is the squared length of its longest median.

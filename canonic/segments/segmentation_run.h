@@ -7,8 +7,8 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "mesh_tools/triangle_tree.h"
 #include "patches/segment_layer.h"
-#include "patches/segment_manager.h"
 #include "recognition/initial_circle.h"
+#include "segments/segment_manager.h"
 
 // What the caller of a segmentation sets; stays from run to run.
 struct SegmentationOptions {

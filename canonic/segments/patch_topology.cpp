@@ -1,4 +1,4 @@
-#include "patches/patch_topology.h"
+#include "segments/patch_topology.h"
 
 #include "math/box.h"
 #include "mesh/facet_geometry.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "VRKPolyCanonicTolerances.h"
-#include "patches/segment_manager.h"
+#include "segments/segment_manager.h"
 
 // What every finder of patches works on: the surface, the limits within which a form counts, and the patches
 // found so far. All borrowed.

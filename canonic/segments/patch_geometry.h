@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // What the steps measure on patches and sets of triangles. All need the tables of InitAlloc.
 

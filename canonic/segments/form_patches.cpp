@@ -1,4 +1,4 @@
-#include "patches/form_patches.h"
+#include "segments/form_patches.h"
 
 #include "kernels/form_distances.h"
 

@@ -1,8 +1,8 @@
-#include "patches/patch_shape.h"
+#include "segments/patch_shape.h"
 
 #include "math/box.h"
 #include "math/inertial_frame.h"
-#include "patches/patch_geometry.h"
+#include "segments/patch_geometry.h"
 
 PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
     : facets(std::move(givenFacets)),

@@ -1,9 +1,9 @@
-#include "patches/patch_comparison.h"
+#include "segments/patch_comparison.h"
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
-#include "patches/patch_geometry.h"
-#include "patches/patch_topology.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "patches/segment_manager.h"
+#include "segments/segment_manager.h"
 
 HRESULT VRKPolySegmentManager::MergePatchs(int first, int second) {
   const VRKPolyGeometric2DPatch* from = GetPatch(second);

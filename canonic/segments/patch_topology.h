@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // Which triangles bound a patch, which patches touch, and how large they are. Every step that moves triangles
 // uses these. Numbers without a patch give nothing.

@@ -2,7 +2,7 @@
 
 #include "kernels/fit_points.h"
 #include "kernels/oriented_fits.h"
-#include "patches/segmentation_run.h"
+#include "segments/segmentation_run.h"
 
 // What is measured on a set of triangles to find their form. Needs the tables of InitAlloc.
 struct PatchShape {
