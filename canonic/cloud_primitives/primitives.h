@@ -8,11 +8,6 @@
 #include "kernels/form_fits.h"
 #include "math/plane.h"
 
-struct PlaneValues {
-  VRKMathPoint origin;
-  VRKMathVector normal;
-};
-
 // A part of a cloud that was found to have one form. Points count from 0.
 struct AbstractPrimitive {
   enum Kind { PLANE, TUBE, COUPLER, ELBOW, TEE, SPHERE, CONE, FREE_FORM };  // no detector makes cones

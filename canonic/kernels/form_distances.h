@@ -1,15 +1,12 @@
 #pragma once
 
-#include <algorithm>
-#include <cmath>
+#include "kernels/canonic_form.h"
 
-#include "math/vector.h"
-
-// Distances of a point to the surface of a form; axes and normals are unit vectors.
+// GetDistance for callers whose values stand apart.
 
 inline double DistanceToCylinder(const VRKMathPoint& q, double radius, const VRKMathPoint& point,
                                  const VRKMathVector& axis) {
-  return std::abs(Cross(q - point, axis).Norm() - radius);
+  return GetDistance(CylinderValues{point, axis, radius}, q);
 }
 
 // Two circles at one place along the axis make no cone: its callers refuse it first.
@@ -18,30 +15,22 @@ inline bool HasConeHeight(const VRKMathPoint& centre1, const VRKMathPoint& centr
   return Dot(centre2 - centre1, axis) != 0;
 }
 
-// Measured across the axis, not across the surface.
 inline double DistanceToCone(const VRKMathPoint& q, double radius1, double radius2,
                              const VRKMathPoint& centre1, const VRKMathPoint& centre2,
                              const VRKMathVector& axis) {
-  const VRKMathVector u = q - centre1;
-  const double height = Dot(centre2 - centre1, axis), t = Dot(u, axis);
-  return std::abs(Cross(u, axis).Norm() - (radius1 + t * (radius2 - radius1) / height));
+  return GetDistance(TruncatedCone{centre1, centre2, axis, radius1, radius2}, q);
 }
 
 inline double DistanceToSphere(const VRKMathPoint& q, double radius, const VRKMathPoint& centre) {
-  return std::abs(q.DistanceTo(centre) - radius);
+  return GetDistance(SphereValues{centre, radius}, q);
 }
 
-// Where the tube is wider than the ring (domed heads of screws), its far side reaches across the axis and is
-// part of the torus too.
 inline double DistanceToTorus(const VRKMathPoint& q, double minor, double major, const VRKMathPoint& centre,
                               const VRKMathVector& axis) {
-  const VRKMathVector u = q - centre;
-  const double height = Dot(u, axis), fromAxis = (u - height * axis).Norm();
-  return std::min(std::abs(std::hypot(fromAxis - major, height) - minor),
-                  std::abs(std::hypot(fromAxis + major, height) - minor));
+  return GetDistance(TorusValues{centre, axis, minor, major}, q);
 }
 
 inline double DistanceToPlane(const VRKMathPoint& q, const VRKMathPoint& origin,
                               const VRKMathVector& normal) {
-  return std::abs(Dot(q - origin, normal));
+  return GetDistance(PlaneValues{origin, normal}, q);
 }

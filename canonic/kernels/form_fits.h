@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "kernels/canonic_form.h"
 #include "kernels/lbfgs_minimizer.h"
 
 // The free least-squares fits of a cylinder, cone, sphere and torus: every one in the library goes through
@@ -13,30 +14,10 @@
 //
 // Several fits of one point set share its FitPoints.
 
-struct CylinderValues {
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double radius = 0;
-};
 struct ConeValues {
   VRKMathPoint apex;
   VRKMathVector axis;
   double halfAngle = 0;  // radians
-};
-// A cone between the two circles at the ends of the points; the first is the larger one.
-struct TruncatedCone {
-  VRKMathPoint centre1, centre2;
-  VRKMathVector axis;
-  double radius1 = 0, radius2 = 0;
-};
-struct SphereValues {
-  VRKMathPoint centre;
-  double radius = 0;
-};
-struct TorusValues {
-  VRKMathPoint centre;
-  VRKMathVector axis;
-  double minor = 0, major = 0;  // of the tube, which may be the wider one, and of the ring
 };
 
 inline constexpr int kIterationLimit = 100000;

@@ -231,7 +231,7 @@ void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
     if (m_Settings._FixedRadius1 > 0) imposed.radius = m_Settings._FixedRadius1;
     if (m_Settings._PointConstraint) imposed.axisPoint = m_Settings._FixedPoint;
   }
-  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, start)) form = MakeForm(*fitted);
+  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, start)) form = MakeRecord(*fitted);
 }
 
 std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& first) {

@@ -62,7 +62,7 @@ namespace {
 template <class Values>
 std::optional<VRKPolyGeometricForm> MakeOptionalForm(const std::optional<Values>& fit) {
   if (!fit) return std::nullopt;
-  return MakeForm(*fit);
+  return MakeRecord(*fit);
 }
 
 std::optional<VRKPolyGeometricForm> RefitCone(const ExpansionRun& run, const FitPoints& points) {

@@ -19,7 +19,7 @@ std::optional<Form> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& tri
       else if (const auto cone = FitCone(fitPoints, {point, axis, 0.5}))
         best.Offer(Truncate(*cone, points));
   }
-  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
+  return best.IsFound() ? std::optional(MakeRecord(best.GetForm())) : std::nullopt;
 }
 
 VRKRawCollint GetSample(const VRKRawCollint& triangles, int count) {

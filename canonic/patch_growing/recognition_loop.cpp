@@ -198,18 +198,18 @@ class RecognitionLoop {
     if (!torus) return;
     if (m_Run.IsOfScan()) {
       BestFit best(points, m_Run._DigitTol);
-      if (IsFound()) best.Offer(m_Run._Form);
-      m_Run._Form = MakeForm(*torus);
+      if (IsFound()) best.Offer(ReadRecord(m_Run._Form));
+      m_Run._Form = MakeRecord(*torus);
       if (!m_Run.HasConstraint())
-        best.Offer(m_Run._Form);
+        best.Offer(*torus);
       else if (const auto constrained = Refit(m_Run, points))
-        best.Offer(*constrained);
-      m_Run._Form = best.GetForm();
+        best.Offer(ReadRecord(*constrained));
+      m_Run._Form = MakeRecord(best.GetForm());
       return;
     }
-    const double error = MeasureForm(MakeForm(*torus), points, 0).largest;
+    const double error = MeasureForm(MakeRecord(*torus), points, 0).largest;
     const double known = IsFound() ? MeasureForm(m_Run._Form, points, 0).largest : torus->minor / 100;
-    if (error < known) m_Run._Form = MakeForm(*torus);
+    if (error < known) m_Run._Form = MakeRecord(*torus);
   }
 
   bool HasEnoughTriangles() const {

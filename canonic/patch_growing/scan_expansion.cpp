@@ -113,8 +113,8 @@ bool FindBetterTorus(ExpansionRun& run) {
     return sum;
   };
   constexpr double kClearly = 0.98;
-  if (!(getSquares(MakeForm(*torus)) < kClearly * getSquares(run._Form))) return false;
-  run._Form = MakeForm(*torus);
+  if (!(getSquares(MakeRecord(*torus)) < kClearly * getSquares(run._Form))) return false;
+  run._Form = MakeRecord(*torus);
   return true;
 }
 

@@ -78,9 +78,9 @@ bool RefitSphere(ExpansionRun& run, double leastWithin, double& largestDistance)
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto sphere = FitSphere(FitPoints(points), GetSphere(run));
   if (!sphere) return false;
-  const FormMeasure measure = MeasureForm(MakeForm(*sphere), points, run._DigitTol);
+  const FormMeasure measure = MeasureForm(MakeRecord(*sphere), points, run._DigitTol);
   if (measure.within < leastWithin) return false;
-  run._Form = MakeForm(*sphere);
+  run._Form = MakeRecord(*sphere);
   largestDistance = measure.largest;
   return true;
 }
@@ -129,13 +129,13 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
     const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
     const auto sphere = FitSphereOfRadius(FitPoints(points), run._FixedRadius1, fitted->centre);
     if (!sphere) return std::nullopt;
-    start = {*sphere, MeasureForm(MakeForm(*sphere), points, 0).largest};
-    run._Form = MakeForm(*sphere);
+    start = {*sphere, MeasureForm(MakeRecord(*sphere), points, 0).largest};
+    run._Form = MakeRecord(*sphere);
     ExpandStep(run, false);
     return start;
   }
 
-  run._Form = MakeForm(start.sphere);
+  run._Form = MakeRecord(start.sphere);
   if (options.expandsFirst) ExpandStep(run, false);
   RefitSphere(run, 0, start.largestDistance);
   GrowSphere(run, start, options.keepsDirection);
@@ -209,7 +209,7 @@ bool InitCylinderFromSpheres(ExpansionRun& run) {
       best = second;
   }
   run._Region = NumberSet(best->triangles);
-  run._Form = MakeForm(best->sphere);
+  run._Form = MakeRecord(best->sphere);
 
   const VRKMathVector axis = run._FixedAxis != VRKMathVector{} ? run._FixedAxis : best->score.axis;
   const VRKMathVector toSeed =
@@ -217,7 +217,7 @@ bool InitCylinderFromSpheres(ExpansionRun& run) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, best->triangles);
   CylinderValues cylinder{best->sphere.centre, axis, best->sphere.radius};
   const auto getWithin = [&](const CylinderValues& values) {
-    return MeasureForm(MakeForm(values), points, run._DigitTol).within;
+    return MeasureForm(MakeRecord(values), points, run._DigitTol).within;
   };
   const CylinderValues crossed{cylinder.point, Cross(toSeed, axis).Normalized(), cylinder.radius};
   double within = getWithin(cylinder);

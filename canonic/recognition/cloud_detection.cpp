@@ -49,9 +49,9 @@ bool Cloud_DetectIsCylinder(FaceRecognition& state) {
     const auto& [point, axis, radius] = *cylinder;
     Test_wrt_BestForm(state, point, point, axis, radius, radius);
     const bool isOnCylinder =
-        MeasureForm(MakeForm(*cylinder), state._Points, 0).largest <= state._TolOnVertices;
+        MeasureForm(MakeRecord(*cylinder), state._Points, 0).largest <= state._TolOnVertices;
     if (!isOnCylinder || FoldedAngle(axis, start.axis) > kLargestTurn) continue;
-    state._Form = MakeForm(*cylinder);
+    state._Form = MakeRecord(*cylinder);
     return true;
   }
   return false;
@@ -66,11 +66,11 @@ bool Cloud_DetectIsCone(FaceRecognition& state) {
     if (!cone) continue;
     Test_wrt_BestForm(state, cone->centre1, cone->centre2, cone->axis, cone->radius1, cone->radius2);
     const double tolerance = std::max(state._TolOnVertices, std::min(cone->radius1 / 100, 0.1));
-    const FormMeasure measure = MeasureForm(MakeForm(*cone), state._Points, tolerance);
+    const FormMeasure measure = MeasureForm(MakeRecord(*cone), state._Points, tolerance);
     if (cone->radius1 > state._MaxRadius || measure.largest > cone->radius1 / 2 ||
         measure.within <= kGoodShare)
       continue;
-    state._Form = MakeForm(*cone);
+    state._Form = MakeRecord(*cone);
     return true;
   }
   return false;
@@ -80,8 +80,8 @@ void Cloud_DetectIsSphere(FaceRecognition& state) {
   const auto sphere = FitSphere(*state._FitPoints, {state._SphereCenterInit, 0});
   if (!sphere) return;
   Test_wrt_BestForm(state, sphere->centre, sphere->centre, {}, sphere->radius, sphere->radius);
-  const FormMeasure measure = MeasureForm(MakeForm(*sphere), state._Points, state._TolOnVertices);
-  if (sphere->radius <= state._MaxRadius && measure.within > kGoodShare) state._Form = MakeForm(*sphere);
+  const FormMeasure measure = MeasureForm(MakeRecord(*sphere), state._Points, state._TolOnVertices);
+  if (sphere->radius <= state._MaxRadius && measure.within > kGoodShare) state._Form = MakeRecord(*sphere);
 }
 
 void StartFromCentroid(FaceRecognition& state) {

@@ -12,7 +12,7 @@ bool SetCylinderAxis(FaceRecognition& state, const FitPoints& points, const Eige
   BestFit best(state._Points, state._TolOnVertices);
   for (int k = 0; k < 3; ++k) best.Offer(FitCircleAlong(points, ToVector(directions.col(k))));
   double radius = 0;
-  return best.GetForm().GetCylinderParameters(state._QuadricCenter, state._QuadricAxis, radius);
+  return MakeRecord(best.GetForm()).GetCylinderParameters(state._QuadricCenter, state._QuadricAxis, radius);
 }
 
 // The axis of a cone is the direction whose eigenvalue alone has its sign.

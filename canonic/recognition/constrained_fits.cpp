@@ -53,8 +53,8 @@ bool InitDataForConstraintes(FaceRecognition& state) {
 
 int KeepFit(FaceRecognition& state, const BestFit& best) {
   if (!best.IsFound()) return 1;
-  state._Form = best.GetForm();
-  SetBestForm(state, best.GetForm());
+  state._Form = MakeRecord(best.GetForm());
+  SetBestForm(state, MakeRecord(best.GetForm()));
   return 0;
 }
 

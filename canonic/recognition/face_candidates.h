@@ -75,7 +75,7 @@ inline void Offer(FaceRecognition& state, const TorusValues& t) {
 
 template <class Candidate>
 bool Accept(FaceRecognition& state, const Candidate& candidate) {
-  state._Form = MakeForm(candidate);
+  state._Form = MakeRecord(candidate);
   return true;
 }
 

@@ -191,7 +191,7 @@ void TestAndVerifyCylinder(FaceRecognition& state, const VRKMathPoint& point, co
   const auto fit = FitCylinder(*state._FitPoints, given);
   if (!fit) return;
   Test_wrt_BestForm(state, fit->point, fit->point, fit->axis, fit->radius, fit->radius);
-  Replace(state, MakeForm(given), MakeForm(*fit));
+  Replace(state, MakeRecord(given), MakeRecord(*fit));
 }
 
 void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, const VRKMathPoint& centre2,
@@ -203,7 +203,7 @@ void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, cons
   const auto cone = Truncate(*fit, state._FilteredPoints);
   if (!cone) return;
   Test_wrt_BestForm(state, cone->centre1, cone->centre2, cone->axis, cone->radius1, cone->radius2);
-  Replace(state, MakeForm(TruncatedCone{centre1, centre2, axis, radius1, radius2}), MakeForm(*cone));
+  Replace(state, MakeRecord(TruncatedCone{centre1, centre2, axis, radius1, radius2}), MakeRecord(*cone));
 }
 
 void VRKPolyCanonicRecognizePolyFace::GetType(VRKPolyGeometricForm& oForm) {

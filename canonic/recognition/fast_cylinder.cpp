@@ -88,7 +88,7 @@ bool RecognizeFromNormalPairs(const FastSurface& surface, VRKPolyGeometricForm& 
   double lowest = VRKMathInfinite;
   for (const auto& v : surface.GetVertices()) lowest = std::min(lowest, Dot(v.position - c->point, c->axis));
   c->point += lowest * c->axis;
-  return surface.Accept(MakeForm(*c), form);
+  return surface.Accept(MakeRecord(*c), form);
 }
 
 // From a start whose axis is roughly right; the point is the one beside the centroid.
@@ -104,7 +104,7 @@ std::optional<CylinderValues> Refit(const FastSurface& surface, const CylinderVa
 
 bool RecognizeCylinder(const FastSurface& surface, VRKPolyGeometricForm& form) {
   const auto accept = [&](const std::optional<CylinderValues>& c) {
-    return c && surface.IsRadiusPlausible(c->radius) && surface.Accept(MakeForm(*c), form);
+    return c && surface.IsRadiusPlausible(c->radius) && surface.Accept(MakeRecord(*c), form);
   };
   const auto c = FindFromNormalMatrix(surface);
   return accept(c) || (c && accept(Refit(surface, *c))) || RecognizeFromNormalPairs(surface, form);

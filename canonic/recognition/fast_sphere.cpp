@@ -45,13 +45,13 @@ bool RecognizeFromFourPoints(const FastSurface& surface, VRKPolyGeometricForm& f
   const double largestRadius = VRKGetDefaultTolerance().GetLargeValue();
   if (axis1.Intersect(axis2, largestRadius, surface.GetTolerances().Exact, on2, on1) != 1) return false;
   const VRKMathPoint centre = axis1.EvalPoint(on1);
-  return surface.Accept(MakeForm(SphereValues{centre, centre.DistanceTo(p[0])}), form);
+  return surface.Accept(MakeRecord(SphereValues{centre, centre.DistanceTo(p[0])}), form);
 }
 
 }  // namespace
 
 bool RecognizeSphere(const FastSurface& surface, VRKPolyGeometricForm& form) {
   const auto sphere = FitAlgebraicSphere(surface.GetPositions());
-  return (sphere && surface.IsRadiusPlausible(sphere->radius) && surface.Accept(MakeForm(*sphere), form)) ||
+  return (sphere && surface.IsRadiusPlausible(sphere->radius) && surface.Accept(MakeRecord(*sphere), form)) ||
          RecognizeFromFourPoints(surface, form);
 }

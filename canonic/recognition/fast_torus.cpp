@@ -94,7 +94,7 @@ bool RecognizeTorus(const FastSurface& surface, VRKPolyGeometricForm& form) {
   for (const Axis& axis : FindAxes(surface))
     if (const auto torus = FindRadii(surface, axis)) candidates.push_back(*torus);
   const auto accept = [&](const std::optional<TorusValues>& t) {
-    return t && IsPlausible(surface, *t) && surface.Accept(MakeForm(*t), form);
+    return t && IsPlausible(surface, *t) && surface.Accept(MakeRecord(*t), form);
   };
   if (std::any_of(candidates.begin(), candidates.end(), accept)) return true;
   if (surface.GetVertices().size() < kEnoughVertices) return false;

@@ -26,9 +26,9 @@ template <class Values>
 MeasuredForm ChooseFitOrStart(const std::optional<Values>& fit, const Values& start,
                               std::span<const VRKMathPoint> points, double tolerance) {
   constexpr double kGoodShare = 75;  // percent
-  const MeasuredForm fitted = Measure(fit ? MakeForm(*fit) : Form(), points, tolerance);
+  const MeasuredForm fitted = Measure(fit ? MakeRecord(*fit) : Form(), points, tolerance);
   if (fitted.measure.within >= kGoodShare || !HasRadii(start)) return fitted;
-  const MeasuredForm given = Measure(MakeForm(start), points, tolerance);
+  const MeasuredForm given = Measure(MakeRecord(start), points, tolerance);
   return given.measure.within > fitted.measure.within ? given : fitted;
 }
 
@@ -53,7 +53,7 @@ MeasuredForm FitTorusFrom(const Start& start, std::span<const VRKMathPoint> poin
 
 MeasuredForm FitSphereFrom(const Start& start, std::span<const VRKMathPoint> points, double tolerance) {
   const auto fit = FitSphere(FitPoints(points), {start.point, start.radius1});
-  return fit ? Measure(MakeForm(*fit), points, tolerance) : MeasuredForm();
+  return fit ? Measure(MakeRecord(*fit), points, tolerance) : MeasuredForm();
 }
 
 // A cone whose axis left the start's by more than 60 degrees is fitted once more, from a half-angle of 0.
@@ -63,7 +63,7 @@ MeasuredForm FitConeFrom(const Start& start, std::span<const VRKMathPoint> point
   for (const double halfAngle : {start.halfAngle, 0.0}) {
     const auto fit = FitCone(fitPoints, {start.point, start.axis, halfAngle});
     if (!fit || FoldedAngle(fit->axis, start.axis) > kLargestTurn) continue;
-    if (const auto cone = Truncate(*fit, points)) return Measure(MakeForm(*cone), points, tolerance);
+    if (const auto cone = Truncate(*fit, points)) return Measure(MakeRecord(*cone), points, tolerance);
   }
   return {};
 }

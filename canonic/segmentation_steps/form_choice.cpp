@@ -69,7 +69,7 @@ std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape) {
   if (const auto start = GetConeOfNormals(shape)) offer(*start);
   for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
     offer({shape.fitPoints.GetCentre(), axis, 0});
-  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
+  return best.IsFound() ? std::optional(MakeRecord(best.GetForm())) : std::nullopt;
 }
 
 std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
@@ -77,7 +77,7 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
   std::vector<std::pair<double, TorusValues>> starts;  // with the largest distance of the points
   const auto addStart = [&](const VRKMathPoint& point, const VRKMathVector& axis) {
     if (const auto start = StartTorusFromProfile(shape.points, point, axis))
-      starts.emplace_back(GetLargestDistance(MakeForm(*start), shape.points), *start);
+      starts.emplace_back(GetLargestDistance(MakeRecord(*start), shape.points), *start);
   };
   const VRKMathPlane frame = GetFrame(shape);
   addStart(frame.GetOrigin(), frame.GetNormal());
@@ -95,7 +95,7 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
     if (const auto torus = FitTorus(shape.fitPoints, start, kTorusIterations);
         torus && torus->major > torus->minor)
       best.Offer(torus);
-  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
+  return best.IsFound() ? std::optional(MakeRecord(best.GetForm())) : std::nullopt;
 }
 
 bool AreCentresAsNear(const Form& form, std::span<const VRKMathPoint> centres, double distanceFromOther) {
@@ -128,7 +128,7 @@ VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& sh
   };
   if (form.IsCylinder()) offer(FitClosestCone(shape), kCloser);
   if (const auto sphere = FitAlgebraicSphere(shape.points); sphere && !form.IsSphere())
-    offer(MakeForm(*sphere), kMuchCloser);
+    offer(MakeRecord(*sphere), kMuchCloser);
   offer(FitClosestTorus(shape, run._Inits), kMuchCloser);
   return closest;
 }

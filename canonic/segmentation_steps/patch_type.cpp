@@ -93,7 +93,7 @@ TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start) con
   constexpr double kAcross = 45, kAlong = 60;  // degrees from the axis
   const auto cylinder = FitCylinder(m_Shape.fitPoints, start, kFitIterations);
   if (!cylinder || FoldedAngle(cylinder->axis, start.axis) > kMaxTurn) return std::nullopt;
-  const Form form = MakeForm(*cylinder);
+  const Form form = MakeRecord(*cylinder);
   const double tolerance = GetTolerance(cylinder->radius);
   if (!AreOnForm(form, tolerance) || !AreOthersOnForm(form, tolerance) ||
       !AreCentresNear(form, cylinder->radius) || GetShareOfNormals(cylinder->axis, kAcross) > 50 ||
@@ -149,7 +149,7 @@ TypeDetector::Verdict TypeDetector::TryCurrentCone() const {
   if (!cone || FoldedAngle(cone->axis, patch->_Axis) >= kMaxTurn) return std::nullopt;
   double tolerance = m_Run._CurrentMaxDist > 0 ? m_Run._CurrentMaxDist : GetTolerance(cone->radius1);
   if (tolerance > cone->radius2) tolerance = std::min(tolerance, GetTolerance(cone->radius1));
-  const Form form = MakeForm(*cone);
+  const Form form = MakeRecord(*cone);
   if (MeasureForm(form, m_Shape.centres, tolerance).within <= kMost) return std::nullopt;
   if (!m_Request.others.empty() && MeasureForm(form, m_Request.others, tolerance).within <= kMost)
     return std::nullopt;
@@ -161,7 +161,7 @@ TypeDetector::Verdict TypeDetector::TryCone(const ConeValues& start) const {
   const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
   if (!cone || FoldedAngle(cone->axis, start.axis) > kMaxTurn) return std::nullopt;
   const double tolerance = GetTolerance(cone->radius1);
-  const Form form = MakeForm(*cone);
+  const Form form = MakeRecord(*cone);
   if (!AreOnForm(form, tolerance) || !AreCentresNear(form, cone->radius1) ||
       !AreOthersOnForm(form, tolerance))
     return std::nullopt;
@@ -173,7 +173,7 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
   const auto start = FitAlgebraicSphere(m_Shape.points);
   const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kFitIterations) : std::nullopt;
   if (!sphere || sphere->radius > kLargestRadius) return std::nullopt;
-  const Form form = MakeForm(*sphere);
+  const Form form = MakeRecord(*sphere);
   const double tolerance = GetTolerance(sphere->radius), given = m_Run._CurrentMaxDist;
   if (!AreOnForm(form, tolerance) || !AreOthersOnForm(form, tolerance)) return std::nullopt;
 

@@ -48,7 +48,8 @@ void RefitCone(const SegmentationRun& run, VRKPolyConePatch& patch) {
   if (std::abs(cone->radius1 - patch._FirstRadius) > kSameRadius * patch._FirstRadius ||
       std::abs(cone->radius2 - patch._SecondRadius) > kSameRadius * patch._SecondRadius)
     return;
-  if (MeasureForm(MakeForm(*cone), shape.points, 0).largest > GetLargestDistance(patch, shape.points)) return;
+  if (MeasureForm(MakeRecord(*cone), shape.points, 0).largest > GetLargestDistance(patch, shape.points))
+    return;
   patch._FirstRadius = cone->radius1;
   patch._SecondRadius = cone->radius2;
   patch._FirstPoint = cone->centre1;

@@ -42,11 +42,11 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyCyl
   if (!torus || torus->major <= torus->minor) return std::nullopt;
   const PatchShape ofA(run, a.GetElements()), ofB(run, b.GetElements());
   const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
-  const double after = MeasureForm(MakeForm(*torus), shape.points, 0).largest;
+  const double after = MeasureForm(MakeRecord(*torus), shape.points, 0).largest;
   if (after > std::min(torus->minor / 100, 0.1) || after > before / 2) return std::nullopt;
   // A straight pipe without rows between its ends has no vertex that tells it from a bend.
   const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
-  return AreCentresAsNear(MakeForm(*torus), shape.centres, ofCentres) ? torus : std::nullopt;
+  return AreCentresAsNear(MakeRecord(*torus), shape.centres, ofCentres) ? torus : std::nullopt;
 }
 
 void JoinBends(SegmentationRun& run) {
@@ -57,7 +57,7 @@ void JoinBends(SegmentationRun& run) {
       const auto* other = run.segments.GetPatchAs<VRKPolyCylinderPatch>(next);
       const auto torus = other ? FindBend(run, *cylinder, *other) : std::nullopt;
       if (!torus) continue;
-      GiveForm(run, GetAllFacets(*cylinder, *other), MakeForm(*torus));
+      GiveForm(run, GetAllFacets(*cylinder, *other), MakeRecord(*torus));
       run.segments.RemovePatch(id);
       run.segments.RemovePatch(next);
       break;
@@ -114,7 +114,7 @@ void JoinRows(SegmentationRun& run) {
     const auto start = StartTorusFromProfile(shape.points, axis->point, axis->direction);
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
-    const Form form = MakeForm(*torus);
+    const Form form = MakeRecord(*torus);
     const double distance = MeasureForm(form, shape.points, 0).largest;
     if (distance >
             std::max(run.options._Tolerances._Exact / 10, kNoise * GetLargestDistance(patch, own.points)) ||
@@ -172,7 +172,7 @@ class TorusGrowth {
   bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
     constexpr double kMost = 90, kNoise = 1.5;
     const PatchShape shape(m_Run, other.GetElements());
-    const VRKPolyGeometricForm form = MakeForm(torus);
+    const VRKPolyGeometricForm form = MakeRecord(torus);
     const FormMeasure ofVertices = MeasureForm(form, shape.points, GetTolerance(torus));
     const bool hasForm = other.IsCylinder() || other.IsCone();
     const double exact = m_Run.options._Tolerances._Exact / 10;

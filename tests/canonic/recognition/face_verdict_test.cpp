@@ -29,9 +29,9 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
     double tolerance, limit;
   };
   const VRKMathVector z{0, 0, 1};
-  const Form cylinder = MakeForm(CylinderValues{{}, z, 2}), sphere = MakeForm(SphereValues{{}, 3}),
-             cone = MakeForm(TruncatedCone{{}, {0, 0, 5}, z, 4, 1}),
-             torus = MakeForm(TorusValues{{}, z, 1, 10});
+  const Form cylinder = MakeRecord(CylinderValues{{}, z, 2}), sphere = MakeRecord(SphereValues{{}, 3}),
+             cone = MakeRecord(TruncatedCone{{}, {0, 0, 5}, z, 4, 1}),
+             torus = MakeRecord(TorusValues{{}, z, 1, 10});
   for (const Case& c :
        {Case{cylinder, CheckCylinderResult, {2, 0, 0}, 0.5, 0.5},
         Case{cylinder, CheckCylinderResult, {2, 0, 0}, 1.5, 0.2},

@@ -1,0 +1,124 @@
+#include "kernels/canonic_form.h"
+
+namespace {
+
+// Calls the function of the values' kind, or the last one for kinds that have none.
+template <class... Functions>
+struct ByKind : Functions... {
+  using Functions::operator()...;
+};
+template <class... Functions>
+ByKind(Functions...) -> ByKind<Functions...>;
+
+struct FromAxis {
+  double height, distance;
+  VRKMathVector outwards;  // unit vector; zero on the axis
+};
+FromAxis GetPlace(const VRKMathPoint& q, const VRKMathPoint& point, const VRKMathVector& axis) {
+  const VRKMathVector u = q - point;
+  const double height = Dot(u, axis);
+  const VRKMathVector across = u - height * axis;
+  return {height, across.Norm(), across.Normalized()};
+}
+
+}  // namespace
+
+double GetHeight(const CanonicForm& form, const VRKMathPoint& q) {
+  return std::visit(
+      ByKind{[&](const PlaneValues& plane) { return Dot(q - plane.origin, plane.normal); },
+             [&](const CylinderValues& cylinder) {
+               return GetPlace(q, cylinder.point, cylinder.axis).distance - cylinder.radius;
+             },
+             [&](const TruncatedCone& cone) {
+               const FromAxis place = GetPlace(q, cone.centre1, cone.axis);
+               const double slope = cone.GetSlope();
+               return (place.distance - cone.radius1 - slope * place.height) / std::hypot(1, slope);
+             },
+             [&](const SphereValues& sphere) { return (q - sphere.centre).Norm() - sphere.radius; },
+             [&](const TorusValues& torus) {
+               const FromAxis place = GetPlace(q, torus.centre, torus.axis);
+               const double near = std::hypot(place.distance - torus.major, place.height) - torus.minor,
+                            far = std::hypot(place.distance + torus.major, place.height) - torus.minor;
+               return std::abs(near) <= std::abs(far) ? near : far;
+             },
+             [](std::monostate) { return double{VRKMathInfinite}; }},
+      form);
+}
+
+double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q) {
+  if (const auto* sphere = std::get_if<SphereValues>(&form)) return q.DistanceTo(sphere->centre);
+  if (IsNothing(form) || Is<PlaneValues>(form)) return VRKMathInfinite;
+  return Cross(q - GetPoint(form), GetAxis(form)).Norm();
+}
+
+VRKMathVector GetNormal(const CanonicForm& form, const VRKMathPoint& q) {
+  return std::visit(
+      ByKind{
+          [](const PlaneValues& plane) { return plane.normal; },
+          [&](const CylinderValues& cylinder) { return GetPlace(q, cylinder.point, cylinder.axis).outwards; },
+          [&](const TruncatedCone& cone) {
+            const VRKMathVector outwards = GetPlace(q, cone.centre1, cone.axis).outwards;
+            return (outwards - cone.GetSlope() * cone.axis).Normalized();
+          },
+          [&](const SphereValues& sphere) { return (q - sphere.centre).Normalized(); },
+          [&](const TorusValues& torus) {
+            // The far side of a tube that is wider than its ring reaches across the axis.
+            const VRKMathVector u = q - torus.centre,
+                                outwards = GetPlace(q, torus.centre, torus.axis).outwards,
+                                near = u - torus.major * outwards, far = u + torus.major * outwards;
+            const bool isNear = std::abs(near.Norm() - torus.minor) <= std::abs(far.Norm() - torus.minor);
+            return (isNear ? near : far).Normalized();
+          },
+          [](std::monostate) { return VRKMathVector{}; }},
+      form);
+}
+
+VRKMathVector GetAxis(const CanonicForm& form) {
+  return std::visit(
+      ByKind{[](const PlaneValues& plane) { return plane.normal; },
+             [](const SphereValues&) { return VRKMathVector{}; },
+             [](std::monostate) { return VRKMathVector{}; }, [](const auto& curved) { return curved.axis; }},
+      form);
+}
+
+VRKMathPoint GetPoint(const CanonicForm& form) {
+  return std::visit(
+      ByKind{[](const PlaneValues& plane) { return plane.origin; },
+             [](const CylinderValues& cylinder) { return cylinder.point; },
+             [](const TruncatedCone& cone) { return cone.centre1; },
+             [](std::monostate) { return VRKMathPoint{}; }, [](const auto& round) { return round.centre; }},
+      form);
+}
+
+FormRadii GetRadii(const CanonicForm& form) {
+  return std::visit(ByKind{[](const CylinderValues& cylinder) { return FormRadii{cylinder.radius}; },
+                           [](const TruncatedCone& cone) {
+                             return FormRadii{cone.radius1, cone.radius2};
+                           },
+                           [](const SphereValues& sphere) { return FormRadii{sphere.radius}; },
+                           [](const TorusValues& torus) {
+                             return FormRadii{torus.minor, torus.major};
+                           },
+                           [](const auto&) { return FormRadii{}; }},
+                    form);
+}
+
+double GetSmallestRadius(const CanonicForm& form) {
+  const auto [a, b] = GetRadii(form);
+  return a > 0 && b > 0 ? std::min(a, b) : std::max(a, b);
+}
+
+double GetLargestRadius(const CanonicForm& form) {
+  const auto [a, b] = GetRadii(form);
+  return std::max(a, b);
+}
+
+CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits) {
+  if (const auto* torus = std::get_if<TorusValues>(&form); torus && torus->major <= limits.smallestRing)
+    return SphereValues{torus->centre, torus->minor};
+  if (const auto* cone = std::get_if<TruncatedCone>(&form);
+      cone && std::abs(cone->radius1 - cone->radius2) < limits.leastTaper)
+    return CylinderValues{Lerp(cone->centre1, cone->centre2, 0.5), cone->axis,
+                          (cone->radius1 + cone->radius2) / 2};
+  return form;
+}

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <variant>
+
+#include "math/vector.h"
+
+// The surface on which triangles or points lie, as one value, with every question that the library asks about
+// it. A further kind of surface is one more struct with its functions here.
+//
+//   CanonicForm form = CylinderValues{point, axis, radius};
+//   if (const auto* cylinder = std::get_if<CylinderValues>(&form)) use(cylinder->radius);
+//   double off = GetDistance(form, p);
+//
+// Axes and normals are unit vectors.
+
+struct PlaneValues {
+  VRKMathPoint origin;
+  VRKMathVector normal;
+};
+struct CylinderValues {
+  VRKMathPoint point;  // on the axis
+  VRKMathVector axis;
+  double radius = 0;
+};
+// A cone between the two circles at the ends of the points; fits give the larger one first.
+struct TruncatedCone {
+  VRKMathPoint centre1, centre2;
+  VRKMathVector axis;
+  double radius1 = 0, radius2 = 0;
+
+  // Two circles at one place along the axis make no cone.
+  double GetHeight() const { return Dot(centre2 - centre1, axis); }
+  // By how much the radius grows along the axis.
+  double GetSlope() const { return (radius2 - radius1) / GetHeight(); }
+};
+struct SphereValues {
+  VRKMathPoint centre;
+  double radius = 0;
+};
+struct TorusValues {
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  double minor = 0, major = 0;  // of the tube, which may be the wider one, and of the ring
+};
+
+using CanonicForm =
+    std::variant<std::monostate, PlaneValues, CylinderValues, TruncatedCone, SphereValues, TorusValues>;
+
+template <class Values>
+bool Is(const CanonicForm& form) {
+  return std::holds_alternative<Values>(form);
+}
+inline bool IsNothing(const CanonicForm& form) {
+  return Is<std::monostate>(form);
+}
+
+// Distance of a point from the surface. That from a cone is measured across its axis, not across its surface.
+inline double GetDistance(const PlaneValues& plane, const VRKMathPoint& q) {
+  return std::abs(Dot(q - plane.origin, plane.normal));
+}
+inline double GetDistance(const CylinderValues& cylinder, const VRKMathPoint& q) {
+  return std::abs(Cross(q - cylinder.point, cylinder.axis).Norm() - cylinder.radius);
+}
+inline double GetDistance(const TruncatedCone& cone, const VRKMathPoint& q) {  // infinite without height
+  const double height = cone.GetHeight();
+  if (height == 0) return VRKMathInfinite;
+  const VRKMathVector u = q - cone.centre1;
+  const double t = Dot(u, cone.axis);
+  return std::abs(Cross(u, cone.axis).Norm() - (cone.radius1 + t * (cone.radius2 - cone.radius1) / height));
+}
+inline double GetDistance(const SphereValues& sphere, const VRKMathPoint& q) {
+  return std::abs(q.DistanceTo(sphere.centre) - sphere.radius);
+}
+// Where the tube is wider than the ring (domed heads of screws), its far side reaches across the axis and is
+// part of the torus too.
+inline double GetDistance(const TorusValues& torus, const VRKMathPoint& q) {
+  const VRKMathVector u = q - torus.centre;
+  const double height = Dot(u, torus.axis), fromAxis = (u - height * torus.axis).Norm();
+  return std::min(std::abs(std::hypot(fromAxis - torus.major, height) - torus.minor),
+                  std::abs(std::hypot(fromAxis + torus.major, height) - torus.minor));
+}
+inline double GetDistance(std::monostate, const VRKMathPoint&) {
+  return VRKMathInfinite;
+}
+// In a loop over many points, visit the form once outside of it.
+inline double GetDistance(const CanonicForm& form, const VRKMathPoint& q) {
+  return std::visit([&](const auto& values) { return GetDistance(values, q); }, form);
+}
+
+// Height of a point above the surface, across it; negative inside, and on a plane's back.
+double GetHeight(const CanonicForm& form, const VRKMathPoint& q);  // infinite for nothing
+// From the axis, of a sphere from its centre; infinite for nothing and for planes.
+double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q);
+// Of the surface beside the point, outwards; a plane's own. Zero for nothing.
+VRKMathVector GetNormal(const CanonicForm& form, const VRKMathPoint& q);
+
+VRKMathVector GetAxis(const CanonicForm& form);  // a plane's normal; zero for spheres and nothing
+VRKMathPoint GetPoint(const CanonicForm& form);  // on the axis: the centre, if there is one; a plane's origin
+
+// In the order of the fields; 0 where a form has none.
+struct FormRadii {
+  double first = 0, second = 0;
+};
+FormRadii GetRadii(const CanonicForm& form);
+double GetSmallestRadius(const CanonicForm& form);  // of those that are not 0
+double GetLargestRadius(const CanonicForm& form);
+
+// What a form is in truth: a torus whose ring has at most `smallestRing` as radius is a sphere, a cone whose
+// radii differ by less than `leastTaper` a cylinder. All others stay as they are.
+struct TrueFormLimits {
+  double smallestRing = 0, leastTaper = 0;
+};
+CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits);
