@@ -19,8 +19,8 @@ class VRK_EXPORT VRKPolyBasinMergerOperator {
 
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
   virtual HRESULT AnnounceSubOperators() = 0;
-  // While a basin is less deep than that. The result starts as a copy of the segmentation; a segmentation
-  // without basins leaves it alone.
+  // While a basin is less deep than that. A segmentation without basins leaves the result alone, and so does
+  // a run that fails or is interrupted (0).
   virtual HRESULT MergeBasins(Data_t& result, double maxDepth) = 0;
   // From a basin's bottom to its lowest saddle, without sign; infinite when it has none. On request only
   // frontiers with a basin on both sides count.

@@ -15,15 +15,16 @@ class VRK_EXPORT VRKPolyBasinSplitterOperator {
  public:
   static constexpr int kBelow = 0, kAbove = 1, kLineOnly = 2;
 
-  // Keeps the mesh by address and changes it, also when a run fails after its checks. Triangles run
-  // counter-clockwise seen from above.
+  // Keeps the mesh by address and changes it, also when a run fails after its checks. Vertices that the level
+  // line would almost touch, within 2e-11 of the whole, are moved onto it.
   static std::unique_ptr<VRKPolyBasinSplitterOperator> CreateInstance(VRKIPolyMesh& mesh, double level);
   virtual ~VRKPolyBasinSplitterOperator() = default;
 
   // Inserts the line into these only; their neighbours are not divided along with them. What is removed and
   // closed is always the whole mesh.
   virtual void SetTriangles(const std::vector<int>& triangles) = 0;
-  // Serves once. Any other mode inserts the line, removes nothing and closes what is open.
+  // Serves once; fails for a level that is not finite. Any other mode inserts the line, removes nothing and
+  // closes what is open.
   virtual HRESULT Run(int mode) = 0;
   virtual void DisableCheck() = 0;  // that neighbours meet properly, before the mesh is touched
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;  // without effect: a run reports nothing

@@ -19,7 +19,8 @@ class VRK_EXPORT VRKPolyFlatAreaTilter {
                                                                const VRKTolerance& tolerance);
   virtual ~VRKPolyFlatAreaTilter() = default;
 
-  // Fails on a terrain that is too small for the resolution, and prints one that serves.
+  // Fails on a terrain that is too small for the resolution, and prints one that serves. The mesh is then as
+  // it was, as after an interruption (0).
   virtual HRESULT Run() = 0;
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
   virtual bool HasResults() const = 0;  // a run has left no flat triangle

@@ -21,8 +21,8 @@ class VRK_EXPORT VRKPolyPolylineMeshInserterOperator {
                                                                              const VRKTolerance& tolerance);
   virtual ~VRKPolyPolylineMeshInserterOperator() = default;
 
-  // Points off the terrain are dropped. Fails when none is left, and when the line must leave the terrain on
-  // its way. `vertices` gets all vertices of the terrain, old and new, by x and then y; an empty line leaves
-  // it alone.
+  // A line that leaves the terrain is cut at the border, and goes on where it comes back. Fails when no part
+  // lies on the terrain, and for a coordinate that is not finite. `vertices` gets all vertices of the
+  // terrain, old and new, by x and then y; an empty line leaves it alone.
   virtual HRESULT Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<int>& vertices) = 0;
 };

@@ -3,7 +3,8 @@
 #include "VRKPolyWatershedSegmentationData.h"
 
 // The water that a basin holds when it is filled up to its lowest saddle, as triangles: its level surface, or
-// the whole body. At the terrain's border the water stands against the edge as against a wall.
+// the whole body. A basin without neighbours is filled to its depth. At the terrain's border the water stands
+// against the edge as against a wall.
 //
 //   auto lake = VRKPolyWatershedBasinVolumeOpe::CreateInstance(basins, *watershed->GetMesh());
 //   std::vector<VRKPolyWatershedBasinVolumeOpe::Triangle_t> body;

@@ -28,6 +28,7 @@ class VRK_EXPORT VRKPolyWatershedFlowGraphOpe {
   // other mode the flows of valley edges are not added up.
   virtual void SetFlowMode(int mode) = 0;
 
-  // Each run makes a new graph; after a failure, or when a lent operator was interrupted, there is none.
+  // Each run makes a new graph of the heights as they are then, but for what operators that serve instead
+  // have computed before; after a failure, or when a lent operator was interrupted, there is none.
   virtual HRESULT Run(std::shared_ptr<VRKPolyWatershedFlowGraph>& graph) = 0;
 };

@@ -10,7 +10,8 @@
 
 // Tells which pixels of a grid a triangle or a segment touches, seen from above. What comes within the
 // tolerance's resolution of a pixel's border touches the pixel beyond it too. A query costs time by the rows
-// touched; it allocates nothing, so that one raster serves one thread.
+// touched; it allocates nothing, so that one raster serves one thread. What has a coordinate that is not
+// finite touches nothing.
 //
 //   VRKPolyWatershedRaster raster(low.x, low.y, width, height, nbColumns, nbRows, tolerance);
 //   raster.GetPixelsImpactedByTriangle(a, b, c).ForEach([&](int column, int row) { … });

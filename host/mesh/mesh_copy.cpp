@@ -76,3 +76,24 @@ VRKPolyPtr<VRKIPolyMesh> VRKPolyMeshCopyOper::Run(const VRKIPolyMesh& source) {
 VRKPolyPtr<VRKIPolyMesh> VRKPolyMeshCopier::Copy(const VRKIPolyMesh& source) {
   return VRKPolyPtr<VRKIPolyMesh>(new VRKIPolyMesh(source));
 }
+
+void VRKPolyMeshCopier::Swap(VRKIPolyMesh& a, VRKIPolyMesh& b) {
+  const auto swapFlags = [](VRKIPolyMesh::Flag& f, VRKIPolyMesh::Flag& g) {
+    const bool isSet = f.IsSet();
+    f.Set(g.IsSet());
+    g.Set(isSet);
+  };
+  std::swap(a.m_Positions, b.m_Positions);
+  std::swap(a.m_Triangles, b.m_Triangles);
+  std::swap(a.m_IsNormalGiven, b.m_IsNormalGiven);
+  std::swap(a.m_NbTriangles, b.m_NbTriangles);
+  std::swap(a.m_Stamp, b.m_Stamp);
+  swapFlags(a.m_HasRows, b.m_HasRows);
+  swapFlags(a.m_HasNeighbours, b.m_HasNeighbours);
+  swapFlags(a.m_HasNormals, b.m_HasNormals);
+  std::swap(a.m_Rows, b.m_Rows);
+  std::swap(a.m_Pool, b.m_Pool);
+  std::swap(a.m_NbDeadInPool, b.m_NbDeadInPool);
+  std::swap(a.m_Neighbours, b.m_Neighbours);
+  std::swap(a.m_Normals, b.m_Normals);
+}

@@ -37,4 +37,6 @@ class VRK_EXPORT VRKPolyMeshCopyOper {
 // made.
 struct VRK_EXPORT VRKPolyMeshCopier {
   static VRKPolyPtr<VRKIPolyMesh> Copy(const VRKIPolyMesh& source);
+  // Each takes over what the other one held. Lets an edit of several steps be undone: copy, try, swap back.
+  static void Swap(VRKIPolyMesh& a, VRKIPolyMesh& b);
 };

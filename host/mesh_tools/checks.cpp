@@ -74,6 +74,23 @@ HRESULT VRKPolyMeshConsistentOrientationChecker::MakeConsistent(VRKIPolyMesh& me
   return S_OK;
 }
 
+bool VRKPolyTerrainFacing::IsUp(const VRKIPolyMesh& terrain) {
+  double area = 0;
+  for (const int t : terrain.GetTriangleIterator()) {
+    const auto [a, b, c] = terrain.GetTrianglePositions(t);
+    area += Cross(b - a, c - a).z;
+  }
+  return area >= 0;
+}
+
+void VRKPolyTerrainFacing::TurnUp(VRKIPolyMesh& terrain) {
+  if (IsUp(terrain)) return;
+  for (const int t : terrain.GetTriangleIterator()) {
+    const auto [a, b, c] = terrain.GetTriangle(t);
+    terrain.SetTriangle(t, b, a, c);
+  }
+}
+
 VRKPolyMeshChecker VRKPolyMeshChecker::Run(const VRKIPolyMesh& mesh) {
   VRKPolyMeshChecker defects;
   for (const int t : mesh.GetTriangleIterator())

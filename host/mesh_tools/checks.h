@@ -19,6 +19,12 @@ struct VRK_EXPORT VRKPolyMeshConsistentOrientationChecker {
   static HRESULT MakeConsistent(VRKIPolyMesh& mesh);
 };
 
+// Which way the triangles of a terrain run, seen from above: counter-clockwise (up) by most of the area.
+struct VRK_EXPORT VRKPolyTerrainFacing {
+  static bool IsUp(const VRKIPolyMesh& terrain);
+  static void TurnUp(VRKIPolyMesh& terrain);  // all triangles over, unless it is
+};
+
 // Defects of a mesh, for tests and failure messages.
 struct VRK_EXPORT VRKPolyMeshChecker {
   int nbBadTriangles = 0;         // zero area

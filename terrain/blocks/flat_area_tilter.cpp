@@ -9,15 +9,25 @@
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
 #include "mesh/facet_geometry.h"
+#include "mesh/mesh_copy.h"
 
 std::unique_ptr<VRKPolyFlatAreaTilter> VRKPolyFlatAreaTilter::CreateInstance(VRKIPolyMesh& mesh,
                                                                              const VRKTolerance& tolerance) {
   return std::make_unique<VRKPolyFlatAreaTilterImpl>(mesh, tolerance);
 }
 
+// After a refusal or an interruption the caller has the terrain back that was given.
 HRESULT VRKPolyFlatAreaTilterImpl::Run() {
   m_Run.Announce();
-  return RunImpl();
+  if (m_Run.IsComputed()) return RunImpl();
+  const VRKPolyPtr<VRKIPolyMesh> former = VRKPolyMeshCopier::Copy(m_Mesh);
+  const HRESULT status = RunImpl();
+  if (m_Run.IsComputed()) return status;
+  VRKPolyMeshCopier::Swap(m_Mesh, *former);
+  m_Rise = 100 * m_Tolerance.GetResolution();
+  m_SplitTriangles.clear();
+  m_FormerHeights.clear();
+  return status;
 }
 
 HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
@@ -55,6 +65,12 @@ double GetDoubledPlanArea(const std::array<VRKMathPoint, 3>& p) {
   return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
 }
 
+// Seen from above, as a wall is too.
+bool IsThinOnPlan(std::array<VRKMathPoint, 3> p) {
+  for (VRKMathPoint& corner : p) corner.z = 0;
+  return IsThin(p, GetDoubledPlanArea(p));
+}
+
 }  // namespace
 
 // Triangles without a slope. Two kinds take no room on the plan and stay out: slivers that the repair has
@@ -62,16 +78,15 @@ double GetDoubledPlanArea(const std::array<VRKMathPoint, 3>& p) {
 // there are others that small: the resolution does not serve this terrain.
 bool VRKPolyFlatAreaTilterImpl::CollectFlatTriangles(std::vector<int>& flatTriangles) const {
   VRKPolySteepestSlopeOperatorImpl slopes(m_Mesh, m_Tolerance);
-  slopes.RunImpl();
+  if (slopes.RunImpl() < 0) return false;
   for (const int t : m_Mesh.GetTriangleIterator()) {
     VRKMathVector slope;
     slopes.GetSlopeAtTriangle(t, slope);
     if (slope != VRKMathVector{}) continue;
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-    const double area = GetDoubledPlanArea(p);
-    if (area >= m_Tolerance.GetSquareResolution())
+    if (GetDoubledPlanArea(p) >= m_Tolerance.GetSquareResolution())
       flatTriangles.push_back(t);
-    else if (!IsThin(p, area))
+    else if (!IsThinOnPlan(p))
       return false;
   }
   return true;
@@ -102,7 +117,7 @@ VRKTolerance VRKPolyFlatAreaTilter::SuggestTolerance(const VRKIPolyMesh& terrain
   for (const int t : terrain.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = terrain.GetTrianglePositions(t);
     sum += GetSlopeBySize(p);
-    if (const double area = GetDoubledPlanArea(p); !IsThin(p, area)) smallest = std::min(smallest, area);
+    if (!IsThinOnPlan(p)) smallest = std::min(smallest, GetDoubledPlanArea(p));
   }
   double resolution = std::min(VRKGetDefaultTolerance().GetResolution(), std::sqrt(smallest) / 1000);
   if (sum > 0) resolution = std::min(resolution, sum / terrain.GetNbTriangles() / 1000);

@@ -36,7 +36,7 @@ bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
 
 bool IsThin(const std::array<VRKMathPoint, 3>& triangle, double doubledArea) {
   const auto& [a, b, c] = triangle;
-  return doubledArea < 0.1 * std::max({a.SquareDistanceTo(b), b.SquareDistanceTo(c), c.SquareDistanceTo(a)});
+  return doubledArea <= 0.1 * std::max({a.SquareDistanceTo(b), b.SquareDistanceTo(c), c.SquareDistanceTo(a)});
 }
 
 bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea) {

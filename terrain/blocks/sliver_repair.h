@@ -7,8 +7,8 @@
 // side lies on the border is removed. Some may be left.
 void RepairSlivers(VRKIPolyMesh& mesh, double smallestDoubledArea);
 
-// Whether the height of a triangle is less than a tenth of its longest side. With its area on the plan also
-// true of a wall.
+// Whether the height of a triangle is a tenth of its longest side or less. So it is when all corners lie at
+// one point.
 bool IsThin(const std::array<VRKMathPoint, 3>& triangle, double doubledArea);
 // Whether a triangle is such a sliver.
 bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea);

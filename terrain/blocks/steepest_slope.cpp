@@ -1,6 +1,6 @@
 #include "blocks/steepest_slope.h"
 
-#include <stdexcept>
+#include <atomic>
 
 std::unique_ptr<VRKPolySteepestSlopeOperator> VRKPolySteepestSlopeOperator::CreateInstance(
     const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
@@ -22,23 +22,31 @@ HRESULT VRKPolySteepestSlopeOperatorImpl::RunImpl() {
   m_Run.Begin();
   std::vector<VRKMathVector> directions(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1, kNone);
   std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
-  if (!m_Run.ForEach(triangles, "SlopeOpe", false, [&](int t) { directions[t] = ComputeDirection(t); }))
+  std::atomic<bool> areFound{true};
+  if (!m_Run.ForEach(triangles, "SlopeOpe", false, [&](int t) {
+        directions[t] = ComputeDirection(t);
+        if (directions[t] == kNone) areFound = false;
+      }))
     return S_OK;
+  if (!areFound)
+    return m_Run.Finish(
+        m_Run.Fail(kBadMesh, "RunImpl", " : the size of the terrain is beyond the range of numbers"));
   m_Directions = std::move(directions);
   timer.Stop();
   return m_Run.Finish();
 }
 
-// For a unit normal n the direction is (nx nz, ny nz, −(nx² + ny²)) / √(nx² + ny²), whichever side n points
-// to.
+// None when squares of the normal are too large or too small for a number. For a unit normal n the direction
+// is (nx nz, ny nz, −(nx² + ny²)) / √(nx² + ny²), whichever side n points to.
 VRKMathVector VRKPolySteepestSlopeOperatorImpl::ComputeDirection(int triangle) const {
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
   VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
   if (n.x * n.x + n.y * n.y < m_Tolerance.GetSquareResolution()) return {};
+  if (n.x == 0 && n.y == 0) return {};  // level, with a resolution of 0
   n.Normalize();
-  if (n.SquareNorm() < m_Tolerance.GetSquareNullLength()) throw std::runtime_error("Bad iZ vector");
+  if (!(n.SquareNorm() > 0.5)) return kNone;
   const double horizontal = std::hypot(n.x, n.y);
-  if (horizontal == 0) return {};  // level, with a resolution of 0
+  if (horizontal == 0) return {};
   return {n.x * n.z / horizontal, n.y * n.z / horizontal, -horizontal};
 }
 

@@ -1,7 +1,5 @@
 #include "VRKPolyWatershedAlignmentProjector.h"
 
-#include <cmath>
-
 #include "blocks/drop_path.h"
 #include "flows_paths/triangles_by_pixel.h"
 #include "system/error.h"
@@ -35,19 +33,15 @@ class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlig
   }
 
  private:
-  // Beside a small triangle its neighbours accept the point too, moved onto a corner or side of their own:
-  // the one that moves it least decides, of equal ones the first.
   void ProjectPoint(PathPoint& point) const {
-    double shortest = VRKMathInfinite;
-    for (const int t : m_Triangles->GetTrianglesNear({point.m_Point.x, point.m_Point.y})) {
-      const PathPoint placed = m_DropPathOpe->PlaceInTriangle(point.m_Point, t);
-      const VRKMathVector move = placed.m_Point - point.m_Point;
-      const double distance = std::hypot(move.x, move.y);
-      if (!placed.m_Pos || !(distance < shortest)) continue;
-      shortest = distance;
-      point.m_Pos = placed.m_Pos;
-    }
-    if (!point.m_Pos) m_Run.Print("Run", " : fail to project point");
+    const auto place = [&](int triangle) -> std::optional<VRKMathPoint2D> {
+      const PathPoint placed = m_DropPathOpe->PlaceInTriangle(point.m_Point, triangle);
+      return placed.m_Pos ? std::optional(VRKMathPoint2D{placed.m_Point.x, placed.m_Point.y}) : std::nullopt;
+    };
+    if (const int triangle = m_Triangles->FindTriangle({point.m_Point.x, point.m_Point.y}, place))
+      point.m_Pos = m_DropPathOpe->GetPointPositionInTriangle(point.m_Point, triangle);
+    else
+      m_Run.Print("Run", " : fail to project point");
   }
 
   HRESULT AddStep(const PathPoint& a, const PathPoint& b, std::vector<PathElem>& steps) const {

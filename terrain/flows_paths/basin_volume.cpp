@@ -5,6 +5,7 @@
 #include "blocks/operator_run.h"
 #include "flows_paths/mesh_merger.h"
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/checks.h"
 #include "mesh_tools/holes.h"
 #include "mesh_tools/horizontal_clip.h"
 #include "system/hash_table.h"
@@ -41,13 +42,12 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
 
   HRESULT ComputeBasinVolume(int basin, std::vector<Triangle>& triangles, int mode) const override {
     const auto cell = m_Data.m_Cells.find(basin);
-    if ((mode != kSurface && mode != kBody) || cell == m_Data.m_Cells.end() ||
-        !m_Mesh.IsValidVertex(cell->second.m_SaddleVertex))
-      return E_FAIL;
+    if ((mode != kSurface && mode != kBody) || cell == m_Data.m_Cells.end()) return E_FAIL;
     const VRKPolyPtr<VRKIPolyMesh> ground = VRKPolyMeshCopyOper().Run(m_Mesh, cell->second.m_Triangles);
     if (!ground) return E_FAIL;
-    const double level = m_Mesh.GetVertexPosition(cell->second.m_SaddleVertex).z - m_Lowering;
-    const VRKPolyHorizontalClip water = VRKPolyHorizontalClip::Run(*ground, level);
+    VRKPolyTerrainFacing::TurnUp(*ground);
+    const VRKPolyHorizontalClip water =
+        VRKPolyHorizontalClip::Run(*ground, GetSpillHeight(cell->second) - m_Lowering);
     if (mode == kSurface) return FillOutlines(water.surface, triangles);
     for (const std::vector<Triangle>* part : {&water.floor, &water.surface, &water.walls})
       triangles.insert(triangles.end(), part->begin(), part->end());
@@ -55,6 +55,12 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
   }
 
  private:
+  // A basin without neighbours has no saddle: it spills over the border of the terrain.
+  double GetSpillHeight(const VRKPolyWatershedSegmentationData_t::Cell_t& cell) const {
+    return m_Mesh.IsValidVertex(cell.m_SaddleVertex) ? m_Mesh.GetVertexPosition(cell.m_SaddleVertex).z
+                                                     : m_Mesh.GetVertexPosition(cell.m_Id).z + cell.m_Depth;
+  }
+
   // Each outline by itself, which covers the islands.
   HRESULT FillOutlines(const std::vector<Triangle>& surface, std::vector<Triangle>& triangles) const {
     const VRKPolyPtr<VRKIPolyMesh> mesh = Weld(surface);

@@ -99,12 +99,13 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::InsertPolylineIntoMesh(
   }
   // A vertex that the line passes again counts at its first place.
   std::vector<bool> isListed(static_cast<std::size_t>(m_WorkMesh->GetMaxVertexIndex()) + 1, false);
-  for (const int v : inserter.GetVerticesOnPolyline()) {
-    if (isListed[v]) continue;
-    isListed[v] = true;
-    m_InsertedPoints.push_back(m_WorkMesh->GetVertexPosition(v));
-    m_InsertedVertices.emplace_back(v, m_InsertedPoints.back().z);
-  }
+  for (const std::vector<int>& stretch : inserter.GetVerticesOnPolyline())
+    for (const int v : stretch) {
+      if (isListed[v]) continue;
+      isListed[v] = true;
+      m_InsertedPoints.push_back(m_WorkMesh->GetVertexPosition(v));
+      m_InsertedVertices.emplace_back(v, m_InsertedPoints.back().z);
+    }
   return SplitOneRing();
 }
 

@@ -1,5 +1,6 @@
 #include "VRKPolyWatershedFlowGraphOpe.h"
 #include "blocks/drop_path.h"
+#include "flows_paths/slope_operators.h"
 #include "flows_paths/triangle_flows.h"
 #include "flows_paths/valley_graph.h"
 
@@ -8,12 +9,7 @@ namespace {
 class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphOpe {
  public:
   VRKPolyWatershedFlowGraphOpeImpl(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
-      : m_Mesh(terrain),
-        m_OwnSlopeOpe(terrain, tolerance),
-        m_OwnRidgeValleyOpe(terrain, tolerance),
-        m_OwnFlowOpe(terrain, tolerance) {
-    m_OwnFlowOpe.ChangeSlopeTestStatus(false);
-  }
+      : m_Mesh(terrain), m_Tolerance(tolerance) {}
 
   void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) override {
     if (slopes) m_SlopeOpe = slopes;
@@ -29,46 +25,46 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
 
   HRESULT Run(std::shared_ptr<VRKPolyWatershedFlowGraph>& graph) override {
     graph.reset();
-    if (RunSubOperators() < 0) return E_FAIL;
-    if (!m_SlopeOpe->IsComputed() || !m_RidgeValleyOpe->IsComputed() || !GetFlowOpe().IsComputed())
-      return S_OK;
+    auto slopes = std::make_unique<SlopeOperators>(m_Mesh, m_Tolerance, m_SlopeOpe, m_RidgeValleyOpe);
+    if (slopes->Run() < 0) return E_FAIL;
+    if (!slopes->AreComputed()) return S_OK;
+    VRKPolyDropPathOnTerrainOperatorImpl ownFlowOpe(m_Mesh, m_Tolerance);
+    ownFlowOpe.ChangeSlopeTestStatus(false);
+    VRKPolyDropPathOnTerrainOperator& drop = m_GivenFlowOpe ? *m_GivenFlowOpe : ownFlowOpe;
+    const bool isInitialised = drop.IsComputed();
+    if (!isInitialised && InitFlowOpe(drop, *slopes) < 0) return E_FAIL;
+    if (!drop.IsComputed()) return S_OK;
+
     const auto result = std::make_shared<VRKPolyWatershedFlowGraph>();
-    if (ComputeTriangleFlows(m_Mesh, *m_SlopeOpe, *result) < 0) return E_FAIL;
+    if (ComputeTriangleFlows(m_Mesh, slopes->GetSlopes(), *result) < 0) return E_FAIL;
     ValleyGraph valleys(m_Mesh, *result);
-    valleys.AddValleys(*m_RidgeValleyOpe);
+    valleys.AddValleys(slopes->GetEdges());
     valleys.PropagateFlows(m_FlowMode);
     constexpr int kDescending = VRKPolyDropPathOnTerrainOperator::kDescending;
     const auto trace = [&](int vertex, const auto& isPassed, ValleyGraph::Path_t& path) {
       // One that is given may let water go on by where it comes from: its ways are followed to their ends.
       return m_GivenFlowOpe ? m_GivenFlowOpe->Run(vertex, kDescending, path)
-                            : m_OwnFlowOpe.Run(vertex, kDescending, isPassed, path);
+                            : ownFlowOpe.Run(vertex, kDescending, isPassed, path);
     };
+    if (m_GivenFlowOpe && !isInitialised) m_SlopesOfGivenFlowOpe = std::move(slopes);
     if (valleys.AddOutletPaths(valleys.FindOutlets(), trace, [](ValleyGraph::Path_t&&) {}) < 0) return E_FAIL;
     graph = result;
     return S_OK;
   }
 
  private:
-  // Each needs the one before it; one that was interrupted has not computed and stops the rest.
-  HRESULT RunSubOperators() {
-    if (!m_SlopeOpe->IsComputed() && m_SlopeOpe->Run() < 0) return E_FAIL;
-    if (!m_SlopeOpe->IsComputed()) return S_OK;
-    m_OwnRidgeValleyOpe.SetSlopeOpe(m_SlopeOpe);
-    if (!m_RidgeValleyOpe->IsComputed() && m_RidgeValleyOpe->Run() < 0) return E_FAIL;
-    if (!m_RidgeValleyOpe->IsComputed() || GetFlowOpe().IsComputed()) return S_OK;
-    GetFlowOpe().SetSlopeOpe(m_SlopeOpe);
-    GetFlowOpe().SetRidgeValleyOpe(m_RidgeValleyOpe);
-    return GetFlowOpe().Init();
+  static HRESULT InitFlowOpe(VRKPolyDropPathOnTerrainOperator& drop, SlopeOperators& slopes) {
+    drop.SetSlopeOpe(&slopes.GetSlopes());
+    drop.SetRidgeValleyOpe(&slopes.GetEdges());
+    return drop.Init();
   }
-  VRKPolyDropPathOnTerrainOperator& GetFlowOpe() { return m_GivenFlowOpe ? *m_GivenFlowOpe : m_OwnFlowOpe; }
 
   const VRKIPolyMesh& m_Mesh;
-  VRKPolySteepestSlopeOperatorImpl m_OwnSlopeOpe;
-  VRKPolyRidgeValleyOperatorImpl2 m_OwnRidgeValleyOpe;
-  VRKPolySteepestSlopeOperator* m_SlopeOpe = &m_OwnSlopeOpe;  // own or lent
-  VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = &m_OwnRidgeValleyOpe;
-  VRKPolyDropPathOnTerrainOperatorImpl m_OwnFlowOpe;
-  std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_GivenFlowOpe;  // serves instead
+  const VRKTolerance m_Tolerance;
+  VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;  // lent
+  VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = nullptr;
+  std::unique_ptr<SlopeOperators> m_SlopesOfGivenFlowOpe;            // which goes on reading them
+  std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_GivenFlowOpe;  // serves instead of an own one
   int m_FlowMode = 0;
 };
 

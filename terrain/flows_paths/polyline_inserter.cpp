@@ -5,6 +5,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "mesh_tools/checks.h"
+
 using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
 
 namespace {
@@ -43,49 +45,62 @@ HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
   m_Pieces.clear();
   m_Divided.clear();
   m_VerticesOnPolyline.clear();
+  const auto isFinite = [](const VRKMathPoint2D& p) { return std::isfinite(p.x) && std::isfinite(p.y); };
+  if (!std::all_of(polyline.begin(), polyline.end(), isFinite)) return E_FAIL;
 
-  const TrianglesByPixel pixels(m_Mesh, m_Tolerance);
-  for (const VRKMathPoint2D& p : polyline) {
-    const int node = LocatePoint(p, pixels);
-    if (node < 0) continue;
-    if (m_Current < 0)
-      m_Current = node;
-    else if (WalkTo(node) < 0)
+  m_IsClockwise = !VRKPolyTerrainFacing::IsUp(m_Mesh);
+  TrianglesByPixel pixels(m_Mesh, m_Tolerance);
+  for (std::size_t i = 0; i < polyline.size(); ++i) {
+    const Target_t target{polyline[i], LocatePoint(polyline[i], pixels)};
+    if (i == 0)
+      StartAt(target.node);
+    else if (FollowSegment(polyline[i - 1], target, pixels) < 0)
       return E_FAIL;
   }
-  if (m_Current < 0 || ProceedTriangles() < 0) return E_FAIL;
+  if (m_Pieces.empty() || ProceedTriangles() < 0) return E_FAIL;
   ReplaceTriangles();
   return S_OK;
 }
 
-// −1 off the terrain. Of several triangles the one with the lowest number decides.
+// −1 off the terrain.
 int Inserter::LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels) {
-  for (const int t : pixels.GetTrianglesNear(p))
-    if (const int node = ClassifyPointInTriangle(p, t); node >= 0) return node;
-  return -1;
+  const int triangle = pixels.FindTriangle(p, [&](int t) -> std::optional<VRKMathPoint2D> {
+    const std::optional<Node_t> placed = ClassifyPointInTriangle(p, t);
+    return placed ? std::optional(VRKMathPoint2D{placed->position.x, placed->position.y}) : std::nullopt;
+  });
+  if (triangle == 0) return -1;
+  const auto [position, location, vertex] = *ClassifyPointInTriangle(p, triangle);
+  if (location.kind == PointLocation_t::OnVertex) return GetNodeOnVertex(location.first);
+  if (location.kind == PointLocation_t::OnEdge)
+    return GetNodeOnEdge(location.first, location.second, location.weight);
+  return GetNodeInTriangle(triangle, position);
 }
 
-int Inserter::ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle) {
+std::optional<Inserter::Node_t> Inserter::ClassifyPointInTriangle(const VRKMathPoint2D& p,
+                                                                  int triangle) const {
   const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> positions = m_Mesh.GetTrianglePositions(triangle);
   std::array<VRKMathVector2D, 3> toCorner;
   for (int k = 0; k < 3; ++k) toCorner[k] = {positions[k].x - p.x, positions[k].y - p.y};
   const VRKMathVector2D u = toCorner[1] - toCorner[0], v = toCorner[2] - toCorner[0], w = v - u;
   const double area = Cross(u, v);
-  if (!(area > kAreaEpsilon * std::max({Dot(u, u), Dot(v, v), Dot(w, w)}))) return -1;
+  if (!(std::abs(area) > kAreaEpsilon * std::max({Dot(u, u), Dot(v, v), Dot(w, w)}))) return {};
 
   std::array<double, 3> weights;
   for (int k = 0; k < 3; ++k) weights[k] = Cross(toCorner[(k + 1) % 3], toCorner[(k + 2) % 3]) / area;
-  if (!(std::min({weights[0], weights[1], weights[2]}) >= -kBarycentricEpsilon)) return -1;
+  if (!(std::min({weights[0], weights[1], weights[2]}) >= -kBarycentricEpsilon)) return {};
   for (int k = 0; k < 3; ++k)
-    if (std::abs(weights[k] - 1) < kBarycentricEpsilon) return GetNodeOnVertex(corners[k]);
+    if (std::abs(weights[k] - 1) < kBarycentricEpsilon)
+      return Node_t{positions[k], {PointLocation_t::OnVertex, corners[k]}};
   for (int k = 0; k < 3; ++k)
     if (std::abs(weights[k]) < kBarycentricEpsilon) {
       const int i = (k + 1) % 3, j = (k + 2) % 3;
-      return GetNodeOnEdge(corners[i], corners[j], weights[i] / (weights[i] + weights[j]));
+      const double weight = weights[i] / (weights[i] + weights[j]);
+      return Node_t{Lerp(positions[j], positions[i], weight),
+                    {PointLocation_t::OnEdge, corners[i], corners[j], weight}};
     }
   const double z = weights[0] * positions[0].z + weights[1] * positions[1].z + weights[2] * positions[2].z;
-  return GetNodeInTriangle(triangle, {p.x, p.y, z});
+  return Node_t{{p.x, p.y, z}, {PointLocation_t::InTriangle, triangle}};
 }
 
 int Inserter::AddNode(const VRKMathPoint& position, const PointLocation_t& location) {
@@ -113,14 +128,19 @@ int Inserter::GetNodeOnEdge(int a, int b, double weight) {
   const auto near = nodes.upper_bound(weight - kBarycentricEpsilon);
   if (near != nodes.end() && near->first < weight + kBarycentricEpsilon) return near->second;
   const VRKMathPoint position = Lerp(m_Mesh.GetVertexPosition(b), m_Mesh.GetVertexPosition(a), weight);
-  return nodes[weight] = AddNode(position, {PointLocation_t::OnEdge, a, b});
+  return nodes[weight] = AddNode(position, {PointLocation_t::OnEdge, a, b, weight});
 }
 
+// Nodes nearer to each other than rounding would leave triangles without area: they are one.
 int Inserter::GetNodeInTriangle(int triangle, const VRKMathPoint& position) {
-  const std::array<double, 2> key{position.x, position.y};
-  if (const int node = m_InnerNodes.Locate(key)) return node - 1;
+  const auto [a, b, c] = m_Mesh.GetTrianglePositions(triangle);
+  const double cell = 1e-10 * std::max(a.DistanceTo(b), a.DistanceTo(c)) + 4e-15 * std::hypot(a.x, a.y);
+  const std::int64_t x = std::llround((position.x - a.x) / cell), y = std::llround((position.y - a.y) / cell);
+  for (const int right : {0, -1, 1})
+    for (const int up : {0, -1, 1})
+      if (const int node = m_InnerNodes.Locate({triangle, x + right, y + up})) return node - 1;
   const int node = AddNode(position, {PointLocation_t::InTriangle, triangle});
-  m_InnerNodes.Insert(key, node + 1);
+  m_InnerNodes.Insert({triangle, x, y}, node + 1);
   m_Divided[triangle].inner.push_back(node);
   return node;
 }

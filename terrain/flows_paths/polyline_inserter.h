@@ -16,14 +16,21 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
 
   HRESULT Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<int>& vertices) override;
   HRESULT Insert(const std::vector<VRKMathPoint2D>& polyline);  // the same without listing all vertices
-  // After a run: those on the polyline, in the order in which it passes them.
-  const std::vector<int>& GetVerticesOnPolyline() const { return m_VerticesOnPolyline; }
+  // After a run: those on the polyline, in the order in which it passes them, by the stretches in which it
+  // lies on the terrain.
+  const std::vector<std::vector<int>>& GetVerticesOnPolyline() const { return m_VerticesOnPolyline; }
 
  private:
   // Where a point lies: on a vertex (first), on an edge (first < second), or in a triangle (first).
   struct PointLocation_t {
     enum Kind_t { OnVertex, OnEdge, InTriangle } kind;
     int first, second = -1;
+    double weight = 0;  // of the first end of an edge
+  };
+  // Where the line is to go next. A point off the terrain has no node (−1).
+  struct Target_t {
+    VRKMathPoint2D position;
+    int node;
   };
   // A corner of the new triangles.
   struct Node_t {
@@ -31,7 +38,8 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
     PointLocation_t location;
     int vertex = 0;  // 0 until it is made
   };
-  // A stretch of the polyline between two nodes: in one triangle, or along an edge (triangle 0).
+  // A part of the polyline between two nodes: in one triangle, or along an edge (triangle 0). Each stretch on
+  // the terrain begins with one without length, so that a point by itself is part of the line too.
   struct PolylinePiece_t {
     int from, to;
     int triangle;
@@ -45,39 +53,42 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
 
   // Finding points on the terrain.
   int LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels);
-  int ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle);
+  std::optional<Node_t> ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle) const;
   int GetNodeOnVertex(int vertex);
   int GetNodeOnEdge(int a, int b, double weight);  // of a
   int GetNodeInTriangle(int triangle, const VRKMathPoint& position);
   int AddNode(const VRKMathPoint& position, const PointLocation_t& location);
 
   // The walk.
-  HRESULT WalkTo(int target);
+  HRESULT FollowSegment(const VRKMathPoint2D& start, const Target_t& target, TrianglesByPixel& pixels);
+  int EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left, TrianglesByPixel& pixels);
+  void StartAt(int node);
+  bool IsOnBorder(const PointLocation_t& location) const;
   std::vector<int> GetTrianglesAt(const PointLocation_t& location) const;
   bool IsAlongEdge(const PointLocation_t& a, const PointLocation_t& b) const;
   std::optional<int> GetPieceTriangle(int from, int to) const;
-  int FindOutsidePoint(int from, int target);
+  int FindOutsidePoint(int from, const VRKMathPoint2D& b);
   void AddPiece(int from, int to, int triangle);
 
   // Dividing triangles.
   HRESULT ProceedTriangles();
   HRESULT ProceedTriangle(int triangle, DividedTriangle_t& divided);
   std::vector<int> GetBorder(int triangle);
-  std::vector<int> GetNodesOnEdge(const PolylinePiece_t& piece) const;
-  void SortByX(std::vector<int>& nodes) const;
-  void FindNodesBetween(PolylinePiece_t& piece, const std::vector<int>& nodesByX) const;
+  void FindNodesOnEdge(PolylinePiece_t& piece) const;
+  void FindNodesBetween(PolylinePiece_t& piece, const std::array<std::vector<int>, 2>& nodesByAxis) const;
   void ReplaceTriangles();
 
   VRKIPolyMesh& m_Mesh;
   const VRKTolerance m_Tolerance;
   const OperatorRun m_Run{"VRKPolyPolylineMeshInserterOperatorImpl"};
 
+  bool m_IsClockwise = false;  // seen from above: the triangles of the terrain
   std::vector<Node_t> m_Nodes;
   VRKMapOfIntToInt m_VertexNodes;                                    // by vertex: node + 1
   std::map<std::pair<int, int>, std::map<double, int>> m_EdgeNodes;  // by weight of the lower vertex
-  VRKHTable_K_D<std::array<double, 2>, int> m_InnerNodes;            // by position: node + 1
-  int m_Current = -1;                                                // node that the walk has reached
+  VRKHTable_K_D<std::array<std::int64_t, 3>, int> m_InnerNodes;      // by triangle and place in it: node + 1
+  int m_Current = -1;  // node that the walk has reached; −1 off the terrain
   std::vector<PolylinePiece_t> m_Pieces;
   std::map<int, DividedTriangle_t> m_Divided;
-  std::vector<int> m_VerticesOnPolyline;
+  std::vector<std::vector<int>> m_VerticesOnPolyline;
 };

@@ -7,6 +7,14 @@
 
 using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
 
+namespace {
+
+double GetCoordinate(const VRKMathPoint& p, int axis) {
+  return axis == 0 ? p.x : p.y;
+}
+
+}  // namespace
+
 // All of them, even after a failure, so that each one is reported.
 HRESULT Inserter::ProceedTriangles() {
   for (const auto& [edge, nodes] : m_EdgeNodes) {
@@ -21,26 +29,26 @@ HRESULT Inserter::ProceedTriangles() {
       status = E_FAIL;
     }
   for (PolylinePiece_t& piece : m_Pieces)
-    if (piece.triangle == 0) FindNodesBetween(piece, GetNodesOnEdge(piece));
+    if (piece.triangle == 0) FindNodesOnEdge(piece);
   return status;
 }
 
-// Of the edge along which a piece runs, its ends left out.
-std::vector<int> Inserter::GetNodesOnEdge(const PolylinePiece_t& piece) const {
-  const PointLocation_t &a = m_Nodes[piece.from].location, &b = m_Nodes[piece.to].location;
-  std::pair<int, int> edge = std::minmax(a.first, b.first);
-  for (const PointLocation_t& location : {a, b})
+// Those whose weights lie between those of its ends.
+void Inserter::FindNodesOnEdge(PolylinePiece_t& piece) const {
+  const PointLocation_t &from = m_Nodes[piece.from].location, &to = m_Nodes[piece.to].location;
+  std::pair<int, int> edge = std::minmax(from.first, to.first);
+  for (const PointLocation_t& location : {from, to})
     if (location.kind == PointLocation_t::OnEdge) edge = {location.first, location.second};
-  std::vector<int> nodes;
-  if (const auto found = m_EdgeNodes.find(edge); found != m_EdgeNodes.end())
-    for (const auto& [weight, node] : found->second) nodes.push_back(node);
-  SortByX(nodes);
-  return nodes;
-}
-
-void Inserter::SortByX(std::vector<int>& nodes) const {
-  std::sort(nodes.begin(), nodes.end(),
-            [&](int a, int b) { return m_Nodes[a].position.x < m_Nodes[b].position.x; });
+  const auto found = m_EdgeNodes.find(edge);
+  if (piece.from == piece.to || found == m_EdgeNodes.end()) return;
+  const auto weightOf = [&](const PointLocation_t& location) {
+    if (location.kind == PointLocation_t::OnEdge) return location.weight;
+    return location.first == edge.first ? 1.0 : 0.0;
+  };
+  const auto [low, high] = std::minmax({weightOf(from), weightOf(to)});
+  for (auto node = found->second.upper_bound(low); node != found->second.end() && node->first < high; ++node)
+    piece.between.push_back(node->second);
+  if (weightOf(from) > weightOf(to)) std::reverse(piece.between.begin(), piece.between.end());
 }
 
 // Corners and nodes on the sides, in the triangle's order.
@@ -89,21 +97,30 @@ HRESULT Inserter::ProceedTriangle(int triangle, DividedTriangle_t& divided) {
     divided.parts.push_back({nodes[a], nodes[b], nodes[c]});
 
   nodes.erase(nodes.begin(), nodes.begin() + nbOnBorder);
-  SortByX(nodes);
-  for (const int piece : divided.pieces) FindNodesBetween(m_Pieces[piece], nodes);
+  std::array nodesByAxis{nodes, nodes};
+  for (int axis = 0; axis < 2; ++axis)
+    std::sort(nodesByAxis[axis].begin(), nodesByAxis[axis].end(), [&](int a, int b) {
+      return GetCoordinate(m_Nodes[a].position, axis) < GetCoordinate(m_Nodes[b].position, axis);
+    });
+  for (const int piece : divided.pieces) FindNodesBetween(m_Pieces[piece], nodesByAxis);
   return S_OK;
 }
 
-// The nodes that a piece passes, in its order.
-void Inserter::FindNodesBetween(PolylinePiece_t& piece, const std::vector<int>& nodesByX) const {
+// The nodes that a piece passes, in its order. They are looked for in the direction in which it is longer.
+void Inserter::FindNodesBetween(PolylinePiece_t& piece,
+                                const std::array<std::vector<int>, 2>& nodesByAxis) const {
   const VRKMathPoint from = m_Nodes[piece.from].position, to = m_Nodes[piece.to].position;
   const VRKMathVector2D way{to.x - from.x, to.y - from.y};
   const double length = way.Norm();
   const double slack = 1e-10 * length + 1e-15 * (std::abs(from.x) + std::abs(from.y));
-  const auto first = std::lower_bound(nodesByX.begin(), nodesByX.end(), std::min(from.x, to.x) - slack,
-                                      [&](int node, double x) { return m_Nodes[node].position.x < x; });
+  const int axis = std::abs(way.y) > std::abs(way.x);
+  const std::vector<int>& nodes = nodesByAxis[axis];
+  const auto placeOf = [&](int node) { return GetCoordinate(m_Nodes[node].position, axis); };
+  const auto [low, high] = std::minmax({GetCoordinate(from, axis), GetCoordinate(to, axis)});
   std::vector<std::pair<double, int>> passed;  // distance from the start
-  for (auto i = first; i != nodesByX.end() && m_Nodes[*i].position.x <= std::max(from.x, to.x) + slack; ++i) {
+  for (auto i = std::lower_bound(nodes.begin(), nodes.end(), low - slack,
+                                 [&](int node, double place) { return placeOf(node) < place; });
+       i != nodes.end() && placeOf(*i) <= high + slack; ++i) {
     const VRKMathVector p = m_Nodes[*i].position - from;
     const double along = Dot(way, VRKMathVector2D{p.x, p.y}) / length;
     if (*i != piece.from && *i != piece.to && along > 0 && along < length &&
@@ -123,11 +140,12 @@ void Inserter::ReplaceTriangles() {
   };
   const auto pass = [&](int node) {
     const int vertex = vertexOf(node);
-    if (m_VerticesOnPolyline.empty() || m_VerticesOnPolyline.back() != vertex)
-      m_VerticesOnPolyline.push_back(vertex);
+    std::vector<int>& stretch = m_VerticesOnPolyline.back();
+    if (stretch.empty() || stretch.back() != vertex) stretch.push_back(vertex);
   };
-  pass(m_Pieces.empty() ? m_Current : m_Pieces.front().from);
   for (const PolylinePiece_t& piece : m_Pieces) {
+    if (piece.from == piece.to) m_VerticesOnPolyline.emplace_back();
+    pass(piece.from);
     for (const int node : piece.between) pass(node);
     pass(piece.to);
   }

@@ -22,16 +22,23 @@ bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPo
 
 }  // namespace
 
-HRESULT Inserter::WalkTo(int target) {
-  for (int nbSteps = 0; m_Current != target; ++nbSteps) {
-    if (const std::optional<int> triangle = GetPieceTriangle(m_Current, target)) {
-      AddPiece(m_Current, target, *triangle);
-      m_Current = target;
-      return S_OK;
-    }
-    const int next = nbSteps <= m_Mesh.GetNbTriangles() ? FindOutsidePoint(m_Current, target) : -1;
-    const std::optional<int> triangle = next >= 0 ? GetPieceTriangle(m_Current, next) : std::nullopt;
+// Straight to the next point of the line, as far as the terrain reaches: the line is cut where it leaves the
+// terrain, and goes on where it comes back.
+HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& target,
+                                TrianglesByPixel& pixels) {
+  if (m_Current < 0) StartAt(EnterTerrain(start, target, -1, pixels));
+  for (int nbSteps = 0; m_Current >= 0 && m_Current != target.node; ++nbSteps) {
+    int next = target.node;
+    std::optional<int> triangle = next >= 0 ? GetPieceTriangle(m_Current, next) : std::nullopt;
     if (!triangle) {
+      next = FindOutsidePoint(m_Current, target.position);
+      if (next < 0 && IsOnBorder(m_Nodes[m_Current].location)) {
+        StartAt(EnterTerrain(start, target, m_Current, pixels));
+        continue;
+      }
+      if (next >= 0) triangle = GetPieceTriangle(m_Current, next);
+    }
+    if (!triangle || nbSteps > m_Mesh.GetNbTriangles()) {
       static constexpr const char* kHandlers[] = {"HandleOnVertex", "HandleOnEdge", "HandleInTriangle"};
       m_Run.Print(kHandlers[m_Nodes[m_Current].location.kind], " : can not find outside point");
       m_Run.Print("Run", " : error in HandleOnVertex");
@@ -41,6 +48,51 @@ HRESULT Inserter::WalkTo(int target) {
     m_Current = next;
   }
   return S_OK;
+}
+
+void Inserter::StartAt(int node) {
+  m_Current = node;
+  if (node >= 0) AddPiece(node, node, 0);
+}
+
+// Where the way to the target first crosses the border inwards, after the node where it has left the terrain
+// (−1: none); else the target itself, which may lie on the border.
+int Inserter::EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left,
+                           TrianglesByPixel& pixels) {
+  const VRKMathVector2D way = target.position - start;
+  const auto along = [&](const VRKMathPoint2D& p) { return Dot(p - start, way); };
+  const double after = left >= 0 ? along(InPlan(m_Nodes[left].position)) : 0;
+  double nearest = Dot(way, way);
+  struct Entry {
+    int v = 0, w = 0;
+    double weight = 0;  // of v
+  } entry;
+  pixels.ForEachTriangleAlong(start, target.position, [&](int t) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
+    for (int k = 0; k < 3; ++k) {
+      if (neighbours[k] != 0) continue;
+      int v = corners[k], w = corners[(k + 1) % 3];  // seen along the way, from left to right
+      if (m_IsClockwise) std::swap(v, w);
+      const VRKMathPoint2D a = InPlan(m_Mesh.GetVertexPosition(v)), b = InPlan(m_Mesh.GetVertexPosition(w));
+      const int sideOfA = VRKPolyExactArithmetic::Orient2D(start, target.position, a),
+                sideOfB = VRKPolyExactArithmetic::Orient2D(start, target.position, b);
+      if (sideOfA < 0 || sideOfB > 0 || sideOfA == sideOfB) continue;
+      const double toA = std::abs(Cross(way, a - start)), toB = std::abs(Cross(way, b - start));
+      const double weight = toB / (toA + toB), place = along(b + weight * (a - b));
+      if (place > after && place < nearest) {
+        nearest = place;
+        entry = {v, w, weight};
+      }
+    }
+  });
+  if (entry.v == 0) return target.node;
+  const int node = GetNodeOnEdge(entry.v, entry.w, entry.weight);
+  return node != left ? node : target.node;
+}
+
+bool Inserter::IsOnBorder(const PointLocation_t& location) const {
+  if (location.kind == PointLocation_t::OnVertex) return m_Mesh.IsBoundaryVertex(location.first);
+  return location.kind == PointLocation_t::OnEdge && m_Mesh.IsBoundaryEdge(location.first, location.second);
 }
 
 std::vector<int> Inserter::GetTrianglesAt(const PointLocation_t& location) const {
@@ -74,9 +126,9 @@ std::optional<int> Inserter::GetPieceTriangle(int from, int to) const {
 
 // Where the straight way to the target leaves the triangles at a node: the nearest vertex on that way, else a
 // point on an edge. −1 where it leaves the terrain.
-int Inserter::FindOutsidePoint(int from, int target) {
+int Inserter::FindOutsidePoint(int from, const VRKMathPoint2D& b) {
   const PointLocation_t here = m_Nodes[from].location;
-  const VRKMathPoint2D a = InPlan(m_Nodes[from].position), b = InPlan(m_Nodes[target].position);
+  const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
   const std::vector<int> triangles = GetTrianglesAt(here);
   int nearest = 0;
   double shortest = VRKMathInfinite;
@@ -95,7 +147,8 @@ int Inserter::FindOutsidePoint(int from, int target) {
   for (const int t : triangles) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
     for (int k = 0; k < 3; ++k) {
-      const int v = corners[k], w = corners[(k + 1) % 3];
+      int v = corners[k], w = corners[(k + 1) % 3];
+      if (m_IsClockwise) std::swap(v, w);
       const auto isHere = [&](int vertex) { return vertex == here.first || vertex == here.second; };
       if (here.kind == PointLocation_t::OnVertex
               ? isHere(v) || isHere(w)

@@ -79,6 +79,8 @@ VRKPolyWatershedRaster::Pixels_t VRKPolyWatershedRaster::GetPixelsImpactedByOrde
     const std::array<VRKMathPoint2D, 3>& corners) {
   const auto& [low, middle, high] = corners;
   const int nbColumns = m_Specs.m_NbColumns, nbRows = m_Specs.m_NbRows;
+  const auto isFinite = [](const VRKMathPoint2D& p) { return std::isfinite(p.x) && std::isfinite(p.y); };
+  if (nbRows == 0 || !std::all_of(corners.begin(), corners.end(), isFinite)) return {};
   const Cell lowRow = FloorY(low.y), middleRow = FloorY(middle.y), highRow = FloorY(high.y);
   if (lowRow.index >= nbRows || highRow.index < 0) return {};
 

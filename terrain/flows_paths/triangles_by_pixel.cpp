@@ -4,8 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "VRKPolyWatershedRaster.h"
-
 TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
   const VRKMathBox box = terrain.GetBoundingBox();
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
@@ -18,13 +16,13 @@ TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKToleran
   m_NbColumns = static_cast<int>(std::ceil(extent.x / m_Width));
   m_NbRows = static_cast<int>(std::ceil(extent.y / m_Height));
 
-  VRKPolyWatershedRaster raster(m_X, m_Y, m_Width, m_Height, m_NbColumns, m_NbRows, tolerance);
+  m_Raster.emplace(m_X, m_Y, m_Width, m_Height, m_NbColumns, m_NbRows, tolerance);
   const auto forEachEntry = [&](auto&& body) {
     for (const int t : terrain.GetTriangleIterator()) {
       const auto [a, b, c] = terrain.GetTrianglePositions(t);
-      raster
-          .GetPixelsImpactedByTriangle(VRKMathPoint2D{a.x, a.y}, VRKMathPoint2D{b.x, b.y},
-                                       VRKMathPoint2D{c.x, c.y})
+      m_Raster
+          ->GetPixelsImpactedByTriangle(VRKMathPoint2D{a.x, a.y}, VRKMathPoint2D{b.x, b.y},
+                                        VRKMathPoint2D{c.x, c.y})
           .ForEach([&](int column, int row) { body(row * m_NbColumns + column, t); });
     }
   };
@@ -43,7 +41,6 @@ std::span<const int> TrianglesByPixel::GetTrianglesNear(const VRKMathPoint2D& p)
   const auto place = [](double coordinate, int count) {
     return static_cast<int>(std::min(std::max(0.0, coordinate), count - 1.0));  // 0 for NaN too
   };
-  const int pixel =
-      place((p.y - m_Y) / m_Height, m_NbRows) * m_NbColumns + place((p.x - m_X) / m_Width, m_NbColumns);
-  return std::span<const int>(m_Triangles).subspan(m_Starts[pixel], m_Starts[pixel + 1] - m_Starts[pixel]);
+  return GetTrianglesOfPixel(place((p.y - m_Y) / m_Height, m_NbRows) * m_NbColumns +
+                             place((p.x - m_X) / m_Width, m_NbColumns));
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "VRKPolyWatershedRaster.h"
 #include "mesh/mesh.h"
 
 // The triangles of a terrain by the pixels of a grid that they touch, seen from above. There are about as
@@ -14,10 +16,38 @@ class TrianglesByPixel {
   bool IsEmpty() const { return m_Triangles.empty(); }  // so it is on a terrain without extent in x or y
   // Of the pixel that holds the point, or the nearest one: increasing numbers.
   std::span<const int> GetTrianglesNear(const VRKMathPoint2D& p) const;
+  // Beside a small triangle its neighbours accept a point too, moved onto a corner or side of their own:
+  // gives the triangle that moves it least, of equal ones the first. `place(triangle)` tells where that one
+  // sees the point, if at all. 0 = none does.
+  template <class Place>
+  int FindTriangle(const VRKMathPoint2D& p, Place&& place) const {
+    int nearest = 0;
+    double shortest = VRKMathInfinite;
+    for (const int t : GetTrianglesNear(p))
+      if (const std::optional<VRKMathPoint2D> placed = place(t))
+        if (const double distance = (*placed - p).Norm(); distance < shortest) {
+          shortest = distance;
+          nearest = t;
+        }
+    return nearest;
+  }
+  // Calls visit(triangle) for all that may touch a segment, some of them several times. For one thread.
+  template <class Visit>
+  void ForEachTriangleAlong(const VRKMathPoint2D& a, const VRKMathPoint2D& b, Visit&& visit) {
+    if (IsEmpty()) return;
+    m_Raster->GetPixelsImpactedByTriangle(a, a, b).ForEach([&](int column, int row) {
+      for (const int t : GetTrianglesOfPixel(row * m_NbColumns + column)) visit(t);
+    });
+  }
 
  private:
+  std::span<const int> GetTrianglesOfPixel(int pixel) const {
+    return std::span<const int>(m_Triangles).subspan(m_Starts[pixel], m_Starts[pixel + 1] - m_Starts[pixel]);
+  }
+
   double m_X = 0, m_Y = 0, m_Width = 0, m_Height = 0;
   int m_NbColumns = 0, m_NbRows = 0;
+  std::optional<VRKPolyWatershedRaster> m_Raster;
   std::vector<int> m_Starts;  // by pixel, row by row: its first place in the list; one more entry ends it
   std::vector<int> m_Triangles;
 };

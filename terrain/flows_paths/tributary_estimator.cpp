@@ -1,6 +1,6 @@
 #include "VRKPolyWatershedTributaryEstimator.h"
 
-#include "blocks/ridge_valley.h"
+#include "flows_paths/slope_operators.h"
 #include "flows_paths/triangle_flows.h"
 #include "flows_paths/valley_graph.h"
 
@@ -9,7 +9,7 @@ namespace {
 class VRKPolyWatershedTributaryEstimatorImpl final : public VRKPolyWatershedTributaryEstimator {
  public:
   VRKPolyWatershedTributaryEstimatorImpl(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
-      : m_Mesh(terrain), m_OwnSlopeOpe(terrain, tolerance), m_OwnRidgeValleyOpe(terrain, tolerance) {}
+      : m_Mesh(terrain), m_Tolerance(tolerance) {}
 
   void SetRidgeValleyOpe(VRKPolyRidgeValleyOperator* edges) override {
     if (edges) m_RidgeValleyOpe = edges;
@@ -23,16 +23,14 @@ class VRKPolyWatershedTributaryEstimatorImpl final : public VRKPolyWatershedTrib
   HRESULT Run(TributaryGraph_t& result) override {
     result = {};
     if (!m_FlowOpe || !m_FlowOpe->IsComputed()) return E_FAIL;
-    if (!m_SlopeOpe->IsComputed() && m_SlopeOpe->Run() < 0) return E_FAIL;
-    if (!m_SlopeOpe->IsComputed()) return S_OK;  // interrupted
-    m_OwnRidgeValleyOpe.SetSlopeOpe(m_SlopeOpe);
-    if (!m_RidgeValleyOpe->IsComputed() && m_RidgeValleyOpe->Run() < 0) return E_FAIL;
-    if (!m_RidgeValleyOpe->IsComputed()) return S_OK;
+    SlopeOperators slopes(m_Mesh, m_Tolerance, m_SlopeOpe, m_RidgeValleyOpe);
+    if (slopes.Run() < 0) return E_FAIL;
+    if (!slopes.AreComputed()) return S_OK;
 
     VRKPolyWatershedFlowGraph graph;
-    if (ComputeTriangleFlows(m_Mesh, *m_SlopeOpe, graph) < 0) return E_FAIL;
+    if (ComputeTriangleFlows(m_Mesh, slopes.GetSlopes(), graph) < 0) return E_FAIL;
     ValleyGraph valleys(m_Mesh, graph);
-    valleys.AddValleys(*m_RidgeValleyOpe);
+    valleys.AddValleys(slopes.GetEdges());
     valleys.PropagateFlows(0);
     std::vector<ValleyGraph::Outlet_t> outlets = valleys.FindOutlets();
     std::erase_if(outlets, [&](const auto& outlet) { return m_Mesh.IsBoundaryVertex(outlet.m_Vertex); });
@@ -91,10 +89,9 @@ class VRKPolyWatershedTributaryEstimatorImpl final : public VRKPolyWatershedTrib
   }
 
   const VRKIPolyMesh& m_Mesh;
-  VRKPolySteepestSlopeOperatorImpl m_OwnSlopeOpe;
-  VRKPolyRidgeValleyOperatorImpl2 m_OwnRidgeValleyOpe;
-  VRKPolySteepestSlopeOperator* m_SlopeOpe = &m_OwnSlopeOpe;  // own or lent
-  VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = &m_OwnRidgeValleyOpe;
+  const VRKTolerance m_Tolerance;
+  VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;  // lent, as all of them
+  VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = nullptr;
   VRKPolyDropPathOnTerrainOperator* m_FlowOpe = nullptr;
   const VRKPolyWatershedPathExtender* m_PathExtender = nullptr;
 };

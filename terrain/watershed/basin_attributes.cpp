@@ -3,6 +3,7 @@
 #include <stdexcept>
 #include <tuple>
 
+#include "VRKPolyRingOperator.h"
 #include "VRKPolyWatershedSegmentationData.h"
 #include "system/output.h"
 #include "system/parallel.h"
@@ -43,13 +44,17 @@ void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vec
   const auto heightOf = [&](int v) { return heights ? GetHeight(*heights, v) : mesh.GetVertexPosition(v).z; };
   const double bottom = heightOf(cell.m_Id);
 
+  // Of saddles at one height water takes the first by x and y, as everywhere.
   double spill = VRKMathInfinite;
+  VRKMathPoint lowest{VRKMathInfinite, VRKMathInfinite, VRKMathInfinite};
   cell.m_FrontierLength3D = cell.m_FrontierLength2D = 0;
   for (const int i : cell.m_Frontiers) {
     const Frontier_t& frontier = m_Frontiers[i];
-    const double saddle = heightOf(frontier.m_Saddle);
-    if (saddle < spill) {
-      spill = saddle;
+    VRKMathPoint saddle = mesh.GetVertexPosition(frontier.m_Saddle);
+    saddle.z = heightOf(frontier.m_Saddle);
+    if (VRKPolyRingOperator::LocalCmpPoint(saddle, lowest)) {
+      lowest = saddle;
+      spill = saddle.z;
       cell.m_SaddleVertex = frontier.m_Saddle;
     }
     for (const auto& [a, b] : frontier.m_ChainEdges) {

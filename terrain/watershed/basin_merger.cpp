@@ -20,14 +20,17 @@ bool IsInner(const Data::Frontier_t& frontier) {
   return frontier.m_BasinCells[0] > 0 && frontier.m_BasinCells[1] > 0;
 }
 
-// The frontiers of each basin as a heap, the lowest saddle on top. A heap holds the ranks of the frontiers
-// among all. Frontiers between basins that have become one are dropped when they come up.
+// The frontiers of each basin as a heap, the lowest saddle (by height, x and y) on top. A heap holds the
+// ranks of the frontiers among all. Frontiers between basins that have become one are dropped when they come
+// up.
 class SpillOrder {
  public:
-  SpillOrder(const Data& data, VRKPolyBasinMergerJournalOpeImpl& journal) : m_Data(data), m_Journal(journal) {
+  SpillOrder(const VRKIPolyMesh& mesh, const Data& data, VRKPolyBasinMergerJournalOpeImpl& journal)
+      : m_Data(data), m_Journal(journal) {
     const auto key = [&](int i) {
       const Data::Frontier_t& f = data.m_Frontiers[i];
-      return std::tuple(GetSaddleHeight(f, data.m_TiltedHeights), f.m_Start, f.m_End, f.m_Saddle, f.m_Basins);
+      const VRKMathPoint p = mesh.GetVertexPosition(f.m_Saddle);
+      return std::tuple(GetSaddleHeight(f, data.m_TiltedHeights), p.x, p.y, f.m_Start, f.m_End, f.m_Basins);
     };
     for (int i = 0; i < static_cast<int>(data.m_Frontiers.size()); ++i)
       if (IsInner(data.m_Frontiers[i])) m_Order.push_back(i);
@@ -158,6 +161,7 @@ class VRKPolyBasinMergerOperatorImpl final : public VRKPolyBasinMergerOperatorPr
 
  private:
   HRESULT MergeWhile(Data& result, std::size_t nbBasins, double maxDepth);
+  bool IsOnMesh(const Data::Cell_t& cell) const;
   void Record(int from, int into, const Data::Frontier_t* frontier);
   void Refresh(Data& data) const;
 
@@ -191,15 +195,18 @@ HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double&
 HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) {
   m_Run.Begin("MergeBasins");
   m_Journal->Clear();
-  result = m_Data;
-  for (const Data::Frontier_t& frontier : result.m_Frontiers)
+  if (!std::all_of(m_Data.m_Cells.begin(), m_Data.m_Cells.end(),
+                   [&](const auto& cell) { return IsOnMesh(cell.second); }))
+    return m_Run.Fail(10, "MergeBasins", " : the mesh is not that of the segmentation");
+  Data merged = m_Data;
+  for (const Data::Frontier_t& frontier : merged.m_Frontiers)
     if (IsInner(frontier) && frontier.m_Saddle == -1) {
       m_Run.ReportError(10);
       m_Run.ReportError(9);
       return E_FAIL;
     }
 
-  SpillOrder spills(result, *m_Journal);
+  SpillOrder spills(m_Mesh, merged, *m_Journal);
   std::set<std::pair<double, int>> candidates;  // depth, basin
   std::map<int, double> depths;
   const auto addCandidate = [&](int basin) {
@@ -209,7 +216,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
                            : VRKMathInfinite;
     candidates.emplace(depths[basin], basin);
   };
-  for (const auto& [id, cell] : result.m_Cells) addCandidate(id);
+  for (const auto& [id, cell] : merged.m_Cells) addCandidate(id);
 
   const double total = static_cast<double>(candidates.size());
   while (candidates.size() > nbBasins && candidates.begin()->first < maxDepth) {
@@ -222,12 +229,25 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
     Record(from, into, frontier);
     spills.Merge(from, into);
     addCandidate(into);
-    if (m_Run.IsInterrupted()) break;
+    if (m_Run.IsInterrupted()) {
+      m_Journal->Clear();
+      return S_OK;
+    }
     m_Run.Progress((total - static_cast<double>(candidates.size())) / total);
   }
-  RegroupCells(result, *m_Journal);
-  if (!m_Run.IsInterrupted()) Refresh(result);
+  RegroupCells(merged, *m_Journal);
+  Refresh(merged);
+  result = std::move(merged);
   return S_OK;
+}
+
+// The record may have been made for another mesh, as the input of the segmentation is one.
+bool Merger::IsOnMesh(const Data::Cell_t& cell) const {
+  const int nbHeights = static_cast<int>(m_Data.m_TiltedHeights.size());
+  return std::all_of(cell.m_Triangles.begin(), cell.m_Triangles.end(), [&](int t) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    return m_Mesh.IsValidTriangle(t) && *std::max_element(corners.begin(), corners.end()) < nbHeights;
+  });
 }
 
 // Of a frontier that the journal does not lead to the two basins, the sides stay unknown.
@@ -264,6 +284,8 @@ HRESULT Merger::MergeTwoBasins(Data& data, int from, int into, const Data::Front
                             return cells[0] == into || cells[1] == into;
                           });
   if (!isAdjacent) return m_Run.Fail(10, "MergeTwoBasinsPriv", " : Error : The basins are not adjacents. ");
+  if (!IsOnMesh(data.m_Cells[from]) || !IsOnMesh(data.m_Cells[into]))
+    return m_Run.Fail(10, "MergeTwoBasinsPriv", " : the mesh is not that of the segmentation");
 
   Record(from, into, frontier);
   JoinCell(data, from, into);

@@ -1,13 +1,15 @@
 #include "VRKPolyBasinSplitterOperator.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iostream>
 #include <map>
 #include <set>
 
 #include "blocks/operator_run.h"
 #include "mesh/facet_geometry.h"
-#include "mesh_tools/holes.h"
+#include "mesh_tools/checks.h"
+#include "mesh_tools/components.h"
 #include "polygon/winding_builder.h"
 #include "system/hash_table.h"
 
@@ -39,6 +41,7 @@ class VRKPolyBasinSplitterOperatorImpl final : public VRKPolyBasinSplitterOperat
 
  private:
   HRESULT CheckInput() const;
+  void MoveOntoLevel();
   void InitCrossedTriangles();
   HRESULT ProduceLoop(bool isFromBoundary, int start, std::vector<int>& loop);
   HRESULT SplitLoopTriangles(const std::vector<int>& loop);
@@ -47,8 +50,8 @@ class VRKPolyBasinSplitterOperatorImpl final : public VRKPolyBasinSplitterOperat
   int ProjectOnLevel(int vertex);
   void RemoveTriangles(bool isAboveRemoved);
   void CloseSolid(bool isTurnedUp);
-  std::vector<std::pair<int, int>> AddWalls();
-  Triangles MakeCap(const std::vector<std::pair<int, int>>& outline, const std::vector<int>& ground);
+  std::vector<std::pair<int, int>> AddWalls(const VRKRawCollint& ground);
+  Triangles MakeCap(const std::vector<std::pair<int, int>>& outline, const VRKRawCollint& ground);
 
   bool IsAbove(int vertex) const { return m_Mesh.GetVertexPosition(vertex).z >= m_Level; }
   // Side k of the triangle, from corner k on, crosses the level.
@@ -67,10 +70,12 @@ class VRKPolyBasinSplitterOperatorImpl final : public VRKPolyBasinSplitterOperat
 };
 
 HRESULT VRKPolyBasinSplitterOperatorImpl::Run(int mode) {
+  if (!std::isfinite(m_Level)) return E_FAIL;
   if (m_Triangles.empty())
     for (const int t : m_Mesh.GetTriangleIterator()) m_Triangles.push_back(t);
   if (m_Check && CheckInput() < 0) return E_FAIL;
   std::cout << kRun << " : start initialization" << std::endl;
+  MoveOntoLevel();
   InitCrossedTriangles();
   std::cout << kRun << " : end initialization" << std::endl;
 
@@ -110,6 +115,30 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
       }
   }
   return S_OK;
+}
+
+// Vertices that the level line would pass so closely that rounding could not keep the two apart. On ground in
+// whole metres whole shores lie there, when the level is a rounding step off.
+void VRKPolyBasinSplitterOperatorImpl::MoveOntoLevel() {
+  const VRKMathBox box = m_Mesh.GetBoundingBox();
+  const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
+  const double nearest = 2e-11 * std::max(extent.x, extent.y);
+  std::vector<int> near;
+  for (const int t : m_Triangles) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    for (int k = 0; k < 3; ++k) {
+      const int v = corners[k], w = corners[(k + 1) % 3];
+      const VRKMathPoint p = m_Mesh.GetVertexPosition(v), q = m_Mesh.GetVertexPosition(w);
+      if (!(std::min(p.z, q.z) < m_Level && m_Level < std::max(p.z, q.z))) continue;
+      const double length = std::hypot(q.x - p.x, q.y - p.y), fromP = (m_Level - p.z) / (q.z - p.z);
+      if (fromP * length < nearest) near.push_back(v);
+      if ((1 - fromP) * length < nearest) near.push_back(w);
+    }
+  }
+  for (const int v : near) {
+    const VRKMathPoint p = m_Mesh.GetVertexPosition(v);
+    m_Mesh.SetVertexPosition(v, {p.x, p.y, m_Level});
+  }
 }
 
 void VRKPolyBasinSplitterOperatorImpl::InitCrossedTriangles() {
@@ -198,11 +227,12 @@ int VRKPolyBasinSplitterOperatorImpl::ProjectOnLevel(int vertex) {
   return copy;
 }
 
+// Level ground at the cut is no part of a solid on either side.
 void VRKPolyBasinSplitterOperatorImpl::RemoveTriangles(bool isAboveRemoved) {
   for (const int t : m_Mesh.GetTriangleIterator()) {
-    const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
-    if (std::any_of(corners.begin(), corners.end(),
-                    [&](const VRKMathPoint& p) { return isAboveRemoved ? p.z > m_Level : p.z < m_Level; }))
+    const auto [a, b, c] = m_Mesh.GetTrianglePositions(t);
+    const auto [low, high] = std::minmax({a.z, b.z, c.z});
+    if (isAboveRemoved ? high > m_Level || low == m_Level : low < m_Level || high == m_Level)
       m_Mesh.RemoveTriangle(t);
   }
 }
@@ -210,36 +240,45 @@ void VRKPolyBasinSplitterOperatorImpl::RemoveTriangles(bool isAboveRemoved) {
 // Ground that stays above the level keeps its turn, since it is the outside of the solid; ground below it is
 // turned over.
 void VRKPolyBasinSplitterOperatorImpl::CloseSolid(bool isTurnedUp) {
-  const std::vector<int> ground = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
-  const Triangles cap = MakeCap(AddWalls(), ground);
+  VRKPolyTerrainFacing::TurnUp(m_Mesh);
+  Triangles caps;
+  for (const VRKRawCollint& ground : VRKPolyMeshComponentOper::Run(m_Mesh)) {
+    const Triangles cap = MakeCap(AddWalls(ground), ground);
+    caps.insert(caps.end(), cap.begin(), cap.end());
+  }
   if (!isTurnedUp)
     for (const int t : m_Mesh.GetTriangleIterator()) {
       const auto [a, b, c] = m_Mesh.GetTriangle(t);
       m_Mesh.SetTriangle(t, b, a, c);
     }
-  for (const auto& [a, b, c] : cap) m_Mesh.AddTriangle(a, isTurnedUp ? c : b, isTurnedUp ? b : c);
+  for (const auto& [a, b, c] : caps) m_Mesh.AddTriangle(a, isTurnedUp ? c : b, isTurnedUp ? b : c);
 }
 
-// From the open sides to the level, where the upper sides of the walls are the outline of the cap.
-std::vector<std::pair<int, int>> VRKPolyBasinSplitterOperatorImpl::AddWalls() {
+// From the open sides of a part of the ground to the level, where the upper sides of the walls are the
+// outline of its cap.
+std::vector<std::pair<int, int>> VRKPolyBasinSplitterOperatorImpl::AddWalls(const VRKRawCollint& ground) {
   std::vector<std::pair<int, int>> outline;
-  for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(m_Mesh))
-    for (int i = 1; i < border.Size(); ++i) {
-      const int a = border[i], b = border[i + 1], aboveA = ProjectOnLevel(a), aboveB = ProjectOnLevel(b);
+  for (const int t : ground) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
+    for (int k = 0; k < 3; ++k) {
+      if (neighbours[k] != 0) continue;
+      const int a = corners[k], b = corners[(k + 1) % 3], aboveA = ProjectOnLevel(a),
+                aboveB = ProjectOnLevel(b);
       if (aboveB != b) m_Mesh.AddTriangle(b, a, aboveB);
       if (aboveA != a) m_Mesh.AddTriangle(a, aboveA, aboveB);
       outline.emplace_back(aboveA, aboveB);
     }
+  }
   return outline;
 }
 
 // Counter-clockwise seen from above.
 Triangles VRKPolyBasinSplitterOperatorImpl::MakeCap(const std::vector<std::pair<int, int>>& outline,
-                                                    const std::vector<int>& ground) {
+                                                    const VRKRawCollint& ground) {
   VRKPolyPolygonWNBuilder2D builder;
   std::vector<int> vertices;  // by vertex of the builder
   VRKMapOfIntToInt corners;   // the other way round
-  const VRKMathPoint origin = m_Mesh.GetBoundingBox().GetLowLimit();
+  const VRKMathPoint origin = m_Mesh.GetVertexPosition(m_Mesh.GetTriangle(ground[1])[0]);
   const auto cornerOf = [&](int vertex) {
     if (corners.Insert(vertex, static_cast<int>(vertices.size()))) {
       const VRKMathVector p = m_Mesh.GetVertexPosition(vertex) - origin;

@@ -268,6 +268,32 @@ TEST(FlatAreaTilter, AsksForAResolutionThatServes) {
   }
 }
 
+// Cells so small that the parts of a split one have no slope any more: refused before, during and after
+// lifts.
+TEST(FlatAreaTilter, GivesATerrainBackThatItRefuses) {
+  int nbRefused = 0;
+  for (const double spacing : {0.0005, 0.001, 0.0011, 0.0014, 0.0017, 0.0025, 0.01})
+    for (const bool isTurned : {false, true}) {
+      const support::Shape land = support::PlateauTerrain(20, spacing, 0.001, 0.0005, 1);
+      const support::Shape shape = isTurned ? support::Turned(land, {0, 0, 1}, 1) : land;
+      const auto mesh = MakeMesh(shape);
+      const HRESULT status = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance())->Run();
+      if (status >= 0) {
+        EXPECT_FALSE(HasFlatTriangle(*mesh, VRKGetDefaultTolerance())) << spacing;
+        continue;
+      }
+      ++nbRefused;
+      ASSERT_EQ(mesh->GetNbVertices(), static_cast<int>(shape.points.size()));
+      ASSERT_EQ(mesh->GetMaxTriangleIndex(), static_cast<int>(shape.triangles.size()));
+      for (const int v : mesh->GetVertexIterator())
+        ASSERT_EQ(mesh->GetVertexPosition(v), shape.points[v - 1]);
+      const VRKTolerance serving = VRKPolyFlatAreaTilter::SuggestTolerance(*mesh);
+      EXPECT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, serving)->Run(), S_OK) << spacing;
+      EXPECT_FALSE(HasFlatTriangle(*mesh, serving)) << spacing;
+    }
+  EXPECT_GT(nbRefused, 3);
+}
+
 // Slivers on level and on sloping land neither become spikes nor tear the terrain.
 TEST(FlatAreaTilter, MendsSliversWithoutSlits) {
   const double smallest = VRKGetDefaultTolerance().GetSquareResolution();

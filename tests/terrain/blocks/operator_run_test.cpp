@@ -171,16 +171,24 @@ TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
   }
 }
 
-// The tilter stops between two passes and goes on from there.
-TEST(TerrainOperators, TilterGoesOnAfterAnInterruption) {
-  const auto mesh = support::MakeMesh(support::PlateauTerrain(20, 10, 6, 1, 3));
+// The tilter stops between two passes, gives the terrain back as it was, and starts afresh.
+TEST(TerrainOperators, TilterStartsAfreshAfterAnInterruption) {
+  const support::Shape shape = support::PlateauTerrain(20, 10, 6, 1, 3);
+  const auto mesh = support::MakeMesh(shape);
   const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance());
   Interrupter interrupter(1);
   tilter->SetObserver(&interrupter);
   EXPECT_EQ(tilter->Run(), S_OK);
   EXPECT_FALSE(tilter->HasResults());
+  ASSERT_EQ(mesh->GetNbVertices(), static_cast<int>(shape.points.size()));
+  for (const int v : mesh->GetVertexIterator()) ASSERT_EQ(mesh->GetVertexPosition(v), shape.points[v - 1]);
   EXPECT_EQ(tilter->Run(), S_OK);
   EXPECT_TRUE(tilter->HasResults());
+
+  const auto other = support::MakeMesh(shape);
+  VRKPolyFlatAreaTilter::CreateInstance(*other, VRKGetDefaultTolerance())->Run();
+  for (const int v : other->GetVertexIterator())
+    ASSERT_EQ(mesh->GetVertexPosition(v), other->GetVertexPosition(v));
 }
 
 TEST(TerrainOperatorThreads, AreTheSameOnOneThreadAndOnSeveral) {

@@ -58,11 +58,14 @@ TEST(BasinVolume, MeasuresTheLakeOfABowl) {
   EXPECT_NEAR(errors[0] / errors[1], 4, 0.5);
 }
 
-// Water against the border of the terrain, and round islands.
+// Water against the border of the terrain, and round islands. The terrain may run clockwise.
 TEST(BasinVolume, ClosesEveryBodyOfARoughTerrain) {
+  const support::Shape plateaus = support::PlateauTerrain(40, 10, 40, 2, 3);
+  support::Shape clockwise = plateaus;
+  for (auto& [a, b, c] : clockwise.triangles) std::swap(b, c);
   for (const support::Shape& shape :
-       {support::RandomTerrain(25, 10, 8, 1), support::HillyTerrain(60, 10, 60, 2),
-        support::PlateauTerrain(40, 10, 40, 2, 3)}) {
+       {support::RandomTerrain(25, 10, 8, 1), support::HillyTerrain(60, 10, 60, 2), plateaus,
+        support::Turned(plateaus, {0, 0, 1}, 1), clockwise}) {
     const Basins basins(shape);
     const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
     for (const auto& [bottom, cell] : basins.data.m_Cells) {
@@ -140,6 +143,21 @@ TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
   }
 }
 
+// One bowl: nothing but the border of the terrain holds its water.
+TEST(BasinVolume, FillsALoneBasinToItsDepth) {
+  const Basins basins(support::Terrain(
+      40, 40, 1, [](double x, double y) { return ((x - 20) * (x - 20) + (y - 20) * (y - 20)) / 10; }));
+  ASSERT_EQ(basins.data.m_Cells.size(), 1u);
+  const auto& [id, cell] = *basins.data.m_Cells.begin();
+  EXPECT_EQ(cell.m_Depth, 40);
+  support::Triangles body;
+  ASSERT_EQ(BasinVolume::CreateInstance(basins.data, *basins.mesh)
+                ->ComputeBasinVolume(id, body, BasinVolume::kBody),
+            S_OK);
+  const double exact = support::VolumeBelow(support::GetTriangles(*basins.mesh), 40);
+  EXPECT_NEAR(support::EnclosedVolume(body), exact, 1e-6 * exact);
+}
+
 TEST(BasinVolume, RefusesWhatIsNotThere) {
   const Basins basins(support::RandomTerrain(10, 10, 8, 1));
   const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
@@ -149,8 +167,8 @@ TEST(BasinVolume, RefusesWhatIsNotThere) {
   EXPECT_LT(lake->ComputeBasinVolume(-5, triangles, BasinVolume::kBody), 0);
   const Basins single(support::Terrain(1, 1, 10, [](double x, double y) { return x + y; }));
   const auto none = BasinVolume::CreateInstance(single.data, *single.mesh);
-  for (const auto& [id, cell] : single.data.m_Cells)
-    EXPECT_LT(none->ComputeBasinVolume(id, triangles, BasinVolume::kBody), 0);
+  for (const auto& [id, cell] : single.data.m_Cells)  // dry
+    EXPECT_EQ(none->ComputeBasinVolume(id, triangles, BasinVolume::kBody), S_OK);
   EXPECT_TRUE(triangles.empty());
 }
 

@@ -58,6 +58,26 @@ TEST(ContributionsOfAPolyline, AreTheStripAboveIt) {
     }
 }
 
+TEST(ContributionsOfAPolyline, CutTheLineAtTheBorder) {
+  support::Shape shape = Slope{}.Make(40), clockwise = shape;
+  for (auto& [a, b, c] : clockwise.triangles) std::swap(b, c);
+  const struct {
+    std::vector<VRKMathPoint> line;
+    double width;
+  } cases[] = {{{{10.3, 15.2, 0}, {60, 15.2, 0}}, 29.7},
+               {{{-7, 15.2, 0}, {20, 15.2, 0}}, 20},
+               {{{-7, 15.2, 0}, {60, 15.2, 0}}, 40}};
+  for (const support::Shape& plane : {shape, clockwise})
+    for (const auto& [line, width] : cases) {
+      SCOPED_TRACE(width);
+      const auto terrain = support::MakeMesh(plane);
+      const auto contributions = Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
+      VRKPolyPtr<VRKIPolyMesh> area;
+      ASSERT_EQ(contributions->Run(line, area), S_OK);
+      EXPECT_NEAR(support::PlanArea(*area), width * 24.8, 0.02 * width * 24.8);
+    }
+}
+
 // A terrace is tilted so that its water runs; the answer has the terrain's own heights again.
 TEST(ContributionsOfAPolyline, LieOnTheTerrain) {
   const auto height = [](double y) { return y < 20 ? y : std::max(20.0, y - 6); };

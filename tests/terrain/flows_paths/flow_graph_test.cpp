@@ -68,6 +68,21 @@ support::Shape MakeTwistedCone() {
   return cone;
 }
 
+// A second run sees the heights as they are then.
+TEST(FlowGraph, FollowsEditedHeights) {
+  const support::Shape before = support::HillyTerrain(20, 10, 60, 3),
+                       after = support::HillyTerrain(20, 10, 60, 4);
+  const auto terrain = support::MakeMesh(before);
+  const auto expected = ComputeFlows(*support::MakeMesh(after), VRKGetDefaultTolerance());
+  const auto ope = VRKPolyWatershedFlowGraphOpe::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  std::shared_ptr<Graph> first, second;
+  ASSERT_EQ(ope->Run(first), S_OK);
+  for (const int v : terrain->GetVertexIterator()) terrain->SetVertexPosition(v, after.points[v - 1]);
+  ASSERT_EQ(ope->Run(second), S_OK);
+  EXPECT_NE(first->m_ValleyEdgeFlows, expected->m_ValleyEdgeFlows);
+  EXPECT_EQ(second->m_ValleyEdgeFlows, expected->m_ValleyEdgeFlows);
+}
+
 TEST(FlowGraph, LosesNoWater) {
   const support::Shape hills = support::HillyTerrain(60, 10, 60, 3);
   const struct {

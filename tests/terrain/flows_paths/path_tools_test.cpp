@@ -161,7 +161,7 @@ TEST(AlignmentProjector, TakesEveryLineThatWasInserted) {
     VRKPolyPolylineMeshInserterOperatorImpl inserter(*mesh, VRKGetDefaultTolerance());
     ASSERT_EQ(inserter.Insert({{place(), place()}, {place(), place()}}), S_OK);
     std::vector<VRKMathPoint> points;
-    for (const int v : inserter.GetVerticesOnPolyline()) points.push_back(mesh->GetVertexPosition(v));
+    for (const int v : inserter.GetVerticesOnPolyline()[0]) points.push_back(mesh->GetVertexPosition(v));
     const auto projector =
         VRKPolyWatershedAlignmentProjector::CreateInstance(*mesh, VRKGetDefaultTolerance());
     ASSERT_EQ(projector->Init(), S_OK);

@@ -82,7 +82,15 @@ TEST(Raster, ReportsEveryPixelThatIsMetAndFewBesides) {
   };
   const double nan = std::nan("");
   EXPECT_EQ(count({-1e300, -1e300}, {1e300, -1e300}, {0, 1e300}), kColumns * kRows);
-  EXPECT_EQ(count({nan, nan}, {nan, 1}, {nan, 2}), 0);
+  for (const VRKMathPoint2D& bad : {VRKMathPoint2D{nan, 102}, {1, nan}, {1, VRKMathInfinite}, {nan, nan}})
+    for (const VRKMathPoint2D& other : {VRKMathPoint2D{0, 104.5}, bad}) {
+      EXPECT_EQ(count(bad, other, {2, 100.5}), 0);
+      EXPECT_EQ(count(other, {2, 104.5}, bad), 0);
+    }
+  for (const auto& [nbColumns, nbRows] : {std::pair{0, 7}, {9, 0}, {-1, -5}}) {
+    raster.Init(kX, kY, kWidth, kHeight, nbColumns, nbRows);
+    EXPECT_EQ(count({-5, 90}, {5, 90}, {0, 110}), 0);
+  }
 }
 
 TEST(SegmentWalker, VisitsEveryPixelOnTheWay) {

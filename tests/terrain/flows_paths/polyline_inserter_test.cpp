@@ -20,6 +20,11 @@ double LengthInPlan(const VRKMathPoint& a, const VRKMathPoint& b) {
   return std::hypot(b.x - a.x, b.y - a.y);
 }
 
+support::Shape Clockwise(support::Shape shape) {
+  for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
+  return shape;
+}
+
 struct TerrainUnderTest {
   VRKPolyPtr<VRKIPolyMesh> mesh;
   VRKPolyTriangleTree tree;
@@ -32,8 +37,15 @@ struct TerrainUnderTest {
         euler(support::EulerNumber(*mesh)) {}
 };
 
-// Inserts a line into a copy and checks everything that must hold afterwards.
-void ExpectInserted(const TerrainUnderTest& terrain, const Polyline& line, double lengthError) {
+double LengthOf(const Polyline& line) {
+  double length = 0;
+  for (std::size_t i = 1; i < line.size(); ++i) length += (line[i] - line[i - 1]).Norm();
+  return length;
+}
+
+// Inserts a line into a copy and checks everything that must hold afterwards. The expected length is that of
+// the part on the terrain.
+void ExpectInserted(const TerrainUnderTest& terrain, const Polyline& line, double expected) {
   const auto mesh = VRKPolyMeshCopier::Copy(*terrain.mesh);
   Inserter inserter(*mesh, VRKGetDefaultTolerance());
   ASSERT_EQ(inserter.Insert(line), S_OK);
@@ -48,27 +60,28 @@ void ExpectInserted(const TerrainUnderTest& terrain, const Polyline& line, doubl
     ASSERT_LT(terrain.tree.GetClosest(mesh->GetVertexPosition(v)).distance, rounding);
 
   // The vertices on the line are joined by edges, and these are as long as the line.
-  const std::vector<int>& path = inserter.GetVerticesOnPolyline();
-  double length = 0, expected = 0;
-  for (std::size_t i = 1; i < path.size(); ++i) {
-    ASSERT_TRUE(mesh->IsEdge(path[i - 1], path[i]));
-    length += LengthInPlan(mesh->GetVertexPosition(path[i - 1]), mesh->GetVertexPosition(path[i]));
-  }
-  for (std::size_t i = 1; i < line.size(); ++i) expected += (line[i] - line[i - 1]).Norm();
-  ASSERT_NEAR(length, expected, lengthError * std::max(1.0, expected));
+  double length = 0;
+  for (const std::vector<int>& path : inserter.GetVerticesOnPolyline())
+    for (std::size_t i = 1; i < path.size(); ++i) {
+      ASSERT_TRUE(mesh->IsEdge(path[i - 1], path[i]));
+      length += LengthInPlan(mesh->GetVertexPosition(path[i - 1]), mesh->GetVertexPosition(path[i]));
+    }
+  ASSERT_NEAR(length, expected, 1e-6 * std::max(1.0, expected));
 }
 
 TEST(PolylineInserter, InsertsRandomLinesWithoutATear) {
   std::mt19937 random(1);
-  for (const VRKMathVector& move : {VRKMathVector{}, VRKMathVector{400000, 5000000, 100}}) {
-    const TerrainUnderTest terrain(support::Moved(support::RandomTerrain(20, 1, 3, 5), move));
+  const support::Shape ground = support::RandomTerrain(20, 1, 3, 5);
+  for (const auto& [shape, move] :
+       {std::pair{ground, VRKMathVector{}}, {ground, {400000, 5000000, 100}}, {Clockwise(ground), {}}}) {
+    const TerrainUnderTest terrain(support::Moved(shape, move));
     std::uniform_real_distribution<double> place(0.01, 19.99);
     for (int i = 0; i < 300; ++i) {
       Polyline line(2 + i % 9);
       for (VRKMathPoint2D& p : line) p = {place(random) + move.x, place(random) + move.y};
       if (i % 4 == 0) line.push_back(line.front());                             // closed
       if (i % 4 == 1) line.insert(line.end(), line.rbegin() + 1, line.rend());  // and back on itself
-      ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, 1e-6)) << i;
+      ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, LengthOf(line))) << i;
     }
   }
 }
@@ -84,31 +97,105 @@ TEST(PolylineInserter, InsertsLinesBetweenGridPoints) {
         const double x = static_cast<double>(random() % 49u) / 4, y = static_cast<double>(random() % 49u) / 4;
         p = {std::cos(angle) * x - std::sin(angle) * y, std::sin(angle) * x + std::cos(angle) * y};
       }
-      ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, 1e-6)) << i;
+      ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, LengthOf(line))) << i;
     }
   }
 }
 
-TEST(PolylineInserter, LeavesTheTerrainAloneWhenItFails) {
-  // A terrain with a notch, which the line would have to cross outside.
-  auto mesh = support::MakeMesh(support::RandomTerrain(10, 1, 3, 7));
-  for (const int t : support::NumberFrom1(200)) {
-    const auto [a, b, c] = mesh->GetTrianglePositions(t);
-    if (std::abs((a.x + b.x + c.x) / 3 - 5) < 1 && a.y < 5) mesh->RemoveTriangle(t);
+// The length of a segment inside a square from (0, 0) (Liang and Barsky 1984).
+double LengthInSquare(const VRKMathPoint2D& a, const VRKMathPoint2D& b, double side) {
+  double from = 0, to = 1;
+  for (const auto& [p, q] : {std::pair{a.x, b.x}, {a.y, b.y}})
+    for (const double limit : {0.0, side}) {
+      const double t = (limit - p) / (q - p);
+      ((q > p) == (limit == 0) ? from : to) = (q > p) == (limit == 0) ? std::max(from, t) : std::min(to, t);
+    }
+  return std::max(0.0, to - from) * (b - a).Norm();
+}
+
+// Points of the line lie on all sides of the terrain, and segments may miss it.
+TEST(PolylineInserter, CutsTheLineAtTheBorder) {
+  std::mt19937 random(3);
+  const support::Shape ground = support::PlateauTerrain(20, 1, 6, 1, 5);
+  std::uniform_real_distribution<double> place(-15, 35);
+  for (const auto& [shape, angle] : {std::pair{ground, 0.0}, {Clockwise(ground), 0.0}, {ground, 0.7}}) {
+    const TerrainUnderTest terrain(support::Turned(shape, {0, 0, 1}, angle));
+    const auto turn = [&](const VRKMathPoint2D& p) {
+      return VRKMathPoint2D{std::cos(angle) * p.x - std::sin(angle) * p.y,
+                            std::sin(angle) * p.x + std::cos(angle) * p.y};
+    };
+    for (int i = 0; i < 300; ++i) {
+      Polyline line{{10, 10.3}};
+      double length = 0;
+      for (int k = 0; k <= i % 7; ++k) {
+        line.push_back({place(random), place(random)});
+        length += LengthInSquare(line[k], line[k + 1], 20);
+      }
+      std::transform(line.begin(), line.end(), line.begin(), turn);
+      ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, length)) << i;
+    }
   }
+}
+
+// Neighbours of very different size accept a point at their common edge both.
+TEST(PolylineInserter, MovesPointsHardlyBesideLargeTriangles) {
+  support::Shape shape = support::Patch(1, 1, 100, 100);
+  const int corner = static_cast<int>(shape.points.size()) + 1;
+  shape.points.push_back({0.5, -10000, 0});
+  shape.triangles.insert(shape.triangles.begin(), {1, corner, 101});  // the lowest number
+  for (int i = 1; i <= 100; ++i)
+    if (i > 1) shape.triangles.push_back({i, corner, i + 1});
+  shape.triangles[0] = {1, corner, 2};
+  const auto mesh = support::MakeMesh(shape);
+  Inserter inserter(*mesh, VRKGetDefaultTolerance());
+  const Polyline line{{0.0043, 0.0021}, {0.9012, 0.0007}};
+  ASSERT_EQ(inserter.Insert(line), S_OK);
+  ASSERT_EQ(inserter.GetVerticesOnPolyline().size(), 1u);
+  const std::vector<int>& path = inserter.GetVerticesOnPolyline()[0];
+  for (const auto& [vertex, expected] : {std::pair{path.front(), line.front()}, {path.back(), line.back()}}) {
+    const VRKMathPoint p = mesh->GetVertexPosition(vertex);
+    EXPECT_LT(std::hypot(p.x - expected.x, p.y - expected.y), 1e-6);
+  }
+}
+
+// As digitised lines have them: the same place again, but for rounding.
+TEST(PolylineInserter, JoinsPointsThatRoundingSeparates) {
+  const auto mesh = support::MakeMesh(support::Moved(support::RandomTerrain(4, 10, 3, 5), {4e5, 5e6, 0}));
+  Polyline line;
+  for (int i = 0; i < 50; ++i) {
+    const double x = 4e5 + 3 + i / 10 * 2, y = 5e6 + 12;
+    line.push_back({x, std::nextafter(y, i % 2 ? 0 : 1e9)});
+  }
+  Inserter inserter(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(inserter.Insert(line), S_OK);
+  EXPECT_EQ(VRKPolyMeshChecker::Run(*mesh).nbBadTriangles, 0);
+}
+
+TEST(PolylineInserter, LeavesTheTerrainAloneWhenItFails) {
+  const auto mesh = support::MakeMesh(support::RandomTerrain(10, 1, 3, 7));
   const std::uint64_t stamp = mesh->GetStamp();
   const auto inserter = VRKPolyPolylineMeshInserterOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
   std::vector<int> vertices{7};
   const double nan = std::nan("");
-  for (const Polyline& line : {Polyline{{1, 1}, {9, 1}}, Polyline{{-5, -5}, {-6, 2}}, Polyline{{nan, 1}}})
+  for (const Polyline& line : {Polyline{{-5, -5}, {-6, 2}}, Polyline{{1, 1}, {nan, 1}, {2, 2}}})
     EXPECT_LT(inserter->Run(line, vertices), 0);
   EXPECT_EQ(inserter->Run({}, vertices), S_OK);
   EXPECT_EQ(mesh->GetStamp(), stamp);
   EXPECT_EQ(vertices, std::vector<int>{7});
 
-  // Points beside the terrain are dropped, also between others.
-  EXPECT_EQ(inserter->Run({{-3, 2}, {1, 1}, {50, 50}, {2, 7.5}}, vertices), S_OK);
+  // Across a notch: on both sides of it.
+  for (const int t : support::NumberFrom1(200)) {
+    const auto [a, b, c] = mesh->GetTrianglePositions(t);
+    if (std::abs((a.x + b.x + c.x) / 3 - 5) < 1 && a.y < 5) mesh->RemoveTriangle(t);
+  }
+  ASSERT_EQ(inserter->Run({{1, 1.3}, {9, 1.3}}, vertices), S_OK);
   EXPECT_EQ(static_cast<int>(vertices.size()), mesh->GetNbVertices() + 1);
+  std::vector<double> places;
+  for (const int v : vertices)
+    if (std::abs(mesh->GetVertexPosition(v).y - 1.3) < 1e-9) places.push_back(mesh->GetVertexPosition(v).x);
+  EXPECT_EQ(std::count_if(places.begin(), places.end(), [](double x) { return x > 4 && x < 6; }), 0);
+  EXPECT_GT(std::count_if(places.begin(), places.end(), [](double x) { return x < 4; }), 2);
+  EXPECT_GT(std::count_if(places.begin(), places.end(), [](double x) { return x > 6; }), 2);
   for (const support::Shape& shape : {support::Shape{}, support::Patch(0, 0, 1, 1)}) {
     const auto empty = support::MakeMesh(shape);
     EXPECT_LT(VRKPolyPolylineMeshInserterOperator::CreateInstance(*empty, VRKGetDefaultTolerance())

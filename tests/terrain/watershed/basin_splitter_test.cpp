@@ -41,8 +41,10 @@ TEST(BasinSplitter, FillsABowlWithAnErrorThatFallsWithTheSquareOfTheSpacing) {
 }
 
 TEST(BasinSplitter, ClosesEverySolidAtItsExactVolume) {
+  support::Shape clockwise = support::PlateauTerrain(30, 1, 10, 1, 2);
+  for (auto& [a, b, c] : clockwise.triangles) std::swap(b, c);
   for (const support::Shape& shape :
-       {support::RandomTerrain(25, 1, 10, 1), support::PlateauTerrain(30, 1, 10, 1, 2),
+       {support::RandomTerrain(25, 1, 10, 1), support::PlateauTerrain(30, 1, 10, 1, 2), clockwise,
         support::Moved(support::Turned(support::HillyTerrain(30, 1, 10, 3), {0, 0, 1}, 0.3),
                        {5e5, 5e6, 0})}) {
     const auto terrain = support::MakeMesh(shape);
@@ -68,6 +70,26 @@ TEST(BasinSplitter, ClosesSolidsAtLevelsCloseToAVertex) {
       const double level = terrain->GetVertexPosition(v).z + gap;
       const auto mesh = VRKPolyMeshCopier::Copy(*terrain);
       ASSERT_NEAR(CutAndMeasure(*mesh, level, Splitter::kBelow), support::VolumeBelow(ground, level), 1e-9);
+    }
+}
+
+// On ground in whole metres whole shores lie at the level, or a rounding step beside it.
+TEST(BasinSplitter, CapsPlateausWithFewTriangles) {
+  const auto terrain = support::MakeMesh(support::PlateauTerrain(100, 10, 60, 1, 2));
+  for (const int mode : {Splitter::kBelow, Splitter::kAbove})
+    for (const double whole : {0.0, 3.0, -7.0}) {
+      std::vector<int> counts;
+      for (const double step : {0.5, 0.0, 1e-15, -1e-15, 1e-13, -1e-13}) {
+        SCOPED_TRACE(testing::Message() << "level " << whole << " + " << step);
+        const double level = whole + step;
+        const auto mesh = VRKPolyMeshCopier::Copy(*terrain);
+        CutAndMeasure(*mesh, level, mode);
+        int nbLevel = 0;  // in the cap, and in sheets under it
+        for (const auto& [a, b, c] : support::GetTriangles(*mesh))
+          nbLevel += a.z == level && b.z == level && c.z == level;
+        counts.push_back(nbLevel);
+      }
+      for (const int count : counts) EXPECT_LT(count, 2 * counts[0]);
     }
 }
 
@@ -99,6 +121,11 @@ TEST(BasinSplitter, RefusesBadMeshesAndTakesTheSmallest) {
   badlyTurned->SetTriangle(3, b, a, c);
   const std::uint64_t stamp = badlyTurned->GetStamp();
   EXPECT_LT(Splitter::CreateInstance(*badlyTurned, 0.5)->Run(Splitter::kBelow), 0);
+  const auto sound = support::MakeMesh(support::RandomTerrain(5, 1, 10, 5));
+  const std::uint64_t soundStamp = sound->GetStamp();
+  for (const double level : {std::nan(""), VRKMathInfinite, -VRKMathInfinite})
+    EXPECT_LT(Splitter::CreateInstance(*sound, level)->Run(Splitter::kAbove), 0);
+  EXPECT_EQ(sound->GetStamp(), soundStamp);
   EXPECT_EQ(badlyTurned->GetStamp(), stamp);
 
   const auto triangle = VRKIPolyMesh::New(std::vector<VRKMathPoint>{{0, 0, 0}, {1, 0, 1}, {0, 1, 1}},

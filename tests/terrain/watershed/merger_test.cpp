@@ -87,6 +87,64 @@ TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
   EXPECT_EQ(merger->MergeTwoBasins(merged, b, b, &frontier), E_FAIL);
 }
 
+// The result, and the journal, are those of whole runs only.
+TEST(BasinMerger, GivesNothingHalfDone) {
+  struct Impatient final : VRKIPolyOperatorObserver {
+    bool IsInterrupted() override { return --nbLeft == 0; }
+    int nbLeft = 20;
+  } observer;
+  const Segmented s = SegmentWithRim(30, 2);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
+  Data merged;
+  ASSERT_EQ(merger->MergeBasins(merged, 7), S_OK);
+  merger->SetObserver(&observer);
+  ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
+  ASSERT_LE(observer.nbLeft, 0);
+  EXPECT_EQ(merged.m_Cells.size(), 7u);
+  const auto* journal = dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*merger).GetJournal();
+  Record record;
+  for (const auto& [id, cell] : s.data.m_Cells) EXPECT_FALSE(journal->GetNextMerge(id, record));
+
+  // The input of the segmentation has other triangles.
+  const auto wrong = VRKPolyBasinMergerOperator::CreateInstance(*s.terrain, s.data);
+  EXPECT_EQ(wrong->MergeBasins(merged, 5.0), E_FAIL);
+  EXPECT_EQ(wrong->MergeBasins(merged, 1), E_FAIL);
+  Data copy = s.data;
+  const auto [a, b] = copy.m_Frontiers[0].m_BasinCells;
+  EXPECT_EQ(wrong->MergeTwoBasins(copy, a, b, nullptr), E_FAIL);
+  EXPECT_EQ(merged.m_Cells.size(), 7u);
+}
+
+// Where several frontiers of a basin are equally high, water leaves over the one that comes first by x and y.
+TEST(BasinMerger, LeavesOverTheSaddleThatWaterTakes) {
+  const support::Shape land = support::PlateauTerrain(40, 10, 40, 1, 6);
+  for (const support::Shape& shape : {land, support::Renumbered(land, 3)}) {
+    const auto terrain = support::MakeMesh(shape);
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    Data data, merged;
+    ASSERT_EQ(watershed->Run(data), S_OK);
+    const auto mesh = watershed->GetMesh();
+    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*mesh, data);
+    ASSERT_EQ(merger->MergeBasins(merged, 2.0), S_OK);
+    int nbTies = 0;
+    for (const Data* record : {&data, &merged})
+      for (const auto& [id, cell] : record->m_Cells) {
+        std::set<std::tuple<double, double, double, int>> saddles;
+        for (const int f : cell.m_Frontiers) {
+          const int v = record->m_Frontiers[f].m_Saddle;
+          const VRKMathPoint p = mesh->GetVertexPosition(v);
+          saddles.emplace(data.m_TiltedHeights[v], p.x, p.y, v);
+        }
+        if (saddles.empty()) continue;
+        const auto& [height, x, y, vertex] = *saddles.begin();
+        EXPECT_EQ(cell.m_SaddleVertex, vertex);
+        nbTies += saddles.size() > 1 && std::get<0>(*std::next(saddles.begin())) == height;
+      }
+    EXPECT_GT(nbTies, 5);
+  }
+}
+
 // One merge after the other gives what merging at once gives.
 TEST(BasinMerger, JoinsTwoBasinsAtATime) {
   const Segmented s = SegmentWithRim(20, 2);

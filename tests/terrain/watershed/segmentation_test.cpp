@@ -8,6 +8,7 @@
 #include <random>
 #include <sstream>
 
+#include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/checks.h"
@@ -307,6 +308,43 @@ TEST(Segmentation, AnswersOddInput) {
   // A closed surface has a bottom like any other.
   EXPECT_EQ(run(support::Icosphere(10, 2), data), S_OK);
   EXPECT_EQ(data.m_Cells.size(), 1u);
+}
+
+// A triangle that has shrunk to a point, and one without width, change nothing.
+TEST(Segmentation, TakesTrianglesWithoutExtent) {
+  support::Shape shape = support::PlateauTerrain(20, 10, 50, 1, 7);
+  const auto countBasins = [&] {
+    const auto terrain = MakeMesh(shape);
+    std::vector<std::size_t> counts;
+    for (const VRKTolerance& tolerance :
+         {VRKGetDefaultTolerance(), VRKPolyFlatAreaTilter::SuggestTolerance(*terrain)}) {
+      Data data;
+      EXPECT_EQ(VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance)->Run(data), S_OK);
+      counts.push_back(data.m_Cells.size());
+    }
+    return counts;
+  };
+  const std::vector<std::size_t> expected = countBasins();
+  const VRKMathPoint p = shape.points[200];
+  shape.points.insert(shape.points.end(), {p, p, p, p, p, p + VRKMathVector{3, 0, 0}});
+  const int n = static_cast<int>(shape.points.size());
+  shape.triangles.push_back({n - 5, n - 4, n - 3});
+  EXPECT_EQ(countBasins(), expected);
+  shape.triangles.push_back({n - 2, n - 1, n});
+  EXPECT_EQ(countBasins(), expected);
+}
+
+// Squares of such coordinates leave the range of numbers.
+TEST(Segmentation, RefusesSizesBeyondReckoning) {
+  for (const double scale : {1e-150, 1e100, 1e150, 1e300}) {
+    const auto terrain = MakeMesh(support::Scaled(support::HillyTerrain(10, 1, 5, 7), scale));
+    for (const VRKTolerance& tolerance :
+         {VRKGetDefaultTolerance(), VRKPolyFlatAreaTilter::SuggestTolerance(*terrain)}) {
+      Data data;
+      EXPECT_EQ(VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance)->Run(data), E_FAIL);
+      EXPECT_TRUE(data.m_Cells.empty());
+    }
+  }
 }
 
 TEST(Segmentation, RefusesNeighboursThatRunTheSameWay) {
