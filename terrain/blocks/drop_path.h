@@ -39,6 +39,8 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
               const BorderRule& border) const;
   HRESULT Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path,
               const BorderRule& border) const;
+  // Ends at the first vertex that it reaches; may start on the border.
+  HRESULT ClimbToVertex(int vertex, const Slope& first, std::vector<PathElem>& path) const;
   // Ends early, and gives kHasJoined, at a vertex for which `isPassed` holds. Walks go on alike from there.
   static constexpr HRESULT kHasJoined = 1;
   HRESULT Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
@@ -69,6 +71,16 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     return PlaceInTriangle(point, triangle).m_Pos;
   }
 
+  // Single steps of descending water, for WaterParting. Exits have no position where there is none.
+  const VRKIPolyMesh& GetMesh() const { return m_Mesh; }
+  bool IsLower(int a, int b) const {
+    return VRKPolyRingOperator::LocalCmpPoint(m_Mesh.GetVertexPosition(a), m_Mesh.GetVertexPosition(b));
+  }
+  bool IsFlat(int triangle) const;  // or without area: crossed in the direction of the last step
+  int GetRunoff(int triangle, int side) const;
+  PathPoint GetExit(const PathPoint& entry, const VRKMathVector& lastStep) const;
+  PathPoint GetExitFromCorner(int triangle, int corner) const;
+
   // Written by the operators that own this one, never during a run; one that is lent gets its rule with each
   // walk.
   bool m_ContinueOnBoundary = false;
@@ -88,6 +100,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     int context = 0;                                  // for derived operators
     const std::function<bool(int)>* isPassed = nullptr;
     BorderRule border{};
+    bool endsAtVertex = false;
 
     PathPoint last{};         // end of the last step recorded
     PointPos exit{};          // side through which the last crossing left its triangle
@@ -106,9 +119,6 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   HRESULT MainLoop(Walk& walk) const;
   PathPoint AtVertex(int vertex) const {
     return {m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
-  }
-  bool IsLower(int a, int b) const {
-    return VRKPolyRingOperator::LocalCmpPoint(m_Mesh.GetVertexPosition(a), m_Mesh.GetVertexPosition(b));
   }
   int GetElemType(const PathPoint& from, const PathPoint& to) const;
   void FollowEdge(int a, int b, int target, Walk& walk) const;

@@ -1,4 +1,6 @@
 // The single steps of a drop path: from a vertex, from a point on an edge, from inside a triangle.
+#include <algorithm>
+
 #include "blocks/drop_path.h"
 #include "system/error.h"
 
@@ -152,4 +154,30 @@ PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, cons
   for (int k = 1; k < 3; ++k)
     if (ahead(p[k]) > ahead(p[best])) best = k;
   return AtVertex(m_Mesh.GetTriangle(triangle)[best]);
+}
+
+bool DropPath::IsFlat(int triangle) const {
+  VRKMathVector slope;
+  return m_SlopeOpe->GetSlopeAtTriangle(triangle, slope) < 0 || slope.Norm() < m_Resolution * m_Resolution;
+}
+
+int DropPath::GetRunoff(int triangle, int side) const {
+  VRKMathVector slope;
+  m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
+  return ::GetRunoff(m_Mesh, triangle, side, slope);
+}
+
+PathPoint DropPath::GetExit(const PathPoint& entry, const VRKMathVector& lastStep) const {
+  std::vector<PathElem> path;
+  Walk walk{kDescending, path, entry};
+  walk.previousDirection = lastStep;
+  return FindExit(entry.m_Pos.m_Index, entry.m_Pos.m_CornerI, walk);
+}
+
+PathPoint DropPath::GetExitFromCorner(int triangle, int corner) const {
+  VRKMathVector slope;
+  m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
+  const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
+  if (!param) return {};
+  return MakeExit(m_Mesh, triangle, (corner + 1) % 3, std::clamp(*param, 0.0, 1.0), m_Resolution);
 }

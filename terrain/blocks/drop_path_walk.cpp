@@ -45,6 +45,15 @@ HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<Path
                     " : error in RunInternal !", border);
 }
 
+HRESULT DropPath::ClimbToVertex(int vertex, const Slope& first, std::vector<PathElem>& path) const {
+  return RunGuarded({.flag = kAscending,
+                     .path = path,
+                     .current = AtVertex(vertex),
+                     .firstSlope = first,
+                     .endsAtVertex = true},
+                    " : error in RunInternal !", {.startsOnBoundary = true});
+}
+
 HRESULT DropPath::Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
                       std::vector<PathElem>& path) const {
   if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
@@ -82,6 +91,7 @@ HRESULT DropPath::MainLoop(Walk& walk) const {
       case PointPos::OnVertex: {
         const int vertex = walk.current.m_Pos.m_Index;
         if (walk.isPassed && (*walk.isPassed)(vertex)) return kHasJoined;
+        if (walk.endsAtVertex && !walk.path.empty()) return S_OK;
         if (StopAtVertex(vertex, walk)) return S_OK;
         if (!walk.firstSlope && !walk.forcedEdge) {
           Slope slope;

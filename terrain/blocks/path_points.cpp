@@ -19,8 +19,9 @@ PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, d
 }
 
 PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param, double resolution) {
-  const bool isAtJ = param < resolution;
-  if (!isAtJ && !(param > 1 - resolution)) return MakePointOnEdge(mesh, triangle, cornerI, param);
+  const double nearest = resolution / 1000;  // at the whole resolution thin strips of ground change sides
+  const bool isAtJ = param < nearest;
+  if (!isAtJ && !(param > 1 - nearest)) return MakePointOnEdge(mesh, triangle, cornerI, param);
   const int vertex = mesh.GetTriangle(triangle)[isAtJ ? (cornerI + 1) % 3 : cornerI];
   return {mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
 }

@@ -16,8 +16,8 @@ using Slope = VRKPolyDropPathOnTerrainOperator::Slope_t;
 // alike.
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param);
 
-// The same for a line that leaves a triangle there: within the resolution of an end of the side it runs
-// through that vertex.
+// The same for a line that leaves a triangle there: within a thousandth of the resolution of an end of the
+// side it runs through that vertex.
 PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param, double resolution);
 
 // Where a line in the plane of a triangle, through one of its corners, meets the line of the opposite side:

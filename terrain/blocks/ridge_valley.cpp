@@ -48,25 +48,29 @@ int GetSide(const VRKMathVector& direction, const VRKMathVector& v) {
 }
 }  // namespace
 
+// The third corner tells on which side of it the triangle lies, whichever way round it runs.
+int GetRunoff(const VRKIPolyMesh& mesh, int triangle, int side, const VRKMathVector& descent) {
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  const VRKMathPoint &a = p[side], &b = p[(side + 1) % 3], &third = p[(side + 2) % 3];
+  return GetSide(b - a, descent) * GetSide(b - a, third - a);
+}
+
 // Descents that lead away from the side in both triangles make a ridge, onto it from both a valley. Sides
 // with one triangle or more than two, and vertical ones, are neither.
 VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::Classify(int triangle,
                                                                                 int side) const {
   const int other = m_Mesh.GetTriangleNeighbors(triangle)[side];
   if (other <= triangle) return None;  // border, or kept by the other triangle
-  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle), beyond = m_Mesh.GetTriangle(other);
   const int a = corners[side], b = corners[(side + 1) % 3];
-  const VRKMathVector d = m_Mesh.GetVertexPosition(b) - m_Mesh.GetVertexPosition(a);
-  if (d.x == 0 && d.y == 0) return None;
-  // In plan: 1 when the descent in a triangle leads away from the edge, −1 onto it, 0 along it. The third
-  // corner tells on which side the triangle lies, whichever way round it runs.
-  const auto leadsAway = [&](int t) {
-    const int third = VRKFacetThirdVertex(m_Mesh.GetTriangle(t), a, b);
+  const auto getRunoff = [&](int t, int k) {
     VRKMathVector slope;
     m_SlopeOpe->GetSlopeAtTriangle(t, slope);
-    return GetSide(d, slope) * GetSide(d, m_Mesh.GetVertexPosition(third) - m_Mesh.GetVertexPosition(a));
+    return GetRunoff(m_Mesh, t, k, slope);
   };
-  const int here = leadsAway(triangle), there = leadsAway(other);
+  const int atA = VRKFacetCorner(beyond, a);
+  const int here = getRunoff(triangle, side);
+  const int there = getRunoff(other, beyond[(atA + 1) % 3] == b ? atA : (atA + 2) % 3);
   const Kind kind = here > 0 && there > 0 ? Ridge : here < 0 && there < 0 ? Valley : None;
   if (kind == None) return None;
   VRKRawCollint triangles;

@@ -13,8 +13,13 @@ constexpr double kNoExit = -1;
 }  // namespace
 
 bool IsSteeper(int flag, const Slope& a, const Slope& b) {
-  return flag == kDescending ? VRKPolyRingOperator::LocalCmpVector(a.m_Direction, b.m_Direction)
-                             : VRKPolyRingOperator::LocalCmpVector(b.m_Direction, a.m_Direction);
+  const auto round = [](const VRKMathVector& v) {
+    constexpr double kGrid = 1e10;
+    return VRKMathVector{std::round(v.x * kGrid), std::round(v.y * kGrid), std::round(v.z * kGrid)};
+  };
+  const VRKMathVector p = round(a.m_Direction), q = round(b.m_Direction);
+  return flag == kDescending ? VRKPolyRingOperator::LocalCmpVector(p, q)
+                             : VRKPolyRingOperator::LocalCmpVector(q, p);
 }
 
 void VertexSlopes::Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorRun& run, bool isFlatTested,

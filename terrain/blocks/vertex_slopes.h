@@ -51,5 +51,5 @@ class VertexSlopes {
 };
 
 // Order of the slopes in a list: of descending ones the lowest direction first, of ascending ones the
-// highest.
+// highest. Ten digits count, so that rounding does not choose between equal ones.
 bool IsSteeper(int flag, const Slope& a, const Slope& b);

@@ -73,7 +73,7 @@ std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {
 }
 
 HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRemainingTriangles,
-                         const std::function<int(int vertex)>& findBottom) {
+                         const FindBottom_t& findBottom) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::ComputeBasins");
   m_Run.Begin("ComputeBasins");
   data.m_TriangleBasins.assign(m_Sides.size(), 0);
@@ -111,13 +111,14 @@ void BoundaryOpe::FloodFromMinima(const std::vector<int>& minima, Data& data) {
   }
 }
 
-void BoundaryOpe::FloodRemaining(const std::function<int(int vertex)>& findBottom, Data& data) {
+void BoundaryOpe::FloodRemaining(const FindBottom_t& findBottom, Data& data) {
   for (const int t : m_Mesh.GetTriangleIterator()) {
     if (m_IsReached[t]) continue;
     std::vector<int> reached = FillTriangleSet({t});
     const std::size_t count = reached.size();
     if (count > 0) {
-      const int bottom = findBottom(FindLowestVertex(reached));
+      int bottom = findBottom ? findBottom(reached) : 0;
+      if (bottom == 0) bottom = FindLowestVertex(reached);
       AddBasin(bottom, std::move(reached), data);
     }
     if (!GoesOn(count)) return;

@@ -18,11 +18,12 @@ class VRKPolyWatershedBoundaryOpe {
   // The triangles that hang together with the given ones, increasing; none that an earlier call has reached.
   // Empty when the flood meets an edge with more than two triangles.
   std::vector<int> FillTriangleSet(std::vector<int> triangles);
-  // One basin per minimum. Triangles that no minimum reaches are counted; each part of them belongs to the
-  // basin of the bottom that its lowest vertex drains to, by default that vertex itself.
-  HRESULT Run(
-      const std::vector<int>& minima, VRKPolyWatershedSegmentationData_t& data, int& nbRemainingTriangles,
-      const std::function<int(int vertex)>& findBottom = [](int vertex) { return vertex; });
+  // The bottom to which a part of the terrain drains that no minimum reaches; 0 = not known.
+  using FindBottom_t = std::function<int(const std::vector<int>& triangles)>;
+  // One basin per minimum. Triangles that no minimum reaches are counted; each part of them joins the basin
+  // of its bottom, by default its lowest vertex.
+  HRESULT Run(const std::vector<int>& minima, VRKPolyWatershedSegmentationData_t& data,
+              int& nbRemainingTriangles, const FindBottom_t& findBottom = {});
 
  private:
   using Data = VRKPolyWatershedSegmentationData_t;
@@ -34,7 +35,7 @@ class VRKPolyWatershedBoundaryOpe {
   enum SideMark : std::uint8_t { Open = 0, Barrier = 1, NonManifold = 2 };
 
   void FloodFromMinima(const std::vector<int>& minima, Data& data);
-  void FloodRemaining(const std::function<int(int vertex)>& findBottom, Data& data);
+  void FloodRemaining(const FindBottom_t& findBottom, Data& data);
   bool GoesOn(std::size_t nbSteps);
   void MarkSides(int a, int b, SideMark mark);
   void MarkNonManifoldSides();

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <tuple>
 
-#include "system/hash_table.h"
+#include "blocks/saddle_wedges.h"
 #include "watershed/segmentation.h"
 
 using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
@@ -10,29 +10,23 @@ using Kind = VRKPolyCriticalMorseIndexOperator;
 
 HRESULT Segmentation::TracingWatershed(Data&) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::TracingWatershed");
-  m_FlowOpe->m_StartOnBoundary = true;
   m_Run.Begin("TracingWatershed");
-  std::vector<std::vector<Flow_t>> flows(m_Saddles.size());
+  AtomicMarks isVisited;
+  isVisited.Reset(m_TiltedTerrain->GetMaxVertexIndex() + 1);
+  for (const Saddle_t& saddle : m_Saddles) isVisited.Set(saddle.m_Vertex);
+  std::vector<std::vector<Reach_t>> reaches(m_Saddles.size());
   if (!m_Run.ForEach(m_Saddles, "TraceOpe", true, [&](const Saddle_t& saddle) {
-        TraceAscents(saddle, flows[static_cast<std::size_t>(&saddle - m_Saddles.data())]);
+        TraceAscents(saddle.m_Vertex, isVisited,
+                     reaches[static_cast<std::size_t>(&saddle - m_Saddles.data())]);
       }))
     return S_OK;
-  for (std::vector<Flow_t>& ofSaddle : flows)
-    std::move(ofSaddle.begin(), ofSaddle.end(), std::back_inserter(m_Flows));
-  const auto key = [](const Flow_t& flow) {
-    const VRKMathPoint &p = flow.m_Path[0].m_Start.m_Point, &q = flow.m_Path[0].m_End.m_Point;
-    return std::tie(p.x, p.y, p.z, q.x, q.y, q.z);
-  };
-  std::stable_sort(m_Flows.begin(), m_Flows.end(),
-                   [&](const Flow_t& a, const Flow_t& b) { return key(a) < key(b); });
-  if (m_KeepsFlows)
-    for (const Flow_t& flow : m_Flows) m_KeptFlows.push_back(flow.m_Path);
+  for (std::vector<Reach_t>& found : reaches)
+    std::move(found.begin(), found.end(), std::back_inserter(m_Reaches));
+  std::stable_sort(m_Reaches.begin(), m_Reaches.end(),
+                   [](const Reach_t& a, const Reach_t& b) { return a.m_Start < b.m_Start; });
 
-  m_FlowOpe->m_ContinueOnBoundary = true;
-  const bool isComplete =
-      m_Run.ForEach(m_Saddles, "TraceOpe", true, [&](Saddle_t& saddle) { TraceDescents(saddle); });
-  m_FlowOpe->m_ContinueOnBoundary = false;
-  if (!isComplete) return S_OK;
+  if (!m_Run.ForEach(m_Saddles, "TraceOpe", true, [&](Saddle_t& saddle) { TraceDescents(saddle); }))
+    return S_OK;
   for (const Saddle_t& saddle : m_Saddles)
     for (const Data::PathFromSaddle& path : saddle.m_Paths)
       m_SaddlesByBottom[path.m_Minimum].emplace(saddle.m_Vertex, path.m_Drop);  // the first path counts
@@ -40,29 +34,64 @@ HRESULT Segmentation::TracingWatershed(Data&) {
   return S_OK;
 }
 
-bool Segmentation::IsSaddle(const PathPoint& point) const {
-  if (point.m_Pos.m_Kind != PointPos::OnVertex) return false;
-  const int kind = GetKind(point.m_Pos.m_Index);
+bool Segmentation::IsSaddle(int vertex) const {
+  const int kind = GetKind(vertex);
   return kind == Kind::Saddle || kind == Kind::BoundarySaddle;
 }
 
-// A line ends on the next saddle, from which others go on. One that fails is reported and stops those after
-// it.
-void Segmentation::TraceAscents(const Saddle_t& saddle, std::vector<Flow_t>& flows) const {
-  for (const Slope& slope : saddle.m_Ascents) {
-    std::vector<PathElem> path;
-    const HRESULT status =
-        m_FlowOpe->Run(saddle.m_Vertex, slope, VRKPolyDropPathOnTerrainOperator::kAscending, path);
-    if (path.empty()) continue;
-    if (status < 0) {
-      m_Run.ReportError(kRun);
-      return;
+// Those beside which water runs into different pits, the steepest first. A line that comes to a vertex
+// without one climbs on by the steepest way.
+std::vector<Slope> Segmentation::FindWaysUp(int vertex) const {
+  const std::vector<Slope> all = m_FlowOpe->GetSlopesAtVertices().GetAll(vertex, 0);
+  std::vector<Slope> ways;
+  for (const Slope& way : all) {
+    if (RunsAlongBorder(*m_TiltedTerrain, way)) continue;
+    const auto [left, right] = m_Parting->FollowBeside(vertex, way);
+    if (left.m_Vertex != right.m_Vertex &&
+        m_Parting->FindPit(left.m_Vertex) != m_Parting->FindPit(right.m_Vertex))
+      ways.push_back(way);
+  }
+  if (IsSaddle(vertex))
+    AddWaysThroughWedges(vertex, ways);
+  else if (ways.empty() && !all.empty())
+    ways.push_back(all[0]);
+  return ways;
+}
+
+// At least one line climbs from a saddle through each run of higher neighbours.
+void Segmentation::AddWaysThroughWedges(int saddle, std::vector<Slope>& ways) const {
+  const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(saddle);
+  for (const auto& wedge : m_RingOpe->GetWedges(saddle, ring, 0).parts) {
+    std::vector<Slope> slopes;
+    if (const auto wayUp = GetWayUp(wedge, GetKind(saddle)); !wayUp.empty())
+      m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(saddle, wayUp, 0, slopes);
+    const auto isTaken = [&](const Slope& slope) {
+      return std::any_of(ways.begin(), ways.end(),
+                         [&](const Slope& way) { return way.m_Direction == slope.m_Direction; });
+    };
+    if (!slopes.empty() && std::none_of(slopes.begin(), slopes.end(), isTaken) &&
+        !RunsAlongBorder(*m_TiltedTerrain, slopes[0]))
+      ways.push_back(slopes[0]);
+  }
+}
+
+// Climbs from vertex to vertex, from each once, up to the border and to peaks.
+void Segmentation::TraceAscents(int saddle, AtomicMarks& isVisited, std::vector<Reach_t>& reaches) const {
+  std::vector<int> waiting{saddle};
+  while (!waiting.empty()) {
+    const int vertex = waiting.back();
+    waiting.pop_back();
+    for (const Slope& way : FindWaysUp(vertex)) {
+      Reach_t reach{vertex, {}};
+      if (m_FlowOpe->ClimbToVertex(vertex, way, reach.m_Path) < 0) m_Run.ReportError(kRun);
+      if (reach.m_Path.empty()) continue;
+      const PointPos& end = reach.m_Path.back().m_End.m_Pos;
+      if (end.m_Kind == PointPos::OnVertex && !m_TiltedTerrain->IsBoundaryVertex(end.m_Index) &&
+          isVisited.TestAndSet(end.m_Index))
+        waiting.push_back(end.m_Index);
+      reach.m_Path.shrink_to_fit();
+      reaches.push_back(std::move(reach));
     }
-    path.erase(std::find_if(path.begin() + 1, path.end(),
-                            [&](const PathElem& element) { return IsSaddle(element.m_Start); }),
-               path.end());
-    path.shrink_to_fit();
-    flows.push_back({std::move(path), {}});
   }
 }
 
@@ -70,8 +99,9 @@ void Segmentation::TraceDescents(Saddle_t& saddle) const {
   std::vector<Data::PathFromSaddle> paths;
   for (const Slope& slope : saddle.m_Descents) {
     Data::PathFromSaddle path;
-    const HRESULT status = m_FlowOpe->Run(saddle.m_Vertex, slope,
-                                          VRKPolyDropPathOnTerrainOperator::kDescending, path.m_Elements);
+    const HRESULT status =
+        m_FlowOpe->Run(saddle.m_Vertex, slope, VRKPolyDropPathOnTerrainOperator::kDescending, path.m_Elements,
+                       {.startsOnBoundary = true, .continuesOnBoundary = true});
     if (path.m_Elements.empty()) continue;
     if (status < 0) {
       m_Run.ReportError(kRun);
@@ -88,33 +118,60 @@ void Segmentation::TraceDescents(Saddle_t& saddle) const {
   saddle.m_Paths = std::move(paths);
 }
 
-// A line is cut where it leaves a vertex by a step that an earlier line has taken: from there on the two are
-// one.
+Segmentation::Reach_t* Segmentation::FindNext(const Reach_t& reach) {
+  const PointPos& end = reach.m_Path.back().m_End.m_Pos;
+  if (end.m_Kind != PointPos::OnVertex || IsSaddle(end.m_Index)) return nullptr;
+  const auto next = std::lower_bound(m_Reaches.begin(), m_Reaches.end(), end.m_Index,
+                                     [](const Reach_t& r, int vertex) { return r.m_Start < vertex; });
+  return next != m_Reaches.end() && next->m_Start == end.m_Index ? &*next : nullptr;
+}
+
+// Up the steepest ways to the next saddle, a peak or the border; unless the whole line is wanted only as far
+// as no other line has come.
+std::vector<PathElem> Segmentation::JoinReaches(Reach_t& first, bool isWhole) {
+  std::vector<PathElem> path;
+  for (Reach_t* reach = &first; reach && (isWhole || !reach->m_IsTaken); reach = FindNext(*reach)) {
+    path.insert(path.end(), reach->m_Path.begin(), reach->m_Path.end());
+    if (!isWhole) reach->m_IsTaken = true;
+  }
+  return path;
+}
+
+// Lines that cross an edge at the same point are told of, and all kept.
+void Segmentation::ReportCrossings() const {
+  std::vector<std::pair<std::pair<int, int>, double>> crossings;
+  for (const Reach_t& reach : m_Reaches)
+    for (const PathElem& element : reach.m_Path)
+      if (const PointPos& start = element.m_Start.m_Pos; start.m_Kind == PointPos::OnEdge)
+        crossings.push_back({std::minmax(start.m_VertexI, start.m_VertexJ),
+                             start.m_VertexI < start.m_VertexJ ? start.m_Param : 1 - start.m_Param});
+  std::sort(crossings.begin(), crossings.end());
+  for (std::size_t i = 1; i < crossings.size(); ++i)
+    if (crossings[i] == crossings[i - 1]) m_Run.Print("MergeFlows", "interior merge");
+}
+
+// Joins the pieces to lines, each piece once: first those from saddles, then those that branch off them.
 HRESULT Segmentation::MergeFlows(Data&) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::MergeFlows");
   m_Run.Begin("MergeFlows");
-  using Coordinates = std::array<double, 3>;
-  const auto coordinatesOf = [](const PathPoint& point) {
-    return Coordinates{point.m_Point.x, point.m_Point.y, point.m_Point.z};
+  ReportCrossings();
+  std::vector<Reach_t*> starts;
+  for (Reach_t& reach : m_Reaches) starts.push_back(&reach);
+  const auto key = [&](const Reach_t* reach) {
+    const VRKMathPoint &p = reach->m_Path[0].m_Start.m_Point, &q = reach->m_Path[0].m_End.m_Point;
+    return std::tuple(!IsSaddle(reach->m_Start), p.x, p.y, p.z, q.x, q.y, q.z);
   };
-  VRKHTable_K_D<std::pair<int, Coordinates>, bool> stepsSeen;
-  VRKHTable_K_D<std::pair<std::pair<int, int>, Coordinates>, bool> pointsSeen;
+  std::stable_sort(starts.begin(), starts.end(),
+                   [&](const Reach_t* a, const Reach_t* b) { return key(a) < key(b); });
   double count = 0;
-  for (Flow_t& flow : m_Flows) {
-    const auto isTaken = [&](const PathElem& element) {
-      const PointPos& start = element.m_Start.m_Pos;
-      if (start.m_Kind == PointPos::OnVertex)
-        return !stepsSeen.Insert({start.m_Index, coordinatesOf(element.m_End)}, true);
-      if (start.m_Kind == PointPos::OnEdge &&
-          !pointsSeen.Insert({std::minmax(start.m_VertexI, start.m_VertexJ), coordinatesOf(element.m_Start)},
-                             true))
-        m_Run.Print("MergeFlows", "interior merge");
-      return false;
-    };
-    flow.m_Path.erase(std::find_if(flow.m_Path.begin(), flow.m_Path.end(), isTaken), flow.m_Path.end());
+  for (Reach_t* const start : starts) {
+    if (start->m_IsTaken) continue;
+    if (m_KeepsFlows) m_KeptFlows.push_back(JoinReaches(*start, true));
+    m_Flows.push_back({JoinReaches(*start, false), {}});
     if (m_Run.IsInterrupted()) return S_OK;
-    m_Run.Progress(count++ / static_cast<double>(m_Flows.size()));
+    m_Run.Progress(count++ / static_cast<double>(starts.size()));
   }
+  m_Reaches = {};
   timer.Stop();
   return S_OK;
 }

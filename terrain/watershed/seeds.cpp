@@ -1,6 +1,5 @@
 // First step of a segmentation: prepares the terrain and its operators, finds the pits, and at every saddle
-// the directions in which watershed lines and water leave it.
-#include "blocks/saddle_wedges.h"
+// the directions in which water leaves it.
 #include "mesh/mesh_copy.h"
 #include "watershed/segmentation.h"
 
@@ -15,7 +14,7 @@ HRESULT Segmentation::InitSeeds(Data&) {
   if (FindCriticalVertices() < 0) return E_FAIL;
   std::atomic<bool> hasFailed{false};
   VRKParallelFor(0, static_cast<int>(m_Saddles.size()), [&](int i) {
-    if (!m_Run.IsInterrupted() && FindStartSlopes(m_Saddles[i]) < 0) hasFailed = true;
+    if (!m_Run.IsInterrupted() && FindDescents(m_Saddles[i]) < 0) hasFailed = true;
   });
   if (hasFailed) return E_FAIL;
   timer.Stop();
@@ -52,13 +51,14 @@ HRESULT Segmentation::RunSubOperators() {
   }
   if (!m_IndexOpe->IsComputed()) return S_OK;
 
-  m_FlowOpe = std::make_unique<WatershedLineOperator>(*m_TiltedTerrain, m_Tolerance);
+  m_FlowOpe = std::make_unique<VRKPolyDropPathOnTerrainOperatorImpl>(*m_TiltedTerrain, m_Tolerance);
   m_FlowOpe->SetObserver(observer);
   m_FlowOpe->ChangeSlopeTestStatus(false);
   m_FlowOpe->SetIndexOpe(m_IndexOpe.get());
   m_FlowOpe->SetSlopeOpe(m_SlopeOpe.get());
   const HRESULT status = m_FlowOpe->InitInternal();
   if (status < 0) m_Run.ReportError(kInit);
+  if (m_FlowOpe->IsComputed()) m_Parting = std::make_unique<WaterParting>(*m_FlowOpe);
   return status;
 }
 
@@ -79,31 +79,19 @@ HRESULT Segmentation::FindCriticalVertices() {
       return status;
     }
     if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) m_Minima.push_back(v);
-    if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) m_Saddles.push_back({v, {}, {}, {}});
+    if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) m_Saddles.push_back({v, {}, {}});
   }
   return S_OK;
 }
 
-// One line climbs through each wedge of higher neighbours, and water runs into each of lower ones.
-HRESULT Segmentation::FindStartSlopes(Saddle_t& saddle) {
-  const int vertex = saddle.m_Vertex, kind = GetKind(vertex);
-  const VRKPolyRingDecomposition ring = m_RingOpe->GetDecomposedOneRing(vertex);
-  std::vector<Slope> slopes;
-  const auto findSlopes = [&](const VRKPolyVertexSlopeOperator::Wedge_t& wedge, int flag) {
-    slopes.clear();
-    m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(vertex, wedge, flag, slopes);
-    if (!slopes.empty()) return S_OK;
-    return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
-  };
-  for (const auto& wedge : m_RingOpe->GetWedges(vertex, ring, 0).parts) {
-    const auto wayUp = GetWayUp(wedge, kind);
-    if (wayUp.empty()) continue;
-    if (findSlopes(wayUp, 0) < 0) return E_FAIL;
-    const Slope& slope = m_FlowOpe->ChooseAscent(vertex, wedge, slopes);
-    if (!RunsAlongBorder(*m_Mesh, slope)) saddle.m_Ascents.push_back(slope);
-  }
-  for (const auto& wedge : m_RingOpe->GetWedges(vertex, ring, 1).parts) {
-    if (findSlopes(wedge, 1) < 0) return E_FAIL;
+// Water runs from a saddle into each wedge of lower neighbours.
+HRESULT Segmentation::FindDescents(Saddle_t& saddle) {
+  const int vertex = saddle.m_Vertex;
+  for (const auto& wedge : m_RingOpe->GetWedges(vertex, m_RingOpe->GetDecomposedOneRing(vertex), 1).parts) {
+    std::vector<Slope> slopes;
+    m_FlowOpe->GetVertexSlopeOpe()->GetSlopesAtVertex(vertex, wedge, 1, slopes);
+    if (slopes.empty())
+      return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
     saddle.m_Descents.push_back(slopes[0]);
   }
   return S_OK;

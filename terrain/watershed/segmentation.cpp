@@ -1,8 +1,10 @@
 // The segmentation as a list of its steps, and those that insert the watershed lines into the mesh.
 #include "watershed/segmentation.h"
 
+#include <algorithm>
 #include <stdexcept>
 
+#include "mesh/facet_geometry.h"
 #include "mesh/file_obj.h"
 #include "mesh/mesh_copy.h"
 #include "watershed/basins.h"
@@ -136,17 +138,24 @@ HRESULT Segmentation::SubdivideEdges(Data&) {
 
 HRESULT Segmentation::ComputeBasins(Data& data) {
   return VRKPolyWatershedBoundaryOpe(*m_Mesh, m_ForbiddenEdges, m_Run)
-      .Run(m_Minima, data, m_NbRemainingTriangles, [&](int vertex) { return FindBottom(vertex); });
+      .Run(m_Minima, data, m_NbRemainingTriangles,
+           [&](const std::vector<int>& triangles) { return FindBottom(triangles); });
 }
 
-// Two lines may pass a vertex on both sides of its water, which cuts the ground above off from its basin.
-int Segmentation::FindBottom(int vertex) const {
+// The ground above a river that runs over a pass hangs on its basin by a vertex only.
+int Segmentation::FindBottom(const std::vector<int>& triangles) const {
+  const auto getPlanArea = [&](int t) {
+    const std::array<VRKMathPoint, 3> p = m_Mesh->GetTrianglePositions(t);
+    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
+  };
+  const int largest = *std::max_element(triangles.begin(), triangles.end(),
+                                        [&](int t, int u) { return getPlanArea(t) < getPlanArea(u); });
+  const VRKMathPoint middle = VRKFacetCentroid(m_Mesh->GetTrianglePositions(largest));
   std::vector<PathElem> path;
-  m_FlowOpe->m_ContinueOnBoundary = true;
-  m_FlowOpe->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
-  m_FlowOpe->m_ContinueOnBoundary = false;
+  m_FlowOpe->Run(middle, m_ComplexConvex->GetOldTriangle(largest),
+                 VRKPolyDropPathOnTerrainOperator::kDescending, path, {.continuesOnBoundary = true});
   const bool endsOnVertex = !path.empty() && path.back().m_End.m_Pos.m_Kind == PointPos::OnVertex;
-  return endsOnVertex ? path.back().m_End.m_Pos.m_Index : vertex;
+  return endsOnVertex ? path.back().m_End.m_Pos.m_Index : 0;
 }
 
 std::unordered_map<int, std::vector<Slope>> Segmentation::GetSlopesAtVertices() const {

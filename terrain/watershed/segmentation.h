@@ -2,20 +2,26 @@
 
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "blocks/flat_area_tilter.h"
+#include "blocks/water_parting.h"
 #include "watershed/subdivision.h"
-#include "watershed/watershed_line_operator.h"
 
 class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSegmentationOperatorPriv {
  public:
   using Data = VRKPolyWatershedSegmentationData_t;
-  // A watershed line, from its saddle upwards.
+  // A watershed line upwards, from a saddle or from another line.
   struct Flow_t {
     std::vector<PathElem> m_Path;
     std::vector<int> m_PathVertices;  // of the divided terrain: all that lie on the line
   };
+  // A piece of a watershed line, from one vertex up to the next.
+  struct Reach_t {
+    int m_Start;
+    std::vector<PathElem> m_Path;
+    bool m_IsTaken = false;  // by a line
+  };
   struct Saddle_t {
     int m_Vertex;
-    std::vector<Slope> m_Ascents, m_Descents;   // one per wedge of higher or lower neighbours
+    std::vector<Slope> m_Descents;              // one per wedge of lower neighbours
     std::vector<Data::PathFromSaddle> m_Paths;  // along the descents
   };
 
@@ -61,11 +67,16 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   HRESULT RunSubOperators();
   void CollectDegenerateEdges();
   HRESULT FindCriticalVertices();
-  HRESULT FindStartSlopes(Saddle_t& saddle);
-  void TraceAscents(const Saddle_t& saddle, std::vector<Flow_t>& flows) const;
+  HRESULT FindDescents(Saddle_t& saddle);
+  std::vector<Slope> FindWaysUp(int vertex) const;
+  void AddWaysThroughWedges(int saddle, std::vector<Slope>& ways) const;
+  void TraceAscents(int saddle, AtomicMarks& isVisited, std::vector<Reach_t>& reaches) const;
   void TraceDescents(Saddle_t& saddle) const;
-  int FindBottom(int vertex) const;  // where its water ends
-  bool IsSaddle(const PathPoint& point) const;
+  void ReportCrossings() const;
+  Reach_t* FindNext(const Reach_t& reach);
+  std::vector<PathElem> JoinReaches(Reach_t& first, bool isWhole);
+  int FindBottom(const std::vector<int>& triangles) const;  // where the water of a part of the terrain ends
+  bool IsSaddle(int vertex) const;
   int GetKind(int vertex) const;
   // Calls body(element) for each element of each watershed line, until one fails or the observer interrupts.
   template <class Body>
@@ -86,12 +97,14 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   std::unique_ptr<VRKPolyRingOperatorImpl> m_RingOpe;
   std::unique_ptr<VRKPolySteepestSlopeOperatorImpl> m_SlopeOpe;
   std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_IndexOpe;
-  std::unique_ptr<WatershedLineOperator> m_FlowOpe;
+  std::unique_ptr<VRKPolyDropPathOnTerrainOperatorImpl> m_FlowOpe;
+  std::unique_ptr<WaterParting> m_Parting;
   std::set<std::pair<int, int>> m_DegenerateEdges;
   std::vector<int> m_Minima;
   std::vector<Saddle_t> m_Saddles;
 
-  // Written by TracingWatershed; MergeFlows cuts the flows.
+  std::vector<Reach_t> m_Reaches;  // written by TracingWatershed, by start, the steepest first
+  // Written by MergeFlows.
   std::vector<Flow_t> m_Flows;
   std::vector<std::vector<PathElem>> m_KeptFlows;
   std::map<int, std::map<int, double>> m_SaddlesByBottom;

@@ -32,6 +32,12 @@ class VRKPolyConvexComplexSubdivision {
   // The edge as a directed pair. A segment that runs against it is no barrier.
   HRESULT AddSegmentOnEdge(const PathPoint& from, const PathPoint& to, const std::pair<int, int>& edge);
   HRESULT Triangulate(std::map<int, std::vector<int>>& subTriangles);
+  // Of a triangle of the new mesh: itself, or the one that it is a part of.
+  int GetOldTriangle(int triangle) const {
+    return triangle <= m_NbOldTriangles
+               ? triangle
+               : m_OldTriangles[static_cast<std::size_t>(triangle - m_NbOldTriangles) - 1];
+  }
   // The edges of the new mesh that lie on a path, the smaller vertex first, sorted.
   HRESULT GetForbiddenEdges(std::vector<std::pair<int, int>>& edges) const;
 
@@ -90,7 +96,9 @@ class VRKPolyConvexComplexSubdivision {
   int m_NbOldVertices = 0;
   std::vector<InsertedVertex_t> m_Points;  // sorted by MakePolygon
   VRKHTable_K_D<std::pair<int, int>, Run_t> m_PointsOfEdge;
-  std::vector<int> m_Triangles;  // with points on their sides, increasing
-  std::vector<Chord> m_Chords;   // sorted by triangle in Triangulate
+  int m_NbOldTriangles = 0;
+  std::vector<int> m_OldTriangles;  // by new triangle
+  std::vector<int> m_Triangles;     // with points on their sides, increasing
+  std::vector<Chord> m_Chords;      // sorted by triangle in Triangulate
   std::vector<Segment> m_Segments;
 };

@@ -16,6 +16,7 @@ HRESULT Subdivision::Triangulate(std::map<int, std::vector<int>>& subTriangles) 
   std::stable_sort(m_Chords.begin(), m_Chords.end(),
                    [](const Chord& a, const Chord& b) { return a.triangle < b.triangle; });
 
+  m_NbOldTriangles = m_Mesh.GetMaxTriangleIndex();
   std::vector<Polygon_t> pieces;
   double count = 0;
   for (const int triangle : m_Triangles) {
@@ -32,6 +33,8 @@ HRESULT Subdivision::Triangulate(std::map<int, std::vector<int>>& subTriangles) 
     for (const Polygon_t& piece : pieces)
       if (TriangulatePolygon(piece, replacements) < 0)
         return m_Messages.Fail(29, "Triangulate", " : error in TriangulatePolygon");
+    m_OldTriangles.resize(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex() - m_NbOldTriangles),
+                          triangle);
     if (m_Run.IsInterrupted()) return S_OK;
     m_Run.Progress(count++ / static_cast<double>(m_Triangles.size()));
   }

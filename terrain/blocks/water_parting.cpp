@@ -1,0 +1,139 @@
+#include "blocks/water_parting.h"
+
+#include "mesh/facet_geometry.h"
+
+using Arrival = WaterParting::Arrival_t;
+static constexpr int kDescending = VRKPolyDropPathOnTerrainOperator::kDescending;
+
+WaterParting::WaterParting(const VRKPolyDropPathOnTerrainOperatorImpl& drop)
+    : m_Drop(drop),
+      m_Mesh(drop.GetMesh()),
+      m_Pits(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1) {}
+
+std::array<Arrival, 2> WaterParting::FollowBeside(int vertex, const Slope& wayUp) const {
+  const StepElem& way = wayUp.m_Elem;
+  if (way.m_Type == StepElem::Triangle)
+    return {Follow({way.m_Index, way.m_Corner, true}), Follow({way.m_Index, way.m_Corner, false})};
+  std::array<Arrival, 2> found;
+  const int end = way.m_Index == vertex ? way.m_Other : way.m_Index;
+  const std::array<int, 2> triangles = m_Mesh.GetEdgeTrianglePair(vertex, end);
+  for (int i = 0; i < 2; ++i) {
+    if (triangles[i] == 0) return {found[0], found[0]};
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(triangles[i]);
+    const int corner = VRKFacetCorner(corners, vertex);
+    found[i] = Follow({triangles[i], corner, corners[(corner + 1) % 3] == end});
+  }
+  return found;
+}
+
+Arrival WaterParting::Follow(Spot_t spot) const {
+  Arrival_t arrival;
+  VRKMathPoint vertex;
+  do {
+    if (PassVertex(spot, arrival)) return arrival;
+    vertex = m_Mesh.GetVertexPosition(m_Mesh.GetTriangle(spot.m_Triangle)[spot.m_Corner]);
+  } while (!FollowLine(m_Drop.GetExitFromCorner(spot.m_Triangle, spot.m_Corner), vertex,
+                       spot.m_IsAtNext ? Right : Left, spot, arrival));
+  return arrival;
+}
+
+// Water close to a vertex runs round it from triangle to triangle. True when a side becomes a river for it;
+// else the spot is then in the triangle that leads it away from the vertex.
+bool WaterParting::PassVertex(Spot_t& spot, Arrival_t& arrival) const {
+  const int vertex = m_Mesh.GetTriangle(spot.m_Triangle)[spot.m_Corner];
+  const std::size_t most = 2 * m_Mesh.GetFacetNeighborsOfVertex(vertex).size() + 2;
+  for (std::size_t count = 0; count < most; ++count) {
+    const bool isFlat = m_Drop.IsFlat(spot.m_Triangle);  // crossed by the water that comes to it
+    const Spot_t opposite{spot.m_Triangle, spot.m_Corner, !spot.m_IsAtNext};
+    const bool isOverOwn = !isFlat && m_Drop.GetRunoff(spot.m_Triangle, spot.GetSide()) < 0;
+    if (!isOverOwn && !isFlat && m_Drop.GetRunoff(spot.m_Triangle, opposite.GetSide()) >= 0) return false;
+    if (!isOverOwn) spot = opposite;
+
+    const int side = spot.GetSide(), across = m_Mesh.GetTriangleNeighbors(spot.m_Triangle)[side];
+    const int corner = across != 0 ? VRKFacetCorner(m_Mesh.GetTriangle(across), vertex) : -1;
+    const Spot_t next{across, corner, !spot.m_IsAtNext};
+    if (across == 0 || (!m_Drop.IsFlat(across) && m_Drop.GetRunoff(across, next.GetSide()) <= 0)) {
+      arrival = LeaveAlong(spot.m_Triangle, side, vertex);
+      return true;
+    }
+    spot = next;
+  }
+  arrival = {vertex};
+  return true;
+}
+
+// A river that water joins at one of its ends.
+Arrival WaterParting::LeaveAlong(int triangle, int side, int vertex) const {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const int a = corners[side], b = corners[(side + 1) % 3], lower = m_Drop.IsLower(a, b) ? a : b;
+  return {lower, std::minmax(a, b), lower == vertex ? 0.0 : 1.0, lower == vertex ? 1 : -1};
+}
+
+// Along a steepest line, from where it leaves a first triangle. True when it joins a river; else it ends on a
+// vertex, which the water passes on its own side.
+bool WaterParting::FollowLine(PathPoint exit, const VRKMathPoint& start, Hand hand, Spot_t& spot,
+                              Arrival_t& arrival) const {
+  VRKMathPoint before = start;
+  int triangle = spot.m_Triangle;
+  while (exit.m_Pos.m_Kind == PointPos::OnEdge) {
+    const PointPos entry = GetTwinPosition(m_Mesh, exit.m_Pos);
+    if (!entry || (!m_Drop.IsFlat(entry.m_Index) && m_Drop.GetRunoff(entry.m_Index, entry.m_CornerI) <= 0)) {
+      arrival = JoinRiver(exit, hand);
+      return true;
+    }
+    const PathPoint next = m_Drop.GetExit({exit.m_Point, entry}, exit.m_Point - before);
+    if (!next.m_Pos) {
+      arrival = JoinRiver(exit, hand);
+      return true;
+    }
+    triangle = entry.m_Index;
+    before = exit.m_Point;
+    exit = next;
+  }
+  const int vertex = exit.m_Pos.m_Index;
+  if (hand == OnLine || !exit.m_Pos) {
+    arrival = {vertex};
+    return true;
+  }
+  spot = {triangle, VRKFacetCorner(m_Mesh.GetTriangle(triangle), vertex), hand == Left};
+  return false;
+}
+
+// The point is that of the triangle which the water leaves: to its left lies the end of the side.
+Arrival WaterParting::JoinRiver(const PathPoint& point, Hand hand) const {
+  const PointPos& position = point.m_Pos;
+  const int i = position.m_VertexI, j = position.m_VertexJ;
+  const bool isDownToJ = m_Drop.IsLower(j, i);
+  const int beside = hand == OnLine ? 0 : (hand == Left) == isDownToJ ? -1 : 1;
+  return {isDownToJ ? j : i, std::minmax(i, j), isDownToJ ? position.m_Param : 1 - position.m_Param, beside};
+}
+
+Arrival WaterParting::FollowFrom(int vertex) const {
+  Slope way;
+  if (!m_Drop.HasDownSlopes(vertex) || m_Drop.GetFirstSlope(vertex, kDescending, way) < 0) return {};
+  const StepElem& step = way.m_Elem;
+  if (step.m_Type == StepElem::Edge) {
+    const int end = step.m_Index == vertex ? step.m_Other : step.m_Index;
+    return {end, std::minmax(vertex, end), 1, 0};
+  }
+  Spot_t spot{step.m_Index, step.m_Corner};
+  Arrival_t arrival;
+  FollowLine(MakePointOnEdge(m_Mesh, step.m_Index, (step.m_Corner + 1) % 3, step.m_Param),
+             m_Mesh.GetVertexPosition(vertex), OnLine, spot, arrival);
+  return arrival;
+}
+
+int WaterParting::FindPit(int vertex) const {
+  std::vector<int> way;
+  int pit = 0;
+  for (int v = vertex; pit == 0;) {
+    pit = m_Pits[v].load(std::memory_order_relaxed);
+    if (pit != 0) break;
+    way.push_back(v);
+    const int next = FollowFrom(v).m_Vertex;
+    if (next == 0 || !m_Drop.IsLower(next, v)) pit = v;
+    v = next;
+  }
+  for (const int v : way) m_Pits[v].store(pit, std::memory_order_relaxed);
+  return pit;
+}

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyWatershedSegmentationOperator.h"
+#include "blocks/drop_path.h"
+#include "blocks/flat_area_tilter.h"
+#include "mesh/facet_geometry.h"
+#include "support/terrains.h"
+
+namespace {
+
+support::Shape Clockwise(support::Shape shape) {
+  for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
+  return shape;
+}
+
+// Water from the middle of a triangle ends in the bottom of the basin that the triangle belongs to. On
+// heights in whole steps rivers run over passes, and lines meet vertices exactly.
+TEST(WatershedLines, AreNotCrossedByWater) {
+  const support::Shape hills = support::PlateauTerrain(90, 10, 60, 1, 2);
+  int i = 0;
+  for (const support::Shape& shape :
+       {support::RandomTerrain(40, 10, 8, 1), support::HillyTerrain(100, 10, 60, 2),
+        support::PlateauTerrain(60, 10, 12, 1, 7), support::PlateauTerrain(60, 10, 5, 1, 8), hills,
+        Clockwise(hills), support::Turned(hills, {0, 0, 1}, 0.7), support::Moved(hills, {4e5, 5e6, 300})}) {
+    SCOPED_TRACE(i++);
+    const auto terrain = support::MakeMesh(shape);
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    VRKPolyWatershedSegmentationData_t data;
+    ASSERT_EQ(watershed->Run(data), S_OK);
+    VRKPolyDropPathOnTerrainOperatorImpl water(*terrain, VRKGetDefaultTolerance());
+    ASSERT_EQ(water.Init(), S_OK);
+    water.m_ContinueOnBoundary = true;
+    int nbWhole = 0, nbElsewhere = 0;
+    for (const int t : terrain->GetTriangleIterator()) {
+      if (!watershed->GetMesh()->IsValidTriangle(t)) continue;  // cut by a line
+      std::vector<PathElem> path;
+      ASSERT_EQ(water.Run(VRKFacetCentroid(terrain->GetTrianglePositions(t)), t,
+                          VRKPolyDropPathOnTerrainOperator::kDescending, path),
+                S_OK);
+      ++nbWhole;
+      nbElsewhere += path.back().m_End.m_Pos != PointPos::AtVertex(data.m_TriangleBasins[t]);
+    }
+    EXPECT_GT(nbWhole, 2000);
+    EXPECT_LE(nbElsewhere, nbWhole / 2000);
+  }
+}
+
+}  // namespace
