@@ -19,6 +19,14 @@ inline FormMeasure MeasureForm(const VRKPolyGeometricForm& form, std::span<const
   return MeasureForm(ReadRecord(form), points, tolerance);
 }
 
+struct MeasuredForm {
+  CanonicForm form;
+  FormMeasure measure;
+};
+inline MeasuredForm Measure(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance) {
+  return {form, MeasureForm(form, points, tolerance)};
+}
+
 // Of several fits of the same points, the one with most points within the tolerance; between equal numbers
 // the one with the smallest largest distance, then the first.
 class BestFit {

@@ -27,3 +27,11 @@ CanonicForm ReadRecord(const VRKPolyGeometricForm& record) {
   if (record.GetTorusParameters(torus.centre, torus.axis, torus.minor, torus.major)) return torus;
   return {};
 }
+
+int GetRecordType(const CanonicForm& form) {
+  using Record = VRKPolyGeometricForm;
+  constexpr std::array kTypes{Record::Untyped, Record::Plane,  Record::Cylinder,
+                              Record::Cone,    Record::Sphere, Record::Torus};  // in the order of the variant
+  static_assert(kTypes.size() == std::variant_size_v<CanonicForm>);
+  return kTypes[form.index()];
+}

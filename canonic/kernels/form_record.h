@@ -7,3 +7,4 @@
 // CanonicForm.
 VRKPolyGeometricForm MakeRecord(const CanonicForm& form);    // untyped for nothing
 CanonicForm ReadRecord(const VRKPolyGeometricForm& record);  // nothing for all kinds that it does not know
+int GetRecordType(const CanonicForm& form);                  // of that record

@@ -1,6 +1,5 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
-#include "kernels/form_ruler.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
 
@@ -15,13 +14,12 @@ struct Turns {
 };
 
 Turns MeasureTurns(ExpansionRun& run) {
-  const FormRuler ruler(run._Form);
   Turns sum;
   double area = 0;
   for (const int t : run._Region) {
     const TriangleShape shape = GetShape(run, t);
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
-    const auto getLean = [&](const VRKMathPoint& p) { return FoldedAngle(shape.normal, ruler.GetNormal(p)); };
+    const auto getLean = [&](const VRKMathPoint& p) { return FoldedAngle(shape.normal, GetNormal(run._Form, p)); };
     double turn = 0;
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
       if (neighbour != 0 && run._Region.Contains(neighbour))
@@ -47,15 +45,13 @@ bool RunsAlongForm(const Turns& turns) {
 bool GoesThroughManyCircles(ExpansionRun& run) {
   constexpr std::size_t kMany = 6;
   constexpr double kApart = 0.001;  // of the region's extent
-  VRKMathPoint centre;
-  VRKMathVector axis;
-  double minor = 0, major = 0;
-  if (!run._Form.GetTorusParameters(centre, axis, minor, major) || !IsExact(run)) return false;
+  const auto* torus = std::get_if<TorusValues>(&run._Form);
+  if (!torus || !IsExact(run)) return false;
   const double apart = kApart * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   std::vector<VRKMathPoint2D> circles;  // radius and height
   for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run))) {
-    const double height = Dot(p - centre, axis);
-    const VRKMathPoint2D circle{(p - centre - height * axis).Norm(), height};
+    const double height = Dot(p - torus->centre, torus->axis);
+    const VRKMathPoint2D circle{(p - torus->centre - height * torus->axis).Norm(), height};
     if (std::ranges::all_of(circles, [&](const VRKMathPoint2D& other) {
           return std::hypot(circle.x - other.x, circle.y - other.y) > apart;
         }))
@@ -72,12 +68,9 @@ bool IsBentEverywhere(const ExpansionRun& run, const Turns& turns) {
   const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   if (extent * VRKRadianToDegree < turns.betweenTriangles * GetLargestRadius(run._Form)) return false;
   constexpr double kSmallestRing = 0.001, kSmallestSlope = 0.0001;  // of the radius
-  VRKMathPoint centre;
-  VRKMathVector axis;
-  double first = 0, second = 0;
-  if (run._Form.GetConeParameters(centre, centre, axis, first, second))
-    return std::abs(first - second) > kSmallestSlope * std::max(first, second);
-  return !run._Form.GetTorusParameters(centre, axis, first, second) || second > kSmallestRing * first;
+  const TrueFormLimits limits{kSmallestRing * GetRadii(run._Form).first,
+                              kSmallestSlope * GetLargestRadius(run._Form)};
+  return GetTrueForm(run._Form, limits).index() == run._Form.index();
 }
 
 // Whether most of what both have taken lies clearly nearer to the other form, which may reach beyond an edge.

@@ -1,13 +1,11 @@
 #include "patch_growing/cloud_growth.h"
 
-#include "VRKPolyCanonicRecognizePolyFace.h"
 #include "VRKPolySegm_Utilities.h"
 #include "fillet_sections/median.h"
-#include "kernels/form_distances.h"
 #include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
+#include "recognition/found_form.h"
 
-using Form = VRKPolyGeometricForm;
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
 namespace {
@@ -29,20 +27,11 @@ void TakeBetter(std::optional<GrownPatch> grown, int seed, std::optional<GrownPa
   best = std::move(grown);
 }
 
-double GetDistance(const Form& form, const VRKMathPoint& q) {
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double radius = 0;
-  if (form.GetPlaneParameters(point, axis)) return DistanceToPlane(q, point, axis);
-  return form.GetCylinderParameters(point, axis, radius) ? DistanceToCylinder(q, radius, point, axis)
-                                                         : VRKMathInfinite;
-}
-
 }  // namespace
 
 // Adds the points near the form in all leaves that are reached from the seed's over leaves that belong to the
 // form: a tenth of their points must lie on it, or the patch would run on through the noise.
-void CloudGrowth::GrowByLeaves(int seed, const Form& form, NumberSet& patch) {
+void CloudGrowth::GrowByLeaves(int seed, GrownPatch& patch) {
   constexpr int kShare = 10;
   int seedLeaf = 0;
   m_Octree.GetLeaf(seed, seedLeaf);
@@ -55,16 +44,16 @@ void CloudGrowth::GrowByLeaves(int seed, const Form& form, NumberSet& patch) {
     VRKRawCollint points, near;
     m_Octree.GetLeaf(leaves.GetNumbers()[place], points);
     for (const int point : points)
-      if (IsActive(point) && GetDistance(form, m_Points[point - 1]) <= m_Settings._ToleranceDigit)
+      if (IsActive(point) && GetDistance(patch.form, m_Points[point - 1]) <= m_Settings._ToleranceDigit)
         near.Append(point);
     if (near.Size() == 0 || (place > nbFirst && kShare * near.Size() < points.Size())) continue;
-    patch.Add(near);
+    patch.points.Add(near);
     m_Octree.GetOneRingOfLeaf(leaves.GetNumbers()[place], around);
     leaves.Add(around);
   }
 }
 
-bool CloudGrowth::RecognizePlane(const NumberSet& points, Form& form, NumberSet& accepted) const {
+std::optional<GrownPatch> CloudGrowth::RecognizePlane(const NumberSet& points) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
   Recogniser recogniser(positions);
   recogniser.SetTolOnVertices(m_Settings._ToleranceDigit);
@@ -73,37 +62,38 @@ bool CloudGrowth::RecognizePlane(const NumberSet& points, Form& form, NumberSet&
     recogniser.Run_FixedConstraintsForPlane(m_Settings._FixedAxis);
   else
     recogniser.Run();
-  recogniser.GetType(form);
-  if (!form.IsPlane()) return false;
+  const CanonicForm form = GetFoundForm(recogniser);
+  if (!Is<PlaneValues>(form) || recogniser.GetListOfPointsOK().Size() == 0) return std::nullopt;
+  NumberSet accepted;
   for (const int place : recogniser.GetListOfPointsOK()) accepted.Add(points.GetNumbers()[place + 1]);
-  return !accepted.IsEmpty();
+  return GrownPatch{accepted, accepted, form};
 }
 
-void CloudGrowth::ReportPlane(const NumberSet& patch, const Form& form, int nbAdded) const {
-  VRKMathPoint origin;
-  VRKMathVector normal;
-  form.GetPlaneParameters(origin, normal);
+void CloudGrowth::ReportPlane(const GrownPatch& patch, int nbAdded) const {
   double within = 0, largest = 0, mean = 0;
-  VRKPolySegm_Utilities::DistancePtsToPlane_P(GetPositions(patch), origin, normal, m_Settings._ToleranceDigit,
-                                              within, largest, mean);
+  VRKPolySegm_Utilities::DistancePtsToPlane_P(GetPositions(patch.points), GetPoint(patch.form),
+                                              GetAxis(patch.form), m_Settings._ToleranceDigit, within,
+                                              largest, mean);
   VRKHVMOutput::GetOut() << "oCurrentMaxError/oCurrentMeanError" << largest << "       " << mean
                          << "\n NbPointsAjoute dans la deusieme fois = " << nbAdded << "\n";
 }
 
 // Fits the plane to the patch and drops what lies off it, until nothing does.
-bool CloudGrowth::UpdatePlanarPatch(NumberSet& patch, Form& form) const {
+bool CloudGrowth::UpdatePlanarPatch(GrownPatch& patch) const {
   constexpr int kMostFits = 5;
   for (int fit = 0; fit < kMostFits; ++fit) {
-    VRKMathPlane plane;
-    if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetPositions(patch), plane, false) != 0) return false;
-    form.SetPlane(plane.GetOrigin(), m_Settings._PlaneConstraint ? m_Settings._FixedAxis : plane.GetNormal());
+    VRKMathPlane mean;
+    if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetPositions(patch.points), mean, false) != 0) return false;
+    const PlaneValues plane{mean.GetOrigin(),
+                            m_Settings._PlaneConstraint ? m_Settings._FixedAxis : mean.GetNormal()};
+    patch.form = plane;
     NumberSet kept;
-    for (const int point : patch)
-      if (GetDistance(form, m_Points[point - 1]) <= m_Settings._ToleranceDigit) kept.Add(point);
-    if (kept.GetSize() == patch.GetSize()) break;
-    patch = std::move(kept);
+    for (const int point : patch.points)
+      if (GetDistance(plane, m_Points[point - 1]) <= m_Settings._ToleranceDigit) kept.Add(point);
+    if (kept.GetSize() == patch.points.GetSize()) break;
+    patch.points = std::move(kept);
   }
-  return patch.GetSize() >= 3;
+  return patch.points.GetSize() >= 3;
 }
 
 NumberSet CloudGrowth::GetActiveOf(const VRKRawCollint& leaves, NumberSet active) {
@@ -146,21 +136,19 @@ std::vector<NumberSet> CloudGrowth::FindFurtherStarts(int seed) {
 }
 
 std::optional<GrownPatch> CloudGrowth::GrowPlane(int seed, const NumberSet& first) {
-  GrownPatch grown;
-  auto& [seeds, patch, form] = grown;
-  if (!RecognizePlane(first, form, patch)) return std::nullopt;
-  seeds = patch;
+  std::optional<GrownPatch> patch = RecognizePlane(first);
+  if (!patch) return std::nullopt;
   int size = 0;
-  for (int pass = 0; pass < kMostPasses && size < patch.GetSize(); ++pass) {
-    size = patch.GetSize();
-    GrowByLeaves(seed, form, patch);
-    if (!UpdatePlanarPatch(patch, form)) return std::nullopt;
-    if (pass > 0) ReportPlane(patch, form, patch.GetSize() - size);
+  for (int pass = 0; pass < kMostPasses && size < patch->points.GetSize(); ++pass) {
+    size = patch->points.GetSize();
+    GrowByLeaves(seed, *patch);
+    if (!UpdatePlanarPatch(*patch)) return std::nullopt;
+    if (pass > 0) ReportPlane(*patch, patch->points.GetSize() - size);
   }
   // A few points of any clutter lie on a plane.
   const int fewest = std::min(kFewestPoints, static_cast<int>(m_Points.size()));
-  if (patch.GetSize() < fewest || 2 * patch.GetSize() < first.GetSize()) return std::nullopt;
-  return grown;
+  if (patch->points.GetSize() < fewest || 2 * patch->points.GetSize() < first.GetSize()) return std::nullopt;
+  return patch;
 }
 
 std::optional<GrownPatch> CloudGrowth::ExpandPlaneAroundPoint(int seed) {
@@ -180,7 +168,7 @@ bool CloudGrowth::IsFlat(int leaf) {
   return frame && frame->variances[2] < kThin * kThin * frame->variances[1];
 }
 
-FormMeasure CloudGrowth::SearchCylinder(std::span<const VRKMathPoint> points, Form& form) const {
+std::optional<CylinderValues> CloudGrowth::SearchCylinder(std::span<const VRKMathPoint> points) const {
   const double tolerance = m_Settings._ToleranceDigit;
   Recogniser recogniser(points, {}, true);
   recogniser.SetTolOnVertices(tolerance);
@@ -194,64 +182,63 @@ FormMeasure CloudGrowth::SearchCylinder(std::span<const VRKMathPoint> points, Fo
   } else {
     recogniser.Run();
   }
-  form.SetFreeSurf();
-  recogniser.GetType(form);
-  return form.IsCylinder() ? MeasureForm(form, points, tolerance) : FormMeasure{};
+  const CanonicForm form = GetFoundForm(recogniser);
+  const auto* cylinder = std::get_if<CylinderValues>(&form);
+  return cylinder ? std::optional(*cylinder) : std::nullopt;
 }
 
 // Once with all points and once without those far off the first result: stray points bend it.
-bool CloudGrowth::FindCylinder(const NumberSet& points, Form& form) const {
+std::optional<CylinderValues> CloudGrowth::FindCylinder(const NumberSet& points) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
-  const FormMeasure first = SearchCylinder(positions, form);
-  if (!form.IsCylinder()) return false;
+  const auto first = SearchCylinder(positions);
+  if (!first) return std::nullopt;
   std::vector<double> distances;
-  for (const VRKMathPoint& p : positions) distances.push_back(GetDistance(form, p));
+  for (const VRKMathPoint& p : positions) distances.push_back(GetDistance(*first, p));
   const double limit = 3 * GetMedian(distances);
   std::vector<VRKMathPoint> near;
   for (const VRKMathPoint& p : positions)
-    if (GetDistance(form, p) <= limit) near.push_back(p);
-  Form second;
-  SearchCylinder(near, second);
-  const FormMeasure ofSecond = MeasureForm(second, positions, m_Settings._ToleranceDigit);
-  VRKHVMOutput::GetOut() << "==== MaxDist0/oMaxDist" << first.largest << "       " << ofSecond.largest
-                         << "                   PerctPts0/oPerctIsOK  " << first.within << "       "
+    if (GetDistance(*first, p) <= limit) near.push_back(p);
+  const auto second = SearchCylinder(near);
+  const FormMeasure ofFirst = MeasureForm(*first, positions, m_Settings._ToleranceDigit),
+                    ofSecond = second ? MeasureForm(*second, positions, m_Settings._ToleranceDigit)
+                                      : FormMeasure();
+  VRKHVMOutput::GetOut() << "==== MaxDist0/oMaxDist" << ofFirst.largest << "       " << ofSecond.largest
+                         << "                   PerctPts0/oPerctIsOK  " << ofFirst.within << "       "
                          << ofSecond.within << "\n";
-  if (second.IsCylinder() && ofSecond.within > first.within) form = second;
-  return true;
+  return ofSecond.within > ofFirst.within ? second : first;
 }
 
-// Keeps what is imposed.
-void CloudGrowth::FitCylinderTo(const NumberSet& points, Form& form) const {
+// Keeps what is imposed, and the start when the fit fails.
+CylinderValues CloudGrowth::FitCylinderTo(const NumberSet& points, const CylinderValues& start) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
-  CylinderValues start;
-  form.GetCylinderParameters(start.point, start.axis, start.radius);
   ImposedCylinder imposed;
   if (m_Settings._CylinderConstraint) {
     if (m_Settings._FixedAxis != VRKMathVector{}) imposed.axis = m_Settings._FixedAxis;
     if (m_Settings._FixedRadius1 > 0) imposed.radius = m_Settings._FixedRadius1;
     if (m_Settings._PointConstraint) imposed.axisPoint = m_Settings._FixedPoint;
   }
-  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, start)) form = MakeRecord(*fitted);
+  return FitCylinder(FitPoints(positions), imposed, start).value_or(start);
 }
 
 std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& first) {
-  GrownPatch grown{first, {}, {}};
-  auto& [seeds, patch, form] = grown;
-  if (!FindCylinder(first, form)) return std::nullopt;
-  if (m_Settings._CylinderConstraint) FitCylinderTo(first, form);
+  const auto found = FindCylinder(first);
+  if (!found) return std::nullopt;
+  CylinderValues cylinder = m_Settings._CylinderConstraint ? FitCylinderTo(first, *found) : *found;
+  GrownPatch patch{first, {}, {}};
   int size = 0;
   for (int pass = 0; pass < kMostPasses; ++pass) {
-    if (pass > 0) FitCylinderTo(patch, form);
-    patch = {};
-    GrowByLeaves(seed, form, patch);
-    if (patch.GetSize() <= size) break;
-    size = patch.GetSize();
+    if (pass > 0) cylinder = FitCylinderTo(patch.points, cylinder);
+    patch.form = cylinder;
+    patch.points = {};
+    GrowByLeaves(seed, patch);
+    if (patch.points.GetSize() <= size) break;
+    size = patch.points.GetSize();
   }
   // Imposed values that do not suit the cloud still have a few points near their cylinder.
-  const auto nbKept = std::count_if(first.begin(), first.end(), [&](int i) { return patch.Contains(i); });
-  if (patch.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
-  MoveToMiddle(GetPositions(patch), form);
-  return grown;
+  const auto nbKept = std::ranges::count_if(first, [&](int i) { return patch.points.Contains(i); });
+  if (patch.points.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
+  MoveToMiddle(GetPositions(patch.points), patch.form);
+  return patch;
 }
 
 std::optional<GrownPatch> CloudGrowth::ExpandCylinderAroundPoint(int seed) {

@@ -8,7 +8,7 @@
 
 struct GrownPatch {
   NumberSet seeds, points;
-  VRKPolyGeometricForm form;
+  CanonicForm form;
 };
 
 // One growth through the leaves of an octree. It starts from the points near the seed, and again from more of
@@ -50,13 +50,13 @@ class CloudGrowth {
   bool IsFlat(int leaf);
   std::optional<GrownPatch> GrowPlane(int seed, const NumberSet& first);
   std::optional<GrownPatch> GrowCylinder(int seed, const NumberSet& first);
-  bool RecognizePlane(const NumberSet& points, VRKPolyGeometricForm& form, NumberSet& accepted) const;
-  void ReportPlane(const NumberSet& patch, const VRKPolyGeometricForm& form, int nbAdded) const;
-  bool UpdatePlanarPatch(NumberSet& patch, VRKPolyGeometricForm& form) const;
-  FormMeasure SearchCylinder(std::span<const VRKMathPoint> points, VRKPolyGeometricForm& form) const;
-  bool FindCylinder(const NumberSet& points, VRKPolyGeometricForm& form) const;
-  void FitCylinderTo(const NumberSet& points, VRKPolyGeometricForm& form) const;
-  void GrowByLeaves(int seed, const VRKPolyGeometricForm& form, NumberSet& patch);
+  std::optional<GrownPatch> RecognizePlane(const NumberSet& points) const;
+  void ReportPlane(const GrownPatch& patch, int nbAdded) const;
+  bool UpdatePlanarPatch(GrownPatch& patch) const;
+  std::optional<CylinderValues> SearchCylinder(std::span<const VRKMathPoint> points) const;
+  std::optional<CylinderValues> FindCylinder(const NumberSet& points) const;
+  CylinderValues FitCylinderTo(const NumberSet& points, const CylinderValues& start) const;
+  void GrowByLeaves(int seed, GrownPatch& patch);  // adds to its points
 
   const PatchSettings& m_Settings;
   VRKPolyPointsOctreeOper& m_Octree;

@@ -44,17 +44,15 @@ void PrepareOctree(KeptOctree& kept, std::span<const VRKMathPoint> points, int l
   BuildOctree(points, leafSize, *kept.tree);
 }
 
-void ReportForm(int seed, const Form& form) {
+void ReportForm(int seed, const CanonicForm& form) {
   std::ostream& out = VRKHVMOutput::GetOut();
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double radius = 0;
-  if (form.GetPlaneParameters(point, axis))
-    out << " On a trouve un Plan avec la graine: " << seed << "    de centre : " << point
-        << "           et d'axe : " << axis << "\n\n";
-  if (form.GetCylinderParameters(point, axis, radius))
-    out << " On a trouve un Cylindre avec la graine: " << seed << "    de centre : " << point
-        << "           , d'axe : " << axis << "           et de rayon : " << radius << "\n\n";
+  if (const auto* plane = std::get_if<PlaneValues>(&form))
+    out << " On a trouve un Plan avec la graine: " << seed << "    de centre : " << plane->origin
+        << "           et d'axe : " << plane->normal << "\n\n";
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form))
+    out << " On a trouve un Cylindre avec la graine: " << seed << "    de centre : " << cylinder->point
+        << "           , d'axe : " << cylinder->axis << "           et de rayon : " << cylinder->radius
+        << "\n\n";
 }
 
 }  // namespace
@@ -100,10 +98,10 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
   }
   oSeedPoints = patch->seeds.GetNumbers();
   oPoints = patch->points.GetNumbers();
-  oForm = patch->form;
+  oForm = MakeRecord(patch->form);
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::RunCloud = ", timer);
   VRKHVMOutput::GetOut() << " ------- Input Type = " << iType << "\n";
-  ReportForm(iSeedPoint, oForm);
+  ReportForm(iSeedPoint, patch->form);
   return S_OK;
 }

@@ -5,8 +5,6 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
-
 int CountLargeHoles(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
   constexpr double kLarge = 0.25;  // of the longest
   std::vector<double> lengths;     // but for the sides that close the borders
@@ -43,7 +41,7 @@ bool FindBand(ExpansionRun& run) {
   if (!FindImposedSphere(run)) return false;
   if (run.HasConstraint()) return true;
   const VRKRawCollint first = run._Region.GetNumbers();
-  const Form sphere = run._Form;
+  const CanonicForm sphere = run._Form;
   if (!RecognizeSphereAroundSeed(run, run._SeedTriangle, {true, true, false})) return false;
   if (CountLargeHoles(run._Mesh, run._Region.GetNumbers()) == 2 && CountLargeHoles(run._Mesh, first) == 1)
     return true;
@@ -57,10 +55,8 @@ VRKMathPoint GetSeedCentre(const ExpansionRun& run) {
 }
 
 VRKMathVector FindAxis(ExpansionRun& run) {
-  VRKMathPoint p;
+  if (Is<TruncatedCone>(run._Form)) return GetAxis(run._Form);
   VRKMathVector axis;
-  double r = 0;
-  if (run._Form.GetConeParameters(p, p, axis, r, r)) return axis;
   const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, run._Region.GetNumbers()));
   if (axes.empty())
     VRKHVMOutput::GetOut() << " Echec du calcul d'axe d'init "
@@ -152,8 +148,8 @@ void CollectTrianglesInSlab(ExpansionRun& run, const VRKMathVector& axis) {
 // False when the recognition failed; a form that is no cone changes nothing.
 bool RecognizeCone(ExpansionRun& run, bool usesBorders) {
   const VRKRawCollint piece = ChoosePiece(run._Mesh, run._Region.GetNumbers());
-  const auto form = RecognizeForced(run, piece, {Form::Cone, true, usesBorders});
-  if (form && form->IsCone()) run._Form = *form;
+  const auto form = RecognizeForced(run, piece, {VRKPolyGeometricForm::Cone, true, usesBorders});
+  if (form && Is<TruncatedCone>(*form)) run._Form = *form;
   return form.has_value();
 }
 
@@ -173,7 +169,7 @@ bool InitConeWithConstraints(ExpansionRun& run) {
   const auto sphere = FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()));
   if (!sphere || axis == VRKMathVector{}) return true;
   WidenAcross(run, axis, sphere->centre);
-  if (!RecognizeCone(run, true) || !run._Form.IsCone()) return true;
+  if (!RecognizeCone(run, true) || !Is<TruncatedCone>(run._Form)) return true;
   CollectTrianglesInSlab(run, FindAxis(run));
   return true;
 }

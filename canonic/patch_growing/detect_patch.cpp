@@ -143,12 +143,9 @@ void VRKPolyDetectPatch::FixedConstraintsForSphere(const VRKMathPoint& iCentre) 
   _State->settings._SphereConstraint = ImposePoint(_State->settings, iCentre);
 }
 
-void MoveToMiddle(std::span<const VRKMathPoint> points, VRKPolyGeometricForm& form) {
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double radius = 0;
-  if (!form.GetCylinderParameters(point, axis, radius)) return;
-  form.SetCylinder(point + Dot(GetMeanPoint(points) - point, axis) * axis, axis, radius);
+void MoveToMiddle(std::span<const VRKMathPoint> points, CanonicForm& form) {
+  if (auto* cylinder = std::get_if<CylinderValues>(&form))
+    cylinder->point += Dot(GetMeanPoint(points) - cylinder->point, cylinder->axis) * cylinder->axis;
 }
 
 ExpansionSettings PatchSettings::GetExpansionSettings(int type) const {

@@ -62,9 +62,6 @@ struct VRKPolyDetectPatch::State {
 
 // Fits leave the point of a cylinder's axis anywhere along it; this puts it beside the middle of the points.
 // Other forms stay.
-void MoveToMiddle(std::span<const VRKMathPoint> points, VRKPolyGeometricForm& form);
+void MoveToMiddle(std::span<const VRKMathPoint> points, CanonicForm& form);
 
-// The patch of a plane, which the plane finder grows, or of any other form. As VRKPolyDetectPatch::Run.
-HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const ExpansionSettings& expansion,
-                      const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
-                      VRKPolySegmentLayer& layer);
+VRKPolyGeometricForm MakeRecord(const FilletRegion& fillet);

@@ -4,11 +4,8 @@
 
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
-#include "kernels/form_ruler.h"
 
 namespace {
-
-using Form = VRKPolyGeometricForm;
 
 constexpr double kNearlyExact = 1e-5;  // of the extent of some triangles
 
@@ -43,7 +40,7 @@ class ExactStart {
  private:
   struct Proposal {
     VRKRawCollint triangles;
-    Form form;
+    CanonicForm form;
     double error = VRKMathInfinite;  // of the corners, beside the triangles' extent
   };
 
@@ -72,7 +69,7 @@ class ExactStart {
     return Proposal{triangles, *form, GetError(triangles, *form)};
   }
 
-  double GetError(const VRKRawCollint& triangles, const Form& form) const {
+  double GetError(const VRKRawCollint& triangles, const CanonicForm& form) const {
     const double largest = MeasureForm(form, GetVertexPositions(m_Run, triangles), 0).largest;
     return std::max(largest - m_Run._CoordinateError, 0.0) / GetBoxDiagonalOfTriangles(m_Run, triangles);
   }
@@ -92,14 +89,13 @@ class ExactStart {
   // Connected with the seed, as near as those that the form was fitted to.
   VRKRawCollint FindTrianglesOn(const Proposal& proposal) {
     constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
-    const FormRuler ruler(proposal.form);
     const double tolerance =
         3 * std::max(proposal.error, kNearlyExact) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
     const auto liesOn = [&](int t) {
       const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
       return std::all_of(corners.begin(), corners.end(),
-                         [&](const VRKMathPoint& p) { return ruler.GetDistance(p) <= tolerance; }) &&
-             FoldedAngle(GetShape(m_Run, t).normal, ruler.GetNormal(VRKFacetCentroid(corners))) < kAlong;
+                         [&](const VRKMathPoint& p) { return GetDistance(proposal.form, p) <= tolerance; }) &&
+             FoldedAngle(GetShape(m_Run, t).normal, GetNormal(proposal.form, VRKFacetCentroid(corners))) < kAlong;
     };
     NumberSet found;
     found.Add(GetSeed());

@@ -15,7 +15,6 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _CoordinateError(GetCoordinateError(surface)),
       _SeedTriangle(seed),
       _Type(type) {
-  _Form.SetFreeSurf();
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
   _PlaceOfShape.resize(count);
   _FlatRegionOf.resize(count);
@@ -48,45 +47,46 @@ VRKRawCollint FindStart(ExpansionRun& run) {
 
 namespace {
 
-int GrowFillet(ExpansionRun& run) {
-  const auto region = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
-  if (!region || region->triangles.Size() < FilletRegion::kFewestTriangles) return 1;
-  // Pipes and large cylinders are no blends.
-  if (GetLargestTurn(*region) >= VRKPI || region->radius > run._ModelDiagonal / 2) return 1;
-  VRKRawColldouble centres, axes;
-  for (const SectionOnVertex& section : region->sections)
-    for (int k = 0; k < 3; ++k) {
-      centres.Append((&section._Center.x)[k]);
-      axes.Append((&section._Axis.x)[k]);
-    }
-  run._Region = NumberSet(region->triangles);
-  run._Form.SetFillet(region->radius);
-  run._Form.SetFilletSpine(centres, axes, region->isClosed);
-  return 0;
-}
-
 // First regions may have run across deactivated triangles to what lies beyond, and cleaning may have cut off
 // pieces.
-VRKRawCollint KeepActivePiece(const ExpansionRun& run) {
+VRKRawCollint KeepActivePiece(const ExpansionRun& run, const VRKRawCollint& triangles) {
   VRKRawCollint active;
-  for (const int t : run._Region)
+  for (const int t : triangles)
     if (!run.IsDeactivated(t)) active.Append(t);
   return KeepPieceOfSeed(run, active, run._SeedTriangle);
+}
+
+void ReportDeactivated(const ExpansionSettings& settings) {
+  if (settings.deactivatedTriangles && VRKGetEnv("Activate_PolyPrint"))
+    VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
+                           << "\n";
 }
 
 }  // namespace
 
 int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
                 Expansion& patch) {
-  const bool isCanonic =
+  const bool isKnown =
       type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
-  if (!(isCanonic || type == Form::Fillet) || !surface.IsValidTriangle(seed)) return 1;
-  if (settings.deactivatedTriangles && VRKGetEnv("Activate_PolyPrint"))
-    VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
-                           << "\n";
+  if (!isKnown || !surface.IsValidTriangle(seed)) return 1;
+  ReportDeactivated(settings);
   ExpansionRun run(surface, type, seed, settings);
-  const int status = !isCanonic ? GrowFillet(run) : run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
+  const int status = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
   if (status != 0) return status;
-  patch = {KeepActivePiece(run), run._Form};
+  patch = {KeepActivePiece(run, run._Region.GetNumbers()), run._Form};
+  MoveToImposedPoint(surface, settings, patch);
   return patch.triangles.Size() > 0 ? 0 : 1;
+}
+
+std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
+                                         const ExpansionSettings& settings) {
+  if (!surface.IsValidTriangle(seed)) return std::nullopt;
+  ReportDeactivated(settings);
+  ExpansionRun run(surface, Form::Fillet, seed, settings);
+  auto fillet = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
+  if (!fillet || fillet->triangles.Size() < FilletRegion::kFewestTriangles) return std::nullopt;
+  // Pipes and large cylinders are no blends.
+  if (GetLargestTurn(*fillet) >= VRKPI || fillet->radius > run._ModelDiagonal / 2) return std::nullopt;
+  fillet->triangles = KeepActivePiece(run, fillet->triangles);
+  return fillet->triangles.Size() > 0 ? fillet : std::nullopt;
 }

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
+#include "SectionOnVertex.h"
+#include "kernels/form_record.h"
 #include "mesh/mesh.h"
-#include "patches/geometric_form.h"
-#include "patches/partition.h"
-#include "patches/segment_layer.h"
 
 // Grows one patch from a triangle: recognises the requested form round the triangle and spreads it over the
 // mesh as long as it fits.
@@ -21,7 +21,7 @@ struct ExpansionSettings {
   // radius of a torus. A fillet takes none.
   VRKMathVector axis;
   double radius1 = 0, radius2 = 0;
-  // A point of the cylinder's axis, or the sphere's centre. Only GrowExpandedPatch reads it.
+  // A point of the cylinder's axis, or the sphere's centre. The form found without it is moved there.
   std::optional<VRKMathPoint> point;
   double pointTolerance = 0.5;  // largest distance of a triangle's corners from the form moved there
 
@@ -39,16 +39,21 @@ struct ExpansionSettings {
 
 struct Expansion {
   VRKRawCollint triangles;  // in the order in which they were taken
-  VRKPolyGeometricForm form;
+  CanonicForm form;
 };
 
 // 0 when the form was found; 1 when it was not, or there is no such triangle; E_FAIL when a recognition
-// failed. The type is one of VRKPolyGeometricForm: cylinder, cone, sphere, torus or fillet.
+// failed. The type is one of VRKPolyGeometricForm: cylinder, cone, sphere or torus.
 int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
                 Expansion& patch);
 
-// The same, with an imposed point, written as the only patch of the partition and its form in the layer.
-// On failure the partition is empty and the layer as it was.
-HRESULT GrowExpandedPatch(const VRKIPolySurface& surface, int type, int seed,
-                          const ExpansionSettings& settings, VRKPolyIntegerSetPartition& partition,
-                          VRKPolySegmentLayer& layer);
+// A rolling-ball blend: rounds of one radius that run on smoothly.
+struct FilletRegion {
+  static constexpr int kFewestTriangles = 8;  // corners of a plane have sections too
+  VRKRawCollint triangles;                    // the seed among them
+  double radius = 0;
+  std::vector<SectionOnVertex> sections;  // near the seed; their vertices are the mesh's, or 0
+  bool isClosed = false;                  // followed from section to section it comes back to its beginning
+};
+std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
+                                         const ExpansionSettings& settings);

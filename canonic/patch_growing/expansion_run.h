@@ -66,7 +66,7 @@ struct ExpansionRun {
 
   // The result, written by every step.
   NumberSet _Region;
-  VRKPolyGeometricForm _Form;
+  CanonicForm _Form;
 
   // Largest distances from the form of the region's vertices and of its triangles' centres. The expansion
   // step raises them to those of the triangles that it takes.
@@ -152,6 +152,9 @@ inline constexpr int kLargestStart = 3000;
 // not.
 inline constexpr int kEnoughWork = 50000;
 
+// imposed_point.cpp: does nothing without such a point. No triangle is left where the form does not suit it.
+void MoveToImposedPoint(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch);
+
 // expansion.cpp: the first region by the growths below, the widest rule last.
 VRKRawCollint FindStart(ExpansionRun& run);
 
@@ -211,13 +214,11 @@ VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise = 0);  // 
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
 bool IsExact(ExpansionRun& run);
 void CleanResult(ExpansionRun& run);                         // leaves them out of the region
-double GetSmallestRadius(const VRKPolyGeometricForm& form);  // of those that are not 0
-double GetLargestRadius(const VRKPolyGeometricForm& form);
 // Fits the form to points again, starting from itself and keeping imposed values.
-std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
+std::optional<CanonicForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
 
 // form_of_surface.cpp: the form of the requested type on which triangles lie, from how their normals run.
-std::optional<VRKPolyGeometricForm> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles);
+std::optional<CanonicForm> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles);
 VRKRawCollint GetSample(const VRKRawCollint& triangles, int count);  // about so many, evenly chosen
 
 // answer_check.cpp: whether a patch on a part is what was asked for: it holds the seed and bends like its
@@ -245,7 +246,7 @@ struct ForcedRecognition {
   bool keepsConstraints = false;  // those of the run, whose type it must be
   bool usesBorders = true;        // whose circles show some cones
 };
-std::optional<VRKPolyGeometricForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
+std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
                                                     const ForcedRecognition& options);
 
 // part_expansion.cpp and scan_expansion.cpp: the whole growth on an exact part and on a mesh made from a

@@ -1,5 +1,4 @@
 #include "kernels/folded_angle.h"
-#include "kernels/form_ruler.h"
 #include "patch_growing/expansion_run.h"
 
 namespace {
@@ -9,7 +8,7 @@ class ExpansionStep {
   ExpansionStep(ExpansionRun& run, bool byDistance)
       : m_Run(run),
         m_Region(run._Region),
-        m_Ruler(run._Form),
+        m_Form(run._Form),
         m_ByDistance(byDistance),
         m_Rounding(GetRounding(run)) {
     const SizeSums sums = AddUp(run, m_Region.GetNumbers());
@@ -49,8 +48,8 @@ class ExpansionStep {
     constexpr double kSure = 3;  // standard deviations
     const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
     const double along =
-        kSure * noise + view.meanSize / GetSmallestRadius(m_Run._Form) / 2 * VRKRadianToDegree;
-    const double turn = FoldedAngle(view.normal, m_Ruler.GetNormal(centre));
+        kSure * noise + view.meanSize / GetSmallestRadius(m_Form) / 2 * VRKRadianToDegree;
+    const double turn = FoldedAngle(view.normal, GetNormal(m_Form, centre));
     if (!m_Run._IsFormSettled) return turn < 30;
     if (turn > along) return false;
     double sum = 0;
@@ -118,18 +117,18 @@ class ExpansionStep {
 
   bool RunsAlong(int triangle, double degrees) {
     const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
-    return FoldedAngle(GetShape(m_Run, triangle).normal, m_Ruler.GetNormal(centre)) < degrees;
+    return FoldedAngle(GetShape(m_Run, triangle).normal, GetNormal(m_Form, centre)) < degrees;
   }
 
   bool Fits(int triangle) {
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     double largest = 0;
-    for (const VRKMathPoint& corner : corners) largest = std::max(largest, m_Ruler.GetDistance(corner));
+    for (const VRKMathPoint& corner : corners) largest = std::max(largest, GetDistance(m_Form, corner));
     if (!IsWithinRadii(corners)) return false;
     if (m_Run.IsOfScan()) return largest <= m_Run._DigitTol && FitsItsSurroundings(triangle);
 
-    const double centreDistance = m_Ruler.GetDistance(centre);
+    const double centreDistance = GetDistance(m_Form, centre);
     const bool isCentreNear = IsWithin(centreDistance, m_Run._EstimateTolCenters, m_Rounding);
     if (!m_ByDistance && largest > m_Run._PropagationTol1 && centreDistance > m_Run._PropagationTol2)
       return false;
@@ -149,7 +148,7 @@ class ExpansionStep {
   // Every vertex is asked for by many triangles.
   double GetHeight(int vertex) {
     double& height = m_HeightOfVertex[static_cast<std::size_t>(vertex)];
-    if (std::isnan(height)) height = m_Ruler.GetHeight(m_Run._Mesh.GetVertexPosition(vertex));
+    if (std::isnan(height)) height = ::GetHeight(m_Form, m_Run._Mesh.GetVertexPosition(vertex));
     return height;
   }
 
@@ -159,14 +158,14 @@ class ExpansionStep {
       return true;
     const auto [smallest, largest] = std::minmax(m_Run._FixedRadius1, m_Run._FixedRadius2);
     return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      const double radius = m_Ruler.GetDistanceFromAxis(corner);
+      const double radius = GetDistanceFromAxis(m_Form, corner);
       return radius >= smallest && radius <= largest;
     });
   }
 
   ExpansionRun& m_Run;
   NumberSet& m_Region;
-  const FormRuler m_Ruler;
+  const CanonicForm& m_Form;
   const bool m_ByDistance;
   const double m_Rounding;
   double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;

@@ -1,6 +1,5 @@
 #include "fillet_sections/median.h"
 #include "kernels/form_measure.h"
-#include "kernels/form_ruler.h"
 #include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
@@ -24,84 +23,45 @@ double GetLargestVertexDistance(const ExpansionRun& run) {
 }
 
 double GetLargestCentreDistance(const ExpansionRun& run) {
-  const FormRuler ruler(run._Form);
   double largest = 0;
   for (const int triangle : run._Region)
     largest =
-        std::max(largest, ruler.GetDistance(VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))));
+        std::max(largest, GetDistance(run._Form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))));
   return largest;
 }
 
 namespace {
 
-std::pair<double, double> GetRadii(const VRKPolyGeometricForm& form) {
-  VRKMathPoint p;
-  VRKMathVector d;
-  double a = 0, b = 0;
-  form.GetCylinderParameters(p, d, a);
-  form.GetSphereParameters(p, a);
-  form.GetConeParameters(p, p, d, a, b);
-  form.GetTorusParameters(p, d, a, b);
-  return {a, b};
-}
-
-}  // namespace
-
-double GetSmallestRadius(const VRKPolyGeometricForm& form) {
-  const auto [a, b] = GetRadii(form);
-  return a > 0 && b > 0 ? std::min(a, b) : std::max(a, b);
-}
-
-double GetLargestRadius(const VRKPolyGeometricForm& form) {
-  const auto [a, b] = GetRadii(form);
-  return std::max(a, b);
-}
-
-namespace {
-
-template <class Values>
-std::optional<VRKPolyGeometricForm> MakeOptionalForm(const std::optional<Values>& fit) {
-  if (!fit) return std::nullopt;
-  return MakeRecord(*fit);
-}
-
-std::optional<VRKPolyGeometricForm> RefitCone(const ExpansionRun& run, const FitPoints& points) {
-  TruncatedCone cone;
-  run._Form.GetConeParameters(cone.centre1, cone.centre2, cone.axis, cone.radius1, cone.radius2);
-  const double height = Dot(cone.centre2 - cone.centre1, cone.axis),
-               slope = (cone.radius1 - cone.radius2) / height;
+std::optional<TruncatedCone> RefitCone(const ExpansionRun& run, const FitPoints& points,
+                                       const TruncatedCone& cone) {
+  const double slope = -cone.GetSlope();
   if (slope == 0 || !std::isfinite(slope)) return std::nullopt;
   const VRKMathPoint apex = cone.centre1 + cone.radius1 / slope * cone.axis;
   const double halfAngle = std::atan(std::abs(slope));
   const auto fit = run._FixedAxis != VRKMathVector{} ? FitConeAlong(points, run._FixedAxis, apex, halfAngle)
                                                      : FitCone(points, {apex, cone.axis, halfAngle});
-  return fit ? MakeOptionalForm(Truncate(*fit, points.GetPoints())) : std::nullopt;
+  return fit ? Truncate(*fit, points.GetPoints()) : std::nullopt;
 }
 
 }  // namespace
 
-std::optional<VRKPolyGeometricForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> positions) {
+std::optional<CanonicForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> positions) {
   const FitPoints points(positions);
   const auto axis = run._FixedAxis != VRKMathVector{} ? std::optional(run._FixedAxis) : std::nullopt;
   const auto getImposed = [](double radius) { return radius > 0 ? std::optional(radius) : std::nullopt; };
   const auto radius1 = getImposed(run._FixedRadius1), radius2 = getImposed(run._FixedRadius2);
-  CylinderValues cylinder;
-  if (run._Form.GetCylinderParameters(cylinder.point, cylinder.axis, cylinder.radius))
-    return MakeOptionalForm(FitCylinder(points, ImposedCylinder{axis, radius1}, cylinder));
-  SphereValues sphere;
-  if (run._Form.GetSphereParameters(sphere.centre, sphere.radius))
-    return MakeOptionalForm(radius1 ? FitSphereOfRadius(points, *radius1, sphere.centre)
-                                    : FitSphere(points, sphere));
-  TorusValues torus;
-  if (run._Form.GetTorusParameters(torus.centre, torus.axis, torus.minor, torus.major))
-    return MakeOptionalForm(run.HasConstraint()
-                                ? FitTorus(points, ImposedTorus{axis, radius1, radius2}, torus)
-                                : FitTorus(points, torus));
-  return run._Form.IsCone() ? RefitCone(run, points) : std::nullopt;
+  if (const auto* cylinder = std::get_if<CylinderValues>(&run._Form))
+    return FitCylinder(points, ImposedCylinder{axis, radius1}, *cylinder);
+  if (const auto* sphere = std::get_if<SphereValues>(&run._Form))
+    return radius1 ? FitSphereOfRadius(points, *radius1, sphere->centre) : FitSphere(points, *sphere);
+  if (const auto* torus = std::get_if<TorusValues>(&run._Form))
+    return run.HasConstraint() ? FitTorus(points, ImposedTorus{axis, radius1, radius2}, *torus)
+                               : FitTorus(points, *torus);
+  if (const auto* cone = std::get_if<TruncatedCone>(&run._Form)) return RefitCone(run, points, *cone);
+  return std::nullopt;
 }
 
 NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance) {
-  const FormRuler ruler(run._Form);
   struct Far {
     int triangle;
     double distance;
@@ -111,9 +71,9 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
   const double rounding = GetRounding(run);
   for (const int triangle : run._Region) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
-    const double distance = ruler.GetDistance(VRKFacetCentroid(corners));
+    const double distance = GetDistance(run._Form, VRKFacetCentroid(corners));
     const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      return IsWithin(ruler.GetDistance(corner), vertexTolerance, rounding);
+      return IsWithin(GetDistance(run._Form, corner), vertexTolerance, rounding);
     });
     if (isNear)
       largestInside = std::max(largestInside, distance);
@@ -131,12 +91,11 @@ namespace {
 
 // By place in the region: that of the farthest corner.
 std::vector<double> GetDistancesOfTriangles(const ExpansionRun& run) {
-  const FormRuler ruler(run._Form);
   std::vector<double> distances;
   for (const int triangle : run._Region) {
     double distance = 0;
     for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
-      distance = std::max(distance, ruler.GetDistance(corner));
+      distance = std::max(distance, GetDistance(run._Form, corner));
     distances.push_back(distance);
   }
   return distances;
@@ -167,9 +126,8 @@ bool IsPlaneInDisguise(const ExpansionRun& run) {
   const auto frame = InertialFrame_P(points);
   if (!frame || frame->variances[2] <= std::pow(kExact * extent, 2)) return true;
   if (GetLargestRadius(run._Form) <= extent) return false;
-  const FormRuler ruler(run._Form);
   double squares = 0;
-  for (const VRKMathPoint& p : points) squares += std::pow(ruler.GetDistance(p), 2);
+  for (const VRKMathPoint& p : points) squares += std::pow(GetDistance(run._Form, p), 2);
   return frame->variances[2] <= kClearly * kClearly * squares / static_cast<double>(points.size());
 }
 
@@ -205,10 +163,9 @@ void CleanResult(ExpansionRun& run) {
   VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
   NumberSet far = GetTrianglesFarFromForm(run, run._DigitTol);
   if (far.Contains(run._SeedTriangle)) {  // then it sets the measure
-    const FormRuler ruler(run._Form);
     double distance = 0;
     for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(run._SeedTriangle))
-      distance = std::max(distance, ruler.GetDistance(corner));
+      distance = std::max(distance, GetDistance(run._Form, corner));
     far = GetTrianglesFarFromForm(run, 1.1 * distance);
   }
   run._Region = NumberSet(Without(run._Region.GetNumbers(), far));

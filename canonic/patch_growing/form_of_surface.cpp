@@ -5,7 +5,7 @@
 
 using Form = VRKPolyGeometricForm;
 
-std::optional<Form> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles) {
+std::optional<CanonicForm> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
   const std::vector<SurfacePoint> surface = GetSurface(run, triangles);
   BestFit best(points, 0);
@@ -19,7 +19,7 @@ std::optional<Form> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& tri
       else if (const auto cone = FitCone(fitPoints, {point, axis, 0.5}))
         best.Offer(Truncate(*cone, points));
   }
-  return best.IsFound() ? std::optional(MakeRecord(best.GetForm())) : std::nullopt;
+  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }
 
 VRKRawCollint GetSample(const VRKRawCollint& triangles, int count) {

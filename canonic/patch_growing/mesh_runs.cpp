@@ -95,16 +95,44 @@ HRESULT RunFinder(const PatchSettings& settings, int type, int seed, VRKPolySegm
   }
 }
 
+HRESULT Write(const VRKRawCollint& triangles, const Form& form, VRKPolyIntegerSetPartition& partition,
+              VRKPolySegmentLayer& layer) {
+  const int id = partition.MakeSubSet();
+  for (const int triangle : triangles) partition.AddElementToSubSet(triangle, id);
+  layer.SetGeometricForm(id, form);
+  return S_OK;
+}
+
+HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const VRKIPolySurface& surface,
+                      VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer& layer) {
+  if (type == Form::Plane) {
+    const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
+      return FindPlane(settings, segments, seed, patch, form);
+    };
+    return FindOnePatch(find, surface, partition, layer);
+  }
+  const ExpansionSettings expansion = settings.GetExpansionSettings(type);
+  if (type == Form::Fillet) {
+    const auto fillet = ExpandFillet(surface, seed, expansion);
+    return fillet ? Write(fillet->triangles, MakeRecord(*fillet), partition, layer) : E_FAIL;
+  }
+  Expansion patch;
+  if (ExpandPatch(surface, type, seed, expansion, patch) != 0) return E_FAIL;
+  return Write(patch.triangles, MakeRecord(patch.form), partition, layer);
+}
+
 }  // namespace
 
-HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const ExpansionSettings& expansion,
-                      const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
-                      VRKPolySegmentLayer& layer) {
-  if (type != Form::Plane) return GrowExpandedPatch(surface, type, seed, expansion, partition, layer);
-  const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
-    return FindPlane(settings, segments, seed, patch, form);
-  };
-  return FindOnePatch(find, surface, partition, layer);
+VRKPolyGeometricForm MakeRecord(const FilletRegion& fillet) {
+  VRKRawColldouble centres, axes;
+  for (const SectionOnVertex& section : fillet.sections) {
+    centres.Append({section._Center.x, section._Center.y, section._Center.z});
+    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
+  }
+  Form form;
+  form.SetFillet(fillet.radius);
+  form.SetFilletSpine(centres, axes, fillet.isClosed);
+  return form;
 }
 
 HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurface& iSurface,
@@ -119,8 +147,7 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
     };
     return FindOnePatch(find, iSurface, oPartition, ioLayer);
   }
-  const HRESULT status = RunWithExpand(settings, iType, iSeedTriangle, settings.GetExpansionSettings(iType),
-                                       iSurface, oPartition, ioLayer);
+  const HRESULT status = RunWithExpand(settings, iType, iSeedTriangle, iSurface, oPartition, ioLayer);
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
   return status;

@@ -4,8 +4,6 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
-
 // The recognition lets triangles of neighbouring faces pass that lie a little off. They would widen the
 // tolerances of the expansion.
 void DropStrays(ExpansionRun& run) {
@@ -47,11 +45,11 @@ void ExpandByDistance(ExpansionRun& run) {
 }
 
 // A narrow strip shows a form poorly, and a fit that starts there may end beside the right one.
-std::optional<Form> FitToWholePatch(ExpansionRun& run, double tolerance) {
+std::optional<CanonicForm> FitToWholePatch(ExpansionRun& run, double tolerance) {
   constexpr int kEnough = 500;  // triangles
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const double limit = std::max(tolerance, 0.5 * MeasureForm(run._Form, points, 0).largest);
-  const auto suits = [&](const std::optional<Form>& form) {
+  const auto suits = [&](const std::optional<CanonicForm>& form) {
     return form && MeasureForm(*form, points, 0).largest <= limit;
   };
   if (const auto form = Refit(run, points); suits(form)) return form;
@@ -140,7 +138,7 @@ class Attempts {
 
   // What these two give is the result of ExpandPatch.
   int GrowFrom(const VRKRawCollint& start, bool triesOthers) {
-    m_Run._Form.SetFreeSurf();
+    m_Run._Form = {};
     m_Run._Region = NumberSet(start);
     const int status = RecognizeRegion(m_Run, triesOthers);
     return status == 0 ? Grow() : status;
@@ -165,7 +163,7 @@ class Attempts {
   // also lies on tori.
   bool IsHopeless() const { return m_NbGrownInVain > kEnoughWork; }
   bool HasExact() const {
-    return m_Run._Type != Form::Torus &&
+    return m_Run._Type != VRKPolyGeometricForm::Torus &&
            std::any_of(m_Attempts.begin(), m_Attempts.end(),
                        [](const Attempt& attempt) { return attempt.evidence.error <= kExact; });
   }
@@ -237,7 +235,7 @@ class Attempts {
     for (int round = 0; round < kMostRounds; ++round) {
       const auto form = Refit(m_Run, GetVertexPositions(m_Run, core));
       if (!form) break;
-      const Form before = std::exchange(m_Run._Form, *form);
+      const CanonicForm before = std::exchange(m_Run._Form, *form);
       const VRKRawCollint refitted = GetExactTriangles(m_Run, noise);
       if (refitted.Size() < core.Size()) m_Run._Form = before;
       if (refitted.Size() <= core.Size()) break;
@@ -275,7 +273,7 @@ bool SuitsImposedValues(ExpansionRun& run) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto form = Refit(run, points);
   if (!form) return false;
-  const double radius = run._Form.IsCone() ? GetLargestRadius(run._Form) : GetSmallestRadius(run._Form);
+  const double radius = Is<TruncatedCone>(run._Form) ? GetLargestRadius(run._Form) : GetSmallestRadius(run._Form);
   run._Form = *form;
   return MeasureForm(*form, points, 0).largest <= kLargestDistance * radius;
 }

@@ -1,9 +1,8 @@
-#include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/form_measure.h"
-#include "kernels/form_ruler.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/surface_torus.h"
+#include "recognition/found_form.h"
 
 namespace {
 
@@ -49,20 +48,16 @@ bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   Recogniser recogniser(*face);
   SetUp(run, recogniser, *face);
   recogniser.SetDetectOption(GetSwitches(run._Type));
-  Form form;
-  if (recogniser.Run() != 0) return false;
-  recogniser.GetType(form);
-  return form.GetType() == run._Type;
+  return recogniser.Run() == 0 && GetRecordType(GetFoundForm(recogniser)) == run._Type;
 }
 
 // The sphere that has gathered the first region tells where the apex may be.
 int RunForCone(const ExpansionRun& run, Recogniser& recogniser) {
   if (run._FixedAxis == VRKMathVector{}) return recogniser.Run();
   VRKMathVector axis = run._FixedAxis;
-  SphereValues first;
-  const bool hasFirst = run._Form.GetSphereParameters(first.centre, first.radius);
+  const auto* first = std::get_if<SphereValues>(&run._Form);
   return recogniser.Run_FixedConstraintsForCone(run._DigitTol, axis, run._FixedRadius1, run._FixedRadius2,
-                                                hasFirst ? &first.centre : nullptr);
+                                                first ? &first->centre : nullptr);
 }
 
 int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
@@ -107,7 +102,7 @@ class RecognitionLoop {
   }
 
  private:
-  bool IsFound() const { return m_Run._Form.GetType() == m_Run._Type; }
+  bool IsFound() const { return GetRecordType(m_Run._Form) == m_Run._Type; }
 
   // Six triangles show a cylinder or a sphere; almost any cone or torus goes through them.
   bool KeepFirstSix() {
@@ -130,12 +125,12 @@ class RecognitionLoop {
 
   int Recognise(bool isForced) {
     if (ShowsInNormalsAlone())
-      m_Run._Form.SetFreeSurf();
+      m_Run._Form = {};
     else if (!AskRecogniser(isForced))
       return E_FAIL;
     if (m_Run._Type == Form::Torus) TryTorusFromNormals();
-    if (m_Run.IsOfScan() && m_Run._Form.IsCone()) MoveToOneFace();
-    if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form.SetFreeSurf();
+    if (m_Run.IsOfScan() && Is<TruncatedCone>(m_Run._Form)) MoveToOneFace();
+    if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form = {};
     return 0;
   }
 
@@ -151,7 +146,7 @@ class RecognitionLoop {
     if (!m_Run._ImposedPtsForFillet.empty())
       recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
     if (RunRecogniser(m_Run, recogniser) != 0) return false;
-    recogniser.GetType(m_Run._Form);
+    m_Run._Form = GetFoundForm(recogniser);
     if (!IsFound() && !isForced && !m_Run.IsOfScan()) TryExactForm();
     return true;
   }
@@ -186,7 +181,7 @@ class RecognitionLoop {
     const VRKRawCollint& triangles = m_Run._Region.GetNumbers();
     if (triangles.Size() > kMany) return;
     const auto form = RecognizeForced(m_Run, triangles, {m_Run._Type});
-    if (!form || form->GetType() != m_Run._Type) return;
+    if (!form || GetRecordType(*form) != m_Run._Type) return;
     const double largest = MeasureForm(*form, GetVertexPositions(m_Run, triangles), 0).largest;
     if (largest <= kExact * GetBoxDiagonalOfTriangles(m_Run, triangles)) m_Run._Form = *form;
   }
@@ -198,18 +193,18 @@ class RecognitionLoop {
     if (!torus) return;
     if (m_Run.IsOfScan()) {
       BestFit best(points, m_Run._DigitTol);
-      if (IsFound()) best.Offer(ReadRecord(m_Run._Form));
-      m_Run._Form = MakeRecord(*torus);
+      if (IsFound()) best.Offer(m_Run._Form);
+      m_Run._Form = *torus;
       if (!m_Run.HasConstraint())
         best.Offer(*torus);
       else if (const auto constrained = Refit(m_Run, points))
-        best.Offer(ReadRecord(*constrained));
-      m_Run._Form = MakeRecord(best.GetForm());
+        best.Offer(*constrained);
+      m_Run._Form = best.GetForm();
       return;
     }
-    const double error = MeasureForm(MakeRecord(*torus), points, 0).largest;
+    const double error = MeasureForm(*torus, points, 0).largest;
     const double known = IsFound() ? MeasureForm(m_Run._Form, points, 0).largest : torus->minor / 100;
-    if (error < known) m_Run._Form = MakeRecord(*torus);
+    if (error < known) m_Run._Form = *torus;
   }
 
   bool HasEnoughTriangles() const {
@@ -242,7 +237,7 @@ class RecognitionLoop {
 
   bool StartAnew() {
     if (!m_TriesOthers) {
-      m_Run._Form.SetFreeSurf();
+      m_Run._Form = {};
       return false;
     }
     Regrow(15);
@@ -296,7 +291,7 @@ class RecognitionLoop {
 
 }  // namespace
 
-std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
+std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
                                     const ForcedRecognition& options) {
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return std::nullopt;
@@ -306,9 +301,7 @@ std::optional<Form> RecognizeForced(const ExpansionRun& run, const VRKRawCollint
   if (!options.usesBorders) recogniser.SetDisableInitSolut();
   if ((options.keepsConstraints ? RunRecogniser(run, recogniser) : recogniser.Run()) != 0)
     return std::nullopt;
-  Form form;
-  recogniser.GetType(form);
-  return form;
+  return GetFoundForm(recogniser);
 }
 
 int RecognizeRegion(ExpansionRun& run, bool triesOthers) {
@@ -316,7 +309,7 @@ int RecognizeRegion(ExpansionRun& run, bool triesOthers) {
   const int status = RecognitionLoop(run, triesOthers).Run();
   ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
   if (status != 0) return status;
-  if (run._Region.GetSize() >= 2 && run._Form.GetType() == run._Type) return 0;
+  if (run._Region.GetSize() >= 2 && GetRecordType(run._Form) == run._Type) return 0;
   VRKHVMOutput::GetOut() << " On n'a pas trouve la canonique \n";
   return 1;
 }

@@ -3,7 +3,6 @@
 #include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
-#include "kernels/form_ruler.h"
 #include "math/inertial_frame.h"
 #include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
@@ -13,24 +12,13 @@ namespace {
 
 using Form = VRKPolyGeometricForm;
 
-VRKMathVector GetAxis(const Form& form) {  // zero for a sphere
-  VRKMathPoint p;
-  VRKMathVector axis;
-  double r = 0;
-  form.GetCylinderParameters(p, axis, r);
-  form.GetConeParameters(p, p, axis, r, r);
-  form.GetTorusParameters(p, axis, r, r);
-  return axis;
-}
-
 // Strips of tangent neighbours, which the region takes within the tolerance, would pull the form after them.
 // Their normals tell them.
 VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run) {
-  const FormRuler ruler(run._Form);
   std::vector<double> turns;
   for (const int t : run._Region) {
     const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
-    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, ruler.GetNormal(centre)));
+    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, GetNormal(run._Form, centre)));
   }
   constexpr double kAlong = 3;  // degrees, or as much as half of the triangles lean
   const double limit = std::max(kAlong, GetMedian(turns));
@@ -50,7 +38,7 @@ bool RefitOnScan(ExpansionRun& run) {
   const auto form = Refit(run, points);
   if (!form) return false;
   const FormMeasure measure = MeasureForm(*form, points, tolerance);
-  const bool keepsDirection = (form->IsCylinder() || form->IsCone()) &&
+  const bool keepsDirection = (Is<CylinderValues>(*form) || Is<TruncatedCone>(*form)) &&
                               (measure.within > kHalf || measure.largest < 2 * tolerance) &&
                               FoldedAngle(GetAxis(*form), GetAxis(run._Form)) < kSameDirection;
   if (measure.within < kEnough && !keepsDirection) return false;
@@ -81,7 +69,7 @@ void GrowAgain(ExpansionRun& run) {
   run._IsFormSettled = true;
   for (int round = 0; round < kMostRounds; ++round) {
     const NumberSet before = run._Region;
-    const Form formBefore = run._Form;
+    const CanonicForm formBefore = run._Form;
     run._Region = {};
     run._Region.Add(run._SeedTriangle);
     ExpandStep(run, false);
@@ -106,15 +94,14 @@ bool FindBetterTorus(ExpansionRun& run) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, sample);
   const auto torus = FitTorusOfSurface(points, GetSurface(run, sample));
   if (!torus) return false;
-  const auto getSquares = [&](const Form& form) {
-    const FormRuler ruler(form);
+  const auto getSquares = [&](const CanonicForm& form) {
     double sum = 0;
-    for (const VRKMathPoint& p : points) sum += std::pow(ruler.GetHeight(p), 2);
+    for (const VRKMathPoint& p : points) sum += std::pow(GetHeight(form, p), 2);
     return sum;
   };
   constexpr double kClearly = 0.98;
-  if (!(getSquares(MakeRecord(*torus)) < kClearly * getSquares(run._Form))) return false;
-  run._Form = MakeRecord(*torus);
+  if (!(getSquares(*torus) < kClearly * getSquares(run._Form))) return false;
+  run._Form = *torus;
   return true;
 }
 
@@ -133,8 +120,7 @@ void LeaveNeighbours(ExpansionRun& run) {
   for (int round = 0; round < kMostRounds; ++round) {
     const int size = run._Region.GetSize();
     if (round > 0) ExpandStep(run, false);
-    const FormRuler ruler(run._Form);
-    const auto getHeight = [&](const VRKMathPoint& q) { return ruler.GetHeight(q); };
+    const auto getHeight = [&](const VRKMathPoint& q) { return GetHeight(run._Form, q); };
     GiveBackToNeighbours(run, run._Region, getHeight, run._DigitTol / 3);
     const bool isSettled = 100 * std::abs(size - run._Region.GetSize()) <= size;
     if (run._Region.GetSize() < kFewest || !RefitOnScan(run) || isSettled) return;
@@ -209,30 +195,29 @@ bool IsCurved(const ExpansionRun& run) {
   constexpr double kClearly = 2;       // times, in the mean distance
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto frame = InertialFrame_P(points);
-  const FormRuler ruler(run._Form);
   double low = 0, high = 0, ofPlane = 0, ofForm = 0;
   for (const VRKMathPoint& p : points) {
     const double height = Dot(p - frame->centroid, frame->axes[2]);
     low = std::min(low, height);
     high = std::max(high, height);
     ofPlane += height * height;
-    ofForm += std::pow(ruler.GetDistance(p), 2);
+    ofForm += std::pow(GetDistance(run._Form, p), 2);
   }
   return high - low > 3 * run._DigitTol ||
-         ((run._Form.IsCylinder() || run._Form.IsSphere()) && points.size() >= kFewest &&
+         ((Is<CylinderValues>(run._Form) || Is<SphereValues>(run._Form)) && points.size() >= kFewest &&
           ofPlane > kClearly * kClearly * ofForm);
 }
 
 // A tube thinner than the tolerance is a line near which vertices lie, no surface.
 bool IsThread(const ExpansionRun& run) {
-  return !run._Form.IsCone() && GetSmallestRadius(run._Form) < run._DigitTol;
+  return !Is<TruncatedCone>(run._Form) && GetSmallestRadius(run._Form) < run._DigitTol;
 }
 
 // A tube whose ring is so wide that its bend does not show is a cylinder.
 bool IsStraight(const ExpansionRun& run) {
   constexpr double kHidden = 0.1;  // of the tolerance; many vertices together show more than one
   constexpr double kWidest = 200;  // radius, in extents: a turn of a quarter of a degree
-  if (!run._Form.IsTorus()) return false;
+  if (!Is<TorusValues>(run._Form)) return false;
   const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
   const double radius = GetLargestRadius(run._Form);
   return radius > kWidest * extent || extent * extent / (8 * radius) < kHidden * run._DigitTol;

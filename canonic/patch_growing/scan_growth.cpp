@@ -1,12 +1,8 @@
 #include "patch_growing/scan_growth.h"
 
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
-#include "kernels/form_ruler.h"
 #include "mesh/facet_geometry.h"
 #include "patch_growing/smooth_neighbours.h"
-
-using Form = VRKPolyGeometricForm;
 
 namespace {
 
@@ -19,7 +15,7 @@ ExpansionSettings GetScanSettings(const PatchSettings& settings) {
 }  // namespace
 
 ScanGrowth::ScanGrowth(const VRKIPolyMesh& mesh, const PatchSettings& settings)
-    : m_Mesh(mesh), m_Settings(settings), m_Run(mesh, Form::Plane, 0, GetScanSettings(settings)) {}
+    : m_Mesh(mesh), m_Settings(settings), m_Run(mesh, VRKPolyGeometricForm::Plane, 0, GetScanSettings(settings)) {}
 
 // The seed and all accepted triangles that it reaches over accepted ones.
 template <class Accepts>
@@ -36,61 +32,51 @@ NumberSet ScanGrowth::Grow(int seed, Accepts&& accepts) const {
   return region;
 }
 
-bool ScanGrowth::FollowsPlane(int triangle, const VRKMathPoint& origin, const VRKMathVector& normal) {
+bool ScanGrowth::FollowsPlane(int triangle, const PlaneValues& plane) {
   const double tolerance = m_Settings._ToleranceDigit;
-  if (m_Settings._LastLevel >= 2) {
-    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-    return std::all_of(p.begin(), p.end(),
-                       [&](const auto& q) { return DistanceToPlane(q, origin, normal) <= tolerance; });
-  }
-  const double angle = GetShape(m_Run, triangle).normal.AngleTo(normal);
+  if (m_Settings._LastLevel >= 2)
+    return std::ranges::all_of(m_Mesh.GetTrianglePositions(triangle),
+                               [&](const auto& q) { return GetDistance(plane, q) <= tolerance; });
+  const double angle = GetShape(m_Run, triangle).normal.AngleTo(plane.normal);
   return angle < tolerance || 180 - angle < tolerance;
 }
 
-VRKRawCollint ScanGrowth::ExpandPlaneAroundFacet(int seed, Form& form) {
+Expansion ScanGrowth::ExpandPlaneAroundFacet(int seed) {
   const bool isFixed = m_Settings._PlaneConstraint;
   const VRKMathVector normal = isFixed ? m_Settings._FixedAxis : GetShape(m_Run, seed).normal;
   const VRKMathPoint centre = VRKFacetCentroid(m_Mesh.GetTrianglePositions(seed));
-  const NumberSet region = Grow(seed, [&](int t) { return FollowsPlane(t, centre, normal); });
-  if (region.GetSize() == 1) return region.GetNumbers();
+  const VRKRawCollint region = PropagatePlane(seed, {centre, normal});
+  if (region.Size() == 1) return {region, {}};
   VRKMathVector sum;
   for (const int t : region) {
     const VRKMathVector own = GetShape(m_Run, t).normal;
     sum += Dot(own, normal) < 0 ? -own : own;
   }
-  form.SetPlane(centre, isFixed ? normal : sum.Normalized());
-  return region.GetNumbers();
+  return {region, PlaneValues{centre, isFixed ? normal : sum.Normalized()}};
 }
 
-VRKRawCollint ScanGrowth::PropagatePlane(int seed, const Form& plane) {
-  VRKMathPoint origin;
-  VRKMathVector normal;
-  if (!plane.GetPlaneParameters(origin, normal)) return {seed};
-  return Grow(seed, [&](int t) { return FollowsPlane(t, origin, normal); }).GetNumbers();
+VRKRawCollint ScanGrowth::PropagatePlane(int seed, const PlaneValues& plane) {
+  return Grow(seed, [&](int t) { return FollowsPlane(t, plane); }).GetNumbers();
 }
 
 // An imposed pair of cone radii is a band: cones and spheres take only what lies between them.
-bool ScanGrowth::IsNear(int triangle, const Form& form, double tolerance) {
+bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance) {
   const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
-  VRKMathPoint origin;
-  VRKMathVector normal;
-  if (form.GetPlaneParameters(origin, normal))
-    return std::all_of(corners.begin(), corners.end(),
-                       [&](const auto& q) { return DistanceToPlane(q, origin, normal) <= tolerance; });
-  const FormRuler ruler(form);
+  const auto isWithin = [&](const VRKMathPoint& q) { return GetDistance(form, q) <= tolerance; };
+  if (Is<PlaneValues>(form)) return std::ranges::all_of(corners, isWithin);
   // Faces that run on smoothly stay near the form for a while, but turn away from it.
   constexpr double kAlong = 10;  // degrees
-  const VRKMathVector expected = ruler.GetNormal(VRKFacetCentroid(corners));
+  const VRKMathVector expected = GetNormal(form, VRKFacetCentroid(corners));
   if (FoldedAngle(GetShape(m_Run, triangle).normal, expected) > kAlong) return false;
   const auto [low, high] = std::minmax(m_Settings._FixedRadius1, m_Settings._FixedRadius2);
-  const bool hasBand = m_Settings._ConeConstraint && high > 0 && (form.IsCone() || form.IsSphere());
-  return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& q) {
-    const double fromAxis = hasBand ? ruler.GetDistanceFromAxis(q) : 0;
-    return ruler.GetDistance(q) <= tolerance && (!hasBand || (fromAxis >= low && fromAxis <= high));
+  const bool hasBand = m_Settings._ConeConstraint && high > 0 && (Is<TruncatedCone>(form) || Is<SphereValues>(form));
+  return std::ranges::all_of(corners, [&](const VRKMathPoint& q) {
+    const double fromAxis = hasBand ? GetDistanceFromAxis(form, q) : 0;
+    return isWithin(q) && (!hasBand || (fromAxis >= low && fromAxis <= high));
   });
 }
 
-void ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance, NumberSet& patch) {
+void ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch) {
   NumberSet refused;
   for (int place = 1; place <= patch.GetSize(); ++place)
     for (const int t : m_Mesh.GetTriangleNeighbors(patch.GetNumbers()[place])) {
@@ -102,7 +88,7 @@ void ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance
     }
 }
 
-int ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance, int seed, NumberSet& patch) {
+int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed, NumberSet& patch) {
   const NumberSet region =
       Grow(seed, [&](int t) { return !patch.Contains(t) && IsNear(t, form, tolerance); });
   if (region.GetSize() == 1) return 0;
@@ -111,11 +97,8 @@ int ScanGrowth::PropagatePrimitiveByDistance(const Form& form, double tolerance,
   return patch.GetSize() - before;
 }
 
-void ScanGrowth::GiveBackToNeighbours(const Form& plane, double noise, NumberSet& patch) {
-  VRKMathPoint origin;
-  VRKMathVector normal;
-  plane.GetPlaneParameters(origin, normal);
+void ScanGrowth::GiveBackToNeighbours(const PlaneValues& plane, double noise, NumberSet& patch) {
   m_Run._DigitTol = 3 * noise;  // the caller's tolerance for planes is an angle
-  const auto getHeight = [&](const VRKMathPoint& q) { return Dot(q - origin, normal); };
+  const auto getHeight = [&](const VRKMathPoint& q) { return Dot(q - plane.origin, plane.normal); };
   ::GiveBackToNeighbours(m_Run, patch, getHeight, noise);
 }

@@ -12,23 +12,23 @@ class ScanGrowth {
   // The triangles round the seed that follow its plane, and the mean plane of their normals; the seed alone
   // gives none. With one of the last levels, triangles count by the distance of their corners from the plane
   // through the seed, else by their normals.
-  VRKRawCollint ExpandPlaneAroundFacet(int seed, VRKPolyGeometricForm& form);
+  Expansion ExpandPlaneAroundFacet(int seed);
   // The same round a further seed, for a plane that is known.
-  VRKRawCollint PropagatePlane(int seed, const VRKPolyGeometricForm& plane);
+  VRKRawCollint PropagatePlane(int seed, const PlaneValues& plane);
 
   // Both compare the distance of a triangle's corners from the form; on curved forms it must also run along
   // them. From the border of the patch:
-  void PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance, NumberSet& patch);
+  void PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch);
   // From a further seed; adds nothing when only the seed fits. Gives the number of triangles added.
-  int PropagatePrimitiveByDistance(const VRKPolyGeometricForm& form, double tolerance, int seed,
+  int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
                                    NumberSet& patch);
 
   // What lies nearer to a face that goes on smoothly beyond the plane; see smooth_neighbours.h.
-  void GiveBackToNeighbours(const VRKPolyGeometricForm& plane, double noise, NumberSet& patch);
+  void GiveBackToNeighbours(const PlaneValues& plane, double noise, NumberSet& patch);
 
  private:
-  bool FollowsPlane(int triangle, const VRKMathPoint& origin, const VRKMathVector& normal);
-  bool IsNear(int triangle, const VRKPolyGeometricForm& form, double tolerance);
+  bool FollowsPlane(int triangle, const PlaneValues& plane);
+  bool IsNear(int triangle, const CanonicForm& form, double tolerance);
   template <class Accepts>
   NumberSet Grow(int seed, Accepts&& accepts) const;
 

@@ -1,9 +1,8 @@
-#include "VRKPolyCanonicRecognizePolyFace.h"
 #include "VRKPolySegm_Utilities.h"
-#include "kernels/form_distances.h"
-#include "kernels/form_fits.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/scan_growth.h"
+#include "recognition/fit_from_start.h"
+#include "recognition/found_form.h"
 #include "segments/patch_geometry.h"
 #include "system/environment.h"
 
@@ -19,42 +18,39 @@ std::vector<VRKMathPoint> GetCorners(const VRKIPolyMesh& mesh, const VRKRawColli
 }
 
 void UpdatePlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const VRKRawCollint& triangles,
-                 Form& form) {
-  VRKMathPlane plane;
-  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetCorners(mesh, triangles), plane, true) != 0) return;
-  form.SetPlane(plane.GetOrigin(), settings._PlaneConstraint ? settings._FixedAxis : plane.GetNormal());
+                 PlaneValues& plane) {
+  VRKMathPlane mean;
+  if (VRKPolySegm_Utilities::ComputeMeanPlane_P(GetCorners(mesh, triangles), mean, true) != 0) return;
+  plane = {mean.GetOrigin(), settings._PlaneConstraint ? settings._FixedAxis : mean.GetNormal()};
 }
 
 constexpr double kTolerancePerNoise = 2.5;
 
 // Two and a half times the noise of the vertices: the mean distance alone would refuse half of them.
-double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const Form& plane,
+double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const PlaneValues& plane,
                                  const VRKRawCollint& triangles) {
-  VRKMathPoint origin;
-  VRKMathVector normal;
-  plane.GetPlaneParameters(origin, normal);
   const std::vector<VRKMathPoint> positions = GetCorners(mesh, triangles);
   double squares = 0;
-  for (const VRKMathPoint& p : positions) squares += std::pow(DistanceToPlane(p, origin, normal), 2);
+  for (const VRKMathPoint& p : positions) squares += std::pow(GetDistance(plane, p), 2);
   return kTolerancePerNoise * std::sqrt(squares / static_cast<double>(positions.size()));
 }
 
 // Extends a plane and fits it again as long as it grows. Then the faces that it ran into get back theirs,
 // until that changes little.
 void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGrowth& growth,
-                 double tolerance, NumberSet& patch, Form& form) {
+                 double tolerance, NumberSet& patch, PlaneValues& plane) {
   const double noise = tolerance / kTolerancePerNoise;
   constexpr int kMostRounds = 6;
   for (int size = 0; size < patch.GetSize();) {
     size = patch.GetSize();
-    growth.PropagatePrimitiveByDistance(form, tolerance, patch);
-    UpdatePlane(settings, mesh, patch.GetNumbers(), form);
+    growth.PropagatePrimitiveByDistance(plane, tolerance, patch);
+    UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
   }
   for (int round = 0; round < kMostRounds; ++round) {
     const int size = patch.GetSize();
-    if (round > 0) growth.PropagatePrimitiveByDistance(form, tolerance, patch);
-    growth.GiveBackToNeighbours(form, noise, patch);
-    UpdatePlane(settings, mesh, patch.GetNumbers(), form);
+    if (round > 0) growth.PropagatePrimitiveByDistance(plane, tolerance, patch);
+    growth.GiveBackToNeighbours(plane, noise, patch);
+    UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
     if (100 * std::abs(size - patch.GetSize()) <= size) return;
   }
 }
@@ -63,111 +59,102 @@ VRKPolyPtr<VRKIPolyMesh> CutOut(const VRKIPolyMesh& mesh, const VRKRawCollint& t
   return VRKPolyMeshCopyOper().Run(mesh, triangles);
 }
 
+// What a fit of a cone starts from; with equal radii it has no apex.
+ConeValues DefineInit(const TruncatedCone& cone) {
+  const double difference = cone.radius1 - cone.radius2;
+  return {Lerp(cone.centre1, cone.centre2, difference == 0 ? 0.5 : cone.radius1 / difference), cone.axis,
+          std::atan2(std::abs(difference), cone.centre1.DistanceTo(cone.centre2))};
+}
+
+// What a recogniser has found with imposed values.
+MeasuredForm GetMeasured(VRKPolyCanonicRecognizePolyFace& recogniser, double tolerance) {
+  MeasuredForm found{GetFoundForm(recogniser), {}};
+  recogniser.GetMaxError(tolerance, found.measure.largest, found.measure.within);
+  return found;
+}
+
+void SetUp(const PatchSettings& settings, VRKPolyCanonicRecognizePolyFace& recogniser) {
+  recogniser.SetFiltreAlignPts(true);
+  recogniser.SetTolOnVertices(settings._ToleranceDigit);
+}
+
 // The circles of a cone go to the ends of its triangles, unless a cone fitted anew suits these.
 void UpdateCone(const PatchSettings& settings, const VRKIPolyMesh& mesh, const VRKRawCollint& triangles,
-                Form& form) {
-  VRKMathPoint centre1, centre2;
-  VRKMathVector axis;
-  double radius1 = 0, radius2 = 0;
-  if (!form.GetConeParameters(centre1, centre2, axis, radius1, radius2)) return;
-  if (const double height = Dot(centre2 - centre1, axis); HasConeHeight(centre1, centre2, axis)) {
-    const double slope = std::atan((radius2 - radius1) / height);
-    const VRKMathPoint apex = centre1 - radius1 / std::tan(slope) * axis;
-    if (const auto cone = Truncate({apex, axis, std::abs(slope)}, GetCorners(mesh, triangles)))
-      form.SetCone(cone->centre1, cone->centre2, cone->axis, cone->radius1, cone->radius2);
-  }
+                CanonicForm& form) {
+  if (!Is<TruncatedCone>(form)) return;
+  const TruncatedCone found = std::get<TruncatedCone>(form);
+  if (found.GetHeight() != 0)
+    if (const auto cone = Truncate(DefineInit(found), GetCorners(mesh, triangles))) form = *cone;
   const VRKPolyPtr<VRKIPolyMesh> copy = CutOut(mesh, triangles);
   if (!copy) return;
   VRKPolyCanonicRecognizePolyFace recogniser(*copy);
-  recogniser.SetFiltreAlignPts(true);
-  recogniser.SetTolOnVertices(settings._ToleranceDigit);
-  double fixed1 = settings._FixedRadius1, fixed2 = settings._FixedRadius2, largest = 0, within = 0;
-  Form fitted;
-  if (recogniser.Run_FixedConstraintsForCone(settings._ToleranceDigit, axis, fixed1, fixed2, nullptr) != 0)
-    return;
-  recogniser.GetType(fitted);
-  recogniser.GetMaxError(settings._ToleranceDigit, largest, within);
-  if (within > kMostPoints && fitted.IsCone()) form = fitted;
-}
-
-// What a fit of one kind starts from.
-struct Start {
-  int kind = 0;  // 1 cylinder … 4 torus
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double value1 = 0, value2 = 0, angle = 0;
-};
-
-std::optional<Start> DefineInit(const Form& form) {
-  Start s;
-  VRKMathPoint end;
-  if (form.GetCylinderParameters(s.point, s.axis, s.value1)) s.kind = 1;
-  if (form.GetSphereParameters(s.point, s.value1)) s.kind = 3;
-  if (form.GetTorusParameters(s.point, s.axis, s.value1, s.value2)) s.kind = 4;
-  if (form.GetConeParameters(s.point, end, s.axis, s.value1, s.value2)) {
-    s.kind = 2;
-    const double height = s.point.DistanceTo(end), difference = s.value1 - s.value2;
-    s.angle = std::atan2(std::abs(difference), height);
-    s.point = difference == 0 ? Lerp(s.point, end, 0.5) : Lerp(s.point, end, s.value1 / difference);
-  }
-  if (s.kind != 0) return s;
-  VRKHVMOutput::GetOut() << "  type de forme inconnue ---> Type : " << form.GetType() << "\n";
-  return std::nullopt;
-}
-
-// Imposed values are copied: fits write some of them back.
-int RunConstrained(const PatchSettings& settings, const Start& start,
-                   VRKPolyCanonicRecognizePolyFace& recogniser) {
+  SetUp(settings, recogniser);
+  VRKMathVector axis = found.axis;
   const double tolerance = settings._ToleranceDigit;
+  if (recogniser.Run_FixedConstraintsForCone(tolerance, axis, settings._FixedRadius1, settings._FixedRadius2,
+                                             nullptr) != 0)
+    return;
+  const MeasuredForm fitted = GetMeasured(recogniser, tolerance);
+  if (fitted.measure.within > kMostPoints && Is<TruncatedCone>(fitted.form)) form = fitted.form;
+}
+
+bool IsConstrained(const PatchSettings& settings, const CanonicForm& form) {
+  return (Is<CylinderValues>(form) && settings._CylinderConstraint) ||
+         (Is<TruncatedCone>(form) && settings._ConeConstraint && settings._FixedAxis != VRKMathVector{}) ||
+         (Is<SphereValues>(form) && settings._SphereConstraint) ||
+         (Is<TorusValues>(form) && settings._TorusConstraint);
+}
+
+// As Run_FixedConstraintsFor…
+int RunConstrained(const PatchSettings& settings, const CanonicForm& start,
+                   VRKPolyCanonicRecognizePolyFace& recogniser) {
+  const double tolerance = settings._ToleranceDigit, radius1 = settings._FixedRadius1,
+               radius2 = settings._FixedRadius2;
   const VRKMathPoint* const point = settings._PointConstraint ? &settings._FixedPoint : nullptr;
-  VRKMathVector axis = settings._FixedAxis;
-  double radius1 = settings._FixedRadius1, radius2 = settings._FixedRadius2;
-  if (start.kind == 1) {
-    if (point) radius1 = 0;
-    return recogniser.Run_FixedConstraintsForCylinder(tolerance, axis, radius1, point);
+  VRKMathVector axis = settings._FixedAxis;  // comes back changed
+  if (Is<CylinderValues>(start))
+    return recogniser.Run_FixedConstraintsForCylinder(tolerance, axis, point ? 0 : radius1, point);
+  if (const auto* cone = std::get_if<TruncatedCone>(&start)) {
+    const VRKMathPoint apex = DefineInit(*cone).apex;
+    return recogniser.Run_FixedConstraintsForCone(tolerance, axis, radius1, radius2, &apex);
   }
-  if (start.kind == 2)
-    return recogniser.Run_FixedConstraintsForCone(tolerance, axis, radius1, radius2, &start.point);
-  if (start.kind == 3) return recogniser.Run_FixedConstraintsForSphere(tolerance, radius1, nullptr);
-  recogniser.InitSolutionForPropagation(start.point, start.axis, start.value1, start.value2);
+  if (Is<SphereValues>(start)) return recogniser.Run_FixedConstraintsForSphere(tolerance, radius1, nullptr);
+  const TorusValues& torus = std::get<TorusValues>(start);
+  recogniser.InitSolutionForPropagation(torus.centre, torus.axis, torus.minor, torus.major);
   recogniser.ForceDetection(VRKPolyCanonicRecognizePolyFace::Torus + 1);
   return recogniser.Run_FixedConstraintsForTorus(tolerance, axis, radius1, radius2, nullptr);
 }
 
-bool IsConstrained(const PatchSettings& settings, int kind) {
-  return (kind == 1 && settings._CylinderConstraint) ||
-         (kind == 2 && settings._ConeConstraint && settings._FixedAxis != VRKMathVector{}) ||
-         (kind == 3 && settings._SphereConstraint) || (kind == 4 && settings._TorusConstraint);
+MeasuredForm FitFreely(const CanonicForm& start, std::span<const VRKMathPoint> points, double tolerance) {
+  if (const auto* cylinder = std::get_if<CylinderValues>(&start)) return FitFrom(*cylinder, points, tolerance);
+  if (const auto* cone = std::get_if<TruncatedCone>(&start))
+    return FitFrom(DefineInit(*cone), points, tolerance);
+  if (const auto* sphere = std::get_if<SphereValues>(&start)) return FitFrom(*sphere, points, tolerance);
+  return FitFrom(std::get<TorusValues>(start), points, tolerance);
 }
 
 // One form for two patches, from what each was taken for; the last good one counts.
-std::optional<Form> FitTogether(const PatchSettings& settings, const VRKIPolyMesh& mesh,
-                                const VRKRawCollint& triangles, const std::array<Form, 2>& forms) {
+std::optional<CanonicForm> FitTogether(const PatchSettings& settings, const VRKIPolyMesh& mesh,
+                                       const VRKRawCollint& triangles,
+                                       const std::array<CanonicForm, 2>& forms) {
   const std::vector<VRKMathPoint> points = GetCorners(mesh, triangles);
-  const VRKPolyPtr<VRKIPolyMesh> copy = CutOut(mesh, triangles);
-  std::optional<Form> best;
-  for (const Form& form : forms) {
-    const std::optional<Start> start = DefineInit(form);
-    if (!start || !copy) continue;
-    VRKPolyCanonicRecognizePolyFace recogniser(*copy);
-    recogniser.SetFiltreAlignPts(true);
-    recogniser.SetTolOnVertices(settings._ToleranceDigit);
-    double largest = VRKMathInfinite, within = 0;
-    Form fitted;
-    fitted.SetFreeSurf();
-    if (IsConstrained(settings, start->kind)) {
-      if (RunConstrained(settings, *start, recogniser) != 0) continue;
-      recogniser.GetType(fitted);
-      recogniser.GetMaxError(settings._ToleranceDigit, largest, within);
+  std::optional<CanonicForm> best;
+  for (const CanonicForm& form : forms) {
+    MeasuredForm fitted;
+    if (IsConstrained(settings, form)) {
+      const VRKPolyPtr<VRKIPolyMesh> copy = CutOut(mesh, triangles);
+      if (!copy) continue;
+      VRKPolyCanonicRecognizePolyFace recogniser(*copy);
+      SetUp(settings, recogniser);
+      if (RunConstrained(settings, form, recogniser) != 0) continue;
+      fitted = GetMeasured(recogniser, settings._ToleranceDigit);
     } else {
-      recogniser.Run(start->kind, points, start->value1, start->value2, start->point, start->angle,
-                     start->axis, settings._ToleranceDigit, largest, within);
-      recogniser.GetType(fitted);
+      fitted = FitFreely(form, points, settings._ToleranceDigit);
     }
-    VRKHVMOutput::GetOut() << " ------------------> oMaxDist = " << largest
-                           << "        PerctIsOK =  " << within << "     NbPoints = " << points.size()
-                           << "\n";
-    if (within > kMostPoints && fitted.GetType() == form.GetType()) best = fitted;
+    VRKHVMOutput::GetOut() << " ------------------> oMaxDist = " << fitted.measure.largest
+                           << "        PerctIsOK =  " << fitted.measure.within
+                           << "     NbPoints = " << points.size() << "\n";
+    if (fitted.measure.within > kMostPoints && fitted.form.index() == form.index()) best = fitted.form;
   }
   return best;
 }
@@ -179,36 +166,24 @@ void ReportAdded(int seed, int before, int added) {
       << seed << "        " << before << "        " << added << "\n";
 }
 
-void ReportForm(const Form& form) {
+void ReportForm(const CanonicForm& form) {
   if (!VRKGetEnv("Activate_PolyPrint")) return;
   std::ostream& out = VRKHVMOutput::GetOut();
-  VRKMathPoint p, q;
-  VRKMathVector d;
-  double r = 0, s = 0;
-  if (form.GetPlaneParameters(p, d))
+  const auto [r, s] = GetRadii(form);
+  const VRKMathPoint p = GetPoint(form);
+  const VRKMathVector d = GetAxis(form);
+  if (Is<PlaneValues>(form))
     out << " On a trouve un Plan d'origine : " << p << "           et d'axe : " << d << "\n";
-  if (form.GetCylinderParameters(p, d, r))
+  if (Is<CylinderValues>(form))
     out << " On a trouve un Cylindre de centre : " << p << "           , d'axe : " << d
         << "           et de rayon : " << r << "\n";
-  if (form.GetConeParameters(p, q, d, r, s))
+  if (Is<TruncatedCone>(form))
     out << " On a trouve un Cone de Rayons : " << r << "  ,   " << s << "           et d'axe : " << d << "\n";
-  if (form.GetSphereParameters(p, r))
+  if (Is<SphereValues>(form))
     out << " On a trouve une sphere de centre : " << p << "           et de rayon : " << r << "\n";
-  if (form.GetTorusParameters(p, d, r, s))
+  if (Is<TorusValues>(form))
     out << " On a trouve un Tore de Rayons : " << r << "  ,   " << s << "          de centre : " << p
         << "           et d'axe : " << d << "\n";
-}
-
-HRESULT GrowPlane(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh, VRKRawCollint& triangles,
-                  Form& form) {
-  settings._Tolerances.SetToleranceAlign(static_cast<float>(settings._ToleranceDigit));
-  triangles = ScanGrowth(mesh, settings).ExpandPlaneAroundFacet(seed, form);
-  if (!form.IsPlane()) {
-    triangles.RemoveAll();
-    return E_FAIL;
-  }
-  UpdatePlane(settings, mesh, triangles, form);
-  return S_OK;
 }
 
 // Applications take triangles out of a mesh to keep them out of a patch; the report tells how many.
@@ -223,75 +198,78 @@ VRKMapOfIntToInt FindRemovedTriangles(const VRKIPolyMesh& mesh) {
   return removed;
 }
 
-HRESULT GrowForm(PatchSettings& settings, int type, int seed, bool cleanResult, const VRKIPolyMesh& mesh,
-                 VRKRawCollint& triangles, Form& form) {
-  settings._Tolerances.SetToleranceExact(static_cast<float>(settings._ToleranceDigit));
-  ExpansionSettings expansion = settings.GetExpansionSettings(type);
-  expansion.cleanResult = cleanResult;
-  const VRKMapOfIntToInt removed = FindRemovedTriangles(mesh);
-  if (removed.Size() > 0) expansion.deactivatedTriangles = &removed;
-  VRKPolyIntegerSetPartition partition;
-  VRKPolySegmentLayer layer;
-  const VRKechTimer timer;
-  const HRESULT status = RunWithExpand(settings, type, seed, expansion, mesh, partition, layer);
-  VRKHVMOutput::GetOut() << "\n";
-  ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
-  if (status < 0) {
-    VRKHVMOutput::GetOut() << " ------- Error In VRKPolyDetectPatch::RunDigit = \n";
-    return status;
-  }
-  for (const int patch : partition.GetSubSets()) {
-    if (layer.GetGeometricForm(patch).GetType() != type) continue;
-    form = layer.GetGeometricForm(patch);
-    triangles.Append(partition.GetSubSetElements(patch));
-  }
-  // A fillet is handed over, but has no parameters that further seeds could follow.
-  return form.GetType() == type && type != Form::Fillet ? S_OK : E_FAIL;
+// The growths from one seed give none when there is no patch.
+std::optional<Expansion> GrowPlane(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh) {
+  settings._Tolerances.SetToleranceAlign(static_cast<float>(settings._ToleranceDigit));
+  Expansion patch = ScanGrowth(mesh, settings).ExpandPlaneAroundFacet(seed);
+  auto* plane = std::get_if<PlaneValues>(&patch.form);
+  if (!plane) return std::nullopt;
+  UpdatePlane(settings, mesh, patch.triangles, *plane);
+  return patch;
 }
 
-HRESULT GrowFromOneSeed(PatchSettings& settings, int type, int seed, bool cleanResult,
-                        const VRKIPolyMesh& mesh, VRKRawCollint& triangles, Form& form) {
-  triangles.RemoveAll();
-  form.SetFreeSurf();
+// Calls a growth with the settings of the run. Its result may be tested like a pointer.
+template <class Grow>
+auto GrowOffPlane(PatchSettings& settings, int type, const VRKIPolyMesh& mesh, Grow&& grow) {
+  settings._Tolerances.SetToleranceExact(static_cast<float>(settings._ToleranceDigit));
+  ExpansionSettings expansion = settings.GetExpansionSettings(type);
+  const VRKMapOfIntToInt removed = FindRemovedTriangles(mesh);
+  if (removed.Size() > 0) expansion.deactivatedTriangles = &removed;
+  const VRKechTimer timer;
+  const auto patch = grow(expansion);
+  VRKHVMOutput::GetOut() << "\n";
+  ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
+  if (!patch) VRKHVMOutput::GetOut() << " ------- Error In VRKPolyDetectPatch::RunDigit = \n";
+  return patch;
+}
+
+std::optional<Expansion> GrowFromOneSeed(PatchSettings& settings, int type, int seed, bool cleanResult,
+                                         const VRKIPolyMesh& mesh) {
   settings._DigitMode = settings._NewVersion = true;
-  if (!mesh.IsValidTriangle(seed)) return E_FAIL;
-  const HRESULT status = type == Form::Plane
-                             ? GrowPlane(settings, seed, mesh, triangles, form)
-                             : GrowForm(settings, type, seed, cleanResult, mesh, triangles, form);
-  if (status < 0) return status;
-  MoveToMiddle(GetCorners(mesh, triangles), form);
-  ReportForm(form);
-  return status;
+  if (!mesh.IsValidTriangle(seed)) return std::nullopt;
+  auto patch = type == Form::Plane ? GrowPlane(settings, seed, mesh)
+                                   : GrowOffPlane(settings, type, mesh, [&](ExpansionSettings& expansion) {
+                                       expansion.cleanResult = cleanResult;
+                                       Expansion grown;
+                                       return ExpandPatch(mesh, type, seed, expansion, grown) == 0
+                                                  ? std::optional(grown)
+                                                  : std::nullopt;
+                                     });
+  if (!patch) return patch;
+  MoveToMiddle(GetCorners(mesh, patch->triangles), patch->form);
+  ReportForm(patch->form);
+  return patch;
 }
 
 // Normals of a scan do not show an edge at which a face turns by a few degrees, distances do. So the plane is
 // fitted to the triangles nearest to the seed, which come first, and extended by distance from there.
-double KeepCore(const PatchSettings& settings, const VRKIPolyMesh& mesh, NumberSet& patch, Form& form) {
+double KeepCore(const PatchSettings& settings, const VRKIPolyMesh& mesh, NumberSet& patch,
+                PlaneValues& plane) {
   constexpr int kCore = 400;
   if (patch.GetSize() > kCore)
     patch = NumberSet(VRKRawCollint(std::vector<int>(patch.begin(), patch.begin() + kCore)));
-  UpdatePlane(settings, mesh, patch.GetNumbers(), form);
-  return EstimateToleranceForPlane(mesh, form, patch.GetNumbers());
+  UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
+  return EstimateToleranceForPlane(mesh, plane, patch.GetNumbers());
 }
 
 void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, const VRKIPolyMesh& mesh,
-                     ScanGrowth& growth, NumberSet& patch, Form& form) {
+                     ScanGrowth& growth, NumberSet& patch, PlaneValues& plane) {
   const double tolerance =
-      settings._LastLevel == 1 ? KeepCore(settings, mesh, patch, form) : settings._Tolerances._Exact;
-  ExtendPlane(settings, mesh, growth, tolerance, patch, form);
+      settings._LastLevel == 1 ? KeepCore(settings, mesh, patch, plane) : settings._Tolerances._Exact;
+  ExtendPlane(settings, mesh, growth, tolerance, patch, plane);
   for (const int seed : seeds) {
     if (!mesh.IsValidTriangle(seed)) continue;
-    const VRKRawCollint added = growth.PropagatePlane(seed, form);
+    const VRKRawCollint added = growth.PropagatePlane(seed, plane);
     ReportAdded(seed, patch.GetSize(), added.Size());
     patch.Add(added);
-    UpdatePlane(settings, mesh, patch.GetNumbers(), form);
+    UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
   }
-  if (!seeds.empty()) ExtendPlane(settings, mesh, growth, tolerance, patch, form);
+  if (!seeds.empty()) ExtendPlane(settings, mesh, growth, tolerance, patch, plane);
 }
 
 // Seeds that the form does not reach are grown by themselves; the patch takes them when one form suits both.
 void AddSeedsOfForm(PatchSettings& settings, int type, std::span<const int> seeds, const VRKIPolyMesh& mesh,
-                    ScanGrowth& growth, NumberSet& patch, Form& form) {
+                    ScanGrowth& growth, NumberSet& patch, CanonicForm& form) {
   const double tolerance = settings._ToleranceDigit;
   const auto extend = [&] {
     growth.PropagatePrimitiveByDistance(form, tolerance, patch);
@@ -306,25 +284,45 @@ void AddSeedsOfForm(PatchSettings& settings, int type, std::span<const int> seed
       UpdateCone(settings, mesh, patch.GetNumbers(), form);
       continue;
     }
-    VRKRawCollint added;
-    Form ofSeed;
-    if (GrowFromOneSeed(settings, type, seed, true, mesh, added, ofSeed) < 0) continue;
+    const auto ofSeed = GrowFromOneSeed(settings, type, seed, true, mesh);
+    if (!ofSeed) continue;
     NumberSet both = patch;
-    both.Add(added);
-    const std::optional<Form> common = FitTogether(settings, mesh, both.GetNumbers(), {ofSeed, form});
+    both.Add(ofSeed->triangles);
+    const auto common = FitTogether(settings, mesh, both.GetNumbers(), {ofSeed->form, form});
     if (!common) continue;
     form = *common;
-    ReportAdded(seed, patch.GetSize(), added.Size());
+    ReportAdded(seed, patch.GetSize(), ofSeed->triangles.Size());
     patch = std::move(both);
   }
   extend();
+}
+
+// A fillet is handed over, but counts as a failure: it has no parameters that further seeds could follow.
+HRESULT GrowFillet(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh, VRKRawCollint& triangles,
+                   Form& form) {
+  settings._DigitMode = settings._NewVersion = true;
+  if (!mesh.IsValidTriangle(seed)) return E_FAIL;
+  const auto fillet = GrowOffPlane(settings, Form::Fillet, mesh, [&](const ExpansionSettings& expansion) {
+    return ExpandFillet(mesh, seed, expansion);
+  });
+  if (!fillet) return E_FAIL;
+  triangles = fillet->triangles;
+  form = MakeRecord(*fillet);
+  return E_FAIL;
 }
 
 }  // namespace
 
 HRESULT VRKPolyDetectPatch::RunDigit(int iType, int iSeedTriangle, const VRKIPolyMesh& iMesh,
                                      VRKRawCollint& oTriangles, VRKPolyGeometricForm& oForm) {
-  return GrowFromOneSeed(_State->settings, iType, iSeedTriangle, false, iMesh, oTriangles, oForm);
+  oTriangles.RemoveAll();
+  oForm.SetFreeSurf();
+  if (iType == Form::Fillet) return GrowFillet(_State->settings, iSeedTriangle, iMesh, oTriangles, oForm);
+  const auto patch = GrowFromOneSeed(_State->settings, iType, iSeedTriangle, false, iMesh);
+  if (!patch) return E_FAIL;
+  oTriangles = patch->triangles;
+  oForm = MakeRecord(patch->form);
+  return S_OK;
 }
 
 HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriangles,
@@ -335,23 +333,26 @@ HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriang
   oTriangles.RemoveAll();
   oForm.SetFreeSurf();
   if (iSeedTriangles.Size() == 0) return E_FAIL;
-  const HRESULT status = GrowFromOneSeed(settings, iType, iSeedTriangles[1], true, iMesh, oTriangles, oForm);
-  if (status < 0) return status;
-  NumberSet patch(oTriangles);
+  if (iType == Form::Fillet) return GrowFillet(settings, iSeedTriangles[1], iMesh, oTriangles, oForm);
+  const auto first = GrowFromOneSeed(settings, iType, iSeedTriangles[1], true, iMesh);
+  if (!first) return E_FAIL;
+  NumberSet patch(first->triangles);
+  CanonicForm form = first->form;
   ScanGrowth growth(iMesh, settings);
   const std::span<const int> others(iSeedTriangles.begin() + 1, iSeedTriangles.end());
-  if (iType == VRKPolyGeometricForm::Plane)
-    AddSeedsOfPlane(settings, others, iMesh, growth, patch, oForm);
+  if (auto* plane = std::get_if<PlaneValues>(&form))
+    AddSeedsOfPlane(settings, others, iMesh, growth, patch, *plane);
   else
-    AddSeedsOfForm(settings, iType, others, iMesh, growth, patch, oForm);
+    AddSeedsOfForm(settings, iType, others, iMesh, growth, patch, form);
   oTriangles = patch.GetNumbers();
-  MoveToMiddle(GetCorners(iMesh, oTriangles), oForm);
+  MoveToMiddle(GetCorners(iMesh, oTriangles), form);
+  oForm = MakeRecord(form);
   VRKHVMOutput::GetOut()
       << " ----------------------------------------> currentFacet / oTrianglesList ---> Size() "
       << iSeedTriangles[1] << "        " << oTriangles.Size() << "\n";
-  if (others.empty()) return status;
+  if (others.empty()) return S_OK;
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::RunDigit = ", timer);
   VRKHVMOutput::GetOut() << " ------- Input Type = " << iType << "\n";
-  return status;
+  return S_OK;
 }

@@ -1,6 +1,5 @@
 #include "patch_growing/sphere_start.h"
 
-#include "kernels/form_distances.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "math/matrix.h"
@@ -46,12 +45,6 @@ VRKRawCollint GetRegionVertices(const ExpansionRun& run) {
   return GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers());
 }
 
-SphereValues GetSphere(const ExpansionRun& run) {
-  SphereValues sphere;
-  run._Form.GetSphereParameters(sphere.centre, sphere.radius);
-  return sphere;
-}
-
 VRKMathVector GetMeanVertexNormal(ExpansionRun& run) {
   VRKMathVector sum;
   for (const int vertex : GetRegionVertices(run)) sum += GetSmoothedVertexNormal(run, vertex);
@@ -76,11 +69,11 @@ void DropLeaningTriangles(ExpansionRun& run, int nbBefore, const VRKMathVector& 
 // False when the sphere explains less than that percentage of the vertices; it then stays as it was.
 bool RefitSphere(ExpansionRun& run, double leastWithin, double& largestDistance) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const auto sphere = FitSphere(FitPoints(points), GetSphere(run));
+  const auto sphere = FitSphere(FitPoints(points), std::get<SphereValues>(run._Form));
   if (!sphere) return false;
-  const FormMeasure measure = MeasureForm(MakeRecord(*sphere), points, run._DigitTol);
+  const FormMeasure measure = MeasureForm(*sphere, points, run._DigitTol);
   if (measure.within < leastWithin) return false;
-  run._Form = MakeRecord(*sphere);
+  run._Form = *sphere;
   largestDistance = measure.largest;
   return true;
 }
@@ -129,17 +122,17 @@ std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed
     const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
     const auto sphere = FitSphereOfRadius(FitPoints(points), run._FixedRadius1, fitted->centre);
     if (!sphere) return std::nullopt;
-    start = {*sphere, MeasureForm(MakeRecord(*sphere), points, 0).largest};
-    run._Form = MakeRecord(*sphere);
+    start = {*sphere, MeasureForm(*sphere, points, 0).largest};
+    run._Form = *sphere;
     ExpandStep(run, false);
     return start;
   }
 
-  run._Form = MakeRecord(start.sphere);
+  run._Form = start.sphere;
   if (options.expandsFirst) ExpandStep(run, false);
   RefitSphere(run, 0, start.largestDistance);
   GrowSphere(run, start, options.keepsDirection);
-  start.sphere = GetSphere(run);
+  start.sphere = std::get<SphereValues>(run._Form);
   if (run._Type == Form::Torus && seed == run._SeedTriangle) EstimateRingsOfTube(run);
   return start;
 }
@@ -154,13 +147,12 @@ struct CylinderScore {
 CylinderScore RecognizeCylinderOnTriangles(ExpansionRun& run, const VRKRawCollint& triangles) {
   const auto form = RecognizeForced(run, triangles, {Form::Cylinder});
   CylinderScore score;
-  VRKMathPoint point;
-  double radius = 0;
-  if (!form || !form->GetCylinderParameters(point, score.axis, radius)) {
+  if (!form || !Is<CylinderValues>(*form)) {
     const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, triangles));
     if (!axes.empty()) score.axis = axes.front().direction;
     return score;
   }
+  score.axis = GetAxis(*form);
   const FormMeasure measure = MeasureForm(*form, GetVertexPositions(run, triangles), run._DigitTol);
   score.within = measure.within;
   score.largest = measure.largest;
@@ -175,7 +167,7 @@ VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const NumberSet& li
   const auto isNear = [&](int triangle) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
     return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      return DistanceToCylinder(corner, cylinder.radius, cylinder.point, cylinder.axis) < 2 * run._DigitTol;
+      return GetDistance(cylinder, corner) < 2 * run._DigitTol;
     });
   };
   for (int i = 1; i <= flooded.GetSize(); ++i)
@@ -209,7 +201,7 @@ bool InitCylinderFromSpheres(ExpansionRun& run) {
       best = second;
   }
   run._Region = NumberSet(best->triangles);
-  run._Form = MakeRecord(best->sphere);
+  run._Form = best->sphere;
 
   const VRKMathVector axis = run._FixedAxis != VRKMathVector{} ? run._FixedAxis : best->score.axis;
   const VRKMathVector toSeed =
@@ -217,7 +209,7 @@ bool InitCylinderFromSpheres(ExpansionRun& run) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, best->triangles);
   CylinderValues cylinder{best->sphere.centre, axis, best->sphere.radius};
   const auto getWithin = [&](const CylinderValues& values) {
-    return MeasureForm(MakeRecord(values), points, run._DigitTol).within;
+    return MeasureForm(values, points, run._DigitTol).within;
   };
   const CylinderValues crossed{cylinder.point, Cross(toSeed, axis).Normalized(), cylinder.radius};
   double within = getWithin(cylinder);

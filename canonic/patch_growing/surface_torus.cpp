@@ -1,6 +1,5 @@
 #include "patch_growing/surface_torus.h"
 
-#include "kernels/form_distances.h"
 #include "kernels/torus_start.h"
 #include "patch_growing/height_function.h"
 
@@ -50,7 +49,7 @@ std::vector<TorusValues> FindOsculatingTori(const Bend& bend) {
 double Rate(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   double squares = 0;
   for (const VRKMathPoint& p : points)
-    squares += std::pow(DistanceToTorus(p, torus.minor, torus.major, torus.centre, torus.axis), 2);
+    squares += std::pow(GetDistance(torus, p), 2);
   // A small piece may also lie on a wide tube round a small ring, which is rare: that has to fit clearly
   // better.
   constexpr double kRare = 1.2;

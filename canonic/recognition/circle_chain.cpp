@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "math/circle.h"
 #include "math/plane.h"
 
@@ -57,10 +57,10 @@ VRKMathPoint VRKPolyCircleChain::GetEdgeMiddle(int first, int second) const {
 }
 
 double VRKPolyCircleChain::RadialDistance(const VRKMathPoint& p) const {
-  return DistanceToCylinder(p, _Radius, _Centre, _Axis);
+  return GetDistance(CylinderValues{_Centre, _Axis, _Radius}, p);
 }
 double VRKPolyCircleChain::FullDistance(const VRKMathPoint& p) const {
-  return std::max(DistanceToPlane(p, _Centre, _Axis), RadialDistance(p));
+  return std::max(GetDistance(PlaneValues{_Centre, _Axis}, p), RadialDistance(p));
 }
 
 double VRKPolyCircleChain::DistanceToVertex(int vertex) const {

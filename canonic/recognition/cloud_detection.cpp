@@ -21,8 +21,7 @@ Recogniser::Switches GetSwitches(const FaceRecognition& state) {
 bool Cloud_DetectIsPlane(FaceRecognition& state) {
   const auto plane = FindMeanPlane(state._Points);
   if (!plane) return false;
-  VRKPolyGeometricForm form;
-  form.SetPlane(plane->GetOrigin(), plane->GetNormal());
+  const PlaneValues form{plane->GetOrigin(), plane->GetNormal()};
   const bool isFlat = MeasureForm(form, state._Points, 0).largest <= state._TolOnVertices;
   if (!isFlat && !state._ForceDetection) return false;
   state._Form = form;
@@ -46,12 +45,10 @@ bool Cloud_DetectIsCylinder(FaceRecognition& state) {
   for (const CylinderValues& start : GetAxisStarts(state)) {
     const auto cylinder = FitCylinder(*state._FitPoints, start);
     if (!cylinder) continue;
-    const auto& [point, axis, radius] = *cylinder;
-    Test_wrt_BestForm(state, point, point, axis, radius, radius);
-    const bool isOnCylinder =
-        MeasureForm(MakeRecord(*cylinder), state._Points, 0).largest <= state._TolOnVertices;
-    if (!isOnCylinder || FoldedAngle(axis, start.axis) > kLargestTurn) continue;
-    state._Form = MakeRecord(*cylinder);
+    Test_wrt_BestForm(state, *cylinder);
+    const bool isOnCylinder = MeasureForm(*cylinder, state._Points, 0).largest <= state._TolOnVertices;
+    if (!isOnCylinder || FoldedAngle(cylinder->axis, start.axis) > kLargestTurn) continue;
+    state._Form = *cylinder;
     return true;
   }
   return false;
@@ -64,13 +61,13 @@ bool Cloud_DetectIsCone(FaceRecognition& state) {
     if (!fit || std::abs(fit->halfAngle) * VRKRadianToDegree > kLargestHalfAngle) continue;
     const auto cone = Truncate(*fit, state._Points);
     if (!cone) continue;
-    Test_wrt_BestForm(state, cone->centre1, cone->centre2, cone->axis, cone->radius1, cone->radius2);
+    Test_wrt_BestForm(state, *cone);
     const double tolerance = std::max(state._TolOnVertices, std::min(cone->radius1 / 100, 0.1));
-    const FormMeasure measure = MeasureForm(MakeRecord(*cone), state._Points, tolerance);
+    const FormMeasure measure = MeasureForm(*cone, state._Points, tolerance);
     if (cone->radius1 > state._MaxRadius || measure.largest > cone->radius1 / 2 ||
         measure.within <= kGoodShare)
       continue;
-    state._Form = MakeRecord(*cone);
+    state._Form = *cone;
     return true;
   }
   return false;
@@ -79,9 +76,9 @@ bool Cloud_DetectIsCone(FaceRecognition& state) {
 void Cloud_DetectIsSphere(FaceRecognition& state) {
   const auto sphere = FitSphere(*state._FitPoints, {state._SphereCenterInit, 0});
   if (!sphere) return;
-  Test_wrt_BestForm(state, sphere->centre, sphere->centre, {}, sphere->radius, sphere->radius);
-  const FormMeasure measure = MeasureForm(MakeRecord(*sphere), state._Points, state._TolOnVertices);
-  if (sphere->radius <= state._MaxRadius && measure.within > kGoodShare) state._Form = MakeRecord(*sphere);
+  Test_wrt_BestForm(state, *sphere);
+  const FormMeasure measure = MeasureForm(*sphere, state._Points, state._TolOnVertices);
+  if (sphere->radius <= state._MaxRadius && measure.within > kGoodShare) state._Form = *sphere;
 }
 
 void StartFromCentroid(FaceRecognition& state) {
@@ -98,8 +95,7 @@ int RunOnCloud(FaceRecognition& state) {
     return 1;
   }
   state._FiltreAlignPts = true;
-  state._Form.emplace().SetFreeSurf();
-  state._BestForm = state._Form;
+  ClearForms(state);
   state._FixedConstraintForm = false;
   VRKMathBox box;
   for (const VRKMathPoint& p : state._Points) box.AddInside(p);

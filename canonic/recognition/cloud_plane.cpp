@@ -1,4 +1,3 @@
-#include "kernels/form_distances.h"
 #include "recognition/face_recognition.h"
 
 namespace {
@@ -6,14 +5,13 @@ namespace {
 // A plane through three points, which count as lying on it exactly.
 struct DrawnPlane {
   std::array<std::size_t, 3> drawn{};
-  VRKMathPoint origin;
-  VRKMathVector normal;
+  PlaneValues plane;
   std::size_t nbPoints = 0;  // nearer than the tolerance
   double meanDistance = VRKMathInfinite;
 
   bool IsDrawn(std::size_t i) const { return i == drawn[0] || i == drawn[1] || i == drawn[2]; }
   bool Contains(std::size_t i, const VRKMathPoint& p, double tolerance) const {
-    return IsDrawn(i) || DistanceToPlane(p, origin, normal) < tolerance;
+    return IsDrawn(i) || GetDistance(plane, p) < tolerance;
   }
   bool IsBetterThan(const DrawnPlane& other) const {
     return nbPoints > other.nbPoints || (nbPoints == other.nbPoints && meanDistance < other.meanDistance);
@@ -26,16 +24,16 @@ VRKMathPoint GetMean(std::span<const VRKMathPoint> points) {
   return points[0] + sum / static_cast<double>(points.size());
 }
 
-void CountPoints(DrawnPlane& plane, std::span<const VRKMathPoint> points, double tolerance) {
+void CountPoints(DrawnPlane& drawn, std::span<const VRKMathPoint> points, double tolerance) {
   double sum = 0;
-  plane.nbPoints = 3;
+  drawn.nbPoints = 3;
   for (std::size_t i = 0; i < points.size(); ++i) {
-    const double distance = DistanceToPlane(points[i], plane.origin, plane.normal);
-    if (!(distance < tolerance) || plane.IsDrawn(i)) continue;
-    ++plane.nbPoints;
+    const double distance = GetDistance(drawn.plane, points[i]);
+    if (!(distance < tolerance) || drawn.IsDrawn(i)) continue;
+    ++drawn.nbPoints;
     sum += distance;
   }
-  plane.meanDistance = sum / static_cast<double>(plane.nbPoints);
+  drawn.meanDistance = sum / static_cast<double>(drawn.nbPoints);
 }
 
 // Draws after which a plane of half the points has been met with 99 % certainty.
@@ -53,20 +51,20 @@ DrawnPlane DrawBestPlane(FaceRecognition& state, const VRKMathVector* imposedNor
   const int nbDraws = GetNbDraws(state);
   DrawnPlane best;
   for (std::int64_t counted = 0, all = 0; counted <= nbDraws && all <= 20 * std::int64_t{nbDraws}; ++all) {
-    DrawnPlane plane;
-    for (std::size_t& i : plane.drawn) i = state._Random() % points.size();
-    const auto& [a, b, c] = plane.drawn;
+    DrawnPlane candidate;
+    for (std::size_t& i : candidate.drawn) i = state._Random() % points.size();
+    const auto& [a, b, c] = candidate.drawn;
     if (a == b || b == c || a == c) {
       ++counted;
       continue;
     }
     VRKMathPlane through;
     if (!through.Set(points[a], points[b], points[c]) && !imposedNormal) continue;
-    plane.origin = GetMean(std::array{points[a], points[b], points[c]});
-    plane.normal = imposedNormal ? *imposedNormal : through.GetNormal();
-    if (state._RansacNbIterations2 >= 0 && !plane.Contains(0, points[0], state._TolOnVertices)) continue;
-    CountPoints(plane, points, state._TolOnVertices);
-    if (plane.IsBetterThan(best)) best = plane;
+    candidate.plane = {GetMean(std::array{points[a], points[b], points[c]}),
+                       imposedNormal ? *imposedNormal : through.GetNormal()};
+    if (state._RansacNbIterations2 >= 0 && !candidate.Contains(0, points[0], state._TolOnVertices)) continue;
+    CountPoints(candidate, points, state._TolOnVertices);
+    if (candidate.IsBetterThan(best)) best = candidate;
     ++counted;
   }
   return best;
@@ -93,28 +91,19 @@ void RansacForPlaneDetection(FaceRecognition& state, const VRKMathVector* impose
   std::vector<std::size_t> list = ListPoints(best, points, state._TolOnVertices);
   std::vector<VRKMathPoint> onPlane;
   for (const std::size_t i : list) onPlane.push_back(points[i]);
-  const VRKMathPoint origin = GetMean(onPlane);
-  VRKMathVector normal;
-  if (imposedNormal) {
-    normal = *imposedNormal;
-  } else if (const auto plane = FindMeanPlane(onPlane)) {
-    normal = plane->GetNormal();
-  } else {
-    return;
-  }
+  const auto mean = imposedNormal ? std::nullopt : FindMeanPlane(onPlane);
+  if (!imposedNormal && !mean) return;
+  const PlaneValues plane{GetMean(onPlane), imposedNormal ? *imposedNormal : mean->GetNormal()};
 
   // The fitted plane may lose some of the points and win others.
   std::vector<char> isListed(points.size());
   for (const std::size_t i : list) isListed[i] = 1;
   for (std::size_t i = 0; i < points.size(); ++i)
     if (!isListed[i]) list.push_back(i);
-  std::erase_if(list, [&](std::size_t i) {
-    return !(DistanceToPlane(points[i], origin, normal) <= state._TolOnVertices);
-  });
+  std::erase_if(list,
+                [&](std::size_t i) { return !(GetDistance(plane, points[i]) <= state._TolOnVertices); });
   if (static_cast<double>(list.size()) < 0.95 * static_cast<double>(best.nbPoints)) return;
   for (const std::size_t i : list) state._ListOfPointsOK.Append(static_cast<int>(i));
-  VRKPolyGeometricForm plane;
-  plane.SetPlane(origin, normal);
   if (state._Form) state._Form = plane;
   if (state._BestForm) SetBestForm(state, plane);
 }

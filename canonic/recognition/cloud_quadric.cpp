@@ -11,8 +11,10 @@ using Recogniser = VRKPolyCanonicRecognizePolyFace;
 bool SetCylinderAxis(FaceRecognition& state, const FitPoints& points, const Eigen::Matrix3d& directions) {
   BestFit best(state._Points, state._TolOnVertices);
   for (int k = 0; k < 3; ++k) best.Offer(FitCircleAlong(points, ToVector(directions.col(k))));
-  double radius = 0;
-  return MakeRecord(best.GetForm()).GetCylinderParameters(state._QuadricCenter, state._QuadricAxis, radius);
+  if (!best.IsFound()) return false;
+  state._QuadricCenter = GetPoint(best.GetForm());
+  state._QuadricAxis = GetAxis(best.GetForm());
+  return true;
 }
 
 // The axis of a cone is the direction whose eigenvalue alone has its sign.

@@ -25,12 +25,6 @@ std::vector<VRKMathPoint> GetVertices(const VRKIPolySurface& surface) {
   return points;
 }
 
-void ClearForms(FaceRecognition& state) {
-  state._Form.emplace().SetFreeSurf();
-  state._BestForm = state._Form;
-  state._ListOfPointsOK.RemoveAll();
-}
-
 // A few triangles without area do no harm to a fit, but a face on one line has no normal anywhere.
 bool HasArea(const FaceRecognition& state) {
   if (FindMeanPlane(state._Points)) return true;
@@ -48,13 +42,14 @@ bool InitDataForConstraintes(FaceRecognition& state) {
     state._QuadricCenter = state._SphereCenterInit = state._FitPoints->GetCentre();
   }
   ClearForms(state);
+  state._ListOfPointsOK.RemoveAll();
   return true;
 }
 
 int KeepFit(FaceRecognition& state, const BestFit& best) {
   if (!best.IsFound()) return 1;
-  state._Form = MakeRecord(best.GetForm());
-  SetBestForm(state, MakeRecord(best.GetForm()));
+  state._Form = best.GetForm();
+  SetBestForm(state, best.GetForm());
   return 0;
 }
 
@@ -72,11 +67,12 @@ int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
     return 1;
   }
   ClearForms(state);
+  state._ListOfPointsOK.RemoveAll();
   if (state._IsPointSet && !state._AllPointsOK) {
     RansacForPlaneDetection(state, &normal);
-    return state._Form->IsPlane() ? 0 : 1;
+    return Is<PlaneValues>(*state._Form) ? 0 : 1;
   }
-  state._Form->SetPlane(FitPoints(points).GetCentre(), normal);
+  state._Form = PlaneValues{FitPoints(points).GetCentre(), normal};
   SetBestForm(state, *state._Form);
   return 0;
 }

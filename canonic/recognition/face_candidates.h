@@ -1,25 +1,11 @@
 #pragma once
 
-#include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
 #include "recognition/face_recognition.h"
 #include "recognition/scale_limit.h"
 
 // What the detectors of a mesh face do with a candidate: measure it, offer it as the best one of a forced
 // detection, and accept it.
-
-inline double DistanceTo(const CylinderValues& c, const VRKMathPoint& q) {
-  return DistanceToCylinder(q, c.radius, c.point, c.axis);
-}
-inline double DistanceTo(const TruncatedCone& c, const VRKMathPoint& q) {
-  return DistanceToCone(q, c.radius1, c.radius2, c.centre1, c.centre2, c.axis);
-}
-inline double DistanceTo(const SphereValues& s, const VRKMathPoint& q) {
-  return DistanceToSphere(q, s.radius, s.centre);
-}
-inline double DistanceTo(const TorusValues& t, const VRKMathPoint& q) {
-  return DistanceToTorus(q, t.minor, t.major, t.centre, t.axis);
-}
 
 inline double ScaleLimit(const FaceRecognition& state, double limit) {
   return ScaleLimit(state._BoxDiagonal, limit);
@@ -36,7 +22,7 @@ class CandidateErrors {
   template <class Candidate>
   CandidateErrors(const Candidate& candidate, std::span<const VRKMathPoint> points) {
     m_Distances.reserve(points.size());
-    for (const VRKMathPoint& q : points) m_Distances.push_back(DistanceTo(candidate, q));
+    for (const VRKMathPoint& q : points) m_Distances.push_back(GetDistance(candidate, q));
     for (const double distance : m_Distances) m_Largest = std::max(m_Largest, distance);
   }
 
@@ -60,22 +46,8 @@ inline bool AreExact(const FaceRecognition& state, const CandidateErrors& ofVert
          ofVertices.GetLargest() < kExact * state._BoxDiagonal;
 }
 
-inline void Offer(FaceRecognition& state, const CylinderValues& c) {
-  Test_wrt_BestForm(state, c.point, c.point, c.axis, c.radius, c.radius);
-}
-inline void Offer(FaceRecognition& state, const TruncatedCone& c) {
-  Test_wrt_BestForm(state, c.centre1, c.centre2, c.axis, c.radius1, c.radius2);
-}
-inline void Offer(FaceRecognition& state, const SphereValues& s) {
-  Test_wrt_BestForm(state, s.centre, s.centre, {}, s.radius, s.radius);
-}
-inline void Offer(FaceRecognition& state, const TorusValues& t) {
-  Test_wrt_BestForm(state, t.centre, t.centre, t.axis, t.minor, t.major);
-}
-
-template <class Candidate>
-bool Accept(FaceRecognition& state, const Candidate& candidate) {
-  state._Form = MakeRecord(candidate);
+inline bool Accept(FaceRecognition& state, const CanonicForm& candidate) {
+  state._Form = candidate;
   return true;
 }
 

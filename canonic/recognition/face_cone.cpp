@@ -28,7 +28,7 @@ std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point,
     return std::nullopt;
   const auto cone = Truncate(*fit, state._Points);
   if (!cone) return std::nullopt;
-  Offer(state, *cone);
+  Test_wrt_BestForm(state, *cone);
   if (cone->radius1 > state._MaxRadius) return std::nullopt;
   FittedCone fitted{*cone, CandidateErrors(*cone, state._FilteredPoints)};
   if (!state._FiltreAlignPts) return fitted;

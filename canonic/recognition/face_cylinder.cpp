@@ -7,7 +7,7 @@ constexpr double kLargestTurn = 60;  // degrees, from the axis that starts a fit
 
 std::optional<CylinderValues> Fit(FaceRecognition& state, const CylinderValues& start) {
   const auto cylinder = FitCylinder(*state._FitPoints, start, kFitIterations);
-  if (cylinder) Offer(state, *cylinder);
+  if (cylinder) Test_wrt_BestForm(state, *cylinder);
   return cylinder;
 }
 
@@ -48,7 +48,7 @@ bool DetectCylinderBySections(FaceRecognition& state) {
   const auto getCylinder = [](const FaceRecognition::Section& s) {
     return CylinderValues{s._Center, s._Axis.Normalized(), s._Radius};
   };
-  for (const auto& section : state._FilletSections) Offer(state, getCylinder(section));
+  for (const auto& section : state._FilletSections) Test_wrt_BestForm(state, getCylinder(section));
   CylinderValues start = getCylinder(state._FilletSections.front());
   start.radius = state._FilletRadius;
   const auto cylinder = Fit(state, start);
@@ -64,7 +64,7 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
   std::vector<CylinderValues> candidates;
   for (const InitialCircle& circle : GetDistinctCircles(state)) {
     const CylinderValues start{circle.centre, circle.axis, circle.radius};
-    Offer(state, start);
+    Test_wrt_BestForm(state, start);
     const auto cylinder = Fit(state, start);
     if (!cylinder) continue;
     if (cylinder->radius > state._MaxRadius) return false;
@@ -102,18 +102,15 @@ CylinderValues StartOnQuadric(const FaceRecognition& state) {
 // With an imposed tolerance a face may be a short strip of a digitised cylinder: a ball that rolls along it
 // then tells its radius. Only for the best form of a forced detection.
 void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
-  VRKMathPoint point;
-  VRKMathVector axis;
-  double radius = 0;
-  if (!state._BestForm || !state._BestForm->GetCylinderParameters(point, axis, radius)) return;
+  if (!state._BestForm || !Is<CylinderValues>(*state._BestForm)) return;
   const auto ball = FoundSphereForDigit(state);
   if (!ball || !(ball->radius < state._MaxRadius)) return;
   const auto nearest = std::min_element(state._Points.begin(), state._Points.end(),
                                         [&](const VRKMathPoint& p, const VRKMathPoint& q) {
                                           return p.SquareDistanceTo(middle) < q.SquareDistanceTo(middle);
                                         });
-  const VRKMathVector direction = Cross(*nearest - ball->centre, axis).Normalized();
-  if (direction != VRKMathVector{}) Offer(state, CylinderValues{ball->centre, direction, ball->radius});
+  const VRKMathVector direction = Cross(*nearest - ball->centre, GetAxis(*state._BestForm)).Normalized();
+  if (direction != VRKMathVector{}) Test_wrt_BestForm(state, CylinderValues{ball->centre, direction, ball->radius});
 }
 
 // Vertices on the cylinder say more than the axis from which the fit started.

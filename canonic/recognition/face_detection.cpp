@@ -49,12 +49,9 @@ std::vector<Detector> GetDetectors(const FaceRecognition& state) {
 
 // Two nearly equal radii make a cylinder of a cone, unless a cone is forced.
 void StraightenCone(FaceRecognition& state) {
-  TruncatedCone cone;
-  auto& [centre1, centre2, axis, radius1, radius2] = cone;
-  if (state._ForceDetection || !state._Form->GetConeParameters(centre1, centre2, axis, radius1, radius2) ||
-      std::abs(radius2 - radius1) >= std::min(std::max(radius1, radius2) / 100, ScaleLimit(state, 0.01)))
-    return;
-  state._Form->SetCylinder(Lerp(centre1, centre2, 0.5), axis, (radius1 + radius2) / 2);
+  if (state._ForceDetection) return;
+  const double leastTaper = std::min(GetLargestRadius(*state._Form) / 100, ScaleLimit(state, 0.01));
+  state._Form = GetTrueForm(*state._Form, {.smallestRing = 0, .leastTaper = leastTaper});
 }
 
 // Coarse and noisy faces pass the tests of several forms. A later one, which is less simple, takes the place
@@ -71,9 +68,9 @@ class NearestForm {
       m_Form = *m_State._Form;
       m_Error = error;
     }
-    m_State._Form->SetFreeSurf();
+    m_State._Form.emplace();
   }
-  bool IsFound() const { return m_Form.GetType() != VRKPolyGeometricForm::Untyped; }
+  bool IsFound() const { return !IsNothing(m_Form); }
   bool IsExact() const { return m_Error < kExact * m_State._BoxDiagonal; }
   void Publish() const {
     if (IsFound()) m_State._Form = m_Form;
@@ -83,19 +80,9 @@ class NearestForm {
   static constexpr double kMuchNearer = 0.5;
 
   FaceRecognition& m_State;
-  VRKPolyGeometricForm m_Form;  // untyped until one is found
+  CanonicForm m_Form;
   double m_Error = VRKMathInfinite;
 };
-
-void SetFillet(FaceRecognition& state) {
-  VRKRawColldouble centres, axes;
-  for (const auto& section : state._FilletSections) {
-    centres.Append({section._Center.x, section._Center.y, section._Center.z});
-    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
-  }
-  state._Form->SetFillet(state._FilletRadius);
-  state._Form->SetFilletSpine(centres, axes, state._FilletClosed);
-}
 
 // Sections across the face cost most, and cones and spheres pass for fillets: the last resort.
 void DetectBySections(FaceRecognition& state, const Switches& on) {
@@ -108,14 +95,13 @@ void DetectBySections(FaceRecognition& state, const Switches& on) {
   if (on[Recogniser::Torus] && DetectTorusBySections(state) && CheckTorusResult(state)) return;
   if (!on[Recogniser::Fillet] || !state._FilletFound) return;
   const bool isAlone = std::count(on.begin(), on.end(), true) == 1;
-  if (isAlone || !DetectSphereBySections(state)) SetFillet(state);
+  state._IsFillet = isAlone || !DetectSphereBySections(state);
 }
 
 }  // namespace
 
 void DetectForms(FaceRecognition& state) {
-  state._Form.emplace().SetFreeSurf();
-  state._BestForm = state._Form;
+  ClearForms(state);
   state._FixedConstraintForm = false;
   const Switches on = GetSwitches(state);
   if (on[Recogniser::Plane] && DetectIsPlane(state)) return;

@@ -1,7 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "fillet_sections/conic_fit.h"
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
 #include "kernels/oriented_fits.h"
 #include "recognition/corners.h"
 #include "recognition/face_recognition.h"
@@ -25,7 +24,7 @@ std::optional<InitialCircle> FoundCirclePar3Points(const VRKMathPoint& p1, const
   const VRKMathPoint centre = plane.EvalPoint(x, y);
   double deviation = 0;
   for (const VRKMathPoint& end : {p1, p3})
-    deviation = std::max(deviation, DistanceToSphere(Lerp(p2, end, 0.5), radius, centre));
+    deviation = std::max(deviation, GetDistance(SphereValues{centre, radius}, Lerp(p2, end, 0.5)));
   return InitialCircle{radius, centre, plane.GetNormal(), deviation};
 }
 

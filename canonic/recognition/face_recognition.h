@@ -91,8 +91,9 @@ struct FaceRecognition {
   double _FilletPrecisionMax = 0, _FilletPrecisionMean = 0;
 
   // The result.
-  std::optional<VRKPolyGeometricForm> _Form;      // a free surface until a detector sets another form
-  std::optional<VRKPolyGeometricForm> _BestForm;  // best candidate of a forced detection
+  std::optional<CanonicForm> _Form;      // nothing until a detector sets a form; none before the first run
+  bool _IsFillet = false;                // the sections are the result, and the form is nothing
+  std::optional<CanonicForm> _BestForm;  // best candidate of a forced detection
   double _BestFormError = 0;                      // largest distance of the points to it
   bool _FixedConstraintForm = false;              // the form needs no further check
   VRKRawCollint _ListOfPointsOK;                  // counted from 0
@@ -120,15 +121,13 @@ bool CheckConeResult(FaceRecognition& state);
 bool CheckSphereResult(FaceRecognition& state);
 bool CheckTorusResult(FaceRecognition& state);
 // Under forced detection _BestForm becomes a candidate of the forced kind when that is nearer to the points.
-void Test_wrt_BestForm(FaceRecognition& state, const VRKMathPoint& point1, const VRKMathPoint& point2,
-                       const VRKMathVector& axis, double radius1, double radius2);
+void Test_wrt_BestForm(FaceRecognition& state, const CanonicForm& candidate);
 // _BestForm takes a form over together with its error.
-void SetBestForm(FaceRecognition& state, const VRKPolyGeometricForm& form);
+void SetBestForm(FaceRecognition& state, const CanonicForm& form);
+void ClearForms(FaceRecognition& state);  // before a run
 // Refit a found form once; it changes when the fitted one is nearer to the triangle centres.
-void TestAndVerifyCylinder(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis,
-                           double radius);
-void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, const VRKMathPoint& centre2,
-                       const VRKMathVector& axis, double radius1, double radius2);
+void TestAndVerifyCylinder(FaceRecognition& state, const CylinderValues& given);
+void TestAndVerifyCone(FaceRecognition& state, const TruncatedCone& given);
 // Mean plane through the centroid; none when the points coincide or stand on one line.
 std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points);
 

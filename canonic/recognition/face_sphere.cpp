@@ -27,7 +27,7 @@ bool DetectSphereBySections(FaceRecognition& state) {
   const auto sphere =
       FitSphere(*state._FitPoints, {state._FilletSections.front()._Center, state._FilletRadius});
   if (!sphere) return false;
-  Offer(state, *sphere);
+  Test_wrt_BestForm(state, *sphere);
   const double tolerance = sphere->radius / 100;
   const CandidateErrors ofVertices(*sphere, state._FilteredPoints),
       ofCentres(*sphere, state._FilteredCenters);
@@ -43,7 +43,7 @@ bool DetectIsSphere(FaceRecognition& state) {
     start.radius += start.centre.DistanceTo(p) / static_cast<double>(state._Points.size());
   const auto sphere = FitSphere(*state._FitPoints, start);
   if (!sphere) return false;
-  Offer(state, *sphere);
+  Test_wrt_BestForm(state, *sphere);
   if (sphere->radius > state._MaxRadius) return false;
 
   const double tolerance = GetVertexTolerance(state, sphere->radius);

@@ -25,7 +25,7 @@ std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusVal
   if (!torus || IsSphere(state, *torus)) return std::nullopt;
   constexpr double kStraight = 500;  // a ring so much wider than the face does not bend there: a cylinder
   if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;
-  Offer(state, *torus);
+  Test_wrt_BestForm(state, *torus);
   if (std::max(torus->minor, torus->major) > state._MaxRadius) return std::nullopt;
   return torus;
 }
@@ -69,7 +69,7 @@ bool DetectTorusBySections(FaceRecognition& state) {
   if (state._FilletSections.size() <= 2) return false;
   if (const auto spine = FindSpine(state)) {
     const TorusValues start = MakeTubeRoundSpine(state, *spine);
-    Offer(state, start);
+    Test_wrt_BestForm(state, start);
     const auto torus = FitTorusOfFace(state, start);
     if (torus && IsTorusOfFace(state, *torus, state._TolCheck)) return Accept(state, *torus);
   }

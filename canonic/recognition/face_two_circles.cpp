@@ -31,7 +31,7 @@ std::optional<TruncatedCone> FindConeThroughCircles(const FaceRecognition& state
 bool DetectCylOrConeByTwoCircles(FaceRecognition& state) {
   const auto cone = FindConeThroughCircles(state);
   if (!cone) return false;
-  Offer(state, *cone);
+  Test_wrt_BestForm(state, *cone);
   const bool isNear = CandidateErrors(*cone, state._FilteredPoints).GetLargest() <= state._TolCheck / 2 ||
                       CandidateErrors(*cone, state._FilteredCenters).GetShare(state._TolCheck) > 90;
   return isNear && Accept(state, *cone);

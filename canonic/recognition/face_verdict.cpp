@@ -4,24 +4,16 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
-
 // The distances that a form may have from the face: a share of its radii, or _TolCheck when that is larger.
 double GetLimit(const FaceRecognition& state, double share) {
   return state._TolCheck < 1 ? std::max(state._TolCheck, share) : share;
 }
 
-bool IsNearEnough(const FaceRecognition& state, const Form& form, double distance) {
-  VRKMathPoint point, point2;
-  VRKMathVector axis;
-  double radius = 0, radius2 = 0;
-  if (form.GetTorusParameters(point, axis, radius, radius2))
-    return distance <= GetLimit(state, std::max(radius, radius2) / 10) &&
-           distance <= GetLimit(state, std::min(radius, radius2) / 2);
-  if (form.GetCylinderParameters(point, axis, radius) || form.GetSphereParameters(point, radius) ||
-      form.GetConeParameters(point, point2, axis, radius, radius2))
-    return distance <= GetLimit(state, std::max(radius, radius2) / 10);
-  return true;
+bool IsNearEnough(const FaceRecognition& state, const CanonicForm& form, double distance) {
+  if (IsNothing(form) || Is<PlaneValues>(form)) return true;
+  const auto [first, second] = GetRadii(form);
+  return distance <= GetLimit(state, std::max(first, second) / 10) &&
+         (!Is<TorusValues>(form) || distance <= GetLimit(state, std::min(first, second) / 2));
 }
 
 // Lines along a cylinder or cone on which vertices stand.
@@ -42,16 +34,11 @@ std::size_t CountGenerators(const VRKMathPlane& acrossAxis, std::span<const VRKM
 
 // Triangles of a coarse mesh stand off a form that passes exactly through their corners, as the walls of a
 // prism do. A prism whose walls stand off so far has at most six.
-bool IsExactButCoarse(const FaceRecognition& state, const Form& form) {
+bool IsExactButCoarse(const FaceRecognition& state, const CanonicForm& form) {
   constexpr std::size_t kFewestGenerators = 8;  // six, of which one may be split where the angles begin
-  VRKMathPoint point, point2;
-  VRKMathVector axis;
-  double radius = 0, radius2 = 0;
-  if (!form.GetCylinderParameters(point, axis, radius) &&
-      !form.GetConeParameters(point, point2, axis, radius, radius2))
-    return false;
+  if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return false;
   return MeasureForm(form, state._Points, 0).largest < kExact * state._BoxDiagonal &&
-         CountGenerators(VRKMathPlane(point, axis), state._Points) >= kFewestGenerators;
+         CountGenerators(VRKMathPlane(GetPoint(form), GetAxis(form)), state._Points) >= kFewestGenerators;
 }
 
 bool CheckResult(FaceRecognition& state) {
@@ -60,44 +47,21 @@ bool CheckResult(FaceRecognition& state) {
   if (IsNearEnough(state, *state._Form, distance) ||
       (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form)))
     return true;
-  state._Form->SetFreeSurf();
+  state._Form.emplace();
   return false;
 }
 
 // A point set has no triangles, and is measured whole.
-double GetError(const FaceRecognition& state, const Form& form) {
-  const bool isByTriangles = form.IsCone();
+double GetError(const FaceRecognition& state, const CanonicForm& form) {
+  const bool isByTriangles = Is<TruncatedCone>(form);
   const std::vector<VRKMathPoint>& points = state._IsPointSet ? state._Points
                                             : isByTriangles   ? state._FilteredCenters
                                                               : state._FilteredPoints;
   return MeasureForm(form, points, 0).largest;
 }
 
-Form MakeCandidate(int kind, const VRKMathPoint& point1, const VRKMathPoint& point2,
-                   const VRKMathVector& axis, double radius1, double radius2) {
-  using Recogniser = VRKPolyCanonicRecognizePolyFace;
-  Form form;
-  switch (kind - 1) {
-    case Recogniser::Cylinder:
-      form.SetCylinder(point1, axis, radius1);
-      break;
-    case Recogniser::Cone:
-      form.SetCone(point1, point2, axis, radius1, radius2);
-      break;
-    case Recogniser::Sphere:
-      form.SetSphere(point1, radius1);
-      break;
-    case Recogniser::Torus:
-      form.SetTorus(point1, axis, radius1, radius2);
-      break;
-    default:
-      break;  // planes and fillets have no candidates
-  }
-  return form;
-}
-
 // The found form takes the place of the given one when it lies nearer to the triangles.
-void Replace(FaceRecognition& state, const Form& given, const Form& found) {
+void Replace(FaceRecognition& state, const CanonicForm& given, const CanonicForm& found) {
   if (MeasureForm(found, state._FilteredCenters, 0).largest <
       MeasureForm(given, state._FilteredCenters, 0).largest)
     state._Form = found;
@@ -105,14 +69,22 @@ void Replace(FaceRecognition& state, const Form& given, const Form& found) {
 
 // Refits what the detectors found on thinned borders, and lets GetMaxError measure the verdict.
 void VerifyForm(FaceRecognition& state) {
-  VRKMathPoint point, point2;
-  VRKMathVector axis;
-  double radius = 0, radius2 = 0;
-  if (state._Form->GetCylinderParameters(point, axis, radius))
-    TestAndVerifyCylinder(state, point, axis, radius);
-  else if (state._Form->GetConeParameters(point, point2, axis, radius, radius2))
-    TestAndVerifyCone(state, point, point2, axis, radius, radius2);
-  if (state._BestForm && state._Form->GetType() != Form::FreeSurface) SetBestForm(state, *state._Form);
+  const CanonicForm given = *state._Form;
+  if (const auto* cylinder = std::get_if<CylinderValues>(&given)) TestAndVerifyCylinder(state, *cylinder);
+  if (const auto* cone = std::get_if<TruncatedCone>(&given)) TestAndVerifyCone(state, *cone);
+  if (state._BestForm && (!IsNothing(given) || state._IsFillet)) SetBestForm(state, *state._Form);
+}
+
+VRKPolyGeometricForm MakeFilletRecord(const FaceRecognition& state) {
+  VRKRawColldouble centres, axes;
+  for (const auto& section : state._FilletSections) {
+    centres.Append({section._Center.x, section._Center.y, section._Center.z});
+    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
+  }
+  VRKPolyGeometricForm record;
+  record.SetFillet(state._FilletRadius);
+  record.SetFilletSpine(centres, axes, state._FilletClosed);
+  return record;
 }
 
 }  // namespace
@@ -154,8 +126,7 @@ bool DetectIsPlane(FaceRecognition& state) {
   if (state._TolOnVerticesIsSet) tolerance = std::max(tolerance, state._TolOnVertices);
   const auto plane = FindMeanPlane(state._Points);
   if (!plane) return false;
-  Form form;
-  form.SetPlane(plane->GetOrigin(), plane->GetNormal());
+  const PlaneValues form{plane->GetOrigin(), plane->GetNormal()};
   if (state._ForceDetection) {
     if (state._BestForm) SetBestForm(state, form);
     return true;
@@ -166,44 +137,46 @@ bool DetectIsPlane(FaceRecognition& state) {
   return true;
 }
 
-void SetBestForm(FaceRecognition& state, const Form& form) {
+void ClearForms(FaceRecognition& state) {
+  state._Form.emplace();
+  state._BestForm.emplace();
+  state._IsFillet = false;
+}
+
+void SetBestForm(FaceRecognition& state, const CanonicForm& form) {
   state._BestForm = form;
   state._BestFormError = GetError(state, form);
 }
 
-void Test_wrt_BestForm(FaceRecognition& state, const VRKMathPoint& point1, const VRKMathPoint& point2,
-                       const VRKMathVector& axis, double radius1, double radius2) {
-  if (!state._BestForm || !state._ForceDetection) return;
-  const Form candidate = MakeCandidate(state._ForcedType, point1, point2, axis, radius1, radius2);
+void Test_wrt_BestForm(FaceRecognition& state, const CanonicForm& candidate) {
+  const bool isForced = state._ForceDetection && static_cast<int>(candidate.index()) == state._ForcedType;
+  if (!state._BestForm || !isForced) return;
   const double error = GetError(state, candidate);
   // To a form that has run away to infinity all distances round to 0.
-  const bool isFar = std::max(radius1, radius2) > VRKGetDefaultTolerance().GetLargeValue();
+  const bool isFar = GetLargestRadius(candidate) > VRKGetDefaultTolerance().GetLargeValue();
   if (!std::isfinite(error) || isFar) return;
-  if (state._BestForm->GetType() == candidate.GetType() && state._BestFormError <= error) return;
+  if (state._BestForm->index() == candidate.index() && state._BestFormError <= error) return;
   state._BestForm = candidate;
   state._BestFormError = error;
 }
 
-void TestAndVerifyCylinder(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis,
-                           double radius) {
+void TestAndVerifyCylinder(FaceRecognition& state, const CylinderValues& given) {
   if (!state._Form || state._FilteredPoints.empty()) return;
-  const CylinderValues given{point, axis, radius};
   const auto fit = FitCylinder(*state._FitPoints, given);
   if (!fit) return;
-  Test_wrt_BestForm(state, fit->point, fit->point, fit->axis, fit->radius, fit->radius);
-  Replace(state, MakeRecord(given), MakeRecord(*fit));
+  Test_wrt_BestForm(state, *fit);
+  Replace(state, given, *fit);
 }
 
-void TestAndVerifyCone(FaceRecognition& state, const VRKMathPoint& centre1, const VRKMathPoint& centre2,
-                       const VRKMathVector& axis, double radius1, double radius2) {
+void TestAndVerifyCone(FaceRecognition& state, const TruncatedCone& given) {
   if (!state._Form || state._FilteredPoints.empty()) return;
-  const double halfAngle = std::atan2(std::abs(radius2 - radius1), centre1.DistanceTo(centre2));
-  const auto fit = FitCone(*state._FitPoints, {centre1, axis, halfAngle});
-  if (!fit) return;
-  const auto cone = Truncate(*fit, state._FilteredPoints);
+  const double halfAngle =
+      std::atan2(std::abs(given.radius2 - given.radius1), given.centre1.DistanceTo(given.centre2));
+  const auto fit = FitCone(*state._FitPoints, {given.centre1, given.axis, halfAngle});
+  const auto cone = fit ? Truncate(*fit, state._FilteredPoints) : std::nullopt;
   if (!cone) return;
-  Test_wrt_BestForm(state, cone->centre1, cone->centre2, cone->axis, cone->radius1, cone->radius2);
-  Replace(state, MakeRecord(TruncatedCone{centre1, centre2, axis, radius1, radius2}), MakeRecord(*cone));
+  Test_wrt_BestForm(state, *cone);
+  Replace(state, given, *cone);
 }
 
 void VRKPolyCanonicRecognizePolyFace::GetType(VRKPolyGeometricForm& oForm) {
@@ -211,8 +184,11 @@ void VRKPolyCanonicRecognizePolyFace::GetType(VRKPolyGeometricForm& oForm) {
   if (!state._Form) return;
   const bool isVerified = !state._FiltreAlignPts || state._FixedConstraintForm;
   if (!isVerified) VerifyForm(state);
-  oForm = *state._Form;
-  if (isVerified || !state._ForceDetection || !state._BestForm) return;
-  oForm = *state._BestForm;
-  if (!state._TolOnVerticesIsSet && !IsNearEnough(state, oForm, state._BestFormError)) oForm.SetFreeSurf();
+  CanonicForm form = *state._Form;
+  if (!isVerified && state._ForceDetection && state._BestForm) {
+    form = *state._BestForm;
+    if (!state._TolOnVerticesIsSet && !IsNearEnough(state, form, state._BestFormError)) form = {};
+  }
+  oForm = state._IsFillet ? MakeFilletRecord(state) : MakeRecord(form);
+  if (oForm.GetType() == VRKPolyGeometricForm::Untyped) oForm.SetFreeSurf();
 }

@@ -27,38 +27,36 @@ bool HasSlope(const FastSurface& surface, const Cone& cone) {
   return (high - low) * std::tan(cone.halfAngle) > surface.GetTolerances().Exact;
 }
 
-bool AcceptCone(const FastSurface& surface, const Cone& cone, VRKPolyGeometricForm& form) {
-  if (!surface.IsRadiusPlausible(cone.radius) || !HasSlope(surface, cone)) return false;
-  VRKPolyGeometricForm candidate;
-  candidate.SetCone(
-      cone.centre, cone.centre + cone.axis, cone.axis, cone.radius,
-      cone.radius - std::tan(cone.halfAngle));  // may be negative: the tip lies before the second point
-  return surface.Accept(candidate, form);
+std::optional<TruncatedCone> AcceptCone(const FastSurface& surface, const Cone& cone) {
+  if (!surface.IsRadiusPlausible(cone.radius) || !HasSlope(surface, cone)) return std::nullopt;
+  // The second radius may be negative: then the tip lies before the second point.
+  const TruncatedCone candidate{cone.centre, cone.centre + cone.axis, cone.axis, cone.radius,
+                                cone.radius - std::tan(cone.halfAngle)};
+  return surface.Accepts(candidate) ? std::optional(candidate) : std::nullopt;
 }
 
 // A fan of triangles round a tip: the vertex common to all of them, over a ring on a circle.
-bool RecognizeFan(const FastSurface& surface, VRKPolyGeometricForm& form) {
+std::optional<TruncatedCone> RecognizeFan(const FastSurface& surface) {
   const VRKIPolySurface& mesh = surface.GetSurface();
   const auto triangles = mesh.GetTriangleIterator();
-  if (triangles.IsEnd() || mesh.GetNbTriangles() < 3) return false;
+  if (triangles.IsEnd() || mesh.GetNbTriangles() < 3) return std::nullopt;
   int tip = 0;
   for (const int corner : mesh.GetTriangle(triangles.Get()))
     if (static_cast<int>(mesh.GetFacetNeighborsOfVertex(corner).size()) == mesh.GetNbTriangles())
       tip = corner;
-  if (tip == 0) return false;
+  if (tip == 0) return std::nullopt;
 
   std::vector<VRKMathPoint> ring;
   for (const int v : mesh.GetVertexIterator())
     if (v != tip) ring.push_back(mesh.GetVertexPosition(v));
   const auto circle = VRKMathSetOfPointsND::FindCircle(ring, surface.GetTolerances().Sag);
-  if (!circle) return false;
+  if (!circle) return std::nullopt;
   const VRKMathPoint apex = mesh.GetVertexPosition(tip);
   Cone cone{circle->centre, Cross(circle->direction1, circle->direction2), circle->radius, 0};
   const double height = cone.GetHeight(apex), exact = surface.GetTolerances().Exact;
-  if (!(cone.GetDistanceFromAxis(apex) < exact) || !(std::abs(height) > exact)) return false;
-  VRKPolyGeometricForm candidate;
-  candidate.SetCone(cone.centre, apex, cone.axis, cone.radius, 0);
-  return surface.Accept(candidate, form);
+  if (!(cone.GetDistanceFromAxis(apex) < exact) || !(std::abs(height) > exact)) return std::nullopt;
+  const TruncatedCone candidate{cone.centre, apex, cone.axis, cone.radius, 0};
+  return surface.Accepts(candidate) ? std::optional(candidate) : std::nullopt;
 }
 
 // The normals of a cone satisfy n·a = sin α: axis and half-angle from the combination of (n, −1) nearest to
@@ -110,18 +108,18 @@ std::optional<Cone> Refit(const FastSurface& surface, const Cone& start) {
 
 }  // namespace
 
-bool RecognizeCone(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  if (RecognizeFan(surface, form)) return true;
+CanonicForm RecognizeCone(const FastSurface& surface) {
+  if (const auto fan = RecognizeFan(surface)) return *fan;
   const auto found = ComputeAxisFromNormals(surface);
-  if (!found) return false;
+  if (!found) return {};
   // Normals may point inwards: then the cone shrinks the other way.
   for (const double side : {1.0, -1.0}) {
     Cone cone = *found;
     cone.axis = side * cone.axis;
     if (!ComputeSectionCircle(surface, cone)) continue;
-    if (AcceptCone(surface, cone, form)) return true;
+    if (const auto accepted = AcceptCone(surface, cone)) return *accepted;
     const auto refitted = Refit(surface, cone);
-    if (refitted && AcceptCone(surface, *refitted, form)) return true;
+    if (const auto accepted = refitted ? AcceptCone(surface, *refitted) : std::nullopt) return *accepted;
   }
-  return false;
+  return {};
 }

@@ -1,7 +1,7 @@
 #include "recognition/fast_curve.h"
 
 #include "kernels/canonic_oper_data.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "math/circle.h"
 
 bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
@@ -32,7 +32,8 @@ bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToler
   for (int vertex = 1; vertex < curve.GetNbVertices(); ++vertex) {
     VRKMathPoint middle;
     if (data.GetEdgeMiddle(vertex, vertex + 1, middle) < 0) return false;
-    if (DistanceToCylinder(middle, circle->radius, circle->centre, normal) > tolerances.Sag) return false;
+    if (GetDistance(CylinderValues{circle->centre, normal, circle->radius}, middle) > tolerances.Sag)
+      return false;
   }
   form.SetCircle(circle->centre, normal, circle->radius);
   return true;

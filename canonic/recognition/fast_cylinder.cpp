@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "kernels/form_measure.h"
+#include "kernels/form_fits.h"
 #include "math/circle.h"
 #include "math/matrix.h"
 #include "recognition/fast_surface.h"
@@ -68,7 +68,7 @@ std::optional<CylinderValues> FitTwoSections(const FastSurface& surface, const V
                         (first->radius + second->radius) / 2};
 }
 
-bool RecognizeFromNormalPairs(const FastSurface& surface, VRKPolyGeometricForm& form) {
+std::optional<CylinderValues> FindFromNormalPairs(const FastSurface& surface) {
   std::vector<VRKMathVector> normals;
   for (const auto& v : surface.GetVertices())
     if (v.normal != VRKMathVector{}) normals.push_back(v.normal);
@@ -77,18 +77,18 @@ bool RecognizeFromNormalPairs(const FastSurface& surface, VRKPolyGeometricForm& 
     return [axis](const VRKMathVector& n) { return Cross(axis, n).Norm(); };
   };
   std::erase_if(normals, [&](const VRKMathVector& n) { return !(sineTo(estimate)(n) > 0.7); });
-  if (normals.size() < 2) return false;
+  if (normals.size() < 2) return std::nullopt;
   const VRKMathVector axis = SumOfCrossProducts(normals, estimate);
   const bool arePerpendicular = std::all_of(
       normals.begin(), normals.end(), [&](const VRKMathVector& n) { return 1 - sineTo(axis)(n) <= 0.02; });
-  if (axis == VRKMathVector{} || !arePerpendicular) return false;
+  if (axis == VRKMathVector{} || !arePerpendicular) return std::nullopt;
   auto c = FitCircleInPlane(surface.GetPositions(), surface.GetCentroid(), axis, surface.GetTolerances().Sag);
   if (!c) c = FitTwoSections(surface, axis);
-  if (!c) return false;
+  if (!c) return std::nullopt;
   double lowest = VRKMathInfinite;
   for (const auto& v : surface.GetVertices()) lowest = std::min(lowest, Dot(v.position - c->point, c->axis));
   c->point += lowest * c->axis;
-  return surface.Accept(MakeRecord(*c), form);
+  return c;
 }
 
 // From a start whose axis is roughly right; the point is the one beside the centroid.
@@ -102,10 +102,13 @@ std::optional<CylinderValues> Refit(const FastSurface& surface, const CylinderVa
 
 }  // namespace
 
-bool RecognizeCylinder(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  const auto accept = [&](const std::optional<CylinderValues>& c) {
-    return c && surface.IsRadiusPlausible(c->radius) && surface.Accept(MakeRecord(*c), form);
+CanonicForm RecognizeCylinder(const FastSurface& surface) {
+  const auto accepts = [&](const std::optional<CylinderValues>& c) {
+    return c && surface.IsRadiusPlausible(c->radius) && surface.Accepts(*c);
   };
-  const auto c = FindFromNormalMatrix(surface);
-  return accept(c) || (c && accept(Refit(surface, *c))) || RecognizeFromNormalPairs(surface, form);
+  const auto first = FindFromNormalMatrix(surface);
+  if (accepts(first)) return *first;
+  if (const auto refitted = first ? Refit(surface, *first) : std::nullopt; accepts(refitted)) return *refitted;
+  const auto ofPairs = FindFromNormalPairs(surface);
+  return ofPairs && surface.Accepts(*ofPairs) ? CanonicForm(*ofPairs) : CanonicForm();
 }

@@ -1,4 +1,5 @@
 #include "VRKPolyCanonicFastRecognizeOper.h"
+#include "kernels/form_record.h"
 #include "recognition/fast_curve.h"
 #include "recognition/fast_surface.h"
 
@@ -15,8 +16,12 @@ HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolySurface& surface,
   if (surface.GetNbVertices() == 0) return E_FAIL;
   const FastSurface fast(surface, _Tolerances);
   if (!fast.HasNormals()) return S_OK;
-  (_Plane && RecognizePlane(fast, form)) || (_Cylinder && RecognizeCylinder(fast, form)) ||
-      (_Cone && RecognizeCone(fast, form)) || (_Sphere && RecognizeSphere(fast, form)) ||
-      (_Torus && RecognizeTorus(fast, form));
+  CanonicForm found;
+  if (_Plane) found = RecognizePlane(fast);
+  if (_Cylinder && IsNothing(found)) found = RecognizeCylinder(fast);
+  if (_Cone && IsNothing(found)) found = RecognizeCone(fast);
+  if (_Sphere && IsNothing(found)) found = RecognizeSphere(fast);
+  if (_Torus && IsNothing(found)) found = RecognizeTorus(fast);
+  form = MakeRecord(found);
   return S_OK;
 }

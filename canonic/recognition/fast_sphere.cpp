@@ -1,5 +1,4 @@
 #include "kernels/algebraic_sphere.h"
-#include "kernels/form_measure.h"
 #include "math/circle.h"
 #include "recognition/fast_surface.h"
 
@@ -29,13 +28,13 @@ std::vector<VRKMathPoint> ChooseFourPoints(const FastSurface& surface) {
 }
 
 // The axes of the circles through two triples of points meet in the centre.
-bool RecognizeFromFourPoints(const FastSurface& surface, VRKPolyGeometricForm& form) {
+std::optional<SphereValues> FindThroughFourPoints(const FastSurface& surface) {
   const std::vector<VRKMathPoint> p = ChooseFourPoints(surface);
-  if (p.size() < 4) return false;
+  if (p.size() < 4) return std::nullopt;
   const double sag = surface.GetTolerances().Sag;
   const auto first = VRKMathSetOfPointsND::FindCircle({p.data(), 3}, sag);
   const auto second = VRKMathSetOfPointsND::FindCircle({p.data() + 1, 3}, sag);
-  if (!first || !second) return false;
+  if (!first || !second) return std::nullopt;
   VRKMathLine axis1, axis2;
   axis1.SetOrigin(first->centre);
   axis1.SetDirection(Cross(first->direction1, first->direction2));
@@ -43,15 +42,17 @@ bool RecognizeFromFourPoints(const FastSurface& surface, VRKPolyGeometricForm& f
   axis2.SetDirection(Cross(second->direction1, second->direction2));
   double on2 = 0, on1 = 0;
   const double largestRadius = VRKGetDefaultTolerance().GetLargeValue();
-  if (axis1.Intersect(axis2, largestRadius, surface.GetTolerances().Exact, on2, on1) != 1) return false;
+  if (axis1.Intersect(axis2, largestRadius, surface.GetTolerances().Exact, on2, on1) != 1)
+    return std::nullopt;
   const VRKMathPoint centre = axis1.EvalPoint(on1);
-  return surface.Accept(MakeRecord(SphereValues{centre, centre.DistanceTo(p[0])}), form);
+  return SphereValues{centre, centre.DistanceTo(p[0])};
 }
 
 }  // namespace
 
-bool RecognizeSphere(const FastSurface& surface, VRKPolyGeometricForm& form) {
+CanonicForm RecognizeSphere(const FastSurface& surface) {
   const auto sphere = FitAlgebraicSphere(surface.GetPositions());
-  return (sphere && surface.IsRadiusPlausible(sphere->radius) && surface.Accept(MakeRecord(*sphere), form)) ||
-         RecognizeFromFourPoints(surface, form);
+  if (sphere && surface.IsRadiusPlausible(sphere->radius) && surface.Accepts(*sphere)) return *sphere;
+  const auto ofPoints = FindThroughFourPoints(surface);
+  return ofPoints && surface.Accepts(*ofPoints) ? CanonicForm(*ofPoints) : CanonicForm();
 }

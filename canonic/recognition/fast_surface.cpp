@@ -3,12 +3,8 @@
 #include <algorithm>
 
 #include "kernels/canonic_oper_data.h"
-#include "kernels/form_distances.h"
-#include "kernels/form_ruler.h"
 #include "math/inertial_frame.h"
 #include "mesh/facet_geometry.h"
-
-using Form = VRKPolyGeometricForm;
 
 namespace {
 
@@ -82,69 +78,66 @@ std::vector<VRKMathPoint> FastSurface::GetPositions() const {
   return positions;
 }
 
-bool FastSurface::Accept(const Form& candidate, Form& form) const {
-  const FormRuler ruler(candidate);
-  if (!CheckVertexDistances(ruler) || !CheckVertexNormals(ruler) || !CheckTriangles(ruler)) return false;
-  form = candidate;
-  return true;
+bool FastSurface::Accepts(const CanonicForm& candidate) const {
+  return CheckVertexDistances(candidate) && CheckVertexNormals(candidate) && CheckTriangles(candidate);
 }
 
-bool FastSurface::CheckVertexDistances(const FormRuler& ruler) const {
+bool FastSurface::CheckVertexDistances(const CanonicForm& form) const {
   return std::all_of(m_Vertices.begin(), m_Vertices.end(),
-                     [&](const Vertex& v) { return ruler.GetDistance(v.position) <= m_Tolerances.Exact; });
+                     [&](const Vertex& v) { return GetDistance(form, v.position) <= m_Tolerances.Exact; });
 }
 
 // A normal may point to either side of the form. One that the mesh made is compared with the one that the
 // same triangles would make with their corners exactly on the form: both lean alike.
-bool FastSurface::CheckVertexNormals(const FormRuler& ruler) const {
+bool FastSurface::CheckVertexNormals(const CanonicForm& form) const {
   const std::vector<VRKMathVector> made = MakeNormals(m_Surface, m_SoundTriangles, [&](int v) {
     const VRKMathPoint& p = m_Vertices[v - 1].position;
-    return p - ruler.GetHeight(p) * ruler.GetNormal(p);
+    return p - GetHeight(form, p) * GetNormal(form, p);
   });
-  const bool hasSlope = ruler.GetType() == Form::Cylinder || ruler.GetType() == Form::Cone;
+  const bool hasSlope = Is<CylinderValues>(form) || Is<TruncatedCone>(form);
+  const VRKMathVector axis = GetAxis(form);
   const auto isAligned = [&](const VRKMathVector& normal, const VRKMathVector& expected) {
     if (!hasSlope) return IsParallel(normal, expected, m_Tolerances.Align);
-    const double slope = Dot(normal, ruler.GetAxis()), expectedSlope = Dot(expected, ruler.GetAxis());
+    const double slope = Dot(normal, axis), expectedSlope = Dot(expected, axis);
     return std::min(std::abs(slope - expectedSlope), std::abs(slope + expectedSlope)) <= m_Tolerances.Align;
   };
   for (std::size_t i = 0; i < m_Vertices.size(); ++i) {
     const auto& [position, normal, isGiven] = m_Vertices[i];
     const bool isMade = !isGiven && m_Vertices.size() >= kEnoughVertices;
-    const bool isTested = normal != VRKMathVector{} && (isMade || !IsTip(ruler, position));
-    if (isTested && !isAligned(normal, isMade ? made[i] : ruler.GetNormal(position))) return false;
+    const bool isTested = normal != VRKMathVector{} && (isMade || !IsTip(form, position));
+    if (isTested && !isAligned(normal, isMade ? made[i] : GetNormal(form, position))) return false;
   }
   return true;
 }
 
-bool FastSurface::CheckTriangles(const FormRuler& ruler) const {
+bool FastSurface::CheckTriangles(const CanonicForm& form) const {
   const VRKPolyCanonicOperData flat(&m_Surface, false), curved(&m_Surface, true);
   for (const int t : m_Surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(t);
     const bool isFlat =
         !m_Tolerances.UseUVInterpolation ||
-        std::any_of(p.begin(), p.end(), [&](const VRKMathPoint& q) { return IsTip(ruler, q); });
+        std::any_of(p.begin(), p.end(), [&](const VRKMathPoint& q) { return IsTip(form, q); });
     VRKMathPoint inner;
     (isFlat ? flat : curved).GetTriangleCenter(t, inner);
-    if (!(ruler.GetDistance(inner) <= m_Tolerances.Sag)) return false;
+    if (!(GetDistance(form, inner) <= m_Tolerances.Sag)) return false;
   }
   return true;
 }
 
 // At the tip of a cone a normal has no meaning: it is not tested, and bends no triangle there.
-bool FastSurface::IsTip(const FormRuler& ruler, const VRKMathPoint& p) const {
-  return ruler.GetType() == Form::Cone && ruler.GetDistanceFromAxis(p) <= m_Tolerances.Exact;
+bool FastSurface::IsTip(const CanonicForm& form, const VRKMathPoint& p) const {
+  return Is<TruncatedCone>(form) && GetDistanceFromAxis(form, p) <= m_Tolerances.Exact;
 }
 
-bool RecognizePlane(const FastSurface& surface, VRKPolyGeometricForm& form) {
+CanonicForm RecognizePlane(const FastSurface& surface) {
   const auto frame = InertialFrame_P(surface.GetPositions());
-  if (!frame) return false;
-  const VRKMathVector normal = frame->axes[2];
+  if (!frame) return {};
+  const PlaneValues plane{frame->centroid, frame->axes[2]};
   const VRKPolyFastRecognizeTolerances& tolerances = surface.GetTolerances();
   // No test of the triangles: they lie in the plane of their vertices.
   for (const auto& v : surface.GetVertices())
-    if (!(DistanceToPlane(v.position, frame->centroid, normal) <= tolerances.Exact)) return false;
+    if (!(GetDistance(plane, v.position) <= tolerances.Exact)) return {};
   for (const auto& v : surface.GetVertices())
-    if (v.normal != VRKMathVector{} && !IsParallel(v.normal, normal, tolerances.Align)) return false;
-  form.SetPlane(frame->centroid, normal);
-  return true;
+    if (v.normal != VRKMathVector{} && !IsParallel(v.normal, plane.normal, tolerances.Align)) return {};
+  return plane;
 }

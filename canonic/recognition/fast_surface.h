@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "VRKPolyCanonicFastRecognizeOper.h"
-#include "kernels/form_ruler.h"
+#include "kernels/canonic_form.h"
 
 // What the recognisers of one surface share: its vertices with their normals, and the tests that accept a
 // form.
@@ -30,15 +30,15 @@ class FastSurface {
   // A radius of twice the surface's extent or more says that it is flat.
   bool IsRadiusPlausible(double radius) const { return radius < 2 * m_Diagonal; }
 
-  // Writes a cylinder, cone, sphere or torus as the surface's form when every vertex lies within Exact of it,
-  // every normal agrees with its own and every triangle's inner point lies within Sag; false otherwise.
-  bool Accept(const VRKPolyGeometricForm& candidate, VRKPolyGeometricForm& form) const;
+  // Whether a cylinder, cone, sphere or torus is the surface's form: every vertex lies within Exact of it,
+  // every normal agrees with its own and every triangle's inner point lies within Sag.
+  bool Accepts(const CanonicForm& candidate) const;
 
  private:
-  bool CheckVertexDistances(const FormRuler& ruler) const;
-  bool CheckVertexNormals(const FormRuler& ruler) const;
-  bool CheckTriangles(const FormRuler& ruler) const;
-  bool IsTip(const FormRuler& ruler, const VRKMathPoint& p) const;
+  bool CheckVertexDistances(const CanonicForm& form) const;
+  bool CheckVertexNormals(const CanonicForm& form) const;
+  bool CheckTriangles(const CanonicForm& form) const;
+  bool IsTip(const CanonicForm& form, const VRKMathPoint& p) const;
 
   const VRKIPolySurface& m_Surface;
   const VRKPolyFastRecognizeTolerances& m_Tolerances;
@@ -53,9 +53,9 @@ class FastSurface {
 // refitted once to the vertices.
 inline constexpr std::size_t kEnoughVertices = 10;
 
-// True when the whole surface is the form, which is then written.
-bool RecognizePlane(const FastSurface& surface, VRKPolyGeometricForm& form);
-bool RecognizeCylinder(const FastSurface& surface, VRKPolyGeometricForm& form);
-bool RecognizeCone(const FastSurface& surface, VRKPolyGeometricForm& form);
-bool RecognizeSphere(const FastSurface& surface, VRKPolyGeometricForm& form);
-bool RecognizeTorus(const FastSurface& surface, VRKPolyGeometricForm& form);
+// The form of the whole surface; nothing when it is another one.
+CanonicForm RecognizePlane(const FastSurface& surface);
+CanonicForm RecognizeCylinder(const FastSurface& surface);
+CanonicForm RecognizeCone(const FastSurface& surface);
+CanonicForm RecognizeSphere(const FastSurface& surface);
+CanonicForm RecognizeTorus(const FastSurface& surface);

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "kernels/form_measure.h"
+#include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "recognition/fast_surface.h"
 
@@ -88,18 +88,18 @@ std::optional<TorusValues> FindRadii(const FastSurface& surface, const Axis& lin
 
 }  // namespace
 
-bool RecognizeTorus(const FastSurface& surface, VRKPolyGeometricForm& form) {
-  if (!(surface.GetDiagonal() > 0)) return false;
+CanonicForm RecognizeTorus(const FastSurface& surface) {
+  if (!(surface.GetDiagonal() > 0)) return {};
   std::vector<TorusValues> candidates;
   for (const Axis& axis : FindAxes(surface))
     if (const auto torus = FindRadii(surface, axis)) candidates.push_back(*torus);
-  const auto accept = [&](const std::optional<TorusValues>& t) {
-    return t && IsPlausible(surface, *t) && surface.Accept(MakeRecord(*t), form);
-  };
-  if (std::any_of(candidates.begin(), candidates.end(), accept)) return true;
-  if (surface.GetVertices().size() < kEnoughVertices) return false;
+  const auto accepts = [&](const TorusValues& t) { return IsPlausible(surface, t) && surface.Accepts(t); };
+  for (const TorusValues& t : candidates)
+    if (accepts(t)) return t;
+  if (surface.GetVertices().size() < kEnoughVertices) return {};
   const std::vector<VRKMathPoint> positions = surface.GetPositions();
   const FitPoints points(positions);
-  return std::any_of(candidates.begin(), candidates.end(),
-                     [&](const TorusValues& t) { return accept(FitTorus(points, t)); });
+  for (const TorusValues& t : candidates)
+    if (const auto fitted = FitTorus(points, t); fitted && accepts(*fitted)) return *fitted;
+  return {};
 }

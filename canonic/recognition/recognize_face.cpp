@@ -10,6 +10,7 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
   state._FilteredPoints.clear();
   state._FilteredCenters.clear();
   state._Form.reset();
+  state._IsFillet = false;
   state._BestForm.reset();
   state._FixedConstraintForm = false;
   state._ListOfPointsOK.RemoveAll();  // its numbers may lie beyond the new points
@@ -111,10 +112,10 @@ void Recogniser::GetMaxError(double iTol, double& oMaxDist, double& oPercentIn) 
   oMaxDist = VRKMathInfinite;
   oPercentIn = 0;
   if (!_State->_BestForm) return;
-  const VRKPolyGeometricForm& form = *_State->_BestForm;
+  const CanonicForm& form = *_State->_BestForm;
   std::span<const VRKMathPoint> points = _State->_IsPointSet ? _State->_Points : _State->_FilteredPoints;
   std::vector<VRKMathPoint> onPlane;
-  if (form.IsPlane() && _State->_ListOfPointsOK.Size() > 0) {
+  if (Is<PlaneValues>(form) && _State->_ListOfPointsOK.Size() > 0) {
     for (const int i : _State->_ListOfPointsOK) onPlane.push_back(points[static_cast<std::size_t>(i)]);
     points = onPlane;
   }

@@ -39,25 +39,11 @@ VRKRawCollint Sorted(VRKRawCollint numbers) {
   return numbers;
 }
 
-struct Radii {
-  double first = 0, second = 0;  // of a cone: at the ends, the larger one first
-};
-Radii GetRadii(const Form& form) {
-  VRKMathPoint p;
-  VRKMathVector d;
-  Radii radii;
-  form.GetCylinderParameters(p, d, radii.first);
-  form.GetSphereParameters(p, radii.first);
-  form.GetConeParameters(p, p, d, radii.first, radii.second);
-  form.GetTorusParameters(p, d, radii.first, radii.second);
-  return radii;
-}
-
 struct Case {
   const char* name;
   int type;
   Shape shape;
-  Radii radii;
+  FormRadii radii;  // of a cone: at the ends, the larger one first
 };
 std::vector<Case> MakeCases() {
   const double quarter = support::kFullTurn / 4;
@@ -101,7 +87,7 @@ TEST(ExpandPatch, FindsExactlyTheFaceOfATriangle) {
         Expansion patch;
         ASSERT_EQ(ExpandPatch(*mesh, given.type, side[place], {}, patch), 0);
         EXPECT_EQ(Sorted(patch.triangles), side);
-        EXPECT_EQ(patch.form.GetType(), given.type);
+        EXPECT_EQ(GetRecordType(patch.form), given.type);
         EXPECT_NEAR(GetRadii(patch.form).first, given.radii.first, 1e-6);
         EXPECT_NEAR(GetRadii(patch.form).second, given.radii.second, 1e-6);
       }
@@ -414,15 +400,12 @@ TEST(ExpandPatch, FindsARoundAsFillet) {
           isMoved ? support::Moved(support::Turned(block, {1, 2, 3}, 0.7), {1e4, -2e4, 5e3}) : block);
       for (const int seed : {1, 8 * along, 16 * along}) {
         SCOPED_TRACE(testing::Message() << along << ' ' << isMoved << ' ' << seed);
-        Expansion patch;
-        ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 0);
-        EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(16 * along)));
-        double radius = 0;
-        EXPECT_TRUE(patch.form.GetFilletParameters(radius));
-        EXPECT_NEAR(radius, 3, 0.06);
+        const auto fillet = ExpandFillet(*mesh, seed, {});
+        ASSERT_TRUE(fillet);
+        EXPECT_EQ(Sorted(fillet->triangles), VRKRawCollint(support::NumberFrom1(16 * along)));
+        EXPECT_NEAR(fillet->radius, 3, 0.06);
       }
-      Expansion patch;
-      EXPECT_NE(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), {}, patch), 0);
+      EXPECT_FALSE(ExpandFillet(*mesh, mesh->GetNbTriangles(), {}));
     }
 }
 
@@ -464,15 +447,13 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
         const auto mesh = support::MakeMesh(support::Scaled(support::Moved(turned, {300, -200, 100}), scale));
         for (int seed = part.first; seed <= part.last; seed += 13) {
           SCOPED_TRACE(testing::Message() << strips << ' ' << scale << ' ' << isShaft << ' ' << seed);
-          Expansion patch;
-          ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 0);
-          const VRKRawCollint found = Sorted(patch.triangles);
+          const auto fillet = ExpandFillet(*mesh, seed, {});
+          ASSERT_TRUE(fillet);
+          const VRKRawCollint found = Sorted(fillet->triangles);
           EXPECT_EQ(found.Size(), part.last - part.first + 1);
           EXPECT_EQ(found[1], part.first);
           EXPECT_EQ(found[found.Size()], part.last);
-          double radius = 0;
-          EXPECT_TRUE(patch.form.GetFilletParameters(radius));
-          EXPECT_NEAR(radius, 3 * scale, 0.03 * scale);
+          EXPECT_NEAR(fillet->radius, 3 * scale, 0.03 * scale);
         }
       }
 }
@@ -483,10 +464,8 @@ TEST(ExpandPatch, TakesNoOtherCylinderForAFillet) {
               sharpEdged = support::Revolved(bar, true, 40, 1.5);
   for (const Shape& shape : {pipe, wide, sharpEdged}) {
     const auto mesh = support::MakeMesh(shape);
-    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 53) {
-      Expansion patch;
-      EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, {}, patch), 1) << seed;
-    }
+    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 53)
+      EXPECT_FALSE(ExpandFillet(*mesh, seed, {})) << seed;
   }
 }
 
@@ -509,11 +488,8 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
 TEST(ExpandPatch, TellsARoundFromThePlanesBesideIt) {
   constexpr int kNbOfRound = 2 * 8 * 5;
   const auto mesh = support::MakeMesh(support::RoundedLBlock(3, 8, 15, 5));
-  for (const int seed : mesh->GetTriangleIterator()) {
-    Expansion patch;
-    const bool isFound = ExpandPatch(*mesh, Form::Fillet, seed, {}, patch) == 0;
-    EXPECT_EQ(isFound, seed <= kNbOfRound) << seed;
-  }
+  for (const int seed : mesh->GetTriangleIterator())
+    EXPECT_EQ(ExpandFillet(*mesh, seed, {}).has_value(), seed <= kNbOfRound) << seed;
 }
 
 TEST(ExpandPatch, FindsARoundOnAScan) {
@@ -530,36 +506,27 @@ TEST(ExpandPatch, FindsARoundOnAScan) {
     ExpansionSettings settings;
     settings.scan.emplace().tolerance = scan.tolerance;
     for (const int seed : scan.seeds) {
-      Expansion patch;
-      ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0) << seed;
-      EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40))) << seed;
-      double radius = 0;
-      EXPECT_TRUE(patch.form.GetFilletParameters(radius));
-      EXPECT_NEAR(radius, 3, scan.ofRadius);
+      const auto fillet = ExpandFillet(*mesh, seed, settings);
+      ASSERT_TRUE(fillet) << seed;
+      EXPECT_EQ(Sorted(fillet->triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40))) << seed;
+      EXPECT_NEAR(fillet->radius, 3, scan.ofRadius);
     }
-    Expansion patch;
-    EXPECT_EQ(ExpandPatch(*mesh, Form::Fillet, mesh->GetNbTriangles(), settings, patch), 1);
+    EXPECT_FALSE(ExpandFillet(*mesh, mesh->GetNbTriangles(), settings));
   }
 }
 
-TEST(GrowExpandedPatch, WritesThePatchAndItsForm) {
+TEST(ExpandPatch, MovesTheFormToAnImposedPoint) {
   const Case cylinder = MakeCases()[0];
   const auto mesh = support::MakeMeshWithGaps(cylinder.shape);
   int seed = 0;  // the triangles of the side come in the middle
   for (const int t : mesh->GetTriangleIterator())
     if (mesh->GetNbTriangles() / 2 < t && seed == 0) seed = t;
-  VRKPolyIntegerSetPartition partition;
-  VRKPolySegmentLayer layer;
   ExpansionSettings settings;
   settings.point = VRKMathPoint{0, 0, 5};
-  ASSERT_EQ(GrowExpandedPatch(*mesh, Form::Cylinder, seed, settings, partition, layer), S_OK);
-  ASSERT_EQ(partition.GetSubSets().Size(), 1);
-  const int id = partition.GetSubSets()[1];
-  EXPECT_EQ(partition.GetNbElements(id), FindSide(cylinder.shape, cylinder.type).Size());
-  EXPECT_NEAR(GetRadii(layer.GetGeometricForm(id)).first, 10, 1e-6);
-
-  EXPECT_EQ(GrowExpandedPatch(*mesh, Form::Cylinder, 0, settings, partition, layer), E_FAIL);
-  EXPECT_EQ(partition.GetSubSets().Size(), 0);
+  Expansion patch;
+  ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, seed, settings, patch), 0);
+  EXPECT_EQ(patch.triangles.Size(), FindSide(cylinder.shape, cylinder.type).Size());
+  EXPECT_NEAR(GetRadii(patch.form).first, 10, 1e-6);
 }
 
 }  // namespace

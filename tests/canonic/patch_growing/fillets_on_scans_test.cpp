@@ -6,7 +6,6 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
 using support::Shape;
 
 // A round between two flat or conical faces, evenly cut into triangles.
@@ -79,18 +78,15 @@ TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
     settings.scan.emplace().tolerance = kEdge / 7 * blend.scale;
     for (const int seed : scan.onRound) {
       SCOPED_TRACE(testing::Message() << blend.name << ' ' << seed);
-      Expansion patch;
-      ASSERT_EQ(ExpandPatch(*scan.mesh, Form::Fillet, seed, settings, patch), 0);
-      double radius = 0;
-      EXPECT_TRUE(patch.form.GetFilletParameters(radius));
-      EXPECT_NEAR(radius / blend.scale, blend.radius, 0.03 * blend.radius);
-      const auto nbRight = std::ranges::count_if(patch.triangles, [&](int t) { return scan.isRound[t - 1]; });
+      const auto fillet = ExpandFillet(*scan.mesh, seed, settings);
+      ASSERT_TRUE(fillet);
+      EXPECT_NEAR(fillet->radius / blend.scale, blend.radius, 0.03 * blend.radius);
+      const auto nbRight = std::ranges::count_if(fillet->triangles, [&](int t) { return scan.isRound[t - 1]; });
       const auto nbRound = std::ranges::count(scan.isRound, true);
-      const auto nbInEither = nbRound + patch.triangles.Size() - nbRight;
+      const auto nbInEither = nbRound + fillet->triangles.Size() - nbRight;
       EXPECT_GE(static_cast<double>(nbRight), 0.93 * static_cast<double>(nbInEither));
     }
-    Expansion patch;
-    EXPECT_EQ(ExpandPatch(*scan.mesh, Form::Fillet, scan.onFlatFace, settings, patch), 1) << blend.name;
+    EXPECT_FALSE(ExpandFillet(*scan.mesh, scan.onFlatFace, settings)) << blend.name;
   }
 }
 
@@ -111,18 +107,15 @@ TEST(FilletOnScan, HasASpine) {
     const int seed = mesh->GetNbTriangles() / 2;
     ExpansionSettings settings;
     settings.scan.emplace().tolerance = kEdge / 7;
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, Form::Fillet, seed, settings, patch), 0);
-    VRKRawColldouble centres, axes;
-    bool comesBack = false;
-    ASSERT_TRUE(patch.form.GetFilletSpineParameters(centres, axes, comesBack));
-    EXPECT_EQ(comesBack, isClosed);
+    const auto fillet = ExpandFillet(*mesh, seed, settings);
+    ASSERT_TRUE(fillet);
+    EXPECT_EQ(fillet->isClosed, isClosed);
     double length = 0;
-    for (int i = 1; i + 5 <= centres.Size(); i += 3) {
-      const VRKMathPoint p{centres[i], centres[i + 1], centres[i + 2]};
+    for (std::size_t i = 0; i + 1 < fillet->sections.size(); ++i) {
+      const VRKMathPoint& p = fillet->sections[i]._Center;
       EXPECT_NEAR(std::hypot(p.x, p.y), kRing, 0.1);
       EXPECT_NEAR(p.z, blend.radius, 0.1);
-      length += p.DistanceTo({centres[i + 3], centres[i + 4], centres[i + 5]});
+      length += p.DistanceTo(fillet->sections[i + 1]._Center);
     }
     EXPECT_NEAR(length, turn * kRing, 0.05 * turn * kRing);
   }

@@ -188,10 +188,8 @@ TEST(PlaneByDraws, TakesTheLargerOfTwoPlanes) {
     RansacForPlaneDetection(state, nullptr);
     ASSERT_EQ(state._ListOfPointsOK.Size(), 700);
     EXPECT_GE(*std::min_element(state._ListOfPointsOK.begin(), state._ListOfPointsOK.end()), 300);
-    VRKMathPoint p;
-    VRKMathVector normal;
-    ASSERT_TRUE(state._Form->GetPlaneParameters(p, normal));
-    EXPECT_LT(FoldedAngle(normal, kAxis), 1e-5);
+    ASSERT_TRUE(Is<PlaneValues>(*state._Form));
+    EXPECT_LT(FoldedAngle(GetAxis(*state._Form), kAxis), 1e-5);
     EXPECT_TRUE(run == 0 || state._ListOfPointsOK == first);
     first = state._ListOfPointsOK;
   }

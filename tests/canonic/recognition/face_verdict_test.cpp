@@ -5,33 +5,26 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
-
-std::unique_ptr<FaceRecognition> MakeRecognition(const Form& form) {
+std::unique_ptr<FaceRecognition> MakeRecognition(const CanonicForm& form) {
   auto state = std::make_unique<FaceRecognition>();
   state->_Form = form;
   return state;
-}
-
-Form FreeSurface() {
-  Form form;
-  form.SetFreeSurf();
-  return form;
 }
 
 // Triangle centres that stand off a form: it is kept up to a share of its radii, or up to the face's own
 // tolerance when that is larger and below 1.
 TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
   struct Case {
-    Form form;
+    CanonicForm form;
     bool (*check)(FaceRecognition&);
     VRKMathPoint onForm;
     double tolerance, limit;
   };
   const VRKMathVector z{0, 0, 1};
-  const Form cylinder = MakeRecord(CylinderValues{{}, z, 2}), sphere = MakeRecord(SphereValues{{}, 3}),
-             cone = MakeRecord(TruncatedCone{{}, {0, 0, 5}, z, 4, 1}),
-             torus = MakeRecord(TorusValues{{}, z, 1, 10});
+  const CylinderValues cylinder{{}, z, 2};
+  const SphereValues sphere{{}, 3};
+  const TruncatedCone cone{{}, {0, 0, 5}, z, 4, 1};
+  const TorusValues torus{{}, z, 1, 10};
   for (const Case& c :
        {Case{cylinder, CheckCylinderResult, {2, 0, 0}, 0.5, 0.5},
         Case{cylinder, CheckCylinderResult, {2, 0, 0}, 1.5, 0.2},
@@ -42,8 +35,8 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
       FaceRecognition& state = *recognition;
       state._TolCheck = c.tolerance;
       state._FilteredCenters = {c.onForm + VRKMathVector{share * c.limit, 0, 0}};
-      EXPECT_EQ(c.check(state), share < 1) << c.form.GetType() << ' ' << c.limit;
-      EXPECT_EQ(state._Form->GetType(), share < 1 ? c.form.GetType() : Form::FreeSurface);
+      EXPECT_EQ(c.check(state), share < 1) << c.form.index() << ' ' << c.limit;
+      EXPECT_EQ(state._Form->index(), share < 1 ? c.form.index() : CanonicForm().index());
     }
 }
 
@@ -51,7 +44,7 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
 TEST(FaceVerdict, PlaneMayMissFewOfManyPoints) {
   for (const auto& [nbPoints, nbOff, isPlane] :
        {std::tuple{10, 0, true}, {10, 1, false}, {11, 1, false}, {20, 1, true}, {20, 2, false}}) {
-    const auto recognition = MakeRecognition(FreeSurface());
+    const auto recognition = MakeRecognition({});
     FaceRecognition& state = *recognition;
     state._TolAlignExact = 0.01;
     for (int i = 0; i < nbPoints; ++i)
@@ -61,21 +54,18 @@ TEST(FaceVerdict, PlaneMayMissFewOfManyPoints) {
 }
 
 TEST(FaceVerdict, ForcedDetectionKeepsTheNearestCandidate) {
-  const auto recognition = MakeRecognition(FreeSurface());
+  const auto recognition = MakeRecognition({});
   FaceRecognition& state = *recognition;
-  state._BestForm = FreeSurface();
+  state._BestForm.emplace();
   state._FilteredPoints = {{5, 0, 0}, {0, 5, 1}, {-5, 0, 2}};
   const VRKMathVector z{0, 0, 1};
-  Test_wrt_BestForm(state, {}, {}, z, 5, 5);
-  EXPECT_EQ(state._BestForm->GetType(), Form::FreeSurface);  // not forced
+  Test_wrt_BestForm(state, CylinderValues{{}, z, 5});
+  EXPECT_TRUE(IsNothing(*state._BestForm));  // not forced
   state._ForceDetection = true;
   state._ForcedType = 2;
-  for (const double radius : {7.0, 5.5, 6.0}) Test_wrt_BestForm(state, {}, {}, z, radius, radius);
-  VRKMathPoint p;
-  VRKMathVector d;
-  double r = 0;
-  ASSERT_TRUE(state._BestForm->GetCylinderParameters(p, d, r));
-  EXPECT_EQ(r, 5.5);
+  for (const double radius : {7.0, 5.5, 6.0}) Test_wrt_BestForm(state, CylinderValues{{}, z, radius});
+  ASSERT_TRUE(Is<CylinderValues>(*state._BestForm));
+  EXPECT_EQ(GetRadii(*state._BestForm).first, 5.5);
   EXPECT_NEAR(state._BestFormError, 0.5, 1e-12);
 }
 

@@ -1,0 +1,52 @@
+#include "patch_growing/expansion_run.h"
+#include "segments/patch_geometry.h"
+
+namespace {
+
+// By their corners: the middle of a coarse triangle lies off the surface that it was made of.
+VRKRawCollint KeepNear(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, double tolerance,
+                       const CanonicForm& form) {
+  VRKRawCollint kept;
+  for (const int t : triangles)
+    if (std::ranges::all_of(mesh.GetTrianglePositions(t),
+                            [&](const VRKMathPoint& p) { return GetDistance(form, p) <= tolerance; }))
+      kept.Append(t);
+  return kept;
+}
+
+// Moves the cylinder's axis to the imposed point. Of the two cylinders round it that touch the found one half
+// way, the one that keeps more triangles counts.
+void ajust_result(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, const CylinderValues& found,
+                  Expansion& patch) {
+  constexpr int kFewTriangles = 6;
+  if (patch.triangles.Size() < kFewTriangles) return;
+  const VRKMathVector imposed = settings.axis.Normalized(),
+                      axis = imposed != VRKMathVector{} ? imposed : found.axis;
+  const VRKMathPoint moved = *settings.point + Dot(found.point - *settings.point, axis) * axis;
+  const double shift = found.point.DistanceTo(moved);
+  const CylinderValues wide{moved, axis, found.radius + shift / 2},
+      narrow{moved, axis, std::abs(found.radius - shift / 2)};
+  const VRKRawCollint ofWide = KeepNear(mesh, patch.triangles, settings.pointTolerance, wide),
+                      ofNarrow = KeepNear(mesh, patch.triangles, settings.pointTolerance, narrow);
+  patch = ofNarrow.Size() > ofWide.Size() ? Expansion{ofNarrow, narrow} : Expansion{ofWide, wide};
+}
+
+// Nothing is left when most triangles lie off the sphere round the imposed centre.
+void MoveSphere(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch) {
+  SphereValues moved{*settings.point, 0};
+  const VRKRawCollint vertices = GetVerticesOfFacets(mesh, patch.triangles);
+  for (const int vertex : vertices)
+    moved.radius += mesh.GetVertexPosition(vertex).DistanceTo(moved.centre) / vertices.Size();
+  VRKRawCollint kept = KeepNear(mesh, patch.triangles, settings.pointTolerance, moved);
+  if (2 * kept.Size() < patch.triangles.Size()) kept.RemoveAll();
+  patch = {kept, moved};
+}
+
+}  // namespace
+
+void MoveToImposedPoint(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch) {
+  if (!settings.point) return;
+  if (const auto* cylinder = std::get_if<CylinderValues>(&patch.form))
+    ajust_result(mesh, settings, CylinderValues(*cylinder), patch);
+  if (Is<SphereValues>(patch.form)) MoveSphere(mesh, settings, patch);
+}
