@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <utility>
 
 #include "math/box.h"
 #include "polygon/exact_arithmetic.h"
@@ -201,10 +202,11 @@ void ConstrainedTriangulation::RestoreDelaunay() {
 }
 
 HRESULT ConstrainedTriangulation::InsertBar(int from, int to, int weight, int bar) {
-  constexpr int kMostPieces = 100000;
+  // Each edge that is held may be crossed, and a crossing makes a few pieces.
+  const int mostPieces = 1000 + 8 * GetNbHalfEdges();
   m_Pieces = {{m_Representatives[from + kFirst], m_Representatives[to + kFirst], weight, bar}};
   for (int count = 0; !m_Pieces.empty(); ++count) {
-    if (count == kMostPieces) return E_FAIL;
+    if (count == mostPieces) return E_FAIL;
     const Piece piece = m_Pieces.back();
     m_Pieces.pop_back();
     if (piece.from != piece.to) LayPiece(piece);
@@ -286,7 +288,8 @@ bool ConstrainedTriangulation::LeadThrough(const Piece& piece, int vertex) {
   return false;
 }
 
-// Both bars are led through the point where they cross.
+// Both bars are led through the point where they cross. The crossed one stays where it is, in two parts, when
+// that can be: to lay a long bar again at every crossing would take far too long.
 bool ConstrainedTriangulation::CrossBar(const Piece& piece, int crossed) {
   // By the distances of the piece's ends from the other bar: in between also when the two are nearly
   // parallel.
@@ -295,10 +298,6 @@ bool ConstrainedTriangulation::CrossBar(const Piece& piece, int crossed) {
   const double distanceA = std::abs(Cross(across, a - u)), distanceB = std::abs(Cross(across, b - u));
   const double t = distanceA + distanceB > 0 ? distanceA / (distanceA + distanceB) : 0.5;
   const VRKMathPoint2D point = a + t * (b - a);
-
-  Hold& hold = m_Holds[crossed / 2];
-  const Piece other{m_Origin[crossed], Target(crossed), crossed % 2 ? -hold.sum : hold.sum, hold.bar};
-  hold = {};
 
   const Place place = Locate(point, crossed);
   int vertex = -1;
@@ -313,10 +312,31 @@ bool ConstrainedTriangulation::CrossBar(const Piece& piece, int crossed) {
     m_Points.push_back(point);
     m_Outgoing.push_back(-1);
     m_Crossings.push_back({point, piece.bar});
+    if (CanBeSplitAt(crossed, vertex)) {
+      InsertVertex(vertex, {Place::OnEdge, crossed});
+      return LeadThrough(piece, vertex);
+    }
+    const Piece other = Release(crossed);
     InsertVertex(vertex, place);
+    LeadThrough(other, vertex);
+  } else if (vertex != m_Origin[crossed] && vertex != Target(crossed)) {
+    LeadThrough(Release(crossed), vertex);
   }
-  LeadThrough(other, vertex);
   return LeadThrough(piece, vertex);
+}
+
+// The four triangles round a point on an edge turn the right way, although rounding has put it beside the
+// edge.
+bool ConstrainedTriangulation::CanBeSplitAt(int h, int vertex) const {
+  const int a = m_Origin[h], b = Target(h), left = Apex(h), right = Apex(h ^ 1);
+  return Side(b, left, vertex) > 0 && Side(left, a, vertex) > 0 && Side(a, right, vertex) > 0 &&
+         Side(right, b, vertex) > 0;
+}
+
+// Frees an edge from its bar, which must be laid again.
+ConstrainedTriangulation::Piece ConstrainedTriangulation::Release(int h) {
+  const Hold hold = std::exchange(m_Holds[h / 2], {});
+  return {m_Origin[h], Target(h), h % 2 ? -hold.sum : hold.sum, hold.bar};
 }
 
 // Flips the edges that cross the way from a to b until none does (Sloan 1993). No vertex lies on it.

@@ -24,7 +24,7 @@ class ConstrainedTriangulation {
   // Equal points become one vertex, the first one. Magnitudes up to 1e100.
   explicit ConstrainedTriangulation(std::span<const VRKMathPoint2D> points);
 
-  // Bars come with increasing numbers from 0. Fails when they split each other without end.
+  // Bars are numbered from 0. Fails when they split each other without end.
   HRESULT InsertBar(int from, int to, int weight, int bar);
   // Calls f(corners, winding) for each triangle that the bars turn round: counter-clockwise counts as
   // positive.
@@ -76,6 +76,8 @@ class ConstrainedTriangulation {
   bool IsOnWay(int vertex, int a, int b) const;
   bool LeadThrough(const Piece& piece, int vertex);
   bool CrossBar(const Piece& piece, int crossed);
+  bool CanBeSplitAt(int h, int vertex) const;
+  Piece Release(int h);
   void FlipAway(int a, int b);
   std::vector<int> ComputeWindings() const;
 

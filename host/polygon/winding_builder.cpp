@@ -1,10 +1,28 @@
 #include "polygon/winding_builder.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <numeric>
 
 #include "polygon/constrained_triangulation.h"
 #include "polygon/exact_arithmetic.h"
+#include "system/hash_table.h"
+
+namespace {
+
+// Bars in rounds, each about twice as large as the one before, in the order given within each (Amenta, Choi
+// and Rote 2003): a long bar that thousands of others cross lies in short parts by the time that most of them
+// come.
+std::vector<int> OrderInRounds(int count) {
+  std::vector<int> rounds(static_cast<std::size_t>(count)), order(rounds.size());
+  for (int i = 0; i < count; ++i) rounds[i] = -std::countr_zero(VRKHash()(i));
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return rounds[a] < rounds[b]; });
+  return order;
+}
+
+}  // namespace
 
 int VRKPolyPolygonWNBuilder2D::AddVertex(const VRKMathPoint2D& p) {
   m_IsTriangulated = false;
@@ -58,7 +76,7 @@ HRESULT VRKPolyPolygonWNBuilder2D::Triangulate() {
   m_NewVertices.clear();
   if (!AreInputsValid()) return E_FAIL;
   ConstrainedTriangulation triangulation(m_Points);
-  for (int i = 0; i < static_cast<int>(m_Bars.size()); ++i)
+  for (const int i : OrderInRounds(static_cast<int>(m_Bars.size())))
     if (triangulation.InsertBar(m_Bars[i].from, m_Bars[i].to, m_Bars[i].weight, i) < 0) return E_FAIL;
   for (const auto& [position, index] : triangulation.GetCrossings()) {
     const Bar& bar = m_Bars[index];

@@ -61,6 +61,23 @@ TEST(WindingBuilder, AreasOfAllWindingsAddUpToTheShoelaceFormula) {
   }
 }
 
+// A ditch that crosses the long side of a parcel again and again: each crossing costs as much as the others.
+TEST(WindingBuilder, TakesALongSideThatThousandsCross) {
+  constexpr int kCrossings = 30000;
+  VRKPolyPolygonWNBuilder2D builder;
+  const VRKMathPoint2D parcel[] = {{-1, 0}, {kCrossings + 1, 0}, {kCrossings + 1, 900}, {-1, 900}};
+  for (const VRKMathPoint2D& corner : parcel) builder.AddVertex(corner);
+  for (int k = 0; k < 4; ++k) builder.AddBar(k, (k + 1) % 4);
+  for (int i = 0; i <= kCrossings; ++i) builder.AddVertex({static_cast<double>(i), i % 2 ? 0.5 : -0.5});
+  for (int i = 0; i < kCrossings; ++i) builder.AddBar(4 + i, 5 + i, 0);
+  ASSERT_EQ(builder.Run([](int winding) { return winding != 0; }), S_OK);
+  ASSERT_EQ(builder.GetNewVertices().size(), static_cast<std::size_t>(kCrossings));
+  for (const auto& vertex : builder.GetNewVertices()) ASSERT_EQ(vertex.position.y, 0);
+  // Inside lie half of the ditch's corners, on the border all crossings.
+  EXPECT_EQ(builder.GetTriangles().size(),
+            static_cast<std::size_t>(4 + kCrossings + 2 * (kCrossings / 2) - 2));
+}
+
 TEST(WindingBuilder, OutlineOfNCornersGivesNMinus2Triangles) {
   for (const bool isClockwise : {false, true})
     for (const double turn : {0.0, 0.3}) {
