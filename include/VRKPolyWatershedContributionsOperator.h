@@ -29,9 +29,8 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
 
   // Of a point: one on a valley edge, or a vertex. To any other point, and to most vertices, nothing comes
   // down, or a single line of water; the latter leads up to a vertex, whose ground is then the answer. Level
-  // ground is tilted for the search; the paths lie on the tilted terrain. The area ends at the watershed
-  // lines: where a river runs exactly over a pass, as it may on heights in whole metres, the ground above is
-  // left out. Init takes about as long as a segmentation, a run little.
+  // ground is tilted for the search; the paths lie on the tilted terrain. Water that reaches
+  // the border of the terrain runs on along it. Init takes about as long as a segmentation, a run little.
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                                const VRKTolerance& tolerance);
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstanceForPolyline(

@@ -58,10 +58,11 @@ class VRKPolyRidgeValleyGraphOperatorImpl final : public VRKPolyRidgeValleyGraph
 // Runs a stage between two lines that say when it starts and how many seconds it took.
 template <class Step>
 auto VRKPolyRidgeValleyGraphOperatorImpl::Timed(const char* method, const char* text, Step&& step) const {
-  m_Run.Print(method, std::string(" : Start ") + text);
+  m_Run.Print(method, std::string(" : Start ").append(text));
   const VRKechTimer timer;
   auto result = step();
-  m_Run.Print(method, std::string(" : End ") + text + " = " + std::to_string(timer.GetElapsed() / 1000));
+  m_Run.Print(method, std::string(" : End ").append(text).append(" = ").append(
+                          std::to_string(timer.GetElapsed() / 1000)));
   return result;
 }
 

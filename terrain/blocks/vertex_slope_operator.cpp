@@ -23,13 +23,12 @@ HRESULT VRKPolyVertexSlopeOperator::Run() {
 
 HRESULT VRKPolyVertexSlopeOperator::GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
                                                       std::vector<Slope>& slopes) const {
-  if (m_Slopes.GetCount(vertex, Normal(flag)) == 0) {
+  if (!m_Slopes.Has(vertex, Normal(flag))) {
     m_Run.ReportError(kVertexSlope);
     return E_FAIL;
   }
   std::vector<std::pair<int, int>> elements;
   for (const auto& element : wedge) elements.emplace_back(element.type, element.index);
-  std::sort(elements.begin(), elements.end());
   const std::vector<Slope> found = m_Slopes.GetAllInto(vertex, Normal(flag), elements);
   slopes.insert(slopes.end(), found.begin(), found.end());
   std::stable_sort(slopes.begin(), slopes.end(),
@@ -39,7 +38,7 @@ HRESULT VRKPolyVertexSlopeOperator::GetSlopesAtVertex(int vertex, const Wedge_t&
 
 HRESULT VRKPolyVertexSlopeOperator::GetAllSlopesAtVertex(int vertex, int flag,
                                                          std::vector<Slope>& slopes) const {
-  if (m_Slopes.GetCount(vertex, Normal(flag)) == 0) {
+  if (!m_Slopes.Has(vertex, Normal(flag))) {
     m_Run.ReportError(kVertexSlope);
     return E_FAIL;
   }
@@ -61,21 +60,23 @@ HRESULT VRKPolyVertexSlopeOperator::GetSlopeAtVertex(int vertex, const Wedge_t& 
 
 HRESULT VRKPolyVertexSlopeOperator::GetFirstSlope(int vertex, int flag, Slope& slope) const {
   if (flag != 0 && flag != 1) return E_FAIL;
-  if (m_Slopes.GetCount(vertex, flag) == 0) {
+  if (!m_Slopes.Has(vertex, flag)) {
     m_Run.ReportError(kVertexSlope);
     return E_FAIL;
   }
-  slope = m_Slopes.Get(vertex, flag, 0);
+  slope = m_Slopes.GetSteepest(vertex, flag);
   return S_OK;
 }
 
 HRESULT VRKPolyVertexSlopeOperator::GetSlopeAtVertexInCell(
     int vertex, const std::function<bool(const StepElem&)>& isInCell, int flag, Slope& slope) const {
-  for (int i = 0; i < m_Slopes.GetCount(vertex, Normal(flag)); ++i) {
-    const Slope candidate = m_Slopes.Get(vertex, Normal(flag), i);
-    if (!isInCell(candidate.m_Elem)) continue;
-    slope = candidate;
-    return S_OK;
-  }
-  return E_FAIL;
+  if (!m_Slopes.Has(vertex, Normal(flag))) return E_FAIL;
+  slope = m_Slopes.GetSteepest(vertex, Normal(flag));
+  if (isInCell(slope.m_Elem)) return S_OK;
+  const std::vector<Slope> slopes = m_Slopes.GetAll(vertex, Normal(flag));
+  const auto found =
+      std::find_if(slopes.begin(), slopes.end(), [&](const Slope& s) { return isInCell(s.m_Elem); });
+  if (found == slopes.end()) return E_FAIL;
+  slope = *found;
+  return S_OK;
 }

@@ -30,8 +30,8 @@ class VRKPolyVertexSlopeOperator {
   // The steepest of those that lead into an element of the cell; fails without one.
   virtual HRESULT GetSlopeAtVertexInCell(int vertex, const std::function<bool(const StepElem&)>& isInCell,
                                          int flag, Slope& slope) const;
-  virtual bool HasDownSlopes(int vertex) const { return m_Slopes.GetCount(vertex, 1) > 0; }
-  virtual bool HasUpSlopes(int vertex) const { return m_Slopes.GetCount(vertex, 0) > 0; }
+  virtual bool HasDownSlopes(int vertex) const { return m_Slopes.Has(vertex, 1); }
+  virtual bool HasUpSlopes(int vertex) const { return m_Slopes.Has(vertex, 0); }
 
  protected:
   const VertexSlopes& m_Slopes;

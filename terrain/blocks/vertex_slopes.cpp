@@ -8,98 +8,107 @@
 #include "system/error.h"
 
 namespace {
+
+constexpr int kAscending = VRKPolyDropPathOnTerrainOperator::kAscending;
 constexpr int kDescending = VRKPolyDropPathOnTerrainOperator::kDescending;
-constexpr double kNoExit = -1;
+
+using Steepness = std::array<std::int64_t, 3>;  // smaller is steeper
+
+Steepness GetSteepness(int flag, const VRKMathVector& direction) {
+  const double sign = flag == kDescending ? 1e10 : -1e10;
+  const auto round = [&](double x) { return static_cast<std::int64_t>(sign * x + 2e10 + 0.5); };  // |x| ≤ 1
+  return {round(direction.z), round(direction.x), round(direction.y)};
+}
+
 }  // namespace
 
 bool IsSteeper(int flag, const Slope& a, const Slope& b) {
-  const auto round = [](const VRKMathVector& v) {
-    constexpr double kGrid = 1e10;
-    return VRKMathVector{std::round(v.x * kGrid), std::round(v.y * kGrid), std::round(v.z * kGrid)};
-  };
-  const VRKMathVector p = round(a.m_Direction), q = round(b.m_Direction);
-  return flag == kDescending ? VRKPolyRingOperator::LocalCmpVector(p, q)
-                             : VRKPolyRingOperator::LocalCmpVector(q, p);
+  return GetSteepness(flag, a.m_Direction) < GetSteepness(flag, b.m_Direction);
 }
 
 void VertexSlopes::Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorRun& run, bool isFlatTested,
                            AtomicMarks& singular) {
   const VRKPolyWatershedTimer timer("VRKPolyDropPathOnTerrainOperatorImpl::ComputeSlopesAtVertices");
   m_SlopeOpe = &slopes;
-  std::vector<Lists> lists(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1);
+  m_Steepest.assign(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, {});
   std::vector<int> vertices = CollectNumbers(m_Mesh.GetVertexIterator(), m_Mesh.GetNbVertices());
-  TimedParallelForEach(
-      vertices, [&](int v) { lists[v] = ComputeAt(v, run, isFlatTested, singular); }, "DropPathOpe");
-
-  std::size_t size = 0;
-  for (const Lists& list : lists) size += list[0].size() + list[1].size();
-  m_Records.clear();
-  m_Records.reserve(size);
-  m_Starts.assign(1, 0);
-  m_Starts.reserve(2 * lists.size() + 1);
-  for (const Lists& list : lists)
-    for (const std::vector<Record>& records : list) {
-      m_Records.insert(m_Records.end(), records.begin(), records.end());
-      m_Starts.push_back(m_Records.size());
+  const auto hasSlopes = [&](int vertex) {
+    for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+      VRKMathVector slope;
+      const HRESULT status = m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
+      const bool isFlat = isFlatTested && slope == VRKMathVector{};
+      if (status < 0 || isFlat) run.ReportError(kVertexSlope);
+      if (status < 0) return false;
+      if (isFlat) throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
     }
+    return true;
+  };
+  TimedParallelForEach(
+      vertices,
+      [&](int v) {
+        if (hasSlopes(v)) m_Steepest[v] = FindSteepest(v, singular);
+      },
+      "DropPathOpe");
   timer.Stop();
 }
 
 // Each direction stands in one list: downhill ones lead to a point that is not higher than the vertex.
-VertexSlopes::Lists VertexSlopes::ComputeAt(int vertex, const OperatorRun& run, bool isFlatTested,
-                                            AtomicMarks& singular) const {
-  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
-  std::array<std::vector<std::pair<Slope, Record>>, 2> found;
-  const auto add = [&](const VRKMathPoint& target, const Record& record) {
-    const int flag = VRKPolyRingOperator::LocalCmpPoint(p, target) ? 0 : 1;
-    found[flag].emplace_back(MakeSlope(vertex, flag, record), record);
+int VertexSlopes::GetFlag(int vertex, const VRKMathPoint& target) const {
+  return VRKPolyRingOperator::LocalCmpPoint(m_Mesh.GetVertexPosition(vertex), target) ? kAscending
+                                                                                      : kDescending;
+}
+
+std::array<VertexSlopes::Record, 2> VertexSlopes::FindSteepest(int vertex, AtomicMarks& singular) const {
+  std::array<Record, 2> steepest;
+  std::array<Steepness, 2> best;
+  best.fill({INT64_MAX, 0, 0});
+  const auto add = [&](const VRKMathPoint& target, const VRKMathVector& direction, const Record& record) {
+    const int flag = GetFlag(vertex, target);
+    const Steepness steepness = GetSteepness(flag, direction);
+    const auto rank = [](const Record& r) { return std::pair(r.corner >= 0, r.element); };
+    if (steepness > best[flag] || (steepness == best[flag] && rank(steepest[flag]) < rank(record))) return;
+    best[flag] = steepness;
+    steepest[flag] = record;
   };
-
-  VRKRawCollint neighbours;
-  m_Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
-  for (const int neighbour : neighbours) add(m_Mesh.GetVertexPosition(neighbour), {neighbour, -1, 0});
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
   for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+    for (const int neighbour : corners) {
+      if (neighbour == vertex) continue;
+      const VRKMathPoint target = m_Mesh.GetVertexPosition(neighbour);
+      add(target, (target - p).Normalized(), {neighbour, -1, 0});
+    }
+    const std::optional<Record> line = FindLineAcross(vertex, triangle, &singular);
+    if (!line) continue;
+    const VRKMathPoint exit = MakePointOnEdge(m_Mesh, triangle, (line->corner + 1) % 3, line->param).m_Point;
     VRKMathVector slope;
-    if (m_SlopeOpe->GetSlopeAtTriangle(triangle, slope) < 0) {
-      run.ReportError(kVertexSlope);
-      return {};
-    }
-    if (isFlatTested && slope == VRKMathVector{}) {
-      run.ReportError(kVertexSlope);
-      throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
-    }
-    if (slope.Norm() < m_Resolution * m_Resolution) continue;
-    const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), vertex);
-    const double param = FindExit(vertex, triangle, corner, slope, singular);
-    if (param == kNoExit) continue;
-    const PathPoint exit = MakePointOnEdge(m_Mesh, triangle, (corner + 1) % 3, param);
-    add(exit.m_Point, {triangle, corner, exit.m_Pos.m_Param});
+    m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
+    add(exit, GetFlag(vertex, exit) == kDescending ? slope : -slope, *line);
   }
-
-  Lists lists;
-  for (int flag = 0; flag < 2; ++flag) {
-    std::stable_sort(found[flag].begin(), found[flag].end(),
-                     [&](const auto& a, const auto& b) { return IsSteeper(flag, a.first, b.first); });
-    lists[flag].reserve(found[flag].size());
-    for (const auto& [slope, record] : found[flag]) lists[flag].push_back(record);
-  }
-  return lists;
+  return steepest;
 }
 
 // Where the steepest line through a corner meets the opposite side, as the weight of the next corner. A line
-// that ends on a vertex, or runs along a side, gives no exit: the edge there leads the same way.
-double VertexSlopes::FindExit(int vertex, int triangle, int corner, const VRKMathVector& slope,
-                              AtomicMarks& singular) const {
+// that ends on a vertex, or runs along a side, gives none: the edge there leads the same way.
+std::optional<VertexSlopes::Record> VertexSlopes::FindLineAcross(int vertex, int triangle,
+                                                                 AtomicMarks* singular) const {
+  const auto mark = [&](int v) {
+    if (singular) singular->Set(v);
+  };
+  VRKMathVector slope;
+  m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
+  if (slope.Norm() < m_Resolution * m_Resolution) return std::nullopt;
+  const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), vertex);
   const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
   if (!param || *param < -m_Resolution) {
-    singular.Set(vertex);
-    return kNoExit;
+    mark(vertex);
+    return std::nullopt;
   }
-  if (*param > 1 + m_Resolution) return kNoExit;
+  if (*param > 1 + m_Resolution) return std::nullopt;
   const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param, m_Resolution);
-  if (exit.m_Pos.m_Kind == PointPos::OnEdge) return *param;
-  singular.Set(exit.m_Pos.m_Index);
-  return kNoExit;
+  if (exit.m_Pos.m_Kind == PointPos::OnEdge) return Record{triangle, corner, exit.m_Pos.m_Param};
+  mark(exit.m_Pos.m_Index);
+  return std::nullopt;
 }
 
 Slope VertexSlopes::MakeSlope(int vertex, int flag, const Record& record) const {
@@ -123,29 +132,38 @@ Slope VertexSlopes::MakeSlope(int vertex, int flag, const Record& record) const 
   return slope;
 }
 
-int VertexSlopes::GetCount(int vertex, int flag) const {
-  if (vertex < 1 || 2 * static_cast<std::size_t>(vertex) + 2 >= m_Starts.size()) return 0;
-  return static_cast<int>(m_Starts[2 * static_cast<std::size_t>(vertex) + flag + 1] - GetStart(vertex, flag));
-}
-
-Slope VertexSlopes::Get(int vertex, int flag, int place) const {
-  return MakeSlope(vertex, flag, m_Records[GetStart(vertex, flag) + static_cast<std::size_t>(place)]);
+Slope VertexSlopes::GetSteepest(int vertex, int flag) const {
+  return MakeSlope(vertex, flag, m_Steepest[vertex][flag]);
 }
 
 std::vector<Slope> VertexSlopes::GetAll(int vertex, int flag) const {
-  std::vector<Slope> slopes;
-  for (int i = 0; i < GetCount(vertex, flag); ++i) slopes.push_back(Get(vertex, flag, i));
-  return slopes;
+  std::vector<std::pair<int, int>> elements;
+  VRKRawCollint neighbours;
+  m_Mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  for (const int neighbour : neighbours) elements.emplace_back(1, neighbour);
+  for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) elements.emplace_back(0, triangle);
+  return GetAllInto(vertex, flag, elements);
 }
 
 std::vector<Slope> VertexSlopes::GetAllInto(int vertex, int flag,
                                             std::span<const std::pair<int, int>> elements) const {
   std::vector<Slope> slopes;
-  for (int i = 0; i < GetCount(vertex, flag); ++i) {
-    const Record& record = m_Records[GetStart(vertex, flag) + static_cast<std::size_t>(i)];
-    const std::pair<int, int> target{record.corner < 0 ? 1 : 0, record.element};
-    if (std::binary_search(elements.begin(), elements.end(), target))
-      slopes.push_back(MakeSlope(vertex, flag, record));
+  if (!Has(vertex, flag)) return slopes;
+  for (const auto& [isNeighbour, number] : elements) {
+    const std::optional<Record> record =
+        isNeighbour ? Record{number, -1, 0} : FindLineAcross(vertex, number, nullptr);
+    if (!record) continue;
+    const Slope slope = MakeSlope(vertex, flag, *record);
+    const VRKMathPoint target = isNeighbour ? m_Mesh.GetVertexPosition(number) : slope.m_Elem.m_Exit;
+    if (GetFlag(vertex, target) == flag) slopes.push_back(slope);
   }
+  const auto rank = [](const Slope& slope) {  // of equally steep ones
+    const StepElem& way = slope.m_Elem;
+    return way.m_Type == StepElem::Edge ? std::pair(0, way.m_Other) : std::pair(1, way.m_Index);
+  };
+  std::sort(slopes.begin(), slopes.end(), [&](const Slope& a, const Slope& b) {
+    return std::pair(GetSteepness(flag, a.m_Direction), rank(a)) <
+           std::pair(GetSteepness(flag, b.m_Direction), rank(b));
+  });
   return slopes;
 }

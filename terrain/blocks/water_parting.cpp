@@ -10,31 +10,50 @@ WaterParting::WaterParting(const VRKPolyDropPathOnTerrainOperatorImpl& drop)
       m_Mesh(drop.GetMesh()),
       m_Pits(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1) {}
 
-std::array<Arrival, 2> WaterParting::FollowBeside(int vertex, const Slope& wayUp) const {
+// Beside a border edge the second spot has no triangle.
+std::array<WaterParting::Spot_t, 2> WaterParting::GetSpotsBeside(int vertex, const Slope& wayUp) const {
   const StepElem& way = wayUp.m_Elem;
   if (way.m_Type == StepElem::Triangle)
-    return {Follow({way.m_Index, way.m_Corner, true}), Follow({way.m_Index, way.m_Corner, false})};
-  std::array<Arrival, 2> found;
+    return {Spot_t{way.m_Index, way.m_Corner, true}, Spot_t{way.m_Index, way.m_Corner, false}};
   const int end = way.m_Index == vertex ? way.m_Other : way.m_Index;
   const std::array<int, 2> triangles = m_Mesh.GetEdgeTrianglePair(vertex, end);
+  std::array<Spot_t, 2> spots;
   for (int i = 0; i < 2; ++i) {
-    if (triangles[i] == 0) return {found[0], found[0]};
     const std::array<int, 3> corners = m_Mesh.GetTriangle(triangles[i]);
     const int corner = VRKFacetCorner(corners, vertex);
-    found[i] = Follow({triangles[i], corner, corners[(corner + 1) % 3] == end});
+    if (corner >= 0) spots[i] = {triangles[i], corner, corners[(corner + 1) % 3] == end};
   }
-  return found;
+  return spots;
+}
+
+std::array<Arrival, 2> WaterParting::FollowBeside(int vertex, const Slope& wayUp) const {
+  const auto [first, second] = GetSpotsBeside(vertex, wayUp);
+  const Arrival_t arrival = Follow(first);
+  return {arrival, second.m_Triangle != 0 ? Follow(second) : arrival};
+}
+
+bool WaterParting::DividesPits(int vertex, const Slope& wayUp) const {
+  const auto [first, second] = GetSpotsBeside(vertex, wayUp);
+  if (second.m_Triangle == 0) return false;
+  // Most edges are crossed from one side to the other, or are rivers.
+  if (first.m_Triangle != second.m_Triangle) {
+    const int a = m_Drop.GetRunoff(first.m_Triangle, first.GetSide()),
+              b = m_Drop.GetRunoff(second.m_Triangle, second.GetSide());
+    if (a * b != 0 && (a < 0 || b < 0)) return false;
+  }
+  const int left = Follow(first).m_Vertex, right = Follow(second).m_Vertex;
+  return left != right && FindPit(left) != FindPit(right);
 }
 
 Arrival WaterParting::Follow(Spot_t spot) const {
   Arrival_t arrival;
-  VRKMathPoint vertex;
+  int vertex = 0;
   do {
     if (PassVertex(spot, arrival)) return arrival;
-    vertex = m_Mesh.GetVertexPosition(m_Mesh.GetTriangle(spot.m_Triangle)[spot.m_Corner]);
-  } while (!FollowLine(m_Drop.GetExitFromCorner(spot.m_Triangle, spot.m_Corner), vertex,
-                       spot.m_IsAtNext ? Right : Left, spot, arrival));
-  return arrival;
+    vertex = m_Mesh.GetTriangle(spot.m_Triangle)[spot.m_Corner];
+  } while (!FollowLine(m_Drop.GetExitFromCorner(spot.m_Triangle, spot.m_Corner),
+                       m_Mesh.GetVertexPosition(vertex), spot.m_IsAtNext ? Right : Left, spot, arrival));
+  return arrival.m_Vertex != 0 ? arrival : Arrival_t{vertex};
 }
 
 // Water close to a vertex runs round it from triangle to triangle. True when a side becomes a river for it;
@@ -123,16 +142,22 @@ Arrival WaterParting::FollowFrom(int vertex) const {
   return arrival;
 }
 
+Arrival WaterParting::FollowFrom(const VRKMathPoint& point, int triangle) const {
+  Spot_t spot{triangle};
+  Arrival_t arrival;
+  FollowLine(m_Drop.GetExit({point, PointPos::Inside(triangle)}, {1, 0, 0}), point, OnLine, spot, arrival);
+  return arrival;
+}
+
 int WaterParting::FindPit(int vertex) const {
   std::vector<int> way;
-  int pit = 0;
-  for (int v = vertex; pit == 0;) {
-    pit = m_Pits[v].load(std::memory_order_relaxed);
-    if (pit != 0) break;
-    way.push_back(v);
-    const int next = FollowFrom(v).m_Vertex;
-    if (next == 0 || !m_Drop.IsLower(next, v)) pit = v;
-    v = next;
+  int pit = m_Pits[vertex].load(std::memory_order_relaxed);
+  while (pit == 0) {
+    way.push_back(vertex);
+    const int next = FollowFrom(vertex).m_Vertex;
+    const bool isPit = next == 0 || !m_Drop.IsLower(next, vertex);
+    pit = isPit ? vertex : m_Pits[next].load(std::memory_order_relaxed);
+    vertex = next;
   }
   for (const int v : way) m_Pits[v].store(pit, std::memory_order_relaxed);
   return pit;

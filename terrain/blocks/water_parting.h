@@ -23,8 +23,10 @@ class WaterParting {
 
   // Water on the two sides of a way up from a vertex. Beside a border edge there is one side, given twice.
   std::array<Arrival_t, 2> FollowBeside(int vertex, const Slope& wayUp) const;
-  Arrival_t FollowFrom(int vertex) const;  // the vertex's own water
-  int FindPit(int vertex) const;           // where that ends
+  bool DividesPits(int vertex, const Slope& wayUp) const;               // the two end in different ones
+  Arrival_t FollowFrom(int vertex) const;                               // the vertex's own water
+  Arrival_t FollowFrom(const VRKMathPoint& point, int triangle) const;  // from inside it
+  int FindPit(int vertex) const;                                        // where its own water ends
 
  private:
   // The side of a steepest line on which water accompanies it, looking downhill on a terrain whose triangles
@@ -37,6 +39,7 @@ class WaterParting {
     int GetSide() const { return m_IsAtNext ? m_Corner : (m_Corner + 2) % 3; }
   };
 
+  std::array<Spot_t, 2> GetSpotsBeside(int vertex, const Slope& wayUp) const;
   bool PassVertex(Spot_t& spot, Arrival_t& arrival) const;
   bool FollowLine(PathPoint exit, const VRKMathPoint& start, Hand hand, Spot_t& spot,
                   Arrival_t& arrival) const;

@@ -75,24 +75,13 @@ HRESULT CatchmentCut::Cut() {
   return S_OK;
 }
 
-int CatchmentCut::GetVertex(const PathPoint& point) const {
-  const std::optional<PathPoint> here = Localise(point);
-  int vertex = 0;
-  return here && m_ComplexConvex.GetVertexInd(*here, vertex) >= 0 ? vertex : 0;
-}
-
-int CatchmentCut::GetNextVertex(const PathPoint& point, int end) const {
-  const std::optional<PathPoint> from = Localise(point), to = Localise({{}, PointPos::AtVertex(end)});
-  std::vector<int> vertices;
-  if (!from || !to ||
-      m_ComplexConvex.AppendVerticesOnEdge(*from, *to, {from->m_Pos.m_VertexI, from->m_Pos.m_VertexJ},
-                                           vertices) < 0)
-    return 0;
-  return vertices.size() > 1 ? vertices[1] : to->m_Pos.m_Index;
-}
-
-std::vector<int> CatchmentCut::Flood(std::vector<int> seeds) const {
-  return VRKPolyWatershedBoundaryOpe(*m_Mesh, m_ForbiddenEdges, m_Run).FillTriangleSet(std::move(seeds));
+std::vector<std::vector<int>> CatchmentCut::FindPieces() const {
+  VRKPolyWatershedBoundaryOpe flood(*m_Mesh, m_ForbiddenEdges, m_Run);
+  std::vector<std::vector<int>> pieces;
+  for (const int t : m_Mesh->GetTriangleIterator())
+    if (std::vector<int> piece = flood.FillTriangleSet({t}); !piece.empty())
+      pieces.push_back(std::move(piece));
+  return pieces;
 }
 
 void CatchmentCut::RestoreHeights(const VRKIPolyMesh& terrain) {

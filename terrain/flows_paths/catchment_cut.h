@@ -6,7 +6,7 @@
 #include "mesh/mesh_copy.h"
 #include "watershed/subdivision.h"
 
-// A copy of a part of a terrain, cut along climbing paths; a flood then finds the ground between them.
+// A copy of a part of a terrain, cut along climbing paths into the pieces between them.
 class CatchmentCut {
  public:
   // The drop path knows the terrain. Failures are reported through the caller's run.
@@ -17,13 +17,13 @@ class CatchmentCut {
   void Add(const std::vector<PathElem>& path);
   HRESULT Cut();
 
-  // Of a place on the terrain, after the cut; 0 = none.
-  int GetVertex(const PathPoint& point) const;
-  // The first vertex after a point on an edge of the terrain, towards one of its ends.
-  int GetNextVertex(const PathPoint& point, int end) const;
+  bool HasVertex(int vertex) const { return m_Copy.GetNewVertex(vertex) != 0; }  // of the terrain
   const VRKIPolyMesh& GetMesh() const { return *m_Mesh; }
-  // The triangles that hang together with the seeds.
-  std::vector<int> Flood(std::vector<int> seeds) const;
+  // After the cut: the triangles that hang together, and the one of the terrain that a triangle is a part of.
+  std::vector<std::vector<int>> FindPieces() const;
+  int GetTerrainTriangle(int triangle) const {
+    return m_Copy.GetOldNumTriangle(m_ComplexConvex.GetOldTriangle(triangle));
+  }
   // Lets the ground down to its own heights, given the terrain with these.
   void RestoreHeights(const VRKIPolyMesh& terrain);
 

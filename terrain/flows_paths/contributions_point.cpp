@@ -10,6 +10,7 @@
 #include "flows_paths/side_paths.h"
 #include "mesh/facet_geometry.h"
 #include "system/output.h"
+#include "watershed/basins.h"
 #include "watershed/segmentation.h"
 
 namespace {
@@ -35,12 +36,7 @@ class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershe
   void EnableSnappingOnTriangleBoundary() override { m_IsSnapping = true; }
 
  private:
-  using Area = VRKIPolyMesh;
-  // Ground above a place that is bounded by one pair of side paths.
-  struct Part_t {
-    SidePaths_t m_Sides;
-    Slope m_Rightmost, m_Leftmost;  // at a vertex
-  };
+  using Area = VRKPolyPtr<VRKIPolyMesh>;
 
   HRESULT TiltTerrain(VRKIPolyOperatorObserver& watch);
   HRESULT MakeFlowOpe(VRKIPolyOperatorObserver& watch);
@@ -48,10 +44,13 @@ class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershe
   HRESULT TraceUpFlows(PathPoint& place, ContributionPaths_t& paths) const;
   HRESULT RunForPosition(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
   HRESULT RunForValley(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
-  HRESULT RunForVertex(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
-  HRESULT FindParts(const PathPoint& place, std::vector<Part_t>& parts) const;
-  HRESULT CutAlongLines(CatchmentCut& cut) const;
-  HRESULT FillArea(CatchmentCut& cut, std::vector<int> seeds, Area& area) const;
+  HRESULT RunForVertex(PathPoint place, Area& area, ContributionPaths_t& paths) const;
+  Catchment GetGroundAbove(const PathPoint& place) const {
+    return {m_Watershed->GetFlowOpe(), m_Watershed->GetParting(), place};
+  }
+  bool ComesFrom(int source, const PathPoint& place) const;
+  HRESULT FindSides(int vertex, Catchment& ground, std::vector<SidePaths_t>& sides) const;
+  HRESULT FillArea(const PathPoint& place, Catchment& ground, Area& area) const;
   void PrintCounts(const char* method, const SidePaths_t& sides) const;
 
   const VRKTolerance m_Tolerance;
@@ -144,13 +143,10 @@ HRESULT PointOpe::Run(const VRKMathPoint& point, int startTriangle, VRKPolyPtr<V
   if (!m_Terrain->IsValidTriangle(triangle)) return m_Run.Fail(kMeshQuery, "Run", " : unknown triangle");
   PathPoint place = m_FlowOpe->PlaceInTriangle(point, triangle);
   if (!place.m_Pos) return m_Run.Fail(kNoKind, "Run", " : the point lies outside its triangle");
-  if (m_IsSnapping && place.m_Pos.m_Kind != PointPos::OnEdge)
+  if (m_IsSnapping && place.m_Pos.m_Kind == PointPos::InTriangle)
     place = m_FlowOpe->GetVertexPositionOnBoundary(point, triangle);
   if (place.m_Pos.m_Kind == PointPos::InTriangle && TraceUpFlows(place, paths) < 0) return E_FAIL;
-  const VRKPolyPtr<VRKIPolyMesh> found = VRKIPolyMesh::New();
-  if (RunForPosition(place, *found, paths) < 0) return E_FAIL;
-  area = found;
-  return S_OK;
+  return RunForPosition(place, area, paths);
 }
 
 // To a point inside a triangle, and to most vertices, water comes down one line only. When the line begins at
@@ -162,12 +158,22 @@ HRESULT PointOpe::TraceUpFlows(PathPoint& place, ContributionPaths_t& paths) con
     return E_FAIL;
   }
   const PathPoint top = path.empty() ? place : path.back().m_End;
-  const bool hasSource = !path.empty() && top.m_Pos.m_Kind == PointPos::OnVertex &&
-                         SidePathTracer(*m_Terrain, *m_FlowOpe, place).DrainsToPlace(top.m_Pos.m_Index);
+  const bool hasSource =
+      !path.empty() && top.m_Pos.m_Kind == PointPos::OnVertex && ComesFrom(top.m_Pos.m_Index, place);
   if (!path.empty()) paths.Flows.push_back(std::move(path));
   if (!hasSource) return m_Run.Fail(6, "TraceUpFlows", " : no ground drains to the start point");
   place = top;
   return S_OK;
+}
+
+bool PointOpe::ComesFrom(int source, const PathPoint& place) const {
+  if (place.m_Pos.m_Kind != PointPos::InTriangle) return GetGroundAbove(place).TakesFrom(source);
+  Path_t path;  // to the next vertex, which lies below the place
+  m_FlowOpe->Run(
+      source, VRKPolyDropPathOnTerrainOperator::kDescending, [&](int v) { return v != source; }, path);
+  return std::any_of(path.begin(), path.end(), [&](const PathElem& element) {
+    return element.m_Triangle == place.m_Pos.m_Index && LiesInside(element, place);
+  });
 }
 
 HRESULT PointOpe::RunForPosition(const PathPoint& place, Area& area, ContributionPaths_t& paths) const {
@@ -186,9 +192,7 @@ void PointOpe::PrintCounts(const char* method, const SidePaths_t& sides) const {
 HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionPaths_t& paths) const {
   const auto [a, b] = m_FlowOpe->GetEdgeOfPosition(place);
   const VRKMathPoint atA = m_Terrain->GetVertexPosition(a), atB = m_Terrain->GetVertexPosition(b);
-  const bool isBUpper = VRKPolyRingOperator::LocalCmpPoint(atA, atB);
-  const int upper = isBUpper ? b : a;
-  const VRKMathVector uphill = isBUpper ? atB - atA : atA - atB;
+  const VRKMathVector uphill = VRKPolyRingOperator::LocalCmpPoint(atA, atB) ? atB - atA : atA - atB;
 
   // Triangles of one side run along the valley in the same direction, also those without area.
   const auto findSide = [&](const PointPos& position) {
@@ -197,7 +201,8 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
     return isLeft ? SidePathTracer::Left : SidePathTracer::Right;
   };
 
-  const SidePathTracer tracer(*m_Terrain, *m_FlowOpe, place);
+  Catchment ground = GetGroundAbove(place);
+  const SidePathTracer tracer(*m_FlowOpe, ground);
   SidePaths_t sides;
   for (const PointPos& position : {place.m_Pos, GetTwinPosition(*m_Terrain, place.m_Pos)}) {
     const SidePathTracer::Side side = findSide(position);
@@ -210,39 +215,19 @@ HRESULT PointOpe::RunForValley(const PathPoint& place, Area& area, ContributionP
                                                      : " : error in Compute right side ");
   }
   PrintCounts("RunForValley", sides);
-
-  const std::vector<int> ground = m_BasinTriangles->FindAround({&place.m_Pos.m_Index, 1});
-  if (ground.empty()) return m_Run.Fail(6, "RunForValley", kNoBasin);
-  CatchmentCut cut(*m_Terrain, *m_FlowOpe, ground, m_Run);
-  for (const std::vector<Path_t>& chain : sides)
-    for (const Path_t& path : chain) cut.Add(path);
-  if (CutAlongLines(cut) < 0) return E_FAIL;
-  // Beside the valley, just above the place, but not behind a side path that climbs along the valley itself.
-  const int here = cut.GetVertex(place), next = cut.GetNextVertex(place, upper);
-  VRKRawCollint around;
-  cut.GetMesh().GetEdgeTriangles(here, next, around);
-  std::vector<int> seeds;
-  for (const int t : around) {
-    const std::array<int, 3> corners = cut.GetMesh().GetTriangle(t);
-    const bool runsUp = corners[(VRKFacetCorner(corners, here) + 1) % 3] == next;
-    const bool isOwn = runsUp == (place.m_Pos.m_VertexJ == upper);
-    const auto side = findSide(isOwn ? place.m_Pos : GetTwinPosition(*m_Terrain, place.m_Pos));
-    if (sides[side].front().front().m_Type != PathElem::AlongEdge) seeds.push_back(t);
-  }
-  if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
+  if (FillArea(place, ground, area) < 0) return E_FAIL;
   paths.Sides.push_back(std::move(sides));
   return S_OK;
 }
 
-// Between the outermost ways up into each run of higher neighbours; a run with a single way has no water. All
-// ground round a pit is above it.
-HRESULT PointOpe::FindParts(const PathPoint& place, std::vector<Part_t>& parts) const {
-  const int vertex = place.m_Pos.m_Index;
+// Of the ground between the outermost ways up into each run of higher neighbours; a run with a single way has
+// no water.
+HRESULT PointOpe::FindSides(int vertex, Catchment& ground, std::vector<SidePaths_t>& sides) const {
   Slope outflow;
   if (m_FlowOpe->GetFirstSlope(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, outflow) < 0)
     return S_OK;
   const AngleFrom angleOf(outflow.m_Direction);
-  const SidePathTracer tracer(*m_Terrain, *m_FlowOpe, place);
+  const SidePathTracer tracer(*m_FlowOpe, ground);
   VRKPolyRingOperatorImpl rings(*m_Terrain);
   for (const auto& higher : rings.GetWedges(vertex, rings.GetDecomposedOneRing(vertex), 0).parts) {
     std::vector<Slope> ways;
@@ -252,79 +237,69 @@ HRESULT PointOpe::FindParts(const PathPoint& place, std::vector<Part_t>& parts) 
       m_Run.Print("InitSlopeForVertex", " : not enough slop on ring part");
       continue;
     }
-    std::sort(ways.begin(), ways.end(), [&](const Slope& a, const Slope& b) {
-      return angleOf(a.m_Direction) < angleOf(b.m_Direction);
-    });
-    Part_t part{{}, ways.front(), ways.back()};
+    const auto [rightmost, leftmost] = std::minmax_element(
+        ways.begin(), ways.end(),
+        [&](const Slope& a, const Slope& b) { return angleOf(a.m_Direction) < angleOf(b.m_Direction); });
+    SidePaths_t ofRun;
     for (const auto side : {SidePathTracer::Left, SidePathTracer::Right}) {
       Path_t path;
-      const Slope& way = side == SidePathTracer::Left ? part.m_Leftmost : part.m_Rightmost;
-      if (m_FlowOpe->Run(vertex, way, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0 ||
-          path.empty() || tracer.ComputeSideChain(side, std::move(path), part.m_Sides[side]) < 0)
+      if (m_FlowOpe->Run(vertex, side == SidePathTracer::Left ? *leftmost : *rightmost,
+                         VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0 ||
+          path.empty() || tracer.ComputeSideChain(side, std::move(path), ofRun[side]) < 0)
         return m_Run.Fail(kRun, "RunForVertex", " : error in Compute left path ");
     }
-    PrintCounts("RunForVertex", part.m_Sides);
-    parts.push_back(std::move(part));
+    PrintCounts("RunForVertex", ofRun);
+    sides.push_back(std::move(ofRun));
   }
   return S_OK;
 }
 
-HRESULT PointOpe::RunForVertex(const PathPoint& place, Area& area, ContributionPaths_t& paths) const {
-  std::vector<Part_t> parts;
-  if (FindParts(place, parts) < 0) return E_FAIL;
-  const int vertex = place.m_Pos.m_Index;
-  const int kind = m_FlowOpe->GetKind(vertex);
-  const bool isPit = kind == VRKPolyCriticalMorseIndexOperator::Minimum ||
-                     kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum;
-  if (isPit) parts.clear();
-  if (parts.empty() && !isPit) {
-    PathPoint source = place;
-    return TraceUpFlows(source, paths) < 0 ? E_FAIL : RunForVertex(source, area, paths);
-  }
-  const std::vector<int> ground = m_BasinTriangles->FindAround(m_Terrain->GetFacetNeighborsOfVertex(vertex));
-  if (ground.empty()) return m_Run.Fail(6, "RunForVertex", kNoBasin);
-  CatchmentCut cut(*m_Terrain, *m_FlowOpe, ground, m_Run);
-  for (const Part_t& part : parts)
-    for (const std::vector<Path_t>& chain : part.m_Sides)
-      for (const Path_t& path : chain) cut.Add(path);
-  if (CutAlongLines(cut) < 0) return E_FAIL;
-  const auto isInside = [&](const VRKMathVector& direction) {
-    return std::any_of(parts.begin(), parts.end(), [&](const Part_t& part) {
-      constexpr double kMargin = 1e-6;  // triangles without area on the side paths may lie behind them
-      const AngleFrom angleOf(part.m_Rightmost.m_Direction);
-      const double angle = angleOf(direction);
-      return angle > kMargin && angle < angleOf(part.m_Leftmost.m_Direction) - kMargin;
-    });
-  };
-  std::vector<int> seeds;
-  for (const int t : cut.GetMesh().GetFacetNeighborsOfVertex(cut.GetVertex(place)))
-    if (isPit || isInside(VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(t)) - place.m_Point))
-      seeds.push_back(t);
-  if (FillArea(cut, std::move(seeds), area) < 0) return E_FAIL;
-  for (Part_t& part : parts) paths.Sides.push_back(std::move(part.m_Sides));
-  return S_OK;
-}
-
-HRESULT PointOpe::CutAlongLines(CatchmentCut& cut) const {
-  for (const auto& line : m_Watershed->GetWatershedLines()) cut.Add(line.m_Path);
-  return cut.Cut();
-}
-
-HRESULT PointOpe::FillArea(CatchmentCut& cut, std::vector<int> seeds, Area& area) const {
-  if (seeds.empty()) return m_Run.Fail(6, "FillArea", " : can not find triangle seeds");
-  const std::vector<int> triangles = cut.Flood(std::move(seeds));
-  if (triangles.empty()) return E_FAIL;
-  cut.RestoreHeights(*m_OwnTerrain);
-  VRKMapOfIntToInt vertices;
-  for (const int t : triangles) {
-    std::array<int, 3> corners = cut.GetMesh().GetTriangle(t);
-    for (int& corner : corners) {
-      if (!vertices.Find(corner))
-        vertices.Insert(corner, area.AddVertex(cut.GetMesh().GetVertexPosition(corner)));
-      corner = vertices.Locate(corner);
+// A vertex to which a line of water comes passes the question on to where that begins.
+HRESULT PointOpe::RunForVertex(PathPoint place, Area& area, ContributionPaths_t& paths) const {
+  for (;;) {
+    const int vertex = place.m_Pos.m_Index, kind = m_FlowOpe->GetKind(vertex);
+    const bool isPit = kind == VRKPolyCriticalMorseIndexOperator::Minimum ||
+                       kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum;
+    Catchment ground = GetGroundAbove(place);
+    std::vector<SidePaths_t> sides;  // none round a pit
+    if (!isPit && FindSides(vertex, ground, sides) < 0) return E_FAIL;
+    if (!isPit && sides.empty()) {
+      if (TraceUpFlows(place, paths) < 0) return E_FAIL;
+      continue;
     }
-    area.AddTriangle(corners[0], corners[1], corners[2]);
+    if (FillArea(place, ground, area) < 0) return E_FAIL;
+    std::move(sides.begin(), sides.end(), std::back_inserter(paths.Sides));
+    return S_OK;
   }
+}
+
+// Cuts the basins round the place along the border of its ground, and keeps the pieces whose water comes
+// there.
+HRESULT PointOpe::FillArea(const PathPoint& place, Catchment& ground, Area& area) const {
+  const bool isVertex = place.m_Pos.m_Kind == PointPos::OnVertex;
+  const std::vector<int> basins =
+      m_BasinTriangles->FindAround(isVertex ? m_Terrain->GetFacetNeighborsOfVertex(place.m_Pos.m_Index)
+                                            : std::span<const int>(&place.m_Pos.m_Index, 1));
+  if (basins.empty()) return m_Run.Fail(6, isVertex ? "RunForVertex" : "RunForValley", kNoBasin);
+  CatchmentCut cut(*m_Terrain, *m_FlowOpe, basins, m_Run);
+  std::vector<int> saddles;
+  for (const auto& saddle : m_Watershed->GetSaddles())
+    if (cut.HasVertex(saddle.m_Vertex)) saddles.push_back(saddle.m_Vertex);
+  for (const Path_t& line : ground.FindBorder(std::move(saddles), [&](int v) { return cut.HasVertex(v); }))
+    cut.Add(line);
+  if (cut.Cut() < 0) return E_FAIL;
+
+  std::vector<int> triangles;
+  for (const std::vector<int>& piece : cut.FindPieces()) {
+    const int largest = FindLargestTriangle(cut.GetMesh(), piece);
+    const VRKMathPoint middle = VRKFacetCentroid(cut.GetMesh().GetTrianglePositions(largest));
+    if (ground.Takes(m_Watershed->GetParting().FollowFrom(middle, cut.GetTerrainTriangle(largest))))
+      triangles.insert(triangles.end(), piece.begin(), piece.end());
+  }
+  if (triangles.empty()) return m_Run.Fail(6, "FillArea", " : can not find triangle seeds");
+  std::sort(triangles.begin(), triangles.end());
+  cut.RestoreHeights(*m_OwnTerrain);
+  area = VRKPolyMeshCopyOper().Run(cut.GetMesh(), triangles);
   return S_OK;
 }
 

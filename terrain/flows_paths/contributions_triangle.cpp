@@ -22,7 +22,7 @@ class VRKPolyWatershedContributionsOperator_Triangle final
         m_FineTolerance(kMargin * kMargin * segmentation.GetTolerance().GetResolution()) {}
   using VRKPolyWatershedContributionsOperator::Run;
 
-  void SetObserver(VRKIPolyOperatorObserver*) override {}
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
   HRESULT Init() override { return m_Basins.Init(); }
   HRESULT Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area, std::map<int, double>& shares) override;
 
@@ -36,7 +36,7 @@ class VRKPolyWatershedContributionsOperator_Triangle final
 
   BasinTriangles m_Basins;
   const VRKTolerance m_FineTolerance;  // for the small triangles round the pit
-  const OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Triangle"};
+  OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Triangle"};
 };
 
 // The triangles of all basins that the triangle lies in, and one ring of triangles round them.
@@ -80,6 +80,7 @@ int VRKPolyWatershedContributionsOperator_Triangle::DigPit(VRKIPolyMesh& terrain
 
 HRESULT VRKPolyWatershedContributionsOperator_Triangle::Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area,
                                                             std::map<int, double>&) {
+  m_Run.Begin();
   std::vector<int> terrainTriangles;
   if (BuildSubTerrainMesh(triangle, terrainTriangles) < 0) {
     m_Run.Print("Run", " : can not build sub terrain mesh");
@@ -92,8 +93,12 @@ HRESULT VRKPolyWatershedContributionsOperator_Triangle::Run(int triangle, VRKPol
   const int pit = DigPit(*terrain, ownTriangle);
 
   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, m_FineTolerance);
+  InterruptionWatch watch(m_Run);
+  watershed->SetObserver(&watch);
   Data basins;
-  if (watershed->Run(basins) < 0) return E_FAIL;
+  const HRESULT status = watershed->Run(basins);
+  if (m_Run.IsInterrupted()) return S_OK;
+  if (status < 0) return E_FAIL;
   const auto cell = basins.m_Cells.find(pit);
   if (cell == basins.m_Cells.end()) {
     m_Run.Print("Run", " : can not retrieve basin");

@@ -35,23 +35,6 @@ bool SidePathTracer::IsStopPoint(const PathPoint& point) const {
          m_Drop.GetKind(vertex) != VRKPolyCriticalMorseIndexOperator::Regular;
 }
 
-bool SidePathTracer::DrainsToPlace(int vertex) const {
-  Path_t path;
-  m_Drop.Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
-  const std::pair<int, int> edge = m_Drop.GetEdgeOfPosition(m_Place);
-  return std::any_of(path.begin(), path.end(), [&](const PathElem& element) {
-    switch (m_Place.m_Pos.m_Kind) {
-      case PointPos::OnVertex:
-        return element.m_End.m_Pos == m_Place.m_Pos;
-      case PointPos::OnEdge:
-        return element.m_Type == PathElem::AlongEdge && m_Drop.GetEdgeOfElem(element) == edge &&
-               VRKPolyRingOperator::LocalCmpPoint(m_Place.m_Point, element.m_Start.m_Point);
-      default:
-        return element.m_Triangle == m_Place.m_Pos.m_Index && LiesInside(element, m_Place);
-    }
-  });
-}
-
 // All water that comes down to a vertex leaves it together: the line passes it on the outside when it runs to
 // the place, else on the inside.
 Slope SidePathTracer::ChooseWayUp(Side side, int vertex, const VRKMathPoint& from,
@@ -61,7 +44,7 @@ Slope SidePathTracer::ChooseWayUp(Side side, int vertex, const VRKMathPoint& fro
   const auto [rightmost, leftmost] = std::minmax_element(
       ways.begin(), ways.end(),
       [&](const Slope& a, const Slope& b) { return angleOf(a.m_Direction) < angleOf(b.m_Direction); });
-  return DrainsToPlace(vertex) == (side == Left) ? *leftmost : *rightmost;
+  return m_Ground.TakesFrom(vertex) == (side == Left) ? *leftmost : *rightmost;
 }
 
 HRESULT SidePathTracer::ComputeSideChain(Side side, Path_t first, std::vector<Path_t>& chain) const {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "VRKPolyWatershedContributionsOperator.h"
-#include "blocks/drop_path.h"
+#include "flows_paths/catchment.h"
 
 // Climbs from vertex to vertex: each climb ends at the first one that it reaches. Downhill a plain drop path.
 class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
@@ -24,13 +24,12 @@ class SidePathTracer {
   using Path_t = VRKPolyWatershedContributionsOperator::Path_t;
   enum Side { Left = 0, Right = 1 };  // looking uphill
 
-  SidePathTracer(const VRKIPolyMesh& mesh, const ContribFlowOpe& drop, const PathPoint& place)
-      : m_Mesh(mesh), m_Drop(drop), m_Place(place) {}
+  SidePathTracer(const ContribFlowOpe& drop, Catchment& ground)
+      : m_Mesh(drop.GetMesh()), m_Drop(drop), m_Ground(ground) {}
 
   // Prolongs a climb from the place; on each vertex where it goes on in one of several ways a new path
   // begins.
   HRESULT ComputeSideChain(Side side, Path_t first, std::vector<Path_t>& chain) const;
-  bool DrainsToPlace(int vertex) const;
 
  private:
   bool IsStopPoint(const PathPoint& point) const;
@@ -38,5 +37,5 @@ class SidePathTracer {
 
   const VRKIPolyMesh& m_Mesh;
   const ContribFlowOpe& m_Drop;
-  const PathPoint m_Place;
+  Catchment& m_Ground;
 };

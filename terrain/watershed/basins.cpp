@@ -15,6 +15,15 @@ void Print(const std::string& method, const std::string& text) {
 }
 }  // namespace
 
+int FindLargestTriangle(const VRKIPolyMesh& mesh, const std::vector<int>& triangles) {
+  const auto getPlanArea = [&](int t) {
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
+  };
+  return *std::max_element(triangles.begin(), triangles.end(),
+                           [&](int t, int u) { return getPlanArea(t) < getPlanArea(u); });
+}
+
 BoundaryOpe::VRKPolyWatershedBoundaryOpe(const VRKIPolyMesh& mesh,
                                          const std::vector<std::pair<int, int>>& forbiddenEdges,
                                          const OperatorRun& run)

@@ -7,6 +7,8 @@
 #include "VRKPolyWatershedSegmentationData.h"
 #include "blocks/operator_run.h"
 
+int FindLargestTriangle(const VRKIPolyMesh& mesh, const std::vector<int>& triangles);  // seen from above
+
 // Floods a terrain up to given mesh edges, the watershed lines, and fills the record with the basins that
 // these enclose and their frontiers.
 class VRKPolyWatershedBoundaryOpe {

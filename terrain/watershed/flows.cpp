@@ -46,10 +46,7 @@ std::vector<Slope> Segmentation::FindWaysUp(int vertex) const {
   std::vector<Slope> ways;
   for (const Slope& way : all) {
     if (RunsAlongBorder(*m_TiltedTerrain, way)) continue;
-    const auto [left, right] = m_Parting->FollowBeside(vertex, way);
-    if (left.m_Vertex != right.m_Vertex &&
-        m_Parting->FindPit(left.m_Vertex) != m_Parting->FindPit(right.m_Vertex))
-      ways.push_back(way);
+    if (m_Parting->DividesPits(vertex, way)) ways.push_back(way);
   }
   if (IsSaddle(vertex))
     AddWaysThroughWedges(vertex, ways);

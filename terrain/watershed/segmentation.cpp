@@ -1,7 +1,6 @@
 // The segmentation as a list of its steps, and those that insert the watershed lines into the mesh.
 #include "watershed/segmentation.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "mesh/facet_geometry.h"
@@ -144,18 +143,10 @@ HRESULT Segmentation::ComputeBasins(Data& data) {
 
 // The ground above a river that runs over a pass hangs on its basin by a vertex only.
 int Segmentation::FindBottom(const std::vector<int>& triangles) const {
-  const auto getPlanArea = [&](int t) {
-    const std::array<VRKMathPoint, 3> p = m_Mesh->GetTrianglePositions(t);
-    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
-  };
-  const int largest = *std::max_element(triangles.begin(), triangles.end(),
-                                        [&](int t, int u) { return getPlanArea(t) < getPlanArea(u); });
+  const int largest = FindLargestTriangle(*m_Mesh, triangles);
   const VRKMathPoint middle = VRKFacetCentroid(m_Mesh->GetTrianglePositions(largest));
-  std::vector<PathElem> path;
-  m_FlowOpe->Run(middle, m_ComplexConvex->GetOldTriangle(largest),
-                 VRKPolyDropPathOnTerrainOperator::kDescending, path, {.continuesOnBoundary = true});
-  const bool endsOnVertex = !path.empty() && path.back().m_End.m_Pos.m_Kind == PointPos::OnVertex;
-  return endsOnVertex ? path.back().m_End.m_Pos.m_Index : 0;
+  const int vertex = m_Parting->FollowFrom(middle, m_ComplexConvex->GetOldTriangle(largest)).m_Vertex;
+  return vertex != 0 ? m_Parting->FindPit(vertex) : 0;
 }
 
 std::unordered_map<int, std::vector<Slope>> Segmentation::GetSlopesAtVertices() const {

@@ -44,6 +44,9 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   void EnableFlowOpeOption() override {}
   std::set<std::pair<int, int>> GetDegenerateEdges() const override { return m_DegenerateEdges; }
 
+  // After a run, on the tilted terrain before it was cut.
+  const VRKPolyDropPathOnTerrainOperatorImpl& GetFlowOpe() const { return *m_FlowOpe; }
+  const WaterParting& GetParting() const { return *m_Parting; }
   const std::vector<Flow_t>& GetWatershedLines() const { return m_Flows; }
   const std::vector<Saddle_t>& GetSaddles() const { return m_Saddles; }  // by vertex number
   // The saddles whose water reaches a minimum first (−1: none) and their heights above it.

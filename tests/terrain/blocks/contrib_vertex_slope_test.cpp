@@ -29,8 +29,7 @@ TEST(ContribVertexSlope, FollowsOnlyValleysDownAndRidgesUp) {
     for (const int flag : {kUp, kDown}) {
       std::vector<Slope> slopes;
       const HRESULT status = contrib.GetAllSlopesAtVertex(v, flag, slopes);
-      const int nbAll = drop.GetSlopesAtVertices().GetCount(v, flag);
-      ASSERT_EQ(status, nbAll > 0 ? S_OK : E_FAIL);
+      ASSERT_EQ(status, drop.GetSlopesAtVertices().Has(v, flag) ? S_OK : E_FAIL);
       for (std::size_t i = 0; i < slopes.size(); ++i) {
         const Slope& slope = slopes[i];
         EXPECT_TRUE(flag == kDown ? slope.m_Direction.z <= 0 : slope.m_Direction.z >= 0);

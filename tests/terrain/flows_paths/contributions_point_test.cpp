@@ -4,6 +4,7 @@
 
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "blocks/drop_path.h"
+#include "blocks/flat_area_tilter.h"
 #include "mesh/facet_geometry.h"
 #include "support/measures.h"
 #include "support/terrains.h"
@@ -56,14 +57,26 @@ TEST(ContributionsOfAPoint, AreTheValleyAboveIt) {
   }
 }
 
-// Against drops from the middle of every triangle.
+support::Shape Clockwise(support::Shape shape) {
+  for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
+  return shape;
+}
+
+// Against a drop from every triangle. On heights in whole steps rivers run over passes, and much
+// water meets vertices exactly.
 TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
-  const support::Shape hills = support::HillyTerrain(50, 10, 60, 3);
+  const support::Shape hills = support::HillyTerrain(50, 10, 60, 3),
+                       steps = support::PlateauTerrain(60, 10, 60, 1, 4);
+  int number = 0;
   for (const auto& shape : {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
-                            support::RandomTerrain(40, 10, 20, 2)}) {
+                            support::RandomTerrain(40, 10, 20, 2), steps, Clockwise(steps),
+                            support::Turned(steps, {0, 0, 1}, 1)}) {
+    SCOPED_TRACE(number++);
     const auto terrain = support::MakeMesh(shape);
+    ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);
     VRKPolyDropPathOnTerrainOperatorImpl drop(*terrain, VRKGetDefaultTolerance());
     ASSERT_EQ(drop.Init(), S_OK);
+    drop.m_ContinueOnBoundary = true;
     std::map<std::pair<int, int>, double> areas;  // by valley edge: whose water passes its middle
     const auto valleys = drop.GetRidgeValleyOpe()->GetValleys();
     for (const auto& edge : valleys) areas[{edge.vertex1, edge.vertex2}] = 0;
@@ -73,11 +86,14 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
     const double triangleArea = support::PlanArea(*terrain) / terrain->GetNbTriangles();
     for (const int t : terrain->GetTriangleIterator()) {
       std::vector<PathElem> path;
-      drop.Run(VRKFacetCentroid(terrain->GetTrianglePositions(t)), t, 1, path);
+      const auto [p, q, r] = terrain->GetTrianglePositions(t);  // thirds would meet the middles of edges
+      drop.Run(p + 0.2973 * (q - p) + 0.3841 * (r - p), t, 1, path);
       for (const PathElem& element : path) {
         if (element.m_Type != PathElem::AlongEdge) continue;
         const auto edge = areas.find(drop.GetEdgeOfElem(element));
-        if (edge != areas.end() && element.m_Start.m_Point.z > middleOf(edge->first).z)
+        const VRKMathPoint end = element.m_End.m_Point;  // the edge may be level
+        if (edge != areas.end() &&
+            element.m_Start.m_Point.DistanceTo(end) > middleOf(edge->first).DistanceTo(end))
           edge->second += triangleArea;
       }
     }
@@ -98,7 +114,7 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
           for (std::size_t k = 1; k < path.size(); ++k)
             ASSERT_EQ(path[k].m_Start.m_Point, path[k - 1].m_End.m_Point);
     }
-    EXPECT_GT(nbRight, 0.95 * nbAsked);
+    EXPECT_GT(nbRight, 0.98 * nbAsked);
   }
 }
 
@@ -145,6 +161,42 @@ TEST(ContributionsOfAPoint, AreThoseOfTheVertexFromWhichALineOfWaterComes) {
     EXPECT_NEAR(support::PlanArea(*area), 20 * 20 - 0.1 * 10 * 10, 2) << y;
     EXPECT_EQ(paths.Flows.empty(), y == 19) << y;
   }
+}
+
+// So long a line that a call for each of its vertices would not fit on the stack.
+TEST(ContributionsOfAPoint, AreFoundAtTheEndOfALongLineOfWater) {
+  constexpr int kLength = 12000;
+  const auto terrain = support::MakeMesh(support::Terrain(
+      4, kLength, 1, [](double x, double y) { return (y < kLength - 10 ? 0 : std::abs(x - 2)) + 0.1 * y; }));
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  VRKPolyPtr<VRKIPolyMesh> area;
+  Contributions::ContributionPaths_t paths;
+  const VRKMathPoint start{2, 1, 0.1};
+  ASSERT_EQ(contributions->Run(start, FindTriangle(*terrain, start), area, paths), S_OK);
+  EXPECT_NEAR(support::PlanArea(*area), 4 * 10, 2);
+}
+
+// Only a point inside a triangle is moved to a side of it.
+TEST(ContributionsOfAPoint, AreThoseOfAVertexWhenSnappingToo) {
+  const auto terrain = support::MakeMesh(MakeValley());
+  std::array<double, 2> found{};
+  for (const bool isSnapping : {false, true}) {
+    const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    if (isSnapping)
+      dynamic_cast<VRKPolyWatershedContributionsOperatorPriv&>(*contributions)
+          .EnableSnappingOnTriangleBoundary();
+    ASSERT_EQ(contributions->Init(), S_OK);
+    const int vertex = 21 * 12 + 11;  // in the valley
+    for (const int t : terrain->GetFacetNeighborsOfVertex(vertex)) {
+      VRKPolyPtr<VRKIPolyMesh> area;
+      Contributions::ContributionPaths_t paths;
+      ASSERT_EQ(contributions->Run(terrain->GetVertexPosition(vertex), t, area, paths), S_OK);
+      found[isSnapping] += support::PlanArea(*area);
+    }
+  }
+  EXPECT_GT(found[0], 1000);
+  EXPECT_EQ(found[0], found[1]);
 }
 
 // All ground round a pit drains to it; nothing drains to a peak, to a slope, or to a ridge.

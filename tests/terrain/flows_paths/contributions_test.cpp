@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 
 #include "VRKPolyFlatAreaTilter.h"
@@ -138,6 +139,27 @@ TEST(ContributionsOfATriangle, CrossGentleGround) {
   std::map<int, double> shares;
   ASSERT_EQ(contributions->Run(2 * (40 * 10 + 17) + 1, area, shares), S_OK);
   EXPECT_NEAR(support::PlanArea(*area) / (kUnit * kUnit), 30, 0.4);
+}
+
+TEST(ContributionsOfATriangle, StopWhenTheirObserverAsks) {
+  struct Impatient final : VRKIPolyOperatorObserver {
+    bool IsInterrupted() override { return nbLeft-- == 0; }
+    std::atomic<int> nbLeft{20};
+  } observer;
+  const auto terrain = support::MakeMesh(support::HillyTerrain(30, 10, 60, 3));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  VRKPolyWatershedSegmentationData_t basins;
+  ASSERT_EQ(watershed->Run(basins), S_OK);
+  const auto contributions = Contributions::CreateInstance2(*terrain, *watershed, basins);
+  ASSERT_EQ(contributions->Init(), S_OK);
+  contributions->SetObserver(&observer);
+  std::map<int, double> shares;
+  for (const bool isInterrupted : {true, false}) {
+    VRKPolyPtr<VRKIPolyMesh> area;
+    ASSERT_EQ(contributions->Run(900, area, shares), S_OK);
+    EXPECT_EQ(!area, isInterrupted);
+  }
 }
 
 TEST(Contributions, RefuseWhatTheyAreNotMadeFor) {
