@@ -7,7 +7,6 @@
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/two_plane_forms.h"
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
 #include "kernels/imposed_fits.h"
 #include "math/box.h"
 #include "system/output.h"
@@ -26,10 +25,8 @@ class CylinderPick {
   PickedForm Measure() const;
 
  private:
-  bool IsOnCylinder(int point) const { return GetDistance(point) <= m_Run._ParamToleranceOnVertices; }
-  double GetDistance(int point) const {
-    return DistanceToCylinder(m_Run._Points[point], m_Cylinder.radius, m_Cylinder.point, m_Cylinder.axis);
-  }
+  double GetDistanceOf(int point) const { return GetDistance(m_Cylinder, m_Run._Points[point]); }
+  bool IsOnCylinder(int point) const { return GetDistanceOf(point) <= m_Run._ParamToleranceOnVertices; }
   std::vector<int> Filter(std::span<const int> points) const {
     std::vector<int> kept;
     std::copy_if(points.begin(), points.end(), std::back_inserter(kept),
@@ -233,13 +230,12 @@ bool CylinderPick::IsPlausible(int seed) const {
 
 PickedForm CylinderPick::Measure() const {
   PickedForm picked;
-  const VRKMathPoint middle = Lerp(m_Tube->_End1, m_Tube->_End2, 0.5);
-  picked.form.SetCylinder(middle, m_Cylinder.axis, m_Cylinder.radius);
+  picked.form = CylinderValues{Lerp(m_Tube->_End1, m_Tube->_End2, 0.5), m_Cylinder.axis, m_Cylinder.radius};
   auto& [distances, farthest, farthestPoint] = m_Run._Pick;
   double sum = 0;
   for (std::size_t i = 0; i < m_Tube->_Content.size(); ++i) {
     const int point = m_Tube->_Content[i];
-    const double distance = GetDistance(point);
+    const double distance = GetDistanceOf(point);
     if (distance > m_Run._ParamToleranceOnVertices) continue;
     picked.points.push_back(point);
     sum += distance;

@@ -7,6 +7,7 @@
 #include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/results.h"
+#include "kernels/form_record.h"
 #include "system/error.h"
 #include "system/output.h"
 
@@ -318,5 +319,9 @@ void VRKPolyDetectPrimitivesInCloud::GetConePrimitive(int iPrimitive, VRKMathPoi
   VRKFatalError("AssertionFailed:_PrimitivesTable[iPrimitive - 1]->IsCone()", kClassName, __LINE__);
 }
 void VRKPolyDetectPrimitivesInCloud::GetGeometricForm(int iPrimitive, VRKPolyGeometricForm& oForm) const {
-  oForm = GetForm(GetEntry(*_Detection, iPrimitive));
+  const CanonicForm form = GetForm(GetEntry(*_Detection, iPrimitive));
+  if (IsNothing(form))
+    oForm.SetFreeSurf();
+  else
+    oForm = MakeRecord(form);
 }

@@ -4,7 +4,6 @@
 
 #include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_fits.h"
-#include "kernels/form_distances.h"
 
 PlanePrimitive* FindPlaneUnder(CloudDetection& run, int seed) {
   auto* owner = As<PlanePrimitive>(run._PrimitivesInv[seed]);
@@ -15,8 +14,7 @@ PlanePrimitive* FindPlaneUnder(CloudDetection& run, int seed) {
   for (const int point : around) {
     auto* plane = As<PlanePrimitive>(run._PrimitivesInv[point]);
     if (plane && (!largest || plane->_Content.size() > largest->_Content.size()) &&
-        DistanceToPlane(run._Points[seed], plane->_Plane.origin, plane->_Plane.normal) <
-            run._ParamToleranceOnVertices)
+        GetDistance(plane->_Plane, run._Points[seed]) < run._ParamToleranceOnVertices)
       largest = plane;
   }
   return largest;
@@ -49,15 +47,13 @@ std::optional<PickedForm> PickPlane(CloudDetection& run, int seed) {
   const bool isFlat = FitLeastSquarePlaneGeneral(GetPositions(run, owner->_Content), plane);
   plane.normal = run._Constraints.planeNormal.value_or(owner->_Plane.normal).Normalized();
 
-  const auto getDistance = [&](int point) {
-    return DistanceToPlane(run._Points[point], plane.origin, plane.normal);
-  };
+  const auto getDistance = [&](int point) { return GetDistance(plane, run._Points[point]); };
   std::vector<int> points = owner->_Content;
   AddLeftOverPoints(
       run, [&](int point) { return getDistance(point) < run._ParamToleranceOnVertices; }, points);
 
   PickedForm picked;
-  picked.form.SetPlane(plane.origin, plane.normal);
+  picked.form = plane;
   auto& [distances, farthest, farthestPoint] = run._Pick;
   double sum = 0;
   for (const int point : points) {

@@ -3,7 +3,6 @@
 #include <functional>
 
 #include "cloud_primitives/cloud_detection.h"
-#include "patches/geometric_form.h"
 
 // The one form that lies around a point which a user has picked. The first planes are there before.
 
@@ -19,7 +18,7 @@ void AddLeftOverPoints(const CloudDetection& run, const std::function<bool(int)>
 // The plane of the first plane that owns the point, with the imposed normal if there is one, and its points.
 // None when no plane does, or when the point lies off it.
 struct PickedForm {
-  VRKPolyGeometricForm form;
+  CanonicForm form;
   std::vector<int> points;
 };
 std::optional<PickedForm> PickPlane(CloudDetection& run, int seed);

@@ -2,6 +2,7 @@
 #include "cloud_primitives/picking.h"
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/point_neighborhoods.h"
+#include "kernels/form_record.h"
 #include "system/output.h"
 
 using Detector = VRKPolyDetectPrimitivesInCloud;
@@ -55,7 +56,7 @@ HRESULT Detector::run_from_seed(int iMode, int iSeed, VRKRawCollint& oPoints, VR
   const auto picked = isPlane ? PickPlane(run, iSeed - 1) : PickCylinder(run, iSeed - 1);
   if (!picked) return E_FAIL;
   for (const int point : picked->points) oPoints.Append(point + 1);
-  oForm = picked->form;
+  oForm = MakeRecord(picked->form);
   PrintStatistics(isPlane ? "Plan" : "Cylinder", run._Pick);
   return S_OK;
 }

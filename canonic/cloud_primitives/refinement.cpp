@@ -1,19 +1,18 @@
 #include "cloud_primitives/refinement.h"
 
 #include "cloud_primitives/step_timer.h"
-#include "kernels/form_distances.h"
 #include "system/parallel.h"
 
 namespace {
 
-double GetDistance(const VRKMathPoint& point, const PlanePrimitive& plane) {
-  return DistanceToPlane(point, plane._Plane.origin, plane._Plane.normal);
+const PlaneValues& GetValues(const PlanePrimitive& plane) {
+  return plane._Plane;
 }
-double GetDistance(const VRKMathPoint& point, const TubePrimitive& tube) {
-  return DistanceToCylinder(point, tube._Cylinder.radius, tube._End1, tube._Cylinder.axis);
+const CylinderValues& GetValues(const TubePrimitive& tube) {
+  return tube._Cylinder;
 }
-double GetDistance(const VRKMathPoint& point, const SpherePrimitive& sphere) {
-  return DistanceToSphere(point, sphere._Sphere.radius, sphere._Sphere.centre);
+const SphereValues& GetValues(const SpherePrimitive& sphere) {
+  return sphere._Sphere;
 }
 
 // A free point that lies on several primitives goes to that of its neighbour with the highest number.
@@ -27,7 +26,7 @@ AbstractPrimitive* FindOwner(const CloudDetection& run, int point) {
     const auto* primitive = As<Primitive>(run._PrimitivesInv[neighbor]);
     if (!primitive) continue;
     if (owner) return owner;
-    if (neighbor > last && GetDistance(run._Points[point], *primitive) <= run._ParamToleranceOnVertices) {
+    if (neighbor > last && GetDistance(GetValues(*primitive), run._Points[point]) <= run._ParamToleranceOnVertices) {
       last = neighbor;
       found = run._PrimitivesInv[neighbor];
     }

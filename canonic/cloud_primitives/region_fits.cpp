@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
-#include "kernels/form_distances.h"
 #include "math/inertial_frame.h"
 
 void OrientedPoints::Append(const CloudDetection& run, std::span<const int> points) {
@@ -131,25 +130,22 @@ double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> p
 bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane) {
   const VRKMathVector& normal = run._Normals[point];
   if (run._FreeForm) return Dot(normal, plane.normal) > run._CosFreeFormAngle;
-  return DistanceToPlane(run._Points[point], plane.origin, plane.normal) < run._ParamToleranceOnVertices &&
+  return GetDistance(plane, run._Points[point]) < run._ParamToleranceOnVertices &&
          std::abs(Dot(plane.normal, normal)) > run._CosToleranceOnNormals;
 }
 
 bool IsWelcome(const CloudDetection& run, int point, const CylinderValues& cylinder) {
-  return DistanceToCylinder(run._Points[point], cylinder.radius, cylinder.point, cylinder.axis) <
-         run._ParamToleranceOnVertices;
+  return GetDistance(cylinder, run._Points[point]) < run._ParamToleranceOnVertices;
 }
 
 bool IsWelcome(const CloudDetection& run, int point, const TorusValues& torus) {
-  return DistanceToTorus(run._Points[point], torus.minor, torus.major, torus.centre, torus.axis) <
-         run._ParamToleranceOnVertices;
+  return GetDistance(torus, run._Points[point]) < run._ParamToleranceOnVertices;
 }
 
 std::size_t CountWelcome(const CloudDetection& run, std::span<const VRKMathPoint> points,
                          const CylinderValues& cylinder) {
   return std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
-    return DistanceToCylinder(p, cylinder.radius, cylinder.point, cylinder.axis) <
-           run._ParamToleranceOnVertices;
+    return GetDistance(cylinder, p) < run._ParamToleranceOnVertices;
   });
 }
 
@@ -164,8 +160,7 @@ double ComputeVertexError(const CloudDetection& run, std::span<const int> region
                           const CylinderValues& cylinder) {
   double squares = 0;
   for (const int point : region) {
-    const double distance =
-        DistanceToCylinder(run._Points[point], cylinder.radius, cylinder.point, cylinder.axis);
+    const double distance = GetDistance(cylinder, run._Points[point]);
     squares += distance * distance;
   }
   return std::sqrt(squares / static_cast<double>(region.size()));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "VRKPolySegm_Utilities.h"
 #include "cloud_primitives/region_fits.h"
 #include "system/output.h"
 #include "system/parallel.h"
@@ -139,27 +138,35 @@ void BuildPrimitiveTable(CloudDetection& run) {
   }
 }
 
+namespace {
+
+PrimitiveStatistics MeasureDistances(const CloudDetection& run, const AbstractPrimitive& primitive) {
+  PrimitiveStatistics statistics;
+  const CanonicForm form = GetForm(primitive);
+  if (IsNothing(form) || primitive._Content.empty()) return statistics;
+  std::size_t nbWithin = 0;
+  std::visit(
+      [&](const auto& values) {
+        for (const int point : primitive._Content) {
+          const double distance = GetDistance(values, run._Points[point]);
+          statistics.largest = std::max(statistics.largest, distance);
+          statistics.mean += distance;
+          nbWithin += distance <= run._ParamToleranceOnVertices;
+        }
+      },
+      form);
+  const double count = static_cast<double>(primitive._Content.size());
+  statistics.mean /= count;
+  statistics.within = 100 * static_cast<double>(nbWithin) / count;
+  return statistics;
+}
+
+}  // namespace
+
 void ComputeDistancesToPrimitives(CloudDetection& run) {
-  run._Statistics.assign(run._PrimitivesTable.size(), {});
-  VRKParallelFor(0, static_cast<int>(run._PrimitivesTable.size()), [&](int i) {
-    const auto points = GetPositions(run, run._PrimitivesTable[i]->_Content);
-    const VRKPolyGeometricForm form = GetForm(*run._PrimitivesTable[i]);
-    const double tolerance = run._ParamToleranceOnVertices;
-    auto& [largest, mean, within] = run._Statistics[i];
-    VRKMathPoint point;
-    VRKMathVector axis;
-    double radius = 0, major = 0;
-    if (form.GetPlaneParameters(point, axis))
-      VRKPolySegm_Utilities::DistancePtsToPlane_P(points, point, axis, tolerance, within, largest, mean);
-    if (form.GetCylinderParameters(point, axis, radius))
-      VRKPolySegm_Utilities::DistancePtsToCylinder_P(points, radius, point, axis, tolerance, within, largest,
-                                                     mean);
-    if (form.GetSphereParameters(point, radius))
-      VRKPolySegm_Utilities::DistancePtsToSphere_P(points, radius, point, tolerance, within, largest, mean);
-    if (form.GetTorusParameters(point, axis, radius, major))
-      VRKPolySegm_Utilities::DistancePtsToTorus_P(points, radius, major, point, axis, tolerance, within,
-                                                  largest, mean);
-  });
+  run._Statistics.resize(run._PrimitivesTable.size());
+  VRKParallelFor(0, static_cast<int>(run._PrimitivesTable.size()),
+                 [&](int i) { run._Statistics[i] = MeasureDistances(run, *run._PrimitivesTable[i]); });
 }
 
 void CloseDetection(CloudDetection& run) {
@@ -190,18 +197,12 @@ void check_output_points(const CloudDetection& run) {
   }
 }
 
-VRKPolyGeometricForm GetForm(const AbstractPrimitive& primitive) {
-  VRKPolyGeometricForm form;
-  form.SetFreeSurf();
-  if (const auto* plane = As<PlanePrimitive>(&primitive))
-    form.SetPlane(plane->_Plane.origin, plane->_Plane.normal);
+CanonicForm GetForm(const AbstractPrimitive& primitive) {
+  if (const auto* plane = As<PlanePrimitive>(&primitive)) return plane->_Plane;
   if (const auto* tube = As<TubePrimitive>(&primitive))
-    form.SetCylinder(Lerp(tube->_End1, tube->_End2, 0.5), (tube->_End2 - tube->_End1).Normalized(),
-                     tube->_Cylinder.radius);
-  if (const auto* elbow = As<ElbowPrimitive>(&primitive))
-    form.SetTorus(elbow->_Elbow.axis, elbow->_Elbow.tubeRadius, elbow->_Elbow.bendRadius, 0.0,
-                  elbow->_Elbow.angle);
-  if (const auto* sphere = As<SpherePrimitive>(&primitive))
-    form.SetSphere(sphere->_Sphere.centre, sphere->_Sphere.radius);
-  return form;
+    return CylinderValues{Lerp(tube->_End1, tube->_End2, 0.5), (tube->_End2 - tube->_End1).Normalized(),
+                          tube->_Cylinder.radius};
+  if (const auto* elbow = As<ElbowPrimitive>(&primitive)) return elbow->_Elbow.GetTorus();
+  if (const auto* sphere = As<SpherePrimitive>(&primitive)) return sphere->_Sphere;
+  return {};
 }

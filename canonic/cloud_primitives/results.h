@@ -1,7 +1,6 @@
 #pragma once
 
 #include "cloud_primitives/cloud_detection.h"
-#include "patches/geometric_form.h"
 
 // What a detection computes last. In this order it closes every pipeline.
 void CloseDetection(CloudDetection& run);
@@ -15,4 +14,4 @@ void ComputeDistancesToPrimitives(CloudDetection& run);
 // Reports points that two results hold.
 void check_output_points(const CloudDetection& run);
 
-VRKPolyGeometricForm GetForm(const AbstractPrimitive& primitive);  // a free surface when it has none
+CanonicForm GetForm(const AbstractPrimitive& primitive);  // nothing for couplers, tees and free forms

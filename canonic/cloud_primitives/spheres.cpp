@@ -7,15 +7,13 @@
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
 #include "cloud_primitives/two_plane_forms.h"
-#include "kernels/form_distances.h"
 
 namespace {
 
 std::size_t CountOnSphere(const CloudDetection& run, std::span<const int> points,
                           const SphereValues& sphere) {
   return std::count_if(points.begin(), points.end(), [&](int point) {
-    return DistanceToSphere(run._Points[point], sphere.radius, sphere.centre) <=
-           run._ParamToleranceOnVertices;
+    return GetDistance(sphere, run._Points[point]) <= run._ParamToleranceOnVertices;
   });
 }
 

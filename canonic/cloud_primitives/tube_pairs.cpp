@@ -4,7 +4,6 @@
 #include "cloud_primitives/step_timer.h"
 #include "cloud_primitives/two_plane_forms.h"
 #include "cloud_primitives/version1_steps.h"
-#include "kernels/form_distances.h"
 
 namespace {
 
@@ -42,8 +41,7 @@ bool IsOnCylinder(const CloudDetection& run, const PlanePrimitive& plane, const 
   constexpr double kEnough = 0.3;
   constexpr double kSmallestAngle = 89.5 / VRKRadianToDegree;
   const auto nbOnIt = std::count_if(plane._Content.begin(), plane._Content.end(), [&](int point) {
-    return DistanceToCylinder(run._Points[point], cylinder.radius, cylinder.point, cylinder.axis) <=
-           run._ParamToleranceOnVertices;
+    return GetDistance(cylinder, run._Points[point]) <= run._ParamToleranceOnVertices;
   });
   return static_cast<double>(nbOnIt) >= kEnough * static_cast<double>(plane._Content.size()) &&
          std::abs(Dot(plane._Plane.normal, cylinder.axis)) <= std::cos(kSmallestAngle);
