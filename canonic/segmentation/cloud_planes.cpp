@@ -59,11 +59,12 @@ class PlaneGrower {
     return std::abs(Dot(GetPoint(point) - origin, normal)) < m_Tolerance;
   }
   std::vector<int> GetBySize() const;
+  bool IsOverrun(const LeafPlane& plane) const;
   void GrowFrom(LeafPlane& plane);
   void JoinLeaves(LeafPlane& plane, Front& front);
   bool TryJoin(LeafPlane& plane, PlaneSums& sums, LeafPlane& other) const;
   void TakePoints(LeafPlane& plane, Front& front);
-  void Refit(LeafPlane& plane) const;
+  void Refit(LeafPlane& plane);
 
   std::span<const VRKMathPoint> m_Points;
   double m_Tolerance;
@@ -90,9 +91,16 @@ std::vector<int> PlaneGrower::GetBySize() const {
   return leaves;
 }
 
+// Other planes have taken most of its points: grown once more it would only be one of them again.
+bool PlaneGrower::IsOverrun(const LeafPlane& plane) const {
+  const auto nbOwn = std::count_if(plane.points.begin(), plane.points.end(),
+                                   [&](int point) { return m_Owners[point] == plane.leaf; });
+  return 2 * nbOwn < plane.points.Size();
+}
+
 void PlaneGrower::Grow() {
   for (const int leaf : GetBySize())
-    if (m_Planes[leaf].points.Size() > 0) GrowFrom(m_Planes[leaf]);
+    if (m_Planes[leaf].points.Size() > 0 && !IsOverrun(m_Planes[leaf])) GrowFrom(m_Planes[leaf]);
 }
 
 PlaneSums PlaneGrower::GetSums(const VRKRawCollint& points) const {
@@ -110,12 +118,17 @@ PlaneSums PlaneGrower::GetSums(const VRKRawCollint& points) const {
   return sums;
 }
 
+// Noise tilts the plane of a few leaves: each fit to more points brings farther ones within reach.
 void PlaneGrower::GrowFrom(LeafPlane& plane) {
+  constexpr double kWorthRepeating = 1.01;
   Front front;
   JoinLeaves(plane, front);
   plane.points.RemoveDuplicates();  // a joined plane that has grown may hold points of others
-  TakePoints(plane, front);
-  Refit(plane);
+  for (double formerSize = 0; plane.points.Size() > kWorthRepeating * formerSize;) {
+    formerSize = plane.points.Size();
+    TakePoints(plane, front);
+    Refit(plane);
+  }
 }
 
 // Goes from leaf to leaf as long as their planes agree; the others make the front.
@@ -176,14 +189,18 @@ void PlaneGrower::TakePoints(LeafPlane& plane, Front& front) {
   }
 }
 
-void PlaneGrower::Refit(LeafPlane& plane) const {
+void PlaneGrower::Refit(LeafPlane& plane) {
   const PlaneSums sums = GetSums(plane.points);
   const VRKMathVector normal = sums.GetNormal();
   plane.origin = sums.mean;
   plane.normal = Dot(normal, plane.normal) < 0 ? -normal : normal;
   VRKRawCollint onPlane;
-  for (const int point : plane.points)
-    if (IsOn(point, plane.origin, plane.normal)) onPlane.Append(point);
+  for (const int point : plane.points) {
+    if (IsOn(point, plane.origin, plane.normal))
+      onPlane.Append(point);
+    else
+      m_Owners[point] = 0;
+  }
   plane.points = std::move(onPlane);
 }
 

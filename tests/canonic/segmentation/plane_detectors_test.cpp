@@ -27,10 +27,10 @@ std::vector<FoundPlane> GetPlanes(const Detection& detection, int count) {
   return planes;
 }
 
-// Three squares of 10 × 10 at a corner, with noise of ± 0.02.
-std::vector<VRKMathPoint> MakeCorner(int nbPerSquare, std::uint32_t seed) {
+// Three squares of 10 × 10 at a corner, with uniform noise.
+std::vector<VRKMathPoint> MakeCorner(int nbPerSquare, double largestNoise, std::uint32_t seed) {
   std::mt19937 random(seed);
-  std::uniform_real_distribution<double> place(0, 10), noise(-0.02, 0.02);
+  std::uniform_real_distribution<double> place(0, 10), noise(-largestNoise, largestNoise);
   std::vector<VRKMathPoint> points;
   for (int i = 0; i < 3 * nbPerSquare; ++i) {
     const double u = place(random), v = place(random), w = noise(random);
@@ -44,7 +44,7 @@ std::vector<VRKMathPoint> MakeCorner(int nbPerSquare, std::uint32_t seed) {
 TEST(DetectOperOnCloud, FindsEachWallOnce) {
   for (const int nbPerSquare : {333, 20000})
     for (const VRKMathVector& shift : {VRKMathVector{}, VRKMathVector{3000, -5000, 200}}) {
-      support::Shape corner{MakeCorner(nbPerSquare, 1), {}};
+      support::Shape corner{MakeCorner(nbPerSquare, 0.02, 1), {}};
       corner = support::Moved(support::Turned(corner, {1, 2, 3}, 0.4), shift);
       VRKPolyCanonicDetectOperOnCloud detection(corner.points);
       for (int run = 0; run < 2; ++run) ASSERT_EQ(detection.Run(), S_OK);  // the second one starts anew
@@ -66,6 +66,24 @@ TEST(DetectOperOnCloud, FindsEachWallOnce) {
       }
       EXPECT_EQ(found.size(), 3u);
     }
+}
+
+// Noise tilts the planes of small pieces so much that no two of them agree: the wall grows from the points.
+TEST(DetectOperOnCloud, FindsEachWallUnderMuchNoise) {
+  constexpr int kPerSquare = 70000;
+  for (const double turn : {0.0, 0.4}) {
+    const auto points = support::Turned({MakeCorner(kPerSquare, 0.17, 1), {}}, {1, 2, 3}, turn).points;
+    VRKPolyCanonicDetectOperOnCloud detection(points);
+    detection.SetToleranceOnVertices(0.4);
+    ASSERT_EQ(detection.Run(), S_OK);
+    const auto planes = GetPlanes(detection, detection.GetNbOfPlanes());
+    ASSERT_EQ(planes.size(), 3u);
+    for (const FoundPlane& plane : planes) {
+      std::array<int, 3> shares{};
+      for (const int point : plane.members) ++shares[(point - 1) % 3];
+      EXPECT_GE(*std::max_element(shares.begin(), shares.end()), 0.98 * kPerSquare);
+    }
+  }
 }
 
 TEST(DetectOperOnCloud, RefusesCloudsWithoutPlanes) {
