@@ -77,11 +77,12 @@ class ElbowFit {
     if (std::min(m_A.primitive->_End1.DistanceTo(m_A.primitive->_End2),
                  m_B.primitive->_End1.DistanceTo(m_B.primitive->_End2)) <= kShortestTube * retraction)
       return false;
-    CollectPointsBeyondEnds();
+    const VRKMathPoint endA = m_A.centre, endB = m_B.centre;
     Move(-retraction);
     const auto elbow = ComputeElbowBetweenCylinderExtremities(m_A, m_B);
     if (!elbow) return false;
     m_Elbow = *elbow;
+    CollectPointsBeyond(endA, endB);
     return Refine();
   }
 
@@ -95,15 +96,13 @@ class ElbowFit {
     m_B.centre += length * m_B.direction;
   }
 
-  void CollectPointsBeyondEnds() {
+  void CollectPointsBeyond(const VRKMathPoint& endA, const VRKMathPoint& endB) {
     constexpr double kReach = 3;
     std::vector<int> around;
-    m_Run._Tree->FindNeighborsInSphere(Lerp(m_A.centre, m_B.centre, 0.5), kReach * (m_A.radius + m_B.radius),
-                                       around);
+    m_Run._Tree->FindNeighborsInSphere(Lerp(endA, endB, 0.5), kReach * (m_A.radius + m_B.radius), around);
     for (const int point : around) {
       const VRKMathPoint& p = m_Run._Points[point];
-      if (Dot(p - m_A.centre, m_A.direction) > 0 && Dot(p - m_B.centre, m_B.direction) > 0)
-        m_Points.push_back(p);
+      if (Dot(p - endA, m_A.direction) > 0 && Dot(p - endB, m_B.direction) > 0) m_Points.push_back(p);
     }
   }
 
