@@ -21,8 +21,9 @@ struct CloudDetection;
 //
 // Points and primitives count from 1. The defaults mean millimetres. The tolerance on vertices should be two
 // to three times the noise of the scan, and at most a twentieth of the smallest radius: pipes thinner than
-// that may be missed. Equal clouds give equal primitives, with any number of threads. The points are
-// borrowed; one with a coordinate that is not a number belongs to nothing. One thread at a time.
+// that may be missed. A ball may come as several spheres, with planes between them. Equal clouds give equal
+// primitives, with any number of threads. The points are borrowed; one with a coordinate that is not a number
+// belongs to nothing. One thread at a time.
 class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
  public:
   enum PrimitiveType { Plane, Tube, Coupler, Elbow, Tee, Sphere, Cone, FreeForm };  // cones are never found
@@ -53,8 +54,10 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   // to report them. A positive option is the number of a point round which version 2 shall try harder to find
   // a plane.
   void Setversion(int iVersion, int iOption);
-  void SetCoverage();                          // version 1: tubes start from pairs of planes instead of rows
-  void SetOldMethod();                         // as version 0
+  void SetCoverage();  // version 1: tubes start from pairs of planes instead of rows
+  // As version 0, but a pipe that touches nothing is joined to those in line with it as well, so that the
+  // couplers and tees between them are not found.
+  void SetOldMethod();
   void SegmentationInFreeForm(double iAngle);  // patches of similar normals, in degrees, instead of forms
   void SetComputeOnlyNormals();
 

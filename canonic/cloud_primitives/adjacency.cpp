@@ -6,10 +6,7 @@
 #include "math/box.h"
 #include "system/parallel.h"
 
-std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
-                                                     const AbstractPrimitive& primitive) {
-  std::vector<AbstractPrimitive*> neighbors;
-  if (primitive._Content.empty()) return neighbors;
+SphereValues GetSurroundings(const CloudDetection& run, const AbstractPrimitive& primitive) {
   VRKMathBox box;
   const VRKMathPoint& first = run._Points[primitive._Content.front()];
   VRKMathVector sum;
@@ -17,9 +14,16 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
     box.AddInside(run._Points[point]);
     sum += run._Points[point] - first;
   }
-  const VRKMathPoint centre = first + sum / static_cast<double>(primitive._Content.size());
+  return {first + sum / static_cast<double>(primitive._Content.size()), box.GetDiagonal()};
+}
+
+std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
+                                                     const AbstractPrimitive& primitive) {
+  std::vector<AbstractPrimitive*> neighbors;
+  if (primitive._Content.empty()) return neighbors;
+  const SphereValues surroundings = GetSurroundings(run, primitive);
   std::vector<int> around;
-  run._Tree->FindNeighborsInSphere(centre, box.GetDiagonal(), around);
+  run._Tree->FindNeighborsInSphere(surroundings.centre, surroundings.radius, around);
 
   AbstractPrimitive::Set known;
   const AbstractPrimitive* last = &primitive;  // most points have the owner of the one before

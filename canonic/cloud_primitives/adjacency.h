@@ -4,8 +4,9 @@
 
 // Which primitives of the version-2 pipeline touch each other.
 
-// Owners of the points around a primitive: all within the diagonal of its box from its centre, in the order
-// in which the tree gives them.
+// All within the diagonal of its box from its centre lies around a primitive, which has points.
+SphereValues GetSurroundings(const CloudDetection& run, const AbstractPrimitive& primitive);
+// Owners of the points around a primitive, in the order in which the tree gives them.
 std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
                                                      const AbstractPrimitive& primitive);
 // The same, but nothing in pipelines before version 2.

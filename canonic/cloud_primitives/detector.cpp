@@ -64,7 +64,7 @@ VRKPolyDetectPrimitivesInCloud::VRKPolyDetectPrimitivesInCloud(std::span<const V
 VRKPolyDetectPrimitivesInCloud::~VRKPolyDetectPrimitivesInCloud() = default;
 
 void VRKPolyDetectPrimitivesInCloud::SetSearchMode(int iBits) {
-  _Detection->_SearchMode = iBits;
+  _Detection->_SearchMode = iBits & TubesWithJunctions ? iBits | Tubes | Junctions : iBits;
 }
 void VRKPolyDetectPrimitivesInCloud::SetSizeOfNeighborhood(int iSize) {
   _Detection->_ParamSizeOfNeighborhood = iSize;

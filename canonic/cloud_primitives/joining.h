@@ -1,10 +1,10 @@
 #pragma once
 
-#include "cloud_primitives/cloud_detection.h"
+#include "cloud_primitives/region_fits.h"
 
 // Each primitive takes over the neighbouring pieces that belong to it, then the neighbours of these, and so
-// on. Calls neighborsOf(primitive), belongs(primitive, piece), and afterwards(primitive) when it has taken
-// one. Gives the number of pieces taken.
+// on. Calls neighborsOf(primitive), belongs(primitive, piece), and afterwards(primitive, points) when it has
+// taken a piece with these points. Gives the number of pieces taken.
 template <class Primitive, class Piece, class NeighborsOf, class Belongs, class Afterwards>
 int JoinPieces(CloudDetection& run, const NeighborsOf& neighborsOf, const Belongs& belongs,
                const Afterwards& afterwards) {
@@ -25,14 +25,19 @@ int JoinPieces(CloudDetection& run, const NeighborsOf& neighborsOf, const Belong
       waiting.erase(piece);  // it may belong later, when the primitive has changed
       if (!belongs(*primitive, *piece)) continue;
       push(GetNeighbors(*piece));
+      const std::size_t formerSize = primitive->_Content.size();
       TakeOver(run, *primitive, std::array<AbstractPrimitive*, 1>{piece});
-      afterwards(*primitive);
+      afterwards(*primitive, std::span(primitive->_Content).subspan(formerSize));
       ++nbJoined;
     }
   }
   return nbJoined;
 }
-template <class Primitive, class NeighborsOf, class Belongs>
-int JoinPieces(CloudDetection& run, const NeighborsOf& neighborsOf, const Belongs& belongs) {
-  return JoinPieces<Primitive, Primitive>(run, neighborsOf, belongs, [](const Primitive&) {});
+
+// Pieces of one pipe: the first keeps its cylinder and reaches as far as all of them.
+template <class NeighborsOf, class Belongs>
+void JoinTubes(CloudDetection& run, const NeighborsOf& neighborsOf, const Belongs& belongs) {
+  JoinPieces<TubePrimitive, TubePrimitive>(
+      run, neighborsOf, belongs,
+      [&](TubePrimitive& tube, std::span<const int> points) { Lengthen(run, tube, points); });
 }

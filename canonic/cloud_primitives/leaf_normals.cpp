@@ -14,6 +14,11 @@ namespace {
 
 constexpr std::size_t kFewest = 3;  // points of a plane
 
+// Copies of one point have any plane and any normal.
+bool AreAtOnePlace(std::span<const VRKMathPoint> points) {
+  return std::all_of(points.begin(), points.end(), [&](const VRKMathPoint& p) { return p == points[0]; });
+}
+
 // Points count from 1, as in the octree.
 class LeafNormals {
  public:
@@ -73,6 +78,7 @@ bool LeafNormals::TakePlane(std::vector<int>& rest) {
   constexpr double kTolerance = 5;
   constexpr int kNbDraws = 10;
   const std::vector<VRKMathPoint> positions = GetPositions(rest);
+  if (AreAtOnePlace(positions)) return false;
   VRKPolyCanonicRecognizePolyFace recogniser(positions);
   recogniser.SetTolOnVertices(kTolerance);
   recogniser.FixedRANSACNbiterations(kNbDraws, -1);
@@ -113,9 +119,10 @@ void LeafNormals::FitWithSurroundings(int leaf) {
   std::vector<int> around;
   for (const int neighbor : leaves)
     around.insert(around.end(), m_Leaves[neighbor - 1].begin(), m_Leaves[neighbor - 1].end());
+  const std::vector<VRKMathPoint> positions = GetPositions(around);
   VRKMathPlane plane;
-  if (around.size() < kFewest ||
-      VRKPolySegm_Utilities::ComputeMeanPlane_P(GetPositions(around), plane, true) != 0)
+  if (around.size() < kFewest || AreAtOnePlace(positions) ||
+      VRKPolySegm_Utilities::ComputeMeanPlane_P(positions, plane, true) != 0)
     return;
   for (const int point : m_Leaves[leaf - 1]) m_Normals[point - 1] = plane.GetNormal();
 }

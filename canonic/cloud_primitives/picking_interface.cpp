@@ -7,11 +7,20 @@
 
 using Detector = VRKPolyDetectPrimitivesInCloud;
 
+namespace {
+
+// Settings may change between the steps of a pick.
+bool HasNeighborhoods(const CloudDetection& run) {
+  return run._ParamSizeOfNeighborhood >= 1;
+}
+
+}  // namespace
+
 HRESULT Detector::run_init_graph() {
   CloudDetection& run = *_Detection;
   ClearPrimitivesDetection(run);
   ClearGraph(run);
-  if (run._Points.empty() || run._ParamSizeOfNeighborhood < 1) return E_FAIL;
+  if (run._Points.empty() || !HasNeighborhoods(run)) return E_FAIL;
   BuildKDTree(run);
   BuildGraph(run);
   if (!run._NormalsGiven) run._Normals = ComputePrincipalNormals(run._Points, *run._Graph);
@@ -19,7 +28,7 @@ HRESULT Detector::run_init_graph() {
 }
 
 HRESULT Detector::run_init_segmentation() {
-  if (!_Detection->_Graph) {
+  if (!_Detection->_Graph || !HasNeighborhoods(*_Detection)) {
     ClearPrimitivesDetection(*_Detection);
     return E_FAIL;
   }
@@ -47,7 +56,7 @@ HRESULT Detector::run_from_seed(int iMode, int iSeed, VRKRawCollint& oPoints, VR
     VRKHVMOutput::GetOut() << " ---- Index outside nb vertices ---- \n";
     return E_FAIL;
   }
-  if (run._PrimitivesInv.empty()) return E_FAIL;
+  if (run._PrimitivesInv.empty() || !HasNeighborhoods(run)) return E_FAIL;
   if (!(iMode & (Planes | Tubes))) {
     if (!run._PrimitivesInv[iSeed - 1]) VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV ---- \n";
     return E_FAIL;

@@ -47,7 +47,8 @@ std::vector<VRKMathVector> ComputePrincipalNormals(std::span<const VRKMathPoint>
   ForEachPoint<VRKMathPoint>(points.size(), [&](int point, std::vector<VRKMathPoint>& around) {
     around.clear();
     for (const int neighbor : graph.GetNeighbors(point)) around.push_back(points[neighbor]);
-    if (const auto frame = InertialFrame_P(around)) normals[point] = frame->axes[2];
+    const auto frame = InertialFrame_P(around);
+    if (frame && frame->variances[0] > 0) normals[point] = frame->axes[2];
   });
   return normals;
 }

@@ -19,7 +19,8 @@ void FindNearestPoints(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> 
 void FillNeighborsGraph(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> points, int size,
                         VRKPolyNeighborsGraph& graph);
 
-// Direction in which the neighbours of each point spread least: a unit vector of either sign.
+// Direction in which the neighbours of each point spread least: a unit vector of either sign. Zero when they
+// all lie at one place.
 std::vector<VRKMathVector> ComputePrincipalNormals(std::span<const VRKMathPoint> points,
                                                    const VRKPolyNeighborsGraph& graph);
 

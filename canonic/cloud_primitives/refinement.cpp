@@ -26,7 +26,8 @@ AbstractPrimitive* FindOwner(const CloudDetection& run, int point) {
     const auto* primitive = As<Primitive>(run._PrimitivesInv[neighbor]);
     if (!primitive) continue;
     if (owner) return owner;
-    if (neighbor > last && GetDistance(GetValues(*primitive), run._Points[point]) <= run._ParamToleranceOnVertices) {
+    if (neighbor > last &&
+        GetDistance(GetValues(*primitive), run._Points[point]) <= run._ParamToleranceOnVertices) {
       last = neighbor;
       found = run._PrimitivesInv[neighbor];
     }

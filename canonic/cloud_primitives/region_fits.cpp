@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
+#include "kernels/algebraic_sphere.h"
 #include "math/inertial_frame.h"
 
 void OrientedPoints::Append(const CloudDetection& run, std::span<const int> points) {
@@ -179,6 +180,18 @@ double ComputeNormalError(const CloudDetection& run, std::span<const int> region
   return std::sqrt(squares / static_cast<double>(region.size()));
 }
 
+bool AreRatherOfBall(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
+  constexpr double kClearlyNearer = 0.9;
+  const auto sphere = FitAlgebraicSphere(points);
+  if (!sphere) return false;
+  double toCylinder = 0, toSphere = 0;
+  for (const VRKMathPoint& p : points) {
+    toCylinder += std::pow(GetDistance(cylinder, p), 2);
+    toSphere += std::pow(GetDistance(*sphere, p), 2);
+  }
+  return toSphere < kClearlyNearer * kClearlyNearer * toCylinder;
+}
+
 double GetPlaceAlong(const CloudDetection& run, int point, const CylinderValues& cylinder) {
   return Dot(run._Points[point] - cylinder.point, cylinder.axis);
 }
@@ -201,17 +214,46 @@ double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> poi
   return sum / static_cast<double>(points.size());
 }
 
+namespace {
+
+// From the point to the nearest one of the tube's axis between its ends.
+VRKMathVector GetWayToAxis(const VRKMathPoint& point, const TubePrimitive& tube) {
+  const VRKMathVector along = tube._End2 - tube._End1;
+  const double length2 = along.SquareNorm();
+  const double share = length2 > 0 ? std::clamp(Dot(point - tube._End1, along) / length2, 0.0, 1.0) : 0.0;
+  return Lerp(tube._End1, tube._End2, share) - point;
+}
+
+}  // namespace
+
 bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b) {
-  const VRKMathVector between = b._End1 - a._End1;
+  const std::array ways{GetWayToAxis(a._End1, b), GetWayToAxis(a._End2, b), GetWayToAxis(b._End1, a),
+                        GetWayToAxis(b._End2, a)};
+  const VRKMathVector& between = *std::min_element(
+      ways.begin(), ways.end(), [](const auto& v, const auto& w) { return v.SquareNorm() < w.SquareNorm(); });
   return Cross(between, a._Cylinder.axis).Norm() < a._Cylinder.radius &&
          Cross(between, b._Cylinder.axis).Norm() < b._Cylinder.radius;
 }
 
+namespace {
+
+void SetEnds(TubePrimitive& tube, const AxialExtent& extent) {
+  const auto& [point, axis, radius] = tube._Cylinder;
+  tube._End1 = point + extent.low * axis;
+  tube._End2 = point + extent.high * axis;
+  tube._Length = extent.GetLength();
+}
+
+}  // namespace
+
 void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder) {
   tube._Cylinder = cylinder;
-  if (tube._Content.empty()) return;
-  const AxialExtent extent = GetAxialExtent(run, tube._Content, cylinder);
-  tube._End1 = cylinder.point + extent.low * cylinder.axis;
-  tube._End2 = cylinder.point + extent.high * cylinder.axis;
-  tube._Length = extent.GetLength();
+  if (!tube._Content.empty()) SetEnds(tube, GetAxialExtent(run, tube._Content, cylinder));
+}
+
+void Lengthen(const CloudDetection& run, TubePrimitive& tube, std::span<const int> points) {
+  const auto& [point, axis, radius] = tube._Cylinder;
+  const auto [first, last] = std::minmax({Dot(tube._End1 - point, axis), Dot(tube._End2 - point, axis)});
+  const AxialExtent further = GetAxialExtent(run, points, tube._Cylinder);
+  SetEnds(tube, {std::min(first, further.low), std::max(last, further.high)});
 }

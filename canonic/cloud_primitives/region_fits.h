@@ -62,6 +62,10 @@ double ComputeVertexError(const CloudDetection& run, std::span<const int> region
 double ComputeNormalError(const CloudDetection& run, std::span<const int> region,
                           const CylinderValues& cylinder);
 
+// Whether a sphere lies clearly nearer to the points than the cylinder: pieces of a ball, too, lie within the
+// tolerance of cylinders.
+bool AreRatherOfBall(std::span<const VRKMathPoint> points, const CylinderValues& cylinder);
+
 // Places of points along the axis of a cylinder, measured from its point.
 double GetPlaceAlong(const CloudDetection& run, int point, const CylinderValues& cylinder);
 struct AxialExtent {
@@ -75,8 +79,11 @@ double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> poi
                              const VRKMathPoint& point,
                              const VRKMathVector& direction);  // a unit vector
 
-// Each tube begins less than its radius away from the axis line of the other.
+// Where the axes of the two tubes, between their ends, come nearest to each other, they lie side by side by
+// less than either radius. Farther away a pipe that sags may leave the line of the other one.
 bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b);
 
 // The cylinder, cut where the tube's points end.
 void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder);
+// Moves the ends apart as far as these further points of the tube reach.
+void Lengthen(const CloudDetection& run, TubePrimitive& tube, std::span<const int> points);

@@ -169,7 +169,20 @@ void ComputeDistancesToPrimitives(CloudDetection& run) {
                  [&](int i) { run._Statistics[i] = MeasureDistances(run, *run._PrimitivesTable[i]); });
 }
 
+namespace {
+
+// Merges leave primitives behind that have given away all their points. Only couplers and tees never had any.
+void RemoveEmptied(CloudDetection& run) {
+  for (AbstractPrimitive* primitive : run._Primitives.Get())
+    if (primitive->_Content.empty() && primitive->GetType() != AbstractPrimitive::COUPLER &&
+        primitive->GetType() != AbstractPrimitive::TEE)
+      RemovePrimitive(run, *primitive);
+}
+
+}  // namespace
+
 void CloseDetection(CloudDetection& run) {
+  RemoveEmptied(run);
   ComputeScores(run);
   run._Primitives.SortPrimitivesByTypeAndScore();
   BuildPrimitiveTable(run);

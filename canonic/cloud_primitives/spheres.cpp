@@ -53,8 +53,6 @@ void DetectSphereWithRansac(CloudDetection& run) {
   for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
     if (seed->_Removed || tried.contains(seed)) continue;
     const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(*seed));
-    tried.insert(seed);
-    tried.insert(neighbors.begin(), neighbors.end());
     if (neighbors.size() < 2) continue;
 
     std::optional<SphereValues> sphere;
@@ -64,15 +62,15 @@ void DetectSphereWithRansac(CloudDetection& run) {
           return sphere.has_value();
         });
     if (!sphere || !HasSoughtRadius(run, sphere->radius)) continue;
-    const std::vector<PlanePrimitive*> beyond = Select<PlanePrimitive>(GetNeighbors(**partner));
-    tried.insert(beyond.begin(), beyond.end());
-
     const auto planes = GetPlanesOnSphere(run, seed, *partner, *sphere);
     std::vector<int> points;
     for (const AbstractPrimitive* plane : planes)
       points.insert(points.end(), plane->_Content.begin(), plane->_Content.end());
     if (planes.empty() || std::ssize(points) < run._MinPrimitiveNbrPoints) continue;
     if (const auto refined = RefineSphere(run, points, *sphere)) {
+      const std::vector<PlanePrimitive*> beyond = Select<PlanePrimitive>(GetNeighbors(**partner));
+      tried.insert(neighbors.begin(), neighbors.end());
+      tried.insert(beyond.begin(), beyond.end());
       auto& primitive = run._Primitives.Insert(std::make_unique<SpherePrimitive>());
       primitive._Sphere = *refined;
       TakeOver(run, primitive, planes);
@@ -81,10 +79,12 @@ void DetectSphereWithRansac(CloudDetection& run) {
 }
 
 void MergeSpheres(CloudDetection& run) {
-  JoinPieces<SpherePrimitive>(run, GetNeighbors, [&](const SpherePrimitive& a, const SpherePrimitive& b) {
+  const auto areOne = [&](const SpherePrimitive& a, const SpherePrimitive& b) {
     return a._Sphere.centre.DistanceTo(b._Sphere.centre) <= run._ParamToleranceOnVertices &&
            std::abs(a._Sphere.radius - b._Sphere.radius) <= run._ParamToleranceOnVertices;
-  });
+  };
+  JoinPieces<SpherePrimitive, SpherePrimitive>(run, GetNeighbors, areOne,
+                                               [](const SpherePrimitive&, std::span<const int>) {});
 }
 
 void DetectSpheresAndCones(CloudDetection& run) {

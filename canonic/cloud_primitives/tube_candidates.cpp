@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "cloud_primitives/adjacency.h"
+#include "kernels/folded_angle.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
@@ -34,15 +35,10 @@ std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run) {
   return entries;
 }
 
-bool AreParallel(const VRKMathVector& a, const VRKMathVector& b, double angle) {
-  const double between = a.AngleTo(b);
-  return between <= angle || 180 - between <= angle;
-}
-
 std::optional<VRKMathVector> FindCommonDirection(std::span<const VRKMathPoint> points, double angle) {
   if (points.size() < 3) return std::nullopt;
   for (std::size_t i = 2; i < points.size(); ++i)
-    if (!AreParallel(points[i] - points[i - 1], points[1] - points[0], angle)) return std::nullopt;
+    if (FoldedAngle(points[i] - points[i - 1], points[1] - points[0]) > angle) return std::nullopt;
   return (points.back() - points.front()).Normalized();
 }
 
@@ -129,7 +125,7 @@ int CandidateSearch::FindNext(int current) {
   for (const int neighbor : m_Entries[current].neighbors) {
     const PlaneEntry& entry = m_Entries[neighbor];
     if (entry.isTooLarge || m_Visited.contains(neighbor) ||
-        !AreParallel(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal, kSimilarNormals))
+        FoldedAngle(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal) > kSimilarNormals)
       continue;
     m_Candidates.push_back(neighbor);
     const auto [smaller, larger] = std::minmax({volume, entry.volume});
@@ -152,7 +148,7 @@ void CandidateSearch::ContinueByDistance(int current) {
     const auto [smaller, larger] = std::minmax({entry.points.Size(), m_Entries[current].points.Size()});
     if (entry.isTooLarge || m_Visited.contains(found->_Index) ||
         static_cast<double>(larger) > kLargestRatio * static_cast<double>(smaller) ||
-        !AreParallel(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal, kAligned))
+        FoldedAngle(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal) > kAligned)
       continue;
     m_Planes.push_back(found->_Index);
     m_Origins.push_back(entry.plane->_Plane.origin);

@@ -22,8 +22,6 @@ std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run);
 std::vector<std::vector<int>> detect_adjacent_planes_condidate_for_cylinders(
     const CloudDetection& run, std::span<const PlaneEntry> entries);
 
-// In either sense, within an angle in degrees.
-bool AreParallel(const VRKMathVector& a, const VRKMathVector& b, double angle);
 // The direction from the first point to the last when the steps between them are parallel; three points or
 // more.
 std::optional<VRKMathVector> FindCommonDirection(std::span<const VRKMathPoint> points, double angle);

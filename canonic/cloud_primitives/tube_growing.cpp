@@ -50,7 +50,8 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   return HasSoughtRadius(run, cylinder.radius) &&
          GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
          ComputeVertexError(run, region, cylinder) < run._ParamToleranceOnVertices &&
-         ComputeNormalError(run, region, cylinder) < kLargestNormalError;
+         ComputeNormalError(run, region, cylinder) < kLargestNormalError &&
+         !AreRatherOfBall(GetPositions(run, region), cylinder);
 }
 
 // Adds the free points between the ends of the tube that the growth could not reach.
@@ -110,5 +111,5 @@ void MergeBrokenPrimitives(CloudDetection& run) {
     const std::vector<AbstractPrimitive*> neighbors = GetNeighbors(primitive);
     return neighbors.empty() ? compute_the_nearest_neighbors_by_distance(run, primitive) : neighbors;
   };
-  JoinPieces<TubePrimitive>(run, neighborsOf, IsOneTube);
+  JoinTubes(run, neighborsOf, IsOneTube);
 }

@@ -2,13 +2,13 @@
 
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_fits.h"
-#include "cloud_primitives/tube_candidates.h"
 #include "cloud_primitives/version1_steps.h"
+#include "kernels/folded_angle.h"
 
 void MergeCylinders(CloudDetection& run) {
   constexpr double kLargestAngle = 5;
-  JoinPieces<TubePrimitive>(run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) {
-    return AreParallel(a._Cylinder.axis, b._Cylinder.axis, kLargestAngle) &&
+  JoinTubes(run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) {
+    return FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) <= kLargestAngle &&
            std::abs(a._Cylinder.radius - b._Cylinder.radius) <= run._ParamToleranceOnVertices &&
            AreCoaxial(a, b);
   });
@@ -42,13 +42,13 @@ bool IsOneTube(const CloudDetection& run, const TubePrimitive& a, const TubePrim
   constexpr double kParallel = 10, kVeryParallel = 5;
   constexpr double kCovered = 90;
   constexpr double kSlack = 1.1;
-  const VRKMathVector &axisA = a._Cylinder.axis, &axisB = b._Cylinder.axis;
-  if (!AreParallel(axisA, axisB, kParallel) || !AreCoaxial(a, b)) return false;
+  const double angle = FoldedAngle(a._Cylinder.axis, b._Cylinder.axis);
+  if (angle > kParallel || !AreCoaxial(a, b)) return false;
   const double difference = std::abs(a._Cylinder.radius - b._Cylinder.radius);
   if (difference <= run._ParamToleranceOnVertices) return true;
   const bool isSmaller = b._Content.size() <= a._Content.size();
   if (GetCoverage(run, isSmaller ? a._Cylinder : b._Cylinder, isSmaller ? b : a) > kCovered) return true;
-  return (difference <= kSlack * run._ParamToleranceOnVertices || AreParallel(axisA, axisB, kVeryParallel)) &&
+  return (difference <= kSlack * run._ParamToleranceOnVertices || angle <= kVeryParallel) &&
          HasCommonCylinder(run, a, b);
 }
 
@@ -57,12 +57,15 @@ bool IsOneTube(const CloudDetection& run, const TubePrimitive& a, const TubePrim
 int MergeCylindersBqv(CloudDetection& run) {
   return JoinPieces<TubePrimitive, TubePrimitive>(
       run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) { return IsOneTube(run, a, b); },
-      [&](TubePrimitive& tube) {
+      [&](TubePrimitive& tube, std::span<const int>) {
         OrientedPoints points;
         points.Append(run, tube._Content);
         CylinderValues cylinder = tube._Cylinder;
         FitLeastSquareCylinder(run, points, cylinder);
-        SetGeometry(run, tube, cylinder);
+        // What does not belong to the pipe may have drawn it aside.
+        const bool isBetter = CountWelcome(run, points.positions, cylinder) >=
+                              CountWelcome(run, points.positions, tube._Cylinder);
+        SetGeometry(run, tube, isBetter ? cylinder : tube._Cylinder);
       });
 }
 
@@ -70,10 +73,12 @@ int MergeCylindersWithPlanesBqv(CloudDetection& run) {
   constexpr double kAcross = 10, kAlong = 80;  // angle between the plane's normal and the axis
   constexpr double kCovered = 90, kHalfCovered = 50;
   const auto isOnTube = [&](const TubePrimitive& tube, const PlanePrimitive& plane) {
-    const VRKMathVector &axis = tube._Cylinder.axis, &normal = plane._Plane.normal;
-    if (AreParallel(axis, normal, kAcross)) return false;
+    const double angle = FoldedAngle(tube._Cylinder.axis, plane._Plane.normal);
+    if (angle <= kAcross) return false;
     const double coverage = GetCoverage(run, tube._Cylinder, plane);
-    return coverage > kCovered || (coverage > kHalfCovered && !AreParallel(axis, normal, kAlong));
+    return coverage > kCovered || (coverage > kHalfCovered && angle > kAlong);
   };
-  return JoinPieces<TubePrimitive, PlanePrimitive>(run, GetNeighbors, isOnTube, [](const TubePrimitive&) {});
+  return JoinPieces<TubePrimitive, PlanePrimitive>(
+      run, GetNeighbors, isOnTube,
+      [&](TubePrimitive& tube, std::span<const int> points) { Lengthen(run, tube, points); });
 }

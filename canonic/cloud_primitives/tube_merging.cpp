@@ -34,7 +34,7 @@ struct Merge {
 bool TryMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePrimitive& neighbor,
               Merge& merge) {
   constexpr double kParallel = 20;
-  constexpr double kMostPoints = 0.9, kMostOthers = 0.75;
+  constexpr double kMostPoints = 0.9, kMostOthers = 0.75, kHalf = 0.5;
   std::vector<int> all = tube._Content;
   all.insert(all.end(), neighbor._Content.begin(), neighbor._Content.end());
   const double nbPoints = static_cast<double>(all.size());
@@ -61,9 +61,11 @@ bool TryMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePr
   if (std::abs(merge.cylinder.radius - expected) >= std::max(expected / 10, run._ParamToleranceOnVertices))
     return false;
   Match(run, all, merge.cylinder, merge.matching, merge.others);
-  const double nbMatching = static_cast<double>(merge.matching.size());
-  return nbMatching > kMostPoints * nbPoints ||
-         nbMatching > std::floor(kMostPoints * static_cast<double>(tube._Content.size()));
+  // The larger tube stays whole and gets at least half of the smaller one: two pieces of a bent pipe also
+  // have a cylinder between them, which misses most of both.
+  return static_cast<double>(merge.matching.size()) >
+         kMostPoints * static_cast<double>(tube._Content.size()) +
+             kHalf * static_cast<double>(neighbor._Content.size());
 }
 
 // What an absorbed tube keeps may be a tube of its own.

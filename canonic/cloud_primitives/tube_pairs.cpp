@@ -13,6 +13,15 @@ std::size_t CountPoints(std::span<AbstractPrimitive* const> primitives) {
   return count;
 }
 
+std::vector<VRKMathPoint> GetPositions(const CloudDetection& run,
+                                       std::span<AbstractPrimitive* const> primitives) {
+  std::vector<VRKMathPoint> positions;
+  positions.reserve(CountPoints(primitives));
+  for (const AbstractPrimitive* primitive : primitives)
+    for (const int point : primitive->_Content) positions.push_back(run._Points[point]);
+  return positions;
+}
+
 // What a plane makes with the planes beside it.
 struct Partners {
   PlanePrimitive* plane = nullptr;  // the other plane of a cylinder, null when there is none
@@ -69,20 +78,23 @@ std::vector<AbstractPrimitive*> GrowOverPlanes(const CloudDetection& run, PlaneP
   return planes;
 }
 
+// Only when most of their points lie on the cylinder.
 void MakeTube(CloudDetection& run, std::span<AbstractPrimitive* const> planes,
-              const CylinderValues& cylinder) {
+              std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
+  constexpr double kAccepted = 75;
+  if (!HasSoughtRadius(run, cylinder.radius) || GetWelcomePercentage(run, points, cylinder) < kAccepted ||
+      AreRatherOfBall(points, cylinder))
+    return;
   auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
   tube._State = AbstractPrimitive::TUBE_OF_PLANES;
   TakeOver(run, tube, planes);
   SetGeometry(run, tube, cylinder);
 }
 
-void MakeTubeOfPair(CloudDetection& run, std::vector<AbstractPrimitive*> planes, CylinderValues cylinder) {
-  constexpr double kAccepted = 75;
-  std::vector<VRKMathPoint> points;
-  for (const AbstractPrimitive* plane : planes)
-    for (const int point : plane->_Content) points.push_back(run._Points[point]);
-  if (RefineCylinder(run, points, kIterationLimit, cylinder) >= kAccepted) MakeTube(run, planes, cylinder);
+void MakeTubeOfPair(CloudDetection& run, std::span<AbstractPrimitive* const> planes,
+                    CylinderValues cylinder) {
+  const std::vector<VRKMathPoint> points = GetPositions(run, planes);
+  if (RefineCylinder(run, points, kIterationLimit, cylinder) > 0) MakeTube(run, planes, points, cylinder);
 }
 
 void MakeTubeOfStack(CloudDetection& run, PlanePrimitive* seed, std::vector<AbstractPrimitive*> planes) {
@@ -90,7 +102,7 @@ void MakeTubeOfStack(CloudDetection& run, PlanePrimitive* seed, std::vector<Abst
   for (const int point : seed->_Content)
     radius = std::max(radius, run._Points[point].DistanceTo(seed->_Plane.origin));
   planes.push_back(seed);
-  MakeTube(run, planes, {seed->_Plane.origin, seed->_Plane.normal, radius});
+  MakeTube(run, planes, GetPositions(run, planes), {seed->_Plane.origin, seed->_Plane.normal, radius});
 }
 
 }  // namespace

@@ -1,11 +1,13 @@
 #include <algorithm>
+#include <unordered_map>
 
 #include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
-#include "cloud_primitives/tube_candidates.h"
 #include "cloud_primitives/two_plane_forms.h"
 #include "cloud_primitives/version1_steps.h"
+#include "kernels/folded_angle.h"
+#include "math/box.h"
 
 namespace {
 
@@ -14,10 +16,68 @@ double GetSizeRatio(const AbstractPrimitive& a, const AbstractPrimitive& b) {
   return static_cast<double>(larger) / static_cast<double>(smaller);
 }
 
+constexpr double kSimilarNormals = 45;  // degrees
+
+// Which planes lie around one another, alike in size and parallel. Each search is made once and looks at
+// planes before it looks at points: around a long strip lies half of a rack of pipes.
+class ParallelPlanes {
+ public:
+  explicit ParallelPlanes(const CloudDetection& run) : m_Run(run) {
+    for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
+      if (plane->_Content.empty()) continue;
+      VRKMathBox box;
+      for (const int point : plane->_Content) box.AddInside(run._Points[point]);
+      m_Planes.push_back({plane, plane->_Content.size(), box});
+    }
+    std::stable_sort(m_Planes.begin(), m_Planes.end(),
+                     [](const Entry& a, const Entry& b) { return a.nbPoints < b.nbPoints; });
+  }
+
+  // Some may have been removed since.
+  std::span<PlanePrimitive* const> GetAround(const PlanePrimitive& plane) {
+    const auto [place, isNew] = m_Around.try_emplace(&plane);
+    if (isNew) place->second = Find(plane);
+    return place->second;
+  }
+
+ private:
+  struct Entry {
+    PlanePrimitive* plane;
+    std::size_t nbPoints;
+    VRKMathBox box;
+  };
+
+  std::vector<PlanePrimitive*> Find(const PlanePrimitive& plane) const {
+    constexpr double kLargestAngle = kSimilarNormals / 10 / VRKRadianToDegree;
+    const double smallestCosine = std::cos(kLargestAngle);
+    const std::size_t nbPoints = plane._Content.size();
+    const auto [centre, radius] = GetSurroundings(m_Run, plane);
+    const auto isAround = [&, centre = centre, radius = radius](const Entry& entry) {
+      return entry.box.IsContaining(centre, radius) &&
+             std::any_of(entry.plane->_Content.begin(), entry.plane->_Content.end(), [&](int point) {
+               return m_Run._Points[point].SquareDistanceTo(centre) <= radius * radius;
+             });
+    };
+    std::vector<PlanePrimitive*> found;
+    auto entry = std::partition_point(m_Planes.begin(), m_Planes.end(),
+                                      [&](const Entry& e) { return 2 * e.nbPoints < nbPoints; });
+    for (; entry != m_Planes.end() && entry->nbPoints <= 2 * nbPoints; ++entry)
+      if (std::abs(Dot(entry->plane->_Plane.normal, plane._Plane.normal)) >= smallestCosine &&
+          isAround(*entry))
+        found.push_back(entry->plane);
+    return found;
+  }
+
+  const CloudDetection& m_Run;
+  std::vector<Entry> m_Planes;  // the smallest first
+  std::unordered_map<const PlanePrimitive*, std::vector<PlanePrimitive*>> m_Around;
+};
+
 // Follows the wall of a pipe from plane to plane.
 class SequenceSearch {
  public:
-  explicit SequenceSearch(const CloudDetection& run) : m_Run(run) {}
+  SequenceSearch(const CloudDetection& run, ParallelPlanes& parallelPlanes)
+      : m_Run(run), m_ParallelPlanes(parallelPlanes) {}
 
   // The seed and what follows it.
   std::vector<AbstractPrimitive*> FindASequenceOfPlane(PlanePrimitive& seed) {
@@ -32,12 +92,11 @@ class SequenceSearch {
   bool HasFoundParallelPlanes() const { return m_HasFoundParallelPlanes; }
 
  private:
-  static constexpr double kSimilarNormals = 45;  // degrees
-
   std::vector<PlanePrimitive*> FindTheBestNeighborPrimitive(const PlanePrimitive& plane);
   std::vector<PlanePrimitive*> FindParallelPlanes(const PlanePrimitive& plane);
 
   const CloudDetection& m_Run;
+  ParallelPlanes& m_ParallelPlanes;
   AbstractPrimitive::Set m_Known;  // the sequence
   int m_NbBestNeighbors = 0;
   bool m_HasFoundParallelPlanes = false;
@@ -56,7 +115,7 @@ std::vector<PlanePrimitive*> SequenceSearch::FindTheBestNeighborPrimitive(const 
     if (m_Known.contains(neighbor)) continue;
     hasFreeNeighbor = true;
     auto* other = As<PlanePrimitive>(neighbor);
-    if (!other || !AreParallel(plane._Plane.normal, other->_Plane.normal, kSimilarNormals)) continue;
+    if (!other || FoldedAngle(plane._Plane.normal, other->_Plane.normal) > kSimilarNormals) continue;
     const double angle = plane._Plane.normal.AngleTo(other->_Plane.normal);
     if (GetSizeRatio(plane, *other) > kSimilarSize) {
       unequal.push_back(other);
@@ -77,24 +136,48 @@ std::vector<PlanePrimitive*> SequenceSearch::FindTheBestNeighborPrimitive(const 
 }
 
 std::vector<PlanePrimitive*> SequenceSearch::FindParallelPlanes(const PlanePrimitive& plane) {
-  constexpr double kSimilarSize = 2;
   std::vector<PlanePrimitive*> parallel;
-  for (AbstractPrimitive* found : FindPrimitivesAround(m_Run, plane))
-    if (auto* other = As<PlanePrimitive>(found);
-        other && !m_Known.contains(other) && GetSizeRatio(plane, *other) <= kSimilarSize &&
-        AreParallel(plane._Plane.normal, other->_Plane.normal, kSimilarNormals / 10))
-      parallel.push_back(other);
+  for (PlanePrimitive* other : m_ParallelPlanes.GetAround(plane))
+    if (!other->_Removed && !m_Known.contains(other)) parallel.push_back(other);
   m_HasFoundParallelPlanes |= !parallel.empty();
   return parallel;
+}
+
+// Every so many points of a sequence, all for a step of 1.
+OrientedPoints GetPoints(const CloudDetection& run, std::span<AbstractPrimitive* const> sequence,
+                         std::size_t step) {
+  std::vector<int> chosen;
+  std::size_t next = 0;
+  for (const AbstractPrimitive* plane : sequence) {
+    for (; next < plane->_Content.size(); next += step) chosen.push_back(plane->_Content[next]);
+    next -= plane->_Content.size();
+  }
+  OrientedPoints points;
+  points.Append(run, chosen);
+  return points;
+}
+
+constexpr int kNbIterations = 1000;
+
+// Sequences may run on from pipe to pipe through a whole rack. A few of their points tell that.
+bool IsHopeless(const CloudDetection& run, std::span<AbstractPrimitive* const> sequence) {
+  constexpr std::size_t kSampleSize = 2000;
+  constexpr double kHopeless = 50;  // percent
+  std::size_t nbPoints = 0;
+  for (const AbstractPrimitive* plane : sequence) nbPoints += plane->_Content.size();
+  if (nbPoints < 2 * kSampleSize) return false;
+  const OrientedPoints sample = GetPoints(run, sequence, nbPoints / kSampleSize);
+  CylinderValues cylinder;
+  FitLeastSquareCylinder(run, sample, cylinder);
+  return RefineCylinder(run, sample.positions, kNbIterations, cylinder) < kHopeless;
 }
 
 std::optional<CylinderValues> FitSequence(const CloudDetection& run, const PlanePrimitive& seed,
                                           std::span<AbstractPrimitive* const> sequence,
                                           bool hasParallelPlanes) {
   constexpr double kWorthRefining = 20, kAccepted = 75;  // percent
-  constexpr int kNbIterations = 1000;
-  OrientedPoints points;
-  for (const AbstractPrimitive* plane : sequence) points.Append(run, plane->_Content);
+  if (IsHopeless(run, sequence)) return std::nullopt;
+  const OrientedPoints points = GetPoints(run, sequence, 1);
   CylinderValues cylinder;
   const bool isFitted = FitLeastSquareCylinder(run, points, cylinder);
   if (!hasParallelPlanes &&
@@ -102,7 +185,7 @@ std::optional<CylinderValues> FitSequence(const CloudDetection& run, const Plane
        GetWelcomePercentage(run, points.positions, cylinder) <= kWorthRefining))
     return std::nullopt;
   if (RefineCylinder(run, points.positions, kNbIterations, cylinder) < kAccepted ||
-      !HasSoughtRadius(run, cylinder.radius))
+      !HasSoughtRadius(run, cylinder.radius) || AreRatherOfBall(points.positions, cylinder))
     return std::nullopt;
   return cylinder;
 }
@@ -111,9 +194,10 @@ std::optional<CylinderValues> FitSequence(const CloudDetection& run, const Plane
 
 void DetectCylinderWithRansacBqv(CloudDetection& run) {
   const StepTimer timer("DetectCylinderWithRansacBqv : ");
+  ParallelPlanes parallelPlanes(run);
   for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
     if (seed->_Removed) continue;
-    SequenceSearch search(run);
+    SequenceSearch search(run, parallelPlanes);
     const std::vector<AbstractPrimitive*> sequence = search.FindASequenceOfPlane(*seed);
     if (sequence.size() < 2) continue;
     const auto cylinder = FitSequence(run, *seed, sequence, search.HasFoundParallelPlanes());

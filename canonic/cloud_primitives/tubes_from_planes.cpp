@@ -4,6 +4,7 @@
 
 #include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/tube_candidates.h"
+#include "kernels/folded_angle.h"
 #include "system/parallel.h"
 
 namespace {
@@ -28,7 +29,9 @@ class TubeFit {
     Fit();
     if (GetPercentage() > kWorthRefining && m_Points.Size() < kMostRefined) Refine();
     if (!HasSoughtRadius(m_Run, m_Cylinder.radius)) return {};
-    if (!KeepFittingPlanes() || GetPercentage() < kAccepted) return {};
+    if (!KeepFittingPlanes() || GetPercentage() < kAccepted ||
+        AreRatherOfBall(m_Points.positions, m_Cylinder))
+      return {};
     FoundTube tube{m_Cylinder, {}};
     for (const int entry : m_Planes) {
       const std::vector<int>& content = m_Entries[entry].plane->_Content;
@@ -50,7 +53,7 @@ class TubeFit {
     std::vector<VRKMathPoint> origins;
     for (std::size_t i = 1; i < m_Planes.size() && m_Planes.size() >= kFewestForAxis; ++i) {
       const PlaneValues& plane = m_Entries[m_Planes[i]].plane->_Plane;
-      if (AreParallel(m_Entries[m_Planes[i - 1]].plane->_Plane.normal, plane.normal, kAligned))
+      if (FoldedAngle(m_Entries[m_Planes[i - 1]].plane->_Plane.normal, plane.normal) <= kAligned)
         origins.push_back(plane.origin);
     }
     if (const auto axis = FindCommonDirection(origins, kAligned))

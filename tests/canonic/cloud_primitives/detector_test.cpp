@@ -9,6 +9,7 @@
 
 #include "support/messages.h"
 #include "support/plants.h"
+#include "support/shapes.h"
 #include "system/error.h"
 
 namespace {
@@ -245,6 +246,79 @@ TEST_F(CloudPrimitives, KeepPipesSideBySideApart) {
   }
 }
 
+// Parts of a ball lie within the tolerance of cylinders, and a floor beside it touches nothing.
+TEST_F(CloudPrimitives, TakeABallForNoPipe) {
+  support::Shape ball{SamplePart(support::Ball{{0, 0, 200}, 100}, 40000, kNoise, 3).points, {}};
+  const PlantCloud floor = SamplePart(Wall{{-1000, -1000, 0}, {2000, 0, 0}, {0, 2000, 0}}, 40000, kNoise, 4);
+  ball.points.insert(ball.points.end(), floor.points.begin(), floor.points.end());
+  const support::Shape turned = support::Moved(support::Turned(ball, {1, 2, 3}, 0.7), {400000, 5800000, 100});
+  for (const auto& [points, scale] :
+       {std::pair{ball.points, 1.0}, {turned.points, 1.0}, {support::Scaled(ball, 4).points, 4.0}})
+    for (const int version : {0, 1, 2}) {
+      Detector detector(points);
+      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+      detector.Setversion(version, 0);
+      detector.SetToleranceOnVertices(5 * scale);
+      ASSERT_EQ(detector.Run(), S_OK);
+      int nbSpheres = 0;
+      for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+        EXPECT_NE(detector.GetPrimitiveType(i), Detector::Tube) << version;
+        if (detector.GetPrimitiveType(i) != Detector::Sphere) continue;
+        VRKMathPoint centre;
+        double radius = 0;
+        detector.GetSpherePrimitive(i, centre, radius);
+        EXPECT_NEAR(radius, 100 * scale, scale);
+        ++nbSpheres;
+      }
+      EXPECT_EQ(nbSpheres > 0, version > 0);
+    }
+}
+
+TEST_F(CloudPrimitives, TakeFloorsForNoPipe) {
+  PlantCloud floors;
+  for (int i = 0; i < 4; ++i)
+    floors.Append(SamplePart(Wall{{0, 0, 300.0 * i}, {2000, 0, 0}, {0, 2000, 0}}, 10000, kNoise, 1 + i));
+  for (const double turn : {0.0, 0.6}) {
+    const std::vector<VRKMathPoint> points = support::Turned({floors.points, {}}, {1, 2, 3}, turn).points;
+    Detector detector(points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.Setversion(1, 0);
+    detector.SetCoverage();
+    ASSERT_EQ(detector.Run(), S_OK);
+    EXPECT_EQ(detector.GetNbPrimitives(), 4);
+    EXPECT_TRUE(GetTubes(detector).empty());
+  }
+}
+
+// A pipe that sags comes in two pieces; after a gap, the next one begins.
+TEST_F(CloudPrimitives, ReachFromOneEndOfAPipeToTheOther) {
+  const VRKMathVector sagging{std::cos(0.02), std::sin(0.02), 0};
+  const VRKMathPoint knee{3000, 0, 0}, end = knee + 2000 * sagging, next = end + 150 * sagging;
+  const std::vector<support::PlantPart> plant{Pipe{{0, 0, 0}, knee, 100}, Pipe{knee, end, 100},
+                                              Pipe{next, next + 1500 * sagging, 100}};
+  const PlantCloud cloud = support::SamplePlant(plant, 20000, kNoise, 1);
+  const auto run = [&](Detector& detector) {
+    detector.SetToleranceOnVertices(3);
+    detector.SetMinPrimitiveNbrPoints(0);
+    EXPECT_EQ(detector.Run(), S_OK);
+    return GetTubes(detector);
+  };
+  Detector old(cloud.points);
+  old.Setversion(0, 0);
+  const std::vector<FoundTube> tubes = run(old);
+  ASSERT_EQ(tubes.size(), 2u);
+  EXPECT_NEAR(std::min(tubes[0].end1.x, tubes[0].end2.x), 0, 10);
+  EXPECT_NEAR(std::max(tubes[0].end1.x, tubes[0].end2.x), end.x, 10);
+  ASSERT_EQ(old.GetNbPrimitives(), 3);
+  EXPECT_EQ(old.GetPrimitiveType(3), Detector::Coupler);
+
+  // Version 2 keeps the pieces apart, and no cylinder between them drops most of both.
+  Detector recent(cloud.points);
+  int nbPoints = 0;
+  for (const FoundTube& tube : run(recent)) nbPoints += tube.nbPoints;
+  EXPECT_GT(nbPoints, 0.8 * cloud.points.size());
+}
+
 TEST_F(CloudPrimitives, SurviveHostileClouds) {
   constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
   const PlantCloud floor = SamplePart(Wall{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}}, 5000, kNoise, 3);
@@ -308,6 +382,7 @@ TEST_F(CloudPrimitives, IncludeTheJunctionsOfAScan) {
       ++perType[detector.GetPrimitiveType(i)];
       VRKRawCollint points;
       detector.GetPrimitiveContent(i, points);
+      EXPECT_TRUE(points.Size() > 0 || detector.GetPrimitiveType(i) == Detector::Tee);
       for (const int point : points) {
         ASSERT_EQ(owners[point], 0) << "two primitives hold one point";
         owners[point] = i;
@@ -322,6 +397,10 @@ TEST_F(CloudPrimitives, IncludeTheJunctionsOfAScan) {
       EXPECT_NEAR(angle, quarter, 0.05);
     }
     EXPECT_GE(perType[Detector::Tube], 5);
+    const std::string found = Describe(detector);
+    detector.SetSearchMode(Detector::Planes | Detector::TubesWithJunctions);
+    detector.Run();
+    EXPECT_TRUE(Describe(detector) == found) << "one bit asks for both";
     const int nbJunctions = version == 0 ? 1 : 0;
     EXPECT_EQ(perType[Detector::Elbow], nbJunctions);
     EXPECT_EQ(perType[Detector::Tee], nbJunctions);

@@ -2,6 +2,7 @@
 // hand.
 #include <gtest/gtest.h>
 
+#include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/tube_growing.h"
@@ -13,24 +14,26 @@ namespace {
 constexpr double kTolerance = 5;  // of the detection
 constexpr double kRadius = 100;
 
-// Two pipes end to end, the second one turned and of another radius, as two neighbouring tubes.
+// Two pipes end to end, the second one turned and of another radius, as two neighbouring tubes. The sense of
+// the first one's axis is arbitrary.
 struct TwoPieces {
-  TwoPieces(double angle, double radiusDifference, double offset = 0)
-      : cloud(MakeCloud(angle, radiusDifference, offset)), run(cloud.points, VRKGetDefaultTolerance()) {
+  TwoPieces(double angle, double radiusDifference, double offset = 0, double length = 1000, double sense = 1)
+      : cloud(MakeCloud(angle, radiusDifference, offset, length)),
+        run(cloud.points, VRKGetDefaultTolerance()) {
     BuildKDTree(run);
     BuildGraph(run);
-    run._Normals.resize(cloud.points.size());
+    run._Normals = ComputePrincipalNormals(run._Points, *run._Graph);
     PrepareGrowingRegion(run);
     const double radian = angle / VRKRadianToDegree;
-    Add(0, {{0, 0, 0}, {1, 0, 0}, kRadius});
-    Add(1, {{1000, offset, 0}, {std::cos(radian), std::sin(radian), 0}, kRadius + radiusDifference});
+    Add(0, {{0, 0, 0}, {sense, 0, 0}, kRadius});
+    Add(1, {{length, offset, 0}, {std::cos(radian), std::sin(radian), 0}, kRadius + radiusDifference});
     Link(*run._Primitives.Get()[0], *run._Primitives.Get()[1]);
   }
-  static support::PlantCloud MakeCloud(double angle, double radiusDifference, double offset) {
+  static support::PlantCloud MakeCloud(double angle, double radiusDifference, double offset, double length) {
     const double radian = angle / VRKRadianToDegree;
-    const VRKMathPoint start{1000, offset, 0};
+    const VRKMathPoint start{length, offset, 0};
     const VRKMathVector axis{std::cos(radian), std::sin(radian), 0};
-    auto cloud = support::SamplePart(support::Pipe{{0, 0, 0}, {1000, 0, 0}, kRadius}, 3000, 0, 1, 0);
+    auto cloud = support::SamplePart(support::Pipe{{0, 0, 0}, {length, 0, 0}, kRadius}, 3000, 0, 1, 0);
     cloud.Append(support::SamplePart(support::Pipe{start, start + 900 * axis, kRadius + radiusDifference},
                                      2000, 0, 2, 1));
     return cloud;
@@ -76,6 +79,24 @@ TEST(Joining, JoinsTheBrokenTubesOfOnePipe) {
     MergeBrokenPrimitives(pieces.run);
     EXPECT_EQ(pieces.CountTubes(), isJoined ? 1u : 2u) << radiusDifference << ' ' << offset;
   }
+}
+
+// A sagging pipe comes in pieces that lie in line only where they meet. Seen from its other end it is the
+// same pipe; joined, it is as long as its pieces.
+TEST(Joining, FollowsASaggingPipeFromEitherEnd) {
+  for (const auto& join :
+       {MergeCylinders, MergeBrokenPrimitives, +[](CloudDetection& run) { MergeCylindersBqv(run); }})
+    for (const auto& [length, angle] : {std::pair{3000.0, 3.0}, {10000.0, 1.0}})
+      for (const double sense : {1.0, -1.0}) {
+        TwoPieces pieces(angle, 0, 0, length, sense);
+        join(pieces.run);
+        const auto tubes = pieces.run._Primitives.GetAll<TubePrimitive>();
+        ASSERT_EQ(tubes.size(), 1u) << length << ' ' << sense;
+        const auto [first, last] = std::minmax({tubes[0]->_End1.x, tubes[0]->_End2.x});
+        EXPECT_NEAR(first, 0, kRadius / 5);
+        EXPECT_NEAR(last, length + 900, kRadius / 5);
+        EXPECT_NEAR(tubes[0]->_Length, length + 900, kRadius / 5);
+      }
 }
 
 // A plane on the wall of a tube joins it, one across its end does not.

@@ -103,6 +103,21 @@ TEST_F(NormalEstimator, FindsThePlanesOfABox) {
   EXPECT_LT(byNeighbors, byPlanes);
 }
 
+TEST_F(NormalEstimator, HasNoneWherePointsHaveNoExtent) {
+  std::vector<VRKMathPoint> points = MakeSphere(2000, {400000.1, 5800000.3, 50.7});
+  points.insert(points.end(), 15, VRKMathPoint{400000.1, 5800000.3, 950.7});
+  Estimator estimator(points);
+  ASSERT_EQ(estimator.Run(Estimator::PCA, Estimator::None), S_OK);
+  for (int i = 0; i < 2015; ++i) ASSERT_EQ(estimator.NormalIsComputed(i), i < 2000) << i;
+
+  const std::span copies = std::span(points).last(15);
+  for (const auto method : {Estimator::PCA, Estimator::RANSAC}) {
+    Estimator alone(copies);
+    ASSERT_EQ(alone.Run(method, Estimator::None), S_OK);
+    for (int i = 0; i < 15; ++i) ASSERT_FALSE(alone.NormalIsComputed(i)) << method;
+  }
+}
+
 TEST_F(NormalEstimator, RefusesUnknownMethods) {
   const std::vector<VRKMathPoint> points = MakeSphere(500, {0, 0, 0});
   Estimator estimator(points);

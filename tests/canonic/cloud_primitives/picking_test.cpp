@@ -177,6 +177,15 @@ TEST_F(Picking, AnswersWhatCannotBePicked) {
     EXPECT_EQ(points.Size(), 0);
     EXPECT_EQ(form.GetType(), VRKPolyGeometricForm::FreeSurface);
   }
+
+  // Settings may change between the steps.
+  VRKRawCollint points;
+  VRKPolyGeometricForm form;
+  detector.SetSizeOfNeighborhood(0);
+  EXPECT_EQ(detector.run_from_seed(Detector::Tubes, 1, points, form), E_FAIL);
+  EXPECT_EQ(detector.run_init_segmentation(), E_FAIL);
+  detector.SetSizeOfNeighborhood(30);
+  EXPECT_EQ(Pick(detector, Detector::Planes, onFloor).status, S_OK);
 }
 
 }  // namespace
