@@ -45,12 +45,16 @@ bool WaterParting::DividesPits(int vertex, const Slope& wayUp) const {
   return left != right && FindPit(left) != FindPit(right);
 }
 
+// Each vertex that it passes lies lower than the one before; on walls and overhangs it might go round in a
+// circle.
 Arrival WaterParting::Follow(Spot_t spot) const {
   Arrival_t arrival;
   int vertex = 0;
   do {
+    const int next = m_Mesh.GetTriangle(spot.m_Triangle)[spot.m_Corner];
+    if (vertex != 0 && !m_Drop.IsLower(next, vertex)) return {vertex};
     if (PassVertex(spot, arrival)) return arrival;
-    vertex = m_Mesh.GetTriangle(spot.m_Triangle)[spot.m_Corner];
+    vertex = next;
   } while (!FollowLine(m_Drop.GetExitFromCorner(spot.m_Triangle, spot.m_Corner),
                        m_Mesh.GetVertexPosition(vertex), spot.m_IsAtNext ? Right : Left, spot, arrival));
   return arrival.m_Vertex != 0 ? arrival : Arrival_t{vertex};

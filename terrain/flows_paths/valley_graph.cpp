@@ -57,11 +57,13 @@ void ValleyGraph::PropagateFlows(int mode) {
     if (node.m_Out.empty()) continue;
     double inflow = 0;
     for (const int edge : node.m_In) inflow += edges[edge].m_CumulatedFlow;
-    const auto slope = [&](int edge) {
-      return (nodes[edges[edge].m_To].m_Point.m_Point - node.m_Point.m_Point).Normalized().z;
-    };
-    const int steepest = *std::min_element(node.m_Out.begin(), node.m_Out.end(),
-                                           [&](int a, int b) { return slope(a) < slope(b); });
+    const auto endOf = [&](int edge) { return nodes[edges[edge].m_To].m_Point.m_Point; };
+    const auto slope = [&](int edge) { return (endOf(edge) - node.m_Point.m_Point).Normalized().z; };
+    // Of equally steep ones that to the lowest place.
+    const int steepest = *std::min_element(node.m_Out.begin(), node.m_Out.end(), [&](int a, int b) {
+      const double slopeA = slope(a), slopeB = slope(b);
+      return slopeA != slopeB ? slopeA < slopeB : VRKPolyRingOperator::LocalCmpPoint(endOf(a), endOf(b));
+    });
     if (mode == 0) edges[steepest].m_CumulatedFlow += inflow;
     if (mode != 1) continue;
     const double largest = slope(steepest);

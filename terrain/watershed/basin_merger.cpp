@@ -30,7 +30,8 @@ class SpillOrder {
     const auto key = [&](int i) {
       const Data::Frontier_t& f = data.m_Frontiers[i];
       const VRKMathPoint p = mesh.GetVertexPosition(f.m_Saddle);
-      return std::tuple(GetSaddleHeight(f, data.m_TiltedHeights), p.x, p.y, f.m_Start, f.m_End, f.m_Basins);
+      const std::pair ends = std::minmax(f.m_Start, f.m_End);  // whichever way the triangles run
+      return std::tuple(GetSaddleHeight(f, data.m_TiltedHeights), p.x, p.y, f.m_Basins, ends);
     };
     for (int i = 0; i < static_cast<int>(data.m_Frontiers.size()); ++i)
       if (IsInner(data.m_Frontiers[i])) m_Order.push_back(i);

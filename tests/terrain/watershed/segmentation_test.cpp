@@ -310,6 +310,22 @@ TEST(Segmentation, AnswersOddInput) {
   EXPECT_EQ(data.m_Cells.size(), 1u);
 }
 
+// Where water could run round in a circle: walls, overhangs, and cliffs as steep as rounding allows.
+TEST(Segmentation, ComesToAnEndOnWallsAndOverhangs) {
+  support::Shape wall = support::PlateauTerrain(12, 10, 20, 1, 3), cliffs = wall;
+  for (VRKMathPoint& p : wall.points) p.x = 0;
+  for (VRKMathPoint& p : cliffs.points) p.z *= 1e6;
+  for (const support::Shape& shape :
+       {wall, cliffs, support::Icosphere(20, 2), support::Box(10, 10, 10, 2), support::Torus(20, 5, 12, 8)}) {
+    const auto terrain = MakeMesh(shape);
+    Data data;
+    EXPECT_EQ(
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(data),
+        S_OK);
+    EXPECT_GE(data.m_Cells.size(), 1u);
+  }
+}
+
 // A triangle that has shrunk to a point, and one without width, change nothing.
 TEST(Segmentation, TakesTrianglesWithoutExtent) {
   support::Shape shape = support::PlateauTerrain(20, 10, 50, 1, 7);
