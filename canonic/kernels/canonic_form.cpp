@@ -114,7 +114,10 @@ double GetLargestRadius(const CanonicForm& form) {
 }
 
 CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits) {
-  if (const auto* torus = std::get_if<TorusValues>(&form); torus && torus->major <= limits.smallestRing)
+  constexpr double kLost = 0.01;  // of the tube
+  if (const auto* torus = std::get_if<TorusValues>(&form);
+      torus && torus->major < torus->minor &&
+      torus->major < limits.smallestRing.value_or(kLost * torus->minor))
     return SphereValues{torus->centre, torus->minor};
   if (const auto* cone = std::get_if<TruncatedCone>(&form);
       cone && std::abs(cone->radius1 - cone->radius2) < limits.leastTaper)

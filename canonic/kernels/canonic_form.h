@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <variant>
 
 #include "math/vector.h"
@@ -107,9 +108,10 @@ FormRadii GetRadii(const CanonicForm& form);
 double GetSmallestRadius(const CanonicForm& form);  // of those that are not 0
 double GetLargestRadius(const CanonicForm& form);
 
-// What a form is in truth: a torus whose ring has at most `smallestRing` as radius is a sphere, a cone whose
-// radii differ by less than `leastTaper` a cylinder. All others stay as they are.
+// What a form is in truth: a torus whose ring is lost in its tube is a sphere, a cone whose radii differ by
+// less than `leastTaper` a cylinder. All others stay as they are.
 struct TrueFormLimits {
-  double smallestRing = 0, leastTaper = 0;
+  std::optional<double> smallestRing = {};  // radius; a hundredth of the tube's where none is stated
+  double leastTaper = 0;
 };
-CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits);
+CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits = {});

@@ -14,6 +14,9 @@ struct FormMeasure {
 // As above when there are no points, or no surface to measure: a free form, a form without axis, a cone whose
 // two circles stand at one place.
 FormMeasure MeasureForm(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance);
+inline double GetLargestDistance(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  return MeasureForm(form, points, 0).largest;
+}
 inline FormMeasure MeasureForm(const VRKPolyGeometricForm& form, std::span<const VRKMathPoint> points,
                                double tolerance) {
   return MeasureForm(ReadRecord(form), points, tolerance);

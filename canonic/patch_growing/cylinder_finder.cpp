@@ -21,7 +21,7 @@ int FitQuadricToVertexNormals(const VRKPolyCanonicOperData& data, const VRKRawCo
 
 HRESULT VRKPolyCylinderFinderWithInit::FindPatch(int seed, int& patch) {
   constexpr double kTolerance = 0.5;
-  const int id = m_Segments.AddCylinderPatch().GetId();
+  const int id = m_Segments.AddCurvedPatch(CylinderValues()).GetId();
   if (VRKPolyFinderWithInit::FindPatch(seed, id, kTolerance) < 0) return E_FAIL;
   patch = id;
   return S_OK;

@@ -34,7 +34,7 @@ std::optional<SphereValues> MakeSphereThrough(const std::array<VRKMathPoint, 4>&
 
 HRESULT VRKPolySphereFinderWithInit::FindPatch(int seed, int& patch) {
   constexpr double kTolerance = 0.1;
-  const int id = m_Segments.AddSpherePatch().GetId();
+  const int id = m_Segments.AddCurvedPatch(SphereValues()).GetId();
   if (VRKPolyFinderWithInit::FindPatch(seed, id, kTolerance) < 0) return E_FAIL;
   patch = id;
   return S_OK;

@@ -1,8 +1,7 @@
 #include "segmentation/trim_run.h"
 
-#include "segmentation/form_writing.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_from_form.h"
+#include "segments/patch_record.h"
 #include "segments/patch_topology.h"
 #include "system/output.h"
 
@@ -16,7 +15,7 @@ int TrimFillets(const VRKIPolySurface& surface, SegmentationOptions& options, Se
   bool hasFillet = false;
   for (const int id : partition.GetSubSets()) {
     const VRKPolyGeometricForm form = layer.GetGeometricForm(id);
-    const int patch = AddPatchOfForm(run.segments, form).GetId();
+    const int patch = AddPatchOfRecord(run.segments, form).GetId();
     for (const int facet : partition.GetSubSetElements(id)) {
       if (facet > surface.GetNbTriangles()) return 1;
       run.segments.AddElementToPatch(facet, patch);

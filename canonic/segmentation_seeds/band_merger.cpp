@@ -2,7 +2,7 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
+#include "kernels/form_measure.h"
 #include "segmentation_seeds/seed_absorber.h"
 #include "segments/patch_geometry.h"
 
@@ -59,26 +59,27 @@ void VRKPolyBandMerger::SetUp(VRKPolyBandPatch& form, const std::vector<Circle>&
 // Vertices and triangle centres lie within Sag of the form. A flat face with a little noise lies on cylinders
 // of any large radius, so where the vertices are as good as flat, the form must be three times closer than
 // the plane.
-bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form,
-                                   const VRKMathVector& axis, double radius, double flatness) const {
+bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const CanonicForm& form,
+                                   double flatness) const {
   const VRKIPolySurface& surface = *m_Data.GetSurface();
   const VRKRawCollint facets = patch.GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(surface, GetVerticesOfFacets(surface, facets));
   VRKMathPlane plane;
   if (VRKPolySegm_Utilities::ComputeMeanPlane_P(points, plane, false) != 0) return false;
-  double fromForm = 0, fromPlane = 0, width = 0;
+  const double fromForm = GetLargestDistance(form, points);
+  double fromPlane = 0, width = 0;
   for (const VRKMathPoint& p : points) {
-    fromForm = std::max(fromForm, form.DistanceToPoint(p));
     fromPlane = std::max(fromPlane, plane.DistanceTo(p));
-    width = std::max(width, Cross(p - points[0], axis).Norm());
+    width = std::max(width, Cross(p - points[0], GetAxis(form)).Norm());
   }
   if (!(fromForm <= m_Tolerances._Sag)) return false;
+  const double radius = std::max(patch.GetFirstCircle()->_Radius, patch.GetSecondCircle()->_Radius);
   const bool isShallow = radius > 3 * width;  // an arc below 20 degrees
   if ((isShallow || fromPlane <= flatness) && 3 * fromForm > fromPlane) return false;
   return std::all_of(facets.begin(), facets.end(), [&](int facet) {
     VRKMathPoint centre;
     m_Data.GetTriangleCenter(facet, centre);
-    return form.DistanceToPoint(centre) <= m_Tolerances._Sag;
+    return GetDistance(form, centre) <= m_Tolerances._Sag;
   });
 }
 
@@ -107,16 +108,13 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
   const VRKMathVector axis = (first._Axis + sign * second._Axis).Normalized();
   const bool isAligned = AreParallel(first._Centre - second._Centre, axis);
 
-  const double radius = std::max(first._Radius, second._Radius);
-  auto cylinder = std::make_unique<VRKPolyCylinderPatch>();
-  cylinder->_Radius = (first._Radius + second._Radius) / 2;
-  cylinder->_Centre = Lerp(first._Centre, second._Centre, 0.5);
-  cylinder->_Axis = axis;
+  const CylinderValues cylinder{Lerp(first._Centre, second._Centre, 0.5), axis,
+                                (first._Radius + second._Radius) / 2};
   // On a shallow arc radii differ widely, and yet every vertex lies on the mean cylinder.
   const auto isOnCylinder = [&](int vertex) {
     VRKMathPoint p;
     m_Data.GetVertexPosition(vertex, p);
-    return cylinder->DistanceToPoint(p) <= m_Tolerances._Exact;
+    return GetDistance(cylinder, p) <= m_Tolerances._Exact;
   };
   const auto isWholeOnCylinder = [&](const Circle& circle) {
     return std::all_of(circle._Chain.begin(), circle._Chain.end(), isOnCylinder);
@@ -124,24 +122,14 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
   const bool areEqual = std::abs(first._Radius - second._Radius) < m_Tolerances._Exact;
   const bool isCylinder = isAligned && (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
 
-  std::unique_ptr<VRKPolyBandPatch> form;
-  if ((isCylinder || band->_IsRevolution) &&
-      LiesOnForm(*band, *cylinder, axis, radius, m_Tolerances._Exact)) {
-    form = std::move(cylinder);
-  } else if (!isCylinder && isAligned) {
-    auto cone = std::make_unique<VRKPolyConePatch>();
-    cone->_FirstRadius = second._Radius;
-    cone->_FirstPoint = second._Centre;
-    cone->_SecondRadius = first._Radius;
-    cone->_SecondPoint = first._Centre;
-    cone->_Axis = axis;
-    if (LiesOnForm(*band, *cone, axis, radius, m_Tolerances._Exact)) form = std::move(cone);
+  CanonicForm form = cylinder;
+  if (!(isCylinder || band->_IsRevolution) || !LiesOnForm(*band, form, m_Tolerances._Exact)) {
+    form = TruncatedCone{second._Centre, first._Centre, axis, second._Radius, first._Radius};
+    if (isCylinder || !isAligned || !LiesOnForm(*band, form, m_Tolerances._Exact)) return;
   }
-  if (!form) return;
-  VRKPolyBandPatch& patch = *form;
-  m_Segments.AddPatch(std::move(form));
+  VRKPolyBandPatch& patch = m_Segments.AddCurvedPatch(form);
   SetUp(patch, {second, first}, {id});
   AbsorbNeighbourSeeds(patch.GetId());
   // A strip of few vertices may fit by chance where the face, now whole, is flat: its triangles start anew.
-  if (!LiesOnForm(patch, patch, axis, radius, 0)) m_Segments.RemovePatch(patch.GetId());
+  if (!LiesOnForm(patch, form, 0)) m_Segments.RemovePatch(patch.GetId());
 }

@@ -40,8 +40,7 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
   void SetUp(VRKPolyBandPatch& form, const std::vector<Circle>& circles, std::initializer_list<int> bands);
 
  private:
-  bool LiesOnForm(const VRKPolyBandPatch& patch, const VRKPolyBandPatch& form, const VRKMathVector& axis,
-                  double radius, double flatness) const;
+  bool LiesOnForm(const VRKPolyBandPatch& patch, const CanonicForm& form, double flatness) const;
 };
 
 // Three bands or more whose circles have one radius become a fillet.
@@ -71,23 +70,17 @@ class VRKPolyTorusBandMerger : public VRKPolyBandMerger {
     double radius;
     VRKMathPoint centre;
   };
-  struct Torus {
-    VRKMathPoint centre;
-    double minor, major;
-  };
-
-  std::optional<Torus> FitMeridian(std::span<const Section> sections, std::span<const Circle> circles,
-                                   const VRKMathVector& axis) const;
-  static void Set(VRKPolyTorusPatch& torus, const Torus& fit, const VRKMathVector& axis);
+  std::optional<TorusValues> FitMeridian(std::span<const Section> sections, std::span<const Circle> circles,
+                                         const VRKMathVector& axis) const;
   bool HasEqualSteps(std::span<const Section> sections) const;
   static VRKMathVector GetDirection(const Section& from, const Section& to, const VRKMathVector& axis) {
     return {to.radius - from.radius, Dot(to.centre - from.centre, axis), 0};
   }
   bool GoesStraightOn(int band, Side end, const VRKMathVector& axis, double turn) const;
-  VRKPolyTorusPatch* MakeTorusFromThreeBands(int band);
+  VRKPolyBandPatch* MakeTorusFromThreeBands(int band);
   bool MakeTorusFromTwoBands(int band, Side side);
-  bool ExtendTorus(VRKPolyTorusPatch& torus, Side side);
-  bool AddCircle(VRKPolyTorusPatch& torus, const Circle& circle, Side side);
+  bool ExtendTorus(VRKPolyBandPatch& torus, Side side);
+  bool AddCircle(VRKPolyBandPatch& torus, const Circle& circle, Side side);
   bool IsSmoothJunction(int band, int other) const;
 
   bool m_IsStrict = false;

@@ -9,10 +9,10 @@ namespace {
 // The plane of a growing zone, and the corners of its seeds.
 class VRKPolyPlanarZone {
  public:
-  VRKPolyPlanarZone(const VRKIPolySurface& surface, const VRKMathPlane& plane, const VRKRawCollint& vertices)
+  VRKPolyPlanarZone(const VRKIPolySurface& surface, const CanonicForm& plane, const VRKRawCollint& vertices)
       : m_Surface(surface), m_Plane(plane), m_Vertices(vertices) {}
 
-  const VRKMathVector& GetNormal() const { return m_Plane.GetNormal(); }
+  VRKMathVector GetNormal() const { return GetAxis(m_Plane); }
   // The vertices lie on the plane, or on a new one through three far apart that takes in the whole zone.
   bool TryAddVertices(const VRKRawCollint& vertices, double tolerance) {
     if (!AreOn(m_Plane, vertices, tolerance) && !Refit(vertices, tolerance)) return false;
@@ -21,9 +21,9 @@ class VRKPolyPlanarZone {
   }
 
  private:
-  bool AreOn(const VRKMathPlane& plane, const VRKRawCollint& vertices, double tolerance) const {
+  bool AreOn(const CanonicForm& plane, const VRKRawCollint& vertices, double tolerance) const {
     return std::all_of(vertices.begin(), vertices.end(), [&](int vertex) {
-      return plane.DistanceTo(m_Surface.GetVertexPosition(vertex)) <= tolerance;
+      return GetDistance(plane, m_Surface.GetVertexPosition(vertex)) <= tolerance;
     });
   }
   template <class Distance>
@@ -47,16 +47,17 @@ class VRKPolyPlanarZone {
     const VRKMathVector along = (p1 - p0).Normalized();
     const VRKMathPoint p2 =
         GetFarthest(vertices, [&](const VRKMathPoint& p) { return Cross(p - p0, along).SquareNorm(); });
-    VRKMathPlane plane;
-    if (!plane.Set(p0, p1, p2)) return false;
+    VRKMathPlane frame;
+    if (!frame.Set(p0, p1, p2)) return false;
+    const double side = Dot(frame.GetNormal(), GetNormal()) < 0 ? -1 : 1;
+    const PlaneValues plane{p0, side * frame.GetNormal()};
     if (!AreOn(plane, vertices, tolerance) || !AreOn(plane, m_Vertices, tolerance)) return false;
-    const double side = Dot(plane.GetNormal(), GetNormal()) < 0 ? -1 : 1;
-    m_Plane = VRKMathPlane(plane.GetOrigin(), side * plane.GetNormal());
+    m_Plane = plane;
     return true;
   }
 
   const VRKIPolySurface& m_Surface;
-  VRKMathPlane m_Plane;
+  CanonicForm m_Plane;
   VRKRawCollint m_Vertices;  // some more than once
 };
 
@@ -68,14 +69,14 @@ void VRKPolyPlanarZoneFinder::BuildPlanarPatch(int seedId) {
   const VRKIPolySurface& surface = *m_Data.GetSurface();
   m_FoundFrom.resize(static_cast<std::size_t>(m_Segments.GetNbPatchs()) + 1);
 
-  VRKPolyPlanarZone zone(surface, seed->_Plane, seed->_BoundaryVertices);
+  VRKPolyPlanarZone zone(surface, seed->_Form, seed->_BoundaryVertices);
   VRKRawCollint found{seedId};
   m_FoundFrom[seedId] = seedId;
   for (int i = 1; i <= found.Size(); ++i)
     for (const int neighbour : m_Segments.GetPatchNeighbors(found[i])) {
       const auto* plane = m_Segments.GetPatchAs<VRKPolyPlanePatch>(neighbour);
       if (!plane || m_FoundFrom[neighbour] == seedId || plane->_BoundaryVertices.Size() == 0) continue;
-      if (!(FoldedAngle(plane->_Plane.GetNormal(), zone.GetNormal()) < m_Tolerances._Align)) continue;
+      if (!(FoldedAngle(GetAxis(plane->_Form), zone.GetNormal()) < m_Tolerances._Align)) continue;
       if (!zone.TryAddVertices(plane->_BoundaryVertices, m_Tolerances._Exact)) continue;
       m_FoundFrom[neighbour] = seedId;
       found.Append(neighbour);
@@ -85,8 +86,7 @@ void VRKPolyPlanarZoneFinder::BuildPlanarPatch(int seedId) {
   planar._SeedId = seedId;
   planar._Area = 0;
   for (const int id : found) planar._Area += m_Segments.GetPatchAs<VRKPolyPlanePatch>(id)->_Area;
-  planar._Normal = seed->_Plane.GetNormal();
-  planar._Point = seed->_Plane.GetOrigin();
+  planar._Form = seed->_Form;
   for (const int id : found) m_Segments.AbsorbPatch(planar.GetId(), id);
   if (planar.GetNbElements() > 1) SetMeanPlane(surface, planar);
 }
@@ -124,8 +124,9 @@ bool VRKPolyFreeSurfFinder::ArePlanarPatchesCompatible(const VRKPolyPlanarPatch&
                                                        const VRKPolyPlanarPatch& b) {
   const auto getRatio = [](double x, double y) { return std::max(x, y) / std::min(x, y); };
   if (getRatio(GetFacetSize(a), GetFacetSize(b)) > 5) return false;
-  const double fold = a._Normal.AngleTo(b._Normal);
-  const double bend = Cross(a._Normal, b._Normal).Norm() * a._Area * b._Area;
+  const VRKMathVector normalA = GetAxis(a._Form), normalB = GetAxis(b._Form);
+  const double fold = normalA.AngleTo(normalB);
+  const double bend = Cross(normalA, normalB).Norm() * a._Area * b._Area;
   if (!(bend < m_Tolerances._SNT) || !(fold < 60)) return false;
   return getRatio(a._Area, b._Area) <= 100 || fold < m_Tolerances._Align;
 }

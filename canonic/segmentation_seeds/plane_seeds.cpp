@@ -23,8 +23,9 @@ VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
   VRKPolyPlanePatch& seed = m_Segments.AddPlanePatch();
   m_Segments.AddElementToPatch(facet, seed.GetId());
   Grow(seed);
-  SetFrame(seed);
-  SetOutline(seed);
+  const VRKMathPlane frame = GetFrame(seed);
+  seed._Form = PlaneValues{frame.GetOrigin(), frame.GetNormal()};
+  SetOutline(seed, frame);
   return seed;
 }
 
@@ -45,17 +46,16 @@ void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
   }
 }
 
-void VRKPolyPlaneSeedFinder::SetFrame(VRKPolyPlanePatch& seed) const {
+VRKMathPlane VRKPolyPlaneSeedFinder::GetFrame(const VRKPolyPlanePatch& seed) const {
   const int first = seed.GetFirstElement();
   const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(first);
   const VRKMathPoint centre = VRKFacetCentroid(p);
   const bool isSliver = VRKFacetNormal(p) == VRKMathVector{};
-  seed._Plane =
-      isSliver ? VRKMathPlane(centre, m_Normals[first]) : VRKMathPlane(centre, p[1] - p[0], p[2] - p[0]);
+  return isSliver ? VRKMathPlane(centre, m_Normals[first]) : VRKMathPlane(centre, p[1] - p[0], p[2] - p[0]);
 }
 
 // The border itself when it is a single triangle or quadrangle, else its convex hull.
-void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed) const {
+void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed, const VRKMathPlane& frame) const {
   VRKPolyContour contour;
   for (const int facet : seed.GetElements()) {
     const std::array<int, 3> corners = m_Surface.GetTriangle(facet);
@@ -69,8 +69,8 @@ void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed) const {
     const VRKRawCollint vertices = contour.GetAllContourVertices();
     std::vector<VRKMathPoint2D> positions(static_cast<std::size_t>(vertices.Size()));
     for (std::size_t i = 0; i < positions.size(); ++i)
-      seed._Plane.Project(m_Surface.GetVertexPosition(vertices[static_cast<int>(i) + 1]), positions[i].x,
-                          positions[i].y);
+      frame.Project(m_Surface.GetVertexPosition(vertices[static_cast<int>(i) + 1]), positions[i].x,
+                    positions[i].y);
     for (const int corner : VRKPolyConvexHullOper2D::Run(positions))
       seed._BoundaryVertices.Append(vertices[corner + 1]);
   }

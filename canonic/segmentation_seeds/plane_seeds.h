@@ -1,5 +1,6 @@
 #pragma once
 
+#include "math/plane.h"
 #include "segments/patch_finder.h"
 
 // The direction from a vertex to the next goes straight on to a third, within a tolerance in degrees.
@@ -18,8 +19,8 @@ class VRKPolyPlaneSeedFinder : public VRKPolyPatchFinder {
 
  private:
   void Grow(VRKPolyPlanePatch& seed);
-  void SetFrame(VRKPolyPlanePatch& seed) const;
-  void SetOutline(VRKPolyPlanePatch& seed) const;
+  VRKMathPlane GetFrame(const VRKPolyPlanePatch& seed) const;  // of its first triangle
+  void SetOutline(VRKPolyPlanePatch& seed, const VRKMathPlane& frame) const;
   void RemoveStraightVertices(VRKRawCollint& loop) const;
 
   const VRKIPolySurface& m_Surface;

@@ -9,9 +9,9 @@ void VRKPolyRevolBandState::AddNormal(const VRKPolyPlanePatch& seed) {
     const auto found = std::find_if(m_Corners.rbegin(), m_Corners.rend(),
                                     [&](const Corner& corner) { return corner.vertex == vertex; });
     if (found == m_Corners.rend())
-      m_Corners.push_back({vertex, seed._Plane.GetNormal()});
+      m_Corners.push_back({vertex, GetAxis(seed._Form)});
     else
-      found->normalSum += seed._Plane.GetNormal();
+      found->normalSum += GetAxis(seed._Form);
   }
 }
 

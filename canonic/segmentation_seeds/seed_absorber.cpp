@@ -27,7 +27,7 @@ bool VRKPolyPlaneSeedAbsorber::IsPatchOnForm(const VRKPolyGeometric2DPatch& patc
   for (const int facet : patch.GetElements()) {
     VRKMathPoint centre;
     m_Data.GetTriangleCenter(facet, centre);
-    if (!(form.DistanceToPoint(centre) <= m_Tolerances._Sag)) return false;
+    if (!(GetDistance(form._Form, centre) <= m_Tolerances._Sag)) return false;
   }
   return true;
 }
@@ -43,6 +43,6 @@ bool VRKPolyPlaneSeedAbsorber::IsSeedOnForm(int id, const VRKPolyGeometric2DPatc
   };
   const double tolerance = std::min(m_Tolerances._Exact, m_Tolerances._Sag);
   return std::all_of(seed->_BoundaryVertices.begin(), seed->_BoundaryVertices.end(), [&](int vertex) {
-    return form.DistanceToPoint(surface.GetVertexPosition(vertex)) <= tolerance || touchesForm(vertex);
+    return GetDistance(form._Form, surface.GetVertexPosition(vertex)) <= tolerance || touchesForm(vertex);
   });
 }

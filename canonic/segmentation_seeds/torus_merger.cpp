@@ -41,8 +41,9 @@ bool IsBent(std::span<const VRKMathPoint> meridian, Distance&& fromCircle, doubl
 // The tube's circle in the half-plane through the axis: distance from the axis, height along it. The sections
 // must follow each other there, and the surface must keep near the circle between two of them: the two edges
 // of a chamfer lie on a circle with any third one.
-std::optional<VRKPolyTorusBandMerger::Torus> VRKPolyTorusBandMerger::FitMeridian(
-    std::span<const Section> sections, std::span<const Circle> circles, const VRKMathVector& axis) const {
+std::optional<TorusValues> VRKPolyTorusBandMerger::FitMeridian(std::span<const Section> sections,
+                                                               std::span<const Circle> circles,
+                                                               const VRKMathVector& axis) const {
   const VRKMathPoint reference = sections.front().centre;
   VRKMathVector sum;
   for (const Section& section : sections) sum += section.centre - reference;
@@ -62,7 +63,7 @@ std::optional<VRKPolyTorusBandMerger::Torus> VRKPolyTorusBandMerger::FitMeridian
   for (std::size_t i = 0; i + 1 < meridian.size(); ++i)
     if (!(fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5)) <= m_Tolerances._Sag)) return std::nullopt;
   if (!IsBent(meridian, fromCircle, GetNoise(circles))) return std::nullopt;
-  const Torus torus{origin + circle->centre.y * axis, circle->radius, std::abs(circle->centre.x)};
+  const TorusValues torus{origin + circle->centre.y * axis, axis, circle->radius, std::abs(circle->centre.x)};
   // A tube wider than its ring has no form of its own; without later steps its rows are better off as cones.
   const bool isSphere = torus.major < m_Tolerances._Exact;
   if (!m_IsStrict && !isSphere && torus.major <= torus.minor) return std::nullopt;
@@ -71,7 +72,7 @@ std::optional<VRKPolyTorusBandMerger::Torus> VRKPolyTorusBandMerger::FitMeridian
 
 void VRKPolyTorusBandMerger::RecognizeTorus(int id) {
   if (!m_Segments.IsPatchRegistred(id)) return;
-  VRKPolyTorusPatch* torus = m_Segments.GetPatchAs<VRKPolyTorusPatch>(id);
+  VRKPolyBandPatch* torus = m_Segments.GetPatchOn<TorusValues>(id);
   if (!torus) torus = MakeTorusFromThreeBands(id);
   if (!torus) return;
   for (const Side side : {BeyondSecondCircle, BeyondFirstCircle})
@@ -80,7 +81,7 @@ void VRKPolyTorusBandMerger::RecognizeTorus(int id) {
   AbsorbNeighbourSeeds(torus->GetId());
 }
 
-VRKPolyTorusPatch* VRKPolyTorusBandMerger::MakeTorusFromThreeBands(int id) {
+VRKPolyBandPatch* VRKPolyTorusBandMerger::MakeTorusFromThreeBands(int id) {
   const auto neighbours = FindRawNeighbours(id);
   if (!neighbours) return nullptr;
   const auto& [q1, q2] = *neighbours;
@@ -105,8 +106,7 @@ VRKPolyTorusPatch* VRKPolyTorusBandMerger::MakeTorusFromThreeBands(int id) {
     VRKHVMOutput::GetOut() << " On valid pas un tore de rayon (SmallRadius): " << fit->minor << "\n";
     return nullptr;
   }
-  VRKPolyTorusPatch& torus = m_Segments.AddTorusPatch();
-  Set(torus, *fit, axis);
+  VRKPolyBandPatch& torus = m_Segments.AddCurvedPatch(*fit);
   SetUp(torus, {q1.far, q1.near, q2.near, q2.far}, {id, q1.band, q2.band});
   return &torus;
 }
@@ -135,14 +135,7 @@ bool VRKPolyTorusBandMerger::HasEqualSteps(std::span<const Section> sections) co
   return true;
 }
 
-void VRKPolyTorusBandMerger::Set(VRKPolyTorusPatch& torus, const Torus& fit, const VRKMathVector& axis) {
-  torus._Axis = axis;
-  torus._Centre = fit.centre;
-  torus._MinorRadius = fit.minor;
-  torus._MajorRadius = fit.major;
-}
-
-bool VRKPolyTorusBandMerger::ExtendTorus(VRKPolyTorusPatch& torus, Side side) {
+bool VRKPolyTorusBandMerger::ExtendTorus(VRKPolyBandPatch& torus, Side side) {
   for (const Continuation& next : FindBandsBeyond(torus.GetId(), side))
     if (m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(next.band) && AddCircle(torus, next.far, side)) {
       m_Segments.MergePatchs(torus.GetId(), next.band);
@@ -152,17 +145,17 @@ bool VRKPolyTorusBandMerger::ExtendTorus(VRKPolyTorusPatch& torus, Side side) {
 }
 
 // Fits the torus anew with one more circle beyond its end.
-bool VRKPolyTorusBandMerger::AddCircle(VRKPolyTorusPatch& torus, const Circle& circle, Side side) {
-  if (torus._CircleRecords.size() < 3 || Cross(circle._Axis, torus._Axis).Norm() >= m_Tolerances._Exact)
+bool VRKPolyTorusBandMerger::AddCircle(VRKPolyBandPatch& torus, const Circle& circle, Side side) {
+  if (torus._CircleRecords.size() < 3 ||
+      Cross(circle._Axis, GetAxis(torus._Form)).Norm() >= m_Tolerances._Exact)
     return false;
   std::vector<Circle> circles = torus._CircleRecords;
   circles.insert(side == BeyondFirstCircle ? circles.end() : circles.begin(), circle);
   std::vector<Section> sections;
   for (const Circle& c : circles) sections.push_back({c._Radius, c._Centre});
-  const VRKMathVector axis = GetMeanAxis(circles);
-  const auto fit = FitMeridian(sections, circles, axis);
+  const auto fit = FitMeridian(sections, circles, GetMeanAxis(circles));
   if (!fit) return false;
-  Set(torus, *fit, axis);
+  torus._Form = *fit;
   torus._CircleRecords = std::move(circles);
   side == BeyondFirstCircle ? torus.SetFirstCircle(circle) : torus.SetSecondCircle(circle);
   return true;
@@ -195,8 +188,7 @@ bool VRKPolyTorusBandMerger::MakeTorusFromTwoBands(int id, Side side) {
     return false;
   const auto fit = FitMeridian(sections, circles, axis);
   if (!fit || !IsSmoothJunction(id, q.band)) return false;
-  VRKPolyTorusPatch& torus = m_Segments.AddTorusPatch();
-  Set(torus, *fit, axis);
+  VRKPolyBandPatch& torus = m_Segments.AddCurvedPatch(*fit);
   SetUp(torus, {q.far, far}, {id, q.band});
   torus._CircleRecords.clear();  // too few to be extended
   AbsorbNeighbourSeeds(torus.GetId());

@@ -5,13 +5,13 @@
 void AnalyseConePatchs(SegmentationRun& run) {
   constexpr double kSmallestShare = 1.0 / 16, kEqualRadii = 0.1;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
-    const auto* cone = run.segments.GetPatchAs<VRKPolyConePatch>(id);
+    const auto* cone = run.segments.GetPatchOn<TruncatedCone>(id);
     if (!cone || !cone->GetFirstCircle() || !cone->GetSecondCircle()) continue;
-    const double radius = std::max(cone->_FirstRadius, cone->_SecondRadius);
+    const double radius = GetLargestRadius(cone->_Form);
     const double height = cone->GetFirstCircle()->_Centre.DistanceTo(cone->GetSecondCircle()->_Centre);
     const double area = VRKPI * radius * std::hypot(radius, height);  // of the whole cone
     if (EstimateAreaOfPatch(run, *cone) <= kSmallestShare * area ||
-        std::abs(cone->_FirstRadius - cone->_SecondRadius) < kEqualRadii)
+        !Is<TruncatedCone>(GetTrueForm(cone->_Form, {.leastTaper = kEqualRadii})))
       GiveUpForm(run, id);
   }
 }

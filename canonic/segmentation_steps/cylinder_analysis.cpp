@@ -18,27 +18,29 @@ bool IsSaddle(const QuadricCurvature& curvature) {
   return curvature.shape >= 4 && curvature.shape <= 6;
 }
 
-double GetTolerance(const SegmentationRun& run, const VRKPolyCylinderPatch& cylinder) {
+double GetTolerance(const SegmentationRun& run, const VRKPolyBandPatch& cylinder) {
   constexpr double kUnknown = 1e-6;
   return cylinder._BandTolerance < kUnknown ? run._BandTolerance : cylinder._BandTolerance;
 }
 
 // Large enough to tell, and bent or placed like a cylinder.
-bool IsSoundCylinder(const SegmentationRun& run, const VRKPolyCylinderPatch& cylinder,
+bool IsSoundCylinder(const SegmentationRun& run, const VRKPolyBandPatch& cylinder,
                      const std::vector<QuadricCurvature>& curvatures) {
   constexpr double kSmallestShare = 1.0 / 16, kAligned = 0.5;  // of the whole cylinder; degrees
   const VRKMathVector between = cylinder.GetFirstCircle()->_Centre - cylinder.GetSecondCircle()->_Centre;
-  const double whole = 2 * VRKPI * cylinder._Radius * between.Norm();
+  const double whole = 2 * VRKPI * GetRadii(cylinder._Form).first * between.Norm();
   if (EstimateAreaOfPatch(run, cylinder) <= kSmallestShare * whole) return false;
-  return FoldedAngle(between, cylinder._Axis) < kAligned || GetShare(curvatures, IsDevelopable) > kMost;
+  return FoldedAngle(between, GetAxis(cylinder._Form)) < kAligned ||
+         GetShare(curvatures, IsDevelopable) > kMost;
 }
 
 class CylinderGrowth {
  public:
-  CylinderGrowth(SegmentationRun& run, VRKPolyCylinderPatch& cylinder)
+  CylinderGrowth(SegmentationRun& run, VRKPolyBandPatch& cylinder)
       : m_Run(run), m_Cylinder(cylinder), m_Tolerance(GetTolerance(run, cylinder)) {
     for (const int facet : cylinder.GetElements())
-      m_LargestDeviation = std::max(m_LargestDeviation, cylinder.DistanceToPoint(run._FacetCenters[facet]));
+      m_LargestDeviation =
+          std::max(m_LargestDeviation, GetDistance(cylinder._Form, run._FacetCenters[facet]));
   }
 
   // Absorbs neighbours that lie on the same cylinder. True when there were some. At first each waits for the
@@ -61,7 +63,7 @@ class CylinderGrowth {
   bool HasBetterPartner(const VRKPolyGeometric2DPatch& other) const;
 
   SegmentationRun& m_Run;
-  VRKPolyCylinderPatch& m_Cylinder;
+  VRKPolyBandPatch& m_Cylinder;
   double m_Tolerance, m_LargestDeviation = 0;
 };
 
@@ -81,10 +83,10 @@ bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const 
   const int nbOld = GetVerticesOfFacets(m_Run.mesh, m_Cylinder.GetElements()).Size();
   if (joined.vertices.Size() <= nbOld + facets.Size() / 10) return false;
   double sum = 0;
-  for (const VRKMathPoint& p : joined.points) sum += Cross(p - m_Cylinder._Centre, m_Cylinder._Axis).Norm();
+  for (const VRKMathPoint& p : joined.points) sum += GetDistanceFromAxis(m_Cylinder._Form, p);
   const double mean = sum / static_cast<double>(joined.points.size());
   const std::vector<QuadricCurvature> curvatures = ComputeCurvatures(joined);
-  return std::abs(mean - m_Cylinder._Radius) < m_Tolerance && !curvatures.empty() &&
+  return std::abs(mean - GetRadii(m_Cylinder._Form).first) < m_Tolerance && !curvatures.empty() &&
          GetShare(curvatures, IsDevelopable) > kMost;
 }
 
@@ -107,7 +109,7 @@ void AnalyseCylinderPatchs(SegmentationRun& run) {
   for (bool hasMerged = true; hasMerged; isFirstPass = false) {
     hasMerged = false;
     for (const int id : run.segments.GetPartition().GetSubSets()) {
-      auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id);
+      auto* cylinder = run.segments.GetPatchOn<CylinderValues>(id);
       if (!cylinder || !cylinder->GetFirstCircle() || !cylinder->GetSecondCircle()) continue;
       const std::vector<QuadricCurvature> curvatures =
           ComputeCurvatures(PatchShape(run, cylinder->GetElements()));

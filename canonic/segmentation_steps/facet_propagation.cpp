@@ -40,7 +40,7 @@ int PropagateFacet(SegmentationRun& run, PropagationMode mode, int seed, double 
   }
   VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();
   for (const int facet : taken) MoveFacetToPatch(run, facet, planar.GetId());
-  planar._Normal = GetMeanNormal(run, taken);
-  planar._Point = GetMeanPoint(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, taken)));
+  planar._Form = PlaneValues{GetMeanPoint(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, taken))),
+                             GetMeanNormal(run, taken)};
   return planar.GetId();
 }

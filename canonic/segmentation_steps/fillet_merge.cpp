@@ -67,21 +67,12 @@ int JoinAsFillet(SegmentationRun& run, int first, int second, Fillet fillet) {
   return patch.GetId();
 }
 
-// A cylinder, or a cone that is nearly one.
-struct Tube {
-  double radius;
-  VRKMathVector axis;
-};
-std::optional<Tube> GetTube(const VRKPolyGeometric2DPatch& patch) {
-  if (patch.IsCylinder()) {
-    const auto& cylinder = static_cast<const VRKPolyCylinderPatch&>(patch);
-    return Tube{cylinder._Radius, cylinder._Axis};
-  }
-  if (!patch.IsCone()) return std::nullopt;
-  const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
-  const double larger = std::max(cone._FirstRadius, cone._SecondRadius);
-  if (std::abs(cone._FirstRadius - cone._SecondRadius) >= std::min(larger / 100, 0.05)) return std::nullopt;
-  return Tube{larger, cone._Axis};
+// The patch as a cylinder. A cone that is nearly one counts.
+std::optional<CylinderValues> GetTube(const VRKPolyGeometric2DPatch& patch) {
+  const double leastTaper = std::min(GetLargestRadius(patch._Form) / 100, 0.05);
+  const CanonicForm form = GetTrueForm(patch._Form, {.leastTaper = leastTaper});
+  const auto* cylinder = std::get_if<CylinderValues>(&form);
+  return cylinder ? std::optional(*cylinder) : std::nullopt;
 }
 
 // Faces with a form of their own stay what they are: planes, tori, cones, and cylinders longer than their
@@ -102,7 +93,7 @@ bool MayBelongToFillet(const SegmentationRun& run, const VRKPolyGeometric2DPatch
 }
 
 // Both continue one bent tube. Tubes in line are steps of a bore.
-bool ArePiecesOfBend(const Tube& a, const Tube& b) {
+bool ArePiecesOfBend(const CylinderValues& a, const CylinderValues& b) {
   constexpr double kLeastBend = 0.2, kMostBend = 30, kSameRadius = 1.1;
   const double bend = FoldedAngle(a.axis, b.axis);
   return bend >= kLeastBend && bend <= kMostBend && GetSizeRatio(a.radius, b.radius) <= kSameRadius;

@@ -8,8 +8,6 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
-
 // The quadric's axis of revolution, and two across it: on a short piece it may take the wrong one.
 VRKMathPlane GetFrame(const PatchShape& shape) {
   const auto quadric = ComputeConic(shape.fitPoints, shape.normals);
@@ -36,31 +34,14 @@ std::optional<VRKMathPlane> FitRing(const PatchShape& shape) {
   return VRKMathPlane(plane.EvalPoint(circle->centre.x, circle->centre.y), plane.GetNormal());
 }
 
-double GetLargestDistance(const Form& form, std::span<const VRKMathPoint> points) {
-  return MeasureForm(form, points, 0).largest;
-}
-
-// The smaller one first; a cylinder or sphere has one radius. 0 for other forms.
-std::pair<double, double> GetRadii(const Form& form) {
-  VRKMathPoint p, q;
-  VRKMathVector axis;
-  double r = 0, s = 0;
-  if (form.GetCylinderParameters(p, axis, r) || form.GetSphereParameters(p, r)) return {r, r};
-  if (form.GetConeParameters(p, q, axis, r, s) || form.GetTorusParameters(p, axis, r, s))
-    return {std::min(r, s), std::max(r, s)};
-  return {0, 0};
-}
-
-Form GetPlane(const SegmentationRun& run, const PatchShape& shape) {
-  Form plane;
-  if (const auto mean = GetMeanPlane(run.mesh, shape.facets, GetMeanNormal(run, shape.facets)))
-    plane.SetPlane(mean->GetOrigin(), mean->GetNormal());
-  return plane;
+CanonicForm GetPlane(const SegmentationRun& run, const PatchShape& shape) {
+  const auto mean = GetMeanPlane(run.mesh, shape.facets, GetMeanNormal(run, shape.facets));
+  return mean ? PlaneValues{mean->GetOrigin(), mean->GetNormal()} : CanonicForm();
 }
 
 }  // namespace
 
-std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape) {
+std::optional<CanonicForm> FitClosestCone(const PatchShape& shape) {
   BestFit best(shape.points, 0);
   const auto offer = [&](const ConeValues& start) {
     if (const auto cone = FitCone(shape.fitPoints, start, kConeIterations))
@@ -69,15 +50,14 @@ std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape) {
   if (const auto start = GetConeOfNormals(shape)) offer(*start);
   for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
     offer({shape.fitPoints.GetCentre(), axis, 0});
-  return best.IsFound() ? std::optional(MakeRecord(best.GetForm())) : std::nullopt;
+  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }
 
-std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
-                                                    std::span<const InitialCircle> circles) {
+std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles) {
   std::vector<std::pair<double, TorusValues>> starts;  // with the largest distance of the points
   const auto addStart = [&](const VRKMathPoint& point, const VRKMathVector& axis) {
     if (const auto start = StartTorusFromProfile(shape.points, point, axis))
-      starts.emplace_back(GetLargestDistance(MakeRecord(*start), shape.points), *start);
+      starts.emplace_back(GetLargestDistance(*start, shape.points), *start);
   };
   const VRKMathPlane frame = GetFrame(shape);
   addStart(frame.GetOrigin(), frame.GetNormal());
@@ -95,29 +75,31 @@ std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
     if (const auto torus = FitTorus(shape.fitPoints, start, kTorusIterations);
         torus && torus->major > torus->minor)
       best.Offer(torus);
-  return best.IsFound() ? std::optional(MakeRecord(best.GetForm())) : std::nullopt;
+  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }
 
-bool AreCentresAsNear(const Form& form, std::span<const VRKMathPoint> centres, double distanceFromOther) {
+bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
+                      double distanceFromOther) {
   constexpr double kMuchFarther = 1.5, kBulge = 0.05;  // the latter of the radius, over a coarse triangle
   return GetLargestDistance(form, centres) <=
-         std::max(kMuchFarther * distanceFromOther, kBulge * GetRadii(form).first);
+         std::max(kMuchFarther * distanceFromOther, kBulge * GetSmallestRadius(form));
 }
 
-VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const Form& form) {
+CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
+                       std::span<const InitialCircle> circles) {
   constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kMuchDeeper = 3;
   constexpr double kHardlyBent = 10;  // radius per diagonal
   const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
   double distance = GetLargestDistance(form, shape.points);
-  const Form plane = GetPlane(run, shape);
+  const CanonicForm plane = GetPlane(run, shape);
   const double fromPlane = GetLargestDistance(plane, shape.points);
   const bool isHardlyBent =
-      GetRadii(form).second > kHardlyBent * shape.diagonal && fromPlane <= kNearlyAsClose * distance;
+      GetLargestRadius(form) > kHardlyBent * shape.diagonal && fromPlane <= kNearlyAsClose * distance;
   // A form bulges over its triangles by less than its vertices leave the plane. Else only they lie on it.
   const bool isBulging = GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane;
   if ((isHardlyBent || isBulging) && fromPlane <= std::min(tolerances._Sag, 0.05)) return plane;
-  Form closest = form;
-  const auto offer = [&](const std::optional<Form>& other, double closer) {
+  CanonicForm closest = form;
+  const auto offer = [&](const std::optional<CanonicForm>& other, double closer) {
     if (distance <= tolerances._Exact / 10 || !other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
     if (fromOther > closer * distance ||
@@ -126,9 +108,9 @@ VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& sh
     closest = *other;
     distance = fromOther;
   };
-  if (form.IsCylinder()) offer(FitClosestCone(shape), kCloser);
-  if (const auto sphere = FitAlgebraicSphere(shape.points); sphere && !form.IsSphere())
-    offer(MakeRecord(*sphere), kMuchCloser);
-  offer(FitClosestTorus(shape, run._Inits), kMuchCloser);
+  if (Is<CylinderValues>(form)) offer(FitClosestCone(shape), kCloser);
+  if (const auto sphere = FitAlgebraicSphere(shape.points); sphere && !Is<SphereValues>(form))
+    offer(*sphere, kMuchCloser);
+  offer(FitClosestTorus(shape, circles), kMuchCloser);
   return closest;
 }

@@ -8,17 +8,16 @@
 
 // The closest cone, or torus, found from several axes; none without a sound one. The circles may lie round
 // the torus' axis or round its tube.
-std::optional<VRKPolyGeometricForm> FitClosestCone(const PatchShape& shape);
-std::optional<VRKPolyGeometricForm> FitClosestTorus(const PatchShape& shape,
-                                                    std::span<const InitialCircle> circles);
+std::optional<CanonicForm> FitClosestCone(const PatchShape& shape);
+std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles);
 
 // The middles of triangles lie inside a curved form. A form that bends where the triangles do not has them
 // much farther away than the one it is compared with.
-bool AreCentresAsNear(const VRKPolyGeometricForm& form, std::span<const VRKMathPoint> centres,
+bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
                       double distanceFromOther);
 
 // Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a sphere or
 // torus instead of any, and a plane instead of a form that hardly bends on these triangles. Tori start from
-// the run's _Inits too.
-VRKPolyGeometricForm SettleForm(const SegmentationRun& run, const PatchShape& shape,
-                                const VRKPolyGeometricForm& form);
+// the circles too.
+CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
+                       std::span<const InitialCircle> circles);

@@ -1,6 +1,6 @@
 #include "mesh/mesh_copy.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_from_form.h"
+#include "segments/patch_record.h"
 #include "segments/patch_topology.h"
 
 namespace {
@@ -36,7 +36,7 @@ int DetectOneForm(SegmentationRun& run, int id, const Recogniser::Switches& swit
     return id;
 
   run.report._ZonesToDebug.Append(form.GetType());
-  VRKPolyGeometric2DPatch& added = AddPatchOfForm(run.segments, form);
+  VRKPolyGeometric2DPatch& added = AddPatchOfRecord(run.segments, form);
   if (added.IsFillet()) SetSections(recogniser, static_cast<VRKPolyFilletPatch&>(added));
   run.segments.AbsorbPatch(added.GetId(), id);
   return added.GetId();

@@ -15,41 +15,30 @@ InitialCircle MakeStart(double radius, const VRKMathPoint& centre, const VRKMath
   return {radius, centre, axis, std::min(radius / 100, kLargestTolerance)};
 }
 
-// What a patch's kind tells about the search for its neighbours.
+// What a patch's form tells about the search for its neighbours.
 struct Expansion {
   TypeRequest request;
-  VRKMathVector axis;     // zero for a sphere
   double coneAngle = 90;  // between its sides and the plane across the axis, degrees
-  std::vector<InitialCircle> starts;
 };
 
 std::optional<Expansion> GetExpansion(const VRKPolyGeometric2DPatch& patch) {
   Expansion expansion;
   expansion.request.areaRatio = 1000;
-  expansion.request.sphere = false;
-  if (patch.IsCylinder()) {
-    const auto& cylinder = static_cast<const VRKPolyCylinderPatch&>(patch);
-    expansion.axis = cylinder._Axis;
-    expansion.starts = {MakeStart(cylinder._Radius, cylinder._Centre, cylinder._Axis)};
-    return expansion;
+  const CanonicForm form = GetTrueForm(patch._Form);
+  expansion.request.sphere = Is<SphereValues>(form);
+  expansion.request.cylinder = expansion.request.cone = !expansion.request.sphere;
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form)) {
+    expansion.request.circles = {MakeStart(cylinder->radius, cylinder->point, cylinder->axis)};
+  } else if (const auto* cone = std::get_if<TruncatedCone>(&form)) {
+    expansion.coneAngle =
+        std::atan2(cone->centre1.DistanceTo(cone->centre2), std::abs(cone->radius2 - cone->radius1)) *
+        VRKRadianToDegree;
+    expansion.request.circles = {MakeStart(cone->radius1, cone->centre1, cone->axis),
+                                 MakeStart(cone->radius2, cone->centre2, cone->axis)};
+  } else if (!expansion.request.sphere) {
+    return std::nullopt;
   }
-  if (patch.IsCone()) {
-    const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
-    expansion.axis = cone._Axis;
-    expansion.coneAngle = std::atan2(cone._FirstPoint.DistanceTo(cone._SecondPoint),
-                                     std::abs(cone._SecondRadius - cone._FirstRadius)) *
-                          VRKRadianToDegree;
-    expansion.starts = {MakeStart(cone._FirstRadius, cone._FirstPoint, cone._Axis),
-                        MakeStart(cone._SecondRadius, cone._SecondPoint, cone._Axis)};
-    return expansion;
-  }
-  if (patch.IsTorus()) {
-    const auto& torus = static_cast<const VRKPolyTorusPatch&>(patch);
-    if (torus._MajorRadius >= std::max(torus._MinorRadius, torus._MajorRadius) / 100) return std::nullopt;
-    expansion.request = {false, false, true, 1000};
-    return expansion;
-  }
-  return std::nullopt;
+  return expansion;
 }
 
 class Expander {
@@ -61,10 +50,11 @@ class Expander {
 
  private:
   bool Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
-                 const Expansion& expansion) const;
+                 double coneAngle) const;
   int Join(int id, int other);
 
   SegmentationRun& m_Run;
+  double m_Distance = 0;  // of the middles of the patch's triangles, before it takes in others
 };
 
 // Together with what continues it, a patch lies on its form about as closely as alone. A plain tolerance
@@ -72,21 +62,22 @@ class Expander {
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   const std::vector<VRKMathPoint> points =
       GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-  return std::max(run.options._Tolerances._Exact / 4, 2 * GetLargestDistance(patch, points));
+  return std::max(run.options._Tolerances._Exact / 4, 2 * GetLargestDistance(patch._Form, points));
 }
 
 bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
-                         const Expansion& expansion) const {
+                         double coneAngle) const {
   constexpr double kSmooth = 45;  // degrees
   if (EstimateAreaOfPatch(m_Run, other) > kMostArea * EstimateAreaOfPatch(m_Run, patch)) return false;
   const VRKRawCollint facets = other.GetElements();
-  const double largest = m_Run._CurrentMaxDist, tolerance = std::min(largest / 10, kLargestTolerance);
-  const double leastAngle = std::min(expansion.coneAngle / 2, 30.0);
+  const double farthest = m_Distance + std::min(m_Distance / 10, kLargestTolerance);
+  const double leastAngle = std::min(coneAngle / 2, 30.0);
+  const VRKMathVector axis = GetAxis(GetTrueForm(patch._Form));
   int nbNear = 0, nbAcross = 0;
   for (const int facet : facets) {
     if (m_Run._ExtractedPlaneFacets.Find(facet)) return false;
-    nbNear += patch.DistanceToPoint(m_Run._FacetCenters[facet]) <= largest + tolerance;
-    nbAcross += FoldedAngle(m_Run._FacetNormals[facet], expansion.axis) > leastAngle;
+    nbNear += GetDistance(patch._Form, m_Run._FacetCenters[facet]) <= farthest;
+    nbAcross += FoldedAngle(m_Run._FacetNormals[facet], axis) > leastAngle;
   }
   return 2 * nbNear >= facets.Size() && 2 * nbAcross >= facets.Size() &&
          AreSmoothlyJoined(m_Run, patch.GetId(), other.GetId(), kSmooth);
@@ -95,24 +86,25 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
 int Expander::Join(int id, int otherId) {
   VRKPolySegmentManager& segments = m_Run.segments;
   const VRKPolyGeometric2DPatch &patch = *segments.GetPatch(id), &other = *segments.GetPatch(otherId);
-  Expansion expansion = *GetExpansion(patch);
-  m_Run._Inits.clear();
-  if (other.IsCylinder()) m_Run._Inits = GetExpansion(other)->starts;
-  m_Run._Inits.insert(m_Run._Inits.end(), expansion.starts.begin(), expansion.starts.end());
-  ComputeInitForNewton(m_Run, id);
+  TypeRequest request = GetExpansion(patch)->request;
+  if (other.IsCylinder()) {
+    const TypeRequest ofOther = GetExpansion(other)->request;
+    request.circles.insert(request.circles.begin(), ofOther.circles.begin(), ofOther.circles.end());
+  }
+  request.circles = ComputeInitForNewton(m_Run, id, std::move(request.circles));
   constexpr std::size_t kMostOnCoarseMesh = 10;
-  if (m_Run.options._CoarseMeshSet && m_Run._Inits.size() > kMostOnCoarseMesh)
-    m_Run._Inits.resize(kMostOnCoarseMesh);
+  if (m_Run.options._CoarseMeshSet && request.circles.size() > kMostOnCoarseMesh)
+    request.circles.resize(kMostOnCoarseMesh);
 
-  m_Run._CurrentPatch = id;
-  expansion.request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
-  expansion.request.farthest = GetAccuracy(m_Run, patch);
+  request.grown = patch._Form;
+  request.grownDistance = m_Distance;
+  request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
+  request.farthest = GetAccuracy(m_Run, patch);
   // The rings of a wall and of one strip beside it lie on a torus as well, which bulges far over the wall.
-  expansion.request.farthestCentre =
-      std::max(m_Run.options._Tolerances._Exact / 4, 2 * m_Run._CurrentMaxDist);
+  request.farthestCentre = std::max(m_Run.options._Tolerances._Exact / 4, 2 * m_Distance);
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
-  const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), expansion.request);
+  const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), request);
   if (joined == 0) return 0;
   segments.RemovePatch(id);
   segments.RemovePatch(otherId);
@@ -126,10 +118,10 @@ int Expander::Expand(int id) {
   const VRKPolyGeometric2DPatch& patch = *segments.GetPatch(id);
   const auto expansion = GetExpansion(patch);
   if (!expansion) return 0;
-  m_Run._CurrentMaxDist = GetLargestDistance(patch, PatchShape(m_Run, patch.GetElements()).centres);
+  m_Distance = GetLargestDistance(patch._Form, PatchShape(m_Run, patch.GetElements()).centres);
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
-    if (Continues(patch, *segments.GetPatch(next), *expansion)) candidates.Append(next);
+    if (Continues(patch, *segments.GetPatch(next), expansion->coneAngle)) candidates.Append(next);
   if (m_Run.options._CoarseMeshSet && candidates.Size() > kMostOnCoarseMesh) return 0;
 
   int last = 0;

@@ -1,4 +1,3 @@
-#include "kernels/form_distances.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
@@ -17,16 +16,17 @@ void ForEachFreeSurface(SegmentationRun& run, Step&& step) {
       step(*patch);
 }
 
-// The mean of the forms that the patch once had.
+// The mean of the cylinders, and of the cones taken for cylinders, that the patch once was.
 std::optional<InitialCircle> GetMeanSubZone(const VRKPolyFreeSurfPatch& patch) {
   if (patch._SubZones.empty()) return std::nullopt;
   InitialCircle mean;
-  const VRKMathPoint origin = patch._SubZones.front().point1;
+  const VRKMathPoint origin = GetPoint(patch._SubZones.front().form);
   VRKMathVector centre;
   for (const VRKPolyFreeSurfPatch::SubZone& zone : patch._SubZones) {
-    mean.radius += (zone.radius1 + zone.radius2) / 2;
-    centre += Lerp(zone.point1, zone.point2, 0.5) - origin;
-    mean.axis += Dot(zone.axis, mean.axis) < 0 ? -zone.axis : zone.axis;
+    const auto cylinder = std::get<CylinderValues>(GetTrueForm(zone.form, {.leastTaper = VRKMathInfinite}));
+    mean.radius += cylinder.radius;
+    centre += cylinder.point - origin;
+    mean.axis += Dot(cylinder.axis, mean.axis) < 0 ? -cylinder.axis : cylinder.axis;
   }
   const auto count = static_cast<double>(patch._SubZones.size());
   mean.radius /= count;
@@ -44,14 +44,10 @@ void ReplaceBy(SegmentationRun& run, int old, int found) {
 VRKRawCollint GetPartOnCylinder(const SegmentationRun& run, const PatchShape& shape,
                                 const InitialCircle& circle) {
   const double exact = std::min(run.options._Tolerances._Exact / 10, circle.radius / 1000);
+  const CylinderValues cylinder{circle.centre, circle.axis, circle.radius};
   VRKMapOfIntToInt isOn;
-  for (const int facet : shape.facets) {
-    const std::array<VRKMathPoint, 3> corners = run.mesh.GetTrianglePositions(facet);
-    if (std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& p) {
-          return DistanceToCylinder(p, circle.radius, circle.centre, circle.axis) <= exact;
-        }))
-      isOn.Insert(facet, 1);
-  }
+  for (const int facet : shape.facets)
+    if (GetLargestDistance(cylinder, run.mesh.GetTrianglePositions(facet)) <= exact) isOn.Insert(facet, 1);
   VRKRawCollint part;
   double area = 0;
   for (const auto& [facet, on] : isOn) {
@@ -63,7 +59,7 @@ VRKRawCollint GetPartOnCylinder(const SegmentationRun& run, const PatchShape& sh
 
 // A cylinder that came with a strip of its neighbour.
 int DetectTypeOfPart(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
-  for (const InitialCircle& circle : run._Inits) {
+  for (const InitialCircle& circle : request.circles) {
     const VRKRawCollint part = GetPartOnCylinder(run, shape, circle);
     if (part.Size() == 0) continue;
     if (const int found = DetectTypeOfPatch(run, PatchShape(run, part), request)) return found;
@@ -74,16 +70,13 @@ int DetectTypeOfPart(SegmentationRun& run, const PatchShape& shape, const TypeRe
 void DetectCanonicsForms_2(SegmentationRun& run, double areaRatio) {
   ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
     const int id = patch.GetId();
-    run._Inits.clear();
-    if (const auto mean = GetMeanSubZone(patch)) run._Inits.push_back(*mean);
-    ComputeInitForNewton(run, id);
-    if (run.options._CoarseMeshSet && run._Inits.size() > kMostInitsOnCoarseMesh)
-      run._Inits.resize(kMostInitsOnCoarseMesh);
-    run._CurrentPatch = id;
-    run._CurrentMaxDist = 0;
-    const PatchShape shape(run, patch.GetElements());
     TypeRequest request;
     request.areaRatio = areaRatio;
+    if (const auto mean = GetMeanSubZone(patch)) request.circles.push_back(*mean);
+    request.circles = ComputeInitForNewton(run, id, std::move(request.circles));
+    if (run.options._CoarseMeshSet && request.circles.size() > kMostInitsOnCoarseMesh)
+      request.circles.resize(kMostInitsOnCoarseMesh);
+    const PatchShape shape(run, patch.GetElements());
     if (const int found = DetectTypeOfPatch(run, shape, request))
       ReplaceBy(run, id, found);
     else if (const int part = DetectTypeOfPart(run, shape, request))
@@ -91,19 +84,9 @@ void DetectCanonicsForms_2(SegmentationRun& run, double areaRatio) {
   });
 }
 
-VRKPolyGeometricForm GetForm(const VRKPolyFreeSurfPatch::SubZone& zone) {
-  VRKPolyGeometricForm form;
-  if (zone.isCone)
-    form.SetCone(zone.point1, zone.point2, zone.axis, zone.radius1, zone.radius2);
-  else
-    form.SetCylinder(zone.point1, zone.axis, zone.radius1);
-  return form;
-}
-
 // Forms that were given up into the patch get their triangles back, as far as it still has them.
 void RestoreSubZones(SegmentationRun& run) {
   constexpr std::size_t kMost = 5;  // more of them are the pieces of a free form
-  run._Inits.clear();               // they belong to another patch
   ForEachFreeSurface(run, [&](VRKPolyFreeSurfPatch& patch) {
     if (patch._SubZones.size() > kMost) return;
     const int id = patch.GetId();
@@ -113,7 +96,7 @@ void RestoreSubZones(SegmentationRun& run) {
         if (run.segments.GetElementPatch(facet) == id) facets.Append(facet);
       if (facets.Size() == 0) continue;
       const PatchShape shape(run, facets);
-      run._DetectedCanonicPatches.Append(GiveForm(run, facets, SettleForm(run, shape, GetForm(zone))));
+      run._DetectedCanonicPatches.Append(GiveForm(run, facets, SettleForm(run, shape, zone.form, {})));
     }
     if (patch.GetNbElements() == 0) run.segments.RemovePatch(id);
   });
@@ -143,23 +126,18 @@ std::optional<double> GetSphereRadius(const SegmentationRun& run, const PatchSha
   return sphere->radius;
 }
 
-bool IsTorus(const PatchShape& shape, const VRKPolyGeometricForm& form) {
+bool IsTorus(const PatchShape& shape, const CanonicForm& torus) {
   constexpr double kMost = 90;
-  VRKMathPoint centre;
-  VRKMathVector axis;
-  double minor = 0, major = 0;
-  form.GetTorusParameters(centre, axis, minor, major);
-  const double tolerance = major > 100 ? 0.1 : major / 100;
-  if (MeasureForm(form, shape.points, tolerance).within <= kMost ||
-      MeasureForm(form, shape.centres, tolerance).largest > major / 10)
+  const double ring = GetRadii(torus).second, tolerance = ring > 100 ? 0.1 : ring / 100;
+  if (MeasureForm(torus, shape.points, tolerance).within <= kMost ||
+      GetLargestDistance(torus, shape.centres) > ring / 10)
     return false;
   // A chamfer lies on a thin ring as well.
   const auto cone = FitClosestCone(shape);
-  return !cone || MeasureForm(*cone, shape.points, 0).largest > MeasureForm(form, shape.points, 0).largest;
+  return !cone || GetLargestDistance(*cone, shape.points) > GetLargestDistance(torus, shape.points);
 }
 
 void DetectTori(SegmentationRun& run) {
-  run._Inits.clear();
   ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
     const int id = patch.GetId();
     if (!HasTypedNeighbour(run, id) || BoundaryFacetsOfPatch(run, patch).Size() == patch.GetNbElements())
@@ -169,7 +147,7 @@ void DetectTori(SegmentationRun& run) {
     if (!sphereRadius) return;
     const auto torus = FitClosestTorus(shape, FoundInitForDetectTorus(run, id, *sphereRadius));
     if (torus && IsTorus(shape, *torus))
-      ReplaceBy(run, id, GiveForm(run, shape.facets, SettleForm(run, shape, *torus)));
+      ReplaceBy(run, id, GiveForm(run, shape.facets, SettleForm(run, shape, *torus, {})));
   });
 }
 

@@ -1,6 +1,6 @@
 #include "mesh/mesh_copy.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_from_form.h"
+#include "segments/patch_record.h"
 #include "segments/patch_topology.h"
 
 namespace {
@@ -16,7 +16,7 @@ SegmentationOptions GetOptions() {
 
 void CreatePatchFromGeoForm(SegmentationRun& run, const VRKPolyGeometricForm& form,
                             const VRKRawCollint& facets) {
-  VRKPolyGeometric2DPatch& patch = AddPatchOfForm(run.segments, form);
+  VRKPolyGeometric2DPatch& patch = AddPatchOfRecord(run.segments, form);
   if (patch.IsPlanar()) static_cast<VRKPolyPlanarPatch&>(patch)._SeedId = facets[1];
   for (const int facet : facets) MoveFacetToPatch(run, facet, patch.GetId());
 }

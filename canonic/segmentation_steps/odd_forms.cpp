@@ -7,23 +7,22 @@ void DetectAnyForm(SegmentationRun& run, int id) {
   if (DetectOneForm(run, id, kAllButFillets, true) == id) DetectOneForm(run, id, kFillets, true);
 }
 
-void CheckTorus(SegmentationRun& run, VRKPolyTorusPatch& torus) {
-  double &minor = torus._MinorRadius, &major = torus._MajorRadius;
-  if (major > minor || major < minor / 100) return;  // the latter is a sphere
-  if (std::abs(minor - major) < 0.001)
-    std::swap(minor, major);
+void CheckTorus(SegmentationRun& run, int id, TorusValues& torus) {
+  if (torus.major > torus.minor || Is<SphereValues>(GetTrueForm(torus))) return;
+  if (std::abs(torus.minor - torus.major) < 0.001)
+    std::swap(torus.minor, torus.major);
   else
-    DetectAnyForm(run, torus.GetId());
+    DetectAnyForm(run, id);
 }
 
 }  // namespace
 
 void RecognizeOddForms(SegmentationRun& run) {
   for (int id = 1, count = run.segments.GetNbPatchs(); id <= count; ++id) {
-    const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
+    VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
     if (!patch || patch->GetNbElements() == 0) continue;
-    if (auto* torus = run.segments.GetPatchAs<VRKPolyTorusPatch>(id))
-      CheckTorus(run, *torus);
+    if (auto* torus = std::get_if<TorusValues>(&patch->_Form))
+      CheckTorus(run, id, *torus);
     else if (const auto* fillet = run.segments.GetPatchAs<VRKPolyFilletPatch>(id)) {
       if (fillet->_Radius > run.options._FilletMaxRadius) run.segments.ReplacePatch<VRKPolyFreeSurfPatch>(id);
     } else if (patch->IsFreeSurf())

@@ -12,24 +12,20 @@ namespace {
 constexpr int kTiny = 4;       // patches of fewer triangles are tiny
 constexpr double kAlike = 10;  // likeness of sizes
 
-bool IsCurvedForm(const VRKPolyGeometric2DPatch& patch) {
-  return patch.IsCylinder() || patch.IsCone() || patch.IsTorus() || patch.IsSphere();
-}
-
 // A torus that is neither a ring nor a sphere is no form yet.
 bool IsForm(const VRKPolyGeometric2DPatch& patch) {
-  if (!patch.IsTorus()) return patch.IsFlat() || IsCurvedForm(patch);
-  const auto& torus = static_cast<const VRKPolyTorusPatch&>(patch);
-  return torus._MajorRadius > torus._MinorRadius || torus._MajorRadius < torus._MinorRadius / 100;
+  const CanonicForm form = GetTrueForm(patch._Form);
+  const auto* torus = std::get_if<TorusValues>(&form);
+  return !IsNothing(form) && (!torus || torus->major > torus->minor);
 }
 
 // A cylinder loses the triangles that face along its axis, and both parts are recognised anew.
-void CutEndsOfCylinder(SegmentationRun& run, const VRKPolyCylinderPatch& cylinder) {
+void CutEndsOfCylinder(SegmentationRun& run, const VRKPolyBandPatch& cylinder) {
   constexpr double kFacing = 60;  // degrees between normal and axis
   constexpr int kFew = 8;
   VRKRawCollint ends;
   for (const int facet : cylinder.GetElements())
-    if (FoldedAngle(run._FacetNormals[facet], cylinder._Axis) < kFacing) ends.Append(facet);
+    if (FoldedAngle(run._FacetNormals[facet], GetAxis(cylinder._Form)) < kFacing) ends.Append(facet);
   if (ends.Size() <= kFew || cylinder.GetNbElements() - ends.Size() <= kFew) return;
 
   const int surface = run.segments.AddFreeSurfPatch().GetId();
@@ -78,12 +74,12 @@ class TinyPatchAbsorber {
                     [&](int facet) { return m_Run._ExtractedPlaneFacets.Find(facet) != nullptr; }))
       return false;
     const double anyAngle = 180, smooth = m_IsForm ? 45 : 30;
-    return AreSmoothlyJoined(m_Run, m_Id, other.GetId(), IsCurvedForm(other) ? anyAngle : smooth);
+    return AreSmoothlyJoined(m_Run, m_Id, other.GetId(), other.IsCurved() ? anyAngle : smooth);
   }
   bool Accepts(int facet, const VRKPolyGeometric2DPatch& owner) const {
     if (!m_IsForm) {
       const Likeness likeness = m_Sizes.Compare(m_Run, facet);
-      return IsCurvedForm(owner) || std::min(likeness.ofMedians, likeness.ofAreas) > kAlike;
+      return owner.IsCurved() || std::min(likeness.ofMedians, likeness.ofAreas) > kAlike;
     }
     constexpr double kAllowance = 0.001;
     const auto distance = DistanceFacetToPatch(m_Run, facet, m_Patch);
@@ -193,8 +189,7 @@ void RemoveNeedles(SegmentationRun& run) {
 
 void PatchsCleaner(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets())
-    if (const auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id))
-      CutEndsOfCylinder(run, *cylinder);
+    if (const auto* cylinder = run.segments.GetPatchOn<CylinderValues>(id)) CutEndsOfCylinder(run, *cylinder);
   AbsorbTinyPatches(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) SplitAndRecognize(run, id, false);
   GrowFreeSurfaces(run);

@@ -3,12 +3,9 @@
 #include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/form_choice.h"
-#include "segments/patch_from_form.h"
 #include "segments/patch_topology.h"
 
 namespace {
-
-using Form = VRKPolyGeometricForm;
 
 constexpr double kLargestTolerance = 0.1;
 constexpr double kMost = 90;     // percent of the points that must lie on a form
@@ -23,10 +20,10 @@ class TypeDetector {
   TypeDetector(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request)
       : m_Run(run), m_Shape(shape), m_Request(request) {}
 
-  // None: go on. An untyped form: the triangles are too small a part of theirs, and nothing else is tried.
-  using Verdict = std::optional<Form>;
+  // None: go on. No form: the triangles are too small a part of theirs, and nothing else is tried.
+  using Verdict = std::optional<CanonicForm>;
   Verdict TryStartCircles() const;
-  Verdict TryCurrentCone() const;
+  Verdict TryGrownCone() const;
   Verdict TryQuadric() const;
 
  private:
@@ -35,12 +32,12 @@ class TypeDetector {
   Verdict TryCone(const ConeValues& start) const;
   Verdict TrySphere() const;
 
-  bool AreOnForm(const Form& form, double tolerance) const;
-  bool AreCentresNear(const Form& form, double radius) const;
-  bool AreOthersOnForm(const Form& form, double tolerance) const;
+  bool AreOnForm(const CanonicForm& form, double tolerance) const;
+  bool AreCentresNear(const CanonicForm& form, double radius) const;
+  bool AreOthersOnForm(const CanonicForm& form, double tolerance) const;
   double GetShareOfNormals(const VRKMathVector& axis, double below) const;
   bool IsSmall() const { return m_Shape.points.size() < 6 || m_Shape.facets.Size() < 4; }
-  Verdict LimitArea(const Form& form, double area) const;
+  Verdict LimitArea(const CanonicForm& form, double area) const;
   bool CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const;
 
   SegmentationRun& m_Run;
@@ -49,7 +46,7 @@ class TypeDetector {
 };
 
 // Most vertices lie within the tolerance, or nearly all within twice as much.
-bool TypeDetector::AreOnForm(const Form& form, double tolerance) const {
+bool TypeDetector::AreOnForm(const CanonicForm& form, double tolerance) const {
   constexpr double kHalf = 45, kNearlyAll = 99;
   const double within = MeasureForm(form, m_Shape.points, tolerance).within;
   if (within > kMost) return true;
@@ -58,12 +55,11 @@ bool TypeDetector::AreOnForm(const Form& form, double tolerance) const {
 }
 
 // Few vertices lie on many forms: a flat face of two triangles has its corners on a cylinder as well.
-bool TypeDetector::AreCentresNear(const Form& form, double radius) const {
-  return MeasureForm(form, m_Shape.centres, 0).largest <=
-         std::max(m_Run.options._Tolerances._Sag, radius / 20);
+bool TypeDetector::AreCentresNear(const CanonicForm& form, double radius) const {
+  return GetLargestDistance(form, m_Shape.centres) <= std::max(m_Run.options._Tolerances._Sag, radius / 20);
 }
 
-bool TypeDetector::AreOthersOnForm(const Form& form, double tolerance) const {
+bool TypeDetector::AreOthersOnForm(const CanonicForm& form, double tolerance) const {
   constexpr double kEnough = 75;
   return m_Request.others.empty() || MeasureForm(form, m_Request.others, tolerance).within >= kEnough;
 }
@@ -76,8 +72,8 @@ double TypeDetector::GetShareOfNormals(const VRKMathVector& axis, double below) 
   return 100.0 * static_cast<double>(count) / m_Shape.facets.Size();
 }
 
-TypeDetector::Verdict TypeDetector::LimitArea(const Form& form, double area) const {
-  return m_Run._LateStages || area <= m_Request.areaRatio * m_Shape.area ? form : Form();
+TypeDetector::Verdict TypeDetector::LimitArea(const CanonicForm& form, double area) const {
+  return m_Run._LateStages || area <= m_Request.areaRatio * m_Shape.area ? form : CanonicForm();
 }
 
 double GetExtent(std::span<const VRKMathPoint> points, const VRKMathVector& axis) {
@@ -91,15 +87,14 @@ double GetExtent(std::span<const VRKMathPoint> points, const VRKMathVector& axis
 
 TypeDetector::Verdict TypeDetector::TryCylinder(const CylinderValues& start) const {
   constexpr double kAcross = 45, kAlong = 60;  // degrees from the axis
-  const auto cylinder = FitCylinder(m_Shape.fitPoints, start, kFitIterations);
+  const auto cylinder = FitCylinder(m_Shape.fitPoints, start, kRoundIterations);
   if (!cylinder || FoldedAngle(cylinder->axis, start.axis) > kMaxTurn) return std::nullopt;
-  const Form form = MakeRecord(*cylinder);
   const double tolerance = GetTolerance(cylinder->radius);
-  if (!AreOnForm(form, tolerance) || !AreOthersOnForm(form, tolerance) ||
-      !AreCentresNear(form, cylinder->radius) || GetShareOfNormals(cylinder->axis, kAcross) > 50 ||
+  if (!AreOnForm(*cylinder, tolerance) || !AreOthersOnForm(*cylinder, tolerance) ||
+      !AreCentresNear(*cylinder, cylinder->radius) || GetShareOfNormals(cylinder->axis, kAcross) > 50 ||
       (IsSmall() && GetShareOfNormals(cylinder->axis, kAlong) > kMost))
     return std::nullopt;
-  return LimitArea(form, 2 * VRKPI * cylinder->radius * GetExtent(m_Shape.points, cylinder->axis));
+  return LimitArea(*cylinder, 2 * VRKPI * cylinder->radius * GetExtent(m_Shape.points, cylinder->axis));
 }
 
 // The direction that stands across the normals of a cylinder's triangles. None when they bend as much along
@@ -126,7 +121,7 @@ TypeDetector::Verdict TypeDetector::TryStartCircles() const {
   std::vector<VRKMathVector> tried{*axis};
   if (const Verdict verdict = TryCylinder({m_Shape.fitPoints.GetCentre(), *axis, m_Shape.diagonal}))
     return verdict;
-  for (const InitialCircle& circle : m_Run._Inits) {
+  for (const InitialCircle& circle : m_Request.circles) {
     if (std::any_of(tried.begin(), tried.end(), [&](const VRKMathVector& direction) {
           return FoldedAngle(direction, circle.axis) < kSameDirection;
         }))
@@ -141,19 +136,18 @@ double GetConeArea(const TruncatedCone& cone) {  // of the whole cone over its l
   return VRKPI * cone.radius1 * std::hypot(cone.radius1, cone.centre1.DistanceTo(cone.centre2));
 }
 
-TypeDetector::Verdict TypeDetector::TryCurrentCone() const {
-  const auto* patch = m_Run.segments.GetPatchAs<VRKPolyConePatch>(m_Run._CurrentPatch);
-  if (!m_Request.cone || !patch || patch->GetNbElements() == 0) return std::nullopt;
-  const auto fit = FitCone(m_Shape.fitPoints, {patch->_FirstPoint, patch->_Axis, 0}, kConeIterations);
+TypeDetector::Verdict TypeDetector::TryGrownCone() const {
+  const auto* grown = std::get_if<TruncatedCone>(&m_Request.grown);
+  if (!m_Request.cone || !grown) return std::nullopt;
+  const auto fit = FitCone(m_Shape.fitPoints, {grown->centre1, grown->axis, 0}, kConeIterations);
   const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
-  if (!cone || FoldedAngle(cone->axis, patch->_Axis) >= kMaxTurn) return std::nullopt;
-  double tolerance = m_Run._CurrentMaxDist > 0 ? m_Run._CurrentMaxDist : GetTolerance(cone->radius1);
+  if (!cone || FoldedAngle(cone->axis, grown->axis) >= kMaxTurn) return std::nullopt;
+  double tolerance = m_Request.grownDistance > 0 ? m_Request.grownDistance : GetTolerance(cone->radius1);
   if (tolerance > cone->radius2) tolerance = std::min(tolerance, GetTolerance(cone->radius1));
-  const Form form = MakeRecord(*cone);
-  if (MeasureForm(form, m_Shape.centres, tolerance).within <= kMost) return std::nullopt;
-  if (!m_Request.others.empty() && MeasureForm(form, m_Request.others, tolerance).within <= kMost)
+  if (MeasureForm(*cone, m_Shape.centres, tolerance).within <= kMost) return std::nullopt;
+  if (!m_Request.others.empty() && MeasureForm(*cone, m_Request.others, tolerance).within <= kMost)
     return std::nullopt;
-  return LimitArea(form, GetConeArea(*cone));
+  return LimitArea(*cone, GetConeArea(*cone));
 }
 
 TypeDetector::Verdict TypeDetector::TryCone(const ConeValues& start) const {
@@ -161,29 +155,27 @@ TypeDetector::Verdict TypeDetector::TryCone(const ConeValues& start) const {
   const auto cone = fit ? Truncate(*fit, m_Shape.points) : std::nullopt;
   if (!cone || FoldedAngle(cone->axis, start.axis) > kMaxTurn) return std::nullopt;
   const double tolerance = GetTolerance(cone->radius1);
-  const Form form = MakeRecord(*cone);
-  if (!AreOnForm(form, tolerance) || !AreCentresNear(form, cone->radius1) ||
-      !AreOthersOnForm(form, tolerance))
+  if (!AreOnForm(*cone, tolerance) || !AreCentresNear(*cone, cone->radius1) ||
+      !AreOthersOnForm(*cone, tolerance))
     return std::nullopt;
-  return LimitArea(form, GetConeArea(*cone));
+  return LimitArea(*cone, GetConeArea(*cone));
 }
 
 TypeDetector::Verdict TypeDetector::TrySphere() const {
   constexpr double kLargestRadius = 1000, kLateRatio = 200, kEnough = 75;
   const auto start = FitAlgebraicSphere(m_Shape.points);
-  const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kFitIterations) : std::nullopt;
+  const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kRoundIterations) : std::nullopt;
   if (!sphere || sphere->radius > kLargestRadius) return std::nullopt;
-  const Form form = MakeRecord(*sphere);
-  const double tolerance = GetTolerance(sphere->radius), given = m_Run._CurrentMaxDist;
-  if (!AreOnForm(form, tolerance) || !AreOthersOnForm(form, tolerance)) return std::nullopt;
+  const double tolerance = GetTolerance(sphere->radius), given = m_Request.grownDistance;
+  if (!AreOnForm(*sphere, tolerance) || !AreOthersOnForm(*sphere, tolerance)) return std::nullopt;
 
-  const FormMeasure ofCentres = MeasureForm(form, m_Shape.centres, given > 0 ? given : tolerance);
+  const FormMeasure ofCentres = MeasureForm(*sphere, m_Shape.centres, given > 0 ? given : tolerance);
   if (ofCentres.largest >= sphere->radius / 100) {
     if (ofCentres.within < kEnough || (given > 0 && ofCentres.largest > 1.1 * given)) return std::nullopt;
   }
   const double area = 4 * VRKPI * sphere->radius * sphere->radius;
   if (area > (m_Run._LateStages ? kLateRatio : m_Request.areaRatio) * m_Shape.area) return std::nullopt;
-  return form;
+  return *sphere;
 }
 
 // Before the late stages only surfaces that bend in one direction, and evenly, are taken for cylinders and
@@ -235,8 +227,8 @@ TypeDetector::Verdict TypeDetector::TryQuadric() const {
 
 }  // namespace
 
-int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const Form& form) {
-  VRKPolyGeometric2DPatch& patch = AddPatchOfForm(run.segments, form);
+int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const CanonicForm& form) {
+  VRKPolyGeometric2DPatch& patch = run.segments.AddPatchOfForm(form);
   for (const int facet : facets) MoveFacetToPatch(run, facet, patch.GetId());
   return patch.GetId();
 }
@@ -245,14 +237,14 @@ int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeR
   if (shape.facets.Size() == 0) return 0;
   const TypeDetector detector(run, shape, request);
   TypeDetector::Verdict verdict;
-  if (!run._Inits.empty()) {
+  if (!request.circles.empty()) {
     verdict = detector.TryStartCircles();
-    if (!verdict) verdict = detector.TryCurrentCone();
+    if (!verdict) verdict = detector.TryGrownCone();
   }
   if (!verdict) verdict = detector.TryQuadric();
-  if (!verdict || verdict->GetType() == Form::Untyped) return 0;
-  const Form form = SettleForm(run, shape, *verdict);
-  const bool isNear = MeasureForm(form, shape.points, 0).largest <= request.farthest &&
-                      MeasureForm(form, shape.centres, 0).largest <= request.farthestCentre;
+  if (!verdict || IsNothing(*verdict)) return 0;
+  const CanonicForm form = SettleForm(run, shape, *verdict, request.circles);
+  const bool isNear = GetLargestDistance(form, shape.points) <= request.farthest &&
+                      GetLargestDistance(form, shape.centres) <= request.farthestCentre;
   return isNear ? GiveForm(run, shape.facets, form) : 0;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kernels/form_measure.h"
+#include "recognition/initial_circle.h"
 #include "segments/patch_shape.h"
 
 // Decides whether a set of triangles is a cylinder, a cone or a sphere, and makes the patch.
@@ -10,14 +11,18 @@ struct TypeRequest {
   // Largest accepted ratio between the area of the complete form and that of the triangles. Late stages do
   // not ask for it, but for spheres.
   double areaRatio = 0;
+  std::vector<InitialCircle> circles = {};  // from which fits start
+  // Of the patch that grows, if one does: its form, and the largest distance of its triangles' middles.
+  CanonicForm grown = {};
+  double grownDistance = 0;
   std::vector<VRKMathPoint> others = {};    // three quarters of them must lie on the form too
   double farthest = VRKMathInfinite;        // no vertex may lie farther from the form
   double farthestCentre = VRKMathInfinite;  // nor the middle of a triangle
 };
 
-// Starts from the run's _Inits, from _CurrentPatch when that is a cone, and from the best quadric. The first
-// form that passes is taken and gets all triangles. Gives the new patch, or 0; it does not remove old ones.
+// Starts from the circles, from the cone that grows, and from the best quadric. The first form that passes is
+// taken and gets all triangles. Gives the new patch, or 0; it does not remove old ones.
 int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request);
 
 // A new patch of the form takes the triangles.
-int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const VRKPolyGeometricForm& form);
+int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const CanonicForm& form);

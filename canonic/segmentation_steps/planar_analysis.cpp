@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
@@ -32,7 +33,7 @@ void RepairNormals(SegmentationRun& run) {
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
     if (!HasTurnedTriangle(run, patch)) return;
     for (const int facet : patch.GetElements())
-      if (VRKMathVector& normal = run._FacetNormals[facet]; Dot(normal, GetPlaneNormal(patch)) <= 0)
+      if (VRKMathVector& normal = run._FacetNormals[facet]; Dot(normal, GetAxis(patch._Form)) <= 0)
         normal = -normal;
   });
 }
@@ -87,7 +88,7 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
     });
     if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size()) continue;
     auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
-    planar._Normal = normal;
+    planar._Form = PlaneValues{{}, normal};
     planar._SeedId = facets[1];
     SetMeanPlane(run.mesh, planar);
   }
@@ -122,7 +123,8 @@ bool ShareOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& pa
   const double farthest = std::min(run.options._Tolerances._Sag, kFlat);
   VRKRawCollint facets = other.GetElements();
   if (!other.IsFlat() ||
-      GetLargestDistance(patch, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))) > farthest)
+      GetLargestDistance(patch._Form, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))) >
+          farthest)
     return false;
   const double own = std::max(GetUnevenness(run, facets), GetUnevenness(run, patch.GetElements()));
   facets.Append(patch.GetElements());

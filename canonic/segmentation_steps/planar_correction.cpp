@@ -81,7 +81,7 @@ int PropagateFacetPlane(SegmentationRun& run, int seed, const VRKMathPlane& plan
           IsOnPlane(run, next, plane))
         taken.Append(next);
   VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();
-  planar._Normal = GetMeanNormal(run, taken);
+  planar._Form = PlaneValues{{}, GetMeanNormal(run, taken)};
   for (const int facet : taken) MoveFacetToPatch(run, facet, planar.GetId());
   return planar.GetId();
 }

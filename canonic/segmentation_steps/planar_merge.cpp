@@ -21,7 +21,7 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
     const VRKRawCollint facets = patch.GetElements();
     if (patch.IsFlat() || !HaveOneNormal(run, facets, kFlat)) continue;
     auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
-    planar._Normal = GetMeanNormal(run, facets);
+    planar._Form = PlaneValues{{}, GetMeanNormal(run, facets)};
     SetMeanPlane(run.mesh, planar);
   }
 }
@@ -44,7 +44,7 @@ void MergeParallelNeighbours(SegmentationRun& run) {
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       if (next < id || (partner != 0 && next > partner)) continue;
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (other.IsFlat() && FoldedAngle(GetPlaneNormal(patch), GetPlaneNormal(other)) < kParallel &&
+      if (other.IsFlat() && FoldedAngle(GetAxis(patch._Form), GetAxis(other._Form)) < kParallel &&
           ComparePatches(run, patch, other))
         partner = next;
     }
@@ -66,8 +66,8 @@ class ChainFinder {
     for (const int id : GetFlatPatches(run)) {
       const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
       if (EstimateAreaOfPatch(run, patch) > run._AreaPercent) continue;
-      m_Planes.Insert(id, GetMeanPlane(run.mesh, patch.GetElements(), GetPlaneNormal(patch))
-                              .value_or(VRKMathPlane({}, GetPlaneNormal(patch))));
+      m_Planes.Insert(id, GetMeanPlane(run.mesh, patch.GetElements(), GetAxis(patch._Form))
+                              .value_or(VRKMathPlane({}, GetAxis(patch._Form))));
     }
   }
 
@@ -102,7 +102,7 @@ class ChainFinder {
       const VRKPolyGeometric2DPatch& other = *segments.GetPatch(next);
       if (GetSizeRatio(area, EstimateAreaOfPatch(m_Run, other)) <= kComparable &&
           HaveCommonDirection(*m_Planes.Find(current), *plane, kAligned) &&
-          FoldedAngle(GetPlaneNormal(patch), GetPlaneNormal(other)) < kParallel &&
+          FoldedAngle(GetAxis(patch._Form), GetAxis(other._Form)) < kParallel &&
           ComparePatches(m_Run, *segments.GetPatch(start), other))
         best = next;
     }
@@ -129,7 +129,7 @@ void MergeByCount(SegmentationRun& run, int a, int b) {
 bool JoinsStrip(SegmentationRun& run, int id, const VRKRawCollint& strips) {
   constexpr double kParallel = 30, kMostOf = 0.9;
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-  const VRKMathVector normal = GetPlaneNormal(patch);
+  const VRKMathVector normal = GetAxis(patch._Form);
   for (const int strip : strips) {
     if (!run.segments.IsPatchRegistred(strip) || !run.segments.PatchsConnected(id, strip)) continue;
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(strip);

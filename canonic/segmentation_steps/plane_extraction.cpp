@@ -1,3 +1,4 @@
+#include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
@@ -79,12 +80,6 @@ class FlatRegionFinder {
   int m_Stamp = 0;
 };
 
-double GetRadius(const VRKPolyGeometric2DPatch& patch) {
-  if (patch.IsCylinder()) return static_cast<const VRKPolyCylinderPatch&>(patch)._Radius;
-  const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
-  return std::max(cone._FirstRadius, cone._SecondRadius);
-}
-
 struct Region {
   VRKRawCollint facets;
   std::vector<VRKMathPoint> points;
@@ -110,15 +105,15 @@ bool StandsOut(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
                meanOutside = (area - region.area) / (patch.GetNbElements() - region.facets.Size());
   if (meanOutside > kOtherSize * meanInside || meanInside > kOtherSize * meanOutside) return true;
   if (patch.IsFreeSurf()) return false;
-  const double distance = GetLargestDistance(patch, GetPositions(run.mesh, border));
-  return distance > kOffForm * GetRadius(patch) / 100;
+  const double distance = GetLargestDistance(patch._Form, GetPositions(run.mesh, border));
+  return distance > kOffForm * GetLargestRadius(patch._Form) / 100;
 }
 
 // How far the border's own circles lie from it, where they are about as large as the form.
-double GetTolerance(const SegmentationRun& run, double radius) {
+double GetTolerance(std::span<const InitialCircle> circles, double radius) {
   constexpr double kSimilar = 5, kLargest = 0.1;
   double tolerance = VRKMathInfinite;
-  for (const InitialCircle& circle : run._Inits)
+  for (const InitialCircle& circle : circles)
     if (std::max(radius / circle.radius, circle.radius / radius) <= kSimilar)
       tolerance = std::min(tolerance, circle.deviation);
   return std::min(std::isfinite(tolerance) ? tolerance : radius / 100, kLargest);
@@ -127,22 +122,19 @@ double GetTolerance(const SegmentationRun& run, double radius) {
 // The patch's own form explains the region, or does so nearly as well as a plane: a gently curved cylinder is
 // flat to one degree somewhere.
 bool IsExplained(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, const Region& region) {
-  constexpr double kMost = 0.9, kMuchCloser = 4;
+  constexpr double kMost = 90, kMuchCloser = 4;
   if (patch.IsFreeSurf()) return false;
-  run._Inits.clear();
-  ComputeInitForNewton(run, patch.GetId());
-  const double radius = GetRadius(patch), tolerance = GetTolerance(run, radius);
-  const auto nbNear = std::count_if(region.points.begin(), region.points.end(), [&](const VRKMathPoint& p) {
-    return patch.DistanceToPoint(p) <= tolerance;
-  });
+  const double radius = GetLargestRadius(patch._Form);
+  const FormMeasure ofVertices =
+      MeasureForm(patch._Form, region.points, GetTolerance(ComputeInitForNewton(run, patch.GetId()), radius));
   std::vector<VRKMathPoint> centres;
   for (const int facet : region.facets)
     centres.push_back(VRKFacetCentroid(run.mesh.GetTrianglePositions(facet)));
-  if (static_cast<double>(nbNear) >= kMost * static_cast<double>(region.points.size()) &&
-      (patch.IsCone() || GetLargestDistance(patch, centres) < radius / 10))
+  if (ofVertices.within >= kMost &&
+      (patch.IsCone() || GetLargestDistance(patch._Form, centres) < radius / 10))
     return true;
   const auto plane = GetMeanPlane(run.mesh, region.facets, {});
-  const double closeEnough = GetLargestDistance(patch, region.points) / kMuchCloser;
+  const double closeEnough = ofVertices.largest / kMuchCloser;
   return !plane || std::any_of(region.points.begin(), region.points.end(),
                                [&](const VRKMathPoint& p) { return plane->DistanceTo(p) > closeEnough; });
 }
@@ -166,7 +158,7 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int id) {
   if (IsExplained(run, *patch, region)) return false;
 
   VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();
-  planar._Normal = GetMeanNormal(run, region.facets);
+  planar._Form = PlaneValues{{}, GetMeanNormal(run, region.facets)};
   for (const int facet : region.facets) {
     run._ExtractedPlaneFacets.Update(facet, run._ExtractedPlaneFacets.Size());
     MoveFacetToPatch(run, facet, planar.GetId());

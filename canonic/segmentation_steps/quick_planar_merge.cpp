@@ -32,7 +32,7 @@ void QuickMergesPlanarPatchs(SegmentationRun& run) {
     const int seed = GetLargestFacet(run, *patch);
     if (seed == 0) continue;
     const int nbBefore = nbMoved;
-    for (const int facet : ExpandWithNormal(run, seed, patch->_Plane.GetNormal())) {
+    for (const int facet : ExpandWithNormal(run, seed, GetAxis(patch->_Form))) {
       if (hasMoved[facet] || run.segments.GetElementPatch(facet) == id) continue;
       MoveFacetToPatch(run, facet, id);
       hasMoved[facet] = true;

@@ -35,26 +35,21 @@ bool HasNeighbourInPatch(const SegmentationRun& run, int facet, Holds&& holds) {
 }
 
 // Takes the cone that fits the vertices best when it is nearly the same one.
-void RefitCone(const SegmentationRun& run, VRKPolyConePatch& patch) {
+void RefitCone(const SegmentationRun& run, VRKPolyBandPatch& patch) {
   constexpr double kSameAxis = 5, kSameRadius = 0.01;  // degrees; of the radius
+  const auto& before = std::get<TruncatedCone>(patch._Form);
   const PatchShape shape(run, patch.GetElements());
-  const auto fit = FitCone(shape.fitPoints, {patch._FirstPoint, patch._Axis, 0}, kConeIterations);
+  const auto fit = FitCone(shape.fitPoints, {before.centre1, before.axis, 0}, kConeIterations);
   auto cone = fit ? Truncate(*fit, shape.points) : std::nullopt;
-  if (!cone || FoldedAngle(cone->axis, patch._Axis) > kSameAxis) return;
-  if (patch._FirstRadius < patch._SecondRadius) {  // keeps the order of the ends
+  if (!cone || FoldedAngle(cone->axis, before.axis) > kSameAxis) return;
+  if (before.radius1 < before.radius2) {  // keeps the order of the ends
     std::swap(cone->radius1, cone->radius2);
     std::swap(cone->centre1, cone->centre2);
   }
-  if (std::abs(cone->radius1 - patch._FirstRadius) > kSameRadius * patch._FirstRadius ||
-      std::abs(cone->radius2 - patch._SecondRadius) > kSameRadius * patch._SecondRadius)
-    return;
-  if (MeasureForm(MakeRecord(*cone), shape.points, 0).largest > GetLargestDistance(patch, shape.points))
-    return;
-  patch._FirstRadius = cone->radius1;
-  patch._SecondRadius = cone->radius2;
-  patch._FirstPoint = cone->centre1;
-  patch._SecondPoint = cone->centre2;
-  patch._Axis = cone->axis;
+  if (std::abs(cone->radius1 - before.radius1) <= kSameRadius * before.radius1 &&
+      std::abs(cone->radius2 - before.radius2) <= kSameRadius * before.radius2 &&
+      GetLargestDistance(*cone, shape.points) <= GetLargestDistance(before, shape.points))
+    patch._Form = *cone;
 }
 
 // Cylinders and cones end at sharp edges. When most of one is cut off, the new free surface remembers it.
@@ -86,8 +81,8 @@ void CutAtCreases(SegmentationRun& run, int id, double foldAngle, double growthA
   surface->_SubZones.back().facets = surface->GetElements();
 }
 
-// The triangles of a torus that lie much farther from it than those whose corners are on it.
-void FreeTrianglesOffTorus(SegmentationRun& run, const VRKPolyTorusPatch& torus) {
+// The triangles of a torus or sphere that lie much farther from it than those whose corners are on it.
+void FreeTrianglesOffTorus(SegmentationRun& run, const VRKPolyGeometric2DPatch& torus) {
   constexpr double kOn = 0.001, kSmallest = 0.01;
   double tolerance = 0;
   for (const int facet : torus.GetElements())
@@ -100,11 +95,11 @@ void FreeTrianglesOffTorus(SegmentationRun& run, const VRKPolyTorusPatch& torus)
   MoveToFreeSurface(run, bad);
 }
 
-void FreeTrianglesAcrossCylinder(SegmentationRun& run, const VRKPolyCylinderPatch& cylinder) {
+void FreeTrianglesAcrossCylinder(SegmentationRun& run, const VRKPolyGeometric2DPatch& cylinder) {
   constexpr double kAcross = 85;  // degrees from the axis
   VRKRawCollint bad;
   for (const int facet : cylinder.GetElements())
-    if (FoldedAngle(run._FacetNormals[facet], cylinder._Axis) < kAcross) bad.Append(facet);
+    if (FoldedAngle(run._FacetNormals[facet], GetAxis(cylinder._Form)) < kAcross) bad.Append(facet);
   MoveToFreeSurface(run, bad);
 }
 
@@ -113,15 +108,14 @@ void FreeTrianglesAcrossCylinder(SegmentationRun& run, const VRKPolyCylinderPatc
 void CorrectionConeCylinder_SagError(SegmentationRun& run, double foldAngle, double growthAngle) {
   const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
   for (const int id : patches)
-    if (auto* cone = run.segments.GetPatchAs<VRKPolyConePatch>(id)) RefitCone(run, *cone);
+    if (auto* cone = run.segments.GetPatchOn<TruncatedCone>(id)) RefitCone(run, *cone);
   for (const int id : patches)
     if (const auto* patch = run.segments.GetPatch(id); patch->IsCylinder() || patch->IsCone())
       CutAtCreases(run, id, foldAngle, growthAngle);
   for (const int id : patches) {
-    if (const auto* torus = run.segments.GetPatchAs<VRKPolyTorusPatch>(id))
-      FreeTrianglesOffTorus(run, *torus);
-    if (const auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id))
-      FreeTrianglesAcrossCylinder(run, *cylinder);
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (patch.IsTorus() || patch.IsSphere()) FreeTrianglesOffTorus(run, patch);
+    if (patch.IsCylinder()) FreeTrianglesAcrossCylinder(run, patch);
   }
 }
 
@@ -138,9 +132,7 @@ VRKRawCollint GetSmallFoldedTriangles(const SegmentationRun& run, const VRKPolyG
   for (const int facet : facets) {
     const double size = run._FacetMedians[facet];
     if (size < kNoSize || largest < kMuchLarger * size) continue;
-    if (patch.IsCylinder() && FoldedAngle(run._FacetNormals[facet],
-                                          static_cast<const VRKPolyCylinderPatch&>(patch)._Axis) > kAcross)
-      continue;
+    if (patch.IsCylinder() && FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) > kAcross) continue;
     if (HasNeighbourInPatch(run, facet, [&](int next) {
           return FoldedAngle(run._FacetNormals[facet], run._FacetNormals[next]) >= foldAngle;
         }))

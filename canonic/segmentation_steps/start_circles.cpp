@@ -43,7 +43,8 @@ std::optional<InitialCircle> FitCircle(const SegmentationRun& run, int a, int b,
 
 }  // namespace
 
-void ComputeInitForNewton(SegmentationRun& run, int id) {
+std::vector<InitialCircle> ComputeInitForNewton(SegmentationRun& run, int id,
+                                                std::vector<InitialCircle> circles) {
   constexpr double kCorner = 60;  // degrees
   constexpr std::size_t kMany = 10;
   for (const VRKRawCollint& corners : GetCornersOfBorder(run, id)) {
@@ -51,10 +52,11 @@ void ComputeInitForNewton(SegmentationRun& run, int id) {
     for (int k = 3; k <= corners.Size(); ++k) {
       if (FoldedAngle(p[k - 2] - p[k - 3], p[k - 1] - p[k - 2]) > kCorner) continue;
       if (const auto circle = FitCircle(run, corners[k - 2], corners[k - 1], corners[k]))
-        run._Inits.push_back(*circle);
-      if (run._Inits.size() > kMany) break;
+        circles.push_back(*circle);
+      if (circles.size() > kMany) break;
     }
   }
+  return circles;
 }
 
 namespace {

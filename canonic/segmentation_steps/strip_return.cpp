@@ -41,8 +41,8 @@ void ReturnStripsToForms(SegmentationRun& run) {
     std::vector<FormOfNeighbour> forms;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if ((other.IsCylinder() || other.IsCone() || other.IsTorus()) &&
-          EstimateAreaOfPatch(run, other) > area && AreSmoothlyJoined(run, id, next, kSmooth))
+      if (other.IsCurved() && EstimateAreaOfPatch(run, other) > area &&
+          AreSmoothlyJoined(run, id, next, kSmooth))
         forms.emplace_back(run, other);
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch

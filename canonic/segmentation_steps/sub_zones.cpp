@@ -1,27 +1,8 @@
 #include "segmentation_steps/sub_zones.h"
 
 std::optional<VRKPolyFreeSurfPatch::SubZone> MakeSubZone(const VRKPolyGeometric2DPatch& patch) {
-  if (patch.IsCylinder()) {
-    const auto& cylinder = static_cast<const VRKPolyCylinderPatch&>(patch);
-    return VRKPolyFreeSurfPatch::SubZone{false,
-                                         cylinder._Centre,
-                                         cylinder._Centre,
-                                         cylinder._Axis,
-                                         cylinder._Radius,
-                                         cylinder._Radius,
-                                         patch.GetElements()};
-  }
-  if (patch.IsCone()) {
-    const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
-    return VRKPolyFreeSurfPatch::SubZone{true,
-                                         cone._FirstPoint,
-                                         cone._SecondPoint,
-                                         cone._Axis,
-                                         cone._FirstRadius,
-                                         cone._SecondRadius,
-                                         patch.GetElements()};
-  }
-  return std::nullopt;
+  if (!patch.IsCylinder() && !patch.IsCone()) return std::nullopt;
+  return VRKPolyFreeSurfPatch::SubZone{patch._Form, patch.GetElements()};
 }
 
 void AbsorbIntoFreeSurf(SegmentationRun& run, VRKPolyFreeSurfPatch& surface, int id) {

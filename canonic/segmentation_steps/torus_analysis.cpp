@@ -1,3 +1,4 @@
+#include "kernels/form_measure.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
 
@@ -17,18 +18,18 @@ void MeasureBands(SegmentationRun& run) {
   run._BandDeviationMax = 0;
   run._BandDeviationMin = VRKMathInfinite;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
-    VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    if (!patch.IsCylinder() && !patch.IsCone()) continue;
-    const auto& band = static_cast<const VRKPolyBandPatch&>(patch);
-    if (!band.GetFirstCircle() || !band.GetSecondCircle()) continue;
+    VRKPolyBandPatch* band = run.segments.GetBandPatch(id);
+    if (!band || !(band->IsCylinder() || band->IsCone()) || !band->GetFirstCircle() ||
+        !band->GetSecondCircle())
+      continue;
     hasBands = true;
     const double deviation =
-        std::max(GetLargestDeviation(*band.GetFirstCircle()), GetLargestDeviation(*band.GetSecondCircle()));
-    if (patch.IsCone()) {
+        std::max(GetLargestDeviation(*band->GetFirstCircle()), GetLargestDeviation(*band->GetSecondCircle()));
+    if (band->IsCone()) {
       ofCones = std::max(ofCones, deviation);
       continue;
     }
-    static_cast<VRKPolyCylinderPatch&>(patch)._BandTolerance = deviation;
+    band->_BandTolerance = deviation;
     run._BandDeviationMax = std::max(run._BandDeviationMax, deviation);
     run._BandDeviationMin = std::min(run._BandDeviationMin, deviation);
   }
@@ -43,13 +44,10 @@ void MeasureBands(SegmentationRun& run) {
 void AnalyseTorusPatchs(SegmentationRun& run) {
   if (run._AnalysisRound == 1) MeasureBands(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) {
-    const auto* torus = run.segments.GetPatchAs<VRKPolyTorusPatch>(id);
-    if (!torus) continue;
-    const double farthest = std::max(torus->_MinorRadius, torus->_MajorRadius);
-    const VRKRawCollint vertices = GetVerticesOfFacets(run.mesh, torus->GetElements());
-    if (std::any_of(vertices.begin(), vertices.end(), [&](int vertex) {
-          return torus->DistanceToPoint(run.mesh.GetVertexPosition(vertex)) > farthest;
-        }))
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (!patch.IsTorus() && !patch.IsSphere()) continue;
+    const VRKRawCollint vertices = GetVerticesOfFacets(run.mesh, patch.GetElements());
+    if (GetLargestDistance(patch._Form, GetPositions(run.mesh, vertices)) > GetLargestRadius(patch._Form))
       run.segments.ReplacePatch<VRKPolyFreeSurfPatch>(id);
   }
 }

@@ -9,8 +9,6 @@
 
 namespace {
 
-using Form = VRKPolyGeometricForm;
-
 VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeometric2DPatch& q) {
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
@@ -18,46 +16,44 @@ VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeomet
 }
 
 // A bent pipe comes as a row of short cylinders: two of them show the bend.
-std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyCylinderPatch& a,
-                                    const VRKPolyCylinderPatch& b) {
+std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patchA,
+                                    const VRKPolyGeometric2DPatch& patchB) {
   constexpr double kSameRadius = 0.1, kLeastTurn = 0.2, kMostTurn = 30, kSmooth = 45;
-  const double turn = FoldedAngle(a._Axis, b._Axis);
-  if (std::abs(a._Radius - b._Radius) > kSameRadius * std::max(a._Radius, b._Radius) || turn < kLeastTurn ||
-      turn > kMostTurn || !AreSmoothlyJoined(run, a.GetId(), b.GetId(), kSmooth))
+  const auto &a = std::get<CylinderValues>(patchA._Form), &b = std::get<CylinderValues>(patchB._Form);
+  const double turn = FoldedAngle(a.axis, b.axis);
+  if (std::abs(a.radius - b.radius) > kSameRadius * std::max(a.radius, b.radius) || turn < kLeastTurn ||
+      turn > kMostTurn || !AreSmoothlyJoined(run, patchA.GetId(), patchB.GetId(), kSmooth))
     return std::nullopt;
-  const PatchShape shape(run, GetAllFacets(a, b));
+  const PatchShape shape(run, GetAllFacets(patchA, patchB)), ofA(run, patchA.GetElements()),
+      ofB(run, patchB.GetElements());
 
   // The axis of the bend is where the planes across both cylinders, at their middles, meet.
-  const auto getMiddle = [&](const VRKPolyCylinderPatch& cylinder) {
-    const VRKMathPoint mean =
-        GetMeanPoint(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, cylinder.GetElements())));
-    return cylinder._Centre + Dot(mean - cylinder._Centre, cylinder._Axis) * cylinder._Axis;
+  const auto getMiddle = [&](const CylinderValues& cylinder, const PatchShape& own) {
+    return cylinder.point + Dot(GetMeanPoint(own.points) - cylinder.point, cylinder.axis) * cylinder.axis;
   };
-  const VRKMathPoint p = getMiddle(a), q = getMiddle(b);
-  const VRKMathVector axis = Cross(a._Axis, b._Axis).Normalized(), across = Cross(axis, a._Axis);
-  const VRKMathPoint centre = p + Dot(q - p, b._Axis) / Dot(across, b._Axis) * across;
-  const double radius = (a._Radius + b._Radius) / 2;
-  const auto torus =
-      FitTorus(shape.fitPoints, {centre, axis, radius, centre.DistanceTo(p)}, kTorusIterations);
+  const VRKMathPoint p = getMiddle(a, ofA), q = getMiddle(b, ofB);
+  const VRKMathVector axis = Cross(a.axis, b.axis).Normalized(), across = Cross(axis, a.axis);
+  const VRKMathPoint centre = p + Dot(q - p, b.axis) / Dot(across, b.axis) * across;
+  const auto torus = FitTorus(
+      shape.fitPoints, {centre, axis, (a.radius + b.radius) / 2, centre.DistanceTo(p)}, kTorusIterations);
   if (!torus || torus->major <= torus->minor) return std::nullopt;
-  const PatchShape ofA(run, a.GetElements()), ofB(run, b.GetElements());
   const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
-  const double after = MeasureForm(MakeRecord(*torus), shape.points, 0).largest;
+  const double after = GetLargestDistance(*torus, shape.points);
   if (after > std::min(torus->minor / 100, 0.1) || after > before / 2) return std::nullopt;
   // A straight pipe without rows between its ends has no vertex that tells it from a bend.
   const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
-  return AreCentresAsNear(MakeRecord(*torus), shape.centres, ofCentres) ? torus : std::nullopt;
+  return AreCentresAsNear(*torus, shape.centres, ofCentres) ? torus : std::nullopt;
 }
 
 void JoinBends(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets()) {
-    const auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id);
+    const auto* cylinder = run.segments.GetPatchOn<CylinderValues>(id);
     if (!cylinder || cylinder->GetNbElements() == 0) continue;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
-      const auto* other = run.segments.GetPatchAs<VRKPolyCylinderPatch>(next);
+      const auto* other = run.segments.GetPatchOn<CylinderValues>(next);
       const auto torus = other ? FindBend(run, *cylinder, *other) : std::nullopt;
       if (!torus) continue;
-      GiveForm(run, GetAllFacets(*cylinder, *other), MakeRecord(*torus));
+      GiveForm(run, GetAllFacets(*cylinder, *other), *torus);
       run.segments.RemovePatch(id);
       run.segments.RemovePatch(next);
       break;
@@ -65,28 +61,15 @@ void JoinBends(SegmentationRun& run) {
   }
 }
 
-struct Axis {
-  VRKMathPoint point;
-  VRKMathVector direction;
-};
-
-std::optional<Axis> GetAxis(const VRKPolyGeometric2DPatch& patch) {
-  if (patch.IsCylinder()) {
-    const auto& cylinder = static_cast<const VRKPolyCylinderPatch&>(patch);
-    return Axis{cylinder._Centre, cylinder._Axis};
-  }
-  if (patch.IsCone()) {
-    const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
-    return Axis{cone._FirstPoint, cone._Axis};
-  }
-  return std::nullopt;
+bool IsRow(const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsCylinder() || patch.IsCone();
 }
 
 // Roughly: the axes of low rows waver under noise.
-bool AreCoaxial(const Axis& a, const Axis& b, double radius) {
+bool AreCoaxial(const CanonicForm& a, const CanonicForm& b, double radius) {
   constexpr double kParallel = 2, kNear = 0.01;  // degrees; of the radius
-  return FoldedAngle(a.direction, b.direction) < kParallel &&
-         Cross(b.point - a.point, a.direction).Norm() <= kNear * radius;
+  return FoldedAngle(GetAxis(a), GetAxis(b)) < kParallel &&
+         GetDistanceFromAxis(a, GetPoint(b)) <= kNear * radius;
 }
 
 // A turned surface whose rows of triangles differ in height comes as one cone a row. Three rows of nearly one
@@ -96,33 +79,30 @@ void JoinRows(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     if (!run.segments.IsPatchRegistred(id)) continue;
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    const auto axis = GetAxis(patch);
-    if (!axis) continue;
+    if (!IsRow(patch)) continue;
     const PatchShape own(run, patch.GetElements());
     VRKRawCollint rows{id}, facets = own.facets;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      const auto otherAxis = GetAxis(other);
-      if (!otherAxis || !AreCoaxial(*axis, *otherAxis, own.diagonal) || !ComparePatches(run, patch, other) ||
-          !AreSmoothlyJoined(run, id, next, kSmooth))
+      if (!IsRow(other) || !AreCoaxial(patch._Form, other._Form, own.diagonal) ||
+          !ComparePatches(run, patch, other) || !AreSmoothlyJoined(run, id, next, kSmooth))
         continue;
       rows.Append(next);
       facets.Append(other.GetElements());
     }
     if (rows.Size() < 3) continue;
     const PatchShape shape(run, facets);
-    const auto start = StartTorusFromProfile(shape.points, axis->point, axis->direction);
+    const auto start = StartTorusFromProfile(shape.points, GetPoint(patch._Form), GetAxis(patch._Form));
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
-    const Form form = MakeRecord(*torus);
-    const double distance = MeasureForm(form, shape.points, 0).largest;
-    if (distance >
-            std::max(run.options._Tolerances._Exact / 10, kNoise * GetLargestDistance(patch, own.points)) ||
-        !AreCentresAsNear(form, shape.centres, GetLargestDistance(patch, own.centres)))
+    const double distance = GetLargestDistance(*torus, shape.points);
+    if (distance > std::max(run.options._Tolerances._Exact / 10,
+                            kNoise * GetLargestDistance(patch._Form, own.points)) ||
+        !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)))
       continue;
     const auto cone = FitClosestCone(shape);
-    if (cone && distance > kMuchCloser * MeasureForm(*cone, shape.points, 0).largest) continue;
-    GiveForm(run, facets, form);
+    if (cone && distance > kMuchCloser * GetLargestDistance(*cone, shape.points)) continue;
+    GiveForm(run, facets, *torus);
     for (const int row : rows) run.segments.RemovePatch(row);
   }
 }
@@ -134,15 +114,15 @@ double GetTolerance(const TorusValues& torus) {
 
 class TorusGrowth {
  public:
-  TorusGrowth(SegmentationRun& run, VRKPolyTorusPatch& torus)
+  TorusGrowth(SegmentationRun& run, VRKPolyBandPatch& torus)
       : m_Run(run),
         m_Torus(torus),
-        m_Start{torus._Centre, torus._Axis, torus._MinorRadius, torus._MajorRadius},
+        m_Start(std::get<TorusValues>(torus._Form)),
         m_Area(EstimateAreaOfPatch(run, torus)) {
     for (const int facet : torus.GetElements())
-      m_LargestDeviation = std::max(m_LargestDeviation, torus.DistanceToPoint(run._FacetCenters[facet]));
-    m_OwnDistance =
-        GetLargestDistance(torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, torus.GetElements())));
+      m_LargestDeviation = std::max(m_LargestDeviation, GetDistance(torus._Form, run._FacetCenters[facet]));
+    m_OwnDistance = GetLargestDistance(
+        torus._Form, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, torus.GetElements())));
   }
 
   // Absorbs smaller neighbours that lie on a common torus. True when there were some.
@@ -158,10 +138,7 @@ class TorusGrowth {
           FitTorus(PatchShape(m_Run, GetAllFacets(m_Torus, other)).fitPoints, m_Start, kTorusIterations);
       if (!torus || !Explains(*torus, other)) continue;
       m_Run.segments.AbsorbPatch(id, next);
-      m_Torus._Centre = torus->centre;
-      m_Torus._Axis = torus->axis;
-      m_Torus._MinorRadius = torus->minor;
-      m_Torus._MajorRadius = torus->major;
+      m_Torus._Form = *torus;
       hasGrown = true;
     }
     return hasGrown;
@@ -172,23 +149,21 @@ class TorusGrowth {
   bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
     constexpr double kMost = 90, kNoise = 1.5;
     const PatchShape shape(m_Run, other.GetElements());
-    const VRKPolyGeometricForm form = MakeRecord(torus);
-    const FormMeasure ofVertices = MeasureForm(form, shape.points, GetTolerance(torus));
-    const bool hasForm = other.IsCylinder() || other.IsCone();
+    const FormMeasure ofVertices = MeasureForm(torus, shape.points, GetTolerance(torus));
+    const bool hasForm = IsRow(other);
     const double exact = m_Run.options._Tolerances._Exact / 10;
     if (hasForm ? ofVertices.largest >
-                      std::max({exact, kNoise * m_OwnDistance, GetLargestDistance(other, shape.points)})
+                      std::max({exact, kNoise * m_OwnDistance, GetLargestDistance(other._Form, shape.points)})
                 : ofVertices.largest > 2 * m_LargestDeviation)
       return false;
-    if (hasForm && !AreCentresAsNear(form, shape.centres, GetLargestDistance(other, shape.centres)))
+    if (hasForm && !AreCentresAsNear(torus, shape.centres, GetLargestDistance(other._Form, shape.centres)))
       return false;
-    const bool isFlat = other.IsPlane() || other.IsPlanar();
     return ofVertices.within > kMost &&
-           (!isFlat || MeasureForm(form, shape.centres, 2 * GetTolerance(torus)).within > kMost);
+           (!other.IsFlat() || MeasureForm(torus, shape.centres, 2 * GetTolerance(torus)).within > kMost);
   }
 
   SegmentationRun& m_Run;
-  VRKPolyTorusPatch& m_Torus;
+  VRKPolyBandPatch& m_Torus;
   const TorusValues m_Start;
   const double m_Area;
   double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices
@@ -204,9 +179,9 @@ void AnalyseConeCylinderPatchs(SegmentationRun& run) {
   while (active.Size() > 0) {
     VRKRawCollint grown;
     for (const int id : active) {
-      auto* torus = run.segments.GetPatchAs<VRKPolyTorusPatch>(id);
-      if (!torus || torus->_MajorRadius < std::max(torus->_MinorRadius, torus->_MajorRadius) / 100) continue;
-      if (TorusGrowth(run, *torus).Grow()) grown.Append(id);
+      auto* torus = run.segments.GetPatchOn<TorusValues>(id);
+      if (torus && Is<TorusValues>(GetTrueForm(torus->_Form)) && TorusGrowth(run, *torus).Grow())
+        grown.Append(id);
     }
     active = grown;
   }

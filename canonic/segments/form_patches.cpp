@@ -1,6 +1,19 @@
 #include "segments/form_patches.h"
 
-#include "kernels/form_distances.h"
+namespace {
+
+VRKPolyGeometric2DPatch::Kind GetKind(const CanonicForm& form) {
+  return Is<TruncatedCone>(form)    ? VRKPolyGeometric2DPatch::Cone
+         : Is<CylinderValues>(form) ? VRKPolyGeometric2DPatch::Cylinder
+         : Is<TorusValues>(form)    ? VRKPolyGeometric2DPatch::Torus
+                                    : VRKPolyGeometric2DPatch::Sphere;
+}
+
+}  // namespace
+
+VRKPolyBandPatch::VRKPolyBandPatch(const CanonicForm& form) : VRKPolyGeometric2DPatch(GetKind(form)) {
+  _Form = form;
+}
 
 HRESULT VRKPolyBandPatch::CreateCircles(const VRKPolyCanonicOperData& data) {
   if (m_FirstCircle || m_SecondCircle) return E_FAIL;
@@ -39,17 +52,4 @@ void VRKPolyFilletPatch::SetSections(bool closed, std::vector<SectionOnVertex> s
   if (sections.empty()) return;
   _Closed = closed;
   _Sections = std::move(sections);
-}
-
-double VRKPolyConePatch::DistanceToPoint(const VRKMathPoint& p) const {
-  if (!HasConeHeight(_FirstPoint, _SecondPoint, _Axis)) return VRKMathInfinite;
-  return DistanceToCone(p, _FirstRadius, _SecondRadius, _FirstPoint, _SecondPoint, _Axis);
-}
-
-double VRKPolyCylinderPatch::DistanceToPoint(const VRKMathPoint& p) const {
-  return DistanceToCylinder(p, _Radius, _Centre, _Axis);
-}
-
-double VRKPolyTorusPatch::DistanceToPoint(const VRKMathPoint& p) const {
-  return DistanceToTorus(p, _MinorRadius, _MajorRadius, _Centre, _Axis);
 }

@@ -1,14 +1,14 @@
 #pragma once
 
 #include "SectionOnVertex.h"
-#include "math/plane.h"
+#include "kernels/canonic_form.h"
 #include "patches/contour.h"
 #include "patches/patch_manager.h"
 #include "recognition/circle_chain.h"
 
 // The patches of a segmentation: sets of triangles, each with the form that it has been given so far. Steps
-// read and write the parameters directly. Directions are unit vectors. A patch is made by
-// VRKPolySegmentManager, and changes its kind by being replaced.
+// read and write the form directly. A patch is made by VRKPolySegmentManager; its form keeps its kind, and a
+// patch of another kind replaces it.
 class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
  public:
   enum Kind {
@@ -33,10 +33,10 @@ class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
   bool IsFreeSurf() const { return m_Kind == FreeSurf; }
   bool IsPlanar() const { return m_Kind == Planar; }
   bool IsFlat() const { return IsPlane() || IsPlanar(); }
+  bool IsCurved() const { return m_Kind >= Cone && m_Kind <= Sphere; }
   bool IsBand() const { return m_Kind >= RawBand && m_Kind <= Sphere; }  // a VRKPolyBandPatch
 
-  // To the form; infinite for those that have no such distance.
-  virtual double DistanceToPoint(const VRKMathPoint&) const { return VRKMathInfinite; }
+  CanonicForm _Form;  // nothing for raw bands, fillets and free surfaces
 
   // The border, as of the last UpdatePatchTopologyBqv.
   VRKPolyContour& GetContour() { return m_Contour; }
@@ -53,10 +53,8 @@ class VRKPolyGeometric2DPatch : public VRKPolyElementsPatch {
 class VRKPolyPlanePatch final : public VRKPolyGeometric2DPatch {
  public:
   static constexpr Kind kKind = Plane;
-  VRKPolyPlanePatch() : VRKPolyGeometric2DPatch(kKind) {}
-  double DistanceToPoint(const VRKMathPoint& p) const override { return _Plane.DistanceTo(p); }
+  VRKPolyPlanePatch() : VRKPolyGeometric2DPatch(kKind) { _Form = PlaneValues(); }
 
-  VRKMathPlane _Plane;              // through the seed triangle
   VRKRawCollint _BoundaryVertices;  // corners of its convex outline; 3 or 4 make it a cell of a band
   double _Area = 0;
 };
@@ -64,19 +62,18 @@ class VRKPolyPlanePatch final : public VRKPolyGeometric2DPatch {
 class VRKPolyPlanarPatch final : public VRKPolyGeometric2DPatch {
  public:
   static constexpr Kind kKind = Planar;
-  VRKPolyPlanarPatch() : VRKPolyGeometric2DPatch(kKind) {}
-  double DistanceToPoint(const VRKMathPoint& p) const override { return std::abs(Dot(p - _Point, _Normal)); }
+  VRKPolyPlanarPatch() : VRKPolyGeometric2DPatch(kKind) { _Form = PlaneValues(); }
 
-  VRKMathPoint _Point;
-  VRKMathVector _Normal;
   double _Area = 0;
   int _SeedId = 0;  // the seed plane, or the first triangle, that it grew from
 };
 
-// A strip between two circles, and every form that grows out of such strips. Circles are there once
-// CreateCircles has made them.
+// A strip between two circles, and every form that grows out of such strips: by itself a cone, cylinder,
+// torus or sphere. Circles are there once CreateCircles has made them.
 class VRKPolyBandPatch : public VRKPolyGeometric2DPatch {
  public:
+  explicit VRKPolyBandPatch(const CanonicForm& form);  // a curved one
+
   VRKPolyCircleChain* GetFirstCircle() { return m_FirstCircle.get(); }  // null before CreateCircles
   VRKPolyCircleChain* GetSecondCircle() { return m_SecondCircle.get(); }
   const VRKPolyCircleChain* GetFirstCircle() const { return m_FirstCircle.get(); }
@@ -90,9 +87,10 @@ class VRKPolyBandPatch : public VRKPolyGeometric2DPatch {
   VRKRawCollint _AbsorbedIds;                      // seed planes that were merged into it
   int _SeedId = -1;                                // seed plane from which the band started
   std::vector<VRKPolyCircleChain> _CircleRecords;  // all circles that made the form
+  double _BandTolerance = 0;  // of a cylinder: largest distance of its circles' edge middles; 0 = not known
 
  protected:
-  using VRKPolyGeometric2DPatch::VRKPolyGeometric2DPatch;
+  explicit VRKPolyBandPatch(Kind kind) : VRKPolyGeometric2DPatch(kind) {}
 
  private:
   std::unique_ptr<VRKPolyCircleChain> m_FirstCircle, m_SecondCircle;
@@ -118,50 +116,6 @@ class VRKPolyFilletPatch final : public VRKPolyBandPatch {
   std::vector<SectionOnVertex> _Sections;
 };
 
-class VRKPolyConePatch final : public VRKPolyBandPatch {
- public:
-  static constexpr Kind kKind = Cone;
-  VRKPolyConePatch() : VRKPolyBandPatch(kKind) {}
-  // Across the axis, not across the surface; infinite for a cone without height.
-  double DistanceToPoint(const VRKMathPoint& p) const override;
-
-  double _FirstRadius = 0, _SecondRadius = 0;
-  VRKMathPoint _FirstPoint, _SecondPoint;  // on the axis, where the radii are measured
-  VRKMathVector _Axis;
-};
-
-class VRKPolyCylinderPatch final : public VRKPolyBandPatch {
- public:
-  static constexpr Kind kKind = Cylinder;
-  VRKPolyCylinderPatch() : VRKPolyBandPatch(kKind) {}
-  double DistanceToPoint(const VRKMathPoint& p) const override;
-
-  double _Radius = 0;
-  VRKMathPoint _Centre;  // on the axis
-  VRKMathVector _Axis;
-  double _BandTolerance = 0;  // largest distance of its circles' edge middles; 0 = not known
-};
-
-class VRKPolyTorusPatch final : public VRKPolyBandPatch {
- public:
-  static constexpr Kind kKind = Torus;
-  VRKPolyTorusPatch() : VRKPolyBandPatch(kKind) {}
-  double DistanceToPoint(const VRKMathPoint& p) const override;
-
-  double _MinorRadius = 0, _MajorRadius = 0;  // tube, ring; a ring of 0 without axis is a sphere
-  VRKMathPoint _Centre;
-  VRKMathVector _Axis;
-};
-
-class VRKPolySpherePatch final : public VRKPolyBandPatch {
- public:
-  static constexpr Kind kKind = Sphere;
-  VRKPolySpherePatch() : VRKPolyBandPatch(kKind) {}
-
-  double _Radius = 0;
-  VRKMathPoint _Centre;
-};
-
 // What no form explains. It remembers cylinders and cones that were given up into it, so that a later step
 // can try them again.
 class VRKPolyFreeSurfPatch final : public VRKPolyGeometric2DPatch {
@@ -170,10 +124,7 @@ class VRKPolyFreeSurfPatch final : public VRKPolyGeometric2DPatch {
   VRKPolyFreeSurfPatch() : VRKPolyGeometric2DPatch(kKind) {}
 
   struct SubZone {
-    bool isCone = false;
-    VRKMathPoint point1, point2;  // on the axis
-    VRKMathVector axis;
-    double radius1 = 0, radius2 = 0;  // equal for a cylinder
+    CanonicForm form;
     VRKRawCollint facets;
   };
   std::vector<SubZone> _SubZones;

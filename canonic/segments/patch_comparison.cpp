@@ -1,6 +1,7 @@
 #include "segments/patch_comparison.h"
 
 #include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
@@ -33,11 +34,9 @@ double GetAreaRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p
 std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
                                                   const VRKPolyGeometric2DPatch& patch) {
   const std::array<VRKMathPoint, 3> positions = run.mesh.GetTrianglePositions(facet);
-  FacetDistance distance{0, patch.DistanceToPoint(VRKFacetCentroid(positions))};
-  for (const VRKMathPoint& p : positions)
-    distance.ofVertices = std::max(distance.ofVertices, patch.DistanceToPoint(p));
-  if (!std::isfinite(distance.ofVertices)) return std::nullopt;
-  return distance;
+  const FacetDistance distance{GetLargestDistance(patch._Form, positions),
+                               GetDistance(patch._Form, VRKFacetCentroid(positions))};
+  return std::isfinite(distance.ofVertices) ? std::optional(distance) : std::nullopt;
 }
 
 bool HaveCommonDirection(const VRKMathPlane& a, const VRKMathPlane& b, double degrees) {

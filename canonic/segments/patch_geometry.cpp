@@ -2,8 +2,7 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
-#include "kernels/form_fits.h"
+#include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
 
 VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets) {
@@ -44,22 +43,9 @@ std::optional<VRKMathPlane> GetMeanPlane(const VRKIPolyMesh& mesh, const VRKRawC
 }
 
 void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch) {
-  if (!patch.IsPlane() && !patch.IsPlanar()) return;
-  const auto mean = GetMeanPlane(mesh, patch.GetElements(), GetPlaneNormal(patch));
-  if (!mean) return;
-  if (patch.IsPlane()) {
-    static_cast<VRKPolyPlanePatch&>(patch)._Plane = *mean;
-  } else {
-    auto& planar = static_cast<VRKPolyPlanarPatch&>(patch);
-    planar._Point = mean->GetOrigin();
-    planar._Normal = mean->GetNormal();
-  }
-}
-
-VRKMathVector GetPlaneNormal(const VRKPolyGeometric2DPatch& patch) {
-  if (patch.IsPlane()) return static_cast<const VRKPolyPlanePatch&>(patch)._Plane.GetNormal();
-  if (patch.IsPlanar()) return static_cast<const VRKPolyPlanarPatch&>(patch)._Normal;
-  return {};
+  if (!patch.IsFlat()) return;
+  if (const auto mean = GetMeanPlane(mesh, patch.GetElements(), GetAxis(patch._Form)))
+    patch._Form = PlaneValues{mean->GetOrigin(), mean->GetNormal()};
 }
 
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
@@ -113,114 +99,45 @@ VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMa
   return found;
 }
 
-namespace {
-
-bool IsFlatFit(const std::array<VRKMathPoint, 3>& points, const VRKMathVector& facetNormal,
-               const VRKMathPoint& origin, const VRKMathVector& normal, double angle) {
-  const bool isOnPlane = std::all_of(points.begin(), points.end(), [&](const VRKMathPoint& p) {
-    return DistanceToPlane(p, origin, normal) < 0.001;
-  });
-  return isOnPlane || FoldedAngle(facetNormal, normal) < angle;
-}
-
-}  // namespace
-
-double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points) {
-  double largest = 0;
-  for (const VRKMathPoint& p : points) largest = std::max(largest, patch.DistanceToPoint(p));
-  return largest;
-}
-
 bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch) {
   const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
-  const auto isWithin = [&](double radius) {
-    const double tolerance = std::min(radius / 100, 0.1);
-    return std::all_of(points.begin(), points.end(),
-                       [&](const VRKMathPoint& p) { return patch.DistanceToPoint(p) <= tolerance; });
+  const auto areWithin = [&](double tolerance) {
+    return GetLargestDistance(patch._Form, points) <= tolerance;
   };
-  switch (patch.GetPatchType()) {
-    case VRKPolyGeometric2DPatch::Plane: {
-      const VRKMathPlane& plane = static_cast<const VRKPolyPlanePatch&>(patch)._Plane;
-      return IsFlatFit(points, run._FacetNormals[facet], plane.GetOrigin(), plane.GetNormal(),
-                       tolerances._AlignExact);
-    }
-    case VRKPolyGeometric2DPatch::Planar: {
-      const auto& planar = static_cast<const VRKPolyPlanarPatch&>(patch);
-      return IsFlatFit(points, run._FacetNormals[facet], planar._Point, planar._Normal, tolerances._Align);
-    }
-    case VRKPolyGeometric2DPatch::Cylinder:
-      return isWithin(static_cast<const VRKPolyCylinderPatch&>(patch)._Radius);
-    case VRKPolyGeometric2DPatch::Cone: {
-      const auto& cone = static_cast<const VRKPolyConePatch&>(patch);
-      return isWithin(std::max(cone._FirstRadius, cone._SecondRadius));
-    }
-    case VRKPolyGeometric2DPatch::Torus: {
-      const auto& torus = static_cast<const VRKPolyTorusPatch&>(patch);
-      return isWithin(std::max(torus._MinorRadius, torus._MajorRadius));
-    }
-    default:
-      return true;
-  }
+  if (patch.IsCurved()) return areWithin(std::min(GetLargestRadius(patch._Form) / 100, 0.1));
+  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  return !patch.IsFlat() || areWithin(0.001) ||
+         FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) <
+             (patch.IsPlane() ? tolerances._AlignExact : tolerances._Align);
 }
 
 namespace {
 
-template <class Distance>
-double GetLargest(std::span<const VRKMathPoint> points, Distance&& distance) {
-  double largest = 0;
-  for (const VRKMathPoint& p : points) largest = std::max(largest, distance(p));
-  return largest;
-}
-
-// The new form is nearer to the vertices. When its axis has turned by more than 60 degrees, the triangles'
-// centres must agree: few vertices fit many forms.
-template <class Distance, class NewDistance>
-bool IsBetterFit(const SegmentationRun& run, const VRKRawCollint& facets,
-                 std::span<const VRKMathPoint> vertices, Distance&& distance, NewDistance&& newDistance,
-                 double turn, double newRadius) {
-  if (!(GetLargest(vertices, newDistance) < GetLargest(vertices, distance))) return false;
-  if (turn <= 60) return true;
-  std::vector<VRKMathPoint> centres;
-  for (const int facet : facets) centres.push_back(run._FacetCenters[facet]);
-  const double largest = GetLargest(centres, newDistance);
-  return largest <= 1.1 * GetLargest(centres, distance) && largest <= newRadius / 10;
+std::optional<CanonicForm> Refit(const CanonicForm& form, const FitPoints& points) {
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form)) return FitCylinder(points, *cylinder);
+  if (const auto* torus = std::get_if<TorusValues>(&form)) return FitTorus(points, *torus);
+  return std::nullopt;
 }
 
 }  // namespace
 
 void UpdateParametersOfPatch(SegmentationRun& run, int id) {
-  constexpr double kGoodEnough = 0.01;
-  const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
+  constexpr double kGoodEnough = 0.01, kSameAxis = 60;  // degrees
+  VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || !(patch->IsCylinder() || patch->IsTorus())) return;
   const VRKRawCollint facets = patch->GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
-  const auto distance = [&](const VRKMathPoint& p) { return patch->DistanceToPoint(p); };
-  if (GetLargest(points, distance) < kGoodEnough) return;
-
-  if (auto* cylinder = run.segments.GetPatchAs<VRKPolyCylinderPatch>(id)) {
-    const auto fit = FitCylinder(FitPoints(points), {cylinder->_Centre, cylinder->_Axis, cylinder->_Radius});
-    if (!fit) return;
-    const auto newDistance = [&](const VRKMathPoint& p) {
-      return DistanceToCylinder(p, fit->radius, fit->point, fit->axis);
-    };
-    const double turn = FoldedAngle(cylinder->_Axis, fit->axis);
-    if (!IsBetterFit(run, facets, points, distance, newDistance, turn, fit->radius)) return;
-    cylinder->_Radius = fit->radius;
-    cylinder->_Centre = fit->point;
-    cylinder->_Axis = fit->axis;
-  } else if (auto* torus = run.segments.GetPatchAs<VRKPolyTorusPatch>(id)) {
-    const auto fit =
-        FitTorus(FitPoints(points), {torus->_Centre, torus->_Axis, torus->_MinorRadius, torus->_MajorRadius});
-    if (!fit) return;
-    const auto newDistance = [&](const VRKMathPoint& p) {
-      return DistanceToTorus(p, fit->minor, fit->major, fit->centre, fit->axis);
-    };
-    const double turn = FoldedAngle(torus->_Axis, fit->axis);
-    if (!IsBetterFit(run, facets, points, distance, newDistance, turn, fit->minor)) return;
-    torus->_MinorRadius = fit->minor;
-    torus->_MajorRadius = fit->major;
-    torus->_Centre = fit->centre;
-    torus->_Axis = fit->axis;
+  const double before = GetLargestDistance(patch->_Form, points);
+  if (before < kGoodEnough) return;
+  const auto fit = Refit(patch->_Form, FitPoints(points));
+  if (!fit || !(GetLargestDistance(*fit, points) < before)) return;
+  // Few vertices fit many forms: where the axis turns, the triangles' centres must agree.
+  if (FoldedAngle(GetAxis(patch->_Form), GetAxis(*fit)) > kSameAxis) {
+    std::vector<VRKMathPoint> centres;
+    for (const int facet : facets) centres.push_back(run._FacetCenters[facet]);
+    const double largest = GetLargestDistance(*fit, centres);
+    if (largest > 1.1 * GetLargestDistance(patch->_Form, centres) || largest > GetRadii(*fit).first / 10)
+      return;
   }
+  patch->_Form = *fit;
 }

@@ -17,10 +17,8 @@ VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& fac
 // one line.
 std::optional<VRKMathPlane> GetMeanPlane(const VRKIPolyMesh& mesh, const VRKRawCollint& facets,
                                          const VRKMathVector& side);
-// Puts a plane or planar patch on the mean plane of its triangles. Other kinds stay.
+// Puts a flat patch on the mean plane of its triangles, on the side of its present one. Other kinds stay.
 void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
-// Of a plane or planar patch; zero for others.
-VRKMathVector GetPlaneNormal(const VRKPolyGeometric2DPatch& patch);
 
 // One unit normal for each of GetVerticesOfFacets: the mean over those of the triangles that meet there. Near
 // the border of a patch it is the patch's own normal, not the mesh's.
@@ -41,9 +39,6 @@ MeshPlace DistancePointToPolyMesh(SegmentationRun& run, const VRKMathPoint& poin
 // The seed and all that is connected with it by triangles whose normals agree with the direction to half a
 // degree, whichever patch holds them.
 VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMathVector& direction);
-
-// Of the points from the patch's form; infinite for forms without a distance, as free surfaces.
-double GetLargestDistance(const VRKPolyGeometric2DPatch& patch, std::span<const VRKMathPoint> points);
 
 // The triangle fits the form of the patch: a plane by its normal, or by all corners within 0.001; a curved
 // form by all corners within a hundredth of its radius, at most 0.1. Other kinds take every triangle.

@@ -21,8 +21,9 @@ struct PatchShape {
   const FitPoints fitPoints;
 };
 
-// Limits for the fits of such sets, which run by the thousand. Tori and cones take longer from a rough start.
-inline constexpr int kFitIterations = 20, kTorusIterations = 200, kConeIterations = 2000;
+// Limits for the fits of such sets, which run by the thousand: of cylinders and spheres, tori, and cones,
+// which take longer from a rough start.
+inline constexpr int kRoundIterations = 20, kTorusIterations = 200, kConeIterations = 2000;
 
 // The cone whose tangent planes the triangles are: exact on clean meshes. None when they do not meet in one
 // point.

@@ -1,5 +1,13 @@
 #include "segments/segment_manager.h"
 
+VRKPolyGeometric2DPatch& VRKPolySegmentManager::AddPatchOfForm(const CanonicForm& form) {
+  if (IsNothing(form)) return AddFreeSurfPatch();
+  if (!Is<PlaneValues>(form)) return AddCurvedPatch(form);
+  VRKPolyPlanarPatch& planar = AddPlanarPatch();
+  planar._Form = form;
+  return planar;
+}
+
 HRESULT VRKPolySegmentManager::MergePatchs(int first, int second) {
   const VRKPolyGeometric2DPatch* from = GetPatch(second);
   if (!GetPatch(first) || !from || first == second) return E_FAIL;

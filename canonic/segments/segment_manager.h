@@ -4,7 +4,7 @@
 
 // The patches of one run on a surface, by kind, and the two operations on their whole graph.
 //
-//   VRKPolyCylinderPatch& cylinder = segments.AddCylinderPatch();
+//   VRKPolyGeometric2DPatch& cylinder = segments.AddPatchOfForm(CylinderValues{point, axis, radius});
 //   segments.AbsorbPatch(cylinder.GetId(), band);
 //   if (auto* plane = segments.GetPatchAs<VRKPolyPlanePatch>(id)) …
 //
@@ -24,12 +24,11 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
   VRKPolyPlanePatch& AddPlanePatch() { return Add<VRKPolyPlanePatch>(); }
   VRKPolyStrategyBandPatch& AddBandPatch() { return Add<VRKPolyStrategyBandPatch>(); }
   VRKPolyFilletPatch& AddFilletPatch() { return Add<VRKPolyFilletPatch>(); }
-  VRKPolyConePatch& AddConePatch() { return Add<VRKPolyConePatch>(); }
-  VRKPolyCylinderPatch& AddCylinderPatch() { return Add<VRKPolyCylinderPatch>(); }
-  VRKPolyTorusPatch& AddTorusPatch() { return Add<VRKPolyTorusPatch>(); }
-  VRKPolySpherePatch& AddSpherePatch() { return Add<VRKPolySpherePatch>(); }
   VRKPolyFreeSurfPatch& AddFreeSurfPatch() { return Add<VRKPolyFreeSurfPatch>(); }
   VRKPolyPlanarPatch& AddPlanarPatch() { return Add<VRKPolyPlanarPatch>(); }
+  VRKPolyBandPatch& AddCurvedPatch(const CanonicForm& form) { return Add<VRKPolyBandPatch>(form); }
+  // A planar patch for a plane, a free surface for nothing.
+  VRKPolyGeometric2DPatch& AddPatchOfForm(const CanonicForm& form);
 
   // Null when there is no such patch. A merged one, or one without triangles, is still given.
   VRKPolyGeometric2DPatch* GetPatch(int id) const {
@@ -39,6 +38,12 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
   Patch* GetPatchAs(int id) const {  // null also for another kind
     VRKPolyGeometric2DPatch* patch = GetPatch(id);
     return patch && patch->GetPatchType() == Patch::kKind ? static_cast<Patch*>(patch) : nullptr;
+  }
+  template <class Values>
+  VRKPolyBandPatch* GetPatchOn(int id) const {  // null unless its form is such a curved one
+    static_assert(!std::is_same_v<Values, PlaneValues>);
+    VRKPolyGeometric2DPatch* patch = GetPatch(id);
+    return patch && Is<Values>(patch->_Form) ? static_cast<VRKPolyBandPatch*>(patch) : nullptr;
   }
   VRKPolyBandPatch* GetBandPatch(int id) const {  // any kind between two circles
     VRKPolyGeometric2DPatch* patch = GetPatch(id);
@@ -71,9 +76,9 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
   void ConnectAdjacentPatchs();
 
  private:
-  template <class Patch>
-  Patch& Add() {
-    auto patch = std::make_unique<Patch>();
+  template <class Patch, class... Arguments>
+  Patch& Add(const Arguments&... arguments) {
+    auto patch = std::make_unique<Patch>(arguments...);
     Patch& added = *patch;
     AddPatch(std::move(patch));
     return added;

@@ -7,7 +7,6 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "mesh_tools/triangle_tree.h"
 #include "patches/segment_layer.h"
-#include "recognition/initial_circle.h"
 #include "segments/segment_manager.h"
 
 // What the caller of a segmentation sets; stays from run to run.
@@ -73,9 +72,6 @@ struct SegmentationRun {
   // Written by the detection of forms.
   bool _SecondAnalysisRound = false;
   VRKRawCollint _DetectedCanonicPatches;
-  int _CurrentPatch = 0;
-  double _CurrentMaxDist = 0;
-  std::vector<InitialCircle> _Inits;  // start values of the next fits
 
   // Written by the analysis of tori, read by that of cylinders.
   double _BandDeviationMax = 0, _BandDeviationMin = 0, _CylinderTolerance = 0, _BandTolerance = 0;

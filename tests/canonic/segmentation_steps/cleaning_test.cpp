@@ -22,11 +22,11 @@ TEST(FormDetection, GivesAFreeSurfaceItsForm) {
        {Case{support::Patch(20, 10, 8, 5), Kind::Planar, Form::Plane},
         Case{support::Tube(10, 20, 32, 6), Kind::Cylinder, Form::Cylinder},
         Case{support::Cone(10, 5, 12, 32, 6), Kind::Cone, Form::Cone},
-        Case{support::Icosphere(7, 3), Kind::Torus, Form::Sphere},  // one without a ring
+        Case{support::Icosphere(7, 3), Kind::Sphere, Form::Sphere},
         Case{support::Torus(30, 5, 48, 16), Kind::Torus, Form::Torus}}) {
     SCOPED_TRACE(code);
     StepRun step(support::Turned(shape, {1, 2, 3}, 0.7));
-    const int surface = step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere).GetId();
+    const int surface = step.AddPatch({}, IsAnywhere).GetId();
     const int found = DetectOneForm(step.run, surface, kAllButFillets, false);
     ASSERT_NE(found, surface);
     ExpectSoundPatches(step.run);
@@ -46,14 +46,13 @@ TEST(BorderCleaner, GivesTrianglesBackToTheFormOnWhichTheyLie) {
   const auto& mesh = *step.mesh;
   const VRKMathPoint corner = mesh.GetVertexPosition(1);
   const VRKMathVector along = (mesh.GetVertexPosition(2) - corner).Normalized();
-  std::array<VRKPolyPlanarPatch*, 2> planes{
-      &step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere),
-      &step.AddPatch<VRKPolyPlanarPatch>([&](const VRKMathPoint& p) { return Dot(p - corner, along) > 10; })};
+  std::array<VRKPolyGeometric2DPatch*, 2> planes{
+      &step.AddPatch(PlaneValues(), IsAnywhere),
+      &step.AddPatch(PlaneValues(), [&](const VRKMathPoint& p) { return Dot(p - corner, along) > 10; })};
   std::array<VRKRawCollint, 2> truth{planes[0]->GetElements(), planes[1]->GetElements()};
-  for (VRKPolyPlanarPatch* plane : planes) {
-    plane->_Point = step.run._FacetCenters[plane->GetFirstElement()];
-    plane->_Normal = step.run._FacetNormals[plane->GetFirstElement()];
-  }
+  for (VRKPolyGeometric2DPatch* plane : planes)
+    plane->_Form = PlaneValues{step.run._FacetCenters[plane->GetFirstElement()],
+                               step.run._FacetNormals[plane->GetFirstElement()]};
   int nbMoved = 0;  // every third triangle along the fold
   for (const int facet : truth[1])
     if (Dot(step.run._FacetCenters[facet] - corner, along) < 11 && ++nbMoved % 3 == 0)
@@ -70,10 +69,8 @@ TEST(BorderCleaner, GivesTrianglesBackToTheFormOnWhichTheyLie) {
 TEST(StripReturn, JoinsAPieceToTheLargerCylinderOnWhichItLies) {
   for (const double height : {10.0, 20.0}) {  // of the piece, out of 30
     StepRun step(support::Tube(10, 30, 32, 6));
-    auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
-    cylinder._Radius = 10;
-    cylinder._Axis = {0, 0, 1};
-    step.AddPatch<VRKPolyFreeSurfPatch>([&](const VRKMathPoint& p) { return p.z < height; });
+    step.AddPatch(CylinderValues{{}, {0, 0, 1}, 10}, IsAnywhere);
+    step.AddPatch({}, [&](const VRKMathPoint& p) { return p.z < height; });
     ReturnStripsToForms(step.run);
     ExpectSoundPatches(step.run);
     EXPECT_EQ(step.GetNbPatches(), height < 15 ? 1 : 2);
@@ -84,7 +81,7 @@ TEST(StripReturn, JoinsAPieceToTheLargerCylinderOnWhichItLies) {
 TEST(FreeSurfaces, AreSegmentedAsMeshesOfTheirOwn) {
   const std::array<VRKMathPoint2D, 4> profile{{{30, 0}, {30, 10}, {12, 10}, {12, 40}}};
   StepRun step(support::Turned(support::Revolved(profile, false, 48), {1, 2, 3}, 0.7));
-  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.AddPatch({}, IsAnywhere);
   step.run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& options,
                               VRKPolyIntegerSetPartition& patches, VRKPolySegmentLayer& forms) {
     EXPECT_FALSE(options._SegmFreeSurf);  // one level deep
@@ -109,11 +106,11 @@ TEST(FreeSurfaces, AreSegmentedAsMeshesOfTheirOwn) {
 // Teeth along the middle of a flat square, two cells high.
 TEST(BorderStraightening, CutsTeethOff) {
   StepRun step(support::Patch(20, 20, 20, 20));
-  step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere);
-  const int upper = step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) {
-                          return p.y > 10 + 2 * (static_cast<int>(p.x / 3) % 2);
-                        })
-                        .GetId();
+  step.AddPatch(PlaneValues(), IsAnywhere);
+  const int upper =
+      step.AddPatch(PlaneValues(),
+                    [](const VRKMathPoint& p) { return p.y > 10 + 2 * (static_cast<int>(p.x / 3) % 2); })
+          .GetId();
   const auto getLength = [&] {
     int count = 0;
     for (const int facet : step.mesh->GetTriangleIterator())
@@ -137,8 +134,7 @@ TEST(PatchCleaner, TakesNeedlesOutOfTheBorderOfPlanes) {
   patch.points.push_back({-1e-4, 2.4, 0});  // beside the side from vertex 1 to 4
   patch.triangles.push_back({1, 4, 10});
   StepRun step(patch);
-  auto& plane = step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere);
-  plane._Normal = {0, 0, 1};
+  const auto& plane = step.AddPatch(PlaneValues{{}, {0, 0, 1}}, IsAnywhere);
   PatchsCleaner(step.run);
   ExpectSoundPatches(step.run);
   EXPECT_EQ(step.report._SmallAngleTriangles, VRKRawCollint{9});

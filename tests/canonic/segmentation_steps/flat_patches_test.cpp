@@ -44,14 +44,14 @@ TEST(PlanarCorrection, KeepsOnlyWhatIsFlat) {
         Case{"strip of six planes", support::Tube(10, 5, 6, 1), {6, 0, 0}}}) {
     SCOPED_TRACE(name);
     StepRun step(support::Moved(support::Turned(shape, {1, 2, 3}, 0.7), {300, 200, -100}));
-    step.AddPatch<VRKPolyPlanarPatch>(IsAnywhere);
+    step.AddPatch(PlaneValues(), IsAnywhere);
     CorrectionPlanarSurf(step.run);
     ExpectSoundPatches(step.run);
     EXPECT_EQ(Count(step), left);
     for (const int id : step.partition.GetSubSets())
       if (const auto* plane = step.run.segments.GetPatchAs<VRKPolyPlanarPatch>(id)) {
         for (const int facet : plane->GetElements())
-          EXPECT_LT(plane->DistanceToPoint(step.run._FacetCenters[facet]), 0.05);
+          EXPECT_LT(GetDistance(plane->_Form, step.run._FacetCenters[facet]), 0.05);
       }
   }
 }
@@ -73,11 +73,9 @@ TEST(PlaneExtraction, CutsAWallOffACylinderButNoStripOfIt) {
   for (const int around : {12, 48, 70}) {
     SCOPED_TRACE(around);
     StepRun step(support::Turned(HalfTubeWithWall(around), {1, 2, 3}, 0.7));
-    auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
     const support::Shape frame = support::Turned({{{0, 0, 0}, {0, 1, 0}}, {}}, {1, 2, 3}, 0.7);
-    cylinder._Radius = 10;
-    cylinder._Centre = frame.points[0];
-    cylinder._Axis = frame.points[1] - frame.points[0];
+    const auto& cylinder =
+        step.AddPatch(CylinderValues{frame.points[0], frame.points[1] - frame.points[0], 10}, IsAnywhere);
     EXPECT_TRUE(ExtrairePlanarPatch(step.run));
     ExpectSoundPatches(step.run);
     EXPECT_EQ(Count(step), (Counts{1, 0, 1}));

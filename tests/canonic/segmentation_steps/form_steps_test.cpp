@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "canonic/segmentation_steps/step_run.h"
-#include "segmentation/form_writing.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_record.h"
 
 namespace {
 
@@ -40,7 +40,7 @@ TEST(FreeSurfaceForms, AreRecognisedWhereverTheyLie) {
            {piece.shape, support::Moved(support::Turned(piece.shape, {1, 2, 3}, 0.7), {3000, -2000, 500})}) {
         SCOPED_TRACE(piece.name);
         StepRun step(support::WithNoise(shape, noise, 1));
-        step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+        step.AddPatch({}, IsAnywhere);
         step.run._LateStages = true;
         NewMethodForDetectCanonicsForms(step.run, 64);
         ExpectSoundPatches(step.run);
@@ -59,8 +59,8 @@ TEST(FreeSurfaceForms, AreRecognisedWhereverTheyLie) {
 TEST(FreeSurfaceForms, FindARingFilletBesideItsPlane) {
   const support::Shape ring = support::Torus(20, 3, 48, 8, support::kFullTurn, 0, support::kFullTurn / 4);
   StepRun step(support::Moved(ring, {300, -200, 50}));
-  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
-  step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.z > 52.9; })._Normal = {0, 0, 1};
+  step.AddPatch({}, IsAnywhere);
+  step.AddPatch(PlaneValues{{}, {0, 0, 1}}, [](const VRKMathPoint& p) { return p.z > 52.9; });
   step.run._TorusOnFreeSurf = step.run._LateStages = true;
   NewMethodForDetectCanonicsForms(step.run, 64);
   EXPECT_EQ(GetKinds(step), (std::vector<int>{Form::Plane, Form::Torus}));
@@ -74,7 +74,7 @@ TEST(FreeSurfaceForms, TakeAFaceOfFewTrianglesForAPlane) {
     if (p.y == 9) p.y = 17.2;
   }
   StepRun step(support::Turned(face, {1, 2, 3}, 0.7));
-  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.AddPatch({}, IsAnywhere);
   step.run._LateStages = true;
   NewMethodForDetectCanonicsForms(step.run, 64);
   EXPECT_EQ(GetKinds(step), std::vector<int>{Form::Plane});
@@ -84,7 +84,7 @@ TEST(FreeSurfaceForms, StayFreeWhenThereAreNone) {
   support::Shape saddle = support::Patch(20, 20, 12, 12);
   for (VRKMathPoint& p : saddle.points) p.z = 0.04 * ((p.x - 10) * (p.x - 10) - (p.y - 10) * (p.y - 10));
   StepRun step(saddle);
-  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.AddPatch({}, IsAnywhere);
   step.run._LateStages = true;
   NewMethodForDetectCanonicsForms(step.run, 64);
   EXPECT_EQ(GetKinds(step), std::vector<int>{Form::FreeSurface});
@@ -92,9 +92,7 @@ TEST(FreeSurfaceForms, StayFreeWhenThereAreNone) {
 
 TEST(SagCorrections, CutACylinderOffItsEnds) {
   StepRun step(support::CappedTube(10, 60, 32, 4));
-  auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
-  cylinder._Radius = 10;
-  cylinder._Axis = {0, 0, 1};
+  step.AddPatch(CylinderValues{{}, {0, 0, 1}, 10}, IsAnywhere);
   CorrectionConeCylinder_SagError(step.run, 85, 60);
   ExpectSoundPatches(step.run);
   ASSERT_EQ(step.GetNbPatches(), 3);
@@ -110,11 +108,8 @@ TEST(SagCorrections, CutACylinderOffItsEnds) {
 TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
   for (const double difference : {0.05, 2.0}) {
     StepRun step(support::Cone(10, 10 - difference, 20, 32, 1));
-    auto& cone = step.AddPatch<VRKPolyConePatch>(IsAnywhere);
-    cone._FirstRadius = 10;
-    cone._SecondRadius = 10 - difference;
-    cone._SecondPoint = {0, 0, 20};
-    cone._Axis = {0, 0, 1};
+    const TruncatedCone form{{}, {0, 0, 20}, {0, 0, 1}, 10, 10 - difference};
+    auto& cone = static_cast<VRKPolyBandPatch&>(step.AddPatch(form, IsAnywhere));
     cone.CreateCircles(step.run.data);
     cone.GetFirstCircle()->_Centre = {0, 0, 0};
     cone.GetSecondCircle()->_Centre = {0, 0, 20};
@@ -125,7 +120,7 @@ TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
     ASSERT_EQ(surface != nullptr, difference < 0.1);
     if (!surface) continue;
     ASSERT_EQ(surface->_SubZones.size(), 1);
-    EXPECT_TRUE(surface->_SubZones[0].isCone);
+    EXPECT_TRUE(Is<TruncatedCone>(surface->_SubZones[0].form));
     EXPECT_EQ(surface->_SubZones[0].facets.Size(), 64);
   }
 }
@@ -150,10 +145,8 @@ support::Shape ShaftWithFlat(int edgesOfFlat) {
 TEST(ReturnStrips, TakesBackAStripButNoFlat) {
   for (const int edges : {1, 4}) {
     StepRun step(ShaftWithFlat(edges));
-    auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
-    cylinder._Radius = 10;
-    cylinder._Axis = {0, 0, 1};
-    auto& plane = step.AddPatch<VRKPolyPlanarPatch>([&](const VRKMathPoint& p) {
+    step.AddPatch(CylinderValues{{}, {0, 0, 1}, 10}, IsAnywhere);
+    auto& plane = step.AddPatch(PlaneValues(), [&](const VRKMathPoint& p) {
       const double middle = -support::kFullTurn * edges / 64;
       return p.x * std::cos(middle) + p.y * std::sin(middle) > 10 * std::cos(middle) - 1e-6 &&
              std::abs(std::atan2(p.y, p.x) - middle) < -middle;
@@ -178,7 +171,7 @@ TEST(FreeSurfaceMerge, StopsAtCreases) {
   for (const double degrees : {0.0, 75.0}) {
     StepRun step(FoldedSheet(degrees));
     for (const double side : {-1.0, 1.0})
-      step.AddPatch<VRKPolyFreeSurfPatch>([&](const VRKMathPoint& p) { return side * (p.x - 10) > 0; });
+      step.AddPatch({}, [&](const VRKMathPoint& p) { return side * (p.x - 10) > 0; });
     MergeTouchingFreeSurfs(step.run);
     ExpectSoundPatches(step.run);
     EXPECT_EQ(step.GetNbPatches(), degrees > 0 ? 2 : 1);
@@ -188,12 +181,12 @@ TEST(FreeSurfaceMerge, StopsAtCreases) {
 TEST(SmallPatches, GoWhereTheyFit) {
   // A triangle of its own, and a small patch, on a large free surface.
   StepRun step(FoldedSheet(0));
-  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.AddPatch({}, IsAnywhere);
   const int single = step.run.segments.AddPlanarPatch().GetId();
   MoveFacetToPatch(step.run, 100, single);
   RemoveIsolateTriangles(step.run);
   EXPECT_EQ(step.GetNbPatches(), 1);
-  const int pair = step.run.segments.AddCylinderPatch().GetId();
+  const int pair = step.run.segments.AddCurvedPatch(CylinderValues()).GetId();
   for (const int facet : {101, 102}) MoveFacetToPatch(step.run, facet, pair);
   RemoveIsolateTriangles(step.run);
   EXPECT_EQ(step.GetNbPatches(), 2);
@@ -209,8 +202,7 @@ TEST(PlanarAnalysis, GivesAFaceItsTrianglesBack) {
     const VRKMathVector normal = step.run._FacetNormals[1];
     const auto isOnFace = [&](int facet) { return step.run._FacetNormals[facet].AngleTo(normal) < 1; };
     auto& plane = step.run.segments.AddPlanarPatch();
-    plane._Normal = normal;
-    plane._Point = step.run._FacetCenters[1];
+    plane._Form = PlaneValues{step.run._FacetCenters[1], normal};
     const int taken = step.run.segments.AddFreeSurfPatch().GetId();
     const int others = step.run.segments.AddFreeSurfPatch().GetId();
     for (const int facet : step.mesh->GetTriangleIterator())
@@ -234,9 +226,9 @@ TEST(PlanarAnalysis, JoinsHalvesOfAFaceAcrossNeedles) {
         p.z = -slope * (p.x - 8);
       }
     StepRun step(support::WithNoise(face, kNoise, 1));
-    step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.x < 7.9; });
-    step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.x > 8.1; });
-    step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return std::abs(p.x - 8) < 0.1; });
+    step.AddPatch(PlaneValues(), [](const VRKMathPoint& p) { return p.x < 7.9; });
+    step.AddPatch(PlaneValues(), [](const VRKMathPoint& p) { return p.x > 8.1; });
+    step.AddPatch(PlaneValues(), [](const VRKMathPoint& p) { return std::abs(p.x - 8) < 0.1; });
     AnalysePlanarPatches(step.run, false);
     ExpectSoundPatches(step.run);
     EXPECT_EQ(step.GetNbPatches(), nbPatches) << slope;
@@ -247,12 +239,8 @@ TEST(PlanarAnalysis, JoinsHalvesOfAFaceAcrossNeedles) {
 TEST(FormExpansion, KeepsAWallBesideTheFirstStripOfAFillet) {
   const VRKMathPoint2D profile[] = {{28, 0}, {28, 26}, {28.08, 26.8}};
   StepRun step(support::WithNoise(support::Revolved(profile, false, 54), 0.002, 1));
-  auto& wall = step.AddPatch<VRKPolyCylinderPatch>([](const VRKMathPoint& p) { return p.z < 26; });
-  wall._Axis = {0, 0, 1};
-  wall._Radius = 28;
-  auto& strip = step.AddPatch<VRKPolyCylinderPatch>([](const VRKMathPoint& p) { return p.z > 26; });
-  strip._Axis = {0, 0, 1};
-  strip._Radius = 28.04;
+  step.AddPatch(CylinderValues{{}, {0, 0, 1}, 28}, [](const VRKMathPoint& p) { return p.z < 26; });
+  step.AddPatch(CylinderValues{{}, {0, 0, 1}, 28.04}, [](const VRKMathPoint& p) { return p.z > 26; });
   step.run._LateStages = true;
   NewMethodForExpandCanonicsForms(step.run);
   EXPECT_EQ(GetKinds(step), (std::vector<int>{Form::Cylinder, Form::Cylinder}));

@@ -13,12 +13,12 @@ bool IsAnywhere(const VRKMathPoint&) {
 TEST(Connexity, LeavesTheFormWithTheLargestPiece) {
   for (const bool keepForm : {true, false}) {
     StepRun step(support::Tube(10, 30, 16, 6));
-    auto& cylinder = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere);
+    const auto& cylinder = step.AddPatch(CylinderValues(), IsAnywhere);
     const int id = cylinder.GetId();
     EXPECT_EQ(AnalyseConnexityOfPatch(step.run, id, keepForm).Size(), 0);
     // A strip cuts off two pieces, of 5 and 20 high.
     const int strip =
-        step.AddPatch<VRKPolyPlanarPatch>([](const VRKMathPoint& p) { return p.z > 5 && p.z < 10; }).GetId();
+        step.AddPatch(PlaneValues(), [](const VRKMathPoint& p) { return p.z > 5 && p.z < 10; }).GetId();
     const VRKRawCollint pieces = AnalyseConnexityOfPatch(step.run, id, keepForm);
     ASSERT_EQ(pieces.Size(), 2);
     ExpectSoundPatches(step.run);
@@ -34,7 +34,7 @@ TEST(Connexity, LeavesTheFormWithTheLargestPiece) {
 
 TEST(Connexity, StopsAtABarrier) {
   StepRun step(support::Patch(6, 1, 6, 1));
-  step.AddPatch<VRKPolyFreeSurfPatch>(IsAnywhere);
+  step.AddPatch({}, IsAnywhere);
   VRKRawCollint barrier;
   for (const int facet : step.mesh->GetTriangleIterator())
     if (const double x = step.run._FacetCenters[facet].x; x > 2 && x < 3) barrier.Append(facet);
@@ -61,7 +61,7 @@ TEST(FacetPropagation, FollowsASurfaceThatBendsGently) {
         Case{PropagationMode::FreeSurface, 5, true, 1},  // its owner is a cylinder
         Case{PropagationMode::Planar, 5, false, 1}}) {
     StepRun step(BentStrip());
-    const int owner = step.AddPatch<VRKPolyCylinderPatch>(IsAnywhere).GetId();
+    const int owner = step.AddPatch(CylinderValues(), IsAnywhere).GetId();
     const int found = PropagateFacet(step.run, c.mode, 1, c.angle, c.onlyFreeSurfaces);
     ASSERT_NE(found, 0);
     EXPECT_EQ(step.run.segments.GetPatch(found)->GetNbElements(), c.nbTaken);
@@ -88,11 +88,9 @@ TEST(PlanarMerge, JoinsNearlyParallelNeighbours) {
     const VRKMathPoint ridge = step.mesh->GetVertexPosition(3);
     const VRKMathVector along =
         (step.mesh->GetVertexPosition(5) - step.mesh->GetVertexPosition(1)).Normalized();
-    for (const double side : {-1.0, 1.0}) {
-      auto& half = step.AddPatch<VRKPolyCylinderPatch>(
-          [&](const VRKMathPoint& p) { return side * Dot(p - ridge, along) > 0; });
-      half._Radius = 1e6;
-    }
+    for (const double side : {-1.0, 1.0})
+      step.AddPatch(CylinderValues{{}, {}, 1e6},
+                    [&](const VRKMathPoint& p) { return side * Dot(p - ridge, along) > 0; });
     MergesPlanarPatchs(step.run);
     ExpectSoundPatches(step.run);
     EXPECT_EQ(step.GetNbPatches(), nbPatches) << degrees;
@@ -100,7 +98,7 @@ TEST(PlanarMerge, JoinsNearlyParallelNeighbours) {
       const auto* planar = step.run.segments.GetPatchAs<VRKPolyPlanarPatch>(id);
       ASSERT_TRUE(planar);
       for (const int facet : planar->GetElements())
-        EXPECT_LT(planar->DistanceToPoint(step.run._FacetCenters[facet]), 0.05);
+        EXPECT_LT(GetDistance(planar->_Form, step.run._FacetCenters[facet]), 0.05);
     }
   }
 }

@@ -11,19 +11,13 @@ struct StepRun {
     PrepareMergeStages(run);
   }
 
-  // The triangles for which something holds at their centre; those in other patches move.
-  template <class Patch, class Holds>
-  Patch& AddPatch(Holds&& holds) {
-    Patch* patch = nullptr;
-    if constexpr (std::is_same_v<Patch, VRKPolyPlanePatch>) patch = &run.segments.AddPlanePatch();
-    if constexpr (std::is_same_v<Patch, VRKPolyPlanarPatch>) patch = &run.segments.AddPlanarPatch();
-    if constexpr (std::is_same_v<Patch, VRKPolyCylinderPatch>) patch = &run.segments.AddCylinderPatch();
-    if constexpr (std::is_same_v<Patch, VRKPolyConePatch>) patch = &run.segments.AddConePatch();
-    if constexpr (std::is_same_v<Patch, VRKPolyTorusPatch>) patch = &run.segments.AddTorusPatch();
-    if constexpr (std::is_same_v<Patch, VRKPolyFreeSurfPatch>) patch = &run.segments.AddFreeSurfPatch();
+  // A patch of the triangles for which something holds at their centre; those in other patches move.
+  template <class Holds>
+  VRKPolyGeometric2DPatch& AddPatch(const CanonicForm& form, Holds&& holds) {
+    VRKPolyGeometric2DPatch& patch = run.segments.AddPatchOfForm(form);
     for (const int facet : mesh->GetTriangleIterator())
-      if (holds(run._FacetCenters[facet])) MoveFacetToPatch(run, facet, patch->GetId());
-    return *patch;
+      if (holds(run._FacetCenters[facet])) MoveFacetToPatch(run, facet, patch.GetId());
+    return patch;
   }
   int GetNbPatches() const { return partition.GetSubSets().Size(); }
 

@@ -30,10 +30,10 @@ struct BoxOfFaces : Fixture {
     for (const VRKMathVector& axis : axes)
       for (const double side : {-1.0, 1.0}) {
         VRKPolyPlanarPatch& face = run.segments.AddPlanarPatch();
-        face._Normal = side * axis;
         Fill(face.GetId(), [&](const VRKMathPoint& p, const VRKMathVector& normal) {
-          face._Point = p;
-          return Dot(normal, face._Normal) > 0.5;
+          if (Dot(normal, side * axis) <= 0.5) return false;
+          face._Form = PlaneValues{p, side * axis};
+          return true;
         });
       }
   }
@@ -94,7 +94,7 @@ TEST(Patches, MergeWithTheirNeighboursAndTriangles) {
   EXPECT_EQ(all.GetNbElements(), run.mesh.GetNbTriangles());
   UpdatePatchTopologyBqv(run, all.GetId());
   EXPECT_TRUE(all.GetContour().GetLoops().empty());
-  EXPECT_EQ(run.segments.ReplacePatch<VRKPolyTorusPatch>(all.GetId()).GetNbElements(),
+  EXPECT_EQ(run.segments.ReplacePatch<VRKPolyFreeSurfPatch>(all.GetId()).GetNbElements(),
             run.mesh.GetNbTriangles());
   ExpectSoundPatches(run);
 }
@@ -117,15 +117,9 @@ TEST(Patches, AreConnectedByTheManagerAsByMoves) {
 TEST(Patches, TakeTrianglesThatFitTheirForm) {
   Fixture tube(support::CappedTube(10, 20, 64, 4));
   SegmentationRun& run = tube.run;
-  VRKPolyCylinderPatch& cylinder = run.segments.AddCylinderPatch();
-  cylinder._Axis = {0, 0, 1};
-  cylinder._Radius = 10;
-  VRKPolyPlanarPatch& cap = run.segments.AddPlanarPatch();
-  cap._Normal = {0, 0, -1};
-  cap._Point = {3, 4, 20};
-  VRKPolyConePatch& flatCone = run.segments.AddConePatch();
-  flatCone._Axis = {0, 0, 1};
-  flatCone._FirstRadius = 10;
+  const auto& cylinder = run.segments.AddPatchOfForm(CylinderValues{{}, {0, 0, 1}, 10});
+  const auto& cap = run.segments.AddPatchOfForm(PlaneValues{{3, 4, 20}, {0, 0, -1}});
+  const auto& flatCone = run.segments.AddPatchOfForm(TruncatedCone{{}, {}, {0, 0, 1}, 10, 0});
   for (const int t : run.mesh.GetTriangleIterator()) {
     const bool isWall = std::abs(run._FacetNormals[t].z) < 0.5;
     EXPECT_EQ(AddFacetToCanonicPatch(run, t, cylinder), isWall);
@@ -138,25 +132,20 @@ TEST(Patches, TakeTrianglesThatFitTheirForm) {
 TEST(Patches, FitTheirFormAnewWhenThatIsNearer) {
   for (const VRKMathVector& shift : {VRKMathVector{}, VRKMathVector{4000, -3000, 500}}) {
     Fixture tube(support::Moved(support::Turned(support::Tube(10, 20, 40, 5, 2), {1, 2, 3}, 1), shift));
-    VRKPolyCylinderPatch& cylinder = tube.run.segments.AddCylinderPatch();
-    tube.Fill(cylinder.GetId(), [](auto&&...) { return true; });
     const auto axis = support::Turned({{{0, 0, 1}}, {}}, {1, 2, 3}, 1).points[0];
-    cylinder._Axis = (axis - VRKMathPoint{0.03, 0, 0}).Normalized();
-    cylinder._Centre = VRKMathPoint{0.2, -0.1, 0.1} + shift;
-    cylinder._Radius = 10.4;
+    const auto& cylinder = tube.run.segments.AddCurvedPatch(CylinderValues{
+        VRKMathPoint{0.2, -0.1, 0.1} + shift, (axis - VRKMathPoint{0.03, 0, 0}).Normalized(), 10.4});
+    tube.Fill(cylinder.GetId(), [](auto&&...) { return true; });
     UpdateParametersOfPatch(tube.run, cylinder.GetId());
-    EXPECT_NEAR(cylinder._Radius, 10, 1e-4);
-    EXPECT_NEAR(std::abs(Dot(cylinder._Axis, axis - VRKMathPoint{})), 1, 1e-8);
+    EXPECT_NEAR(GetRadii(cylinder._Form).first, 10, 1e-4);
+    EXPECT_NEAR(std::abs(Dot(GetAxis(cylinder._Form), axis - VRKMathPoint{})), 1, 1e-8);
   }
   Fixture ring(support::Torus(30, 5, 60, 20, 3));
-  VRKPolyTorusPatch& torus = ring.run.segments.AddTorusPatch();
+  const auto& torus = ring.run.segments.AddCurvedPatch(TorusValues{{}, {0, 0.02, 1}, 5.2, 29.5});
   ring.Fill(torus.GetId(), [](auto&&...) { return true; });
-  torus._Axis = {0, 0.02, 1};
-  torus._MinorRadius = 5.2;
-  torus._MajorRadius = 29.5;
   UpdateParametersOfPatch(ring.run, torus.GetId());
-  EXPECT_NEAR(torus._MinorRadius, 5, 1e-4);
-  EXPECT_NEAR(torus._MajorRadius, 30, 1e-4);
+  EXPECT_NEAR(GetRadii(torus._Form).first, 5, 1e-4);
+  EXPECT_NEAR(GetRadii(torus._Form).second, 30, 1e-4);
 }
 
 TEST(Patches, ProjectPointsToTheEndOfAnEdge) {

@@ -1,0 +1,75 @@
+#include "segments/patch_record.h"
+
+namespace {
+
+void ReadSpine(const VRKPolyGeometricForm& record, VRKPolyFilletPatch& fillet) {
+  VRKRawColldouble centres, axes;
+  bool isClosed = false;
+  record.GetFilletSpineParameters(centres, axes, isClosed);
+  std::vector<SectionOnVertex> sections(static_cast<std::size_t>(std::min(centres.Size(), axes.Size()) / 3));
+  for (int i = 0; i < static_cast<int>(sections.size()); ++i) {
+    sections[i]._Radius = fillet._Radius;
+    sections[i]._Center = {centres[3 * i + 1], centres[3 * i + 2], centres[3 * i + 3]};
+    sections[i]._Axis = {axes[3 * i + 1], axes[3 * i + 2], axes[3 * i + 3]};
+  }
+  fillet.SetSections(isClosed, std::move(sections));
+}
+
+void WriteFillet(const VRKPolyFilletPatch& fillet, VRKPolyGeometricForm& record) {
+  VRKRawColldouble centres, axes;
+  for (const SectionOnVertex& section : fillet._Sections) {
+    for (const double value : {section._Center.x, section._Center.y, section._Center.z})
+      centres.Append(value);
+    for (const double value : {section._Axis.x, section._Axis.y, section._Axis.z}) axes.Append(value);
+  }
+  record.SetFillet(fillet._Radius);
+  record.SetFilletSpine(centres, axes, fillet._Closed);
+}
+
+void WriteBand(const VRKPolyBandPatch& band, VRKPolyGeometricForm& record) {
+  const VRKPolyCircleChain *first = band.GetFirstCircle(), *second = band.GetSecondCircle();
+  if (first && second)
+    record.SetBand(second->_Centre, first->_Centre, second->_Axis, first->_Axis, second->_Radius,
+                   first->_Radius);
+  record.SetSeed(band._SeedId);
+}
+
+// Untyped for a tube that is wider than its ring.
+VRKPolyGeometricForm WriteForm(const CanonicForm& form, const TrueFormLimits& limits) {
+  const CanonicForm inTruth = GetTrueForm(form, limits);
+  const auto* torus = std::get_if<TorusValues>(&inTruth);
+  return torus && torus->major <= torus->minor ? VRKPolyGeometricForm() : MakeRecord(inTruth);
+}
+
+}  // namespace
+
+VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
+                                          const VRKPolyGeometricForm& record) {
+  if (record.IsFillet()) {
+    VRKPolyFilletPatch& fillet = segments.AddFilletPatch();
+    record.GetFilletParameters(fillet._Radius);
+    ReadSpine(record, fillet);
+    return fillet;
+  }
+  VRKPolyGeometric2DPatch& patch = segments.AddPatchOfForm(ReadRecord(record));
+  if (patch.IsPlanar()) static_cast<VRKPolyPlanarPatch&>(patch)._SeedId = record.GetSeed();
+  return patch;
+}
+
+VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact) {
+  VRKPolyGeometricForm record = WriteForm(patch._Form, {exact});
+  if (patch.IsPlanar()) record.SetSeed(static_cast<const VRKPolyPlanarPatch&>(patch)._SeedId);
+  if (patch.IsFreeSurf()) record.SetFreeSurf();
+  if (patch.IsFillet()) WriteFillet(static_cast<const VRKPolyFilletPatch&>(patch), record);
+  if (patch.GetPatchType() == VRKPolyGeometric2DPatch::RawBand)
+    WriteBand(static_cast<const VRKPolyBandPatch&>(patch), record);
+  return record;
+}
+
+VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch) {
+  constexpr double kEqualRadii = 0.01;
+  if (!patch.IsCurved()) return GetFormOfPatch(patch, 0);
+  VRKPolyGeometricForm record = WriteForm(patch._Form, {.leastTaper = kEqualRadii});
+  if (record.GetType() == VRKPolyGeometricForm::Untyped) record.SetFreeSurf();
+  return record;
+}
