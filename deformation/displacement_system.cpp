@@ -1,7 +1,5 @@
 #include "displacement_system.h"
 
-#include <array>
-
 #include "system/parallel.h"
 
 namespace {
@@ -54,60 +52,85 @@ DisplacementSystem::DisplacementSystem(const VRKMathSparseMxNMatrix& laplacian, 
 DisplacementSystem::DisplacementSystem(const VRKMathSparseMxNMatrix& laplacian, double share,
                                        const VRKMathSparseMxNMatrix& normal)
     : m_Laplacian(laplacian),
+      m_Transposed(laplacian.transpose()),
       m_Share(share),
       m_NbEntries((normal.nonZeros() + normal.rows()) / 2),
       m_Normal(normal) {}
 
-// A is not stored: L² joins all neighbours of a vertex to each other.
-Eigen::VectorXd DisplacementSystem::Multiply(const Eigen::VectorXd& u) const {
-  const Eigen::VectorXd once = m_Laplacian * u;
-  return once + m_Share * (m_Laplacian * once);
+namespace {
+
+using Displacements = DisplacementSystem::Displacements;
+using Axes = Eigen::Array4d;  // a number for each row of displacements
+
+Displacements MultiplyOnce(const VRKMathSparseMxNMatrix& l, const Displacements& u) {
+  Displacements result(4, l.rows());
+  VRKParallelFor(0, static_cast<int>(l.rows()), [&](int row) {
+    Eigen::Vector4d sum = Eigen::Vector4d::Zero();
+    for (VRKMathSparseMxNMatrix::InnerIterator entry(l, row); entry; ++entry)
+      sum += entry.value() * u.col(entry.col());
+    result.col(row) = sum;
+  });
+  return result;
 }
 
-Eigen::VectorXd DisplacementSystem::MultiplyTransposed(const Eigen::VectorXd& r) const {
-  const Eigen::VectorXd once = m_Laplacian.transpose() * r;
-  return once + m_Share * (m_Laplacian.transpose() * once);
+Axes Dot(const Displacements& a, const Displacements& b) {
+  Axes sum = Axes::Zero();
+  for (Eigen::Index i = 0; i < a.cols(); ++i) sum += a.col(i).array() * b.col(i).array();
+  return sum;
+}
+
+Axes GetLargest(const Displacements& u) {
+  Axes largest = Axes::Zero();
+  for (Eigen::Index i = 0; i < u.cols(); ++i) largest = largest.max(u.col(i).array().abs());
+  return largest;
+}
+
+}  // namespace
+
+// A u, or Aᵀ u when l is the transposed Laplacian. A is not stored: L² joins all neighbours of a vertex to
+// each other.
+Displacements DisplacementSystem::Multiply(const VRKMathSparseMxNMatrix& l, const Displacements& u) const {
+  const Displacements once = MultiplyOnce(l, u);
+  return m_Share == 0 ? once : once + m_Share * MultiplyOnce(l, once);
 }
 
 bool DisplacementSystem::Solve(Displacements& displacements, double& energy) const {
-  const Eigen::Index handleCount = displacements.rows() - m_Normal.GetSize();
+  const Eigen::Index handleCount = displacements.cols() - m_Normal.GetSize();
   const double largest =
-      handleCount > 0 ? displacements.bottomRows(handleCount).rowwise().norm().maxCoeff() : 0;
-  displacements.topRows(m_Normal.GetSize()).setZero();
-  std::array<double, 3> energies{};
-  std::array<bool, 3> settled{};
-  VRKParallelFor(0, 3, [&](int axis) {
-    Eigen::VectorXd residual = -Multiply(displacements.col(axis));
-    settled[axis] = Minimise(residual, displacements.col(axis), 1e-8 * largest);
-    energies[axis] = residual.squaredNorm();
-  });
-  energy = energies[0] + energies[1] + energies[2];
-  return settled[0] && settled[1] && settled[2];
+      handleCount > 0 ? displacements.rightCols(handleCount).colwise().norm().maxCoeff() : 0;
+  displacements.leftCols(m_Normal.GetSize()).setZero();
+  Displacements residual = -Multiply(m_Laplacian, displacements);
+  const bool isSettled = Minimise(residual, displacements, 1e-8 * largest);
+  energy = residual.squaredNorm();
+  return isSettled;
 }
 
 // Conjugate gradients for least squares (Hestenes and Stiefel 1952), preconditioned with the factorised
 // normal matrix. They work on A itself: the normal matrix squares its condition, and on a long thin mesh a
-// single solution with it leaves the far end behind.
-bool DisplacementSystem::Minimise(Eigen::VectorXd& residual, Eigen::Ref<Eigen::VectorXd> u,
-                                  double smallestChange) const {
+// single solution with it leaves the far end behind. Each axis has steps of its own, but all pass through the
+// factors together.
+bool DisplacementSystem::Minimise(Displacements& residual, Displacements& u, double smallestChange) const {
   constexpr int mostSteps = 60;
   const Eigen::Index freeCount = m_Normal.GetSize();
-  Eigen::VectorXd direction = Eigen::VectorXd::Zero(u.size());  // stays 0 at the handles
-  double previous = 1;
+  Displacements direction = Displacements::Zero(4, u.cols());  // stays 0 at the handles
+  Axes previous = Axes::Ones();
+  Eigen::Array<bool, 4, 1> isSettled = Eigen::Array<bool, 4, 1>::Constant(false);
   for (int step = 0; step < mostSteps; ++step) {
-    const Eigen::VectorXd gradient = MultiplyTransposed(residual).head(freeCount);
-    const Eigen::VectorXd conditioned = m_Normal.Solve(gradient);
-    const double slope = gradient.dot(conditioned);
-    if (slope == 0) return true;
-    direction.head(freeCount) = conditioned + slope / previous * direction.head(freeCount);
+    const Displacements gradient = Multiply(m_Transposed, residual).leftCols(freeCount);
+    const Displacements conditioned = m_Normal.SolveFour(gradient);
+    const Axes slope = Dot(gradient, conditioned);
+    isSettled = isSettled || slope == 0;
+    const Axes share = isSettled.select(0, slope / previous);
+    direction.leftCols(freeCount) = conditioned + share.matrix().asDiagonal() * direction.leftCols(freeCount);
     previous = slope;
 
-    const Eigen::VectorXd image = Multiply(direction);
-    const double length = slope / image.squaredNorm();
-    if (!std::isfinite(length)) return false;
-    u += length * direction;
-    residual -= length * image;
-    if (std::abs(length) * direction.lpNorm<Eigen::Infinity>() <= smallestChange) return true;
+    const Displacements image = Multiply(m_Laplacian, direction);
+    const Axes length = isSettled.select(0, slope / Dot(image, image));
+    if (!length.allFinite()) return false;
+    u += length.matrix().asDiagonal() * direction;
+    residual -= length.matrix().asDiagonal() * image;
+    isSettled = isSettled || length.abs() * GetLargest(direction) <= smallestChange;
+    if (isSettled.all()) return true;
   }
   return false;
 }

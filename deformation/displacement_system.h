@@ -9,24 +9,24 @@
 // of displacements.
 class DisplacementSystem {
  public:
-  using Displacements = Eigen::Matrix<double, Eigen::Dynamic, 3>;  // a row per vertex
+  // A column per vertex: x, y, z and 0. Four numbers are worked on together.
+  using Displacements = Eigen::Matrix4Xd;
 
   // The first `freeCount` rows and columns of the Laplacian L belong to free vertices.
   DisplacementSystem(const VRKMathSparseMxNMatrix& laplacian, double share, int freeCount);
 
-  // Reads the rows of the handles and fills in the others; the energy is |A u|². False when the solution does
-  // not settle.
+  // Reads the columns of the handles and fills in the others; the energy is |A u|². False when the solution
+  // does not settle.
   bool Solve(Displacements& displacements, double& energy) const;
   std::int64_t GetNbEntries() const { return m_NbEntries; }  // of one triangle of the factorised matrix
 
  private:
   DisplacementSystem(const VRKMathSparseMxNMatrix& laplacian, double share,
                      const VRKMathSparseMxNMatrix& normal);
-  Eigen::VectorXd Multiply(const Eigen::VectorXd& u) const;            // A u
-  Eigen::VectorXd MultiplyTransposed(const Eigen::VectorXd& r) const;  // Aᵀ r
-  bool Minimise(Eigen::VectorXd& residual, Eigen::Ref<Eigen::VectorXd> u, double smallestChange) const;
+  Displacements Multiply(const VRKMathSparseMxNMatrix& l, const Displacements& u) const;
+  bool Minimise(Displacements& residual, Displacements& u, double smallestChange) const;
 
-  VRKMathSparseMxNMatrix m_Laplacian;
+  VRKMathSparseMxNMatrix m_Laplacian, m_Transposed;
   double m_Share;
   std::int64_t m_NbEntries;
   VRKMathSparseSymMatrix m_Normal;

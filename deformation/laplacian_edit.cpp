@@ -63,9 +63,10 @@ HRESULT VRKPolyLaplacianEditImp::BuildOperator() {
 
 bool VRKPolyLaplacianEditImp::SolveDisplacements(DisplacementSystem::Displacements& displacements) const {
   const int nbFree = GetNbFree();
-  displacements.setZero(m_Vertices.Size(), 3);
+  displacements.setZero(4, m_Vertices.Size());
   for (int slot = nbFree + 1; slot <= m_Vertices.Size(); ++slot)
-    displacements.row(slot - 1) = ToEigen(m_HandleDisplacements[m_HandlePlaces.Locate(m_Vertices[slot])]);
+    displacements.col(slot - 1).head<3>() =
+        ToEigen(m_HandleDisplacements[m_HandlePlaces.Locate(m_Vertices[slot])]);
 
   const std::int64_t size = nbFree, full = size * (size + 1) / 2, stored = m_System->GetNbEntries();
   std::ostream& out = VRKHVMOutput::GetOut();
@@ -81,7 +82,7 @@ bool VRKPolyLaplacianEditImp::SolveDisplacements(DisplacementSystem::Displacemen
 HRESULT VRKPolyLaplacianEditImp::MoveVertices(const DisplacementSystem::Displacements& displacements) {
   for (int slot = 0; slot < m_Vertices.Size(); ++slot)
     m_Mesh->SetVertexPosition(m_Vertices[slot + 1],
-                              m_RestPositions[slot] + ToVector(displacements.row(slot).transpose()));
+                              m_RestPositions[slot] + ToVector(displacements.col(slot).head<3>()));
   return S_OK;
 }
 

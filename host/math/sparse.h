@@ -5,6 +5,7 @@
 
 #include "system/export.h"
 
+class MultifrontalFactors;
 using VRKMathSparseMxNMatrix = Eigen::SparseMatrix<double, Eigen::RowMajor>;
 
 // A large symmetric system without negative eigenvalues, factorised once at construction and solved many
@@ -18,9 +19,11 @@ class VRK_EXPORT VRKMathSparseSymMatrix {
   ~VRKMathSparseSymMatrix();
 
   int GetSize() const;
-  Eigen::VectorXd Solve(const Eigen::VectorXd& b) const;  // from any number of threads
+  // Both from any number of threads.
+  Eigen::VectorXd Solve(const Eigen::VectorXd& b) const;
+  // Four right sides in the time of one: a row for each of them, a column per unknown.
+  Eigen::Matrix4Xd SolveFour(const Eigen::Matrix4Xd& b) const;
 
  private:
-  struct Factors;
-  std::unique_ptr<const Factors> m_Factors;
+  std::unique_ptr<const MultifrontalFactors> m_Factors;
 };
