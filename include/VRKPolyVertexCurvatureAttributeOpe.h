@@ -36,14 +36,8 @@ class VRK_EXPORT VRKPolyVertexCurvatureAttributeOpe {
   }  // the flag given at construction; changes nothing
 
  private:
-  struct TriangleForm {
-    VRKMathVector u, v, normal;  // orthonormal; all zero for a triangle without area
-    VRKMath2x2Matrix tensor;     // second fundamental form in u, v
-    bool isFitted = false;       // not where the edges all but agree in direction
-  };
-  TriangleForm FitTriangleForm(int triangle) const;
-  CurvData_t Diagonalise(int vertex, const std::vector<TriangleForm>& forms) const;
-  bool HasDegenerateElement(const std::vector<TriangleForm>& forms) const;
+  CurvData_t FindCurvatures(int vertex) const;
+  bool HasDegenerateElement() const;
 
   VRKPolyVertexNormalAttributeOpe _NormalOpe;
   VRKPolyVoronoiWeighting _VoronoiOpe;

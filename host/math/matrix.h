@@ -54,7 +54,11 @@ class VRKMathNxNFullSymMatrix : public Eigen::Matrix<double, N, N> {
       return result;
     }
     const double scale = largestEntry > 0 ? largestEntry : 1.0;
-    const Eigen::SelfAdjointEigenSolver<Base> solver(*this / scale);
+    Eigen::SelfAdjointEigenSolver<Base> solver;
+    if constexpr (N == 2)
+      solver.computeDirect(*this / scale);  // as exact as steps of iteration, which size 3 needs
+    else
+      solver.compute(*this / scale);
     result.values = solver.eigenvalues() * scale;
     result.vectors = solver.eigenvectors();
     const double rounding = 4e-15 * result.values.cwiseAbs().maxCoeff();
