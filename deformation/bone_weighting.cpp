@@ -1,7 +1,10 @@
 #include "bone_weighting.h"
 
+#include <algorithm>
+#include <array>
 #include <limits>
 
+#include "mesh_tools/components.h"
 #include "system/output.h"
 #include "system/parallel.h"
 #include "weight_diffusion.h"
@@ -88,6 +91,19 @@ std::vector<BoneShare> VRKPolyWeightingOperImp::EstimateShares(int vertex, int i
   return shares;
 }
 
+// A piece of the mesh out of reach of all bones follows those that carry its triangles.
+void VRKPolyWeightingOperImp::WeighPiecesOutOfReach() {
+  for (const VRKRawCollint& piece : VRKPolyMeshComponentOper::Run(*m_Mesh)) {
+    const VRKRawCollint vertices = GetLinkedVertices(piece);
+    if (std::any_of(vertices.begin(), vertices.end(),
+                    [&](int v) { return m_Vertices[v - 1].GetMaxWeight() > 0; }))
+      continue;
+    for (const int vertex : vertices)
+      if (const int bone = m_Vertices[vertex - 1].initialBone; bone >= 0)
+        m_Vertices[vertex - 1].SetWeights(std::array{BoneShare{bone, 1}});
+  }
+}
+
 HRESULT VRKPolyWeightingOperImp::ComputeWeights() {
   if (!m_Mesh || m_Bones.empty() || m_Mesh->GetNbVertices() == 0) return E_FAIL;
   const int nbVertices = m_Mesh->GetNbVertices();
@@ -102,6 +118,7 @@ HRESULT VRKPolyWeightingOperImp::ComputeWeights() {
   });
   VRKHVMOutput::GetOut() << std::count(isWithout.begin(), isWithout.end(), 1)
                          << " Verticies without initial Weights\n";
+  WeighPiecesOutOfReach();
   DiffuseWeights(*m_Mesh, GetNbBones(), m_Vertices);
   return S_OK;
 }

@@ -31,6 +31,7 @@ class VRKPolyWeightingOperImp final : public VRKPolyWeightingOper {
   double GetMeanDistance(const Bone& bone, std::span<const int> vertices) const;
   double GetDistanceToNearestTriangle(const Bone& bone);
   std::vector<BoneShare> EstimateShares(int vertex, int initialBone) const;
+  void WeighPiecesOutOfReach();
 
   VRKIPolyMesh* m_Mesh;  // borrowed, may be null
   std::vector<Bone> m_Bones;

@@ -31,15 +31,16 @@ VRKMathSparseMxNMatrix ThinOut(VRKMathSparseMxNMatrix laplacian) {
   return laplacian;
 }
 
+// L reaches half as far as A and takes a tenth of the time to factorise. Up to this share of L² the factors
+// leave it out, and Condition makes up for most of that.
+constexpr double kSmallShare = 0.25;
+
 // The matrix that steers the solution: AᵀA of the free vertices, or one near it. The nearer, the fewer steps
 // a solution takes.
 VRKMathSparseMxNMatrix MakeNormalMatrix(const VRKMathSparseMxNMatrix& laplacian, double share,
                                         int freeCount) {
   VRKMathSparseMxNMatrix a = ThinOut(laplacian);
-  // L reaches half as far as A and takes a tenth of the time to factorise. As long as the share of L² is
-  // small the two differ little, and a few more steps make up for it.
-  constexpr double smallShare = 0.25;
-  if (share > smallShare) a += share * VRKMathSparseMxNMatrix(a * a);
+  if (share > kSmallShare) a += share * VRKMathSparseMxNMatrix(a * a);
   const VRKMathSparseMxNMatrix freeColumns = a.leftCols(freeCount);
   return VRKMathSparseMxNMatrix(freeColumns.transpose()) * freeColumns;
 }
@@ -105,23 +106,37 @@ bool DisplacementSystem::Solve(Displacements& displacements, double& energy) con
   return isSettled;
 }
 
+// Solves AᵀA x = gradient roughly for the free vertices. Where the factors know L alone, A = (1 + share · L)
+// L is undone by 1 − share · L on either side of them.
+Displacements DisplacementSystem::Condition(Displacements gradient) const {
+  const Eigen::Index freeCount = m_Normal.GetSize(), handleCount = gradient.cols() - freeCount;
+  const double missing = m_Share > kSmallShare ? 0 : m_Share;
+  if (missing > 0) gradient -= missing * MultiplyOnce(m_Transposed, gradient);
+  Displacements x = Displacements::Zero(4, gradient.cols());
+  x.leftCols(freeCount) = m_Normal.SolveFour(gradient.leftCols(freeCount));
+  if (missing > 0) x -= missing * MultiplyOnce(m_Laplacian, x);
+  x.rightCols(handleCount).setZero();
+  return x;
+}
+
 // Conjugate gradients for least squares (Hestenes and Stiefel 1952), preconditioned with the factorised
 // normal matrix. They work on A itself: the normal matrix squares its condition, and on a long thin mesh a
 // single solution with it leaves the far end behind. Each axis has steps of its own, but all pass through the
 // factors together.
 bool DisplacementSystem::Minimise(Displacements& residual, Displacements& u, double smallestChange) const {
   constexpr int mostSteps = 60;
-  const Eigen::Index freeCount = m_Normal.GetSize();
-  Displacements direction = Displacements::Zero(4, u.cols());  // stays 0 at the handles
-  Axes previous = Axes::Ones();
+  const Eigen::Index handleCount = u.cols() - m_Normal.GetSize();
+  Displacements direction = Displacements::Zero(4, u.cols());
+  Axes previous = Axes::Ones(), previousChange = Axes::Zero();
   Eigen::Array<bool, 4, 1> isSettled = Eigen::Array<bool, 4, 1>::Constant(false);
   for (int step = 0; step < mostSteps; ++step) {
-    const Displacements gradient = Multiply(m_Transposed, residual).leftCols(freeCount);
-    const Displacements conditioned = m_Normal.SolveFour(gradient);
+    Displacements gradient = Multiply(m_Transposed, residual);
+    gradient.rightCols(handleCount).setZero();
+    const Displacements conditioned = Condition(gradient);
     const Axes slope = Dot(gradient, conditioned);
     isSettled = isSettled || slope == 0;
     const Axes share = isSettled.select(0, slope / previous);
-    direction.leftCols(freeCount) = conditioned + share.matrix().asDiagonal() * direction.leftCols(freeCount);
+    direction = conditioned + share.matrix().asDiagonal() * direction;
     previous = slope;
 
     const Displacements image = Multiply(m_Laplacian, direction);
@@ -129,7 +144,11 @@ bool DisplacementSystem::Minimise(Displacements& residual, Displacements& u, dou
     if (!length.allFinite()) return false;
     u += length.matrix().asDiagonal() * direction;
     residual -= length.matrix().asDiagonal() * image;
-    isSettled = isSettled || length.abs() * GetLargest(direction) <= smallestChange;
+    // Once a change is less than a twentieth of the one before, so is the next.
+    const Axes change = length.abs() * GetLargest(direction);
+    const Axes nextChange = (change < 0.05 * previousChange).select(0.05 * change, change);
+    isSettled = isSettled || nextChange <= smallestChange;
+    previousChange = change;
     if (isSettled.all()) return true;
   }
   return false;

@@ -24,6 +24,7 @@ class DisplacementSystem {
   DisplacementSystem(const VRKMathSparseMxNMatrix& laplacian, double share,
                      const VRKMathSparseMxNMatrix& normal);
   Displacements Multiply(const VRKMathSparseMxNMatrix& l, const Displacements& u) const;
+  Displacements Condition(Displacements gradient) const;
   bool Minimise(Displacements& residual, Displacements& u, double smallestChange) const;
 
   VRKMathSparseMxNMatrix m_Laplacian, m_Transposed;

@@ -14,10 +14,10 @@
 //   if (edit->Run() != S_OK) …                      // no vertex has moved
 //
 // The displacements u minimise |A u|², A being the Laplacian L with weights by inverse distance, plus a share
-// of L². The first run factorises a system of the size of the mesh (2 s for 100,000 vertices, 30 s for
-// 500,000) and fixes which vertices are handles; further runs with other displacements take a tenth of that.
-// Each run starts from the shape that the first one found. Parts of the mesh without a handle stay where they
-// are. One thread at a time.
+// of L². The first run factorises a system of the size of the mesh (1 to 2 s for
+// 100,000 vertices) and fixes which vertices are handles; further runs with other displacements take a tenth
+// of that. Each run starts from the shape that the first one found. Parts of the mesh without a handle stay
+// where they are. One thread at a time.
 class VRK_EXPORT VRKPolyLaplacianEditOper {
  public:
   virtual ~VRKPolyLaplacianEditOper() = default;

@@ -6,6 +6,7 @@
 
 // A square sheet held along one side and lifted at the opposite corners: the first run, which factorises the
 // system, and a further run with other displacements. The argument is the number of vertices along a side.
+// CPU time is that of all threads together.
 
 namespace {
 
@@ -45,5 +46,5 @@ void FurtherRun(benchmark::State& state) {
 
 }  // namespace
 
-BENCHMARK(FirstRun)->Arg(100)->Arg(200)->Arg(317)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(FurtherRun)->Arg(100)->Arg(200)->Arg(317)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(FirstRun)->Arg(100)->Arg(200)->Arg(317)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
+BENCHMARK(FurtherRun)->Arg(100)->Arg(200)->Arg(317)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();

@@ -75,7 +75,7 @@ void KMeans(benchmark::State& state) {
 #define VRK_SIZES ->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond)
 BENCHMARK(Normals) VRK_SIZES;
 BENCHMARK(VoronoiAreas) VRK_SIZES;
-BENCHMARK(Curvatures) VRK_SIZES;
+BENCHMARK(Curvatures) VRK_SIZES->MeasureProcessCPUTime();  // of all threads together
 BENCHMARK(TwoRings) VRK_SIZES;
 BENCHMARK(Gradients) VRK_SIZES;
 BENCHMARK(FeatureLines) VRK_SIZES;
