@@ -1,4 +1,5 @@
-// Follows the water on a terrain: terrain_flows [TERRAIN.obj [OUT.ply]]
+// Follows the water on a terrain: terrain_flows [TERRAIN.obj [OUT.ply [X Y]]]
+// With a point it also tells how much ground drains into the valley to which that point's water runs.
 #include <VRKPolyFlatAreaTilter.h>
 #include <VRKPolyLongestPathInBasinOper.h>
 #include <VRKPolyWatershedBasinVolumeOpe.h>
@@ -10,10 +11,12 @@
 #include <cmath>
 #include <iomanip>
 #include <iostream>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/triangle_tree.h"
 #include "support/measures.h"
 #include "support/ply_writer.h"
 #include "support/program.h"
@@ -77,25 +80,51 @@ void ReportBasins(std::ostream& report, const VRKIPolyMesh& terrain, const VRKTo
   }
 }
 
-// On a terrain without level ground.
-void ReportLargestCatchment(std::ostream& report, const VRKIPolyMesh& tilted, const VRKTolerance& tolerance,
-                            const VRKPolyWatershedFlowGraph& flows) {
+// A place that ground drains to, and a triangle that holds it.
+struct Outlet {
+  VRKMathPoint point;
+  int triangle;
+};
+
+// The valley edge through which most water runs.
+std::optional<Outlet> FindLargestOutlet(const VRKIPolyMesh& tilted, const VRKPolyWatershedFlowGraph& flows) {
   const auto& [nodes, edges] = flows.m_EdgeGraph;
   const VRKPolyWatershedFlowGraph::EdgeGraph::GraphEdge* largest = nullptr;
   for (const auto& edge : edges)  // the others lead on from the ends of valleys
     if (edge.m_Flow > 0 && (!largest || edge.m_CumulatedFlow > largest->m_CumulatedFlow)) largest = &edge;
-  if (!largest) return;
+  if (!largest) return std::nullopt;
   const auto &from = nodes[largest->m_From].m_Point, &to = nodes[largest->m_To].m_Point;
-  const VRKMathPoint middle = Lerp(from.m_Point, to.m_Point, 0.5);
+  return Outlet{Lerp(from.m_Point, to.m_Point, 0.5),
+                tilted.GetEdgeTrianglePair(from.m_Pos.m_Index, to.m_Pos.m_Index)[0]};
+}
 
+// Where the water of any place first runs along a valley; none when it leaves the terrain before.
+std::optional<Outlet> FindOutletBelow(const VRKIPolyMesh& tilted, const VRKTolerance& tolerance, double x,
+                                      double y) {
+  using DropPath = VRKPolyDropPathOnTerrainOperator;
+  const std::vector<VRKPolyTriangleTree::Hit> ground = VRKPolyTriangleTree(tilted).GetVerticalHits(x, y);
+  if (ground.empty()) throw std::runtime_error("the point lies beside the terrain");
+  const auto drop = DropPath::CreateInstance(tilted, tolerance);
+  Check(drop->Init(), "the way of the water");
+  std::vector<DropPath::PathElem_t> path;
+  Check(drop->Run(ground[0].point, ground[0].triangle, DropPath::kDescending, path), "the way of the water");
+  for (const DropPath::PathElem_t& step : path)
+    if (step.m_Type == DropPath::PathElem_t::AlongEdge)  // it ends at a vertex
+      return Outlet{step.m_End.m_Point, tilted.GetFacetNeighborsOfVertex(step.m_End.m_Pos.m_Index)[0]};
+  return std::nullopt;
+}
+
+// On a terrain without level ground.
+void ReportCatchment(std::ostream& report, const char* name, const VRKIPolyMesh& tilted,
+                     const VRKTolerance& tolerance, const std::optional<Outlet>& outlet) {
+  if (!outlet) return;
   const auto contributions = VRKPolyWatershedContributionsOperator::CreateInstance(tilted, tolerance);
   Check(contributions->Init(), "the watershed lines");
   VRKPolyPtr<VRKIPolyMesh> catchment;
   VRKPolyWatershedContributionsOperator::ContributionPaths_t paths;
-  const int triangle = tilted.GetEdgeTrianglePair(from.m_Pos.m_Index, to.m_Pos.m_Index)[0];
-  Check(contributions->Run(middle, triangle, catchment, paths), "the largest catchment");
-  report << "largest catchment: " << support::PlanArea(*catchment) << " at " << middle.x << " " << middle.y
-         << "\n";
+  Check(contributions->Run(outlet->point, outlet->triangle, catchment, paths), name);
+  report << name << ": " << support::PlanArea(*catchment) << " at " << outlet->point.x << " "
+         << outlet->point.y << "\n";
 }
 
 // Lets level ground down again that was tilted; vertices added there lie as high as their neighbours.
@@ -137,7 +166,11 @@ void Run(const support::Arguments& arguments) {
   Check(VRKPolyFlatAreaTilter::CreateInstance(*tilted, tolerance)->Run(), "slopes on level ground");
   std::shared_ptr<VRKPolyWatershedFlowGraph> flows;
   Check(VRKPolyWatershedFlowGraphOpe::CreateInstance(*tilted, tolerance)->Run(flows), "the flows");
-  ReportLargestCatchment(report, *tilted, tolerance, *flows);
+  ReportCatchment(report, "largest catchment", *tilted, tolerance, FindLargestOutlet(*tilted, *flows));
+  if (arguments.Has(2))
+    ReportCatchment(
+        report, "catchment below the point", *tilted, tolerance,
+        FindOutletBelow(*tilted, tolerance, arguments.GetNumber(2, "X", 0), arguments.GetNumber(3, "Y", 0)));
   RestoreHeights(*terrain, *tilted);
   Write(arguments.Get(1, "terrain_flows.ply"), *tilted, *flows);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
@@ -147,5 +180,5 @@ void Run(const support::Arguments& arguments) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return support::RunProgram(argc, argv, "terrain_flows [TERRAIN.obj [OUT.ply]]", 2, Run);
+  return support::RunProgram(argc, argv, "terrain_flows [TERRAIN.obj [OUT.ply [X Y]]]", 4, Run);
 }

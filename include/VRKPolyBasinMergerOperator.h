@@ -7,7 +7,8 @@
 // again. Heights are those of the tilted terrain.
 //
 //   auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
-//   merger->MergeBasins(merged, 2.5);   // every basin left is at least 2.5 deep
+//   merger->MergeBasins(merged, 3.0);   // every basin left is at least 3.0 deep
+//   merger->MergeBasins(merged, 3);     // an int: three basins are left
 class VRK_EXPORT VRKPolyBasinMergerOperator {
  public:
   using Data_t = VRKPolyWatershedSegmentationData_t;

@@ -5,8 +5,14 @@
 // Divides a whole mesh, or some of its triangles as if they stood alone, into patches with their forms, with
 // every form family switched on but the bands of revolution.
 //
-//   VRKPolyBuildPartitionOfMesh builder(&mesh);
-//   if (builder.Run() == 0) builder.GetResult(patches, forms);
+//   VRKPolyBuildPartitionOfMesh builder(part.get());
+//   if (builder.Run() != 0) …
+//   const VRKPolyIntegerSetPartition* patches;
+//   const VRKPolySegmentLayer* forms;
+//   builder.GetResult(patches, forms);
+//   for (int patch : patches->GetSubSets())
+//     if (forms->GetGeometricForm(patch).GetCylinderParameters(point, axis, radius))
+//       use(patches->GetSubSetElements(patch));  // its triangles: those of a hole face the axis
 //
 // Prints its parameters before each run. Tolerances are those of VRKPolyCanonicDetectOper.
 class VRK_EXPORT VRKPolyBuildPartitionOfMesh {

@@ -8,10 +8,18 @@
 #include "patches/segment_layer.h"
 
 // Divides the triangles of a surface into patches and gives each its form: plane, cylinder, cone, sphere,
-// torus, fillet or free surface. On a curve it finds circular arcs.
+// torus, fillet or free surface. On a curve it finds circular arcs. VRKPolyBuildPartitionOfMesh does all this
+// for a mesh in one call.
 //
-//   VRKPolyCanonicDetectOper segmentation;
-//   segmentation.SetBands2Circles(1);  … every form family is off until it is switched on
+//   VRKPolyCanonicDetectOper segmentation;  // looks for nothing until it is told to
+//   segmentation.SetBands2Circles(1);
+//   segmentation.SetBands1Circle(1);
+//   segmentation.SetBandsUniform(1);
+//   segmentation.SetBandsRevol(1);
+//   segmentation.SetCylinderConeDetection(1);
+//   segmentation.SetFilletDetection(1);
+//   segmentation.SetTorusDetection(1);
+//   segmentation.SetPlaneSurfDetection(1);
 //   VRKPolyIntegerSetPartition patches;
 //   VRKPolySegmentLayer forms;
 //   segmentation.Run(*part, part->GetTriangleIterator(), patches, &forms, true);
@@ -28,7 +36,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   virtual ~VRKPolyCanonicDetectOper();
 
   // Form families, 0 = off. The first four find strips of triangles or quadrangles between two circles, of
-  // which the next three make forms.
+  // which the next three make forms. With these off the strips are left as patches of type Band.
   int SetBands2Circles(int on);  // best for fillets and tori
   int SetBands1Circle(int on);   // best for cylinders and cones
   int SetBandsUniform(int on);   // edges of one length

@@ -30,7 +30,9 @@ class VRK_EXPORT VRKPolyDenoisingCloud {
 
   explicit VRKPolyDenoisingCloud(std::span<const VRKMathPoint> iPoints) : _Points(iPoints) {}
 
-  void SetCoeff(double iCoeff) { _Coeff = iCoeff; }  // 0 at first
+  // 0 at first, with which ModelBased rejects all points beyond the mean, four in ten of a scan. 3 suits
+  // scans.
+  void SetCoeff(double iCoeff) { _Coeff = iCoeff; }
   // 0, or E_FAIL for fewer than 3 points. A further run appends its result to the lists.
   HRESULT Run(VRKDenoisingMethod iMethod);
 

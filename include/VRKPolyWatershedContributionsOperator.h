@@ -29,8 +29,17 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
 
   // Of a point: one on a valley edge, or a vertex. To any other point, and to most vertices, nothing comes
   // down, or a single line of water; the latter leads up to a vertex, whose ground is then the answer. Level
-  // ground is tilted for the search; the paths lie on the tilted terrain. Water that reaches
-  // the border of the terrain runs on along it. Init takes about as long as a segmentation, a run little.
+  // ground is tilted for the search; the paths lie on the tilted terrain. Water that reaches the border of
+  // the terrain runs on along it. Init takes about as long as a segmentation, a run little.
+  //
+  // From a clicked point, follow its water to the end of the first step along an edge and ask there:
+  //
+  //   drop->Run(point, triangle, VRKPolyDropPathOnTerrainOperator::kDescending, path);
+  //   for (const auto& step : path)
+  //     if (step.m_Type == step.AlongEdge) {
+  //       const int triangle = terrain.GetFacetNeighborsOfVertex(step.m_End.m_Pos.m_Index)[0];
+  //       return drained->Run(step.m_End.m_Point, triangle, area, paths);
+  //     }
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                                const VRKTolerance& tolerance);
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstanceForPolyline(

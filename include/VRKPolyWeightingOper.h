@@ -26,8 +26,8 @@ class VRK_EXPORT VRKPolyWeightingOper {
   virtual int GetNbBones() const = 0;
   virtual HRESULT ComputeWeights() = 0;
 
-  // Bones by increasing number and their weights, which add up to 1. Valid until the next ComputeWeights. The
-  // index counts from 0: vertex number - 1.
+  // Bones by increasing number and their weights, which add up to 1; none for a piece of the mesh that no
+  // bone carries or reaches. Valid until the next ComputeWeights. The index counts from 0: vertex number - 1.
   virtual HRESULT GetWeights(int iIndex, std::span<const short>& oBones,
                              std::span<const float>& oWeights) const = 0;
 

@@ -92,16 +92,21 @@ bool VRKPolyFlatAreaTilterImpl::CollectFlatTriangles(std::vector<int>& flatTrian
   return true;
 }
 
-// Most triangles slope, but too little for the resolution: lifted as level ground they would make another
-// terrain.
+// Many triangles slope, but too little for the resolution: lifted as level ground they would make another
+// terrain. Cells about as long as the resolution leave basins without an end.
 bool VRKPolyFlatAreaTilterImpl::HidesRelief() const {
   const double serving = SuggestTolerance(m_Mesh).GetResolution();
   int nbHidden = 0;
+  double area = 0;
   for (const int t : m_Mesh.GetTriangleIterator()) {
-    const double slope = GetSlopeBySize(m_Mesh.GetTrianglePositions(t));
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    const double slope = GetSlopeBySize(p);
+    area += GetDoubledPlanArea(p);
     nbHidden += slope >= serving && slope < m_Tolerance.GetResolution();
   }
-  return nbHidden > m_Mesh.GetNbTriangles() / 2;
+  constexpr double kMostHidden = 0.1;
+  return nbHidden > kMostHidden * m_Mesh.GetNbTriangles() ||
+         (nbHidden > 0 && area < 4 * m_Tolerance.GetSquareResolution() * m_Mesh.GetNbTriangles());
 }
 
 HRESULT VRKPolyFlatAreaTilterImpl::RefuseResolution() const {

@@ -79,7 +79,7 @@ TEST_F(BoneWeighting, BonesWithoutTrianglesReachTheNearestPart) {
     EXPECT_EQ(GetWeights(*weighting, v), (std::map<int, double>{{0, 1}}));
 }
 
-TEST_F(BoneWeighting, FarPartsKeepTheBoneThatCarriesThem) {
+TEST_F(BoneWeighting, FarPartsFollowTheBoneThatCarriesThem) {
   // The bone lies in the first sheet; the second sheet is carried by it but out of reach, the third is on its
   // own.
   const support::Shape sheet = support::Patch(2, 2, 2, 2);
@@ -93,10 +93,10 @@ TEST_F(BoneWeighting, FarPartsKeepTheBoneThatCarriesThem) {
   const std::string messages = m_Messages.Take();
   EXPECT_NE(messages.find("9 Verticies without initial Weights\n"), std::string::npos);
   EXPECT_EQ(messages.find(" Sommet 8 sans"), std::string::npos);
-  EXPECT_NE(messages.find(" Sommet 9 sans Poid apres diffusion...\n"), std::string::npos);
+  EXPECT_EQ(messages.find(" Sommet 9 sans"), std::string::npos);
   EXPECT_NE(messages.find(" Sommet 26 sans Poid apres diffusion...\n"), std::string::npos);
   EXPECT_EQ(GetWeights(*weighting, 1), (std::map<int, double>{{0, 1}}));
-  EXPECT_EQ(GetWeights(*weighting, 10), (std::map<int, double>{{0, 0}}));
+  for (int v = 10; v <= 18; ++v) EXPECT_EQ(GetWeights(*weighting, v), (std::map<int, double>{{0, 1}})) << v;
   EXPECT_TRUE(GetWeights(*weighting, 19).empty());
 }
 

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "mesh_tools/checks.h"
+#include "support/measures.h"
 #include "support/obj_reader.h"
 
 namespace support {
@@ -62,6 +63,7 @@ VRKPolyPtr<VRKIPolyMesh> ReadTerrain(const std::string& path) {
       MakeMesh(path.empty() ? HillyTerrain(200, 10, 120, 7) : ReadObj(path));
   if (VRKPolyMeshOpenOrCloseChecker::IsMeshClosed(*terrain))
     throw std::runtime_error("the mesh is closed: a terrain is open ground, seen from above");
+  if (!(PlanArea(*terrain) > 0)) throw std::runtime_error("the mesh has no area, seen from above");
   return terrain;
 }
 
