@@ -245,8 +245,13 @@ TEST(FlatAreaTilter, AsksForAResolutionThatServes) {
     for (VRKMathPoint& p : shape.points) p = {xy * p.x, xy * p.y, z * p.z};
     return shape;
   };
+  support::Shape scaledHills = support::HillyTerrain(60, 1, 3, 3);
+  for (VRKMathPoint& p : scaledHills.points) p = {0.01 * p.x, 0.01 * p.y, p.z};
   const std::tuple<support::Shape, double, bool> cases[] = {
-      {land, 0.001, true}, {scaled(1e-5, 1), 2e-6, false}, {scaled(1e-5, 1e-5), 3e-10, false}};
+      {land, 0.001, true},
+      {scaled(1e-5, 1), 2e-6, false},
+      {scaled(1e-5, 1e-5), 3e-10, false},
+      {scaledHills, 2e-6, false}};  // the default hides a fifth of their slopes
   for (const auto& [shape, suggested, isServedByDefault] : cases) {
     SCOPED_TRACE(suggested);
     auto mesh = MakeMesh(shape);
