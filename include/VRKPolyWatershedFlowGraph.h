@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <vector>
 
 #include "VRKPolyDropPathOnTerrainOperator.h"
@@ -37,8 +38,38 @@ struct VRK_EXPORT VRKPolyWatershedFlowGraph {
   // Valley edges, and the ways of the water from the ends of valleys. Nodes and edges name each other by
   // their places in the lists.
   struct EdgeGraph {
+    // Places of edges. Most nodes have one edge in and one out: a single one needs no memory of its own.
+    class EdgeList {
+     public:
+      EdgeList() = default;
+      EdgeList(const EdgeList& other) { *this = other; }
+      EdgeList(EdgeList&&) noexcept = default;
+      EdgeList& operator=(const EdgeList& other) {
+        m_Single = other.m_Single;
+        m_Many = other.m_Many ? std::make_unique<std::vector<int>>(*other.m_Many) : nullptr;
+        return *this;
+      }
+      EdgeList& operator=(EdgeList&&) noexcept = default;
+
+      std::size_t size() const { return m_Many ? m_Many->size() : m_Single >= 0; }
+      bool empty() const { return size() == 0; }
+      const int* begin() const { return m_Many ? m_Many->data() : &m_Single; }
+      const int* end() const { return begin() + size(); }
+      void push_back(int edge) {
+        if (empty()) {
+          m_Single = edge;
+          return;
+        }
+        if (!m_Many) m_Many = std::make_unique<std::vector<int>>(1, m_Single);
+        m_Many->push_back(edge);
+      }
+
+     private:
+      int m_Single = -1;
+      std::unique_ptr<std::vector<int>> m_Many;
+    };
     struct GraphNode {
-      std::vector<int> m_In, m_Out;
+      EdgeList m_In, m_Out;
       VRKPolyDropPathOnTerrainOperator::PathPoint_t m_Point;
     };
     struct GraphEdge {

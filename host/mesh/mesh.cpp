@@ -64,8 +64,16 @@ VRKPolyPtr<VRKIPolyMesh> VRKIPolyMesh::New(std::span<const VRKMathPoint> points,
 }
 
 void VRKIPolyMesh::Reserve(int nbVertices, int nbTriangles) {
-  m_Positions.reserve(static_cast<std::size_t>(std::max(nbVertices, 0)) + 1);
-  m_Triangles.reserve(static_cast<std::size_t>(std::max(nbTriangles, 0)) + 1);
+  const auto vertices = static_cast<std::size_t>(std::max(nbVertices, 0)) + 1,
+             triangles = static_cast<std::size_t>(std::max(nbTriangles, 0)) + 1;
+  if (m_HasRows.IsSet()) {
+    m_Rows.reserve(vertices);
+    // A new triangle stands in three rows; one that has no room left moves, with about as many others.
+    if (triangles > m_Triangles.size()) m_Pool.reserve(m_Pool.size() + 12 * (triangles - m_Triangles.size()));
+  }
+  if (m_HasNeighbours.IsSet()) m_Neighbours.reserve(triangles);
+  m_Positions.reserve(vertices);
+  m_Triangles.reserve(triangles);
 }
 
 bool VRKIPolyMesh::AreCorners(int a, int b, int c) const {

@@ -37,7 +37,7 @@ class VRKPolyCriticalMorseIndexOperatorImpl final : public CriticalIndexBase {
   HRESULT RunImpl() override;
 
  private:
-  int Classify(int vertex, const std::vector<int>& ring);
+  static int Classify(int nbLower, int nbHigher);  // runs of neighbours round an inner vertex
 };
 
 // Counts lower and higher wedges; the border has kinds of its own.

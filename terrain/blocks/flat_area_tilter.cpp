@@ -10,6 +10,7 @@
 #include "blocks/steepest_slope.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
+#include "system/parallel_collect.h"
 
 std::unique_ptr<VRKPolyFlatAreaTilter> VRKPolyFlatAreaTilter::CreateInstance(VRKIPolyMesh& mesh,
                                                                              const VRKTolerance& tolerance) {
@@ -58,7 +59,7 @@ namespace {
 // The slope times the doubled area on the plan: the length that decides whether a triangle counts as level.
 double GetSlopeBySize(const std::array<VRKMathPoint, 3>& p) {
   const VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
-  return std::hypot(n.x, n.y);
+  return std::sqrt(n.x * n.x + n.y * n.y);
 }
 
 double GetDoubledPlanArea(const std::array<VRKMathPoint, 3>& p) {
@@ -77,12 +78,16 @@ bool IsThinOnPlan(std::array<VRKMathPoint, 3> p) {
 // left, which would become spikes, and walls too small to have a slope, which no lift can change. False when
 // there are others that small: the resolution does not serve this terrain.
 bool VRKPolyFlatAreaTilterImpl::CollectFlatTriangles(std::vector<int>& flatTriangles) const {
-  VRKPolySteepestSlopeOperatorImpl slopes(m_Mesh, m_Tolerance);
-  if (slopes.RunImpl() < 0) return false;
-  for (const int t : m_Mesh.GetTriangleIterator()) {
-    VRKMathVector slope;
-    slopes.GetSlopeAtTriangle(t, slope);
-    if (slope != VRKMathVector{}) continue;
+  std::atomic<bool> hasSlopes{true};
+  const std::vector<int> level =
+      VRKParallelCollect<int>(1, m_Mesh.GetMaxTriangleIndex() + 1, [&](int t, std::vector<int>& found) {
+        if (!m_Mesh.IsValidTriangle(t)) return;
+        const auto slope = ComputeSteepestDescent(m_Mesh.GetTrianglePositions(t), m_Tolerance);
+        if (!slope) hasSlopes = false;
+        if (slope == VRKMathVector{}) found.push_back(t);
+      });
+  if (!hasSlopes) return false;
+  for (const int t : level) {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
     if (GetDoubledPlanArea(p) >= m_Tolerance.GetSquareResolution())
       flatTriangles.push_back(t);

@@ -11,6 +11,21 @@ namespace {
 constexpr VRKMathVector kNone{2, 0, 0};  // no unit vector
 }
 
+// For a unit normal n the direction is (nx nz, ny nz, −(nx² + ny²)) / √(nx² + ny²), whichever side n points
+// to.
+std::optional<VRKMathVector> ComputeSteepestDescent(const std::array<VRKMathPoint, 3>& triangle,
+                                                    const VRKTolerance& tolerance) {
+  const auto& [a, b, c] = triangle;
+  VRKMathVector n = Cross(b - a, c - a);
+  if (n.x * n.x + n.y * n.y < tolerance.GetSquareResolution()) return VRKMathVector{};
+  if (n.x == 0 && n.y == 0) return VRKMathVector{};  // level, with a resolution of 0
+  n.Normalize();
+  if (!(n.SquareNorm() > 0.5)) return std::nullopt;
+  const double horizontal = std::sqrt(n.x * n.x + n.y * n.y);
+  if (horizontal == 0) return VRKMathVector{};
+  return VRKMathVector{n.x * n.z / horizontal, n.y * n.z / horizontal, -horizontal};
+}
+
 HRESULT VRKPolySteepestSlopeOperatorImpl::Run() {
   m_Run.Announce();
   return RunImpl();
@@ -24,8 +39,11 @@ HRESULT VRKPolySteepestSlopeOperatorImpl::RunImpl() {
   std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());
   std::atomic<bool> areFound{true};
   if (!m_Run.ForEach(triangles, "SlopeOpe", false, [&](int t) {
-        directions[t] = ComputeDirection(t);
-        if (directions[t] == kNone) areFound = false;
+        const auto direction = ComputeSteepestDescent(m_Mesh.GetTrianglePositions(t), m_Tolerance);
+        if (direction)
+          directions[t] = *direction;
+        else
+          areFound = false;
       }))
     return S_OK;
   if (!areFound)
@@ -34,20 +52,6 @@ HRESULT VRKPolySteepestSlopeOperatorImpl::RunImpl() {
   m_Directions = std::move(directions);
   timer.Stop();
   return m_Run.Finish();
-}
-
-// None when squares of the normal are too large or too small for a number. For a unit normal n the direction
-// is (nx nz, ny nz, −(nx² + ny²)) / √(nx² + ny²), whichever side n points to.
-VRKMathVector VRKPolySteepestSlopeOperatorImpl::ComputeDirection(int triangle) const {
-  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-  VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
-  if (n.x * n.x + n.y * n.y < m_Tolerance.GetSquareResolution()) return {};
-  if (n.x == 0 && n.y == 0) return {};  // level, with a resolution of 0
-  n.Normalize();
-  if (!(n.SquareNorm() > 0.5)) return kNone;
-  const double horizontal = std::hypot(n.x, n.y);
-  if (horizontal == 0) return {};
-  return {n.x * n.z / horizontal, n.y * n.z / horizontal, -horizontal};
 }
 
 HRESULT VRKPolySteepestSlopeOperatorImpl::GetSlopeAtTriangle(int triangle, VRKMathVector& direction) {

@@ -1,7 +1,14 @@
 #pragma once
 
+#include <optional>
+
 #include "VRKPolySteepestSlopeOperator.h"
 #include "blocks/operator_run.h"
+
+// The null vector on a level triangle; none when squares of the normal are too large or too small for a
+// number.
+std::optional<VRKMathVector> ComputeSteepestDescent(const std::array<VRKMathPoint, 3>& triangle,
+                                                    const VRKTolerance& tolerance);
 
 class VRKPolySteepestSlopeOperatorImpl final : public VRKPolySteepestSlopeOperator {
  public:
@@ -15,8 +22,6 @@ class VRKPolySteepestSlopeOperatorImpl final : public VRKPolySteepestSlopeOperat
   HRESULT GetSlopeAtTriangle(int triangle, VRKMathVector& direction) override;
 
  private:
-  VRKMathVector ComputeDirection(int triangle) const;
-
   const VRKIPolyMesh& m_Mesh;
   VRKTolerance m_Tolerance;
   OperatorRun m_Run;

@@ -73,11 +73,13 @@ std::array<VertexSlopes::Record, 2> VertexSlopes::FindSteepest(int vertex, Atomi
   const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
   for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
-    for (const int neighbour : corners) {
-      if (neighbour == vertex) continue;
+    const int corner = VRKFacetCorner(corners, vertex), last = (corner + 2) % 3;
+    const auto addNeighbour = [&](int neighbour) {
       const VRKMathPoint target = m_Mesh.GetVertexPosition(neighbour);
       add(target, (target - p).Normalized(), {neighbour, -1, 0});
-    }
+    };
+    addNeighbour(corners[(corner + 1) % 3]);  // the other one is next in the triangle across
+    if (m_Mesh.GetTriangleNeighbors(triangle)[last] == 0) addNeighbour(corners[last]);
     const std::optional<Record> line = FindLineAcross(vertex, triangle, &singular);
     if (!line) continue;
     const VRKMathPoint exit = MakePointOnEdge(m_Mesh, triangle, (line->corner + 1) % 3, line->param).m_Point;

@@ -36,25 +36,80 @@ Shares ComputeShares(const std::array<VRKMathPoint, 3>& p, const VRKMathVector& 
   return shares;
 }
 
-// Links each triangle with its neighbours; the coefficients of outflows are shares.
+// Where the water of each triangle goes over its sides, from the shares alone.
 class Linking {
  public:
+  enum Passage {
+    Nothing,
+    Into,
+    OntoEdge,
+    From
+  };  // what a side is to the water of a triangle, or to that across
+  struct Side_t {
+    Passage m_Passage = Nothing;
+    int m_Across = 0;    // triangle, 0 at the border
+    double m_Share = 0;  // of the triangle's water that leaves here
+  };
+
   Linking(const VRKIPolyMesh& mesh, VRKPolySteepestSlopeOperator& slopes)
       : m_Mesh(mesh),
         m_SlopeOpe(slopes),
         m_Shares(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1) {}
 
-  HRESULT Run(std::vector<TriangleFlow>& flows) {
+  HRESULT Init() {
     const int end = m_Mesh.GetMaxTriangleIndex() + 1;
-    flows.assign(static_cast<std::size_t>(end), {});
-    VRKParallelFor(1, end, [&](int t) {
-      if (m_Mesh.IsValidTriangle(t)) m_Shares[t] = ComputeShares(m_Mesh.GetTrianglePositions(t), GetSlope(t));
-    });
     std::atomic<bool> isConsistent{true};
     VRKParallelFor(1, end, [&](int t) {
-      if (m_Mesh.IsValidTriangle(t) && !Link(t, flows[t])) isConsistent = false;
+      if (!m_Mesh.IsValidTriangle(t)) return;
+      m_Shares[t] = ComputeShares(m_Mesh.GetTrianglePositions(t), GetSlope(t));
+      if (!FitsItsNeighbours(t)) isConsistent = false;
     });
     return isConsistent ? S_OK : E_FAIL;
+  }
+
+  std::array<Side_t, 3> GetSides(int t) const {
+    const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(t);
+    std::array<Side_t, 3> sides;
+    double sum = 0;
+    for (int k = 0; k < 3; ++k) {
+      sides[k].m_Across = neighbours[k];
+      sides[k].m_Passage = GetPassage(t, k, neighbours[k]);
+      if (sides[k].m_Passage == Into || sides[k].m_Passage == OntoEdge) sides[k].m_Share = m_Shares[t][k];
+      sum += sides[k].m_Share;
+    }
+    for (Side_t& side : sides)  // level ground has taken no share
+      if (side.m_Share > 0) side.m_Share /= sum;
+    return sides;
+  }
+  int GetSource(int t, int k) const {  // 0 = none
+    const int across = m_Mesh.GetTriangleNeighbors(t)[k];
+    return GetPassage(t, k, across) == From ? across : 0;
+  }
+
+  TriangleFlow MakeFlow(int t, double water) const {
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    TriangleFlow flow;
+    flow.m_Area = GetPlanArea(t);
+    flow.m_CumulatedCoeff = water;
+    const std::array<Side_t, 3> sides = GetSides(t);
+    for (int k = 0; k < 3; ++k) {
+      const auto [passage, across, share] = sides[k];
+      if (passage == Nothing) continue;
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      const auto crossing = [&](int triangle) {  // seen from above
+        return Cross(p[(k + 1) % 3] - p[k], GetSlope(triangle)).z;
+      };
+      const double weight = across == 0 ? std::abs(crossing(t)) : crossing(t) * crossing(across);
+      if (passage == OntoEdge) flow.m_Out[k] = {-1, a, b, true, share * water, weight};
+      if (passage == Into) flow.m_Out[k] = {across, a, b, false, share * water, std::max(0.0, weight)};
+      if (passage == From) flow.m_In[k] = {across, a, b, false, -1, std::max(0.0, weight)};
+    }
+    return flow;
+  }
+  double GetPlanArea(int t) const {
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z) / 2;
   }
 
  private:
@@ -65,38 +120,30 @@ class Linking {
   }
   bool HasSlope(int triangle) const { return m_Shares[triangle] != Shares{}; }
 
-  bool Link(int t, TriangleFlow& flow) const {
-    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+  // Each runs along the common side in the other direction and knows the triangle as its neighbour.
+  bool FitsItsNeighbours(int t) const {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
-    flow.m_Area = std::abs(Cross(p[1] - p[0], p[2] - p[0]).z) / 2;
-    double sum = 0;
     for (int k = 0; k < 3; ++k) {
-      const int a = corners[k], b = corners[(k + 1) % 3], across = neighbours[k];
-      const double share = m_Shares[t][k];
-      const auto crossing = [&](int triangle) {  // seen from above
-        return Cross(p[(k + 1) % 3] - p[k], GetSlope(triangle)).z;
-      };
-      if (across == 0) {
-        if (share > 0) flow.m_Out[k] = {-1, a, b, true, share, std::abs(crossing(t))};
-      } else {
-        const std::array<int, 3> other = m_Mesh.GetTriangle(across);
-        const int side = VRKFacetCorner(other, b);
-        if (side < 0 || other[(side + 1) % 3] != a || m_Mesh.GetTriangleNeighbors(across)[side] != t)
-          return false;
-        const bool comesBack = m_Shares[across][side] > 0;
-        const double weight = crossing(t) * crossing(across);
-        if (share > 0 && comesBack)
-          flow.m_Out[k] = {-1, a, b, true, share, weight};
-        else if (share > 0 && HasSlope(across))
-          flow.m_Out[k] = {across, a, b, false, share, std::max(0.0, weight)};
-        else if (comesBack && HasSlope(t))
-          flow.m_In[k] = {across, a, b, false, -1, std::max(0.0, weight)};
-      }
-      sum += std::max(0.0, flow.m_Out[k].m_Coeff);
+      if (neighbours[k] == 0) continue;
+      const std::array<int, 3> other = m_Mesh.GetTriangle(neighbours[k]);
+      const int side = VRKFacetCorner(other, corners[(k + 1) % 3]);
+      if (side < 0 || other[(side + 1) % 3] != corners[k] ||
+          m_Mesh.GetTriangleNeighbors(neighbours[k])[side] != t)
+        return false;
     }
-    for (FlowLink& link : flow.m_Out)  // level ground has taken no share
-      if (link.m_Coeff > 0) link.m_Coeff /= sum;
     return true;
+  }
+
+  Passage GetPassage(int t, int k, int across) const {
+    const bool leaves = m_Shares[t][k] > 0;
+    if (across == 0) return leaves ? OntoEdge : Nothing;
+    const std::array<int, 3> back = m_Mesh.GetTriangleNeighbors(across);
+    const int end = m_Mesh.GetTriangle(t)[(k + 1) % 3];
+    const int side = VRKFacetCorner(m_Mesh.GetTriangle(across), end);
+    const bool comesBack = back[side] == t && m_Shares[across][side] > 0;
+    if (leaves && comesBack) return OntoEdge;
+    if (leaves && HasSlope(across)) return Into;
+    return comesBack && HasSlope(t) ? From : Nothing;
   }
 
   const VRKIPolyMesh& m_Mesh;
@@ -109,16 +156,20 @@ class Linking {
 // (Tarjan 1972) ends each one after all that lie above it.
 class Accumulation {
  public:
-  explicit Accumulation(std::vector<TriangleFlow>& flows)
-      : m_Flows(flows), m_Water(flows.size()), m_Numbers(flows.size()), m_Lowest(flows.size()) {
-    for (std::size_t t = 0; t < flows.size(); ++t) m_Water[t] = flows[t].m_Area;
-  }
+  Accumulation(const VRKIPolyMesh& mesh, const Linking& links)
+      : m_Mesh(mesh),
+        m_Links(links),
+        m_Water(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
+        m_Numbers(m_Water.size()),
+        m_Lowest(m_Water.size()) {}
 
   HRESULT Run() {
-    for (int t = 1; t < static_cast<int>(m_Flows.size()); ++t)
-      if (m_Flows[t].m_Area >= 0 && m_Numbers[t] == 0 && Climb(t) < 0) return E_FAIL;
+    VRKParallelFor(1, m_Mesh.GetMaxTriangleIndex() + 1, [&](int t) { m_Water[t] = m_Links.GetPlanArea(t); });
+    for (const int t : m_Mesh.GetTriangleIterator())
+      if (m_Numbers[t] == 0 && Climb(t) < 0) return E_FAIL;
     return S_OK;
   }
+  double GetWater(int t) const { return m_Water[t]; }
 
  private:
   void Visit(int t) {
@@ -132,8 +183,8 @@ class Accumulation {
     while (!m_Walk.empty()) {
       auto& [t, side] = m_Walk.back();
       if (side < 3) {
-        const int above = m_Flows[t].m_In[side++].m_Triangle;
-        if (above < 0) continue;
+        const int above = m_Links.GetSource(t, side++);
+        if (above == 0) continue;
         if (m_Numbers[above] == 0)
           Visit(above);
         else if (!IsDone(above))
@@ -152,17 +203,16 @@ class Accumulation {
     return S_OK;
   }
 
-  bool IsDone(int t) const { return m_Flows[t].m_CumulatedCoeff >= 0; }
+  static constexpr int kDone = -1;  // in place of the first visit that can be reached
+  bool IsDone(int t) const { return m_Lowest[t] == kDone; }
 
   HRESULT Solve(std::span<int> group) {
     if (group.size() > 1 && SolveCircle(group) < 0) return E_FAIL;
-    for (const int t : group) m_Flows[t].m_CumulatedCoeff = m_Water[t];
+    for (const int t : group) m_Lowest[t] = kDone;
     for (const int t : group)
-      for (FlowLink& link : m_Flows[t].m_Out) {
-        if (link.m_Coeff < 0) continue;
-        link.m_Coeff *= m_Water[t];
-        if (link.m_Triangle > 0 && !IsDone(link.m_Triangle)) m_Water[link.m_Triangle] += link.m_Coeff;
-      }
+      for (const Linking::Side_t& side : m_Links.GetSides(t))
+        if (side.m_Passage == Linking::Into && !IsDone(side.m_Across))
+          m_Water[side.m_Across] += side.m_Share * m_Water[t];
     return S_OK;
   }
 
@@ -175,10 +225,11 @@ class Accumulation {
     for (int i = 0; i < n; ++i) {
       water[i] = m_Water[group[i]];
       entries.emplace_back(i, i, 1.0);
-      for (const FlowLink& link : m_Flows[group[i]].m_Out) {
-        const auto next = std::lower_bound(group.begin(), group.end(), link.m_Triangle);
-        if (next != group.end() && *next == link.m_Triangle)
-          entries.emplace_back(static_cast<int>(next - group.begin()), i, -link.m_Coeff);
+      for (const Linking::Side_t& side : m_Links.GetSides(group[i])) {
+        if (side.m_Passage != Linking::Into) continue;
+        const auto next = std::lower_bound(group.begin(), group.end(), side.m_Across);
+        if (next != group.end() && *next == side.m_Across)
+          entries.emplace_back(static_cast<int>(next - group.begin()), i, -side.m_Share);
       }
     }
     Eigen::SparseMatrix<double> matrix(n, n);
@@ -191,7 +242,8 @@ class Accumulation {
     return S_OK;
   }
 
-  std::vector<TriangleFlow>& m_Flows;
+  const VRKIPolyMesh& m_Mesh;
+  const Linking& m_Links;
   // By triangle: its area and what has run in so far; the order of the visits, from 1; the first visit that
   // can be reached against the water.
   std::vector<double> m_Water;
@@ -205,13 +257,21 @@ class Accumulation {
 
 HRESULT ComputeTriangleFlows(const VRKIPolyMesh& mesh, VRKPolySteepestSlopeOperator& slopes,
                              VRKPolyWatershedFlowGraph& graph) {
-  if (Linking(mesh, slopes).Run(graph.m_TriangleFlows) < 0) {
+  Linking links(mesh, slopes);
+  if (links.Init() < 0) {
     VRKHVMOutput::GetOut() << "ComputeTriangleFlows : neighbouring triangles do not fit together\n";
     return E_FAIL;
   }
-  if (Accumulation(graph.m_TriangleFlows).Run() < 0) return E_FAIL;
-  graph.m_TriangleNodes.assign(graph.m_TriangleFlows.size(), {});
-  for (const int t : mesh.GetTriangleIterator())
-    graph.m_TriangleNodes[t] = {t, graph.m_TriangleFlows[t].m_CumulatedCoeff};
+  Accumulation water(mesh, links);
+  if (water.Run() < 0) return E_FAIL;
+  const int end = mesh.GetMaxTriangleIndex() + 1;
+  graph.m_TriangleFlows.assign(static_cast<std::size_t>(end),
+                               TriangleFlow{});  // copies: twice as fast as resize
+  graph.m_TriangleNodes.resize(static_cast<std::size_t>(end));
+  VRKParallelFor(1, end, [&](int t) {
+    if (!mesh.IsValidTriangle(t)) return;
+    graph.m_TriangleFlows[t] = links.MakeFlow(t, water.GetWater(t));
+    graph.m_TriangleNodes[t] = {t, water.GetWater(t)};
+  });
   return S_OK;
 }

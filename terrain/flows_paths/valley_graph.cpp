@@ -22,6 +22,10 @@ int ValleyGraph::AddEdge(int from, int to, double flow) {
 }
 
 void ValleyGraph::AddValleys(const VRKPolyRidgeValleyOperator& edges) {
+  // Room for the ways over smooth slopes too; what is not used costs no memory, moving a long list does.
+  const auto expected = 2 * static_cast<std::size_t>(m_Mesh.GetNbVertices());
+  m_Graph.m_EdgeGraph.m_Nodes.reserve(expected);
+  m_Graph.m_EdgeGraph.m_Edges.reserve(expected);
   std::vector<int> nodeOf(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, -1);
   const auto findNode = [&](int vertex) {
     if (nodeOf[vertex] < 0)

@@ -17,6 +17,9 @@ HRESULT Subdivision::Triangulate(std::map<int, std::vector<int>>& subTriangles) 
                    [](const Chord& a, const Chord& b) { return a.triangle < b.triangle; });
 
   m_NbOldTriangles = m_Mesh.GetMaxTriangleIndex();
+  // A polygon has two triangles fewer than corners, and a point is one in the two triangles of its edge.
+  m_Mesh.Reserve(m_NbOldVertices + static_cast<int>(m_Points.size()),
+                 m_NbOldTriangles + static_cast<int>(m_Triangles.size() + 2 * m_Points.size()));
   std::vector<Polygon_t> pieces;
   double count = 0;
   for (const int triangle : m_Triangles) {
