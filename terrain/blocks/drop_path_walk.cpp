@@ -154,7 +154,7 @@ HRESULT DropPath::GetSlopeAtVertex(int vertex, const Walk& walk, Slope& slope) c
 
 bool DropPath::StopAtVertex(int vertex, const Walk& walk) const {
   if (!m_IndexOpe || !m_VertexSlopeOpe) return true;
-  const bool isBoundary = m_Mesh.IsBoundaryVertex(vertex);
+  const bool isBoundary = m_Slopes.IsOnBorder(vertex);
   const bool startsHere = walk.border.startsOnBoundary && walk.path.empty();
   if (isBoundary && !walk.border.continuesOnBoundary && !startsHere) return true;
 

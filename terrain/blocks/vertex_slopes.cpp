@@ -31,6 +31,7 @@ void VertexSlopes::Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorR
   const VRKPolyWatershedTimer timer("VRKPolyDropPathOnTerrainOperatorImpl::ComputeSlopesAtVertices");
   m_SlopeOpe = &slopes;
   m_Steepest.assign(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, {});
+  m_IsOnBorder.assign(m_Steepest.size(), 0);
   std::vector<int> vertices = CollectNumbers(m_Mesh.GetVertexIterator(), m_Mesh.GetNbVertices());
   const auto hasSlopes = [&](int vertex) {
     for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
@@ -46,7 +47,7 @@ void VertexSlopes::Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorR
   TimedParallelForEach(
       vertices,
       [&](int v) {
-        if (hasSlopes(v)) m_Steepest[v] = FindSteepest(v, singular);
+        if (hasSlopes(v)) FindSteepest(v, singular);
       },
       "DropPathOpe");
   timer.Stop();
@@ -58,8 +59,8 @@ int VertexSlopes::GetFlag(int vertex, const VRKMathPoint& target) const {
                                                                                       : kDescending;
 }
 
-std::array<VertexSlopes::Record, 2> VertexSlopes::FindSteepest(int vertex, AtomicMarks& singular) const {
-  std::array<Record, 2> steepest;
+void VertexSlopes::FindSteepest(int vertex, AtomicMarks& singular) {
+  std::array<Record, 2>& steepest = m_Steepest[vertex];
   std::array<Steepness, 2> best;
   best.fill({INT64_MAX, 0, 0});
   const auto add = [&](const VRKMathPoint& target, const VRKMathVector& direction, const Record& record) {
@@ -79,7 +80,10 @@ std::array<VertexSlopes::Record, 2> VertexSlopes::FindSteepest(int vertex, Atomi
       add(target, (target - p).Normalized(), {neighbour, -1, 0});
     };
     addNeighbour(corners[(corner + 1) % 3]);  // the other one is next in the triangle across
-    if (m_Mesh.GetTriangleNeighbors(triangle)[last] == 0) addNeighbour(corners[last]);
+    if (m_Mesh.GetTriangleNeighbors(triangle)[last] == 0) {
+      addNeighbour(corners[last]);
+      m_IsOnBorder[vertex] = 1;
+    }
     const std::optional<Record> line = FindLineAcross(vertex, triangle, &singular);
     if (!line) continue;
     const VRKMathPoint exit = MakePointOnEdge(m_Mesh, triangle, (line->corner + 1) % 3, line->param).m_Point;
@@ -87,7 +91,6 @@ std::array<VertexSlopes::Record, 2> VertexSlopes::FindSteepest(int vertex, Atomi
     m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
     add(exit, GetFlag(vertex, exit) == kDescending ? slope : -slope, *line);
   }
-  return steepest;
 }
 
 // Where the steepest line through a corner meets the opposite side, as the weight of the next corner. A line

@@ -26,7 +26,8 @@ class VertexSlopes {
     return vertex > 0 && vertex < static_cast<int>(m_Steepest.size()) &&
            m_Steepest[vertex][flag].element != 0;
   }
-  Slope GetSteepest(int vertex, int flag) const;  // of a vertex that has one
+  bool IsOnBorder(int vertex) const { return m_IsOnBorder[vertex] != 0; }  // at once, however many neighbours
+  Slope GetSteepest(int vertex, int flag) const;                           // of a vertex that has one
   std::vector<Slope> GetAll(int vertex, int flag) const;
   // Those into some elements around the vertex: pairs of 0 and a triangle or 1 and a neighbour.
   std::vector<Slope> GetAllInto(int vertex, int flag, std::span<const std::pair<int, int>> elements) const;
@@ -38,7 +39,7 @@ class VertexSlopes {
     double param = 0;          // of the exit from the triangle
   };
 
-  std::array<Record, 2> FindSteepest(int vertex, AtomicMarks& singular) const;
+  void FindSteepest(int vertex, AtomicMarks& singular);
   std::optional<Record> FindLineAcross(int vertex, int triangle, AtomicMarks* singular) const;
   int GetFlag(int vertex, const VRKMathPoint& target) const;
   Slope MakeSlope(int vertex, int flag, const Record& record) const;
@@ -47,6 +48,7 @@ class VertexSlopes {
   double m_Resolution;
   VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;
   std::vector<std::array<Record, 2>> m_Steepest;  // by vertex: ascending, descending
+  std::vector<std::uint8_t> m_IsOnBorder;         // by vertex
 };
 
 // Order of the slopes in a list: of descending ones the lowest direction first, of ascending ones the

@@ -34,7 +34,8 @@ bool Catchment::TakesFrom(int vertex) {
     way.push_back(vertex);
     const Arrival water = m_Parting.FollowFrom(vertex);
     isTaken = JoinsAbove(water);
-    vertex = water.m_Vertex;
+    vertex =
+        m_Drop.IsLower(water.m_Vertex, vertex) ? water.m_Vertex : 0;  // on walls it might run in a circle
   }
   for (const int v : way) m_Answers.Insert(v, isTaken);
   return isTaken;

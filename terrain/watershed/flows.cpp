@@ -8,6 +8,8 @@
 using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
 using Kind = VRKPolyCriticalMorseIndexOperator;
 
+static constexpr std::size_t kUsualLength = 64;  // of a path, in steps
+
 HRESULT Segmentation::TracingWatershed(Data&) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::TracingWatershed");
   m_Run.Begin("TracingWatershed");
@@ -75,41 +77,45 @@ void Segmentation::AddWaysThroughWedges(int saddle, std::vector<Slope>& ways) co
 // Climbs from vertex to vertex, from each once, up to the border and to peaks.
 void Segmentation::TraceAscents(int saddle, AtomicMarks& isVisited, std::vector<Reach_t>& reaches) const {
   std::vector<int> waiting{saddle};
+  std::vector<PathElem> path;  // grows once; what is kept takes no more than it needs
+  path.reserve(kUsualLength);
   while (!waiting.empty()) {
     const int vertex = waiting.back();
     waiting.pop_back();
     for (const Slope& way : FindWaysUp(vertex)) {
-      Reach_t reach{vertex, {}};
-      if (m_FlowOpe->ClimbToVertex(vertex, way, reach.m_Path) < 0) m_Run.ReportError(kRun);
-      if (reach.m_Path.empty()) continue;
-      const PointPos& end = reach.m_Path.back().m_End.m_Pos;
-      if (end.m_Kind == PointPos::OnVertex && !m_TiltedTerrain->IsBoundaryVertex(end.m_Index) &&
-          isVisited.TestAndSet(end.m_Index))
+      path.clear();
+      if (m_FlowOpe->ClimbToVertex(vertex, way, path) < 0) m_Run.ReportError(kRun);
+      if (path.empty()) continue;
+      const PointPos& end = path.back().m_End.m_Pos;
+      if (end.m_Kind == PointPos::OnVertex && isVisited.TestAndSet(end.m_Index) &&
+          !m_TiltedTerrain->IsBoundaryVertex(end.m_Index))
         waiting.push_back(end.m_Index);
-      reach.m_Path.shrink_to_fit();
-      reaches.push_back(std::move(reach));
+      reaches.push_back({vertex, std::vector<PathElem>(path.begin(), path.end())});
     }
   }
 }
 
 void Segmentation::TraceDescents(Saddle_t& saddle) const {
   std::vector<Data::PathFromSaddle> paths;
+  std::vector<PathElem> elements;
+  elements.reserve(kUsualLength);
   for (const Slope& slope : saddle.m_Descents) {
-    Data::PathFromSaddle path;
+    elements.clear();
     const HRESULT status =
-        m_FlowOpe->Run(saddle.m_Vertex, slope, VRKPolyDropPathOnTerrainOperator::kDescending, path.m_Elements,
+        m_FlowOpe->Run(saddle.m_Vertex, slope, VRKPolyDropPathOnTerrainOperator::kDescending, elements,
                        {.startsOnBoundary = true, .continuesOnBoundary = true});
-    if (path.m_Elements.empty()) continue;
+    if (elements.empty()) continue;
     if (status < 0) {
       m_Run.ReportError(kRun);
       return;
     }
-    const PathPoint& end = path.m_Elements.back().m_End;
+    const PathPoint& end = elements.back().m_End;
+    Data::PathFromSaddle path;
     path.m_Saddle = saddle.m_Vertex;
-    path.m_Drop = path.m_Elements.front().m_Start.m_Point.z - end.m_Point.z;
+    path.m_Drop = elements.front().m_Start.m_Point.z - end.m_Point.z;
     const int kind = end.m_Pos.m_Kind == PointPos::OnVertex ? GetKind(end.m_Pos.m_Index) : Kind::Undetermined;
     if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) path.m_Minimum = end.m_Pos.m_Index;
-    path.m_Elements.shrink_to_fit();
+    path.m_Elements.assign(elements.begin(), elements.end());
     paths.push_back(std::move(path));
   }
   saddle.m_Paths = std::move(paths);
@@ -127,9 +133,14 @@ Segmentation::Reach_t* Segmentation::FindNext(const Reach_t& reach) {
 // as no other line has come.
 std::vector<PathElem> Segmentation::JoinReaches(Reach_t& first, bool isWhole) {
   std::vector<PathElem> path;
-  for (Reach_t* reach = &first; reach && (isWhole || !reach->m_IsTaken); reach = FindNext(*reach)) {
-    path.insert(path.end(), reach->m_Path.begin(), reach->m_Path.end());
+  for (Reach_t* reach = &first; reach && (isWhole || !reach->m_IsTaken);) {
+    Reach_t* const next = FindNext(*reach);
+    if (path.empty() && !m_KeepsFlows)
+      path = std::move(reach->m_Path);  // nobody asks for it again
+    else
+      path.insert(path.end(), reach->m_Path.begin(), reach->m_Path.end());
     if (!isWhole) reach->m_IsTaken = true;
+    reach = next;
   }
   return path;
 }
@@ -152,16 +163,16 @@ HRESULT Segmentation::MergeFlows(Data&) {
   const VRKPolyWatershedTimer timer("VRKPolyWatershedSegmentationOperatorImpl::MergeFlows");
   m_Run.Begin("MergeFlows");
   ReportCrossings();
-  std::vector<Reach_t*> starts;
-  for (Reach_t& reach : m_Reaches) starts.push_back(&reach);
-  const auto key = [&](const Reach_t* reach) {
-    const VRKMathPoint &p = reach->m_Path[0].m_Start.m_Point, &q = reach->m_Path[0].m_End.m_Point;
-    return std::tuple(!IsSaddle(reach->m_Start), p.x, p.y, p.z, q.x, q.y, q.z);
-  };
-  std::stable_sort(starts.begin(), starts.end(),
-                   [&](const Reach_t* a, const Reach_t* b) { return key(a) < key(b); });
+  using Key = std::tuple<bool, double, double, double, double, double, double>;
+  std::vector<std::pair<Key, Reach_t*>> starts;
+  starts.reserve(m_Reaches.size());
+  for (Reach_t& reach : m_Reaches) {
+    const VRKMathPoint &p = reach.m_Path[0].m_Start.m_Point, &q = reach.m_Path[0].m_End.m_Point;
+    starts.emplace_back(Key{!IsSaddle(reach.m_Start), p.x, p.y, p.z, q.x, q.y, q.z}, &reach);
+  }
+  std::sort(starts.begin(), starts.end());  // equal ones stand in one list, in their order
   double count = 0;
-  for (Reach_t* const start : starts) {
+  for (const auto& [key, start] : starts) {
     if (start->m_IsTaken) continue;
     if (m_KeepsFlows) m_KeptFlows.push_back(JoinReaches(*start, true));
     m_Flows.push_back({JoinReaches(*start, false), {}});

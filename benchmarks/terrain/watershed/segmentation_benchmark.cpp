@@ -1,6 +1,8 @@
 #include <benchmark/benchmark.h>
 
+#include <cmath>
 #include <iostream>
+#include <random>
 
 #include "VRKPolyBasinMergerOperator.h"
 #include "VRKPolyWatershedSegmentationOperator.h"
@@ -8,7 +10,7 @@
 #include "system/output.h"
 
 // Segmentation of natural terrain, of terrain with level areas and of pure noise, by number of cells along a
-// side; and merging of its basins.
+// side; at a vertex with very many neighbours; and merging of the basins.
 
 namespace {
 
@@ -52,6 +54,26 @@ void Segmentation(benchmark::State& state) {
     state.counters["basins"] = static_cast<double>(data.m_Cells.size());
   }
 }
+
+// A wheel of random heights: its hub has as many neighbours as asked for.
+void SegmentationAtAHub(benchmark::State& state) {
+  const int n = static_cast<int>(state.range(0));
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> height(0, 10);
+  support::Shape wheel{{{0, 0, 5}}, {}};
+  for (int i = 0; i < n; ++i) {
+    const double angle = 2 * VRKPI * i / n;
+    wheel.points.push_back({n * std::cos(angle), n * std::sin(angle), height(random)});
+    wheel.triangles.push_back({1, 2 + i, 2 + (i + 1) % n});
+  }
+  const auto terrain = support::MakeMesh(wheel);
+  const Silence silence;
+  for (auto _ : state) {
+    VRKPolyWatershedSegmentationData_t data;
+    VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(data);
+  }
+}
+BENCHMARK(SegmentationAtAHub)->Arg(2500)->Arg(10000)->Arg(40000)->Unit(benchmark::kMillisecond);
 
 void Merging(benchmark::State& state) {
   const auto terrain = MakeTerrain(state);
