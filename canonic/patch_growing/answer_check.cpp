@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
@@ -19,7 +20,9 @@ Turns MeasureTurns(ExpansionRun& run) {
   for (const int t : run._Region) {
     const TriangleShape shape = GetShape(run, t);
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
-    const auto getLean = [&](const VRKMathPoint& p) { return FoldedAngle(shape.normal, GetNormal(run._Form, p)); };
+    const auto getLean = [&](const VRKMathPoint& p) {
+      return FoldedAngle(shape.normal, GetNormal(run._Form, p));
+    };
     double turn = 0;
     for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
       if (neighbour != 0 && run._Region.Contains(neighbour))
@@ -62,15 +65,18 @@ bool GoesThroughManyCircles(ExpansionRun& run) {
 }
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
-// a torus with a wide ring: over the whole region these turn by less than from one triangle to the next. And
-// a torus without a ring is a sphere, a cone without a slope a cylinder.
+// a torus with a wide ring: over the whole region these turn by less than from one triangle to the next.
 bool IsBentEverywhere(const ExpansionRun& run, const Turns& turns) {
   const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
-  if (extent * VRKRadianToDegree < turns.betweenTriangles * GetLargestRadius(run._Form)) return false;
-  constexpr double kSmallestRing = 0.001, kSmallestSlope = 0.0001;  // of the radius
-  const TrueFormLimits limits{kSmallestRing * GetRadii(run._Form).first,
-                              kSmallestSlope * GetLargestRadius(run._Form)};
-  return GetTrueForm(run._Form, limits).index() == run._Form.index();
+  return extent * VRKRadianToDegree >= turns.betweenTriangles * GetLargestRadius(run._Form);
+}
+
+// Trimmed rims are inexact: where most of the patch lies exactly on the form, only that is asked.
+bool ShowsItsForm(ExpansionRun& run) {
+  const VRKRawCollint judged = IsExact(run) ? GetExactTriangles(run) : run._Region.GetNumbers();
+  const double rounding =
+      std::max(run._CoordinateError, kExact * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers()));
+  return IsShown(run._Form, GetVertexPositions(run, judged), rounding);
 }
 
 // Whether most of what both have taken lies clearly nearer to the other form, which may reach beyond an edge.
@@ -95,7 +101,7 @@ bool IsMostlyFlat(ExpansionRun& run) {
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run) {
-  if (!run._Region.Contains(run._SeedTriangle) || IsPlaneInDisguise(run)) return false;
+  if (!run._Region.Contains(run._SeedTriangle) || !ShowsItsForm(run)) return false;
   const Turns turns = MeasureTurns(run);
   return (RunsAlongForm(turns) || GoesThroughManyCircles(run)) && IsBentEverywhere(run, turns);
 }

@@ -5,6 +5,7 @@
 #include "VRKPolyDetectPrimitivesInCloud.h"
 #include "VRKPolyPointsOctreeOper.h"
 #include "patch_growing/expansion.h"
+#include "patch_growing/plain_mesh.h"
 
 // What a caller has set. Copied as a whole.
 struct PatchSettings {
@@ -48,9 +49,15 @@ struct KeptOctree {
   int leafSize = 0;             // points
 };
 
+// Of the last part that a click was made on.
+struct KeptPlainMesh {
+  std::uint64_t stamp = 0;  // of the mesh as given
+  std::unique_ptr<PlainMesh> plain;
+};
+
 struct VRKPolyDetectPatch::State {
   explicit State(const PatchSettings& given) : settings(given) {}
-  // What belongs to a cloud's search is made anew.
+  // What belongs to a search is made anew.
   State(const State& other) : settings(other.settings), points(other.points), errors(other.errors) {}
 
   PatchSettings settings;
@@ -58,6 +65,7 @@ struct VRKPolyDetectPatch::State {
   PatchErrors errors;
   std::unique_ptr<VRKPolyDetectPrimitivesInCloud> cloudDetector;  // made by the first pick
   KeptOctree octree;
+  KeptPlainMesh plainMesh;
 };
 
 // Fits leave the point of a cylinder's axis anywhere along it; this puts it beside the middle of the points.

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr double kNearlyExact = 1e-5;  // of the extent of some triangles
-
 // Small sets of triangles, drawn at random, propose forms; those that fit best are corrected by all that lies
 // on them (Fischler and Bolles 1981).
 class ExactStart {
@@ -27,7 +25,7 @@ class ExactStart {
     Proposal best;
     for (Proposal& proposal : proposals) {
       Correct(proposal);
-      if (proposal.error <= kNearlyExact && proposal.triangles.Size() > best.triangles.Size())
+      if (proposal.error <= kRounded && proposal.triangles.Size() > best.triangles.Size())
         best = std::move(proposal);
     }
     constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
@@ -90,12 +88,13 @@ class ExactStart {
   VRKRawCollint FindTrianglesOn(const Proposal& proposal) {
     constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
     const double tolerance =
-        3 * std::max(proposal.error, kNearlyExact) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
+        3 * std::max(proposal.error, kRounded) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
     const auto liesOn = [&](int t) {
       const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
       return std::all_of(corners.begin(), corners.end(),
                          [&](const VRKMathPoint& p) { return GetDistance(proposal.form, p) <= tolerance; }) &&
-             FoldedAngle(GetShape(m_Run, t).normal, GetNormal(proposal.form, VRKFacetCentroid(corners))) < kAlong;
+             FoldedAngle(GetShape(m_Run, t).normal, GetNormal(proposal.form, VRKFacetCentroid(corners))) <
+                 kAlong;
     };
     NumberSet found;
     found.Add(GetSeed());

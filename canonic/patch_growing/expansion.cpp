@@ -75,7 +75,7 @@ int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const Expans
   if (status != 0) return status;
   patch = {KeepActivePiece(run, run._Region.GetNumbers()), run._Form};
   MoveToImposedPoint(surface, settings, patch);
-  return patch.triangles.Size() > 0 ? 0 : 1;
+  return patch.triangles.Locate(seed) != 0 ? 0 : 1;
 }
 
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
@@ -84,9 +84,12 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   ReportDeactivated(settings);
   ExpansionRun run(surface, Form::Fillet, seed, settings);
   auto fillet = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
-  if (!fillet || fillet->triangles.Size() < FilletRegion::kFewestTriangles) return std::nullopt;
-  // Pipes and large cylinders are no blends.
-  if (GetLargestTurn(*fillet) >= VRKPI || fillet->radius > run._ModelDiagonal / 2) return std::nullopt;
+  if (!fillet) return std::nullopt;
+  // Pipes and large cylinders are no blends, nor is what has no faces beside it.
+  if (GetLargestTurn(*fillet) >= VRKPI || fillet->radius > run._ModelDiagonal / 2 ||
+      GetBorderTriangles(run, NumberSet(fillet->triangles)).Size() == 0 ||
+      GetTurnAcross(run, *fillet) >= VRKPI)
+    return std::nullopt;
   fillet->triangles = KeepActivePiece(run, fillet->triangles);
-  return fillet->triangles.Size() > 0 ? fillet : std::nullopt;
+  return fillet->triangles.Size() >= FilletRegion::kFewestTriangles ? fillet : std::nullopt;
 }

@@ -3,6 +3,8 @@
 #include <deque>
 #include <functional>
 
+#include "kernels/exactness.h"
+#include "kernels/form_fits.h"
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
 #include "patch_growing/number_set.h"
@@ -60,6 +62,10 @@ struct ExpansionRun {
   double _FixedRadius1 = 0, _FixedRadius2 = 0;
   bool HasConstraint() const {
     return _FixedAxis != VRKMathVector{} || _FixedRadius1 > 0 || _FixedRadius2 > 0;
+  }
+  // The radii imposed on a cone are those of a band on it.
+  bool HasBand() const {
+    return _Type == VRKPolyGeometricForm::Cone && (_FixedRadius1 > 0 || _FixedRadius2 > 0);
   }
 
   double _DigitTol = 0.1;  // of the vertices of a scan; the start of a constrained cone halves it for a while
@@ -152,6 +158,10 @@ inline constexpr int kLargestStart = 3000;
 // not.
 inline constexpr int kEnoughWork = 50000;
 
+// imposed_band.cpp: leaves out what does not lie between the radii imposed on a cone. False when the seed
+// does not.
+bool KeepBand(ExpansionRun& run, double tolerance);
+
 // imposed_point.cpp: does nothing without such a point. No triangle is left where the form does not suit it.
 void MoveToImposedPoint(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch);
 
@@ -203,17 +213,12 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit);
 // Those whose corners all lie within the limit.
 VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, double limit);
-// A flat region lies on any form through its corners. A plane with dents and noise also lies near enormous
-// cylinders, cones, spheres and tori, but hardly nearer than to its own plane.
-bool IsPlaneInDisguise(const ExpansionRun& run);
-// Of corners beside the extent of their region: a form on which they lie that well is no chance.
-inline constexpr double kExact = 1e-6;
-// How far corners are off because their coordinates were written with six digits, as files often are; else 0.
-double GetCoordinateError(const VRKIPolyMesh& mesh);
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise = 0);  // or off by that distance
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
 bool IsExact(ExpansionRun& run);
-void CleanResult(ExpansionRun& run);                         // leaves them out of the region
+void CleanResult(ExpansionRun& run);  // leaves them out of the region
+// Of the whole cone; none for equal radii.
+std::optional<ConeValues> FindApex(const TruncatedCone& cone);
 // Fits the form to points again, starting from itself and keeping imposed values.
 std::optional<CanonicForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
 
@@ -247,7 +252,7 @@ struct ForcedRecognition {
   bool usesBorders = true;        // whose circles show some cones
 };
 std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
-                                                    const ForcedRecognition& options);
+                                           const ForcedRecognition& options);
 
 // part_expansion.cpp and scan_expansion.cpp: the whole growth on an exact part and on a mesh made from a
 // scan; the result as of ExpandPatch.

@@ -47,8 +47,7 @@ class ExpansionStep {
     // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
     constexpr double kSure = 3;  // standard deviations
     const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
-    const double along =
-        kSure * noise + view.meanSize / GetSmallestRadius(m_Form) / 2 * VRKRadianToDegree;
+    const double along = kSure * noise + view.meanSize / GetSmallestRadius(m_Form) / 2 * VRKRadianToDegree;
     const double turn = FoldedAngle(view.normal, GetNormal(m_Form, centre));
     if (!m_Run._IsFormSettled) return turn < 30;
     if (turn > along) return false;
@@ -154,8 +153,7 @@ class ExpansionStep {
 
   // Between the imposed radii of a cone; so is the sphere from which it starts.
   bool IsWithinRadii(const std::array<VRKMathPoint, 3>& corners) const {
-    if (m_Run._Type != VRKPolyGeometricForm::Cone || !(m_Run._FixedRadius1 > 0 || m_Run._FixedRadius2 > 0))
-      return true;
+    if (!m_Run.HasBand()) return true;
     const auto [smallest, largest] = std::minmax(m_Run._FixedRadius1, m_Run._FixedRadius2);
     return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
       const double radius = GetDistanceFromAxis(m_Form, corner);

@@ -1,7 +1,6 @@
 #include "fillet_sections/median.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
-#include "math/inertial_frame.h"
 #include "patch_growing/expansion_run.h"
 #include "segments/patch_geometry.h"
 
@@ -30,16 +29,21 @@ double GetLargestCentreDistance(const ExpansionRun& run) {
   return largest;
 }
 
+std::optional<ConeValues> FindApex(const TruncatedCone& cone) {
+  const double slope = cone.GetSlope();
+  if (slope == 0 || !std::isfinite(slope)) return std::nullopt;
+  return ConeValues{cone.centre1 - cone.radius1 / slope * cone.axis, cone.axis, std::atan(std::abs(slope))};
+}
+
 namespace {
 
 std::optional<TruncatedCone> RefitCone(const ExpansionRun& run, const FitPoints& points,
                                        const TruncatedCone& cone) {
-  const double slope = -cone.GetSlope();
-  if (slope == 0 || !std::isfinite(slope)) return std::nullopt;
-  const VRKMathPoint apex = cone.centre1 + cone.radius1 / slope * cone.axis;
-  const double halfAngle = std::atan(std::abs(slope));
-  const auto fit = run._FixedAxis != VRKMathVector{} ? FitConeAlong(points, run._FixedAxis, apex, halfAngle)
-                                                     : FitCone(points, {apex, cone.axis, halfAngle});
+  const auto start = FindApex(cone);
+  if (!start) return std::nullopt;
+  const auto fit = run._FixedAxis != VRKMathVector{}
+                       ? FitConeAlong(points, run._FixedAxis, start->apex, start->halfAngle)
+                       : FitCone(points, *start);
   return fit ? Truncate(*fit, points.GetPoints()) : std::nullopt;
 }
 
@@ -117,37 +121,6 @@ VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, double limit) {
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit) {
   const std::vector<double> distances = GetDistancesOfTriangles(run);
   return SelectWithin(run, distances, std::max(timesMedian * GetMedian(distances), leastLimit));
-}
-
-bool IsPlaneInDisguise(const ExpansionRun& run) {
-  constexpr double kClearly = 2;  // times, in the mean distance
-  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const auto frame = InertialFrame_P(points);
-  if (!frame || frame->variances[2] <= std::pow(kExact * extent, 2)) return true;
-  if (GetLargestRadius(run._Form) <= extent) return false;
-  double squares = 0;
-  for (const VRKMathPoint& p : points) squares += std::pow(GetDistance(run._Form, p), 2);
-  return frame->variances[2] <= kClearly * kClearly * squares / static_cast<double>(points.size());
-}
-
-double GetCoordinateError(const VRKIPolyMesh& mesh) {
-  constexpr int kEnough = 50;  // vertices
-  constexpr int kDigits = 6;
-  constexpr double kWhole = 1e-4;  // units of the last digit
-  double error = 0;
-  const int last = mesh.GetMaxVertexIndex(), step = std::max(last / kEnough, 1);
-  for (int vertex = last; vertex > 0; vertex -= step) {
-    if (!mesh.IsValidVertex(vertex)) continue;
-    const VRKMathPoint p = mesh.GetVertexPosition(vertex);
-    for (const double x : {p.x, p.y, p.z}) {
-      if (x == 0) continue;
-      const double unit = std::pow(10, std::floor(std::log10(std::abs(x))) + 1 - kDigits);
-      if (std::abs(x / unit - std::round(x / unit)) > kWhole) return 0;
-      error = std::max(error, std::sqrt(3.0) / 2 * unit);
-    }
-  }
-  return error;
 }
 
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise) {

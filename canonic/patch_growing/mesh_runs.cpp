@@ -95,16 +95,27 @@ HRESULT RunFinder(const PatchSettings& settings, int type, int seed, VRKPolySegm
   }
 }
 
-HRESULT Write(const VRKRawCollint& triangles, const Form& form, VRKPolyIntegerSetPartition& partition,
-              VRKPolySegmentLayer& layer) {
-  const int id = partition.MakeSubSet();
-  for (const int triangle : triangles) partition.AddElementToSubSet(triangle, id);
-  layer.SetGeometricForm(id, form);
-  return S_OK;
+const PlainMesh& GetPlainMesh(const VRKIPolySurface& surface, KeptPlainMesh& kept) {
+  if (!kept.plain || kept.stamp != surface.GetStamp())
+    kept = {surface.GetStamp(), std::make_unique<PlainMesh>(surface)};
+  return *kept.plain;
 }
 
-HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const VRKIPolySurface& surface,
-                      VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer& layer) {
+// Grows first where no corner is in the way, and on the mesh as given when that finds nothing.
+template <class Grow>
+auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed, Grow&& grow) {
+  if (const VRKIPolyMesh* mesh = plain.GetMesh())
+    if (const int plainSeed = plain.GetPlainTriangle(surface, seed); plainSeed != 0)
+      if (auto patch = grow(*mesh, plainSeed)) {
+        patch->triangles = plain.GetTriangles(patch->triangles);
+        if (patch->triangles.Locate(seed) != 0) return patch;
+      }
+  return grow(surface, seed);
+}
+
+HRESULT RunWithExpand(const PatchSettings& settings, KeptPlainMesh& kept, int type, int seed,
+                      const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
+                      VRKPolySegmentLayer& layer) {
   if (type == Form::Plane) {
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
       return FindPlane(settings, segments, seed, patch, form);
@@ -112,13 +123,29 @@ HRESULT RunWithExpand(const PatchSettings& settings, int type, int seed, const V
     return FindOnePatch(find, surface, partition, layer);
   }
   const ExpansionSettings expansion = settings.GetExpansionSettings(type);
+  const auto growFillet = [&](const VRKIPolyMesh& mesh, int start) {
+    return ExpandFillet(mesh, start, expansion);
+  };
+  const auto growForm = [&](const VRKIPolyMesh& mesh, int start) -> std::optional<Expansion> {
+    Expansion patch;
+    return ExpandPatch(mesh, type, start, expansion, patch) == 0 ? std::optional(patch) : std::nullopt;
+  };
+  const auto grow = [&](const auto& growth) {
+    return expansion.scan ? growth(surface, seed)
+                          : GrowOnPart(GetPlainMesh(surface, kept), surface, seed, growth);
+  };
+  const auto write = [&](const VRKRawCollint& triangles, const Form& form) {
+    const int id = partition.MakeSubSet();
+    for (const int triangle : triangles) partition.AddElementToSubSet(triangle, id);
+    layer.SetGeometricForm(id, form);
+    return S_OK;
+  };
   if (type == Form::Fillet) {
-    const auto fillet = ExpandFillet(surface, seed, expansion);
-    return fillet ? Write(fillet->triangles, MakeRecord(*fillet), partition, layer) : E_FAIL;
+    const auto fillet = grow(growFillet);
+    return fillet ? write(fillet->triangles, MakeRecord(*fillet)) : E_FAIL;
   }
-  Expansion patch;
-  if (ExpandPatch(surface, type, seed, expansion, patch) != 0) return E_FAIL;
-  return Write(patch.triangles, MakeRecord(patch.form), partition, layer);
+  const auto patch = grow(growForm);
+  return patch ? write(patch->triangles, MakeRecord(patch->form)) : E_FAIL;
 }
 
 }  // namespace
@@ -147,7 +174,8 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
     };
     return FindOnePatch(find, iSurface, oPartition, ioLayer);
   }
-  const HRESULT status = RunWithExpand(settings, iType, iSeedTriangle, iSurface, oPartition, ioLayer);
+  const HRESULT status =
+      RunWithExpand(settings, _State->plainMesh, iType, iSeedTriangle, iSurface, oPartition, ioLayer);
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
   return status;

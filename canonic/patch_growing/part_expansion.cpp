@@ -273,9 +273,11 @@ bool SuitsImposedValues(ExpansionRun& run) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
   const auto form = Refit(run, points);
   if (!form) return false;
-  const double radius = Is<TruncatedCone>(run._Form) ? GetLargestRadius(run._Form) : GetSmallestRadius(run._Form);
+  const double radius =
+      Is<TruncatedCone>(run._Form) ? GetLargestRadius(run._Form) : GetSmallestRadius(run._Form);
   run._Form = *form;
-  return MeasureForm(*form, points, 0).largest <= kLargestDistance * radius;
+  return MeasureForm(*form, points, 0).largest <= kLargestDistance * radius &&
+         KeepBand(run, GetRounding(run));
 }
 
 }  // namespace

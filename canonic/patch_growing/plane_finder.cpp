@@ -1,8 +1,9 @@
 #include "patch_growing/plane_finder.h"
 
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/number_set.h"
 #include "segments/patch_geometry.h"
 #include "system/output.h"
 

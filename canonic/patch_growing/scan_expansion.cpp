@@ -2,8 +2,8 @@
 
 #include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
-#include "math/inertial_frame.h"
 #include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/surface_torus.h"
@@ -187,44 +187,14 @@ bool FindScanStart(ExpansionRun& run) {
   return isFound;
 }
 
-// Curved by more than the noise: else any large enough cylinder would explain it. A small face may bend by
-// less; there the form has to follow the vertices clearly better than a plane does, which says little of
-// cones and tori: they follow almost anything.
-bool IsCurved(const ExpansionRun& run) {
-  constexpr std::size_t kFewest = 12;  // vertices, through which no form goes by chance
-  constexpr double kClearly = 2;       // times, in the mean distance
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const auto frame = InertialFrame_P(points);
-  double low = 0, high = 0, ofPlane = 0, ofForm = 0;
-  for (const VRKMathPoint& p : points) {
-    const double height = Dot(p - frame->centroid, frame->axes[2]);
-    low = std::min(low, height);
-    high = std::max(high, height);
-    ofPlane += height * height;
-    ofForm += std::pow(GetDistance(run._Form, p), 2);
-  }
-  return high - low > 3 * run._DigitTol ||
-         ((Is<CylinderValues>(run._Form) || Is<SphereValues>(run._Form)) && points.size() >= kFewest &&
-          ofPlane > kClearly * kClearly * ofForm);
-}
-
 // A tube thinner than the tolerance is a line near which vertices lie, no surface.
 bool IsThread(const ExpansionRun& run) {
   return !Is<TruncatedCone>(run._Form) && GetSmallestRadius(run._Form) < run._DigitTol;
 }
 
-// A tube whose ring is so wide that its bend does not show is a cylinder.
-bool IsStraight(const ExpansionRun& run) {
-  constexpr double kHidden = 0.1;  // of the tolerance; many vertices together show more than one
-  constexpr double kWidest = 200;  // radius, in extents: a turn of a quarter of a degree
-  if (!Is<TorusValues>(run._Form)) return false;
-  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
-  const double radius = GetLargestRadius(run._Form);
-  return radius > kWidest * extent || extent * extent / (8 * radius) < kHidden * run._DigitTol;
-}
-
 bool IsGenuine(const ExpansionRun& run) {
-  return !IsThread(run) && !IsStraight(run) && IsCurved(run) && !IsPlaneInDisguise(run);
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+  return !IsThread(run) && IsShown(run._Form, points, run._DigitTol / 3);
 }
 
 void ReportTolerance(const ExpansionRun& run) {
@@ -321,5 +291,5 @@ int ExpandOnScan(ExpansionRun& run) {
   if (2 * best.triangles.Size() < free.Size()) return 1;
   run._Region = NumberSet(best.triangles);
   run._Form = best.form;
-  return 0;
+  return KeepBand(run, run._DigitTol) ? 0 : 1;
 }

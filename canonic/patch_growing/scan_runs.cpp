@@ -1,4 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
+#include "kernels/exactness.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/scan_growth.h"
 #include "recognition/fit_from_start.h"
@@ -26,13 +27,15 @@ void UpdatePlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const 
 
 constexpr double kTolerancePerNoise = 2.5;
 
-// Two and a half times the noise of the vertices: the mean distance alone would refuse half of them.
+// Two and a half times the noise of the vertices: the mean distance alone would refuse half of them. An exact
+// plane has no noise but the rounding of its corners.
 double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const PlaneValues& plane,
                                  const VRKRawCollint& triangles) {
   const std::vector<VRKMathPoint> positions = GetCorners(mesh, triangles);
   double squares = 0;
   for (const VRKMathPoint& p : positions) squares += std::pow(GetDistance(plane, p), 2);
-  return kTolerancePerNoise * std::sqrt(squares / static_cast<double>(positions.size()));
+  const double noise = std::sqrt(squares / static_cast<double>(positions.size()));
+  return kTolerancePerNoise * std::max(noise, GetRoundingOfCorners(mesh));
 }
 
 // Extends a plane and fits it again as long as it grows. Then the faces that it ran into get back theirs,
@@ -59,11 +62,9 @@ VRKPolyPtr<VRKIPolyMesh> CutOut(const VRKIPolyMesh& mesh, const VRKRawCollint& t
   return VRKPolyMeshCopyOper().Run(mesh, triangles);
 }
 
-// What a fit of a cone starts from; with equal radii it has no apex.
+// What a fit of a cone starts from.
 ConeValues DefineInit(const TruncatedCone& cone) {
-  const double difference = cone.radius1 - cone.radius2;
-  return {Lerp(cone.centre1, cone.centre2, difference == 0 ? 0.5 : cone.radius1 / difference), cone.axis,
-          std::atan2(std::abs(difference), cone.centre1.DistanceTo(cone.centre2))};
+  return FindApex(cone).value_or(ConeValues{Lerp(cone.centre1, cone.centre2, 0.5), cone.axis, 0});
 }
 
 // What a recogniser has found with imposed values.
@@ -83,8 +84,8 @@ void UpdateCone(const PatchSettings& settings, const VRKIPolyMesh& mesh, const V
                 CanonicForm& form) {
   if (!Is<TruncatedCone>(form)) return;
   const TruncatedCone found = std::get<TruncatedCone>(form);
-  if (found.GetHeight() != 0)
-    if (const auto cone = Truncate(DefineInit(found), GetCorners(mesh, triangles))) form = *cone;
+  if (const auto whole = FindApex(found))
+    if (const auto cone = Truncate(*whole, GetCorners(mesh, triangles))) form = *cone;
   const VRKPolyPtr<VRKIPolyMesh> copy = CutOut(mesh, triangles);
   if (!copy) return;
   VRKPolyCanonicRecognizePolyFace recogniser(*copy);
@@ -126,7 +127,8 @@ int RunConstrained(const PatchSettings& settings, const CanonicForm& start,
 }
 
 MeasuredForm FitFreely(const CanonicForm& start, std::span<const VRKMathPoint> points, double tolerance) {
-  if (const auto* cylinder = std::get_if<CylinderValues>(&start)) return FitFrom(*cylinder, points, tolerance);
+  if (const auto* cylinder = std::get_if<CylinderValues>(&start))
+    return FitFrom(*cylinder, points, tolerance);
   if (const auto* cone = std::get_if<TruncatedCone>(&start))
     return FitFrom(DefineInit(*cone), points, tolerance);
   if (const auto* sphere = std::get_if<SphereValues>(&start)) return FitFrom(*sphere, points, tolerance);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kernels/exactness.h"
 #include "kernels/form_fits.h"
 #include "recognition/face_recognition.h"
 #include "recognition/scale_limit.h"
@@ -12,9 +13,7 @@ inline double ScaleLimit(const FaceRecognition& state, double limit) {
 }
 
 // A form that suits the face is found in some 50 iterations; others may wander off for ever.
-inline constexpr int kFitIterations = 500;
-
-inline constexpr double kExact = 1e-5;  // of the diagonal of the face's box
+inline constexpr int kIterationsOfFace = 500;
 
 // Distances of points from a candidate, measured once and compared with every tolerance.
 class CandidateErrors {
@@ -43,7 +42,7 @@ class CandidateErrors {
 inline bool AreExact(const FaceRecognition& state, const CandidateErrors& ofVertices) {
   constexpr std::size_t kManyVertices = 20;
   return state._FilteredPoints.size() >= kManyVertices &&
-         ofVertices.GetLargest() < kExact * state._BoxDiagonal;
+         ofVertices.GetLargest() < kRounded * state._BoxDiagonal;
 }
 
 inline bool Accept(FaceRecognition& state, const CanonicForm& candidate) {

@@ -23,7 +23,7 @@ struct FittedCone {
 // None when the fit is no cone of the face. A fit depends on its start's axis alone, not on apex and angle.
 std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis,
                               double largestAngle) {
-  const auto fit = FitCone(*state._FitPoints, {point, axis, 0}, kFitIterations);
+  const auto fit = FitCone(*state._FitPoints, {point, axis, 0}, kIterationsOfFace);
   if (!fit || std::abs(std::remainder(fit->halfAngle, VRKPI)) * VRKRadianToDegree > largestAngle)
     return std::nullopt;
   const auto cone = Truncate(*fit, state._Points);

@@ -6,7 +6,7 @@ namespace {
 constexpr double kLargestTurn = 60;  // degrees, from the axis that starts a fit to the fitted one
 
 std::optional<CylinderValues> Fit(FaceRecognition& state, const CylinderValues& start) {
-  const auto cylinder = FitCylinder(*state._FitPoints, start, kFitIterations);
+  const auto cylinder = FitCylinder(*state._FitPoints, start, kIterationsOfFace);
   if (cylinder) Test_wrt_BestForm(state, *cylinder);
   return cylinder;
 }
@@ -110,7 +110,8 @@ void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
                                           return p.SquareDistanceTo(middle) < q.SquareDistanceTo(middle);
                                         });
   const VRKMathVector direction = Cross(*nearest - ball->centre, GetAxis(*state._BestForm)).Normalized();
-  if (direction != VRKMathVector{}) Test_wrt_BestForm(state, CylinderValues{ball->centre, direction, ball->radius});
+  if (direction != VRKMathVector{})
+    Test_wrt_BestForm(state, CylinderValues{ball->centre, direction, ball->radius});
 }
 
 // Vertices on the cylinder say more than the axis from which the fit started.

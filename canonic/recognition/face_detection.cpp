@@ -71,7 +71,7 @@ class NearestForm {
     m_State._Form.emplace();
   }
   bool IsFound() const { return !IsNothing(m_Form); }
-  bool IsExact() const { return m_Error < kExact * m_State._BoxDiagonal; }
+  bool IsExact() const { return m_Error < kRounded * m_State._BoxDiagonal; }
   void Publish() const {
     if (IsFound()) m_State._Form = m_Form;
   }

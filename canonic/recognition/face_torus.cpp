@@ -21,7 +21,7 @@ bool IsSphere(const FaceRecognition& state, const TorusValues& torus) {
 }  // namespace
 
 std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start) {
-  const auto torus = FitTorus(*state._FitPoints, start, kFitIterations);
+  const auto torus = FitTorus(*state._FitPoints, start, kIterationsOfFace);
   if (!torus || IsSphere(state, *torus)) return std::nullopt;
   constexpr double kStraight = 500;  // a ring so much wider than the face does not bend there: a cylinder
   if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;

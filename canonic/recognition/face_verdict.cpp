@@ -37,7 +37,7 @@ std::size_t CountGenerators(const VRKMathPlane& acrossAxis, std::span<const VRKM
 bool IsExactButCoarse(const FaceRecognition& state, const CanonicForm& form) {
   constexpr std::size_t kFewestGenerators = 8;  // six, of which one may be split where the angles begin
   if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return false;
-  return MeasureForm(form, state._Points, 0).largest < kExact * state._BoxDiagonal &&
+  return MeasureForm(form, state._Points, 0).largest < kRounded * state._BoxDiagonal &&
          CountGenerators(VRKMathPlane(GetPoint(form), GetAxis(form)), state._Points) >= kFewestGenerators;
 }
 

@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numeric>
 #include <random>
 #include <sstream>
 
 #include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_tree.h"
 #include "patch_growing/cylinder_finder.h"
 #include "support/shapes.h"
@@ -169,6 +171,91 @@ TEST(DetectPatch, FindsTheSameFacesInEveryUnit) {
                 expected.triangles)
           << type << ' ' << scale;
   }
+}
+
+// Each triangle cut in four: number t gives 4t − 3 to 4t. The new corners lie off curved faces.
+Shape Refined(const Shape& shape) {
+  Shape refined{shape.points, {}};
+  std::map<std::pair<int, int>, int> middles;
+  const auto getMiddle = [&](int a, int b) {
+    const auto [place, isNew] = middles.try_emplace(std::minmax(a, b), refined.points.size() + 1);
+    if (isNew) refined.points.push_back(Lerp(shape.points[a - 1], shape.points[b - 1], 0.5));
+    return place->second;
+  };
+  for (const auto& [a, b, c] : shape.triangles) {
+    const int ab = getMiddle(a, b), bc = getMiddle(b, c), ca = getMiddle(c, a);
+    for (const std::array<int, 3>& t : {std::array{a, ab, ca}, {ab, b, bc}, {ca, bc, c}, {ab, bc, ca}})
+      refined.triangles.push_back(t);
+  }
+  return refined;
+}
+
+TEST(DetectPatch, FindsTheSameFacesHoweverFineTheMesh) {
+  const Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
+  const auto original = support::MakeMesh(part);
+  const auto unturned = support::MakeMesh(support::TurnedPart());
+  const VRKPolyTriangleTree tree(*unturned);
+  const auto once = support::MakeMesh(Refined(part)), twice = support::MakeMesh(Refined(Refined(part)));
+  for (const auto& [type, point] :
+       std::vector<std::pair<int, VRKMathPoint>>{{Form::Cylinder, {15, 1, 30}},
+                                                 {Form::Cone, {12, 1, 45}},
+                                                 {Form::Sphere, {10, 1, 63}},
+                                                 {Form::Torus, {16.5, 1, 13.5}}}) {
+    const int seed = tree.GetClosest(point).triangle;
+    VRKPolyDetectPatch detection;
+    const int nbExpected = Click(detection, type, seed, *original).triangles.Size();
+    EXPECT_GT(nbExpected, 0) << type;
+    for (const int k : {3, 0})
+      EXPECT_EQ(Click(detection, type, 4 * seed - k, *once).triangles.Size(), 4 * nbExpected) << type << k;
+    EXPECT_EQ(Click(detection, type, 16 * seed, *twice).triangles.Size(), 16 * nbExpected) << type;
+  }
+}
+
+// As repaired meshes have it.
+TEST(DetectPatch, PassesACornerInTheMiddleOfAnEdgeAcrossTheCurve) {
+  const auto tube = support::MakeMesh(support::CappedTube(10, 40, 24, 1));
+  int seed = 0, from = 0, to = 0;
+  for (const int t : tube->GetTriangleIterator()) {
+    const std::array<int, 3> corners = tube->GetTriangle(t);
+    for (int k = 0; k < 3; ++k) {
+      const VRKMathPoint a = tube->GetVertexPosition(corners[k]),
+                         b = tube->GetVertexPosition(corners[(k + 1) % 3]);
+      if (std::abs(a.z - b.z) > 1e-9 || std::abs(a.x * a.x + a.y * a.y - 100) > 1e-6 ||
+          std::abs(b.x * b.x + b.y * b.y - 100) > 1e-6 ||
+          std::abs(VRKFacetNormal(tube->GetTrianglePositions(t)).z) > 0.5)
+        continue;
+      seed = t;
+      from = corners[k];
+      to = corners[(k + 1) % 3];
+    }
+  }
+  VRKPolyDetectPatch detection;
+  const int nbBefore = Click(detection, Form::Cylinder, seed, *tube).triangles.Size();
+  EXPECT_EQ(nbBefore, 2 * 24);
+  ASSERT_NE(tube->SplitBar(from, to), 0);
+  EXPECT_EQ(Click(detection, Form::Cylinder, seed, *tube).triangles.Size(), nbBefore + 1);
+}
+
+TEST(DetectPatch, KeepsConesBetweenImposedRadii) {
+  // From radius 10 at the height 0 to 4 at 30, in rows of equal height.
+  const std::vector<VRKMathPoint2D> profile{{0, 0},  {10, 0}, {9, 5},  {8, 10}, {7, 15},
+                                            {6, 20}, {5, 25}, {4, 30}, {0, 30}};
+  constexpr int kAround = 36, kRow = 2 * kAround;
+  const auto cone = support::MakeMesh(support::Revolved(profile, false, kAround));
+  const auto getSeed = [&](double height) {
+    for (const int t : cone->GetTriangleIterator()) {
+      const VRKMathPoint centre = VRKFacetCentroid(cone->GetTrianglePositions(t));
+      if (std::abs(centre.z - height) < 1 && std::hypot(centre.x, centre.y) > 4) return t;
+    }
+    return 0;
+  };
+  const int middle = getSeed(11.7), wide = getSeed(1.7);
+  ASSERT_TRUE(middle != 0 && wide != 0);
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Cone, middle, *cone).triangles.Size(), 6 * kRow);
+  detection.FixedConstraintsForCone({}, 6, 9);
+  EXPECT_EQ(Click(detection, Form::Cone, middle, *cone).triangles.Size(), 3 * kRow);
+  EXPECT_EQ(Click(detection, Form::Cone, wide, *cone).status, E_FAIL);  // clicked outside
 }
 
 TEST(FitQuadricToVertexNormals, KnowsACylinder) {

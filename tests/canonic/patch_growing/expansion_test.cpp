@@ -462,6 +462,12 @@ TEST(ExpandPatch, TakesNoOtherCylinderForAFillet) {
   const std::vector<VRKMathPoint2D> bar{{15, 0}, {20, 0}, {20, 40}, {15, 40}};
   const Shape pipe = support::CappedTube(3, 20, 48, 12), wide = support::Tube(100, 20, 30, 12, 0.5),
               sharpEdged = support::Revolved(bar, true, 40, 1.5);
+  // So fine that the sections of a small region show no whole turn.
+  const Shape finePipe = support::CappedTube(3, 20, 200, 80), ball = support::Icosphere(10, 5);
+  for (const Shape& shape : {finePipe, ball}) {
+    const auto mesh = support::MakeMesh(shape);
+    EXPECT_FALSE(ExpandFillet(*mesh, mesh->GetNbTriangles() / 2, {}));
+  }
   for (const Shape& shape : {pipe, wide, sharpEdged}) {
     const auto mesh = support::MakeMesh(shape);
     for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 53)

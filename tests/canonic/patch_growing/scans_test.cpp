@@ -315,6 +315,17 @@ TEST(ScanRuns, PutImposedPlanesThroughTheMiddleOfTheNoise) {
   EXPECT_NEAR(point.z, 0, 0.002);
 }
 
+// Without noise the tolerance must still pass the rounding of the corners.
+TEST(ScanRuns, FindTheWholeOfAnExactPlane) {
+  const auto sheet = support::MakeMesh(
+      support::Moved(support::Turned(support::Patch(50, 50, 100, 100), {1, 2, 3}, 0.7), {300, -200, 100}));
+  VRKPolyDetectPatch detection;
+  VRKRawCollint triangles;
+  Form form;
+  ASSERT_EQ(detection.RunDigit(Form::Plane, {10101, 3}, *sheet, triangles, form), S_OK);
+  EXPECT_EQ(triangles.Size(), sheet->GetNbTriangles());
+}
+
 // It lies on a torus whose ring is enormous.
 TEST(ScanRuns, DoNotTakeAPipeForATorus) {
   const auto pipe = support::MakeMesh(support::CappedTube(10, 60, 48, 20));

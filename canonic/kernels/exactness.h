@@ -1,0 +1,14 @@
+#pragma once
+
+#include "mesh/mesh.h"
+
+// The corners of an exact mesh lie on its forms up to the rounding of their coordinates; a form that suits
+// them by chance never comes as near. Largest distances from a form, as shares of the extent of the points:
+inline constexpr double kExact = 1e-6;    // where coordinates have all their digits
+inline constexpr double kRounded = 1e-5;  // where they may have been written with six, as files often are
+
+// How far corners are off because the whole mesh was written with six digits, or up to as many as given; else
+// 0.
+double GetCoordinateError(const VRKIPolyMesh& mesh, int mostDigits = 6);
+// By how much corners that stand in one plane may be off it.
+double GetRoundingOfCorners(const VRKIPolyMesh& mesh);

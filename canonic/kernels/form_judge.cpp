@@ -1,0 +1,67 @@
+#include "kernels/form_judge.h"
+
+#include "kernels/algebraic_sphere.h"
+#include "kernels/form_fits.h"
+#include "math/inertial_frame.h"
+
+namespace {
+
+double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  double squares = 0;
+  for (const VRKMathPoint& p : points) squares += std::pow(GetHeight(form, p), 2);
+  return squares / static_cast<double>(points.size());
+}
+
+// From a line; the radius is the mean distance from it.
+std::optional<CylinderValues> FitCylinderRound(const FitPoints& points, const VRKMathPoint& point,
+                                               const VRKMathVector& axis) {
+  double radius = 0;
+  for (const VRKMathPoint& p : points.GetPoints())
+    radius += Cross(p - point, axis).Norm() / static_cast<double>(points.GetPoints().size());
+  return FitCylinder(points, {point, axis, radius});
+}
+
+// A piece of a torus may be a pipe, or lie between two parallels like a band of a cylinder, a cone or a ball.
+std::vector<CanonicForm> FitSimplerForms(const TorusValues& torus, const FitPoints& points) {
+  std::vector<CanonicForm> forms;
+  const VRKMathVector toPoints = points.GetCentre() - torus.centre,
+                      outwards = (toPoints - Dot(toPoints, torus.axis) * torus.axis).Normalized();
+  if (const auto band = FitCylinderRound(points, torus.centre, torus.axis)) forms.push_back(*band);
+  if (outwards != VRKMathVector{})
+    if (const auto pipe =
+            FitCylinderRound(points, torus.centre + torus.major * outwards, Cross(torus.axis, outwards)))
+      forms.push_back(*pipe);
+  if (const auto fit = FitCone(points, {torus.centre, torus.axis, 0.5}))
+    if (const auto cone = Truncate(*fit, points.GetPoints())) forms.push_back(*cone);
+  if (const auto ball = FitAlgebraicSphere(points.GetPoints())) forms.push_back(*ball);
+  return forms;
+}
+
+std::vector<CanonicForm> FitSimplerForms(const CanonicForm& form, const FitPoints& points) {
+  if (const auto* torus = std::get_if<TorusValues>(&form)) return FitSimplerForms(*torus, points);
+  if (const auto* cone = std::get_if<TruncatedCone>(&form))
+    if (const auto cylinder = FitCylinderRound(points, cone->centre1, cone->axis)) return {*cylinder};
+  return {};
+}
+
+}  // namespace
+
+bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise) {
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return false;
+  const double square = GetMeanSquare(form, points), explained = std::max(noise * noise, square);
+  if (!(frame->variances[2] - square > 3 * explained)) return false;  // than a plane
+  const FitPoints fitPoints(points);
+  for (const CanonicForm& simpler : FitSimplerForms(form, fitPoints))
+    if (!(GetMeanSquare(simpler, points) - square > explained)) return false;
+  // Two rings of corners lie on both a cylinder and a ball.
+  const auto isClearlyNearer = [&](const auto& other) {
+    return other && GetMeanSquare(*other, points) < 0.9 * square - 0.05 * noise * noise;
+  };
+  if (Is<CylinderValues>(form)) return !isClearlyNearer(FitAlgebraicSphere(points));
+  if (Is<SphereValues>(form))
+    return std::ranges::none_of(frame->axes, [&](const VRKMathVector& axis) {
+      return isClearlyNearer(FitCylinderRound(fitPoints, frame->centroid, axis));
+    });
+  return true;
+}

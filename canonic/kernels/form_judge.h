@@ -1,0 +1,13 @@
+#pragma once
+
+#include <span>
+
+#include "kernels/canonic_form.h"
+
+// Whether points show a form, and not a simpler one on which they lie nearly as well. Within its noise every
+// wall lies on a cylinder that is wide enough, and a pipe on cones and tori: the form counts only when it
+// follows the points better than a simpler one by more than noise explains.
+//
+// The noise is the standard deviation of the points, about a third of a tolerance that suits them; of exact
+// ones it is their rounding.
+bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise);
