@@ -75,7 +75,7 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
                                                                           const VRKTolerance& tolerance);
   // On a segmented terrain: water stays in the basin where it starts, and runs along the watershed lines. The
   // mesh is that of the segmentation; a copy of it with the tilted heights, on which the paths lie, is given
-  // back. The record is kept by address.
+  // back. The record is kept by address; one that lacks heights of the mesh gives std::out_of_range.
   static std::unique_ptr<VRKPolyDropPathOnTerrainOperator> CreateInstance(
       const VRKIPolyMesh& mesh, const VRKTolerance& tolerance, const VRKPolyWatershedSegmentationData_t& data,
       VRKPolyPtr<VRKIPolyMesh>& tiltedMesh);

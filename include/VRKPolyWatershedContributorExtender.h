@@ -4,8 +4,7 @@
 #include "VRKPolyWatershedPathExtender.h"
 
 // Adds to the ground that drains to a line the basins whose water reaches it only after they have filled up
-// and spilled over: those whose way through other basins crosses the line, seen from above. Of the line only
-// segments count that have both ends within the terrain's bounding box.
+// and spilled over: those whose way through other basins crosses the line, seen from above.
 //
 //   auto extender = VRKPolyWatershedContributorExtender::CreateInstance(contributions.get(), line, *paths);
 //   VRKPolyPtr<VRKIPolyMesh> all;

@@ -15,7 +15,8 @@ struct VertexPathRequest_t {
   HRESULT Status = S_OK;
 };
 
-// Lets many drops run down at once, and along the border to the lowest place there. After an interruption there are no more reports, but all drops run.
+// Lets many drops run down at once, and along the border to the lowest place there. After an interruption
+// there are no more reports, but all drops run.
 class FastPathOpe {
  public:
   FastPathOpe(const VRKPolyDropPathOnTerrainOperatorImpl& drop, const OperatorRun& run)

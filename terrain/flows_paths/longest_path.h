@@ -40,8 +40,8 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
   // Those without area on the plan, from which no water runs, are left out.
   template <class Visit>
   HRESULT VisitStarts(bool reportsProgress, Visit&& visit) const;
-  // Lets water drop in batches, follows it through the extender, and calls use(path, way) for each path in the
-  // order of the starts: the way says where it ends and how long it is. Through merged basins it is only
+  // Lets water drop in batches, follows it through the extender, and calls use(path, way) for each path in
+  // the order of the starts: the way says where it ends and how long it is. Through merged basins it is only
   // measured: FinishPath adds the rest. Drops that fail are left out, or fail the run.
   template <class Request, class Use>
   HRESULT RunDrops(const std::vector<Request>& starts, const OperatorRun& run, bool mustAllRun,

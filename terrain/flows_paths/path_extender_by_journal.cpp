@@ -37,6 +37,8 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
   void GetPathsFromSaddle(PathsFromSaddle_t& paths) const override;
   const VRKPolyWatershedSegmentationOperator* GetSegmentation() const override { return m_Segmentation; }
   const Data_t* GetSegmentationData() const override { return &m_Data; }
+  Leg GetLeg(int bottom) const override;
+  const std::vector<int>& GetBottomsFromTheEnd() const override { return m_BottomsFromTheEnd; }
   Way Measure(const std::vector<PathElem>& path) const override;
 
  private:
@@ -49,7 +51,7 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
   bool FindShortestPath(int bottom, int saddle, std::vector<PathElem>& elements) const;
   Path GetPath(int bottom, int saddle) const;
   bool GetNextLeg(int bottom, MergeRecord& leg) const;
-  Way MeasureLeg(int bottom) const;
+  void OrderBottoms();
   void MeasureWays();
   std::vector<PathPiece> MakePieces(int bottom) const;
   HRESULT Refuse(const char* text, int code) const;
@@ -66,6 +68,7 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
 
   // Written by Run: by bottom and saddle what the segmentation has not traced. An empty one was not found.
   VRKHTable_K_D<std::pair<int, int>, Path> m_MissingPaths;
+  std::vector<int> m_BottomsFromTheEnd;
   VRKHTable_K_D<int, Way> m_Ways;  // by bottom, without the first climb
   int m_NbPieces = 0, m_NbFallbackCalls = 0, m_NbDijkstraCalls = 0;
 };
@@ -129,6 +132,7 @@ HRESULT ByJournal::Run(double) {
     }
     m_Run.Progress(count++ / static_cast<double>(m_Data.m_Cells.size()));
   }
+  OrderBottoms();
   MeasureWays();
   PrintStatistics();
   return m_Run.Finish();
@@ -229,43 +233,45 @@ std::vector<PathPiece> ByJournal::MakePieces(int bottom) const {
   return pieces;
 }
 
-// From the first saddle on the way from a bottom to the second one, or to the final bottom.
-MergedWays::Way ByJournal::MeasureLeg(int bottom) const {
-  MergeRecord leg, next;
-  if (!GetNextLeg(bottom, leg)) return {bottom, 0};
-  std::vector<PathElem> descent = GetPath(leg.m_IntoSide, leg.m_Saddle).m_Elements, climb;
-  if (GetNextLeg(leg.m_IntoSide, next)) climb = GetPath(next.m_FromSide, next.m_Saddle).m_Elements;
-  TruncatePath(descent, climb);
-  return {leg.m_IntoSide, GetLength(descent) + GetLength(climb)};
+MergedWays::Leg ByJournal::GetLeg(int bottom) const {
+  MergeRecord merge, next;
+  if (!GetNextLeg(bottom, merge)) return {bottom, {}, {}};
+  Leg leg{merge.m_IntoSide, GetPath(merge.m_FromSide, merge.m_Saddle).m_Elements,
+          GetPath(merge.m_IntoSide, merge.m_Saddle).m_Elements};
+  if (!GetNextLeg(merge.m_IntoSide, next)) return leg;
+  std::vector<PathElem> climb = GetPath(next.m_FromSide, next.m_Saddle).m_Elements;
+  TruncatePath(leg.m_Onward, climb);
+  leg.m_Onward.insert(leg.m_Onward.end(), climb.begin(), climb.end());
+  return leg;
 }
 
-// Each way is its first leg and the way from the basin behind it.
-void ByJournal::MeasureWays() {
-  std::vector<int> bottoms;
-  for (const auto& [bottom, cell] : m_Data.m_Cells) bottoms.push_back(bottom);
-  std::vector<Way> legs(bottoms.size());
-  VRKParallelFor(0, static_cast<int>(bottoms.size()), [&](int i) { legs[i] = MeasureLeg(bottoms[i]); });
+void ByJournal::OrderBottoms() {
+  m_BottomsFromTheEnd.clear();
+  VRKHTable_K_D<int, bool> isListed(static_cast<int>(m_Data.m_Cells.size()));
+  std::vector<int> way;
+  for (const auto& [start, cell] : m_Data.m_Cells) {
+    way.clear();
+    MergeRecord leg;
+    for (int bottom = start; isListed.Insert(bottom, true); bottom = leg.m_IntoSide) {
+      way.push_back(bottom);
+      if (!GetNextLeg(bottom, leg)) break;
+    }
+    m_BottomsFromTheEnd.insert(m_BottomsFromTheEnd.end(), way.rbegin(), way.rend());
+  }
+}
 
+void ByJournal::MeasureWays() {
+  std::vector<Way> legs(m_BottomsFromTheEnd.size());
+  VRKParallelFor(0, static_cast<int>(legs.size()), [&](int i) {
+    const Leg leg = GetLeg(m_BottomsFromTheEnd[i]);
+    legs[i] = {leg.m_Next, GetLength(leg.m_Onward)};
+  });
   m_Ways.RemoveAll();
-  std::vector<std::size_t> waiting;
-  for (const int start : bottoms) {
-    Way way{};
-    for (int bottom = start;;) {
-      if (const Way* known = m_Ways.Find(bottom)) {
-        way = *known;
-        break;
-      }
-      const auto place = std::lower_bound(bottoms.begin(), bottoms.end(), bottom);
-      way = {bottom, 0};
-      if (place == bottoms.end() || *place != bottom) break;
-      waiting.push_back(static_cast<std::size_t>(place - bottoms.begin()));
-      if (legs[waiting.back()].m_FinalBottom == bottom) break;
-      bottom = legs[waiting.back()].m_FinalBottom;
-    }
-    for (; !waiting.empty(); waiting.pop_back()) {
-      way.m_Length += legs[waiting.back()].m_Length;
-      m_Ways.Insert(bottoms[waiting.back()], way);
-    }
+  for (std::size_t i = 0; i < legs.size(); ++i) {
+    const int bottom = m_BottomsFromTheEnd[i];
+    const Way* rest = m_Ways.Find(legs[i].m_FinalBottom);
+    m_Ways.Insert(bottom,
+                  rest ? Way{rest->m_FinalBottom, legs[i].m_Length + rest->m_Length} : Way{bottom, 0});
   }
 }
 

@@ -115,4 +115,50 @@ TEST_F(ContributorExtender, SaysSoWhenNothingIsAdded) {
   EXPECT_FALSE(all);
 }
 
+// The ways through merged basins, against each way by itself. The line reaches beyond the terrain.
+TEST(ContributorExtenderByMerges, AddsEveryBasinWhoseWayCrossesTheLine) {
+  for (const bool isTurned : {false, true}) {
+    const support::Shape land = support::PlateauTerrain(50, 10, 60, 1, 3);
+    const auto terrain = support::MakeMesh(isTurned ? support::Turned(land, {0, 0, 1}, 1) : land);
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    Data data, merged;
+    ASSERT_EQ(watershed->Run(data), S_OK);
+    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+    ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
+    const auto paths = VRKPolyWatershedPathExtender::CreateInstance(
+        *merger, *watershed, {merged.m_Cells.begin()->first}, data, VRKGetDefaultTolerance(), nullptr);
+    ASSERT_EQ(paths->Run(0), S_OK);
+    const auto contributions =
+        VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
+    const VRKMathBox box = terrain->GetBoundingBox();
+    const VRKMathPoint middle = Lerp(box.GetLowLimit(), box.GetHighLimit(), 0.5);
+    for (const VRKMathVector& way : {VRKMathVector{130, 31, 0}, {900, 170, 0}, {-40, 700, 0}}) {
+      const std::vector<VRKMathPoint> line{middle, middle + way};
+      const auto side = [](const VRKMathPoint& a, const VRKMathPoint& b, const VRKMathPoint& c) {
+        return Cross(b - a, c - a).z > 0;
+      };
+      double expected = 0;
+      for (const auto& [bottom, cell] : data.m_Cells) {
+        std::vector<VRKPolyWatershedPathExtender::FlaggedPathFromSaddle_t> pieces;
+        ASSERT_EQ(paths->ExtendPath(bottom, pieces), S_OK);
+        bool isCrossing = false;
+        for (const auto& piece : pieces)
+          for (std::size_t i = 1; i < piece.m_Points.size(); ++i) {
+            const VRKMathPoint &a = piece.m_Points[i - 1].m_Point, &b = piece.m_Points[i].m_Point;
+            isCrossing |= side(a, b, line[0]) != side(a, b, line[1]) &&
+                          side(line[0], line[1], a) != side(line[0], line[1], b);
+          }
+        if (isCrossing) expected += cell.m_Area2D;
+      }
+      VRKPolyPtr<VRKIPolyMesh> all;
+      ASSERT_EQ(VRKPolyWatershedContributorExtender::CreateInstance(contributions.get(), line, *paths)
+                    ->Run(*VRKIPolyMesh::New(), 0, all, false),
+                S_OK);
+      EXPECT_GT(expected, 1000);
+      EXPECT_NEAR(support::PlanArea(*all), expected, 1e-6 * expected);
+    }
+  }
+}
+
 }  // namespace
