@@ -4,7 +4,7 @@
 
 #include "VRKIPolyOperatorObserver.h"
 #include "mesh/mesh.h"
-#include "system/object_model.h"
+#include "mesh/operator_interfaces.h"
 
 // The unit vector that points straight downhill in every triangle of a terrain; zero for a horizontal one. A
 // triangle counts as horizontal when the horizontal part of its corners' cross product is shorter than the

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "fillet_sections/fillet_band.h"
-#include "fillet_sections/line_length.h"
+#include "math/polyline.h"
 #include "mesh_tools/holes.h"
 
 namespace {
@@ -27,7 +27,7 @@ bool FindBorders(FilletBand& band) {
   for (const VRKRawCollint& hole : VRKPolyGetHolesOper::Run(band.mesh)) {
     Border border{{hole.begin(), hole.end() - 1}, {}, 0};
     for (const int v : hole) border.points.push_back(band.mesh.GetVertexPosition(v));
-    border.length = GetLength(border.points);
+    border.length = GetPolylineLength(border.points);
     border.points.pop_back();
     all.push_back(std::move(border));
   }
@@ -58,7 +58,8 @@ bool IsClosedBand(const FilletBand& band) {
     const std::vector<VRKMathPoint>& points = band.borderPoints[i];
     SectionOnVertex circle;
     if (!FitCircle(points, circle)) return false;
-    const double length = GetLength(points), meanStep = length / static_cast<double>(points.size() - 1);
+    const double length = GetPolylineLength(points),
+                 meanStep = length / static_cast<double>(points.size() - 1);
     if (std::abs(2 * VRKPI * circle._Radius - length) >= 2 * meanStep) return false;
     if (!RunsAlongAxis(band, i, circle._Axis)) return false;
     VRKMathVector sum;

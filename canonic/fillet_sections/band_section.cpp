@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "VRKPolySegm_Utilities.h"
-#include "fillet_sections/line_length.h"
 #include "kernels/form_distances.h"
 #include "math/box.h"
 #include "math/circle.h"
 #include "math/curved_facets.h"
+#include "math/polyline.h"
 #include "mesh_tools/geo_util.h"
 
 namespace {
@@ -98,7 +98,7 @@ BandIntersector::Cut BandIntersector::ComputeSection(const VRKMathPlane& plane, 
   }
   SectionOnVertex& section = cut.section;
   section._Radius = section._FitError = 0;
-  if (GetLength(points) < m_ShortestCut) return cut;
+  if (GetPolylineLength(points) < m_ShortestCut) return cut;
   cut.isAccepted = FitCircle(points, section);
   SectionOnVertex simple;
   if (FitCircleByThreePoints(points, simple)) {
@@ -123,7 +123,7 @@ bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {
     VRKPolySegm_Utilities::DetectBestCircle(chosen, c._Radius, c._Center, c._Axis, c._FitError);
     // Points along a line give a huge circle, or a tiny one between them.
     return c._Radius > chosen.front().DistanceTo(chosen[chosen.size() / 2]) / 4 &&
-           c._Radius < kLargestRadius * GetLength(chosen);
+           c._Radius < kLargestRadius * GetPolylineLength(chosen);
   };
   if (!fit(points, circle)) return false;
   const auto distance = [&](const VRKMathPoint& p) {
@@ -136,14 +136,14 @@ bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {
   for (const VRKMathPoint& p : points)
     if (distance(p) < limit) near.push_back(p);
   SectionOnVertex better;
-  if (GetLength(near) > 0.75 * GetLength(points) && fit(near, better)) circle = better;
+  if (GetPolylineLength(near) > 0.75 * GetPolylineLength(points) && fit(near, better)) circle = better;
   return true;
 }
 
 double ComputeSectionAngle(const SectionOnVertex& section) {
   const std::vector<VRKMathPoint>& points = section._Points;
   if (points.size() < 2) return 0;
-  const double length = GetLength(points), meanStep = length / static_cast<double>(points.size() - 1);
+  const double length = GetPolylineLength(points), meanStep = length / static_cast<double>(points.size() - 1);
   if (std::abs(2 * VRKPI * section._Radius - length) < 2 * meanStep) return 2 * VRKPI;
   double angle = 0;
   for (std::size_t i = 1; i < points.size(); ++i)

@@ -6,6 +6,7 @@
 #include "fillet_sections/radius_filter.h"
 #include "kernels/form_distances.h"
 #include "mesh_tools/geo_util.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 
 namespace {
@@ -242,8 +243,7 @@ std::vector<int> FilletGrowth::FindNextFront() {
     front.push_back(t);
   };
   for (const int t : m_Accepted)
-    for (const int neighbour : m_Mesh.GetTriangleNeighbors(t)) {
-      if (neighbour == 0) continue;
+    for (const int neighbour : VRKTrianglesBeside(m_Mesh, t)) {
       const TriangleState state = m_Triangles[neighbour];
       if (state == TriangleState::Waiting || (state == TriangleState::Unknown && UseToCompute(t, neighbour)))
         join(neighbour);

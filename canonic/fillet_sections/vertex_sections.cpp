@@ -4,7 +4,7 @@
 
 #include "VRKPolyP2D_UtilKTW.h"
 #include "fillet_sections/conic_fit.h"
-#include "fillet_sections/line_length.h"
+#include "math/polyline.h"
 
 namespace {
 
@@ -90,7 +90,7 @@ bool VertexSections::MeasureAngle(const VRKMathPoint& centre, const VRKMathVecto
   }
   // The arc lies on the side that agrees with the length.
   angle = (points.front() - centre).GetAngleTo(points.back() - centre, axis);
-  if ((angle < VRKPI) != (GetLength(points) < VRKPI * radius)) angle = 2 * VRKPI - angle;
+  if ((angle < VRKPI) != (GetPolylineLength(points) < VRKPI * radius)) angle = 2 * VRKPI - angle;
   return true;
 }
 

@@ -4,6 +4,7 @@
 
 #include "math/curved_facets.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 
 namespace {
 
@@ -41,9 +42,8 @@ VRKMathVector VRKPolyCanonicOperData::GetNormalOfNeighbourhood(int facet) const 
   for (int ring = 0; ring < kNbRings; ++ring) {
     const std::size_t ringEnd = found.size();
     for (; ringStart < ringEnd; ++ringStart)
-      for (const int neighbour : _Surface->GetTriangleNeighbors(found[ringStart]))
-        if (neighbour != 0 && std::find(found.begin(), found.end(), neighbour) == found.end())
-          found.push_back(neighbour);
+      for (const int neighbour : VRKTrianglesBeside(*_Surface, found[ringStart]))
+        if (std::find(found.begin(), found.end(), neighbour) == found.end()) found.push_back(neighbour);
   }
   VRKMathVector longest;
   for (std::size_t i = 1; i < found.size(); ++i) {

@@ -2,6 +2,7 @@
 
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
+#include "mesh_tools/triangle_walk.h"
 
 void SplitInConnectedParts(const VRKIPolyMesh& mesh, std::vector<VRKRawCollint>& patches) {
   if (patches.size() <= 1) return;
@@ -43,8 +44,8 @@ class Growth {
   // The next triangle met, 0 at the end.
   int Next() { return ++m_Place < m_Queue.size() ? m_Queue[m_Place] : 0; }
   void AddNeighbours(int triangle) {
-    for (const int neighbour : m_Mesh.GetTriangleNeighbors(triangle))
-      if (neighbour != 0 && m_Queued.Insert(neighbour, 1)) m_Queue.push_back(neighbour);
+    for (const int neighbour : VRKTrianglesBeside(m_Mesh, triangle))
+      if (m_Queued.Insert(neighbour, 1)) m_Queue.push_back(neighbour);
   }
 
  private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "mesh_tools/geo_util.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/parallel.h"
 
 SmoothedNormals::SmoothedNormals(const VRKIPolyMesh& mesh)
@@ -39,8 +40,8 @@ VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions,
   VRKMathVector sum = normal;
   std::vector<int> candidates{triangle};
   const auto addNeighbours = [&](int t) {
-    for (const int neighbour : m_Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && std::find(candidates.begin(), candidates.end(), neighbour) == candidates.end())
+    for (const int neighbour : VRKTrianglesBeside(m_Mesh, t))
+      if (std::find(candidates.begin(), candidates.end(), neighbour) == candidates.end())
         candidates.push_back(neighbour);
   };
   addNeighbours(triangle);

@@ -1,6 +1,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
 
@@ -24,8 +25,8 @@ Turns MeasureTurns(ExpansionRun& run) {
       return FoldedAngle(shape.normal, GetNormal(run._Form, p));
     };
     double turn = 0;
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && run._Region.Contains(neighbour))
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
+      if (run._Region.Contains(neighbour))
         turn = std::max(turn, FoldedAngle(shape.normal, GetShape(run, neighbour).normal));
     sum.betweenTriangles += shape.area * turn;
     sum.atCentres += shape.area * getLean(VRKFacetCentroid(corners));

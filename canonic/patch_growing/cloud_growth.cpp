@@ -200,8 +200,8 @@ std::optional<CylinderValues> CloudGrowth::FindCylinder(const NumberSet& points)
     if (GetDistance(*first, p) <= limit) near.push_back(p);
   const auto second = SearchCylinder(near);
   const FormMeasure ofFirst = MeasureForm(*first, positions, m_Settings._ToleranceDigit),
-                    ofSecond = second ? MeasureForm(*second, positions, m_Settings._ToleranceDigit)
-                                      : FormMeasure();
+                    ofSecond =
+                        second ? MeasureForm(*second, positions, m_Settings._ToleranceDigit) : FormMeasure();
   VRKHVMOutput::GetOut() << "==== MaxDist0/oMaxDist" << ofFirst.largest << "       " << ofSecond.largest
                          << "                   PerctPts0/oPerctIsOK  " << ofFirst.within << "       "
                          << ofSecond.within << "\n";

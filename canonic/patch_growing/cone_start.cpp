@@ -1,7 +1,8 @@
 #include "math/plane.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/plane_section.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/sphere_start.h"
-#include "segments/patch_geometry.h"
 
 namespace {
 
@@ -109,8 +110,8 @@ void WidenAcross(ExpansionRun& run, const VRKMathVector& axis, const VRKMathPoin
   VRKHVMOutput::GetOut() << "MinH/MaxH = " << smallest << "      " << largest << "\n";
   NumberSet beside;
   for (const int t : CutAcross(run, axis))
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && !run._Region.Contains(neighbour)) beside.Add(neighbour);
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
+      if (!run._Region.Contains(neighbour)) beside.Add(neighbour);
   for (const int start : beside) {
     if (run._Region.Contains(start)) continue;  // came with another one
     for (const int t : InitConeRegion(run, start))
@@ -136,13 +137,11 @@ void CollectTrianglesInSlab(ExpansionRun& run, const VRKMathVector& axis) {
              return Dot(p - origin, axis) >= low && Dot(p - origin, axis) <= high;
            });
   };
-  NumberSet slab;
+  VRKRawCollint slab;
   for (const int t : run._Region)
-    if (isInside(t)) slab.Add(t);
-  for (int i = 1; i <= slab.GetSize(); ++i)
-    for (const int t : run._Mesh.GetTriangleNeighbors(slab.GetNumbers()[i]))
-      if (t != 0 && !run.IsDeactivated(t) && !slab.Contains(t) && isInside(t)) slab.Add(t);
-  run._Region = slab;
+    if (isInside(t)) slab.Append(t);
+  run._Region = NumberSet(VRKWalkTriangles(run._Mesh, std::move(slab),
+                                           [&](int t) { return !run.IsDeactivated(t) && isInside(t); }));
 }
 
 // False when the recognition failed; a form that is no cone changes nothing.

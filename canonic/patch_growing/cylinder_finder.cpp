@@ -2,9 +2,9 @@
 
 #include "kernels/form_distances.h"
 #include "kernels/oriented_fits.h"
+#include "mesh_tools/facet_sets.h"
 #include "patch_growing/micro_planes.h"
 #include "patch_growing/number_set.h"
-#include "segments/patch_geometry.h"
 #include "system/output.h"
 
 int FitQuadricToVertexNormals(const VRKPolyCanonicOperData& data, const VRKRawCollint& vertices,

@@ -1,6 +1,6 @@
 #include "patch_growing/detect_patch.h"
 
-#include "segments/patch_geometry.h"
+#include "mesh_tools/facet_sets.h"
 
 VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKTolerance& iTolerance)
     : _State(std::make_unique<State>(PatchSettings(iTolerance))) {}

@@ -4,6 +4,7 @@
 
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
+#include "mesh_tools/triangle_walk.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ class ExactStart {
       candidates.erase(candidates.begin() + static_cast<std::ptrdiff_t>(place));
       drawn.Add(triangle);
       front.Add(triangle);
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
+      for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
         if (m_Near.Contains(t) && front.Add(t)) candidates.push_back(t);
     }
     return drawn.GetNumbers();
@@ -96,12 +97,7 @@ class ExactStart {
              FoldedAngle(GetShape(m_Run, t).normal, GetNormal(proposal.form, VRKFacetCentroid(corners))) <
                  kAlong;
     };
-    NumberSet found;
-    found.Add(GetSeed());
-    for (int i = 1; i <= found.GetSize(); ++i)
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(found.GetNumbers()[i]))
-        if (m_Near.Contains(t) && !found.Contains(t) && liesOn(t)) found.Add(t);
-    return found.GetNumbers();
+    return VRKWalkTriangles(m_Run._Mesh, {GetSeed()}, [&](int t) { return m_Near.Contains(t) && liesOn(t); });
   }
 
   static constexpr int kNear = 150;      // triangles

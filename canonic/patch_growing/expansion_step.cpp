@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 
 namespace {
@@ -33,8 +34,8 @@ class ExpansionStep {
         m_Region.Add(t);
         NoteTaken(t);
       }
-      for (const int neighbour : m_Run._Mesh.GetTriangleNeighbors(t))
-        if (neighbour != 0 && !m_Region.Contains(neighbour)) front.Add(neighbour);
+      for (const int neighbour : VRKTrianglesBeside(m_Run._Mesh, t))
+        if (!m_Region.Contains(neighbour)) front.Add(neighbour);
     }
   }
 
@@ -104,9 +105,8 @@ class ExpansionStep {
     constexpr double kSharpEdge = 60, kSmallestScore = 2.5;
     if (m_Run.IsOfScan()) {
       double turn = VRKMathInfinite;
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
-        if (t != 0 && m_Region.Contains(t))
-          turn = std::min(turn, shape.normal.AngleTo(GetShape(m_Run, t).normal));
+      for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
+        if (m_Region.Contains(t)) turn = std::min(turn, shape.normal.AngleTo(GetShape(m_Run, t).normal));
       if (!(turn < kSharpEdge)) return false;
     }
     if (!m_Run.IsOfScan() && RunsAlong(triangle, 10)) return true;
@@ -184,8 +184,8 @@ bool BelongsToFlatFace(ExpansionRun& run, const FlatRegion& flat, double regionA
   if (flat.nbBorders >= 2) return true;
   const double area = AddUp(run, outside.GetNumbers()).area;
   for (const int t : outside)
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && !run._Region.Contains(neighbour) && !outside.Contains(neighbour) &&
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
+      if (!run._Region.Contains(neighbour) && !outside.Contains(neighbour) &&
           std::abs(GetFlatRegion(run, neighbour).area / area - 1) < 0.01)
         return false;
   return area > regionArea / 5;

@@ -1,6 +1,7 @@
 #include "patch_growing/fillet_propagation.h"
 
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
 
 namespace {
@@ -64,7 +65,7 @@ class SectionFitter {
     };
     for (const int t : from) meet(t);
     for (int i = 1; i <= slice.GetSize(); ++i)
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(slice.GetNumbers()[i])) meet(t);
+      for (const int t : VRKTrianglesBeside(m_Run._Mesh, slice.GetNumbers()[i])) meet(t);
     return slice.GetNumbers();
   }
 
@@ -82,8 +83,7 @@ class SectionFitter {
       const VRKMathVector normal = m_Run._GeoUtil.GetTriangleNormal(t, &area);
       for (const VRKMathPoint& p : m_Run._Mesh.GetTrianglePositions(t))
         lean = std::max(lean, FoldedAngle(normal, section.GetNormal(section.Locate(p).angle)));
-      for (const int neighbour : m_Run._Mesh.GetTriangleNeighbors(t)) {
-        if (neighbour == 0) continue;
+      for (const int neighbour : VRKTrianglesBeside(m_Run._Mesh, t)) {
         const double angle = normal.AngleTo(m_Run._GeoUtil.GetTriangleNormal(neighbour));
         if (angle < kSharpEdge) turn = std::max(turn, angle);
       }

@@ -6,6 +6,7 @@
 #include "fillet_sections/median.h"
 #include "fillet_sections/radius_filter.h"
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/fillet_propagation.h"
 
 namespace {
@@ -29,17 +30,13 @@ class BlendTidier {
 
   VRKRawCollint Run(const VRKRawCollint& triangles) const {
     constexpr double kFlat = 0.7, kRound = 0.5;
-    NumberSet blend;
+    VRKRawCollint blend;
     for (const int t : triangles)
-      if (GetShrinkage(t) < kFlat) blend.Add(t);
-    for (int i = 1; i <= blend.GetSize(); ++i) {
-      const int from = blend.GetNumbers()[i];
-      for (const int t : m_Mesh.GetTriangleNeighbors(from))
-        if (t != 0 && !blend.Contains(t) && GetShrinkage(t) < kRound &&
-            m_GeoUtil.GetTriangleNormal(t).AngleTo(m_GeoUtil.GetTriangleNormal(from)) < kSmooth)
-          blend.Add(t);
-    }
-    return blend.GetNumbers();
+      if (GetShrinkage(t) < kFlat) blend.Append(t);
+    return VRKWalkTriangles(m_Mesh, std::move(blend), [&](int from, int t) {
+      return GetShrinkage(t) < kRound &&
+             m_GeoUtil.GetTriangleNormal(t).AngleTo(m_GeoUtil.GetTriangleNormal(from)) < kSmooth;
+    });
   }
 
  private:
@@ -134,8 +131,8 @@ bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
   const NumberSet region(blend);
   double smooth = 0, border = 0;
   for (const int t : region)
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
-      if (neighbour == 0 || region.Contains(neighbour)) continue;
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
+      if (region.Contains(neighbour)) continue;
       const auto [a, b] = run._Mesh.GetBar(t, neighbour);
       const double length = run._Mesh.GetVertexPosition(a).DistanceTo(run._Mesh.GetVertexPosition(b));
       border += length;

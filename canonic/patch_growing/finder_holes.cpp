@@ -1,5 +1,6 @@
 #include "kernels/folded_angle.h"
 #include "mesh_tools/geo_util.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/finder_with_init.h"
 
@@ -20,7 +21,7 @@ class Island {
       if (!Take(a, b) || !Take(b, a)) isFlat = false;
     }
     for (int i = 1; isFlat && i <= m_Facets.Size(); ++i)
-      for (const int facet : m_Data.GetSurface()->GetTriangleNeighbors(m_Facets[i]))
+      for (const int facet : VRKTrianglesBeside(*m_Data.GetSurface(), m_Facets[i]))
         isFlat = isFlat && (m_Met.Contains(facet) || Take(facet, facet));
     return isFlat;
   }

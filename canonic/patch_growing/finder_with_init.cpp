@@ -1,5 +1,6 @@
 #include "patch_growing/finder_with_init.h"
 
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/number_set.h"
 #include "system/output.h"
 
@@ -17,21 +18,10 @@ HRESULT VRKPolyFinderWithInit::FindPatch(int seed, int patch, double tolerance) 
   const auto isMatching = [&](int facet) { return IsFacetMatching(facet, tolerance); };
   VRKRawCollint facets;
   if (InitPatch(seed, facets) < 0 || ComputeCharacteristics(facets) < 0) return Fail("Fail to find patch");
-  facets = Spread(facets, isMatching);
+  facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
   if (SecondWave(seed, facets) < 0) return Fail("Fail to find patch");
-  facets = Spread(facets, isMatching);
+  facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
   return AddFacetsToPatch(patch, facets) < 0 ? Fail("Fail to find patch") : S_OK;
-}
-
-// The start and all that is reached from it over wanted triangles. Each is asked for once.
-template <class IsWanted>
-VRKRawCollint VRKPolyFinderWithInit::Spread(const VRKRawCollint& start, IsWanted&& isWanted) const {
-  NumberSet met(start);
-  VRKRawCollint facets = start;
-  for (int i = 1; i <= facets.Size(); ++i)
-    for (const int facet : m_Data.GetSurface()->GetTriangleNeighbors(facets[i]))
-      if (facet != 0 && met.Add(facet) && isWanted(facet)) facets.Append(facet);
-  return facets;
 }
 
 // The form of all that was found refuses some of it: only what is still connected with the seed stays.
@@ -40,8 +30,9 @@ HRESULT VRKPolyFinderWithInit::SecondWave(int seed, VRKRawCollint& facets) {
   if (!found.Contains(seed)) return E_FAIL;
   if (ComputeCharacteristics(facets) < 0) return Fail("Can't calculate caracteristics at second wave");
   if (!IsFacetMatching(seed, m_Tolerance)) return Fail("Chosen facet doesn't match the canonique anymore");
-  VRKRawCollint kept =
-      Spread({seed}, [&](int facet) { return found.Contains(facet) && IsFacetMatching(facet, m_Tolerance); });
+  VRKRawCollint kept = VRKWalkTriangles(*m_Data.GetSurface(), {seed}, [&](int facet) {
+    return found.Contains(facet) && IsFacetMatching(facet, m_Tolerance);
+  });
   if (kept.Size() == facets.Size()) return S_OK;
   kept.QuickSort();
   facets = kept;

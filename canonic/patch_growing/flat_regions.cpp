@@ -1,4 +1,5 @@
 #include "kernels/form_distances.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "recognition/scale_limit.h"
 
@@ -19,24 +20,20 @@ VRKRawCollint GrowInPlane(ExpansionRun& run, int seed) {
   const VRKMathVector normal = GetShape(run, seed).normal;
   double largestArea = GetShape(run, seed).area;
   int largest = seed;
-  VRKRawCollint triangles{seed};
-  NumberSet met(triangles);
-  for (int i = 1; i <= triangles.Size(); ++i)
-    for (const int t : run._Mesh.GetTriangleNeighbors(triangles[i])) {
-      // A triangle belongs to the first region that takes it: else rounded coordinates, whose normals never
-      // quite agree, would have the same face grown anew for every triangle.
-      if (t == 0 || run._FlatRegionOf[t] != 0 || !met.Add(t)) continue;
-      const TriangleShape shape = GetShape(run, t);
-      const double angle = shape.normal.AngleTo(normal);
-      const bool isSliver = shape.smallestAngle < kSliver && (angle < 1 || shape.normal == VRKMathVector{});
-      if (isSliver ? !IsInPlaneOf(run, t, largest) : !(angle < kFlat)) continue;
-      triangles.Append(t);
-      if (shape.area > largestArea) {
-        largestArea = shape.area;
-        largest = t;
-      }
+  return VRKWalkTriangles(run._Mesh, {seed}, [&](int t) {
+    // A triangle belongs to the first region that takes it: else rounded coordinates, whose normals never
+    // quite agree, would have the same face grown anew for every triangle.
+    if (run._FlatRegionOf[t] != 0) return false;
+    const TriangleShape shape = GetShape(run, t);
+    const double angle = shape.normal.AngleTo(normal);
+    const bool isSliver = shape.smallestAngle < kSliver && (angle < 1 || shape.normal == VRKMathVector{});
+    if (isSliver ? !IsInPlaneOf(run, t, largest) : !(angle < kFlat)) return false;
+    if (shape.area > largestArea) {
+      largestArea = shape.area;
+      largest = t;
     }
-  return triangles;
+    return true;
+  });
 }
 
 }  // namespace

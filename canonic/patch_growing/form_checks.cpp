@@ -1,8 +1,8 @@
 #include "fillet_sections/median.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
+#include "mesh_tools/facet_sets.h"
 #include "patch_growing/expansion_run.h"
-#include "segments/patch_geometry.h"
 
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return GetPositions(run._Mesh, GetVerticesOfFacets(run._Mesh, triangles));

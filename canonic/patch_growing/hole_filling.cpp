@@ -1,3 +1,4 @@
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 
 namespace {
@@ -24,7 +25,7 @@ std::optional<NumberSet> FindEnclosed(ExpansionRun& run, const BorderLoop& loop,
   };
   for (const int t : GetTrianglesBeyond(run, loop)) take(t);
   for (int i = 1; i <= enclosed.GetSize() && area <= areaLimit && !isOpen; ++i)
-    for (const int t : run._Mesh.GetTriangleNeighbors(enclosed.GetNumbers()[i])) take(t);
+    for (const int t : VRKTrianglesBeside(run._Mesh, enclosed.GetNumbers()[i])) take(t);
   if (area > areaLimit || isOpen) return std::nullopt;
   return enclosed;
 }

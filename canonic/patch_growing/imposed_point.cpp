@@ -1,5 +1,5 @@
+#include "mesh_tools/facet_sets.h"
 #include "patch_growing/expansion_run.h"
-#include "segments/patch_geometry.h"
 
 namespace {
 

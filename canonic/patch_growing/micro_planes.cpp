@@ -7,6 +7,7 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 
 namespace {
@@ -37,7 +38,7 @@ class StripFinder {
     constexpr double kFlat = 0.5;  // degrees
     VRKMathVector normal, beside;
     if (m_Data.GetFacetNormal(triangle, normal) < 0) return std::nullopt;
-    for (const int neighbour : m_Surface.GetTriangleNeighbors(triangle))
+    for (const int neighbour : VRKTrianglesBeside(m_Surface, triangle))
       if (m_Data.GetFacetNormal(neighbour, beside) >= 0 && FoldedAngle(normal, beside) < kFlat)
         return MakeMicroPlane(triangle, neighbour, (normal + beside) / 2);
     return std::nullopt;
@@ -67,9 +68,8 @@ class StripFinder {
   MicroPlane MakeMicroPlane(int triangle1, int triangle2, const VRKMathVector& normal) const {
     MicroPlane plane{triangle1, triangle2, {}, GetCorners(m_Surface, triangle1), normal, 0};
     for (const int t : {triangle2, triangle1})
-      for (const int neighbour : m_Surface.GetTriangleNeighbors(t))
-        if (neighbour != 0 && neighbour != triangle1 && neighbour != triangle2)
-          plane.neighbours.Append(neighbour);
+      for (const int neighbour : VRKTrianglesBeside(m_Surface, t))
+        if (neighbour != triangle1 && neighbour != triangle2) plane.neighbours.Append(neighbour);
     plane.vertices.Append(GetCorners(m_Surface, triangle2));
     plane.vertices.RemoveDuplicates();
     for (const int t : {triangle1, triangle2}) {

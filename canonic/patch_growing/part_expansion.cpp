@@ -1,4 +1,5 @@
 #include "kernels/form_measure.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
 
@@ -119,8 +120,8 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
   NumberSet met(first);
   run._Region = {};
   for (const int t : GetBorderTriangles(run, zone))
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
-      if (neighbour == 0 || met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
+      if (met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
       if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) > kSmooth) continue;
       const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea, kLargestStart);
       met.Add(next);

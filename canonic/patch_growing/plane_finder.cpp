@@ -3,8 +3,9 @@
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_distances.h"
+#include "mesh_tools/facet_sets.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/number_set.h"
-#include "segments/patch_geometry.h"
 #include "system/output.h"
 
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
@@ -67,8 +68,7 @@ HRESULT VRKPolyPlaneFinderWithInit::InitPatch(int seed, VRKRawCollint& facets) {
     added.Append(facet);
     AddProduct(facet, sum);
     if (enough.Size() == 0 && GetUncertainty(std::sqrt(sum.Norm())) <= wanted) enough = added;
-    for (const int neighbour : surface.GetTriangleNeighbors(facet))
-      if (neighbour != 0) around.Add(neighbour);
+    for (const int neighbour : VRKTrianglesBeside(surface, facet)) around.Add(neighbour);
   }
   facets = enough.Size() > 0 ? enough : added;
   return S_OK;

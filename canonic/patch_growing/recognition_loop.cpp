@@ -292,7 +292,7 @@ class RecognitionLoop {
 }  // namespace
 
 std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
-                                    const ForcedRecognition& options) {
+                                           const ForcedRecognition& options) {
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return std::nullopt;
   Recogniser recogniser(*face);

@@ -1,3 +1,4 @@
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 
 namespace {
@@ -61,12 +62,12 @@ class RegionClosing {
 
  private:
   void AddNeighbours(int triangle, NumberSet& front) const {
-    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
-      if (t != 0 && !m_Region.Contains(t)) front.Add(t);
+    for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
+      if (!m_Region.Contains(t)) front.Add(t);
   }
   int CountNeighboursInside(int triangle) const {
     int count = 0;
-    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle)) count += t != 0 && m_Region.Contains(t);
+    for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle)) count += m_Region.Contains(t);
     return count;
   }
 
@@ -75,9 +76,8 @@ class RegionClosing {
     const double size = GetShape(m_Run, triangle).size;
     if (GetSimilarity(size, m_MeanSize) < smallestScore) return false;
     if (CountNeighboursInside(triangle) == 0) return true;
-    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
-      if (t != 0 && m_Region.Contains(t) && GetSimilarity(size, GetShape(m_Run, t).size) >= smallestScore)
-        return true;
+    for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
+      if (m_Region.Contains(t) && GetSimilarity(size, GetShape(m_Run, t).size) >= smallestScore) return true;
     return false;
   }
 
@@ -101,8 +101,7 @@ class RegionClosing {
     double before = 0, after = 0;
     for (const int t : fan) {
       int inside = 0, outside = 0;
-      for (const int neighbour : mesh.GetTriangleNeighbors(t)) {
-        if (neighbour == 0) continue;
+      for (const int neighbour : VRKTrianglesBeside(mesh, t)) {
         if (m_Region.Contains(neighbour))
           inside = inside != 0 ? inside : neighbour;
         else if (!fan.Contains(neighbour))

@@ -1,13 +1,14 @@
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/holes.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "recognition/scale_limit.h"
 
 bool IsOnBorder(const ExpansionRun& run, const NumberSet& region, int triangle) {
-  const std::array<int, 3> neighbours = run._Mesh.GetTriangleNeighbors(triangle);
-  return std::any_of(neighbours.begin(), neighbours.end(),
-                     [&](int t) { return t != 0 && !region.Contains(t); });
+  const VRKTrianglesBeside neighbours(run._Mesh, triangle);
+  return std::any_of(neighbours.begin(), neighbours.end(), [&](int t) { return !region.Contains(t); });
 }
 
 VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& region) {
@@ -18,13 +19,9 @@ VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& regio
 }
 
 VRKRawCollint KeepPieceOfSeed(const ExpansionRun& run, const VRKRawCollint& triangles, int seed) {
-  const NumberSet all(triangles);
+  const VRKNumberSet all(triangles);
   if (!all.Contains(seed)) return {};
-  NumberSet piece;
-  piece.Add(seed);
-  for (int i = 1; i <= piece.GetSize(); ++i)
-    for (const int t : run._Mesh.GetTriangleNeighbors(piece.GetNumbers()[i]))
-      if (all.Contains(t)) piece.Add(t);
+  const VRKNumberSet piece(VRKWalkTriangles(run._Mesh, {seed}, [&](int t) { return all.Contains(t); }));
   VRKRawCollint kept;  // in the given order
   for (const int triangle : triangles)
     if (piece.Contains(triangle)) kept.Append(triangle);
@@ -69,10 +66,7 @@ VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangl
 }
 
 double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& triangles) {
-  VRKMathBox box;
-  for (const int t : triangles)
-    for (const VRKMathPoint& p : run._Mesh.GetTrianglePositions(t)) box.AddInside(p);
-  return box.GetDiagonal();
+  return GetBoxOfFacets(run._Mesh, triangles).GetDiagonal();
 }
 
 double ScaleLimit(const ExpansionRun& run, double limit) {

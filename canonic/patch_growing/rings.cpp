@@ -1,11 +1,12 @@
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/sphere_start.h"
 
 Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize) {
   constexpr double kSharpEdge = 60;  // degrees
   const TriangleShape shape = GetShape(run, triangle);
   if (!HasSimilarSize(shape.size, meanSize)) return Beside::HasOtherSize;
-  for (const int t : run._Mesh.GetTriangleNeighbors(triangle)) {
-    if (t == 0 || !region.Contains(t)) continue;
+  for (const int t : VRKTrianglesBeside(run._Mesh, triangle)) {
+    if (!region.Contains(t)) continue;
     const TriangleShape neighbour = GetShape(run, t);
     if (!HasSimilarSize(shape.size, neighbour.size)) return Beside::HasOtherSize;
     return shape.normal.AngleTo(neighbour.normal) > kSharpEdge ? Beside::TurnsAway : Beside::GoesOn;
@@ -22,8 +23,8 @@ VRKRawCollint GetFront(ExpansionRun& run, const NumberSet& region) {
   NumberSet front;
   std::vector<std::pair<double, int>> byLikeness;
   for (const int t : region)
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
-      if (neighbour == 0 || region.Contains(neighbour) || !front.Add(neighbour)) continue;
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
+      if (region.Contains(neighbour) || !front.Add(neighbour)) continue;
       const double likeness = GetSimilarity(GetShape(run, neighbour).size, meanSize);
       if (likeness > 0) byLikeness.emplace_back(likeness, neighbour);
     }
@@ -52,8 +53,7 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
     if (ring == 2) reference = GetMeanNormal(run, region.GetNumbers());
     std::vector<int> next;
     for (const int from : front)
-      for (const int t : run._Mesh.GetTriangleNeighbors(from)) {
-        if (t == 0) continue;
+      for (const int t : VRKTrianglesBeside(run._Mesh, from)) {
         if (run.IsDeactivated(t))
           rings.touchesDeactivated = true;
         else if (!region.Contains(t) && isLike(t) && region.Add(t))
@@ -77,8 +77,8 @@ int EstimateNRings(const VRKIPolyMesh& mesh, int start, const NumberSet& border)
     const int end = seen.GetSize();
     bool isReached = false;
     for (; place <= end; ++place)
-      for (const int t : mesh.GetTriangleNeighbors(seen.GetNumbers()[place]))
-        if (t != 0 && seen.Add(t)) isReached = isReached || border.Contains(t);
+      for (const int t : VRKTrianglesBeside(mesh, seen.GetNumbers()[place]))
+        if (seen.Add(t)) isReached = isReached || border.Contains(t);
     if (isReached) return ring;
     if (seen.GetSize() == end) return ring - 1;
   }
@@ -95,8 +95,8 @@ VRKRawCollint InitConeRegion(ExpansionRun& run, int seed) {
     if (ring < kFrozen) reference = GetMeanNormal(run, region.GetNumbers());
     std::vector<int> next;
     for (const int from : front)
-      for (const int t : run._Mesh.GetTriangleNeighbors(from))
-        if (t != 0 && !run.IsDeactivated(t) && !region.Contains(t) &&
+      for (const int t : VRKTrianglesBeside(run._Mesh, from))
+        if (!run.IsDeactivated(t) && !region.Contains(t) &&
             GetShape(run, t).normal.AngleTo(reference) <= kLargestTurn && region.Add(t))
           next.push_back(t);
     front = std::move(next);

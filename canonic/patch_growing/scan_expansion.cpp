@@ -4,6 +4,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/surface_torus.h"
@@ -132,7 +133,7 @@ void SmoothBorder(ExpansionRun& run) {
   constexpr int kRounds = 3;
   const auto countInside = [&](int triangle) {
     int count = 0;
-    for (const int t : run._Mesh.GetTriangleNeighbors(triangle)) count += t != 0 && run._Region.Contains(t);
+    for (const int t : VRKTrianglesBeside(run._Mesh, triangle)) count += run._Region.Contains(t);
     return count;
   };
   for (int round = 0; round < kRounds; ++round) {
@@ -140,8 +141,8 @@ void SmoothBorder(ExpansionRun& run) {
     for (const int t : run._Region)
       if (t == run._SeedTriangle || countInside(t) >= 2) next.Add(t);
     for (const int from : run._Region)
-      for (const int t : run._Mesh.GetTriangleNeighbors(from))
-        if (t != 0 && !run._Region.Contains(t) && !run.IsDeactivated(t) && countInside(t) >= 2) next.Add(t);
+      for (const int t : VRKTrianglesBeside(run._Mesh, from))
+        if (!run._Region.Contains(t) && !run.IsDeactivated(t) && countInside(t) >= 2) next.Add(t);
     run._Region = next;
   }
 }
@@ -224,13 +225,10 @@ int GrowFromStart(ExpansionRun& run, int& nbGrown) {
 // middle of a narrow face the nearest triangles would soon be those of its neighbours.
 VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
   const VRKMathVector normal = GetFaceView(run, run._SeedTriangle).normal;
-  NumberSet face;
-  face.Add(run._SeedTriangle);
-  for (int place = 1; place <= face.GetSize() && face.GetSize() < kLargestStart; ++place)
-    for (const int t : run._Mesh.GetTriangleNeighbors(face.GetNumbers()[place]))
-      if (t != 0 && !run.IsDeactivated(t) && GetFaceView(run, t).normal.AngleTo(normal) < largestTurn)
-        face.Add(t);
-  return face.GetNumbers();
+  const auto looksSeedsWay = [&](int t) {
+    return !run.IsDeactivated(t) && GetFaceView(run, t).normal.AngleTo(normal) < largestTurn;
+  };
+  return VRKWalkTriangles(run._Mesh, {run._SeedTriangle}, looksSeedsWay, kLargestStart);
 }
 
 // The patch without imposed values. They are too strict for first regions that reach beyond the face, and

@@ -2,6 +2,7 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/smooth_neighbours.h"
 
 namespace {
@@ -15,21 +16,17 @@ ExpansionSettings GetScanSettings(const PatchSettings& settings) {
 }  // namespace
 
 ScanGrowth::ScanGrowth(const VRKIPolyMesh& mesh, const PatchSettings& settings)
-    : m_Mesh(mesh), m_Settings(settings), m_Run(mesh, VRKPolyGeometricForm::Plane, 0, GetScanSettings(settings)) {}
+    : m_Mesh(mesh),
+      m_Settings(settings),
+      m_Run(mesh, VRKPolyGeometricForm::Plane, 0, GetScanSettings(settings)) {}
 
 // The seed and all accepted triangles that it reaches over accepted ones.
 template <class Accepts>
 NumberSet ScanGrowth::Grow(int seed, Accepts&& accepts) const {
-  NumberSet region, seen;
-  region.Add(seed);
-  seen.Add(seed);
-  for (int place = 1; place <= region.GetSize(); ++place)
-    for (const int t : m_Mesh.GetTriangleNeighbors(region.GetNumbers()[place])) {
-      if (t == 0 || !seen.Add(t)) continue;
-      const bool isForbidden = m_Settings._TrianglesNotToVisit && m_Settings._TrianglesNotToVisit->Find(t);
-      if (!isForbidden && accepts(t)) region.Add(t);
-    }
-  return region;
+  return NumberSet(VRKWalkTriangles(m_Mesh, {seed}, [&](int t) {
+    const bool isForbidden = m_Settings._TrianglesNotToVisit && m_Settings._TrianglesNotToVisit->Find(t);
+    return !isForbidden && accepts(t);
+  }));
 }
 
 bool ScanGrowth::FollowsPlane(int triangle, const PlaneValues& plane) {
@@ -69,7 +66,8 @@ bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance)
   const VRKMathVector expected = GetNormal(form, VRKFacetCentroid(corners));
   if (FoldedAngle(GetShape(m_Run, triangle).normal, expected) > kAlong) return false;
   const auto [low, high] = std::minmax(m_Settings._FixedRadius1, m_Settings._FixedRadius2);
-  const bool hasBand = m_Settings._ConeConstraint && high > 0 && (Is<TruncatedCone>(form) || Is<SphereValues>(form));
+  const bool hasBand =
+      m_Settings._ConeConstraint && high > 0 && (Is<TruncatedCone>(form) || Is<SphereValues>(form));
   return std::ranges::all_of(corners, [&](const VRKMathPoint& q) {
     const double fromAxis = hasBand ? GetDistanceFromAxis(form, q) : 0;
     return isWithin(q) && (!hasBand || (fromAxis >= low && fromAxis <= high));
@@ -77,18 +75,11 @@ bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance)
 }
 
 void ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch) {
-  NumberSet refused;
-  for (int place = 1; place <= patch.GetSize(); ++place)
-    for (const int t : m_Mesh.GetTriangleNeighbors(patch.GetNumbers()[place])) {
-      if (t == 0 || patch.Contains(t) || refused.Contains(t)) continue;
-      if (IsNear(t, form, tolerance))
-        patch.Add(t);
-      else
-        refused.Add(t);
-    }
+  patch.Add(VRKWalkTriangles(m_Mesh, patch.GetNumbers(), [&](int t) { return IsNear(t, form, tolerance); }));
 }
 
-int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed, NumberSet& patch) {
+int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
+                                             NumberSet& patch) {
   const NumberSet region =
       Grow(seed, [&](int t) { return !patch.Contains(t) && IsNear(t, form, tolerance); });
   if (region.GetSize() == 1) return 0;

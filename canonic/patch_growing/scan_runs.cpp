@@ -1,10 +1,10 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/exactness.h"
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/facet_sets.h"
 #include "patch_growing/scan_growth.h"
 #include "recognition/fit_from_start.h"
 #include "recognition/found_form.h"
-#include "segments/patch_geometry.h"
 #include "system/environment.h"
 
 using Form = VRKPolyGeometricForm;

@@ -1,6 +1,7 @@
 #include <queue>
 
 #include "math/box.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 
 namespace {
@@ -27,8 +28,8 @@ struct Link {
 };
 Link FindBestLink(ExpansionRun& run, const NumberSet& set, int triangle, double referenceAngle) {
   Link best;
-  for (const int neighbour : run._Mesh.GetTriangleNeighbors(triangle)) {
-    if (neighbour == 0 || !set.Contains(neighbour)) continue;
+  for (const int neighbour : VRKTrianglesBeside(run._Mesh, triangle)) {
+    if (!set.Contains(neighbour)) continue;
     const double score = CompareTriangles(run, triangle, neighbour, referenceAngle);
     if (best.triangle == 0 || score > best.score) best = {neighbour, score};
   }
@@ -60,17 +61,16 @@ double EstimateReferenceAngle(ExpansionRun& run, int seed) {
   NumberSet path;
   path.Add(seed);
   Link first;
-  for (const int t : run._Mesh.GetTriangleNeighbors(seed)) {
-    const double score = t != 0 ? CompareTriangles(run, seed, t, 1) : -1;
-    if (t != 0 && (first.triangle == 0 || score > first.score)) first = {t, score};
+  for (const int t : VRKTrianglesBeside(run._Mesh, seed)) {
+    const double score = CompareTriangles(run, seed, t, 1);
+    if (first.triangle == 0 || score > first.score) first = {t, score};
   }
   double reference = first.triangle != 0 ? std::max(1.0, GetTurn(run, seed, first.triangle)) : 1;
 
   constexpr int kLongestPath = 9;
   double smallest = VRKMathInfinite;
   NumberSet candidates;
-  for (const int t : run._Mesh.GetTriangleNeighbors(seed))
-    if (t != 0) candidates.Add(t);
+  for (const int t : VRKTrianglesBeside(run._Mesh, seed)) candidates.Add(t);
   for (int i = 1; i <= candidates.GetSize() && path.GetSize() <= kLongestPath; ++i) {
     const int t = candidates.GetNumbers()[i];
     const Link link = FindBestLink(run, path, t, 1);
@@ -80,8 +80,8 @@ double EstimateReferenceAngle(ExpansionRun& run, int seed) {
     path.Add(t);
     if (turn > 1) smallest = std::min(smallest, turn);
     Link next;
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t)) {
-      if (neighbour == 0 || path.Contains(neighbour)) continue;
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
+      if (path.Contains(neighbour)) continue;
       const double score = CompareTriangles(run, t, neighbour, 1);
       if (next.triangle == 0 || score > next.score) next = {neighbour, score};
     }
@@ -137,8 +137,8 @@ VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCo
   growth.Take(run, seed);
   std::vector<int> front;
   const auto advance = [&](int triangle) {
-    for (const int t : run._Mesh.GetTriangleNeighbors(triangle))
-      if (t != 0 && !growth.region.Contains(t)) front.push_back(t);
+    for (const int t : VRKTrianglesBeside(run._Mesh, triangle))
+      if (!growth.region.Contains(t)) front.push_back(t);
   };
   advance(seed);
   for (std::size_t i = 0; i < front.size(); ++i) {
@@ -176,8 +176,8 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
   CrossedEdges edges;
   std::vector<int> front;
   const auto advance = [&](int triangle) {
-    for (const int t : run._Mesh.GetTriangleNeighbors(triangle))
-      if (t != 0 && !region.Contains(t)) front.push_back(t);
+    for (const int t : VRKTrianglesBeside(run._Mesh, triangle))
+      if (!region.Contains(t)) front.push_back(t);
   };
   advance(seed);
   for (std::size_t i = 0; i < front.size(); ++i) {
@@ -189,10 +189,9 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
     const FlatRegion& flat = GetFlatRegion(run, t);
     if (flat.nbBorders > 1) setAside.Add(flat.triangles);
     int nearest = 0;  // the neighbour in the region that is most like it
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && region.Contains(neighbour) &&
-          (nearest == 0 ||
-           GetSimilarity(getValue(neighbour), value) > GetSimilarity(getValue(nearest), value)))
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
+      if (region.Contains(neighbour) && (nearest == 0 || GetSimilarity(getValue(neighbour), value) >
+                                                             GetSimilarity(getValue(nearest), value)))
         nearest = neighbour;
     if (nearest == 0 || GetTurn(run, nearest, t) > kSharpEdge) continue;
     const double edge = GetSharedEdgeLength(run._Mesh, t, nearest);
@@ -222,8 +221,8 @@ VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
     const int t = front.top().second;
     front.pop();
     region.Add(t);
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0 && goesOn(t, neighbour) && met.Add(neighbour))
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
+      if (goesOn(t, neighbour) && met.Add(neighbour))
         front.emplace(getCentre(neighbour).SquareDistanceTo(centre), neighbour);
   }
   return region.GetNumbers();
@@ -239,8 +238,7 @@ VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
   };
   double largestTurn = 0;  // from the seed to a neighbour
   NumberSet front, region;
-  for (const int t : run._Mesh.GetTriangleNeighbors(seed)) {
-    if (t == 0) continue;
+  for (const int t : VRKTrianglesBeside(run._Mesh, seed)) {
     front.Add(t);
     const double turn = GetTurn(run, seed, t);
     if (turn <= kSharpEdge) largestTurn = std::max(largestTurn, turn);
@@ -248,17 +246,16 @@ VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
   region.Add(seed);
   for (int i = 1; i <= front.GetSize() && region.GetSize() < kLargestStart; ++i) {
     const int t = front.GetNumbers()[i];
-    const std::array<int, 3> neighbours = run._Mesh.GetTriangleNeighbors(t);
+    const VRKTrianglesBeside neighbours(run._Mesh, t);
     const bool goesOn = std::all_of(neighbours.begin(), neighbours.end(), [&](int neighbour) {
-      return neighbour == 0 || !region.Contains(neighbour) ||
+      return !region.Contains(neighbour) ||
              (GetTurn(run, neighbour, t) <= kSharpEdge && getFlatArea(t) <= getFlatArea(neighbour));
     });
     if (!goesOn || GetTurn(run, seed, t) > 1.1 * largestTurn ||
         !HasSimilarSize(GetShape(run, t).size, seedShape.size))
       continue;
     region.Add(t);
-    for (const int neighbour : neighbours)
-      if (neighbour != 0) front.Add(neighbour);
+    for (const int neighbour : neighbours) front.Add(neighbour);
   }
   return region.GetNumbers();
 }

@@ -1,5 +1,6 @@
 #include "patch_growing/smooth_neighbours.h"
 
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/height_function.h"
 
 namespace {
@@ -17,7 +18,7 @@ class Neighbours {
 
   void GiveBack() {
     for (const int inside : GetBorderTriangles(m_Run, m_Patch))
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(inside)) {
+      for (const int t : VRKTrianglesBeside(m_Run._Mesh, inside)) {
         if (!IsBeyond(t) || m_Seen.Contains(t) || TurnsAway(inside, t)) continue;
         const VRKRawCollint face = GetFaceBeyond(t);
         if (const auto surface = FitSurface(face)) Reclaim(face, *surface);
@@ -42,13 +43,12 @@ class Neighbours {
     constexpr int kEnough = 400;
     constexpr double kSameFace = 10;  // degrees
     const VRKMathVector normal = GetFaceView(m_Run, start).normal;
-    NumberSet face;
-    face.Add(start);
-    for (int place = 1; place <= face.GetSize() && face.GetSize() < kEnough; ++place)
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(face.GetNumbers()[place]))
-        if (IsBeyond(t) && GetFaceView(m_Run, t).normal.AngleTo(normal) < kSameFace) face.Add(t);
-    m_Seen.Add(face.GetNumbers());
-    return face.GetNumbers();
+    const auto isOfFace = [&](int t) {
+      return IsBeyond(t) && GetFaceView(m_Run, t).normal.AngleTo(normal) < kSameFace;
+    };
+    const VRKRawCollint face = VRKWalkTriangles(m_Run._Mesh, {start}, isOfFace, kEnough);
+    m_Seen.Add(face);
+    return face;
   }
 
   // Of the nearest triangles, when the face bends more and more. A plane is surer beyond its points, so a
@@ -135,8 +135,8 @@ class Neighbours {
     NumberSet front(face);
     const int before = front.GetSize();
     for (int place = 1; place <= front.GetSize(); ++place)
-      for (const int t : m_Run._Mesh.GetTriangleNeighbors(front.GetNumbers()[place]))
-        if (t != 0 && m_Patch.Contains(t) && !front.Contains(t) && LiesNearer(beyond, t)) {
+      for (const int t : VRKTrianglesBeside(m_Run._Mesh, front.GetNumbers()[place]))
+        if (m_Patch.Contains(t) && !front.Contains(t) && LiesNearer(beyond, t)) {
           if (t == GetSeed() || 2 * (front.GetSize() - before) > m_Patch.GetSize()) return;
           front.Add(t);
         }

@@ -2,9 +2,10 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "fillet_sections/point_chain.h"
+#include "mesh_tools/facet_sets.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/tube_points.h"
-#include "segments/patch_geometry.h"
 
 namespace {
 
@@ -160,8 +161,8 @@ class SphereChain {
   }
 
   bool ContinuesNeighbour(int triangle, const VRKMathVector& direction) const {
-    for (const int t : m_Run._Mesh.GetTriangleNeighbors(triangle))
-      if (const VRKMathVector* known = t != 0 && m_Region.Contains(t) ? m_DirectionOf.Find(t) : nullptr)
+    for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
+      if (const VRKMathVector* known = m_Region.Contains(t) ? m_DirectionOf.Find(t) : nullptr)
         return known->AngleTo(direction) <= 90;
     return false;
   }

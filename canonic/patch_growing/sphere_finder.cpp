@@ -5,14 +5,14 @@
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 
 namespace {
 
 VRKRawCollint GetNeighbours(const VRKIPolySurface& surface, int facet) {
   VRKRawCollint neighbours;
-  for (const int neighbour : surface.GetTriangleNeighbors(facet))
-    if (neighbour != 0) neighbours.Append(neighbour);
+  for (const int neighbour : VRKTrianglesBeside(surface, facet)) neighbours.Append(neighbour);
   return neighbours;
 }
 

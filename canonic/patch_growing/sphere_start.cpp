@@ -3,8 +3,9 @@
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "math/matrix.h"
+#include "mesh_tools/facet_sets.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/tube_points.h"
-#include "segments/patch_geometry.h"
 
 std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
   constexpr int kFewest = 4;
@@ -162,18 +163,14 @@ CylinderScore RecognizeCylinderOnTriangles(ExpansionRun& run, const VRKRawCollin
 // Connected triangles of the list that lie within twice the tolerance of the cylinder.
 VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const NumberSet& list,
                                     const CylinderValues& cylinder) {
-  NumberSet flooded;
-  flooded.Add(run._SeedTriangle);
   const auto isNear = [&](int triangle) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
     return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
       return GetDistance(cylinder, corner) < 2 * run._DigitTol;
     });
   };
-  for (int i = 1; i <= flooded.GetSize(); ++i)
-    for (const int t : run._Mesh.GetTriangleNeighbors(flooded.GetNumbers()[i]))
-      if (t != 0 && list.Contains(t) && !flooded.Contains(t) && isNear(t)) flooded.Add(t);
-  return flooded.GetNumbers();
+  return VRKWalkTriangles(run._Mesh, {run._SeedTriangle},
+                          [&](int t) { return list.Contains(t) && isNear(t); });
 }
 
 }  // namespace

@@ -48,8 +48,7 @@ std::vector<TorusValues> FindOsculatingTori(const Bend& bend) {
 // Small for a torus that is likely.
 double Rate(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   double squares = 0;
-  for (const VRKMathPoint& p : points)
-    squares += std::pow(GetDistance(torus, p), 2);
+  for (const VRKMathPoint& p : points) squares += std::pow(GetDistance(torus, p), 2);
   // A small piece may also lie on a wide tube round a small ring, which is rare: that has to fit clearly
   // better.
   constexpr double kRare = 1.2;

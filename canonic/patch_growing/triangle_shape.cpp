@@ -1,5 +1,6 @@
 #include <map>
 
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 
 namespace {
@@ -31,8 +32,8 @@ std::vector<int> GetFourthRing(const VRKIPolyMesh& mesh, int triangle) {
   seen.Add(triangle);
   std::vector<int> front;
   const auto advance = [&](int from, std::vector<int>& next) {
-    for (const int neighbour : mesh.GetTriangleNeighbors(from))
-      if (neighbour != 0 && !seen.Contains(neighbour)) next.push_back(neighbour);
+    for (const int neighbour : VRKTrianglesBeside(mesh, from))
+      if (!seen.Contains(neighbour)) next.push_back(neighbour);
   };
   advance(triangle, front);
   for (int wave = 0; wave < 3; ++wave) {
@@ -99,8 +100,7 @@ const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
   }
   around.Add(triangle);
   for (const int t : VRKRawCollint(around.GetNumbers()))
-    for (const int neighbour : run._Mesh.GetTriangleNeighbors(t))
-      if (neighbour != 0) around.Add(neighbour);
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) around.Add(neighbour);
   const double meanSize = AddUp(run, around.GetNumbers()).size / around.GetSize();
   struct Facet {
     VRKMathVector normal;

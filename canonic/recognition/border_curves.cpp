@@ -1,6 +1,7 @@
 #include "recognition/border_curves.h"
 
 #include "VRKPolySegm_Utilities.h"
+#include "math/polyline.h"
 
 namespace {
 
@@ -43,10 +44,7 @@ std::vector<VRKMathPoint> GetPositions(const FaceRecognition& state, const VRKRa
 }
 
 double GetLength(const FaceRecognition& state, const VRKRawCollint& curve) {
-  double sum = 0;
-  for (int k = 2; k <= curve.Size(); ++k)
-    sum += state._Points[curve[k - 1] - 1].DistanceTo(state._Points[curve[k] - 1]);
-  return sum;
+  return GetPolylineLength(GetPositions(state, curve));
 }
 
 void SortByLength(const FaceRecognition& state, std::vector<VRKRawCollint>& curves) {

@@ -1,6 +1,6 @@
 #include "VRKPolyKDTree.h"
+#include "kernels/default_sag.h"
 #include "math/curved_facets.h"
-#include "mesh_tools/checks.h"
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/holes.h"
 #include "recognition/border_curves.h"
@@ -133,13 +133,6 @@ double MeasureSag(const FaceRecognition& state) {
   return *std::max_element(sags.begin(), sags.end());
 }
 
-double MeasureMeanEdge(const VRKIPolyMesh& mesh) {
-  const auto bars = VRKPolyBarsExtractor::Run(mesh);
-  double sum = 0;
-  for (const auto& [a, b] : bars) sum += mesh.GetVertexPosition(a).DistanceTo(mesh.GetVertexPosition(b));
-  return sum / static_cast<double>(bars.size());
-}
-
 }  // namespace
 
 bool ReadFace(FaceRecognition& state) {
@@ -172,8 +165,6 @@ bool PrepareFace(FaceRecognition& state) {
   FilterPoints(state);
   state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : MeasureSag(state);
   if (!ComputeQuadric(state)) VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
-  if (!state._SagIsSet)
-    state._Tolerances.SetToleranceSag(
-        static_cast<float>(std::min(MeasureMeanEdge(*state._Mesh) / 10, state._BoxDiagonal / 100)));
+  if (!state._SagIsSet) state._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(*state._Mesh)));
   return true;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "VRKPolySegm_Utilities.h"
+#include "math/polyline.h"
 
 namespace {
 
@@ -31,20 +32,6 @@ Points StartAtSharpestCorner(const Points& line) {
   Points turned(corner, line.end());
   turned.insert(turned.end(), line.begin() + 1, corner + 1);
   return turned;
-}
-
-// Points at nearly the mean distance, the given ones included.
-Points Resample(const Points& line) {
-  double length = 0;
-  for (std::size_t i = 1; i < line.size(); ++i) length += line[i - 1].DistanceTo(line[i]);
-  const double mean = length / static_cast<double>(line.size() - 1);
-  Points samples{line[0]};
-  for (std::size_t i = 1; i < line.size(); ++i) {
-    const int steps = std::max(1, static_cast<int>(line[i - 1].DistanceTo(line[i]) / mean + 0.5));
-    for (int j = 1; j <= steps; ++j)
-      samples.push_back(Lerp(line[i - 1], line[i], static_cast<double>(j) / steps));
-  }
-  return samples;
 }
 
 // One pass of a running mean over the inner entries; each uses the entry before it as already smoothed.
@@ -212,7 +199,7 @@ int VRKPolyScanLineCircleFitter::Run() {
 
   const bool isClosed = line.front().DistanceTo(line.back()) < m_Resolution;
   if (isClosed) line = StartAtSharpestCorner(line);
-  const Points samples = Resample(line);
+  const Points samples = ResamplePolyline(line, static_cast<int>(line.size()));
   const double threshold = std::min(line[line.size() - 2].DistanceTo(line.back()) / 1000, 1.0);
   const Points corners = FindCorners(samples, FindBreakPoints(samples, threshold), isClosed);
   const std::vector<std::size_t> cuts = FindCuts(m_Points, corners, m_Resolution);

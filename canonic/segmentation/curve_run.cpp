@@ -20,13 +20,15 @@ class ArcFinder {
   const std::vector<VRKPolyCircleChain>& GetArcs() const { return m_Arcs; }
 
  private:
-  enum Direction { Forward, Backward };  // also the orientation of a chain that grows this way
+  enum Direction { Forward, Backward };
 
   int GetBeyond(int vertex, Direction direction) const {
     return direction == Forward ? m_Curve.GetNextVertex(vertex) : m_Curve.GetPreviousVertex(vertex);
   }
   template <class MayTake>
   void Extend(int arc, Direction direction, MayTake&& mayTake);
+  static void Join(VRKRawCollint& chain, VRKRawCollint gained, Direction direction);
+  void DropLostVertices(int arc);
   bool IsStraight(const VRKPolyCircleChain& arc) const;
 
   const VRKIPolyCurve& m_Curve;
@@ -58,24 +60,37 @@ void ArcFinder::GrowCircleArc(int vertex) {
 template <class MayTake>
 void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
   VRKPolyCircleChain& circle = m_Arcs[arc - 1];
-  circle.SetOrientation(direction);
-  for (int end = circle.GetLastVertex();;) {
-    const int next = GetBeyond(end, direction);
-    if (next == 0 || !mayTake(next)) return;
+  if (circle._Chain.Size() == 0) return;
+  const int first = circle._Chain[1], last = circle._Chain[circle._Chain.Size()];
+  const int closing = direction == Forward ? first : last;
+  VRKRawCollint gained;  // join the chain together: at its front each one would move all others
+  int end = direction == Forward ? last : first;
+  for (int next; (next = GetBeyond(end, direction)) != 0 && next != closing && mayTake(next); end = next) {
+    gained.Append(next);
     const bool isOnCircle = circle.DistanceToVertex(next) <= m_Tolerances._Exact &&
                             circle.DistanceToEdgeMiddle(end, next) <= m_Tolerances._Sag;
     if (!isOnCircle) {
       VRKPolyCircleChain extended = circle;
+      Join(extended._Chain, gained, direction);
       bool ok = false;
-      if (extended.AddVertex(next) < 0 || extended.Fit(m_Tolerances, ok) < 0 || !ok) return;
+      if (extended.Fit(m_Tolerances, ok) < 0 || !ok) {
+        gained.RemoveAt(gained.Size());
+        break;
+      }
       circle = extended;
-    } else if (circle.AddVertex(next) < 0) {
-      return;
+      gained.RemoveAll();
     }
-    if (const int owner = m_Owners[next]; owner != 0) m_Arcs[owner - 1].RemoveVertex(next);
     m_Owners[next] = arc;
-    end = next;
   }
+  Join(circle._Chain, gained, direction);
+}
+
+void ArcFinder::Join(VRKRawCollint& chain, VRKRawCollint gained, Direction direction) {
+  if (direction == Backward) {
+    std::reverse(gained.begin(), gained.end());
+    std::swap(chain, gained);
+  }
+  chain.Append(gained);
 }
 
 // In a slot, the last edge of an arc, the straight and the first edge of the next arc lie on one circle by
@@ -88,9 +103,18 @@ void ArcFinder::LetLongArcsTakeOver() {
   std::vector<int> ranks(m_Arcs.size() + 1);
   for (std::size_t rank = 0; rank < byLength.size(); ++rank)
     ranks[byLength[rank].second] = static_cast<int>(rank);
-  for (const auto& [length, arc] : byLength)
+  for (const auto& [length, arc] : byLength) {
+    DropLostVertices(arc);
     for (const Direction direction : {Backward, Forward})
       Extend(arc, direction, [&](int v) { return IsFree(v) || ranks[m_Owners[v]] > ranks[arc]; });
+  }
+}
+
+void ArcFinder::DropLostVertices(int arc) {
+  VRKRawCollint own;
+  for (const int vertex : m_Arcs[arc - 1]._Chain)
+    if (m_Owners[vertex] == arc) own.Append(vertex);
+  m_Arcs[arc - 1]._Chain = own;
 }
 
 // A straight run of vertices rounded to single precision lies on circles of any large radius.

@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "VRKPolyCanonicDetectOper.h"
+#include "kernels/default_sag.h"
 #include "mesh_tools/checks.h"
 #include "segmentation/curve_run.h"
 #include "segmentation/merge_stages.h"
@@ -115,16 +116,6 @@ void VRKPolyCanonicDetectOper::Get_ZonesToDebug(VRKRawCollint& kinds) const {
 }
 
 namespace {
-
-// A tenth of the mean edge, but not more than a hundredth of the surface.
-double EstimateSag(const VRKIPolySurface& surface) {
-  const std::vector<std::array<int, 2>> edges = VRKPolyBarsExtractor::Run(surface);
-  double length = 0;
-  for (const auto& [a, b] : edges)
-    length += surface.GetVertexPosition(a).DistanceTo(surface.GetVertexPosition(b));
-  return std::min(length / static_cast<double>(edges.size()) / 10,
-                  surface.GetBoundingBox().GetDiagonal() / 100);
-}
 
 bool IsSwitchedOff() {
   const char* value = VRKGetEnv("disable_JXM_temporarily");

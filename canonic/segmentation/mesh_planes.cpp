@@ -3,6 +3,7 @@
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_attributes/smoothed_normals.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation/leaf_planes.h"
 #include "segments/patch_geometry.h"
 #include "system/environment.h"
@@ -127,17 +128,10 @@ VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::GrowFrom(
     const Seed& seed, const std::vector<char>& isHeld) const {
   constexpr double kLargestAngle = 5;
   Region region;
-  VRKMapOfIntToInt isMet;
-  const auto add = [&](int triangle) {
-    isMet.Insert(triangle, 1);
-    region.triangles.Append(triangle);
-  };
-  add(seed.triangle);
-  for (int i = 1; i <= region.triangles.Size(); ++i)
-    for (const int neighbour : m_Mesh.GetTriangleNeighbors(region.triangles[i]))
-      if (neighbour != 0 && !isHeld[neighbour] && !m_IsTaken[neighbour] && !isMet.Find(neighbour) &&
-          FoldedAngle(m_SmoothNormals[neighbour], seed.normal) < kLargestAngle)
-        add(neighbour);
+  region.triangles = VRKWalkTriangles(m_Mesh, {seed.triangle}, [&](int next) {
+    return !isHeld[next] && !m_IsTaken[next] &&
+           FoldedAngle(m_SmoothNormals[next], seed.normal) < kLargestAngle;
+  });
   if (region.triangles.Size() < 2 || !Refit(region)) return {};
   GrowByDistance(region);
   return region;
@@ -150,13 +144,8 @@ bool VRKPolyCanonicDetectOper_2::Search::IsOn(int triangle, const VRKMathPlane& 
 }
 
 void VRKPolyCanonicDetectOper_2::Search::GrowByDistance(Region& region) const {
-  VRKMapOfIntToInt isMet(region.triangles.Size());
-  for (const int triangle : region.triangles) isMet.Insert(triangle, 1);
-  for (int i = 1; i <= region.triangles.Size(); ++i)
-    for (const int neighbour : m_Mesh.GetTriangleNeighbors(region.triangles[i]))
-      if (neighbour != 0 && !m_IsTaken[neighbour] && isMet.Insert(neighbour, 1) &&
-          IsOn(neighbour, region.plane))
-        region.triangles.Append(neighbour);
+  region.triangles = VRKWalkTriangles(m_Mesh, std::move(region.triangles),
+                                      [&](int next) { return !m_IsTaken[next] && IsOn(next, region.plane); });
   region.area = 0;
   for (const int triangle : region.triangles) {
     double area = 0;

@@ -2,6 +2,7 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 #include "polygon/convex_hull.h"
 #include "system/parallel.h"
 
@@ -31,15 +32,12 @@ VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
 
 void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
   const VRKMathVector normal = m_Normals[seed.GetFirstElement()];
-  std::vector<int> found{seed.GetFirstElement()};
-  for (std::size_t i = 0; i < found.size(); ++i)
-    for (const int neighbour : m_Surface.GetTriangleNeighbors(found[i])) {
-      if (neighbour == 0 || !m_Segments.IsElementAvailable(neighbour)) continue;
-      if (!(FoldedAngle(m_Normals[neighbour], normal) < m_Tolerances._AlignExact)) continue;
-      m_Segments.AddElementToPatch(neighbour, seed.GetId());
-      found.push_back(neighbour);
-    }
+  const VRKRawCollint found = VRKWalkTriangles(m_Surface, {seed.GetFirstElement()}, [&](int next) {
+    return m_Segments.IsElementAvailable(next) &&
+           FoldedAngle(m_Normals[next], normal) < m_Tolerances._AlignExact;
+  });
   for (const int facet : found) {
+    m_Segments.AddElementToPatch(facet, seed.GetId());
     double area = 0;
     VRKFacetNormal(m_Surface.GetTrianglePositions(facet), &area);
     seed._Area += area;

@@ -1,6 +1,7 @@
 #include "kernels/folded_angle.h"
 #include "math/circle.h"
 #include "math/plane.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_seeds/band_merger.h"
 #include "system/output.h"
 
@@ -200,8 +201,8 @@ bool VRKPolyTorusBandMerger::IsSmoothJunction(int id, int other) const {
   constexpr double kLargestFold = 59;  // degrees
   const VRKIPolySurface& surface = *m_Data.GetSurface();
   for (const int facet : m_Segments.GetPatch(id)->GetElements())
-    for (const int neighbour : surface.GetTriangleNeighbors(facet)) {
-      if (neighbour == 0 || m_Segments.GetElementPatch(neighbour) != other) continue;
+    for (const int neighbour : VRKTrianglesBeside(surface, facet)) {
+      if (m_Segments.GetElementPatch(neighbour) != other) continue;
       VRKMathVector a, b;
       m_Data.GetFacetNormal(facet, a);
       m_Data.GetFacetNormal(neighbour, b);

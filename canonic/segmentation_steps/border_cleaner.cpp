@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/border_runs.h"
 #include "segmentation_steps/cleaning.h"
 #include "segmentation_steps/steps.h"
@@ -81,8 +82,8 @@ std::vector<BorderCleaner::Candidate> BorderCleaner::GetCandidates(int id) const
   std::vector<Candidate> first, others;
   for (const int facet : BoundaryFacetsOfPatch(m_Run, *m_Run.segments.GetPatch(id))) {
     bool isFirst = true;
-    for (const int next : m_Run.mesh.GetTriangleNeighbors(facet)) {
-      if (next == 0 || m_Run.segments.GetElementPatch(next) == id) continue;
+    for (const int next : VRKTrianglesBeside(m_Run.mesh, facet)) {
+      if (m_Run.segments.GetElementPatch(next) == id) continue;
       (isFirst ? first : others).push_back({facet, next});
       isFirst = false;
     }
@@ -108,8 +109,8 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
 
   const auto compareNeighbours = [&](int patch) {
     VRKRawCollint neighbours;
-    for (const int next : m_Run.mesh.GetTriangleNeighbors(facet))
-      if (next != 0 && m_Run.segments.GetElementPatch(next) == patch) neighbours.Append(next);
+    for (const int next : VRKTrianglesBeside(m_Run.mesh, facet))
+      if (m_Run.segments.GetElementPatch(next) == patch) neighbours.Append(next);
     return SizeStatistics(m_Run, neighbours).Compare(m_Run, facet);
   };
   const auto areBothAbove = [](const Likeness& a, const Likeness& b, double limit) {

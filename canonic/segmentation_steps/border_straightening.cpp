@@ -1,5 +1,7 @@
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/geodesic.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/border_runs.h"
 #include "segmentation_steps/cleaning.h"
 #include "segmentation_steps/steps.h"
@@ -62,20 +64,16 @@ void FollowWay(SegmentationRun& run, int patch, int neighbour, const VRKRawColli
 
 // Pieces that are cut off join a patch beside them; the largest one stays.
 void GiveLoosePieces(SegmentationRun& run, int id) {
-  const auto getArea = [&](const VRKRawCollint& facets) {
-    double area = 0;
-    for (const int facet : facets) area += run._FacetAreas[facet];
-    return area;
-  };
   const std::vector<VRKRawCollint> pieces = GetPieces(run, run.segments.GetPatch(id)->GetElements());
   if (pieces.size() < 2) return;
-  const auto largest = std::max_element(
-      pieces.begin(), pieces.end(), [&](const auto& a, const auto& b) { return getArea(a) < getArea(b); });
+  const auto largest = std::max_element(pieces.begin(), pieces.end(), [&](const auto& a, const auto& b) {
+    return GetArea(run, a) < GetArea(run, b);
+  });
   for (const VRKRawCollint& piece : pieces) {
     if (&piece == &*largest) continue;
     int taker = 0;
     for (const int facet : piece)
-      for (const int next : run.mesh.GetTriangleNeighbors(facet))
+      for (const int next : VRKTrianglesBeside(run.mesh, facet))
         if (const int owner = run.segments.GetElementPatch(next); taker == 0 && owner != id) taker = owner;
     if (taker == 0) continue;
     for (const int facet : piece) MoveFacetToPatch(run, facet, taker);

@@ -1,5 +1,6 @@
 #include "segmentation_steps/cleaning.h"
 
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 
@@ -42,8 +43,8 @@ std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int pat
   std::vector<EnclosedFacet> enclosed;
   for (const int facet : run.segments.GetPartition().GetSubSetElements(patch)) {
     VRKRawCollint owners;
-    for (const int next : run.mesh.GetTriangleNeighbors(facet))
-      if (next != 0) owners.Append(run.segments.GetElementPatch(next));
+    for (const int next : VRKTrianglesBeside(run.mesh, facet))
+      owners.Append(run.segments.GetElementPatch(next));
     owners.RemoveDuplicates();
     if (owners.Size() == 1 && owners[1] != patch && owners[1] != 0) enclosed.push_back({facet, owners[1]});
   }

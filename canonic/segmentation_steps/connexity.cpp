@@ -1,44 +1,29 @@
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_topology.h"
-
-namespace {
-
-// Walks from the triangle to those that may be entered, which includes the start.
-template <class MayEnter>
-VRKRawCollint Walk(const SegmentationRun& run, int facet, MayEnter&& mayEnter) {
-  VRKRawCollint found{facet};
-  VRKMapOfIntToInt isMet;
-  isMet.Insert(facet, 1);
-  for (int i = 1; i <= found.Size(); ++i)
-    for (const int neighbour : run.mesh.GetTriangleNeighbors(found[i]))
-      if (neighbour != 0 && mayEnter(neighbour) && isMet.Insert(neighbour, 1)) found.Append(neighbour);
-  return found;
-}
-
-}  // namespace
 
 VRKRawCollint ConnexePropagateFacet(const SegmentationRun& run, int facet) {
   const int owner = run.segments.GetElementPatch(facet);
   if (owner == 0) return {};
-  return Walk(run, facet, [&](int neighbour) { return run.segments.GetElementPatch(neighbour) == owner; });
+  return VRKWalkTriangles(run.mesh, {facet},
+                          [&](int next) { return run.segments.GetElementPatch(next) == owner; });
 }
 
 VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VRKRawCollint& barrier) {
-  VRKMapOfIntToInt isBarrier;
-  for (const int blocked : barrier) isBarrier.Insert(blocked, 1);
+  const VRKNumberSet isBarrier(barrier);
   const int owner = run.segments.GetElementPatch(facet);
-  return Walk(run, facet, [&](int neighbour) {
-    return run.segments.GetElementPatch(neighbour) == owner && !isBarrier.Find(neighbour);
+  return VRKWalkTriangles(run.mesh, {facet}, [&](int next) {
+    return run.segments.GetElementPatch(next) == owner && !isBarrier.Contains(next);
   });
 }
 
 std::vector<VRKRawCollint> GetPieces(const SegmentationRun& run, const VRKRawCollint& facets) {
   std::vector<VRKRawCollint> pieces;
-  VRKMapOfIntToInt isMet(facets.Size());
+  VRKNumberSet isMet;
   for (const int facet : facets) {
-    if (isMet.Find(facet)) continue;
+    if (isMet.Contains(facet)) continue;
     pieces.push_back(ConnexePropagateFacet(run, facet));
-    for (const int met : pieces.back()) isMet.Insert(met, 1);
+    for (const int met : pieces.back()) isMet.Insert(met);
   }
   return pieces;
 }

@@ -1,6 +1,7 @@
 #include "segmentation_steps/facet_propagation.h"
 
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
 
@@ -12,16 +13,10 @@ bool MayGrow(const VRKPolyGeometric2DPatch& owner, PropagationMode mode, bool on
 }
 
 VRKRawCollint Grow(const SegmentationRun& run, int seed, int owner, double degrees) {
-  VRKRawCollint taken{seed};
-  VRKMapOfIntToInt isTaken;
-  isTaken.Insert(seed, 1);
-  for (int i = 1; i <= taken.Size(); ++i)
-    for (const int next : run.mesh.GetTriangleNeighbors(taken[i]))
-      if (next != 0 && run.segments.GetElementPatch(next) == owner &&
-          FoldedAngle(run._FacetNormals[taken[i]], run._FacetNormals[next]) < degrees &&
-          isTaken.Insert(next, 1))
-        taken.Append(next);
-  return taken;
+  return VRKWalkTriangles(run.mesh, {seed}, [&](int from, int next) {
+    return run.segments.GetElementPatch(next) == owner &&
+           FoldedAngle(run._FacetNormals[from], run._FacetNormals[next]) < degrees;
+  });
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/geodesic.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/walls.h"
 #include "segments/patch_topology.h"
@@ -108,7 +109,7 @@ class PatchCutter {
 
 int GetPartBeside(const SegmentationRun& run, const VRKRawCollint& crumb, const VRKRawCollint& parts) {
   for (const int facet : crumb)
-    for (const int next : run.mesh.GetTriangleNeighbors(facet))
+    for (const int next : VRKTrianglesBeside(run.mesh, facet))
       if (const int part = run.segments.GetElementPatch(next);
           part != 0 && parts.Locate(part) != 0 && crumb.Locate(next) == 0)
         return part;

@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
 #include "segments/patch_comparison.h"
@@ -73,19 +74,14 @@ namespace {
 // The first patch takes triangles of the second, ring by ring, while normals turn by less than the angle.
 // True when any moved.
 bool MergesTwoFreeSurf(SegmentationRun& run, int first, int second, double degrees) {
-  VRKRawCollint front;
-  const auto takeFrom = [&](int facet) {
-    for (const int next : run.mesh.GetTriangleNeighbors(facet)) {
-      if (next == 0 || run.segments.GetElementPatch(next) != second ||
-          !(FoldedAngle(run._FacetNormals[facet], run._FacetNormals[next]) < degrees))
-        continue;
-      MoveFacetToPatch(run, next, first);
-      front.Append(next);
-    }
-  };
-  for (const int facet : run.segments.GetPatch(first)->GetElements()) takeFrom(facet);
-  for (int i = 1; i <= front.Size(); ++i) takeFrom(front[i]);
-  return front.Size() > 0;
+  const VRKPolyGeometric2DPatch& taker = *run.segments.GetPatch(first);
+  const int nbOld = taker.GetNbElements();
+  const VRKRawCollint reached = VRKWalkTriangles(run.mesh, taker.GetElements(), [&](int from, int next) {
+    return run.segments.GetElementPatch(next) == second &&
+           FoldedAngle(run._FacetNormals[from], run._FacetNormals[next]) < degrees;
+  });
+  for (int i = nbOld + 1; i <= reached.Size(); ++i) MoveFacetToPatch(run, reached[i], first);
+  return reached.Size() > nbOld;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
@@ -19,8 +20,8 @@ bool HasTurnedTriangle(const SegmentationRun& run, const VRKPolyGeometric2DPatch
   const auto isLarge = [&](int facet) { return run._FacetAreas[facet] >= kSmallestArea; };
   for (const int facet : patch.GetElements()) {
     if (!isLarge(facet)) continue;
-    for (const int next : run.mesh.GetTriangleNeighbors(facet))
-      if (next != 0 && run.segments.GetElementPatch(next) == patch.GetId() && isLarge(next) &&
+    for (const int next : VRKTrianglesBeside(run.mesh, facet))
+      if (run.segments.GetElementPatch(next) == patch.GetId() && isLarge(next) &&
           GetSizeRatio(run._FacetAreas[facet], run._FacetAreas[next]) <= kComparableArea &&
           run._FacetNormals[facet].AngleTo(run._FacetNormals[next]) >= kTurned)
         return true;
@@ -50,18 +51,14 @@ bool TakeParallelTriangles(SegmentationRun& run, int id, const VRKMathVector& di
     isGiver.Insert(owner, isSmaller);
     return isSmaller;
   };
-  VRKRawCollint front = BoundaryFacetsOfPatch(run, *segments.GetPatch(id));
-  const int nbOld = front.Size();
-  for (int i = 1; i <= front.Size(); ++i)
-    for (const int next : run.mesh.GetTriangleNeighbors(front[i])) {
-      const int owner = next != 0 ? segments.GetElementPatch(next) : 0;
-      if (owner == 0 || owner == id || !(FoldedAngle(run._FacetNormals[next], direction) < degrees) ||
-          !gives(owner))
-        continue;
-      MoveFacetToPatch(run, next, id);
-      front.Append(next);
-    }
-  return front.Size() > nbOld;
+  const VRKRawCollint border = BoundaryFacetsOfPatch(run, *segments.GetPatch(id));
+  const VRKRawCollint reached = VRKWalkTriangles(run.mesh, border, [&](int next) {
+    const int owner = segments.GetElementPatch(next);
+    return owner != 0 && owner != id && FoldedAngle(run._FacetNormals[next], direction) < degrees &&
+           gives(owner);
+  });
+  for (int i = border.Size() + 1; i <= reached.Size(); ++i) MoveFacetToPatch(run, reached[i], id);
+  return reached.Size() > border.Size();
 }
 
 void GrowPlanes(SegmentationRun& run) {

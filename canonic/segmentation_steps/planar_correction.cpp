@@ -1,3 +1,4 @@
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
@@ -72,14 +73,9 @@ void FreeTrianglesOffPlane(SegmentationRun& run, int id, const VRKRawCollint& fa
 // The seed and the triangles of its patch that are connected with it on the plane become a patch.
 int PropagateFacetPlane(SegmentationRun& run, int seed, const VRKMathPlane& plane) {
   const int owner = run.segments.GetElementPatch(seed);
-  VRKRawCollint taken{seed};
-  VRKMapOfIntToInt isMet;
-  isMet.Insert(seed, 1);
-  for (int i = 1; i <= taken.Size(); ++i)
-    for (const int next : run.mesh.GetTriangleNeighbors(taken[i]))
-      if (next != 0 && run.segments.GetElementPatch(next) == owner && isMet.Insert(next, 1) &&
-          IsOnPlane(run, next, plane))
-        taken.Append(next);
+  const VRKRawCollint taken = VRKWalkTriangles(run.mesh, {seed}, [&](int next) {
+    return run.segments.GetElementPatch(next) == owner && IsOnPlane(run, next, plane);
+  });
   VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();
   planar._Form = PlaneValues{{}, GetMeanNormal(run, taken)};
   for (const int facet : taken) MoveFacetToPatch(run, facet, planar.GetId());

@@ -156,12 +156,23 @@ bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
   });
 }
 
-// The largest angle between the triangles of two patches; anything above the limit may come back as such.
+// The largest angle between the triangles of two patches; anything above the limit may come back as such. Two
+// normals lean no more to each other than both together to a third one, so nearly all pairs drop out unseen.
 double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const VRKRawCollint& q,
                        double limit) {
+  constexpr double kRounding = 1e-6;
+  const VRKMathVector mean = GetMeanNormal(run, q);
+  const auto getLeans = [&](const VRKRawCollint& facets) {
+    std::vector<std::pair<double, int>> leans;  // from the mean, the largest first
+    for (const int facet : facets) leans.emplace_back(FoldedAngle(run._FacetNormals[facet], mean), facet);
+    std::sort(leans.rbegin(), leans.rend());
+    return leans;
+  };
+  const auto ofP = getLeans(p), ofQ = getLeans(q);
   double largest = 0;
-  for (const int f : p)
-    for (const int g : q) {
+  for (const auto& [leanOfP, f] : ofP)
+    for (const auto& [leanOfQ, g] : ofQ) {
+      if (leanOfP + leanOfQ + kRounding < largest) break;
       largest = std::max(largest, FoldedAngle(run._FacetNormals[f], run._FacetNormals[g]));
       if (largest >= limit) return largest;
     }

@@ -1,5 +1,6 @@
 #include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
@@ -7,78 +8,35 @@
 
 namespace {
 
-// Finds the largest region of a patch whose normals agree to one degree with that of some triangle in it. A
-// region is grown from each triangle, but only where it can still win: a chain of larger steps between two
-// triangles keeps them apart, and bounds the area.
-class FlatRegionFinder {
- public:
-  FlatRegionFinder(const SegmentationRun& run, const VRKRawCollint& facets)
-      : m_Run(run), m_Facets(facets), m_Neighbours(facets.Size()), m_Stamps(facets.Size(), 0) {
-    VRKMapOfIntToInt places(facets.Size());
-    for (int i = 0; i < facets.Size(); ++i) places.Insert(facets[i + 1], i);
-    for (int i = 0; i < facets.Size(); ++i) {
-      const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facets[i + 1]);
-      for (std::size_t k = 0; k < 3; ++k) {
-        const int* place = places.Find(neighbours[k]);
-        m_Neighbours[i][k] = place ? *place : -1;
-      }
+// The largest region of a patch whose normals agree to one degree with that of some triangle in it. A region
+// is grown from each triangle, but only where it can still win: a chain of larger steps between two triangles
+// keeps them apart, and bounds the area.
+VRKRawCollint FindFlatRegion(const SegmentationRun& run, int id) {
+  constexpr double kCosineOfOne = 0.99984769515639123, kCosineOfTwo = 0.99939082701909573;
+  const auto isParallel = [&](int a, int b, double cosine) {
+    return run.segments.GetElementPatch(b) == id &&
+           std::abs(Dot(run._FacetNormals[a], run._FacetNormals[b])) > cosine;
+  };
+  VRKHTable_K_D<int, double> bounds;
+  VRKRawCollint best;
+  double largest = 0;
+  for (const int seed : run.segments.GetPatch(id)->GetElements()) {
+    if (!bounds.Find(seed)) {
+      const VRKRawCollint component = VRKWalkTriangles(
+          run.mesh, {seed}, [&](int from, int next) { return isParallel(from, next, kCosineOfTwo); });
+      const double area = GetArea(run, component);
+      for (const int facet : component) bounds.Insert(facet, area);
     }
+    if (!(bounds.Locate(seed) > largest)) continue;
+    VRKRawCollint region =
+        VRKWalkTriangles(run.mesh, {seed}, [&](int next) { return isParallel(seed, next, kCosineOfOne); });
+    const double area = GetArea(run, region);
+    if (!(area > largest)) continue;
+    largest = area;
+    best = std::move(region);
   }
-
-  VRKRawCollint Find() {
-    std::vector<double> bounds(m_Neighbours.size(), -1);
-    std::vector<int> best;
-    double largest = 0;
-    for (int seed = 0; seed < m_Facets.Size(); ++seed) {
-      if (bounds[seed] < 0) {
-        const std::vector<int> component = Grow(seed, [&](int from, int to) {
-          return std::abs(Dot(GetNormal(from), GetNormal(to))) > kCosineOfTwo;
-        });
-        for (const int i : component) bounds[i] = GetArea(component);
-      }
-      if (!(bounds[seed] > largest)) continue;
-      std::vector<int> region = Grow(
-          seed, [&](int, int to) { return std::abs(Dot(GetNormal(seed), GetNormal(to))) > kCosineOfOne; });
-      const double area = GetArea(region);
-      if (!(area > largest)) continue;
-      largest = area;
-      best = std::move(region);
-    }
-    VRKRawCollint found;
-    for (const int i : best) found.Append(m_Facets[i + 1]);
-    return found;
-  }
-
- private:
-  static constexpr double kCosineOfOne = 0.99984769515639123, kCosineOfTwo = 0.99939082701909573;
-
-  const VRKMathVector& GetNormal(int i) const { return m_Run._FacetNormals[m_Facets[i + 1]]; }
-  double GetArea(std::span<const int> region) const {
-    double area = 0;
-    for (const int i : region) area += m_Run._FacetAreas[m_Facets[i + 1]];
-    return area;
-  }
-  template <class MayStep>
-  std::vector<int> Grow(int seed, MayStep&& mayStep) {
-    std::vector<int> region{seed};
-    m_Stamps[seed] = ++m_Stamp;
-    for (std::size_t i = 0; i < region.size(); ++i) {
-      const int from = region[i];
-      for (const int to : m_Neighbours[from])
-        if (to >= 0 && m_Stamps[to] != m_Stamp && mayStep(from, to)) {
-          m_Stamps[to] = m_Stamp;
-          region.push_back(to);
-        }
-    }
-    return region;
-  }
-
-  const SegmentationRun& m_Run;
-  const VRKRawCollint& m_Facets;
-  std::vector<std::array<int, 3>> m_Neighbours;  // places in the list, from 0; −1 = outside
-  std::vector<int> m_Stamps;
-  int m_Stamp = 0;
-};
+  return best;
+}
 
 struct Region {
   VRKRawCollint facets;
@@ -148,10 +106,10 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int id) {
   if (facets.Size() == 0 || facets.Size() > std::max(1000, run.mesh.GetNbTriangles() / 100)) return false;
 
   Region region;
-  region.facets = FlatRegionFinder(run, facets).Find();
+  region.facets = FindFlatRegion(run, id);
   if (region.facets.Size() <= 1 || region.facets.Size() == facets.Size()) return false;
   region.points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, region.facets));
-  for (const int facet : region.facets) region.area += run._FacetAreas[facet];
+  region.area = GetArea(run, region.facets);
   const double area = EstimateAreaOfPatch(run, *patch);
   const bool isLarge = region.area >= run._TotalArea / 1000 && region.area >= area / 5;
   if (!isLarge && !StandsOut(run, *patch, region, area)) return false;

@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/facet_propagation.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/steps.h"
@@ -28,10 +29,9 @@ void MoveToFreeSurface(SegmentationRun& run, const VRKRawCollint& facets) {
 template <class Holds>
 bool HasNeighbourInPatch(const SegmentationRun& run, int facet, Holds&& holds) {
   const int owner = run.segments.GetElementPatch(facet);
-  const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
-  return std::any_of(neighbours.begin(), neighbours.end(), [&](int next) {
-    return next != 0 && run.segments.GetElementPatch(next) == owner && holds(next);
-  });
+  const VRKTrianglesBeside neighbours(run.mesh, facet);
+  return std::any_of(neighbours.begin(), neighbours.end(),
+                     [&](int next) { return run.segments.GetElementPatch(next) == owner && holds(next); });
 }
 
 // Takes the cone that fits the vertices best when it is nearly the same one.

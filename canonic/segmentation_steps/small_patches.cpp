@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
@@ -12,8 +13,8 @@ constexpr double kSmooth = 30;  // degrees
 int GetSmoothestNeighbour(const SegmentationRun& run, int facet) {
   int best = 0;
   double smallest = 90;
-  for (const int next : run.mesh.GetTriangleNeighbors(facet)) {
-    const int owner = next != 0 ? run.segments.GetElementPatch(next) : 0;
+  for (const int next : VRKTrianglesBeside(run.mesh, facet)) {
+    const int owner = run.segments.GetElementPatch(next);
     if (owner == 0 || !CompareTwoFacets(run, facet, next)) continue;
     const double angle = FoldedAngle(run._FacetNormals[facet], run._FacetNormals[next]);
     if (!(angle < smallest)) continue;

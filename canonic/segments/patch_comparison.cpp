@@ -8,27 +8,26 @@
 
 namespace {
 
-double GetRatioOfMeans(const VRKRawColldouble& values, const VRKPolyGeometric2DPatch& p,
-                       const VRKPolyGeometric2DPatch& q) {
+// Infinite for patches without triangles or without size.
+double GetRatioOfMeans(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                       const VRKPolyGeometric2DPatch& q, double SegmentationRun::PatchSums::*sum) {
   const auto getMean = [&](const VRKPolyGeometric2DPatch& patch) {
-    double sum = 0;
-    for (const int facet : patch.GetElements()) sum += values[facet];
-    return sum / patch.GetNbElements();
+    return run.GetSums(patch.GetId()).*sum / patch.GetNbElements();
   };
   if (p.GetNbElements() == 0 || q.GetNbElements() == 0) return VRKMathInfinite;
   const double ratio = GetSizeRatio(getMean(p), getMean(q));
-  return std::isnan(ratio) ? VRKMathInfinite : ratio;  // both without size
+  return std::isnan(ratio) ? VRKMathInfinite : ratio;
 }
 
 }  // namespace
 
 double GetMedianRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                       const VRKPolyGeometric2DPatch& q) {
-  return GetRatioOfMeans(run._FacetMedians, p, q);
+  return GetRatioOfMeans(run, p, q, &SegmentationRun::PatchSums::medians);
 }
 double GetAreaRatio(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                     const VRKPolyGeometric2DPatch& q) {
-  return GetRatioOfMeans(run._FacetAreas, p, q);
+  return GetRatioOfMeans(run, p, q, &SegmentationRun::PatchSums::area);
 }
 
 std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,

@@ -3,43 +3,12 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
-#include "math/inertial_frame.h"
-
-VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets) {
-  VRKRawCollint vertices;
-  vertices.Reserve(3 * facets.Size());
-  for (const int facet : facets)
-    for (const int vertex : mesh.GetTriangle(facet)) vertices.Append(vertex);
-  vertices.RemoveDuplicates();
-  return vertices;
-}
-
-std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices) {
-  std::vector<VRKMathPoint> positions;
-  positions.reserve(static_cast<std::size_t>(vertices.Size()));
-  for (const int vertex : vertices) positions.push_back(mesh.GetVertexPosition(vertex));
-  return positions;
-}
-
-VRKMathPoint GetMeanPoint(std::span<const VRKMathPoint> points) {
-  if (points.empty()) return {};
-  VRKMathVector sum;
-  for (const VRKMathPoint& p : points) sum += p - points.front();
-  return points.front() + sum / static_cast<double>(points.size());
-}
+#include "mesh_tools/triangle_walk.h"
 
 VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& facets) {
   VRKMathVector sum;
   for (const int facet : facets) sum += run._FacetNormals[facet];
   return sum.Normalized();
-}
-
-std::optional<VRKMathPlane> GetMeanPlane(const VRKIPolyMesh& mesh, const VRKRawCollint& facets,
-                                         const VRKMathVector& side) {
-  const auto frame = InertialFrame_P(GetPositions(mesh, GetVerticesOfFacets(mesh, facets)));
-  if (!frame || !(frame->variances[1] > 0)) return std::nullopt;
-  const auto& [first, second, normal] = frame->axes;
-  return VRKMathPlane(frame->centroid, first, Dot(normal, side) < 0 ? -second : second);
 }
 
 void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch) {
@@ -88,15 +57,9 @@ MeshPlace DistancePointToPolyMesh(SegmentationRun& run, const VRKMathPoint& poin
 
 VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMathVector& direction) {
   constexpr double kAgreement = 0.5;  // degrees
-  VRKRawCollint found{seed};
-  VRKMapOfIntToInt isMet;
-  isMet.Insert(seed, 1);
-  for (int i = 1; i <= found.Size(); ++i)
-    for (const int neighbour : run.mesh.GetTriangleNeighbors(found[i]))
-      if (neighbour != 0 && isMet.Insert(neighbour, 1) &&
-          FoldedAngle(run._FacetNormals[neighbour], direction) < kAgreement)
-        found.Append(neighbour);
-  return found;
+  return VRKWalkTriangles(run.mesh, {seed}, [&](int next) {
+    return FoldedAngle(run._FacetNormals[next], direction) < kAgreement;
+  });
 }
 
 bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch) {

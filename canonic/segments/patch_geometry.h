@@ -1,22 +1,12 @@
 #pragma once
 
-#include <optional>
-
+#include "mesh_tools/facet_sets.h"
 #include "segments/segmentation_run.h"
 
 // What the steps measure on patches and sets of triangles. All need the tables of InitAlloc.
 
-// In the order in which the triangles name them, each once.
-VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets);
-std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices);
-
-VRKMathPoint GetMeanPoint(std::span<const VRKMathPoint> points);  // the origin without points
 // Of all that have one; opposite ones cancel out.
 VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& facets);
-// The plane nearest to the triangles' vertices, its normal on the side of the given one. None for vertices on
-// one line.
-std::optional<VRKMathPlane> GetMeanPlane(const VRKIPolyMesh& mesh, const VRKRawCollint& facets,
-                                         const VRKMathVector& side);
 // Puts a flat patch on the mean plane of its triangles, on the side of its present one. Other kinds stay.
 void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
 

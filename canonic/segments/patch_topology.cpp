@@ -1,17 +1,13 @@
 #include "segments/patch_topology.h"
 
-#include "math/box.h"
-#include "mesh/facet_geometry.h"
+#include "mesh_tools/facet_sets.h"
+#include "mesh_tools/triangle_walk.h"
 
 namespace {
 
-int GetPatchAcross(const SegmentationRun& run, int neighbour) {  // 0 on the mesh's border
-  return neighbour != 0 ? run.segments.GetElementPatch(neighbour) : 0;
-}
-
 void ConnectAcrossSides(SegmentationRun& run, int facet, int patch) {
-  for (const int neighbour : run.mesh.GetTriangleNeighbors(facet))
-    if (const int other = GetPatchAcross(run, neighbour); other != 0 && other != patch)
+  for (const int neighbour : VRKTrianglesBeside(run.mesh, facet))
+    if (const int other = run.segments.GetElementPatch(neighbour); other != 0 && other != patch)
       run.segments.ConnectPatchs(patch, other);
 }
 
@@ -35,7 +31,7 @@ void UpdatePatchTopologyBqv(SegmentationRun& run, int patch) {
     const std::array<int, 3> corners = run.mesh.GetTriangle(facet);
     const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
     for (int k = 0; k < 3; ++k)
-      contour.AddBar(corners[k], corners[(k + 1) % 3], GetPatchAcross(run, neighbours[k]));
+      contour.AddBar(corners[k], corners[(k + 1) % 3], run.segments.GetElementPatch(neighbours[k]));
   }
   contour.UpdateLoops();
 }
@@ -47,23 +43,15 @@ bool VerifNbTriangles(const SegmentationRun& run) {
   return count == run.mesh.GetNbTriangles();
 }
 
-int getEdgeRightTriangle(const VRKIPolyMesh& mesh, int a, int b) {
-  VRKRawCollint triangles;
-  mesh.GetEdgeTriangles(a, b, triangles);
-  for (const int t : triangles) {
-    const std::array<int, 3> corners = mesh.GetTriangle(t);
-    if (corners[(VRKFacetCorner(corners, a) + 2) % 3] == b) return t;
-  }
-  return 0;
-}
-
 VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   VRKRawCollint boundary;
   for (const int facet : patch.GetElements()) {
     const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
-    const bool isInner = std::all_of(neighbours.begin(), neighbours.end(),
-                                     [&](int n) { return GetPatchAcross(run, n) == patch.GetId(); });
-    if (!isInner) boundary.Append(facet);
+    const VRKTrianglesBeside beside(run.mesh, facet);
+    if (std::find(neighbours.begin(), neighbours.end(), 0) != neighbours.end() ||
+        std::any_of(beside.begin(), beside.end(),
+                    [&](int next) { return run.segments.GetElementPatch(next) != patch.GetId(); }))
+      boundary.Append(facet);
   }
   return boundary;
 }
@@ -73,20 +61,21 @@ std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(p);
   if (!patch || !run.segments.GetPatch(q) || p == q) return pairs;
   for (const int facet : patch->GetElements())
-    for (const int neighbour : run.mesh.GetTriangleNeighbors(facet))
-      if (GetPatchAcross(run, neighbour) == q) pairs.push_back({facet, neighbour});
+    for (const int neighbour : VRKTrianglesBeside(run.mesh, facet))
+      if (run.segments.GetElementPatch(neighbour) == q) pairs.push_back({facet, neighbour});
   return pairs;
 }
 
-double EstimateAreaOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+double GetArea(const SegmentationRun& run, const VRKRawCollint& facets) {
   double area = 0;
-  for (const int facet : patch.GetElements()) area += run._FacetAreas[facet];
+  for (const int facet : facets) area += run._FacetAreas[facet];
   return area;
 }
 
+double EstimateAreaOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  return run.GetSums(patch.GetId()).area;
+}
+
 double EstimateDiagonalOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  VRKMathBox box;
-  for (const int facet : patch.GetElements())
-    for (const VRKMathPoint& p : run.mesh.GetTrianglePositions(facet)) box.AddInside(p);
-  return box.GetDiagonal();
+  return GetBoxOfFacets(run.mesh, patch.GetElements()).GetDiagonal();
 }

@@ -17,9 +17,6 @@ void UpdatePatchTopologyBqv(SegmentationRun& run, int patch);
 // The patches hold every triangle of the surface.
 bool VerifNbTriangles(const SegmentationRun& run);
 
-// The triangle that runs along the edge from b to a, so lies on the right of the way from a to b; 0 = none.
-int getEdgeRightTriangle(const VRKIPolyMesh& mesh, int a, int b);
-
 // Triangles of the patch with a side on the mesh's border or against another patch.
 VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
 
@@ -29,7 +26,7 @@ struct FacingFacets {
 };
 std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run, int p, int q);
 
-double EstimateAreaOfPatch(const SegmentationRun& run,
-                           const VRKPolyGeometric2DPatch& patch);  // after InitAlloc
+double GetArea(const SegmentationRun& run, const VRKRawCollint& facets);  // after InitAlloc, as the next one
+double EstimateAreaOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
 double EstimateDiagonalOfPatch(const SegmentationRun& run,
                                const VRKPolyGeometric2DPatch& patch);  // of its box

@@ -1,5 +1,7 @@
 #include "segments/segment_manager.h"
 
+#include "mesh_tools/triangle_walk.h"
+
 VRKPolyGeometric2DPatch& VRKPolySegmentManager::AddPatchOfForm(const CanonicForm& form) {
   if (IsNothing(form)) return AddFreeSurfPatch();
   if (!Is<PlaneValues>(form)) return AddCurvedPatch(form);
@@ -24,8 +26,8 @@ void VRKPolySegmentManager::ConnectAdjacentPatchs() {
   for (int id = 1; id <= GetNbPatchs(); ++id) {
     if (!IsPatchRegistred(id)) continue;
     for (const int facet : GetPatch(id)->GetElements())
-      for (const int across : surface.GetTriangleNeighbors(facet)) {
-        const int neighbour = across != 0 ? GetElementPatch(across) : 0;
+      for (const int across : VRKTrianglesBeside(surface, facet)) {
+        const int neighbour = GetElementPatch(across);
         if (neighbour != 0 && neighbour != id) ConnectPatchs(id, neighbour);
       }
   }

@@ -1,6 +1,7 @@
 #include "segments/segmentation_run.h"
 
 #include "mesh_tools/geo_util.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
@@ -17,6 +18,20 @@ SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, SegmentationOpt
 const VRKPolyTriangleTree& SegmentationRun::GetTriangleTree() {
   if (!m_TriangleTree) m_TriangleTree = std::make_unique<VRKPolyTriangleTree>(mesh);
   return *m_TriangleTree;
+}
+
+SegmentationRun::PatchSums SegmentationRun::GetSums(int patch) const {
+  const VRKPolyIntegerSetPartition& partition = segments.GetPartition();
+  if (patch >= static_cast<int>(m_Sums.size())) m_Sums.resize(static_cast<std::size_t>(patch) + 1);
+  KnownSums& known = m_Sums[patch];
+  if (const std::uint32_t stamp = partition.GetStamp(patch); stamp != known.stamp) {
+    known = {stamp, {}};
+    for (const int facet : partition.GetSubSetElements(patch)) {
+      known.sums.area += _FacetAreas[facet];
+      known.sums.medians += _FacetMedians[facet];
+    }
+  }
+  return known.sums;
 }
 
 namespace {
@@ -42,8 +57,7 @@ void BorrowNormalsOfSlivers(SegmentationRun& run) {
     ++nbSlivers;
     const double radius = CircumscribedRadius(run.mesh.GetTrianglePositions(facet));
     double smallest = VRKMathInfinite;
-    for (const int neighbour : run.mesh.GetTriangleNeighbors(facet)) {
-      if (neighbour == 0) continue;
+    for (const int neighbour : VRKTrianglesBeside(run.mesh, facet)) {
       const double difference =
           std::abs(CircumscribedRadius(run.mesh.GetTrianglePositions(neighbour)) - radius);
       if (!(difference < smallest)) continue;

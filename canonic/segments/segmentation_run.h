@@ -86,7 +86,18 @@ struct SegmentationRun {
 
   const VRKPolyTriangleTree& GetTriangleTree();  // made at the first question
 
+  // Over the triangles of a patch; added up anew only when they have changed. After InitAlloc, by one thread.
+  struct PatchSums {
+    double area = 0, medians = 0;
+  };
+  PatchSums GetSums(int patch) const;
+
  private:
+  struct KnownSums {
+    std::uint32_t stamp = 0;  // of the patch when they were made
+    PatchSums sums;
+  };
+  mutable std::vector<KnownSums> m_Sums;  // by patch
   std::unique_ptr<VRKPolyTriangleTree> m_TriangleTree;
 };
 

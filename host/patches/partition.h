@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "system/raw_coll.h"
@@ -28,7 +29,9 @@ class VRKPolyIntegerSetPartition {
   VRKRawCollint GetSubSetElements(int id) const;
   int GetNbElements(int id) const { return IsSubSet(id) ? m_SubSets[id - 1].count : 0; }
   int GetFirstElement(int id) const { return IsSubSet(id) ? m_SubSets[id - 1].first : 0; }  // 0 when empty
-  int GetSubSetOfElement(int element) const {                                               // 0 = none
+  // Another one whenever elements have come or gone: what was measured on a subset holds as long as it stays.
+  std::uint32_t GetStamp(int id) const { return IsSubSet(id) ? m_SubSets[id - 1].stamp : 0; }
+  int GetSubSetOfElement(int element) const {  // 0 = none
     return element > 0 && element <= static_cast<int>(m_Elements.size()) ? m_Elements[element - 1].owner : 0;
   }
 
@@ -38,6 +41,7 @@ class VRKPolyIntegerSetPartition {
   };
   struct SubSet {
     int first = 0, last = 0, count = 0;
+    std::uint32_t stamp = 1;
   };
 
   bool IsSubSet(int id) const { return id > 0 && id <= static_cast<int>(m_SubSets.size()); }
@@ -61,6 +65,7 @@ inline void VRKPolyIntegerSetPartition::AddElementToSubSet(int element, int id) 
   (subSet.last != 0 ? m_Elements[subSet.last - 1].next : subSet.first) = element;
   subSet.last = element;
   ++subSet.count;
+  ++subSet.stamp;
 }
 
 inline void VRKPolyIntegerSetPartition::RemoveElement(int element) {
@@ -71,6 +76,7 @@ inline void VRKPolyIntegerSetPartition::RemoveElement(int element) {
   (link.previous != 0 ? m_Elements[link.previous - 1].next : subSet.first) = link.next;
   (link.next != 0 ? m_Elements[link.next - 1].previous : subSet.last) = link.previous;
   --subSet.count;
+  ++subSet.stamp;
   m_Elements[element - 1] = {};
 }
 
@@ -81,7 +87,7 @@ inline void VRKPolyIntegerSetPartition::EmptySubSet(int id) {
     m_Elements[element - 1] = {};
     element = next;
   }
-  m_SubSets[id - 1] = {};
+  m_SubSets[id - 1] = {0, 0, 0, m_SubSets[id - 1].stamp + 1};
 }
 
 inline VRKRawCollint VRKPolyIntegerSetPartition::GetSubSets() const {

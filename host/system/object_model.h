@@ -2,12 +2,7 @@
 
 #include <memory>
 
-#include "math/tolerance.h"
-#include "math/vector.h"
 #include "system/export.h"
-#include "system/status.h"
-
-class VRKIPolyMesh;
 
 // Base of what an application creates by name.
 class VRK_EXPORT VRKBaseUnknown {
@@ -29,20 +24,4 @@ class VRK_EXPORT VRKFillDictionary {
 
   static std::unique_ptr<VRKBaseUnknown> Create(const char* lateType,
                                                 const char* interfaceName);  // null = no entry
-};
-
-// What every implementation of the steepest slope operator offers.
-class VRK_EXPORT VRKLQMPolySteepestSlopeOperator {
- public:
-  virtual ~VRKLQMPolySteepestSlopeOperator() = default;
-  virtual HRESULT Run() = 0;
-  virtual HRESULT GetSlopeAtTriangle(int triangle, VRKMathVector& direction) = 0;
-};
-
-// Builder of terrain operators, created through the dictionary as
-// VRKFillDictionary::Create("VRKHVMObjectBuilder", "VRKILQMQuorvexItfBldr").
-class VRK_EXPORT VRKILQMQuorvexItfBldr : public VRKBaseUnknown {
- public:
-  virtual std::unique_ptr<VRKLQMPolySteepestSlopeOperator> CreateSteepestSlopeOperator(
-      const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) = 0;
 };

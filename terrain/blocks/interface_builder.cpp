@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "VRKPolySteepestSlopeOperator.h"
-#include "system/object_model.h"
+#include "mesh/operator_interfaces.h"
 
 namespace {
 

@@ -39,11 +39,17 @@ TEST(FeatureLines, JoinExactly) {
   VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
   ASSERT_EQ(detector.Run(), S_OK);
   const std::vector<VRKMathPoint> ends = detector.GetRidge();
-  for (std::size_t i = 0; i < ends.size(); ++i)
-    for (std::size_t j = 0; j < i; ++j)
-      if (ends[i].DistanceTo(ends[j]) < 1e-9) {
-        EXPECT_EQ(ends[i], ends[j]);
-      }
+  std::size_t nbJoined = 0;
+  for (std::size_t i = 0; i < ends.size(); ++i) {
+    bool isJoined = false;
+    for (std::size_t j = 0; j < ends.size(); ++j) {
+      if (i == j || ends[i].DistanceTo(ends[j]) >= 1e-9) continue;
+      EXPECT_EQ(ends[i], ends[j]);
+      isJoined = true;
+    }
+    nbJoined += isJoined;
+  }
+  EXPECT_GT(nbJoined, ends.size() * 9 / 10);  // a line has only two loose ends
 }
 
 TEST(FeatureLines, FilterDropsWhatItNames) {

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "mesh_tools/geo_util.h"
+#include "mesh_tools/triangle_walk.h"
 #include "support/terrains.h"
 
 namespace {
@@ -85,11 +86,14 @@ void ExpectSame(const VRKIPolyMesh& mesh, const Model& model) {
   for (const int t : mesh.GetTriangleIterator()) {
     ASSERT_EQ(t, expected->first);
     ASSERT_EQ(mesh.GetTriangle(t), expected->second);
+    std::vector<int> beside;
     for (int k = 0; k < 3; ++k) {
       std::vector<int> around = model.TrianglesWith({expected->second[k], expected->second[(k + 1) % 3]});
       std::erase(around, t);
       ASSERT_EQ(mesh.GetTriangleNeighbors(t)[k], around.empty() ? 0 : around[0]);
+      beside.insert(beside.end(), around.begin(), around.end());
     }
+    ASSERT_EQ(toVector(VRKTrianglesBeside(mesh, t)), beside);
     ++expected;
   }
 }

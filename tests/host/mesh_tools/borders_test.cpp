@@ -8,6 +8,7 @@
 #include "mesh_tools/checks.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/holes.h"
+#include "mesh_tools/triangle_walk.h"
 #include "support/shapes.h"
 
 namespace {
@@ -81,6 +82,20 @@ TEST(Borders, KeepPartsApartThatTouchInVertices) {
       nbLoops += VRKPolyGetHolesOper::Run(*VRKPolyMeshCopyOper().Run(*mesh, part)).size();
     EXPECT_EQ(loops.size(), nbLoops);
   }
+}
+
+// Three sheets on one edge: each leads to both others, whichever of them may be entered.
+TEST(TriangleWalk, MissesNoTriangleOfASide) {
+  const auto sheets = VRKIPolyMesh::New(
+      std::vector<VRKMathPoint>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, -1, 0}, {0, -1, -1}},
+      std::vector<std::array<int, 3>>{{1, 2, 3}, {2, 1, 4}, {1, 2, 5}, {5, 2, 6}});
+  const auto all = [](int) { return true; };
+  EXPECT_EQ(VRKWalkTriangles(*sheets, {2}, all), (VRKRawCollint{2, 1, 3, 4}));
+  EXPECT_EQ(VRKWalkTriangles(*sheets, {2}, all, 2), (VRKRawCollint{2, 1, 3}));
+  EXPECT_EQ(VRKWalkTriangles(*sheets, {2}, [](int t) { return t != 1; }), (VRKRawCollint{2, 3, 4}));
+  EXPECT_EQ(VRKWalkTriangles(*sheets, {4, 1}, [](int from, int t) { return from == 1 && t == 2; }),
+            (VRKRawCollint{4, 1, 2}));
+  EXPECT_EQ(VRKPolyMeshComponentOper::Run(*sheets).size(), 1u);
 }
 
 TEST(Checks, FindDefectsAndTurnTrianglesRound) {

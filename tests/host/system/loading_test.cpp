@@ -3,9 +3,9 @@
 
 #include <filesystem>
 
+#include "mesh/operator_interfaces.h"
 #include "support/terrains.h"
 #include "system/environment.h"
-#include "system/object_model.h"
 
 namespace {
 
