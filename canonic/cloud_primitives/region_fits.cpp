@@ -93,9 +93,9 @@ bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<c
     su += s * u, sv += s * v;
   }
   // 2 M c = (su, sv) for the centre c, M being the matrix of second moments.
-  const double determinant = (uu * vv - uv * uv) / (count * count);
-  if (!(2 * determinant >= run._Tolerance.EpsgForRelativeTest())) return false;
-  const double scale = 2 * determinant * count * count;
+  const double determinant = uu * vv - uv * uv;
+  if (!(determinant > run._Tolerance.EpsgForRelativeTest() * (uu + vv) * (uu + vv))) return false;
+  const double scale = 2 * determinant;
   const double centreU = (vv * su - uv * sv) / scale, centreV = (uu * sv - uv * su) / scale;
 
   double radius = 0;

@@ -45,37 +45,93 @@ std::vector<AbstractPrimitive*> GetPlanesOnSphere(const CloudDetection& run, Pla
   return planes;
 }
 
+std::vector<int> GetPoints(std::span<AbstractPrimitive* const> planes) {
+  std::vector<int> points;
+  for (const AbstractPrimitive* plane : planes)
+    points.insert(points.end(), plane->_Content.begin(), plane->_Content.end());
+  return points;
+}
+
+// Adds the planes around that lie on the sphere too, ring by ring: each fit to more points reaches farther.
+// False when there is no such sphere.
+bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& planes, SphereValues& sphere) {
+  AbstractPrimitive::Set known(planes.begin(), planes.end());
+  for (std::size_t formerSize = 0; formerSize < planes.size();) {
+    const auto refined = RefineSphere(run, GetPoints(planes), sphere);
+    if (!refined || !HasSoughtRadius(run, refined->radius)) return false;
+    sphere = *refined;
+    formerSize = planes.size();
+    for (std::size_t i = 0; i < formerSize; ++i)
+      for (PlanePrimitive* neighbor : Select<PlanePrimitive>(GetNeighbors(*planes[i])))
+        if (!known.contains(neighbor) && IsOnSphere(run, *neighbor, sphere)) {
+          known.insert(neighbor);
+          planes.push_back(neighbor);
+        }
+  }
+  return true;
+}
+
+// A short piece of a pipe lies near a sphere, too, but nearer to its cylinder.
+bool ArePartOfPipe(const CloudDetection& run, std::span<const int> region) {
+  OrientedPoints points;
+  points.Append(run, region);
+  CylinderValues cylinder;
+  FitLeastSquareCylinder(run, points, cylinder);
+  return cylinder.radius > 0 && !AreRatherOfBall(points.positions, cylinder);
+}
+
+struct FoundSphere {
+  SphereValues sphere;
+  std::vector<AbstractPrimitive*> planes;
+  PlanePrimitive* partner = nullptr;  // whose normal met the seed's in the centre
+};
+
+// The sphere of a plane and the first neighbour whose normal meets its own; it may grow over what lies
+// around.
+std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive* seed, bool grows) {
+  const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(*seed));
+  if (neighbors.size() < 2) return std::nullopt;
+  std::optional<SphereValues> start;
+  const auto partner = std::find_if(neighbors.begin(), neighbors.end(), [&](const PlanePrimitive* neighbor) {
+    start = RansacSphere(seed->_Plane, neighbor->_Plane);
+    return start.has_value();
+  });
+  if (!start || !HasSoughtRadius(run, start->radius)) return std::nullopt;
+
+  FoundSphere found{*start, GetPlanesOnSphere(run, seed, *partner, *start), *partner};
+  if (grows && (found.planes.size() < 2 || !GrowOverBall(run, found.planes, found.sphere)))
+    return std::nullopt;
+  const std::vector<int> points = GetPoints(found.planes);
+  if (points.empty() || std::ssize(points) < run._MinPrimitiveNbrPoints) return std::nullopt;
+  const auto refined = RefineSphere(run, points, found.sphere);
+  if (!refined || ArePartOfPipe(run, points)) return std::nullopt;
+  found.sphere = *refined;
+  return found;
+}
+
 }  // namespace
 
 void DetectSphereWithRansac(CloudDetection& run) {
   const StepTimer timer("DetectSphereWithRansac  : ");
-  AbstractPrimitive::Set tried;  // planes that are seeds no more
-  for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
-    if (seed->_Removed || tried.contains(seed)) continue;
-    const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(*seed));
-    if (neighbors.size() < 2) continue;
-
-    std::optional<SphereValues> sphere;
-    const auto partner =
-        std::find_if(neighbors.begin(), neighbors.end(), [&](const PlanePrimitive* neighbor) {
-          sphere = RansacSphere(seed->_Plane, neighbor->_Plane);
-          return sphere.has_value();
-        });
-    if (!sphere || !HasSoughtRadius(run, sphere->radius)) continue;
-    const auto planes = GetPlanesOnSphere(run, seed, *partner, *sphere);
-    std::vector<int> points;
-    for (const AbstractPrimitive* plane : planes)
-      points.insert(points.end(), plane->_Content.begin(), plane->_Content.end());
-    if (planes.empty() || std::ssize(points) < run._MinPrimitiveNbrPoints) continue;
-    if (const auto refined = RefineSphere(run, points, *sphere)) {
-      const std::vector<PlanePrimitive*> beyond = Select<PlanePrimitive>(GetNeighbors(**partner));
-      tried.insert(neighbors.begin(), neighbors.end());
-      tried.insert(beyond.begin(), beyond.end());
+  AbstractPrimitive::Set tried;  // planes beside those of a sphere: seeds no more
+  const auto isOnKnownBall = [&](const PlanePrimitive& plane) {
+    const auto spheres = run._Primitives.GetAll<SpherePrimitive>();
+    return std::any_of(spheres.begin(), spheres.end(), [&](const SpherePrimitive* sphere) {
+      return IsOnSphere(run, plane, sphere->_Sphere);
+    });
+  };
+  // Pairs of large planes come first. A scanner sees most balls as many small planes.
+  for (const bool grows : {false, true})
+    for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
+      if (seed->_Removed || tried.contains(seed)) continue;
+      const auto found = FindSphere(run, seed, grows);
+      if (!found || (grows && isOnKnownBall(*seed))) continue;
+      for (const AbstractPrimitive* plane : {seed, found->partner})
+        for (PlanePrimitive* neighbor : Select<PlanePrimitive>(GetNeighbors(*plane))) tried.insert(neighbor);
       auto& primitive = run._Primitives.Insert(std::make_unique<SpherePrimitive>());
-      primitive._Sphere = *refined;
-      TakeOver(run, primitive, planes);
+      primitive._Sphere = found->sphere;
+      TakeOver(run, primitive, found->planes);
     }
-  }
 }
 
 void MergeSpheres(CloudDetection& run) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "VRKPolyDetectPrimitivesInCloud.h"
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/refinement.h"
@@ -102,6 +103,27 @@ void DenserScan(benchmark::State& state) {
   Detect(state, plant, Scan(plant, static_cast<double>(state.range(0))));
 }
 
+// So many equal pipes side by side, by one of the versions with tubes and junctions wanted: much lies in line
+// and in parallel.
+void RackOfPipes(benchmark::State& state) {
+  constexpr double kStep = 300;
+  const int count = static_cast<int>(state.range(0)), perRow = static_cast<int>(std::sqrt(count));
+  support::PlantCloud cloud;
+  for (int i = 0; i < count; ++i) {
+    const double y = kStep * (i % perRow), z = kStep * (i / perRow);
+    cloud.Append(support::SamplePart(support::Pipe{{0, y, z}, {2000, y, z}, 60}, 3000, 0.5, i));
+  }
+  std::ostream* former = VRKHVMOutput::SetTarget(nullptr);
+  for (auto _ : state) {
+    VRKPolyDetectPrimitivesInCloud detector(cloud.points);
+    detector.SetToleranceOnVertices(3);
+    detector.Setversion(static_cast<int>(state.range(1)), 0);
+    detector.Run();
+    state.counters["pipes"] = detector.GetNbPrimitives();
+  }
+  VRKHVMOutput::SetTarget(former);
+}
+
 #ifdef VRK_HAS_CGAL
 void DenserScan_CGAL(benchmark::State& state) {
   using Kernel = CGAL::Simple_cartesian<double>;
@@ -151,6 +173,12 @@ void DenserScan_CGAL(benchmark::State& state) {
 // Up to 10 million points. Eleven pipes stand in each hall.
 BENCHMARK(GrowingPlant)->Arg(1)->Arg(6)->Arg(36)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 BENCHMARK(DenserScan)->Arg(400)->Arg(200)->Arg(65)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
+BENCHMARK(RackOfPipes)
+    ->ArgsProduct({{200, 400, 800}, {0, 1, 2}})
+    ->ArgNames({"pipes", "version"})
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond)
+    ->UseRealTime();
 #ifdef VRK_HAS_CGAL
 BENCHMARK(DenserScan_CGAL)->Arg(400)->Arg(200)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 #endif

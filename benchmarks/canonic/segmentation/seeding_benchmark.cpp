@@ -91,16 +91,23 @@ void MemoryOfSeeds(benchmark::State& state) {
 }
 BENCHMARK(MemoryOfSeeds)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
 
-// The six sides of a box, turned, as a scan sees them.
+// The six sides of a box, turned, as a scan sees them: with so many thousandths of noise, which may tilt the
+// planes of small pieces.
 void PlanesOfCloud(benchmark::State& state) {
   std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
-  const std::vector<VRKMathPoint> points = support::SamplePoints(
+  const double noise = static_cast<double>(state.range(1)) / 1000;
+  const std::vector<VRKMathPoint> exact = support::SamplePoints(
       support::Turned(support::Box(10, 20, 30, 1), {1, 2, 3}, 0.5), static_cast<int>(state.range(0)), 1);
+  const std::vector<VRKMathPoint> points = support::WithNoise({exact, {}}, noise, 2).points;
   VRKPolyCanonicDetectOperOnCloud detection(points);
+  detection.SetToleranceOnVertices(std::max(0.1, 2 * noise));
   for (auto _ : state)
     if (detection.Run() < 0 || detection.GetNbOfPlanes() != 6) state.SkipWithError("wrong planes");
   VRKHVMOutput::SetTarget(messages);
 }
-BENCHMARK(PlanesOfCloud)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(PlanesOfCloud)
+    ->ArgsProduct({{10'000, 100'000, 1'000'000}, {0, 200}})
+    ->ArgNames({"points", "noise"})
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

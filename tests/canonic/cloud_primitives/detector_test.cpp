@@ -274,6 +274,34 @@ TEST_F(CloudPrimitives, TakeABallForNoPipe) {
     }
 }
 
+// A tank on the floor comes as many small planes.
+TEST_F(CloudPrimitives, IncludeTheBallsOfAScan) {
+  constexpr double kRadius = 500;
+  const std::vector<support::PlantPart> plant{Wall{{0, 0, 0}, {6000, 0, 0}, {0, 5000, 0}},
+                                              support::Ball{{2500, 3500, kRadius}, kRadius},
+                                              Pipe{{4000, 3500, 300}, {5800, 3500, 300}, 100}};
+  const std::vector<VRKMathPoint> scanners{{1500, 700, 1600}, {5000, 700, 1800}};
+  const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.35, 1, 1);
+  const auto nbOnBall = std::count(cloud.parts.begin(), cloud.parts.end(), 1);
+  for (const int version : {1, 2})
+    for (const int mode : {Detector::Spheres + 0, Detector::Planes | Detector::Tubes | Detector::Spheres}) {
+      Detector detector(cloud.points);
+      detector.SetSearchMode(mode);
+      detector.Setversion(version, 0);
+      ASSERT_EQ(detector.Run(), S_OK);
+      ASSERT_EQ(detector.GetNbPrimitives(), mode == Detector::Spheres ? 1 : 3);
+      const int ball = mode == Detector::Spheres ? 1 : 2;  // after the pipe
+      VRKMathPoint centre;
+      double radius = 0;
+      detector.GetSpherePrimitive(ball, centre, radius);
+      EXPECT_NEAR(radius, kRadius, 1);
+      EXPECT_LT(centre.DistanceTo({2500, 3500, kRadius}), 1);
+      VRKRawCollint points;
+      detector.GetPrimitiveContent(ball, points);
+      EXPECT_GT(points.Size(), 0.95 * static_cast<double>(nbOnBall));
+    }
+}
+
 TEST_F(CloudPrimitives, TakeFloorsForNoPipe) {
   PlantCloud floors;
   for (int i = 0; i < 4; ++i)
