@@ -15,7 +15,7 @@ enum class VRKPolyCriterionForDetectPrimitives { NumberOfPlanes, Area };
 //   if (detection.Run() >= 0) detection.GetLargestPlane(plane, triangles);
 //
 // "Largest" means most triangles, or largest area when the limit is an area. The search starts from one plane
-// for each small box of vertices: a mesh of a few vertices has only one start.
+// for each small box of vertices, and from every triangle larger than a thousandth of the mesh.
 class VRK_EXPORT VRKPolyCanonicDetectOper_2 {
  public:
   explicit VRKPolyCanonicDetectOper_2(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}  // borrowed
@@ -29,7 +29,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper_2 {
     m_Limit = value;
   }
 
-  HRESULT Run();  // E_FAIL when no box of vertices is flat
+  HRESULT Run();  // E_FAIL without a plane when no box of vertices is flat
 
   // The largest first. Outputs stay for a plane that does not exist.
   int GetNbPlanesResult() const { return static_cast<int>(m_Planes.size()); }

@@ -17,10 +17,11 @@ SmoothedNormals::SmoothedNormals(const VRKIPolyMesh& mesh)
   for (const auto& [t, normal] : slivers) m_Normals[t] = normal;
 }
 
-// Breadth first; zero when no triangle that can be reached has an area.
+// Breadth first; zero when none of the triangles around has an area.
 VRKMathVector SmoothedNormals::FindNormalBeside(int triangle) const {
+  constexpr std::size_t kMost = 100;  // else a mesh without any area would be searched once for each triangle
   std::vector<int> queue{triangle};
-  for (std::size_t i = 0; i < queue.size(); ++i) {
+  for (std::size_t i = 0; i < std::min(queue.size(), kMost); ++i) {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(queue[i]);
     const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(queue[i]);
     std::array<std::pair<double, int>, 3> sides;  // longest first

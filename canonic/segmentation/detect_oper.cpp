@@ -17,6 +17,9 @@
 struct VRKPolyCanonicDetectOper::State {
   SegmentationOptions options;
   SegmentationReport report;
+
+  HRESULT Run(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets,
+              VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer, bool merge);
 };
 
 VRKPolyCanonicDetectOper::VRKPolyCanonicDetectOper() : m_State(std::make_unique<State>()) {}
@@ -117,6 +120,12 @@ void VRKPolyCanonicDetectOper::Get_ZonesToDebug(VRKRawCollint& kinds) const {
 
 namespace {
 
+bool AreAllOf(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets) {
+  for (const int facet : facets)
+    if (!surface.IsValidTriangle(facet)) return false;
+  return true;
+}
+
 bool IsSwitchedOff() {
   const char* value = VRKGetEnv("disable_JXM_temporarily");
   return value && std::atoi(value) != 0;
@@ -147,20 +156,19 @@ void WriteForms(SegmentationRun& run) {
 
 }  // namespace
 
-HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
-                                      const VRKIPolySurfaceFacetIterator& facets,
-                                      VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer,
-                                      bool merge) {
+HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
+                                             const VRKIPolySurfaceFacetIterator& facets,
+                                             VRKPolyIntegerSetPartition& partition,
+                                             VRKPolySegmentLayer* layer, bool merge) {
   const VRKechTimer total;
-  SegmentationOptions& options = m_State->options;
-  m_State->report._ZonesToDebug.RemoveAll();
-  m_State->report._SmallAngleTriangles.RemoveAll();
+  report._ZonesToDebug.RemoveAll();
+  report._SmallAngleTriangles.RemoveAll();
   std::ostream& out = VRKHVMOutput::GetOut();
   if (surface.GetNbTriangles() != surface.GetMaxTriangleIndex()) {
     out << " Error dans le PolyMesh triangles Actives lors du Check voir WPF =========================== \n";
     return E_FAIL;
   }
-  if (surface.GetNbTriangles() == 0) return E_FAIL;
+  if (surface.GetNbTriangles() == 0 || !AreAllOf(surface, facets)) return E_FAIL;
   if (!options._ForceComputeSag) out << " @@@@@@@@@@@@@@@@@ La SAG est donnee \n";
   if (merge && options._ForceComputeSag)
     options._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(surface)));
@@ -171,7 +179,7 @@ HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
 
   const bool planesOnly = VRKGetEnv("Dada2VUri_SegmInPlanes") != nullptr;
   if (planesOnly) SetTolerancesForPlanes(options._Tolerances);
-  SegmentationRun run(surface, options, m_State->report, partition, layer);
+  SegmentationRun run(surface, options, report, partition, layer);
   run._PlanesOnly = planesOnly;
   run._MergeSteps = merge && !planesOnly;
   run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& partOptions,
@@ -202,8 +210,22 @@ HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
   return S_OK;
 }
 
+HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolySurface& surface,
+                                      const VRKIPolySurfaceFacetIterator& facets,
+                                      VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer,
+                                      bool merge) {
+  try {
+    return m_State->Run(surface, facets, partition, layer, merge);
+  } catch (const std::bad_alloc&) {
+    partition.Empty();
+    return E_FAIL;
+  }
+}
+
 HRESULT VRKPolyCanonicDetectOper::Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
                                       VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer) {
+  for (const int vertex : vertices)
+    if (vertex > curve.GetNbVertices()) return E_FAIL;
   FindArcsOfCurve(curve, m_State->options, vertices, cover, layer);
   return S_OK;
 }

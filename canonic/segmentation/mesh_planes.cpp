@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "VRKPolyCanonicDetectOper_2.h"
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
@@ -22,7 +24,7 @@ class VRKPolyCanonicDetectOper_2::Search {
         m_SmoothNormals(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
         m_IsTaken(m_SmoothNormals.size()) {}
 
-  bool FindSeeds();
+  bool FindSeeds();      // true when some box of vertices is flat
   Region FindLargest();  // without triangles when there is none
   bool Absorb(Region& recorded, const Region& found);
   void Take(const Region& region) {
@@ -36,6 +38,7 @@ class VRKPolyCanonicDetectOper_2::Search {
     VRKMathVector normal;
   };
 
+  void AddLargeTriangles();
   int FindTriangle(const LeafPlane& plane, std::span<const VRKMathPoint> positions,
                    const VRKRawCollint& vertices) const;
   Region GrowFrom(const Seed& seed, const std::vector<char>& isHeld) const;
@@ -67,6 +70,7 @@ bool VRKPolyCanonicDetectOper_2::Search::FindSeeds() {
     if (const int triangle = FindTriangle(plane, positions, vertices); triangle != 0)
       m_Seeds.push_back({triangle, plane.normal});
   }
+  AddLargeTriangles();
   m_Regions.resize(m_Seeds.size());
   constexpr int kNbExpansions = 5;
   constexpr double kLargestLean = 60;
@@ -75,6 +79,17 @@ bool VRKPolyCanonicDetectOper_2::Search::FindSeeds() {
       m_SmoothNormals[triangle] = m_Normals.GetWithNeighbours(triangle, kNbExpansions, kLargestLean);
   });
   return isAnyFlat;
+}
+
+// A box of vertices misses a large face that has none inside: there the triangles themselves are the start.
+void VRKPolyCanonicDetectOper_2::Search::AddLargeTriangles() {
+  constexpr double kLarge = 0.001;  // of the whole area
+  std::vector<double> areas(m_IsTaken.size());
+  for (const int triangle : m_Mesh.GetTriangleIterator())
+    VRKFacetNormal(m_Mesh.GetTrianglePositions(triangle), &areas[triangle]);
+  const double large = kLarge * std::accumulate(areas.begin(), areas.end(), 0.0);
+  for (const int triangle : m_Mesh.GetTriangleIterator())
+    if (areas[triangle] > large) m_Seeds.push_back({triangle, m_Normals.GetTriangle(triangle)});
 }
 
 // Round the vertex of the leaf that is nearest to the plane's origin, the triangle whose centre is.
@@ -200,10 +215,7 @@ HRESULT VRKPolyCanonicDetectOper_2::Run() {
   m_Planes.clear();
   const bool byArea = m_Criterion == VRKPolyCriterionForDetectPrimitives::Area;
   Search search(m_Mesh, m_Tolerance, byArea);
-  if (!search.FindSeeds()) {
-    out << " --------------> ERROR in ComputeInitPlanes    \n";
-    return E_FAIL;
-  }
+  const bool hasFlatBox = search.FindSeeds();
   while (byArea || GetNbPlanesResult() < std::max(1.0, std::floor(m_Limit))) {
     const Region found = search.FindLargest();
     if (found.triangles.Size() == 0) break;
@@ -214,6 +226,10 @@ HRESULT VRKPolyCanonicDetectOper_2::Run() {
     search.Take(found);
     out << " Area of current Plane : " << found.area << "\n";
     m_Planes.push_back(found);
+  }
+  if (m_Planes.empty() && !hasFlatBox) {
+    out << " --------------> ERROR in ComputeInitPlanes    \n";
+    return E_FAIL;
   }
   std::stable_sort(m_Planes.begin(), m_Planes.end(),
                    [&](const Region& a, const Region& b) { return search.GetSize(a) > search.GetSize(b); });

@@ -13,21 +13,23 @@ namespace {
 
 constexpr int kMostMoves = 4;  // of one triangle; then its patch rests
 
-// Triangles along a border that is straight or evenly curved.
-VRKMapOfIntToInt GetProtectedFacets(SegmentationRun& run, int id) {
+// Triangles along a border that is straight or evenly curved, on the loops that the given ones touch.
+VRKNumberSet GetProtectedFacets(const SegmentationRun& run, int id, const VRKRawCollint& facets) {
   constexpr double kSmooth = 30;  // degrees
-  VRKMapOfIntToInt isProtected;
+  VRKNumberSet isProtected;
   if (run.segments.GetPatch(id)->GetNbElements() == 1) return isProtected;
-  for (const BorderRun& border : GetBorderRuns(run, id)) {
+  for (const BorderRun& border : GetBorderRuns(run, id, facets)) {
     const std::vector<double> turns = GetTurns(run, border);
     const bool isSmooth = !turns.empty() && *std::max_element(turns.begin(), turns.end()) <= kSmooth;
     if (!isSmooth && !TurnsEvenly(turns)) continue;
     for (int k = 2; k <= border.vertices.Size(); ++k)
-      isProtected.Insert(getEdgeRightTriangle(run.mesh, border.vertices[k], border.vertices[k - 1]), 1);
+      isProtected.Insert(getEdgeRightTriangle(run.mesh, border.vertices[k], border.vertices[k - 1]));
   }
   return isProtected;
 }
 
+// Each pass begins with all borders. After that a triangle is looked at again only when one beside it has
+// moved.
 class BorderCleaner {
  public:
   explicit BorderCleaner(SegmentationRun& run)
@@ -47,21 +49,43 @@ class BorderCleaner {
     int facet, across;
   };
 
-  VRKRawCollint PatchsCleaner_Step0(int id);
-  std::vector<Candidate> GetCandidates(int id) const;
+  VRKRawCollint PatchsCleaner_Step0(int id, const VRKRawCollint& border);
+  std::vector<Candidate> GetCandidates(int id, const VRKRawCollint& border) const;
   bool IsBetterIn(int facet, int from, int to);
-  void Move(int facet, int to) {
-    ++m_NbMoves[facet];
-    MoveFacetToPatch(m_Run, facet, to);
-  }
+  void Move(int facet, int to);
+  void Wake(int facet);
+  VRKRawCollint TakeWoken(int id);
   const Statistics& GetStatistics(int id);
-  bool IsResting(int id) const;
+  VRKNumberSet GetRestingPatches() const;
 
   SegmentationRun& m_Run;
-  VRKRawCollint m_NbMoves;  // by triangle
+  VRKRawCollint m_NbMoves;             // by triangle
+  VRKRawCollint m_Tired;               // triangles that have moved as often as they may
+  std::vector<VRKRawCollint> m_Woken;  // by patch: triangles that it held when one beside them moved
   VRKHTable_K_D<int, Statistics> m_Statistics;
   double m_Seconds = 0;
+  long m_NbLooks = 0;
 };
+
+void BorderCleaner::Move(int facet, int to) {
+  if (++m_NbMoves[facet] == kMostMoves) m_Tired.Append(facet);
+  MoveFacetToPatch(m_Run, facet, to);
+  Wake(facet);
+  for (const int next : VRKTrianglesBeside(m_Run.mesh, facet)) Wake(next);
+}
+
+void BorderCleaner::Wake(int facet) {
+  const auto owner = static_cast<std::size_t>(m_Run.segments.GetElementPatch(facet));
+  if (owner >= m_Woken.size()) m_Woken.resize(owner + 1);
+  m_Woken[owner].Append(facet);
+}
+
+VRKRawCollint BorderCleaner::TakeWoken(int id) {
+  if (id >= static_cast<int>(m_Woken.size())) return {};
+  VRKRawCollint woken = std::exchange(m_Woken[id], {});
+  woken.RemoveDuplicates();
+  return woken;
+}
 
 const BorderCleaner::Statistics& BorderCleaner::GetStatistics(int id) {
   const VRKPolyGeometric2DPatch& patch = *m_Run.segments.GetPatch(id);
@@ -72,15 +96,18 @@ const BorderCleaner::Statistics& BorderCleaner::GetStatistics(int id) {
   return *m_Statistics.Find(id);
 }
 
-bool BorderCleaner::IsResting(int id) const {
-  const VRKRawCollint facets = m_Run.segments.GetPatch(id)->GetElements();
-  return std::any_of(facets.begin(), facets.end(), [&](int facet) { return m_NbMoves[facet] >= kMostMoves; });
+VRKNumberSet BorderCleaner::GetRestingPatches() const {
+  VRKNumberSet resting;
+  for (const int facet : m_Tired) resting.Insert(m_Run.segments.GetElementPatch(facet));
+  return resting;
 }
 
 // Every triangle with its first neighbour outside; those with more come again after all others.
-std::vector<BorderCleaner::Candidate> BorderCleaner::GetCandidates(int id) const {
+std::vector<BorderCleaner::Candidate> BorderCleaner::GetCandidates(int id,
+                                                                   const VRKRawCollint& border) const {
   std::vector<Candidate> first, others;
-  for (const int facet : BoundaryFacetsOfPatch(m_Run, *m_Run.segments.GetPatch(id))) {
+  for (const int facet : border) {
+    if (m_Run.segments.GetElementPatch(facet) != id) continue;
     bool isFirst = true;
     for (const int next : VRKTrianglesBeside(m_Run.mesh, facet)) {
       if (m_Run.segments.GetElementPatch(next) == id) continue;
@@ -132,23 +159,28 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
   return (!p.IsFlat() && !q.IsFlat()) || (suitsNeighbours && ofQ->ofCentre <= spreadP);
 }
 
-// Hands border triangles of a patch over to neighbours that suit them better. Gives these neighbours.
-VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id) {
-  constexpr double kSmooth = 45;                // degrees
-  std::optional<VRKMapOfIntToInt> isProtected;  // as the border was before the first move
+// Hands triangles at the border of a patch over to neighbours that suit them better. Gives these neighbours.
+VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id, const VRKRawCollint& border) {
+  constexpr double kSmooth = 45;            // degrees
+  std::optional<VRKNumberSet> isProtected;  // as the border was before the first move
   VRKRawCollint receivers;
-  for (const auto& [facet, across] : GetCandidates(id)) {
+  const std::vector<Candidate> candidates = GetCandidates(id, border);
+  m_NbLooks += static_cast<long>(candidates.size());
+  for (const auto& [facet, across] : candidates) {
     const int to = m_Run.segments.GetElementPatch(across);
     if (m_Run.segments.GetElementPatch(facet) != id || to == 0 || to == id ||
         FoldedAngle(m_Run._FacetNormals[facet], m_Run._FacetNormals[across]) > kSmooth ||
         !IsBetterIn(facet, id, to))
       continue;
-    if (!isProtected) isProtected = GetProtectedFacets(m_Run, id);
-    if (isProtected->Find(facet)) continue;
+    if (!isProtected) isProtected = GetProtectedFacets(m_Run, id, border);
+    if (isProtected->Contains(facet)) continue;
     Move(facet, to);
     receivers.Append(to);
   }
-  for (const auto& [facet, by] : GetEnclosedFacets(m_Run, id)) Move(facet, by);
+  VRKRawCollint maybeEnclosed = border;
+  if (receivers.Size() > 0 && id < static_cast<int>(m_Woken.size())) maybeEnclosed.Append(m_Woken[id]);
+  for (const auto& [facet, by] : GetEnclosedFacets(m_Run, id, maybeEnclosed))
+    if (m_Run.segments.GetElementPatch(facet) == id) Move(facet, by);
   receivers.RemoveDuplicates();
   return receivers;
 }
@@ -165,7 +197,8 @@ bool SplitPatches(SegmentationRun& run) {
 
 bool BorderCleaner::Pass() {
   constexpr int kMostSweeps = 100;
-  const double budget = 2 * m_Run._InitSegmentCPU;
+  // Bounds the work by a count, so that the result does not depend on the machine.
+  const long mostLooks = 20L * std::max(500'000, m_Run.mesh.GetNbTriangles());
   VRKRawCollint work = m_Run.segments.GetPartition().GetSubSets();
   int sweep = 1;
   for (; sweep <= kMostSweeps; ++sweep) {
@@ -173,14 +206,16 @@ bool BorderCleaner::Pass() {
     VRKRawCollint touched;
     for (const int id : work) {
       if (!m_Run.segments.IsPatchRegistred(id)) continue;
-      const VRKRawCollint receivers = PatchsCleaner_Step0(id);
+      const VRKRawCollint woken = TakeWoken(id);
+      const VRKRawCollint receivers = PatchsCleaner_Step0(
+          id, sweep == 1 ? BoundaryFacetsOfPatch(m_Run, *m_Run.segments.GetPatch(id)) : woken);
       if (receivers.Size() == 0) continue;
       touched.Append(receivers);
       touched.Append(id);
     }
     touched.RemoveDuplicates();
     m_Seconds += timer.GetCPU() / 1000;
-    if (m_Seconds > budget) {
+    if (m_NbLooks > mostLooks) {
       VRKHVMOutput::GetOut() << "\n CPU for PatchsCleaner_Step0  = " << m_Seconds
                              << " alors que InitSegmentCPU = " << m_Run._InitSegmentCPU
                              << " iteration = " << sweep << "    Infos =  " << work.Size() << "      "
@@ -190,8 +225,9 @@ bool BorderCleaner::Pass() {
     }
     if (touched.Size() == 0) break;
     work.RemoveAll();
+    const VRKNumberSet isResting = GetRestingPatches();
     for (const int id : touched)
-      if (m_Run.segments.IsPatchRegistred(id) && !IsResting(id)) work.Append(id);
+      if (m_Run.segments.IsPatchRegistred(id) && !isResting.Contains(id)) work.Append(id);
   }
   return SplitPatches(m_Run) || sweep > 2;
 }

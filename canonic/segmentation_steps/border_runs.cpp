@@ -2,14 +2,15 @@
 
 #include <numeric>
 
+#include "mesh_tools/holes.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
 
-std::vector<BorderRun> GetBorderRuns(SegmentationRun& run, int patch) {
+std::vector<BorderRun> GetBorderRuns(const SegmentationRun& run, int patch, const VRKRawCollint& triangles) {
+  const auto isInside = [&](int triangle) { return run.segments.GetElementPatch(triangle) == patch; };
   std::vector<BorderRun> runs;
-  UpdatePatchTopologyBqv(run, patch);
-  for (const VRKRawCollint& loop : run.segments.GetPatch(patch)->GetContour().GetLoops()) {
-    const int count = loop.Size();
+  for (const VRKRawCollint& loop : VRKPolyGetHolesOper::Run(run.mesh, triangles, isInside)) {
+    const int count = loop.Size() - 1;  // the last vertex repeats the first
     const auto getVertex = [&](int i) { return loop[i % count + 1]; };
     std::vector<int> across(static_cast<std::size_t>(count));
     for (int i = 0; i < count; ++i)  // the triangle on the right of the way runs against it

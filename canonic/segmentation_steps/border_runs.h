@@ -8,8 +8,8 @@ struct BorderRun {
   VRKRawCollint vertices;  // with the patch on the left; a closed run ends where it starts
 };
 
-// All loops of the border, cut where the neighbour changes.
-std::vector<BorderRun> GetBorderRuns(SegmentationRun& run, int patch);
+// The loops of the border on which the triangles stand, cut where the neighbour changes.
+std::vector<BorderRun> GetBorderRuns(const SegmentationRun& run, int patch, const VRKRawCollint& triangles);
 
 // The angles by which the run turns, in degrees, save at its ends and beside them: there it bends towards the
 // next neighbour.

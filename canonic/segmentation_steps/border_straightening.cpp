@@ -86,7 +86,7 @@ void PatchsCleaner_Step2(SegmentationRun& run, int id) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || patch->GetNbElements() == 0) return;
   VRKRawCollint touched{id};
-  for (const BorderRun& border : GetBorderRuns(run, id)) {
+  for (const BorderRun& border : GetBorderRuns(run, id, BoundaryFacetsOfPatch(run, *patch))) {
     if (!IsRagged(run, border)) continue;
     const VRKRawCollint way = GetStraightWay(run, id, border);
     if (way.Size() == 0) continue;
@@ -95,7 +95,9 @@ void PatchsCleaner_Step2(SegmentationRun& run, int id) {
   }
   touched.RemoveDuplicates();
   for (const int changed : touched) {
-    for (const auto& [facet, by] : GetEnclosedFacets(run, changed)) MoveFacetToPatch(run, facet, by);
+    for (const auto& [facet, by] :
+         GetEnclosedFacets(run, changed, run.segments.GetPartition().GetSubSetElements(changed)))
+      MoveFacetToPatch(run, facet, by);
     GiveLoosePieces(run, changed);
   }
 }

@@ -39,14 +39,17 @@ double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patc
   return spread;
 }
 
-std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch) {
+std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch,
+                                             const VRKRawCollint& facets) {
   std::vector<EnclosedFacet> enclosed;
-  for (const int facet : run.segments.GetPartition().GetSubSetElements(patch)) {
-    VRKRawCollint owners;
-    for (const int next : VRKTrianglesBeside(run.mesh, facet))
-      owners.Append(run.segments.GetElementPatch(next));
-    owners.RemoveDuplicates();
-    if (owners.Size() == 1 && owners[1] != patch && owners[1] != 0) enclosed.push_back({facet, owners[1]});
+  for (const int facet : facets) {
+    if (run.segments.GetElementPatch(facet) != patch) continue;
+    const VRKTrianglesBeside beside(run.mesh, facet);
+    const int by = beside.begin() != beside.end() ? run.segments.GetElementPatch(*beside.begin()) : 0;
+    if (by != 0 && by != patch && std::all_of(beside.begin(), beside.end(), [&](int next) {
+          return run.segments.GetElementPatch(next) == by;
+        }))
+      enclosed.push_back({facet, by});
   }
   return enclosed;
 }

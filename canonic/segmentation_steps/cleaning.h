@@ -31,11 +31,13 @@ class SizeStatistics {
 // The largest distance of the patch's triangles from its form; 0 for patches without one.
 double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
 
-// Triangles of the patch all of whose neighbours lie in one other patch, with that patch.
+// Those of some triangles that belong to the patch while all their neighbours lie in one other patch, with
+// that patch.
 struct EnclosedFacet {
   int facet, by;
 };
-std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch);
+std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch,
+                                             const VRKRawCollint& facets);
 
 // Splits a patch in several pieces and looks for the forms of those that have none. Gives the patches that
 // hold the pieces; none when there is only one.

@@ -40,14 +40,16 @@ void RepairNormals(SegmentationRun& run) {
 }
 
 // The patch takes the triangles round it that are parallel to the direction, from patches that are not
-// larger. True when there were some.
+// larger; of equal ones the first takes, else they would hand a sliver back and forth for ever. True when
+// there were some.
 bool TakeParallelTriangles(SegmentationRun& run, int id, const VRKMathVector& direction, double degrees) {
   VRKPolySegmentManager& segments = run.segments;
   const double area = EstimateAreaOfPatch(run, *segments.GetPatch(id));
   VRKMapOfIntToInt isGiver;  // by patch, as it was at the start
   const auto gives = [&](int owner) {
     if (const int* known = isGiver.Find(owner)) return *known != 0;
-    const bool isSmaller = EstimateAreaOfPatch(run, *segments.GetPatch(owner)) <= area;
+    const bool isSmaller =
+        std::pair(EstimateAreaOfPatch(run, *segments.GetPatch(owner)), -owner) < std::pair(area, -id);
     isGiver.Insert(owner, isSmaller);
     return isSmaller;
   };

@@ -172,7 +172,7 @@ double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const
   double largest = 0;
   for (const auto& [leanOfP, f] : ofP)
     for (const auto& [leanOfQ, g] : ofQ) {
-      if (leanOfP + leanOfQ + kRounding < largest) break;
+      if (leanOfP + leanOfQ <= largest + kRounding) break;
       largest = std::max(largest, FoldedAngle(run._FacetNormals[f], run._FacetNormals[g]));
       if (largest >= limit) return largest;
     }

@@ -50,8 +50,6 @@ bool HasSameInertialFrame(const SegmentationRun& run, const VRKPolyGeometric2DPa
 }
 
 bool AreSmoothlyJoined(const SegmentationRun& run, int p, int q, double degrees) {
-  const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
-  if (partition.GetNbElements(p) > partition.GetNbElements(q)) std::swap(p, q);  // walks the smaller one
   const std::vector<FacingFacets> pairs = ComputeNeighboorOfTwoPatchs(run, p, q);
   return !pairs.empty() && std::all_of(pairs.begin(), pairs.end(), [&](const FacingFacets& pair) {
     return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < degrees;

@@ -58,11 +58,14 @@ VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeo
 
 std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run, int p, int q) {
   std::vector<FacingFacets> pairs;
-  const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(p);
-  if (!patch || !run.segments.GetPatch(q) || p == q) return pairs;
-  for (const int facet : patch->GetElements())
-    for (const int neighbour : VRKTrianglesBeside(run.mesh, facet))
-      if (run.segments.GetElementPatch(neighbour) == q) pairs.push_back({facet, neighbour});
+  if (p == q) return pairs;
+  const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
+  const bool walksP = partition.GetNbElements(p) <= partition.GetNbElements(q);
+  const int beside = walksP ? q : p;
+  for (const int facet : partition.GetSubSetElements(walksP ? p : q))
+    for (const int next : VRKTrianglesBeside(run.mesh, facet))
+      if (run.segments.GetElementPatch(next) == beside)
+        pairs.push_back(walksP ? FacingFacets{facet, next} : FacingFacets{next, facet});
   return pairs;
 }
 

@@ -20,7 +20,7 @@ bool VerifNbTriangles(const SegmentationRun& run);
 // Triangles of the patch with a side on the mesh's border or against another patch.
 VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
 
-// Every two triangles of p and q that share a side, in the order of p's triangles.
+// Every two triangles of p and q that share a side, in the order of the smaller patch's triangles.
 struct FacingFacets {
   int ofP, ofQ;
 };

@@ -1,5 +1,6 @@
 #include "segments/segmentation_run.h"
 
+#include "mesh_attributes/smoothed_normals.h"
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
@@ -77,9 +78,11 @@ void InitAlloc(SegmentationRun& run) {
   run._FacetCenters = VRKRawColl(std::vector<VRKMathPoint>(nbTriangles));
   run._FacetAreas = VRKRawColl(std::vector<double>(nbTriangles));
   run._FacetMedians = VRKRawColl(std::vector<double>(nbTriangles));
+  const SmoothedNormals normals(run.mesh);
   VRKParallelFor(1, run.mesh.GetNbTriangles() + 1, [&](int facet) {
     const std::array<VRKMathPoint, 3> positions = run.mesh.GetTrianglePositions(facet);
-    run._FacetNormals[facet] = VRKFacetNormal(positions, &run._FacetAreas[facet]);
+    VRKFacetNormal(positions, &run._FacetAreas[facet]);
+    run._FacetNormals[facet] = normals.GetTriangle(facet);
     run._FacetMedians[facet] = VRKFacetSquaredMedian(positions);
     run.data.GetTriangleCenter(facet, run._FacetCenters[facet]);
   });

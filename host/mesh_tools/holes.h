@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <span>
 #include <vector>
 
 #include "mesh/mesh.h"
@@ -10,4 +12,8 @@
 // their own loops.
 struct VRK_EXPORT VRKPolyGetHolesOper {
   static std::vector<VRKRawCollint> Run(const VRKIPolyMesh& mesh);
+  // Of the part of a mesh for which isInside holds, the borders on which some of its triangles stand. Costs
+  // what these borders are long.
+  static std::vector<VRKRawCollint> Run(const VRKIPolyMesh& mesh, std::span<const int> triangles,
+                                        const std::function<bool(int triangle)>& isInside);
 };

@@ -1,6 +1,8 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <map>
+
 #include "VRKPolyCanonicDetectOper.h"
 #include "VRKPolyCanonicDetectOperOnCloud.h"
 #include "segmentation_seeds/plane_seeds.h"
@@ -37,6 +39,44 @@ support::Shape FreeForm(int cells) {
   return sheet;
 }
 
+// A plate of cells × cells squares, each with a round hole and its wall: one plane with thousands of
+// neighbours.
+support::Shape PerforatedPlate(int cells) {
+  constexpr int kAround = 16;
+  support::Shape plate;
+  std::map<std::pair<long, long>, int> rims;  // squares share the vertices on their sides
+  const auto add = [&](double x, double y, double z) {
+    plate.points.push_back({x, y, z});
+    return static_cast<int>(plate.points.size());
+  };
+  for (int square = 0; square < cells * cells; ++square) {
+    std::array<std::array<int, 3>, kAround> columns;  // on the square's side, on the hole, below it
+    for (int k = 0; k < kAround; ++k) {
+      const double angle = support::kFullTurn * k / kAround, c = std::cos(angle), s = std::sin(angle);
+      const double x = 10 * (square / cells) + 5, y = 10 * (square % cells) + 5;
+      const double reach = 5 / std::max(std::abs(c), std::abs(s));
+      int& rim = rims[{std::lround(1e4 * (x + reach * c)), std::lround(1e4 * (y + reach * s))}];
+      if (rim == 0) rim = add(x + reach * c, y + reach * s, 0);
+      columns[k] = {rim, add(x + 3 * c, y + 3 * s, 0), add(x + 3 * c, y + 3 * s, -5)};
+    }
+    for (int k = 0; k < kAround; ++k)
+      for (int row = 0; row < 2; ++row) {
+        const auto &p = columns[k], &q = columns[(k + 1) % kAround];
+        plate.triangles.push_back({p[row], q[row], q[row + 1]});
+        plate.triangles.push_back({p[row], q[row + 1], p[row + 1]});
+      }
+  }
+  return plate;
+}
+
+support::Shape FoldedSheet(int cells) {  // two planes that meet at 8 degrees, one of them a narrow strip
+  support::Shape sheet = support::Patch(100, 100, cells, cells);
+  const double fold = 100 - 200.0 / cells, angle = support::kFullTurn * 8 / 360;
+  for (VRKMathPoint& p : sheet.points)
+    if (p.x > fold) p = {fold + (p.x - fold) * std::cos(angle), p.y, (p.x - fold) * std::sin(angle)};
+  return sheet;
+}
+
 void Segment(benchmark::State& state, const support::Shape& shape, bool merge) {
   std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
   const auto mesh = support::MakeMesh(shape);
@@ -68,6 +108,29 @@ BENCHMARK(SegmentMachinedPart)->Arg(120)->Arg(400)->Arg(1250)->Unit(benchmark::k
 BENCHMARK(SegmentFreeForm)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineMachinedPart)->Arg(120)->Arg(400)->Arg(1250)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineFreeForm)->Arg(70)->Arg(223)->Unit(benchmark::kMillisecond);
+
+void RefinePerforatedPlate(benchmark::State& state) {
+  Segment(state, PerforatedPlate(static_cast<int>(state.range(0))), true);
+}
+void RefineFoldedSheet(benchmark::State& state) {
+  Segment(state, FoldedSheet(static_cast<int>(state.range(0))), true);
+}
+BENCHMARK(RefinePerforatedPlate)->Arg(12)->Arg(40)->Arg(125)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineFoldedSheet)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+
+// One arc, which grows both ways from where the numbering starts.
+void ArcsOfRing(benchmark::State& state) {
+  VRKIPolyCurve ring;
+  for (int i = 0; i < state.range(0); ++i) {
+    const double angle = support::kFullTurn * i / static_cast<double>(state.range(0));
+    ring.AppendVertex({1000 * std::cos(angle), 1000 * std::sin(angle), 0});
+  }
+  ring.SetClosed(true);
+  VRKPolyCanonicDetectOper segmentation;
+  VRKPolyIntegerSetPartition arcs;
+  for (auto _ : state) segmentation.Run(ring, ring.GetVertexIterator(), arcs, nullptr);
+}
+BENCHMARK(ArcsOfRing)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 
 // Memory of the seed planes alone, one a triangle.
 void MemoryOfSeeds(benchmark::State& state) {

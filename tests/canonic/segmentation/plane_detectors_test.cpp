@@ -144,6 +144,23 @@ TEST(DetectOper2, FindsTheLargestSidesOfABox) {
   }
 }
 
+// As modellers make them: no vertex lies inside a face.
+TEST(DetectOper2, FindsLargeFacesOfFewTriangles) {
+  const support::Shape box = support::Box(100, 60, 40, 1);
+  for (const support::Shape& shape :
+       {box, support::Moved(support::Turned(box, {1, 2, 3}, 0.6), {500, 3000, -100})}) {
+    const auto mesh = support::MakeMesh(shape);
+    VRKPolyCanonicDetectOper_2 detection(*mesh);
+    detection.SetCriterionForPlane(1, VRKPolyCriterionForDetectPrimitives::Area);
+    ASSERT_EQ(detection.Run(), S_OK);
+    const double expected[] = {6000, 6000, 4000, 4000, 2400, 2400};
+    const auto planes = GetPlanes(detection, detection.GetNbPlanesResult());
+    ASSERT_EQ(planes.size(), 6u);
+    for (std::size_t i = 0; i < planes.size(); ++i)
+      EXPECT_NEAR(GetArea(*mesh, planes[i].members), expected[i], 1e-6);
+  }
+}
+
 TEST(DetectOper2, FindsNothingOnAnEmptyMeshOrATriangle) {
   const auto empty = VRKIPolyMesh::New(),
              triangle = support::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}}});

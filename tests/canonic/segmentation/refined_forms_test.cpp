@@ -203,6 +203,73 @@ TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   EXPECT_EQ(ring.Get(Form::Torus).count, 1);
 }
 
+support::Shape Welded(const support::Shape& shape) {  // one vertex in each place
+  support::Shape welded;
+  std::map<std::array<long, 3>, int> vertices;
+  std::vector<int> numbers{0};
+  for (const VRKMathPoint& p : shape.points) {
+    int& vertex = vertices[{std::lround(1e6 * p.x), std::lround(1e6 * p.y), std::lround(1e6 * p.z)}];
+    if (vertex == 0) {
+      welded.points.push_back(p);
+      vertex = static_cast<int>(welded.points.size());
+    }
+    numbers.push_back(vertex);
+  }
+  for (const auto& [a, b, c] : shape.triangles)
+    welded.triangles.push_back({numbers[a], numbers[b], numbers[c]});
+  return welded;
+}
+
+// Four triangles share each side where they touch. What lies between the bodies is one face.
+TEST(RefinedForms, KeepFacesWholeWhereBodiesTouch) {
+  const support::Shape cube = support::Box(20, 20, 20, 6), plate = support::Box(40, 40, 10, 12);
+  const support::Shape row = Welded(support::Joined(cube, support::Moved(cube, {20, 0, 0}))),
+                       column = Welded(support::Joined(plate, support::Moved(cube, {10, 10, 10})));
+  for (const support::Shape& shape : GetPlacements(row))
+    EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 7);
+  for (const support::Shape& shape : GetPlacements(column)) {
+    const Faces planes = Segmented(shape).Get(Form::Plane);
+    EXPECT_EQ(planes.count, 11);
+    EXPECT_NEAR(planes.area, 2 * 1600 + 4 * 400 + 6 * 400, 1e-3);
+  }
+}
+
+// A coarse strip beside one with twice as many triangles; triangles without area close the joint. The strips
+// meet at an angle of that slope.
+support::Shape StripsWithJoint(int cells, double slope) {
+  support::Shape coarse = support::Patch(10.0 * cells, 10, cells, 1),
+                 fine = support::Patch(10.0 * cells, 10, 2 * cells, 1);
+  for (VRKMathPoint& p : fine.points) p = {p.x, p.y + 10, p.y * slope};
+  support::Shape strips = Welded(support::Joined(coarse, fine));
+  const auto find = [&](double x) {
+    return static_cast<int>(std::find(strips.points.begin(), strips.points.end(), VRKMathPoint{x, 10, 0}) -
+                            strips.points.begin()) +
+           1;
+  };
+  for (int i = 0; i < cells; ++i)
+    strips.triangles.push_back({find(10 * i), find(10 * i + 10), find(10 * i + 5)});
+  return strips;
+}
+
+TEST(RefinedForms, LookThroughTrianglesWithoutArea) {
+  for (const support::Shape& shape : GetPlacements(StripsWithJoint(20, 0)))
+    EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 1);
+  for (const support::Shape& shape : GetPlacements(StripsWithJoint(20, 1)))
+    EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 2);
+}
+
+TEST(RefinedForms, RefuseTrianglesOfAnotherMesh) {
+  const auto mesh = support::MakeMesh(support::Box(10, 10, 10, 2)),
+             other = support::MakeMesh(support::Box(10, 10, 10, 3));
+  VRKPolyIntegerSetPartition patches;
+  VRKPolyCanonicDetectOper segmentation;
+  EXPECT_EQ(segmentation.Run(*mesh, other->GetTriangleIterator(), patches, nullptr, true), E_FAIL);
+  VRKIPolyCurve curve, longer;
+  for (int i = 0; i < 9; ++i) longer.AppendVertex({1.0 * i, 1.0 * i * i, 0});
+  curve.AppendVertex({0, 0, 0});
+  EXPECT_EQ(segmentation.Run(curve, longer.GetVertexIterator(), patches, nullptr), E_FAIL);
+}
+
 // Every triangle still ends in one patch.
 TEST(RefinedForms, SurviveOddMeshes) {
   support::Shape flattened = support::Icosphere(10, 2), line = support::Patch(10, 10, 4, 4),
