@@ -60,6 +60,7 @@ int VRKPolyCanonicDetectOper::SetFreeSurfDetection(int on) {
 }
 
 int VRKPolyCanonicDetectOper::SetToleranceExact(float value) {
+  m_State->options._IsExactSet = true;
   return m_State->options._Tolerances.SetToleranceExact(value);
 }
 int VRKPolyCanonicDetectOper::SetToleranceSag(float value) {
@@ -149,9 +150,8 @@ bool IsOneClosedForm(const SegmentationRun& run) {
 void WriteForms(SegmentationRun& run) {
   for (int id = 1; run.layer && id <= run.segments.GetNbPatchs(); ++id)
     if (const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id))
-      run.layer->SetGeometricForm(id, run._MergeSteps
-                                          ? GetRefinedFormOfPatch(*patch)
-                                          : GetFormOfPatch(*patch, run.options._Tolerances._Exact));
+      run.layer->SetGeometricForm(id, run._MergeSteps ? GetRefinedFormOfPatch(*patch, run.lengths)
+                                                      : GetFormOfPatch(*patch, run.tolerances._Exact));
 }
 
 }  // namespace

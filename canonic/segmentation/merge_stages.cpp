@@ -14,7 +14,7 @@ void Check(const SegmentationRun& run, const char* label) {
 void CorrectSeeds(SegmentationRun& run) {
   CorrectionConeCylinder_SagError(run, 85, 60);
   Check(run, "Apres CorrectionConeCylinder_SagError ");
-  CorrectionPatchs_SagError(run, SagCorrection::AllPatches, 85, run.options._Tolerances._Align, false);
+  CorrectionPatchs_SagError(run, SagCorrection::AllPatches, 85, run.tolerances._Align, false);
   Check(run, "Apres CorrectionPatchs_SagError_1 ");
   MergesPlanarPatchs(run);
   Check(run, "Apres MergesPlanarPatchs ");

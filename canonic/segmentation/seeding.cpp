@@ -18,7 +18,7 @@ void ForEachPatch(const SegmentationRun& run, Step&& step) {
 // A flat face between two curved ones has, with a strip of each, four corners on a circle: long bands come
 // first.
 void FindBands(SegmentationRun& run, bool (VRKPolyBandFinder::*find)(int seed, int smallest)) {
-  VRKPolyBandFinder bands(run.options._Tolerances, run.segments);
+  VRKPolyBandFinder bands(run.tolerances, run.segments);
   std::vector<int> starts;
   ForEachPatch(run, [&](int id) {
     if ((bands.*find)(id, 4)) starts.push_back(id);
@@ -51,7 +51,7 @@ void PrintPlaneSeeds(const SegmentationRun& run) {
 
 void FindForms(SegmentationRun& run) {
   const VRKPolyCanonicDetectFlags& flags = run.options._DetectFlags;
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  const VRKPolyCanonicTolerances& tolerances = run.tolerances;
   if (flags._Bands1Circle) FindBands(run, &VRKPolyBandFinder::FindBands1Circle);
   if (flags._Bands2Circles) FindBands(run, &VRKPolyBandFinder::FindBands2Circles);
   if (flags._BandsUniform) FindBands(run, &VRKPolyBandFinder::FindBandsUniform);
@@ -73,7 +73,7 @@ void FindForms(SegmentationRun& run) {
 }
 
 void FindFormsOfRevolution(SegmentationRun& run) {
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  const VRKPolyCanonicTolerances& tolerances = run.tolerances;
   if (run.options._DetectFlags._BandsRevol) FindBands(run, &VRKPolyBandFinder::FindBandsRevol);
   if (run.options._DetectFlags._CylinderConeDetection) {
     VRKPolyBandMerger forms(tolerances, run.segments);
@@ -82,7 +82,7 @@ void FindFormsOfRevolution(SegmentationRun& run) {
 }
 
 void FindZones(SegmentationRun& run) {
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  const VRKPolyCanonicTolerances& tolerances = run.tolerances;
   if (run.options._DetectFlags._PlaneSurfDetection) {
     VRKPolyPlanarZoneFinder zones(tolerances, run.segments);
     ForEachPatch(run, [&](int id) { zones.BuildPlanarPatch(id); });
@@ -98,7 +98,7 @@ void FindZones(SegmentationRun& run) {
 void SeedSegmentation(SegmentationRun& run, const VRKIPolySurfaceFacetIterator& facets) {
   const VRKPolyCanonicDetectFlags& flags = run.options._DetectFlags;
   const bool makesForms = flags._TorusDetection || flags._CylinderConeDetection || flags._FilletDetection;
-  VRKPolyPlaneSeedFinder seeds(run.options._Tolerances, run.segments);
+  VRKPolyPlaneSeedFinder seeds(run.tolerances, run.segments);
   FindPlaneSeeds(run, seeds, facets);
   PrintPlaneSeeds(run);
   if (run._PlanesOnly) return;

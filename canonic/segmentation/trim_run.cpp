@@ -34,7 +34,7 @@ int TrimFillets(const VRKIPolySurface& surface, SegmentationOptions& options, Se
   for (const int patch : patches.GetSubSets()) {
     const int id = partition.MakeSubSet();
     for (const int facet : patches.GetSubSetElements(patch)) partition.AddElementToSubSet(facet, id);
-    layer.SetGeometricForm(id, GetRefinedFormOfPatch(*run.segments.GetPatch(patch)));
+    layer.SetGeometricForm(id, GetRefinedFormOfPatch(*run.segments.GetPatch(patch), run.lengths));
   }
   return 0;
 }

@@ -121,17 +121,18 @@ std::vector<BorderCleaner::Candidate> BorderCleaner::GetCandidates(int id,
 
 // By the distances from both forms, and by the size of the triangles on both sides.
 bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
-  constexpr double kAlike = 10, kVeryAlike = 15, kOnForm = 0.001, kNear = 0.05, kMuchFarther = 5;
+  constexpr double kAlike = 10, kVeryAlike = 15, kMuchFarther = 5;
+  const double onForm = m_Run.lengths.Get(0.001), near = m_Run.lengths.Get(0.05);
   const VRKPolyGeometric2DPatch &p = *m_Run.segments.GetPatch(from), &q = *m_Run.segments.GetPatch(to);
   const auto ofP = DistanceFacetToPatch(m_Run, facet, p), ofQ = DistanceFacetToPatch(m_Run, facet, q);
   if (ofP && !ofQ) return false;  // a form keeps what lies on it
   const double spreadP = GetStatistics(from).spread, spreadQ = GetStatistics(to).spread;
-  if (p.GetNbElements() == 1 && ofQ && ofQ->ofVertices < std::min(spreadQ, kNear) && ofQ->ofCentre < spreadQ)
+  if (p.GetNbElements() == 1 && ofQ && ofQ->ofVertices < std::min(spreadQ, near) && ofQ->ofCentre < spreadQ)
     return true;
 
   const Likeness toP = GetStatistics(from).sizes.Compare(m_Run, facet),
                  toQ = GetStatistics(to).sizes.Compare(m_Run, facet);
-  if (!ofP && ofQ) return std::max(ofQ->ofVertices, ofQ->ofCentre) <= std::max(spreadQ, kOnForm);
+  if (!ofP && ofQ) return std::max(ofQ->ofVertices, ofQ->ofCentre) <= std::max(spreadQ, onForm);
   if (!ofP) return toQ.ofMedians > toP.ofMedians && toQ.ofAreas > toP.ofAreas;
 
   const auto compareNeighbours = [&](int patch) {
@@ -150,7 +151,7 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
                                              !areBothAbove(nearP, nearQ, kVeryAlike);
 
   if (ofP->ofVertices < ofQ->ofVertices) return false;
-  if (ofP->ofVertices > kMuchFarther * ofQ->ofVertices && ofP->ofVertices > kOnForm &&
+  if (ofP->ofVertices > kMuchFarther * ofQ->ofVertices && ofP->ofVertices > onForm &&
       ofQ->ofCentre < ofP->ofCentre)
     return true;
   if (toQ.ofMedians < kAlike && toQ.ofAreas < kAlike && !suitsNeighbours) return false;

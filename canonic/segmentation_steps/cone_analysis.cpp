@@ -3,7 +3,7 @@
 #include "segments/patch_topology.h"
 
 void AnalyseConePatchs(SegmentationRun& run) {
-  constexpr double kSmallestShare = 1.0 / 16, kEqualRadii = 0.1;
+  constexpr double kSmallestShare = 1.0 / 16;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const auto* cone = run.segments.GetPatchOn<TruncatedCone>(id);
     if (!cone || !cone->GetFirstCircle() || !cone->GetSecondCircle()) continue;
@@ -11,7 +11,7 @@ void AnalyseConePatchs(SegmentationRun& run) {
     const double height = cone->GetFirstCircle()->_Centre.DistanceTo(cone->GetSecondCircle()->_Centre);
     const double area = VRKPI * radius * std::hypot(radius, height);  // of the whole cone
     if (EstimateAreaOfPatch(run, *cone) <= kSmallestShare * area ||
-        !Is<TruncatedCone>(GetTrueForm(cone->_Form, {.leastTaper = kEqualRadii})))
+        !Is<TruncatedCone>(GetTrueForm(cone->_Form, {.leastTaper = run.lengths.Get(0.1)})))
       GiveUpForm(run, id);
   }
 }

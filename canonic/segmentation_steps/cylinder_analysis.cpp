@@ -20,7 +20,7 @@ bool IsSaddle(const QuadricCurvature& curvature) {
 
 double GetTolerance(const SegmentationRun& run, const VRKPolyBandPatch& cylinder) {
   constexpr double kUnknown = 1e-6;
-  return cylinder._BandTolerance < kUnknown ? run._BandTolerance : cylinder._BandTolerance;
+  return run.lengths.Widen(cylinder._BandTolerance < kUnknown ? run._BandTolerance : cylinder._BandTolerance);
 }
 
 // Large enough to tell, and bent or placed like a cylinder.

@@ -68,8 +68,9 @@ int JoinAsFillet(SegmentationRun& run, int first, int second, Fillet fillet) {
 }
 
 // The patch as a cylinder. A cone that is nearly one counts.
-std::optional<CylinderValues> GetTube(const VRKPolyGeometric2DPatch& patch) {
-  const double leastTaper = std::min(GetLargestRadius(patch._Form) / 100, 0.05);
+std::optional<CylinderValues> GetTube(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  const double leastTaper =
+      run.lengths.Widen(std::min(GetLargestRadius(patch._Form) / 100, 0.05 * run.lengths.unit));
   const CanonicForm form = GetTrueForm(patch._Form, {.leastTaper = leastTaper});
   const auto* cylinder = std::get_if<CylinderValues>(&form);
   return cylinder ? std::optional(*cylinder) : std::nullopt;
@@ -79,7 +80,7 @@ std::optional<CylinderValues> GetTube(const VRKPolyGeometric2DPatch& patch) {
 // radius. Short cylinders may be pieces of a bent tube.
 bool MayBelongToFillet(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   if (patch.IsFreeSurf() || patch.IsFillet()) return true;
-  const auto tube = GetTube(patch);
+  const auto tube = GetTube(run, patch);
   if (!tube) return false;
   const std::vector<VRKMathPoint> points =
       GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
@@ -104,12 +105,12 @@ void PairTubes(SegmentationRun& run) {
   constexpr double kSimilar = 2;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
-    const auto tube = patch ? GetTube(*patch) : std::nullopt;
+    const auto tube = patch ? GetTube(run, *patch) : std::nullopt;
     if (!tube || !MayBelongToFillet(run, *patch)) continue;
     VRKRawCollint candidates;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      const auto otherTube = GetTube(other);
+      const auto otherTube = GetTube(run, other);
       if (otherTube && ArePiecesOfBend(*tube, *otherTube) && MayBelongToFillet(run, other) &&
           GetMedianRatio(run, *patch, other) <= kSimilar)
         candidates.Append(next);

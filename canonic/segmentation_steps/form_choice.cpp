@@ -89,7 +89,7 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
                        std::span<const InitialCircle> circles) {
   constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kMuchDeeper = 3;
   constexpr double kHardlyBent = 10;  // radius per diagonal
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
+  const double exact = run.lengths.Widen(run.lengths.exact / 10);
   double distance = GetLargestDistance(form, shape.points);
   const CanonicForm plane = GetPlane(run, shape);
   const double fromPlane = GetLargestDistance(plane, shape.points);
@@ -97,10 +97,10 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
       GetLargestRadius(form) > kHardlyBent * shape.diagonal && fromPlane <= kNearlyAsClose * distance;
   // A form bulges over its triangles by less than its vertices leave the plane. Else only they lie on it.
   const bool isBulging = GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane;
-  if ((isHardlyBent || isBulging) && fromPlane <= std::min(tolerances._Sag, 0.05)) return plane;
+  if ((isHardlyBent || isBulging) && fromPlane <= run.lengths.flat) return plane;
   CanonicForm closest = form;
   const auto offer = [&](const std::optional<CanonicForm>& other, double closer) {
-    if (distance <= tolerances._Exact / 10 || !other) return;
+    if (distance <= exact || !other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
     if (fromOther > closer * distance ||
         !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))

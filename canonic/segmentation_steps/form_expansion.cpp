@@ -8,12 +8,7 @@
 
 namespace {
 
-constexpr double kLargestTolerance = 0.1;
 constexpr double kMostArea = 1.01;  // of the patch that takes another one in
-
-InitialCircle MakeStart(double radius, const VRKMathPoint& centre, const VRKMathVector& axis) {
-  return {radius, centre, axis, std::min(radius / 100, kLargestTolerance)};
-}
 
 // What a patch's form tells about the search for its neighbours.
 struct Expansion {
@@ -28,13 +23,13 @@ std::optional<Expansion> GetExpansion(const VRKPolyGeometric2DPatch& patch) {
   expansion.request.sphere = Is<SphereValues>(form);
   expansion.request.cylinder = expansion.request.cone = !expansion.request.sphere;
   if (const auto* cylinder = std::get_if<CylinderValues>(&form)) {
-    expansion.request.circles = {MakeStart(cylinder->radius, cylinder->point, cylinder->axis)};
+    expansion.request.circles = {{cylinder->radius, cylinder->point, cylinder->axis}};
   } else if (const auto* cone = std::get_if<TruncatedCone>(&form)) {
     expansion.coneAngle =
         std::atan2(cone->centre1.DistanceTo(cone->centre2), std::abs(cone->radius2 - cone->radius1)) *
         VRKRadianToDegree;
-    expansion.request.circles = {MakeStart(cone->radius1, cone->centre1, cone->axis),
-                                 MakeStart(cone->radius2, cone->centre2, cone->axis)};
+    expansion.request.circles = {{cone->radius1, cone->centre1, cone->axis},
+                                 {cone->radius2, cone->centre2, cone->axis}};
   } else if (!expansion.request.sphere) {
     return std::nullopt;
   }
@@ -62,7 +57,7 @@ class Expander {
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   const std::vector<VRKMathPoint> points =
       GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-  return std::max(run.options._Tolerances._Exact / 4, 2 * GetLargestDistance(patch._Form, points));
+  return std::max(run.lengths.Widen(run.lengths.exact / 4), 2 * GetLargestDistance(patch._Form, points));
 }
 
 bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
@@ -70,7 +65,7 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
   constexpr double kSmooth = 45;  // degrees
   if (EstimateAreaOfPatch(m_Run, other) > kMostArea * EstimateAreaOfPatch(m_Run, patch)) return false;
   const VRKRawCollint facets = other.GetElements();
-  const double farthest = m_Distance + std::min(m_Distance / 10, kLargestTolerance);
+  const double farthest = m_Distance + m_Run.lengths.Widen(std::min(m_Distance / 10, 0.1));
   const double leastAngle = std::min(coneAngle / 2, 30.0);
   const VRKMathVector axis = GetAxis(GetTrueForm(patch._Form));
   int nbNear = 0, nbAcross = 0;
@@ -101,7 +96,7 @@ int Expander::Join(int id, int otherId) {
   request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
   request.farthest = GetAccuracy(m_Run, patch);
   // The rings of a wall and of one strip beside it lie on a torus as well, which bulges far over the wall.
-  request.farthestCentre = std::max(m_Run.options._Tolerances._Exact / 4, 2 * m_Distance);
+  request.farthestCentre = std::max(m_Run.lengths.Widen(m_Run.lengths.exact / 4), 2 * m_Distance);
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), request);

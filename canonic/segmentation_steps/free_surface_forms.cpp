@@ -43,7 +43,7 @@ void ReplaceBy(SegmentationRun& run, int old, int found) {
 // The triangles of a patch that lie on a cylinder, when they are more than half of it but not all.
 VRKRawCollint GetPartOnCylinder(const SegmentationRun& run, const PatchShape& shape,
                                 const InitialCircle& circle) {
-  const double exact = std::min(run.options._Tolerances._Exact / 10, circle.radius / 1000);
+  const double exact = run.lengths.Widen(std::min(run.lengths.exact / 10, circle.radius / 1000));
   const CylinderValues cylinder{circle.centre, circle.axis, circle.radius};
   VRKMapOfIntToInt isOn;
   for (const int facet : shape.facets)
@@ -122,13 +122,15 @@ std::optional<double> GetSphereRadius(const SegmentationRun& run, const PatchSha
   constexpr double kLargestRadius = 500;
   if (run._LateStages) return 0;
   const auto sphere = ApproximatePatchBySphere(shape.points, shape.normals);
-  if (!sphere || !(sphere->radius <= kLargestRadius) || !CurvesLikeTorus(shape)) return std::nullopt;
+  if (!sphere || !(sphere->radius <= kLargestRadius * run.lengths.largeUnit) || !CurvesLikeTorus(shape))
+    return std::nullopt;
   return sphere->radius;
 }
 
-bool IsTorus(const PatchShape& shape, const CanonicForm& torus) {
+bool IsTorus(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& torus) {
   constexpr double kMost = 90;
-  const double ring = GetRadii(torus).second, tolerance = ring > 100 ? 0.1 : ring / 100;
+  const double ring = GetRadii(torus).second,
+               tolerance = run.lengths.Widen(ring > 100 ? 0.1 * run.lengths.largeUnit : ring / 100);
   if (MeasureForm(torus, shape.points, tolerance).within <= kMost ||
       GetLargestDistance(torus, shape.centres) > ring / 10)
     return false;
@@ -146,7 +148,7 @@ void DetectTori(SegmentationRun& run) {
     const auto sphereRadius = GetSphereRadius(run, shape);
     if (!sphereRadius) return;
     const auto torus = FitClosestTorus(shape, FoundInitForDetectTorus(run, id, *sphereRadius));
-    if (torus && IsTorus(shape, *torus))
+    if (torus && IsTorus(run, shape, *torus))
       ReplaceBy(run, id, GiveForm(run, shape.facets, SettleForm(run, shape, *torus, {})));
   });
 }

@@ -49,9 +49,9 @@ class TinyPatchAbsorber {
     for (const int next : m_Run.segments.GetPatchNeighbors(m_Id))
       if (IsCandidate(*m_Run.segments.GetPatch(next))) candidates.Append(next);
     if (candidates.Size() == 0) return false;
-    constexpr double kFlat = 0.01;
-    m_Spread = m_IsForm ? GetSpread(m_Run, m_Patch) : kFlat;
-    if (m_Patch.IsFlat()) m_Spread = std::min(m_Spread, kFlat);
+    const double flat = m_Run.lengths.Get(0.01);
+    m_Spread = m_IsForm ? GetSpread(m_Run, m_Patch) : flat;
+    if (m_Patch.IsFlat()) m_Spread = std::min(m_Spread, flat);
     m_Sizes = SizeStatistics(m_Run, m_Patch.GetElements());
     bool hasTaken = false;
     for (const int next : candidates) {
@@ -81,14 +81,13 @@ class TinyPatchAbsorber {
       const Likeness likeness = m_Sizes.Compare(m_Run, facet);
       return owner.IsCurved() || std::min(likeness.ofMedians, likeness.ofAreas) > kAlike;
     }
-    constexpr double kAllowance = 0.001;
     const auto distance = DistanceFacetToPatch(m_Run, facet, m_Patch);
     if (!distance) return true;
     if (distance->ofVertices > distance->ofCentre) {
       const auto own = DistanceFacetToPatch(m_Run, facet, owner);
       if (own && own->ofVertices < distance->ofVertices) return false;
     }
-    return std::max(distance->ofVertices, distance->ofCentre) < m_Spread + kAllowance;
+    return std::max(distance->ofVertices, distance->ofCentre) < m_Spread + 0.001 * m_Run.lengths.unit;
   }
 
   SegmentationRun& m_Run;

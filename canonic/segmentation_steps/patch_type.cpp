@@ -7,13 +7,8 @@
 
 namespace {
 
-constexpr double kLargestTolerance = 0.1;
 constexpr double kMost = 90;     // percent of the points that must lie on a form
 constexpr double kMaxTurn = 60;  // degrees between a fitted axis and its start
-
-double GetTolerance(double radius) {
-  return std::min(radius / 100, kLargestTolerance);
-}
 
 class TypeDetector {
  public:
@@ -36,6 +31,7 @@ class TypeDetector {
   bool AreCentresNear(const CanonicForm& form, double radius) const;
   bool AreOthersOnForm(const CanonicForm& form, double tolerance) const;
   double GetShareOfNormals(const VRKMathVector& axis, double below) const;
+  double GetTolerance(double radius) const { return m_Run.lengths.GetTolerance(radius); }
   bool IsSmall() const { return m_Shape.points.size() < 6 || m_Shape.facets.Size() < 4; }
   Verdict LimitArea(const CanonicForm& form, double area) const;
   bool CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const;
@@ -51,12 +47,14 @@ bool TypeDetector::AreOnForm(const CanonicForm& form, double tolerance) const {
   const double within = MeasureForm(form, m_Shape.points, tolerance).within;
   if (within > kMost) return true;
   return within >= kHalf &&
-         MeasureForm(form, m_Shape.points, std::min(2 * tolerance, kLargestTolerance)).within > kNearlyAll;
+         MeasureForm(form, m_Shape.points, std::min(2 * tolerance, m_Run.lengths.Get(0.1))).within >
+             kNearlyAll;
 }
 
 // Few vertices lie on many forms: a flat face of two triangles has its corners on a cylinder as well.
 bool TypeDetector::AreCentresNear(const CanonicForm& form, double radius) const {
-  return GetLargestDistance(form, m_Shape.centres) <= std::max(m_Run.options._Tolerances._Sag, radius / 20);
+  return GetLargestDistance(form, m_Shape.centres) <=
+         std::max(m_Run.lengths.Widen(m_Run.tolerances._Sag), radius / 20);
 }
 
 bool TypeDetector::AreOthersOnForm(const CanonicForm& form, double tolerance) const {
@@ -165,7 +163,7 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
   constexpr double kLargestRadius = 1000, kLateRatio = 200, kEnough = 75;
   const auto start = FitAlgebraicSphere(m_Shape.points);
   const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kRoundIterations) : std::nullopt;
-  if (!sphere || sphere->radius > kLargestRadius) return std::nullopt;
+  if (!sphere || sphere->radius > kLargestRadius * m_Run.lengths.largeUnit) return std::nullopt;
   const double tolerance = GetTolerance(sphere->radius), given = m_Request.grownDistance;
   if (!AreOnForm(*sphere, tolerance) || !AreOthersOnForm(*sphere, tolerance)) return std::nullopt;
 

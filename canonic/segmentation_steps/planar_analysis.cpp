@@ -16,8 +16,9 @@ void ForEachFlatPatch(const SegmentationRun& run, Step&& step) {
 
 // Two triangles of one plane that look in opposite directions.
 bool HasTurnedTriangle(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  constexpr double kSmallestArea = 0.001, kComparableArea = 10, kTurned = 89;
-  const auto isLarge = [&](int facet) { return run._FacetAreas[facet] >= kSmallestArea; };
+  constexpr double kComparableArea = 10, kTurned = 89;
+  const double smallestArea = 0.001 * run.lengths.unit * run.lengths.unit;
+  const auto isLarge = [&](int facet) { return run._FacetAreas[facet] >= smallestArea; };
   for (const int facet : patch.GetElements()) {
     if (!isLarge(facet)) continue;
     for (const int next : VRKTrianglesBeside(run.mesh, facet))
@@ -69,7 +70,7 @@ void GrowPlanes(SegmentationRun& run) {
     hasChanged = false;
     ForEachFlatPatch(run, [&](int id) {
       VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-      const double degrees = patch.IsPlane() ? run.options._Tolerances._AlignExact : kParallel;
+      const double degrees = patch.IsPlane() ? run.tolerances._AlignExact : kParallel;
       if (!TakeParallelTriangles(run, id, GetMeanNormal(run, patch.GetElements()), degrees)) return;
       SetMeanPlane(run.mesh, patch);
       hasChanged = true;
@@ -118,8 +119,8 @@ double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
 // plane holds those of both patches about as closely as each plane holds its own.
 bool ShareOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
                    const VRKPolyGeometric2DPatch& other) {
-  constexpr double kNoise = 1.5, kFlat = 0.05;
-  const double farthest = std::min(run.options._Tolerances._Sag, kFlat);
+  constexpr double kNoise = 1.5;
+  const double farthest = run.lengths.flat;
   VRKRawCollint facets = other.GetElements();
   if (!other.IsFlat() ||
       GetLargestDistance(patch._Form, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))) >

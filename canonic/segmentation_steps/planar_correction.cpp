@@ -5,19 +5,23 @@
 
 namespace {
 
-constexpr double kFlat = 0.05;  // largest distance from a plane
+double GetFlatness(const SegmentationRun& run) {  // largest distance from a plane
+  return run.lengths.Get(0.05);
+}
 
 bool IsOnPlane(const SegmentationRun& run, int facet, const VRKMathPlane& plane) {
   const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
   return std::all_of(points.begin(), points.end(),
-                     [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= kFlat; });
+                     [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= GetFlatness(run); });
 }
 
 // Nearly all vertices lie on the plane; of a few, all.
-bool AreVerticesOnPlane(std::span<const VRKMathPoint> points, const VRKMathPlane& plane) {
+bool AreVerticesOnPlane(const SegmentationRun& run, std::span<const VRKMathPoint> points,
+                        const VRKMathPlane& plane) {
   constexpr std::size_t kFew = 10;
-  const auto nbNear = std::count_if(points.begin(), points.end(),
-                                    [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= kFlat; });
+  const auto nbNear = std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
+    return plane.DistanceTo(p) <= GetFlatness(run);
+  });
   return 100.0 * static_cast<double>(nbNear) >=
          (points.size() > kFew ? 95.0 : 100.0) * static_cast<double>(points.size());
 }
@@ -27,7 +31,7 @@ bool IsFlatOnAverage(const SegmentationRun& run, const VRKRawCollint& facets,
                      std::span<const VRKMathPoint> points) {
   const auto mean = GetMeanPlane(run.mesh, facets, {});
   return mean && std::all_of(points.begin(), points.end(),
-                             [&](const VRKMathPoint& p) { return mean->DistanceTo(p) <= kFlat; });
+                             [&](const VRKMathPoint& p) { return mean->DistanceTo(p) <= GetFlatness(run); });
 }
 
 int GetLargestFacet(const SegmentationRun& run, const VRKRawCollint& facets) {  // 0 when none has an area
@@ -90,7 +94,7 @@ void CorrectPlane(SegmentationRun& run, int id) {
     if (seed == 0) return;
     const VRKMathPlane plane(run._FacetCenters[seed], run._FacetNormals[seed]);
     const std::vector<VRKMathPoint> points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
-    if (AreVerticesOnPlane(points, plane)) return;
+    if (AreVerticesOnPlane(run, points, plane)) return;
     if (isFirst && IsFlatOnAverage(run, facets, points)) return;
     if (isFirst && HasInnerVertex(run, id, facets)) {
       FreeTrianglesOffPlane(run, id, facets, plane);

@@ -149,10 +149,10 @@ bool JoinsStrip(SegmentationRun& run, int id, const VRKRawCollint& strips) {
 bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
                 const VRKPolyGeometric2DPatch& form) {
   if (form.IsFreeSurf()) return true;
-  const double sag = run.options._Tolerances._Sag;
+  const double sag = run.lengths.Widen(run.tolerances._Sag);
   return std::all_of(facets.begin(), facets.end(), [&](int facet) {
     const auto distance = DistanceFacetToPatch(run, facet, form);
-    return distance && distance->ofVertices <= std::min(sag, 0.05) && distance->ofCentre <= sag;
+    return distance && distance->ofVertices <= run.lengths.flat && distance->ofCentre <= sag;
   });
 }
 

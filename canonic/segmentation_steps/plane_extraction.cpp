@@ -64,17 +64,18 @@ bool StandsOut(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
   if (meanOutside > kOtherSize * meanInside || meanInside > kOtherSize * meanOutside) return true;
   if (patch.IsFreeSurf()) return false;
   const double distance = GetLargestDistance(patch._Form, GetPositions(run.mesh, border));
-  return distance > kOffForm * GetLargestRadius(patch._Form) / 100;
+  return distance > run.lengths.Widen(kOffForm * GetLargestRadius(patch._Form) / 100);
 }
 
 // How far the border's own circles lie from it, where they are about as large as the form.
-double GetTolerance(std::span<const InitialCircle> circles, double radius) {
-  constexpr double kSimilar = 5, kLargest = 0.1;
+double GetTolerance(const SegmentationRun& run, std::span<const InitialCircle> circles, double radius) {
+  constexpr double kSimilar = 5;
   double tolerance = VRKMathInfinite;
   for (const InitialCircle& circle : circles)
     if (std::max(radius / circle.radius, circle.radius / radius) <= kSimilar)
       tolerance = std::min(tolerance, circle.deviation);
-  return std::min(std::isfinite(tolerance) ? tolerance : radius / 100, kLargest);
+  return run.lengths.Widen(
+      std::min(std::isfinite(tolerance) ? tolerance : radius / 100, 0.1 * run.lengths.unit));
 }
 
 // The patch's own form explains the region, or does so nearly as well as a plane: a gently curved cylinder is
@@ -83,8 +84,8 @@ bool IsExplained(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, con
   constexpr double kMost = 90, kMuchCloser = 4;
   if (patch.IsFreeSurf()) return false;
   const double radius = GetLargestRadius(patch._Form);
-  const FormMeasure ofVertices =
-      MeasureForm(patch._Form, region.points, GetTolerance(ComputeInitForNewton(run, patch.GetId()), radius));
+  const FormMeasure ofVertices = MeasureForm(
+      patch._Form, region.points, GetTolerance(run, ComputeInitForNewton(run, patch.GetId()), radius));
   std::vector<VRKMathPoint> centres;
   for (const int facet : region.facets)
     centres.push_back(VRKFacetCentroid(run.mesh.GetTrianglePositions(facet)));

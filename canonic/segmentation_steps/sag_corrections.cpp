@@ -83,11 +83,11 @@ void CutAtCreases(SegmentationRun& run, int id, double foldAngle, double growthA
 
 // The triangles of a torus or sphere that lie much farther from it than those whose corners are on it.
 void FreeTrianglesOffTorus(SegmentationRun& run, const VRKPolyGeometric2DPatch& torus) {
-  constexpr double kOn = 0.001, kSmallest = 0.01;
+  const double onForm = run.lengths.Get(0.001), smallest = run.lengths.Get(0.01);
   double tolerance = 0;
   for (const int facet : torus.GetElements())
-    if (const auto distance = DistanceFacetToPatch(run, facet, torus); distance->ofVertices <= kOn)
-      tolerance = std::max({tolerance, distance->ofCentre, kSmallest});
+    if (const auto distance = DistanceFacetToPatch(run, facet, torus); distance->ofVertices <= onForm)
+      tolerance = std::max({tolerance, distance->ofCentre, smallest});
   if (tolerance == 0) return;
   VRKRawCollint bad;
   for (const int facet : torus.GetElements())

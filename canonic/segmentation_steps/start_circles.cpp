@@ -35,7 +35,8 @@ std::optional<InitialCircle> FitCircle(const SegmentationRun& run, int a, int b,
   VRKPolyCircleChain chain(&run.data);
   for (const int vertex : {a, b, c}) chain.AddVertex(vertex);
   bool isCircle = false;
-  if (chain.Fit(run.options._Tolerances, isCircle) < 0 || !isCircle || !(chain._Radius <= kLargestRadius))
+  if (chain.Fit(run.tolerances, isCircle) < 0 || !isCircle ||
+      !(chain._Radius <= kLargestRadius * run.lengths.largeUnit))
     return std::nullopt;
   return InitialCircle{chain._Radius, chain._Centre, chain._Axis,
                        std::max(chain.DistanceToEdgeMiddle(a, b), chain.DistanceToEdgeMiddle(b, c))};
@@ -94,8 +95,8 @@ class TorusStarts {
  private:
   bool IsWanted(double radius) const {
     constexpr double kLargestEarly = 100;
-    return m_Run._LateStages ||
-           (radius >= m_SphereRadius / 3 && radius <= 2 * m_SphereRadius && radius <= kLargestEarly);
+    return m_Run._LateStages || (radius >= m_SphereRadius / 3 && radius <= 2 * m_SphereRadius &&
+                                 radius <= kLargestEarly * m_Run.lengths.largeUnit);
   }
 
   const SegmentationRun& m_Run;

@@ -9,7 +9,7 @@ namespace {
 class FormOfNeighbour {
  public:
   FormOfNeighbour(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch)
-      : m_Run(run), m_Patch(patch), m_Largest{run.options._Tolerances._Exact / 10, 0} {
+      : m_Run(run), m_Patch(patch), m_Largest{run.lengths.Widen(run.lengths.exact / 10), 0} {
     for (const int facet : patch.GetElements()) {
       const auto distance = DistanceFacetToPatch(run, facet, patch);
       m_Largest.ofVertices = std::max(m_Largest.ofVertices, distance->ofVertices);

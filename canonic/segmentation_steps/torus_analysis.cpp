@@ -33,7 +33,7 @@ void MeasureBands(SegmentationRun& run) {
     run._BandDeviationMax = std::max(run._BandDeviationMax, deviation);
     run._BandDeviationMin = std::min(run._BandDeviationMin, deviation);
   }
-  run._CylinderTolerance = std::max(run._BandDeviationMax, run.options._Tolerances._Sag / 10);
+  run._CylinderTolerance = std::max(run._BandDeviationMax, run.tolerances._Sag / 10);
   run._BandTolerance = !hasBands                   ? run._CylinderTolerance
                        : run._BandDeviationMax > 0 ? run._BandDeviationMax
                                                    : ofCones;

@@ -39,7 +39,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
   if (!torus || torus->major <= torus->minor) return std::nullopt;
   const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
   const double after = GetLargestDistance(*torus, shape.points);
-  if (after > std::min(torus->minor / 100, 0.1) || after > before / 2) return std::nullopt;
+  if (after > run.lengths.GetTolerance(torus->minor) || after > before / 2) return std::nullopt;
   // A straight pipe without rows between its ends has no vertex that tells it from a bend.
   const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
   return AreCentresAsNear(*torus, shape.centres, ofCentres) ? torus : std::nullopt;
@@ -96,7 +96,7 @@ void JoinRows(SegmentationRun& run) {
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
     const double distance = GetLargestDistance(*torus, shape.points);
-    if (distance > std::max(run.options._Tolerances._Exact / 10,
+    if (distance > std::max(run.lengths.Widen(run.lengths.exact / 10),
                             kNoise * GetLargestDistance(patch._Form, own.points)) ||
         !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)))
       continue;
@@ -105,11 +105,6 @@ void JoinRows(SegmentationRun& run) {
     GiveForm(run, facets, *torus);
     for (const int row : rows) run.segments.RemovePatch(row);
   }
-}
-
-double GetTolerance(const TorusValues& torus) {
-  const double tolerance = std::max(torus.minor, torus.major) / 100;
-  return tolerance > 1 ? 0.1 : tolerance;
 }
 
 class TorusGrowth {
@@ -145,13 +140,17 @@ class TorusGrowth {
   }
 
  private:
+  double GetTolerance(const TorusValues& torus) const {
+    const double tolerance = std::max(torus.minor, torus.major) / 100;
+    return m_Run.lengths.Widen(tolerance > 1 ? 0.1 * m_Run.lengths.largeUnit : tolerance);
+  }
   // Better than the neighbour's own form does, or well enough when it has none.
   bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
     constexpr double kMost = 90, kNoise = 1.5;
     const PatchShape shape(m_Run, other.GetElements());
     const FormMeasure ofVertices = MeasureForm(torus, shape.points, GetTolerance(torus));
     const bool hasForm = IsRow(other);
-    const double exact = m_Run.options._Tolerances._Exact / 10;
+    const double exact = m_Run.lengths.Widen(m_Run.lengths.exact / 10);
     if (hasForm ? ofVertices.largest >
                       std::max({exact, kNoise * m_OwnDistance, GetLargestDistance(other._Form, shape.points)})
                 : ofVertices.largest > 2 * m_LargestDeviation)

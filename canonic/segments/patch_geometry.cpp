@@ -67,9 +67,9 @@ bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPoly
   const auto areWithin = [&](double tolerance) {
     return GetLargestDistance(patch._Form, points) <= tolerance;
   };
-  if (patch.IsCurved()) return areWithin(std::min(GetLargestRadius(patch._Form) / 100, 0.1));
-  const VRKPolyCanonicTolerances& tolerances = run.options._Tolerances;
-  return !patch.IsFlat() || areWithin(0.001) ||
+  if (patch.IsCurved()) return areWithin(run.lengths.GetTolerance(GetLargestRadius(patch._Form)));
+  const VRKPolyCanonicTolerances& tolerances = run.tolerances;
+  return !patch.IsFlat() || areWithin(run.lengths.Get(0.001)) ||
          FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) <
              (patch.IsPlane() ? tolerances._AlignExact : tolerances._Align);
 }
@@ -85,13 +85,13 @@ std::optional<CanonicForm> Refit(const CanonicForm& form, const FitPoints& point
 }  // namespace
 
 void UpdateParametersOfPatch(SegmentationRun& run, int id) {
-  constexpr double kGoodEnough = 0.01, kSameAxis = 60;  // degrees
+  constexpr double kSameAxis = 60;  // degrees
   VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || !(patch->IsCylinder() || patch->IsTorus())) return;
   const VRKRawCollint facets = patch->GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
   const double before = GetLargestDistance(patch->_Form, points);
-  if (before < kGoodEnough) return;
+  if (before < run.lengths.Get(0.01)) return;
   const auto fit = Refit(patch->_Form, FitPoints(points));
   if (!fit || !(GetLargestDistance(*fit, points) < before)) return;
   // Few vertices fit many forms: where the axis turns, the triangles' centres must agree.

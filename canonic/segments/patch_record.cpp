@@ -66,10 +66,9 @@ VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double
   return record;
 }
 
-VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch) {
-  constexpr double kEqualRadii = 0.01;
+VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch, const MeshLengths& lengths) {
   if (!patch.IsCurved()) return GetFormOfPatch(patch, 0);
-  VRKPolyGeometricForm record = WriteForm(patch._Form, {.leastTaper = kEqualRadii});
+  VRKPolyGeometricForm record = WriteForm(patch._Form, {.leastTaper = lengths.Get(0.01)});
   if (record.GetType() == VRKPolyGeometricForm::Untyped) record.SetFreeSurf();
   return record;
 }

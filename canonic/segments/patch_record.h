@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kernels/form_record.h"
+#include "segments/mesh_lengths.h"
 #include "segments/segment_manager.h"
 
 // Patches as the records in which callers give and get their forms.
@@ -15,4 +16,4 @@ VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
 VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact);
 // After the merge stages, where a torus is a sphere as elsewhere, or else a free surface, and a cone whose
 // radii agree to 0.01 is a cylinder.
-VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch);
+VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch, const MeshLengths& lengths);

@@ -7,11 +7,13 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "mesh_tools/triangle_tree.h"
 #include "patches/segment_layer.h"
+#include "segments/mesh_lengths.h"
 #include "segments/segment_manager.h"
 
 // What the caller of a segmentation sets; stays from run to run.
 struct SegmentationOptions {
   VRKPolyCanonicTolerances _Tolerances;  // the Sag that a run estimates, and a planes-only run, write here
+  bool _IsExactSet = false;              // by the caller; else it suits the size of the part
   VRKPolyCanonicDetectFlags _DetectFlags;
   bool _UseUVInterpolation = false;  // curved triangle centres and edge middles
   int _StepMerge = 101;              // last merge stage
@@ -50,6 +52,8 @@ struct SegmentationRun {
   SegmentationOptions& options;
   SegmentationReport& report;
   VRKPolySegmentLayer* layer;
+  const MeshLengths lengths;
+  const VRKPolyCanonicTolerances tolerances;  // the caller's, as this mesh allows
   VRKPolyCanonicOperData data;
   VRKPolySegmentManager segments;
 

@@ -115,6 +115,23 @@ TEST(RefinedForms, FindTheFacesOfAPiercedBlockWhereverItLies) {
   }
 }
 
+// With noise that bends a flat face by more than Exact, in inches, millimetres and micrometres.
+TEST(RefinedForms, TellNothingApartThatNoiseHides) {
+  for (const double scale : {1 / 25.4, 1.0, 1000.0}) {
+    SCOPED_TRACE(scale);
+    const auto measure = [&](const support::Shape& shape) {
+      return Segmented(
+          support::Scaled(support::Turned(support::WithNoise(shape, 0.05, 1), {1, 2, 3}, 0.7), scale));
+    };
+    const Faces planes = measure(support::Box(60, 40, 30, 20)).Get(Form::Plane);
+    EXPECT_EQ(planes.count, 6);
+    EXPECT_NEAR(planes.area / (scale * scale), 2 * (60 * 40 + 60 * 30 + 40 * 30), 100);
+    const Faces cylinders = measure(support::Tube(20, 60, 120, 30)).Get(Form::Cylinder);
+    ASSERT_EQ(cylinders.count, 1);
+    EXPECT_NEAR(cylinders.radii[0] / scale, 20, 0.05);
+  }
+}
+
 // Every edge and corner of a box rounded: the points of a larger box, brought to the radius from the core.
 support::Shape RoundedBox(const VRKMathVector& core, double radius, int flatCells, int roundCells) {
   const int cells = flatCells + 2 * roundCells;

@@ -27,10 +27,10 @@ Counts Count(const StepRun& step) {
 }
 
 TEST(PlanarCorrection, KeepsOnlyWhatIsFlat) {
-  support::Shape wavy = support::Patch(20, 20, 10, 10), tilted = support::Patch(20, 20, 10, 10),
+  support::Shape wavy = support::Patch(40, 40, 20, 20), tilted = support::Patch(20, 20, 10, 10),
                  lifted = tilted;
   for (VRKMathPoint& p : wavy.points) p.z = std::sin(p.x);
-  for (VRKMathPoint& p : tilted.points) p.z = 0.04 * std::sin(5 * p.x);  // off the plane of each triangle
+  for (VRKMathPoint& p : tilted.points) p.z = 0.03 * std::sin(5 * p.x);  // off the plane of each triangle
   for (VRKMathPoint& p : lifted.points)
     if (p.x < 5) p = {(p.x + 5) / 2, p.y, (5 - p.x) / 2};
   struct Case {
@@ -39,7 +39,7 @@ TEST(PlanarCorrection, KeepsOnlyWhatIsFlat) {
     Counts left;
   };
   for (const auto& [name, shape, left] :
-       {Case{"flat", support::Patch(20, 20, 10, 10), {1, 0, 0}}, Case{"noisy", tilted, {1, 0, 0}},
+       {Case{"flat", support::Patch(40, 40, 20, 20), {1, 0, 0}}, Case{"noisy", tilted, {1, 0, 0}},
         Case{"wavy", wavy, {0, 1, 0}}, Case{"with a flap", lifted, {1, 1, 0}},
         Case{"strip of six planes", support::Tube(10, 5, 6, 1), {6, 0, 0}}}) {
     SCOPED_TRACE(name);

@@ -15,7 +15,7 @@ bool IsAnywhere(const VRKMathPoint&) {
 std::vector<int> GetKinds(const StepRun& step) {
   std::vector<int> kinds;
   for (const int id : step.partition.GetSubSets())
-    kinds.push_back(GetRefinedFormOfPatch(*step.run.segments.GetPatch(id)).GetType());
+    kinds.push_back(GetRefinedFormOfPatch(*step.run.segments.GetPatch(id), step.run.lengths).GetType());
   std::sort(kinds.begin(), kinds.end());
   return kinds;
 }
@@ -45,7 +45,8 @@ TEST(FreeSurfaceForms, AreRecognisedWhereverTheyLie) {
         NewMethodForDetectCanonicsForms(step.run, 64);
         ExpectSoundPatches(step.run);
         ASSERT_EQ(GetKinds(step), std::vector<int>{piece.type});
-        const Form form = GetRefinedFormOfPatch(*step.run.segments.GetPatch(step.partition.GetSubSets()[1]));
+        const Form form = GetRefinedFormOfPatch(*step.run.segments.GetPatch(step.partition.GetSubSets()[1]),
+                                                step.run.lengths);
         VRKMathPoint p, q;
         VRKMathVector axis;
         double r = 0, s = 0;
