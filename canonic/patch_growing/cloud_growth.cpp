@@ -2,6 +2,7 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "fillet_sections/median.h"
+#include "kernels/form_judge.h"
 #include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
 #include "recognition/found_form.h"
@@ -237,7 +238,9 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& f
   // Imposed values that do not suit the cloud still have a few points near their cylinder.
   const auto nbKept = std::ranges::count_if(first, [&](int i) { return patch.points.Contains(i); });
   if (patch.points.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
-  MoveToMiddle(GetPositions(patch.points), patch.form);
+  const std::vector<VRKMathPoint> positions = GetPositions(patch.points);
+  if (!IsShown(patch.form, positions, m_Settings._ToleranceDigit / 3)) return std::nullopt;
+  MoveToMiddle(positions, patch.form);
   return patch;
 }
 

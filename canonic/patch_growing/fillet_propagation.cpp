@@ -131,7 +131,9 @@ class SectionFitter {
   }
 
   bool Follows(const BlendSection& section, int triangle, double height) const {
-    constexpr double kAlong = 0.5;  // cosine
+    // Cosines. Single triangles of a scan lean by noise; on a part those of a chamfer at the end must not
+    // pass.
+    const double least = m_Run.IsOfScan() ? 0.5 : 0.77;
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     if (std::abs(Dot(centre - section.centre, section.axis)) > m_HalfThickness) return false;
@@ -143,7 +145,7 @@ class SectionFitter {
     const double stretch = std::max(1.5 * m_HalfThickness, section.radius * section.halfTurn / 4);
     if (std::abs(place.beyond) > stretch + toCorner || std::abs(meanHeight) > height) return false;
     const double along = Dot(m_Run._GeoUtil.GetTriangleNormal(triangle), section.GetNormal(place.angle));
-    return (section.isHollow ? -along : along) > kAlong;
+    return (section.isHollow ? -along : along) > least;
   }
 
   // Smoothed normals would lean over the sharp edges at which a blend may end.

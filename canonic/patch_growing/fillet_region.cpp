@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr double kSmooth = 39.6;  // degrees; the usual chamfer leans by hardly less than 45
+
 double GetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
   return Cross(p[1] - p[0], p[2] - p[0]).Norm();
 }
@@ -28,13 +30,12 @@ class BlendTidier {
     m_Shift = std::copysign(region.radius, side);
   }
 
-  VRKRawCollint Run(const VRKRawCollint& triangles) const {
+  // What is reached from the seed without an edge between, a chamfer's at the end of the blend.
+  VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
     constexpr double kFlat = 0.7, kRound = 0.5;
-    VRKRawCollint blend;
-    for (const int t : triangles)
-      if (GetShrinkage(t) < kFlat) blend.Append(t);
-    return VRKWalkTriangles(m_Mesh, std::move(blend), [&](int from, int t) {
-      return GetShrinkage(t) < kRound &&
+    const NumberSet grown(triangles);
+    return VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
+      return GetShrinkage(t) < (grown.Contains(t) ? kFlat : kRound) &&
              m_GeoUtil.GetTriangleNormal(t).AngleTo(m_GeoUtil.GetTriangleNormal(from)) < kSmooth;
     });
   }
@@ -63,7 +64,6 @@ class BlendTidier {
     return sum.Normalized();
   }
 
-  static constexpr double kSmooth = 45;  // degrees
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyGeoUtil m_GeoUtil;
   double m_Shift;  // from the surface to the ball's centre, along the normal
@@ -106,8 +106,9 @@ class GrowthNearSeed {
     growth.GetSegmentedTriangle(grown);
     NumberSet triangles;
     for (const int t : grown) triangles.Add(m_Near[m_IsRefined ? (t - 1) / 4 + 1 : t]);
-    region.triangles =
-        m_IsRefined ? triangles.GetNumbers() : BlendTidier(m_Run._Mesh, region).Run(triangles.GetNumbers());
+    region.triangles = m_IsRefined
+                           ? triangles.GetNumbers()
+                           : BlendTidier(m_Run._Mesh, region).Run(triangles.GetNumbers(), m_Near[place]);
     return region;
   }
 
@@ -127,7 +128,7 @@ class GrowthNearSeed {
 
 // A blend runs on into the faces beside it; only its ends may be cut off.
 bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
-  constexpr double kSmooth = 45, kLeastShare = 0.2;  // degrees; of the border's length
+  constexpr double kLeastShare = 0.2;  // of the border's length
   const NumberSet region(blend);
   double smooth = 0, border = 0;
   for (const int t : region)

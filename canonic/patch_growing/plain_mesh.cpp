@@ -6,13 +6,14 @@
 #include "kernels/exactness.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_tree.h"
+#include "mesh_tools/triangle_walk.h"
 
 namespace {
 
 struct Spot {
   VRKMathPoint origin;
   VRKMathVector normal;
-  std::vector<int> triangles;
+  VRKRawCollint triangles;
 };
 
 bool LiesIn(const Spot& spot, const VRKIPolyMesh& mesh, int triangle, double tolerance) {
@@ -53,13 +54,13 @@ class FlatSpots {
   void Grow(int seed, double tolerance) {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(seed);
     Spot spot{p[0], VRKFacetNormal(p), {seed}};
-    const int number = static_cast<int>(m_Spots.size());
-    m_OfTriangle[seed] = number;
-    for (std::size_t i = 0; i < spot.triangles.size() && spot.normal != VRKMathVector{}; ++i)
-      for (const int t : m_Mesh.GetTriangleNeighbors(spot.triangles[i]))
-        if (t != 0 && m_OfTriangle[t] == 0 && LiesIn(spot, m_Mesh, t, tolerance)) {
+    const int number = m_OfTriangle[seed] = static_cast<int>(m_Spots.size());
+    // No walk with a set of its own: on a curved part there are as many spots as triangles.
+    for (int i = 1; i <= spot.triangles.Size() && spot.normal != VRKMathVector{}; ++i)
+      for (const int t : VRKTrianglesBeside(m_Mesh, spot.triangles[i]))
+        if (m_OfTriangle[t] == 0 && LiesIn(spot, m_Mesh, t, tolerance)) {
           m_OfTriangle[t] = number;
-          spot.triangles.push_back(t);
+          spot.triangles.Append(t);
         }
     m_Spots.push_back(std::move(spot));
   }
@@ -70,8 +71,8 @@ class FlatSpots {
     if (!std::ranges::all_of(other.triangles, [&](int t) { return LiesIn(larger, m_Mesh, t, tolerance); }))
       return;
     for (const int t : other.triangles) m_OfTriangle[t] = a;
-    larger.triangles.insert(larger.triangles.end(), other.triangles.begin(), other.triangles.end());
-    other.triangles.clear();
+    larger.triangles.Append(other.triangles);
+    other.triangles.RemoveAll();
   }
 
   const VRKIPolyMesh& m_Mesh;

@@ -2,7 +2,7 @@
 
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
-#include "math/matrix.h"
+#include "kernels/oriented_fits.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/tube_points.h"
@@ -10,32 +10,10 @@
 std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
   constexpr int kFewest = 4;
   if (vertices.Size() < kFewest) return std::nullopt;
-  // a |p|² + 2 (b, c, d)·p + e = 0, whose gradient is the normal at p: that fixes the scale of the unknowns.
-  // Positions count from their mean, where the squares are smallest.
-  const std::vector<VRKMathPoint> points = GetPositions(run._Mesh, vertices);
-  const VRKMathPoint origin = GetMeanPoint(points);
-  using Row = Eigen::Matrix<double, 5, 1>;
-  Eigen::Matrix<double, 5, 5> normalMatrix = Eigen::Matrix<double, 5, 5>::Zero();
-  Row rightSide = Row::Zero();
-  for (int i = 1; i <= vertices.Size(); ++i) {
-    const Eigen::Vector3d p = ToEigen(points[static_cast<std::size_t>(i) - 1] - origin);
-    const Eigen::Vector3d normal = ToEigen(GetSmoothedVertexNormal(run, vertices[i]));
-    Row row;
-    row << p.squaredNorm(), 2 * p, 1;
-    normalMatrix += row * row.transpose();
-    for (int k = 0; k < 3; ++k) {
-      row = 2 * p[k] * Row::Unit(0) + 2 * Row::Unit(k + 1);
-      normalMatrix += row * row.transpose();
-      rightSide += normal[k] * row;
-    }
-  }
-  const Row x = normalMatrix.ldlt().solve(rightSide);
-  constexpr double kFlat = 1e-6;
-  if (!x.allFinite() || std::abs(x[0]) < kFlat) return std::nullopt;
-  const Eigen::Vector3d centre = -x.segment<3>(1) / x[0];
-  const double squaredRadius = centre.squaredNorm() - x[4] / x[0];
-  if (!(squaredRadius > 0)) return std::nullopt;
-  return SphereValues{origin + ToVector(centre), std::sqrt(squaredRadius)};
+  std::vector<VRKMathVector> normals;
+  for (const int vertex : vertices) normals.push_back(GetSmoothedVertexNormal(run, vertex));
+  const auto sphere = ApproximatePatchBySphere(GetPositions(run._Mesh, vertices), normals);
+  return sphere && sphere->radius > 0 ? sphere : std::nullopt;
 }
 
 namespace {

@@ -34,9 +34,9 @@ struct Scene {
   static constexpr double kRadius = 150;
   explicit Scene(double noise) {
     support::Shape scene;
-    scene.points = support::SamplePart(support::Pipe{{-1000, 0, 600}, {1000, 0, 600}, kRadius}, kNbOfPart,
-                                       noise, 1)
-                       .points;
+    scene.points =
+        support::SamplePart(support::Pipe{{-1000, 0, 600}, {1000, 0, 600}, kRadius}, kNbOfPart, noise, 1)
+            .points;
     const auto floor = support::SamplePart(support::Wall{{-1000, -1000, 0}, {2000, 0, 0}, {0, 2000, 0}},
                                            kNbOfPart, noise, 2);
     scene.points.insert(scene.points.end(), floor.points.begin(), floor.points.end());
@@ -84,6 +84,18 @@ TEST(ClickedClouds, GiveTheWholeFormFromAnyOfItsPoints) {
         EXPECT_GE(nbWhole, 0.9 * kClicks) << noise << ' ' << byOctree << ' ' << type;
       }
   }
+}
+
+// Within the noise it lies on any cylinder that is wide enough.
+TEST(ClickedClouds, TakeNoWallForAPipe) {
+  const Scene scene(2);
+  VRKPolyDetectPatch detection(scene.points);
+  for (const bool byOctree : {false, true})
+    for (int click = 0; click < 10; ++click) {
+      const int seed = Scene::kNbOfPart + 1 + click * Scene::kNbOfPart / 10;
+      const Clicked found = Click(detection, scene.points, Form::Cylinder, seed, 6, byOctree);
+      EXPECT_EQ(found.status, E_FAIL) << byOctree << ' ' << seed;
+    }
 }
 
 // Small clouds of clutter, flat pieces and threads: mostly there is nothing to find, but never anything else

@@ -458,6 +458,49 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
       }
 }
 
+// A block with one upright edge rounded by a radius of 3 and 8 strips, and chamfered all round its top. The
+// round's triangles come first.
+Shape ChamferedBlock(double degrees) {
+  constexpr double kSide = 20, kRadius = 3, kChamfer = 1;
+  constexpr int kStrips = 8;
+  Shape block;
+  const auto addRing = [&](double inset, double z) {
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = support::kFullTurn / 4 * i / kStrips, reach = kRadius - inset;
+      block.points.push_back(
+          {kSide - kRadius + reach * std::cos(angle), kSide - kRadius + reach * std::sin(angle), z});
+    }
+    for (const VRKMathPoint& p :
+         {VRKMathPoint{inset, kSide - inset, z}, {inset, inset, z}, {kSide - inset, inset, z}})
+      block.points.push_back(p);
+  };
+  addRing(0, 0);
+  addRing(0, 14);
+  addRing(kChamfer, 14 + kChamfer * std::tan(degrees / VRKRadianToDegree));
+  const int size = static_cast<int>(block.points.size()) / 3;
+  for (int ring = 0; ring < 2; ++ring)
+    for (int i = 0; i < size; ++i) {
+      const int a = ring * size + i + 1, b = ring * size + (i + 1) % size + 1;
+      block.triangles.push_back({a, b, b + size});
+      block.triangles.push_back({a, b + size, a + size});
+    }
+  return block;
+}
+
+TEST(ExpandPatch, EndsARoundAtAChamfer) {
+  constexpr int kNbOfRound = 2 * 8;
+  for (const double degrees : {44.96, 50.0}) {
+    const auto mesh = support::MakeMesh(support::Turned(ChamferedBlock(degrees), {1, 2, 3}, 0.7));
+    for (const int seed : {5, 8, 11}) {
+      const auto fillet = ExpandFillet(*mesh, seed, {});
+      ASSERT_TRUE(fillet) << degrees << ' ' << seed;
+      EXPECT_EQ(Sorted(fillet->triangles), VRKRawCollint(support::NumberFrom1(kNbOfRound)))
+          << degrees << seed;
+      EXPECT_NEAR(fillet->radius, 3, 0.06);
+    }
+  }
+}
+
 TEST(ExpandPatch, TakesNoOtherCylinderForAFillet) {
   const std::vector<VRKMathPoint2D> bar{{15, 0}, {20, 0}, {20, 40}, {15, 40}};
   const Shape pipe = support::CappedTube(3, 20, 48, 12), wide = support::Tube(100, 20, 30, 12, 0.5),

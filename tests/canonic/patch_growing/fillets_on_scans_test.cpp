@@ -81,7 +81,8 @@ TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
       const auto fillet = ExpandFillet(*scan.mesh, seed, settings);
       ASSERT_TRUE(fillet);
       EXPECT_NEAR(fillet->radius / blend.scale, blend.radius, 0.03 * blend.radius);
-      const auto nbRight = std::ranges::count_if(fillet->triangles, [&](int t) { return scan.isRound[t - 1]; });
+      const auto nbRight =
+          std::ranges::count_if(fillet->triangles, [&](int t) { return scan.isRound[t - 1]; });
       const auto nbRound = std::ranges::count(scan.isRound, true);
       const auto nbInEither = nbRound + fillet->triangles.Size() - nbRight;
       EXPECT_GE(static_cast<double>(nbRight), 0.93 * static_cast<double>(nbInEither));
