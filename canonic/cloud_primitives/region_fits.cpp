@@ -23,6 +23,13 @@ void OrientedPoints::Truncate(std::size_t size) {
   normals.resize(size);
 }
 
+std::vector<int> TakeEvery(std::size_t step, std::span<const int> points) {
+  std::vector<int> taken;
+  taken.reserve(points.size() / step + 1);
+  for (std::size_t i = 0; i < points.size(); i += step) taken.push_back(points[i]);
+  return taken;
+}
+
 std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points) {
   std::vector<VRKMathPoint> positions;
   positions.reserve(points.size());

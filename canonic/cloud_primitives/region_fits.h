@@ -14,6 +14,8 @@ struct OrientedPoints {
   void Append(const OrientedPoints& points);
   void Truncate(std::size_t size);
 };
+// Every so many of the points: a few tell soon enough what does not fit.
+std::vector<int> TakeEvery(std::size_t step, std::span<const int> points);
 std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points);
 
 // The mean plane. True when the region is flat: it spreads across the plane by less than 0.3 times its

@@ -30,19 +30,22 @@ struct Merge {
 };
 
 // Whether the smaller tube belongs to the larger one: on the larger one's cylinder, or on a new one whose
-// radius agrees with the mean distance of the points from the common axis.
-bool TryMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePrimitive& neighbor,
-              Merge& merge) {
+// radius agrees with the mean distance of the points from the common axis. Looks at every so many points, of
+// which this share of what all must fulfil is enough.
+bool FindMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePrimitive& neighbor,
+               std::size_t step, double enough, Merge& merge) {
   constexpr double kParallel = 20;
   constexpr double kMostPoints = 0.9, kMostOthers = 0.75, kHalf = 0.5;
-  std::vector<int> all = tube._Content;
-  all.insert(all.end(), neighbor._Content.begin(), neighbor._Content.end());
-  const double nbPoints = static_cast<double>(all.size());
+  std::vector<int> all = TakeEvery(step, tube._Content);
+  const double nbOwn = static_cast<double>(all.size());
+  const std::vector<int> further = TakeEvery(step, neighbor._Content);
+  const double nbFurther = static_cast<double>(further.size());
+  all.insert(all.end(), further.begin(), further.end());
 
   merge.cylinder = tube._Cylinder;
   Match(run, all, merge.cylinder, merge.matching, merge.others);
-  if (static_cast<double>(merge.matching.size()) > kMostPoints * nbPoints &&
-      static_cast<double>(merge.others.size()) <= kMostOthers * static_cast<double>(neighbor._Content.size()))
+  if (static_cast<double>(merge.matching.size()) > enough * kMostPoints * (nbOwn + nbFurther) &&
+      static_cast<double>(merge.others.size()) * enough <= kMostOthers * nbFurther)
     return true;
 
   const double angle = tube._Cylinder.axis.AngleTo(neighbor._Cylinder.axis);
@@ -58,14 +61,23 @@ bool TryMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePr
   if (!FitLeastSquareCylinder(run, points, merge.cylinder) &&
       !FitLeastSquareCylinderGivenDirection(run, points.positions, direction, merge.cylinder))
     return false;
-  if (std::abs(merge.cylinder.radius - expected) >= std::max(expected / 10, run._ParamToleranceOnVertices))
+  if (std::abs(merge.cylinder.radius - expected) * enough >=
+      std::max(expected / 10, run._ParamToleranceOnVertices))
     return false;
   Match(run, all, merge.cylinder, merge.matching, merge.others);
   // The larger tube stays whole and gets at least half of the smaller one: two pieces of a bent pipe also
   // have a cylinder between them, which misses most of both.
-  return static_cast<double>(merge.matching.size()) >
-         kMostPoints * static_cast<double>(tube._Content.size()) +
-             kHalf * static_cast<double>(neighbor._Content.size());
+  return static_cast<double>(merge.matching.size()) > enough * (kMostPoints * nbOwn + kHalf * nbFurther);
+}
+
+// Nearly all pairs do not belong together, which a sample tells as well.
+bool TryMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePrimitive& neighbor,
+              Merge& merge) {
+  constexpr std::size_t kSampleSize = 200;  // of the smaller tube
+  constexpr double kEnough = 0.8;
+  const std::size_t step = std::min(tube._Content.size(), neighbor._Content.size()) / kSampleSize;
+  return (step < 2 || FindMerge(run, tube, neighbor, step, kEnough, merge)) &&
+         FindMerge(run, tube, neighbor, 1, 1, merge);
 }
 
 // What an absorbed tube keeps may be a tube of its own.

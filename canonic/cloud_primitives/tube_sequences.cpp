@@ -143,30 +143,15 @@ std::vector<PlanePrimitive*> SequenceSearch::FindParallelPlanes(const PlanePrimi
   return parallel;
 }
 
-// Every so many points of a sequence, all for a step of 1.
-OrientedPoints GetPoints(const CloudDetection& run, std::span<AbstractPrimitive* const> sequence,
-                         std::size_t step) {
-  std::vector<int> chosen;
-  std::size_t next = 0;
-  for (const AbstractPrimitive* plane : sequence) {
-    for (; next < plane->_Content.size(); next += step) chosen.push_back(plane->_Content[next]);
-    next -= plane->_Content.size();
-  }
-  OrientedPoints points;
-  points.Append(run, chosen);
-  return points;
-}
-
 constexpr int kNbIterations = 1000;
 
 // Sequences may run on from pipe to pipe through a whole rack. A few of their points tell that.
-bool IsHopeless(const CloudDetection& run, std::span<AbstractPrimitive* const> sequence) {
+bool IsHopeless(const CloudDetection& run, std::span<const int> points) {
   constexpr std::size_t kSampleSize = 2000;
   constexpr double kHopeless = 50;  // percent
-  std::size_t nbPoints = 0;
-  for (const AbstractPrimitive* plane : sequence) nbPoints += plane->_Content.size();
-  if (nbPoints < 2 * kSampleSize) return false;
-  const OrientedPoints sample = GetPoints(run, sequence, nbPoints / kSampleSize);
+  if (points.size() < 2 * kSampleSize) return false;
+  OrientedPoints sample;
+  sample.Append(run, TakeEvery(points.size() / kSampleSize, points));
   CylinderValues cylinder;
   FitLeastSquareCylinder(run, sample, cylinder);
   return RefineCylinder(run, sample.positions, kNbIterations, cylinder) < kHopeless;
@@ -176,8 +161,12 @@ std::optional<CylinderValues> FitSequence(const CloudDetection& run, const Plane
                                           std::span<AbstractPrimitive* const> sequence,
                                           bool hasParallelPlanes) {
   constexpr double kWorthRefining = 20, kAccepted = 75;  // percent
-  if (IsHopeless(run, sequence)) return std::nullopt;
-  const OrientedPoints points = GetPoints(run, sequence, 1);
+  std::vector<int> all;
+  for (const AbstractPrimitive* plane : sequence)
+    all.insert(all.end(), plane->_Content.begin(), plane->_Content.end());
+  if (IsHopeless(run, all)) return std::nullopt;
+  OrientedPoints points;
+  points.Append(run, all);
   CylinderValues cylinder;
   const bool isFitted = FitLeastSquareCylinder(run, points, cylinder);
   if (!hasParallelPlanes &&
