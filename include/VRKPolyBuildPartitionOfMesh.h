@@ -12,7 +12,10 @@
 //   builder.GetResult(patches, forms);
 //   for (int patch : patches->GetSubSets())
 //     if (forms->GetGeometricForm(patch).GetCylinderParameters(point, axis, radius))
-//       use(patches->GetSubSetElements(patch));  // its triangles: those of a hole face the axis
+//       use(patches->GetSubSetElements(patch));  // its triangles
+//
+// Those of a hole face the axis and go all round it; those of a hollow round face it too. The point lies
+// anywhere on the axis.
 //
 // Prints its parameters before each run. Tolerances are those of VRKPolyCanonicDetectOper.
 class VRK_EXPORT VRKPolyBuildPartitionOfMesh {

@@ -15,6 +15,8 @@ struct CloudDetection;
 //
 //   VRKPolyDetectPrimitivesInCloud detector(points);
 //   detector.SetSearchMode(VRKPolyDetectPrimitivesInCloud::Planes | VRKPolyDetectPrimitivesInCloud::Tubes);
+//   detector.SetMinRadius(20);              // of the thinnest pipe wanted
+//   detector.SetToleranceOnVertices(2.5);
 //   if (detector.Run() != S_OK) …
 //   for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
 //     if (detector.GetPrimitiveType(i) == VRKPolyDetectPrimitivesInCloud::Tube) detector.GetTubePrimitive(…)

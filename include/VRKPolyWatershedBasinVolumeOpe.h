@@ -4,7 +4,8 @@
 
 // The water that a basin holds when it is filled up to its lowest saddle, as triangles: its level surface, or
 // the whole body. A basin without neighbours is filled to its depth. At the terrain's border the water stands
-// against the edge as against a wall.
+// against the edge as against a wall, so a lake there may be larger than a real one. Natural ground has many
+// puddles: merge its basins first (VRKPolyBasinMergerOperator).
 //
 //   auto lake = VRKPolyWatershedBasinVolumeOpe::CreateInstance(basins, *watershed->GetMesh());
 //   std::vector<VRKPolyWatershedBasinVolumeOpe::Triangle_t> body;

@@ -32,8 +32,12 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
   // ground is tilted for the search; the paths lie on the tilted terrain. Water that reaches the border of
   // the terrain runs on along it. Init takes about as long as a segmentation, a run little.
   //
-  // From a clicked point, follow its water to the end of the first step along an edge and ask there:
+  // From a clicked point, follow its water to the end of the first step along an edge and ask there. That may
+  // be far down the slope; what drains through the clicked triangle itself is in VRKPolyWatershedFlowGraph.
   //
+  //   auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(terrain, tolerance);
+  //   drop->ChangeSlopeTestStatus(false);  // else level triangles make Init fail
+  //   if (drop->Init() < 0) …
   //   drop->Run(point, triangle, VRKPolyDropPathOnTerrainOperator::kDescending, path);
   //   for (const auto& step : path)
   //     if (step.m_Type == step.AlongEdge) {
