@@ -23,6 +23,13 @@ void OrientedPoints::Truncate(std::size_t size) {
   normals.resize(size);
 }
 
+std::vector<int> GetPoints(std::span<AbstractPrimitive* const> primitives) {
+  std::vector<int> points;
+  for (const AbstractPrimitive* primitive : primitives)
+    points.insert(points.end(), primitive->_Content.begin(), primitive->_Content.end());
+  return points;
+}
+
 std::vector<int> TakeEvery(std::size_t step, std::span<const int> points) {
   std::vector<int> taken;
   taken.reserve(points.size() / step + 1);

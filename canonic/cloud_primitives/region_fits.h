@@ -14,6 +14,7 @@ struct OrientedPoints {
   void Append(const OrientedPoints& points);
   void Truncate(std::size_t size);
 };
+std::vector<int> GetPoints(std::span<AbstractPrimitive* const> primitives);  // of all, one after the other
 // Every so many of the points: a few tell soon enough what does not fit.
 std::vector<int> TakeEvery(std::size_t step, std::span<const int> points);
 std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points);

@@ -45,13 +45,6 @@ std::vector<AbstractPrimitive*> GetPlanesOnSphere(const CloudDetection& run, Pla
   return planes;
 }
 
-std::vector<int> GetPoints(std::span<AbstractPrimitive* const> planes) {
-  std::vector<int> points;
-  for (const AbstractPrimitive* plane : planes)
-    points.insert(points.end(), plane->_Content.begin(), plane->_Content.end());
-  return points;
-}
-
 // Adds the planes around that lie on the sphere too, ring by ring: each fit to more points reaches farther.
 // False when there is no such sphere.
 bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& planes, SphereValues& sphere) {

@@ -7,21 +7,6 @@
 
 namespace {
 
-std::size_t CountPoints(std::span<AbstractPrimitive* const> primitives) {
-  std::size_t count = 0;
-  for (const AbstractPrimitive* primitive : primitives) count += primitive->_Content.size();
-  return count;
-}
-
-std::vector<VRKMathPoint> GetPositions(const CloudDetection& run,
-                                       std::span<AbstractPrimitive* const> primitives) {
-  std::vector<VRKMathPoint> positions;
-  positions.reserve(CountPoints(primitives));
-  for (const AbstractPrimitive* primitive : primitives)
-    for (const int point : primitive->_Content) positions.push_back(run._Points[point]);
-  return positions;
-}
-
 // What a plane makes with the planes beside it.
 struct Partners {
   PlanePrimitive* plane = nullptr;  // the other plane of a cylinder, null when there is none
@@ -93,7 +78,7 @@ void MakeTube(CloudDetection& run, std::span<AbstractPrimitive* const> planes,
 
 void MakeTubeOfPair(CloudDetection& run, std::span<AbstractPrimitive* const> planes,
                     CylinderValues cylinder) {
-  const std::vector<VRKMathPoint> points = GetPositions(run, planes);
+  const std::vector<VRKMathPoint> points = GetPositions(run, GetPoints(planes));
   if (RefineCylinder(run, points, kIterationLimit, cylinder) > 0) MakeTube(run, planes, points, cylinder);
 }
 
@@ -102,7 +87,8 @@ void MakeTubeOfStack(CloudDetection& run, PlanePrimitive* seed, std::vector<Abst
   for (const int point : seed->_Content)
     radius = std::max(radius, run._Points[point].DistanceTo(seed->_Plane.origin));
   planes.push_back(seed);
-  MakeTube(run, planes, GetPositions(run, planes), {seed->_Plane.origin, seed->_Plane.normal, radius});
+  MakeTube(run, planes, GetPositions(run, GetPoints(planes)),
+           {seed->_Plane.origin, seed->_Plane.normal, radius});
 }
 
 }  // namespace
@@ -112,7 +98,7 @@ void DetectCylinderWithRansac(CloudDetection& run) {
   const StepTimer timer("DetectCylinderWithRansac : ");
   const std::vector<PlanePrimitive*> seeds = run._Primitives.GetAll<PlanePrimitive>();
   const auto isEnough = [&](std::span<AbstractPrimitive* const> planes) {
-    return static_cast<std::ptrdiff_t>(CountPoints(planes)) > run._MinPrimitiveNbrPoints;
+    return std::ssize(GetPoints(planes)) > run._MinPrimitiveNbrPoints;
   };
   AbstractPrimitive::Set passedOver;  // the only neighbours of earlier seeds
   for (PlanePrimitive* seed : seeds) {

@@ -161,9 +161,7 @@ std::optional<CylinderValues> FitSequence(const CloudDetection& run, const Plane
                                           std::span<AbstractPrimitive* const> sequence,
                                           bool hasParallelPlanes) {
   constexpr double kWorthRefining = 20, kAccepted = 75;  // percent
-  std::vector<int> all;
-  for (const AbstractPrimitive* plane : sequence)
-    all.insert(all.end(), plane->_Content.begin(), plane->_Content.end());
+  const std::vector<int> all = GetPoints(sequence);
   if (IsHopeless(run, all)) return std::nullopt;
   OrientedPoints points;
   points.Append(run, all);
