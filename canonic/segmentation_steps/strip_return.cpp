@@ -1,3 +1,4 @@
+#include "kernels/folded_angle.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
@@ -31,18 +32,26 @@ class FormOfNeighbour {
   FacetDistance m_Largest;
 };
 
+// Across most of the common border: needles in it may point anywhere.
+bool GoesOnSmoothly(const SegmentationRun& run, int strip, int next) {
+  constexpr double kSmooth = 30;  // degrees
+  const std::vector<FacingFacets> pairs = ComputeNeighboorOfTwoPatchs(run, strip, next);
+  const auto nbSmooth = std::count_if(pairs.begin(), pairs.end(), [&](const FacingFacets& pair) {
+    return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < kSmooth;
+  });
+  return 2 * nbSmooth > std::ssize(pairs);
+}
+
 }  // namespace
 
 void ReturnStripsToForms(SegmentationRun& run) {
-  constexpr double kSmooth = 30;  // degrees
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
     const double area = EstimateAreaOfPatch(run, strip);
     std::vector<FormOfNeighbour> forms;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (other.IsCurved() && EstimateAreaOfPatch(run, other) > area &&
-          AreSmoothlyJoined(run, id, next, kSmooth))
+      if (other.IsCurved() && EstimateAreaOfPatch(run, other) > area && GoesOnSmoothly(run, id, next))
         forms.emplace_back(run, other);
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <random>
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "support/form_families.h"
@@ -218,6 +219,29 @@ TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   EXPECT_NEAR(ball.Get(Form::Sphere).area, 1256.6, 15);
   const Segmented ring(support::Turned(support::Torus(30, 8, 48, 24), {1, 2, 3}, 0.7));
   EXPECT_EQ(ring.Get(Form::Torus).count, 1);
+}
+
+// Vertices exactly on the form but at random places, so that some triangles are needles that point anywhere.
+TEST(RefinedForms, JoinWhatLiesOnOneForm) {
+  std::mt19937 random(3);
+  std::uniform_real_distribution<double> shift(-0.35, 0.35);
+  for (const int cells : {12, 20}) {
+    support::Shape ball = support::LatitudeSphere(30, 2 * cells, cells),
+                   ring = support::Torus(60, 15, 3 * cells, cells);
+    for (VRKMathPoint& p : ball.points) {
+      const VRKMathVector moved{shift(random), shift(random), shift(random)};
+      p = VRKMathPoint{} + 30 * (p - VRKMathPoint{} + 90.0 / cells * moved).Normalized();
+    }
+    for (VRKMathPoint& p : ring.points) {
+      const double turn = std::atan2(p.y, p.x) + shift(random) * support::kFullTurn / (3 * cells),
+                   tube = std::atan2(p.z, std::hypot(p.x, p.y) - 60) +
+                          shift(random) * support::kFullTurn / cells;
+      const double r = 60 + 15 * std::cos(tube);
+      p = {r * std::cos(turn), r * std::sin(turn), 15 * std::sin(tube)};
+    }
+    EXPECT_EQ(Segmented(ball).Get(Form::Sphere).count, 1) << cells;
+    EXPECT_EQ(Segmented(ring).Get(Form::Torus).count, 1) << cells;
+  }
 }
 
 support::Shape Welded(const support::Shape& shape) {  // one vertex in each place
