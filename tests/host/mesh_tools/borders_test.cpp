@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numeric>
 #include <random>
 #include <set>
 
@@ -59,6 +60,15 @@ TEST(Borders, FollowEulersFormula) {
     ExpectSound(*mesh, loops);
     EXPECT_EQ(VRKPolyMeshComponentOper::Run(*mesh).size(), 1u);
     EXPECT_EQ(static_cast<int>(loops.size()), 2 - EulerNumber(*mesh));
+    // The same without a copy, from the part's place on the sphere.
+    const auto inPlace =
+        VRKPolyGetHolesOper::Run(*sphere, triangles, [&](int t) { return part.contains(t); });
+    const auto countVertices = [](const std::vector<VRKRawCollint>& borders) {
+      return std::accumulate(borders.begin(), borders.end(), 0,
+                             [](int sum, const VRKRawCollint& border) { return sum + border.Size(); });
+    };
+    EXPECT_EQ(inPlace.size(), loops.size());
+    EXPECT_EQ(countVertices(inPlace), countVertices(loops));
   }
   EXPECT_TRUE(VRKPolyGetHolesOper::Run(*sphere).empty());
   EXPECT_TRUE(VRKPolyMeshOpenOrCloseChecker::IsMeshClosed(*sphere));
