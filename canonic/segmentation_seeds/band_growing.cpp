@@ -92,11 +92,15 @@ bool VRKPolyBandGrowingStrategy::MayBeCircle(const VRKPolyCircleChain& chain) co
 
 std::optional<VRKPolyCircleChain> VRKPolyBandGrowingStrategy::TryAddVertex(const VRKPolyCircleChain& chain,
                                                                            int vertex) const {
-  const bool isOnCircle =
-      !chain._Fitted || (chain.DistanceToVertex(vertex) <= m_Tolerances._Exact &&
-                         chain.DistanceToEdgeMiddle(chain.GetLastVertex(), vertex) <= m_Tolerances._Sag);
+  const auto followsCircle = [&](const VRKPolyCircleChain& circle) {
+    return circle.DistanceToVertex(vertex) <= m_Tolerances._Exact &&
+           circle.DistanceToEdgeMiddle(chain.GetLastVertex(), vertex) <= m_Tolerances._Sag;
+  };
   VRKPolyCircleChain extended = chain;
-  extended.AddVertex(vertex);  // refused where the chain would close: it has the vertex already
-  if (!isOnCircle && !IsCircle(extended)) return std::nullopt;
+  const bool closesRing = extended.AddVertex(vertex) < 0;
+  if (chain._Fitted && !followsCircle(chain)) {
+    // The edge that closes a ring is no part of its chain: the flat of a shaft has both ends on the circle.
+    if (!IsCircle(extended) || (closesRing && !followsCircle(extended))) return std::nullopt;
+  }
   return extended;
 }

@@ -213,6 +213,40 @@ TEST(RefinedForms, FindABendBetweenTwoPipes) {
   }
 }
 
+// A shaft of radius 10, 30 long, with one flat along all of it.
+support::Shape FlattedShaft(double distance, int around, int along) {  // of the flat from the axis
+  const double half = std::acos(distance / 10);
+  support::Shape shaft = support::Tube(10, 30, around, along, support::kFullTurn - 2 * half);
+  const int columns = around + 1;
+  for (int row = 0; row < along; ++row) {
+    const int a = (row + 1) * columns, b = row * columns + 1;
+    shaft.triangles.push_back({a, b, b + columns});
+    shaft.triangles.push_back({a, b + columns, a + columns});
+  }
+  return shaft;
+}
+
+TEST(RefinedForms, FindTheShaftBesideItsFlat) {
+  for (const double distance : {5, 8})
+    for (const int along : {1, 4})
+      for (const double noise : {0.0, 0.002}) {
+        const support::Shape shaft = support::WithNoise(FlattedShaft(distance, 40, along), noise, 1);
+        std::vector<support::Shape> shapes = GetPlacements(shaft);
+        shapes.push_back(support::Inverted(shapes.back()));  // a hole
+        shapes.push_back(support::Scaled(shaft, 4));
+        for (const support::Shape& shape : shapes) {
+          const double scale = &shape == &shapes.back() ? 4 : 1;
+          const Segmented found(shape);
+          const Faces cylinders = found.Get(Form::Cylinder), planes = found.Get(Form::Plane);
+          ASSERT_EQ(cylinders.count, 1) << distance << " " << along << " " << noise << " " << scale;
+          EXPECT_NEAR(cylinders.radii[0], 10 * scale, 0.01 * scale);
+          ASSERT_EQ(planes.count, 1);
+          EXPECT_NEAR(planes.area, 60 * std::sqrt(100 - distance * distance) * scale * scale,
+                      0.1 * scale * scale);
+        }
+      }
+}
+
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
   EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
