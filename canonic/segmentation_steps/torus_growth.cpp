@@ -72,8 +72,46 @@ bool AreCoaxial(const CanonicForm& a, const CanonicForm& b, double radius) {
          GetDistanceFromAxis(a, GetPoint(b)) <= kNear * radius;
 }
 
-// A turned surface whose rows of triangles differ in height comes as one cone a row. Three rows of nearly one
-// height tell that it is round: any two of them lie on a torus.
+// Points on a torus stand on circles round its axis. Three of them lie on a torus always, and four where a
+// land stands between equal chamfers: there only equal steps tell that the surface is round.
+bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  constexpr double kSameCircle = 0.05;  // of the whole turn round the tube
+  constexpr double kEqual = 1.2;        // largest step per smallest
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points) {
+    const double height = Dot(p - torus.centre, torus.axis);
+    const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
+    turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
+  }
+  std::sort(turns.begin(), turns.end());
+  std::vector<double> steps;
+  double last = turns[0];
+  for (const double turn : turns) {
+    if (turn - last <= kSameCircle * (turns.back() - turns[0])) continue;
+    steps.push_back(turn - last);
+    last = turn;
+  }
+  const auto [least, most] = std::minmax_element(steps.begin(), steps.end());
+  return steps.size() > 3 || (steps.size() == 3 && *most <= kEqual * *least);
+}
+
+// The vertices of rows on a torus, and of the next ones beyond them that lie on it too; some come twice.
+std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRKRawCollint& rows,
+                                           const TorusValues& torus, double tolerance) {
+  VRKRawCollint near = rows;
+  for (const int row : rows) near.Append(run.segments.GetPatchNeighbors(row));
+  std::vector<VRKMathPoint> onTorus;
+  for (const int id : near) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (!IsRow(patch)) continue;
+    const auto points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
+    if (GetLargestDistance(torus, points) <= tolerance)
+      onTorus.insert(onTorus.end(), points.begin(), points.end());
+  }
+  return onTorus;
+}
+
+// A turned surface whose rows of triangles differ in height comes as one cone a row.
 void JoinRows(SegmentationRun& run) {
   constexpr double kSmooth = 30, kNoise = 1.5, kMuchCloser = 0.2;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
@@ -96,9 +134,11 @@ void JoinRows(SegmentationRun& run) {
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
     const double distance = GetLargestDistance(*torus, shape.points);
-    if (distance > std::max(run.lengths.Widen(run.lengths.exact / 10),
-                            kNoise * GetLargestDistance(patch._Form, own.points)) ||
-        !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)))
+    const double noise = std::max(run.lengths.Widen(run.lengths.exact / 10),
+                                  kNoise * GetLargestDistance(patch._Form, own.points));
+    if (distance > noise ||
+        !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
+        !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus, noise)))
       continue;
     const auto cone = FitClosestCone(shape);
     if (cone && distance > kMuchCloser * GetLargestDistance(*cone, shape.points)) continue;

@@ -247,6 +247,40 @@ TEST(RefinedForms, FindTheShaftBesideItsFlat) {
       }
 }
 
+// The ends of a land between two equal chamfers, and theirs, stand on one circle in the profile, as the rows
+// of a round do.
+TEST(RefinedForms, TellChamfersFromARound) {
+  const auto expect = [](const std::vector<VRKMathPoint2D>& profile, int cones, int tori, const char* name) {
+    for (const int around : {32, 64})
+      for (const double noise : {0.0, 0.001}) {
+        const support::Shape ring = support::WithNoise(support::Revolved(profile, true, around), noise, 1);
+        std::vector<support::Shape> shapes = GetPlacements(ring);
+        shapes.push_back(support::Scaled(ring, 3));
+        for (const support::Shape& shape : shapes) {
+          const Segmented found(shape);
+          EXPECT_EQ(found.Get(Form::Cone).count, cones) << name << " " << around << " " << noise;
+          EXPECT_EQ(found.Get(Form::Torus).count, tori) << name << " " << around << " " << noise;
+        }
+      }
+  };
+  for (const double land : {4, 10}) {
+    const double width = 2 * std::sin(VRKPI / 9), height = land / 2 + 2 * std::cos(VRKPI / 9);
+    expect({{10, -height},
+            {20 - width, -height},
+            {20, -land / 2},
+            {20, land / 2},
+            {20 - width, height},
+            {10, height}},
+           2, 0, "chamfers");
+  }
+  std::vector<VRKMathPoint2D> round{{10, -5}};
+  for (const double degrees :
+       {-90, -72, -60, -40, -25, -5, 10, 28, 40, 60, 72, 90})  // rows of unequal heights
+    round.push_back({20 + 5 * std::cos(degrees * VRKPI / 180), 5 * std::sin(degrees * VRKPI / 180)});
+  round.push_back({10, 5});
+  expect(round, 0, 1, "round");
+}
+
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
   EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
