@@ -70,7 +70,7 @@ struct SegmentationRun {
   int _CurrentStep = 0;      // 1 to 11
   int _AnalysisRound = 1;
   double _TotalArea = 0, _AreaPercent = 0;  // of the whole surface; a hundredth of it
-  double _InitSegmentCPU = 20;              // seconds; the border cleaner may take twice as long
+  double _InitSegmentCPU = 20;              // seconds; the border cleaner prints them
   bool _LateStages = false, _TorusOnFreeSurf = false;
 
   // Written by the detection of forms.
