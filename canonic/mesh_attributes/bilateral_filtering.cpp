@@ -39,8 +39,9 @@ VRKMathVector VRKPolyMeshBilateralFiltering::GetDirection(
 }
 
 // Principal axis of the vertex's ring that is closest to the vertex normal; the normal itself when the ring
-// lies on one line. It is the normal of the ring's mean plane, except round a spike, where that plane stands
-// upright. Its sign does not matter, because the height changes sign with it.
+// lies on one line or the normal is zero, so that the vertex stays. It is the normal of the ring's mean
+// plane, except round a spike, where that plane stands upright. Its sign does not matter, because the height
+// changes sign with it.
 VRKMathVector VRKPolyMeshBilateralFiltering::PlaneFromPoint(
     int vertex, const VRKPolyVertexNormalAttributeOpe& normals) const {
   std::vector<VRKMathPoint> ring;
@@ -48,7 +49,7 @@ VRKMathVector VRKPolyMeshBilateralFiltering::PlaneFromPoint(
   const auto frame = InertialFrame_P(ring);
   const bool isLine = !frame || frame->variances[1] <= 1e-12 * frame->variances[0];
   const VRKMathVector normal = normals.Get(vertex);
-  if (isLine) return normal;
+  if (isLine || normal == VRKMathVector{}) return normal;
   return *std::max_element(frame->axes.begin(), frame->axes.end(), [&](const auto& a, const auto& b) {
     return std::abs(Dot(a, normal)) < std::abs(Dot(b, normal));
   });

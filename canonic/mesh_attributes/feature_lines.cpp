@@ -16,12 +16,6 @@ namespace {
 
 enum class Line { Ridge, Valley };
 
-// Extremality at a line's crossing with an edge: smaller values count as 0.
-constexpr double kSmallestExtremality = 1e-5;
-double Clean(double extremality) {
-  return std::abs(extremality) < kSmallestExtremality ? 0.0 : extremality;
-}
-
 bool HaveSameSign(double a, double b) {
   return (a > 0 && b > 0) || (a < 0 && b < 0);
 }
@@ -50,6 +44,7 @@ class LineSearch {
         m_Line(line),
         m_Own(own),
         m_Other(other),
+        m_SmallestExtremality(kSmallestExtremality / std::pow(mesh.GetBoundingBox().GetDiagonal(), 2)),
         m_HasCrossing(own.isRegular.size()) {}
 
   std::vector<VRKMathPoint> Run() {
@@ -147,6 +142,11 @@ class LineSearch {
     return crossings;
   }
 
+  // Small values are rounding, and count as 0.
+  double Clean(double extremality) const {
+    return std::abs(extremality) < m_SmallestExtremality ? 0.0 : extremality;
+  }
+
   bool IsLongEnough(const Crossings& crossings) const {
     return !m_Filter || crossings.points[0].DistanceTo(crossings.points[1]) > m_Filter->MinSegmentLength;
   }
@@ -160,6 +160,9 @@ class LineSearch {
   const FeatureLineFilter* m_Filter;
   Line m_Line;
   const CurvatureFamily &m_Own, &m_Other;
+  // Extremality is a curvature over a length: the larger a shape, the smaller, with the square of its size.
+  static constexpr double kSmallestExtremality = 1e-3;  // of a mesh whose box has a diagonal of 1
+  double m_SmallestExtremality;
   std::vector<std::uint8_t> m_HasCrossing;  // by triangle, regular ones only
 };
 

@@ -11,29 +11,42 @@ SmoothedNormals::SmoothedNormals(const VRKIPolyMesh& mesh)
   const VRKPolyGeoUtil geometry(mesh);
   VRKParallelFor(1, mesh.GetMaxTriangleIndex() + 1,
                  [&](int t) { m_Normals[t] = geometry.GetTriangleNormal(t); });
-  std::vector<std::pair<int, VRKMathVector>> slivers;
-  for (const int t : mesh.GetTriangleIterator())
-    if (m_Normals[t] == VRKMathVector{}) slivers.emplace_back(t, FindNormalBeside(t));
-  for (const auto& [t, normal] : slivers) m_Normals[t] = normal;
+  FillSlivers();
 }
 
-// Breadth first; zero when none of the triangles around has an area.
-VRKMathVector SmoothedNormals::FindNormalBeside(int triangle) const {
-  constexpr std::size_t kMost = 100;  // else a mesh without any area would be searched once for each triangle
-  std::vector<int> queue{triangle};
-  for (std::size_t i = 0; i < std::min(queue.size(), kMost); ++i) {
-    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(queue[i]);
-    const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(queue[i]);
-    std::array<std::pair<double, int>, 3> sides;  // longest first
-    for (int k = 0; k < 3; ++k) sides[k] = {-p[k].SquareDistanceTo(p[(k + 1) % 3]), neighbours[k]};
-    std::sort(sides.begin(), sides.end());
-    for (const auto& [length, neighbour] : sides) {
-      if (neighbour == 0) continue;
-      if (m_Normals[neighbour] != VRKMathVector{}) return m_Normals[neighbour];
-      if (std::find(queue.begin(), queue.end(), neighbour) == queue.end()) queue.push_back(neighbour);
-    }
+// Across the longest side that has one; 0 when none has.
+int SmoothedNormals::FindNeighbourWithNormal(int triangle) const {
+  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+  const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(triangle);
+  int best = 0;
+  double longest = -1;
+  for (int k = 0; k < 3; ++k) {
+    const double length = p[k].SquareDistanceTo(p[(k + 1) % 3]);
+    if (neighbours[k] == 0 || m_Normals[neighbours[k]] == VRKMathVector{} || length <= longest) continue;
+    best = neighbours[k];
+    longest = length;
   }
-  return {};
+  return best;
+}
+
+// In waves from the triangles with area on: all slivers of a wave read the normals of the waves before.
+void SmoothedNormals::FillSlivers() {
+  std::vector<std::pair<int, int>> wave;  // slivers and the neighbours that give them their normal
+  std::vector<char> isReached(m_Normals.size());
+  const auto reach = [&](int t) {
+    if (t == 0 || isReached[t] || m_Normals[t] != VRKMathVector{}) return;
+    const int source = FindNeighbourWithNormal(t);
+    if (source == 0) return;
+    isReached[t] = 1;
+    wave.emplace_back(t, source);
+  };
+  for (const int t : m_Mesh.GetTriangleIterator()) reach(t);
+  while (!wave.empty()) {
+    const std::vector<std::pair<int, int>> last = std::exchange(wave, {});
+    for (const auto& [t, source] : last) m_Normals[t] = m_Normals[source];
+    for (const auto& [t, source] : last)
+      for (const int neighbour : m_Mesh.GetTriangleNeighbors(t)) reach(neighbour);
+  }
 }
 
 VRKMathVector SmoothedNormals::GetWithNeighbours(int triangle, int nbExpansions, double largestLean) const {

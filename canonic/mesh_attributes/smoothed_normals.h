@@ -9,7 +9,8 @@
 inline constexpr double kAngleRounding = 1e-6;
 
 // Triangle normals of a mesh without gaps in its numbering, each computed once, and their smoothed form. A
-// triangle without area has the normal of the nearest one with area, across its longest side first.
+// triangle without area has the normal of the nearest one with area, across its longest side first; all are
+// zero on a mesh without area.
 class SmoothedNormals {
  public:
   explicit SmoothedNormals(const VRKIPolyMesh& mesh);
@@ -21,7 +22,8 @@ class SmoothedNormals {
   VRKMathVector GetMean(std::span<const int> triangles) const;  // unit vector; zero for an empty list
 
  private:
-  VRKMathVector FindNormalBeside(int triangle) const;
+  void FillSlivers();
+  int FindNeighbourWithNormal(int triangle) const;
 
   const VRKIPolyMesh& m_Mesh;
   std::vector<VRKMathVector> m_Normals;  // by triangle number

@@ -24,9 +24,15 @@ HRESULT VRKPolyVertexNormalAttributeOpe::Run() {
   _Normals.resize(static_cast<std::size_t>(_Mesh->GetNbVertices()));
   VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int vertex) {
     VRKMathVector sum;
-    for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex))
-      sum += Contribution(*_Mesh, triangle, vertex, _Tolerance);
-    _Normals[vertex - 1] = sum.Normalized();
+    double length = 0;
+    for (const int triangle : _Mesh->GetFacetNeighborsOfVertex(vertex)) {
+      const VRKMathVector part = Contribution(*_Mesh, triangle, vertex, _Tolerance);
+      sum += part;
+      length += part.Norm();
+    }
+    // At the rim of a sheet that is meshed on both sides the parts cancel, and only rounding is left.
+    constexpr double kRounding = 1e-9;
+    _Normals[vertex - 1] = sum.Norm() > kRounding * length ? sum.Normalized() : VRKMathVector{};
   });
   return S_OK;
 }

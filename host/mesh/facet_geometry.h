@@ -6,25 +6,23 @@
 
 #include "math/vector.h"
 
-// Unit normal of a triangle from its corner order. Zero when the sides' product is rounding noise beside the
-// corners' coordinates, because its direction then means nothing.
-inline VRKMathVector VRKFacetNormal(const std::array<VRKMathPoint, 3>& p, double* area = nullptr) {
+// Whether a triangle is more than a line: its doubled area must exceed a share of the square of its longest
+// side, whatever the unit of length, and the rounding of its corners' coordinates.
+inline bool VRKFacetHasArea(const std::array<VRKMathPoint, 3>& p,
+                            const VRKTolerance& tolerance = VRKGetDefaultTolerance()) {
   const VRKMathVector a = p[1] - p[0], b = p[2] - p[0], c = p[2] - p[1];
-  const VRKMathVector product = Cross(a, b);
-  const double doubledArea = product.Norm();
-  if (area) *area = doubledArea / 2;
   const double longest = std::sqrt(std::max({a.SquareNorm(), b.SquareNorm(), c.SquareNorm()}));
-  double largest = 0;
+  double largest = 0;  // coordinate
   for (const VRKMathPoint& q : p) largest = std::max({largest, std::abs(q.x), std::abs(q.y), std::abs(q.z)});
-  return doubledArea > 1e-15 * longest * largest ? product.Normalized() : VRKMathVector{};
+  return Cross(a, b).Norm() > longest * std::max(tolerance.GetDegeneracyEpsilon() * longest, 1e-15 * largest);
 }
 
-// Whether a triangle is more than a line, whatever the unit of length: its doubled area is compared with the
-// square of its longest side.
-inline bool VRKFacetHasArea(const std::array<VRKMathPoint, 3>& p, const VRKTolerance& tolerance) {
-  const VRKMathVector a = p[1] - p[0], b = p[2] - p[0], c = p[2] - p[1];
-  const double longestSquare = std::max({a.SquareNorm(), b.SquareNorm(), c.SquareNorm()});
-  return Cross(a, b).Norm() > tolerance.GetDegeneracyEpsilon() * longestSquare;
+// Unit normal of a triangle from its corner order. Zero without area, because its direction then means
+// nothing.
+inline VRKMathVector VRKFacetNormal(const std::array<VRKMathPoint, 3>& p, double* area = nullptr) {
+  const VRKMathVector product = Cross(p[1] - p[0], p[2] - p[0]);
+  if (area) *area = product.Norm() / 2;
+  return VRKFacetHasArea(p) ? product.Normalized() : VRKMathVector{};
 }
 
 inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {

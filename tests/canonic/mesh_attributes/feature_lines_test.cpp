@@ -33,6 +33,18 @@ TEST(FeatureLines, RidgeOfAnEllipsoidIsItsSharpEquator) {
   }
 }
 
+TEST(FeatureLines, AreTheSameInEveryUnit) {
+  const auto countRidges = [](double scale) {
+    const auto mesh = support::MakeMesh(support::Scaled(Ellipsoid(3, 2, 1, 4), scale));
+    VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+    detector.Run();
+    return detector.GetRidge().size();
+  };
+  const std::size_t expected = countRidges(1);
+  EXPECT_GT(expected, 100u);
+  for (const double scale : {1e-3, 100.0, 1e3, 1e6}) EXPECT_EQ(countRidges(scale), expected) << scale;
+}
+
 // The segments of two triangles end at the same point of their common edge, to the last digit.
 TEST(FeatureLines, JoinExactly) {
   const auto mesh = support::MakeMesh(support::Turned(Ellipsoid(3, 2, 1, 4), {1, 2, 3}, 0.7));

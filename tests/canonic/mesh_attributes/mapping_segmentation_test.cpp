@@ -128,14 +128,36 @@ TEST(MappingSegmentation, FindsTheFacesOfATurnedBoxWithTooManyClusters) {
   shape.triangles.push_back({middle, b, c});
   shape.triangles.push_back({a, b, middle});
   for (const double angle : {0.0, 0.3, 1.1, 2.0})
-    for (const double size : {1.0, 1000.0}) {
-      const auto mesh =
-          support::MakeMesh(support::Scaled(support::Turned(shape, {1, 2, -0.7 + angle}, angle), size));
+    for (const double step : {0.0, 1e-11}) {  // of coordinates read from a file
+      auto turned = support::Turned(shape, {1, 2, -0.7 + angle}, angle);
+      if (step > 0)
+        for (VRKMathPoint& p : turned.points)
+          for (double* x : {&p.x, &p.y, &p.z}) *x = step * std::round(*x / step);
+      const double size = step > 0 ? 1 : 1000;
+      const auto mesh = support::MakeMesh(support::Scaled(turned, size));
       VRKPolyMappingSegmentation segmentation(mesh.get());
       segmentation.SetSplitOption(true);
       ASSERT_EQ(segmentation.Run(), S_OK);
       EXPECT_EQ(segmentation.GetNbPatchesResult(), 6) << angle << ' ' << size;
     }
+}
+
+// One pass over all triangles, though none has a normal.
+TEST(MappingSegmentation, EndsSoonOnMeshesWithoutArea) {
+  const auto mesh = support::MakeMesh(support::Patch(100, 0, 100, 100));
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  EXPECT_EQ(segmentation.Run(), S_OK);
+}
+
+TEST(SmoothedNormals, ComeToSliversAcrossTheirLongestSide) {
+  // Two planes at right angles, and between them a row of triangles folded flat onto their common line.
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 0}, {5, 5, 0}, {4, 0, 0}, {7, 0, 0}, {5, 0, 5}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {2, 1, 4}, {2, 4, 5}, {4, 1, 6}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  const SmoothedNormals normals(*mesh);
+  EXPECT_EQ(normals.GetTriangle(2), normals.GetTriangle(1));
+  EXPECT_EQ(normals.GetTriangle(3), normals.GetTriangle(2));
+  EXPECT_NE(normals.GetTriangle(4), normals.GetTriangle(1));
 }
 
 TEST(MappingSegmentation, PutsEveryTriangleWhereItsNormalBelongs) {

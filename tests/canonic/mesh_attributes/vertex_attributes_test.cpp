@@ -208,18 +208,34 @@ TEST(KRingThreads, EqualABreadthFirstSearch) {
   }
 }
 
-TEST(BilateralFiltering, KeepsAFlatSheetFlat) {
-  const auto sheet =
-      support::Turned(support::Moved(support::Patch(20, 20, 20, 20), {-10, -10, 0}), {1, 0.3, 0}, 0.6);
-  for (const auto policy :
-       {VRKPolyMeshBilateralFiltering::VERTEX_NORMAL, VRKPolyMeshBilateralFiltering::FITTED_PLANE}) {
-    const auto mesh = MakeMesh(sheet);
-    VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 0.1, 1);
-    filter.SetVecPolicy(policy);
-    ASSERT_EQ(filter.Run(2), S_OK);
-    for (const int v : mesh->GetVertexIterator())
-      EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(sheet.points[v - 1]), 1e-12);
+// The sheet and its back have the vertices of the rim in common, whose normals cancel.
+support::Shape MeshOnBothSides(support::Shape sheet, double size) {
+  const auto count = static_cast<int>(sheet.points.size());
+  std::vector<int> onBack(sheet.points.size() + 1);
+  for (int v = 1; v <= count; ++v) {
+    const VRKMathPoint p = sheet.points[v - 1];
+    const bool isOnRim = p.x == 0 || p.y == 0 || p.x == size || p.y == size;
+    if (!isOnRim) sheet.points.push_back(p);
+    onBack[v] = isOnRim ? v : static_cast<int>(sheet.points.size());
   }
+  const auto front = sheet.triangles;
+  for (const auto& [a, b, c] : front) sheet.triangles.push_back({onBack[a], onBack[c], onBack[b]});
+  return sheet;
+}
+
+TEST(BilateralFiltering, KeepsAFlatSheetFlat) {
+  const support::Shape patch = support::Patch(20, 20, 20, 20);
+  for (const support::Shape& shape : {patch, MeshOnBothSides(patch, 20)})
+    for (const auto policy :
+         {VRKPolyMeshBilateralFiltering::VERTEX_NORMAL, VRKPolyMeshBilateralFiltering::FITTED_PLANE}) {
+      const auto sheet = support::Turned(support::Moved(shape, {-10, -10, 0}), {1, 0.3, 0}, 0.6);
+      const auto mesh = MakeMesh(sheet);
+      VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 0.1, 1);
+      filter.SetVecPolicy(policy);
+      ASSERT_EQ(filter.Run(2), S_OK);
+      for (const int v : mesh->GetVertexIterator())
+        EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(sheet.points[v - 1]), 1e-12);
+    }
 }
 
 TEST(BilateralFiltering, SmoothsASheetAndKeepsItsFold) {
