@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "VRKPolySurfaceVertexTextureProjectionCanonic.h"
 #include "math/circle.h"
@@ -18,20 +19,32 @@ Projection::Frame Projection::CompleteBasis(const VRKMathPoint& origin, const VR
 
 namespace {
 
-// Collects the errors of the triangles that have an area.
+// The mean of the triangles' errors by area, and the largest one but for those on a hundredth of the area:
+// needles may lie anyhow.
 template <class Error>
 void MeasureNormals(const VRKIPolySurface& surface, double& meanError, double& maxError, Error&& errorOf) {
-  int count = 0;
-  meanError = maxError = 0;
+  constexpr double kNeedles = 0.01;
+  std::vector<std::pair<double, double>> errors;  // with the areas
+  double area = 0, sum = 0;
   for (const int t : surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
-    if (!VRKFacetHasArea(p, VRKGetDefaultTolerance())) continue;
-    const double error = errorOf(p, Cross(p[1] - p[0], p[2] - p[0]).Normalized());
-    meanError += error;
-    maxError = std::max(maxError, error);
-    ++count;
+    double part = 0;
+    const VRKMathVector normal = VRKFacetNormal(p, &part);
+    if (normal == VRKMathVector{}) continue;
+    errors.emplace_back(errorOf(p, normal), part);
+    sum += part * errors.back().first;
+    area += part;
   }
-  if (count > 0) meanError /= count;
+  meanError = maxError = 0;
+  if (errors.empty()) return;
+  meanError = sum / area;
+  std::sort(errors.begin(), errors.end(), std::greater());
+  double left = kNeedles * area;
+  for (const auto& [error, part] : errors)
+    if ((left -= part) < 0) {
+      maxError = error;
+      return;
+    }
 }
 
 double Misalignment(const VRKMathVector& a, const VRKMathVector& b) {
@@ -92,22 +105,53 @@ Projection::Fit Projection::ComputeCylinderFitting(const VRKIPolySurface& surfac
   return fit;
 }
 
-// Keeps the seam where the surface has nothing: opposite the middle of the widest gap between the angles of
-// its vertices. Of equally wide gaps, as a closed tube has them, the first counts.
-double Projection::FindMiddleAngle(const VRKIPolySurface& surface) const {
-  std::vector<double> angles;
-  angles.reserve(static_cast<std::size_t>(surface.GetNbVertices()) + 1);
-  for (const int v : surface.GetVertexIterator()) angles.push_back(GetAngle(surface.GetVertexPosition(v)));
-  std::sort(angles.begin(), angles.end());
-  angles.push_back(angles.front() + 2 * VRKPI);
+namespace {
+
+using Arc = std::array<double, 2>;  // from and to, radians
+
+// The middle of the widest gap between arcs of a circle, the first one of equals; none when they cover it.
+std::optional<double> FindMiddleOfGap(std::vector<Arc> arcs) {
+  if (arcs.empty()) return std::nullopt;
   constexpr double kRounding = 1e-9;
-  double widest = 0, middle = 0;
-  for (std::size_t i = 1; i < angles.size(); ++i)
-    if (const double gap = angles[i] - angles[i - 1]; gap > widest + kRounding) {
+  std::sort(arcs.begin(), arcs.end());
+  const double wholeTurn = arcs.front()[0] + 2 * VRKPI;
+  double reached = arcs.front()[1], widest = 0;
+  for (const Arc& arc : arcs) reached = std::max(reached, arc[1] - 2 * VRKPI);
+  arcs.push_back({wholeTurn, wholeTurn});
+  std::optional<double> middle;
+  for (const auto& [from, to] : arcs) {
+    if (const double gap = from - reached; gap > widest + kRounding) {
       widest = gap;
-      middle = angles[i] - gap / 2;
+      middle = from - gap / 2;
     }
-  return middle > 0 ? middle - VRKPI : middle + VRKPI;
+    reached = std::max(reached, to);
+  }
+  return middle;
+}
+
+}  // namespace
+
+// Keeps the seam where the surface has nothing: opposite the middle of the widest gap that no triangle
+// covers. A closed tube has none and is cut between two rows of vertices.
+double Projection::FindMiddleAngle(const VRKIPolySurface& surface) const {
+  std::vector<Arc> arcs;
+  for (const int t : surface.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
+    const double first = GetAngle(p[0]), toSecond = std::remainder(GetAngle(p[1]) - first, 2 * VRKPI),
+                 toThird = std::remainder(GetAngle(p[2]) - first, 2 * VRKPI);
+    const double from = first + std::min({0.0, toSecond, toThird}), turn = from < -VRKPI ? 2 * VRKPI : 0;
+    arcs.push_back({from + turn, first + std::max({0.0, toSecond, toThird}) + turn});
+  }
+  std::optional<double> middle = FindMiddleOfGap(std::move(arcs));
+  if (!middle) {
+    arcs.clear();
+    for (const int v : surface.GetVertexIterator()) {
+      const double angle = GetAngle(surface.GetVertexPosition(v));
+      arcs.push_back({angle, angle});
+    }
+    middle = FindMiddleOfGap(std::move(arcs));
+  }
+  return *middle > 0 ? *middle - VRKPI : *middle + VRKPI;
 }
 
 HRESULT Projection::Initialize() {

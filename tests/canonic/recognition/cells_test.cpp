@@ -165,11 +165,32 @@ void CheckUnrolledTube(double turn, std::uint32_t seed) {
 
 TEST(TextureProjection, UnrollsATube) {
   // The seam must not cross the surface, however this lies and is numbered.
-  for (const double degrees : {170.0, 180.0, 300.0})
+  for (const double degrees :
+       {170.0, 180.0, 300.0, 355.0, 359.0})  // the last slits are narrower than a strip
     for (const std::uint32_t seed : {0u, 1u, 2u, 3u, 4u, 5u}) {
       SCOPED_TRACE(std::to_string(degrees) + " degrees, seed " + std::to_string(seed));
       CheckUnrolledTube(degrees / VRKRadianToDegree, seed);
     }
+}
+
+// A needle that stands across says nothing about the face.
+TEST(TextureProjection, UnrollsATubeWithANeedle) {
+  support::Shape tube = support::Tube(10, 20, 24, 4, 3);
+  tube.points.push_back(tube.points[0] + VRKMathVector{0, 0, -1e-5});
+  tube.triangles.push_back({2, 1, static_cast<int>(tube.points.size())});
+  tube.points.push_back(tube.points[0] + 1e-5 * (tube.points[0] - VRKMathPoint{}));
+  tube.triangles.push_back({2, 1, static_cast<int>(tube.points.size())});
+  const auto surface = support::MakeMesh(tube);
+  VRKPolySurfaceVertexTextureChart chart(surface);
+  VRKPolySurfaceVertexTextureProjectionCanonic projection;
+  projection.SetChart(&chart);
+  ASSERT_EQ(projection.ProjectSurface(), S_OK);
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
+  for (const int v : surface->GetVertexIterator()) {
+    low = std::min(low, (*chart.GetTextureCoord(v))[0]);
+    high = std::max(high, (*chart.GetTextureCoord(v))[0]);
+  }
+  EXPECT_NEAR(high - low, 30, 0.1);
 }
 
 TEST(TextureProjection, LaysAFlatPatchOnItsPlane) {
