@@ -53,3 +53,26 @@ FormValues GetCone(const FormValues& section, FormValues cone) {
   cone[Slot::HalfAngle] = std::atan(std::abs(slope));
   return cone;
 }
+
+std::optional<FormValues> FitProfile(const FormValues& cone, const FitPoints& points) {
+  const VRKMathPoint origin = GetSection(cone).GetPoint();
+  const VRKMathVector axis = cone.GetAxis().Normalized();
+  std::vector<Eigen::Vector2d> profile;  // position and distance
+  Eigen::Vector2d mean = Eigen::Vector2d::Zero();
+  for (const VRKMathPoint& p : points.GetPoints()) {
+    const VRKMathVector u = points.Transform(p) - origin;
+    profile.emplace_back(Dot(u, axis), Cross(u, axis).Norm());
+    mean += profile.back();
+  }
+  mean /= static_cast<double>(profile.size());
+  Eigen::Matrix2d spread = Eigen::Matrix2d::Zero();
+  for (const Eigen::Vector2d& p : profile) spread += (p - mean) * (p - mean).transpose();
+  const double angle = std::atan2(2 * spread(0, 1), spread(0, 0) - spread(1, 1)) / 2;
+  constexpr double kSmallestSlope = 1e-7;
+  const double slope = std::tan(angle);
+  if (!(std::abs(slope) > kSmallestSlope) || !(std::abs(slope) < 1 / kSmallestSlope)) return std::nullopt;
+  FormValues fitted = cone;
+  fitted.SetPoint(origin + (mean[0] - mean[1] / slope) * axis);
+  fitted[Slot::HalfAngle] = std::abs(angle);
+  return fitted;
+}

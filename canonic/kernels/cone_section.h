@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "kernels/fit_objective.h"
 #include "kernels/fit_points.h"
 
@@ -15,3 +17,6 @@ FormValues GetSection(const FormValues& cone);
 FormValues GetSectionOfProfile(const FormValues& section, const FitPoints& points, bool isSlopeFree);
 // The cone of a section, other values as in `cone`. A cylinder becomes a very slender cone.
 FormValues GetCone(const FormValues& section, FormValues cone);
+// The cone round the same axis that is nearest to the points: the line of least squares through their
+// distances from the axis over their positions along it. None when these show no cone.
+std::optional<FormValues> FitProfile(const FormValues& cone, const FitPoints& points);

@@ -134,3 +134,18 @@ FitOutcome SolveFit(const FitProblem& problem, const Unknowns& y, const FitLimit
   }
   return outcome;
 }
+
+RefinedForm RefineForm(const ObjectiveKind& objective, const FitPoints& points, const FormValues& start) {
+  const FormValues transformed = Transform(start, points);
+  const FitProblem problem(objective.family, objective.unknowns, transformed, points,
+                           FitProblem::Residual::PerRadius);
+  Unknowns y = problem.GetUnknowns(transformed);
+  const double value = Polish(problem, y);
+  return {TransformBack(problem.GetForm(y), points), value};
+}
+
+FormValues RefineTorus(const ObjectiveKind& objective, const FitPoints& points, const FormValues& fitted,
+                       const FormValues& start) {
+  const RefinedForm far = RefineForm(objective, points, fitted), near = RefineForm(objective, points, start);
+  return near.value < far.value || std::isnan(far.value) ? near.form : far.form;
+}

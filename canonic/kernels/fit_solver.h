@@ -21,3 +21,14 @@ double Polish(const FitProblem& problem, Unknowns& y);
 // Minimises a problem's sum of squares from y on: limited-memory BFGS (Liu and Nocedal 1989), then
 // the steps of Polish. Never ends higher than it started.
 FitOutcome SolveFit(const FitProblem& problem, const Unknowns& y, const FitLimits& limits);
+
+// Last steps on residuals that do not grow with the radii, for every kind but cones.
+struct RefinedForm {
+  FormValues form;
+  double value = 0;  // sum of squares, the points filling a box of diagonal 30
+};
+RefinedForm RefineForm(const ObjectiveKind& objective, const FitPoints& points, const FormValues& start);
+// Noise draws the engine towards a ring without radius, where its residuals fade. A good start then leads to
+// a better torus by itself.
+FormValues RefineTorus(const ObjectiveKind& objective, const FitPoints& points, const FormValues& fitted,
+                       const FormValues& start);

@@ -3,12 +3,14 @@
 FormMeasure MeasureForm(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance) {
   const bool hasAxis = Is<SphereValues>(form) || GetAxis(form).Normalized() != VRKMathVector{};
   if (points.empty() || !hasAxis) return {};
+  // Distances to a form that has run away to infinity round to 0: they are no better known than its radius.
+  const double rounding = std::numeric_limits<double>::epsilon() * GetLargestRadius(form);
   return std::visit(
       [&](const auto& values) {
         double largest = 0;
         std::size_t nbWithin = 0;
         for (const VRKMathPoint& q : points) {
-          const double distance = GetDistance(values, q);
+          const double distance = GetDistance(values, q) + rounding;
           largest = std::max(largest, distance);
           if (distance <= tolerance) ++nbWithin;
         }

@@ -1,112 +1,82 @@
 #include "kernels/imposed_fits.h"
 
-#include <algorithm>
 #include <cmath>
+
+#include "kernels/cone_section.h"
 
 namespace {
 
-bool Minimise(const VRKPolyLBFGSMinimizer& engine, int kind, const FitPoints& points, std::span<double> x) {
-  int status = 0;
-  engine.Minimize(kind, points, x, {}, status);
-  return status >= 0 && std::all_of(x.begin(), x.end(), [](double value) { return std::isfinite(value); });
+// The last steps keep noisy arcs from shrinking, as in the free fits.
+std::optional<FormValues> Fit(int kind, const FitPoints& points, const FormValues& start,
+                              bool hasAxisPoint = false) {
+  const auto fit = FitFreeValues(kind, points, start, kIterationLimit, hasAxisPoint);
+  if (!fit) return std::nullopt;
+  const ObjectiveKind objective = GetObjectiveKind(kind, hasAxisPoint);
+  return objective.family == FormFamily::Torus ? RefineTorus(objective, points, *fit, start)
+                                               : RefineForm(objective, points, *fit).form;
+}
+
+FormValues GetForm(const VRKMathPoint& point, const VRKMathVector& axis, double radius, double minor = 0) {
+  FormValues form;
+  form.SetPoint(point);
+  form.SetAxis(axis);
+  form[Slot::Radius] = radius;
+  form[Slot::MinorRadius] = minor;
+  return form;
 }
 
 }  // namespace
 
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const ImposedCylinder& imposed,
                                           const CylinderValues& start) {
-  if (imposed.axisPoint && !imposed.axis) {
+  if (!imposed.axis && imposed.axisPoint) {
     const auto free = FitCylinder(points, start);
     return FitCylinder(points, {.axis = free ? free->axis : start.axis, .axisPoint = imposed.axisPoint},
                        start);
   }
-  VRKPolyLBFGSMinimizer engine;
-  CylinderValues result = start;
-  auto& [p, d, r] = result;
-  if (!imposed.axis) {
-    if (!imposed.radius) return FitCylinder(points, start);
-    r = *imposed.radius;
-    engine.SetImposedRadius(r);
-    std::array x{p.x, p.y, p.z, d.x, d.y, d.z};
-    if (!Minimise(engine, ObjCylinderImposedRadius, points, x)) return std::nullopt;
-    p = {x[0], x[1], x[2]};
-    d = VRKMathVector{x[3], x[4], x[5]}.Normalized();
-    if (d == VRKMathVector{}) return std::nullopt;
-    return result;
-  }
-  d = *imposed.axis;
-  engine.SetImposedAxis(d);
-  if (imposed.axisPoint) {
-    p = *imposed.axisPoint;
-    engine.SetImposedAxisPoint(p);
-    if (!Minimise(engine, ObjCylinderImposedAxis, points, {&r, 1})) return std::nullopt;
-  } else if (imposed.radius) {
-    r = *imposed.radius;
-    engine.SetImposedRadius(r);
-    std::array x{p.x, p.y, p.z};
-    if (!Minimise(engine, ObjCylinderImposedAxisRadius, points, x)) return std::nullopt;
-    p = {x[0], x[1], x[2]};
-  } else {
-    std::array x{r, p.x, p.y, p.z};
-    if (!Minimise(engine, ObjCylinderImposedAxis, points, x)) return std::nullopt;
-    r = x[0];
-    p = {x[1], x[2], x[3]};
-  }
-  r = std::abs(r);
-  return result;
+  if (!imposed.axis && !imposed.radius) return FitCylinder(points, start);
+  const bool isRadiusFree = imposed.axisPoint || !imposed.radius;
+  const int kind = !imposed.axis  ? ObjCylinderImposedRadius
+                   : isRadiusFree ? ObjCylinderImposedAxis
+                                  : ObjCylinderImposedAxisRadius;
+  const FormValues form = GetForm(imposed.axisPoint.value_or(start.point), imposed.axis.value_or(start.axis),
+                                  isRadiusFree ? start.radius : *imposed.radius);
+  const auto fit = Fit(kind, points, form, imposed.axisPoint.has_value());
+  if (!fit) return std::nullopt;
+  const VRKMathVector axis = imposed.axis ? *imposed.axis : fit->GetAxis().Normalized();
+  return CylinderValues{imposed.axisPoint ? *imposed.axisPoint : fit->GetPoint(), axis,
+                        isRadiusFree ? std::abs((*fit)[Slot::Radius]) : *imposed.radius};
 }
 
 std::optional<SphereValues> FitSphereOfRadius(const FitPoints& points, double radius,
                                               const VRKMathPoint& startCentre) {
-  VRKPolyLBFGSMinimizer engine;
-  engine.SetImposedRadius(radius);
-  std::array x{startCentre.x, startCentre.y, startCentre.z};
-  if (!Minimise(engine, ObjSphereImposedRadius, points, x)) return std::nullopt;
-  return SphereValues{{x[0], x[1], x[2]}, radius};
+  const auto fit = Fit(ObjSphereImposedRadius, points, GetForm(startCentre, {}, radius));
+  if (!fit) return std::nullopt;
+  return SphereValues{fit->GetPoint(), radius};
 }
 
 std::optional<ConeValues> FitConeAlong(const FitPoints& points, const VRKMathVector& axis,
                                        const VRKMathPoint& startApex, double startHalfAngle) {
-  VRKPolyLBFGSMinimizer engine;
-  engine.SetImposedAxis(axis);
-  std::array x{startHalfAngle, startApex.x, startApex.y, startApex.z};
-  if (!Minimise(engine, ObjConeImposedAxis, points, x)) return std::nullopt;
-  return ConeValues{{x[1], x[2], x[3]}, axis, x[0]};
+  FormValues start = GetForm(startApex, axis, 0);
+  start[Slot::HalfAngle] = startHalfAngle;
+  const auto fit = FitFreeValues(ObjConeImposedAxis, points, start, kIterationLimit);
+  if (!fit) return std::nullopt;
+  // At a tip alone on the axis the engine's residuals fade.
+  const auto refined = FitProfile(Transform(*fit, points), points);
+  const FormValues cone = refined ? TransformBack(*refined, points) : *fit;
+  return ConeValues{cone.GetPoint(), axis, cone[Slot::HalfAngle]};
 }
 
 std::optional<TorusValues> FitTorus(const FitPoints& points, const ImposedTorus& imposed,
                                     const TorusValues& start) {
-  TorusValues torus = start;
-  VRKPolyLBFGSMinimizer engine;
-  std::vector<double> x;  // major and minor radius, centre, axis: those that are free
-  if (imposed.major)
-    engine.SetImposedRadius(torus.major = *imposed.major);
-  else
-    x.push_back(torus.major);
-  if (imposed.minor)
-    engine.SetImposedMinorRadius(torus.minor = *imposed.minor);
-  else
-    x.push_back(torus.minor);
-  x.insert(x.end(), {torus.centre.x, torus.centre.y, torus.centre.z});
-  if (imposed.axis)
-    engine.SetImposedAxis(torus.axis = *imposed.axis);
-  else
-    x.insert(x.end(), {torus.axis.x, torus.axis.y, torus.axis.z});
-
   constexpr std::array kWithAxis{ObjTorus_I, ObjTorus_I_r, ObjTorus_I_R, ObjTorus_I_R_r};
   constexpr std::array kWithoutAxis{ObjTorus, ObjTorus_r, ObjTorus_R, ObjTorus_R_r};
   const std::size_t radii = (imposed.major ? 2 : 0) + (imposed.minor ? 1 : 0);
-  if (!Minimise(engine, imposed.axis ? kWithAxis[radii] : kWithoutAxis[radii], points, x))
-    return std::nullopt;
-
-  const double* value = x.data();
-  const auto next = [&] { return *value++; };
-  if (!imposed.major) torus.major = std::abs(next());
-  if (!imposed.minor) torus.minor = std::abs(next());
-  for (double* c : {&torus.centre.x, &torus.centre.y, &torus.centre.z}) *c = next();
-  if (imposed.axis) return torus;
-  for (double* c : {&torus.axis.x, &torus.axis.y, &torus.axis.z}) *c = next();
-  torus.axis.Normalize();
-  if (torus.axis == VRKMathVector{}) return std::nullopt;
-  return torus;
+  const FormValues form = GetForm(start.centre, imposed.axis.value_or(start.axis),
+                                  imposed.major.value_or(start.major), imposed.minor.value_or(start.minor));
+  const auto fit = Fit(imposed.axis ? kWithAxis[radii] : kWithoutAxis[radii], points, form);
+  if (!fit) return std::nullopt;
+  return TorusValues{fit->GetPoint(), imposed.axis ? *imposed.axis : fit->GetAxis().Normalized(),
+                     imposed.minor ? *imposed.minor : std::abs((*fit)[Slot::MinorRadius]),
+                     imposed.major ? *imposed.major : std::abs((*fit)[Slot::Radius])};
 }

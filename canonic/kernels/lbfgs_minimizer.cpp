@@ -54,6 +54,20 @@ FittedForm FitForm(const ObjectiveKind& objective, const FormValues& start, cons
   return {problem.GetForm(outcome.y), outcome.value, outcome.status};
 }
 
+// With a rough point on it a free axis may turn towards another cone, or away to infinity: the rest is fitted
+// first.
+FormValues HoldAxis(const std::vector<Slot>& unknowns, const FormValues& start, const FitPoints& points,
+                    const FitLimits& limits) {
+  if (!IsUnknown(unknowns, Slot::AxisX)) return start;
+  std::vector<Slot> others = unknowns;
+  std::erase_if(others,
+                [](Slot slot) { return slot == Slot::AxisX || slot == Slot::AxisY || slot == Slot::AxisZ; });
+  FitLimits heldLimits = limits;
+  heldLimits.nbPairs = std::min(limits.nbPairs, static_cast<int>(others.size()));
+  const FitProblem problem(FormFamily::Cylinder, others, start, points);
+  return problem.GetForm(SolveFit(problem, problem.GetUnknowns(start), heldLimits).y);
+}
+
 FittedForm FitConeBySection(const ObjectiveKind& objective, const FormValues& start, const FitPoints& points,
                             FitLimits limits) {
   std::vector<Slot> unknowns{Slot::Radius};
@@ -71,7 +85,8 @@ FittedForm FitConeBySection(const ObjectiveKind& objective, const FormValues& st
   const double startValue = problem.GetValue(problem.GetUnknowns(given), gradient);
   if (!isSlopeFree && given[Slot::Slope] == 0) return {start, startValue, -1};  // an imposed angle of 0
   if (gradient.norm() <= limits.gradientTolerance) return {start, faded(startValue, start), 4};
-  const FitOutcome outcome = SolveFit(problem, problem.GetUnknowns(section), limits);
+  const FormValues held = HoldAxis(unknowns, section, points, limits);
+  const FitOutcome outcome = SolveFit(problem, problem.GetUnknowns(held), limits);
   if (!(outcome.value <= startValue)) return {start, faded(startValue, start), outcome.status};
   const FormValues cone = GetCone(problem.GetForm(outcome.y), start);
   return {cone, faded(outcome.value, cone), outcome.status};
@@ -136,4 +151,26 @@ void VRKPolyLBFGSMinimizer::EvalObjective(int kind, std::span<const VRKMathPoint
     for (std::size_t i = 0; i < objective.unknowns.size(); ++i)
       gradient[i] += 2 * residual * derivative[static_cast<std::size_t>(objective.unknowns[i])];
   }
+}
+
+std::optional<FormValues> FitFreeValues(int kind, const FitPoints& points, const FormValues& start,
+                                        int iterationLimit, bool hasImposedAxisPoint) {
+  const ObjectiveKind objective = GetObjectiveKind(kind, hasImposedAxisPoint);
+  const auto hasAxis = [&](const FormValues& form) {
+    return objective.family == FormFamily::Sphere || form.GetAxis().Normalized() != VRKMathVector{};
+  };
+  if (!hasAxis(start)) return std::nullopt;
+  VRKPolyLBFGSMinimizer engine;
+  engine.SetImposedAxis(start.GetAxis());
+  engine.SetImposedRadius(start[Slot::Radius]);
+  engine.SetImposedMinorRadius(start[Slot::MinorRadius]);
+  if (hasImposedAxisPoint) engine.SetImposedAxisPoint(start.GetPoint());
+  std::vector<double> x;
+  for (const Slot slot : objective.unknowns) x.push_back(start[slot]);
+  int status = 0;
+  engine.Minimize(kind, points, x, {.iterationLimit = iterationLimit}, status);
+  FormValues form = start;
+  for (std::size_t i = 0; i < x.size(); ++i) form[objective.unknowns[i]] = x[i];
+  const bool isFinite = std::all_of(x.begin(), x.end(), [](double value) { return std::isfinite(value); });
+  return status >= 0 && isFinite && hasAxis(form) ? std::optional(form) : std::nullopt;
 }

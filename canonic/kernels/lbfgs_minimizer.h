@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "kernels/fit_solver.h"
@@ -50,3 +51,8 @@ class VRKPolyLBFGSMinimizer {
   FormValues m_Imposed;
   bool m_HasImposedAxisPoint = false;
 };
+
+// Fits what an objective leaves free of a form; the rest of it is imposed. None when the engine fails or ends
+// without an axis or with a number that is not finite.
+std::optional<FormValues> FitFreeValues(int kind, const FitPoints& points, const FormValues& start,
+                                        int iterationLimit, bool hasImposedAxisPoint = false);
