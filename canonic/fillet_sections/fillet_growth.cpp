@@ -32,6 +32,8 @@ FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh)
       m_SectionOfVertex(m_Vertices.size()) {
   m_Intersector.march.SetRegion(&m_IsCrossed);
   m_Intersector.fewestPoints = 3;  // a ring of triangles gives no more
+  // Reached on very fine bands only, where the sections grow longer with the number of triangles.
+  m_Intersector.march.SetWorkLimit(50000000 + std::int64_t{2500} * mesh.GetNbTriangles());
   const VRKPolyGeoUtil geometry(mesh);
   for (const int t : mesh.GetTriangleIterator()) m_Normals[t] = geometry.GetTriangleNormal(t);
 }
@@ -101,7 +103,7 @@ std::vector<double> FilletGrowth::MeasureRadii(int triangle) {
 }
 
 bool FilletGrowth::IsSmooth(int triangle, int neighbour) const {
-  return m_Normals[triangle].GetAngleTo(m_Normals[neighbour]) < VRKPI / 4;
+  return m_Normals[triangle].GetAngleTo(m_Normals[neighbour]) < kSmoothAngle;
 }
 
 void FilletGrowth::Process(int triangle) {

@@ -57,6 +57,7 @@ struct VRKPolyP2D_RecognizeFilletV_2::State {
   bool IsWhollySphereOrCylinder(const PatchEvaluation& form) const;
   void CutAcross(const PatchEvaluation& form);
   void CutForCircles();
+  bool IsRound() const;
   bool IsExpected(double radius) const {
     return std::abs(radius - referenceRadius) * 100 < referenceTolerance * referenceRadius;
   }
@@ -93,7 +94,7 @@ HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Run() {
     CutAcross(whole);
     radii = {static_cast<int>(sections.size()), whole.radius, whole.errors.rootMeanSquare,
              whole.radius - whole.errors.largest, whole.radius + whole.errors.largest};
-    if (referenceRadius <= 0 || IsExpected(whole.radius)) form.SetFillet(whole.radius);
+    if (IsRound() && (referenceRadius <= 0 || IsExpected(whole.radius))) form.SetFillet(whole.radius);
     return S_OK;
   }
 
@@ -109,8 +110,44 @@ HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Run() {
   const bool agree = referenceRadius > 0 ? IsExpected(radii.mean)
                                          : (radii.IsWithin(kRadiusToError) && furthest < 0.05 * radii.mean) ||
                                                FilterRadii(sections, radii);
-  if (agree) Accept();
+  if (agree && IsRound()) Accept();
   return S_OK;
+}
+
+// A round bends to one side, and all its triangles face the middle of the sections beside them, or away from
+// it. Wavy sheets bend to both sides, and the caps of a pipe stand across. Triangles as small as the noise
+// may stand anyhow.
+bool VRKPolyP2D_RecognizeFilletV_2::State::IsRound() const {
+  constexpr double kFacing = 0.5, kFew = 0.05, kAboveNoise = 4;  // cosine; share of the area; ratio
+  std::vector<const SectionOnVertex*> own(static_cast<std::size_t>(patch.mesh->GetMaxVertexIndex()) + 1);
+  for (const SectionOnVertex& section : sections)
+    if (section._Vertex > 0) own[section._Vertex] = &section;
+  std::vector<const SectionOnVertex*> nearest = own;  // vertices without a section borrow one beside them
+  for (const int t : patch.mesh->GetTriangleIterator())
+    for (const int v : patch.mesh->GetTriangle(t))
+      for (const int other : patch.mesh->GetTriangle(t))
+        if (own[v] && !nearest[other]) nearest[other] = own[v];
+
+  double inwards = 0, outwards = 0, across = 0;  // areas
+  for (const int t : patch.mesh->GetTriangleIterator()) {
+    const std::array<int, 3> corners = patch.mesh->GetTriangle(t);
+    const auto corner = std::ranges::find_if(corners, [&](int v) { return nearest[v] != nullptr; });
+    if (corner == corners.end()) continue;
+    const SectionOnVertex& section = *nearest[*corner];
+    const std::array<VRKMathPoint, 3> p = patch.mesh->GetTrianglePositions(t);
+    const VRKMathVector u = VRKFacetCentroid(p) - section._Center;
+    double area = 0;
+    const double cosine =
+        Dot(VRKFacetNormal(p, &area), (u - Dot(u, section._Axis) * section._Axis).Normalized());
+    if (cosine > kFacing)
+      outwards += area;
+    else if (cosine < -kFacing)
+      inwards += area;
+    else if (GetSmallestHeight(p) > kAboveNoise * section._FitError)
+      across += area;
+  }
+  const double facing = inwards + outwards;
+  return std::min(inwards, outwards) <= kFew * facing && across <= kFew * (facing + across);
 }
 
 bool VRKPolyP2D_RecognizeFilletV_2::State::IsWhollySphereOrCylinder(const PatchEvaluation& whole) const {

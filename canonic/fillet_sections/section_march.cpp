@@ -42,7 +42,7 @@ VRKMathVector SectionMarch::GetNormal(int vertex) const {
   if (inside == triangles.end()) return {};
   auto& [reference, normal] = m_SmoothNormals[vertex];
   if (reference == *inside) return normal;
-  static const double smallestCosine = std::sqrt(0.5);  // 45 degrees
+  static const double smallestCosine = std::cos(kSmoothAngle);
   constexpr std::size_t kMostTriangles = 100;  // the tip of a fan is on the edge of all of its triangles
   VRKMathVector sum;
   for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTriangles + 1) {

@@ -15,6 +15,10 @@ struct SectionPoint {
 };
 using SectionSegment = std::array<SectionPoint, 2>;
 
+// Neighbouring triangles of a round lean less against each other, radians: a chamfer of 45 degrees beside it,
+// measured on rounded coordinates, leans by a little less than that.
+inline constexpr double kSmoothAngle = 0.22 * VRKPI;
+
 // Follows the cut of a plane through a mesh from the triangles round one vertex on. Points stand on curved
 // edges that fit the vertex normals, so that a coarse mesh of a round surface gives sections close to the
 // true ones. A copy shares the normals: one for each thread.
@@ -22,7 +26,7 @@ class SectionMarch {
  public:
   enum class Normals {
     OfAllTriangles,
-    OfSmoothTriangles  // leaves out those that lean by 45 degrees or more against the region's triangle there
+    OfSmoothTriangles  // leaves out those that are not smooth beside the region's triangle there
   };
   SectionMarch(const VRKIPolyMesh& mesh, Normals normals);
 

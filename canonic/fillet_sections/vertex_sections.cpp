@@ -25,9 +25,25 @@ struct NumberedPoints {
   std::vector<VRKMathPoint> points;
 };
 
+// How far a shallow arc rises above its chord. A leaning section is longer, but no higher.
+double GetRise(std::span<const VRKMathPoint> points, double radius) {
+  double squareChord = 0;
+  for (const VRKMathPoint& p : points)
+    for (const VRKMathPoint& q : points) squareChord = std::max(squareChord, p.SquareDistanceTo(q));
+  return squareChord / (8 * radius);
+}
+
 // A section that leans is larger: one smaller by 5 percent wins, among those of about the same radius the one
-// nearer to its circle. Three points always lie on a circle: then rounding decides nothing, but the radius.
-bool IsBetter(double radius, double error, const SectionOnVertex& best) {
+// nearer to its circle. Three points always lie on a circle: then rounding decides nothing, but the radius;
+// and where triangles are wider than long, leaning sections end so soon that only one that rises as high
+// tells its radius.
+bool IsBetter(double radius, double error, std::span<const VRKMathPoint> points,
+              const SectionOnVertex& best) {
+  if (points.size() == 3 && best._Points.size() == 3) {
+    constexpr double kAsHigh = 1.5;
+    const double rise = GetRise(points, radius), bestRise = GetRise(best._Points, best._Radius);
+    if (rise > kAsHigh * bestRise || bestRise > kAsHigh * rise) return rise > bestRise;
+  }
   const double shrinkage = (best._Radius - radius) / best._Radius, rounding = 1e-6 * best._Radius;
   if (std::abs(shrinkage) >= kSameRadius) return shrinkage > kSameRadius;
   if (std::abs(error - best._FitError) > rounding) return error < best._FitError;
@@ -114,7 +130,7 @@ SectionOnVertex VertexSections::FindBest(int vertex) {
       if (std::ssize(points) < fewestPoints) continue;
       const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
       if (!circle || circle->errors.largest > tolerance) continue;
-      if (best._Radius > 0 && !IsBetter(circle->radius, circle->errors.largest, best)) continue;
+      if (best._Radius > 0 && !IsBetter(circle->radius, circle->errors.largest, points, best)) continue;
       best._Radius = circle->radius;
       best._FitError = circle->errors.largest;
       best._Center = circle->centre;

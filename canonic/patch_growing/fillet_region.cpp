@@ -5,13 +5,14 @@
 #include "VRKPolyP2D_FilletSegmentation_V7K.h"
 #include "fillet_sections/median.h"
 #include "fillet_sections/radius_filter.h"
+#include "fillet_sections/section_march.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/fillet_propagation.h"
 
 namespace {
 
-constexpr double kSmooth = 39.6;  // degrees; the usual chamfer leans by hardly less than 45
+constexpr double kSmooth = kSmoothAngle * VRKRadianToDegree;
 
 double GetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
   return Cross(p[1] - p[0], p[2] - p[0]).Norm();

@@ -62,6 +62,64 @@ TEST(FilletSegmentation, GrowsTheSameOnRoundedCoordinates) {
   }
 }
 
+// A block whose upright edge has a round of 3; its top and bottom edges are chamfered all the way round. The
+// triangles of the round are listed.
+support::Shape ChamferedBlock(int strips, int along, std::vector<int>& round) {
+  support::Shape block;
+  const int nbCorners = strips + 4;
+  const auto addRing = [&](double inset, double z) {
+    block.points.insert(block.points.end(), {{inset, inset, z}, {20 - inset, inset, z}});
+    for (int i = 0; i <= strips; ++i) {
+      const double angle = VRKPI / 2 * i / strips, r = 3 - inset;
+      block.points.push_back({17 + r * std::cos(angle), 17 + r * std::sin(angle), z});
+    }
+    block.points.push_back({inset, 20 - inset, z});
+  };
+  addRing(1, 0);
+  for (int i = 0; i <= along; ++i) addRing(0, 1 + 14.0 * i / along);
+  addRing(1, 16);
+  for (int ring = 0; ring < along + 2; ++ring)
+    for (int i = 0; i < nbCorners; ++i) {
+      const int a = ring * nbCorners + i + 1, b = ring * nbCorners + (i + 1) % nbCorners + 1;
+      block.triangles.insert(block.triangles.end(),
+                             {{a, b, b + nbCorners}, {a, b + nbCorners, a + nbCorners}});
+      const auto last = static_cast<int>(block.triangles.size());
+      if (ring > 0 && ring <= along && i >= 2 && i < 2 + strips) round.insert(round.end(), {last - 1, last});
+    }
+  return block;
+}
+
+// Such chamfers lean by 45 degrees, and on rounded coordinates by a little less.
+TEST(FilletSegmentation, EndsAtChamfers) {
+  for (const int strips : {4, 8})
+    for (const int along : {1, 10}) {
+      std::vector<int> round;
+      support::Shape block = support::Turned(ChamferedBlock(strips, along, round), {1, 2, 3}, 0.6);
+      for (VRKMathPoint& p : block.points)
+        for (double* x : {&p.x, &p.y, &p.z}) *x = std::round(*x * 1000) / 1000;
+      for (std::size_t i = 0; i < round.size(); i += along) {
+        const Grown grown = Grow(block, round[i]);
+        EXPECT_NEAR(grown.radius, 3, 0.06) << strips << ' ' << along << ' ' << i;
+        EXPECT_EQ(grown.triangles, VRKRawCollint(round)) << strips << ' ' << along << ' ' << i;
+      }
+    }
+}
+
+// Of triangles that are wider than long, leaning sections leave the first ones at once.
+TEST(FilletSegmentation, TellsTheRadiusFromWideTriangles) {
+  for (const int along : {20, 100})
+    for (int strip = 0; strip < 8; ++strip) {
+      const support::Shape band = support::Tube(5, 10, 8, along, VRKPI / 2);
+      const auto isInMiddle = [&](const std::array<int, 3>& corners) {
+        const VRKMathPoint p = Lerp(band.points[corners[0] - 1], band.points[corners[2] - 1], 0.5);
+        return std::abs(p.z - 5) < 10.0 / along &&
+               static_cast<int>(8 * std::atan2(p.y, p.x) / (VRKPI / 2)) == strip;
+      };
+      const auto seed = std::ranges::find_if(band.triangles, isInMiddle) - band.triangles.begin();
+      EXPECT_NEAR(Grow(band, static_cast<int>(seed) + 1).radius, 5, 0.15) << along << ' ' << strip;
+    }
+}
+
 TEST(FilletSegmentation, GrowsAllRoundAShaftOnCoarseTriangles) {
   std::vector<VRKMathPoint2D> profile{{50, 0}};  // a flange and a shaft of radius 30, with a round of 5
   for (int i = 0; i <= 4; ++i) {

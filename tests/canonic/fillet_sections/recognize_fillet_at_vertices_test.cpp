@@ -12,6 +12,29 @@ struct Case {
   double radius, angle;
 };
 
+// With a few round holes.
+support::Shape WavySheet() {
+  support::Shape sheet = support::Patch(6, 6, 20, 20), rest;
+  const std::vector<VRKMathPoint> holes{{1, 1, 0}, {2, 4, 0}, {3, 2, 0}, {4.5, 4.5, 0}, {5, 1, 0}};
+  const auto isInHole = [&](const VRKMathPoint& p) {
+    return std::ranges::any_of(holes, [&](const VRKMathPoint& hole) { return p.DistanceTo(hole) < 0.5; });
+  };
+  std::vector<int> number(sheet.points.size() + 1);
+  for (std::array<int, 3> corners : sheet.triangles) {
+    if (isInHole(sheet.points[corners[0] - 1])) continue;
+    for (int& v : corners) {
+      if (number[v] == 0) {
+        const auto& [x, y, z] = sheet.points[v - 1];
+        rest.points.push_back({x, y, std::sin(x) * std::sin(y)});
+        number[v] = static_cast<int>(rest.points.size());
+      }
+      v = number[v];
+    }
+    rest.triangles.push_back(corners);
+  }
+  return rest;
+}
+
 std::vector<Case> MakeCases() {
   using Form = VRKPolyGeometricForm;
   return {{"blend along a curve", support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2), Form::Fillet, 5,
@@ -20,6 +43,9 @@ std::vector<Case> MakeCases() {
           {"tube", support::Tube(5, 20, 24, 10), Form::Fillet, 5, 2 * VRKPI},
           {"ten triangles", support::Tube(5, 20, 5, 1, VRKPI / 2), Form::Fillet, 5, VRKPI / 2},
           {"cone", support::Cone(3, 10, 10, 24, 12, VRKPI / 2), Form::Untyped, 0, 0},
+          {"pipe with its caps", support::CappedTube(10, 30, 24, 6), Form::Untyped, 0, 0},
+          {"long pipe with its caps", support::CappedTube(10, 100, 24, 12), Form::Untyped, 0, 0},
+          {"wavy sheet", WavySheet(), Form::Untyped, 0, 0},
           {"flat", support::Patch(9, 9, 9, 9), Form::Plane, 0, -1}};
 }
 
