@@ -59,7 +59,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   void InitSolutionForPropagation(const VRKMathPoint& iPoint, const VRKMathVector& iAxis, double iValue1,
                                   double iValue2);
   // Number of draws of the plane search (0: from the number of points). When iNb2 is not negative, a drawn
-  // plane counts only when the first point lies on it.
+  // plane counts only when the first point lies on it: so it is by default. Where the first point may be an
+  // outlier, as in a scan, pass -1 for iNb2.
   void FixedRANSACNbiterations(int iNb1, int iNb2);
 
   // 0 once the detection has run, whatever was found; 1 when it could not.

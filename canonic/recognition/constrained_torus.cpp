@@ -38,6 +38,18 @@ void AddStartsAlong(const VRKMathVector& axis, const FaceRecognition& state,
     if (const auto torus = StartTorusFromProfile(state._Points, point, axis)) starts.push_back(*torus);
 }
 
+// The quadric of a pipe elbow has its centre within the tube or beyond it: the ring's centre then lies on the
+// other side of the nearest point.
+TorusValues StartAtReflectedCentre(const VRKMathVector& axis, const FaceRecognition& state,
+                                   const ImposedTorus& imposed) {
+  const VRKMathPoint& centre = state._QuadricCenter;
+  const VRKMathPoint nearest = *std::min_element(
+      state._Points.begin(), state._Points.end(),
+      [&](const auto& p, const auto& q) { return p.SquareDistanceTo(centre) < q.SquareDistanceTo(centre); });
+  const double distance = nearest.DistanceTo(centre), minor = imposed.minor.value_or(distance / 2);
+  return {nearest + (nearest - centre), axis, minor, imposed.major.value_or(distance + 2 * minor)};
+}
+
 std::vector<VRKMathVector> GetAxisDirections(const FaceRecognition& state, const ImposedTorus& imposed) {
   if (imposed.axis) return {*imposed.axis};
   std::vector<VRKMathVector> directions;
@@ -51,7 +63,10 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
   const FitPoints& points = *state._FitPoints;
   std::vector<TorusValues> starts;
   if (const auto spine = GetSpineOfSections(state)) starts.push_back(*spine);
-  for (const VRKMathVector& axis : GetAxisDirections(state, imposed)) AddStartsAlong(axis, state, starts);
+  for (const VRKMathVector& axis : GetAxisDirections(state, imposed)) {
+    AddStartsAlong(axis, state, starts);
+    starts.push_back(StartAtReflectedCentre(axis, state, imposed));
+  }
   for (const TorusValues& start : starts) {
     best.Offer(FitTorus(points, imposed, start));
     // What is imposed may lie far from the start: with it set free the fit comes nearer.

@@ -38,7 +38,7 @@ class CandidateErrors {
 };
 
 // So many vertices lie so exactly on the candidate that the triangles, which may be coarse, need only pass
-// the test of the result.
+// the test of the result. Every detector accepts such a candidate at once, and others within its tolerances.
 inline bool AreExact(const FaceRecognition& state, const CandidateErrors& ofVertices) {
   constexpr std::size_t kManyVertices = 20;
   return state._FilteredPoints.size() >= kManyVertices &&
@@ -87,6 +87,34 @@ inline constexpr double kNoAxis = 1e-9;  // length of _QuadricAxis below which t
 inline double GetNoise(const FaceRecognition& state, double radius) {
   return std::min({radius / 100, 0.004 * state._BoxDiagonal, ScaleLimit(state, 0.1)});
 }
+
+// Of fits from several starts that all pass, the one nearest to the vertices. The search goes on until one is
+// exact, or nearer than noise would let it, and for a few more starts at most.
+class NearestFit {
+ public:
+  explicit NearestFit(FaceRecognition& state) : m_State(state) {}
+
+  bool IsDone() const {
+    return m_NbTrialsLeft == 0 || m_Error < kRounded * m_State._BoxDiagonal ||
+           m_Error < GetNoise(m_State, GetSmallestRadius(m_Form)) / 4;
+  }
+  void CountTrial() {
+    if (!IsNothing(m_Form)) --m_NbTrialsLeft;
+  }
+  void Offer(const CanonicForm& fit) {
+    const double error = MeasureForm(fit, m_State._FilteredPoints, 0).largest;
+    if (error >= m_Error) return;
+    m_Form = fit;
+    m_Error = error;
+  }
+  bool Accept() const { return !IsNothing(m_Form) && ::Accept(m_State, m_Form); }
+
+ private:
+  FaceRecognition& m_State;
+  CanonicForm m_Form;
+  double m_Error = VRKMathInfinite;
+  int m_NbTrialsLeft = 5;  // after the first fit that passes
+};
 
 // Triangles may lie farther off than any vertex should, unless a tolerance on vertices is imposed.
 inline double GetLargestVertexTolerance(const FaceRecognition& state) {

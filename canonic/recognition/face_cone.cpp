@@ -31,7 +31,8 @@ std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point,
   Test_wrt_BestForm(state, *cone);
   if (cone->radius1 > state._MaxRadius) return std::nullopt;
   FittedCone fitted{*cone, CandidateErrors(*cone, state._FilteredPoints)};
-  if (!state._FiltreAlignPts) return fitted;
+  fitted.isSure = AreExact(state, fitted.ofVertices);
+  if (fitted.isSure || !state._FiltreAlignPts) return fitted;
   if (fitted.ofVertices.GetLargest() > cone->radius1 / 2) return std::nullopt;
   fitted.isSure = TestOnNormalsIsOK(state, cone->axis) &&
                   fitted.ofVertices.GetShare(std::min(cone->radius1 / 100, ScaleLimit(state, 0.1))) > 90;
@@ -79,6 +80,7 @@ bool DetectIsConeWithInit(FaceRecognition& state) {
   for (const InitialCircle& circle : GetDistinctCircles(state)) {
     const auto fitted = Fit(state, circle.centre, circle.axis, 90);
     if (!fitted) continue;
+    if (AreExact(state, fitted->ofVertices)) return Accept(state, fitted->cone);
     if (fitted->isSure) return Accept(state, nearest ? nearest->cone : fitted->cone);
     const Tolerances tolerance = GetTolerances(state, fitted->cone.radius1);
     const double largestVertexError =

@@ -54,7 +54,7 @@ bool DetectCylinderBySections(FaceRecognition& state) {
   const auto cylinder = Fit(state, start);
   if (!cylinder || cylinder->radius > state._MaxRadius) return false;
   const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
-  const bool isNear = FollowsVertices(state, *cylinder, ofVertices) ||
+  const bool isNear = AreExact(state, ofVertices) || FollowsVertices(state, *cylinder, ofVertices) ||
                       (ofVertices.GetShare(state._TolCheck) >= 90 &&
                        CandidateErrors(*cylinder, state._FilteredCenters).GetShare(state._TolCheck) > 90);
   return isNear && Accept(state, *cylinder);
@@ -74,7 +74,8 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
     if (cylinder->radius > ScaleLimit(state, 200))
       tolerance = std::min(tolerance, GetLargestVertexTolerance(state));
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
-    if (FollowsVertices(state, *cylinder, ofVertices)) return Accept(state, *cylinder);
+    if (AreExact(state, ofVertices) || FollowsVertices(state, *cylinder, ofVertices))
+      return Accept(state, *cylinder);
     const double vertexShare = ofVertices.GetShare(tolerance);
     const double centreShare = CandidateErrors(*cylinder, state._FilteredCenters).GetShare(tolerance);
     if (vertexShare >= 90 && centreShare > 90) return Accept(state, *cylinder);

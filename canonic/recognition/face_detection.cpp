@@ -106,6 +106,7 @@ void DetectForms(FaceRecognition& state) {
   const Switches on = GetSwitches(state);
   if (on[Recogniser::Plane] && DetectIsPlane(state)) return;
   if (!FindMeanPlane(state._Points)) return;  // no surface passes through points on one line alone
+  if (!ComputeQuadric(state)) VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
   SetTolerances(state);
   NearestForm nearest(state);
   for (const Detector& detector : GetDetectors(state)) {

@@ -164,7 +164,6 @@ bool PrepareFace(FaceRecognition& state) {
   FindBorders(state);
   FilterPoints(state);
   state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : MeasureSag(state);
-  if (!ComputeQuadric(state)) VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
   if (!state._SagIsSet) state._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(*state._Mesh)));
   return true;
 }

@@ -31,7 +31,7 @@ bool DetectSphereBySections(FaceRecognition& state) {
   const double tolerance = sphere->radius / 100;
   const CandidateErrors ofVertices(*sphere, state._FilteredPoints),
       ofCentres(*sphere, state._FilteredCenters);
-  const bool isNear = ofCentres.GetLargest() <= tolerance ||
+  const bool isNear = AreExact(state, ofVertices) || ofCentres.GetLargest() <= tolerance ||
                       (ofVertices.GetShare(tolerance) > 90 && ofCentres.GetShare(tolerance) > 90);
   return isNear && Accept(state, *sphere);
 }
@@ -49,9 +49,11 @@ bool DetectIsSphere(FaceRecognition& state) {
   const double tolerance = GetVertexTolerance(state, sphere->radius);
   const double largestError =
       state._FiltreAlignPts ? 2 * state._TolCheck : std::max(2 * state._TolCheck, ScaleLimit(state, 0.1));
-  const CandidateErrors ofCentres(*sphere, state._FilteredCenters);
-  const double vertexShare = CandidateErrors(*sphere, state._FilteredPoints).GetShare(tolerance);
-  const bool isNear = (vertexShare > 90 && ofCentres.GetLargest() < largestError) ||
+  const CandidateErrors ofVertices(*sphere, state._FilteredPoints),
+      ofCentres(*sphere, state._FilteredCenters);
+  const double vertexShare = ofVertices.GetShare(tolerance);
+  const bool isNear = AreExact(state, ofVertices) ||
+                      (vertexShare > 90 && ofCentres.GetLargest() < largestError) ||
                       (vertexShare >= 90 && ofCentres.GetShare(tolerance) > 90);
   return isNear && Accept(state, *sphere);
 }

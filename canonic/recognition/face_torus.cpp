@@ -84,40 +84,42 @@ bool DetectTorusBySections(FaceRecognition& state) {
 
 namespace {
 
-bool TryAxis(FaceRecognition& state, const VRKMathPoint& point, const VRKMathVector& axis) {
+void TryAxis(NearestFit& nearest, FaceRecognition& state, const VRKMathPoint& point,
+             const VRKMathVector& axis) {
+  if (nearest.IsDone()) return;
+  nearest.CountTrial();
   const auto start = StartTorusFromProfile(state._FilteredPoints, point, axis);
   const auto torus = start ? FitTorusOfFace(state, *start) : std::nullopt;
-  if (!torus) return false;
-  return IsTorusOfFace(state, *torus, GetVertexTolerance(state, torus->minor)) && Accept(state, *torus);
+  if (torus && IsTorusOfFace(state, *torus, GetVertexTolerance(state, torus->minor))) nearest.Offer(*torus);
 }
 
 // The planes of two sections across a tube meet in the axis of its ring.
-bool TryPlanesOf(FaceRecognition& state, const InitialCircle& a, const InitialCircle& b) {
+void TryPlanesOf(NearestFit& nearest, FaceRecognition& state, const InitialCircle& a,
+                 const InitialCircle& b) {
   const VRKMathVector axis = Cross(a.axis, b.axis).Normalized(), toAxis = Cross(axis, a.axis);
   const double distance = Dot(b.centre - a.centre, b.axis) / Dot(toAxis, b.axis);
-  return TryAxis(state, a.centre + distance * toAxis, axis);
+  TryAxis(nearest, state, a.centre + distance * toAxis, axis);
 }
 
 // Each circle with the first later one that may be another section of the same tube.
-bool TrySections(FaceRecognition& state) {
+void TrySections(NearestFit& nearest, FaceRecognition& state) {
   constexpr double kParallel = 5;  // degrees
   const std::vector<InitialCircle> circles = state._InitCircles;
-  for (auto a = circles.begin(); a != circles.end(); ++a) {
+  for (auto a = circles.begin(); a != circles.end() && !nearest.IsDone(); ++a) {
     const double tolerance = std::max(a->radius / 100, 2 * state._TolCheck);
     const auto b = std::find_if(a + 1, circles.end(), [&](const InitialCircle& other) {
       return std::abs(other.radius - a->radius) < tolerance && FoldedAngle(other.axis, a->axis) >= kParallel;
     });
-    if (b != circles.end() && TryPlanesOf(state, *a, *b)) return true;
+    if (b != circles.end()) TryPlanesOf(nearest, state, *a, *b);
   }
-  return false;
 }
 
 }  // namespace
 
 bool DetectIsTorus(FaceRecognition& state) {
-  for (const InitialCircle& circle : state._InitCircles)
-    if (TryAxis(state, circle.centre, circle.axis)) return true;
-  if (state._QuadricAxis.Norm() >= kNoAxis && TryAxis(state, state._QuadricCenter, state._QuadricAxis))
-    return true;
-  return TrySections(state);
+  NearestFit nearest(state);
+  for (const InitialCircle& circle : state._InitCircles) TryAxis(nearest, state, circle.centre, circle.axis);
+  if (state._QuadricAxis.Norm() >= kNoAxis) TryAxis(nearest, state, state._QuadricCenter, state._QuadricAxis);
+  TrySections(nearest, state);
+  return nearest.Accept();
 }

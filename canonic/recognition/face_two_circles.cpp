@@ -32,6 +32,7 @@ bool DetectCylOrConeByTwoCircles(FaceRecognition& state) {
   const auto cone = FindConeThroughCircles(state);
   if (!cone) return false;
   Test_wrt_BestForm(state, *cone);
+  if (state._MaxRadiusIsSet && cone->radius1 > state._MaxRadius) return false;
   const bool isNear = CandidateErrors(*cone, state._FilteredPoints).GetLargest() <= state._TolCheck / 2 ||
                       CandidateErrors(*cone, state._FilteredCenters).GetShare(state._TolCheck) > 90;
   return isNear && Accept(state, *cone);

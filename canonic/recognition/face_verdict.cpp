@@ -36,9 +36,12 @@ std::size_t CountGenerators(const VRKMathPlane& acrossAxis, std::span<const VRKM
 // prism do. A prism whose walls stand off so far has at most six.
 bool IsExactButCoarse(const FaceRecognition& state, const CanonicForm& form) {
   constexpr std::size_t kFewestGenerators = 8;  // six, of which one may be split where the angles begin
-  if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return false;
-  return MeasureForm(form, state._Points, 0).largest < kRounded * state._BoxDiagonal &&
-         CountGenerators(VRKMathPlane(GetPoint(form), GetAxis(form)), state._Points) >= kFewestGenerators;
+  constexpr std::size_t kFewestOnBall = 20;     // the corners of a box lie on one too
+  if (IsNothing(form) || Is<TorusValues>(form)) return false;
+  if (!(MeasureForm(form, state._Points, 0).largest < kRounded * state._BoxDiagonal)) return false;
+  return Is<SphereValues>(form) ? state._Points.size() >= kFewestOnBall
+                                : CountGenerators(VRKMathPlane(GetPoint(form), GetAxis(form)),
+                                                  state._Points) >= kFewestGenerators;
 }
 
 bool CheckResult(FaceRecognition& state) {
@@ -152,9 +155,7 @@ void Test_wrt_BestForm(FaceRecognition& state, const CanonicForm& candidate) {
   const bool isForced = state._ForceDetection && static_cast<int>(candidate.index()) == state._ForcedType;
   if (!state._BestForm || !isForced) return;
   const double error = GetError(state, candidate);
-  // To a form that has run away to infinity all distances round to 0.
-  const bool isFar = GetLargestRadius(candidate) > VRKGetDefaultTolerance().GetLargeValue();
-  if (!std::isfinite(error) || isFar) return;
+  if (!std::isfinite(error)) return;
   if (state._BestForm->index() == candidate.index() && state._BestFormError <= error) return;
   state._BestForm = candidate;
   state._BestFormError = error;

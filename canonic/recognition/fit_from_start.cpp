@@ -66,8 +66,7 @@ int VRKPolyCanonicRecognizePolyFace::Run(int iType, std::span<const VRKMathPoint
   const VRKMathVector axis = iAxis.Normalized();
   MeasuredForm found;
   if (iType == 0) found = Measure(PlaneValues{meanPlane->GetOrigin(), meanPlane->GetNormal()}, iPoints, iTol);
-  if (iType == 1)
-    found = FitFrom(CylinderValues{iPoint, axis, iRadius1}, iPoints, iTol, state._NbIterations);
+  if (iType == 1) found = FitFrom(CylinderValues{iPoint, axis, iRadius1}, iPoints, iTol, state._NbIterations);
   if (iType == 2) found = FitFrom(ConeValues{iPoint, iAxis, iHalfAngle}, iPoints, iTol);
   if (iType == 3) found = FitFrom(SphereValues{iPoint, iRadius1}, iPoints, iTol);
   if (iType == 4) found = FitFrom(TorusValues{iPoint, axis, iRadius1, iRadius2}, iPoints, iTol);
@@ -86,6 +85,7 @@ int VRKPolyCanonicRecognizePolyFace::ComputeQuadricCoeff(std::span<const VRKMath
   FaceRecognition& state = *_State;
   TakePoints(state, iPoints);
   if (iNormals.size() == state._Points.size()) state._Normals.assign(iNormals.begin(), iNormals.end());
+  state._QuadricIsComputed = false;
   const bool isFound = state._Normals.empty() ? ComputeQuadricForInit(state) : ComputeQuadric(state);
   oCoeff = state._QuadricCoeff;
   oCenter = state._QuadricCenter;

@@ -158,6 +158,19 @@ TEST(Quadric, FindsCentreAndAxisFarFromOrigin) {
   }
 }
 
+// One recogniser serves for several point sets.
+TEST(Quadric, IsThatOfTheLastPoints) {
+  Recogniser recogniser{std::span<const VRKMathPoint>()};
+  VRKMathPoint centre;
+  VRKMathVector axis;
+  std::array<double, 10> q;
+  for (const VRKMathVector& by : {VRKMathVector{}, VRKMathVector{100, 0, 50}}) {
+    const support::Shape ball = Place(support::Icosphere(7, 2), by);
+    ASSERT_EQ(recogniser.ComputeQuadricCoeff(ball.points, NormalsOf(ball), centre, axis, q), 0);
+    EXPECT_LT(centre.DistanceTo(VRKMathPoint{} + by), 1e-3);
+  }
+}
+
 // The axis is the direction in which the quadric bends unlike in the two others, be it more or less.
 TEST(Quadric, FindsTheAxisOfWideCones) {
   for (const double halfAngle : {20.0, 50.0, 65.0, 80.0})

@@ -1,0 +1,154 @@
+#include <gtest/gtest.h>
+
+#include "VRKPolyCanonicRecognizePolyFace.h"
+#include "kernels/folded_angle.h"
+#include "support/form_text.h"
+#include "support/messages.h"
+#include "support/placements.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using Recogniser = VRKPolyCanonicRecognizePolyFace;
+
+Form Recognise(const support::Shape& shape, bool isFiltered) {
+  const auto mesh = support::MakeMesh(shape);
+  Recogniser recogniser(*mesh);
+  recogniser.SetFiltreAlignPts(isFiltered);
+  recogniser.Run();
+  Form form;
+  recogniser.GetType(form);
+  return form;
+}
+
+// A cone from its tip up, as modellers mesh the end of a drilled hole: `around` sides at the rim, a ring of
+// `inside` corners half way down.
+support::Shape DrillEnd(double radius, double degrees, int around, int inside, double turn) {
+  support::Shape shape;
+  const double rise = 1 / std::tan(degrees / VRKRadianToDegree);
+  for (const auto& [r, count] : {std::pair{radius, around}, {radius / 2, inside}})
+    for (int i = 0; i <= count; ++i)
+      shape.points.push_back({r * std::cos(turn * i / count), r * std::sin(turn * i / count), r * rise});
+  shape.points.push_back({0, 0, 0});
+  const auto tip = static_cast<int>(shape.points.size());
+  const int nbSides = around / inside;
+  for (int i = 0; i < inside; ++i) {
+    const int corner = around + 2 + i, first = i * nbSides + 1;
+    shape.triangles.push_back({tip, corner + 1, corner});
+    for (int j = 0; j < nbSides; ++j)
+      shape.triangles.push_back({j < nbSides / 2 ? corner : corner + 1, first + j + 1, first + j});
+    shape.triangles.push_back({corner, corner + 1, first + nbSides / 2});
+  }
+  return shape;
+}
+
+// Their triangles stand far off the cone, their vertices exactly on it.
+TEST(ExactFaces, AreConesHoweverCoarse) {
+  for (const double degrees : {30.0, 45.0, 59.0, 70.0})
+    for (const double radius : {5.0, 20.0, 150.0})
+      for (const double turn : {1.57, 3.14159, 4.7})
+        for (const int around : {16, 32, 48})
+          for (const int inside : {4, 8})
+            for (const bool isFiltered : {false, true}) {
+              const Form form = Recognise(DrillEnd(radius, degrees, around, inside, turn), isFiltered);
+              EXPECT_TRUE(form.IsCone())
+                  << support::GetKindName(form) << ": radius " << radius << ", half-angle " << degrees << ", "
+                  << turn << " rad, " << around << " sides, " << inside << " inside, filter " << isFiltered;
+            }
+}
+
+TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
+  const struct {
+    const char* name;
+    support::Shape shape;
+    Form::Type type;
+    double radius;
+  } cases[] = {
+      {"drill end", DrillEnd(5, 59, 32, 4, 4.7), Form::Cone, 5},
+      {"wide drill end", DrillEnd(5, 70, 48, 8, 1.57), Form::Cone, 5},
+      {"coarse ball", support::LatitudeSphere(5, 8, 5), Form::Sphere, 5},
+      // The first torus that passes the tests is no better than a cylinder of 14.94.
+      {"torus that looks like a cylinder", support::Torus(30, 15, 24, 6, 0.4, 0.8, 3.8), Form::Torus, 15}};
+  for (const auto& c : cases)
+    for (const support::Placement& place : support::GetPlacements(10))
+      for (const bool isFiltered : {false, true}) {
+        const auto mesh = support::MakeMesh(place.Place(c.shape));
+        Recogniser recogniser(*mesh);
+        recogniser.SetFiltreAlignPts(isFiltered);
+        recogniser.SetMaxRadius(1e6);
+        recogniser.Run();
+        Form form;
+        recogniser.GetType(form);
+        ASSERT_EQ(form.GetType(), c.type) << c.name << ", scale " << place.scale << ", filter " << isFiltered;
+        VRKMathPoint p, q;
+        VRKMathVector axis;
+        double radius = 0, second = 0;
+        EXPECT_TRUE(form.GetConeParameters(p, q, axis, radius, second) ||
+                    form.GetSphereParameters(p, radius) || form.GetTorusParameters(p, axis, radius, second));
+        EXPECT_NEAR(radius / place.scale, c.radius, 1e-3) << c.name;
+      }
+}
+
+// Also a form found from the circles of its two borders is no larger than the caller allows.
+TEST(ExactFaces, HeedTheLargestRadius) {
+  for (const support::Shape& shape : {support::Tube(100, 200, 48, 4), support::Cone(100, 60, 100, 48, 4)})
+    for (const double largest : {50.0, 150.0}) {
+      const auto mesh = support::MakeMesh(shape);
+      Recogniser recogniser(*mesh);
+      recogniser.SetMaxRadius(largest);
+      recogniser.Run();
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_EQ(form.IsCylinder() || form.IsCone(), largest > 100) << support::GetKindName(form);
+    }
+}
+
+// A plane has no quadric of its own, which is no error.
+TEST(ExactFaces, ThatAreFlatAskForNoQuadric) {
+  support::Messages messages;
+  EXPECT_TRUE(Recognise(support::Turned(support::Patch(9, 7, 5, 5), {1, 2, 3}, 1), false).IsPlane());
+  EXPECT_FALSE(messages.Contain(" ERROR IN ComputeQuadric \n"));
+}
+
+struct Elbow {
+  double degrees, minor;
+};
+
+class ImposedElbow : public testing::TestWithParam<Elbow> {};
+
+// Pipe elbows round a ring of 30, with every combination of true values imposed.
+TEST_P(ImposedElbow, IsFoundExactly) {
+  const auto [degrees, minor] = GetParam();
+  const support::Shape elbow = support::Torus(30, minor, 24, 24, degrees / VRKRadianToDegree);
+  for (const support::Placement& place : support::GetPlacements(30)) {
+    const support::Shape placed = place.Place(elbow);
+    const auto mesh = support::MakeMesh(placed);
+    for (const bool isCloud : {false, true})
+      for (int imposed = 1; imposed < 8; ++imposed) {
+        Recogniser face(*mesh), cloud(placed.points, {}, true);
+        Recogniser& recogniser = isCloud ? cloud : face;
+        VRKMathVector axis = (imposed & 1) != 0 ? place.Turn({0, 0, 1}) : VRKMathVector{};
+        ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.01 * place.scale, axis,
+                                                          (imposed & 2) != 0 ? minor * place.scale : 0,
+                                                          (imposed & 4) != 0 ? 30 * place.scale : 0, nullptr),
+                  0);
+        double largest = 0, within = 0;
+        recogniser.GetMaxError(0.01 * place.scale, largest, within);
+        EXPECT_LT(largest / place.scale, 1e-3)
+            << "imposed " << imposed << ", cloud " << isCloud << ", scale " << place.scale;
+      }
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Elbows, ImposedElbow, testing::ValuesIn([] {
+                           std::vector<Elbow> elbows;
+                           for (const double degrees : {30.0, 45.0, 60.0, 90.0, 120.0})
+                             for (const double minor : {3.0, 6.0, 10.0, 15.0, 20.0})
+                               elbows.push_back({degrees, minor});
+                           return elbows;
+                         }()),
+                         [](const auto& elbow) {
+                           return "Degrees" + std::to_string(static_cast<int>(elbow.param.degrees)) +
+                                  "Radius" + std::to_string(static_cast<int>(elbow.param.minor));
+                         });
+
+}  // namespace
