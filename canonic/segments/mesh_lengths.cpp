@@ -11,55 +11,66 @@
 
 namespace {
 
-constexpr int kNbCoefficients = 6;
-
-// What a vertex and its neighbours tell. Where they lie on a quadric height function, all remainders are 0.
-// On a plane with noise every value, and each of the three that the bend joins, has the noise's deviation.
+// Vertices round one of them, itself first, and the normals of the triangles there.
 struct Surroundings {
-  double bend = 0;  // how much the quadric part matters
-  std::vector<double> remainders;
+  VRKRawCollint vertices;
+  std::vector<VRKMathVector> normals;
 };
 
-// None at a sharp edge or at the border.
-Surroundings GetSurroundings(const VRKIPolySurface& mesh, int vertex) {
-  constexpr double kSharp = 0.7;  // cosine between the normals of a triangle and of the vertex
-  const std::span<const int> facets = mesh.GetFacetNeighborsOfVertex(vertex);
-  VRKRawCollint neighbours;
-  mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
-  const auto count = static_cast<Eigen::Index>(neighbours.Size()) + 1;
-  if (static_cast<int>(facets.size()) != neighbours.Size() || count <= kNbCoefficients) return {};
-  std::vector<VRKMathVector> normals;
-  VRKMathVector sum;
-  for (const int facet : facets) {
-    normals.push_back(VRKFacetNormal(mesh.GetTrianglePositions(facet)));
-    sum += normals.back();
+void AddRing(const VRKIPolySurface& mesh, Surroundings& around) {
+  VRKRawCollint ring;
+  for (const int vertex : VRKRawCollint(around.vertices)) {
+    ring.RemoveAll();
+    mesh.GetVertexNeighborsOfVertex(vertex, ring);
+    around.vertices.Append(ring);
+    for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex))
+      around.normals.push_back(VRKFacetNormal(mesh.GetTrianglePositions(facet)));
   }
-  const VRKMathVector normal = sum.Normalized();
-  for (const VRKMathVector& n : normals)
-    if (!(Dot(n, normal) >= kSharp)) return {};
+  around.vertices.RemoveDuplicates();
+}
 
+// What a height function of the second or third degree leaves of the vertices round one of them. All 0 where
+// they lie on one; each with the noise's deviation else.
+struct Remainders {
+  double bend = 0;  // how much the terms of the second degree matter; with noise alone, that of three values
+  std::vector<double> values;
+};
+
+// None at a sharp edge. The third degree looks at two rings of vertices.
+Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree) {
+  constexpr double kSharp = 0.7, kSingular = 1e-6;  // the former a cosine between normals
+  Surroundings around{{vertex}, {}};
+  for (int ring = 1; ring < degree; ++ring) AddRing(mesh, around);
+  VRKMathVector sum;
+  for (const VRKMathVector& normal : around.normals) sum += normal;
+  const VRKMathVector mean = sum.Normalized();
+  for (const VRKMathVector& normal : around.normals)
+    if (!(Dot(normal, mean) >= kSharp)) return {};
+
+  const Eigen::Index nbTerms = (degree + 1) * (degree + 2) / 2, count = around.vertices.Size();
+  if (count <= nbTerms) return {};
   const VRKMathPoint origin = mesh.GetVertexPosition(vertex);
-  const VRKMathPlane plane(origin, normal);
+  const VRKMathPlane plane(origin, mean);
   double size = 0;
-  for (const int n : neighbours) size = std::max(size, origin.DistanceTo(mesh.GetVertexPosition(n)));
-  if (!(size > 0)) return {};
-  Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(count, kNbCoefficients);
-  Eigen::VectorXd heights = Eigen::VectorXd::Zero(count);
-  rows(0, 0) = 1;
-  for (Eigen::Index i = 1; i < count; ++i) {
-    const VRKMathPoint p = mesh.GetVertexPosition(neighbours[static_cast<int>(i)]);
+  for (const int other : around.vertices)
+    size = std::max(size, origin.DistanceTo(mesh.GetVertexPosition(other)));
+  Eigen::MatrixXd rows(count, nbTerms);
+  Eigen::VectorXd heights(count);
+  for (Eigen::Index i = 0; i < count; ++i) {
+    const VRKMathPoint p = mesh.GetVertexPosition(around.vertices[static_cast<int>(i) + 1]);
     double u = 0, v = 0;
     plane.Project(p, u, v);
-    u /= size;
-    v /= size;
-    rows.row(i) << 1, u, v, u * u, u * v, v * v;
     heights[i] = plane.GetHeight(p);
+    Eigen::Index column = 0;
+    for (int total = 0; total <= degree; ++total)
+      for (int k = 0; k <= total; ++k)
+        rows(i, column++) = std::pow(u / size, total - k) * std::pow(v / size, k);
   }
-  const Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
-  if (solver.rank() < kNbCoefficients) return {};
+  const Eigen::HouseholderQR<Eigen::MatrixXd> solver(rows);
+  if (!(solver.matrixQR().diagonal().cwiseAbs().minCoeff() > kSingular)) return {};
   const Eigen::VectorXd turned = solver.householderQ().transpose() * heights;
-  Surroundings found{turned.segment<3>(3).norm(), {}};
-  for (Eigen::Index i = kNbCoefficients; i < count; ++i) found.remainders.push_back(std::abs(turned[i]));
+  Remainders found{turned.segment<3>(3).norm(), {}};
+  for (Eigen::Index i = nbTerms; i < count; ++i) found.values.push_back(std::abs(turned[i]));
   return found;
 }
 
@@ -70,29 +81,41 @@ double GetQuantile(std::vector<double>& values, double share) {
   return *place;
 }
 
+struct Estimate {
+  double deviation = 0;
+  double bend = 0;  // in the flattest tenth of the places; about the deviation on planes
+};
+
+Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
+  constexpr int kMostVertices = 10'000;
+  constexpr std::size_t kFewest = 300;
+  const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
+  std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
+  VRKParallelFor(0, static_cast<int>(found.size()),
+                 [&](int i) { found[i] = GetRemainders(mesh, 1 + i * step, degree); });
+  std::vector<double> bends, values;
+  for (const Remainders& remainders : found) {
+    if (remainders.values.empty()) continue;
+    bends.push_back(remainders.bend);
+    values.insert(values.end(), remainders.values.begin(), remainders.values.end());
+  }
+  if (values.size() < kFewest) return {};
+  // In units of the deviation, for normal distributions. Creases and places where the curvature changes raise
+  // the larger shares, so the smallest estimate counts.
+  return {std::min({GetQuantile(values, 0.125) / 0.1573, GetQuantile(values, 0.25) / 0.3186,
+                    GetQuantile(values, 0.5) / 0.6745}),
+          GetQuantile(bends, 0.1) / 0.7644};
+}
+
 }  // namespace
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
-  constexpr int kMostVertices = 20'000;
-  constexpr std::size_t kFewest = 300;
-  const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
-  std::vector<Surroundings> found(static_cast<std::size_t>(nbVertices / step));
-  VRKParallelFor(0, static_cast<int>(found.size()),
-                 [&](int i) { found[i] = GetSurroundings(mesh, 1 + i * step); });
-  std::vector<double> bends, remainders;
-  for (const Surroundings& s : found) {
-    if (s.remainders.empty()) continue;
-    bends.push_back(s.bend);
-    remainders.insert(remainders.end(), s.remainders.begin(), s.remainders.end());
-  }
-  if (remainders.size() < kFewest) return 0;
-  // In units of the deviation, for normal distributions. Creases and places where the curvature changes raise
-  // the larger shares, so the smallest estimate counts.
-  const double noise =
-      std::min({GetQuantile(remainders, 0.125) / 0.1573, GetQuantile(remainders, 0.25) / 0.3186,
-                GetQuantile(remainders, 0.5) / 0.6745});
-  const double leastBend = GetQuantile(bends, 0.1) / 0.7644;
-  return noise > leastBend / 2 ? noise : 0;
+  const Estimate estimate = EstimateNoise(mesh, 2);
+  if (estimate.deviation == 0 || estimate.deviation > estimate.bend / 2) return estimate.deviation;
+  // Of a curved surface the next degree leaves much less, of noise as much.
+  constexpr double kAsMuch = 0.5;
+  const double next = EstimateNoise(mesh, 3).deviation;
+  return next > kAsMuch * estimate.deviation ? std::min(next, estimate.deviation) : 0;
 }
 
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances,

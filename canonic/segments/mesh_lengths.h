@@ -29,6 +29,6 @@ struct MeshLengths {
 // meshes that a modeller made, and on those with too few vertices between sharp edges to tell.
 //
 // A vertex and its neighbours lie on a quadric height function wherever the surface is smooth, as far as
-// there are more of them than such a function has coefficients. What is left is noise, unless it is small
-// beside the curvature: coarse meshes of curved surfaces leave as much.
+// there are more of them than such a function has coefficients. What is left is noise, or curvature that the
+// next degree follows.
 double MeasureNoise(const VRKIPolySurface& mesh);

@@ -127,7 +127,7 @@ TEST(RefinedForms, TellNothingApartThatNoiseHides) {
     const Faces planes = measure(support::Box(60, 40, 30, 20)).Get(Form::Plane);
     EXPECT_EQ(planes.count, 6);
     EXPECT_NEAR(planes.area / (scale * scale), 2 * (60 * 40 + 60 * 30 + 40 * 30), 100);
-    const Faces cylinders = measure(support::Tube(20, 60, 120, 30)).Get(Form::Cylinder);
+    const Faces cylinders = measure(support::Tube(20, 60, 60, 30)).Get(Form::Cylinder);
     ASSERT_EQ(cylinders.count, 1);
     EXPECT_NEAR(cylinders.radii[0] / scale, 20, 0.05);
   }

@@ -193,7 +193,7 @@ TEST(MeshLengths, TellNoiseFromShape) {
   }
   // Spread evenly over ± 0.05, the noise has a deviation of 0.05 / √3. It grows with the part.
   for (const double scale : {0.04, 1.0, 1000.0})
-    for (const Shape& shape : {Patch(40, 40, 30, 30), Box(30, 20, 10, 12), Tube(10, 40, 90, 60)}) {
+    for (const Shape& shape : {Patch(40, 40, 30, 30), Box(30, 20, 10, 12), Tube(10, 40, 48, 24)}) {
       const Shape noisy = Scaled(Turned(WithNoise(shape, 0.05, 1), {1, 2, 3}, 0.7), scale);
       const double deviation = 0.05 / std::sqrt(3) * scale;
       const double found = MeasureNoise(*MakeMesh(noisy));
