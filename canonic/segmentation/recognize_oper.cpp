@@ -36,8 +36,16 @@ HRESULT VRKPolyCanonicRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPolyGeom
 HRESULT VRKPolyCanonicRecognizeOper::Run(const VRKIPolySurface& surface, VRKPolyGeometricForm& form) const {
   VRKPolyIntegerSetPartition patches;
   VRKPolySegmentLayer forms;
-  VRKPolyCanonicDetectOper detection = m_Detection;
-  const HRESULT status = detection.Run(surface, surface.GetTriangleIterator(), patches, &forms, false);
-  if (status >= 0) TakeSingleForm(patches, forms, form);
-  return status;
+  for (const bool merge : {false, true}) {
+    VRKPolyCanonicDetectOper detection = m_Detection;
+    const HRESULT status = detection.Run(surface, surface.GetTriangleIterator(), patches, &forms, merge);
+    if (status < 0) return status;
+    VRKPolyGeometricForm found;
+    TakeSingleForm(patches, forms, found);
+    if (found.GetType() == VRKPolyGeometricForm::Untyped || (merge && found.GetType() == found.FreeSurface))
+      continue;  // bends and rounds come in several pieces, which the merge stages join
+    form = found;
+    break;
+  }
+  return S_OK;
 }

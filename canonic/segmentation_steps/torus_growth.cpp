@@ -171,7 +171,7 @@ class TorusGrowth {
         continue;
       const auto torus =
           FitTorus(PatchShape(m_Run, GetAllFacets(m_Torus, other)).fitPoints, m_Start, kTorusIterations);
-      if (!torus || !Explains(*torus, other)) continue;
+      if (!torus || !Explains(*torus, other) || !KeepsOwn(*torus, other)) continue;
       m_Run.segments.AbsorbPatch(id, next);
       m_Torus._Form = *torus;
       hasGrown = true;
@@ -199,6 +199,18 @@ class TorusGrowth {
       return false;
     return ofVertices.within > kMost &&
            (!other.IsFlat() || MeasureForm(torus, shape.centres, 2 * GetTolerance(torus)).within > kMost);
+  }
+
+  // The torus' own vertices lie on the new one too: two bends of one pipe are no common torus.
+  bool KeepsOwn(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
+    constexpr double kNoise = 1.5;
+    const auto getPoints = [&](const VRKPolyGeometric2DPatch& patch) {
+      return GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, patch.GetElements()));
+    };
+    double before = m_OwnDistance;
+    if (other.IsCurved()) before = std::max(before, GetLargestDistance(other._Form, getPoints(other)));
+    return GetLargestDistance(torus, getPoints(m_Torus)) <=
+           std::max(m_Run.tolerances._Exact, kNoise * before);
   }
 
   SegmentationRun& m_Run;

@@ -248,6 +248,9 @@ TEST(RecognizeOper, NamesTheFormOfASurface) {
       {"cone", support::Cone(10, 0, 20, 64, 1), Form::Cone, {0, 10}},
       {"torus", support::Torus(20, 5, 48, 24), Form::Torus, {5, 20}},
       {"sphere", support::LatitudeSphere(10, 32, 16), Form::Sphere, {10}},
+      {"ball of equal triangles", support::Icosphere(10, 3), Form::Sphere, {10}},
+      {"pipe bend", support::Torus(40, 10, 16, 24, half / 2), Form::Torus, {10, 40}},
+      {"round", support::Torus(40, 5, 24, 6, half / 2, 0, half / 2), Form::Torus, {5, 40}},
   };
   for (const Recognised& expected : cases)
     for (const support::Shape& shape : GetPlacements(expected.shape)) {
