@@ -124,7 +124,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolera
   const double diagonal = mesh.GetBoundingBox().GetDiagonal();
   unit = std::min(1.0, std::pow(diagonal / kSmall, 1.5));  // small parts are made more finely
   largeUnit = std::max(1.0, diagonal / kLarge);
-  noise = 4 * MeasureNoise(mesh);
+  noise = 4.4 * MeasureNoise(mesh);
   if (noise < kLeastNoise * unit) noise = 0;
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));
   exact = isExactSet ? tolerances._Exact : tolerances._Exact * unit;
