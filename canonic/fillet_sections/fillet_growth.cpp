@@ -33,7 +33,7 @@ FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh)
   m_Intersector.march.SetRegion(&m_IsCrossed);
   m_Intersector.fewestPoints = 3;  // a ring of triangles gives no more
   // Reached on very fine bands only, where the sections grow longer with the number of triangles.
-  m_Intersector.march.SetWorkLimit(50000000 + std::int64_t{2500} * mesh.GetNbTriangles());
+  m_Intersector.march.SetWorkLimit(50000000 + std::int64_t{1200} * mesh.GetNbTriangles());
   const VRKPolyGeoUtil geometry(mesh);
   for (const int t : mesh.GetTriangleIterator()) m_Normals[t] = geometry.GetTriangleNormal(t);
 }
