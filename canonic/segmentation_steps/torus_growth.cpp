@@ -156,8 +156,8 @@ class TorusGrowth {
         m_Area(EstimateAreaOfPatch(run, torus)) {
     for (const int facet : torus.GetElements())
       m_LargestDeviation = std::max(m_LargestDeviation, GetDistance(torus._Form, run._FacetCenters[facet]));
-    m_OwnDistance = GetLargestDistance(
-        torus._Form, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, torus.GetElements())));
+    m_Points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, torus.GetElements()));
+    m_OwnDistance = GetLargestDistance(torus._Form, m_Points);
   }
 
   // Absorbs smaller neighbours that lie on a common torus. True when there were some.
@@ -189,11 +189,15 @@ class TorusGrowth {
     constexpr double kMost = 90, kNoise = 1.5;
     const PatchShape shape(m_Run, other.GetElements());
     const FormMeasure ofVertices = MeasureForm(torus, shape.points, GetTolerance(torus));
-    const bool hasForm = IsRow(other);
-    const double exact = m_Run.lengths.Widen(m_Run.lengths.exact / 10);
-    if (hasForm ? ofVertices.largest >
-                      std::max({exact, kNoise * m_OwnDistance, GetLargestDistance(other._Form, shape.points)})
-                : ofVertices.largest > 2 * m_LargestDeviation)
+    const bool hasForm = other.IsCurved();
+    const double fromOwnForm = hasForm ? GetLargestDistance(other._Form, shape.points) : 0;
+    const double noise = kNoise * std::max(m_OwnDistance, IsRow(other) ? 0 : fromOwnForm);
+    const double exact = m_Run.lengths.exact;
+    if (ofVertices.largest >
+        (hasForm ? std::max({m_Run.lengths.Widen(exact / 10), noise, fromOwnForm}) : 2 * m_LargestDeviation))
+      return false;
+    // A bend of another radius pulls the torus off the vertices that it had.
+    if (GetLargestDistance(torus, m_Points) > std::max({m_Run.lengths.Widen(exact), noise, fromOwnForm}))
       return false;
     if (hasForm && !AreCentresAsNear(torus, shape.centres, GetLargestDistance(other._Form, shape.centres)))
       return false;
@@ -217,7 +221,8 @@ class TorusGrowth {
   VRKPolyBandPatch& m_Torus;
   const TorusValues m_Start;
   const double m_Area;
-  double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices
+  std::vector<VRKMathPoint> m_Points;            // its vertices before it grew
+  double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of these vertices
 };
 
 }  // namespace

@@ -176,30 +176,46 @@ TEST(RefinedForms, FindTheRoundsOfABox) {
   }
 }
 
-// Two pipes of radius 10, 50 long, at the ends of a quarter turn round an axis 40 away.
-support::Shape PipeBend(int around, int along) {
+// A piece of pipe in so many rows: straight and so long, or an arc of a turn round an axis so far away.
+struct PipePiece {
+  double length, turn;  // or radius
+  int rows;
+};
+
+// Pieces that go on smoothly, with the turns in one plane.
+support::Shape Pipe(double radius, int around, const std::vector<PipePiece>& pieces) {
   support::Shape pipe;
-  const int rows = 3 * along;
-  for (int row = 0; row <= rows; ++row) {
-    const double turn = support::kFullTurn / 4 * std::clamp(row - along, 0, along) / along;
-    const double before = 50.0 * std::max(along - row, 0) / along,
-                 after = 50.0 * std::max(row - 2 * along, 0) / along;
+  VRKMathPoint middle;
+  double direction = 0;
+  const auto addRing = [&] {
+    const VRKMathVector across{-std::sin(direction), std::cos(direction), 0}, up{0, 0, 1};
     for (int i = 0; i < around; ++i) {
-      const double angle = support::kFullTurn * i / around, r = 40 + 10 * std::cos(angle);
-      pipe.points.push_back({r * std::cos(turn) - after, r * std::sin(turn) - before, 10 * std::sin(angle)});
+      const double angle = support::kFullTurn * i / around;
+      pipe.points.push_back(middle + radius * std::cos(angle) * across + radius * std::sin(angle) * up);
     }
-  }
-  for (int row = 0; row < rows; ++row)
+  };
+  addRing();
+  for (const PipePiece& piece : pieces)
+    for (int row = 0; row < piece.rows; ++row) {
+      const double half = piece.turn / piece.rows / 2;
+      const double step = half > 0 ? 2 * piece.length * std::sin(half) : piece.length / piece.rows;
+      direction += half;
+      middle += step * VRKMathVector{std::cos(direction), std::sin(direction), 0};
+      direction += half;
+      addRing();
+    }
+  const int count = static_cast<int>(pipe.points.size());
+  for (int ring = 0; ring + around < count; ring += around)
     for (int i = 0; i < around; ++i) {
-      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
-      pipe.triangles.push_back({a, a + around, b});
-      pipe.triangles.push_back({b, a + around, b + around});
+      const int a = ring + i + 1, b = ring + (i + 1) % around + 1;
+      pipe.triangles.push_back({a, b, a + around});
+      pipe.triangles.push_back({b, b + around, a + around});
     }
   return pipe;
 }
 
 TEST(RefinedForms, FindABendBetweenTwoPipes) {
-  const support::Shape bend = PipeBend(32, 12);
+  const support::Shape bend = Pipe(10, 32, {{50, 0, 12}, {40, support::kFullTurn / 4, 12}, {50, 0, 12}});
   for (const double noise : {0.0, 0.01}) {
     const Segmented pipe(support::WithNoise(support::Turned(bend, {1, 2, 3}, 0.7), noise, 1));
     const Faces cylinders = pipe.Get(Form::Cylinder), tori = pipe.Get(Form::Torus);
@@ -211,6 +227,25 @@ TEST(RefinedForms, FindABendBetweenTwoPipes) {
     EXPECT_NEAR(tori.radii[0], 10, 0.1);
     EXPECT_NEAR(tori.radii[1], 40, 0.4);
   }
+}
+
+TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
+  const double quarter = support::kFullTurn / 4;
+  for (const double second : {30, 60})
+    for (const int around : {24, 48})
+      for (const double noise : {0.0, 0.001}) {
+        const support::Shape pipe = support::WithNoise(
+            Pipe(5, around, {{30, 0, 1}, {20, quarter, 10}, {second, quarter / 2, 10}, {30, 0, 1}}), noise,
+            1);
+        for (const support::Shape& shape :
+             {pipe, support::Moved(support::Turned(pipe, {1, 2, 3}, 0.7), {100, 200, 300})}) {
+          Faces tori = Segmented(shape).Get(Form::Torus);
+          ASSERT_EQ(tori.count, 2) << second << " " << around << " " << noise;
+          std::sort(tori.radii.begin(), tori.radii.end());
+          EXPECT_NEAR(tori.radii[2] / tori.radii[0], 4, 0.04);
+          EXPECT_NEAR(tori.radii[3] / tori.radii[0], second / 5, second / 500);
+        }
+      }
 }
 
 // A shaft of radius 10, 30 long, with one flat along all of it.
