@@ -1,3 +1,5 @@
+#include <unordered_map>
+
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
@@ -6,17 +8,45 @@
 
 namespace {
 
+// The largest distances of patches' own triangles from their forms. A large patch has many strips beside it:
+// it is measured anew only when its triangles have changed.
+class OwnDistances {
+ public:
+  explicit OwnDistances(const SegmentationRun& run) : m_Run(run) {}
+
+  const FacetDistance& Get(const VRKPolyGeometric2DPatch& patch) {
+    Known& known = m_Known[patch.GetId()];
+    const std::uint32_t stamp = m_Run.segments.GetPartition().GetStamp(patch.GetId());
+    if (known.stamp != stamp) known = {stamp, Measure(patch)};
+    return known.largest;
+  }
+
+ private:
+  struct Known {
+    std::uint32_t stamp = 0;  // of the patch when it was measured
+    FacetDistance largest{};
+  };
+
+  FacetDistance Measure(const VRKPolyGeometric2DPatch& patch) const {
+    FacetDistance largest{m_Run.lengths.Widen(m_Run.lengths.exact / 10), 0};
+    for (const int facet : patch.GetElements()) {
+      const auto distance = DistanceFacetToPatch(m_Run, facet, patch);
+      largest.ofVertices = std::max(largest.ofVertices, distance->ofVertices);
+      largest.ofCentre = std::max(largest.ofCentre, distance->ofCentre);
+    }
+    return largest;
+  }
+
+  const SegmentationRun& m_Run;
+  std::unordered_map<int, Known> m_Known;  // by patch
+};
+
 // Whether triangles lie on the form of a patch about as closely as its own do.
 class FormOfNeighbour {
  public:
-  FormOfNeighbour(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch)
-      : m_Run(run), m_Patch(patch), m_Largest{run.lengths.Widen(run.lengths.exact / 10), 0} {
-    for (const int facet : patch.GetElements()) {
-      const auto distance = DistanceFacetToPatch(run, facet, patch);
-      m_Largest.ofVertices = std::max(m_Largest.ofVertices, distance->ofVertices);
-      m_Largest.ofCentre = std::max(m_Largest.ofCentre, distance->ofCentre);
-    }
-  }
+  FormOfNeighbour(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
+                  const FacetDistance& largest)
+      : m_Run(run), m_Patch(patch), m_Largest(largest) {}
 
   int GetId() const { return m_Patch.GetId(); }
   // The middle too: the corners of a flat cut into a shaft lie on the shaft.
@@ -45,6 +75,7 @@ bool GoesOnSmoothly(const SegmentationRun& run, int strip, int next) {
 }  // namespace
 
 void ReturnStripsToForms(SegmentationRun& run) {
+  OwnDistances distances(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
     const double area = EstimateAreaOfPatch(run, strip);
@@ -52,7 +83,7 @@ void ReturnStripsToForms(SegmentationRun& run) {
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
       if (other.IsCurved() && EstimateAreaOfPatch(run, other) > area && GoesOnSmoothly(run, id, next))
-        forms.emplace_back(run, other);
+        forms.emplace_back(run, other, distances.Get(other));
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch
     const VRKRawCollint facets = strip.GetElements();

@@ -169,8 +169,9 @@ class TorusGrowth {
       constexpr double kSmooth = 30;
       if (EstimateAreaOfPatch(m_Run, other) > m_Area || !AreSmoothlyJoined(m_Run, id, next, kSmooth))
         continue;
-      const auto torus =
-          FitTorus(PatchShape(m_Run, GetAllFacets(m_Torus, other)).fitPoints, m_Start, kTorusIterations);
+      const std::vector<VRKMathPoint> points =
+          GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, GetAllFacets(m_Torus, other)));
+      const auto torus = FitTorus(FitPoints(points), m_Start, kTorusIterations);
       if (!torus || !Explains(*torus, other) || !KeepsOwn(*torus, other)) continue;
       m_Run.segments.AbsorbPatch(id, next);
       m_Torus._Form = *torus;
