@@ -40,6 +40,14 @@ inline constexpr int kNbSlots = 10;
 struct FormValues {
   std::array<double, kNbSlots> values{};
 
+  FormValues() = default;
+  FormValues(const VRKMathPoint& point, const VRKMathVector& axis, double radius, double minor = 0) {
+    SetPoint(point);
+    SetAxis(axis);
+    (*this)[Slot::Radius] = radius;
+    (*this)[Slot::MinorRadius] = minor;
+  }
+
   double& operator[](Slot slot) { return values[static_cast<std::size_t>(slot)]; }
   double operator[](Slot slot) const { return values[static_cast<std::size_t>(slot)]; }
   VRKMathPoint GetPoint() const { return {values[3], values[4], values[5]}; }

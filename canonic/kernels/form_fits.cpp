@@ -9,14 +9,6 @@
 
 namespace {
 
-FormValues GetForm(const VRKMathPoint& point, const VRKMathVector& axis, double radius) {
-  FormValues form;
-  form.SetPoint(point);
-  form.SetAxis(axis);
-  form[Slot::Radius] = radius;
-  return form;
-}
-
 // The cylinder of an axis' direction that fits best.
 std::optional<FormValues> FitAcross(const FitPoints& points, const VRKMathVector& axis) {
   const VRKMathPlane section(VRKMathPoint{}, axis);
@@ -28,7 +20,7 @@ std::optional<FormValues> FitAcross(const FitPoints& points, const VRKMathVector
   const auto circle = VRKFitCircle(uv);
   if (!circle || circle->radius == 0) return std::nullopt;
   return TransformBack(
-      GetForm(section.EvalPoint(circle->centre.x, circle->centre.y), axis.Normalized(), circle->radius),
+      FormValues(section.EvalPoint(circle->centre.x, circle->centre.y), axis.Normalized(), circle->radius),
       points);
 }
 
@@ -37,7 +29,7 @@ std::optional<FormValues> FitAcross(const FitPoints& points, const VRKMathVector
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const CylinderValues& start,
                                           int iterationLimit) {
   const auto& [point, axis, radius] = start;
-  const auto fit = FitFreeValues(ObjCylinder, points, GetForm(point, axis, radius), iterationLimit);
+  const auto fit = FitFreeValues(ObjCylinder, points, FormValues(point, axis, radius), iterationLimit);
   if (!fit) return std::nullopt;
   const ObjectiveKind objective = GetObjectiveKind(ObjCylinder, false);
   RefinedForm best = RefineForm(objective, points, *fit);
@@ -54,7 +46,7 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Cylinde
 }
 
 std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start, int iterationLimit) {
-  FormValues form = GetForm(start.apex, start.axis, 0);
+  FormValues form(start.apex, start.axis, 0);
   form[Slot::HalfAngle] = start.halfAngle;
   const auto fit = FitFreeValues(ObjCone, points, form, iterationLimit);
   if (!fit) return std::nullopt;
@@ -63,14 +55,15 @@ std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& sta
 
 std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValues& start,
                                       int iterationLimit) {
-  const auto fit = FitFreeValues(ObjSphere, points, GetForm(start.centre, {}, start.radius), iterationLimit);
+  const auto fit =
+      FitFreeValues(ObjSphere, points, FormValues(start.centre, {}, start.radius), iterationLimit);
   if (!fit) return std::nullopt;
   const FormValues best = RefineForm(GetObjectiveKind(ObjSphere, false), points, *fit).form;
   return SphereValues{best.GetPoint(), std::abs(best[Slot::Radius])};
 }
 
 std::optional<TorusValues> FitTorus(const FitPoints& points, const TorusValues& start, int iterationLimit) {
-  FormValues form = GetForm(start.centre, start.axis, start.major);
+  FormValues form(start.centre, start.axis, start.major);
   form[Slot::MinorRadius] = start.minor;
   const auto fit = FitFreeValues(ObjTorus, points, form, iterationLimit);
   if (!fit) return std::nullopt;

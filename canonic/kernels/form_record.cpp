@@ -13,6 +13,19 @@ VRKPolyGeometricForm MakeRecord(const CanonicForm& form) {
   return record;
 }
 
+VRKPolyGeometricForm MakeFilletRecord(double radius, std::span<const SectionOnVertex> sections,
+                                      bool isClosed) {
+  VRKRawColldouble centres, axes;
+  for (const SectionOnVertex& section : sections) {
+    centres.Append({section._Center.x, section._Center.y, section._Center.z});
+    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
+  }
+  VRKPolyGeometricForm record;
+  record.SetFillet(radius);
+  record.SetFilletSpine(centres, axes, isClosed);
+  return record;
+}
+
 CanonicForm ReadRecord(const VRKPolyGeometricForm& record) {
   PlaneValues plane;
   if (record.GetPlaneParameters(plane.origin, plane.normal)) return plane;

@@ -16,15 +16,6 @@ std::optional<FormValues> Fit(int kind, const FitPoints& points, const FormValue
                                                : RefineForm(objective, points, *fit).form;
 }
 
-FormValues GetForm(const VRKMathPoint& point, const VRKMathVector& axis, double radius, double minor = 0) {
-  FormValues form;
-  form.SetPoint(point);
-  form.SetAxis(axis);
-  form[Slot::Radius] = radius;
-  form[Slot::MinorRadius] = minor;
-  return form;
-}
-
 }  // namespace
 
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const ImposedCylinder& imposed,
@@ -39,8 +30,8 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Imposed
   const int kind = !imposed.axis  ? ObjCylinderImposedRadius
                    : isRadiusFree ? ObjCylinderImposedAxis
                                   : ObjCylinderImposedAxisRadius;
-  const FormValues form = GetForm(imposed.axisPoint.value_or(start.point), imposed.axis.value_or(start.axis),
-                                  isRadiusFree ? start.radius : *imposed.radius);
+  const FormValues form(imposed.axisPoint.value_or(start.point), imposed.axis.value_or(start.axis),
+                        isRadiusFree ? start.radius : *imposed.radius);
   const auto fit = Fit(kind, points, form, imposed.axisPoint.has_value());
   if (!fit) return std::nullopt;
   const VRKMathVector axis = imposed.axis ? *imposed.axis : fit->GetAxis().Normalized();
@@ -50,14 +41,14 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Imposed
 
 std::optional<SphereValues> FitSphereOfRadius(const FitPoints& points, double radius,
                                               const VRKMathPoint& startCentre) {
-  const auto fit = Fit(ObjSphereImposedRadius, points, GetForm(startCentre, {}, radius));
+  const auto fit = Fit(ObjSphereImposedRadius, points, FormValues(startCentre, {}, radius));
   if (!fit) return std::nullopt;
   return SphereValues{fit->GetPoint(), radius};
 }
 
 std::optional<ConeValues> FitConeAlong(const FitPoints& points, const VRKMathVector& axis,
                                        const VRKMathPoint& startApex, double startHalfAngle) {
-  FormValues start = GetForm(startApex, axis, 0);
+  FormValues start(startApex, axis, 0);
   start[Slot::HalfAngle] = startHalfAngle;
   const auto fit = FitFreeValues(ObjConeImposedAxis, points, start, kIterationLimit);
   if (!fit) return std::nullopt;
@@ -72,8 +63,8 @@ std::optional<TorusValues> FitTorus(const FitPoints& points, const ImposedTorus&
   constexpr std::array kWithAxis{ObjTorus_I, ObjTorus_I_r, ObjTorus_I_R, ObjTorus_I_R_r};
   constexpr std::array kWithoutAxis{ObjTorus, ObjTorus_r, ObjTorus_R, ObjTorus_R_r};
   const std::size_t radii = (imposed.major ? 2 : 0) + (imposed.minor ? 1 : 0);
-  const FormValues form = GetForm(start.centre, imposed.axis.value_or(start.axis),
-                                  imposed.major.value_or(start.major), imposed.minor.value_or(start.minor));
+  const FormValues form(start.centre, imposed.axis.value_or(start.axis), imposed.major.value_or(start.major),
+                        imposed.minor.value_or(start.minor));
   const auto fit = Fit(imposed.axis ? kWithAxis[radii] : kWithoutAxis[radii], points, form);
   if (!fit) return std::nullopt;
   return TorusValues{fit->GetPoint(), imposed.axis ? *imposed.axis : fit->GetAxis().Normalized(),

@@ -151,15 +151,7 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPlainMesh& kept, int ty
 }  // namespace
 
 VRKPolyGeometricForm MakeRecord(const FilletRegion& fillet) {
-  VRKRawColldouble centres, axes;
-  for (const SectionOnVertex& section : fillet.sections) {
-    centres.Append({section._Center.x, section._Center.y, section._Center.z});
-    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
-  }
-  Form form;
-  form.SetFillet(fillet.radius);
-  form.SetFilletSpine(centres, axes, fillet.isClosed);
-  return form;
+  return MakeFilletRecord(fillet.radius, fillet.sections, fillet.isClosed);
 }
 
 HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurface& iSurface,

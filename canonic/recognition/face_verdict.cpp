@@ -78,18 +78,6 @@ void VerifyForm(FaceRecognition& state) {
   if (state._BestForm && (!IsNothing(given) || state._IsFillet)) SetBestForm(state, *state._Form);
 }
 
-VRKPolyGeometricForm MakeFilletRecord(const FaceRecognition& state) {
-  VRKRawColldouble centres, axes;
-  for (const auto& section : state._FilletSections) {
-    centres.Append({section._Center.x, section._Center.y, section._Center.z});
-    axes.Append({section._Axis.x, section._Axis.y, section._Axis.z});
-  }
-  VRKPolyGeometricForm record;
-  record.SetFillet(state._FilletRadius);
-  record.SetFilletSpine(centres, axes, state._FilletClosed);
-  return record;
-}
-
 }  // namespace
 
 bool CheckCylinderResult(FaceRecognition& state) {
@@ -190,6 +178,7 @@ void VRKPolyCanonicRecognizePolyFace::GetType(VRKPolyGeometricForm& oForm) {
     form = *state._BestForm;
     if (!state._TolOnVerticesIsSet && !IsNearEnough(state, form, state._BestFormError)) form = {};
   }
-  oForm = state._IsFillet ? MakeFilletRecord(state) : MakeRecord(form);
+  oForm = state._IsFillet ? MakeFilletRecord(state._FilletRadius, state._FilletSections, state._FilletClosed)
+                          : MakeRecord(form);
   if (oForm.GetType() == VRKPolyGeometricForm::Untyped) oForm.SetFreeSurf();
 }

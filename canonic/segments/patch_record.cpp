@@ -15,17 +15,6 @@ void ReadSpine(const VRKPolyGeometricForm& record, VRKPolyFilletPatch& fillet) {
   fillet.SetSections(isClosed, std::move(sections));
 }
 
-void WriteFillet(const VRKPolyFilletPatch& fillet, VRKPolyGeometricForm& record) {
-  VRKRawColldouble centres, axes;
-  for (const SectionOnVertex& section : fillet._Sections) {
-    for (const double value : {section._Center.x, section._Center.y, section._Center.z})
-      centres.Append(value);
-    for (const double value : {section._Axis.x, section._Axis.y, section._Axis.z}) axes.Append(value);
-  }
-  record.SetFillet(fillet._Radius);
-  record.SetFilletSpine(centres, axes, fillet._Closed);
-}
-
 void WriteBand(const VRKPolyBandPatch& band, VRKPolyGeometricForm& record) {
   const VRKPolyCircleChain *first = band.GetFirstCircle(), *second = band.GetSecondCircle();
   if (first && second)
@@ -57,10 +46,13 @@ VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
 }
 
 VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact) {
+  if (patch.IsFillet()) {
+    const auto& fillet = static_cast<const VRKPolyFilletPatch&>(patch);
+    return MakeFilletRecord(fillet._Radius, fillet._Sections, fillet._Closed);
+  }
   VRKPolyGeometricForm record = WriteForm(patch._Form, {exact});
   if (patch.IsPlanar()) record.SetSeed(static_cast<const VRKPolyPlanarPatch&>(patch)._SeedId);
   if (patch.IsFreeSurf()) record.SetFreeSurf();
-  if (patch.IsFillet()) WriteFillet(static_cast<const VRKPolyFilletPatch&>(patch), record);
   if (patch.GetPatchType() == VRKPolyGeometric2DPatch::RawBand)
     WriteBand(static_cast<const VRKPolyBandPatch&>(patch), record);
   return record;
