@@ -13,6 +13,9 @@ namespace {
 
 constexpr double kRadiusBand = 0.3;  // accepted difference from the seed's radius, as a share of it
 constexpr double kAlong = VRKPI / 8;
+// Vertices nearer than this share of the radius to one with a section can do with that one.
+constexpr double kSpacing = 0.05;
+constexpr double kOnCircle = 0.01;  // largest distance from a section's circle, as a share of its radius
 
 // Angle between two lines, 0 … π/2.
 double GetLineAngle(const VRKMathVector& a, const VRKMathVector& b) {
@@ -22,8 +25,9 @@ double GetLineAngle(const VRKMathVector& a, const VRKMathVector& b) {
 
 }  // namespace
 
-FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh)
+FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints)
     : m_Mesh(mesh),
+      m_KeepsPoints(keepsPoints),
       m_Intersector(mesh, SectionMarch::Normals::OfSmoothTriangles),
       m_IsCrossed(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
       m_Normals(m_IsCrossed.size()),
@@ -116,9 +120,10 @@ void FilletGrowth::Process(int triangle) {
       decision = TriangleState::Rejected;
       break;
     }
-    const SectionOnVertex section = FindSection(triangle, vertex);
+    if (TakeSectionBeside(triangle, vertex)) continue;
+    SectionOnVertex section = FindSection(triangle, vertex);
     if (section._Radius > 0)
-      Record(section);
+      Record(std::move(section), vertex);
     else
       decision = HasToWait(triangle, k) ? TriangleState::Waiting : TriangleState::Rejected;
   }
@@ -217,11 +222,39 @@ SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
   return {};
 }
 
-void FilletGrowth::Record(const SectionOnVertex& section) {
+// A section crosses the whole width of the band: on a fine mesh one for each vertex would cost far more than
+// the mesh grows. So a vertex that lies on the circle of a section cut close by takes that one, moved along
+// the fillet. It is always one that was cut, so that errors don't add up.
+bool FilletGrowth::TakeSectionBeside(int triangle, int vertex) {
+  if (m_Radii.mean < 0) return false;  // the seed's radii must be its own
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
+  for (const int v : m_Mesh.GetTriangle(triangle)) {
+    if (!GetSection(v)) continue;
+    const int cutAt = m_CutAt[m_SectionOfVertex[v] - 1];
+    const SectionOnVertex& cut = *GetSection(cutAt);
+    const VRKMathVector way = p - m_Mesh.GetVertexPosition(cutAt);
+    if (way.Norm() > kSpacing * cut._Radius ||
+        DistanceToCylinder(p, cut._Radius, cut._Center, cut._Axis) > kOnCircle * cut._Radius)
+      continue;
+    FindNearTriangles(triangle, vertex);  // rejects those beyond a sharp edge
+    SectionOnVertex section = cut;
+    section._Vertex = vertex;
+    const VRKMathVector along = Dot(way, cut._Axis) * cut._Axis;
+    section._Center += along;
+    for (VRKMathPoint& q : section._Points) q += along;
+    Record(std::move(section), cutAt);
+    return true;
+  }
+  return false;
+}
+
+void FilletGrowth::Record(SectionOnVertex section, int cutAt) {
+  if (!m_KeepsPoints) section._Points = {};
   m_MeanFitError = (m_MeanFitError + section._FitError) / 2;
-  m_Sections.push_back(section);
-  m_SectionOfVertex[section._Vertex] = static_cast<int>(m_Sections.size());
+  m_SectionOfVertex[section._Vertex] = static_cast<int>(m_Sections.size()) + 1;
   m_Vertices[section._Vertex] = VertexState::HasSection;
+  m_Sections.push_back(std::move(section));
+  m_CutAt.push_back(cutAt);
 }
 
 // False when the growth ends here: without a section, or when an extreme radius stands out from a few that
@@ -270,7 +303,7 @@ bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
                                    p.DistanceTo(m_Mesh.GetVertexPosition(edge[1])));
   // Sections of coarse triangles are less exact; a plane would lie off by four times as much.
   const auto getAllowance = [&](double radius) {
-    return std::max(radius / 100, distance * distance / (8 * radius));
+    return std::max(kOnCircle * radius, distance * distance / (8 * radius));
   };
   for (const int v : edge) {
     const SectionOnVertex* section = GetSection(v);

@@ -6,7 +6,7 @@
 // corners, which cross only what is found so far and the triangles round the corner.
 class FilletGrowth {
  public:
-  explicit FilletGrowth(const VRKIPolyMesh& mesh);
+  FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints);
   void Run(int seed);
 
   // Of the sections at the seed.
@@ -15,7 +15,8 @@ class FilletGrowth {
   };
   const Radii& GetRadii() const { return m_Radii; }
   double GetMeanFitError() const { return m_MeanFitError; }
-  std::vector<SectionOnVertex>& GetSections() { return m_Sections; }
+  // Without their points unless these are kept.
+  std::span<const SectionOnVertex> GetSections() const { return m_Sections; }
   VRKRawCollint GetTriangles() const;  // increasing
 
  private:
@@ -29,7 +30,8 @@ class FilletGrowth {
   SectionOnVertex FindSection(int triangle, int vertex);
   SectionOnVertex FindSectionOfRegion(int triangle, int vertex);
   std::vector<int> FindNearTriangles(int triangle, int vertex);
-  void Record(const SectionOnVertex& section);
+  bool TakeSectionBeside(int triangle, int vertex);
+  void Record(SectionOnVertex section, int cutAt);
   bool IsExpected(const SectionOnVertex& section) const;
   bool EndSeedWave();
   std::vector<int> FindNextFront();
@@ -42,6 +44,7 @@ class FilletGrowth {
   bool IsSmooth(int triangle, int neighbour) const;
 
   const VRKIPolyMesh& m_Mesh;
+  bool m_KeepsPoints;
   VertexSections m_Intersector;
   std::vector<char> m_IsCrossed;         // by triangle: sections may pass it
   std::vector<VRKMathVector> m_Normals;  // of the triangles
@@ -49,6 +52,7 @@ class FilletGrowth {
   std::vector<VertexState> m_Vertices;
   std::vector<int> m_SectionOfVertex;  // from 1; 0 = none
   std::vector<SectionOnVertex> m_Sections;
+  std::vector<int> m_CutAt;     // by section: the vertex at which it was cut
   std::vector<int> m_Accepted;  // in this wave
   std::vector<int> m_Pending;   // tried again when no wave is left
   bool m_IsSecondRound = false;

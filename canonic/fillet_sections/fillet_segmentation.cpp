@@ -33,10 +33,8 @@ HRESULT VRKPolyP2D_FilletSegmentation_V7K::Run() {
   state.form = {};
   if (state.error == 0 && !state.patch.mesh->IsValidTriangle(state.seed)) state.error = 9001008;
   if (state.error != 0) return E_FAIL;
-  state.growth.emplace(*state.patch.mesh);
+  state.growth.emplace(*state.patch.mesh, state.keepsPoints);
   state.growth->Run(state.seed);
-  if (!state.keepsPoints)
-    for (SectionOnVertex& section : state.growth->GetSections()) section._Points = {};
   if (!state.growth->GetSections().empty()) state.form.SetFillet(state.growth->GetRadii().mean);
   return S_OK;
 }

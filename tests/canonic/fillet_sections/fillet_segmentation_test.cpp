@@ -62,6 +62,21 @@ TEST(FilletSegmentation, GrowsTheSameOnRoundedCoordinates) {
   }
 }
 
+// Neighbours share a section there. Growing takes no longer than the mesh grows, and still ends at the rim.
+TEST(FilletSegmentation, GrowsFineRoundsWhole) {
+  for (const auto& [strips, along] : {std::pair{2000, 1}, {160, 40}, {40, 400}}) {
+    const support::Shape block =
+        support::Turned(support::RoundedLBlock(3, strips, 15, along), {1, 2, 3}, 0.6);
+    const int size = 2 * strips * along;
+    for (const int seed : {size / 2, size}) {
+      const Grown grown = Grow(block, seed);
+      EXPECT_NEAR(grown.radius, 3, 0.01) << strips << ' ' << seed;
+      EXPECT_NEAR(grown.angle, VRKPI / 2, 0.3) << strips << ' ' << seed;
+      EXPECT_EQ(grown.triangles, VRKRawCollint(support::NumberFrom1(size))) << strips << ' ' << seed;
+    }
+  }
+}
+
 // A block whose upright edge has a round of 3; its top and bottom edges are chamfered all the way round. The
 // triangles of the round are listed.
 support::Shape ChamferedBlock(int strips, int along, std::vector<int>& round) {
