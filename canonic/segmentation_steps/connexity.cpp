@@ -28,11 +28,26 @@ std::vector<VRKRawCollint> GetPieces(const SegmentationRun& run, const VRKRawCol
   return pieces;
 }
 
+namespace {
+
+// Walks over a patch only when its triangles have changed since it was last found in one piece.
+bool IsInOnePiece(SegmentationRun& run, int patch) {
+  const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
+  std::vector<std::uint32_t>& stamps = run._StampsInOnePiece;
+  if (patch >= std::ssize(stamps)) stamps.resize(static_cast<std::size_t>(patch) + 1);
+  if (stamps[patch] == partition.GetStamp(patch)) return true;
+  if (ConnexePropagateFacet(run, partition.GetFirstElement(patch)).Size() < partition.GetNbElements(patch))
+    return false;
+  stamps[patch] = partition.GetStamp(patch);
+  return true;
+}
+
+}  // namespace
+
 VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int id, bool keepForm) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
-  if (!patch || patch->GetNbElements() == 0) return {};
+  if (!patch || patch->GetNbElements() == 0 || IsInOnePiece(run, id)) return {};
   const std::vector<VRKRawCollint> pieces = GetPieces(run, patch->GetElements());
-  if (pieces.size() == 1) return {};
   const auto largest = std::max_element(pieces.begin(), pieces.end(),
                                         [](const auto& a, const auto& b) { return a.Size() < b.Size(); });
 

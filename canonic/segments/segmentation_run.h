@@ -83,6 +83,10 @@ struct SegmentationRun {
   // Triangles that were cut out of cylinders and cones into planes, and their order.
   VRKMapOfIntToInt _ExtractedPlaneFacets;
 
+  // By patch: the stamp that it had when its triangles were last found connected. Written by the analysis of
+  // connexity.
+  std::vector<std::uint32_t> _StampsInOnePiece;
+
   // A whole run inside this one, for zones that are segmented anew. Set by the operator.
   std::function<HRESULT(const VRKIPolySurface&, const SegmentationOptions&, VRKPolyIntegerSetPartition&,
                         VRKPolySegmentLayer&)>
