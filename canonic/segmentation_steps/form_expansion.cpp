@@ -46,10 +46,12 @@ class Expander {
  private:
   bool Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
                  double coneAngle) const;
+  bool LiesExactlyOn(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other) const;
   int Join(int id, int other);
 
   SegmentationRun& m_Run;
   double m_Distance = 0;  // of the middles of the patch's triangles, before it takes in others
+  double m_Rounding = 0;  // of the coordinates there
 };
 
 // Together with what continues it, a patch lies on its form about as closely as alone. A plain tolerance
@@ -78,9 +80,21 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
          AreSmoothlyJoined(m_Run, patch.GetId(), other.GetId(), kSmooth);
 }
 
+// Another fit would give the same form.
+bool Expander::LiesExactlyOn(const VRKPolyGeometric2DPatch& patch,
+                             const VRKPolyGeometric2DPatch& other) const {
+  const PatchShape shape(m_Run, other.GetElements());
+  return GetLargestDistance(patch._Form, shape.points) <= m_Rounding &&
+         GetLargestDistance(patch._Form, shape.centres) <= m_Distance + m_Rounding;
+}
+
 int Expander::Join(int id, int otherId) {
   VRKPolySegmentManager& segments = m_Run.segments;
   const VRKPolyGeometric2DPatch &patch = *segments.GetPatch(id), &other = *segments.GetPatch(otherId);
+  if (LiesExactlyOn(patch, other)) {
+    segments.AbsorbPatch(id, otherId);
+    return id;
+  }
   TypeRequest request = GetExpansion(patch)->request;
   if (other.IsCylinder()) {
     const TypeRequest ofOther = GetExpansion(other)->request;
@@ -113,7 +127,10 @@ int Expander::Expand(int id) {
   const VRKPolyGeometric2DPatch& patch = *segments.GetPatch(id);
   const auto expansion = GetExpansion(patch);
   if (!expansion) return 0;
-  m_Distance = GetLargestDistance(patch._Form, PatchShape(m_Run, patch.GetElements()).centres);
+  constexpr double kRounding = 1e-9;
+  const PatchShape shape(m_Run, patch.GetElements());
+  m_Distance = GetLargestDistance(patch._Form, shape.centres);
+  m_Rounding = kRounding * shape.diagonal;
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
     if (Continues(patch, *segments.GetPatch(next), expansion->coneAngle)) candidates.Append(next);
