@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolySegm_Utilities.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "math/box.h"
 #include "math/circle.h"
 #include "math/curved_facets.h"
@@ -27,11 +27,10 @@ bool FitCircleByThreePoints(std::span<const VRKMathPoint> points, SectionOnVerte
   circle._Radius = found->radius;
   circle._Center = found->centre;
   circle._Axis = Cross(found->direction1, found->direction2);
+  const CylinderValues cylinder{circle._Center, circle._Axis, circle._Radius};
   circle._FitError = 0;
   for (int i = 0; i < 2; ++i)
-    circle._FitError =
-        std::max(circle._FitError, DistanceToCylinder(Lerp(chosen[i], chosen[i + 1], 0.5), circle._Radius,
-                                                      circle._Center, circle._Axis));
+    circle._FitError = std::max(circle._FitError, GetDistance(cylinder, Lerp(chosen[i], chosen[i + 1], 0.5)));
   return true;
 }
 
@@ -127,7 +126,7 @@ bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {
   };
   if (!fit(points, circle)) return false;
   const auto distance = [&](const VRKMathPoint& p) {
-    return DistanceToCylinder(p, circle._Radius, circle._Center, circle._Axis);
+    return GetDistance(CylinderValues{circle._Center, circle._Axis, circle._Radius}, p);
   };
   double sum = 0;
   for (const VRKMathPoint& p : points) sum += distance(p);

@@ -3,7 +3,7 @@
 #include "fillet_sections/conic_fit.h"
 #include "kernels/algebraic_quadric.h"
 #include "kernels/algebraic_sphere.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "kernels/form_fits.h"
 #include "math/inertial_frame.h"
 
@@ -28,8 +28,9 @@ std::optional<Form> VRKPolyP2D_CanonicPointSet::FitPlane() const {
   if (m_Points.size() < kFewestPoints) return std::nullopt;
   const auto frame = InertialFrame_P(m_Points);
   Form plane{frame->centroid, frame->axes[2], 0, 0, {}};
-  plane.errors = FitErrors::Measure(
-      m_Points, [&](const VRKMathPoint& p) { return DistanceToPlane(p, plane.point, plane.axis); });
+  plane.errors = FitErrors::Measure(m_Points, [&](const VRKMathPoint& p) {
+    return GetDistance(PlaneValues{plane.point, plane.axis}, p);
+  });
   return plane;
 }
 
@@ -38,8 +39,7 @@ std::optional<Form> VRKPolyP2D_CanonicPointSet::FitSphere() const {
   const auto fit = FitAlgebraicSphere(m_Points);
   if (!fit || fit->radius > VRKGetDefaultTolerance().GetLargeValue()) return std::nullopt;
   Form sphere{fit->centre, {}, fit->radius, 0, {}};
-  sphere.errors = FitErrors::Measure(
-      m_Points, [&](const VRKMathPoint& p) { return DistanceToSphere(p, fit->radius, fit->centre); });
+  sphere.errors = FitErrors::Measure(m_Points, [&](const VRKMathPoint& p) { return GetDistance(*fit, p); });
   return sphere;
 }
 
@@ -78,6 +78,7 @@ Form VRKPolyP2D_CanonicPointSet::MeasureCylinder(const VRKMathPoint& point, cons
     highest = std::max(highest, z);
   }
   return {point + lowest * axis, axis, radius, highest - lowest,
-          FitErrors::Measure(
-              m_Points, [&](const VRKMathPoint& p) { return DistanceToCylinder(p, radius, point, axis); })};
+          FitErrors::Measure(m_Points, [&](const VRKMathPoint& p) {
+            return GetDistance(CylinderValues{point, axis, radius}, p);
+          })};
 }

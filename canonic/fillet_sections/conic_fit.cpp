@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "math/circle.h"
 
 std::optional<VRKPolyP2D_ConicFit2D> VRKPolyP2D_ConicFit2D::Fit(std::span<const VRKMathPoint> points,
@@ -22,8 +22,7 @@ std::optional<VRKPolyP2D_ConicFit2D> VRKPolyP2D_ConicFit2D::Fit(std::span<const 
   VRKPolyP2D_ConicFit2D fit;
   fit.centre = plane.EvalPoint(mean.x + circle->centre.x, mean.y + circle->centre.y);
   fit.radius = circle->radius;
-  fit.errors = FitErrors::Measure(points, [&](const VRKMathPoint& p) {
-    return DistanceToCylinder(p, fit.radius, fit.centre, plane.GetNormal());
-  });
+  const CylinderValues cylinder{fit.centre, plane.GetNormal(), fit.radius};
+  fit.errors = FitErrors::Measure(points, [&](const VRKMathPoint& p) { return GetDistance(cylinder, p); });
   return fit;
 }

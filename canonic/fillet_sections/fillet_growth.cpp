@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "fillet_sections/radius_filter.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
@@ -234,7 +234,7 @@ bool FilletGrowth::TakeSectionBeside(int triangle, int vertex) {
     const SectionOnVertex& cut = *GetSection(cutAt);
     const VRKMathVector way = p - m_Mesh.GetVertexPosition(cutAt);
     if (way.Norm() > kSpacing * cut._Radius ||
-        DistanceToCylinder(p, cut._Radius, cut._Center, cut._Axis) > kOnCircle * cut._Radius)
+        GetDistance(CylinderValues{cut._Center, cut._Axis, cut._Radius}, p) > kOnCircle * cut._Radius)
       continue;
     FindNearTriangles(triangle, vertex);  // rejects those beyond a sharp edge
     SectionOnVertex section = cut;
@@ -312,7 +312,7 @@ bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
     const double angle = GetLineAngle(p - m_Mesh.GetVertexPosition(v), section->_Axis);
     const bool isBesideCircle =
         angle >= VRKPI / 4 &&
-        DistanceToCylinder(p, radius, section->_Center, section->_Axis) > getAllowance(radius);
+        GetDistance(CylinderValues{section->_Center, section->_Axis, radius}, p) > getAllowance(radius);
     const bool isBeyondWidth = angle >= kAlong && distance > 2 * std::sqrt(2) * radius;
     if (!isBesideCircle && !isBeyondWidth) continue;
     m_Triangles[neighbour] = TriangleState::Rejected;

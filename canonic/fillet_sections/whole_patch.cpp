@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "fillet_sections/canonic_point_set.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "mesh/facet_geometry.h"
 
 namespace {
@@ -59,13 +59,14 @@ PatchEvaluation Eval_Canonic_On_Polygon(const VRKIPolyMesh& patch) {
   if (const auto plane = pointSet.FitPlane(); plane && offer(PatchEvaluation::Plane, *plane, 0)) return best;
   if (const auto cylinder = pointSet.FitCylinder()) {
     const double error = MeasureTriangleCentres(patch, [&](const VRKMathPoint& p) {
-      return DistanceToCylinder(p, cylinder->radius, cylinder->point, cylinder->axis);
+      return GetDistance(CylinderValues{cylinder->point, cylinder->axis, cylinder->radius}, p);
     });
     if (offer(PatchEvaluation::Cylinder, *cylinder, error)) return best;
   }
   if (const auto sphere = pointSet.FitSphere()) {
-    const double error = MeasureTriangleCentres(
-        patch, [&](const VRKMathPoint& p) { return DistanceToSphere(p, sphere->radius, sphere->point); });
+    const double error = MeasureTriangleCentres(patch, [&](const VRKMathPoint& p) {
+      return GetDistance(SphereValues{sphere->point, sphere->radius}, p);
+    });
     offer(PatchEvaluation::Sphere, *sphere, error);
   }
   return best;

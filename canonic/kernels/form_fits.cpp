@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kernels/form_distances.h"
 #include "math/circle.h"
 #include "math/plane.h"
 
@@ -81,8 +80,9 @@ std::optional<TruncatedCone> Truncate(const ConeValues& cone, std::span<const VR
   }
   const double wide = high + low > 0 ? high : low;
   const double narrow = wide > 0 ? std::max(low, 0.0) : std::min(high, 0.0);
-  const VRKMathPoint centre1 = cone.apex + wide * cone.axis, centre2 = cone.apex + narrow * cone.axis;
-  if (points.empty() || !HasConeHeight(centre1, centre2, cone.axis)) return std::nullopt;
   const double slope = std::abs(std::tan(cone.halfAngle));
-  return TruncatedCone{centre1, centre2, cone.axis, std::abs(wide) * slope, std::abs(narrow) * slope};
+  const TruncatedCone truncated{cone.apex + wide * cone.axis, cone.apex + narrow * cone.axis, cone.axis,
+                                std::abs(wide) * slope, std::abs(narrow) * slope};
+  if (points.empty() || truncated.GetHeight() == 0) return std::nullopt;
+  return truncated;
 }

@@ -1,5 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 
 namespace {
 
@@ -8,14 +8,14 @@ bool IsNear(double distance, double tolerance) {
 }
 
 // Share, largest and mean of the distances; true when all are within the tolerance.
-template <class Distance>
-bool Measure(std::span<const VRKMathPoint> points, double tolerance, double& within, double& largest,
-             double& mean, Distance&& distanceOf) {
+template <class Values>
+bool Measure(const Values& form, std::span<const VRKMathPoint> points, double tolerance, double& within,
+             double& largest, double& mean) {
   within = largest = mean = 0;
   if (points.empty()) return false;
   std::size_t nbWithin = 0;
   for (const VRKMathPoint& q : points) {
-    const double distance = distanceOf(q);
+    const double distance = GetDistance(form, q);
     mean += distance;
     largest = std::max(largest, distance);
     if (distance <= tolerance) ++nbWithin;
@@ -32,7 +32,7 @@ using Utilities = VRKPolySegm_Utilities;
 
 bool Utilities::DistancePtToCylinder_P(const VRKMathPoint& q, double radius, const VRKMathPoint& point,
                                        const VRKMathVector& axis, double tolerance, double& distance) {
-  distance = DistanceToCylinder(q, radius, point, axis);
+  distance = GetDistance(CylinderValues{point, axis, radius}, q);
   return IsNear(distance, tolerance);
 }
 
@@ -40,62 +40,58 @@ bool Utilities::DistancePtToCone_P(const VRKMathPoint& q, double radius1, double
                                    const VRKMathPoint& centre1, const VRKMathPoint& centre2,
                                    const VRKMathVector& axis, double tolerance, double& distance) {
   distance = 0;
-  if (!HasConeHeight(centre1, centre2, axis)) return true;
-  distance = DistanceToCone(q, radius1, radius2, centre1, centre2, axis);
+  const TruncatedCone cone{centre1, centre2, axis, radius1, radius2};
+  if (cone.GetHeight() == 0) return true;
+  distance = GetDistance(cone, q);
   return IsNear(distance, tolerance);
 }
 
 bool Utilities::DistancePtToSphere_P(const VRKMathPoint& q, double radius, const VRKMathPoint& centre,
                                      double tolerance, double& distance) {
-  distance = DistanceToSphere(q, radius, centre);
+  distance = GetDistance(SphereValues{centre, radius}, q);
   return IsNear(distance, tolerance);
 }
 
 bool Utilities::DistancePtToTorus_P(const VRKMathPoint& q, double minor, double major,
                                     const VRKMathPoint& centre, const VRKMathVector& axis, double tolerance,
                                     double& distance) {
-  distance = DistanceToTorus(q, minor, major, centre, axis);
+  distance = GetDistance(TorusValues{centre, axis, minor, major}, q);
   return IsNear(distance, tolerance);
 }
 
 bool Utilities::DistancePtsToCylinder_P(std::span<const VRKMathPoint> points, double radius,
                                         const VRKMathPoint& point, const VRKMathVector& axis,
                                         double tolerance, double& within, double& largest, double& mean) {
-  return Measure(points, tolerance, within, largest, mean,
-                 [&](const VRKMathPoint& q) { return DistanceToCylinder(q, radius, point, axis); });
+  return Measure(CylinderValues{point, axis, radius}, points, tolerance, within, largest, mean);
 }
 
 bool Utilities::DistancePtsToCone_P(std::span<const VRKMathPoint> points, double radius1, double radius2,
                                     const VRKMathPoint& centre1, const VRKMathPoint& centre2,
                                     const VRKMathVector& axis, double tolerance, double& within,
                                     double& largest, double& mean) {
-  if (!points.empty() && !HasConeHeight(centre1, centre2, axis)) {
+  const TruncatedCone cone{centre1, centre2, axis, radius1, radius2};
+  if (!points.empty() && cone.GetHeight() == 0) {
     within = largest = 0;
     mean = VRKMathInfinite;
     return true;
   }
-  return Measure(points, tolerance, within, largest, mean, [&](const VRKMathPoint& q) {
-    return DistanceToCone(q, radius1, radius2, centre1, centre2, axis);
-  });
+  return Measure(cone, points, tolerance, within, largest, mean);
 }
 
 bool Utilities::DistancePtsToSphere_P(std::span<const VRKMathPoint> points, double radius,
                                       const VRKMathPoint& centre, double tolerance, double& within,
                                       double& largest, double& mean) {
-  return Measure(points, tolerance, within, largest, mean,
-                 [&](const VRKMathPoint& q) { return DistanceToSphere(q, radius, centre); });
+  return Measure(SphereValues{centre, radius}, points, tolerance, within, largest, mean);
 }
 
 bool Utilities::DistancePtsToTorus_P(std::span<const VRKMathPoint> points, double minor, double major,
                                      const VRKMathPoint& centre, const VRKMathVector& axis, double tolerance,
                                      double& within, double& largest, double& mean) {
-  return Measure(points, tolerance, within, largest, mean,
-                 [&](const VRKMathPoint& q) { return DistanceToTorus(q, minor, major, centre, axis); });
+  return Measure(TorusValues{centre, axis, minor, major}, points, tolerance, within, largest, mean);
 }
 
 bool Utilities::DistancePtsToPlane_P(std::span<const VRKMathPoint> points, const VRKMathPoint& origin,
                                      const VRKMathVector& normal, double tolerance, double& within,
                                      double& largest, double& mean) {
-  return Measure(points, tolerance, within, largest, mean,
-                 [&](const VRKMathPoint& q) { return DistanceToPlane(q, origin, normal); });
+  return Measure(PlaneValues{origin, normal}, points, tolerance, within, largest, mean);
 }

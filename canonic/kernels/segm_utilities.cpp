@@ -1,7 +1,7 @@
 #include <optional>
 
 #include "VRKPolySegm_Utilities.h"
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "kernels/form_fits.h"
 #include "math/box.h"
 #include "math/circle.h"
@@ -47,7 +47,7 @@ std::optional<Circle> FitAlgebraicCircle(std::span<const VRKMathPoint> points) {
 // Largest distance across the axis of the points, and of the middles between consecutive ones.
 bool IsAccepted(const Circle& circle, std::span<const VRKMathPoint> points, double& error) {
   const auto distance = [&](const VRKMathPoint& p) {
-    return DistanceToCylinder(p, circle.radius, circle.centre, circle.normal);
+    return GetDistance(CylinderValues{circle.centre, circle.normal, circle.radius}, p);
   };
   double pointError = 0;
   for (const VRKMathPoint& p : points) pointError = std::max(pointError, distance(p));
@@ -61,7 +61,7 @@ bool IsAccepted(const Circle& circle, std::span<const VRKMathPoint> points, doub
 // Points in one plane do not fix the axis of a cylinder: the circle then stays.
 void RefineByCylinder(std::span<const VRKMathPoint> points, Circle& circle) {
   const bool isFlat = std::all_of(points.begin(), points.end(), [&](const VRKMathPoint& p) {
-    return DistanceToPlane(p, circle.centre, circle.normal) <= circle.radius / 100;
+    return GetDistance(PlaneValues{circle.centre, circle.normal}, p) <= circle.radius / 100;
   });
   if (isFlat) return;
   const auto cylinder = FitCylinder(FitPoints(points), {circle.centre, circle.normal, circle.radius});

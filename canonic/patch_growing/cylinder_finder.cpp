@@ -1,6 +1,6 @@
 #include "patch_growing/cylinder_finder.h"
 
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "kernels/oriented_fits.h"
 #include "mesh_tools/facet_sets.h"
 #include "patch_growing/micro_planes.h"
@@ -89,7 +89,7 @@ HRESULT VRKPolyCylinderFinderWithInit::ComputeCharacteristics(const VRKRawCollin
   double sum = 0, lowest = VRKMathInfinite, highest = -VRKMathInfinite;
   for (const VRKMathPoint& p : GetPositions(*m_Data.GetSurface(), found.vertices)) {
     const double height = Dot(p - onAxis, axis);
-    sum += DistanceToCylinder(p, 0, onAxis, axis);
+    sum += GetDistanceFromAxis(CylinderValues{onAxis, axis}, p);
     lowest = std::min(lowest, height);
     highest = std::max(highest, height);
   }
@@ -114,7 +114,7 @@ bool VRKPolyCylinderFinderWithInit::IsFacetMatching(int facet, double tolerance)
     return false;
   }
   for (const VRKMathPoint& corner : m_Data.GetSurface()->GetTrianglePositions(facet)) {
-    const double distance = DistanceToCylinder(corner, 0, m_Centre, m_Axis);
+    const double distance = GetDistanceFromAxis(CylinderValues{m_Centre, m_Axis}, corner);
     if (std::abs(distance - m_Radius) <= tolerance / 2) continue;
     VRKHVMOutput::GetOut() << "facette " << facet
                            << " refus\xE9"

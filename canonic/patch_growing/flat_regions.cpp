@@ -1,4 +1,4 @@
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "recognition/scale_limit.h"
@@ -7,11 +7,10 @@ namespace {
 
 bool IsInPlaneOf(ExpansionRun& run, int triangle, int reference) {
   const TriangleShape shape = GetShape(run, reference);
-  const VRKMathPoint origin = VRKFacetCentroid(run._Mesh.GetTrianglePositions(reference));
+  const PlaneValues plane{VRKFacetCentroid(run._Mesh.GetTrianglePositions(reference)), shape.normal};
   const double near = ScaleLimit(shape.size, run._ModelDiagonal, 0.01);
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
-  return std::all_of(p.begin(), p.end(),
-                     [&](const VRKMathPoint& q) { return DistanceToPlane(q, origin, shape.normal) < near; });
+  return std::all_of(p.begin(), p.end(), [&](const VRKMathPoint& q) { return GetDistance(plane, q) < near; });
 }
 
 // Slivers have no reliable normal: they are measured against the plane of the largest triangle so far.

@@ -1,8 +1,8 @@
 #include "patch_growing/plane_finder.h"
 
+#include "kernels/canonic_form.h"
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/number_set.h"
@@ -96,6 +96,6 @@ bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) co
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
   return angle < tolerance + GetUncertainty(GetHeight(facet)) &&
          std::all_of(p.begin(), p.end(), [&](const auto& corner) {
-           return DistanceToPlane(corner, m_Centre, m_Normal) <= 2 * m_CoordinateError;
+           return GetDistance(PlaneValues{m_Centre, m_Normal}, corner) <= 2 * m_CoordinateError;
          });
 }

@@ -1,7 +1,7 @@
 #include "patch_growing/sphere_finder.h"
 
+#include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
-#include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "mesh/facet_geometry.h"
@@ -113,8 +113,8 @@ HRESULT VRKPolySphereFinderWithInit::ComputeCharacteristics(const VRKRawCollint&
 
 bool VRKPolySphereFinderWithInit::IsFacetMatching(int facet, double tolerance) const {
   const std::array<VRKMathPoint, 3> corners = m_Data.GetSurface()->GetTrianglePositions(facet);
-  const auto getDistance = [&](const VRKMathPoint& p) { return DistanceToSphere(p, m_Radius, m_Centre); };
+  const SphereValues sphere{m_Centre, m_Radius};
   return std::all_of(corners.begin(), corners.end(),
-                     [&](const VRKMathPoint& corner) { return getDistance(corner) < tolerance; }) &&
-         getDistance(VRKFacetCentroid(corners)) < m_Radius * tolerance;
+                     [&](const VRKMathPoint& corner) { return GetDistance(sphere, corner) < tolerance; }) &&
+         GetDistance(sphere, VRKFacetCentroid(corners)) < m_Radius * tolerance;
 }

@@ -1,7 +1,16 @@
 #include "segmentation_seeds/revolution_bands.h"
 
-#include "kernels/form_distances.h"
+#include "kernels/canonic_form.h"
 #include "math/matrix.h"
+
+namespace {
+
+bool IsNearer(const VRKMathPoint& p, const VRKPolyCircleChain& circle, const VRKPolyCircleChain& other) {
+  return GetDistance(PlaneValues{other._Centre, other._Axis}, p) >
+         GetDistance(PlaneValues{circle._Centre, circle._Axis}, p);
+}
+
+}  // namespace
 
 void VRKPolyRevolBandState::AddNormal(const VRKPolyPlanePatch& seed) {
   for (const int vertex : seed._BoundaryVertices) {
@@ -22,9 +31,7 @@ void VRKPolyRevolBandState::SetOrientation(int orientation) {
 }
 
 const VRKPolyCircleChain& VRKPolyRevolBandState::GetNearer(const VRKMathPoint& p) const {
-  return DistanceToPlane(p, second._Centre, second._Axis) > DistanceToPlane(p, first._Centre, first._Axis)
-             ? first
-             : second;
+  return IsNearer(p, first, second) ? first : second;
 }
 
 bool VRKPolyRevolBandState::FitRevolution(const VRKPolyCanonicTolerances& tolerances) {
@@ -41,9 +48,7 @@ bool VRKPolyRevolBandState::FitRevolution(const VRKPolyCanonicTolerances& tolera
   for (const int vertex : m_Pending) {
     VRKMathPoint p;
     m_Data.GetVertexPosition(vertex, p);
-    const bool isNearerSecond = DistanceToPlane(p, firstFit._Centre, firstFit._Axis) >
-                                DistanceToPlane(p, secondFit._Centre, secondFit._Axis);
-    (isNearerSecond ? secondFit : firstFit).AddVertex(vertex);
+    (IsNearer(p, secondFit, firstFit) ? secondFit : firstFit).AddVertex(vertex);
   }
   for (VRKPolyCircleChain* circle : {&secondFit, &firstFit}) {
     circle->_Axis = axis;

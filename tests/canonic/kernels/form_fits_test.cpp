@@ -2,7 +2,6 @@
 
 #include <random>
 
-#include "kernels/form_distances.h"
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "support/distance_fit.h"
@@ -162,8 +161,7 @@ TEST(Tori, KeepTheWiderTube) {
   ASSERT_TRUE(fit);
   EXPECT_NEAR(fit->minor, 5, 0.01);
   EXPECT_NEAR(fit->major, 4, 0.01);
-  for (const VRKMathPoint& p : points)
-    EXPECT_LT(DistanceToTorus(p, fit->minor, fit->major, fit->centre, fit->axis), 0.03);
+  for (const VRKMathPoint& p : points) EXPECT_LT(GetDistance(*fit, p), 0.03);
 }
 
 // Chamfers, countersinks, drill points and drafts, from any point amid them, the axis 6 degrees off.
