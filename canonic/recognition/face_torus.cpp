@@ -13,9 +13,10 @@ bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, doubl
 namespace {
 
 // A torus of hardly any ring consists of two spheres that far apart: noisy points of a ball lie nearer to one
-// or the other than to the ball itself.
+// or the other than to the ball itself. So the ring counts from the noise of the vertices on.
 bool IsSphere(const FaceRecognition& state, const TorusValues& torus) {
-  return torus.major < std::max(0.001 * torus.minor, GetVertexTolerance(state, torus.minor));
+  const double smallestRing = std::max(0.001 * torus.minor, GetVertexTolerance(state, torus.minor));
+  return Is<SphereValues>(GetTrueForm(torus, {.smallestRing = smallestRing}));
 }
 
 }  // namespace

@@ -17,14 +17,17 @@ struct Cone {
   double GetDistanceFromAxis(const VRKMathPoint& p) const { return Cross(p - centre, axis).Norm(); }
 };
 
-// With radii that hardly differ over the surface it is a cylinder.
+// Its radii over the surface differ by more than the tolerance within which a cylinder would pass.
 bool HasSlope(const FastSurface& surface, const Cone& cone) {
   double low = VRKMathInfinite, high = -VRKMathInfinite;
   for (const auto& v : surface.GetVertices()) {
     low = std::min(low, cone.GetHeight(v.position));
     high = std::max(high, cone.GetHeight(v.position));
   }
-  return (high - low) * std::tan(cone.halfAngle) > surface.GetTolerances().Exact;
+  const double slope = std::tan(cone.halfAngle);
+  const TruncatedCone part{cone.centre + low * cone.axis, cone.centre + high * cone.axis, cone.axis,
+                           cone.radius - low * slope, cone.radius - high * slope};
+  return Is<TruncatedCone>(GetTrueForm(part, {.leastTaper = surface.GetTolerances().Exact}));
 }
 
 std::optional<TruncatedCone> AcceptCone(const FastSurface& surface, const Cone& cone) {

@@ -6,9 +6,11 @@
 
 namespace {
 
-// With hardly a major radius it is a sphere, on which any two rings of vertices lie.
+// Any two rings of vertices lie on a sphere, and so on tori of hardly a ring. Only those are no tori: exact
+// surfaces show a ring of a thousandth of the tube.
 bool IsPlausible(const FastSurface& surface, const TorusValues& t) {
-  return t.major > std::max(surface.GetTolerances().Exact, 0.001 * t.minor) &&
+  const double smallestRing = std::max(surface.GetTolerances().Exact, 0.001 * t.minor);
+  return Is<TorusValues>(GetTrueForm(t, {.smallestRing = smallestRing})) &&
          surface.IsRadiusPlausible(t.major) && surface.IsRadiusPlausible(t.minor);
 }
 

@@ -23,6 +23,7 @@ constexpr Kind kKinds[] = {{Form::Plane, "Plans              "},
                            {Form::Untyped, "NoForms            "}};
 constexpr std::size_t kNbKinds = std::size(kKinds);
 
+// Counts, other than GetTrueForm, tori whose tube is lost in the ring as spheres as well.
 int GetCountedType(const Form& form) {
   VRKMathPoint centre;
   VRKMathVector axis;

@@ -25,7 +25,7 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int patch);
 void AnalyseTorusPatchs(SegmentationRun& run);
 void AnalyseConePatchs(SegmentationRun& run);
 void AnalyseCylinderPatchs(SegmentationRun& run);
-void AnalyseConeCylinderPatchs(SegmentationRun& run);
+void AnalyseConeCylinderPatchs(SegmentationRun& run);  // grows spheres and tori as well
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
 // strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.
