@@ -8,11 +8,6 @@ PointChains::PointChains(std::span<const VRKMathPoint> points, double spacing)
   m_Tree.Build(points, 10);
 }
 
-int PointChains::GetFirstFree() const {
-  const auto first = std::find(m_IsFree.begin(), m_IsFree.end(), true);
-  return first == m_IsFree.end() ? -1 : static_cast<int>(first - m_IsFree.begin());
-}
-
 void PointChains::TakeRepeated() {
   for (int i = 0; i < std::ssize(m_Points); ++i) {
     if (!m_IsFree[i]) continue;

@@ -19,7 +19,6 @@ class PointChains {
 
   bool IsFree(int i) const { return m_IsFree[i]; }
   void Take(int i) { m_IsFree[i] = false; }  // no chain will pass it
-  int GetFirstFree() const;                  // −1 without one
   void TakeRepeated();  // of each free point in turn the nearest other one, when closer than the spacing
 
   // From a point on while the next one is nearer than `reach`; the first step may be of any length. Empty
