@@ -156,8 +156,7 @@ class TorusGrowth {
         m_Area(EstimateAreaOfPatch(run, torus)) {
     for (const int facet : torus.GetElements())
       m_LargestDeviation = std::max(m_LargestDeviation, GetDistance(torus._Form, run._FacetCenters[facet]));
-    m_Points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, torus.GetElements()));
-    m_OwnDistance = GetLargestDistance(torus._Form, m_Points);
+    m_OwnDistance = GetLargestDistance(torus._Form, GetPoints(torus));
   }
 
   // Absorbs smaller neighbours that lie on a common torus. True when there were some.
@@ -197,9 +196,6 @@ class TorusGrowth {
     if (ofVertices.largest >
         (hasForm ? std::max({m_Run.lengths.Widen(exact / 10), noise, fromOwnForm}) : 2 * m_LargestDeviation))
       return false;
-    // A bend of another radius pulls the torus off the vertices that it had.
-    if (GetLargestDistance(torus, m_Points) > std::max({m_Run.lengths.Widen(exact), noise, fromOwnForm}))
-      return false;
     if (hasForm && !AreCentresAsNear(torus, shape.centres, GetLargestDistance(other._Form, shape.centres)))
       return false;
     return ofVertices.within > kMost &&
@@ -209,21 +205,21 @@ class TorusGrowth {
   // The torus' own vertices lie on the new one too: two bends of one pipe are no common torus.
   bool KeepsOwn(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
     constexpr double kNoise = 1.5;
-    const auto getPoints = [&](const VRKPolyGeometric2DPatch& patch) {
-      return GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, patch.GetElements()));
-    };
     double before = m_OwnDistance;
-    if (other.IsCurved()) before = std::max(before, GetLargestDistance(other._Form, getPoints(other)));
-    return GetLargestDistance(torus, getPoints(m_Torus)) <=
-           std::max(m_Run.tolerances._Exact, kNoise * before);
+    if (other.IsCurved()) before = std::max(before, GetLargestDistance(other._Form, GetPoints(other)));
+    return GetLargestDistance(torus, GetPoints(m_Torus)) <=
+           std::max(m_Run.lengths.Widen(m_Run.lengths.exact), kNoise * before);
+  }
+
+  std::vector<VRKMathPoint> GetPoints(const VRKPolyGeometric2DPatch& patch) const {
+    return GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, patch.GetElements()));
   }
 
   SegmentationRun& m_Run;
   VRKPolyBandPatch& m_Torus;
   const TorusValues m_Start;
   const double m_Area;
-  std::vector<VRKMathPoint> m_Points;            // its vertices before it grew
-  double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of these vertices
+  double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices before it grew
 };
 
 }  // namespace
