@@ -141,7 +141,9 @@ bool FilletGrowth::HasToWait(int triangle, int corner) {
     m_Pending.push_back(triangle);
     const double angle = UseToWait(corners[corner], corners[(corner + 1) % 3], corners[(corner + 2) % 3]);
     if (m_IsSecondRound && angle < kAlong) m_Accepted.push_back(triangle);
-    state = angle < VRKPI / 4 ? VertexState::Waiting1 : VertexState::Rejected;
+    // On an open border it has too few triangles until the region has grown round it.
+    const bool waits = angle < VRKPI / 4 || m_Mesh.IsBoundaryVertex(corners[corner]);
+    state = waits ? VertexState::Waiting1 : VertexState::Rejected;
   } else {
     state = state == VertexState::Waiting1   ? VertexState::Waiting2
             : state == VertexState::Waiting2 ? VertexState::Waiting3

@@ -135,6 +135,11 @@ TEST(FilletSegmentation, TellsTheRadiusFromWideTriangles) {
     }
 }
 
+TEST(FilletSegmentation, GrowsWideTrianglesUpToAnOpenBorder) {
+  for (const int along : {50, 500})
+    EXPECT_EQ(Grow(support::Tube(5, 10, 8, along, VRKPI / 2), 8 * along).triangles.Size(), 16 * along);
+}
+
 TEST(FilletSegmentation, GrowsAllRoundAShaftOnCoarseTriangles) {
   std::vector<VRKMathPoint2D> profile{{50, 0}};  // a flange and a shaft of radius 30, with a round of 5
   for (int i = 0; i <= 4; ++i) {
