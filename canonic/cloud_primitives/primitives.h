@@ -47,7 +47,6 @@ struct TubePrimitive final : AbstractPrimitive {
   Kind GetType() const override { return kKind; }
   CylinderValues _Cylinder;
   VRKMathPoint _End1, _End2;  // on the axis
-  double _Length = 0;
 };
 
 struct CouplerPrimitive final : AbstractPrimitive {

@@ -255,7 +255,6 @@ void SetEnds(TubePrimitive& tube, const AxialExtent& extent) {
   const auto& [point, axis, radius] = tube._Cylinder;
   tube._End1 = point + extent.low * axis;
   tube._End2 = point + extent.high * axis;
-  tube._Length = extent.GetLength();
 }
 
 }  // namespace

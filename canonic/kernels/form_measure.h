@@ -44,7 +44,6 @@ class BestFit {
   }
   bool IsFound() const { return std::isfinite(m_Measure.largest); }
   const CanonicForm& GetForm() const { return m_Form; }
-  const FormMeasure& GetMeasure() const { return m_Measure; }
 
  private:
   std::span<const VRKMathPoint> m_Points;
