@@ -20,8 +20,7 @@ class ScanGrowth {
   // them. From the border of the patch:
   void PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch);
   // From a further seed; adds nothing when only the seed fits. Gives the number of triangles added.
-  int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
-                                   NumberSet& patch);
+  int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed, NumberSet& patch);
 
   // What lies nearer to a face that goes on smoothly beyond the plane; see smooth_neighbours.h.
   void GiveBackToNeighbours(const PlaneValues& plane, double noise, NumberSet& patch);

@@ -94,10 +94,10 @@ struct FaceRecognition {
   std::optional<CanonicForm> _Form;      // nothing until a detector sets a form; none before the first run
   bool _IsFillet = false;                // the sections are the result, and the form is nothing
   std::optional<CanonicForm> _BestForm;  // best candidate of a forced detection
-  double _BestFormError = 0;                      // largest distance of the points to it
-  bool _FixedConstraintForm = false;              // the form needs no further check
-  VRKRawCollint _ListOfPointsOK;                  // counted from 0
-  std::mt19937 _Random;                           // draws of this recogniser alone, from a fixed seed
+  double _BestFormError = 0;             // largest distance of the points to it
+  bool _FixedConstraintForm = false;     // the form needs no further check
+  VRKRawCollint _ListOfPointsOK;         // counted from 0
+  std::mt19937 _Random;                  // draws of this recogniser alone, from a fixed seed
 };
 
 // All detectors answer true when _Form now holds their form, and leave it alone otherwise.

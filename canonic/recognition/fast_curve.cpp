@@ -1,7 +1,7 @@
 #include "recognition/fast_curve.h"
 
-#include "kernels/canonic_oper_data.h"
 #include "kernels/canonic_form.h"
+#include "kernels/canonic_oper_data.h"
 #include "math/circle.h"
 
 bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,

@@ -108,7 +108,8 @@ CanonicForm RecognizeCylinder(const FastSurface& surface) {
   };
   const auto first = FindFromNormalMatrix(surface);
   if (accepts(first)) return *first;
-  if (const auto refitted = first ? Refit(surface, *first) : std::nullopt; accepts(refitted)) return *refitted;
+  if (const auto refitted = first ? Refit(surface, *first) : std::nullopt; accepts(refitted))
+    return *refitted;
   const auto ofPairs = FindFromNormalPairs(surface);
   return ofPairs && surface.Accepts(*ofPairs) ? CanonicForm(*ofPairs) : CanonicForm();
 }

@@ -18,12 +18,11 @@ TEST(FormDetection, GivesAFreeSurfaceItsForm) {
     support::Shape shape;
     int kind, code;
   };
-  for (const auto& [shape, kind, code] :
-       {Case{support::Patch(20, 10, 8, 5), Kind::Planar, Form::Plane},
-        Case{support::Tube(10, 20, 32, 6), Kind::Cylinder, Form::Cylinder},
-        Case{support::Cone(10, 5, 12, 32, 6), Kind::Cone, Form::Cone},
-        Case{support::Icosphere(7, 3), Kind::Sphere, Form::Sphere},
-        Case{support::Torus(30, 5, 48, 16), Kind::Torus, Form::Torus}}) {
+  for (const auto& [shape, kind, code] : {Case{support::Patch(20, 10, 8, 5), Kind::Planar, Form::Plane},
+                                          Case{support::Tube(10, 20, 32, 6), Kind::Cylinder, Form::Cylinder},
+                                          Case{support::Cone(10, 5, 12, 32, 6), Kind::Cone, Form::Cone},
+                                          Case{support::Icosphere(7, 3), Kind::Sphere, Form::Sphere},
+                                          Case{support::Torus(30, 5, 48, 16), Kind::Torus, Form::Torus}}) {
     SCOPED_TRACE(code);
     StepRun step(support::Turned(shape, {1, 2, 3}, 0.7));
     const int surface = step.AddPatch({}, IsAnywhere).GetId();
