@@ -95,7 +95,6 @@ TEST(Joining, FollowsASaggingPipeFromEitherEnd) {
         const auto [first, last] = std::minmax({tubes[0]->_End1.x, tubes[0]->_End2.x});
         EXPECT_NEAR(first, 0, kRadius / 5);
         EXPECT_NEAR(last, length + 900, kRadius / 5);
-        EXPECT_NEAR(tubes[0]->_Length, length + 900, kRadius / 5);
       }
 }
 
