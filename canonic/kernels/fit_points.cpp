@@ -10,11 +10,9 @@ namespace {
 
 constexpr double kHalfSize = 15;         // half the diagonal of the transformed points
 constexpr std::size_t kFewPoints = 100;  // up to here a plain sum is faster
-constexpr std::size_t kBlock = 64;       // points per orthogonal reduction: their table fits the first cache
+constexpr std::size_t kBlock = 512;      // points per orthogonal reduction
 // Points per task: fixed, so that the sums do not depend on the number of threads.
 constexpr std::size_t kPiece = 32 * kBlock;
-
-using Block = Eigen::Matrix<double, static_cast<int>(kBlock), Eigen::Dynamic>;
 
 // Exponents of all monomials x^i y^j z^l up to a degree.
 std::vector<std::array<int, 3>> Exponents(int degree) {
@@ -64,23 +62,10 @@ const Nodes& GetNodes(int degree) {
   return degree == 2 ? quadric : quartic;
 }
 
-// Takes more rows into a triangular factor R: |R c|² grows by |rows · c|² for every c. One mirror for each
-// column brings it onto the diagonal (Householder 1958). Uses up the rows.
-void TakeIntoFactor(Block& rows, Eigen::MatrixXd& factor) {
-  constexpr double kNothing = 1e-200;  // a column's square whose reciprocal might be infinite
-  for (Eigen::Index k = 0; k < factor.cols(); ++k) {
-    const auto column = rows.col(k);
-    const double square = column.squaredNorm(), pivot = factor(k, k);
-    if (square < kNothing) continue;
-    const double length = std::copysign(std::sqrt(pivot * pivot + square), -pivot);
-    const double first = pivot - length;  // the mirror's normal: this, then the column
-    factor(k, k) = length;
-    for (Eigen::Index j = k + 1; j < factor.cols(); ++j) {
-      const double share = (first * factor(k, j) + column.dot(rows.col(j))) / (length * first);
-      factor(k, j) += share * first;
-      rows.col(j) += share * column;
-    }
-  }
+// The triangular matrix R with |R c| = |rows · c| for every c.
+Eigen::MatrixXd GetTriangularFactor(const Eigen::Ref<const Eigen::MatrixXd>& rows) {
+  const Eigen::HouseholderQR<Eigen::MatrixXd> qr(rows);
+  return qr.matrixQR().topRows(rows.cols()).triangularView<Eigen::Upper>();
 }
 
 }  // namespace
@@ -137,26 +122,20 @@ FitPoints::Places FitPoints::MakePlaces(int degree) const {
 Eigen::MatrixXd FitPoints::ReduceMonomials(int degree) const {
   const auto exponents = Exponents(degree);
   const auto size = static_cast<Eigen::Index>(exponents.size());
-  std::vector<Eigen::MatrixXd> factors((m_Points.size() + kPiece - 1) / kPiece);
-  VRKParallelFor(0, static_cast<int>(factors.size()), [&](int piece) {
+  const auto nbPieces = static_cast<int>((m_Points.size() + kPiece - 1) / kPiece);
+  Eigen::MatrixXd factors(nbPieces * size, size);
+  VRKParallelFor(0, nbPieces, [&](int piece) {
     const std::size_t end = std::min((piece + std::size_t{1}) * kPiece, m_Points.size());
-    Eigen::MatrixXd factor = Eigen::MatrixXd::Zero(size, size);
-    Block rows(kBlock, size);
+    Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(size + static_cast<Eigen::Index>(kBlock), size);
     for (std::size_t i = piece * kPiece; i < end;) {
-      Eigen::Index row = 0;
+      Eigen::Index row = size;
       for (; row < rows.rows() && i < end; ++row, ++i) {
         const VRKMathVector p = (Transform(m_Points[i]) - VRKMathPoint{}) / kHalfSize;
         FillMonomials(exponents, p.x, p.y, p.z, rows.row(row));
       }
-      rows.bottomRows(rows.rows() - row).setZero();
-      TakeIntoFactor(rows, factor);
+      rows.topRows(size) = GetTriangularFactor(rows.topRows(row));
     }
-    factors[piece] = std::move(factor);
+    factors.middleRows(piece * size, size) = rows.topRows(size);
   });
-  for (std::size_t piece = 1; piece < factors.size(); ++piece) {
-    Block rows = Block::Zero(kBlock, size);
-    rows.topRows(size) = factors[piece];
-    TakeIntoFactor(rows, factors[0]);
-  }
-  return factors[0];
+  return nbPieces == 1 ? factors : GetTriangularFactor(factors);
 }
