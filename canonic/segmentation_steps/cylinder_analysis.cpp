@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
 #include "segments/patch_comparison.h"
@@ -38,9 +39,7 @@ class CylinderGrowth {
  public:
   CylinderGrowth(SegmentationRun& run, VRKPolyBandPatch& cylinder)
       : m_Run(run), m_Cylinder(cylinder), m_Tolerance(GetTolerance(run, cylinder)) {
-    for (const int facet : cylinder.GetElements())
-      m_LargestDeviation =
-          std::max(m_LargestDeviation, GetDistance(cylinder._Form, run._FacetCenters[facet]));
+    m_LargestDeviation = GetLargestDistance(cylinder._Form, GetCentres(run, cylinder.GetElements()));
   }
 
   // Absorbs neighbours that lie on the same cylinder. True when there were some. At first each waits for the

@@ -83,9 +83,10 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
 // Another fit would give the same form.
 bool Expander::LiesExactlyOn(const VRKPolyGeometric2DPatch& patch,
                              const VRKPolyGeometric2DPatch& other) const {
-  const PatchShape shape(m_Run, other.GetElements());
-  return GetLargestDistance(patch._Form, shape.points) <= m_Rounding &&
-         GetLargestDistance(patch._Form, shape.centres) <= m_Distance + m_Rounding;
+  const VRKRawCollint facets = other.GetElements();
+  const std::vector<VRKMathPoint> points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets));
+  return GetLargestDistance(patch._Form, points) <= m_Rounding &&
+         GetLargestDistance(patch._Form, GetCentres(m_Run, facets)) <= m_Distance + m_Rounding;
 }
 
 int Expander::Join(int id, int otherId) {
@@ -127,10 +128,9 @@ int Expander::Expand(int id) {
   const VRKPolyGeometric2DPatch& patch = *segments.GetPatch(id);
   const auto expansion = GetExpansion(patch);
   if (!expansion) return 0;
-  constexpr double kRounding = 1e-9;
-  const PatchShape shape(m_Run, patch.GetElements());
-  m_Distance = GetLargestDistance(patch._Form, shape.centres);
-  m_Rounding = kRounding * shape.diagonal;
+  constexpr double kRounding = 1e-9;  // of the patch's extent, also where its form is carried on beyond it
+  m_Distance = GetLargestDistance(patch._Form, GetCentres(m_Run, patch.GetElements()));
+  m_Rounding = kRounding * EstimateDiagonalOfPatch(m_Run, patch);
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
     if (Continues(patch, *segments.GetPatch(next), expansion->coneAngle)) candidates.Append(next);

@@ -154,8 +154,7 @@ class TorusGrowth {
         m_Torus(torus),
         m_Start(std::get<TorusValues>(torus._Form)),
         m_Area(EstimateAreaOfPatch(run, torus)) {
-    for (const int facet : torus.GetElements())
-      m_LargestDeviation = std::max(m_LargestDeviation, GetDistance(torus._Form, run._FacetCenters[facet]));
+    m_LargestDeviation = GetLargestDistance(torus._Form, GetCentres(run, torus.GetElements()));
     m_OwnDistance = GetLargestDistance(torus._Form, GetPoints(torus));
   }
 

@@ -5,6 +5,13 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 
+std::vector<VRKMathPoint> GetCentres(const SegmentationRun& run, const VRKRawCollint& facets) {
+  std::vector<VRKMathPoint> centres;
+  centres.reserve(static_cast<std::size_t>(facets.Size()));
+  for (const int facet : facets) centres.push_back(run._FacetCenters[facet]);
+  return centres;
+}
+
 VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& facets) {
   VRKMathVector sum;
   for (const int facet : facets) sum += run._FacetNormals[facet];
@@ -96,8 +103,7 @@ void UpdateParametersOfPatch(SegmentationRun& run, int id) {
   if (!fit || !(GetLargestDistance(*fit, points) < before)) return;
   // Few vertices fit many forms: where the axis turns, the triangles' centres must agree.
   if (FoldedAngle(GetAxis(patch->_Form), GetAxis(*fit)) > kSameAxis) {
-    std::vector<VRKMathPoint> centres;
-    for (const int facet : facets) centres.push_back(run._FacetCenters[facet]);
+    const std::vector<VRKMathPoint> centres = GetCentres(run, facets);
     const double largest = GetLargestDistance(*fit, centres);
     if (largest > 1.1 * GetLargestDistance(patch->_Form, centres) || largest > GetRadii(*fit).first / 10)
       return;

@@ -5,6 +5,7 @@
 
 // What the steps measure on patches and sets of triangles. All need the tables of InitAlloc.
 
+std::vector<VRKMathPoint> GetCentres(const SegmentationRun& run, const VRKRawCollint& facets);
 // Of all that have one; opposite ones cancel out.
 VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& facets);
 // Puts a flat patch on the mean plane of its triangles, on the side of its present one. Other kinds stay.

@@ -9,12 +9,12 @@ PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
       vertices(GetVerticesOfFacets(run.mesh, facets)),
       points(GetPositions(run.mesh, vertices)),
       normals(ComputeNormalsVerticesOfPatch(run, facets)),
+      centres(GetCentres(run, facets)),
       fitPoints(points) {
   VRKMathBox box;
   for (const VRKMathPoint& p : points) box.AddInside(p);
   diagonal = box.GetDiagonal();
   for (const int facet : facets) {
-    centres.push_back(run._FacetCenters[facet]);
     facetNormals.push_back(run._FacetNormals[facet]);
     area += run._FacetAreas[facet];
   }

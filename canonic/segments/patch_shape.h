@@ -15,7 +15,7 @@ struct PatchShape {
   const VRKRawCollint facets, vertices;
   const std::vector<VRKMathPoint> points;    // of the vertices
   const std::vector<VRKMathVector> normals;  // there, over these triangles alone
-  std::vector<VRKMathPoint> centres;         // of the triangles
+  const std::vector<VRKMathPoint> centres;   // of the triangles
   std::vector<VRKMathVector> facetNormals;
   double area = 0, diagonal = 0;
   const FitPoints fitPoints;
