@@ -106,6 +106,8 @@ int Expander::Join(int id, int otherId) {
   if (m_Run.options._CoarseMeshSet && request.circles.size() > kMostOnCoarseMesh)
     request.circles.resize(kMostOnCoarseMesh);
 
+  request.isLate = m_Run._LateStages;
+  request.largestChange = m_Run._BandTolerance;
   request.grown = patch._Form;
   request.grownDistance = m_Distance;
   request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));

@@ -71,7 +71,9 @@ void DetectCanonicsForms_2(SegmentationRun& run, double areaRatio) {
   ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
     const int id = patch.GetId();
     TypeRequest request;
+    request.isLate = run._LateStages;
     request.areaRatio = areaRatio;
+    request.largestChange = run._BandTolerance;
     if (const auto mean = GetMeanSubZone(patch)) request.circles.push_back(*mean);
     request.circles = ComputeInitForNewton(run, id, std::move(request.circles));
     if (run.options._CoarseMeshSet && request.circles.size() > kMostInitsOnCoarseMesh)

@@ -71,7 +71,7 @@ double TypeDetector::GetShareOfNormals(const VRKMathVector& axis, double below) 
 }
 
 TypeDetector::Verdict TypeDetector::LimitArea(const CanonicForm& form, double area) const {
-  return m_Run._LateStages || area <= m_Request.areaRatio * m_Shape.area ? form : CanonicForm();
+  return m_Request.isLate || area <= m_Request.areaRatio * m_Shape.area ? form : CanonicForm();
 }
 
 double GetExtent(std::span<const VRKMathPoint> points, const VRKMathVector& axis) {
@@ -172,7 +172,7 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
     if (ofCentres.within < kEnough || (given > 0 && ofCentres.largest > 1.1 * given)) return std::nullopt;
   }
   const double area = 4 * VRKPI * sphere->radius * sphere->radius;
-  if (area > (m_Run._LateStages ? kLateRatio : m_Request.areaRatio) * m_Shape.area) return std::nullopt;
+  if (area > (m_Request.isLate ? kLateRatio : m_Request.areaRatio) * m_Shape.area) return std::nullopt;
   return *sphere;
 }
 
@@ -181,14 +181,14 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
 bool TypeDetector::CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const {
   constexpr double kFlat = 0.0011, kStable = 75;
   if (IsSmall()) return false;
-  if (m_Run._LateStages) return true;
+  if (m_Request.isLate) return true;
   if (GetShare(curvatures, [](const QuadricCurvature& c) {
         return c.shape != 0 && std::abs(c.gaussian) < kFlat;
       }) < kMost)
     return false;
   int nbStable = 0;
   for (std::size_t i = 1; i < curvatures.size(); ++i)
-    nbStable += std::abs(curvatures[i].mean - curvatures[i - 1].mean) < m_Run._BandTolerance;
+    nbStable += std::abs(curvatures[i].mean - curvatures[i - 1].mean) < m_Request.largestChange;
   return 100.0 * nbStable >= kStable * static_cast<double>(curvatures.size() - 1);
 }
 

@@ -8,9 +8,11 @@
 
 struct TypeRequest {
   bool cylinder = true, cone = true, sphere = true;
-  // Largest accepted ratio between the area of the complete form and that of the triangles. Late stages do
-  // not ask for it, but for spheres.
-  double areaRatio = 0;
+  // Late stages take forms that the triangles show less clearly: they ask for neither of the next two values,
+  // save that a sphere must not be very much larger than its triangles.
+  bool isLate = false;
+  double areaRatio = 0;      // the largest one between the complete form and the triangles
+  double largestChange = 0;  // of the mean curvature from vertex to vertex, on cylinders and cones
   std::vector<InitialCircle> circles = {};  // from which fits start
   // Of the patch that grows, if one does: its form, and the largest distance of its triangles' middles.
   CanonicForm grown = {};
