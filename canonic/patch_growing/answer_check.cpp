@@ -15,18 +15,18 @@ struct Turns {
   double atCentres = 0, atCorners = 0;  // from a triangle's normal to the form's; the largest of the corners
 };
 
-Turns MeasureTurns(ExpansionRun& run) {
+Turns MeasureTurns(ExpansionRun& run, const FormRegion& region) {
   Turns sum;
   double area = 0;
-  for (const int t : run._Region) {
+  for (const int t : region.triangles) {
     const TriangleShape shape = GetShape(run, t);
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
     const auto getLean = [&](const VRKMathPoint& p) {
-      return FoldedAngle(shape.normal, GetNormal(run._Form, p));
+      return FoldedAngle(shape.normal, GetNormal(region.form, p));
     };
     double turn = 0;
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
-      if (run._Region.Contains(neighbour))
+      if (region.triangles.Contains(neighbour))
         turn = std::max(turn, FoldedAngle(shape.normal, GetShape(run, neighbour).normal));
     sum.betweenTriangles += shape.area * turn;
     sum.atCentres += shape.area * getLean(VRKFacetCentroid(corners));
@@ -46,14 +46,14 @@ bool RunsAlongForm(const Turns& turns) {
 
 // A torus goes through any three circles round one axis, but through six not by chance, however coarse its
 // triangles are.
-bool GoesThroughManyCircles(ExpansionRun& run) {
+bool GoesThroughManyCircles(ExpansionRun& run, const FormRegion& region) {
   constexpr std::size_t kMany = 6;
   constexpr double kApart = 0.001;  // of the region's extent
-  const auto* torus = std::get_if<TorusValues>(&run._Form);
-  if (!torus || !IsExact(run)) return false;
-  const double apart = kApart * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
+  const auto* torus = std::get_if<TorusValues>(&region.form);
+  if (!torus || !IsExact(run, region)) return false;
+  const double apart = kApart * GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
   std::vector<VRKMathPoint2D> circles;  // radius and height
-  for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run))) {
+  for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run, region))) {
     const double height = Dot(p - torus->centre, torus->axis);
     const VRKMathPoint2D circle{(p - torus->centre - height * torus->axis).Norm(), height};
     if (std::ranges::all_of(circles, [&](const VRKMathPoint2D& other) {
@@ -67,53 +67,54 @@ bool GoesThroughManyCircles(ExpansionRun& run) {
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
 // a torus with a wide ring: over the whole region these turn by less than from one triangle to the next.
-bool IsBentEverywhere(const ExpansionRun& run, const Turns& turns) {
-  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
-  return extent * VRKRadianToDegree >= turns.betweenTriangles * GetLargestRadius(run._Form);
+bool IsBentEverywhere(const ExpansionRun& run, const FormRegion& region, const Turns& turns) {
+  const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
+  return extent * VRKRadianToDegree >= turns.betweenTriangles * GetLargestRadius(region.form);
 }
 
 // Trimmed rims are inexact: where most of the patch lies exactly on the form, only that is asked.
-bool ShowsItsForm(ExpansionRun& run) {
-  const VRKRawCollint judged = IsExact(run) ? GetExactTriangles(run) : run._Region.GetNumbers();
-  const double rounding =
-      std::max(run._CoordinateError, kExact * GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers()));
-  return IsShown(run._Form, GetVertexPositions(run, judged), rounding);
+bool ShowsItsForm(ExpansionRun& run, const FormRegion& region) {
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  const VRKRawCollint judged = IsExact(run, region) ? GetExactTriangles(run, region) : triangles;
+  const double rounding = std::max(run._CoordinateError, kExact * GetBoxDiagonalOfTriangles(run, triangles));
+  return IsShown(region.form, GetVertexPositions(run, judged), rounding);
 }
 
 // Whether most of what both have taken lies clearly nearer to the other form, which may reach beyond an edge.
-bool IsBetter(const ExpansionRun& other, ExpansionRun& run) {
+bool IsBetter(ExpansionRun& run, const FormRegion& other, const FormRegion& region) {
   constexpr double kClearly = 3;  // times
   const VRKRawCollint shared =
-      VRKRawCollint::Intersection(other._Region.GetNumbers(), run._Region.GetNumbers());
+      VRKRawCollint::Intersection(other.triangles.GetNumbers(), region.triangles.GetNumbers());
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, shared);
-  const double limit = std::max(run._CoordinateError, kClearly * MeasureForm(other._Form, points, 0).largest);
-  const VRKRawCollint near = VRKRawCollint::Intersection(shared, GetTrianglesWithin(run, limit));
+  const double limit = std::max(run._CoordinateError, kClearly * MeasureForm(other.form, points, 0).largest);
+  const VRKRawCollint near = VRKRawCollint::Intersection(shared, GetTrianglesWithin(run, region, limit));
   return 2 * AddUp(run, near).area < AddUp(run, shared).area;
 }
 
 // Round the seed.
-bool IsMostlyFlat(ExpansionRun& run) {
+bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
   constexpr double kMost = 0.6;  // of the area; half when a coarse round has two facets
-  const VRKRawCollint flat =
-      VRKRawCollint::Intersection(GetFlatRegion(run, run._SeedTriangle).triangles, run._Region.GetNumbers());
-  return AddUp(run, flat).area > kMost * AddUp(run, run._Region.GetNumbers()).area;
+  const VRKRawCollint flat = VRKRawCollint::Intersection(GetFlatRegion(run, run._SeedTriangle).triangles,
+                                                         region.triangles.GetNumbers());
+  return AddUp(run, flat).area > kMost * AddUp(run, region.triangles.GetNumbers()).area;
 }
 
 }  // namespace
 
-bool IsAnswer(ExpansionRun& run) {
-  if (!run._Region.Contains(run._SeedTriangle) || !ShowsItsForm(run)) return false;
-  const Turns turns = MeasureTurns(run);
-  return (RunsAlongForm(turns) || GoesThroughManyCircles(run)) && IsBentEverywhere(run, turns);
+bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
+  if (!region.triangles.Contains(run._SeedTriangle) || !ShowsItsForm(run, region)) return false;
+  const Turns turns = MeasureTurns(run, region);
+  return (RunsAlongForm(turns) || GoesThroughManyCircles(run, region)) &&
+         IsBentEverywhere(run, region, turns);
 }
 
-bool IsOfAnotherForm(ExpansionRun& run) {
-  if (IsExact(run)) return false;
-  if (IsMostlyFlat(run)) return true;
+bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region) {
+  if (IsExact(run, region)) return false;
+  if (IsMostlyFlat(run, region)) return true;
   for (const int type : {Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus}) {
     if (type == run._Type) continue;
-    ExpansionRun other(run._Mesh, type, run._SeedTriangle, {});
-    if (FindExactStart(other) && IsBetter(other, run)) return true;
+    ExpansionRun ofOther(run._Mesh, type, run._SeedTriangle, {});
+    if (const auto other = FindExactStart(ofOther); other && IsBetter(run, *other, region)) return true;
   }
   return false;
 }

@@ -21,11 +21,11 @@ int CountLargeHoles(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
 
 // A first sphere of about the imposed radii; the wide cone start gives way to rings when its sphere is too
 // large.
-std::optional<SphereStart> FindImposedSphere(ExpansionRun& run) {
-  auto start = RecognizeSphereAroundSeed(run, run._SeedTriangle, {.isConeStart = true});
-  if (!start || !run.HasConstraint()) return start;
+SphereStart FindImposedSphere(ExpansionRun& run) {
+  SphereStart start = RecognizeSphereAroundSeed(run, run._SeedTriangle, {.isConeStart = true});
+  if (!start.GetSphere() || !run.HasConstraint()) return start;
   const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
-  const double radius = start->sphere.radius, distance = start->largestDistance;
+  const double radius = start.GetSphere()->radius, distance = start.largestDistance;
   const double diagonal = run._Mesh.GetBoundingBox().GetDiagonal();
   const bool isPlausible =
       (smallest > 0 && radius > 0.5 * smallest) || (largest > 0 && radius < 1.5 * largest);
@@ -38,30 +38,31 @@ std::optional<SphereStart> FindImposedSphere(ExpansionRun& run) {
 }
 
 // Of two regions the one that runs round like a band.
-bool FindBand(ExpansionRun& run) {
-  if (!FindImposedSphere(run)) return false;
-  if (run.HasConstraint()) return true;
-  const VRKRawCollint first = run._Region.GetNumbers();
-  const CanonicForm sphere = run._Form;
-  if (!RecognizeSphereAroundSeed(run, run._SeedTriangle, {true, true, false})) return false;
-  if (CountLargeHoles(run._Mesh, run._Region.GetNumbers()) == 2 && CountLargeHoles(run._Mesh, first) == 1)
-    return true;
-  run._Region = NumberSet(first);
-  run._Form = sphere;
-  return true;
+std::optional<FormRegion> FindBand(ExpansionRun& run) {
+  const SphereStart first = FindImposedSphere(run);
+  if (!first.GetSphere()) return std::nullopt;
+  if (run.HasConstraint()) return first.region;
+  const SphereStart second = RecognizeSphereAroundSeed(
+      run, run._SeedTriangle, {.isConeStart = true, .expandsFirst = true, .keepsDirection = false});
+  if (!second.GetSphere()) return std::nullopt;
+  const auto countHoles = [&](const SphereStart& start) {
+    return CountLargeHoles(run._Mesh, start.region.triangles.GetNumbers());
+  };
+  return countHoles(second) == 2 && countHoles(first) == 1 ? second.region : first.region;
 }
 
 VRKMathPoint GetSeedCentre(const ExpansionRun& run) {
   return VRKFacetCentroid(run._Mesh.GetTrianglePositions(run._SeedTriangle));
 }
 
-VRKMathVector FindAxis(ExpansionRun& run) {
-  if (Is<TruncatedCone>(run._Form)) return GetAxis(run._Form);
+VRKMathVector FindAxis(ExpansionRun& run, const FormRegion& region) {
+  if (Is<TruncatedCone>(region.form)) return GetAxis(region.form);
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
   VRKMathVector axis;
-  const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, run._Region.GetNumbers()));
+  const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, triangles));
   if (axes.empty())
     VRKHVMOutput::GetOut() << " Echec du calcul d'axe d'init "
-                           << GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()).Size() << "\n";
+                           << GetVerticesOfFacets(run._Mesh, triangles).Size() << "\n";
   else
     axis = axes.front().direction;
   VRKHVMOutput::GetOut() << " oAxis = " << axis << "\n";
@@ -73,13 +74,13 @@ void ReportSection(std::size_t count1, std::size_t count2) {
                          << "\n";
 }
 
-// The region's triangles that the section through the seed crosses.
-NumberSet CutAcross(const ExpansionRun& run, const VRKMathVector& axis) {
+// The triangles of the region that the section through the seed crosses.
+NumberSet CutAcross(const ExpansionRun& run, const NumberSet& region, const VRKMathVector& axis) {
   NumberSet cut;
   std::size_t nbPoints = 0, nbSegments = 0;
   const auto take = [&](std::span<const int> triangles) {
     for (const int t : triangles)
-      if (t != 0 && run._Region.Contains(t)) cut.Add(t);
+      if (t != 0 && region.Contains(t)) cut.Add(t);
   };
   for (const auto& wire :
        VRKPolyPlaneMeshIntersector().Intersect(VRKMathPlane(GetSeedCentre(run), axis), run._Mesh)) {
@@ -98,33 +99,35 @@ NumberSet CutAcross(const ExpansionRun& run, const VRKMathVector& axis) {
 }
 
 // Takes what lies beside the section, as far from the centre as the region is.
-void WidenAcross(ExpansionRun& run, const VRKMathVector& axis, const VRKMathPoint& centre) {
+NumberSet WidenAcross(ExpansionRun& run, NumberSet region, const VRKMathVector& axis,
+                      const VRKMathPoint& centre) {
   const auto getDistance = [&](int t) {  // squared
     return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)).SquareDistanceTo(centre);
   };
   double smallest = VRKMathInfinite, largest = 0;
-  for (const int t : run._Region) {
+  for (const int t : region) {
     smallest = std::min(smallest, getDistance(t));
     largest = std::max(largest, getDistance(t));
   }
   VRKHVMOutput::GetOut() << "MinH/MaxH = " << smallest << "      " << largest << "\n";
   NumberSet beside;
-  for (const int t : CutAcross(run, axis))
+  for (const int t : CutAcross(run, region, axis))
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
-      if (!run._Region.Contains(neighbour)) beside.Add(neighbour);
+      if (!region.Contains(neighbour)) beside.Add(neighbour);
   for (const int start : beside) {
-    if (run._Region.Contains(start)) continue;  // came with another one
+    if (region.Contains(start)) continue;  // came with another one
     for (const int t : InitConeRegion(run, start))
       if (getDistance(t) >= smallest - run._DigitTol && getDistance(t) <= largest + run._DigitTol)
-        run._Region.Add(t);
+        region.Add(t);
   }
+  return region;
 }
 
 // Connected triangles between the heights that the region's vertices span along the axis, no flat ends.
-void CollectTrianglesInSlab(ExpansionRun& run, const VRKMathVector& axis) {
+NumberSet CollectTrianglesInSlab(ExpansionRun& run, const NumberSet& region, const VRKMathVector& axis) {
   const VRKMathPoint origin = GetSeedCentre(run);
   double low = 0, high = 0;
-  for (const VRKMathPoint& p : GetVertexPositions(run, run._Region.GetNumbers())) {
+  for (const VRKMathPoint& p : GetVertexPositions(run, region.GetNumbers())) {
     low = std::min(low, Dot(p - origin, axis));
     high = std::max(high, Dot(p - origin, axis));
   }
@@ -138,37 +141,40 @@ void CollectTrianglesInSlab(ExpansionRun& run, const VRKMathVector& axis) {
            });
   };
   VRKRawCollint slab;
-  for (const int t : run._Region)
+  for (const int t : region)
     if (isInside(t)) slab.Append(t);
-  run._Region = NumberSet(VRKWalkTriangles(run._Mesh, std::move(slab),
-                                           [&](int t) { return !run.IsDeactivated(t) && isInside(t); }));
+  return NumberSet(VRKWalkTriangles(run._Mesh, std::move(slab),
+                                    [&](int t) { return !run.IsDeactivated(t) && isInside(t); }));
 }
 
 // False when the recognition failed; a form that is no cone changes nothing.
-bool RecognizeCone(ExpansionRun& run, bool usesBorders) {
-  const VRKRawCollint piece = ChoosePiece(run._Mesh, run._Region.GetNumbers());
-  const auto form = RecognizeForced(run, piece, {VRKPolyGeometricForm::Cone, true, usesBorders});
-  if (form && Is<TruncatedCone>(*form)) run._Form = *form;
+bool RecognizeCone(ExpansionRun& run, bool usesBorders, FormRegion& region) {
+  const VRKRawCollint piece = ChoosePiece(run._Mesh, region.triangles.GetNumbers());
+  ForcedRecognition options{VRKPolyGeometricForm::Cone, true, usesBorders};
+  if (const auto* sphere = std::get_if<SphereValues>(&region.form)) options.apex = sphere->centre;
+  const auto form = RecognizeForced(run, piece, options);
+  if (form && Is<TruncatedCone>(*form)) region.form = *form;
   return form.has_value();
 }
 
 }  // namespace
 
-bool InitConeWithConstraints(ExpansionRun& run) {
+std::optional<FormRegion> InitConeWithConstraints(ExpansionRun& run) {
   VRKHVMOutput::GetOut() << " Imposition de contraintes : graine = " << run._SeedTriangle
                          << "          _FixedRadius1 = " << run._FixedRadius1
                          << "        _FixedRadius2 =  " << run._FixedRadius2
                          << "     _FixedAxis = " << run._FixedAxis << "\n";
-  if (!FindBand(run)) return false;
-  if (!(run._FixedRadius1 > 0 || run._FixedRadius2 > 0)) return true;
+  auto region = FindBand(run);
+  if (!region || !(run._FixedRadius1 > 0 || run._FixedRadius2 > 0)) return region;
 
   // Imposed radii say how far the cone reaches: the region is widened round the axis.
-  if (!RecognizeCone(run, false)) return true;
-  const VRKMathVector axis = FindAxis(run);
-  const auto sphere = FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()));
-  if (!sphere || axis == VRKMathVector{}) return true;
-  WidenAcross(run, axis, sphere->centre);
-  if (!RecognizeCone(run, true) || !Is<TruncatedCone>(run._Form)) return true;
-  CollectTrianglesInSlab(run, FindAxis(run));
-  return true;
+  if (!RecognizeCone(run, false, *region)) return region;
+  const VRKMathVector axis = FindAxis(run, *region);
+  const auto sphere =
+      FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, region->triangles.GetNumbers()));
+  if (!sphere || axis == VRKMathVector{}) return region;
+  region->triangles = WidenAcross(run, region->triangles, axis, sphere->centre);
+  if (RecognizeCone(run, true, *region) && Is<TruncatedCone>(region->form))
+    region->triangles = CollectTrianglesInSlab(run, region->triangles, FindAxis(run, *region));
+  return region;
 }

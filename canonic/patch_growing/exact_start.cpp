@@ -14,7 +14,7 @@ class ExactStart {
  public:
   explicit ExactStart(ExpansionRun& run) : m_Run(run), m_Near(GrowRound(run, GetSeed(), kNear, kSmooth)) {}
 
-  bool Run() {
+  std::optional<FormRegion> Run() {
     constexpr int kDraws = 60;
     constexpr std::size_t kCorrected = 10;
     std::vector<Proposal> proposals;
@@ -30,10 +30,8 @@ class ExactStart {
         best = std::move(proposal);
     }
     constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
-    if (best.triangles.Size() < kFewest) return false;
-    m_Run._Region = NumberSet(best.triangles);
-    m_Run._Form = best.form;
-    return true;
+    if (best.triangles.Size() < kFewest) return std::nullopt;
+    return FormRegion{NumberSet(best.triangles), best.form};
   }
 
  private:
@@ -78,8 +76,7 @@ class ExactStart {
     for (int round = 0; round < kMostRounds; ++round) {
       const VRKRawCollint triangles = FindTrianglesOn(proposal);
       if (round > 0 && triangles.Size() <= proposal.triangles.Size()) return;
-      m_Run._Form = proposal.form;
-      const auto form = Refit(m_Run, GetVertexPositions(m_Run, triangles));
+      const auto form = Refit(m_Run, proposal.form, GetVertexPositions(m_Run, triangles));
       if (!form) return;
       proposal = {triangles, *form, GetError(triangles, *form)};
     }
@@ -109,6 +106,6 @@ class ExactStart {
 
 }  // namespace
 
-bool FindExactStart(ExpansionRun& run) {
+std::optional<FormRegion> FindExactStart(ExpansionRun& run) {
   return ExactStart(run).Run();
 }

@@ -3,6 +3,6 @@
 #include "patch_growing/expansion_run.h"
 
 // The largest set of triangles near the seed whose corners all lie on one form of the requested type, up to
-// rounding; the run then holds both. False when there is none, as on every noisy mesh. Finds also what other
-// first regions miss: narrow faces that go on smoothly into others.
-bool FindExactStart(ExpansionRun& run);
+// rounding, and that form. None on a noisy mesh. Finds also what other first regions miss: narrow faces that
+// go on smoothly into others.
+std::optional<FormRegion> FindExactStart(ExpansionRun& run);

@@ -64,18 +64,18 @@ void ReportDeactivated(const ExpansionSettings& settings) {
 
 }  // namespace
 
-int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
-                Expansion& patch) {
+std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, int seed,
+                                     const ExpansionSettings& settings) {
   const bool isKnown =
       type == Form::Cylinder || type == Form::Cone || type == Form::Sphere || type == Form::Torus;
-  if (!isKnown || !surface.IsValidTriangle(seed)) return 1;
+  if (!isKnown || !surface.IsValidTriangle(seed)) return std::nullopt;
   ReportDeactivated(settings);
   ExpansionRun run(surface, type, seed, settings);
-  const int status = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
-  if (status != 0) return status;
-  patch = {KeepActivePiece(run, run._Region.GetNumbers()), run._Form};
+  const auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
+  if (!region) return std::nullopt;
+  Expansion patch{KeepActivePiece(run, region->triangles.GetNumbers()), region->form};
   MoveToImposedPoint(surface, settings, patch);
-  return patch.triangles.Locate(seed) != 0 ? 0 : 1;
+  return patch.triangles.Locate(seed) != 0 ? std::optional(patch) : std::nullopt;
 }
 
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,

@@ -10,8 +10,7 @@
 // Grows one patch from a triangle: recognises the requested form round the triangle and spreads it over the
 // mesh as long as it fits.
 //
-//   Expansion patch;
-//   if (ExpandPatch(surface, VRKPolyGeometricForm::Cylinder, seed, {}, patch) == 0) use(patch.form);
+//   if (const auto patch = ExpandPatch(surface, VRKPolyGeometricForm::Cylinder, seed, {})) use(patch->form);
 //
 // Lengths are in the unit of the mesh; limits follow its size. Planes are found by the plane finder, not
 // here.
@@ -42,10 +41,10 @@ struct Expansion {
   CanonicForm form;
 };
 
-// 0 when the form was found; 1 when it was not, or there is no such triangle; E_FAIL when a recognition
-// failed. The type is one of VRKPolyGeometricForm: cylinder, cone, sphere or torus.
-int ExpandPatch(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
-                Expansion& patch);
+// None when the form is not found, or there is no such triangle. The type is one of VRKPolyGeometricForm:
+// cylinder, cone, sphere or torus.
+std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, int seed,
+                                     const ExpansionSettings& settings);
 
 // A rolling-ball blend: rounds of one radius that run on smoothly.
 struct FilletRegion {

@@ -36,8 +36,14 @@ struct FaceView {
 // Normals of a scan are smoothed over their surroundings.
 enum class NormalRule { OfVertices, OfTriangles };
 
-// One growth of one patch. Every step is a free function that takes this record; the comments tell who writes
-// what.
+// Triangles that grow, and the form on which they lie; nothing while none is known.
+struct FormRegion {
+  NumberSet triangles;
+  CanonicForm form;
+};
+
+// What all steps of one growth ask for. Every step is a free function that takes this record and the region
+// so far, and gives the next one.
 struct ExpansionRun {
   ExpansionRun(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings);
   ExpansionRun(const ExpansionRun&) = delete;
@@ -70,19 +76,6 @@ struct ExpansionRun {
 
   double _DigitTol = 0.1;  // of the vertices of a scan; the start of a constrained cone halves it for a while
 
-  // The result, written by every step.
-  NumberSet _Region;
-  CanonicForm _Form;
-
-  // Largest distances from the form of the region's vertices and of its triangles' centres. The expansion
-  // step raises them to those of the triangles that it takes.
-  double _EstimateTol = 0.01, _EstimateTolCenters = 0.1;
-  // Bounds of both during the expansion.
-  double _PropagationTol1 = 0, _PropagationTol2 = 0;
-
-  // Triangles that the growth from the seed set aside; the expansion passes them over as well.
-  NumberSet _MarkedTriangles;
-
   // Made at the first question by GetShape and GetFlatRegion. Tables by triangle number, 0 = not yet made.
   std::vector<int> _PlaceOfShape, _FlatRegionOf, _PlaceOfFaceView;
   std::vector<TriangleShape> _Shapes;
@@ -90,12 +83,6 @@ struct ExpansionRun {
   std::deque<FlatRegion> _FlatRegions;
   VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::OfVertices;
-  bool _NearDeactivatedZone = false;  // the seed lies in a strip between deactivated triangles
-  // Points along the tube of a torus, near which its sections are cut, and its radius; 0 = not known.
-  std::vector<VRKMathPoint> _ImposedPtsForFillet;
-  double _ImposedFilletRadius = 0;
-  bool _IsFormSettled = false;  // a scan's patch has been grown once: the step may judge strictly
-  int _NbRings = 5;             // of the first region round the seed of a scan
 };
 
 // triangle_shape.cpp
@@ -150,7 +137,8 @@ std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCol
 VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst = false);
 VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
 double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& triangles);
-double ScaleLimit(const ExpansionRun& run, double limit);  // to the region and its mesh
+// To the triangles and their mesh: a limit that is meant for a face of common size.
+double ScaleLimit(const ExpansionRun& run, const VRKRawCollint& triangles, double limit);
 
 // So many triangles show a form; more would only cost time, and the expansion finds them anyway.
 inline constexpr int kLargestStart = 3000;
@@ -158,9 +146,9 @@ inline constexpr int kLargestStart = 3000;
 // not.
 inline constexpr int kEnoughWork = 50000;
 
-// imposed_band.cpp: leaves out what does not lie between the radii imposed on a cone. False when the seed
-// does not.
-bool KeepBand(ExpansionRun& run, double tolerance);
+// imposed_band.cpp: leaves out what does not lie between the radii imposed on a cone; all when the seed does
+// not.
+FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance);
 
 // imposed_point.cpp: does nothing without such a point. No triangle is left where the form does not suit it.
 void MoveToImposedPoint(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch);
@@ -171,8 +159,8 @@ VRKRawCollint FindStart(ExpansionRun& run);
 // seed_growths.cpp: first sets of triangles round a seed, alike in size and turning evenly. A count of 0 sets
 // no bound. All begin with the seed.
 //
-// Stops at sharp edges, large flat faces and where the mesh changes character. Renews _MarkedTriangles. The
-// stricter comparison refuses flat regions that are larger than what was taken so far.
+// Stops at sharp edges, large flat faces and where the mesh changes character. The stricter comparison
+// refuses flat regions that are larger than what was taken so far.
 enum class FlatRule { ByArea, ByMeanArea };
 VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCount = 0,
                            double maxExtent = 0);
@@ -196,31 +184,34 @@ VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);
 // Centres and normals of triangles, weighted by area.
 std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles);
-double GetLargestVertexDistance(const ExpansionRun& run);
-double GetLargestCentreDistance(const ExpansionRun& run);
+double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region);
+double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region);
 // A little beyond a tolerance still counts: a tenth of it, or what rounding may add.
 inline bool IsWithin(double distance, double tolerance, double rounding) {
   return distance <= std::max(1.1 * tolerance, tolerance + rounding);
 }
-inline double GetRounding(const ExpansionRun& run) {
-  return ScaleLimit(run, 0.001);
+inline double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  return ScaleLimit(run, triangles, 0.001);
 }
 // The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
 // On a scan all of the former.
-NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance);
-// The triangles of the region whose corners lie no farther from the form than so many times the median one's,
-// or than the least limit.
-VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit);
+NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, const FormRegion& region, double vertexTolerance);
+// The triangles whose corners lie no farther from the form than so many times the median one's, or than the
+// least limit.
+VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& region, double timesMedian,
+                                   double leastLimit);
 // Those whose corners all lie within the limit.
-VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, double limit);
-VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise = 0);  // or off by that distance
+VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, const FormRegion& region, double limit);
+VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region,
+                                double noise = 0);  // or off by that distance
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
-bool IsExact(ExpansionRun& run);
-void CleanResult(ExpansionRun& run);  // leaves them out of the region
+bool IsExact(ExpansionRun& run, const FormRegion& region);
+NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region);  // without what lies off the form
 // Of the whole cone; none for equal radii.
 std::optional<ConeValues> FindApex(const TruncatedCone& cone);
-// Fits the form to points again, starting from itself and keeping imposed values.
-std::optional<CanonicForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> points);
+// Fits a form to points again, starting from itself and keeping imposed values.
+std::optional<CanonicForm> Refit(const ExpansionRun& run, const CanonicForm& form,
+                                 std::span<const VRKMathPoint> points);
 
 // form_of_surface.cpp: the form of the requested type on which triangles lie, from how their normals run.
 std::optional<CanonicForm> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles);
@@ -228,45 +219,48 @@ VRKRawCollint GetSample(const VRKRawCollint& triangles, int count);  // about so
 
 // answer_check.cpp: whether a patch on a part is what was asked for: it holds the seed and bends like its
 // form.
-bool IsAnswer(ExpansionRun& run);
+bool IsAnswer(ExpansionRun& run, const FormRegion& region);
 // On an exact part every face lies exactly on its own form. A patch that does not is a strip across a face of
 // another form, or a plane with what is tangent to it.
-bool IsOfAnotherForm(ExpansionRun& run);
+bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region);
 
-// hole_filling.cpp: takes what the region surrounds, up to a quarter of its area. Gives the number of borders
-// left open, at least 1.
-int FillSmallHoles(ExpansionRun& run);
+// hole_filling.cpp: takes what the triangles surround, up to a quarter of their area.
+NumberSet FillSmallHoles(ExpansionRun& run, const NumberSet& triangles);
 
-// region_closing.cpp: fills notches in the border of a fillet's region, whatever their form, save with marked
-// triangles and those unlike their neighbours.
-void CloseFilletRegion(ExpansionRun& run);
+// region_closing.cpp: fills notches in the border of a fillet's triangles, whatever their form, save with
+// those set aside and those unlike their neighbours.
+NumberSet CloseFilletRegion(ExpansionRun& run, const NumberSet& triangles, const NumberSet& setAside);
 
-// recognition_loop.cpp: corrects the region until it shows the requested form, and grows others round the
-// seed when it does not. What it gives is the result of ExpandPatch.
-int RecognizeRegion(ExpansionRun& run, bool triesOthers = true);
+// Points along the tube of a torus, near which its sections are cut, and its radius; 0 = not known.
+struct TubePoints {
+  std::vector<VRKMathPoint> points;
+  double radius = 0;
+};
+
+// recognition_loop.cpp: corrects a first region until it shows the requested form, and grows others round the
+// seed when it does not. The sphere that has gathered it, if one has, tells where the apex of a constrained
+// cone may be.
+struct RecognitionStart {
+  FormRegion region;
+  TubePoints tube = {};
+};
+std::optional<FormRegion> RecognizeRegion(ExpansionRun& run, const RecognitionStart& start,
+                                          bool triesOthers = true);
 
 // The best form of the kind for some triangles, however poor; none when the recognition fails.
 struct ForcedRecognition {
   int type;
-  bool keepsConstraints = false;  // those of the run, whose type it must be
-  bool usesBorders = true;        // whose circles show some cones
+  bool keepsConstraints = false;          // those of the run, whose type it must be
+  bool usesBorders = true;                // whose circles show some cones
+  std::optional<VRKMathPoint> apex = {};  // about where that of a constrained cone may be
 };
 std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
                                            const ForcedRecognition& options);
 
 // part_expansion.cpp and scan_expansion.cpp: the whole growth on an exact part and on a mesh made from a
-// scan; the result as of ExpandPatch.
-int ExpandOnPart(ExpansionRun& run);
-int ExpandOnScan(ExpansionRun& run);
-
-// expansion_step.cpp: adds every triangle that can be reached from the border and fits the form. By distance,
-// triangles are compared with the mean one, and those of large flat faces beside the patch leave it at the
-// end.
-void ExpandStep(ExpansionRun& run, bool byDistance);
-void RemovePlanarFacets(ExpansionRun& run);
-// Of a scan: the form runs through the triangles round the seed. The region holds the seed in any case, and
-// may reach a neighbouring face from there.
-bool FitsRoundSeed(ExpansionRun& run);
+// scan.
+std::optional<FormRegion> ExpandOnPart(ExpansionRun& run);
+std::optional<FormRegion> ExpandOnScan(ExpansionRun& run);
 
 inline void ReportCPU(const char* label, const VRKechTimer& timer) {
   VRKHVMOutput::GetOut() << label << timer.GetCPU() / 1000.0 << "\n\n";

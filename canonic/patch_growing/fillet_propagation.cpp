@@ -211,10 +211,7 @@ class FilletWalk {
       std::reverse(m_Sections.begin(), m_Sections.end());
       Follow(start, -1);
     }
-    TakePieceOfSeed();
-    CloseFilletRegion(m_Run);
-    if (m_Run.IsOfScan()) FillSmallHoles(m_Run);  // on a part it may be the flat end of a shaft
-    return {m_Run._Region.GetNumbers(), m_Radius, m_Sections, m_IsClosed};
+    return {GetRegion().GetNumbers(), m_Radius, m_Sections, m_IsClosed};
   }
 
  private:
@@ -294,16 +291,16 @@ class FilletWalk {
   }
 
   // The seed itself may lie on the rim. What a section has shown to lie beside the arc is set aside.
-  void TakePieceOfSeed() {
+  NumberSet GetRegion() const {
     const VRKMathPoint seed = GetCentre(m_Run, m_Run._SeedTriangle);
-    m_Run._MarkedTriangles = {};
+    NumberSet besideArc;
     VRKRawCollint blend;
     int nearest = 0;
     double smallest = VRKMathInfinite;
     for (int i = 1; i <= m_Triangles.GetSize(); ++i) {
       const int t = m_Triangles.GetNumbers()[i];
       if (!m_Places[static_cast<std::size_t>(i) - 1].isOnArc) {
-        m_Run._MarkedTriangles.Add(t);
+        besideArc.Add(t);
         continue;
       }
       blend.Append(t);
@@ -312,8 +309,11 @@ class FilletWalk {
       smallest = distance;
       nearest = t;
     }
-    m_Run._Region = NumberSet(KeepPieceOfSeed(m_Run, blend, nearest));
-    if (m_Run.IsOfScan()) m_Run._Region.Add(m_Run._SeedTriangle);  // which noise may have moved off the arc
+    NumberSet region(KeepPieceOfSeed(m_Run, blend, nearest));
+    if (!m_Run.IsOfScan()) return CloseFilletRegion(m_Run, region, besideArc);
+    region.Add(m_Run._SeedTriangle);  // which noise may have moved off the arc
+    // On a part a hole may be the flat end of a shaft.
+    return FillSmallHoles(m_Run, CloseFilletRegion(m_Run, region, besideArc));
   }
 
   struct Place {
@@ -334,7 +334,6 @@ class FilletWalk {
 }  // namespace
 
 std::optional<FilletRegion> PropagateFillet(ExpansionRun& run) {
-  run._Region = {};
   const SectionFitter fitter(run);
   const auto start = FindStart(run, fitter);
   if (!start) return std::nullopt;

@@ -17,15 +17,15 @@ std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& tri
   return surface;
 }
 
-double GetLargestVertexDistance(const ExpansionRun& run) {
-  return MeasureForm(run._Form, GetVertexPositions(run, run._Region.GetNumbers()), 0).largest;
+double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region) {
+  return MeasureForm(region.form, GetVertexPositions(run, region.triangles.GetNumbers()), 0).largest;
 }
 
-double GetLargestCentreDistance(const ExpansionRun& run) {
+double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region) {
   double largest = 0;
-  for (const int triangle : run._Region)
-    largest =
-        std::max(largest, GetDistance(run._Form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))));
+  for (const int triangle : region.triangles)
+    largest = std::max(largest,
+                       GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))));
   return largest;
 }
 
@@ -49,42 +49,44 @@ std::optional<TruncatedCone> RefitCone(const ExpansionRun& run, const FitPoints&
 
 }  // namespace
 
-std::optional<CanonicForm> Refit(const ExpansionRun& run, std::span<const VRKMathPoint> positions) {
+std::optional<CanonicForm> Refit(const ExpansionRun& run, const CanonicForm& form,
+                                 std::span<const VRKMathPoint> positions) {
   const FitPoints points(positions);
   const auto axis = run._FixedAxis != VRKMathVector{} ? std::optional(run._FixedAxis) : std::nullopt;
   const auto getImposed = [](double radius) { return radius > 0 ? std::optional(radius) : std::nullopt; };
   const auto radius1 = getImposed(run._FixedRadius1), radius2 = getImposed(run._FixedRadius2);
-  if (const auto* cylinder = std::get_if<CylinderValues>(&run._Form))
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form))
     return FitCylinder(points, ImposedCylinder{axis, radius1}, *cylinder);
-  if (const auto* sphere = std::get_if<SphereValues>(&run._Form))
+  if (const auto* sphere = std::get_if<SphereValues>(&form))
     return radius1 ? FitSphereOfRadius(points, *radius1, sphere->centre) : FitSphere(points, *sphere);
-  if (const auto* torus = std::get_if<TorusValues>(&run._Form))
+  if (const auto* torus = std::get_if<TorusValues>(&form))
     return run.HasConstraint() ? FitTorus(points, ImposedTorus{axis, radius1, radius2}, *torus)
                                : FitTorus(points, *torus);
-  if (const auto* cone = std::get_if<TruncatedCone>(&run._Form)) return RefitCone(run, points, *cone);
+  if (const auto* cone = std::get_if<TruncatedCone>(&form)) return RefitCone(run, points, *cone);
   return std::nullopt;
 }
 
-NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexTolerance) {
+NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, const FormRegion& region, double vertexTolerance) {
   struct Far {
     int triangle;
     double distance;
   };
   std::vector<Far> candidates;
   double largestInside = 0;
-  const double rounding = GetRounding(run);
-  for (const int triangle : run._Region) {
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  const double rounding = GetRounding(run, triangles);
+  for (const int triangle : triangles) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
-    const double distance = GetDistance(run._Form, VRKFacetCentroid(corners));
+    const double distance = GetDistance(region.form, VRKFacetCentroid(corners));
     const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      return IsWithin(GetDistance(run._Form, corner), vertexTolerance, rounding);
+      return IsWithin(GetDistance(region.form, corner), vertexTolerance, rounding);
     });
     if (isNear)
       largestInside = std::max(largestInside, distance);
     else
       candidates.push_back({triangle, distance});
   }
-  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, ScaleLimit(run, 0.01));
+  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, ScaleLimit(run, triangles, 0.01));
   NumberSet far;
   for (const Far& candidate : candidates)
     if (candidate.distance >= bound) far.Add(candidate.triangle);
@@ -93,53 +95,55 @@ NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, double vertexToleranc
 
 namespace {
 
-// By place in the region: that of the farthest corner.
-std::vector<double> GetDistancesOfTriangles(const ExpansionRun& run) {
+double GetDistanceOfTriangle(const ExpansionRun& run, const CanonicForm& form,
+                             int triangle) {  // farthest corner
+  double distance = 0;
+  for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
+    distance = std::max(distance, GetDistance(form, corner));
+  return distance;
+}
+std::vector<double> GetDistancesOfTriangles(const ExpansionRun& run,
+                                            const FormRegion& region) {  // in their order
   std::vector<double> distances;
-  for (const int triangle : run._Region) {
-    double distance = 0;
-    for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
-      distance = std::max(distance, GetDistance(run._Form, corner));
-    distances.push_back(distance);
-  }
+  for (const int triangle : region.triangles)
+    distances.push_back(GetDistanceOfTriangle(run, region.form, triangle));
   return distances;
 }
 
-VRKRawCollint SelectWithin(const ExpansionRun& run, std::span<const double> distances, double limit) {
+VRKRawCollint SelectWithin(const FormRegion& region, std::span<const double> distances, double limit) {
   VRKRawCollint near;
   for (std::size_t i = 0; i < distances.size(); ++i)
-    if (distances[i] <= limit) near.Append(run._Region.GetNumbers()[static_cast<int>(i) + 1]);
+    if (distances[i] <= limit) near.Append(region.triangles.GetNumbers()[static_cast<int>(i) + 1]);
   return near;
 }
 
 }  // namespace
 
-VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, double limit) {
-  return SelectWithin(run, GetDistancesOfTriangles(run), limit);
+VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, const FormRegion& region, double limit) {
+  return SelectWithin(region, GetDistancesOfTriangles(run, region), limit);
 }
 
-VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, double timesMedian, double leastLimit) {
-  const std::vector<double> distances = GetDistancesOfTriangles(run);
-  return SelectWithin(run, distances, std::max(timesMedian * GetMedian(distances), leastLimit));
+VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& region, double timesMedian,
+                                   double leastLimit) {
+  const std::vector<double> distances = GetDistancesOfTriangles(run, region);
+  return SelectWithin(region, distances, std::max(timesMedian * GetMedian(distances), leastLimit));
 }
 
-VRKRawCollint GetExactTriangles(const ExpansionRun& run, double noise) {
-  const double extent = GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers());
-  return GetTrianglesWithin(run, std::max({noise, kExact * extent, run._CoordinateError}));
+VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise) {
+  const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
+  return GetTrianglesWithin(run, region, std::max({noise, kExact * extent, run._CoordinateError}));
 }
 
-bool IsExact(ExpansionRun& run) {
-  return 2 * AddUp(run, GetExactTriangles(run)).area >= AddUp(run, run._Region.GetNumbers()).area;
+bool IsExact(ExpansionRun& run, const FormRegion& region) {
+  return 2 * AddUp(run, GetExactTriangles(run, region)).area >=
+         AddUp(run, region.triangles.GetNumbers()).area;
 }
 
-void CleanResult(ExpansionRun& run) {
+NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region) {
   VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
-  NumberSet far = GetTrianglesFarFromForm(run, run._DigitTol);
-  if (far.Contains(run._SeedTriangle)) {  // then it sets the measure
-    double distance = 0;
-    for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(run._SeedTriangle))
-      distance = std::max(distance, GetDistance(run._Form, corner));
-    far = GetTrianglesFarFromForm(run, 1.1 * distance);
-  }
-  run._Region = NumberSet(Without(run._Region.GetNumbers(), far));
+  NumberSet far = GetTrianglesFarFromForm(run, region, run._DigitTol);
+  if (far.Contains(run._SeedTriangle))  // then it sets the measure
+    far = GetTrianglesFarFromForm(run, region,
+                                  1.1 * GetDistanceOfTriangle(run, region.form, run._SeedTriangle));
+  return NumberSet(Without(region.triangles.GetNumbers(), far));
 }

@@ -126,9 +126,8 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPlainMesh& kept, int ty
   const auto growFillet = [&](const VRKIPolyMesh& mesh, int start) {
     return ExpandFillet(mesh, start, expansion);
   };
-  const auto growForm = [&](const VRKIPolyMesh& mesh, int start) -> std::optional<Expansion> {
-    Expansion patch;
-    return ExpandPatch(mesh, type, start, expansion, patch) == 0 ? std::optional(patch) : std::nullopt;
+  const auto growForm = [&](const VRKIPolyMesh& mesh, int start) {
+    return ExpandPatch(mesh, type, start, expansion);
   };
   const auto grow = [&](const auto& growth) {
     return expansion.scan ? growth(surface, seed)

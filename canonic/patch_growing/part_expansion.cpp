@@ -1,80 +1,44 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/exact_start.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/part_step.h"
 
 namespace {
 
 // The recognition lets triangles of neighbouring faces pass that lie a little off. They would widen the
 // tolerances of the expansion.
-void DropStrays(ExpansionRun& run) {
-  for (double largest = GetLargestVertexDistance(run);;) {
-    const VRKRawCollint kept = GetTrianglesNearForm(run, 2, GetRounding(run));
-    if (kept.Size() == run._Region.GetSize()) return;
+FormRegion DropStrays(const ExpansionRun& run, FormRegion region) {
+  for (double largest = GetLargestVertexDistance(run, region);;) {
+    const VRKRawCollint kept =
+        GetTrianglesNearForm(run, region, 2, GetRounding(run, region.triangles.GetNumbers()));
+    if (kept.Size() == region.triangles.GetSize()) return region;
     const std::vector<VRKMathPoint> points = GetVertexPositions(run, kept);
-    const auto form = Refit(run, points);
-    if (!form) return;
+    const auto form = Refit(run, region.form, points);
+    if (!form) return region;
     const double refitted = MeasureForm(*form, points, 0).largest;
-    if (!(refitted < largest)) return;
+    if (!(refitted < largest)) return region;
     largest = refitted;
-    run._Form = *form;
-    run._Region = NumberSet(kept);
+    region = {NumberSet(kept), *form};
   }
 }
 
-void EstimateTolerances(ExpansionRun& run) {
-  run._EstimateTol = std::max(GetLargestVertexDistance(run), GetRounding(run));
-  run._EstimateTolCenters = GetLargestCentreDistance(run);
-}
-
-void ExpandInPasses(ExpansionRun& run) {
-  run._MarkedTriangles = {};
-  constexpr int kMostPasses = 999;
-  for (int pass = 0; pass < kMostPasses; ++pass) {
-    const int size = run._Region.GetSize();
-    ExpandStep(run, false);
-    if (run._Region.GetSize() == size) break;
-  }
-}
-
-void ExpandByDistance(ExpansionRun& run) {
-  const int size = run._Region.GetSize();
-  ExpandStep(run, true);
-  if (run._Region.GetSize() != size)
-    VRKHVMOutput::GetOut() << " Propagation par distance Avant = " << size
-                           << "      Apres = " << run._Region.GetSize() << "\n";
+PartTolerances EstimateTolerances(const ExpansionRun& run, const FormRegion& region) {
+  return {std::max(GetLargestVertexDistance(run, region), GetRounding(run, region.triangles.GetNumbers())),
+          GetLargestCentreDistance(run, region)};
 }
 
 // A narrow strip shows a form poorly, and a fit that starts there may end beside the right one.
-std::optional<CanonicForm> FitToWholePatch(ExpansionRun& run, double tolerance) {
+std::optional<CanonicForm> FitToWholePatch(ExpansionRun& run, const FormRegion& region, double tolerance) {
   constexpr int kEnough = 500;  // triangles
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const double limit = std::max(tolerance, 0.5 * MeasureForm(run._Form, points, 0).largest);
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
+  const double limit = std::max(tolerance, 0.5 * MeasureForm(region.form, points, 0).largest);
   const auto suits = [&](const std::optional<CanonicForm>& form) {
     return form && MeasureForm(*form, points, 0).largest <= limit;
   };
-  if (const auto form = Refit(run, points); suits(form)) return form;
-  if (const auto form = FitFormOfSurface(run, GetSample(run._Region.GetNumbers(), kEnough)); suits(form))
-    return form;
+  if (const auto form = Refit(run, region.form, points); suits(form)) return form;
+  if (const auto form = FitFormOfSurface(run, GetSample(triangles, kEnough)); suits(form)) return form;
   return std::nullopt;
-}
-
-// The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
-// more.
-void RefineByWholePatch(ExpansionRun& run, int nbRecognised, double tolerance) {
-  constexpr int kMostRounds = 20;
-  for (int round = 0; round < kMostRounds && run._Region.GetSize() > nbRecognised; ++round) {
-    const auto form = FitToWholePatch(run, tolerance);
-    if (!form) return;
-    run._Form = *form;
-    nbRecognised = run._Region.GetSize();
-    run._EstimateTol = tolerance;
-    run._EstimateTolCenters = GetLargestCentreDistance(run);
-    ExpandInPasses(run);
-    run._EstimateTol = tolerance;
-    run._EstimateTolCenters = GetLargestCentreDistance(run);
-    ExpandByDistance(run);
-  }
 }
 
 // The triangles that showed the form.
@@ -83,27 +47,40 @@ struct Evidence {
   double distance = 0;  // of their corners from the form, the largest
   double error = 0;     // that beside their extent
 };
-Evidence GetEvidence(const ExpansionRun& run) {
-  const double distance = GetLargestVertexDistance(run);
-  return {run._Region.GetSize(), distance,
-          distance / GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers())};
+Evidence GetEvidence(const ExpansionRun& run, const FormRegion& region) {
+  const double distance = GetLargestVertexDistance(run, region);
+  return {region.triangles.GetSize(), distance,
+          distance / GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers())};
 }
 
 // From a region that shows the form to the whole patch.
-int GrowRecognised(ExpansionRun& run) {
+FormRegion GrowRecognised(ExpansionRun& run, FormRegion region) {
+  constexpr int kMostRounds = 20;
   const VRKechTimer timer;
-  EstimateTolerances(run);
-  const int nbRecognised = run._Region.GetSize();
-  const double tolerance = run._EstimateTol, radius = GetSmallestRadius(run._Form);
-  run._PropagationTol1 = std::min(radius / 100, 5 * run._EstimateTol);
-  run._PropagationTol2 = std::min(radius / 10, 5 * run._EstimateTolCenters);
-  ExpandInPasses(run);
-  if (run._Settings.cleanResult) CleanResult(run);
-  EstimateTolerances(run);
-  ExpandByDistance(run);
-  if (!IsExact(run)) RefineByWholePatch(run, nbRecognised, tolerance);
+  const PartTolerances ofStart = EstimateTolerances(run, region);
+  const double radius = GetSmallestRadius(region.form);
+  const PartTolerances bounds{std::min(radius / 100, 5 * ofStart.corners),
+                              std::min(radius / 10, 5 * ofStart.middles)};
+  int nbFitted = region.triangles.GetSize();
+  region.triangles = ExpandInPasses(run, region, ofStart, bounds);
+  if (run._Settings.cleanResult) region.triangles = CleanResult(run, region);
+  region.triangles = ExpandByDistance(run, region, EstimateTolerances(run, region));
+  // The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
+  // more.
+  const bool isExact = IsExact(run, region);
+  for (int round = 0; !isExact && round < kMostRounds && region.triangles.GetSize() > nbFitted; ++round) {
+    const auto form = FitToWholePatch(run, region, ofStart.corners);
+    if (!form) break;
+    region.form = *form;
+    nbFitted = region.triangles.GetSize();
+    const auto getTolerances = [&] {
+      return PartTolerances{ofStart.corners, GetLargestCentreDistance(run, region)};
+    };
+    region.triangles = ExpandInPasses(run, region, getTolerances(), bounds);
+    region.triangles = ExpandByDistance(run, region, getTolerances());
+  }
   ReportCPU(" CPU Propagation par distance = ", timer);
-  return IsAnswer(run) ? 0 : 1;
+  return region;
 }
 
 // First triangles to try when those of FindStart lead nowhere: round sets, and two neighbouring zones of
@@ -118,7 +95,6 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
   constexpr std::size_t kMostStarts = 10;
   const NumberSet zone(first);
   NumberSet met(first);
-  run._Region = {};
   for (const int t : GetBorderTriangles(run, zone))
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
       if (met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
@@ -137,28 +113,24 @@ class Attempts {
  public:
   explicit Attempts(ExpansionRun& run) : m_Run(run) {}
 
-  // What these two give is the result of ExpandPatch.
-  int GrowFrom(const VRKRawCollint& start, bool triesOthers) {
-    m_Run._Form = {};
-    m_Run._Region = NumberSet(start);
-    const int status = RecognizeRegion(m_Run, triesOthers);
-    return status == 0 ? Grow() : status;
+  void GrowFrom(const VRKRawCollint& start, bool triesOthers) {
+    if (const auto region = RecognizeRegion(m_Run, {{NumberSet(start), {}}}, triesOthers)) Grow(*region);
   }
-  int Grow() {  // from a region that shows the form
-    DropStrays(m_Run);
-    const Evidence evidence = GetEvidence(m_Run);
-    const int status = GrowRecognised(m_Run);
-    if (status == 0)
-      m_Attempts.push_back({{m_Run._Region.GetNumbers(), m_Run._Form}, evidence});
-    else if (evidence.error <= kExact && m_Run._Region.Contains(m_Run._SeedTriangle))
-      m_NbGrownInVain += m_Run._Region.GetSize();
-    return status;
+  void Grow(const FormRegion& recognised) {
+    const FormRegion start = DropStrays(m_Run, recognised);
+    const Evidence evidence = GetEvidence(m_Run, start);
+    const FormRegion patch = GrowRecognised(m_Run, start);
+    m_SizeOfLast = patch.triangles.GetSize();
+    if (IsAnswer(m_Run, patch))
+      m_Attempts.push_back({patch, evidence});
+    else if (evidence.error <= kExact && patch.triangles.Contains(m_Run._SeedTriangle))
+      m_NbGrownInVain += m_SizeOfLast;
   }
 
   // Large, or exact: then the form is no chance. But three rings of corners already lie on several tori.
   bool IsLastLarge() const {
     constexpr int kLarge = 1000;  // triangles
-    return !m_Attempts.empty() && m_Run._Region.GetSize() >= kLarge;
+    return !m_Attempts.empty() && m_SizeOfLast >= kLarge;
   }
   // What was refused fits the face exactly: so the face has another form, such as a plane or a sphere, which
   // also lies on tori.
@@ -169,17 +141,17 @@ class Attempts {
                        [](const Attempt& attempt) { return attempt.evidence.error <= kExact; });
   }
 
-  // False when there is none.
-  bool TakeBest() {
+  std::optional<FormRegion> GetBest() {
     DropInexact();
-    if (m_Attempts.empty()) return false;
-    if (!TakeMostExact(0) && !TakeMostExact(GetNoise())) Take(GetLargest());
-    return true;
+    if (m_Attempts.empty()) return std::nullopt;
+    if (const auto best = GetMostExact(0)) return best;
+    if (const auto best = GetMostExact(GetNoise())) return best;
+    return GetLargest();
   }
 
  private:
   struct Attempt {
-    Expansion patch;
+    FormRegion patch;
     Evidence evidence;
   };
 
@@ -202,89 +174,84 @@ class Attempts {
     return std::isfinite(smallest) ? 3 * smallest : 0;
   }
 
-  const Attempt& GetLargest() const {
-    return *std::ranges::max_element(m_Attempts, {},
-                                     [](const Attempt& attempt) { return attempt.patch.triangles.Size(); });
-  }
-  void Take(const Attempt& attempt) {
-    m_Run._Region = NumberSet(attempt.patch.triangles);
-    m_Run._Form = attempt.patch.form;
+  const FormRegion& GetLargest() const {
+    const auto getSize = [](const Attempt& attempt) { return attempt.patch.triangles.GetSize(); };
+    return std::ranges::max_element(m_Attempts, {}, getSize)->patch;
   }
 
   // That with most triangles on its form: others go through few rows of corners, or reach over what is
-  // tangent. False when none has much of the largest patch there.
-  bool TakeMostExact(double noise) {
-    const Attempt* best = nullptr;
+  // tangent. None when none has much of the largest patch there.
+  std::optional<FormRegion> GetMostExact(double noise) {
+    const FormRegion* best = nullptr;
     VRKRawCollint core;
     for (const Attempt& attempt : m_Attempts) {
-      Take(attempt);
-      const VRKRawCollint exact = GetExactTriangles(m_Run, noise);
+      const VRKRawCollint exact = GetExactTriangles(m_Run, attempt.patch, noise);
       if (best && exact.Size() <= core.Size()) continue;
-      best = &attempt;
+      best = &attempt.patch;
       core = exact;
     }
-    if (2 * AddUp(m_Run, core).area < AddUp(m_Run, GetLargest().patch.triangles).area) return false;
-    Take(*best);
-    DropRest(core, noise);
-    return true;
+    if (2 * AddUp(m_Run, core).area < AddUp(m_Run, GetLargest().triangles.GetNumbers()).area)
+      return std::nullopt;
+    return DropRest(*best, core, noise);
   }
 
   // Triangles hardly off the form belong to tangent neighbours. The form comes from a few triangles and is
   // not exact to the far end at first.
-  void DropRest(VRKRawCollint core, double noise) {
+  FormRegion DropRest(FormRegion patch, VRKRawCollint core, double noise) {
     constexpr int kMostRounds = 8;
     for (int round = 0; round < kMostRounds; ++round) {
-      const auto form = Refit(m_Run, GetVertexPositions(m_Run, core));
+      const auto form = Refit(m_Run, patch.form, GetVertexPositions(m_Run, core));
       if (!form) break;
-      const CanonicForm before = std::exchange(m_Run._Form, *form);
-      const VRKRawCollint refitted = GetExactTriangles(m_Run, noise);
-      if (refitted.Size() < core.Size()) m_Run._Form = before;
+      const CanonicForm before = std::exchange(patch.form, *form);
+      const VRKRawCollint refitted = GetExactTriangles(m_Run, patch, noise);
+      if (refitted.Size() < core.Size()) patch.form = before;
       if (refitted.Size() <= core.Size()) break;
       core = refitted;
     }
     constexpr double kMost = 0.95;  // of the area; trimmed faces have inexact corners along their border
     core = KeepPieceOfSeed(m_Run, core, m_Run._SeedTriangle);
-    if (AddUp(m_Run, core).area >= kMost * AddUp(m_Run, m_Run._Region.GetNumbers()).area)
-      m_Run._Region = NumberSet(core);
+    if (AddUp(m_Run, core).area >= kMost * AddUp(m_Run, patch.triangles.GetNumbers()).area)
+      patch.triangles = NumberSet(core);
+    return patch;
   }
 
   ExpansionRun& m_Run;
   std::vector<Attempt> m_Attempts;
-  int m_NbGrownInVain = 0;  // triangles
+  int m_SizeOfLast = 0, m_NbGrownInVain = 0;  // triangles
 };
 
-int GrowCanonicForm(ExpansionRun& run) {
+std::optional<FormRegion> GrowCanonicForm(ExpansionRun& run) {
   Attempts attempts(run);
   const VRKRawCollint first = FindStart(run);
-  const int status = attempts.GrowFrom(first, true);
+  attempts.GrowFrom(first, true);
   if (!attempts.IsLastLarge()) {
     for (const VRKRawCollint& start : FindFurtherStarts(run, first))
       if (!attempts.IsHopeless()) attempts.GrowFrom(start, false);
-    if (!attempts.IsHopeless() && !attempts.HasExact() && FindExactStart(run)) attempts.Grow();
+    if (!attempts.IsHopeless() && !attempts.HasExact())
+      if (const auto start = FindExactStart(run)) attempts.Grow(*start);
   }
-  return attempts.TakeBest() ? 0 : status;
+  return attempts.GetBest();
 }
 
 // Growing with the imposed values would always find something: a strip of two rows of corners lies on
 // cylinders of any radius. So they have to suit the patch that grows without them.
-bool SuitsImposedValues(ExpansionRun& run) {
+std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion& patch) {
   constexpr double kLargestDistance = 0.02;  // of the form's radius
   run.Impose();
-  if (!run.HasConstraint()) return true;
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const auto form = Refit(run, points);
-  if (!form) return false;
+  if (!run.HasConstraint()) return patch;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, patch.triangles.GetNumbers());
+  const auto form = Refit(run, patch.form, points);
+  if (!form) return std::nullopt;
   const double radius =
-      Is<TruncatedCone>(run._Form) ? GetLargestRadius(run._Form) : GetSmallestRadius(run._Form);
-  run._Form = *form;
-  return MeasureForm(*form, points, 0).largest <= kLargestDistance * radius &&
-         KeepBand(run, GetRounding(run));
+      Is<TruncatedCone>(patch.form) ? GetLargestRadius(patch.form) : GetSmallestRadius(patch.form);
+  if (!(MeasureForm(*form, points, 0).largest <= kLargestDistance * radius)) return std::nullopt;
+  return KeepBand(run, {patch.triangles, *form}, GetRounding(run, patch.triangles.GetNumbers()));
 }
 
 }  // namespace
 
-int ExpandOnPart(ExpansionRun& run) {
-  const int status = GrowCanonicForm(run);
-  if (status != 0) return status;
-  return !IsOfAnotherForm(run) && SuitsImposedValues(run) ? 0 : 1;
+std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
+  const auto patch = GrowCanonicForm(run);
+  if (!patch || IsOfAnotherForm(run, *patch)) return std::nullopt;
+  return KeepImposedValues(run, *patch);
 }

@@ -51,16 +51,7 @@ bool ShowsForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return recogniser.Run() == 0 && GetRecordType(GetFoundForm(recogniser)) == run._Type;
 }
 
-// The sphere that has gathered the first region tells where the apex may be.
-int RunForCone(const ExpansionRun& run, Recogniser& recogniser) {
-  if (run._FixedAxis == VRKMathVector{}) return recogniser.Run();
-  VRKMathVector axis = run._FixedAxis;
-  const auto* first = std::get_if<SphereValues>(&run._Form);
-  return recogniser.Run_FixedConstraintsForCone(run._DigitTol, axis, run._FixedRadius1, run._FixedRadius2,
-                                                first ? &first->centre : nullptr);
-}
-
-int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
+int RunRecogniser(const ExpansionRun& run, const std::optional<VRKMathPoint>& apex, Recogniser& recogniser) {
   const double tolerance = run._DigitTol;
   if (!run.HasConstraint()) return recogniser.Run();
   VRKMathVector axis = run._FixedAxis;  // comes back changed
@@ -73,46 +64,52 @@ int RunRecogniser(const ExpansionRun& run, Recogniser& recogniser) {
     case Form::Torus:
       return recogniser.Run_FixedConstraintsForTorus(tolerance, axis, radius1, radius2, nullptr);
     default:
-      return RunForCone(run, recogniser);
+      return axis == VRKMathVector{} ? recogniser.Run()
+                                     : recogniser.Run_FixedConstraintsForCone(
+                                           tolerance, axis, radius1, radius2, apex ? &*apex : nullptr);
   }
 }
 
 // Corrects the region until it shows the requested form or nothing is left to try.
 class RecognitionLoop {
  public:
-  RecognitionLoop(ExpansionRun& run, bool triesOthers)
-      : m_Run(run), m_TriesOthers(triesOthers), m_Previous(run._Region.GetNumbers()) {}
+  RecognitionLoop(ExpansionRun& run, const RecognitionStart& start, bool triesOthers)
+      : m_Run(run),
+        m_Start(start),
+        m_TriesOthers(triesOthers),
+        m_Region(start.region.triangles),
+        m_Previous(m_Region.GetNumbers()) {}
 
-  int Run() {
+  bool Run() {  // false when a recognition fails
     constexpr int kMostPasses = 50;
-    for (int pass = 0; pass < kMostPasses && m_Run._Region.GetSize() >= 2; ++pass) {
-      const VRKRawCollint atStart = m_Run._Region.GetNumbers();
+    for (int pass = 0; pass < kMostPasses && m_Region.GetSize() >= 2; ++pass) {
+      const VRKRawCollint atStart = m_Region.GetNumbers();
       const bool isSixOk = m_IsRegrown && KeepFirstSix();
-      FillSmallHoles(m_Run);
-      const VRKRawCollint piece = ChoosePiece(m_Run._Mesh, m_Run._Region.GetNumbers(), m_IsSeedLost);
-      if (piece.Size() == 0) return E_FAIL;
-      m_Run._Region = NumberSet(piece);
-      if (const int status = Recognise(!isSixOk && (m_IsRegrown || m_NbRestarts > 0)); status != 0)
-        return status;
+      m_Region = FillSmallHoles(m_Run, m_Region);
+      m_Region = NumberSet(ChoosePiece(m_Run._Mesh, m_Region.GetNumbers(), m_IsSeedLost));
+      if (!Recognise(!isSixOk && (m_IsRegrown || m_NbRestarts > 0))) return false;
       if (m_Run.IsOfScan()) break;
       if (!m_IsRegrown && Correct(atStart)) continue;
       if (!m_TriesOthers || !GoOn()) break;
     }
-    return 0;
+    return true;
   }
 
+  bool HasFound() const { return m_Region.GetSize() >= 2 && IsFound(); }
+  FormRegion GetRegion() const { return {m_Region, m_Form}; }
+
  private:
-  bool IsFound() const { return GetRecordType(m_Run._Form) == m_Run._Type; }
+  bool IsFound() const { return GetRecordType(m_Form) == m_Run._Type; }
 
   // Six triangles show a cylinder or a sphere; almost any cone or torus goes through them.
   bool KeepFirstSix() {
     constexpr int kSix = 6;
     if (m_Run._Type != Form::Cylinder && m_Run._Type != Form::Sphere) return false;
-    if (m_Run._Region.GetSize() <= kSix) return false;
+    if (m_Region.GetSize() <= kSix) return false;
     VRKRawCollint six;
-    for (int i = 1; i <= kSix; ++i) six.Append(m_Run._Region.GetNumbers()[i]);
+    for (int i = 1; i <= kSix; ++i) six.Append(m_Region.GetNumbers()[i]);
     if (!ShowsForm(m_Run, six)) return false;
-    m_Run._Region = NumberSet(six);
+    m_Region = NumberSet(six);
     return true;
   }
 
@@ -120,22 +117,22 @@ class RecognitionLoop {
   // tell the places it cuts everywhere, which takes a second and adds nothing to what the normals show.
   bool ShowsInNormalsAlone() const {
     return m_Run._Type == Form::Torus && m_Run.IsOfScan() && !m_Run.HasConstraint() &&
-           m_Run._ImposedPtsForFillet.empty();
+           m_Start.tube.points.empty();
   }
 
-  int Recognise(bool isForced) {
+  bool Recognise(bool isForced) {  // so does this, and the next
     if (ShowsInNormalsAlone())
-      m_Run._Form = {};
+      m_Form = {};
     else if (!AskRecogniser(isForced))
-      return E_FAIL;
+      return false;
     if (m_Run._Type == Form::Torus) TryTorusFromNormals();
-    if (m_Run.IsOfScan() && Is<TruncatedCone>(m_Run._Form)) MoveToOneFace();
-    if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Run._Form = {};
-    return 0;
+    if (m_Run.IsOfScan() && Is<TruncatedCone>(m_Form)) MoveToOneFace();
+    if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Form = {};
+    return true;
   }
 
-  bool AskRecogniser(bool isForced) {  // false when the recognition fails
-    const auto face = VRKPolyMeshCopyOper().Run(m_Run._Mesh, m_Run._Region.GetNumbers());
+  bool AskRecogniser(bool isForced) {
+    const auto face = VRKPolyMeshCopyOper().Run(m_Run._Mesh, m_Region.GetNumbers());
     if (!face) return false;
     Recogniser recogniser(*face);
     SetUp(m_Run, recogniser, *face);
@@ -143,10 +140,12 @@ class RecognitionLoop {
       recogniser.ForceDetection(GetForcedKind(m_Run._Type));
     else
       recogniser.SetDetectOption(GetSwitches(m_Run._Type));
-    if (!m_Run._ImposedPtsForFillet.empty())
-      recogniser.ImposedPlaneMeshIntersector(m_Run._ImposedPtsForFillet, m_Run._ImposedFilletRadius);
-    if (RunRecogniser(m_Run, recogniser) != 0) return false;
-    m_Run._Form = GetFoundForm(recogniser);
+    if (!m_Start.tube.points.empty())
+      recogniser.ImposedPlaneMeshIntersector(m_Start.tube.points, m_Start.tube.radius);
+    const auto* first = std::get_if<SphereValues>(&m_Start.region.form);
+    if (RunRecogniser(m_Run, first ? std::optional(first->centre) : std::nullopt, recogniser) != 0)
+      return false;
+    m_Form = GetFoundForm(recogniser);
     if (!IsFound() && !isForced && !m_Run.IsOfScan()) TryExactForm();
     return true;
   }
@@ -154,7 +153,7 @@ class RecognitionLoop {
   // Of a scan, where a forced detection always gives a form.
   bool IsExplained(std::span<const VRKMathPoint> points) const {
     constexpr double kEnoughWithin = 75;  // percent
-    return MeasureForm(m_Run._Form, points, m_Run._DigitTol).within >= kEnoughWithin;
+    return MeasureForm(m_Form, points, m_Run._DigitTol).within >= kEnoughWithin;
   }
 
   // The wide first regions of cones reach over edges that are low beside the noise, and the form lies between
@@ -163,14 +162,15 @@ class RecognitionLoop {
     constexpr int kMostRounds = 8, kFewest = 12;  // triangles
     constexpr double kTimesMedian = 1.5;
     for (int round = 0; round < kMostRounds; ++round) {
-      if (IsExplained(GetVertexPositions(m_Run, m_Run._Region.GetNumbers()))) return;
+      if (IsExplained(GetVertexPositions(m_Run, m_Region.GetNumbers()))) return;
       const VRKRawCollint kept = KeepPieceOfSeed(
-          m_Run, GetTrianglesNearForm(m_Run, kTimesMedian, m_Run._DigitTol), m_Run._SeedTriangle);
-      if (kept.Size() < kFewest || kept.Size() == m_Run._Region.GetSize()) return;
-      const auto form = Refit(m_Run, GetVertexPositions(m_Run, kept));
+          m_Run, GetTrianglesNearForm(m_Run, {m_Region, m_Form}, kTimesMedian, m_Run._DigitTol),
+          m_Run._SeedTriangle);
+      if (kept.Size() < kFewest || kept.Size() == m_Region.GetSize()) return;
+      const auto form = Refit(m_Run, m_Form, GetVertexPositions(m_Run, kept));
       if (!form) return;
-      m_Run._Form = *form;
-      m_Run._Region = NumberSet(kept);
+      m_Form = *form;
+      m_Region = NumberSet(kept);
     }
   }
 
@@ -178,50 +178,50 @@ class RecognitionLoop {
   // exactly, it is no chance.
   void TryExactForm() {
     constexpr int kMany = 250;  // triangles, which no longer are a few wide ones
-    const VRKRawCollint& triangles = m_Run._Region.GetNumbers();
+    const VRKRawCollint& triangles = m_Region.GetNumbers();
     if (triangles.Size() > kMany) return;
     const auto form = RecognizeForced(m_Run, triangles, {m_Run._Type});
     if (!form || GetRecordType(*form) != m_Run._Type) return;
     const double largest = MeasureForm(*form, GetVertexPositions(m_Run, triangles), 0).largest;
-    if (largest <= kExact * GetBoxDiagonalOfTriangles(m_Run, triangles)) m_Run._Form = *form;
+    if (largest <= kExact * GetBoxDiagonalOfTriangles(m_Run, triangles)) m_Form = *form;
   }
 
   // A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
   void TryTorusFromNormals() {
-    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
-    const auto torus = FitTorusOfSurface(points, GetSurface(m_Run, m_Run._Region.GetNumbers()));
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Region.GetNumbers());
+    const auto torus = FitTorusOfSurface(points, GetSurface(m_Run, m_Region.GetNumbers()));
     if (!torus) return;
     if (m_Run.IsOfScan()) {
       BestFit best(points, m_Run._DigitTol);
-      if (IsFound()) best.Offer(m_Run._Form);
-      m_Run._Form = *torus;
+      if (IsFound()) best.Offer(m_Form);
       if (!m_Run.HasConstraint())
         best.Offer(*torus);
-      else if (const auto constrained = Refit(m_Run, points))
+      else if (const auto constrained = Refit(m_Run, *torus, points))
         best.Offer(*constrained);
-      m_Run._Form = best.GetForm();
+      m_Form = best.GetForm();
       return;
     }
     const double error = MeasureForm(*torus, points, 0).largest;
-    const double known = IsFound() ? MeasureForm(m_Run._Form, points, 0).largest : torus->minor / 100;
-    if (error < known) m_Run._Form = *torus;
+    const double known = IsFound() ? MeasureForm(m_Form, points, 0).largest : torus->minor / 100;
+    if (error < known) m_Form = *torus;
   }
 
   bool HasEnoughTriangles() const {
-    if (m_Run._Region.GetSize() >= 3) return true;
+    if (m_Region.GetSize() >= 3) return true;
     VRKHVMOutput::GetOut() << " Pas de demarage correcte : _ListOfTrianglesFromSeed.Size() = "
-                           << m_Run._Region.GetSize() << "\n";
+                           << m_Region.GetSize() << "\n";
     return false;
   }
 
   bool IsTrusted() const {
-    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Run._Region.GetNumbers());
+    const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, m_Region.GetNumbers());
     constexpr std::size_t kFewVertices = 12;  // through which almost any cone or torus goes
     if ((m_Run._Type == Form::Cone || m_Run._Type == Form::Torus) && points.size() < kFewVertices)
       return false;
     if (m_Run.IsOfScan()) return IsExplained(points);
-    const double tolerance = std::max(GetLargestRadius(m_Run._Form) / 100, ScaleLimit(m_Run, 0.05));
-    const FormMeasure measure = MeasureForm(m_Run._Form, points, tolerance);
+    const double tolerance =
+        std::max(GetLargestRadius(m_Form) / 100, ScaleLimit(m_Run, m_Region.GetNumbers(), 0.05));
+    const FormMeasure measure = MeasureForm(m_Form, points, tolerance);
     if (!(measure.largest > 2 * tolerance && measure.within < 25)) return true;
     VRKHVMOutput::GetOut() << " On a trouve une canonique mais la distance est trop grande \n";
     return false;
@@ -232,12 +232,12 @@ class RecognitionLoop {
         GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InArea, minScore, kLargestStart);
     if (triangles.Size() <= kTooFew)
       triangles = GrowBySimilarity(m_Run, m_Run._SeedTriangle, LikeSeed::InSize, minScore, kLargestStart);
-    m_Run._Region = NumberSet(triangles);
+    m_Region = NumberSet(triangles);
   }
 
   bool StartAnew() {
     if (!m_TriesOthers) {
-      m_Run._Form = {};
+      m_Form = {};
       return false;
     }
     Regrow(15);
@@ -250,12 +250,13 @@ class RecognitionLoop {
   bool Correct(const VRKRawCollint& atStart) {
     if (!IsFound()) return StartAnew();
     const NumberSet far = GetTrianglesFarFromForm(
-        m_Run, std::max(GetSmallestRadius(m_Run._Form) / 100, ScaleLimit(m_Run, 0.05)));
+        m_Run, {m_Region, m_Form},
+        std::max(GetSmallestRadius(m_Form) / 100, ScaleLimit(m_Run, m_Region.GetNumbers(), 0.05)));
     if (far.IsEmpty()) return false;
-    m_Run._Region = NumberSet(Without(m_Run._Region.GetNumbers(), far));
-    if (m_Run._Region.GetSize() <= kTooFew) return StartAnew();
+    m_Region = NumberSet(Without(m_Region.GetNumbers(), far));
+    if (m_Region.GetSize() <= kTooFew) return StartAnew();
     // A dimple that the filling of holes takes in again would come back for ever.
-    return !HasSameNumbers(m_Run._Region, atStart);
+    return !HasSameNumbers(m_Region, atStart);
   }
   static bool HasSameNumbers(const NumberSet& set, const VRKRawCollint& numbers) {
     return set.GetSize() == numbers.Size() &&
@@ -266,24 +267,27 @@ class RecognitionLoop {
   // more starts.
   bool GoOn() {
     bool isDone = m_IsRegrown;
-    if (m_Run._Region.Contains(m_Run._SeedTriangle)) {
+    if (m_Region.Contains(m_Run._SeedTriangle)) {
       isDone = true;
     } else {
-      m_Previous = Without(m_Previous, m_Run._Region);
-      m_Run._Region = NumberSet(m_Previous);
+      m_Previous = Without(m_Previous, m_Region);
+      m_Region = NumberSet(m_Previous);
       m_IsSeedLost = true;
     }
     if (!isDone) return true;
     if (IsFound() || m_NbRestarts == 2 || (m_NbRestarts == 1 && !m_IsRegrown)) return false;
     if (m_NbRestarts++ == 0)
-      m_Run._Region = NumberSet(RestartFromSeed(m_Run, m_Run._SeedTriangle));
+      m_Region = NumberSet(RestartFromSeed(m_Run, m_Run._SeedTriangle));
     else
       Regrow(18);
     return true;
   }
 
   ExpansionRun& m_Run;
+  const RecognitionStart& m_Start;
   const bool m_TriesOthers;
+  NumberSet m_Region;
+  CanonicForm m_Form;
   VRKRawCollint m_Previous;
   bool m_IsRegrown = false, m_IsSeedLost = false;
   int m_NbRestarts = 0;
@@ -299,17 +303,19 @@ std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRaw
   SetUp(run, recogniser, *face);
   recogniser.ForceDetection(GetForcedKind(options.type));
   if (!options.usesBorders) recogniser.SetDisableInitSolut();
-  if ((options.keepsConstraints ? RunRecogniser(run, recogniser) : recogniser.Run()) != 0)
+  if ((options.keepsConstraints ? RunRecogniser(run, options.apex, recogniser) : recogniser.Run()) != 0)
     return std::nullopt;
   return GetFoundForm(recogniser);
 }
 
-int RecognizeRegion(ExpansionRun& run, bool triesOthers) {
+std::optional<FormRegion> RecognizeRegion(ExpansionRun& run, const RecognitionStart& start,
+                                          bool triesOthers) {
   const VRKechTimer timer;
-  const int status = RecognitionLoop(run, triesOthers).Run();
+  RecognitionLoop loop(run, start, triesOthers);
+  const bool hasEnded = loop.Run();
   ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
-  if (status != 0) return status;
-  if (run._Region.GetSize() >= 2 && GetRecordType(run._Form) == run._Type) return 0;
+  if (!hasEnded) return std::nullopt;
+  if (loop.HasFound()) return loop.GetRegion();
   VRKHVMOutput::GetOut() << " On n'a pas trouve la canonique \n";
-  return 1;
+  return std::nullopt;
 }

@@ -18,20 +18,23 @@ bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, doubl
 // Smooths the border of the region without asking for a form.
 class RegionClosing {
  public:
-  explicit RegionClosing(ExpansionRun& run) : m_Run(run), m_Region(run._Region) {
+  RegionClosing(ExpansionRun& run, const NumberSet& region, const NumberSet& setAside)
+      : m_Run(run), m_Region(region), m_SetAside(setAside) {
     const SizeSums sums = AddUp(run, m_Region.GetNumbers());
     m_Area = sums.area;
     m_MeanSize = sums.size / m_Region.GetSize();
   }
+
+  const NumberSet& GetRegion() const { return m_Region; }
 
   void CloseByEdges() {
     NumberSet front;
     for (const int t : m_Region) AddNeighbours(t, front);
     for (int i = 1; i <= front.GetSize(); ++i) {
       const int t = front.GetNumbers()[i];
-      if (m_Region.Contains(t) || m_Run._MarkedTriangles.Contains(t) || !HasFittingSize(t, 5)) continue;
+      if (m_Region.Contains(t) || m_SetAside.Contains(t) || !HasFittingSize(t, 5)) continue;
       if (OpensWidely(m_Run, m_Region, t, m_Area)) {
-        m_Run._MarkedTriangles.Add(GetFlatRegion(m_Run, t).triangles);
+        m_SetAside.Add(GetFlatRegion(m_Run, t).triangles);
         continue;
       }
       if (CountNeighboursInside(t) < 2) continue;
@@ -84,8 +87,7 @@ class RegionClosing {
   bool IsClosingCandidate(int triangle, NumberSet& refused) {
     constexpr double kSmallestScore = 2.5;
     const bool opensWidely = OpensWidely(m_Run, m_Region, triangle, m_Area);
-    if (!opensWidely && !m_Run._MarkedTriangles.Contains(triangle) &&
-        HasFittingSize(triangle, kSmallestScore))
+    if (!opensWidely && !m_SetAside.Contains(triangle) && HasFittingSize(triangle, kSmallestScore))
       return true;
     refused.Add(triangle);
     refused.Add(GetFlatRegion(m_Run, triangle).triangles);
@@ -119,15 +121,16 @@ class RegionClosing {
   }
 
   ExpansionRun& m_Run;
-  NumberSet& m_Region;
+  NumberSet m_Region, m_SetAside;
   double m_Area, m_MeanSize;
 };
 
 }  // namespace
 
-void CloseFilletRegion(ExpansionRun& run) {
-  if (run._Region.IsEmpty()) return;
-  RegionClosing closing(run);
+NumberSet CloseFilletRegion(ExpansionRun& run, const NumberSet& triangles, const NumberSet& setAside) {
+  if (triangles.IsEmpty()) return triangles;
+  RegionClosing closing(run, triangles, setAside);
   closing.CloseByEdges();
   closing.CloseByFans();
+  return closing.GetRegion();
 }

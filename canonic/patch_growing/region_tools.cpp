@@ -69,6 +69,6 @@ double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& t
   return GetBoxOfFacets(run._Mesh, triangles).GetDiagonal();
 }
 
-double ScaleLimit(const ExpansionRun& run, double limit) {
-  return ScaleLimit(GetBoxDiagonalOfTriangles(run, run._Region.GetNumbers()), run._ModelDiagonal, limit);
+double ScaleLimit(const ExpansionRun& run, const VRKRawCollint& triangles, double limit) {
+  return ScaleLimit(GetBoxDiagonalOfTriangles(run, triangles), run._ModelDiagonal, limit);
 }

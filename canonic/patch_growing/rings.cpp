@@ -61,7 +61,7 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
       }
     front = std::move(next);
   }
-  if (run._NormalRule == NormalRule::OfTriangles || run._NearDeactivatedZone)
+  if (run._NormalRule == NormalRule::OfTriangles)
     for (const int from : VRKRawCollint(region.GetNumbers()))
       for (const int vertex : run._Mesh.GetTriangle(from))
         for (const int t : run._Mesh.GetFacetNeighborsOfVertex(vertex))

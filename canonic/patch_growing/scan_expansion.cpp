@@ -5,6 +5,7 @@
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/scan_step.h"
 #include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/surface_torus.h"
@@ -15,49 +16,46 @@ using Form = VRKPolyGeometricForm;
 
 // Strips of tangent neighbours, which the region takes within the tolerance, would pull the form after them.
 // Their normals tell them.
-VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run) {
+VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run, const FormRegion& region) {
   std::vector<double> turns;
-  for (const int t : run._Region) {
+  for (const int t : region.triangles) {
     const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
-    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, GetNormal(run._Form, centre)));
+    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, GetNormal(region.form, centre)));
   }
   constexpr double kAlong = 3;  // degrees, or as much as half of the triangles lean
   const double limit = std::max(kAlong, GetMedian(turns));
   VRKRawCollint along;
-  for (int i = 1; i <= run._Region.GetSize(); ++i)
-    if (turns[static_cast<std::size_t>(i) - 1] <= limit) along.Append(run._Region.GetNumbers()[i]);
+  for (int i = 1; i <= region.triangles.GetSize(); ++i)
+    if (turns[static_cast<std::size_t>(i) - 1] <= limit) along.Append(region.triangles.GetNumbers()[i]);
   return along;
 }
 
 // False when the form no longer explains three quarters of its vertices. Cylinders and cones that keep their
 // direction may do worse while they grow.
-bool RefitOnScan(ExpansionRun& run) {
+bool RefitOnScan(ExpansionRun& run, FormRegion& region) {
   constexpr double kEnough = 75, kHalf = 50;  // percent
   constexpr double kSameDirection = 10;       // degrees
   const double tolerance = run._DigitTol;
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run));
-  const auto form = Refit(run, points);
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run, region));
+  const auto form = Refit(run, region.form, points);
   if (!form) return false;
   const FormMeasure measure = MeasureForm(*form, points, tolerance);
   const bool keepsDirection = (Is<CylinderValues>(*form) || Is<TruncatedCone>(*form)) &&
                               (measure.within > kHalf || measure.largest < 2 * tolerance) &&
-                              FoldedAngle(GetAxis(*form), GetAxis(run._Form)) < kSameDirection;
+                              FoldedAngle(GetAxis(*form), GetAxis(region.form)) < kSameDirection;
   if (measure.within < kEnough && !keepsDirection) return false;
-  run._Form = *form;
+  region.form = *form;
   return true;
 }
 
-void ExpandInPasses(ExpansionRun& run) {
+void ExpandInPasses(ExpansionRun& run, FormRegion& region) {
   constexpr int kMostPasses = 999;
   for (int pass = 0; pass < kMostPasses; ++pass) {
-    const NumberSet before = run._Region;
-    ExpandStep(run, false);
-    if (run._Region.GetSize() - before.GetSize() <= before.GetSize() * 5 / 100) {
-      if (run._Settings.cleanResult) run._Region = before;
-      return;
-    }
-    if (!RefitOnScan(run)) {
-      run._Region = before;
+    const NumberSet before = std::exchange(region.triangles, ExpandStep(run, region));
+    const bool isLast = region.triangles.GetSize() - before.GetSize() <= before.GetSize() * 5 / 100;
+    if (isLast && !run._Settings.cleanResult) return;
+    if (isLast || !RefitOnScan(run, region)) {
+      region.triangles = before;
       return;
     }
   }
@@ -65,33 +63,28 @@ void ExpandInPasses(ExpansionRun& run) {
 
 // The first passes took triangles by forms that were not yet good. With the last one the patch is grown once
 // more from the seed, and the form fitted to it, until that changes little.
-void GrowAgain(ExpansionRun& run) {
+void GrowAgain(ExpansionRun& run, FormRegion& region) {
   constexpr int kMostRounds = 6;
-  run._IsFormSettled = true;
   for (int round = 0; round < kMostRounds; ++round) {
-    const NumberSet before = run._Region;
-    const CanonicForm formBefore = run._Form;
-    run._Region = {};
-    run._Region.Add(run._SeedTriangle);
-    ExpandStep(run, false);
-    if (2 * run._Region.GetSize() < before.GetSize()) {  // the seed itself lies badly
-      run._Region = before;
-      run._Form = formBefore;
-      return;
-    }
+    const NumberSet before = region.triangles;
+    NumberSet seed;
+    seed.Add(run._SeedTriangle);
+    const NumberSet grown = ExpandStep(run, {seed, region.form}, FormState::Settled);
+    if (2 * grown.GetSize() < before.GetSize()) return;  // the seed itself lies badly
+    region.triangles = grown;
     int nbNew = 0;
-    for (const int t : run._Region) nbNew += !before.Contains(t);
-    const int nbChanged = 2 * nbNew + before.GetSize() - run._Region.GetSize();
-    if (100 * nbChanged < before.GetSize() || !RefitOnScan(run)) return;
+    for (const int t : grown) nbNew += !before.Contains(t);
+    const int nbChanged = 2 * nbNew + before.GetSize() - grown.GetSize();
+    if (100 * nbChanged < before.GetSize() || !RefitOnScan(run, region)) return;
   }
 }
 
 // A small first region lies on many tori, and the fit to a larger one stays near the torus that it starts
 // from. So it is started anew from how the whole region bends. False when that finds nothing nearer.
-bool FindBetterTorus(ExpansionRun& run) {
+bool FindBetterTorus(ExpansionRun& run, FormRegion& region) {
   if (run._Type != Form::Torus || run.HasConstraint()) return false;
   constexpr int kEnough = 2000;  // triangles
-  const VRKRawCollint sample = GetSample(run._Region.GetNumbers(), kEnough);
+  const VRKRawCollint sample = GetSample(region.triangles.GetNumbers(), kEnough);
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, sample);
   const auto torus = FitTorusOfSurface(points, GetSurface(run, sample));
   if (!torus) return false;
@@ -101,124 +94,128 @@ bool FindBetterTorus(ExpansionRun& run) {
     return sum;
   };
   constexpr double kClearly = 0.98;
-  if (!(getSquares(*torus) < kClearly * getSquares(run._Form))) return false;
-  run._Form = *torus;
+  if (!(getSquares(*torus) < kClearly * getSquares(region.form))) return false;
+  region.form = *torus;
   return true;
 }
 
-void GrowFurther(ExpansionRun& run) {
+void GrowFurther(ExpansionRun& run, FormRegion& region) {
   constexpr int kMostRounds = 4;
-  for (int round = 0; round < kMostRounds && FindBetterTorus(run); ++round) {
-    run._IsFormSettled = false;
-    ExpandInPasses(run);
-    GrowAgain(run);
+  for (int round = 0; round < kMostRounds && FindBetterTorus(run, region); ++round) {
+    ExpandInPasses(run, region);
+    GrowAgain(run, region);
   }
 }
 
 // The faces that the region ran into get back theirs, until that changes little.
-void LeaveNeighbours(ExpansionRun& run) {
+void LeaveNeighbours(ExpansionRun& run, FormRegion& region) {
   constexpr int kMostRounds = 4, kFewest = 4;
   for (int round = 0; round < kMostRounds; ++round) {
-    const int size = run._Region.GetSize();
-    if (round > 0) ExpandStep(run, false);
-    const auto getHeight = [&](const VRKMathPoint& q) { return GetHeight(run._Form, q); };
-    GiveBackToNeighbours(run, run._Region, getHeight, run._DigitTol / 3);
-    const bool isSettled = 100 * std::abs(size - run._Region.GetSize()) <= size;
-    if (run._Region.GetSize() < kFewest || !RefitOnScan(run) || isSettled) return;
+    const int size = region.triangles.GetSize();
+    if (round > 0) region.triangles = ExpandStep(run, region, FormState::Settled);
+    const auto getHeight = [&](const VRKMathPoint& q) { return GetHeight(region.form, q); };
+    GiveBackToNeighbours(run, region.triangles, getHeight, run._DigitTol / 3);
+    const bool isSettled = 100 * std::abs(size - region.triangles.GetSize()) <= size;
+    if (region.triangles.GetSize() < kFewest || !RefitOnScan(run, region) || isSettled) return;
   }
 }
 
 // Noise frays the border: what has most of its neighbours on the other side goes there.
-void SmoothBorder(ExpansionRun& run) {
+NumberSet SmoothBorder(const ExpansionRun& run, NumberSet region) {
   constexpr int kRounds = 3;
   const auto countInside = [&](int triangle) {
     int count = 0;
-    for (const int t : VRKTrianglesBeside(run._Mesh, triangle)) count += run._Region.Contains(t);
+    for (const int t : VRKTrianglesBeside(run._Mesh, triangle)) count += region.Contains(t);
     return count;
   };
   for (int round = 0; round < kRounds; ++round) {
     NumberSet next;
-    for (const int t : run._Region)
+    for (const int t : region)
       if (t == run._SeedTriangle || countInside(t) >= 2) next.Add(t);
-    for (const int from : run._Region)
+    for (const int from : region)
       for (const int t : VRKTrianglesBeside(run._Mesh, from))
-        if (!run._Region.Contains(t) && !run.IsDeactivated(t) && countInside(t) >= 2) next.Add(t);
-    run._Region = next;
+        if (!region.Contains(t) && !run.IsDeactivated(t) && countInside(t) >= 2) next.Add(t);
+    region = next;
   }
+  return region;
 }
 
 // With imposed values the start is judged more strictly.
-bool StartCone(ExpansionRun& run) {
+std::optional<FormRegion> StartCone(ExpansionRun& run) {
   const double tolerance = run._DigitTol;
   if (run.HasConstraint()) run._DigitTol /= 2;
-  const bool isFound = InitConeWithConstraints(run);
+  const auto region = InitConeWithConstraints(run);
   run._DigitTol = tolerance;
-  return isFound;
+  return region;
 }
 
-bool FindStartOfForm(ExpansionRun& run) {
+std::optional<RecognitionStart> FindStartOfForm(ExpansionRun& run) {
+  const auto withoutTube = [](const std::optional<FormRegion>& region) {
+    return region ? std::optional(RecognitionStart{*region}) : std::nullopt;
+  };
   switch (run._Type) {
     case Form::Cylinder:
-      return InitCylinderFromSpheres(run);
+      return withoutTube(InitCylinderFromSpheres(run));
     case Form::Cone:
-      return StartCone(run);
+      return withoutTube(StartCone(run));
     case Form::Sphere:
-      return RecognizeSphereAroundSeed(run, run._SeedTriangle).has_value();
+      return RecognitionStart{RecognizeSphereAroundSeed(run, run._SeedTriangle).region};
     case Form::Torus:
       return InitTorusFromSpheres(run);
     default:
-      return false;
+      return std::nullopt;
   }
 }
 
-bool FindScanStart(ExpansionRun& run) {
+std::optional<RecognitionStart> FindScanStart(ExpansionRun& run) {
   const VRKechTimer timer;
   run._NormalRule = NormalRule::OfTriangles;
-  PropagateInActiveCase(run);
+  auto start = PropagateInActiveCase(run);
   ReportCPU(" --------------- CPU de PropagateInActiveCase = ", timer);
-  bool isFound = run._NearDeactivatedZone;
-  if (isFound) {
+  if (start) {
     VRKHVMOutput::GetOut() << " Print Bqv : Proche d'une zone desactivee \n";
   } else {
     run._NormalRule = NormalRule::OfVertices;
     ForgetShapes(run);
-    isFound = FindStartOfForm(run);
+    start = FindStartOfForm(run);
   }
   ReportCPU(" CPU Pour ExpandFunction = ", timer);
-  return isFound;
+  return start;
 }
 
 // A tube thinner than the tolerance is a line near which vertices lie, no surface.
-bool IsThread(const ExpansionRun& run) {
-  return !Is<TruncatedCone>(run._Form) && GetSmallestRadius(run._Form) < run._DigitTol;
+bool IsThread(const ExpansionRun& run, const CanonicForm& form) {
+  return !Is<TruncatedCone>(form) && GetSmallestRadius(form) < run._DigitTol;
 }
 
-bool IsGenuine(const ExpansionRun& run) {
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  return !IsThread(run) && IsShown(run._Form, points, run._DigitTol / 3);
+bool IsGenuine(const ExpansionRun& run, const FormRegion& region) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, region.triangles.GetNumbers());
+  return !IsThread(run, region.form) && IsShown(region.form, points, run._DigitTol / 3);
 }
 
-void ReportTolerance(const ExpansionRun& run) {
+void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
   VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
-                         << std::max(GetLargestVertexDistance(run), GetRounding(run))
+                         << std::max(GetLargestVertexDistance(run, region),
+                                     GetRounding(run, region.triangles.GetNumbers()))
                          << "     _DigitTol =  " << run._DigitTol << "\n";
 }
 
 // Counts the triangles grown before the patch is trimmed: they tell the time spent.
-int GrowFromStart(ExpansionRun& run, int& nbGrown) {
-  run._IsFormSettled = false;
-  if (const int status = RecognizeRegion(run); status != 0) return status;
-  ReportTolerance(run);
-  ExpandInPasses(run);
-  GrowAgain(run);
-  GrowFurther(run);
-  nbGrown += run._Region.GetSize();
-  if (!IsGenuine(run)) return 1;  // what follows only trims the patch
-  LeaveNeighbours(run);
-  SmoothBorder(run);
-  FillSmallHoles(run);
-  if (run._Settings.cleanResult) CleanResult(run);
-  return run._Region.Contains(run._SeedTriangle) && FitsRoundSeed(run) && IsGenuine(run) ? 0 : 1;
+std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStart& start, int& nbGrown) {
+  auto region = RecognizeRegion(run, start);
+  if (!region) return std::nullopt;
+  ReportTolerance(run, *region);
+  ExpandInPasses(run, *region);
+  GrowAgain(run, *region);
+  GrowFurther(run, *region);
+  nbGrown += region->triangles.GetSize();
+  if (!IsGenuine(run, *region)) return std::nullopt;  // what follows only trims the patch
+  LeaveNeighbours(run, *region);
+  region->triangles = FillSmallHoles(run, SmoothBorder(run, region->triangles));
+  if (run._Settings.cleanResult) region->triangles = CleanResult(run, *region);
+  const bool isAnswer =
+      region->triangles.Contains(run._SeedTriangle) && FitsRoundSeed(run, *region) && IsGenuine(run, *region);
+  return isAnswer ? region : std::nullopt;
 }
 
 // What is reached from the seed over triangles that look its way, as their surroundings show them: round the
@@ -233,61 +230,47 @@ VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
 
 // The patch without imposed values. They are too strict for first regions that reach beyond the face, and
 // where they contradict the face they still suit a strip of it.
-VRKRawCollint GrowFreely(const ExpansionRun& run) {
+NumberSet GrowFreely(const ExpansionRun& run) {
   ExpansionSettings settings;
   settings.scan = run._Settings.scan;
   settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
   ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
-  return ExpandOnScan(free) == 0 ? free._Region.GetNumbers() : VRKRawCollint();
+  const auto patch = ExpandOnScan(free);
+  return patch ? patch->triangles : NumberSet();
 }
 
-NumberSet FindGeneralStart(ExpansionRun& run) {
-  run._Region = {};
-  return NumberSet(FindStart(run));
-}
-
-// In the order in which they are to be tried.
-std::vector<std::function<NumberSet()>> GetFurtherStarts(ExpansionRun& run, bool hasOwnStart,
-                                                         const VRKRawCollint& free) {
-  std::vector<std::function<NumberSet()>> starts;
-  if (hasOwnStart) starts.push_back([&run] { return FindGeneralStart(run); });
+// In the order in which they are to be tried: where the noise hides the form, another first region may show
+// it.
+std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, const NumberSet& free) {
+  constexpr int kFewest = 4;  // triangles
+  std::vector<std::function<RecognitionStart()>> starts;
+  const auto add = [&](const auto& findTriangles) {
+    starts.push_back([findTriangles] { return RecognitionStart{{NumberSet(findTriangles()), {}}}; });
+  };
+  if (const auto start = FindScanStart(run); start && start->region.triangles.GetSize() >= kFewest)
+    starts.push_back([start] { return *start; });
+  add([&run] { return FindStart(run); });
   for (const int count : {60, 250, 1000, 4000})
-    starts.push_back([&run, count] { return NumberSet(GrowRound(run, run._SeedTriangle, count)); });
-  for (const double degrees : {10, 20, 30})
-    starts.push_back([&run, degrees] { return NumberSet(GrowFaceOfSeed(run, degrees)); });
-  if (free.Size() > 0) starts.push_back([&free] { return NumberSet(free); });
+    add([&run, count] { return GrowRound(run, run._SeedTriangle, count); });
+  for (const double degrees : {10, 20, 30}) add([&run, degrees] { return GrowFaceOfSeed(run, degrees); });
+  if (!free.IsEmpty()) add([&free] { return free.GetNumbers(); });
   return starts;
 }
 
 }  // namespace
 
-int ExpandOnScan(ExpansionRun& run) {
-  constexpr int kFewest = 4, kCertain = 2000;  // triangles
+std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
+  constexpr int kCertain = 2000;  // triangles
   const VRKechTimer timer;
-  run._EstimateTol = run._DigitTol;
-  Expansion best;
+  const NumberSet free = run.HasConstraint() ? GrowFreely(run) : NumberSet();
+  FormRegion best;
   int nbGrown = 0;
-  const auto grow = [&] {
-    const int status = GrowFromStart(run, nbGrown);
-    if (status == 0 && run._Region.GetSize() > best.triangles.Size())
-      best = {run._Region.GetNumbers(), run._Form};
-    return status;
-  };
-
-  const VRKRawCollint free = run.HasConstraint() ? GrowFreely(run) : VRKRawCollint();
-  const bool hasOwnStart = FindScanStart(run) && run._Region.GetSize() >= kFewest;
-  if (!hasOwnStart) run._Region = FindGeneralStart(run);
-  const int status = grow();
-  // Where the noise hides the form, another first region may show it.
-  for (const auto& findStart : GetFurtherStarts(run, hasOwnStart, free)) {
-    if (best.triangles.Size() >= kCertain || nbGrown > kEnoughWork) break;
-    run._Region = findStart();
-    grow();
+  for (const auto& findStart : GetStarts(run, free)) {
+    if (best.triangles.GetSize() >= kCertain || nbGrown > kEnoughWork) break;
+    const auto patch = GrowFromStart(run, findStart(), nbGrown);
+    if (patch && patch->triangles.GetSize() > best.triangles.GetSize()) best = *patch;
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
-  if (best.triangles.Size() == 0) return status != 0 ? status : 1;
-  if (2 * best.triangles.Size() < free.Size()) return 1;
-  run._Region = NumberSet(best.triangles);
-  run._Form = best.form;
-  return KeepBand(run, run._DigitTol) ? 0 : 1;
+  if (best.triangles.IsEmpty() || 2 * best.triangles.GetSize() < free.GetSize()) return std::nullopt;
+  return KeepBand(run, best, run._DigitTol);
 }

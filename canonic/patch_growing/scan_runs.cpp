@@ -232,10 +232,7 @@ std::optional<Expansion> GrowFromOneSeed(PatchSettings& settings, int type, int 
   auto patch = type == Form::Plane ? GrowPlane(settings, seed, mesh)
                                    : GrowOffPlane(settings, type, mesh, [&](ExpansionSettings& expansion) {
                                        expansion.cleanResult = cleanResult;
-                                       Expansion grown;
-                                       return ExpandPatch(mesh, type, seed, expansion, grown) == 0
-                                                  ? std::optional(grown)
-                                                  : std::nullopt;
+                                       return ExpandPatch(mesh, type, seed, expansion);
                                      });
   if (!patch) return patch;
   MoveToMiddle(GetCorners(mesh, patch->triangles), patch->form);

@@ -132,7 +132,7 @@ bool IsOddArea(ExpansionRun& run, int triangle, const Growth& growth) {
 
 VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCount, double maxExtent) {
   const double reference = EstimateReferenceAngle(run, seed);
-  run._MarkedTriangles = {};
+  NumberSet foreign;
   Growth growth;
   growth.Take(run, seed);
   std::vector<int> front;
@@ -144,13 +144,13 @@ VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCo
   for (std::size_t i = 0; i < front.size(); ++i) {
     if (run.IsOfScan() && growth.region.GetSize() > run._Settings.scan->maxNbTriangles) break;
     const int t = front[i];
-    if (growth.region.Contains(t) || run._Region.Contains(t) || run._MarkedTriangles.Contains(t)) continue;
+    if (growth.region.Contains(t) || foreign.Contains(t)) continue;
     const Link link = FindBestLink(run, growth.region, t, reference);
     if (link.triangle == 0 || !(link.score > 10) || !(GetTurn(run, link.triangle, t) < kSharpEdge)) continue;
     if (growth.region.GetSize() > 2) {
       const FlatRegion& flat = GetFlatRegion(run, t);
       if (IsForeignFlat(flat, growth, rule)) {
-        run._MarkedTriangles.Add(flat.triangles);
+        foreign.Add(flat.triangles);
         continue;
       }
     }

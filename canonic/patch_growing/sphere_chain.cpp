@@ -78,18 +78,31 @@ VRKRawCollint SortTrianglesByAngle(const ExpansionRun& run, const VRKRawCollint&
   return sorted;
 }
 
+// The next spheres along a tube begin with as many rings as the first one covers from its middle.
+int EstimateRingsOfTube(const ExpansionRun& run, const NumberSet& region) {
+  constexpr int kFewest = 5;
+  const NumberSet border(GetBorderTriangles(run, region));
+  const int middle = ProjectCentroidOnTriangles(run._Mesh, region.GetNumbers()).triangle;
+  const int nbRings = EstimateNRings(run._Mesh, middle, border);
+  if (nbRings >= kFewest) return nbRings;
+  VRKHVMOutput::GetOut() << " Error In EstimateNRings ============ \n";
+  return std::max(kFewest, EstimateNRings(run._Mesh, run._SeedTriangle, border));
+}
+
 // Follows the tube of a torus from a sphere that fits it: beside what was found so far it looks for further
 // spheres of that radius which continue the tube.
 class SphereChain {
  public:
   SphereChain(ExpansionRun& run, const SphereStart& first)
       : m_Run(run),
-        m_Region(run._Region),
-        m_Radius(first.sphere.radius),
+        m_Region(first.region.triangles),
+        m_Radius(first.GetSphere()->radius),
         m_Tolerance(std::min(first.largestDistance, run._DigitTol)),
-        m_MeanSize(GetMeanSize(run, run._Region.GetNumbers())),
-        m_Inside(FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers()))) {
-    Accept(run._Region.GetNumbers(), m_Radius, GetMiddle(), GetDirection(first.sphere, run._SeedTriangle));
+        m_MeanSize(GetMeanSize(run, m_Region.GetNumbers())),
+        m_Inside(FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, m_Region.GetNumbers()))),
+        m_NbRings(EstimateRingsOfTube(run, m_Region)) {
+    const VRKRawCollint covered = m_Region.GetNumbers();
+    Accept(covered, m_Radius, GetMiddle(covered), GetDirection(*first.GetSphere(), run._SeedTriangle));
   }
 
   void Follow() {
@@ -121,22 +134,23 @@ class SphereChain {
 
   bool Take(int seed, const TubeChain& chain) {
     if (Judge(m_Run, m_Region, seed, m_MeanSize) == Beside::HasOtherSize) return false;
-    const auto start = RecognizeSphereAroundSeed(m_Run, seed);
-    const VRKRawCollint covered = m_Run._Region.GetNumbers();
+    const SphereStart start = RecognizeSphereAroundSeed(m_Run, seed, {.nbRings = m_NbRings});
+    const VRKRawCollint& covered = start.region.triangles.GetNumbers();
+    const SphereValues* const sphere = start.GetSphere();
     m_Work += covered.Size();
-    if (!start) {
+    if (!sphere) {
       m_Refused.Add(covered);
       return false;
     }
-    const double radius = start->sphere.radius;
+    const double radius = sphere->radius;
     const bool isAlike = std::abs(radius - m_Radius) < m_Tolerance;
     if (!isAlike && std::abs(radius - std::floor(m_Radius + 0.5)) >= 1) {
       if (std::abs(radius - GetMeanRadius()) >= 2) m_Refused.Add(covered);
       return false;
     }
-    const VRKMathVector direction = GetDirection(start->sphere, seed);
+    const VRKMathVector direction = GetDirection(*sphere, seed);
     if (isAlike && !ContinuesNeighbour(seed, direction)) return false;
-    const VRKMathPoint middle = GetMiddle();
+    const VRKMathPoint middle = GetMiddle(covered);
     if (!isAlike &&
         !(chain.HasEnds() ? chain.GoesOnStraight(middle) : std::abs(radius - m_Radius) < 2 * m_Tolerance))
       return false;
@@ -156,8 +170,8 @@ class SphereChain {
   VRKMathVector GetDirection(const SphereValues& sphere, int triangle) const {
     return (GetCentroid(m_Run, triangle) - sphere.centre).Normalized();
   }
-  VRKMathPoint GetMiddle() const {  // of the last sphere's triangles
-    return ProjectCentroidOnTriangles(m_Run._Mesh, m_Run._Region.GetNumbers()).point;
+  VRKMathPoint GetMiddle(const VRKRawCollint& covered) const {
+    return ProjectCentroidOnTriangles(m_Run._Mesh, covered).point;
   }
 
   bool ContinuesNeighbour(int triangle, const VRKMathVector& direction) const {
@@ -183,6 +197,7 @@ class SphereChain {
   NumberSet m_Refused;  // begin no sphere any more
   const double m_Radius, m_Tolerance, m_MeanSize;
   const std::optional<SphereValues> m_Inside;  // the first region's
+  const int m_NbRings;                         // with which the next spheres begin
   std::vector<double> m_Radii;
   std::vector<VRKMathPoint> m_Points;
   VRKHTable_K_D<int, VRKMathVector> m_DirectionOf;  // by triangle: of the sphere that took it first
@@ -192,16 +207,16 @@ class SphereChain {
 
 }  // namespace
 
-bool InitTorusFromSpheres(ExpansionRun& run) {
-  const auto first = RecognizeSphereAroundSeed(run, run._SeedTriangle);
-  if (!first) return false;
-  SphereChain chain(run, *first);
+std::optional<RecognitionStart> InitTorusFromSpheres(ExpansionRun& run) {
+  const SphereStart first = RecognizeSphereAroundSeed(run, run._SeedTriangle);
+  if (!first.GetSphere()) return std::nullopt;
+  SphereChain chain(run, first);
   chain.Follow();
-  run._Region = chain.GetRegion();
+  RecognitionStart start{{chain.GetRegion(), {}}};
   constexpr std::size_t kFewest = 3;  // on a dense scan the first sphere may not be the tube
-  if (chain.GetPoints().size() < kFewest) return true;
-  ImposeTubePoints(run, chain.GetPoints(), chain.GetMeanRadius());
-  VRKHVMOutput::GetOut() << " Print Bqv : _ImposedNbOfPtsForFillet = " << run._ImposedPtsForFillet.size()
-                         << "         " << run._Region.GetSize() << "\n";
-  return true;
+  if (chain.GetPoints().size() < kFewest) return start;
+  start.tube = {SortTubePoints(chain.GetPoints()), chain.GetMeanRadius()};
+  VRKHVMOutput::GetOut() << " Print Bqv : _ImposedNbOfPtsForFillet = " << start.tube.points.size()
+                         << "         " << start.region.triangles.GetSize() << "\n";
+  return start;
 }

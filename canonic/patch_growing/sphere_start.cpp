@@ -5,7 +5,7 @@
 #include "kernels/oriented_fits.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/tube_points.h"
+#include "patch_growing/scan_step.h"
 
 std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
   constexpr int kFewest = 4;
@@ -20,99 +20,87 @@ namespace {
 
 using Form = VRKPolyGeometricForm;
 
-VRKRawCollint GetRegionVertices(const ExpansionRun& run) {
-  return GetVerticesOfFacets(run._Mesh, run._Region.GetNumbers());
-}
-
-VRKMathVector GetMeanVertexNormal(ExpansionRun& run) {
+VRKMathVector GetMeanVertexNormal(ExpansionRun& run, const VRKRawCollint& triangles) {
   VRKMathVector sum;
-  for (const int vertex : GetRegionVertices(run)) sum += GetSmoothedVertexNormal(run, vertex);
+  for (const int vertex : GetVerticesOfFacets(run._Mesh, triangles))
+    sum += GetSmoothedVertexNormal(run, vertex);
   return sum.Normalized();
 }
 
 // Triangles that the last step added and that lean too far from the mean: along a cylinder or a cone the
 // sphere would creep round.
-void DropLeaningTriangles(ExpansionRun& run, int nbBefore, const VRKMathVector& mean) {
+NumberSet DropLeaningTriangles(ExpansionRun& run, const NumberSet& region, int nbBefore,
+                               const VRKMathVector& mean) {
   constexpr double kLargestTurn = 45;  // degrees
   NumberSet kept;
-  for (const int t : run._Region) {
+  for (const int t : region) {
     const std::array<int, 3> corners = run._Mesh.GetTriangle(t);
     if (kept.GetSize() < nbBefore || std::all_of(corners.begin(), corners.end(), [&](int vertex) {
           return GetSmoothedVertexNormal(run, vertex).AngleTo(mean) <= kLargestTurn;
         }))
       kept.Add(t);
   }
-  run._Region = kept;
+  return kept;
 }
 
 // False when the sphere explains less than that percentage of the vertices; it then stays as it was.
-bool RefitSphere(ExpansionRun& run, double leastWithin, double& largestDistance) {
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
-  const auto sphere = FitSphere(FitPoints(points), std::get<SphereValues>(run._Form));
+bool RefitSphere(const ExpansionRun& run, double leastWithin, SphereStart& start) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, start.region.triangles.GetNumbers());
+  const auto sphere = FitSphere(FitPoints(points), *start.GetSphere());
   if (!sphere) return false;
   const FormMeasure measure = MeasureForm(*sphere, points, run._DigitTol);
   if (measure.within < leastWithin) return false;
-  run._Form = *sphere;
-  largestDistance = measure.largest;
+  start.region.form = *sphere;
+  start.largestDistance = measure.largest;
   return true;
 }
 
-void GrowSphere(ExpansionRun& run, SphereStart& start, bool keepsDirection) {
+void GrowSphere(ExpansionRun& run, bool keepsDirection, SphereStart& start) {
   constexpr int kMostPasses = 999;
   constexpr double kEnough = 75;  // percent
   const bool isBounded = keepsDirection && (run._Type == Form::Cylinder || run._Type == Form::Cone);
-  VRKMathVector mean = GetMeanVertexNormal(run);
+  NumberSet& region = start.region.triangles;
+  VRKMathVector mean = GetMeanVertexNormal(run, region.GetNumbers());
   bool isRefitted = true;
   for (int pass = 0; pass < kMostPasses; ++pass) {
-    const int size = run._Region.GetSize();
-    ExpandStep(run, false);
-    if (run._Region.GetSize() != size && isBounded) {
-      DropLeaningTriangles(run, size, mean);
-      mean = GetMeanVertexNormal(run);
+    const int size = region.GetSize();
+    region = ExpandStep(run, start.region);
+    if (region.GetSize() != size && isBounded) {
+      region = DropLeaningTriangles(run, region, size, mean);
+      mean = GetMeanVertexNormal(run, region.GetNumbers());
     }
-    if (run._Region.GetSize() == size || run._Region.GetSize() > kLargestStart) return;
-    isRefitted = isRefitted && RefitSphere(run, kEnough, start.largestDistance);
+    if (region.GetSize() == size || region.GetSize() > kLargestStart) return;
+    isRefitted = isRefitted && RefitSphere(run, kEnough, start);
   }
-}
-
-// The next spheres along a tube begin with as many rings as the first one covers from its middle.
-void EstimateRingsOfTube(ExpansionRun& run) {
-  constexpr int kFewest = 5;
-  const NumberSet border(GetBorderTriangles(run, run._Region));
-  const int middle = ProjectCentroidOnTriangles(run._Mesh, run._Region.GetNumbers()).triangle;
-  run._NbRings = EstimateNRings(run._Mesh, middle, border);
-  if (run._NbRings >= kFewest) return;
-  VRKHVMOutput::GetOut() << " Error In EstimateNRings ============ \n";
-  run._NbRings = std::max(kFewest, EstimateNRings(run._Mesh, run._SeedTriangle, border));
 }
 
 }  // namespace
 
-std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options) {
+SphereStart RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options) {
   const bool isOfCone = options.isConeStart && run._Type == Form::Cone && run.HasConstraint();
-  run._Region = NumberSet(isOfCone ? InitConeRegion(run, seed)
-                                   : GetRingsAroundTriangle(run, seed, run._NbRings).triangles);
-  const auto fitted = FitSphereToVertices(run, GetRegionVertices(run));
-  if (!fitted) return std::nullopt;
-  SphereStart start{*fitted, 0};
+  SphereStart start;
+  FormRegion& region = start.region;
+  region.triangles = NumberSet(isOfCone ? InitConeRegion(run, seed)
+                                        : GetRingsAroundTriangle(run, seed, options.nbRings).triangles);
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  const auto fitted = FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, triangles));
+  if (!fitted) return start;
 
   const bool isImposed = run._FixedRadius1 > 0 && (run._Type == Form::Sphere || run._Type == Form::Cylinder);
   if (isImposed) {
-    const std::vector<VRKMathPoint> points = GetVertexPositions(run, run._Region.GetNumbers());
+    const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
     const auto sphere = FitSphereOfRadius(FitPoints(points), run._FixedRadius1, fitted->centre);
-    if (!sphere) return std::nullopt;
-    start = {*sphere, MeasureForm(*sphere, points, 0).largest};
-    run._Form = *sphere;
-    ExpandStep(run, false);
+    if (!sphere) return start;
+    region.form = *sphere;
+    start.largestDistance = MeasureForm(*sphere, points, 0).largest;
+    region.triangles = ExpandStep(run, region);
     return start;
   }
 
-  run._Form = start.sphere;
-  if (options.expandsFirst) ExpandStep(run, false);
-  RefitSphere(run, 0, start.largestDistance);
-  GrowSphere(run, start, options.keepsDirection);
-  start.sphere = std::get<SphereValues>(run._Form);
-  if (run._Type == Form::Torus && seed == run._SeedTriangle) EstimateRingsOfTube(run);
+  region.form = *fitted;
+  if (options.expandsFirst) region.triangles = ExpandStep(run, region);
+  RefitSphere(run, 0, start);
+  GrowSphere(run, options.keepsDirection, start);
   return start;
 }
 
@@ -153,36 +141,34 @@ VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const NumberSet& li
 
 }  // namespace
 
-bool InitCylinderFromSpheres(ExpansionRun& run) {
+std::optional<FormRegion> InitCylinderFromSpheres(ExpansionRun& run) {
   struct Candidate {
-    VRKRawCollint triangles;
-    SphereValues sphere;
+    FormRegion region;
     CylinderScore score;
   };
   const auto makeCandidate = [&](bool expandsFirst) -> std::optional<Candidate> {
-    const auto start = RecognizeSphereAroundSeed(run, run._SeedTriangle, {false, expandsFirst});
-    if (!start) return std::nullopt;
-    const VRKRawCollint triangles = run._Region.GetNumbers();
-    return Candidate{triangles, start->sphere, RecognizeCylinderOnTriangles(run, triangles)};
+    const SphereStart start =
+        RecognizeSphereAroundSeed(run, run._SeedTriangle, {.expandsFirst = expandsFirst});
+    if (!start.GetSphere()) return std::nullopt;
+    return Candidate{start.region, RecognizeCylinderOnTriangles(run, start.region.triangles.GetNumbers())};
   };
   auto best = makeCandidate(false);
-  if (!best) return false;
+  if (!best) return std::nullopt;
   if (!(run._FixedRadius1 > 0)) {  // an imposed radius leaves one sphere only
     constexpr double kGood = 90;   // percent; beyond it the nearer one counts
     const auto second = makeCandidate(true);
-    if (!second) return false;
+    if (!second) return std::nullopt;
     const bool areGood = best->score.within > kGood && second->score.within > kGood;
     if (areGood ? second->score.largest <= best->score.largest : second->score.within >= best->score.within)
       best = second;
   }
-  run._Region = NumberSet(best->triangles);
-  run._Form = best->sphere;
-
+  const auto& [triangles, form] = best->region;
+  const SphereValues& sphere = std::get<SphereValues>(form);
   const VRKMathVector axis = run._FixedAxis != VRKMathVector{} ? run._FixedAxis : best->score.axis;
   const VRKMathVector toSeed =
-      VRKFacetCentroid(run._Mesh.GetTrianglePositions(run._SeedTriangle)) - best->sphere.centre;
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, best->triangles);
-  CylinderValues cylinder{best->sphere.centre, axis, best->sphere.radius};
+      VRKFacetCentroid(run._Mesh.GetTrianglePositions(run._SeedTriangle)) - sphere.centre;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles.GetNumbers());
+  CylinderValues cylinder{sphere.centre, axis, sphere.radius};
   const auto getWithin = [&](const CylinderValues& values) {
     return MeasureForm(values, points, run._DigitTol).within;
   };
@@ -192,7 +178,7 @@ bool InitCylinderFromSpheres(ExpansionRun& run) {
     cylinder = crossed;
     within = getWithin(crossed);
   }
-  const VRKRawCollint flooded = FloodCylinderFromSeed(run, run._Region, cylinder);
-  if (100.0 * flooded.Size() / run._Region.GetSize() > 0.75 * within) run._Region = NumberSet(flooded);
-  return true;
+  const VRKRawCollint flooded = FloodCylinderFromSeed(run, triangles, cylinder);
+  const bool isEnough = 100.0 * flooded.Size() / triangles.GetSize() > 0.75 * within;
+  return isEnough ? FormRegion{NumberSet(flooded), form} : best->region;
 }

@@ -13,28 +13,28 @@ struct SphereOptions {
   bool isConeStart =
       false;  // of a constrained cone: begins with all triangles that turn little, not with rings
   bool expandsFirst = false;
+  int nbRings = 5;             // of the first region
   bool keepsDirection = true;  // of cylinders and cones: takes nothing that leans far from the mean
 };
 struct SphereStart {
-  SphereValues sphere;
-  double largestDistance = 0;  // of the region's vertices
+  FormRegion region;           // without a form when no sphere suits the triangles
+  double largestDistance = 0;  // of their vertices
+  const SphereValues* GetSphere() const { return std::get_if<SphereValues>(&region.form); }
 };
-// Leaves its region and the sphere in the run.
-std::optional<SphereStart> RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options = {});
+SphereStart RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions options = {});
 
 // The region of the better of two spheres, as far as a cylinder explains it.
-bool InitCylinderFromSpheres(ExpansionRun& run);
+std::optional<FormRegion> InitCylinderFromSpheres(ExpansionRun& run);
 
-// sphere_chain.cpp: spheres one after the other along the tube of a torus. Leaves what they cover in the run,
-// and from three on the points that lead its sections; false without any.
-bool InitTorusFromSpheres(ExpansionRun& run);
+// sphere_chain.cpp: what spheres one after the other along the tube of a torus cover, and from three on the
+// points that lead its sections.
+std::optional<RecognitionStart> InitTorusFromSpheres(ExpansionRun& run);
 
-// strip_start.cpp: when the seed lies in a strip between two zones of deactivated triangles, the region
-// becomes the whole strip, and _NearDeactivatedZone is set.
-void PropagateInActiveCase(ExpansionRun& run);
+// strip_start.cpp: the whole strip between two zones of deactivated triangles, when the seed lies in one.
+std::optional<RecognitionStart> PropagateInActiveCase(ExpansionRun& run);
 
 // cone_start.cpp
-bool InitConeWithConstraints(ExpansionRun& run);
+std::optional<FormRegion> InitConeWithConstraints(ExpansionRun& run);
 
 // Triangles by rings round a seed, alike in size.
 struct Rings {

@@ -156,19 +156,14 @@ bool HasLivingDeactivated(const ExpansionRun& run) {
 
 }  // namespace
 
-void PropagateInActiveCase(ExpansionRun& run) {
-  run._NearDeactivatedZone = false;
-  if (!HasLivingDeactivated(run)) return;
+std::optional<RecognitionStart> PropagateInActiveCase(ExpansionRun& run) {
+  if (!HasLivingDeactivated(run)) return std::nullopt;
   NumberSet seedDisk(BuildSeedDisk(run, run._SeedTriangle));
-  if (seedDisk.IsEmpty() || !IsInStrip(DivideBorder(run, CloseBorder(run, seedDisk)))) return;
+  if (seedDisk.IsEmpty() || !IsInStrip(DivideBorder(run, CloseBorder(run, seedDisk)))) return std::nullopt;
   const VRKRawCollint disk = seedDisk.GetNumbers();
-  run._NearDeactivatedZone = true;
   Strip strip(run, disk);
   const std::array<VRKRawCollint, 2> sides = strip.FindSides();
-  if (sides[0].Size() == 0 || sides[1].Size() == 0) {
-    run._NearDeactivatedZone = false;
-    return;
-  }
+  if (sides[0].Size() == 0 || sides[1].Size() == 0) return std::nullopt;
   const std::vector<VRKMathPoint> beyond = strip.Follow(sides[1]);
   VRKHVMOutput::GetOut() << "\n";
   std::vector<VRKMathPoint> points = strip.Follow(sides[0]);
@@ -176,6 +171,8 @@ void PropagateInActiveCase(ExpansionRun& run) {
   points.push_back(ProjectCentroidOnTriangles(run._Mesh, disk).point);
   points.insert(points.end(), beyond.begin(), beyond.end());
   constexpr int kFewestPoints = 25;
-  if (run._Type == VRKPolyGeometricForm::Torus) ImposeTubePoints(run, std::move(points), 0, kFewestPoints);
-  run._Region = strip.GetRegion();
+  RecognitionStart start{{strip.GetRegion(), {}}};
+  if (run._Type == VRKPolyGeometricForm::Torus)
+    start.tube.points = SortTubePoints(std::move(points), kFewestPoints);
+  return start;
 }

@@ -10,8 +10,8 @@ VRKPolyTriangleTree::Closest ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh
       .GetClosest(GetMeanPoint(GetPositions(mesh, GetVerticesOfFacets(mesh, triangles))));
 }
 
-void ImposeTubePoints(ExpansionRun& run, std::vector<VRKMathPoint> points, double radius, int nbWanted) {
-  if (points.size() < 2) return;
+std::vector<VRKMathPoint> SortTubePoints(std::vector<VRKMathPoint> points, int nbWanted) {
+  if (points.size() < 2) return {};
   SortSectionsByProximity(points);
   if (points.size() >= 2 && static_cast<int>(points.size()) < nbWanted)
     points = ResamplePolyline(points, nbWanted);
@@ -19,6 +19,5 @@ void ImposeTubePoints(ExpansionRun& run, std::vector<VRKMathPoint> points, doubl
   for (int pass = 0; pass < kSmoothings; ++pass)
     for (std::size_t i = 1; i + 1 < points.size(); ++i)
       points[i] = Lerp(points[i], Lerp(points[i - 1], points[i + 1], 0.5), 0.5);
-  run._ImposedPtsForFillet = std::move(points);
-  run._ImposedFilletRadius = radius;
+  return points;
 }

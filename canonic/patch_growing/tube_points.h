@@ -9,6 +9,5 @@
 VRKPolyTriangleTree::Closest ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,
                                                         const VRKRawCollint& triangles);
 
-// Brings them into their order along the tube, smooths them and hands them to the recogniser. With fewer
-// points than wanted they are resampled at even steps.
-void ImposeTubePoints(ExpansionRun& run, std::vector<VRKMathPoint> points, double radius, int nbWanted = 0);
+// Points along a tube, smoothed and in their order. With fewer than wanted they are resampled at even steps.
+std::vector<VRKMathPoint> SortTubePoints(std::vector<VRKMathPoint> points, int nbWanted = 0);

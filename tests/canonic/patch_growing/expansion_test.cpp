@@ -84,12 +84,12 @@ TEST(ExpandPatch, FindsExactlyTheFaceOfATriangle) {
       const auto mesh = support::MakeMesh(placed);
       for (const int place : {1, side.Size() / 3, side.Size() / 2 + 7}) {
         SCOPED_TRACE(testing::Message() << given.name << ' ' << isMoved << ' ' << place);
-        Expansion patch;
-        ASSERT_EQ(ExpandPatch(*mesh, given.type, side[place], {}, patch), 0);
-        EXPECT_EQ(Sorted(patch.triangles), side);
-        EXPECT_EQ(GetRecordType(patch.form), given.type);
-        EXPECT_NEAR(GetRadii(patch.form).first, given.radii.first, 1e-6);
-        EXPECT_NEAR(GetRadii(patch.form).second, given.radii.second, 1e-6);
+        const auto patch = ExpandPatch(*mesh, given.type, side[place], {});
+        ASSERT_TRUE(patch);
+        EXPECT_EQ(Sorted(patch->triangles), side);
+        EXPECT_EQ(GetRecordType(patch->form), given.type);
+        EXPECT_NEAR(GetRadii(patch->form).first, given.radii.first, 1e-6);
+        EXPECT_NEAR(GetRadii(patch->form).second, given.radii.second, 1e-6);
       }
     }
 }
@@ -123,9 +123,9 @@ TEST(ExpandPatch, FindsABevelFromAllAroundIt) {
   }
   for (int place = 2; place <= bevel.Size(); place += 16) {
     const int seed = bevel[place];
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, Form::Cone, seed, {}, patch), 0) << seed;
-    EXPECT_EQ(Sorted(patch.triangles), bevel) << seed;
+    const auto patch = ExpandPatch(*mesh, Form::Cone, seed, {});
+    ASSERT_TRUE(patch) << seed;
+    EXPECT_EQ(Sorted(patch->triangles), bevel) << seed;
   }
 }
 
@@ -136,11 +136,11 @@ TEST(ExpandPatch, EndsOnADimpledCylinder) {
   VRKMathPoint& pushed = shape.points[dimple - 1];
   pushed = {0.95 * pushed.x, 0.95 * pushed.y, pushed.z};
   const auto mesh = support::MakeMesh(shape);
-  Expansion patch;
-  ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, side[5], {}, patch), 0);
-  EXPECT_GE(patch.triangles.Size(), side.Size() - 6);
-  EXPECT_LE(patch.triangles.Size(), side.Size());
-  EXPECT_NEAR(GetRadii(patch.form).first, 10, 0.001);
+  const auto patch = ExpandPatch(*mesh, Form::Cylinder, side[5], {});
+  ASSERT_TRUE(patch);
+  EXPECT_GE(patch->triangles.Size(), side.Size() - 6);
+  EXPECT_LE(patch->triangles.Size(), side.Size());
+  EXPECT_NEAR(GetRadii(patch->form).first, 10, 0.001);
 }
 
 TEST(ExpandPatch, KeepsImposedValues) {
@@ -152,10 +152,10 @@ TEST(ExpandPatch, KeepsImposedValues) {
       ExpansionSettings settings;
       if (hasAxis) settings.axis = {0, 0, 3};
       settings.radius1 = radius;
-      Expansion patch;
-      ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, side[77], settings, patch), 0) << hasAxis << radius;
-      EXPECT_EQ(Sorted(patch.triangles), side) << hasAxis << radius;
-      EXPECT_NEAR(GetRadii(patch.form).first, 10, 1e-6);
+      const auto patch = ExpandPatch(*mesh, Form::Cylinder, side[77], settings);
+      ASSERT_TRUE(patch) << hasAxis << radius;
+      EXPECT_EQ(Sorted(patch->triangles), side) << hasAxis << radius;
+      EXPECT_NEAR(GetRadii(patch->form).first, 10, 1e-6);
     }
 }
 
@@ -170,9 +170,8 @@ TEST(ExpandPatch, RefusesImposedValuesThatContradictTheFace) {
       if (isScan) settings.scan.emplace().tolerance = 0.25;
       settings.axis = axis;
       settings.radius1 = radius;
-      Expansion patch;
-      const auto& mesh = isScan ? *scan : *part;
-      return ExpandPatch(mesh, Form::Cylinder, side[777], settings, patch) == 0 ? patch.triangles.Size() : 0;
+      const auto patch = ExpandPatch(isScan ? *scan : *part, Form::Cylinder, side[777], settings);
+      return patch ? patch->triangles.Size() : 0;
     };
     EXPECT_GT(grow({}, 10.1), 0.9 * side.Size());  // as measured on the part
     for (const double radius : {7.0, 9.0, 11.0, 13.0, 20.0}) EXPECT_EQ(grow({}, radius), 0) << radius;
@@ -197,10 +196,10 @@ TEST(ExpandPatch, FindsAConeFromItsNarrowestTriangles) {
     }
   const auto mesh = support::MakeMesh(support::Turned(cone, {1, 2, 3}, 0.7));
   for (const int seed : {20, 100, 333}) {
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, Form::Cone, seed, {}, patch), 0) << seed;
-    EXPECT_EQ(patch.triangles.Size(), mesh->GetNbTriangles()) << seed;
-    EXPECT_NEAR(GetRadii(patch.form).first, 40, 1e-6) << seed;
+    const auto patch = ExpandPatch(*mesh, Form::Cone, seed, {});
+    ASSERT_TRUE(patch) << seed;
+    EXPECT_EQ(patch->triangles.Size(), mesh->GetNbTriangles()) << seed;
+    EXPECT_NEAR(GetRadii(patch->form).first, 40, 1e-6) << seed;
   }
 }
 
@@ -218,11 +217,11 @@ TEST(ExpandPatch, FindsACoarseUnevenTorus) {
     p = {radius * std::cos(along), radius * std::sin(along), kTube * std::sin(round)};
   }
   const auto mesh = support::MakeMesh(bend);
-  Expansion patch;
-  ASSERT_EQ(ExpandPatch(*mesh, Form::Torus, mesh->GetNbTriangles() / 2, {}, patch), 0);
-  EXPECT_EQ(patch.triangles.Size(), mesh->GetNbTriangles());
-  EXPECT_NEAR(GetRadii(patch.form).first, kTube, 1e-5);
-  EXPECT_NEAR(GetRadii(patch.form).second, kRing, 1e-3);
+  const auto patch = ExpandPatch(*mesh, Form::Torus, mesh->GetNbTriangles() / 2, {});
+  ASSERT_TRUE(patch);
+  EXPECT_EQ(patch->triangles.Size(), mesh->GetNbTriangles());
+  EXPECT_NEAR(GetRadii(patch->form).first, kTube, 1e-5);
+  EXPECT_NEAR(GetRadii(patch->form).second, kRing, 1e-3);
 }
 
 TEST(ExpandPatch, StopsWhereATangentFaceBegins) {
@@ -245,10 +244,10 @@ TEST(ExpandPatch, StopsWhereATangentFaceBegins) {
         }))
       pipe.Append(static_cast<int>(t) + 1);
   }
-  Expansion patch;
-  ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, pipe[100], {}, patch), 0);
-  EXPECT_EQ(Sorted(patch.triangles), pipe);
-  EXPECT_NEAR(GetRadii(patch.form).first, 10, 1e-6);
+  const auto patch = ExpandPatch(*mesh, Form::Cylinder, pipe[100], {});
+  ASSERT_TRUE(patch);
+  EXPECT_EQ(Sorted(patch->triangles), pipe);
+  EXPECT_NEAR(GetRadii(patch->form).first, 10, 1e-6);
 }
 
 // Noise of a sixth of an edge; seeds lie far apart on the form.
@@ -265,19 +264,19 @@ TEST(ExpandPatch, FindsFormsOnAScan) {
     for (const int seed : {side[side.Size() / 3], side[side.Size() / 2 + 63]}) {
       SCOPED_TRACE(testing::Message() << given.name << ' ' << seed);
       settings.cleanResult = false;
-      Expansion patch;
-      ASSERT_EQ(ExpandPatch(*mesh, given.type, seed, settings, patch), 0);
-      EXPECT_NEAR(GetRadii(patch.form).first, given.radii.first, 0.05);
-      EXPECT_NEAR(GetRadii(patch.form).second, given.radii.second, 0.05);
-      const int nbOfSide = VRKRawCollint::Intersection(patch.triangles, side).Size();
+      const auto patch = ExpandPatch(*mesh, given.type, seed, settings);
+      ASSERT_TRUE(patch);
+      EXPECT_NEAR(GetRadii(patch->form).first, given.radii.first, 0.05);
+      EXPECT_NEAR(GetRadii(patch->form).second, given.radii.second, 0.05);
+      const int nbOfSide = VRKRawCollint::Intersection(patch->triangles, side).Size();
       EXPECT_GE(nbOfSide, 0.94 * side.Size());
-      EXPECT_LE(patch.triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()));
+      EXPECT_LE(patch->triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()));
 
       settings.cleanResult = true;
-      Expansion clean;
-      ASSERT_EQ(ExpandPatch(*mesh, given.type, seed, settings, clean), 0);
-      EXPECT_LE(clean.triangles.Size(), patch.triangles.Size());
-      EXPECT_GE(clean.triangles.Size(), 0.9 * side.Size());
+      const auto clean = ExpandPatch(*mesh, given.type, seed, settings);
+      ASSERT_TRUE(clean);
+      EXPECT_LE(clean->triangles.Size(), patch->triangles.Size());
+      EXPECT_GE(clean->triangles.Size(), 0.9 * side.Size());
     }
   }
 }
@@ -300,11 +299,10 @@ TEST(ExpandPatch, StaysBetweenDeactivatedTriangles) {
     settings.deactivatedTriangles = &deactivated;
     if (isScan) settings.scan.emplace().tolerance = 0.2;
     const auto clean = support::MakeMesh(tube);
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(isScan ? *mesh : *clean, Form::Cylinder, band[band.Size() / 2], settings, patch),
-              0);
-    EXPECT_EQ(Sorted(patch.triangles), band) << isScan;
-    EXPECT_NEAR(GetRadii(patch.form).first, 100, 0.02);
+    const auto patch = ExpandPatch(isScan ? *mesh : *clean, Form::Cylinder, band[band.Size() / 2], settings);
+    ASSERT_TRUE(patch) << isScan;
+    EXPECT_EQ(Sorted(patch->triangles), band) << isScan;
+    EXPECT_NEAR(GetRadii(patch->form).first, 100, 0.02);
   }
 }
 
@@ -325,38 +323,32 @@ TEST(ExpandPatch, DoesNotJumpOverDeactivatedTriangles) {
                                           [&](int a, int b) { return getHeight(a) < getHeight(b); });
     ExpansionSettings settings;
     settings.deactivatedTriangles = &ring;
-    Expansion patch;
-    ASSERT_EQ(ExpandPatch(*mesh, type, highest, settings, patch), 0) << type;
-    EXPECT_EQ(Sorted(patch.triangles), below) << type;
-    EXPECT_EQ(ExpandPatch(*mesh, type, ring.begin()->first, settings, patch), 1) << type;
+    const auto patch = ExpandPatch(*mesh, type, highest, settings);
+    ASSERT_TRUE(patch) << type;
+    EXPECT_EQ(Sorted(patch->triangles), below) << type;
+    EXPECT_FALSE(ExpandPatch(*mesh, type, ring.begin()->first, settings)) << type;
   }
 }
 
 TEST(ExpandPatch, RefusesWhatIsNotThere) {
   const auto box = support::MakeMesh(support::Box(10, 10, 10, 6));
   for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
-    for (const int seed : {1, 100}) {
-      Expansion patch;
-      EXPECT_NE(ExpandPatch(*box, type, seed, {}, patch), 0) << type << ' ' << seed;
-    }
-  Expansion patch;
-  for (const int seed : {-1, 0, 1000000}) EXPECT_EQ(ExpandPatch(*box, Form::Cylinder, seed, {}, patch), 1);
-  EXPECT_EQ(ExpandPatch(*box, Form::Line, 1, {}, patch), 1);
-  EXPECT_EQ(patch.triangles.Size(), 0);
+    for (const int seed : {1, 100}) EXPECT_FALSE(ExpandPatch(*box, type, seed, {})) << type << ' ' << seed;
+  for (const int seed : {-1, 0, 1000000}) EXPECT_FALSE(ExpandPatch(*box, Form::Cylinder, seed, {}));
+  EXPECT_FALSE(ExpandPatch(*box, Form::Line, 1, {}));
 }
 
 // One triangle a strip, or many; from the middle of the round and from beside its rim.
 struct Timed {
-  int status = 0, nbTriangles = 0;
-  double time = 0;  // of the processor
+  int nbTriangles = 0;  // of the patch
+  double time = 0;      // of the processor
 };
 Timed TimeClick(const VRKIPolyMesh& mesh, int type, int seed, double scanTolerance) {
   ExpansionSettings settings;
   if (scanTolerance > 0) settings.scan.emplace().tolerance = scanTolerance;
-  Expansion patch;
   const std::clock_t start = std::clock();
-  const int status = ExpandPatch(mesh, type, seed, settings, patch);
-  return {status, patch.triangles.Size(), static_cast<double>(std::clock() - start)};
+  const auto patch = ExpandPatch(mesh, type, seed, settings);
+  return {patch ? patch->triangles.Size() : 0, static_cast<double>(std::clock() - start)};
 }
 
 // Every first region and fit is tried before a form is refused: none of them may cost what the whole face
@@ -375,7 +367,7 @@ TEST(ExpandPatch, RefusesATorusAlmostAsSoonAsSimplerForms) {
     const auto mesh = support::MakeMesh(click.shape);
     const Timed simpler = TimeClick(*mesh, click.simplerForm, 5000, click.scanTolerance),
                 torus = TimeClick(*mesh, Form::Torus, 5000, click.scanTolerance);
-    EXPECT_EQ(torus.status, 1) << click.name;
+    EXPECT_EQ(torus.nbTriangles, 0) << click.name;
     EXPECT_LT(torus.time, 5 * simpler.time) << click.name;
   }
 }
@@ -526,10 +518,10 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
       const int nbOfRound = 2 * strips * along;
       for (int seed = 1; seed <= nbOfRound; seed += 5) {
         SCOPED_TRACE(testing::Message() << strips << ' ' << along << ' ' << seed);
-        Expansion patch;
-        ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, seed, {}, patch), 0);
-        EXPECT_EQ(Sorted(patch.triangles), VRKRawCollint(support::NumberFrom1(nbOfRound)));
-        EXPECT_NEAR(GetRadii(patch.form).first, 3, 1e-6);
+        const auto patch = ExpandPatch(*mesh, Form::Cylinder, seed, {});
+        ASSERT_TRUE(patch);
+        EXPECT_EQ(Sorted(patch->triangles), VRKRawCollint(support::NumberFrom1(nbOfRound)));
+        EXPECT_NEAR(GetRadii(patch->form).first, 3, 1e-6);
       }
     }
 }
@@ -572,10 +564,10 @@ TEST(ExpandPatch, MovesTheFormToAnImposedPoint) {
     if (mesh->GetNbTriangles() / 2 < t && seed == 0) seed = t;
   ExpansionSettings settings;
   settings.point = VRKMathPoint{0, 0, 5};
-  Expansion patch;
-  ASSERT_EQ(ExpandPatch(*mesh, Form::Cylinder, seed, settings, patch), 0);
-  EXPECT_EQ(patch.triangles.Size(), FindSide(cylinder.shape, cylinder.type).Size());
-  EXPECT_NEAR(GetRadii(patch.form).first, 10, 1e-6);
+  const auto patch = ExpandPatch(*mesh, Form::Cylinder, seed, settings);
+  ASSERT_TRUE(patch);
+  EXPECT_EQ(patch->triangles.Size(), FindSide(cylinder.shape, cylinder.type).Size());
+  EXPECT_NEAR(GetRadii(patch->form).first, 10, 1e-6);
 }
 
 }  // namespace

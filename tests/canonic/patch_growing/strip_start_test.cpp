@@ -33,10 +33,9 @@ Outcome Start(const VRKIPolyMesh& sheet, const IsInZone& isInZone) {
   run._NormalRule = NormalRule::OfTriangles;
   std::ostringstream report;
   std::ostream* const target = VRKHVMOutput::SetTarget(&report);
-  PropagateInActiveCase(run);
+  const auto start = PropagateInActiveCase(run);
   VRKHVMOutput::SetTarget(target);
-  EXPECT_EQ(run._NearDeactivatedZone, run._Region.GetSize() > 0);
-  return {sheet.GetNbTriangles() - zones.Size(), run._Region.GetSize(), report.str()};
+  return {sheet.GetNbTriangles() - zones.Size(), start ? start->region.triangles.GetSize() : 0, report.str()};
 }
 
 TEST(StripStart, TakesTheWholeStripBetweenRaggedZones) {

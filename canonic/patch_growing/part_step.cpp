@@ -1,0 +1,187 @@
+#include "patch_growing/part_step.h"
+
+#include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
+
+namespace {
+
+// One pass.
+class PartStep {
+ public:
+  // Without bounds triangles count by distance alone.
+  PartStep(ExpansionRun& run, const FormRegion& region, PartTolerances& tolerances,
+           const PartTolerances* bounds, NumberSet& setAside)
+      : m_Run(run),
+        m_Region(region.triangles),
+        m_Form(region.form),
+        m_Tolerances(tolerances),
+        m_Bounds(bounds),
+        m_SetAside(setAside),
+        m_Rounding(GetRounding(run, region.triangles.GetNumbers())) {
+    const SizeSums sums = AddUp(run, m_Region.GetNumbers());
+    m_Area = sums.area;
+    m_MeanArea = sums.area / m_Region.GetSize();
+    m_MeanSize = sums.size / m_Region.GetSize();
+    m_SeedSize = GetShape(run, run._SeedTriangle).size;
+    for (const int triangle : m_Region)
+      m_SmallestCircumFactor = std::min(m_SmallestCircumFactor, GetCircumFactor(run, triangle));
+  }
+
+  NumberSet Run() {
+    VRKRawCollint border;
+    for (const int t : GetBorderTriangles(m_Run, m_Region))
+      if (!IsBarred(t)) border.Append(t);
+    VRKWalkTriangles(m_Run._Mesh, border, [&](int t) {
+      if (m_Region.Contains(t) || IsBarred(t) || !GoesOnFromRegion(t) || !Fits(t)) return false;
+      NoteTaken(t);
+      return m_Region.Add(t);
+    });
+    return m_Region;
+  }
+
+ private:
+  bool IsBarred(int triangle) {
+    return m_Run.IsDeactivated(triangle) || (m_Bounds && OpensIntoFlatFace(triangle));
+  }
+
+  // What of a flat region lies outside the patch.
+  struct Outside {
+    int count = 0;
+    double area = 0;
+  };
+  Outside& GetOutside(const FlatRegion& flat, int triangle) {
+    const int number = m_Run._FlatRegionOf[triangle];
+    if (m_PlaceOfOutside.Insert(number, static_cast<int>(m_Outsides.size()))) {
+      Outside& outside = m_Outsides.emplace_back();
+      for (const int t : flat.triangles)
+        if (!m_Region.Contains(t)) {
+          ++outside.count;
+          outside.area += GetShape(m_Run, t).area;
+        }
+    }
+    return m_Outsides[static_cast<std::size_t>(m_PlaceOfOutside.Locate(number))];
+  }
+  void NoteTaken(int triangle) {
+    const int* place = m_PlaceOfOutside.Find(m_Run._FlatRegionOf[triangle]);
+    if (!place) return;
+    Outside& outside = m_Outsides[static_cast<std::size_t>(*place)];
+    --outside.count;
+    outside.area -= GetShape(m_Run, triangle).area;
+  }
+
+  // Such a face beside the patch is set aside as a whole.
+  bool OpensIntoFlatFace(int triangle) {
+    if (m_SetAside.Contains(triangle)) return true;
+    const FlatRegion& flat = GetFlatRegion(m_Run, triangle);
+    if (flat.nbBorders < 2) {
+      const Outside& outside = GetOutside(flat, triangle);
+      if (outside.count <= 1 || HasEqualArea(outside.area, m_Area) || outside.area <= m_Area / 5)
+        return false;
+    }
+    if (m_SeenFlats.Add(m_Run._FlatRegionOf[triangle]))
+      for (const int t : flat.triangles)
+        if (flat.nbBorders >= 2 || !m_Region.Contains(t)) m_SetAside.Add(t);
+    return m_SetAside.Contains(triangle);
+  }
+
+  // By size, unless it runs along the form.
+  bool GoesOnFromRegion(int triangle) {
+    constexpr double kSmallestScore = 2.5;
+    if (RunsAlong(triangle, kClosely)) return true;
+    const TriangleShape shape = GetShape(m_Run, triangle);
+    if (GetSimilarity(shape.size, m_SeedSize) < kSmallestScore) return false;
+    return m_Bounds || HasSimilarSize(shape.size, m_MeanSize) || HasSimilarSize(shape.area, m_MeanArea);
+  }
+
+  bool RunsAlong(int triangle, double degrees) {
+    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
+    return FoldedAngle(GetShape(m_Run, triangle).normal, GetNormal(m_Form, centre)) < degrees;
+  }
+
+  bool Fits(int triangle) {
+    const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
+    const double ofCorners = std::max({GetDistance(m_Form, corners[0]), GetDistance(m_Form, corners[1]),
+                                       GetDistance(m_Form, corners[2])}),
+                 ofMiddle = GetDistance(m_Form, VRKFacetCentroid(corners));
+    if (m_Bounds && ofCorners > m_Bounds->corners && ofMiddle > m_Bounds->middles) return false;
+    // The middles of the large triangles at a trimmed border lie deeper under the surface than those of the
+    // regular ones inside. They belong to it when they run along it.
+    constexpr double kAlong = 30;  // degrees
+    const bool isMiddleNear = IsWithin(ofMiddle, m_Tolerances.middles, m_Rounding);
+    if (!IsWithin(ofCorners, m_Tolerances.corners, m_Rounding) ||
+        !(isMiddleNear || RunsAlong(triangle, kAlong)))
+      return false;
+    if (!m_Bounds) return true;
+    if (!RunsAlong(triangle, kClosely) && 2 * GetCircumFactor(m_Run, triangle) < m_SmallestCircumFactor)
+      return false;
+    m_Tolerances.corners = std::max(m_Tolerances.corners, ofCorners);
+    if (isMiddleNear) m_Tolerances.middles = std::max(m_Tolerances.middles, ofMiddle);
+    return true;
+  }
+
+  static constexpr double kClosely = 10;  // degrees
+  ExpansionRun& m_Run;
+  NumberSet m_Region;
+  const CanonicForm& m_Form;
+  PartTolerances& m_Tolerances;
+  const PartTolerances* const m_Bounds;
+  NumberSet& m_SetAside;
+  const double m_Rounding;
+  double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;
+  double m_SmallestCircumFactor = VRKMathInfinite;
+  VRKMapOfIntToInt m_PlaceOfOutside;  // by number of the flat region
+  std::vector<Outside> m_Outsides;
+  NumberSet m_SeenFlats;  // numbers of flat regions that were set aside
+};
+
+// The flat region goes on beyond the patch into a face that is no facet of a curved form: not surrounded by
+// others of its size, and large.
+bool BelongsToFlatFace(ExpansionRun& run, const NumberSet& patch, const FlatRegion& flat, double patchArea) {
+  const NumberSet outside(Without(flat.triangles, patch));
+  if (outside.IsEmpty()) return false;
+  if (flat.nbBorders >= 2) return true;
+  const double area = AddUp(run, outside.GetNumbers()).area;
+  for (const int t : outside)
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
+      if (!patch.Contains(neighbour) && !outside.Contains(neighbour) &&
+          std::abs(GetFlatRegion(run, neighbour).area / area - 1) < 0.01)
+        return false;
+  return area > patchArea / 5;
+}
+
+NumberSet RemovePlanarFacets(ExpansionRun& run, const NumberSet& patch) {
+  const VRKechTimer timer;
+  const double area = AddUp(run, patch.GetNumbers()).area;
+  NumberSet examined, removed;
+  for (const int triangle : GetBorderTriangles(run, patch)) {
+    const FlatRegion& flat = GetFlatRegion(run, triangle);
+    if (examined.Add(run._FlatRegionOf[triangle]) && BelongsToFlatFace(run, patch, flat, area))
+      removed.Add(flat.triangles);
+  }
+  ReportCPU(" CPU Remove Planar Facets = ", timer);
+  return removed.IsEmpty() ? patch : NumberSet(Without(patch.GetNumbers(), removed));
+}
+
+}  // namespace
+
+NumberSet ExpandInPasses(ExpansionRun& run, const FormRegion& region, PartTolerances tolerances,
+                         const PartTolerances& bounds) {
+  constexpr int kMostPasses = 999;
+  FormRegion grown = region;
+  NumberSet setAside;
+  for (int pass = 0, size = 0; pass < kMostPasses && grown.triangles.GetSize() != size; ++pass) {
+    size = grown.triangles.GetSize();
+    grown.triangles = PartStep(run, grown, tolerances, &bounds, setAside).Run();
+  }
+  return grown.triangles;
+}
+
+NumberSet ExpandByDistance(ExpansionRun& run, const FormRegion& region, const PartTolerances& tolerances) {
+  PartTolerances unchanged = tolerances;
+  NumberSet nothing;
+  const NumberSet grown = RemovePlanarFacets(run, PartStep(run, region, unchanged, nullptr, nothing).Run());
+  if (grown.GetSize() != region.triangles.GetSize())
+    VRKHVMOutput::GetOut() << " Propagation par distance Avant = " << region.triangles.GetSize()
+                           << "      Apres = " << grown.GetSize() << "\n";
+  return grown;
+}
