@@ -62,7 +62,7 @@ VRKMathVector GetNormal(const CanonicForm& form, const VRKMathPoint& q) {
           },
           [&](const SphereValues& sphere) { return (q - sphere.centre).Normalized(); },
           [&](const TorusValues& torus) {
-            // The far side of a tube that is wider than its ring reaches across the axis.
+            // The far side of a tube may reach across the axis.
             const VRKMathVector u = q - torus.centre,
                                 outwards = GetPlace(q, torus.centre, torus.axis).outwards,
                                 near = u - torus.major * outwards, far = u + torus.major * outwards;
@@ -116,8 +116,7 @@ double GetLargestRadius(const CanonicForm& form) {
 CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits) {
   constexpr double kLost = 0.01;  // of the tube
   if (const auto* torus = std::get_if<TorusValues>(&form);
-      torus && torus->major < torus->minor &&
-      torus->major < limits.smallestRing.value_or(kLost * torus->minor))
+      torus && !torus->HasHole() && torus->major < limits.smallestRing.value_or(kLost * torus->minor))
     return SphereValues{torus->centre, torus->minor};
   if (const auto* cone = std::get_if<TruncatedCone>(&form);
       cone && std::abs(cone->radius1 - cone->radius2) < limits.leastTaper)

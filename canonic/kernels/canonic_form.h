@@ -44,6 +44,9 @@ struct TorusValues {
   VRKMathPoint centre;
   VRKMathVector axis;
   double minor = 0, major = 0;  // of the tube, which may be the wider one, and of the ring
+
+  // Else the tube reaches across the axis, as on the domed head of a screw.
+  bool HasHole() const { return major > minor; }
 };
 
 using CanonicForm =
@@ -74,8 +77,7 @@ inline double GetDistance(const TruncatedCone& cone, const VRKMathPoint& q) {  /
 inline double GetDistance(const SphereValues& sphere, const VRKMathPoint& q) {
   return std::abs(q.DistanceTo(sphere.centre) - sphere.radius);
 }
-// Where the tube is wider than the ring (domed heads of screws), its far side reaches across the axis and is
-// part of the torus too.
+// The far side of a torus without a hole, beyond its axis, is part of it too.
 inline double GetDistance(const TorusValues& torus, const VRKMathPoint& q) {
   const VRKMathVector u = q - torus.centre;
   const double height = Dot(u, torus.axis), fromAxis = (u - height * torus.axis).Norm();

@@ -52,7 +52,7 @@ double Rate(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   // A small piece may also lie on a wide tube round a small ring, which is rare: that has to fit clearly
   // better.
   constexpr double kRare = 1.2;
-  return torus.minor > torus.major ? kRare * squares : squares;
+  return torus.HasHole() ? squares : kRare * squares;
 }
 
 }  // namespace

@@ -65,10 +65,10 @@ std::optional<TorusValues> VRKPolyTorusBandMerger::FitMeridian(std::span<const S
     if (!(fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5)) <= m_Tolerances._Sag)) return std::nullopt;
   if (!IsBent(meridian, fromCircle, GetNoise(circles))) return std::nullopt;
   const TorusValues torus{origin + circle->centre.y * axis, axis, circle->radius, std::abs(circle->centre.x)};
-  // A tube wider than its ring has no form of its own; without later steps its rows are better off as cones.
+  // A torus without a hole has no form of its own; without later steps its rows are better off as cones.
   // Circles that are found exactly place the centre as exactly, however wide the tube.
   const bool isSphere = Is<SphereValues>(GetTrueForm(torus, {.smallestRing = m_Tolerances._Exact}));
-  if (!m_IsStrict && !isSphere && torus.major <= torus.minor) return std::nullopt;
+  if (!m_IsStrict && !isSphere && !torus.HasHole()) return std::nullopt;
   return torus;
 }
 

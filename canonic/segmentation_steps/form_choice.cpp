@@ -72,8 +72,7 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
   if (starts.size() > kMostFits) starts.resize(kMostFits);
   BestFit best(shape.points, 0);
   for (const auto& [distance, start] : starts)
-    if (const auto torus = FitTorus(shape.fitPoints, start, kTorusIterations);
-        torus && torus->major > torus->minor)
+    if (const auto torus = FitTorus(shape.fitPoints, start, kTorusIterations); torus && torus->HasHole())
       best.Offer(torus);
   return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }

@@ -8,7 +8,7 @@ void DetectAnyForm(SegmentationRun& run, int id) {
 }
 
 void CheckTorus(SegmentationRun& run, int id, TorusValues& torus) {
-  if (torus.major > torus.minor || Is<SphereValues>(GetTrueForm(torus))) return;
+  if (torus.HasHole() || Is<SphereValues>(GetTrueForm(torus))) return;
   if (std::abs(torus.minor - torus.major) < 0.001 * run.lengths.unit)
     std::swap(torus.minor, torus.major);
   else

@@ -36,7 +36,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
   const VRKMathPoint centre = p + Dot(q - p, b.axis) / Dot(across, b.axis) * across;
   const auto torus = FitTorus(
       shape.fitPoints, {centre, axis, (a.radius + b.radius) / 2, centre.DistanceTo(p)}, kTorusIterations);
-  if (!torus || torus->major <= torus->minor) return std::nullopt;
+  if (!torus || !torus->HasHole()) return std::nullopt;
   const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
   const double after = GetLargestDistance(*torus, shape.points);
   if (after > run.lengths.GetTolerance(torus->minor) || after > before / 2) return std::nullopt;

@@ -23,11 +23,11 @@ void WriteBand(const VRKPolyBandPatch& band, VRKPolyGeometricForm& record) {
   record.SetSeed(band._SeedId);
 }
 
-// Untyped for a tube that is wider than its ring.
+// Untyped for a torus without a hole.
 VRKPolyGeometricForm WriteForm(const CanonicForm& form, const TrueFormLimits& limits) {
   const CanonicForm inTruth = GetTrueForm(form, limits);
   const auto* torus = std::get_if<TorusValues>(&inTruth);
-  return torus && torus->major <= torus->minor ? VRKPolyGeometricForm() : MakeRecord(inTruth);
+  return torus && !torus->HasHole() ? VRKPolyGeometricForm() : MakeRecord(inTruth);
 }
 
 }  // namespace
