@@ -4,6 +4,7 @@
 
 #include "fillet_sections/vertex_normals.h"
 #include "math/curved_facets.h"
+#include "mesh_tools/triangle_walk.h"
 
 SectionMarch::SectionMarch(const VRKIPolyMesh& mesh, Normals normals)
     : m_Mesh(&mesh),
@@ -83,7 +84,7 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
 }
 
 void SectionMarch::Queue(int t) {
-  if (t == 0 || m_LastRun[t] == m_NbRuns || !IsInside(t)) return;
+  if (m_LastRun[t] == m_NbRuns || !IsInside(t)) return;
   m_LastRun[t] = m_NbRuns;
   m_Queue.push_back(t);
 }
@@ -125,7 +126,7 @@ void SectionMarch::Cross(int t, const VRKMathPlane& plane) {
       QueueAround(corners[k]);
     } else if (heights[k] * heights[next] < 0) {
       segment[nbPoints++] = CrossEdge(corners[k], corners[next], heights[k], heights[next]);
-      Queue(m_Mesh->GetTriangleNeighbors(t)[k]);
+      for (const int across : VRKTrianglesBeside(*m_Mesh, t, k)) Queue(across);
     }
   }
   if (nbPoints == 2 && segment[0].place != segment[1].place) m_Segments.push_back(segment);

@@ -2,6 +2,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/parallel_collect.h"
 
 VRKPolyFeatureLinesDetector::VRKPolyFeatureLinesDetector(const VRKIPolyMesh& mesh, FeatureLineFilter* filter)
@@ -127,12 +128,13 @@ class LineSearch {
   // Only sides shared with a regular triangle that has crossings count. A corner with the value 0 belongs to
   // the side that ends there.
   Crossings CrossSingularTriangle(int t) const {
-    const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
     Crossings crossings;
     for (int i = 0; i < 3; ++i) {
-      const int j = (i + 1) % 3, neighbour = neighbours[i];
-      if (neighbour == 0 || !m_Own.isRegular[neighbour] || !m_HasCrossing[neighbour]) continue;
+      const int j = (i + 1) % 3;
+      const VRKTrianglesBeside across(m_Mesh, t, i);
+      if (std::ranges::none_of(across, [&](int next) { return m_HasCrossing[next] != 0; })) continue;
       const double ep = Clean(m_Own.extremality[corners[i]]), eq = Clean(m_Own.extremality[corners[j]]);
       if (eq == 0)
         crossings.Add(p[j]);

@@ -17,13 +17,15 @@ SmoothedNormals::SmoothedNormals(const VRKIPolyMesh& mesh)
 // Across the longest side that has one; 0 when none has.
 int SmoothedNormals::FindNeighbourWithNormal(int triangle) const {
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-  const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(triangle);
   int best = 0;
   double longest = -1;
   for (int k = 0; k < 3; ++k) {
     const double length = p[k].SquareDistanceTo(p[(k + 1) % 3]);
-    if (neighbours[k] == 0 || m_Normals[neighbours[k]] == VRKMathVector{} || length <= longest) continue;
-    best = neighbours[k];
+    if (length <= longest) continue;
+    const VRKTrianglesBeside across(m_Mesh, triangle, k);
+    const auto found = std::ranges::find_if(across, [&](int t) { return m_Normals[t] != VRKMathVector{}; });
+    if (found == across.end()) continue;
+    best = *found;
     longest = length;
   }
   return best;
@@ -34,7 +36,7 @@ void SmoothedNormals::FillSlivers() {
   std::vector<std::pair<int, int>> wave;  // slivers and the neighbours that give them their normal
   std::vector<char> isReached(m_Normals.size());
   const auto reach = [&](int t) {
-    if (t == 0 || isReached[t] || m_Normals[t] != VRKMathVector{}) return;
+    if (isReached[t] || m_Normals[t] != VRKMathVector{}) return;
     const int source = FindNeighbourWithNormal(t);
     if (source == 0) return;
     isReached[t] = 1;
@@ -45,7 +47,7 @@ void SmoothedNormals::FillSlivers() {
     const std::vector<std::pair<int, int>> last = std::exchange(wave, {});
     for (const auto& [t, source] : last) m_Normals[t] = m_Normals[source];
     for (const auto& [t, source] : last)
-      for (const int neighbour : m_Mesh.GetTriangleNeighbors(t)) reach(neighbour);
+      for (const int neighbour : VRKTrianglesBeside(m_Mesh, t)) reach(neighbour);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/cleaning.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
@@ -16,7 +17,7 @@ constexpr double kAlike = 10;  // likeness of sizes
 bool IsForm(const VRKPolyGeometric2DPatch& patch) {
   const CanonicForm form = GetTrueForm(patch._Form);
   const auto* torus = std::get_if<TorusValues>(&form);
-  return !IsNothing(form) && (!torus || torus->major > torus->minor);
+  return !IsNothing(form) && (!torus || torus->HasHole());
 }
 
 // A cylinder loses the triangles that face along its axis, and both parts are recognised anew.
@@ -156,11 +157,13 @@ bool IsNeedle(const std::array<double, 3>& angles) {  // degrees
 // The greater part of its sides borders the patch.
 bool LiesOnBorder(const SegmentationRun& run, int facet, int patch) {
   const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
-  const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
   double onBorder = 0, inside = 0;
-  for (std::size_t k = 0; k < 3; ++k)
-    (neighbours[k] != 0 && run.segments.GetElementPatch(neighbours[k]) == patch ? inside : onBorder) +=
-        points[k].DistanceTo(points[(k + 1) % 3]);
+  for (int k = 0; k < 3; ++k) {
+    const VRKTrianglesBeside across(run.mesh, facet, k);
+    const bool isInside =
+        std::ranges::any_of(across, [&](int next) { return run.segments.GetElementPatch(next) == patch; });
+    (isInside ? inside : onBorder) += points[k].DistanceTo(points[(k + 1) % 3]);
+  }
   return onBorder > inside;
 }
 

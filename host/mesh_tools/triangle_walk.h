@@ -12,29 +12,35 @@
 // GetTriangleNeighbors names only the lowest.
 //
 //   for (const int next : VRKTrianglesBeside(mesh, triangle)) …
+//   for (const int next : VRKTrianglesBeside(mesh, triangle, side)) …  // from that corner to the next, from
+//   0
 class VRKTrianglesBeside {
  public:
   VRKTrianglesBeside(const VRKIPolyMesh& mesh, int triangle) {
     const std::array<int, 3> corners = mesh.GetTriangle(triangle),
                              across = mesh.GetTriangleNeighbors(triangle);
-    for (int k = 0; k < 3; ++k) {
-      if (across[k] == 0) continue;
-      std::span<const int> around = mesh.GetFacetNeighborsOfVertex(corners[k]);
-      int other = corners[(k + 1) % 3];
-      if (const auto atOther = mesh.GetFacetNeighborsOfVertex(other); atOther.size() < around.size()) {
-        around = atOther;
-        other = corners[k];
-      }
-      for (const int next : around) {
-        const std::array<int, 3> c = mesh.GetTriangle(next);
-        if (next != triangle && (c[0] == other || c[1] == other || c[2] == other)) Add(next);
-      }
-    }
+    for (int k = 0; k < 3; ++k)
+      if (across[k] != 0) AddAcross(mesh, triangle, corners[k], corners[(k + 1) % 3]);
+  }
+  VRKTrianglesBeside(const VRKIPolyMesh& mesh, int triangle, int side) {
+    const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+    AddAcross(mesh, triangle, corners[side], corners[(side + 1) % 3]);
   }
   const int* begin() const { return m_All.empty() ? m_First.data() : m_All.data(); }
   const int* end() const { return begin() + m_Count; }
 
  private:
+  void AddAcross(const VRKIPolyMesh& mesh, int triangle, int corner, int other) {
+    std::span<const int> around = mesh.GetFacetNeighborsOfVertex(corner);
+    if (const auto atOther = mesh.GetFacetNeighborsOfVertex(other); atOther.size() < around.size()) {
+      around = atOther;
+      other = corner;
+    }
+    for (const int next : around) {
+      const std::array<int, 3> c = mesh.GetTriangle(next);
+      if (next != triangle && (c[0] == other || c[1] == other || c[2] == other)) Add(next);
+    }
+  }
   void Add(int triangle) {
     if (m_Count < m_First.size()) {
       m_First[m_Count] = triangle;

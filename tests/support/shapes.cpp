@@ -22,24 +22,22 @@ Shape Patch(double width, double depth, int cellsX, int cellsY) {
   return shape;
 }
 
-namespace {
-
-// Makes vertices at equal positions one.
 Shape Welded(const Shape& shape) {
   Shape welded;
-  std::map<VRKMathPoint, int> numbers;
-  std::vector<int> newNumber(shape.points.size() + 1);
-  for (std::size_t i = 0; i < shape.points.size(); ++i) {
-    const auto [place, isNew] = numbers.try_emplace(shape.points[i], static_cast<int>(numbers.size()) + 1);
-    if (isNew) welded.points.push_back(shape.points[i]);
-    newNumber[i + 1] = place->second;
+  std::map<std::array<std::int64_t, 3>, int> vertices;
+  std::vector<int> numbers{0};
+  for (const VRKMathPoint& p : shape.points) {
+    int& vertex = vertices[{std::llround(1e6 * p.x), std::llround(1e6 * p.y), std::llround(1e6 * p.z)}];
+    if (vertex == 0) {
+      welded.points.push_back(p);
+      vertex = static_cast<int>(welded.points.size());
+    }
+    numbers.push_back(vertex);
   }
   for (const auto& [a, b, c] : shape.triangles)
-    welded.triangles.push_back({newNumber[a], newNumber[b], newNumber[c]});
+    welded.triangles.push_back({numbers[a], numbers[b], numbers[c]});
   return welded;
 }
-
-}  // namespace
 
 Shape Joined(const Shape& a, const Shape& b) {
   Shape joined = a;

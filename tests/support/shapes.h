@@ -57,6 +57,8 @@ Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coo
 // Vertices and triangles in random order, first corners at random.
 Shape Renumbered(Shape shape, std::uint32_t seed);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
+// One vertex where positions agree to 1e-6: bodies that were joined share the vertices where they touch.
+Shape Welded(const Shape& shape);
 
 // A cloud: random points spread evenly over the triangles. Where a regular one will do, take shape.points.
 std::vector<VRKMathPoint> SamplePoints(const Shape& shape, int count, std::uint32_t seed);

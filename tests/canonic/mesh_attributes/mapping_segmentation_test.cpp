@@ -158,6 +158,13 @@ TEST(SmoothedNormals, ComeToSliversAcrossTheirLongestSide) {
   EXPECT_EQ(normals.GetTriangle(2), normals.GetTriangle(1));
   EXPECT_EQ(normals.GetTriangle(3), normals.GetTriangle(2));
   EXPECT_NE(normals.GetTriangle(4), normals.GetTriangle(1));
+
+  // Two of them on one side with a triangle that has a normal, named after both.
+  const std::vector<std::array<int, 3>> onOneSide{{2, 1, 4}, {2, 1, 5}, {1, 2, 3}};
+  const auto fan = VRKIPolyMesh::New(points, onOneSide);
+  const SmoothedNormals ofFan(*fan);
+  EXPECT_EQ(ofFan.GetTriangle(1), ofFan.GetTriangle(3));
+  EXPECT_EQ(ofFan.GetTriangle(2), ofFan.GetTriangle(3));
 }
 
 TEST(MappingSegmentation, PutsEveryTriangleWhereItsNormalBelongs) {

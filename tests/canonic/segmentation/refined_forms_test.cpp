@@ -347,28 +347,11 @@ TEST(RefinedForms, JoinWhatLiesOnOneForm) {
   }
 }
 
-support::Shape Welded(const support::Shape& shape) {  // one vertex in each place
-  support::Shape welded;
-  std::map<std::array<long, 3>, int> vertices;
-  std::vector<int> numbers{0};
-  for (const VRKMathPoint& p : shape.points) {
-    int& vertex = vertices[{std::lround(1e6 * p.x), std::lround(1e6 * p.y), std::lround(1e6 * p.z)}];
-    if (vertex == 0) {
-      welded.points.push_back(p);
-      vertex = static_cast<int>(welded.points.size());
-    }
-    numbers.push_back(vertex);
-  }
-  for (const auto& [a, b, c] : shape.triangles)
-    welded.triangles.push_back({numbers[a], numbers[b], numbers[c]});
-  return welded;
-}
-
 // Four triangles share each side where they touch. What lies between the bodies is one face.
 TEST(RefinedForms, KeepFacesWholeWhereBodiesTouch) {
   const support::Shape cube = support::Box(20, 20, 20, 6), plate = support::Box(40, 40, 10, 12);
-  const support::Shape row = Welded(support::Joined(cube, support::Moved(cube, {20, 0, 0}))),
-                       column = Welded(support::Joined(plate, support::Moved(cube, {10, 10, 10})));
+  const support::Shape row = support::Welded(support::Joined(cube, support::Moved(cube, {20, 0, 0}))),
+                       column = support::Welded(support::Joined(plate, support::Moved(cube, {10, 10, 10})));
   for (const support::Shape& shape : GetPlacements(row))
     EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 7);
   for (const support::Shape& shape : GetPlacements(column)) {
@@ -384,7 +367,7 @@ support::Shape StripsWithJoint(int cells, double slope) {
   support::Shape coarse = support::Patch(10.0 * cells, 10, cells, 1),
                  fine = support::Patch(10.0 * cells, 10, 2 * cells, 1);
   for (VRKMathPoint& p : fine.points) p = {p.x, p.y + 10, p.y * slope};
-  support::Shape strips = Welded(support::Joined(coarse, fine));
+  support::Shape strips = support::Welded(support::Joined(coarse, fine));
   const auto find = [&](double x) {
     return static_cast<int>(std::find(strips.points.begin(), strips.points.end(), VRKMathPoint{x, 10, 0}) -
                             strips.points.begin()) +

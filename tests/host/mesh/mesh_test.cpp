@@ -91,6 +91,7 @@ void ExpectSame(const VRKIPolyMesh& mesh, const Model& model) {
       std::vector<int> around = model.TrianglesWith({expected->second[k], expected->second[(k + 1) % 3]});
       std::erase(around, t);
       ASSERT_EQ(mesh.GetTriangleNeighbors(t)[k], around.empty() ? 0 : around[0]);
+      ASSERT_EQ(toVector(VRKTrianglesBeside(mesh, t, k)), around);
       beside.insert(beside.end(), around.begin(), around.end());
     }
     ASSERT_EQ(toVector(VRKTrianglesBeside(mesh, t)), beside);
