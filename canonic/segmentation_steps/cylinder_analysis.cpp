@@ -59,12 +59,24 @@ class CylinderGrowth {
 
  private:
   bool LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const;
+  bool IsOfOwnForm(const VRKPolyFreeSurfPatch::SubZone& zone) const;
   bool HasBetterPartner(const VRKPolyGeometric2DPatch& other) const;
 
   SegmentationRun& m_Run;
   VRKPolyBandPatch& m_Cylinder;
   double m_Tolerance, m_LargestDeviation = 0;
 };
+
+// The tolerance is as large as the bulge of the cylinder over its triangles. Between wide ones a chamfer lies
+// within it, but much nearer to its cone.
+bool CylinderGrowth::IsOfOwnForm(const VRKPolyFreeSurfPatch::SubZone& zone) const {
+  constexpr double kMuchCloser = 0.2;
+  const std::vector<VRKMathPoint> points =
+      GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, zone.facets));
+  const double distance = GetLargestDistance(m_Cylinder._Form, points);
+  return distance > m_Run.lengths.Widen(m_Run.lengths.exact) &&
+         GetLargestDistance(zone.form, points) < kMuchCloser * distance;
+}
 
 bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const {
   constexpr double kEnough = 75, kSmooth = 45;
@@ -74,7 +86,9 @@ bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const 
     return distance->ofCentre <= 2 * m_LargestDeviation && distance->ofVertices < m_Tolerance;
   });
   if (100.0 * static_cast<double>(nbNear) < kEnough * facets.Size()) return false;
-  if (!AreSmoothlyJoined(m_Run, m_Cylinder.GetId(), other.GetId(), kSmooth)) return false;
+  if (!AreSmoothlyJoined(m_Run, m_Cylinder.GetId(), other.GetId(), kSmooth) ||
+      std::ranges::any_of(GetSubZones(other), [&](const auto& zone) { return IsOfOwnForm(zone); }))
+    return false;
 
   VRKRawCollint all = m_Cylinder.GetElements();
   all.Append(facets);

@@ -3,7 +3,6 @@
 #include "segmentation_steps/facet_propagation.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/steps.h"
-#include "segmentation_steps/sub_zones.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
@@ -67,7 +66,7 @@ void CutAtCreases(SegmentationRun& run, int id, double foldAngle, double growthA
 
   const double area = EstimateAreaOfPatch(run, patch);
   const int nbFacets = patch.GetNbElements();
-  const auto zone = MakeSubZone(patch);
+  const CanonicForm form = patch._Form;
   int largest = 0, nbInLargest = kFewest - 1;
   for (const int found : PeelOut(run, id, bad, PropagationMode::FreeSurface, growthAngle, false))
     if (const int count = run.segments.GetPatch(found)->GetNbElements(); count > nbInLargest) {
@@ -77,8 +76,7 @@ void CutAtCreases(SegmentationRun& run, int id, double foldAngle, double growthA
   auto* surface = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(largest);
   if (!surface || (nbInLargest < kMost * nbFacets && EstimateAreaOfPatch(run, *surface) < kMost * area))
     return;
-  surface->_SubZones.push_back(*zone);
-  surface->_SubZones.back().facets = surface->GetElements();
+  surface->_SubZones.push_back({form, surface->GetElements()});
 }
 
 // The triangles of a torus or sphere that lie much farther from it than those whose corners are on it.

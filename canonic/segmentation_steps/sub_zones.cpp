@@ -1,17 +1,14 @@
 #include "segmentation_steps/sub_zones.h"
 
-std::optional<VRKPolyFreeSurfPatch::SubZone> MakeSubZone(const VRKPolyGeometric2DPatch& patch) {
-  if (!patch.IsCylinder() && !patch.IsCone()) return std::nullopt;
-  return VRKPolyFreeSurfPatch::SubZone{patch._Form, patch.GetElements()};
+std::vector<VRKPolyFreeSurfPatch::SubZone> GetSubZones(const VRKPolyGeometric2DPatch& patch) {
+  if (patch.IsFreeSurf()) return static_cast<const VRKPolyFreeSurfPatch&>(patch)._SubZones;
+  if (patch.IsCylinder() || patch.IsCone()) return {{patch._Form, patch.GetElements()}};
+  return {};
 }
 
 void AbsorbIntoFreeSurf(SegmentationRun& run, VRKPolyFreeSurfPatch& surface, int id) {
-  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-  if (const auto zone = MakeSubZone(patch)) surface._SubZones.push_back(*zone);
-  if (patch.IsFreeSurf())
-    for (const VRKPolyFreeSurfPatch::SubZone& zone :
-         static_cast<const VRKPolyFreeSurfPatch&>(patch)._SubZones)
-      surface._SubZones.push_back(zone);
+  for (VRKPolyFreeSurfPatch::SubZone& zone : GetSubZones(*run.segments.GetPatch(id)))
+    surface._SubZones.push_back(std::move(zone));
   run.segments.AbsorbPatch(surface.GetId(), id);
 }
 

@@ -316,6 +316,21 @@ TEST(RefinedForms, TellChamfersFromARound) {
   expect(round, 0, 1, "round");
 }
 
+// The cylinder bulges farther over its triangles than the chamfers leave it.
+TEST(RefinedForms, KeepChamfersBesideWideTriangles) {
+  for (const double land : {4, 20}) {
+    const std::vector<VRKMathPoint2D> profile{{25, -land / 2 - 1}, {49.8, -land / 2 - 1}, {50, -land / 2},
+                                              {50, land / 2},      {49.8, land / 2 + 1},  {25, land / 2 + 1}};
+    const support::Shape ring = support::Turned(support::Revolved(profile, true, 24), {1, 2, 3}, 0.7);
+    for (const support::Shape& shape :
+         {ring, support::Scaled(ring, 0.04), support::Scaled(ring, 25), support::WithNoise(ring, 0.002, 1)}) {
+      const Segmented found(shape);
+      EXPECT_EQ(found.Get(Form::Cone).count, 2);
+      EXPECT_EQ(found.Get(Form::Cylinder).count, 2);
+    }
+  }
+}
+
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
   EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
