@@ -120,6 +120,14 @@ VRKMathVector GetMeanNormal(ExpansionRun& run, const VRKRawCollint& triangles);
 
 // flat_regions.cpp: the triangles round this one that lie in its plane to a tenth of a degree.
 const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle);
+// What of a flat region lies beyond a growing one.
+struct FlatRest {
+  int count = 0;
+  double area = 0;
+};
+// There a flat face begins that is no facet of the growing region: it has a hole, or is more than a fifth as
+// large as all that was taken. One as large as that may be the second facet of a coarse form.
+bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTaken);
 
 // region_tools.cpp
 bool IsOnBorder(const ExpansionRun& run, const NumberSet& region, int triangle);  // has a neighbour outside
@@ -223,9 +231,6 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region);
 // On an exact part every face lies exactly on its own form. A patch that does not is a strip across a face of
 // another form, or a plane with what is tangent to it.
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region);
-
-// hole_filling.cpp: takes what the triangles surround, up to a quarter of their area.
-NumberSet FillSmallHoles(ExpansionRun& run, const NumberSet& triangles);
 
 // region_closing.cpp: fills notches in the border of a fillet's triangles, whatever their form, save with
 // those set aside and those unlike their neighbours.

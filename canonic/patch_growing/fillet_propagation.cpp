@@ -3,6 +3,7 @@
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
+#include "patch_growing/small_holes.h"
 
 namespace {
 

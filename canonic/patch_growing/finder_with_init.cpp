@@ -1,7 +1,8 @@
 #include "patch_growing/finder_with_init.h"
 
+#include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/number_set.h"
+#include "patch_growing/small_holes.h"
 #include "system/output.h"
 
 namespace {
@@ -37,6 +38,20 @@ HRESULT VRKPolyFinderWithInit::SecondWave(int seed, VRKRawCollint& facets) {
   kept.QuickSort();
   facets = kept;
   return S_OK;
+}
+
+// Over the triangles that lie roughly in the patch's direction.
+void VRKPolyFinderWithInit::FillSmallHoles(VRKRawCollint& facets) const {
+  if (!m_Mesh) return;
+  VRKMathVector mean, normal;
+  for (const int facet : facets)
+    if (m_Data.GetFacetNormal(facet, normal) >= 0)
+      mean = mean == VRKMathVector{} ? normal : FoldNormal(mean, normal);
+  const auto liesAlong = [&](int facet) {
+    VRKMathVector own;
+    return m_Data.GetFacetNormal(facet, own) < 0 || FoldedAngle(own, mean) <= 2 * m_Tolerance;
+  };
+  facets.Append(FindTrianglesInHoles(*m_Mesh, facets, {liesAlong}));
 }
 
 HRESULT VRKPolyFinderWithInit::AddFacetsToPatch(int patch, VRKRawCollint& facets) {

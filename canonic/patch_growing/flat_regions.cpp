@@ -51,3 +51,8 @@ const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle) {
   }
   return run._FlatRegions[static_cast<std::size_t>(run._FlatRegionOf[triangle]) - 1];
 }
+
+bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTaken) {
+  return flat.nbBorders >= 2 ||
+         (beyond.count > 1 && beyond.area > areaTaken / 5 && !HasEqualArea(beyond.area, areaTaken));
+}

@@ -44,40 +44,32 @@ class PartStep {
     return m_Run.IsDeactivated(triangle) || (m_Bounds && OpensIntoFlatFace(triangle));
   }
 
-  // What of a flat region lies outside the patch.
-  struct Outside {
-    int count = 0;
-    double area = 0;
-  };
-  Outside& GetOutside(const FlatRegion& flat, int triangle) {
+  // Counted once for all triangles of a flat region, and kept up to date.
+  const FlatRest& GetRest(const FlatRegion& flat, int triangle) {
     const int number = m_Run._FlatRegionOf[triangle];
-    if (m_PlaceOfOutside.Insert(number, static_cast<int>(m_Outsides.size()))) {
-      Outside& outside = m_Outsides.emplace_back();
+    if (m_PlaceOfRest.Insert(number, static_cast<int>(m_Rests.size()))) {
+      FlatRest& rest = m_Rests.emplace_back();
       for (const int t : flat.triangles)
         if (!m_Region.Contains(t)) {
-          ++outside.count;
-          outside.area += GetShape(m_Run, t).area;
+          ++rest.count;
+          rest.area += GetShape(m_Run, t).area;
         }
     }
-    return m_Outsides[static_cast<std::size_t>(m_PlaceOfOutside.Locate(number))];
+    return m_Rests[static_cast<std::size_t>(m_PlaceOfRest.Locate(number))];
   }
   void NoteTaken(int triangle) {
-    const int* place = m_PlaceOfOutside.Find(m_Run._FlatRegionOf[triangle]);
+    const int* place = m_PlaceOfRest.Find(m_Run._FlatRegionOf[triangle]);
     if (!place) return;
-    Outside& outside = m_Outsides[static_cast<std::size_t>(*place)];
-    --outside.count;
-    outside.area -= GetShape(m_Run, triangle).area;
+    FlatRest& rest = m_Rests[static_cast<std::size_t>(*place)];
+    --rest.count;
+    rest.area -= GetShape(m_Run, triangle).area;
   }
 
   // Such a face beside the patch is set aside as a whole.
   bool OpensIntoFlatFace(int triangle) {
     if (m_SetAside.Contains(triangle)) return true;
     const FlatRegion& flat = GetFlatRegion(m_Run, triangle);
-    if (flat.nbBorders < 2) {
-      const Outside& outside = GetOutside(flat, triangle);
-      if (outside.count <= 1 || HasEqualArea(outside.area, m_Area) || outside.area <= m_Area / 5)
-        return false;
-    }
+    if (!OpensWidely(flat, GetRest(flat, triangle), m_Area)) return false;
     if (m_SeenFlats.Add(m_Run._FlatRegionOf[triangle]))
       for (const int t : flat.triangles)
         if (flat.nbBorders >= 2 || !m_Region.Contains(t)) m_SetAside.Add(t);
@@ -129,8 +121,8 @@ class PartStep {
   const double m_Rounding;
   double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;
   double m_SmallestCircumFactor = VRKMathInfinite;
-  VRKMapOfIntToInt m_PlaceOfOutside;  // by number of the flat region
-  std::vector<Outside> m_Outsides;
+  VRKMapOfIntToInt m_PlaceOfRest;  // by number of the flat region
+  std::vector<FlatRest> m_Rests;
   NumberSet m_SeenFlats;  // numbers of flat regions that were set aside
 };
 

@@ -1,6 +1,7 @@
 #include "kernels/form_measure.h"
 #include "mesh/mesh_copy.h"
 #include "patch_growing/expansion_run.h"
+#include "patch_growing/small_holes.h"
 #include "patch_growing/surface_torus.h"
 #include "recognition/found_form.h"
 

@@ -3,18 +3,6 @@
 
 namespace {
 
-// The triangle lies in a flat face that goes on beyond the region, over more than a fifth of the region's
-// area.
-bool OpensWidely(ExpansionRun& run, const NumberSet& region, int triangle, double regionArea) {
-  const FlatRegion& flat = GetFlatRegion(run, triangle);
-  if (flat.nbBorders >= 2) return true;
-  if (flat.area <= regionArea / 5) return false;
-  const VRKRawCollint outside = Without(flat.triangles, region);
-  const double area = AddUp(run, outside).area;
-  constexpr double kEqual = 1e-4;  // of the area
-  return outside.Size() > 1 && std::abs(area - regionArea) > kEqual * regionArea && area > regionArea / 5;
-}
-
 // Smooths the border of the region without asking for a form.
 class RegionClosing {
  public:
@@ -33,7 +21,7 @@ class RegionClosing {
     for (int i = 1; i <= front.GetSize(); ++i) {
       const int t = front.GetNumbers()[i];
       if (m_Region.Contains(t) || m_SetAside.Contains(t) || !HasFittingSize(t, 5)) continue;
-      if (OpensWidely(m_Run, m_Region, t, m_Area)) {
+      if (OpensIntoFlatFace(t)) {
         m_SetAside.Add(GetFlatRegion(m_Run, t).triangles);
         continue;
       }
@@ -64,6 +52,12 @@ class RegionClosing {
   }
 
  private:
+  bool OpensIntoFlatFace(int triangle) {
+    const FlatRegion& flat = GetFlatRegion(m_Run, triangle);
+    if (flat.nbBorders < 2 && flat.area <= m_Area / 5) return false;
+    const VRKRawCollint beyond = Without(flat.triangles, m_Region);
+    return OpensWidely(flat, {beyond.Size(), AddUp(m_Run, beyond).area}, m_Area);
+  }
   void AddNeighbours(int triangle, NumberSet& front) const {
     for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
       if (!m_Region.Contains(t)) front.Add(t);
@@ -86,8 +80,8 @@ class RegionClosing {
 
   bool IsClosingCandidate(int triangle, NumberSet& refused) {
     constexpr double kSmallestScore = 2.5;
-    const bool opensWidely = OpensWidely(m_Run, m_Region, triangle, m_Area);
-    if (!opensWidely && !m_SetAside.Contains(triangle) && HasFittingSize(triangle, kSmallestScore))
+    if (!OpensIntoFlatFace(triangle) && !m_SetAside.Contains(triangle) &&
+        HasFittingSize(triangle, kSmallestScore))
       return true;
     refused.Add(triangle);
     refused.Add(GetFlatRegion(m_Run, triangle).triangles);

@@ -6,6 +6,7 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/scan_step.h"
+#include "patch_growing/small_holes.h"
 #include "patch_growing/smooth_neighbours.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/surface_torus.h"
