@@ -41,8 +41,8 @@ class FlatSpots {
     // Where two planes differ by about the tolerance, the first one has taken a part of the other.
     constexpr double kAlike = 10;
     for (const int t : mesh.GetTriangleIterator())
-      for (const int neighbour : mesh.GetTriangleNeighbors(t))
-        if (neighbour != 0) JoinIfAlike(m_OfTriangle[t], m_OfTriangle[neighbour], kAlike * tolerance);
+      for (const int neighbour : VRKTrianglesBeside(mesh, t))
+        JoinIfAlike(m_OfTriangle[t], m_OfTriangle[neighbour], kAlike * tolerance);
   }
 
   int Get(int triangle) const { return m_OfTriangle[triangle]; }  // its spot, from 1
