@@ -59,11 +59,13 @@ const VRKPolyPlanePatch* VRKPolyBandGrowingStrategy::FindSeedAcrossEdge(const VR
     return plane && m_Finder.IsSeedAvailable(plane->GetId()) ? plane : nullptr;
   };
 
-  // Most sides are a single edge.
-  if (const auto [t, u] = m_Surface.GetEdgeTrianglePair(rung.second, rung.first); t != 0) {
-    for (const int facet : {t, u})
-      if (const auto* plane = facet != 0 ? getCell(m_Segments.GetElementPatch(facet)) : nullptr)
-        return getFree(plane);
+  // Most sides are a single edge, where at most one other seed lies. Where bodies touch, both triangles may
+  // be the seed's own.
+  const auto [t, u] = m_Surface.GetEdgeTrianglePair(rung.second, rung.first);
+  const int ofT = m_Segments.GetElementPatch(t), ofU = m_Segments.GetElementPatch(u);
+  if (t != 0 && (ofT != seed.GetId() || ofU != seed.GetId())) {
+    for (const int id : {ofT, ofU})
+      if (const auto* plane = getCell(id)) return getFree(plane);
     return nullptr;
   }
   for (const int id : m_Segments.GetPatchNeighbors(seed.GetId()))

@@ -2,6 +2,7 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "polygon/convex_hull.h"
 #include "system/parallel.h"
@@ -64,7 +65,9 @@ void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed, const VRKMathPl
   if (loops.size() == 1 && loops[0].Size() <= 4) {
     seed._BoundaryVertices = loops[0];
   } else {
-    const VRKRawCollint vertices = contour.GetAllContourVertices();
+    // Where two bodies touch, a triangle of each lies in one place: the seed has no border of its own.
+    VRKRawCollint vertices = contour.GetAllContourVertices();
+    if (vertices.Size() == 0) vertices = GetVerticesOfFacets(m_Surface, seed.GetElements());
     std::vector<VRKMathPoint2D> positions(static_cast<std::size_t>(vertices.Size()));
     for (std::size_t i = 0; i < positions.size(); ++i)
       frame.Project(m_Surface.GetVertexPosition(vertices[static_cast<int>(i) + 1]), positions[i].x,

@@ -376,6 +376,23 @@ TEST(RefinedForms, KeepFacesWholeWhereBodiesTouch) {
   }
 }
 
+// Inside the bore each triangle of the ring lies on one of the pin.
+TEST(RefinedForms, KeepAPinInItsBoreWhole) {
+  constexpr int kAround = 24;
+  const std::vector<VRKMathPoint2D> profile{{30, 10}, {30, 30}, {10, 30}, {10, 20}, {10, 10}};
+  const support::Shape ring = support::Revolved(profile, true, kAround),
+                       pin = support::CappedTube(10, 40, kAround, 4),
+                       both = support::Welded(support::Joined(ring, pin));
+  std::vector<support::Shape> shapes = GetPlacements(both);
+  shapes.push_back(support::Scaled(both, 0.04));
+  shapes.push_back(support::WithNoise(both, 0.01, 1));
+  for (const support::Shape& shape : shapes) {
+    const Segmented found(shape);
+    EXPECT_EQ(found.Get(Form::Plane).count, 4);
+    EXPECT_EQ(found.Get(Form::Cylinder).count, 2);
+  }
+}
+
 // A coarse strip beside one with twice as many triangles; triangles without area close the joint. The strips
 // meet at an angle of that slope.
 support::Shape StripsWithJoint(int cells, double slope) {
