@@ -65,3 +65,9 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
     });
   return true;
 }
+
+bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const VRKMathPoint> points,
+              double noise) {
+  const double square = GetMeanSquare(other, points);
+  return GetMeanSquare(form, points) - square <= std::max(noise * noise, square);
+}

@@ -11,3 +11,7 @@
 // The noise is the standard deviation of the points, about a third of a tolerance that suits them; of exact
 // ones it is their rounding.
 bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise);
+
+// Whether points lie on a form about as well as on another one, as far as the noise lets tell.
+bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const VRKMathPoint> points,
+              double noise);

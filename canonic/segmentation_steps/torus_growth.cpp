@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
@@ -13,6 +14,24 @@ VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeomet
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
   return facets;
+}
+
+// Points in rows, each at an angle round a circle: there are more steps from row to row than so many, or so
+// many equal ones.
+bool ShowRound(std::vector<double> turns, std::size_t fewest) {
+  constexpr double kSameRow = 0.05;  // of the whole turn
+  constexpr double kEqual = 1.2;     // largest step per smallest
+  std::sort(turns.begin(), turns.end());
+  std::vector<double> steps;
+  double last = turns[0];
+  for (const double turn : turns) {
+    if (turn - last <= kSameRow * (turns.back() - turns[0])) continue;
+    steps.push_back(turn - last);
+    last = turn;
+  }
+  if (steps.size() != fewest) return steps.size() > fewest;
+  const auto [least, most] = std::minmax_element(steps.begin(), steps.end());
+  return *most <= kEqual * *least;
 }
 
 // A bent pipe comes as a row of short cylinders: two of them show the bend.
@@ -37,28 +56,62 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
   const auto torus = FitTorus(
       shape.fitPoints, {centre, axis, (a.radius + b.radius) / 2, centre.DistanceTo(p)}, kTorusIterations);
   if (!torus || !torus->HasHole()) return std::nullopt;
-  const double before = std::max(GetLargestDistance(a, ofA.points), GetLargestDistance(b, ofB.points));
-  const double after = GetLargestDistance(*torus, shape.points);
-  if (after > run.lengths.GetTolerance(torus->minor) || after > before / 2) return std::nullopt;
+  const double deviation = run.lengths.noise / kNoisePerDeviation;
+  if (GetLargestDistance(*torus, shape.points) > run.lengths.GetTolerance(torus->minor) ||
+      (IsAsNear(a, *torus, ofA.points, deviation) && IsAsNear(b, *torus, ofB.points, deviation)))
+    return std::nullopt;
   // A straight pipe without rows between its ends has no vertex that tells it from a bend.
   const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
   return AreCentresAsNear(*torus, shape.centres, ofCentres) ? torus : std::nullopt;
 }
 
-void JoinBends(SegmentationRun& run) {
+// Angles of the points round the torus' axis.
+std::vector<double> GetTurnsOfRing(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  const VRKMathVector first = points[0] - torus.centre, x = first - Dot(first, torus.axis) * torus.axis,
+                      y = Cross(torus.axis, x);
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points)
+    turns.push_back(std::atan2(Dot(p - torus.centre, y), Dot(p - torus.centre, x)));
+  return turns;
+}
+
+// Any three sections of a pipe lie on a torus. So a third cylinder has to go on along the bend; without one,
+// the sections have to be evenly spaced.
+bool IsBendShown(const SegmentationRun& run, const TorusValues& torus, int p, int q, bool isWithThird) {
+  if (!isWithThird) {
+    const auto facets = GetAllFacets(*run.segments.GetPatch(p), *run.segments.GetPatch(q));
+    return ShowRound(GetTurnsOfRing(torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))), 2);
+  }
+  const auto goesOn = [&](int id, int other) {
+    return std::ranges::any_of(run.segments.GetPatchNeighbors(id), [&](int next) {
+      const auto* third = run.segments.GetPatchOn<CylinderValues>(next);
+      return third && next != other &&
+             GetLargestDistance(
+                 torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, third->GetElements()))) <=
+                 run.lengths.Widen(run.lengths.exact);
+    });
+  };
+  return goesOn(p, q) || goesOn(q, p);
+}
+
+// True when there were some.
+bool JoinBends(SegmentationRun& run, bool isWithThird) {
+  bool hasJoined = false;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const auto* cylinder = run.segments.GetPatchOn<CylinderValues>(id);
     if (!cylinder || cylinder->GetNbElements() == 0) continue;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const auto* other = run.segments.GetPatchOn<CylinderValues>(next);
       const auto torus = other ? FindBend(run, *cylinder, *other) : std::nullopt;
-      if (!torus) continue;
+      if (!torus || !IsBendShown(run, *torus, id, next, isWithThird)) continue;
       GiveForm(run, GetAllFacets(*cylinder, *other), *torus);
       run.segments.RemovePatch(id);
       run.segments.RemovePatch(next);
+      hasJoined = true;
       break;
     }
   }
+  return hasJoined;
 }
 
 bool IsRow(const VRKPolyGeometric2DPatch& patch) {
@@ -75,24 +128,13 @@ bool AreCoaxial(const CanonicForm& a, const CanonicForm& b, double radius) {
 // Points on a torus stand on circles round its axis. Three of them lie on a torus always, and four where a
 // land stands between equal chamfers: there only equal steps tell that the surface is round.
 bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
-  constexpr double kSameCircle = 0.05;  // of the whole turn round the tube
-  constexpr double kEqual = 1.2;        // largest step per smallest
   std::vector<double> turns;
   for (const VRKMathPoint& p : points) {
     const double height = Dot(p - torus.centre, torus.axis);
     const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
     turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
   }
-  std::sort(turns.begin(), turns.end());
-  std::vector<double> steps;
-  double last = turns[0];
-  for (const double turn : turns) {
-    if (turn - last <= kSameCircle * (turns.back() - turns[0])) continue;
-    steps.push_back(turn - last);
-    last = turn;
-  }
-  const auto [least, most] = std::minmax_element(steps.begin(), steps.end());
-  return steps.size() > 3 || (steps.size() == 3 && *most <= kEqual * *least);
+  return ShowRound(std::move(turns), 3);
 }
 
 // The vertices of rows on a torus, and of the next ones beyond them that lie on it too; some come twice.
@@ -221,12 +263,7 @@ class TorusGrowth {
   double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices before it grew
 };
 
-}  // namespace
-
-void AnalyseConeCylinderPatchs(SegmentationRun& run) {
-  NewMethodForExpandCanonicsForms(run);
-  JoinBends(run);
-  JoinRows(run);
+void GrowTori(SegmentationRun& run) {
   VRKRawCollint active = run.segments.GetPartition().GetSubSets();
   while (active.Size() > 0) {
     VRKRawCollint grown;
@@ -237,5 +274,16 @@ void AnalyseConeCylinderPatchs(SegmentationRun& run) {
     }
     active = grown;
   }
+}
+
+}  // namespace
+
+// Bends of two cylinders come last: of longer ones these may be the ends of two.
+void AnalyseConeCylinderPatchs(SegmentationRun& run) {
+  NewMethodForExpandCanonicsForms(run);
+  JoinBends(run, true);
+  JoinRows(run);
+  GrowTori(run);
+  if (JoinBends(run, false)) GrowTori(run);
   ReturnStripsToForms(run);
 }

@@ -29,18 +29,19 @@ void AddRing(const VRKIPolySurface& mesh, Surroundings& around) {
   around.vertices.RemoveDuplicates();
 }
 
-// What a height function of the second or third degree leaves of the vertices round one of them. All 0 where
-// they lie on one; each with the noise's deviation else.
+// What a height function of the second degree, or up to the fourth, leaves of the vertices round one of them.
+// All 0 where they lie on one; each with the noise's deviation else.
 struct Remainders {
   double bend = 0;  // how much the terms of the second degree matter; with noise alone, that of three values
   std::vector<double> values;
 };
 
-// None at a sharp edge. The third degree looks at two rings of vertices.
+// None at a sharp edge. Beyond the second degree it takes two rings of vertices.
 Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree) {
   constexpr double kSharp = 0.7, kSingular = 1e-6;  // the former a cosine between normals
   Surroundings around{{vertex}, {}};
-  for (int ring = 1; ring < degree; ++ring) AddRing(mesh, around);
+  AddRing(mesh, around);
+  if (degree > 2) AddRing(mesh, around);
   VRKMathVector sum;
   for (const VRKMathVector& normal : around.normals) sum += normal;
   const VRKMathVector mean = sum.Normalized();
@@ -112,10 +113,11 @@ Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
 double MeasureNoise(const VRKIPolySurface& mesh) {
   const Estimate estimate = EstimateNoise(mesh, 2);
   if (estimate.deviation == 0 || estimate.deviation > estimate.bend / 2) return estimate.deviation;
-  // Of a curved surface the next degree leaves much less, of noise as much.
-  constexpr double kAsMuch = 0.5;
-  const double next = EstimateNoise(mesh, 3).deviation;
-  return next > kAsMuch * estimate.deviation ? std::min(next, estimate.deviation) : 0;
+  // Of a curved surface the next degree leaves much less, of noise nearly as much. The third says little:
+  // many surfaces bend alike to both sides.
+  constexpr double kMuchLess = 1.0 / 3;
+  const double third = EstimateNoise(mesh, 3).deviation, fourth = EstimateNoise(mesh, 4).deviation;
+  return fourth > kMuchLess * third ? std::min({estimate.deviation, third, fourth}) : 0;
 }
 
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances,
@@ -124,7 +126,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolera
   const double diagonal = mesh.GetBoundingBox().GetDiagonal();
   unit = std::min(1.0, std::pow(diagonal / kSmall, 1.5));  // small parts are made more finely
   largeUnit = std::max(1.0, diagonal / kLarge);
-  noise = 4.4 * MeasureNoise(mesh);
+  noise = kNoisePerDeviation * MeasureNoise(mesh);
   if (noise < kLeastNoise * unit) noise = 0;
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));
   exact = isExactSet ? tolerances._Exact : tolerances._Exact * unit;

@@ -5,6 +5,9 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "mesh/mesh.h"
 
+// Of the noise that MeshLengths state.
+inline constexpr double kNoisePerDeviation = 4.4;
+
 // What counts as near, and as large, on one mesh. All steps ask here, so that none tells apart what the noise
 // hides, and small or large parts are judged like others.
 struct MeshLengths {
@@ -12,7 +15,7 @@ struct MeshLengths {
   // An Exact that the caller has not set suits the size of the part.
   MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances, bool isExactSet);
 
-  double noise = 0;      // farther off hardly a vertex lies (4.4 deviations); 0 on clean meshes
+  double noise = 0;      // farther off hardly a vertex lies; 0 on clean meshes
   double unit = 1;       // that small lengths in millimetres have here: less on parts below 50 mm
   double largeUnit = 1;  // the same of large radii: more on parts above 2 m
   double exact = 0.02;   // Exact, before the noise widens it

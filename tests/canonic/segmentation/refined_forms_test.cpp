@@ -248,6 +248,26 @@ TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
       }
 }
 
+// Noise of a thousandth of the pipe's radius, on triangles that are coarse enough to hide it.
+TEST(RefinedForms, FindTheBendsOfNoisyPipesOfAnySize) {
+  const double quarter = support::kFullTurn / 4;
+  for (const double second : {40, 60})
+    for (const int around : {24, 48}) {
+      const support::Shape pipe = support::WithNoise(
+          Pipe(5, around, {{30, 0, 1}, {20, quarter, 10}, {second, quarter / 2, 10}, {30, 0, 1}}), 0.005, 2);
+      for (const double scale : {0.2, 1.0, 5.0, 25.0}) {
+        SCOPED_TRACE(testing::Message() << second << " " << around << " " << scale);
+        const Segmented found(support::Scaled(support::Turned(pipe, {1, 2, 3}, 0.7), scale));
+        EXPECT_EQ(found.Get(Form::Cylinder).count, 2);
+        Faces tori = found.Get(Form::Torus);
+        ASSERT_EQ(tori.count, 2);
+        std::sort(tori.radii.begin(), tori.radii.end());
+        EXPECT_NEAR(tori.radii[2] / scale, 20, 0.2);
+        EXPECT_NEAR(tori.radii[3] / scale, second, second / 100);
+      }
+    }
+}
+
 // A shaft of radius 10, 30 long, with one flat along all of it.
 support::Shape FlattedShaft(double distance, int around, int along) {  // of the flat from the axis
   const double half = std::acos(distance / 10);
