@@ -17,6 +17,18 @@ VRKMathVector BlendSection::GetNormal(double angle) const {
   return std::cos(angle) * middle + std::sin(angle) * Cross(axis, middle);
 }
 
+void BlendSection::EndAtLastPoints(std::span<const VRKMathPoint> points) {
+  double low = halfTurn, high = -halfTurn;
+  for (const VRKMathPoint& p : points) {
+    const double angle = Locate(p).angle;
+    low = std::min(low, angle);
+    high = std::max(high, angle);
+  }
+  if (low > high) return;
+  middle = GetNormal((low + high) / 2);
+  halfTurn = (high - low) / 2;
+}
+
 void BlendSection::ChangeRadius(double newRadius) {
   centre -= (newRadius - radius) / std::cos(halfTurn) * middle;
   radius = newRadius;

@@ -27,6 +27,8 @@ struct BlendSection {
   VRKMathVector GetNormal(double angle) const;  // away from the centre
   VRKMathPoint GetMiddleOfArc() const { return centre + radius * middle; }
 
+  // An arc that ran on beyond the points that show it would keep away from those of the tangents.
+  void EndAtLastPoints(std::span<const VRKMathPoint> points);
   void ChangeRadius(double newRadius);            // the tangents stay
   void ChangeAxis(const VRKMathVector& newAxis);  // the middle of the arc stays
   void Advance(double way);                       // along the path, as long as on the arc's middle

@@ -123,6 +123,8 @@ class SectionFitter {
     if (!m_Run.IsOfScan() && station.fit.error > kOnSection * station.section.radius)
       station.fit =
           FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = false}, station.section);
+    // The exact corners of a part leave no doubt where the arc ends.
+    if (m_Run.IsOfScan()) station.section.EndAtLastPoints(points);
   }
 
   static bool IsAlike(const BlendSection& a, const BlendSection& b) {
@@ -164,25 +166,41 @@ class SectionFitter {
   double m_HalfThickness = 0;
 };
 
+// Whether a section is certain: its arc lies in the middle of the region that has shown it, whose last
+// triangle is the farthest, and leaves no doubt about its radius.
+bool IsCertain(const ExpansionRun& run, const Station& station, const VRKRawCollint& region) {
+  constexpr double kSureRadius = 0.02;  // standard deviation, of the radius
+  const BlendSection& section = station.section;
+  const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
+  const double reach = seed.DistanceTo(GetCentre(run, region[region.Size()]));
+  return station.fit.radiusError < kSureRadius * section.radius &&
+         std::ranges::all_of(std::array{-section.halfTurn, section.halfTurn}, [&](double angle) {
+           return seed.DistanceTo(section.centre + section.radius * section.GetNormal(angle)) < reach;
+         });
+}
+
 // The section through the seed that suits the points round it best. How far to look for it depends on the
 // radius, which is not known yet.
 std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter) {
   constexpr double kSameSide = 0.5;    // cosine
   constexpr double kSureRadius = 0.2;  // standard deviation, of the radius
-  constexpr int kMostTriangles = 4000;
+  // Triangles. Corners of a part are exact: few of them show a section, and more only mix it with others.
+  const int fewest = run.IsOfScan() ? 60 : 15, most = run.IsOfScan() ? 64000 : 4000;
   const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
   const auto getNormal = [&](int t) {
     return run.IsOfScan() ? GetFaceView(run, t).normal : GetShape(run, t).normal;
   };
   const VRKMathVector normal = getNormal(run._SeedTriangle);
   const auto isOnSameSide = [&](int, int t) { return Dot(getNormal(t), normal) > kSameSide; };
-  // Few corners of a part may lie exactly on many sections: the surest one counts.
+  // Few corners may lie on many sections: the surest one counts.
   const auto getDoubt = [&](const Station& station) {
-    return run.IsOfScan() ? station.fit.error : station.fit.error + station.fit.radiusError / 10;
+    return run.IsOfScan() ? station.fit.radiusError / station.section.radius
+                          : station.fit.error + station.fit.radiusError / 10;
   };
   std::optional<Station> best;
-  for (int count = run.IsOfScan() ? 60 : 15; count <= kMostTriangles; count *= 4) {
+  for (int count = fewest; count <= most; count *= 4) {
     const VRKRawCollint around = GrowRound(run, run._SeedTriangle, count, isOnSameSide);
+    if (4 * around.Size() <= count) break;  // as before
     const auto section = GuessBlendSection(GetSurface(run, around));
     if (!section) continue;
     Station station{*section, {run._SeedTriangle}, {}};
@@ -194,6 +212,7 @@ std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter)
       continue;
     }
     if (!best || getDoubt(station) < getDoubt(*best)) best = std::move(station);
+    if (run.IsOfScan() && IsCertain(run, *best, around)) break;
   }
   return best;
 }
@@ -291,30 +310,36 @@ class FilletWalk {
     m_Radius += weight / m_Weight * (fit.radius - m_Radius);
   }
 
-  // The seed itself may lie on the rim. What a section has shown to lie beside the arc is set aside.
+  // What a section has shown to lie beside the arc is set aside.
   NumberSet GetRegion() const {
-    const VRKMathPoint seed = GetCentre(m_Run, m_Run._SeedTriangle);
-    NumberSet besideArc;
-    VRKRawCollint blend;
-    int nearest = 0;
-    double smallest = VRKMathInfinite;
-    for (int i = 1; i <= m_Triangles.GetSize(); ++i) {
-      const int t = m_Triangles.GetNumbers()[i];
-      if (!m_Places[static_cast<std::size_t>(i) - 1].isOnArc) {
-        besideArc.Add(t);
-        continue;
-      }
-      blend.Append(t);
-      const double distance = GetCentre(m_Run, t).SquareDistanceTo(seed);
-      if (distance >= smallest) continue;
-      smallest = distance;
-      nearest = t;
-    }
-    NumberSet region(KeepPieceOfSeed(m_Run, blend, nearest));
+    NumberSet onArc, besideArc;
+    for (int i = 1; i <= m_Triangles.GetSize(); ++i)
+      (m_Places[static_cast<std::size_t>(i) - 1].isOnArc ? onArc : besideArc)
+          .Add(m_Triangles.GetNumbers()[i]);
+    NumberSet region = GetPieceOfSeed(onArc);
     if (!m_Run.IsOfScan()) return CloseFilletRegion(m_Run, region, besideArc);
     region.Add(m_Run._SeedTriangle);  // which noise may have moved off the arc
     // On a part a hole may be the flat end of a shaft.
     return FillSmallHoles(m_Run, CloseFilletRegion(m_Run, region, besideArc));
+  }
+
+  // The seed itself may lie on the rim, or in the fringe that noise leaves there: the largest of the pieces
+  // close to it counts.
+  NumberSet GetPieceOfSeed(const NumberSet& triangles) const {
+    const VRKMathPoint seed = GetCentre(m_Run, m_Run._SeedTriangle);
+    std::vector<std::pair<double, int>> byDistance;  // squared
+    for (const int t : triangles) byDistance.emplace_back(GetCentre(m_Run, t).SquareDistanceTo(seed), t);
+    std::ranges::sort(byDistance);
+    // So far from the rim the arc leaves the tangent by no more than noise.
+    const double fringe = m_Run.IsOfScan() ? std::sqrt(2 * m_Radius * m_Run._DigitTol) : 0;
+    NumberSet largest;
+    for (const auto& [distance, t] : byDistance) {
+      if (!largest.IsEmpty() && distance > fringe * fringe) break;
+      if (largest.Contains(t)) continue;
+      const VRKRawCollint piece = KeepPieceOfSeed(m_Run, triangles.GetNumbers(), t);
+      if (piece.Size() > largest.GetSize()) largest = NumberSet(piece);
+    }
+    return largest;
   }
 
   struct Place {

@@ -8,6 +8,8 @@ namespace {
 
 using support::Shape;
 
+constexpr double kEdge = 0.4, kFlat = 5;
+
 // A round between two flat or conical faces, evenly cut into triangles.
 struct Blend {
   const char* name;
@@ -15,10 +17,11 @@ struct Blend {
   double ring = 0;               // radius of the circle along which the round runs; 0 = it is straight
   double length = 12, scale = 1;
   bool isHollow = false, isDented = false;
+  double noise = 1.0 / 12;  // largest one of a coordinate, beside the triangles' edges
 
+  double GetTolerance() const { return 1.8 * noise * kEdge * scale; }
   double GetWidth() const { return radius * turn / VRKRadianToDegree; }
 };
-constexpr double kEdge = 0.4, kFlat = 5;
 
 // From the flat sheet to its place: the round begins kFlat behind the sheet's edge.
 VRKMathPoint Bend(const Blend& blend, const VRKMathPoint& p) {
@@ -61,7 +64,7 @@ Scan MakeScan(const Blend& blend) {
     p = Bend(blend, p) + VRKMathVector{0, 0, depth};
   }
   if (blend.isHollow) shape = support::Inverted(shape);
-  shape = support::Turned(support::WithNoise(shape, kEdge / 12, 3), {1, 2, 3}, 0.7);
+  shape = support::Turned(support::WithNoise(shape, blend.noise * kEdge, 3), {1, 2, 3}, 0.7);
   scan.mesh = support::MakeMesh(support::Moved(support::Scaled(shape, blend.scale), {300, -200, 100}));
   return scan;
 }
@@ -71,11 +74,13 @@ TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
        {Blend{.name = "quarter"}, Blend{.name = "hollow", .isHollow = true},
         Blend{.name = "slight turn", .radius = 8, .turn = 30}, Blend{.name = "strong turn", .turn = 150},
         Blend{.name = "wide", .radius = 10}, Blend{.name = "long", .length = 80},
+        // Of a dense scan a small piece shows nothing but noise.
+        Blend{.name = "dense", .radius = 18, .length = 40, .noise = 0.3},
         Blend{.name = "small", .scale = 0.01}, Blend{.name = "large", .scale = 100},
         Blend{.name = "ring", .ring = 15}, Blend{.name = "dented", .length = 24, .isDented = true}}) {
     const Scan scan = MakeScan(blend);
     ExpansionSettings settings;
-    settings.scan.emplace().tolerance = kEdge / 7 * blend.scale;
+    settings.scan.emplace().tolerance = blend.GetTolerance();
     for (const int seed : scan.onRound) {
       SCOPED_TRACE(testing::Message() << blend.name << ' ' << seed);
       const auto fillet = ExpandFillet(*scan.mesh, seed, settings);
@@ -104,10 +109,10 @@ TEST(FilletOnScan, HasASpine) {
     }
     const double turn = isClosed ? support::kFullTurn : support::kFullTurn / 2;
     const Shape shape = support::Revolved(profile, false, static_cast<int>(turn * kRing / kEdge), turn);
-    const auto mesh = support::MakeMesh(support::WithNoise(shape, kEdge / 12, 3));
+    const auto mesh = support::MakeMesh(support::WithNoise(shape, blend.noise * kEdge, 3));
     const int seed = mesh->GetNbTriangles() / 2;
     ExpansionSettings settings;
-    settings.scan.emplace().tolerance = kEdge / 7;
+    settings.scan.emplace().tolerance = blend.GetTolerance();
     const auto fillet = ExpandFillet(*mesh, seed, settings);
     ASSERT_TRUE(fillet);
     EXPECT_EQ(fillet->isClosed, isClosed);
