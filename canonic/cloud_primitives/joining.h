@@ -3,8 +3,8 @@
 #include "cloud_primitives/region_fits.h"
 
 // Each primitive takes over the neighbouring pieces that belong to it, then the neighbours of these, and so
-// on. Calls neighborsOf(primitive), belongs(primitive, piece), and afterwards(primitive, points) when it has
-// taken a piece with these points. Gives the number of pieces taken.
+// on. Calls neighborsOf(primitive), belongs(primitive, piece), and afterwards(primitive, piece, points) when
+// it has taken a piece with these points. Gives the number of pieces taken.
 template <class Primitive, class Piece, class NeighborsOf, class Belongs, class Afterwards>
 int JoinPieces(CloudDetection& run, const NeighborsOf& neighborsOf, const Belongs& belongs,
                const Afterwards& afterwards) {
@@ -27,7 +27,7 @@ int JoinPieces(CloudDetection& run, const NeighborsOf& neighborsOf, const Belong
       push(GetNeighbors(*piece));
       const std::size_t formerSize = primitive->_Content.size();
       TakeOver(run, *primitive, std::array<AbstractPrimitive*, 1>{piece});
-      afterwards(*primitive, std::span(primitive->_Content).subspan(formerSize));
+      afterwards(*primitive, *piece, std::span(primitive->_Content).subspan(formerSize));
       ++nbJoined;
     }
   }
@@ -38,6 +38,7 @@ int JoinPieces(CloudDetection& run, const NeighborsOf& neighborsOf, const Belong
 template <class NeighborsOf, class Belongs>
 void JoinTubes(CloudDetection& run, const NeighborsOf& neighborsOf, const Belongs& belongs) {
   JoinPieces<TubePrimitive, TubePrimitive>(
-      run, neighborsOf, belongs,
-      [&](TubePrimitive& tube, std::span<const int> points) { Lengthen(run, tube, points); });
+      run, neighborsOf, belongs, [&](TubePrimitive& tube, const TubePrimitive&, std::span<const int> points) {
+        Lengthen(run, tube, points);
+      });
 }

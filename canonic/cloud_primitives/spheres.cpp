@@ -132,8 +132,8 @@ void MergeSpheres(CloudDetection& run) {
     return a._Sphere.centre.DistanceTo(b._Sphere.centre) <= run._ParamToleranceOnVertices &&
            std::abs(a._Sphere.radius - b._Sphere.radius) <= run._ParamToleranceOnVertices;
   };
-  JoinPieces<SpherePrimitive, SpherePrimitive>(run, GetNeighbors, areOne,
-                                               [](const SpherePrimitive&, std::span<const int>) {});
+  JoinPieces<SpherePrimitive, SpherePrimitive>(
+      run, GetNeighbors, areOne, [](const SpherePrimitive&, const SpherePrimitive&, std::span<const int>) {});
 }
 
 void DetectSpheresAndCones(CloudDetection& run) {

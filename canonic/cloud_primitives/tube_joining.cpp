@@ -5,9 +5,37 @@
 #include "cloud_primitives/version1_steps.h"
 #include "kernels/folded_angle.h"
 
+namespace {
+
+// Whether some stretch of one tube lies along the other, about the same axis.
+bool AreAbreast(const TubePrimitive& a, const TubePrimitive& b) {
+  constexpr double kLargestAngle = 3;
+  if (FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) > kLargestAngle || !AreCoaxial(a, b)) return false;
+  const auto placeOf = [&](const VRKMathPoint& end) {
+    return Dot(end - a._Cylinder.point, a._Cylinder.axis);
+  };
+  const auto [lowA, highA] = std::minmax({placeOf(a._End1), placeOf(a._End2)});
+  const auto [lowB, highB] = std::minmax({placeOf(b._End1), placeOf(b._End2)});
+  return lowA < highB && lowB < highA;
+}
+
+// The neighbours, and what may be another side of the same pipe: a scanner's shadow or other planes can lie
+// between.
+std::vector<AbstractPrimitive*> GetPiecesAround(const CloudDetection& run, const TubePrimitive& tube) {
+  std::vector<AbstractPrimitive*> pieces = GetNeighbors(tube);
+  for (TubePrimitive* other : run._Primitives.GetAll<TubePrimitive>())
+    if (other != &tube && !tube._Neighbors.contains(other) && AreAbreast(tube, *other) &&
+        AreCoaxial(tube, *other))
+      pieces.push_back(other);
+  return pieces;
+}
+
+}  // namespace
+
 void MergeCylinders(CloudDetection& run) {
   constexpr double kLargestAngle = 5;
-  JoinTubes(run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) {
+  const auto piecesAround = [&](const TubePrimitive& tube) { return GetPiecesAround(run, tube); };
+  JoinTubes(run, piecesAround, [&](const TubePrimitive& a, const TubePrimitive& b) {
     return FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) <= kLargestAngle &&
            std::abs(a._Cylinder.radius - b._Cylinder.radius) <= run._ParamToleranceOnVertices &&
            AreCoaxial(a, b);
@@ -56,16 +84,19 @@ bool IsOneTube(const CloudDetection& run, const TubePrimitive& a, const TubePrim
 
 int MergeCylindersBqv(CloudDetection& run) {
   return JoinPieces<TubePrimitive, TubePrimitive>(
-      run, GetNeighbors, [&](const TubePrimitive& a, const TubePrimitive& b) { return IsOneTube(run, a, b); },
-      [&](TubePrimitive& tube, std::span<const int>) {
+      run, [&](const TubePrimitive& tube) { return GetPiecesAround(run, tube); },
+      [&](const TubePrimitive& a, const TubePrimitive& b) { return IsOneTube(run, a, b); },
+      [&](TubePrimitive& tube, const TubePrimitive& piece, std::span<const int>) {
         OrientedPoints points;
         points.Append(run, tube._Content);
-        CylinderValues cylinder = tube._Cylinder;
-        FitLeastSquareCylinder(run, points, cylinder);
-        // What does not belong to the pipe may have drawn it aside.
-        const bool isBetter = CountWelcome(run, points.positions, cylinder) >=
-                              CountWelcome(run, points.positions, tube._Cylinder);
-        SetGeometry(run, tube, isBetter ? cylinder : tube._Cylinder);
+        CylinderValues fitted = tube._Cylinder;
+        FitLeastSquareCylinder(run, points, fitted);
+        // What does not belong to the pipe may have drawn the new cylinder aside.
+        const std::array cylinders{fitted, tube._Cylinder, piece._Cylinder};
+        SetGeometry(run, tube,
+                    *std::max_element(cylinders.begin(), cylinders.end(), [&](const auto& a, const auto& b) {
+                      return CountWelcome(run, points.positions, a) < CountWelcome(run, points.positions, b);
+                    }));
       });
 }
 
@@ -80,5 +111,7 @@ int MergeCylindersWithPlanesBqv(CloudDetection& run) {
   };
   return JoinPieces<TubePrimitive, PlanePrimitive>(
       run, GetNeighbors, isOnTube,
-      [&](TubePrimitive& tube, std::span<const int> points) { Lengthen(run, tube, points); });
+      [&](TubePrimitive& tube, const PlanePrimitive&, std::span<const int> points) {
+        Lengthen(run, tube, points);
+      });
 }

@@ -157,10 +157,11 @@ bool IsHopeless(const CloudDetection& run, std::span<const int> points) {
   return RefineCylinder(run, sample.positions, kNbIterations, cylinder) < kHopeless;
 }
 
-std::optional<CylinderValues> FitSequence(const CloudDetection& run, const PlanePrimitive& seed,
+// The cylinder of planes that follow one another, when so many of their points lie on it, in percent.
+std::optional<CylinderValues> FitSequence(const CloudDetection& run,
                                           std::span<AbstractPrimitive* const> sequence,
-                                          bool hasParallelPlanes) {
-  constexpr double kWorthRefining = 20, kAccepted = 75;  // percent
+                                          bool hasParallelPlanes, double accepted) {
+  constexpr double kWorthRefining = 20;
   const std::vector<int> all = GetPoints(sequence);
   if (IsHopeless(run, all)) return std::nullopt;
   OrientedPoints points;
@@ -168,13 +169,35 @@ std::optional<CylinderValues> FitSequence(const CloudDetection& run, const Plane
   CylinderValues cylinder;
   const bool isFitted = FitLeastSquareCylinder(run, points, cylinder);
   if (!hasParallelPlanes &&
-      ((!seed._IsLeftOver && std::ssize(points.positions) < run._ParamSizeOfNeighborhood) || !isFitted ||
-       GetWelcomePercentage(run, points.positions, cylinder) <= kWorthRefining))
+      ((!As<PlanePrimitive>(sequence.front())->_IsLeftOver &&
+        std::ssize(points.positions) < run._ParamSizeOfNeighborhood) ||
+       !isFitted || GetWelcomePercentage(run, points.positions, cylinder) <= kWorthRefining))
     return std::nullopt;
-  if (RefineCylinder(run, points.positions, kNbIterations, cylinder) < kAccepted ||
+  if (RefineCylinder(run, points.positions, kNbIterations, cylinder) < accepted ||
       !HasSoughtRadius(run, cylinder.radius) || AreRatherOfBall(points.positions, cylinder))
     return std::nullopt;
   return cylinder;
+}
+
+// The cylinder of a sequence, which loses the planes that lie off it. Through a bend a sequence runs on into
+// the next pipe: then its first half still lies on one, or half of that.
+std::optional<CylinderValues> FindTube(const CloudDetection& run, std::vector<AbstractPrimitive*>& sequence,
+                                       bool hasParallelPlanes) {
+  constexpr double kAccepted = 75, kFitting = 90;  // percent
+  constexpr std::size_t kFewest = 3;
+  if (const auto cylinder = FitSequence(run, sequence, hasParallelPlanes, kAccepted)) return cylinder;
+  for (std::size_t size = sequence.size() / 2; size >= kFewest; size /= 2) {
+    const auto start = FitSequence(run, std::span(sequence).first(size), hasParallelPlanes, kFitting);
+    if (!start) continue;
+    const auto isOff = [&](const AbstractPrimitive* plane) {
+      return GetWelcomePercentage(run, GetPositions(run, plane->_Content), *start) < kFitting;
+    };
+    sequence.erase(
+        std::remove_if(sequence.begin() + static_cast<std::ptrdiff_t>(size), sequence.end(), isOff),
+        sequence.end());
+    return FitSequence(run, sequence, hasParallelPlanes, kFitting).value_or(*start);
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -185,9 +208,9 @@ void DetectCylinderWithRansacBqv(CloudDetection& run) {
   for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
     if (seed->_Removed) continue;
     SequenceSearch search(run, parallelPlanes);
-    const std::vector<AbstractPrimitive*> sequence = search.FindASequenceOfPlane(*seed);
+    std::vector<AbstractPrimitive*> sequence = search.FindASequenceOfPlane(*seed);
     if (sequence.size() < 2) continue;
-    const auto cylinder = FitSequence(run, *seed, sequence, search.HasFoundParallelPlanes());
+    const auto cylinder = FindTube(run, sequence, search.HasFoundParallelPlanes());
     if (!cylinder) continue;
     auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
     tube._State = AbstractPrimitive::TUBE_OF_PLANES;
