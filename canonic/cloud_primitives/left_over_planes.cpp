@@ -11,18 +11,19 @@ void FindNearest(const CloudDetection& run, int point, std::vector<int>& nearest
   FindNearestPoints(*run._Tree, run._Points, point, run._ParamSizeOfNeighborhood, nearest);
 }
 
-// Free points among free points.
+// Free points among free points. The graph holds only a part of the nearest points, but knows it already: few
+// points need a search.
 std::vector<int> CollectCandidates(const CloudDetection& run) {
   constexpr double kEnough = 0.75;
   const int fewest = static_cast<int>(kEnough * run._ParamSizeOfNeighborhood);
+  const auto isOwned = [&](int point) { return run._PrimitivesInv[point] != nullptr; };
   std::vector<int> candidates, nearest;
   std::vector<char> isTaken(run._Points.size());
   for (int point = 0; point < run.NbOfVertices(); ++point) {
-    if (run._PrimitivesInv[point] || isTaken[point]) continue;
+    const auto known = run._Graph->GetNeighbors(point);
+    if (isOwned(point) || isTaken[point] || std::any_of(known.begin(), known.end(), isOwned)) continue;
     FindNearest(run, point, nearest);
-    if (std::ssize(nearest) < fewest ||
-        std::any_of(nearest.begin(), nearest.end(), [&](int i) { return run._PrimitivesInv[i] != nullptr; }))
-      continue;
+    if (std::ssize(nearest) < fewest || std::any_of(nearest.begin(), nearest.end(), isOwned)) continue;
     for (const int neighbor : nearest) {
       if (isTaken[neighbor]) continue;
       isTaken[neighbor] = true;

@@ -50,19 +50,25 @@ bool VRKPolyNeighborsGraph::IsIrredundant() {
 }
 
 void VRKPolyNeighborsGraph::KeepMutualNeighbors() {
-  // What a row keeps depends only on the rows as they were, so all rows are filtered at once into a copy. The
-  // last neighbour of a row takes the place of a removed one.
-  std::vector<int> mutual = _Neighbors;
+  // What a row keeps depends only on the rows as they were, so all are looked at before the first one
+  // changes.
+  std::vector<char> isMutual(_Neighbors.size());
   VRKParallelFor(0, _NbOfVertices, [&](int vertex) {
     const std::size_t row = RowOf(vertex);
-    int& size = mutual[row];
+    for (int place = 1; place <= _Neighbors[row]; ++place)
+      isMutual[row + place] = IsIn(GetNeighbors(_Neighbors[row + place]), vertex);
+  });
+  // The last neighbour of a row takes the place of a removed one.
+  VRKParallelFor(0, _NbOfVertices, [&](int vertex) {
+    const std::size_t row = RowOf(vertex);
+    int& size = _Neighbors[row];
     for (int place = 1; place <= size;) {
-      int& neighbor = mutual[row + place];
-      if (IsIn(GetNeighbors(neighbor), vertex))
+      if (isMutual[row + place]) {
         ++place;
-      else
-        neighbor = mutual[row + size--];
+        continue;
+      }
+      _Neighbors[row + place] = _Neighbors[row + size];
+      isMutual[row + place] = isMutual[row + size--];
     }
   });
-  _Neighbors = std::move(mutual);
 }
