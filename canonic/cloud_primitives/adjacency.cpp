@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/region_growing.h"
 #include "math/box.h"
 #include "system/parallel.h"
@@ -41,6 +42,14 @@ std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
   constexpr int kFirstVersion = 2;
   if (run._Version < kFirstVersion) return {};
   return FindPrimitivesAround(run, primitive);
+}
+
+std::vector<AbstractPrimitive*> FindPiecesAround(const CloudDetection& run, const TubePrimitive& tube) {
+  std::vector<AbstractPrimitive*> pieces = GetNeighbors(tube);
+  for (TubePrimitive* other : run._Primitives.GetAll<TubePrimitive>())
+    if (other != &tube && !tube._Neighbors.contains(other) && AreAbreast(tube, *other))
+      pieces.push_back(other);
+  return pieces;
 }
 
 namespace {

@@ -12,6 +12,9 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
 // The same, but nothing in pipelines before version 2.
 std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(const CloudDetection& run,
                                                                           const AbstractPrimitive& primitive);
+// The neighbours of a tube, and tubes that lie along it about the same axis: a shadow or other primitives may
+// part the sides of one pipe.
+std::vector<AbstractPrimitive*> FindPiecesAround(const CloudDetection& run, const TubePrimitive& tube);
 
 // Renew the neighbour sets. Of the first planes: from the graph, or by distance where the graph gives none.
 void update_planar_topology(CloudDetection& run);

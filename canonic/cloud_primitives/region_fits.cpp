@@ -249,6 +249,17 @@ bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b) {
          Cross(between, b._Cylinder.axis).Norm() < b._Cylinder.radius;
 }
 
+bool AreAbreast(const TubePrimitive& a, const TubePrimitive& b) {
+  static const double kSmallestCosine = std::cos(3 / VRKRadianToDegree);
+  if (std::abs(Dot(a._Cylinder.axis, b._Cylinder.axis)) < kSmallestCosine || !AreCoaxial(a, b)) return false;
+  const auto placeOf = [&](const VRKMathPoint& end) {
+    return Dot(end - a._Cylinder.point, a._Cylinder.axis);
+  };
+  const auto [lowA, highA] = std::minmax({placeOf(a._End1), placeOf(a._End2)});
+  const auto [lowB, highB] = std::minmax({placeOf(b._End1), placeOf(b._End2)});
+  return 2 * (std::min(highA, highB) - std::max(lowA, lowB)) > std::min(highA - lowA, highB - lowB);
+}
+
 namespace {
 
 void SetEnds(TubePrimitive& tube, const AxialExtent& extent) {

@@ -85,6 +85,8 @@ double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> poi
 // Where the axes of the two tubes, between their ends, come nearest to each other, they lie side by side by
 // less than either radius. Farther away a pipe that sags may leave the line of the other one.
 bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b);
+// Whether most of the shorter tube lies along the other one, about the same axis.
+bool AreAbreast(const TubePrimitive& a, const TubePrimitive& b);
 
 // The cylinder, cut where the tube's points end.
 void SetGeometry(const CloudDetection& run, TubePrimitive& tube, const CylinderValues& cylinder);

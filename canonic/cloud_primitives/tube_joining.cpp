@@ -1,40 +1,14 @@
 #include <algorithm>
 
+#include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/version1_steps.h"
 #include "kernels/folded_angle.h"
 
-namespace {
-
-// Whether some stretch of one tube lies along the other, about the same axis.
-bool AreAbreast(const TubePrimitive& a, const TubePrimitive& b) {
-  constexpr double kLargestAngle = 3;
-  if (FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) > kLargestAngle || !AreCoaxial(a, b)) return false;
-  const auto placeOf = [&](const VRKMathPoint& end) {
-    return Dot(end - a._Cylinder.point, a._Cylinder.axis);
-  };
-  const auto [lowA, highA] = std::minmax({placeOf(a._End1), placeOf(a._End2)});
-  const auto [lowB, highB] = std::minmax({placeOf(b._End1), placeOf(b._End2)});
-  return lowA < highB && lowB < highA;
-}
-
-// The neighbours, and what may be another side of the same pipe: a scanner's shadow or other planes can lie
-// between.
-std::vector<AbstractPrimitive*> GetPiecesAround(const CloudDetection& run, const TubePrimitive& tube) {
-  std::vector<AbstractPrimitive*> pieces = GetNeighbors(tube);
-  for (TubePrimitive* other : run._Primitives.GetAll<TubePrimitive>())
-    if (other != &tube && !tube._Neighbors.contains(other) && AreAbreast(tube, *other) &&
-        AreCoaxial(tube, *other))
-      pieces.push_back(other);
-  return pieces;
-}
-
-}  // namespace
-
 void MergeCylinders(CloudDetection& run) {
   constexpr double kLargestAngle = 5;
-  const auto piecesAround = [&](const TubePrimitive& tube) { return GetPiecesAround(run, tube); };
+  const auto piecesAround = [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); };
   JoinTubes(run, piecesAround, [&](const TubePrimitive& a, const TubePrimitive& b) {
     return FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) <= kLargestAngle &&
            std::abs(a._Cylinder.radius - b._Cylinder.radius) <= run._ParamToleranceOnVertices &&
@@ -84,7 +58,7 @@ bool IsOneTube(const CloudDetection& run, const TubePrimitive& a, const TubePrim
 
 int MergeCylindersBqv(CloudDetection& run) {
   return JoinPieces<TubePrimitive, TubePrimitive>(
-      run, [&](const TubePrimitive& tube) { return GetPiecesAround(run, tube); },
+      run, [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); },
       [&](const TubePrimitive& a, const TubePrimitive& b) { return IsOneTube(run, a, b); },
       [&](TubePrimitive& tube, const TubePrimitive& piece, std::span<const int>) {
         OrientedPoints points;

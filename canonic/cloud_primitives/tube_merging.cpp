@@ -2,6 +2,7 @@
 #include <map>
 
 #include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/tubes_from_planes.h"
 
@@ -121,7 +122,7 @@ int merge_between_cylinders(CloudDetection& run, PairMap& pairs) {
     if (!IsCandidate(*tube) || !IsLarge(run, tube->_Content) || pairs.contains(tube) ||
         absorbed.contains(tube))
       continue;
-    for (AbstractPrimitive* primitive : GetNeighbors(*tube)) {
+    for (AbstractPrimitive* primitive : FindPiecesAround(run, *tube)) {
       auto* neighbor = As<TubePrimitive>(primitive);
       Merge merge;
       if (!neighbor || !IsCandidate(*neighbor) || !TryMerge(run, *tube, *neighbor, merge)) continue;
@@ -177,6 +178,18 @@ int GrowingCylinderRegion(CloudDetection& run, PairMap& pairs) {
   return nbGrown;
 }
 
+// A pipe that has come in more pieces than there are cycles is still there twice.
+void JoinRemainingPieces(CloudDetection& run) {
+  run._Primitives.SortPrimitivesByDecreasingSize();
+  JoinTubes(
+      run, [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); },
+      [&](const TubePrimitive& tube, const TubePrimitive& piece) {
+        return piece._Content.size() <= tube._Content.size() &&
+               std::abs(piece._Cylinder.radius - tube._Cylinder.radius) <= run._ParamToleranceOnVertices &&
+               AreAbreast(tube, piece);
+      });
+}
+
 }  // namespace
 
 void merge_step_cylinders(CloudDetection& run) {
@@ -198,4 +211,5 @@ void merge_step_cylinders(CloudDetection& run) {
     const int nbGrown = repeat(GrowingCylinderRegion);
     if (nbMerged + nbGrown == 0) break;
   }
+  JoinRemainingPieces(run);
 }

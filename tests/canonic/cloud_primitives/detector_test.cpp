@@ -302,6 +302,23 @@ TEST_F(CloudPrimitives, IncludeTheBallsOfAScan) {
     }
 }
 
+TEST_F(CloudPrimitives, AreOnePipeWhenTwoScannersSeeASideEach) {
+  const std::vector<support::PlantPart> pipe{Pipe{{0, 0, 0}, {0, 0, 3000}, 150}};
+  const std::vector<VRKMathPoint> scanners{{-2500, 0, 1500}, {2500, 0, 1500}};
+  const PlantCloud cloud = support::ScanPlant(pipe, scanners, 0.15, kNoise, 1);
+  for (const auto& [version, coverage] : {std::pair{0, false}, {1, false}, {1, true}, {2, false}}) {
+    Detector detector(cloud.points);
+    detector.SetToleranceOnVertices(3);
+    detector.Setversion(version, 0);
+    if (coverage) detector.SetCoverage();
+    ASSERT_EQ(detector.Run(), S_OK);
+    const std::vector<FoundTube> tubes = GetTubes(detector);
+    ASSERT_EQ(tubes.size(), 1u) << version << coverage;
+    EXPECT_NEAR(tubes[0].radius, 150, 1);
+    EXPECT_GT(tubes[0].nbPoints, 0.9 * static_cast<double>(cloud.points.size()));
+  }
+}
+
 // From plane to plane one comes through a bend from one pipe into the next.
 TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
   const double quarter = VRKPI / 2;
@@ -448,7 +465,8 @@ TEST_F(CloudPrimitives, IncludeTheJunctionsOfAScan) {
       EXPECT_NEAR(bendRadius, 250, 20);
       EXPECT_NEAR(angle, quarter, 0.05);
     }
-    EXPECT_GE(perType[Detector::Tube], 5);
+    // Version 2 takes two pipes in line with each other for one.
+    EXPECT_EQ(perType[Detector::Tube], version == 2 ? 4 : 5);
     const std::string found = Describe(detector);
     detector.SetSearchMode(Detector::Planes | Detector::TubesWithJunctions);
     detector.Run();
