@@ -69,12 +69,14 @@ void AnalyseOnceMore(SegmentationRun& run) {
 }
 
 void SplitPatches(SegmentationRun& run) {
+  JoinSpecks(run);
   if (run._SecondAnalysisRound) AnalyseOnceMore(run);
   AnalyseConnexity(run);
   Check(run, "Apres le AnalyseConnexityOfPatch ");
 }
 
 void JoinFreeSurfaces(SegmentationRun& run) {
+  JoinSpecks(run);
   MergeTouchingFreeSurfs(run);
   RemoveIsolateTriangles(run);
   Check(run, "Apres le MergesTwoFreeSurf ");
@@ -83,6 +85,7 @@ void JoinFreeSurfaces(SegmentationRun& run) {
 }
 
 void FindFormsInFreeSurfaces(SegmentationRun& run) {
+  JoinSpecks(run);
   run._LateStages = true;
   run._TorusOnFreeSurf = true;
   NewMethodForDetectCanonicsForms(run, 64);
@@ -106,6 +109,7 @@ void ExtractPlanes(SegmentationRun& run) {
 }
 
 void SeparatePlanes(SegmentationRun& run) {
+  JoinSpecks(run);
   ExtractPlanes(run);
   AnalysePlanarPatches(run, false);
   Check(run, "Apres AnalysePlanarPatches ");

@@ -46,7 +46,7 @@ class Expander {
  private:
   bool Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
                  double coneAngle) const;
-  bool LiesExactlyOn(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other) const;
+  bool KeepsForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other) const;
   int Join(int id, int other);
 
   SegmentationRun& m_Run;
@@ -55,11 +55,14 @@ class Expander {
 };
 
 // Together with what continues it, a patch lies on its form about as closely as alone. A plain tolerance
-// would take in the first strip of every fillet.
+// would take in the first strip of every fillet. Twice the distance each time would end nowhere: on a free
+// form a cylinder would swallow hills and valleys.
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   const std::vector<VRKMathPoint> points =
       GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-  return std::max(run.lengths.Widen(run.lengths.exact / 4), 2 * GetLargestDistance(patch._Form, points));
+  const double own = GetLargestDistance(patch._Form, points);
+  return std::max({run.lengths.Widen(run.lengths.exact / 4), own,
+                   std::min(2 * own, run.lengths.GetTolerance(GetLargestRadius(patch._Form)))});
 }
 
 bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other,
@@ -80,19 +83,22 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
          AreSmoothlyJoined(m_Run, patch.GetId(), other.GetId(), kSmooth);
 }
 
-// Another fit would give the same form.
-bool Expander::LiesExactlyOn(const VRKPolyGeometric2DPatch& patch,
-                             const VRKPolyGeometric2DPatch& other) const {
+// Another fit would give the same form: the other patch lies exactly on it, or is a speck that lies on it
+// within the noise.
+bool Expander::KeepsForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other) const {
+  constexpr double kSpeck = 0.1;  // of the patch's area
+  const bool isSpeck = EstimateAreaOfPatch(m_Run, other) < kSpeck * EstimateAreaOfPatch(m_Run, patch);
+  const double within = isSpeck ? m_Run.lengths.Widen(m_Rounding) : m_Rounding;
   const VRKRawCollint facets = other.GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets));
-  return GetLargestDistance(patch._Form, points) <= m_Rounding &&
-         GetLargestDistance(patch._Form, GetCentres(m_Run, facets)) <= m_Distance + m_Rounding;
+  return GetLargestDistance(patch._Form, points) <= within &&
+         GetLargestDistance(patch._Form, GetCentres(m_Run, facets)) <= m_Distance + within;
 }
 
 int Expander::Join(int id, int otherId) {
   VRKPolySegmentManager& segments = m_Run.segments;
   const VRKPolyGeometric2DPatch &patch = *segments.GetPatch(id), &other = *segments.GetPatch(otherId);
-  if (LiesExactlyOn(patch, other)) {
+  if (KeepsForm(patch, other)) {
     segments.AbsorbPatch(id, otherId);
     return id;
   }

@@ -50,6 +50,8 @@ void CorrectionConeCylinder_SagError(SegmentationRun& run, double foldAngle, dou
 enum class SagCorrection { Planes = 1, AllPatches = 2 };
 void CorrectionPatchs_SagError(SegmentationRun& run, SagCorrection mode, double foldAngle, double growthAngle,
                                bool onlyFreeSurfaces);
+// speck_joining.cpp: what lies on the form of a larger neighbour within the noise joins it.
+void JoinSpecks(SegmentationRun& run);
 // small_patches.cpp
 void RemoveIsolateTriangles(SegmentationRun& run);
 void RemoveSmallPatches(SegmentationRun& run);

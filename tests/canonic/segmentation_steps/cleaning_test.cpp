@@ -140,4 +140,31 @@ TEST(PatchCleaner, TakesNeedlesOutOfTheBorderOfPlanes) {
   EXPECT_EQ(plane.GetNbElements(), 8);
 }
 
+// A patch covers a part of the top, another one a part of a side; every other triangle is a patch of its own.
+TEST(SpeckJoining, GivesSpecksToTheFaceOnWhichTheyLieWithinTheNoise) {
+  constexpr double kSize = 20, kNoise = 0.05;
+  StepRun step(support::WithNoise(support::Box(kSize, kSize, kSize, 20), kNoise, 1));
+  const VRKMathPoint corner = step.mesh->GetBoundingBox().GetHighLimit();
+  const auto isOnTop = [&](const VRKMathPoint& p) { return p.z > corner.z - 4 * kNoise; };
+  const auto isOnSide = [&](const VRKMathPoint& p) { return p.x > corner.x - 4 * kNoise; };
+  for (const int facet : step.mesh->GetTriangleIterator())
+    MoveFacetToPatch(step.run, facet, step.run.segments.AddFreeSurfPatch().GetId());
+  const int top =
+      step.AddPatch(PlaneValues{{0, 0, corner.z - kNoise}, {0, 0, 1}},
+                    [&](const VRKMathPoint& p) { return isOnTop(p) && p.x < corner.x - kSize / 2; })
+          .GetId();
+  const int side =
+      step.AddPatch(PlaneValues{{corner.x - kNoise, 0, 0}, {1, 0, 0}},
+                    [&](const VRKMathPoint& p) { return isOnSide(p) && p.z < corner.z - kSize / 2; })
+          .GetId();
+  JoinSpecks(step.run);
+  ExpectSoundPatches(step.run);
+  for (const int facet : step.mesh->GetTriangleIterator()) {
+    const VRKMathPoint& centre = step.run._FacetCenters[facet];
+    const int owner = step.run.segments.GetElementPatch(facet);
+    EXPECT_EQ(owner == top, isOnTop(centre)) << facet;
+    EXPECT_EQ(owner == side, isOnSide(centre)) << facet;
+  }
+}
+
 }  // namespace
