@@ -44,6 +44,7 @@ class BestFit {
   }
   bool IsFound() const { return std::isfinite(m_Measure.largest); }
   const CanonicForm& GetForm() const { return m_Form; }
+  double GetLargestDistance() const { return m_Measure.largest; }  // infinite while none is found
 
  private:
   std::span<const VRKMathPoint> m_Points;

@@ -1,5 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_sphere.h"
+#include "kernels/exactness.h"
 #include "kernels/imposed_fits.h"
 #include "kernels/torus_start.h"
 #include "math/inertial_frame.h"
@@ -67,11 +68,16 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
     AddStartsAlong(axis, state, starts);
     starts.push_back(StartAtReflectedCentre(axis, state, imposed));
   }
+  VRKMathBox box;
+  for (const VRKMathPoint& p : points.GetPoints()) box.AddInside(p);
+  const double exact = kExact * box.GetDiagonal();  // no other torus comes nearer
   for (const TorusValues& start : starts) {
     best.Offer(FitTorus(points, imposed, start));
+    if (best.GetLargestDistance() <= exact) return;
     // What is imposed may lie far from the start: with it set free the fit comes nearer.
     if (const auto free = FitTorus(points, {.axis = imposed.axis}, start))
       best.Offer(FitTorus(points, imposed, *free));
+    if (best.GetLargestDistance() <= exact) return;
   }
 }
 

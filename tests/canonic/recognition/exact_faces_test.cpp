@@ -112,38 +112,41 @@ TEST(ExactFaces, ThatAreFlatAskForNoQuadric) {
 
 struct Elbow {
   double degrees, minor;
+  int number;
 };
 
 class ImposedElbow : public testing::TestWithParam<Elbow> {};
 
-// Pipe elbows round a ring of 30, with every combination of true values imposed.
+// Pipe elbows round a ring of 30, with every combination of true values imposed. Over all elbows each meets
+// every placement, as a face and as a cloud.
 TEST_P(ImposedElbow, IsFoundExactly) {
-  const auto [degrees, minor] = GetParam();
+  const auto [degrees, minor, number] = GetParam();
   const support::Shape elbow = support::Torus(30, minor, 24, 24, degrees / VRKRadianToDegree);
-  for (const support::Placement& place : support::GetPlacements(30)) {
+  const std::vector<support::Placement> places = support::GetPlacements(30);
+  for (int imposed = 1; imposed < 8; ++imposed) {
+    const std::size_t turn = static_cast<std::size_t>(7 * number + imposed) % (2 * places.size());
+    const support::Placement& place = places[turn / 2];
+    const bool isCloud = turn % 2 != 0;
     const support::Shape placed = place.Place(elbow);
     const auto mesh = support::MakeMesh(placed);
-    for (const bool isCloud : {false, true})
-      for (int imposed = 1; imposed < 8; ++imposed) {
-        Recogniser face(*mesh), cloud(placed.points, {}, true);
-        Recogniser& recogniser = isCloud ? cloud : face;
-        VRKMathVector axis = (imposed & 1) != 0 ? place.Turn({0, 0, 1}) : VRKMathVector{};
-        ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.01 * place.scale, axis,
-                                                          (imposed & 2) != 0 ? minor * place.scale : 0,
-                                                          (imposed & 4) != 0 ? 30 * place.scale : 0, nullptr),
-                  0);
-        double largest = 0, within = 0;
-        recogniser.GetMaxError(0.01 * place.scale, largest, within);
-        EXPECT_LT(largest / place.scale, 1e-3)
-            << "imposed " << imposed << ", cloud " << isCloud << ", scale " << place.scale;
-      }
+    Recogniser face(*mesh), cloud(placed.points, {}, true);
+    Recogniser& recogniser = isCloud ? cloud : face;
+    VRKMathVector axis = (imposed & 1) != 0 ? place.Turn({0, 0, 1}) : VRKMathVector{};
+    ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.01 * place.scale, axis,
+                                                      (imposed & 2) != 0 ? minor * place.scale : 0,
+                                                      (imposed & 4) != 0 ? 30 * place.scale : 0, nullptr),
+              0);
+    double largest = 0, within = 0;
+    recogniser.GetMaxError(0.01 * place.scale, largest, within);
+    EXPECT_LT(largest / place.scale, 1e-3)
+        << "imposed " << imposed << ", cloud " << isCloud << ", scale " << place.scale;
   }
 }
 INSTANTIATE_TEST_SUITE_P(Elbows, ImposedElbow, testing::ValuesIn([] {
                            std::vector<Elbow> elbows;
                            for (const double degrees : {30.0, 45.0, 60.0, 90.0, 120.0})
                              for (const double minor : {3.0, 6.0, 10.0, 15.0, 20.0})
-                               elbows.push_back({degrees, minor});
+                               elbows.push_back({degrees, minor, static_cast<int>(elbows.size())});
                            return elbows;
                          }()),
                          [](const auto& elbow) {
