@@ -40,7 +40,7 @@ Shape BallSector(double radius, double latitude, double turn) {
 }
 
 Shape Wave() {
-  Shape wave = support::Patch(12, 12, 30, 30);
+  Shape wave = support::Patch(12, 12, 20, 20);
   for (VRKMathPoint& p : wave.points) p.z = std::sin(p.x) * std::sin(p.y);
   return wave;
 }
