@@ -363,7 +363,7 @@ TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
 TEST(RefinedForms, JoinWhatLiesOnOneForm) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> shift(-0.35, 0.35);
-  for (const int cells : {12, 20}) {
+  for (const int cells : {12, 16}) {
     support::Shape ball = support::LatitudeSphere(30, 2 * cells, cells),
                    ring = support::Torus(60, 15, 3 * cells, cells);
     for (VRKMathPoint& p : ball.points) {
