@@ -192,6 +192,7 @@ bool CandidateSearch::TrimGroup() {
   constexpr int kNbIterations = 100;
   double percentage = GetWelcomePercentage(m_Run, m_Points.positions, m_Cylinder);
   while (percentage < kEnough) {
+    m_Visited.erase(m_Group.back());
     m_Group.pop_back();
     m_Ends.pop_back();
     if (m_Group.empty()) return false;
@@ -201,6 +202,7 @@ bool CandidateSearch::TrimGroup() {
     if (!m_IsJoined && percentage > kWorthRefining && m_Points.Size() < m_RecognitionLimit)
       percentage = RefineCylinder(m_Run, m_Points.positions, kNbIterations, m_Cylinder);
   }
+  if (!m_IsJoined) m_Planes = m_Group;
   return percentage > kAccepted && m_Cylinder.radius <= m_Run._ParamMaxRadius;
 }
 
@@ -242,7 +244,10 @@ bool CandidateSearch::Accept(int entry) {
     const std::size_t formerSize = m_Points.Size();
     m_Points.Append(points);
     CylinderValues fitted = m_Cylinder;
-    if (!FitLeastSquareCylinder(m_Run, m_Points, fitted)) {
+    // A small plane changes the share of all points too little to tell that it lies elsewhere.
+    if (!FitLeastSquareCylinder(m_Run, m_Points, fitted) ||
+        static_cast<double>(CountWelcome(m_Run, points.positions, fitted)) <
+            kWelcomeShare * static_cast<double>(points.Size())) {
       m_Points.Truncate(formerSize);
       return false;
     }

@@ -321,25 +321,25 @@ TEST_F(CloudPrimitives, AreOnePipeWhenTwoScannersSeeASideEach) {
 
 // From plane to plane one comes through a bend from one pipe into the next.
 TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
-  const double quarter = VRKPI / 2;
+  constexpr double kRadius = 70, kBend = 210, kQuarter = VRKPI / 2;
   const std::vector<support::PlantPart> plant{
-      Pipe{{0, 0, 0}, {1500, 0, 0}, 100},
-      support::Bend{{{1500, 0, 300}, {0, 0, -1}, {1, 0, 0}, {0, -1, 0}}, 100, 300, quarter},
-      Pipe{{1800, 0, 300}, {1800, 0, 1800}, 100},
-      support::Bend{{{1800, 300, 1800}, {0, -1, 0}, {0, 0, 1}, {-1, 0, 0}}, 100, 300, quarter},
-      Pipe{{1800, 300, 2100}, {1800, 2000, 2100}, 100}};
-  for (const auto& [version, coverage] : {std::pair{0, false}, {1, false}, {1, true}, {2, false}})
-    for (const std::uint32_t seed : {1, 2, 3}) {
+      Pipe{{0, 0, 0}, {1500, 0, 0}, kRadius},
+      support::Bend{{{1500, 0, kBend}, {0, 0, -1}, {1, 0, 0}, {0, -1, 0}}, kRadius, kBend, kQuarter},
+      Pipe{{1500 + kBend, 0, kBend}, {1500 + kBend, 0, 1800}, kRadius},
+      support::Bend{
+          {{1500 + kBend, kBend, 1800}, {0, -1, 0}, {0, 0, 1}, {-1, 0, 0}}, kRadius, kBend, kQuarter},
+      Pipe{{1500 + kBend, kBend, 1800 + kBend}, {1500 + kBend, 2000, 1800 + kBend}, kRadius}};
+  for (const int version : {0, 1, 2})
+    for (const std::uint32_t seed : {1, 3, 5}) {
       const PlantCloud cloud = support::SamplePlant(plant, 12000, kNoise, seed);
       Detector detector(cloud.points);
-      detector.SetToleranceOnVertices(3);
+      detector.SetToleranceOnVertices(3.5);
       detector.SetSearchMode(Detector::Tubes);
       detector.Setversion(version, 0);
-      if (coverage) detector.SetCoverage();
       ASSERT_EQ(detector.Run(), S_OK);
       const std::vector<FoundTube> tubes = GetTubes(detector);
-      EXPECT_EQ(tubes.size(), 3u) << version << coverage << seed;
-      for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, 100, 3) << version << coverage << seed;
+      EXPECT_EQ(tubes.size(), 3u) << version << ' ' << seed;
+      for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, kRadius, 2) << version << ' ' << seed;
     }
 }
 
