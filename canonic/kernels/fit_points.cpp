@@ -10,9 +10,11 @@ namespace {
 
 constexpr double kHalfSize = 15;         // half the diagonal of the transformed points
 constexpr std::size_t kFewPoints = 100;  // up to here a plain sum is faster
-constexpr std::size_t kBlock = 512;      // points per orthogonal reduction
+constexpr std::size_t kBlock = 64;       // points per orthogonal reduction: their table fits the first cache
 // Points per task: fixed, so that the sums do not depend on the number of threads.
 constexpr std::size_t kPiece = 32 * kBlock;
+
+using Block = Eigen::Matrix<double, static_cast<int>(kBlock), Eigen::Dynamic>;
 
 // Exponents of all monomials x^i y^j z^l up to a degree.
 std::vector<std::array<int, 3>> Exponents(int degree) {
@@ -57,28 +59,65 @@ struct Nodes {
   }
 };
 
+std::size_t GetSlot(int degree) {  // among the places of a point set
+  return degree == 2 ? 0 : 1;
+}
+
 const Nodes& GetNodes(int degree) {
   static const Nodes quadric(2), quartic(4);
   return degree == 2 ? quadric : quartic;
 }
 
-// The triangular matrix R with |R c| = |rows · c| for every c.
-Eigen::MatrixXd GetTriangularFactor(const Eigen::Ref<const Eigen::MatrixXd>& rows) {
-  const Eigen::HouseholderQR<Eigen::MatrixXd> qr(rows);
-  return qr.matrixQR().topRows(rows.cols()).triangularView<Eigen::Upper>();
+// Takes more rows into a triangular factor R: |R c|² grows by |rows · c|² for every c. One mirror for each
+// column brings it onto the diagonal (Householder 1958). Uses up the rows.
+void TakeIntoFactor(Block& rows, Eigen::MatrixXd& factor) {
+  constexpr double kNothing = 1e-200;  // a column's square whose reciprocal might be infinite
+  for (Eigen::Index k = 0; k < factor.cols(); ++k) {
+    const auto column = rows.col(k);
+    const double square = column.squaredNorm(), pivot = factor(k, k);
+    if (square < kNothing) continue;
+    const double length = std::copysign(std::sqrt(pivot * pivot + square), -pivot);
+    const double first = pivot - length;  // the mirror's normal: this, then the column
+    factor(k, k) = length;
+    for (Eigen::Index j = k + 1; j < factor.cols(); ++j) {
+      const double share = (first * factor(k, j) + column.dot(rows.col(j))) / (length * first);
+      factor(k, j) += share * first;
+      rows.col(j) += share * column;
+    }
+  }
 }
 
 }  // namespace
 
 FitPoints::FitPoints(std::span<const VRKMathPoint> points) : m_Points(points) {
+  SetFrame();
+}
+
+FitPoints::FitPoints(const FitPoints& known, std::span<const VRKMathPoint> points)
+    : m_Points(points), m_Centre(known.m_Centre), m_Scale(known.m_Scale) {
+  constexpr double kFar = 4;  // times the half size: farther out the monomials would lose digits
+  const std::size_t nbKnown = known.m_Points.size();
+  const bool areNear = std::ranges::all_of(points.subspan(nbKnown), [&](const VRKMathPoint& p) {
+    return (Transform(p) - VRKMathPoint{}).Norm() < kFar * kHalfSize;
+  });
+  if (!known.m_IsFinite || nbKnown <= kFewPoints || !areNear) {
+    SetFrame();
+    return;
+  }
+  for (const int degree : {2, 4})
+    if (const Places* places = known.FindPlaces(degree))
+      m_Places[GetSlot(degree)] = std::make_unique<const Places>(ExtendPlaces(*places, nbKnown, degree));
+}
+
+void FitPoints::SetFrame() {
   VRKMathBox box;
   VRKMathVector sum;
-  for (const VRKMathPoint& p : points) {
+  for (const VRKMathPoint& p : m_Points) {
     box.AddInside(p);
-    sum += p - points[0];
+    sum += p - m_Points[0];
   }
-  if (points.empty()) return;
-  m_Centre = points[0] + sum / static_cast<double>(points.size());
+  if (m_Points.empty()) return;
+  m_Centre = m_Points[0] + sum / static_cast<double>(m_Points.size());
   m_IsFinite = std::isfinite(m_Centre.x) && std::isfinite(m_Centre.y) && std::isfinite(m_Centre.z);
   const double diagonal = box.GetDiagonal();
   if (diagonal > 0 && std::isfinite(2 * kHalfSize / diagonal)) m_Scale = 2 * kHalfSize / diagonal;
@@ -93,15 +132,17 @@ std::vector<VRKMathPoint> FitPoints::GetSample() const {
   return sample;
 }
 
+const FitPoints::Places* FitPoints::FindPlaces(int degree) const {
+  const std::lock_guard lock(m_Mutex);
+  return m_Places[GetSlot(degree)].get();
+}
+
 const FitPoints::Places& FitPoints::GetPlaces(int degree) const {
-  std::unique_ptr<const Places>& places = m_Places[degree == 2 ? 0 : 1];
-  {
-    const std::lock_guard lock(m_Mutex);
-    if (places) return *places;
-  }
+  if (const Places* found = FindPlaces(degree)) return *found;
   // Made without the lock, because it runs a parallel loop: two threads that come at once both make it.
   auto made = std::make_unique<const Places>(MakePlaces(degree));
   const std::lock_guard lock(m_Mutex);
+  std::unique_ptr<const Places>& places = m_Places[GetSlot(degree)];
   if (!places) places = std::move(made);
   return *places;
 }
@@ -112,30 +153,43 @@ FitPoints::Places FitPoints::MakePlaces(int degree) const {
     for (const VRKMathPoint& p : m_Points) places.positions.push_back(Transform(p));
     return places;
   }
-  places.positions = GetNodes(degree).positions;
-  places.weights = ReduceMonomials(degree) * GetNodes(degree).toCoefficients;
+  return ExtendPlaces({}, 0, degree);
+}
+
+FitPoints::Places FitPoints::ExtendPlaces(const Places& known, std::size_t nbKnown, int degree) const {
+  Places places{GetNodes(degree).positions, {}, known.factor};
+  ReduceMonomials(degree, nbKnown, places.factor);
+  places.weights = places.factor * GetNodes(degree).toCoefficients;
   return places;
 }
 
-// Triangular factor of the table with the monomials of every point. Taken block by block, on top of the
-// factor so far; the product of the table with itself would lose half the digits.
-Eigen::MatrixXd FitPoints::ReduceMonomials(int degree) const {
+// Triangular factor of the table with the monomials of every point, from the one of the points before
+// `first`. Taken block by block, on top of the factor so far; the product of the table with itself would lose
+// half the digits.
+void FitPoints::ReduceMonomials(int degree, std::size_t first, Eigen::MatrixXd& factor) const {
   const auto exponents = Exponents(degree);
   const auto size = static_cast<Eigen::Index>(exponents.size());
-  const auto nbPieces = static_cast<int>((m_Points.size() + kPiece - 1) / kPiece);
-  Eigen::MatrixXd factors(nbPieces * size, size);
-  VRKParallelFor(0, nbPieces, [&](int piece) {
-    const std::size_t end = std::min((piece + std::size_t{1}) * kPiece, m_Points.size());
-    Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(size + static_cast<Eigen::Index>(kBlock), size);
-    for (std::size_t i = piece * kPiece; i < end;) {
-      Eigen::Index row = size;
+  std::vector<Eigen::MatrixXd> factors((m_Points.size() - first + kPiece - 1) / kPiece);
+  VRKParallelFor(0, static_cast<int>(factors.size()), [&](int piece) {
+    const std::size_t start = first + piece * kPiece, end = std::min(start + kPiece, m_Points.size());
+    Eigen::MatrixXd ofPiece = Eigen::MatrixXd::Zero(size, size);
+    if (piece == 0 && first > 0) ofPiece = factor;
+    Block rows(kBlock, size);
+    for (std::size_t i = start; i < end;) {
+      Eigen::Index row = 0;
       for (; row < rows.rows() && i < end; ++row, ++i) {
         const VRKMathVector p = (Transform(m_Points[i]) - VRKMathPoint{}) / kHalfSize;
         FillMonomials(exponents, p.x, p.y, p.z, rows.row(row));
       }
-      rows.topRows(size) = GetTriangularFactor(rows.topRows(row));
+      rows.bottomRows(rows.rows() - row).setZero();
+      TakeIntoFactor(rows, ofPiece);
     }
-    factors.middleRows(piece * size, size) = rows.topRows(size);
+    factors[piece] = std::move(ofPiece);
   });
-  return nbPieces == 1 ? factors : GetTriangularFactor(factors);
+  if (!factors.empty()) factor = factors[0];
+  for (std::size_t piece = 1; piece < factors.size(); ++piece) {
+    Block rows = Block::Zero(kBlock, size);
+    rows.topRows(size) = factors[piece];
+    TakeIntoFactor(rows, factor);
+  }
 }

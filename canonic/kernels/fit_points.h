@@ -23,9 +23,13 @@ class FitPoints {
   struct Places {
     std::vector<VRKMathPoint> positions;
     Eigen::MatrixXd weights;
+    Eigen::MatrixXd factor;  // from which the weights of more points are made
   };
 
   explicit FitPoints(std::span<const VRKMathPoint> points);  // borrowed
+  // A set that grows: `points` begins with those of `known`. Weights found for these are taken over, so that
+  // the first fit costs a pass over the further points alone.
+  FitPoints(const FitPoints& known, std::span<const VRKMathPoint> points);
 
   std::span<const VRKMathPoint> GetPoints() const { return m_Points; }
   const VRKMathPoint& GetCentre() const { return m_Centre; }
@@ -36,8 +40,11 @@ class FitPoints {
   const Places& GetPlaces(int degree) const;    // 2 or 4; made at the first call, from any thread
 
  private:
+  void SetFrame();
+  const Places* FindPlaces(int degree) const;  // null before the first call of GetPlaces
   Places MakePlaces(int degree) const;
-  Eigen::MatrixXd ReduceMonomials(int degree) const;
+  Places ExtendPlaces(const Places& known, std::size_t nbKnown, int degree) const;
+  void ReduceMonomials(int degree, std::size_t first, Eigen::MatrixXd& factor) const;
 
   std::span<const VRKMathPoint> m_Points;
   VRKMathPoint m_Centre;

@@ -239,7 +239,13 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& f
   const auto nbKept = std::ranges::count_if(first, [&](int i) { return patch.points.Contains(i); });
   if (patch.points.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
   const std::vector<VRKMathPoint> positions = GetPositions(patch.points);
-  if (!IsShown(patch.form, positions, m_Settings._ToleranceDigit / 3)) return std::nullopt;
+  const double noise = m_Settings._ToleranceDigit / 3;
+  if (!IsShown(patch.form, positions, noise)) return std::nullopt;
+  // A strip of every pipe lies within the tolerance of a cylinder with another radius.
+  if (m_Settings._CylinderConstraint) {
+    const auto free = FitCylinder(FitPoints(positions), cylinder);
+    if (free && !IsAsNear(cylinder, *free, positions, noise)) return std::nullopt;
+  }
   MoveToMiddle(positions, patch.form);
   return patch;
 }

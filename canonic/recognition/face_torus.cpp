@@ -1,5 +1,7 @@
 #include "VRKPolySegm_Utilities.h"
+#include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
 #include "recognition/face_candidates.h"
 
@@ -13,10 +15,13 @@ bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, doubl
 namespace {
 
 // A torus of hardly any ring consists of two spheres that far apart: noisy points of a ball lie nearer to one
-// or the other than to the ball itself. So the ring counts from the noise of the vertices on.
+// or the other than to the ball itself. So the ring counts from the noise of the vertices on. And where a
+// ball lies much nearer than the torus, the fit has stopped on its way to that ball.
 bool IsSphere(const FaceRecognition& state, const TorusValues& torus) {
   const double smallestRing = std::max(0.001 * torus.minor, GetVertexTolerance(state, torus.minor));
-  return Is<SphereValues>(GetTrueForm(torus, {.smallestRing = smallestRing}));
+  if (Is<SphereValues>(GetTrueForm(torus, {.smallestRing = smallestRing}))) return true;
+  const auto ball = FitAlgebraicSphere(state._FilteredPoints);
+  return ball && !IsAsNear(torus, *ball, state._FilteredPoints, kRounded * state._BoxDiagonal);
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
@@ -7,6 +8,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "system/number_set.h"
 
 namespace {
 
@@ -196,8 +198,11 @@ class TorusGrowth {
         m_Torus(torus),
         m_Start(std::get<TorusValues>(torus._Form)),
         m_Area(EstimateAreaOfPatch(run, torus)) {
+    m_Points.reserve(static_cast<std::size_t>(run.mesh.GetMaxVertexIndex()));  // fits point into it
+    for (const int vertex : AddPoints(torus)) m_Vertices.Insert(vertex);
+    m_FitPoints = std::make_unique<FitPoints>(m_Points);
     m_LargestDeviation = GetLargestDistance(torus._Form, GetCentres(run, torus.GetElements()));
-    m_OwnDistance = GetLargestDistance(torus._Form, GetPoints(torus));
+    m_OwnDistance = GetLargestDistance(torus._Form, m_Points);
   }
 
   // Absorbs smaller neighbours that lie on a common torus. True when there were some.
@@ -207,20 +212,52 @@ class TorusGrowth {
     for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
       constexpr double kSmooth = 30;
-      if (EstimateAreaOfPatch(m_Run, other) > m_Area || !AreSmoothlyJoined(m_Run, id, next, kSmooth))
-        continue;
-      const std::vector<VRKMathPoint> points =
-          GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, GetAllFacets(m_Torus, other)));
-      const auto torus = FitTorus(FitPoints(points), m_Start, kTorusIterations);
-      if (!torus || !Explains(*torus, other) || !KeepsOwn(*torus, other)) continue;
-      m_Run.segments.AbsorbPatch(id, next);
-      m_Torus._Form = *torus;
-      hasGrown = true;
+      if (EstimateAreaOfPatch(m_Run, other) <= m_Area &&
+          (AreSmoothlyJoined(m_Run, id, next, kSmooth) || IsSameTorus(other)))
+        hasGrown |= Absorb(other);
     }
     return hasGrown;
   }
 
  private:
+  // The triangles of a coarse or irregular mesh may turn by any angle from one to the next.
+  bool IsSameTorus(const VRKPolyGeometric2DPatch& other) const {
+    const auto* torus = std::get_if<TorusValues>(&other._Form);
+    const auto isOn = [](const TorusValues& form, std::span<const VRKMathPoint> points) {
+      return GetLargestDistance(form, points) <= kRounded * (form.major + form.minor);
+    };
+    return torus && isOn(*torus, m_Points) && isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other));
+  }
+
+  // Fits both to one torus; the cost depends on the neighbour's size alone.
+  bool Absorb(const VRKPolyGeometric2DPatch& other) {
+    const std::size_t nbOwn = m_Points.size();
+    m_FitPoints->GetPlaces(4);  // once for all neighbours
+    const VRKRawCollint added = AddPoints(other);
+    auto joined = std::make_unique<FitPoints>(*m_FitPoints, m_Points);
+    const auto torus = FitTorus(*joined, m_Start, kTorusIterations);
+    if (!torus || !Explains(*torus, other) || !KeepsOwn(*torus, other, nbOwn)) {
+      m_Points.resize(nbOwn);
+      return false;
+    }
+    for (const int vertex : added) m_Vertices.Insert(vertex);
+    m_FitPoints = std::move(joined);
+    m_Run.segments.AbsorbPatch(m_Torus.GetId(), other.GetId());
+    m_Torus._Form = *torus;
+    return true;
+  }
+
+  // The vertices that the torus has not yet.
+  VRKRawCollint AddPoints(const VRKPolyGeometric2DPatch& patch) {
+    VRKRawCollint added;
+    for (const int vertex : GetVerticesOfFacets(m_Run.mesh, patch.GetElements())) {
+      if (m_Vertices.Contains(vertex)) continue;
+      added.Append(vertex);
+      m_Points.push_back(m_Run.mesh.GetVertexPosition(vertex));
+    }
+    return added;
+  }
+
   double GetTolerance(const TorusValues& torus) const {
     const double tolerance = std::max(torus.minor, torus.major) / 100;
     return m_Run.lengths.Widen(tolerance > 1 ? 0.1 * m_Run.lengths.largeUnit : tolerance);
@@ -244,11 +281,11 @@ class TorusGrowth {
   }
 
   // The torus' own vertices lie on the new one too: two bends of one pipe are no common torus.
-  bool KeepsOwn(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
+  bool KeepsOwn(const TorusValues& torus, const VRKPolyGeometric2DPatch& other, std::size_t nbOwn) const {
     constexpr double kNoise = 1.5;
     double before = m_OwnDistance;
     if (other.IsCurved()) before = std::max(before, GetLargestDistance(other._Form, GetPoints(other)));
-    return GetLargestDistance(torus, GetPoints(m_Torus)) <=
+    return GetLargestDistance(torus, std::span(m_Points).first(nbOwn)) <=
            std::max(m_Run.lengths.Widen(m_Run.lengths.exact), kNoise * before);
   }
 
@@ -261,6 +298,9 @@ class TorusGrowth {
   const TorusValues m_Start;
   const double m_Area;
   double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices before it grew
+  VRKNumberSet m_Vertices;                       // of the torus as it is now
+  std::vector<VRKMathPoint> m_Points;            // there, and of the neighbour that is tried
+  std::unique_ptr<const FitPoints> m_FitPoints;  // of the torus alone
 };
 
 void GrowTori(SegmentationRun& run) {
