@@ -1,5 +1,44 @@
 #include "kernels/form_measure.h"
 
+#include "system/parallel_collect.h"
+
+namespace {
+
+struct Measured {
+  double largest = 0;
+  std::size_t nbWithin = 0;
+};
+
+template <class Values>
+Measured Measure(const Values& values, std::span<const VRKMathPoint> points, double tolerance,
+                 double rounding) {
+  Measured measured;
+  for (const VRKMathPoint& q : points) {
+    const double distance = GetDistance(values, q) + rounding;
+    measured.largest = std::max(measured.largest, distance);
+    if (distance <= tolerance) ++measured.nbWithin;
+  }
+  return measured;
+}
+
+template <class Values>
+Measured MeasureInParts(const Values& values, std::span<const VRKMathPoint> points, double tolerance,
+                        double rounding) {
+  constexpr int kPart = 4096;
+  const int count = static_cast<int>(points.size());
+  if (count <= kPart) return Measure(values, points, tolerance, rounding);
+  Measured all;
+  for (const Measured& part : VRKParallelByParts(0, count, kPart, [&](int first, int end) {
+         return Measure(values, points.subspan(first, end - first), tolerance, rounding);
+       })) {
+    all.largest = std::max(all.largest, part.largest);
+    all.nbWithin += part.nbWithin;
+  }
+  return all;
+}
+
+}  // namespace
+
 FormMeasure MeasureForm(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance) {
   const bool hasAxis = Is<SphereValues>(form) || GetAxis(form).Normalized() != VRKMathVector{};
   if (points.empty() || !hasAxis) return {};
@@ -7,14 +46,9 @@ FormMeasure MeasureForm(const CanonicForm& form, std::span<const VRKMathPoint> p
   const double rounding = std::numeric_limits<double>::epsilon() * GetLargestRadius(form);
   return std::visit(
       [&](const auto& values) {
-        double largest = 0;
-        std::size_t nbWithin = 0;
-        for (const VRKMathPoint& q : points) {
-          const double distance = GetDistance(values, q) + rounding;
-          largest = std::max(largest, distance);
-          if (distance <= tolerance) ++nbWithin;
-        }
-        return FormMeasure{largest, 100 * static_cast<double>(nbWithin) / static_cast<double>(points.size())};
+        const Measured measured = MeasureInParts(values, points, tolerance, rounding);
+        return FormMeasure{measured.largest,
+                           100 * static_cast<double>(measured.nbWithin) / static_cast<double>(points.size())};
       },
       form);
 }

@@ -188,6 +188,7 @@ VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id, const VRKRawCollint& bo
 
 bool SplitPatches(SegmentationRun& run) {
   bool hasSplit = false;
+  FindWholePatches(run);
   for (const int id : run.segments.GetPartition().GetSubSets())
     for (const int piece : SplitAndRecognize(run, id, true)) {
       ExtrairePlanDuCylindre(run, piece);
@@ -245,5 +246,5 @@ void PatchsBorderCleaner(SegmentationRun& run) {
   SplitPatches(run);
   ReturnStripsToForms(run);
   AbsorbTinyPatches(run);
-  for (const int id : run.segments.GetPartition().GetSubSets()) UpdateParametersOfPatch(run, id);
+  UpdateParametersOfPatches(run);
 }

@@ -3,6 +3,7 @@
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
+#include "system/parallel.h"
 
 void SizeStatistics::Sizes::Fill(const VRKRawColldouble& table, const VRKRawCollint& facets) {
   values.reserve(static_cast<std::size_t>(facets.Size()));
@@ -23,8 +24,12 @@ double SizeStatistics::Sizes::Compare(double size) const {
 }
 
 SizeStatistics::SizeStatistics(const SegmentationRun& run, const VRKRawCollint& facets) {
-  m_Medians.Fill(run._FacetMedians, facets);
-  m_Areas.Fill(run._FacetAreas, facets);
+  VRKParallelFor(0, 2, [&](int i) {
+    if (i == 0)
+      m_Medians.Fill(run._FacetMedians, facets);
+    else
+      m_Areas.Fill(run._FacetAreas, facets);
+  });
 }
 
 Likeness SizeStatistics::Compare(const SegmentationRun& run, int facet) const {
@@ -32,11 +37,8 @@ Likeness SizeStatistics::Compare(const SegmentationRun& run, int facet) const {
 }
 
 double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  double spread = 0;
-  for (const int facet : patch.GetElements())
-    if (const auto distance = DistanceFacetToPatch(run, facet, patch))
-      spread = std::max({spread, distance->ofVertices, distance->ofCentre});
-  return spread;
+  const FacetDistance largest = GetLargestDistances(run, patch);
+  return std::max(largest.ofVertices, largest.ofCentre);
 }
 
 std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch,

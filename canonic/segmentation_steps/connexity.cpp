@@ -1,6 +1,7 @@
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_topology.h"
+#include "system/parallel.h"
 
 VRKRawCollint ConnexePropagateFacet(const SegmentationRun& run, int facet) {
   const int owner = run.segments.GetElementPatch(facet);
@@ -30,11 +31,15 @@ std::vector<VRKRawCollint> GetPieces(const SegmentationRun& run, const VRKRawCol
 
 namespace {
 
+void MakeRoomForStamps(SegmentationRun& run, int patch) {
+  std::vector<std::uint32_t>& stamps = run._StampsInOnePiece;
+  if (patch >= std::ssize(stamps)) stamps.resize(static_cast<std::size_t>(patch) + 1);
+}
+
 // Walks over a patch only when its triangles have changed since it was last found in one piece.
 bool IsInOnePiece(SegmentationRun& run, int patch) {
   const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
   std::vector<std::uint32_t>& stamps = run._StampsInOnePiece;
-  if (patch >= std::ssize(stamps)) stamps.resize(static_cast<std::size_t>(patch) + 1);
   if (stamps[patch] == partition.GetStamp(patch)) return true;
   if (ConnexePropagateFacet(run, partition.GetFirstElement(patch)).Size() < partition.GetNbElements(patch))
     return false;
@@ -46,7 +51,9 @@ bool IsInOnePiece(SegmentationRun& run, int patch) {
 
 VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int id, bool keepForm) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
-  if (!patch || patch->GetNbElements() == 0 || IsInOnePiece(run, id)) return {};
+  if (!patch || patch->GetNbElements() == 0) return {};
+  MakeRoomForStamps(run, id);
+  if (IsInOnePiece(run, id)) return {};
   const std::vector<VRKRawCollint> pieces = GetPieces(run, patch->GetElements());
   const auto largest = std::max_element(pieces.begin(), pieces.end(),
                                         [](const auto& a, const auto& b) { return a.Size() < b.Size(); });
@@ -65,10 +72,17 @@ VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int id, bool keepFor
   return patches;
 }
 
+void FindWholePatches(SegmentationRun& run) {
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  MakeRoomForStamps(run, run.segments.GetNbPatchs());
+  VRKParallelFor(1, patches.Size() + 1, [&](int i) { IsInOnePiece(run, patches[i]); });
+}
+
 void AnalyseConnexity(SegmentationRun& run, const VRKRawCollint& patches) {
   for (const int id : patches) AnalyseConnexityOfPatch(run, id, true);
 }
 
 void AnalyseConnexity(SegmentationRun& run) {
+  FindWholePatches(run);
   AnalyseConnexity(run, run.segments.GetPartition().GetSubSets());
 }

@@ -5,6 +5,7 @@
 #include "kernels/torus_start.h"
 #include "math/circle.h"
 #include "segments/patch_geometry.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -39,42 +40,60 @@ CanonicForm GetPlane(const SegmentationRun& run, const PatchShape& shape) {
   return mean ? PlaneValues{mean->GetOrigin(), mean->GetNormal()} : CanonicForm();
 }
 
-}  // namespace
-
-std::optional<CanonicForm> FitClosestCone(const PatchShape& shape) {
+// The closest of the forms that `fit` makes of the starts, all side by side.
+template <class Start, class Fit>
+std::optional<CanonicForm> FitClosest(const PatchShape& shape, const std::vector<Start>& starts, Fit&& fit) {
+  std::vector<CanonicForm> forms(starts.size());
+  VRKParallelFor(0, static_cast<int>(starts.size()), [&](int i) {
+    if (const auto form = fit(starts[i])) forms[i] = *form;
+  });
   BestFit best(shape.points, 0);
-  const auto offer = [&](const ConeValues& start) {
-    if (const auto cone = FitCone(shape.fitPoints, start, kConeIterations))
-      best.Offer(Truncate(*cone, shape.points));
-  };
-  if (const auto start = GetConeOfNormals(shape)) offer(*start);
-  for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
-    offer({shape.fitPoints.GetCentre(), axis, 0});
+  for (const CanonicForm& form : forms) best.Offer(form);
   return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
 }
 
+}  // namespace
+
+std::optional<CanonicForm> FitClosestCone(const PatchShape& shape) {
+  std::vector<ConeValues> starts;
+  if (const auto start = GetConeOfNormals(shape)) starts.push_back(*start);
+  for (const VRKMathVector& axis : GetDirections(GetFrame(shape)))
+    starts.push_back({shape.fitPoints.GetCentre(), axis, 0});
+  shape.fitPoints.GetPlaces(2);  // once for all fits
+  return FitClosest(shape, starts, [&](const ConeValues& start) {
+    const auto cone = FitCone(shape.fitPoints, start, kConeIterations);
+    return cone ? Truncate(*cone, shape.points) : std::nullopt;
+  });
+}
+
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles) {
-  std::vector<std::pair<double, TorusValues>> starts;  // with the largest distance of the points
-  const auto addStart = [&](const VRKMathPoint& point, const VRKMathVector& axis) {
-    if (const auto start = StartTorusFromProfile(shape.points, point, axis))
-      starts.emplace_back(GetLargestDistance(*start, shape.points), *start);
-  };
+  std::vector<std::pair<VRKMathPoint, VRKMathVector>> axes;
   const VRKMathPlane frame = GetFrame(shape);
-  addStart(frame.GetOrigin(), frame.GetNormal());
-  if (const auto ring = FitRing(shape)) addStart(ring->GetOrigin(), ring->GetNormal());
+  axes.emplace_back(frame.GetOrigin(), frame.GetNormal());
+  if (const auto ring = FitRing(shape)) axes.emplace_back(ring->GetOrigin(), ring->GetNormal());
   for (const InitialCircle& circle : circles)
     for (const VRKMathVector& axis : GetDirections(VRKMathPlane(circle.centre, circle.axis)))
-      addStart(circle.centre, axis);
+      axes.emplace_back(circle.centre, axis);
 
+  struct Start {
+    std::optional<TorusValues> torus;
+    double distance = VRKMathInfinite;  // the largest one of the points
+  };
+  std::vector<Start> starts(axes.size());
+  VRKParallelFor(0, static_cast<int>(axes.size()), [&](int i) {
+    const auto torus = StartTorusFromProfile(shape.points, axes[i].first, axes[i].second);
+    if (torus) starts[i] = {torus, GetLargestDistance(*torus, shape.points)};
+  });
   constexpr std::size_t kMostFits = 3;  // they cost much more than starts
+  std::erase_if(starts, [](const Start& start) { return !start.torus; });
   std::stable_sort(starts.begin(), starts.end(),
-                   [](const auto& a, const auto& b) { return a.first < b.first; });
+                   [](const Start& a, const Start& b) { return a.distance < b.distance; });
   if (starts.size() > kMostFits) starts.resize(kMostFits);
-  BestFit best(shape.points, 0);
-  for (const auto& [distance, start] : starts)
-    if (const auto torus = FitTorus(shape.fitPoints, start, kTorusIterations); torus && torus->HasHole())
-      best.Offer(torus);
-  return best.IsFound() ? std::optional(best.GetForm()) : std::nullopt;
+  if (!starts.empty()) shape.fitPoints.GetPlaces(4);  // once for all fits
+  return FitClosest(shape, starts, [&](const Start& start) {
+    const auto torus = FitTorus(shape.fitPoints, *start.torus, kTorusIterations);
+    return torus && torus->HasHole() ? torus : std::nullopt;
+  });
 }
 
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
@@ -98,8 +117,10 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
   const bool isBulging = GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane;
   if ((isHardlyBent || isBulging) && fromPlane <= run.lengths.flat) return plane;
   CanonicForm closest = form;
-  const auto offer = [&](const std::optional<CanonicForm>& other, double closer) {
-    if (distance <= exact || !other) return;
+  const auto offer = [&](auto&& fit, double closer) {
+    if (distance <= exact) return;
+    const std::optional<CanonicForm> other = fit();
+    if (!other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
     if (fromOther > closer * distance ||
         !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
@@ -107,9 +128,8 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
     closest = *other;
     distance = fromOther;
   };
-  if (Is<CylinderValues>(form)) offer(FitClosestCone(shape), kCloser);
-  if (const auto sphere = FitAlgebraicSphere(shape.points); sphere && !Is<SphereValues>(form))
-    offer(*sphere, kMuchCloser);
-  offer(FitClosestTorus(shape, circles), kMuchCloser);
+  if (Is<CylinderValues>(form)) offer([&] { return FitClosestCone(shape); }, kCloser);
+  if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
+  offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
   return closest;
 }

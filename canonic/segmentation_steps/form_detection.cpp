@@ -2,26 +2,26 @@
 #include "segmentation_steps/steps.h"
 #include "segments/patch_record.h"
 #include "segments/patch_topology.h"
+#include "system/parallel.h"
 
 namespace {
 
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
-void SetSections(const Recogniser& recogniser, VRKPolyFilletPatch& fillet) {
-  std::vector<SectionOnVertex> sections;
+// What the recogniser takes a patch for.
+struct Recognised {
+  VRKPolyGeometricForm form;
+  std::vector<SectionOnVertex> sections;  // of a fillet
   bool isClosed = false;
-  recogniser.GetParameters(sections, isClosed);
-  fillet.SetSections(isClosed, std::move(sections));
-}
+};
 
-}  // namespace
-
-int DetectOneForm(SegmentationRun& run, int id, const Recogniser::Switches& switches, bool isForced) {
+// Reads the patch alone, so that many are asked about at once.
+std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Recogniser::Switches& switches,
+                                    bool isForced) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
-  if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return id;
-  const VRKRawCollint facets = patch->GetElements();
-  const VRKPolyPtr<VRKIPolyMesh> face = VRKPolyMeshCopyOper().Run(run.mesh, facets);
-  if (!face) return id;
+  if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return std::nullopt;
+  const VRKPolyPtr<VRKIPolyMesh> face = VRKPolyMeshCopyOper().Run(run.mesh, patch->GetElements());
+  if (!face) return std::nullopt;
 
   Recogniser recogniser(*face);
   recogniser.SetDetectOption(switches);
@@ -29,19 +29,44 @@ int DetectOneForm(SegmentationRun& run, int id, const Recogniser::Switches& swit
     recogniser.SetMaxRadius(run.options._FilletMaxRadius);
     recogniser.SetFiltreAlignPts(true);
   }
-  VRKPolyGeometricForm form;
-  if (recogniser.Run() != 0) return id;
-  recogniser.GetType(form);
-  if (form.GetType() == VRKPolyGeometricForm::Untyped || form.GetType() == VRKPolyGeometricForm::FreeSurface)
-    return id;
+  Recognised found;
+  if (recogniser.Run() != 0) return std::nullopt;
+  recogniser.GetType(found.form);
+  if (found.form.GetType() == VRKPolyGeometricForm::Untyped ||
+      found.form.GetType() == VRKPolyGeometricForm::FreeSurface)
+    return std::nullopt;
+  recogniser.GetParameters(found.sections, found.isClosed);
+  return found;
+}
 
-  run.report._ZonesToDebug.Append(form.GetType());
-  VRKPolyGeometric2DPatch& added = AddPatchOfRecord(run.segments, form);
-  if (added.IsFillet()) SetSections(recogniser, static_cast<VRKPolyFilletPatch&>(added));
+// Gives the patch that has taken the place of the former one.
+int Replace(SegmentationRun& run, int id, Recognised found) {
+  run.report._ZonesToDebug.Append(found.form.GetType());
+  VRKPolyGeometric2DPatch& added = AddPatchOfRecord(run.segments, found.form);
+  if (added.IsFillet())
+    static_cast<VRKPolyFilletPatch&>(added).SetSections(found.isClosed, std::move(found.sections));
   run.segments.AbsorbPatch(added.GetId(), id);
   return added.GetId();
 }
 
+}  // namespace
+
+int DetectOneForm(SegmentationRun& run, int id, const Recogniser::Switches& switches, bool isForced) {
+  auto found = Recognise(run, id, switches, isForced);
+  return found ? Replace(run, id, std::move(*found)) : id;
+}
+
+void DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
+                 std::span<const Recogniser::Switches> searches, bool areForced) {
+  std::vector<std::optional<Recognised>> found(static_cast<std::size_t>(patches.Size()));
+  VRKParallelFor(0, patches.Size(), [&](int i) {
+    for (const Recogniser::Switches& switches : searches)
+      if (!found[i]) found[i] = Recognise(run, patches[i + 1], switches, areForced);
+  });
+  for (int i = 0; i < patches.Size(); ++i)
+    if (found[i]) Replace(run, patches[i + 1], std::move(*found[i]));
+}
+
 void LastCallForDetectForms(SegmentationRun& run) {
-  for (const int id : run.segments.GetPartition().GetSubSets()) DetectOneForm(run, id, kAllButFillets, false);
+  DetectForms(run, run.segments.GetPartition().GetSubSets(), std::span(&kAllButFillets, 1), false);
 }

@@ -3,17 +3,27 @@
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_topology.h"
+#include "system/parallel.h"
 
 namespace {
 
 constexpr std::size_t kMostInitsOnCoarseMesh = 10;
 
-// Patches that come up on the way are visited too.
-template <class Step>
-void ForEachFreeSurface(SegmentationRun& run, Step&& step) {
+std::vector<VRKPolyFreeSurfPatch*> GetFreeSurfaces(const SegmentationRun& run) {
+  std::vector<VRKPolyFreeSurfPatch*> surfaces;
   for (int id = 1; id <= run.segments.GetNbPatchs(); ++id)
     if (auto* patch = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id); patch && patch->GetNbElements() > 0)
-      step(*patch);
+      surfaces.push_back(patch);
+  return surfaces;
+}
+
+// Looks for forms in all free surfaces at once, then gives them their triangles one after the other: nothing
+// of that changes another free surface.
+template <class Find>
+auto FindInFreeSurfaces(const std::vector<VRKPolyFreeSurfPatch*>& surfaces, Find&& find) {
+  std::vector<std::invoke_result_t<Find, const VRKPolyFreeSurfPatch&>> found(surfaces.size());
+  VRKParallelFor(0, static_cast<int>(surfaces.size()), [&](int i) { found[i] = find(*surfaces[i]); });
+  return found;
 }
 
 // The mean of the cylinders, and of the cones taken for cylinders, that the patch once was.
@@ -35,9 +45,16 @@ std::optional<InitialCircle> GetMeanSubZone(const VRKPolyFreeSurfPatch& patch) {
   return mean;
 }
 
-void ReplaceBy(SegmentationRun& run, int old, int found) {
-  run.segments.RemovePatch(old);
-  run._DetectedCanonicPatches.Append(found);
+struct FoundForm {
+  CanonicForm form;
+  VRKRawCollint facets;  // none: not found
+};
+
+// The patch goes when all its triangles do.
+void Give(SegmentationRun& run, int old, const FoundForm& found) {
+  if (found.facets.Size() == 0) return;
+  run._DetectedCanonicPatches.Append(GiveForm(run, found.facets, found.form));
+  if (run.segments.GetPatch(old)->GetNbElements() == 0) run.segments.RemovePatch(old);
 }
 
 // The triangles of a patch that lie on a cylinder, when they are more than half of it but not all.
@@ -58,41 +75,41 @@ VRKRawCollint GetPartOnCylinder(const SegmentationRun& run, const PatchShape& sh
 }
 
 // A cylinder that came with a strip of its neighbour.
-int DetectTypeOfPart(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
+FoundForm FindTypeOfPart(const SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
   for (const InitialCircle& circle : request.circles) {
     const VRKRawCollint part = GetPartOnCylinder(run, shape, circle);
     if (part.Size() == 0) continue;
-    if (const int found = DetectTypeOfPatch(run, PatchShape(run, part), request)) return found;
+    if (const auto form = FindType(run, PatchShape(run, part), request)) return {*form, part};
   }
-  return 0;
+  return {};
 }
 
 void DetectCanonicsForms_2(SegmentationRun& run, double areaRatio) {
-  ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
-    const int id = patch.GetId();
+  const std::vector<VRKPolyFreeSurfPatch*> surfaces = GetFreeSurfaces(run);
+  const auto find = [&](const VRKPolyFreeSurfPatch& patch) {
     TypeRequest request;
     request.isLate = run._LateStages;
     request.areaRatio = areaRatio;
     request.largestChange = run._BandTolerance;
     if (const auto mean = GetMeanSubZone(patch)) request.circles.push_back(*mean);
-    request.circles = ComputeInitForNewton(run, id, std::move(request.circles));
+    request.circles = ComputeInitForNewton(run, patch.GetId(), std::move(request.circles));
     if (run.options._CoarseMeshSet && request.circles.size() > kMostInitsOnCoarseMesh)
       request.circles.resize(kMostInitsOnCoarseMesh);
     const PatchShape shape(run, patch.GetElements());
-    if (const int found = DetectTypeOfPatch(run, shape, request))
-      ReplaceBy(run, id, found);
-    else if (const int part = DetectTypeOfPart(run, shape, request))
-      run._DetectedCanonicPatches.Append(part);
-  });
+    const auto form = FindType(run, shape, request);
+    return form ? FoundForm{*form, shape.facets} : FindTypeOfPart(run, shape, request);
+  };
+  const std::vector<FoundForm> found = FindInFreeSurfaces(surfaces, find);
+  for (std::size_t i = 0; i < surfaces.size(); ++i) Give(run, surfaces[i]->GetId(), found[i]);
 }
 
 // Forms that were given up into the patch get their triangles back, as far as it still has them.
 void RestoreSubZones(SegmentationRun& run) {
   constexpr std::size_t kMost = 5;  // more of them are the pieces of a free form
-  ForEachFreeSurface(run, [&](VRKPolyFreeSurfPatch& patch) {
-    if (patch._SubZones.size() > kMost) return;
-    const int id = patch.GetId();
-    for (const VRKPolyFreeSurfPatch::SubZone& zone : std::exchange(patch._SubZones, {})) {
+  for (VRKPolyFreeSurfPatch* patch : GetFreeSurfaces(run)) {
+    if (patch->_SubZones.size() > kMost) continue;
+    const int id = patch->GetId();
+    for (const VRKPolyFreeSurfPatch::SubZone& zone : std::exchange(patch->_SubZones, {})) {
       VRKRawCollint facets;
       for (const int facet : zone.facets)
         if (run.segments.GetElementPatch(facet) == id) facets.Append(facet);
@@ -100,8 +117,8 @@ void RestoreSubZones(SegmentationRun& run) {
       const PatchShape shape(run, facets);
       run._DetectedCanonicPatches.Append(GiveForm(run, facets, SettleForm(run, shape, zone.form, {})));
     }
-    if (patch.GetNbElements() == 0) run.segments.RemovePatch(id);
-  });
+    if (patch->GetNbElements() == 0) run.segments.RemovePatch(id);
+  }
 }
 
 bool HasTypedNeighbour(const SegmentationRun& run, int id) {
@@ -141,18 +158,25 @@ bool IsTorus(const SegmentationRun& run, const PatchShape& shape, const CanonicF
   return !cone || GetLargestDistance(*cone, shape.points) > GetLargestDistance(torus, shape.points);
 }
 
+FoundForm FindTorus(SegmentationRun& run, const VRKPolyFreeSurfPatch& patch) {
+  if (BoundaryFacetsOfPatch(run, patch).Size() == patch.GetNbElements()) return {};
+  const PatchShape shape(run, patch.GetElements());
+  const auto sphereRadius = GetSphereRadius(run, shape);
+  if (!sphereRadius) return {};
+  const auto torus = FitClosestTorus(shape, FoundInitForDetectTorus(run, patch.GetId(), *sphereRadius));
+  if (!torus || !IsTorus(run, shape, *torus)) return {};
+  return {SettleForm(run, shape, *torus, {}), shape.facets};
+}
+
+// A form that is found may be the typed neighbour of the next surface.
 void DetectTori(SegmentationRun& run) {
-  ForEachFreeSurface(run, [&](const VRKPolyFreeSurfPatch& patch) {
-    const int id = patch.GetId();
-    if (!HasTypedNeighbour(run, id) || BoundaryFacetsOfPatch(run, patch).Size() == patch.GetNbElements())
-      return;
-    const PatchShape shape(run, patch.GetElements());
-    const auto sphereRadius = GetSphereRadius(run, shape);
-    if (!sphereRadius) return;
-    const auto torus = FitClosestTorus(shape, FoundInitForDetectTorus(run, id, *sphereRadius));
-    if (torus && IsTorus(run, shape, *torus))
-      ReplaceBy(run, id, GiveForm(run, shape.facets, SettleForm(run, shape, *torus, {})));
-  });
+  const std::vector<VRKPolyFreeSurfPatch*> surfaces = GetFreeSurfaces(run);
+  if (surfaces.empty()) return;
+  run.GetTriangleTree();  // made by one thread
+  const std::vector<FoundForm> found =
+      FindInFreeSurfaces(surfaces, [&](const VRKPolyFreeSurfPatch& patch) { return FindTorus(run, patch); });
+  for (std::size_t i = 0; i < surfaces.size(); ++i)
+    if (const int id = surfaces[i]->GetId(); HasTypedNeighbour(run, id)) Give(run, id, found[i]);
 }
 
 }  // namespace

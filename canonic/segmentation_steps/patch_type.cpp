@@ -12,7 +12,7 @@ constexpr double kMaxTurn = 60;  // degrees between a fitted axis and its start
 
 class TypeDetector {
  public:
-  TypeDetector(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request)
+  TypeDetector(const SegmentationRun& run, const PatchShape& shape, const TypeRequest& request)
       : m_Run(run), m_Shape(shape), m_Request(request) {}
 
   // None: go on. No form: the triangles are too small a part of theirs, and nothing else is tried.
@@ -36,7 +36,7 @@ class TypeDetector {
   Verdict LimitArea(const CanonicForm& form, double area) const;
   bool CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const;
 
-  SegmentationRun& m_Run;
+  const SegmentationRun& m_Run;
   const PatchShape& m_Shape;
   const TypeRequest& m_Request;
 };
@@ -231,8 +231,9 @@ int GiveForm(SegmentationRun& run, const VRKRawCollint& facets, const CanonicFor
   return patch.GetId();
 }
 
-int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
-  if (shape.facets.Size() == 0) return 0;
+std::optional<CanonicForm> FindType(const SegmentationRun& run, const PatchShape& shape,
+                                    const TypeRequest& request) {
+  if (shape.facets.Size() == 0) return std::nullopt;
   const TypeDetector detector(run, shape, request);
   TypeDetector::Verdict verdict;
   if (!request.circles.empty()) {
@@ -240,9 +241,14 @@ int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeR
     if (!verdict) verdict = detector.TryGrownCone();
   }
   if (!verdict) verdict = detector.TryQuadric();
-  if (!verdict || IsNothing(*verdict)) return 0;
+  if (!verdict || IsNothing(*verdict)) return std::nullopt;
   const CanonicForm form = SettleForm(run, shape, *verdict, request.circles);
   const bool isNear = GetLargestDistance(form, shape.points) <= request.farthest &&
                       GetLargestDistance(form, shape.centres) <= request.farthestCentre;
-  return isNear ? GiveForm(run, shape.facets, form) : 0;
+  return isNear ? std::optional(form) : std::nullopt;
+}
+
+int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
+  const auto form = FindType(run, shape, request);
+  return form ? GiveForm(run, shape.facets, *form) : 0;
 }

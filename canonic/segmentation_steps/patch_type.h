@@ -23,7 +23,10 @@ struct TypeRequest {
 };
 
 // Starts from the circles, from the cone that grows, and from the best quadric. The first form that passes is
-// taken and gets all triangles. Gives the new patch, or 0; it does not remove old ones.
+// taken; none without one. Changes nothing, so that many sets may be asked about at once.
+std::optional<CanonicForm> FindType(const SegmentationRun& run, const PatchShape& shape,
+                                    const TypeRequest& request);
+// The form gets all triangles. Gives the new patch, or 0; it does not remove old ones.
 int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request);
 
 // A new patch of the form takes the triangles.

@@ -5,6 +5,7 @@
 #include "segments/patch_topology.h"
 #include "system/environment.h"
 #include "system/output.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -133,12 +134,12 @@ bool JoinsStrip(SegmentationRun& run, int id, const VRKRawCollint& strips) {
   for (const int strip : strips) {
     if (!run.segments.IsPatchRegistred(strip) || !run.segments.PatchsConnected(id, strip)) continue;
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(strip);
+    if (!ComparePatches(run, patch, other)) continue;
     const VRKRawCollint facets = other.GetElements();
     const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
       return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
     });
-    if (static_cast<double>(nbParallel) < kMostOf * facets.Size() || !ComparePatches(run, patch, other))
-      continue;
+    if (static_cast<double>(nbParallel) < kMostOf * facets.Size()) continue;
     if (EstimateAreaOfPatch(run, patch) <= EstimateAreaOfPatch(run, other)) MergeByCount(run, id, strip);
     return true;
   }
@@ -160,11 +161,16 @@ bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
 // normals lean no more to each other than both together to a third one, so nearly all pairs drop out unseen.
 double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const VRKRawCollint& q,
                        double limit) {
-  constexpr double kRounding = 1e-6;
+  constexpr double kRounding = 1e-3;  // degrees: of flat faces all normals are as good as one
+  const VRKMathVector& first = run._FacetNormals[p[1]];
+  const auto isAcross = [&](int facet) { return FoldedAngle(run._FacetNormals[facet], first) >= limit; };
+  if (std::any_of(q.begin(), q.end(), isAcross)) return limit;  // as in nearly every neighbour
   const VRKMathVector mean = GetMeanNormal(run, q);
   const auto getLeans = [&](const VRKRawCollint& facets) {
-    std::vector<std::pair<double, int>> leans;  // from the mean, the largest first
-    for (const int facet : facets) leans.emplace_back(FoldedAngle(run._FacetNormals[facet], mean), facet);
+    std::vector<std::pair<double, int>> leans(facets.Size());  // from the mean, the largest first
+    VRKParallelFor(0, facets.Size(), [&](int i) {
+      leans[i] = {FoldedAngle(run._FacetNormals[facets[i + 1]], mean), facets[i + 1]};
+    });
     std::sort(leans.rbegin(), leans.rend());
     return leans;
   };

@@ -59,6 +59,8 @@ void RemoveSmallPatches(SegmentationRun& run);
 // Connexity. connexity.cpp: a patch in several pieces is split; its form stays with the largest one.
 void AnalyseConnexity(SegmentationRun& run);
 void AnalyseConnexity(SegmentationRun& run, const VRKRawCollint& patches);
+// Walks over all patches at once, for the calls of the next function that follow.
+void FindWholePatches(SegmentationRun& run);
 // Gives the patches of all pieces; none when there is only one. With `keepForm` the patch itself keeps the
 // largest one and stands last; else all are free surfaces and the patch is gone.
 VRKRawCollint AnalyseConnexityOfPatch(SegmentationRun& run, int patch, bool keepForm);
@@ -73,6 +75,9 @@ VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VR
 // which is a new one when a form was found. Only free surfaces are tried, unless forced.
 int DetectOneForm(SegmentationRun& run, int patch, const VRKPolyCanonicRecognizePolyFace::Switches& switches,
                   bool isForced);
+// The same for many patches, which are recognised at once: the first search that finds a form counts.
+void DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
+                 std::span<const VRKPolyCanonicRecognizePolyFace::Switches> searches, bool areForced);
 inline constexpr VRKPolyCanonicRecognizePolyFace::Switches kAllButFillets{true, true, true,
                                                                           true, true, false},
     kFillets{false, false, false, false, false, true};

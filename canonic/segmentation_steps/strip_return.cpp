@@ -28,13 +28,8 @@ class OwnDistances {
   };
 
   FacetDistance Measure(const VRKPolyGeometric2DPatch& patch) const {
-    FacetDistance largest{m_Run.lengths.Widen(m_Run.lengths.exact / 10), 0};
-    for (const int facet : patch.GetElements()) {
-      const auto distance = DistanceFacetToPatch(m_Run, facet, patch);
-      largest.ofVertices = std::max(largest.ofVertices, distance->ofVertices);
-      largest.ofCentre = std::max(largest.ofCentre, distance->ofCentre);
-    }
-    return largest;
+    const FacetDistance largest = GetLargestDistances(m_Run, patch);
+    return {std::max(m_Run.lengths.Widen(m_Run.lengths.exact / 10), largest.ofVertices), largest.ofCentre};
   }
 
   const SegmentationRun& m_Run;

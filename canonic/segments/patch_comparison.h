@@ -36,6 +36,9 @@ struct FacetDistance {
 std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
                                                   const VRKPolyGeometric2DPatch& patch);
 
+// The largest ones of the patch's own triangles, 0 for forms that have no distance.
+FacetDistance GetLargestDistances(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
+
 // One of the two directions in which the planes' points extend agrees. On round or square sets these
 // directions mean nothing.
 bool HaveCommonDirection(const VRKMathPlane& a, const VRKMathPlane& b, double degrees);

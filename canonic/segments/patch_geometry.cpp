@@ -4,6 +4,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
+#include "system/parallel.h"
 
 std::vector<VRKMathPoint> GetCentres(const SegmentationRun& run, const VRKRawCollint& facets) {
   std::vector<VRKMathPoint> centres;
@@ -109,4 +110,9 @@ void UpdateParametersOfPatch(SegmentationRun& run, int id) {
       return;
   }
   patch->_Form = *fit;
+}
+
+void UpdateParametersOfPatches(SegmentationRun& run) {
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  VRKParallelFor(1, patches.Size() + 1, [&](int i) { UpdateParametersOfPatch(run, patches[i]); });
 }

@@ -37,6 +37,7 @@ bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPoly
 
 // Fits a cylinder or torus anew when its vertices lie farther than 0.01 from it and the new form is nearer.
 void UpdateParametersOfPatch(SegmentationRun& run, int patch);
+void UpdateParametersOfPatches(SegmentationRun& run);  // of all
 
 inline int sgn(double x, double tolerance) {  // 0 within the tolerance
   return std::abs(x) <= tolerance ? 0 : x > 0 ? 1 : -1;

@@ -2,6 +2,7 @@
 
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "system/parallel_collect.h"
 
 namespace {
 
@@ -44,16 +45,15 @@ bool VerifNbTriangles(const SegmentationRun& run) {
 }
 
 VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  VRKRawCollint boundary;
-  for (const int facet : patch.GetElements()) {
-    const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
-    const VRKTrianglesBeside beside(run.mesh, facet);
+  const VRKRawCollint facets = patch.GetElements();
+  return VRKRawCollint(VRKParallelCollect<int>(1, facets.Size() + 1, [&](int i, std::vector<int>& boundary) {
+    const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facets[i]);
+    const VRKTrianglesBeside beside(run.mesh, facets[i]);
     if (std::find(neighbours.begin(), neighbours.end(), 0) != neighbours.end() ||
         std::any_of(beside.begin(), beside.end(),
                     [&](int next) { return run.segments.GetElementPatch(next) != patch.GetId(); }))
-      boundary.Append(facet);
-  }
-  return boundary;
+      boundary.push_back(facets[i]);
+  }));
 }
 
 std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run, int p, int q) {

@@ -44,6 +44,7 @@ VRKIPolyMesh::VRKIPolyMesh(const VRKIPolyMesh& other)
   m_Pool = other.m_Pool;
   m_NbDeadInPool = other.m_NbDeadInPool;
   m_Neighbours = other.m_Neighbours;
+  m_HasCrowdedSide = other.m_HasCrowdedSide;
   m_Normals = other.m_Normals;
 }
 
@@ -121,14 +122,18 @@ void VRKIPolyMesh::MakeNeighbours() const {
   const std::lock_guard lock(m_Making);
   if (m_HasNeighbours.IsSet()) return;
   m_Neighbours.assign(m_Triangles.size(), {});
+  m_HasCrowdedSide = false;
   for (std::size_t t = 1; t < m_Triangles.size(); ++t) {
     if (m_Triangles[t][0] == 0) continue;
     for (int k = 0; k < 3; ++k) {
       const int a = m_Triangles[t][k], b = m_Triangles[t][(k + 1) % 3];
       for (const int u : TrianglesAtEndOf(a, b))
         if (u != static_cast<int>(t) && Contains(m_Triangles[u], a) && Contains(m_Triangles[u], b)) {
+          if (m_Neighbours[t][k] != 0) {
+            m_HasCrowdedSide = true;
+            break;
+          }
           m_Neighbours[t][k] = u;
-          break;
         }
     }
   }
@@ -432,9 +437,11 @@ void VRKIPolyMesh::LinkSides(const std::array<int, 3>& corners) {
 void VRKIPolyMesh::LinkSide(int a, int b) {
   const auto [lowest, second] = GetEdgeTrianglePair(a, b);
   if (lowest == 0) return;
+  int count = 0;
   for (const int t : TrianglesAtEndOf(a, b)) {
     if (t < lowest) continue;
     const std::array<int, 3>& corners = m_Triangles[t];
+    if (Contains(corners, a) && Contains(corners, b) && ++count > 2) m_HasCrowdedSide = true;
     for (int k = 0; k < 3; ++k) {
       const int p = corners[k], q = corners[(k + 1) % 3];
       if ((p == a && q == b) || (p == b && q == a)) m_Neighbours[t][k] = t == lowest ? second : lowest;

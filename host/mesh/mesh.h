@@ -78,6 +78,12 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
   void GetVertexNeighborsOfVertex(int v, VRKRawCollint& vertices) const;  // increasing numbers
   // Entry k: the lowest other triangle across the side from corner k to k + 1; 0 on a border.
   std::array<int, 3> GetTriangleNeighbors(int t) const;
+  // Where this holds, a triangle's neighbours are all that lie across its sides. After edits it may stay
+  // false.
+  bool HasAtMostTwoTrianglesPerSide() const {
+    MakeNeighbours();
+    return !m_HasCrowdedSide;
+  }
   std::array<int, 2> GetEdgeTrianglePair(int a, int b) const;  // the two lowest triangles, 0 where missing
   void GetEdgeTriangles(int a, int b, VRKRawCollint& triangles) const;
   std::array<int, 2> GetBar(int t, int u) const;  // common edge as it runs in t; 0, 0 without one
@@ -142,6 +148,7 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
   mutable std::vector<int> m_Pool;                       // one ascending run of triangles per vertex
   mutable std::size_t m_NbDeadInPool = 0;                // places whose run has moved away
   mutable std::vector<std::array<int, 3>> m_Neighbours;  // by triangle
+  mutable bool m_HasCrowdedSide = false;                 // one of three triangles or more has been met
   // By vertex. Once a normal is given, edits keep the length, so that given ones are read without waiting.
   mutable std::vector<VRKMathVector> m_Normals;
 };

@@ -95,5 +95,6 @@ void VRKPolyMeshCopier::Swap(VRKIPolyMesh& a, VRKIPolyMesh& b) {
   std::swap(a.m_Pool, b.m_Pool);
   std::swap(a.m_NbDeadInPool, b.m_NbDeadInPool);
   std::swap(a.m_Neighbours, b.m_Neighbours);
+  std::swap(a.m_HasCrowdedSide, b.m_HasCrowdedSide);
   std::swap(a.m_Normals, b.m_Normals);
 }

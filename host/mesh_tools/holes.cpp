@@ -36,6 +36,7 @@ class BorderWalk {
   int GetAcross(Side s) const {  // the lowest other triangle inside; 0 on the border
     const int across = m_Mesh.GetTriangleNeighbors(s.triangle)[s.corner];
     if (across == 0 || m_IsInside(across)) return across;
+    if (m_Mesh.HasAtMostTwoTrianglesPerSide()) return 0;
     VRKRawCollint around;
     m_Mesh.GetEdgeTriangles(Start(s), End(s), around);
     for (const int t : around)

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "polygon/exact_arithmetic.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -33,6 +34,15 @@ void HalveAt(std::span<Item> items, int middle) {
   std::nth_element(items.begin(), items.begin() + middle, items.end(), [axis](const Item& a, const Item& b) {
     return a.centre[axis] != b.centre[axis] ? a.centre[axis] < b.centre[axis] : a.triangle < b.triangle;
   });
+}
+
+// The nodes of a subtree over so many triangles, and over one more: halves differ by one at most.
+std::array<int, 2> CountNodes(int nbTriangles, int leaf) {
+  if (nbTriangles < leaf) return {1, 1};
+  const auto [ofHalf, ofNext] = CountNodes(nbTriangles / 2, leaf);
+  const int split = 1 + ofHalf + ofNext;
+  if (nbTriangles % 2 != 0) return {split, 1 + 2 * ofNext};
+  return {nbTriangles == leaf ? 1 : 1 + 2 * ofHalf, split};
 }
 
 using Corners = std::array<VRKMathPoint, 3>;
@@ -128,28 +138,36 @@ void VRKPolyTriangleTree::Build(const VRKIPolyMesh& mesh) {
   }
 
   const int leaf = static_cast<int>(items.size()) <= kSmallMesh ? kSmallMesh : kLeaf;
-  const auto split = [&](auto&& self, int first, int last) -> void {
-    const std::size_t node = m_Nodes.size();
-    m_Nodes.emplace_back().first = first;
-    if (last - first > leaf) {
-      const int middle = first + (last - first) / 2;
-      HalveAt(std::span(items).subspan(first, last - first), middle - first);
-      self(self, first, middle);
-      self(self, middle, last);
-    } else {
-      std::sort(items.begin() + first, items.begin() + last,
-                [](const Item& a, const Item& b) { return a.triangle < b.triangle; });
-    }
-    m_Nodes[node].next = static_cast<int>(m_Nodes.size());
+  struct Part {
+    int first = 0, last = 0, node = 0;
   };
-  split(split, 0, static_cast<int>(items.size()));
-  m_Nodes.emplace_back().first = static_cast<int>(items.size());
-
-  m_Corners.reserve(items.size());
-  for (std::size_t i = 0; i < items.size(); ++i) {
-    m_Triangles[i] = items[i].triangle;
-    m_Corners.push_back(mesh.GetTrianglePositions(items[i].triangle));
+  const int count = static_cast<int>(items.size()), nbNodes = CountNodes(count, leaf)[0];
+  m_Nodes.resize(static_cast<std::size_t>(nbNodes) + 1);
+  m_Nodes.back().first = count;
+  for (std::vector<Part> level{{0, count, 0}}, next; !level.empty(); level = std::move(next)) {
+    next.assign(2 * level.size(), {});
+    VRKParallelFor(0, static_cast<int>(level.size()), [&](int i) {
+      const auto [first, last, node] = level[i];
+      m_Nodes[node].first = first;
+      m_Nodes[node].next = node + CountNodes(last - first, leaf)[0];
+      if (last - first > leaf) {
+        const int middle = first + (last - first) / 2;
+        HalveAt(std::span(items).subspan(first, last - first), middle - first);
+        next[2 * i] = {first, middle, node + 1};
+        next[2 * i + 1] = {middle, last, node + 1 + CountNodes(middle - first, leaf)[0]};
+      } else {
+        std::sort(items.begin() + first, items.begin() + last,
+                  [](const Item& a, const Item& b) { return a.triangle < b.triangle; });
+      }
+    });
+    std::erase_if(next, [](const Part& part) { return part.last == 0; });
   }
+
+  m_Corners.resize(items.size());
+  VRKParallelFor(0, count, [&](int i) {
+    m_Triangles[i] = items[i].triangle;
+    m_Corners[i] = mesh.GetTrianglePositions(items[i].triangle);
+  });
   MeasureBoxes();
 }
 

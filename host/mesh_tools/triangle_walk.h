@@ -17,24 +17,28 @@
 class VRKTrianglesBeside {
  public:
   VRKTrianglesBeside(const VRKIPolyMesh& mesh, int triangle) {
-    const std::array<int, 3> corners = mesh.GetTriangle(triangle),
-                             across = mesh.GetTriangleNeighbors(triangle);
-    for (int k = 0; k < 3; ++k)
-      if (across[k] != 0) AddAcross(mesh, triangle, corners[k], corners[(k + 1) % 3]);
+    const std::array<int, 3> across = mesh.GetTriangleNeighbors(triangle);
+    for (int k = 0; k < 3; ++k) AddAcross(mesh, triangle, k, across[k]);
   }
   VRKTrianglesBeside(const VRKIPolyMesh& mesh, int triangle, int side) {
-    const std::array<int, 3> corners = mesh.GetTriangle(triangle);
-    AddAcross(mesh, triangle, corners[side], corners[(side + 1) % 3]);
+    AddAcross(mesh, triangle, side, mesh.GetTriangleNeighbors(triangle)[side]);
   }
   const int* begin() const { return m_All.empty() ? m_First.data() : m_All.data(); }
   const int* end() const { return begin() + m_Count; }
 
  private:
-  void AddAcross(const VRKIPolyMesh& mesh, int triangle, int corner, int other) {
-    std::span<const int> around = mesh.GetFacetNeighborsOfVertex(corner);
+  void AddAcross(const VRKIPolyMesh& mesh, int triangle, int side, int lowest) {
+    if (lowest == 0) return;
+    if (mesh.HasAtMostTwoTrianglesPerSide()) {
+      Add(lowest);
+      return;
+    }
+    const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+    int other = corners[(side + 1) % 3];
+    std::span<const int> around = mesh.GetFacetNeighborsOfVertex(corners[side]);
     if (const auto atOther = mesh.GetFacetNeighborsOfVertex(other); atOther.size() < around.size()) {
       around = atOther;
-      other = corner;
+      other = corners[side];
     }
     for (const int next : around) {
       const std::array<int, 3> c = mesh.GetTriangle(next);

@@ -2,20 +2,32 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <type_traits>
 #include <vector>
 
 #include "system/parallel.h"
+
+// The results of body(first, end) for consecutive parts of a range, `size` numbers long but for the last one,
+// in their order. What is made of them so does not depend on the number of threads, rounding included.
+template <class Body>
+auto VRKParallelByParts(int first, int end, int size, Body&& body) {
+  std::vector<std::invoke_result_t<Body, int, int>> results(
+      static_cast<std::size_t>(end > first ? (end - first - 1) / size + 1 : 0));
+  VRKParallelFor(0, static_cast<int>(results.size()), [&](int part) {
+    const int start = first + part * size;
+    results[part] = body(start, std::min(end - start, size) + start);
+  });
+  return results;
+}
 
 // Calls body(i, list) for first ≤ i < end on several threads; what the bodies append comes back as one list
 // in the order of i, whatever the number of threads.
 template <class T, class Body>
 std::vector<T> VRKParallelCollect(int first, int end, Body&& body) {
-  constexpr int kBlock = 1024;
-  const int nbBlocks = end > first ? (end - first - 1) / kBlock + 1 : 0;
-  std::vector<std::vector<T>> lists(static_cast<std::size_t>(nbBlocks));
-  VRKParallelFor(0, nbBlocks, [&](int block) {
-    const int start = first + block * kBlock, stop = std::min(end - start, kBlock) + start;
-    for (int i = start; i < stop; ++i) body(i, lists[block]);
+  const std::vector<std::vector<T>> lists = VRKParallelByParts(first, end, 1024, [&](int start, int stop) {
+    std::vector<T> list;
+    for (int i = start; i < stop; ++i) body(i, list);
+    return list;
   });
   std::size_t size = 0;
   for (const std::vector<T>& list : lists) size += list.size();
