@@ -1,5 +1,6 @@
 #include "patch_growing/scan_growth.h"
 
+#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
@@ -11,6 +12,20 @@ ExpansionSettings GetScanSettings(const PatchSettings& settings) {
   ExpansionSettings expansion;
   expansion.scan = {settings._DigitMaxNbTriangles, settings._ToleranceDigit};
   return expansion;
+}
+
+// About three deviations of the vertices, which the tolerance of a plane does not tell: it is an angle. On a
+// flat face a triangle turns from the next one by twice the deviation, over its size.
+double EstimateTolerance(ExpansionRun& run, int seed) {
+  constexpr int kEnough = 100;               // triangles
+  constexpr double kMedianDeviation = 0.67;  // of normally distributed values, in their standard deviation
+  const VRKRawCollint around = GrowRound(run, seed, kEnough, [](int, int) { return true; });
+  std::vector<double> turns;
+  for (const int t : around)
+    for (const int next : VRKTrianglesBeside(run._Mesh, t))
+      turns.push_back(run._GeoUtil.GetTriangleNormal(t).AngleTo(run._GeoUtil.GetTriangleNormal(next)));
+  const double turn = GetMedian(turns) / kMedianDeviation / VRKRadianToDegree;
+  return 3 * turn / 2 * AddUp(run, around).size / around.Size();
 }
 
 }  // namespace
@@ -34,19 +49,20 @@ bool ScanGrowth::FollowsPlane(int triangle, const PlaneValues& plane) {
   if (m_Settings._LastLevel >= 2)
     return std::ranges::all_of(m_Mesh.GetTrianglePositions(triangle),
                                [&](const auto& q) { return GetDistance(plane, q) <= tolerance; });
-  const double angle = GetShape(m_Run, triangle).normal.AngleTo(plane.normal);
+  const double angle = GetFaceView(m_Run, triangle).normal.AngleTo(plane.normal);
   return angle < tolerance || 180 - angle < tolerance;
 }
 
 Expansion ScanGrowth::ExpandPlaneAroundFacet(int seed) {
   const bool isFixed = m_Settings._PlaneConstraint;
-  const VRKMathVector normal = isFixed ? m_Settings._FixedAxis : GetShape(m_Run, seed).normal;
+  m_Run._DigitTol = EstimateTolerance(m_Run, seed);
+  const VRKMathVector normal = isFixed ? m_Settings._FixedAxis : GetFaceView(m_Run, seed).normal;
   const VRKMathPoint centre = VRKFacetCentroid(m_Mesh.GetTrianglePositions(seed));
   const VRKRawCollint region = PropagatePlane(seed, {centre, normal});
   if (region.Size() == 1) return {region, {}};
   VRKMathVector sum;
   for (const int t : region) {
-    const VRKMathVector own = GetShape(m_Run, t).normal;
+    const VRKMathVector own = GetFaceView(m_Run, t).normal;
     sum += Dot(own, normal) < 0 ? -own : own;
   }
   return {region, PlaneValues{centre, isFixed ? normal : sum.Normalized()}};

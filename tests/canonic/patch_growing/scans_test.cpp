@@ -106,6 +106,21 @@ TEST(ScanRuns, EndPlanesWhereTheFaceBends) {
   }
 }
 
+// Beside an edge most of what smoothes the noise away lies on the same side.
+TEST(ScanRuns, FindAPlaneAlsoFromBesideItsEdges) {
+  constexpr int kCells = 30, kNbOfFace = 2 * kCells * kCells;
+  const auto mesh =
+      support::MakeMesh(support::WithNoise(support::Box(kCells, kCells, kCells, kCells), 0.1, 3));
+  for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 37) {
+    VRKPolyDetectPatch detection;
+    detection.SetToleranceDigit(5);  // degrees
+    VRKRawCollint triangles;
+    Form form;
+    ASSERT_EQ(detection.RunDigit(Form::Plane, VRKRawCollint{seed}, *mesh, triangles, form), S_OK) << seed;
+    EXPECT_NEAR(triangles.Size(), kNbOfFace, 0.05 * kNbOfFace) << seed;
+  }
+}
+
 // A pipe bends by less than the noise for several triangles: the bend is not part of the straight end.
 TEST(ScanRuns, EndAPipeWhereItBends) {
   constexpr double kStraight = 30, kLength = 60, kRadius = 60;
