@@ -192,6 +192,9 @@ VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);
 // Centres and normals of triangles, weighted by area.
 std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles);
+// With the triangles' own normals also on a scan: smoothed ones lean over the sharp edges at which a blend
+// ends.
+std::vector<SurfacePoint> GetPlainSurface(const ExpansionRun& run, const VRKRawCollint& triangles);
 double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region);
 double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region);
 // A little beyond a tolerance still counts: a tenth of it, or what rounding may add.

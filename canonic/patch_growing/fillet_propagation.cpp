@@ -39,7 +39,7 @@ class SectionFitter {
       const bool isLoose = isStart && round < kLooseRounds;
       station.triangles = FindSlice(section, station.triangles, isLoose ? section.radius / 2 : 0);
       if (station.triangles.Size() < kFewest) return false;
-      const VRKMathVector axis = FindBlendAxis(GetPlainSurface(station.triangles));
+      const VRKMathVector axis = FindBlendAxis(GetPlainSurface(m_Run, station.triangles));
       section.ChangeAxis(Dot(axis, section.axis) < 0 ? -axis : axis);
       const BlendSection before = section;
       Fit(!isStart, station);
@@ -135,8 +135,9 @@ class SectionFitter {
 
   bool Follows(const BlendSection& section, int triangle, double height) const {
     // Cosines. Single triangles of a scan lean by noise; on a part those of a chamfer at the end must not
-    // pass.
+    // pass, which lean along the blend.
     const double least = m_Run.IsOfScan() ? 0.5 : 0.77;
+    constexpr double kMostAlong = 0.3;
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     if (std::abs(Dot(centre - section.centre, section.axis)) > m_HalfThickness) return false;
@@ -147,19 +148,10 @@ class SectionFitter {
     const double toCorner = 2 * std::sqrt(VRKFacetSquaredMedian(corners)) / 3;
     const double stretch = std::max(1.5 * m_HalfThickness, section.radius * section.halfTurn / 4);
     if (std::abs(place.beyond) > stretch + toCorner || std::abs(meanHeight) > height) return false;
-    const double along = Dot(m_Run._GeoUtil.GetTriangleNormal(triangle), section.GetNormal(place.angle));
+    const VRKMathVector normal = m_Run._GeoUtil.GetTriangleNormal(triangle);
+    if (!m_Run.IsOfScan() && std::abs(Dot(normal, section.axis)) > kMostAlong) return false;
+    const double along = Dot(normal, section.GetNormal(place.angle));
     return (section.isHollow ? -along : along) > least;
-  }
-
-  // Smoothed normals would lean over the sharp edges at which a blend may end.
-  std::vector<SurfacePoint> GetPlainSurface(const VRKRawCollint& triangles) const {
-    std::vector<SurfacePoint> surface;
-    for (const int t : triangles) {
-      SurfacePoint& point = surface.emplace_back();
-      point.position = GetCentre(m_Run, t);
-      point.normal = m_Run._GeoUtil.GetTriangleNormal(t, &point.weight);
-    }
-    return surface;
   }
 
   const ExpansionRun& m_Run;

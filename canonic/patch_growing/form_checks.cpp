@@ -17,6 +17,16 @@ std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& tri
   return surface;
 }
 
+std::vector<SurfacePoint> GetPlainSurface(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  std::vector<SurfacePoint> surface;
+  for (const int t : triangles) {
+    SurfacePoint& point = surface.emplace_back();
+    point.position = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
+    point.normal = run._GeoUtil.GetTriangleNormal(t, &point.weight);
+  }
+  return surface;
+}
+
 double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region) {
   return MeasureForm(region.form, GetVertexPositions(run, region.triangles.GetNumbers()), 0).largest;
 }

@@ -481,7 +481,7 @@ Shape ChamferedBlock(double degrees) {
 
 TEST(ExpandPatch, EndsARoundAtAChamfer) {
   constexpr int kNbOfRound = 2 * 8;
-  for (const double degrees : {44.96, 50.0}) {
+  for (const double degrees : {44.96, 50.0, 60.0, 70.0}) {
     const auto mesh = support::MakeMesh(support::Turned(ChamferedBlock(degrees), {1, 2, 3}, 0.7));
     for (const int seed : {5, 8, 11}) {
       const auto fillet = ExpandFillet(*mesh, seed, {});
