@@ -82,14 +82,24 @@ double GetQuantile(std::vector<double>& values, double share) {
   return *place;
 }
 
+// In units of the deviation, for normal distributions. Creases and places where the curvature changes raise
+// the larger shares, so the smallest estimate counts.
+double GetDeviation(std::vector<double>& values) {
+  return std::min({GetQuantile(values, 0.125) / 0.1573, GetQuantile(values, 0.25) / 0.3186,
+                   GetQuantile(values, 0.5) / 0.6745});
+}
+
+constexpr std::size_t kFewest = 300;  // values for an estimate
+
 struct Estimate {
   double deviation = 0;
-  double bend = 0;  // in the flattest tenth of the places; about the deviation on planes
+  double bend = 0;              // in the flattest tenth of the places; about the deviation on planes
+  bool isFromFewPlaces = true;  // hardly any vertex lies on a smooth surface
 };
 
 Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
   constexpr int kMostVertices = 10'000;
-  constexpr std::size_t kFewest = 300;
+  constexpr double kFewPlaces = 0.2;  // of the vertices
   const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
   std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
   VRKParallelFor(0, static_cast<int>(found.size()),
@@ -101,33 +111,138 @@ Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
     values.insert(values.end(), remainders.values.begin(), remainders.values.end());
   }
   if (values.size() < kFewest) return {};
-  // In units of the deviation, for normal distributions. Creases and places where the curvature changes raise
-  // the larger shares, so the smallest estimate counts.
-  return {std::min({GetQuantile(values, 0.125) / 0.1573, GetQuantile(values, 0.25) / 0.3186,
-                    GetQuantile(values, 0.5) / 0.6745}),
-          GetQuantile(bends, 0.1) / 0.7644};
+  return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644,
+          static_cast<double>(bends.size()) < kFewPlaces * static_cast<double>(found.size())};
+}
+
+VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
+  return Cross(p[1] - p[0], p[2] - p[0]);
+}
+
+// Of the surface round a triangle, as wide as its corners' surroundings: what noise does to single triangles
+// cancels out.
+VRKMathVector GetWideNormal(const VRKIPolySurface& mesh, int facet) {
+  VRKMathVector sum;
+  for (const int corner : mesh.GetTriangle(facet))
+    for (const int around : mesh.GetFacetNeighborsOfVertex(corner))
+      sum += GetDoubleArea(mesh.GetTrianglePositions(around));
+  return sum.Normalized();
+}
+
+// How far the four corners of two triangles with a common side are from one plane, as one value with the
+// noise's deviation: their heights, weighted by the triangles that the other three form, add up to it.
+// Positive at a ridge.
+double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, int neighbour) {
+  const std::array<int, 3> corners = mesh.GetTriangle(facet), others = mesh.GetTriangle(neighbour);
+  const auto opposite = std::find_if(others.begin(), others.end(), [&](int corner) {
+    return std::find(corners.begin(), corners.end(), corner) == corners.end();
+  });
+  if (opposite == others.end()) return 0;
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(facet);
+  const VRKMathPoint q = mesh.GetVertexPosition(*opposite);
+  double squares = std::pow(Dot(GetDoubleArea(p), up), 2);
+  for (int k = 0; k < 3; ++k) squares += std::pow(Dot(GetDoubleArea({p[k], p[(k + 1) % 3], q}), up), 2);
+  return squares > 0 ? Dot(p[0] - q, GetDoubleArea(p)) / std::sqrt(squares) : 0;
+}
+
+// From the folds between triangles, for meshes without smooth places: those with vertices on the edges of the
+// part alone, and those whose noise is as large as their triangles. Clean parts have flat faces of several
+// triangles; what bends everywhere bends mostly one way.
+double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
+  constexpr int kMostFacets = 30'000;
+  constexpr double kBothWays = 1.0 / 3;  // of the small folds
+  std::vector<double> folds, sizes;
+  for (int facet = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
+       facet <= mesh.GetMaxTriangleIndex(); facet += step) {
+    const VRKMathVector up = GetWideNormal(mesh, facet);
+    for (const int neighbour : mesh.GetTriangleNeighbors(facet))
+      if (neighbour > facet) folds.push_back(GetFold(mesh, up, facet, neighbour));
+  }
+  if (folds.size() < kFewest) return 0;
+  for (const double fold : folds) sizes.push_back(std::abs(fold));
+  const double small = GetQuantile(sizes, 0.25);
+  const auto count = [&](auto&& holds) {
+    return static_cast<double>(std::count_if(folds.begin(), folds.end(), holds));
+  };
+  const double nbRidges = count([&](double fold) { return fold > 0 && fold <= small; }),
+               nbValleys = count([&](double fold) { return fold < 0 && fold >= -small; });
+  return std::min(nbRidges, nbValleys) >= kBothWays * (nbRidges + nbValleys) ? GetDeviation(sizes) : 0;
+}
+
+VRKRawCollint GetRing(const VRKIPolySurface& mesh, int vertex) {
+  VRKRawCollint ring;
+  mesh.GetVertexNeighborsOfVertex(vertex, ring);
+  return ring;
+}
+
+// Height of a vertex above the middle of its neighbours.
+double GetBump(const VRKIPolySurface& mesh, int vertex) {
+  VRKMathVector up, offset;
+  for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex))
+    up += GetDoubleArea(mesh.GetTrianglePositions(facet));
+  const VRKRawCollint ring = GetRing(mesh, vertex);
+  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+  for (const int next : ring) offset += p - mesh.GetVertexPosition(next);
+  return ring.Size() > 0 ? Dot(offset, up.Normalized()) / ring.Size() : 0;
+}
+
+// How much more a vertex stands out than its neighbours: 0 on a round surface.
+double GetExcess(const VRKIPolySurface& mesh, int vertex) {
+  const VRKRawCollint ring = GetRing(mesh, vertex);
+  double sum = 0;
+  for (const int next : ring) sum += GetBump(mesh, next);
+  return ring.Size() > 0 ? GetBump(mesh, vertex) - sum / ring.Size() : 0;
+}
+
+// Noise moves neighbours to different sides rather than to the same one. Where triangles are too coarse for a
+// surface, they leave it to the same side over several of them.
+// Gives the share of neighbours on the same side: 0.4 with noise alone, 0.6 and more on smooth surfaces.
+double GetShareOfAlikeNeighbours(const VRKIPolySurface& mesh) {
+  constexpr int kMostVertices = 2000;
+  int nbPairs = 0, nbAlike = 0;
+  for (int vertex = 1, step = 1 + mesh.GetMaxVertexIndex() / kMostVertices;
+       vertex <= mesh.GetMaxVertexIndex(); vertex += step) {
+    const double excess = GetExcess(mesh, vertex);
+    for (const int next : GetRing(mesh, vertex)) {
+      const double product = excess * GetExcess(mesh, next);
+      nbPairs += product != 0;
+      nbAlike += product > 0;
+    }
+  }
+  return nbPairs > 0 ? static_cast<double>(nbAlike) / nbPairs : 1;
+}
+
+// Of a curved surface the next degree leaves much less, of noise nearly as much. The third says little: many
+// surfaces bend alike to both sides.
+double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& second) {
+  constexpr double kMuchLess = 1.0 / 3;
+  if (second.deviation == 0 || second.deviation > second.bend / 2) return second.deviation;
+  const double third = EstimateNoise(mesh, 3).deviation, fourth = EstimateNoise(mesh, 4).deviation;
+  return fourth > kMuchLess * third ? std::min({second.deviation, third, fourth}) : 0;
 }
 
 }  // namespace
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
+  constexpr double kAlone = 0.53,
+                   kOnCurves = 0.58;  // folds hold the curvature too, unless there is only noise
   const Estimate estimate = EstimateNoise(mesh, 2);
-  if (estimate.deviation == 0 || estimate.deviation > estimate.bend / 2) return estimate.deviation;
-  // Of a curved surface the next degree leaves much less, of noise nearly as much. The third says little:
-  // many surfaces bend alike to both sides.
-  constexpr double kMuchLess = 1.0 / 3;
-  const double third = EstimateNoise(mesh, 3).deviation, fourth = EstimateNoise(mesh, 4).deviation;
-  return fourth > kMuchLess * third ? std::min({estimate.deviation, third, fourth}) : 0;
+  const bool hasPlaces = !estimate.isFromFewPlaces;
+  const double deviation =
+      hasPlaces ? GetDeviationBesideCurvature(mesh, estimate) : EstimateNoiseFromFolds(mesh);
+  const bool isNoise = deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= (hasPlaces ? kOnCurves : kAlone);
+  return isNoise ? deviation : 0;
 }
 
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances,
                          bool isExactSet) {
   constexpr double kSmall = 50, kLarge = 2000, kLeastNoise = 0.02;  // millimetres
+  constexpr double kMostNoise = 0.035;  // of the diagonal; beyond, short waves look like it
   const double diagonal = mesh.GetBoundingBox().GetDiagonal();
   unit = std::min(1.0, std::pow(diagonal / kSmall, 1.5));  // small parts are made more finely
   largeUnit = std::max(1.0, diagonal / kLarge);
   noise = kNoisePerDeviation * MeasureNoise(mesh);
-  if (noise < kLeastNoise * unit) noise = 0;
+  if (noise < kLeastNoise * unit || noise > kMostNoise * diagonal) noise = 0;
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));
   exact = isExactSet ? tolerances._Exact : tolerances._Exact * unit;
 }

@@ -181,19 +181,26 @@ TEST(MeshLengths, TellNoiseFromShape) {
   using namespace support;
   Shape wavy = Patch(40, 40, 30, 30);
   for (VRKMathPoint& p : wavy.points) p.z = 3 * std::sin(p.x / 4) * std::cos(p.y / 5);
+  Shape saddle = Patch(40, 40, 14, 14), swell = Patch(100, 100, 40, 40);  // so coarse that hills are rough
+  for (VRKMathPoint& p : saddle.points) p.z = (p.x - 20) * (p.y - 15) / 20;
+  for (VRKMathPoint& p : swell.points) p.z = 2 * std::sin(0.23 * p.x + 0.11 * p.y);
   const double thousandth = 1e-3;
   for (const auto& [name, shape] : {std::pair{"ball", Icosphere(10, 4)},
                                     {"coarse ring", Torus(30, 10, 48, 24)},
                                     {"wavy", wavy},
+                                    {"saddle", saddle},
+                                    {"swell", swell},
                                     {"pipe", Tube(10, 40, 48, 24)},
                                     {"box", Box(30, 20, 10, 12)},
                                     {"few triangles", Box(30, 20, 10, 2)}}) {
     SCOPED_TRACE(name);
     EXPECT_LT(MeasureNoise(*MakeMesh(shape)), thousandth);
   }
-  // Spread evenly over ± 0.05, the noise has a deviation of 0.05 / √3. It grows with the part.
+  // Spread evenly over ± 0.05, the noise has a deviation of 0.05 / √3. It grows with the part. The last two
+  // have triangles that the noise turns over, and hardly a vertex inside a face.
   for (const double scale : {0.04, 1.0, 1000.0})
-    for (const Shape& shape : {Patch(40, 40, 30, 30), Box(30, 20, 10, 12), Tube(10, 40, 48, 24)}) {
+    for (const Shape& shape : {Patch(40, 40, 30, 30), Box(30, 20, 10, 12), Tube(10, 40, 48, 24),
+                               Patch(10, 10, 80, 80), Box(60, 40, 30, 5)}) {
       const Shape noisy = Scaled(Turned(WithNoise(shape, 0.05, 1), {1, 2, 3}, 0.7), scale);
       const double deviation = 0.05 / std::sqrt(3) * scale;
       const double found = MeasureNoise(*MakeMesh(noisy));
