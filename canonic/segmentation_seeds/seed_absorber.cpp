@@ -19,8 +19,8 @@ bool VRKPolyPlaneSeedAbsorber::IsPatchOnForm(const VRKPolyGeometric2DPatch& patc
   VRKRawCollint seeds;
   if (patch.IsPlane())
     seeds.Append(patch.GetId());
-  else if (patch.IsBand())
-    seeds = static_cast<const VRKPolyBandPatch&>(patch)._AbsorbedIds;
+  else if (const auto* band = As<VRKPolyBandPatch>(patch))
+    seeds = band->_AbsorbedIds;
   if (seeds.Size() == 0) return false;
   for (const int seed : seeds)
     if (!IsSeedOnForm(seed, form)) return false;

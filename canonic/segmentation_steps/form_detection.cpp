@@ -43,8 +43,8 @@ std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Re
 int Replace(SegmentationRun& run, int id, Recognised found) {
   run.report._ZonesToDebug.Append(found.form.GetType());
   VRKPolyGeometric2DPatch& added = AddPatchOfRecord(run.segments, found.form);
-  if (added.IsFillet())
-    static_cast<VRKPolyFilletPatch&>(added).SetSections(found.isClosed, std::move(found.sections));
+  if (auto* fillet = As<VRKPolyFilletPatch>(added))
+    fillet->SetSections(found.isClosed, std::move(found.sections));
   run.segments.AbsorbPatch(added.GetId(), id);
   return added.GetId();
 }

@@ -17,7 +17,7 @@ SegmentationOptions GetOptions() {
 void CreatePatchFromGeoForm(SegmentationRun& run, const VRKPolyGeometricForm& form,
                             const VRKRawCollint& facets) {
   VRKPolyGeometric2DPatch& patch = AddPatchOfRecord(run.segments, form);
-  if (patch.IsPlanar()) static_cast<VRKPolyPlanarPatch&>(patch)._SeedId = facets[1];
+  if (auto* planar = As<VRKPolyPlanarPatch>(patch)) planar->_SeedId = facets[1];
   for (const int facet : facets) MoveFacetToPatch(run, facet, patch.GetId());
 }
 

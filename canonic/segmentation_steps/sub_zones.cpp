@@ -1,7 +1,7 @@
 #include "segmentation_steps/sub_zones.h"
 
 std::vector<VRKPolyFreeSurfPatch::SubZone> GetSubZones(const VRKPolyGeometric2DPatch& patch) {
-  if (patch.IsFreeSurf()) return static_cast<const VRKPolyFreeSurfPatch&>(patch)._SubZones;
+  if (const auto* surface = As<VRKPolyFreeSurfPatch>(patch)) return surface->_SubZones;
   if (patch.IsCylinder() || patch.IsCone()) return {{patch._Form, patch.GetElements()}};
   return {};
 }

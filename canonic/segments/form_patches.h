@@ -129,3 +129,17 @@ class VRKPolyFreeSurfPatch final : public VRKPolyGeometric2DPatch {
   };
   std::vector<SubZone> _SubZones;
 };
+
+// The patch as one of its kind, or of VRKPolyBandPatch as any kind between two circles; null for other kinds.
+//
+//   if (const auto* fillet = As<VRKPolyFilletPatch>(patch)) …
+template <class Patch, class AnyPatch>
+auto As(AnyPatch& patch) {
+  using Result = std::conditional_t<std::is_const_v<AnyPatch>, const Patch, Patch>;
+  bool isOfKind = false;
+  if constexpr (std::is_same_v<Patch, VRKPolyBandPatch>)
+    isOfKind = patch.IsBand();
+  else
+    isOfKind = patch.GetPatchType() == Patch::kKind;
+  return isOfKind ? static_cast<Result*>(&patch) : nullptr;
+}

@@ -41,20 +41,17 @@ VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
     return fillet;
   }
   VRKPolyGeometric2DPatch& patch = segments.AddPatchOfForm(ReadRecord(record));
-  if (patch.IsPlanar()) static_cast<VRKPolyPlanarPatch&>(patch)._SeedId = record.GetSeed();
+  if (auto* planar = As<VRKPolyPlanarPatch>(patch)) planar->_SeedId = record.GetSeed();
   return patch;
 }
 
 VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact) {
-  if (patch.IsFillet()) {
-    const auto& fillet = static_cast<const VRKPolyFilletPatch&>(patch);
-    return MakeFilletRecord(fillet._Radius, fillet._Sections, fillet._Closed);
-  }
+  if (const auto* fillet = As<VRKPolyFilletPatch>(patch))
+    return MakeFilletRecord(fillet->_Radius, fillet->_Sections, fillet->_Closed);
   VRKPolyGeometricForm record = WriteForm(patch._Form, {exact});
-  if (patch.IsPlanar()) record.SetSeed(static_cast<const VRKPolyPlanarPatch&>(patch)._SeedId);
+  if (const auto* planar = As<VRKPolyPlanarPatch>(patch)) record.SetSeed(planar->_SeedId);
   if (patch.IsFreeSurf()) record.SetFreeSurf();
-  if (patch.GetPatchType() == VRKPolyGeometric2DPatch::RawBand)
-    WriteBand(static_cast<const VRKPolyBandPatch&>(patch), record);
+  if (const auto* band = As<VRKPolyStrategyBandPatch>(patch)) WriteBand(*band, record);
   return record;
 }
 

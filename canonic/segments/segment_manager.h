@@ -37,17 +37,16 @@ class VRKPolySegmentManager : public VRKPolyPartitionManager {
   template <class Patch>
   Patch* GetPatchAs(int id) const {  // null also for another kind
     VRKPolyGeometric2DPatch* patch = GetPatch(id);
-    return patch && patch->GetPatchType() == Patch::kKind ? static_cast<Patch*>(patch) : nullptr;
+    return patch ? As<Patch>(*patch) : nullptr;
   }
   template <class Values>
   VRKPolyBandPatch* GetPatchOn(int id) const {  // null unless its form is such a curved one
     static_assert(!std::is_same_v<Values, PlaneValues>);
     VRKPolyGeometric2DPatch* patch = GetPatch(id);
-    return patch && Is<Values>(patch->_Form) ? static_cast<VRKPolyBandPatch*>(patch) : nullptr;
+    return patch && Is<Values>(patch->_Form) ? As<VRKPolyBandPatch>(*patch) : nullptr;
   }
   VRKPolyBandPatch* GetBandPatch(int id) const {  // any kind between two circles
-    VRKPolyGeometric2DPatch* patch = GetPatch(id);
-    return patch && patch->IsBand() ? static_cast<VRKPolyBandPatch*>(patch) : nullptr;
+    return GetPatchAs<VRKPolyBandPatch>(id);
   }
 
   // Moves the triangles and the neighbours of the second patch to the first. The second one is then no longer
