@@ -4,8 +4,9 @@
 
 // The corners of an exact mesh lie on its forms up to the rounding of their coordinates; a form that suits
 // them by chance never comes as near. Largest distances from a form, as shares of the extent of the points:
-inline constexpr double kExact = 1e-6;    // where coordinates have all their digits
-inline constexpr double kRounded = 1e-5;  // where they may have been written with six, as files often are
+inline constexpr double kExact = 1e-6;        // where coordinates have all their digits
+inline constexpr double kRounded = 1e-5;      // where they may have been written with six, as files often are
+inline constexpr double kNearlyExact = 3e-4;  // where they have few decimals, and the face is small
 
 // How far corners are off because the whole mesh was written with six digits, or up to as many as given; else
 // 0.

@@ -34,8 +34,8 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Cylinde
   RefinedForm best = RefineForm(objective, points, *fit);
   // The length of the axis is free in the engine: on two rows of points it may turn the axis by 90 degrees.
   // Two rows of three even lie on a second cylinder, so among exact ones that near the start is taken.
-  constexpr double kExact = 1e-9;  // mean square residual, the points filling a box of diagonal 30
-  const double exact = kExact * static_cast<double>(points.GetPoints().size());
+  constexpr double kExactSquare = 1e-9;  // mean square residual, the points filling a box of diagonal 30
+  const double exact = kExactSquare * static_cast<double>(points.GetPoints().size());
   if (const auto across = FitAcross(points, axis))
     if (const RefinedForm other = RefineForm(objective, points, *across);
         other.value < std::max(best.value, exact))

@@ -157,7 +157,6 @@ class Attempts {
 
   // Forms that fit by chance are less exact than the right one.
   void DropInexact() {
-    constexpr double kNearlyExact = 5e-5;
     double smallest = VRKMathInfinite;
     for (const Attempt& attempt : m_Attempts) smallest = std::min(smallest, attempt.evidence.error);
     std::erase_if(m_Attempts, [&](const Attempt& attempt) {

@@ -1,5 +1,6 @@
 #include "VRKPolyCanonicDetectionOnPolyCellOper.h"
 #include "VRKPolyCanonicFastRecognizeOper.h"
+#include "kernels/exactness.h"
 #include "recognition/scale_limit.h"
 
 using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
@@ -42,9 +43,8 @@ VRKPolyCanonicFastRecognizeOper MakeRecogniser(const VRKPolyFastRecognizeToleran
 // Many chamfers are cylinders within the tolerance. So the first form that fits almost exactly counts, and
 // only without one the first that is good enough.
 Form RecognizeFace(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances) {
-  constexpr double kAlmostExact = 3e-4;  // of the diagonal
   VRKPolyFastRecognizeTolerances strict = tolerances;
-  strict.Exact = std::min(strict.Exact, kAlmostExact * surface.GetBoundingBox().GetDiagonal());
+  strict.Exact = std::min(strict.Exact, kNearlyExact * surface.GetBoundingBox().GetDiagonal());
   Form form;
   MakeRecogniser(strict).Run(surface, form);
   if (form.GetType() == Form::Untyped) MakeRecogniser(tolerances).Run(surface, form);
