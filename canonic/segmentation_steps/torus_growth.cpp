@@ -220,13 +220,21 @@ class TorusGrowth {
   }
 
  private:
-  // The triangles of a coarse or irregular mesh may turn by any angle from one to the next.
+  // The triangles of a coarse or irregular mesh may turn by any angle from one to the next. There another
+  // piece of the torus is one whose corners lie on it exactly, and which faces the same way.
   bool IsSameTorus(const VRKPolyGeometric2DPatch& other) const {
-    const auto* torus = std::get_if<TorusValues>(&other._Form);
+    constexpr double kAlong = 60;  // degrees; a cut across the tube has its corners there, too
     const auto isOn = [](const TorusValues& form, std::span<const VRKMathPoint> points) {
       return GetLargestDistance(form, points) <= kRounded * (form.major + form.minor);
     };
-    return torus && isOn(*torus, m_Points) && isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other));
+    const auto facesAlike = [&](int facet) {
+      return FoldedAngle(m_Run._FacetNormals[facet], GetNormal(m_Torus._Form, m_Run._FacetCenters[facet])) <
+             kAlong;
+    };
+    const VRKRawCollint facets = other.GetElements();
+    const auto* torus = std::get_if<TorusValues>(&other._Form);
+    return isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other)) &&
+           (torus ? isOn(*torus, m_Points) : std::all_of(facets.begin(), facets.end(), facesAlike));
   }
 
   // Fits both to one torus; the cost depends on the neighbour's size alone.

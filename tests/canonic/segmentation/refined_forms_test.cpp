@@ -382,6 +382,26 @@ TEST(RefinedForms, JoinWhatLiesOnOneForm) {
   }
 }
 
+// On few triangles of irregular shape the surface turns by more than 30 degrees from one to the next.
+TEST(RefinedForms, KeepAnIrregularBendWhole) {
+  for (const auto& [cells, seed] : {std::pair{6, 2u}, {12, 6u}}) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> shift(-0.35, 0.35);
+    support::Shape bend =
+        support::Torus(60, 15, 3 * cells, cells, support::kFullTurn / 4, 0, support::kFullTurn / 2);
+    for (VRKMathPoint& p : bend.points) {
+      const double turn = std::atan2(p.y, p.x) + shift(random) * support::kFullTurn / (12 * cells),
+                   tube = std::atan2(p.z, std::hypot(p.x, p.y) - 60) +
+                          shift(random) * support::kFullTurn / (2 * cells),
+                   r = 60 + 15 * std::cos(tube);
+      p = {r * std::cos(turn), r * std::sin(turn), 15 * std::sin(tube)};
+    }
+    const Faces tori = Segmented(bend).Get(Form::Torus);
+    EXPECT_EQ(tori.count, 1) << cells;
+    EXPECT_GT(tori.area, 4000) << cells;
+  }
+}
+
 // Four triangles share each side where they touch. What lies between the bodies is one face.
 TEST(RefinedForms, KeepFacesWholeWhereBodiesTouch) {
   const support::Shape cube = support::Box(20, 20, 20, 6), plate = support::Box(40, 40, 10, 12);
