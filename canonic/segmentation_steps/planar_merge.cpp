@@ -162,9 +162,14 @@ bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
 double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const VRKRawCollint& q,
                        double limit) {
   constexpr double kRounding = 1e-3;  // degrees: of flat faces all normals are as good as one
-  const VRKMathVector& first = run._FacetNormals[p[1]];
-  const auto isAcross = [&](int facet) { return FoldedAngle(run._FacetNormals[facet], first) >= limit; };
-  if (std::any_of(q.begin(), q.end(), isAcross)) return limit;  // as in nearly every neighbour
+  constexpr int kFew = 8;  // triangles: to compare them with all others costs less than to sort these
+  double largest = 0;
+  for (int i = 1; i <= std::min(p.Size(), kFew); ++i)
+    for (const int facet : q) {
+      largest = std::max(largest, FoldedAngle(run._FacetNormals[facet], run._FacetNormals[p[i]]));
+      if (largest >= limit) return largest;  // as in nearly every neighbour
+    }
+  if (p.Size() <= kFew) return largest;
   const VRKMathVector mean = GetMeanNormal(run, q);
   const auto getLeans = [&](const VRKRawCollint& facets) {
     std::vector<std::pair<double, int>> leans(facets.Size());  // from the mean, the largest first
@@ -175,7 +180,6 @@ double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const
     return leans;
   };
   const auto ofP = getLeans(p), ofQ = getLeans(q);
-  double largest = 0;
   for (const auto& [leanOfP, f] : ofP)
     for (const auto& [leanOfQ, g] : ofQ) {
       if (leanOfP + leanOfQ <= largest + kRounding) break;
@@ -185,6 +189,29 @@ double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const
   return largest;
 }
 
+constexpr double kTinyLean = 22.5;  // degrees from the neighbour that a tiny patch joins
+
+// On a noisy face thousands of specks stand beside one plane: their own triangles tell enough, without a look
+// at all those of the plane.
+bool JoinPlaneWithinNoise(SegmentationRun& run, int id) {
+  constexpr double kMuchLarger = 20;
+  if (run.lengths.noise == 0) return false;
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+  const VRKRawCollint facets = patch.GetElements();
+  for (const int next : run.segments.GetPatchNeighbors(id)) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (!other.IsFlat() || EstimateAreaOfPatch(run, other) < kMuchLarger * EstimateAreaOfPatch(run, patch))
+      continue;
+    const bool isAlong = std::all_of(facets.begin(), facets.end(), [&](int facet) {
+      return FoldedAngle(run._FacetNormals[facet], GetAxis(other._Form)) < kTinyLean;
+    });
+    if (!isAlong || !LiesOnForm(run, facets, other)) continue;
+    run.segments.AbsorbPatch(next, id);
+    return true;
+  }
+  return false;
+}
+
 // The neighbour to which the normals agree best.
 void JoinNeighbour(SegmentationRun& run, int id) {
   constexpr double kSameFrame = 45;  // degrees
@@ -192,7 +219,7 @@ void JoinNeighbour(SegmentationRun& run, int id) {
   const VRKRawCollint facets = patch.GetElements();
   const double area = EstimateAreaOfPatch(run, patch);
   const bool isTiny = area < run._AreaPercent / 10;
-  double smallest = isTiny ? 22.5 : 10;  // degrees
+  double smallest = isTiny ? kTinyLean : 10;  // degrees
   int best = 0;
   for (const int next : run.segments.GetPatchNeighbors(id)) {
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
@@ -219,5 +246,7 @@ void MergesPlanarPatchs(SegmentationRun& run) {
   chains.Run();
   VRKHVMOutput::GetOut() << " CPU Pour Merge Planar Zones = " << timer.GetCPU() / 1000 << "\n";
   for (const int id : chains.alone)
-    if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, chains.joined)) JoinNeighbour(run, id);
+    if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, chains.joined) &&
+        !JoinPlaneWithinNoise(run, id))
+      JoinNeighbour(run, id);
 }

@@ -90,16 +90,17 @@ double GetDeviation(std::vector<double>& values) {
 }
 
 constexpr std::size_t kFewest = 300;  // values for an estimate
+constexpr double kFewPlaces = 0.2;    // of the vertices
 
 struct Estimate {
   double deviation = 0;
-  double bend = 0;              // in the flattest tenth of the places; about the deviation on planes
-  bool isFromFewPlaces = true;  // hardly any vertex lies on a smooth surface
+  double bend = 0;           // in the flattest tenth of the places; about the deviation on planes
+  double shareOfPlaces = 0;  // smooth ones, of the vertices
+  bool isSound = false;      // there are enough of them
 };
 
 Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
   constexpr int kMostVertices = 10'000;
-  constexpr double kFewPlaces = 0.2;  // of the vertices
   const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
   std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
   VRKParallelFor(0, static_cast<int>(found.size()),
@@ -110,9 +111,9 @@ Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
     bends.push_back(remainders.bend);
     values.insert(values.end(), remainders.values.begin(), remainders.values.end());
   }
-  if (values.size() < kFewest) return {};
-  return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644,
-          static_cast<double>(bends.size()) < kFewPlaces * static_cast<double>(found.size())};
+  const double share = static_cast<double>(bends.size()) / static_cast<double>(found.size());
+  if (values.size() < kFewest || share < kFewPlaces) return {0, 0, share, false};
+  return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644, share, true};
 }
 
 VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
@@ -224,13 +225,15 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 }  // namespace
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
-  constexpr double kAlone = 0.53,
-                   kOnCurves = 0.58;  // folds hold the curvature too, unless there is only noise
   const Estimate estimate = EstimateNoise(mesh, 2);
-  const bool hasPlaces = !estimate.isFromFewPlaces;
   const double deviation =
-      hasPlaces ? GetDeviationBesideCurvature(mesh, estimate) : EstimateNoiseFromFolds(mesh);
-  const bool isNoise = deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= (hasPlaces ? kOnCurves : kAlone);
+      estimate.isSound ? GetDeviationBesideCurvature(mesh, estimate) : EstimateNoiseFromFolds(mesh);
+  if (deviation == 0) return 0;
+  // Folds hold the curvature too, unless there is only noise. Vertices that all stand on sharp edges tell
+  // nothing.
+  constexpr double kOnCurves = 0.58, kAlone = 0.53;
+  const bool isNoise = estimate.shareOfPlaces < kFewPlaces ||
+                       GetShareOfAlikeNeighbours(mesh) <= (estimate.isSound ? kOnCurves : kAlone);
   return isNoise ? deviation : 0;
 }
 

@@ -133,6 +133,17 @@ TEST(RefinedForms, TellNothingApartThatNoiseHides) {
   }
 }
 
+// All vertices stand on edges, so that only the folds between triangles tell the noise.
+TEST(RefinedForms, FindTheFacesOfANoisyBlockInLongTriangles) {
+  for (const double noise : {0.02, 0.05}) {
+    const Segmented block(support::WithNoise(PiercedBlock(), noise, 1));
+    EXPECT_EQ(block.Get(Form::Plane).count, 6);
+    const Faces cylinders = block.Get(Form::Cylinder);
+    ASSERT_EQ(cylinders.count, 1);
+    EXPECT_NEAR(cylinders.radii[0], 8, noise);
+  }
+}
+
 // Every edge and corner of a box rounded: the points of a larger box, brought to the radius from the core.
 support::Shape RoundedBox(const VRKMathVector& core, double radius, int flatCells, int roundCells) {
   const int cells = flatCells + 2 * roundCells;
