@@ -181,19 +181,6 @@ double ComputeVertexError(const CloudDetection& run, std::span<const int> region
   return std::sqrt(squares / static_cast<double>(region.size()));
 }
 
-double ComputeNormalError(const CloudDetection& run, std::span<const int> region,
-                          const CylinderValues& cylinder) {
-  double squares = 0;
-  for (const int point : region) {
-    const VRKMathVector fromPoint = run._Points[point] - cylinder.point;
-    const VRKMathVector radial = fromPoint - Dot(fromPoint, cylinder.axis) * cylinder.axis;
-    const double angle = radial.GetAngleTo(run._Normals[point]);
-    const double unsignedAngle = std::min(angle, VRKPI - angle);
-    squares += unsignedAngle * unsignedAngle;
-  }
-  return std::sqrt(squares / static_cast<double>(region.size()));
-}
-
 bool AreRatherOfBall(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
   constexpr double kClearlyNearer = 0.9;
   const auto sphere = FitAlgebraicSphere(points);

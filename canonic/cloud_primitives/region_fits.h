@@ -58,11 +58,8 @@ void Match(const CloudDetection& run, std::span<const int> region, const Form& f
   for (const int point : region) (IsWelcome(run, point, form) ? matching : others).push_back(point);
 }
 
-// Root mean square of the distances of the points to the cylinder, and of the angles in radians between their
-// normals and its own.
+// Root mean square of the distances of the points to the cylinder.
 double ComputeVertexError(const CloudDetection& run, std::span<const int> region,
-                          const CylinderValues& cylinder);
-double ComputeNormalError(const CloudDetection& run, std::span<const int> region,
                           const CylinderValues& cylinder);
 
 // Whether a sphere lies clearly nearer to the points than the cylinder: pieces of a ball, too, lie within the

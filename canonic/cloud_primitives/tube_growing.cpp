@@ -44,37 +44,57 @@ bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValue
   return GrowForm(run, region, cylinder, false);
 }
 
+// Points abreast of the region, which lies between these ends.
+std::vector<int> FindPointsAbreast(const CloudDetection& run, const CylinderValues& cylinder,
+                                   const AxialExtent& extent, double reach) {
+  const VRKMathPoint centre = cylinder.point + (extent.low + extent.high) / 2 * cylinder.axis;
+  std::vector<int> around;
+  run._Tree->FindNeighborsInSphere(centre, std::hypot(cylinder.radius + reach, extent.GetLength() / 2),
+                                   around);
+  std::erase_if(around, [&](int point) {
+    const double place = GetPlaceAlong(run, point, cylinder);
+    return place < extent.low || place > extent.high || GetDistance(cylinder, run._Points[point]) > reach;
+  });
+  return around;
+}
+
+// Strips of walls lie on the cylinder that touches them, too, but the walls go on outside it; clutter goes on
+// to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
+// all but arbitrary.
+bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr double kReach = 3;         // tolerances
+  constexpr double kMostBeside = 0.3;  // on either side, for each point of the region: a pipe may sag
+  const double most = kMostBeside * static_cast<double>(region.size());
+  double nbOutside = 0, nbInside = 0;
+  for (const int point : FindPointsAbreast(run, cylinder, GetAxialExtent(run, region, cylinder),
+                                           kReach * run._ParamToleranceOnVertices))
+    if (!IsWelcome(run, point, cylinder))
+      ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
+  return nbOutside < most && nbInside < most;
+}
+
 bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
   constexpr double kShortest = 2;  // in radii
-  constexpr double kLargestNormalError = 10 / VRKRadianToDegree;
   return HasSoughtRadius(run, cylinder.radius) &&
          GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
          ComputeVertexError(run, region, cylinder) < run._ParamToleranceOnVertices &&
-         ComputeNormalError(run, region, cylinder) < kLargestNormalError &&
-         !AreRatherOfBall(GetPositions(run, region), cylinder);
+         StandsOut(run, region, cylinder) && !AreRatherOfBall(GetPositions(run, region), cylinder);
 }
 
 // Adds the free points between the ends of the tube that the growth could not reach.
 void Complete(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
   constexpr std::uint8_t kTaken = CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
   const AxialExtent extent = GetAxialExtent(run, region, cylinder);
-  const VRKMathPoint centre = cylinder.point + (extent.low + extent.high) / 2 * cylinder.axis;
-  std::vector<int> around;
-  run._Tree->FindNeighborsInSphere(
-      centre, std::hypot(cylinder.radius + run._ParamToleranceOnVertices, extent.GetLength() / 2), around);
-  for (const int point : around) {
-    const double place = GetPlaceAlong(run, point, cylinder);
-    if ((run._Tags[point] & CloudDetection::TAG_ASSIGNED) || !IsWelcome(run, point, cylinder) ||
-        place < extent.low || place > extent.high)
-      continue;
+  for (const int point : FindPointsAbreast(run, cylinder, extent, run._ParamToleranceOnVertices)) {
+    if ((run._Tags[point] & CloudDetection::TAG_ASSIGNED) || !IsWelcome(run, point, cylinder)) continue;
     run._Tags[point] |= kTaken;
     region.push_back(point);
   }
 }
 
-}  // namespace
-
-void DetectCylindersWithGrowingRegion(CloudDetection& run) {
+// Gives the number of tubes found.
+int GrowTubes(CloudDetection& run) {
+  int nbTubes = 0;
   SeedPool pool(run);
   std::vector<int> region;
   while (const auto seed = pool.Draw(run._Random)) {
@@ -90,7 +110,19 @@ void DetectCylindersWithGrowingRegion(CloudDetection& run) {
     tube._State = AbstractPrimitive::TUBE_OF_PLANES;
     SetGrownContent(run, tube, region);
     SetGeometry(run, tube, cylinder);
+    ++nbTubes;
   }
+  return nbTubes;
+}
+
+}  // namespace
+
+void DetectCylindersWithGrowingRegion(CloudDetection& run) {
+  // A few seeds use up a whole pipe, and all of them may have drawn a radius that reached what lies beside
+  // it.
+  while (GrowTubes(run) > 0)
+    for (std::uint8_t& tags : run._Tags)
+      if (!(tags & CloudDetection::TAG_ASSIGNED)) tags = 0;
 }
 
 namespace {

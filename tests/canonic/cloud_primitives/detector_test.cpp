@@ -319,6 +319,26 @@ TEST_F(CloudPrimitives, AreOnePipeWhenTwoScannersSeeASideEach) {
   }
 }
 
+// A long pipe above the scanners: the lines of points along it lie close together or far apart, and normals
+// are all but arbitrary. In the corner of a room narrow strips of both walls lie on a cylinder.
+TEST_F(CloudPrimitives, TellPipesFromCornersWhateverTheNormals) {
+  const std::vector<support::PlantPart> pipe{Pipe{{3800, 5000, 2800}, {7400, 5000, 2800}, 55}};
+  const std::vector<support::PlantPart> room{Wall{{0, 0, 0}, {8000, 0, 0}, {0, 4000, 0}},
+                                             Wall{{0, 4000, 0}, {8000, 0, 0}, {0, 0, 3000}}};
+  const std::vector<VRKMathPoint> scanners{{1500, 700, 1600}, {6500, 700, 1700}, {7000, 4900, 1700}};
+  for (const auto& [plant, nbScanners, step, nbTubes] : {std::tuple{&pipe, 3, 0.3, 1}, {&room, 2, 0.5, 0}}) {
+    const PlantCloud cloud = support::ScanPlant(*plant, std::span(scanners).first(nbScanners), step, 1, 3);
+    for (const int version : {0, 1, 2}) {
+      Detector detector(cloud.points);
+      detector.SetToleranceOnVertices(2.5);
+      detector.SetMinRadius(30);
+      detector.Setversion(version, 0);
+      ASSERT_EQ(detector.Run(), S_OK);
+      EXPECT_EQ(std::ssize(GetTubes(detector)), nbTubes) << version;
+    }
+  }
+}
+
 // From plane to plane one comes through a bend from one pipe into the next.
 TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
   constexpr double kRadius = 70, kBend = 210, kQuarter = VRKPI / 2;
