@@ -148,9 +148,8 @@ std::optional<double> GetSphereRadius(const SegmentationRun& run, const PatchSha
 
 bool IsTorus(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& torus) {
   constexpr double kMost = 90;
-  const double ring = GetRadii(torus).second,
-               tolerance = run.lengths.Widen(ring > 100 ? 0.1 * run.lengths.largeUnit : ring / 100);
-  if (MeasureForm(torus, shape.points, tolerance).within <= kMost ||
+  const double ring = GetRadii(torus).second;
+  if (MeasureForm(torus, shape.points, run.lengths.GetTolerance(ring)).within <= kMost ||
       GetLargestDistance(torus, shape.centres) > ring / 10)
     return false;
   // A chamfer lies on a thin ring as well.

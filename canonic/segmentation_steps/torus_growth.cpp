@@ -267,8 +267,7 @@ class TorusGrowth {
   }
 
   double GetTolerance(const TorusValues& torus) const {
-    const double tolerance = std::max(torus.minor, torus.major) / 100;
-    return m_Run.lengths.Widen(tolerance > 1 ? 0.1 * m_Run.lengths.largeUnit : tolerance);
+    return m_Run.lengths.GetTolerance(std::max(torus.minor, torus.major));
   }
   // Better than the neighbour's own form does, or well enough when it has none.
   bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
