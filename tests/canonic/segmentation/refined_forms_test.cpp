@@ -395,7 +395,7 @@ TEST(RefinedForms, JoinWhatLiesOnOneForm) {
 
 // On few triangles of irregular shape the surface turns by more than 30 degrees from one to the next.
 TEST(RefinedForms, KeepAnIrregularBendWhole) {
-  for (const auto& [cells, seed] : {std::pair{6, 2u}, {12, 6u}}) {
+  for (const auto& [cells, seed] : {std::pair{6, 2u}, {6, 3u}, {10, 2u}, {12, 6u}}) {
     std::mt19937 random(seed);
     std::uniform_real_distribution<double> shift(-0.35, 0.35);
     support::Shape bend =

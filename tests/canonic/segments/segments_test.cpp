@@ -192,6 +192,7 @@ TEST(MeshLengths, TellNoiseFromShape) {
                                     {"swell", swell},
                                     {"pipe", Tube(10, 40, 48, 24)},
                                     {"box", Box(30, 20, 10, 12)},
+                                    {"small ball", Icosphere(10, 2)},
                                     {"few triangles", Box(30, 20, 10, 2)}}) {
     SCOPED_TRACE(name);
     EXPECT_LT(MeasureNoise(*MakeMesh(shape)), thousandth);
