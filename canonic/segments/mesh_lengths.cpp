@@ -89,18 +89,17 @@ double GetDeviation(std::vector<double>& values) {
                    GetQuantile(values, 0.5) / 0.6745});
 }
 
-constexpr std::size_t kFewest = 300;  // values for an estimate
-constexpr double kFewPlaces = 0.2;    // of the vertices
+constexpr double kFewPlaces = 0.2;  // of the vertices
 
 struct Estimate {
   double deviation = 0;
   double bend = 0;           // in the flattest tenth of the places; about the deviation on planes
   double shareOfPlaces = 0;  // smooth ones, of the vertices
-  bool isSound = false;      // there are enough of them
 };
 
 Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
   constexpr int kMostVertices = 10'000;
+  constexpr std::size_t kFewestValues = 90;
   const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
   std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
   VRKParallelFor(0, static_cast<int>(found.size()),
@@ -112,8 +111,8 @@ Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
     values.insert(values.end(), remainders.values.begin(), remainders.values.end());
   }
   const double share = static_cast<double>(bends.size()) / static_cast<double>(found.size());
-  if (values.size() < kFewest || share < kFewPlaces) return {0, 0, share, false};
-  return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644, share, true};
+  if (values.size() < kFewestValues) return {0, 0, share};
+  return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644, share};
 }
 
 VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
@@ -151,6 +150,7 @@ double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, 
 // triangles; what bends everywhere bends mostly one way.
 double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
   constexpr int kMostFacets = 30'000;
+  constexpr std::size_t kFewestFolds = 300;
   constexpr double kBothWays = 1.0 / 3;  // of the small folds
   std::vector<double> folds, sizes;
   for (int facet = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
@@ -159,7 +159,7 @@ double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
     for (const int neighbour : mesh.GetTriangleNeighbors(facet))
       if (neighbour > facet) folds.push_back(GetFold(mesh, up, facet, neighbour));
   }
-  if (folds.size() < kFewest) return 0;
+  if (folds.size() < kFewestFolds) return 0;
   for (const double fold : folds) sizes.push_back(std::abs(fold));
   const double small = GetQuantile(sizes, 0.25);
   const auto count = [&](auto&& holds) {
@@ -225,16 +225,11 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 }  // namespace
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
+  constexpr double kOnCurves = 0.58;  // where the triangles are too coarse, more neighbours are alike
   const Estimate estimate = EstimateNoise(mesh, 2);
-  const double deviation =
-      estimate.isSound ? GetDeviationBesideCurvature(mesh, estimate) : EstimateNoiseFromFolds(mesh);
-  if (deviation == 0) return 0;
-  // Folds hold the curvature too, unless there is only noise. Vertices that all stand on sharp edges tell
-  // nothing.
-  constexpr double kOnCurves = 0.58, kAlone = 0.53;
-  const bool isNoise = estimate.shareOfPlaces < kFewPlaces ||
-                       GetShareOfAlikeNeighbours(mesh) <= (estimate.isSound ? kOnCurves : kAlone);
-  return isNoise ? deviation : 0;
+  if (estimate.shareOfPlaces < kFewPlaces) return EstimateNoiseFromFolds(mesh);
+  const double deviation = GetDeviationBesideCurvature(mesh, estimate);
+  return deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves ? deviation : 0;
 }
 
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances,
