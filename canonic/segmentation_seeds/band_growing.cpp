@@ -37,10 +37,12 @@ int VRKPolyBandGrowingStrategy::ExtendStraight(int start, int through) const {
 }
 
 VRKRawCollint VRKPolyBandGrowingStrategy::GetStraightNeighbors(int vertex) const {
-  VRKRawCollint neighbours;
-  m_Surface.GetVertexNeighborsOfVertex(vertex, neighbours);
-  for (int& neighbour : neighbours) neighbour = ExtendStraight(vertex, neighbour);
-  return neighbours;
+  VRKPolyBandFinder::StraightRuns& known = m_Finder.GetSlotOfRuns(vertex);
+  if (known.vertex == vertex) return known.ends;
+  known.vertex = vertex;
+  m_Surface.GetVertexNeighborsOfVertex(vertex, known.ends);
+  for (int& end : known.ends) end = ExtendStraight(vertex, end);
+  return known.ends;
 }
 
 const VRKPolyPlanePatch* VRKPolyBandGrowingStrategy::FindSeedAcrossEdge(const VRKPolyPlanePatch& seed,

@@ -13,15 +13,22 @@ std::vector<VRKPolyCircleChain> VRKPolyBandCircleStrategy::BuildCandidateCircles
   if (isTip(start) || isTip(end)) return {};
   const VRKRawCollint before = GetStraightNeighbors(start), after = GetStraightNeighbors(end);
   std::vector<VRKPolyCircleChain> circles;
-  for (const int previous : before)
+  for (const int previous : before) {
+    const VRKMathPoint p = GetPosition(previous);
+    const VRKMathVector toEnd = GetPosition(end) - p, across = Cross(GetPosition(start) - p, toEnd);
     for (const int next : after) {
       if (previous == end || next == start || previous == next) continue;
+      // Many triangles at one vertex make thousands of pairs, hardly any of them in one plane with the side:
+      // the start is too far from that of the others.
+      const VRKMathVector toNext = GetPosition(next) - p;
+      if (std::abs(Dot(toNext, across)) > 1.01 * m_Tolerances._Exact * Cross(toEnd, toNext).Norm()) continue;
       VRKPolyCircleChain circle(&m_Data);
       circle._Chain = {previous, start, end, next};
       if (!IsCircle(circle)) continue;
       circle._Chain = {start, end};
       circles.push_back(std::move(circle));
     }
+  }
   return circles;
 }
 

@@ -9,7 +9,11 @@
 
 bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,
                 double tolerance) {
-  return (from - through).AngleTo(to - through) > 180 - tolerance;
+  constexpr double kWide = 30, kCosine = 0.85;  // degrees; of a little more
+  const VRKMathVector back = from - through, onwards = to - through;
+  // Most edges turn by so much that no angle is needed to tell.
+  if (tolerance < kWide && !(Dot(back, onwards) < -kCosine * back.Norm() * onwards.Norm())) return false;
+  return back.AngleTo(onwards) > 180 - tolerance;
 }
 
 VRKPolyPlaneSeedFinder::VRKPolyPlaneSeedFinder(const VRKPolyCanonicTolerances& tolerances,
