@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include <map>
+#include <random>
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "VRKPolyCanonicDetectOperOnCloud.h"
@@ -77,6 +78,50 @@ support::Shape FoldedSheet(int cells) {  // two planes that meet at 8 degrees, o
   return sheet;
 }
 
+// Flat triangles on a coarse turned part, each side cut in so many.
+support::Shape FacetedPart(int cuts) {
+  const support::Shape part = support::TurnedPart();
+  support::Shape faceted;
+  for (const std::array<int, 3>& triangle : part.triangles) {
+    const VRKMathPoint &a = part.points[triangle[0] - 1], &b = part.points[triangle[1] - 1],
+                       &c = part.points[triangle[2] - 1];
+    const int first = static_cast<int>(faceted.points.size()) + 1;
+    const auto getVertex = [&](int i, int j) { return first + i * (i + 1) / 2 + j; };
+    for (int i = 0; i <= cuts; ++i)
+      for (int j = 0; j <= i; ++j) {
+        faceted.points.push_back(
+            a + (static_cast<double>(i - j) * (b - a) + static_cast<double>(j) * (c - a)) / cuts);
+        if (i == cuts) continue;
+        faceted.triangles.push_back({getVertex(i, j), getVertex(i + 1, j), getVertex(i + 1, j + 1)});
+        if (j < i)
+          faceted.triangles.push_back({getVertex(i, j), getVertex(i + 1, j + 1), getVertex(i, j + 1)});
+      }
+  }
+  return support::Welded(faceted);
+}
+
+// Every triangle twice, as where two bodies touch all over.
+support::Shape Doubled(support::Shape shape) {
+  const std::vector<std::array<int, 3>> triangles = shape.triangles;
+  shape.triangles.insert(shape.triangles.end(), triangles.begin(), triangles.end());
+  return shape;
+}
+
+// Triangles between any three vertices, some thirty at each.
+support::Shape RandomTriangles(int count) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> coordinate(0, 10);
+  support::Shape soup;
+  for (int i = 0; i < count / 10; ++i)
+    soup.points.push_back({coordinate(random), coordinate(random), coordinate(random)});
+  std::uniform_int_distribution<int> vertex(1, count / 10);
+  while (static_cast<int>(soup.triangles.size()) < count) {
+    const std::array<int, 3> t{vertex(random), vertex(random), vertex(random)};
+    if (t[0] != t[1] && t[1] != t[2] && t[2] != t[0]) soup.triangles.push_back(t);
+  }
+  return soup;
+}
+
 void Segment(benchmark::State& state, const support::Shape& shape, bool merge) {
   std::ostream* messages = VRKHVMOutput::SetTarget(nullptr);
   const auto mesh = support::MakeMesh(shape);
@@ -117,6 +162,28 @@ void RefineFoldedSheet(benchmark::State& state) {
 }
 BENCHMARK(RefinePerforatedPlate)->Arg(12)->Arg(40)->Arg(125)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineFoldedSheet)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+
+void RefineBall(benchmark::State& state) {
+  Segment(state, support::Icosphere(100, static_cast<int>(state.range(0))), true);
+}
+void RefineNoisyCylinder(benchmark::State& state) {  // more noise than a form may have of itself
+  const int cells = static_cast<int>(state.range(0));
+  Segment(state, support::WithNoise(support::Tube(50, 200, 2 * cells, cells), 0.05, 1), true);
+}
+void RefineFacetedPart(benchmark::State& state) {
+  Segment(state, FacetedPart(static_cast<int>(state.range(0))), true);
+}
+void RefineDoubledPart(benchmark::State& state) {
+  Segment(state, Doubled(FacetedPart(static_cast<int>(state.range(0)))), true);
+}
+void RefineRandomTriangles(benchmark::State& state) {
+  Segment(state, RandomTriangles(static_cast<int>(state.range(0))), true);
+}
+BENCHMARK(RefineBall)->Arg(4)->Arg(6)->Arg(7)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineNoisyCylinder)->Arg(50)->Arg(150)->Arg(500)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineFacetedPart)->Arg(2)->Arg(8)->Arg(16)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineDoubledPart)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineRandomTriangles)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMillisecond);
 
 // One arc, which grows both ways from where the numbering starts.
 void ArcsOfRing(benchmark::State& state) {

@@ -1,0 +1,57 @@
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include "VRKPolyCanonicDetectOper.h"
+#include "support/form_families.h"
+#include "support/shapes.h"
+
+namespace {
+
+// The parameters of a form, whichever it is.
+std::vector<double> GetParameters(const VRKPolyGeometricForm& form) {
+  VRKMathPoint p, q;
+  VRKMathVector axis;
+  double r = 0, s = 0;
+  [[maybe_unused]] const bool isKnown =
+      form.GetPlaneParameters(p, axis) || form.GetCylinderParameters(p, axis, r) ||
+      form.GetConeParameters(p, q, axis, r, s) || form.GetSphereParameters(p, r) ||
+      form.GetTorusParameters(p, axis, r, s) || form.GetFilletParameters(r);
+  return {p.x, p.y, p.z, q.x, q.y, q.z, axis.x, axis.y, axis.z, r, s};
+}
+
+// All patches of a whole segmentation with their triangles and forms, in one list.
+std::vector<double> Segment(const support::Shape& shape) {
+  const auto mesh = support::MakeMesh(shape);
+  VRKPolyCanonicDetectOper segmentation;
+  support::SwitchOnFamilies(segmentation);
+  segmentation.SetFilletDetection(1);
+  VRKPolyIntegerSetPartition patches;
+  VRKPolySegmentLayer forms;
+  EXPECT_EQ(segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, &forms, true), S_OK);
+  std::vector<double> values;
+  for (const int id : patches.GetSubSets()) {
+    const VRKPolyGeometricForm form = forms.GetGeometricForm(id);
+    values.insert(values.end(), {static_cast<double>(id), static_cast<double>(form.GetType())});
+    for (const double value : GetParameters(form)) values.push_back(value);
+    for (const int triangle : patches.GetSubSetElements(id)) values.push_back(triangle);
+  }
+  return values;
+}
+
+// Faces so large that one of them is measured and fitted by several threads, and many small ones beside them.
+TEST(SegmentationThreads, DoNotChangeAnyPatch) {
+  support::Shape sheet = support::Patch(100, 100, 60, 60);
+  for (VRKMathPoint& p : sheet.points) p.z = 4 * std::sin(0.2 * p.x) * std::cos(0.13 * p.y);
+  const support::Shape shapes[] = {
+      support::WithNoise(support::Torus(60, 15, 200, 60), 0.01, 1),
+      support::WithNoise(support::Tube(40, 100, 120, 80), 0.02, 2),
+      support::Joined(support::TurnedPart(),
+                      support::Moved(support::RoundedLBlock(5, 6, 30, 20), {90, 0, 0})),
+      support::WithNoise(support::TurnedPart(), 0.02, 3), sheet};
+  std::vector<std::vector<double>> all;
+  for (const support::Shape& shape : shapes) all.push_back(Segment(shape));
+  const tbb::global_control one(tbb::global_control::max_allowed_parallelism, 1);
+  for (std::size_t i = 0; i < std::size(shapes); ++i) EXPECT_TRUE(Segment(shapes[i]) == all[i]) << i;
+}
+
+}  // namespace
