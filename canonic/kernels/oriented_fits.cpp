@@ -1,6 +1,7 @@
 #include "kernels/oriented_fits.h"
 
 #include "math/plane.h"
+#include "system/parallel_collect.h"
 
 QuadricCoefficients GetQuadricMonomials(const Eigen::Vector3d& p) {
   const double x = p.x(), y = p.y(), z = p.z();
@@ -39,16 +40,28 @@ Eigen::Matrix<double, 10, 3> GetGradients(const Eigen::Vector3d& p) {
 }  // namespace
 
 std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<const VRKMathVector> normals) {
-  VRKMathNxNFullSymMatrix<10> matrix;
-  QuadricCoefficients right = QuadricCoefficients::Zero(), quadric;
-  for (std::size_t i = 0; i < normals.size(); ++i) {
-    const Eigen::Vector3d p = ToEigen(points.Transform(points.GetPoints()[i]) - VRKMathPoint{});
-    const QuadricCoefficients value = GetQuadricMonomials(p);
-    const Eigen::Matrix<double, 10, 3> gradient = GetGradients(p) * points.GetScale();
-    matrix += value * value.transpose() + gradient * gradient.transpose();
-    right += gradient * ToEigen(normals[i]);
+  struct Sums {
+    VRKMathNxNFullSymMatrix<10> matrix;
+    QuadricCoefficients right = QuadricCoefficients::Zero();
+  };
+  const auto add = [&](int first, int end) {
+    Sums sums;
+    for (int i = first; i < end; ++i) {
+      const Eigen::Vector3d p = ToEigen(points.Transform(points.GetPoints()[i]) - VRKMathPoint{});
+      const QuadricCoefficients value = GetQuadricMonomials(p);
+      const Eigen::Matrix<double, 10, 3> gradient = GetGradients(p) * points.GetScale();
+      sums.matrix += value * value.transpose() + gradient * gradient.transpose();
+      sums.right += gradient * ToEigen(normals[i]);
+    }
+    return sums;
+  };
+  Sums all;
+  for (const Sums& part : VRKParallelByParts(0, static_cast<int>(normals.size()), 4096, add)) {
+    all.matrix += part.matrix;
+    all.right += part.right;
   }
-  if (!matrix.Solve(right, quadric)) return std::nullopt;
+  QuadricCoefficients quadric;
+  if (!all.matrix.Solve(all.right, quadric)) return std::nullopt;
   return GetQuadricMatrix(quadric);
 }
 

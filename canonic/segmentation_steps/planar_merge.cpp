@@ -5,7 +5,6 @@
 #include "segments/patch_topology.h"
 #include "system/environment.h"
 #include "system/output.h"
-#include "system/parallel.h"
 
 namespace {
 
@@ -157,6 +156,22 @@ bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
   });
 }
 
+// One triangle for each direction: a flat face that is cut in many has the same normal thousands of times,
+// but for its last digits.
+std::vector<int> GetDistinctNormals(const SegmentationRun& run, const VRKRawCollint& facets) {
+  constexpr double kSteps = 1e5;  // a step is half a thousandth of a degree
+  std::vector<std::pair<std::array<long, 3>, int>> normals;
+  for (const int facet : facets) {
+    const VRKMathVector n = kSteps * run._FacetNormals[facet];
+    normals.push_back({{std::lround(n.x), std::lround(n.y), std::lround(n.z)}, facet});
+  }
+  std::sort(normals.begin(), normals.end());
+  std::vector<int> distinct;
+  for (std::size_t i = 0; i < normals.size(); ++i)
+    if (i == 0 || normals[i].first != normals[i - 1].first) distinct.push_back(normals[i].second);
+  return distinct;
+}
+
 // The largest angle between the triangles of two patches; anything above the limit may come back as such. Two
 // normals lean no more to each other than both together to a third one, so nearly all pairs drop out unseen.
 double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const VRKRawCollint& q,
@@ -172,10 +187,9 @@ double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const
   if (p.Size() <= kFew) return largest;
   const VRKMathVector mean = GetMeanNormal(run, q);
   const auto getLeans = [&](const VRKRawCollint& facets) {
-    std::vector<std::pair<double, int>> leans(facets.Size());  // from the mean, the largest first
-    VRKParallelFor(0, facets.Size(), [&](int i) {
-      leans[i] = {FoldedAngle(run._FacetNormals[facets[i + 1]], mean), facets[i + 1]};
-    });
+    std::vector<std::pair<double, int>> leans;  // from the mean, the largest first
+    for (const int facet : GetDistinctNormals(run, facets))
+      leans.emplace_back(FoldedAngle(run._FacetNormals[facet], mean), facet);
     std::sort(leans.rbegin(), leans.rend());
     return leans;
   };

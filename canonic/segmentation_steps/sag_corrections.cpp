@@ -6,6 +6,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -105,8 +106,9 @@ void FreeTrianglesAcrossCylinder(SegmentationRun& run, const VRKPolyGeometric2DP
 
 void CorrectionConeCylinder_SagError(SegmentationRun& run, double foldAngle, double growthAngle) {
   const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
-  for (const int id : patches)
-    if (auto* cone = run.segments.GetPatchOn<TruncatedCone>(id)) RefitCone(run, *cone);
+  VRKParallelFor(1, patches.Size() + 1, [&](int i) {
+    if (auto* cone = run.segments.GetPatchOn<TruncatedCone>(patches[i])) RefitCone(run, *cone);
+  });
   for (const int id : patches)
     if (const auto* patch = run.segments.GetPatch(id); patch->IsCylinder() || patch->IsCone())
       CutAtCreases(run, id, foldAngle, growthAngle);
