@@ -212,9 +212,9 @@ class TorusGrowth {
     for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
       constexpr double kSmooth = 30;
-      if (EstimateAreaOfPatch(m_Run, other) <= m_Area &&
-          (AreSmoothlyJoined(m_Run, id, next, kSmooth) || IsSameTorus(other)))
-        hasGrown |= Absorb(other);
+      if (EstimateAreaOfPatch(m_Run, other) > m_Area) continue;
+      const bool isSame = IsSameTorus(other);
+      if (isSame || AreSmoothlyJoined(m_Run, id, next, kSmooth)) hasGrown |= Absorb(other, isSame);
     }
     return hasGrown;
   }
@@ -224,6 +224,7 @@ class TorusGrowth {
   // piece of the torus is one whose corners lie on it exactly, and which faces the same way.
   bool IsSameTorus(const VRKPolyGeometric2DPatch& other) const {
     constexpr double kAlong = 60;  // degrees; a cut across the tube has its corners there, too
+    constexpr int kChance = 8;     // so few triangles lie on cylinders and cones by chance
     const auto isOn = [](const TorusValues& form, std::span<const VRKMathPoint> points) {
       return GetLargestDistance(form, points) <= kRounded * (form.major + form.minor);
     };
@@ -233,18 +234,20 @@ class TorusGrowth {
     };
     const VRKRawCollint facets = other.GetElements();
     const auto* torus = std::get_if<TorusValues>(&other._Form);
-    return isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other)) &&
-           (torus ? isOn(*torus, m_Points) : std::all_of(facets.begin(), facets.end(), facesAlike));
+    if (!isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other))) return false;
+    return torus ? isOn(*torus, m_Points)
+                 : !(other.IsCurved() && facets.Size() > kChance) &&
+                       std::all_of(facets.begin(), facets.end(), facesAlike);
   }
 
   // Fits both to one torus; the cost depends on the neighbour's size alone.
-  bool Absorb(const VRKPolyGeometric2DPatch& other) {
+  bool Absorb(const VRKPolyGeometric2DPatch& other, bool isSame) {
     const std::size_t nbOwn = m_Points.size();
     m_FitPoints->GetPlaces(4);  // once for all neighbours
     const VRKRawCollint added = AddPoints(other);
     auto joined = std::make_unique<FitPoints>(*m_FitPoints, m_Points);
     const auto torus = FitTorus(*joined, m_Start, kTorusIterations);
-    if (!torus || !Explains(*torus, other) || !KeepsOwn(*torus, other, nbOwn)) {
+    if (!torus || !(isSame || (Explains(*torus, other) && KeepsOwn(*torus, other, nbOwn)))) {
       m_Points.resize(nbOwn);
       return false;
     }

@@ -407,9 +407,10 @@ TEST(RefinedForms, KeepAnIrregularBendWhole) {
                    r = 60 + 15 * std::cos(tube);
       p = {r * std::cos(turn), r * std::sin(turn), 15 * std::sin(tube)};
     }
-    const Faces tori = Segmented(bend).Get(Form::Torus);
-    EXPECT_EQ(tori.count, 1) << cells;
-    EXPECT_GT(tori.area, 4000) << cells;
+    const Segmented found(bend);
+    EXPECT_EQ(found.Get(Form::Torus).count, 1) << cells;
+    for (const int other : {Form::Plane, Form::Cylinder, Form::Cone, Form::FreeSurface})
+      EXPECT_EQ(found.Get(other).count, 0) << cells << " " << other;
   }
 }
 
