@@ -153,18 +153,21 @@ void MergeParallelPatches(SegmentationRun& run) {
   }
 }
 
-// Planes take triangles of their size that lie in them from curved neighbours.
+// Planes take triangles of their size that lie in them from curved neighbours. The angle alone would lead a
+// plane over every hill that is finely meshed.
 void TakeOverBorders(SegmentationRun& run) {
   constexpr double kParallel = 0.1;
   for (bool hasChanged = true; hasChanged;) {
     hasChanged = false;
     ForEachFlatPatch(run, [&](int id) {
       VRKRawCollint taken;
+      const CanonicForm& plane = run.segments.GetPatch(id)->_Form;
       for (const int next : run.segments.GetPatchNeighbors(id)) {
         if (run.segments.GetPatch(next)->IsFlat()) continue;
         for (const auto& [ofPlane, ofNext] : ComputeNeighboorOfTwoPatchs(run, id, next))
           if (FoldedAngle(run._FacetNormals[ofPlane], run._FacetNormals[ofNext]) < kParallel &&
-              CompareTwoFacets(run, ofPlane, ofNext))
+              CompareTwoFacets(run, ofPlane, ofNext) &&
+              GetLargestDistance(plane, run.mesh.GetTrianglePositions(ofNext)) <= run.tolerances._Exact)
             taken.Append(ofNext);
       }
       for (const int facet : taken) MoveFacetToPatch(run, facet, id);

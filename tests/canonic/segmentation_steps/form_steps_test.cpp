@@ -236,6 +236,23 @@ TEST(PlanarAnalysis, JoinsHalvesOfAFaceAcrossNeedles) {
   }
 }
 
+// So finely meshed that each triangle is parallel to the next one to a twentieth of a degree.
+TEST(PlanarAnalysis, LeavesAHillToItsFreeSurface) {
+  constexpr double kRadius = 200, kFlat = 1, kFarthest = 4;  // there the hill is 0.04 lower
+  support::Shape hill = support::Patch(40, 4, 200, 8);
+  for (VRKMathPoint& p : hill.points) p.z = -(p.x - 20) * (p.x - 20) / (2 * kRadius);
+  StepRun step(hill);
+  const int rest = step.AddPatch({}, [](const VRKMathPoint&) { return true; }).GetId();
+  step.AddPatch(PlaneValues{{20, 0, 0}, {0, 0, 1}},
+                [](const VRKMathPoint& p) { return std::abs(p.x - 20) < kFlat; });
+  AnalysePlanarPatches(step.run, false);
+  ExpectSoundPatches(step.run);
+  for (const int facet : step.mesh->GetTriangleIterator()) {
+    const bool isFar = std::abs(step.run._FacetCenters[facet].x - 20) > kFarthest;
+    EXPECT_TRUE(!isFar || step.run.segments.GetElementPatch(facet) == rest) << facet;
+  }
+}
+
 // The three rings of vertices lie on a torus too, which bulges over the wall.
 TEST(FormExpansion, KeepsAWallBesideTheFirstStripOfAFillet) {
   const VRKMathPoint2D profile[] = {{28, 0}, {28, 26}, {28.08, 26.8}};
