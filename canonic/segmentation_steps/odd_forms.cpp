@@ -12,6 +12,7 @@ bool IsSoundTorus(const SegmentationRun& run, TorusValues& torus) {
 }  // namespace
 
 void RecognizeOddForms(SegmentationRun& run) {
+  FindExactTori(run);
   VRKRawCollint odd;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);

@@ -26,6 +26,9 @@ void AnalyseTorusPatchs(SegmentationRun& run);
 void AnalyseConePatchs(SegmentationRun& run);
 void AnalyseCylinderPatchs(SegmentationRun& run);
 void AnalyseConeCylinderPatchs(SegmentationRun& run);  // grows spheres and tori as well
+void GrowTori(SegmentationRun& run);
+// exact_tori.cpp: on a mesh that a modeller made, a torus of few coarse triangles shows in its corners alone.
+void FindExactTori(SegmentationRun& run);
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
 // strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.

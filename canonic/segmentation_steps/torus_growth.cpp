@@ -313,6 +313,8 @@ class TorusGrowth {
   std::unique_ptr<const FitPoints> m_FitPoints;  // of the torus alone
 };
 
+}  // namespace
+
 void GrowTori(SegmentationRun& run) {
   VRKRawCollint active = run.segments.GetPartition().GetSubSets();
   while (active.Size() > 0) {
@@ -325,8 +327,6 @@ void GrowTori(SegmentationRun& run) {
     active = grown;
   }
 }
-
-}  // namespace
 
 // Bends of two cylinders come last: of longer ones these may be the ends of two.
 void AnalyseConeCylinderPatchs(SegmentationRun& run) {
