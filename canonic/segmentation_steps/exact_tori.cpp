@@ -3,6 +3,8 @@
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
+#include "system/number_set.h"
 #include "system/parallel.h"
 
 namespace {
@@ -30,8 +32,8 @@ bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
 
 std::optional<CanonicForm> FindExactTorus(const SegmentationRun& run, const VRKRawCollint& facets,
                                           std::span<const InitialCircle> circles) {
-  constexpr int kFewest = 12;
-  if (facets.Size() < kFewest) return std::nullopt;
+  constexpr int kFewest = 12, kMost = 2000;  // finer ones are found by how they bend
+  if (facets.Size() < kFewest || facets.Size() > kMost) return std::nullopt;
   const PatchShape shape(run, facets);
   const auto form = FitClosestTorus(shape, circles);
   return form && GetLargestDistance(*form, shape.points) <= kRounded * shape.diagonal &&
@@ -40,25 +42,54 @@ std::optional<CanonicForm> FindExactTorus(const SegmentationRun& run, const VRKR
              : std::nullopt;
 }
 
+// Coarse triangles turn so much that each pair may have become a patch of its own.
+bool IsPiece(const VRKPolyGeometric2DPatch& patch) {
+  constexpr int kFew = 8;
+  return patch.IsFreeSurf() || patch.GetNbElements() <= kFew;
+}
+
+// Pieces that go on from one to the next, as lists of patches.
+std::vector<VRKRawCollint> GroupPieces(const SegmentationRun& run) {
+  constexpr double kSmooth = 60;
+  std::vector<VRKRawCollint> groups;
+  VRKNumberSet isMet;
+  for (const int start : run.segments.GetPartition().GetSubSets()) {
+    if (!IsPiece(*run.segments.GetPatch(start)) || !isMet.Insert(start)) continue;
+    VRKRawCollint& group = groups.emplace_back(VRKRawCollint{start});
+    for (int i = 1; i <= group.Size(); ++i)
+      for (const int next : run.segments.GetPatchNeighbors(group[i]))
+        if (!isMet.Contains(next) && IsPiece(*run.segments.GetPatch(next)) &&
+            AreSmoothlyJoined(run, group[i], next, kSmooth) && isMet.Insert(next))
+          group.Append(next);
+  }
+  return groups;
+}
+
 }  // namespace
 
 void FindExactTori(SegmentationRun& run) {
   if (run.lengths.noise > 0) return;
-  VRKRawCollint surfaces;
-  for (const int id : run.segments.GetPartition().GetSubSets())
-    if (run.segments.GetPatch(id)->IsFreeSurf()) surfaces.Append(id);
-  std::vector<std::vector<InitialCircle>> circles;  // of their borders: each may be a ring
-  for (const int id : surfaces) circles.push_back(ComputeInitForNewton(run, id));
-  std::vector<std::optional<CanonicForm>> tori(circles.size());
-  VRKParallelFor(0, surfaces.Size(), [&](int i) {
-    tori[i] = FindExactTorus(run, run.segments.GetPartition().GetSubSetElements(surfaces[i + 1]), circles[i]);
-  });
+  struct Trial {
+    VRKRawCollint patches, facets;
+    std::vector<InitialCircle> circles;  // of the border: each may be a ring
+    std::optional<CanonicForm> torus;
+  };
+  std::vector<Trial> trials;
+  for (const VRKRawCollint& group : GroupPieces(run)) {
+    if (group.Size() > 1) trials.push_back({group, {}, {}, {}});
+    for (const int id : group)
+      if (run.segments.GetPatch(id)->IsFreeSurf())
+        trials.push_back({{id}, {}, ComputeInitForNewton(run, id), {}});
+  }
+  for (Trial& trial : trials)
+    for (const int id : trial.patches) trial.facets.Append(run.segments.GetPatch(id)->GetElements());
+  VRKParallelFor(0, static_cast<int>(trials.size()),
+                 [&](int i) { trials[i].torus = FindExactTorus(run, trials[i].facets, trials[i].circles); });
   bool hasFound = false;
-  for (int i = 0; i < surfaces.Size(); ++i) {
-    if (!tori[i]) continue;
-    const int id = surfaces[i + 1];
-    GiveForm(run, run.segments.GetPatch(id)->GetElements(), *tori[i]);
-    run.segments.RemovePatch(id);
+  for (const Trial& trial : trials) {
+    if (!trial.torus || !run.segments.GetPatch(trial.patches[1])) continue;  // taken with its group
+    GiveForm(run, trial.facets, *trial.torus);
+    for (const int id : trial.patches) run.segments.RemovePatch(id);
     hasFound = true;
   }
   if (hasFound) GrowTori(run);

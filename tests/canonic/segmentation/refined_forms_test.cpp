@@ -393,6 +393,45 @@ TEST(RefinedForms, JoinWhatLiesOnOneForm) {
   }
 }
 
+// A round with a row of triangles across it. Only corners between its two edges tell it from a chamfer.
+TEST(RefinedForms, FindARoundOfOneIrregularRow) {
+  constexpr int kCells = 12;
+  constexpr double kSector = support::kFullTurn / 8 / kCells;
+  for (const std::uint32_t seed : {1u, 7u, 8u}) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> any(0, 1);
+    support::Shape round;
+    const auto add = [&](double place, double turn) {
+      const double r = 80 + 2 * std::cos(turn), angle = kSector * place;
+      round.points.push_back({r * std::cos(angle), r * std::sin(angle), 2 * std::sin(turn)});
+      return static_cast<int>(round.points.size());
+    };
+    std::vector<std::array<int, 2>> edges;  // below and above
+    for (int i = 0; i <= kCells; ++i)
+      edges.push_back({add(i + any(random) / 2, 0), add(i + any(random) / 2, VRKPI / 2)});
+    for (int i = 0; i < kCells; ++i) {
+      const auto [a, d] = edges[i];
+      const auto [b, c] = edges[i + 1];
+      if (i % 3 == 1) {
+        const int middle = add(i + 0.6 + any(random) / 2, VRKPI / 4 * (0.8 + 0.4 * any(random)));
+        for (const auto& [p, q] : {std::pair{a, b}, {b, c}, {c, d}, {d, a}})
+          round.triangles.push_back({p, q, middle});
+      } else {
+        round.triangles.push_back({a, b, c});
+        round.triangles.push_back({a, c, d});
+      }
+    }
+    for (const double scale : {0.04, 1.0, 25.0}) {
+      const Segmented found(support::Scaled(support::Turned(round, {1, 2, 3}, 0.7), scale));
+      const Faces tori = found.Get(Form::Torus);
+      ASSERT_EQ(tori.count, 1) << seed << " " << scale;
+      EXPECT_NEAR(tori.radii[0], 2 * scale, 1e-3 * scale);
+      EXPECT_NEAR(tori.radii[1], 80 * scale, 1e-3 * scale);
+      EXPECT_EQ(found.Get(Form::Plane).count, 0);
+    }
+  }
+}
+
 // On few triangles of irregular shape the surface turns by more than 30 degrees from one to the next.
 TEST(RefinedForms, KeepAnIrregularBendWhole) {
   for (const auto& [cells, seed] : {std::pair{6, 2u}, {6, 3u}, {10, 2u}, {12, 6u}}) {
