@@ -12,8 +12,7 @@
 // GetTriangleNeighbors names only the lowest.
 //
 //   for (const int next : VRKTrianglesBeside(mesh, triangle)) …
-//   for (const int next : VRKTrianglesBeside(mesh, triangle, side)) …  // from that corner to the next, from
-//   0
+//   for (const int next : VRKTrianglesBeside(mesh, triangle, 0)) …  // across its first side only
 class VRKTrianglesBeside {
  public:
   VRKTrianglesBeside(const VRKIPolyMesh& mesh, int triangle) {
