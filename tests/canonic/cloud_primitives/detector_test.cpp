@@ -363,6 +363,36 @@ TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
     }
 }
 
+// Two pipes and the bend between them, each seen whole.
+TEST_F(CloudPrimitives, AreJoinedByElbowsOfAnyAngle) {
+  constexpr double kRadius = 100, kBend = 300, kLength = 1500;
+  const VRKMathVector along{1, 0, 0}, up{0, 0, 1};
+  for (const double degrees : {45.0, 60.0, 90.0}) {
+    const double angle = degrees / VRKRadianToDegree;
+    const VRKMathPoint end{kLength, 0, 0}, centre = end + kBend * up;
+    const VRKMathVector further = std::cos(angle) * along + std::sin(angle) * up;
+    const VRKMathPoint start = centre + kBend * (std::sin(angle) * along - std::cos(angle) * up);
+    const std::vector<support::PlantPart> plant{
+        Pipe{{0, 0, 0}, end, kRadius}, support::Bend{{centre, -up, along, {0, -1, 0}}, kRadius, kBend, angle},
+        Pipe{start, start + kLength * further, kRadius}};
+    const PlantCloud cloud = support::SamplePlant(plant, 12000, kNoise, 1);
+    Detector detector(cloud.points);
+    detector.SetToleranceOnVertices(3);
+    detector.SetMinPrimitiveNbrPoints(300);
+    detector.Setversion(0, 0);
+    ASSERT_EQ(detector.Run(), S_OK);
+    ASSERT_EQ(detector.GetNbPrimitives(), 3) << degrees;
+    for (const FoundTube& tube : GetTubes(detector))
+      EXPECT_NEAR(tube.end1.DistanceTo(tube.end2), kLength, kRadius / 2) << degrees;
+    VRKMathAxis axis;
+    double tubeRadius = 0, bendRadius = 0, found = 0;
+    detector.GetElbowPrimitive(3, axis, tubeRadius, bendRadius, found);
+    EXPECT_NEAR(tubeRadius, kRadius, 1);
+    EXPECT_NEAR(bendRadius, kBend, 0.1 * kBend);
+    EXPECT_NEAR(found, angle, 0.02);
+  }
+}
+
 TEST_F(CloudPrimitives, TakeFloorsForNoPipe) {
   PlantCloud floors;
   for (int i = 0; i < 4; ++i)
