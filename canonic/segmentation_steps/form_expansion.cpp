@@ -50,7 +50,8 @@ class Expander {
   int Join(int id, int other);
 
   SegmentationRun& m_Run;
-  double m_Distance = 0;  // of the middles of the patch's triangles, before it takes in others
+  // Of the patch's vertices, and of the middles of its triangles, before it takes in others.
+  double m_VertexDistance = 0, m_Distance = 0;
   double m_Rounding = 0;  // of the coordinates there
 };
 
@@ -84,14 +85,16 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
 }
 
 // Another fit would give the same form: the other patch lies exactly on it, or is a speck that lies on it
-// within the noise.
+// within the noise, or without noise as closely as the patch itself. The latter is off its form where flat
+// triangles were cut in many.
 bool Expander::KeepsForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other) const {
   constexpr double kSpeck = 0.1;  // of the patch's area
   const bool isSpeck = EstimateAreaOfPatch(m_Run, other) < kSpeck * EstimateAreaOfPatch(m_Run, patch);
-  const double within = isSpeck ? m_Run.lengths.Widen(m_Rounding) : m_Rounding;
+  const double within = isSpeck ? m_Run.lengths.Widen(m_Rounding) : m_Rounding,
+               farthest = isSpeck && m_Run.lengths.noise == 0 ? std::max(within, m_VertexDistance) : within;
   const VRKRawCollint facets = other.GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets));
-  return GetLargestDistance(patch._Form, points) <= within &&
+  return GetLargestDistance(patch._Form, points) <= farthest &&
          GetLargestDistance(patch._Form, GetCentres(m_Run, facets)) <= m_Distance + within;
 }
 
@@ -137,7 +140,10 @@ int Expander::Expand(int id) {
   const auto expansion = GetExpansion(patch);
   if (!expansion) return 0;
   constexpr double kRounding = 1e-9;  // of the patch's extent, also where its form is carried on beyond it
-  m_Distance = GetLargestDistance(patch._Form, GetCentres(m_Run, patch.GetElements()));
+  const VRKRawCollint facets = patch.GetElements();
+  m_VertexDistance =
+      GetLargestDistance(patch._Form, GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets)));
+  m_Distance = GetLargestDistance(patch._Form, GetCentres(m_Run, facets));
   m_Rounding = kRounding * EstimateDiagonalOfPatch(m_Run, patch);
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
