@@ -13,6 +13,7 @@ bool IsSoundTorus(const SegmentationRun& run, TorusValues& torus) {
 
 void RecognizeOddForms(SegmentationRun& run) {
   FindExactTori(run);
+  GrowExactForms(run);
   VRKRawCollint odd;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);

@@ -27,8 +27,10 @@ void AnalyseConePatchs(SegmentationRun& run);
 void AnalyseCylinderPatchs(SegmentationRun& run);
 void AnalyseConeCylinderPatchs(SegmentationRun& run);  // grows spheres and tori as well
 void GrowTori(SegmentationRun& run);
-// exact_tori.cpp: on a mesh that a modeller made, a torus of few coarse triangles shows in its corners alone.
+// exact_forms.cpp: on a mesh that a modeller made, corners alone show a torus of few coarse triangles, and
+// which triangles of free surfaces belong to a form beside them.
 void FindExactTori(SegmentationRun& run);
+void GrowExactForms(SegmentationRun& run);
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
 // strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.

@@ -126,6 +126,19 @@ TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
   }
 }
 
+// A free surface that has swallowed the upper half of a wall gives it back, and keeps the end.
+TEST(ExactForms, TakeTheirTrianglesFromFreeSurfaces) {
+  StepRun step(support::CappedTube(10, 20, 24, 4));
+  const auto isWall = [](const VRKMathPoint& centre) { return centre.z > 0.1 && centre.z < 19.9; };
+  const int cylinder = step.AddPatch(CylinderValues{{}, {0, 0, 1}, 10}, isWall).GetId();
+  step.AddPatch(PlaneValues{{}, {0, 0, -1}}, [](const VRKMathPoint& centre) { return centre.z < 0.1; });
+  step.AddPatch({}, [](const VRKMathPoint& centre) { return centre.z > 10; });
+  GrowExactForms(step.run);
+  for (const int facet : step.mesh->GetTriangleIterator())
+    EXPECT_EQ(step.run.segments.GetElementPatch(facet) == cylinder, isWall(step.run._FacetCenters[facet]));
+  EXPECT_EQ(step.GetNbPatches(), 3);
+}
+
 // A shaft of 32 edges; the last one spans several of them.
 support::Shape ShaftWithFlat(int edgesOfFlat) {
   support::Shape shaft;

@@ -1,9 +1,13 @@
 #include "kernels/exactness.h"
+#include "kernels/folded_angle.h"
+#include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 #include "system/number_set.h"
 #include "system/parallel.h"
 
@@ -65,6 +69,31 @@ std::vector<VRKRawCollint> GroupPieces(const SegmentationRun& run) {
   return groups;
 }
 
+// Triangles of free surfaces and specks whose corners lie exactly on a form beside them. True when there were
+// some.
+bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  constexpr int kFewest = 12;
+  constexpr double kAlong = 60;   // degrees; a cut across the form has its corners there, too
+  constexpr double kFarther = 4;  // than its own ones the middle of a flat on a shaft lies off
+  if (!patch.IsCurved() || patch.GetNbElements() < kFewest) return false;
+  const VRKRawCollint own = patch.GetElements();
+  const double rounding = kRounded * EstimateDiagonalOfPatch(run, patch);
+  const auto isOn = [&](std::span<const VRKMathPoint> points) {
+    return GetLargestDistance(patch._Form, points) <= rounding;
+  };
+  if (!isOn(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, own)))) return false;
+  const double bulge = kFarther * GetLargestDistance(patch._Form, GetCentres(run, own));
+  const VRKRawCollint whole = VRKWalkTriangles(run.mesh, own, [&](int facet) {
+    const VRKPolyGeometric2DPatch* other = run.segments.GetPatch(run.segments.GetElementPatch(facet));
+    const VRKMathPoint& centre = run._FacetCenters[facet];
+    return other && other != &patch && IsPiece(*other) && isOn(run.mesh.GetTrianglePositions(facet)) &&
+           GetDistance(patch._Form, centre) <= bulge &&
+           FoldedAngle(run._FacetNormals[facet], GetNormal(patch._Form, centre)) < kAlong;
+  });
+  for (int i = own.Size() + 1; i <= whole.Size(); ++i) MoveFacetToPatch(run, whole[i], patch.GetId());
+  return whole.Size() > own.Size();
+}
+
 }  // namespace
 
 void FindExactTori(SegmentationRun& run) {
@@ -93,4 +122,13 @@ void FindExactTori(SegmentationRun& run) {
     hasFound = true;
   }
   if (hasFound) GrowTori(run);
+}
+
+void GrowExactForms(SegmentationRun& run) {
+  if (run.lengths.noise > 0) return;
+  bool hasGrown = false;
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id))
+      hasGrown |= TakeExactTriangles(run, *patch);
+  if (hasGrown) AnalyseConnexity(run);  // what is left over may have fallen apart
 }
