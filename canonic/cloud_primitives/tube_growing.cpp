@@ -48,15 +48,15 @@ bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValue
 // Beyond the start of a bend only a strip of the far side still lies on the cylinder. Frees the points at the
 // ends where much less of the circumference is there than along most of the tube.
 void CutTails(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
-  constexpr int kSectors = 24;
+  constexpr int kSectors = 24, kMostSlices = 1000;
   constexpr double kEnough = 0.6;
   const VRKMathPlane across(cylinder.point, cylinder.axis);
   const AxialExtent extent = GetAxialExtent(run, region, cylinder);
-  const auto getSlice = [&](int point) {  // one radius long
-    return static_cast<std::size_t>((GetPlaceAlong(run, point, cylinder) - extent.low) / cylinder.radius);
+  const double sliceLength = std::max(cylinder.radius, extent.GetLength() / kMostSlices);
+  const auto getSlice = [&](int point) {
+    return static_cast<std::size_t>((GetPlaceAlong(run, point, cylinder) - extent.low) / sliceLength);
   };
-  std::vector<std::bitset<kSectors>> isSeen(static_cast<std::size_t>(extent.GetLength() / cylinder.radius) +
-                                            1);
+  std::vector<std::bitset<kSectors>> isSeen(static_cast<std::size_t>(extent.GetLength() / sliceLength) + 1);
   for (const int point : region) {
     double u = 0, v = 0;
     across.Project(run._Points[point], u, v);
@@ -110,8 +110,7 @@ bool StandsOut(const CloudDetection& run, std::span<const int> region, const Cyl
 
 bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
   constexpr double kShortest = 2;  // in radii
-  return HasSoughtRadius(run, cylinder.radius) &&
-         GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
+  return GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
          ComputeVertexError(run, region, cylinder) < run._ParamToleranceOnVertices &&
          StandsOut(run, region, cylinder) && !AreRatherOfBall(GetPositions(run, region), cylinder);
 }
@@ -139,6 +138,7 @@ int GrowTubes(CloudDetection& run) {
     // Also a region that turns out to be no tube is not looked at again.
     for (const int point : region)
       run._Tags[point] |= CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
+    if (!HasSoughtRadius(run, cylinder.radius)) continue;
     CutTails(run, region, cylinder);
     if (!IsTube(run, region, cylinder)) continue;
     Complete(run, region, cylinder);
