@@ -12,6 +12,13 @@ double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> poin
   return squares / static_cast<double>(points.size());
 }
 
+int GetNbParameters(const CanonicForm& form) {  // that a fit determines
+  if (Is<SphereValues>(form)) return 4;
+  if (Is<CylinderValues>(form)) return 5;
+  if (Is<TruncatedCone>(form)) return 6;
+  return Is<TorusValues>(form) ? 7 : 3;
+}
+
 // From a line; the radius is the mean distance from it.
 std::optional<CylinderValues> FitCylinderRound(const FitPoints& points, const VRKMathPoint& point,
                                                const VRKMathVector& axis) {
@@ -48,9 +55,13 @@ std::vector<CanonicForm> FitSimplerForms(const CanonicForm& form, const FitPoint
 
 bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise) {
   const auto frame = InertialFrame_P(points);
-  if (!frame) return false;
+  const auto nbPoints = static_cast<double>(points.size());
+  const double nbFree = nbPoints - GetNbParameters(form);
+  if (!frame || nbFree <= 0) return false;
   const double square = GetMeanSquare(form, points), explained = std::max(noise * noise, square);
-  if (!(frame->variances[2] - square > 3 * explained)) return false;  // than a plane
+  // A fit to few points of a plane follows their noise, which is then larger than the distances show.
+  const double hidden = square * nbPoints / nbFree;
+  if (!(frame->variances[2] - square > 3 * std::max(explained, hidden))) return false;  // than a plane
   const FitPoints fitPoints(points);
   for (const CanonicForm& simpler : FitSimplerForms(form, fitPoints))
     if (!(GetMeanSquare(simpler, points) - square > explained)) return false;

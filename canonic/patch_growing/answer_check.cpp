@@ -110,7 +110,8 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
 
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region) {
   if (IsExact(run, region)) return false;
-  if (IsMostlyFlat(run, region)) return true;
+  constexpr int kFew = 24;  // triangles; so few of a noisy mesh follow many forms by chance
+  if (region.triangles.GetSize() < kFew || IsMostlyFlat(run, region)) return true;
   for (const int type : {Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus}) {
     if (type == run._Type) continue;
     ExpansionRun ofOther(run._Mesh, type, run._SeedTriangle, {});

@@ -344,6 +344,17 @@ TEST(DetectPatch, TakesNoDentedPlaneForAWideForm) {
   }
 }
 
+// A few triangles of a noisy plane lie near many forms.
+TEST(DetectPatch, TakesNoNoiseForAForm) {
+  const auto sheet = support::MakeMesh(support::WithNoise(support::Patch(40, 40, 40, 40), 0.2, 3));
+  VRKPolyDetectPatch detection;
+  for (int seed = 500; seed < 2700; seed += 240) {
+    VRKPolyIntegerSetPartition partition;
+    VRKPolySegmentLayer layer;
+    EXPECT_EQ(detection.Run(Form::Cylinder, seed, *sheet, partition, layer), E_FAIL) << seed;
+  }
+}
+
 TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
   VRKPolyDetectPatch detection;
