@@ -179,11 +179,12 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
 // Before the late stages only surfaces that bend in one direction, and evenly, are taken for cylinders and
 // cones.
 bool TypeDetector::CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const {
-  constexpr double kFlat = 0.0011, kStable = 75;
+  constexpr double kStable = 75;
+  const double flat = 0.0011 * std::pow(m_Run.lengths.GetCurvature(1), 2);
   if (IsSmall()) return false;
   if (m_Request.isLate) return true;
-  if (GetShare(curvatures, [](const QuadricCurvature& c) {
-        return c.shape != 0 && std::abs(c.gaussian) < kFlat;
+  if (GetShare(curvatures, [&](const QuadricCurvature& c) {
+        return c.shape != 0 && std::abs(c.gaussian) < flat;
       }) < kMost)
     return false;
   int nbStable = 0;

@@ -9,11 +9,13 @@
 namespace {
 
 // Both curvatures have one sign, or are 0, nearly everywhere.
-bool BendsOneWay(const std::vector<QuadricCurvature>& curvatures) {
-  constexpr double kFlat = 1e-4, kMost = 90;
+bool BendsOneWay(const SegmentationRun& run, const std::vector<QuadricCurvature>& curvatures) {
+  constexpr double kMost = 90;
+  const double unit = run.lengths.GetCurvature(1), flat = 1e-4 * unit, saddleless = 1e-4 * unit * unit;
   std::array<int, 9> counts{};
   for (const QuadricCurvature& c : curvatures)
-    if (c.shape != 0) ++counts[static_cast<std::size_t>(3 * sgn(c.mean, kFlat) - sgn(c.gaussian, kFlat) + 4)];
+    if (c.shape != 0)
+      ++counts[static_cast<std::size_t>(3 * sgn(c.mean, flat) - sgn(c.gaussian, saddleless) + 4)];
   return 100.0 * *std::max_element(counts.begin(), counts.end()) >
          kMost * static_cast<double>(curvatures.size());
 }
@@ -27,7 +29,7 @@ bool Continues(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
     return false;
   VRKRawCollint all = patch.GetElements();
   all.Append(facets);
-  return BendsOneWay(ComputeCurvatures(PatchShape(run, all)));
+  return BendsOneWay(run, ComputeCurvatures(PatchShape(run, all)));
 }
 
 bool AbsorbSmallerNeighbours(SegmentationRun& run, VRKPolyFreeSurfPatch& patch, double small) {

@@ -89,7 +89,7 @@ double GetDeviation(std::vector<double>& values) {
                    GetQuantile(values, 0.5) / 0.6745});
 }
 
-constexpr double kFewPlaces = 0.2;  // of the vertices
+constexpr double kFewPlaces = 0.4;  // of the vertices
 
 struct Estimate {
   double deviation = 0;

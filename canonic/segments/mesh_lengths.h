@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "VRKPolyCanonicTolerances.h"
 #include "mesh/mesh.h"
@@ -26,6 +27,8 @@ struct MeshLengths {
   double Widen(double length) const { return std::max(length, noise); }
   // The same for a curved form: a hundredth of its radius, 0.1 at most.
   double GetTolerance(double radius) const { return Widen(std::min(radius / 100, 0.1 * unit)); }
+  // Of a surface that bends so much per millimetre. Square it for Gaussian curvatures.
+  double GetCurvature(double perMillimetre) const { return perMillimetre / std::pow(unit, 2.0 / 3); }
 };
 
 // The standard deviation of the vertices from the smooth surface that they were taken from, across it. 0 on
