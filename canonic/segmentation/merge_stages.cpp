@@ -141,6 +141,7 @@ void CleanBorders(SegmentationRun& run) {
   MergeFilletStep(run);
   Check(run, "Apres MergeFilletStep ->_StepMerge=13 ");
   PatchsBorderCleaner(run);
+  JoinSpecks(run);  // that it cuts off noisy faces
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }
 
