@@ -44,10 +44,25 @@ std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
   return FindPrimitivesAround(run, primitive);
 }
 
+namespace {
+
+// Whether the other tube lies in the room of this one: a patch of its wall has its axis anywhere there.
+bool Surrounds(const TubePrimitive& tube, const TubePrimitive& other) {
+  constexpr double kReach = 1.5;  // radii
+  const auto& [point, axis, radius] = tube._Cylinder;
+  const auto [low, high] = std::minmax({Dot(tube._End1 - point, axis), Dot(tube._End2 - point, axis)});
+  const VRKMathVector toOther = Lerp(other._End1, other._End2, 0.5) - point;
+  const double place = Dot(toOther, axis);
+  return place > low && place < high && Cross(toOther, axis).Norm() < kReach * radius;
+}
+
+}  // namespace
+
 std::vector<AbstractPrimitive*> FindPiecesAround(const CloudDetection& run, const TubePrimitive& tube) {
   std::vector<AbstractPrimitive*> pieces = GetNeighbors(tube);
   for (TubePrimitive* other : run._Primitives.GetAll<TubePrimitive>())
-    if (other != &tube && !tube._Neighbors.contains(other) && AreAbreast(tube, *other))
+    if (other != &tube && !tube._Neighbors.contains(other) &&
+        (AreAbreast(tube, *other) || Surrounds(tube, *other)))
       pieces.push_back(other);
   return pieces;
 }

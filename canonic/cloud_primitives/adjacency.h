@@ -12,8 +12,8 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
 // The same, but nothing in pipelines before version 2.
 std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(const CloudDetection& run,
                                                                           const AbstractPrimitive& primitive);
-// The neighbours of a tube, and tubes that lie along it about the same axis: a shadow or other primitives may
-// part the sides of one pipe.
+// The neighbours of a tube, and tubes that lie within it or along it about the same axis: a shadow or noisy
+// points may part the pieces of one pipe.
 std::vector<AbstractPrimitive*> FindPiecesAround(const CloudDetection& run, const TubePrimitive& tube);
 
 // Renew the neighbour sets. Of the first planes: from the graph, or by distance where the graph gives none.

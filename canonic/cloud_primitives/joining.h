@@ -42,3 +42,7 @@ void JoinTubes(CloudDetection& run, const NeighborsOf& neighborsOf, const Belong
         Lengthen(run, tube, points);
       });
 }
+
+// tube_joining.cpp: each pipe that is still there several times becomes one tube, the largest of them: others
+// lie on its cylinder, or along it about the same axis.
+void JoinPiecesOfPipes(CloudDetection& run);

@@ -74,6 +74,19 @@ int MergeCylindersBqv(CloudDetection& run) {
       });
 }
 
+void JoinPiecesOfPipes(CloudDetection& run) {
+  constexpr double kCovered = 90;
+  run._Primitives.SortPrimitivesByDecreasingSize();
+  JoinTubes(
+      run, [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); },
+      [&](const TubePrimitive& tube, const TubePrimitive& piece) {
+        const double difference = std::abs(piece._Cylinder.radius - tube._Cylinder.radius);
+        return piece._Content.size() <= tube._Content.size() &&
+               ((difference <= run._ParamToleranceOnVertices && AreAbreast(tube, piece)) ||
+                GetCoverage(run, tube._Cylinder, piece) > kCovered);
+      });
+}
+
 int MergeCylindersWithPlanesBqv(CloudDetection& run) {
   constexpr double kAcross = 10, kAlong = 80;  // angle between the plane's normal and the axis
   constexpr double kCovered = 90, kHalfCovered = 50;

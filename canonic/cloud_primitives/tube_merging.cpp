@@ -178,18 +178,6 @@ int GrowingCylinderRegion(CloudDetection& run, PairMap& pairs) {
   return nbGrown;
 }
 
-// A pipe that has come in more pieces than there are cycles is still there twice.
-void JoinRemainingPieces(CloudDetection& run) {
-  run._Primitives.SortPrimitivesByDecreasingSize();
-  JoinTubes(
-      run, [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); },
-      [&](const TubePrimitive& tube, const TubePrimitive& piece) {
-        return piece._Content.size() <= tube._Content.size() &&
-               std::abs(piece._Cylinder.radius - tube._Cylinder.radius) <= run._ParamToleranceOnVertices &&
-               AreAbreast(tube, piece);
-      });
-}
-
 }  // namespace
 
 void merge_step_cylinders(CloudDetection& run) {
@@ -211,5 +199,5 @@ void merge_step_cylinders(CloudDetection& run) {
     const int nbGrown = repeat(GrowingCylinderRegion);
     if (nbMerged + nbGrown == 0) break;
   }
-  JoinRemainingPieces(run);
+  JoinPiecesOfPipes(run);  // that have come in more pieces than there are cycles
 }

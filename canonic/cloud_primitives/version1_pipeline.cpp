@@ -1,3 +1,4 @@
+#include "cloud_primitives/joining.h"
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/plane_detection.h"
 #include "cloud_primitives/refinement.h"
@@ -31,6 +32,7 @@ void DetectTubes(CloudDetection& run) {
     const int nbTubes = MergeCylindersBqv(run);
     if (nbTubes + MergeCylindersWithPlanesBqv(run) == 0) break;
   }
+  JoinPiecesOfPipes(run);
 }
 
 }  // namespace
