@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
@@ -36,13 +37,42 @@ DominantShape GetDominantShape(const std::vector<QuadricCurvature>& curvatures) 
   return dominant;
 }
 
-bool ContinuesShape(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
+constexpr int kMany = 50;  // a patch that much larger than another hardly changes when it takes that in
+
+// The mean plane of a patch that takes in one neighbour after the other, thousands of them on a noisy face:
+// found anew once enough triangles have come.
+class GrowingPlane {
+ public:
+  GrowingPlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch)
+      : m_Run(run), m_Patch(patch) {}
+
+  const std::optional<VRKMathPlane>& Get() {
+    const int count = m_Patch.GetNbElements();
+    if (count - m_Count > m_Count / kMany) {
+      m_Plane = GetMeanPlane(m_Run.mesh, m_Patch.GetElements(), {});
+      m_Count = count;
+    }
+    return m_Plane;
+  }
+
+ private:
+  const SegmentationRun& m_Run;
+  const VRKPolyGeometric2DPatch& m_Patch;
+  std::optional<VRKMathPlane> m_Plane;
+  int m_Count = 0;  // of triangles when it was found
+};
+
+bool ContinuesShape(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, GrowingPlane& plane,
                     const VRKPolyGeometric2DPatch& other, int shape) {
   constexpr double kSmooth = 30, kSameFrame = 10;
+  // The much larger one takes the other in when its turn comes. Else each speck beside it would measure it.
+  if (other.GetNbElements() > kMany * patch.GetNbElements()) return false;
   if (!ComparePatches(run, patch, other) || !AdvancedComparePatches(run, patch, other) ||
-      !AreSmoothlyJoined(run, patch.GetId(), other.GetId(), kSmooth) ||
-      !HasSameInertialFrame(run, patch, other, kSameFrame))
+      !AreSmoothlyJoined(run, patch.GetId(), other.GetId(), kSmooth))
     return false;
+  const auto ofOther = GetMeanPlane(run.mesh, other.GetElements(), {});
+  if (!ofOther || !plane.Get() || !HaveCommonDirection(*plane.Get(), *ofOther, kSameFrame)) return false;
+  if (patch.GetNbElements() > kMany * other.GetNbElements()) return true;
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const std::vector<QuadricCurvature> curvatures = ComputeCurvatures(PatchShape(run, facets));
@@ -59,9 +89,10 @@ void MergesFreeSurfPatchs(SegmentationRun& run) {
     const DominantShape dominant = GetDominantShape(curvatures);
     if (dominant.share < kMost) return false;
     bool hasMerged = false;
+    GrowingPlane plane(run, patch);
     for (const int next : run.segments.GetPatchNeighbors(patch.GetId())) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (!other.IsFreeSurf() || !ContinuesShape(run, patch, other, dominant.shape)) continue;
+      if (!other.IsFreeSurf() || !ContinuesShape(run, patch, plane, other, dominant.shape)) continue;
       AbsorbIntoFreeSurf(run, patch, next);
       hasMerged = true;
     }
