@@ -1,6 +1,7 @@
 #include "kernels/folded_angle.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "segmentation_steps/free_surface_passes.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
 #include "segments/patch_comparison.h"
@@ -8,18 +9,6 @@
 #include "segments/patch_topology.h"
 
 namespace {
-
-// Until a pass changes nothing; a pass leaves out the patches that it makes itself.
-template <class Step>
-void RepeatOnFreeSurfaces(SegmentationRun& run, Step&& step) {
-  for (bool hasChanged = true; hasChanged;) {
-    hasChanged = false;
-    for (const int id : run.segments.GetPartition().GetSubSets())
-      if (auto* patch = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id);
-          patch && patch->GetNbElements() > 0)
-        hasChanged = step(*patch) || hasChanged;
-  }
-}
 
 constexpr double kMost = 90;  // percent
 

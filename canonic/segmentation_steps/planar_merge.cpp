@@ -4,6 +4,7 @@
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
 #include "system/environment.h"
+#include "system/number_set.h"
 #include "system/output.h"
 
 namespace {
@@ -125,13 +126,15 @@ void MergeByCount(SegmentationRun& run, int a, int b) {
   run.segments.AbsorbPatch(b, a);
 }
 
-// True when a strip continues the patch, whether or not it could take it in.
-bool JoinsStrip(SegmentationRun& run, int id, const VRKRawCollint& strips) {
+// True when a strip continues the patch, whether or not it could take it in. The first strip counts.
+bool JoinsStrip(SegmentationRun& run, int id, const VRKNumberSet& strips) {
   constexpr double kParallel = 30, kMostOf = 0.9;
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
   const VRKMathVector normal = GetAxis(patch._Form);
-  for (const int strip : strips) {
-    if (!run.segments.IsPatchRegistred(strip) || !run.segments.PatchsConnected(id, strip)) continue;
+  VRKRawCollint neighbours = run.segments.GetPatchNeighbors(id);
+  neighbours.QuickSort();
+  for (const int strip : neighbours) {
+    if (!strips.Contains(strip)) continue;
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(strip);
     if (!ComparePatches(run, patch, other)) continue;
     const VRKRawCollint facets = other.GetElements();
@@ -259,8 +262,8 @@ void MergesPlanarPatchs(SegmentationRun& run) {
   ChainFinder chains(run);
   chains.Run();
   VRKHVMOutput::GetOut() << " CPU Pour Merge Planar Zones = " << timer.GetCPU() / 1000 << "\n";
+  const VRKNumberSet strips(chains.joined);
   for (const int id : chains.alone)
-    if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, chains.joined) &&
-        !JoinPlaneWithinNoise(run, id))
+    if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, strips) && !JoinPlaneWithinNoise(run, id))
       JoinNeighbour(run, id);
 }

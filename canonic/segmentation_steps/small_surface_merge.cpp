@@ -1,4 +1,5 @@
 #include "kernels/folded_angle.h"
+#include "segmentation_steps/free_surface_passes.h"
 #include "segmentation_steps/steps.h"
 #include "segmentation_steps/sub_zones.h"
 #include "segments/patch_comparison.h"
@@ -50,12 +51,9 @@ bool AbsorbSmallerNeighbours(SegmentationRun& run, VRKPolyFreeSurfPatch& patch, 
 
 void AnalyseAllPatches(SegmentationRun& run) {
   constexpr double kSmallest = 0.1, kAreaRatio = 16;
-  for (bool hasMerged = true; hasMerged;) {
-    hasMerged = false;
-    for (const int id : run.segments.GetPartition().GetSubSets())
-      if (auto* patch = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id))
-        hasMerged = AbsorbSmallerNeighbours(run, *patch, kSmallest * run._AreaPercent) || hasMerged;
-  }
+  RepeatOnFreeSurfaces(run, [&](VRKPolyFreeSurfPatch& patch) {
+    return AbsorbSmallerNeighbours(run, patch, kSmallest * run._AreaPercent);
+  });
   run._TorusOnFreeSurf = true;
   NewMethodForDetectCanonicsForms(run, kAreaRatio);
   RemoveIsolateTriangles(run);
