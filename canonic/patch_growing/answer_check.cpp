@@ -99,6 +99,19 @@ bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
   return AddUp(run, flat).area > kMost * AddUp(run, region.triangles.GetNumbers()).area;
 }
 
+// Tori are so many that some go exactly through the corners of a coarse pipe and a little of what lies beside
+// it.
+bool IsPipeWithNeighbours(ExpansionRun& run, const FormRegion& region) {
+  constexpr double kEnough = 0.4;  // of the area
+  if (run._Type != Form::Torus) return false;
+  ExpansionRun ofPipe(run._Mesh, Form::Cylinder, run._SeedTriangle, {});
+  const auto pipe = FindExactStart(ofPipe);
+  if (!pipe) return false;
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  const VRKRawCollint shared = VRKRawCollint::Intersection(pipe->triangles.GetNumbers(), triangles);
+  return AddUp(run, shared).area > kEnough * AddUp(run, triangles).area;
+}
+
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
@@ -109,6 +122,7 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
 }
 
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region) {
+  if (IsPipeWithNeighbours(run, region)) return true;
   if (IsExact(run, region)) return false;
   constexpr int kFew = 24;  // triangles; so few of a noisy mesh follow many forms by chance
   if (region.triangles.GetSize() < kFew || IsMostlyFlat(run, region)) return true;
