@@ -102,7 +102,7 @@ bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
 // Tori are so many that some go exactly through the corners of a coarse pipe and a little of what lies beside
 // it.
 bool IsPipeWithNeighbours(ExpansionRun& run, const FormRegion& region) {
-  constexpr double kEnough = 0.4;  // of the area
+  constexpr double kEnough = 0.25;  // of the area
   if (run._Type != Form::Torus) return false;
   ExpansionRun ofPipe(run._Mesh, Form::Cylinder, run._SeedTriangle, {});
   const auto pipe = FindExactStart(ofPipe);

@@ -526,6 +526,23 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
     }
 }
 
+// One triangle long: some torus goes through all corners of the round and those beside it.
+TEST(ExpandPatch, TakesNoRoundWithItsPlanesForATorus) {
+  constexpr int kStrips = 8, kColumns = kStrips + 3;
+  constexpr double kRadius = 2.5;
+  for (const auto& [length, width] : {std::pair{1.0, 0.05}, {30.0, 1.0}, {30.0, 3.0}}) {
+    Shape sheet = support::Patch(kColumns - 1, 1, kColumns - 1, 1);
+    for (std::size_t i = 0; i < sheet.points.size(); ++i) {
+      const int column = static_cast<int>(i) % kColumns;
+      const double angle = support::kFullTurn / 4 * std::clamp(column - 1, 0, kStrips) / kStrips;
+      sheet.points[i] = {kRadius * std::cos(angle) - (column == kColumns - 1 ? width : 0),
+                         kRadius * std::sin(angle) - (column == 0 ? width : 0), length * sheet.points[i].y};
+    }
+    const auto mesh = support::MakeMesh(sheet);
+    for (const int seed : {8, 13}) EXPECT_FALSE(ExpandPatch(*mesh, Form::Torus, seed, {})) << length << width;
+  }
+}
+
 TEST(ExpandPatch, TellsARoundFromThePlanesBesideIt) {
   constexpr int kNbOfRound = 2 * 8 * 5;
   const auto mesh = support::MakeMesh(support::RoundedLBlock(3, 8, 15, 5));
