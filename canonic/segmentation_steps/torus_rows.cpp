@@ -1,0 +1,191 @@
+#include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
+#include "kernels/torus_start.h"
+#include "segmentation_steps/form_choice.h"
+#include "segmentation_steps/patch_type.h"
+#include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
+
+namespace {
+
+VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeometric2DPatch& q) {
+  VRKRawCollint facets = p.GetElements();
+  facets.Append(q.GetElements());
+  return facets;
+}
+
+// Points in rows, each at an angle round a circle: there are more steps from row to row than so many, or so
+// many equal ones.
+bool ShowRound(std::vector<double> turns, std::size_t fewest) {
+  constexpr double kSameRow = 0.05;  // of the whole turn
+  constexpr double kEqual = 1.2;     // largest step per smallest
+  std::sort(turns.begin(), turns.end());
+  std::vector<double> steps;
+  double last = turns[0];
+  for (const double turn : turns) {
+    if (turn - last <= kSameRow * (turns.back() - turns[0])) continue;
+    steps.push_back(turn - last);
+    last = turn;
+  }
+  if (steps.size() != fewest) return steps.size() > fewest;
+  const auto [least, most] = std::minmax_element(steps.begin(), steps.end());
+  return *most <= kEqual * *least;
+}
+
+// A bent pipe comes as a row of short cylinders: two of them show the bend.
+std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patchA,
+                                    const VRKPolyGeometric2DPatch& patchB) {
+  constexpr double kSameRadius = 0.1, kLeastTurn = 0.2, kMostTurn = 30, kSmooth = 45;
+  const auto &a = std::get<CylinderValues>(patchA._Form), &b = std::get<CylinderValues>(patchB._Form);
+  const double turn = FoldedAngle(a.axis, b.axis);
+  if (std::abs(a.radius - b.radius) > kSameRadius * std::max(a.radius, b.radius) || turn < kLeastTurn ||
+      turn > kMostTurn || !AreSmoothlyJoined(run, patchA.GetId(), patchB.GetId(), kSmooth))
+    return std::nullopt;
+  const PatchShape shape(run, GetAllFacets(patchA, patchB)), ofA(run, patchA.GetElements()),
+      ofB(run, patchB.GetElements());
+
+  // The axis of the bend is where the planes across both cylinders, at their middles, meet.
+  const auto getMiddle = [&](const CylinderValues& cylinder, const PatchShape& own) {
+    return cylinder.point + Dot(GetMeanPoint(own.points) - cylinder.point, cylinder.axis) * cylinder.axis;
+  };
+  const VRKMathPoint p = getMiddle(a, ofA), q = getMiddle(b, ofB);
+  const VRKMathVector axis = Cross(a.axis, b.axis).Normalized(), across = Cross(axis, a.axis);
+  const VRKMathPoint centre = p + Dot(q - p, b.axis) / Dot(across, b.axis) * across;
+  const auto torus = FitTorus(
+      shape.fitPoints, {centre, axis, (a.radius + b.radius) / 2, centre.DistanceTo(p)}, kTorusIterations);
+  if (!torus || !torus->HasHole()) return std::nullopt;
+  const double deviation = run.lengths.noise / kNoisePerDeviation;
+  if (GetLargestDistance(*torus, shape.points) > run.lengths.GetTolerance(torus->minor) ||
+      (IsAsNear(a, *torus, ofA.points, deviation) && IsAsNear(b, *torus, ofB.points, deviation)))
+    return std::nullopt;
+  // A straight pipe without rows between its ends has no vertex that tells it from a bend.
+  const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
+  return AreCentresAsNear(*torus, shape.centres, ofCentres) ? torus : std::nullopt;
+}
+
+// Angles of the points round the torus' axis.
+std::vector<double> GetTurnsOfRing(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  const VRKMathVector first = points[0] - torus.centre, x = first - Dot(first, torus.axis) * torus.axis,
+                      y = Cross(torus.axis, x);
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points)
+    turns.push_back(std::atan2(Dot(p - torus.centre, y), Dot(p - torus.centre, x)));
+  return turns;
+}
+
+// Any three sections of a pipe lie on a torus. So a third cylinder has to go on along the bend; without one,
+// the sections have to be evenly spaced.
+bool IsBendShown(const SegmentationRun& run, const TorusValues& torus, int p, int q, bool isWithThird) {
+  if (!isWithThird) {
+    const auto facets = GetAllFacets(*run.segments.GetPatch(p), *run.segments.GetPatch(q));
+    return ShowRound(GetTurnsOfRing(torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))), 2);
+  }
+  const auto goesOn = [&](int id, int other) {
+    return std::ranges::any_of(run.segments.GetPatchNeighbors(id), [&](int next) {
+      const auto* third = run.segments.GetPatchOn<CylinderValues>(next);
+      return third && next != other &&
+             GetLargestDistance(
+                 torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, third->GetElements()))) <=
+                 run.lengths.Widen(run.lengths.exact);
+    });
+  };
+  return goesOn(p, q) || goesOn(q, p);
+}
+
+bool IsRow(const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsCylinder() || patch.IsCone();
+}
+
+// Roughly: the axes of low rows waver under noise.
+bool AreCoaxial(const CanonicForm& a, const CanonicForm& b, double radius) {
+  constexpr double kParallel = 2, kNear = 0.01;  // degrees; of the radius
+  return FoldedAngle(GetAxis(a), GetAxis(b)) < kParallel &&
+         GetDistanceFromAxis(a, GetPoint(b)) <= kNear * radius;
+}
+
+// Points on a torus stand on circles round its axis. Three of them lie on a torus always, and four where a
+// land stands between equal chamfers: there only equal steps tell that the surface is round.
+bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points) {
+    const double height = Dot(p - torus.centre, torus.axis);
+    const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
+    turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
+  }
+  return ShowRound(std::move(turns), 3);
+}
+
+// The vertices of rows on a torus, and of the next ones beyond them that lie on it too; some come twice.
+std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRKRawCollint& rows,
+                                           const TorusValues& torus, double tolerance) {
+  VRKRawCollint near = rows;
+  for (const int row : rows) near.Append(run.segments.GetPatchNeighbors(row));
+  std::vector<VRKMathPoint> onTorus;
+  for (const int id : near) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (!IsRow(patch)) continue;
+    const auto points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
+    if (GetLargestDistance(torus, points) <= tolerance)
+      onTorus.insert(onTorus.end(), points.begin(), points.end());
+  }
+  return onTorus;
+}
+
+}  // namespace
+
+bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird) {
+  bool hasJoined = false;
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const auto* cylinder = run.segments.GetPatchOn<CylinderValues>(id);
+    if (!cylinder || cylinder->GetNbElements() == 0) continue;
+    for (const int next : run.segments.GetPatchNeighbors(id)) {
+      const auto* other = run.segments.GetPatchOn<CylinderValues>(next);
+      const auto torus = other ? FindBend(run, *cylinder, *other) : std::nullopt;
+      if (!torus || !IsBendShown(run, *torus, id, next, isWithThird)) continue;
+      GiveForm(run, GetAllFacets(*cylinder, *other), *torus);
+      run.segments.RemovePatch(id);
+      run.segments.RemovePatch(next);
+      hasJoined = true;
+      break;
+    }
+  }
+  return hasJoined;
+}
+
+// A turned surface whose rows of triangles differ in height comes as one cone a row.
+void JoinRowsToTori(SegmentationRun& run) {
+  constexpr double kSmooth = 30, kNoise = 1.5, kMuchCloser = 0.2;
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    if (!run.segments.IsPatchRegistred(id)) continue;
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (!IsRow(patch)) continue;
+    const PatchShape own(run, patch.GetElements());
+    VRKRawCollint rows{id}, facets = own.facets;
+    for (const int next : run.segments.GetPatchNeighbors(id)) {
+      const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+      if (!IsRow(other) || !AreCoaxial(patch._Form, other._Form, own.diagonal) ||
+          !ComparePatches(run, patch, other) || !AreSmoothlyJoined(run, id, next, kSmooth))
+        continue;
+      rows.Append(next);
+      facets.Append(other.GetElements());
+    }
+    if (rows.Size() < 3) continue;
+    const PatchShape shape(run, facets);
+    const auto start = StartTorusFromProfile(shape.points, GetPoint(patch._Form), GetAxis(patch._Form));
+    const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
+    if (!torus) continue;
+    const double distance = GetLargestDistance(*torus, shape.points);
+    const double noise = std::max(run.lengths.Widen(run.lengths.exact / 10),
+                                  kNoise * GetLargestDistance(patch._Form, own.points));
+    if (distance > noise ||
+        !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
+        !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus, noise)))
+      continue;
+    const auto cone = FitClosestCone(shape);
+    if (cone && distance > kMuchCloser * GetLargestDistance(*cone, shape.points)) continue;
+    GiveForm(run, facets, *torus);
+    for (const int row : rows) run.segments.RemovePatch(row);
+  }
+}
