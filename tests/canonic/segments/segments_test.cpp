@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "canonic/patch_invariants.h"
+#include "segments/mesh_noise.h"
 #include "segments/patch_geometry.h"
 #include "support/shapes.h"
 

@@ -1,0 +1,232 @@
+#include "segments/mesh_noise.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+
+#include "math/plane.h"
+#include "mesh/facet_geometry.h"
+#include "system/parallel.h"
+
+namespace {
+
+// Vertices round one of them, itself first, and the normals of the triangles there.
+struct Surroundings {
+  VRKRawCollint vertices;
+  std::vector<VRKMathVector> normals;
+};
+
+void AddRing(const VRKIPolySurface& mesh, Surroundings& around) {
+  VRKRawCollint ring;
+  for (const int vertex : VRKRawCollint(around.vertices)) {
+    ring.RemoveAll();
+    mesh.GetVertexNeighborsOfVertex(vertex, ring);
+    around.vertices.Append(ring);
+    for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex))
+      around.normals.push_back(VRKFacetNormal(mesh.GetTrianglePositions(facet)));
+  }
+  around.vertices.RemoveDuplicates();
+}
+
+// What a height function of the second degree, or up to the fourth, leaves of the vertices round one of them.
+// All 0 where they lie on one; each with the noise's deviation else.
+struct Remainders {
+  double bend = 0;  // how much the terms of the second degree matter; with noise alone, that of three values
+  std::vector<double> values;
+};
+
+// None at a sharp edge. Beyond the second degree it takes two rings of vertices.
+Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree) {
+  constexpr double kSharp = 0.7, kSingular = 1e-6;  // the former a cosine between normals
+  Surroundings around{{vertex}, {}};
+  AddRing(mesh, around);
+  if (degree > 2) AddRing(mesh, around);
+  VRKMathVector sum;
+  for (const VRKMathVector& normal : around.normals) sum += normal;
+  const VRKMathVector mean = sum.Normalized();
+  for (const VRKMathVector& normal : around.normals)
+    if (!(Dot(normal, mean) >= kSharp)) return {};
+
+  const Eigen::Index nbTerms = (degree + 1) * (degree + 2) / 2, count = around.vertices.Size();
+  if (count <= nbTerms) return {};
+  const VRKMathPoint origin = mesh.GetVertexPosition(vertex);
+  const VRKMathPlane plane(origin, mean);
+  double size = 0;
+  for (const int other : around.vertices)
+    size = std::max(size, origin.DistanceTo(mesh.GetVertexPosition(other)));
+  Eigen::MatrixXd rows(count, nbTerms);
+  Eigen::VectorXd heights(count);
+  for (Eigen::Index i = 0; i < count; ++i) {
+    const VRKMathPoint p = mesh.GetVertexPosition(around.vertices[static_cast<int>(i) + 1]);
+    double u = 0, v = 0;
+    plane.Project(p, u, v);
+    heights[i] = plane.GetHeight(p);
+    Eigen::Index column = 0;
+    for (int total = 0; total <= degree; ++total)
+      for (int k = 0; k <= total; ++k)
+        rows(i, column++) = std::pow(u / size, total - k) * std::pow(v / size, k);
+  }
+  const Eigen::HouseholderQR<Eigen::MatrixXd> solver(rows);
+  if (!(solver.matrixQR().diagonal().cwiseAbs().minCoeff() > kSingular)) return {};
+  const Eigen::VectorXd turned = solver.householderQ().transpose() * heights;
+  Remainders found{turned.segment<3>(3).norm(), {}};
+  for (Eigen::Index i = nbTerms; i < count; ++i) found.values.push_back(std::abs(turned[i]));
+  return found;
+}
+
+// The value that a share of all does not exceed.
+double GetQuantile(std::vector<double>& values, double share) {
+  const auto place = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<double>(values.size()));
+  std::nth_element(values.begin(), place, values.end());
+  return *place;
+}
+
+// In units of the deviation, for normal distributions. Creases and places where the curvature changes raise
+// the larger shares, so the smallest estimate counts.
+double GetDeviation(std::vector<double>& values) {
+  return std::min({GetQuantile(values, 0.125) / 0.1573, GetQuantile(values, 0.25) / 0.3186,
+                   GetQuantile(values, 0.5) / 0.6745});
+}
+
+constexpr double kFewPlaces = 0.4;  // of the vertices
+
+struct Estimate {
+  double deviation = 0;
+  double bend = 0;           // in the flattest tenth of the places; about the deviation on planes
+  double shareOfPlaces = 0;  // smooth ones, of the vertices
+};
+
+Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
+  constexpr int kMostVertices = 10'000;
+  constexpr std::size_t kFewestValues = 90;
+  const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
+  std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
+  VRKParallelFor(0, static_cast<int>(found.size()),
+                 [&](int i) { found[i] = GetRemainders(mesh, 1 + i * step, degree); });
+  std::vector<double> bends, values;
+  for (const Remainders& remainders : found) {
+    if (remainders.values.empty()) continue;
+    bends.push_back(remainders.bend);
+    values.insert(values.end(), remainders.values.begin(), remainders.values.end());
+  }
+  const double share = static_cast<double>(bends.size()) / static_cast<double>(found.size());
+  if (values.size() < kFewestValues) return {0, 0, share};
+  return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644, share};
+}
+
+VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
+  return Cross(p[1] - p[0], p[2] - p[0]);
+}
+
+// Of the surface round a triangle, as wide as its corners' surroundings: what noise does to single triangles
+// cancels out.
+VRKMathVector GetWideNormal(const VRKIPolySurface& mesh, int facet) {
+  VRKMathVector sum;
+  for (const int corner : mesh.GetTriangle(facet))
+    for (const int around : mesh.GetFacetNeighborsOfVertex(corner))
+      sum += GetDoubleArea(mesh.GetTrianglePositions(around));
+  return sum.Normalized();
+}
+
+// How far the four corners of two triangles with a common side are from one plane, as one value with the
+// noise's deviation: their heights, weighted by the triangles that the other three form, add up to it.
+// Positive at a ridge.
+double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, int neighbour) {
+  const std::array<int, 3> corners = mesh.GetTriangle(facet), others = mesh.GetTriangle(neighbour);
+  const auto opposite = std::find_if(others.begin(), others.end(), [&](int corner) {
+    return std::find(corners.begin(), corners.end(), corner) == corners.end();
+  });
+  if (opposite == others.end()) return 0;
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(facet);
+  const VRKMathPoint q = mesh.GetVertexPosition(*opposite);
+  double squares = std::pow(Dot(GetDoubleArea(p), up), 2);
+  for (int k = 0; k < 3; ++k) squares += std::pow(Dot(GetDoubleArea({p[k], p[(k + 1) % 3], q}), up), 2);
+  return squares > 0 ? Dot(p[0] - q, GetDoubleArea(p)) / std::sqrt(squares) : 0;
+}
+
+// From the folds between triangles, for meshes without smooth places: those with vertices on the edges of the
+// part alone, and those whose noise is as large as their triangles. Clean parts have flat faces of several
+// triangles; what bends everywhere bends mostly one way.
+double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
+  constexpr int kMostFacets = 30'000;
+  constexpr std::size_t kFewestFolds = 300;
+  constexpr double kBothWays = 1.0 / 3;  // of the small folds
+  std::vector<double> folds, sizes;
+  for (int facet = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
+       facet <= mesh.GetMaxTriangleIndex(); facet += step) {
+    const VRKMathVector up = GetWideNormal(mesh, facet);
+    for (const int neighbour : mesh.GetTriangleNeighbors(facet))
+      if (neighbour > facet) folds.push_back(GetFold(mesh, up, facet, neighbour));
+  }
+  if (folds.size() < kFewestFolds) return 0;
+  for (const double fold : folds) sizes.push_back(std::abs(fold));
+  const double small = GetQuantile(sizes, 0.25);
+  const auto count = [&](auto&& holds) {
+    return static_cast<double>(std::count_if(folds.begin(), folds.end(), holds));
+  };
+  const double nbRidges = count([&](double fold) { return fold > 0 && fold <= small; }),
+               nbValleys = count([&](double fold) { return fold < 0 && fold >= -small; });
+  return std::min(nbRidges, nbValleys) >= kBothWays * (nbRidges + nbValleys) ? GetDeviation(sizes) : 0;
+}
+
+VRKRawCollint GetRing(const VRKIPolySurface& mesh, int vertex) {
+  VRKRawCollint ring;
+  mesh.GetVertexNeighborsOfVertex(vertex, ring);
+  return ring;
+}
+
+// Height of a vertex above the middle of its neighbours.
+double GetBump(const VRKIPolySurface& mesh, int vertex) {
+  VRKMathVector up, offset;
+  for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex))
+    up += GetDoubleArea(mesh.GetTrianglePositions(facet));
+  const VRKRawCollint ring = GetRing(mesh, vertex);
+  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+  for (const int next : ring) offset += p - mesh.GetVertexPosition(next);
+  return ring.Size() > 0 ? Dot(offset, up.Normalized()) / ring.Size() : 0;
+}
+
+// How much more a vertex stands out than its neighbours: 0 on a round surface.
+double GetExcess(const VRKIPolySurface& mesh, int vertex) {
+  const VRKRawCollint ring = GetRing(mesh, vertex);
+  double sum = 0;
+  for (const int next : ring) sum += GetBump(mesh, next);
+  return ring.Size() > 0 ? GetBump(mesh, vertex) - sum / ring.Size() : 0;
+}
+
+// Noise moves neighbours to different sides rather than to the same one. Where triangles are too coarse for a
+// surface, they leave it to the same side over several of them.
+// Gives the share of neighbours on the same side: 0.4 with noise alone, 0.6 and more on smooth surfaces.
+double GetShareOfAlikeNeighbours(const VRKIPolySurface& mesh) {
+  constexpr int kMostVertices = 2000;
+  int nbPairs = 0, nbAlike = 0;
+  for (int vertex = 1, step = 1 + mesh.GetMaxVertexIndex() / kMostVertices;
+       vertex <= mesh.GetMaxVertexIndex(); vertex += step) {
+    const double excess = GetExcess(mesh, vertex);
+    for (const int next : GetRing(mesh, vertex)) {
+      const double product = excess * GetExcess(mesh, next);
+      nbPairs += product != 0;
+      nbAlike += product > 0;
+    }
+  }
+  return nbPairs > 0 ? static_cast<double>(nbAlike) / nbPairs : 1;
+}
+
+// Of a curved surface the next degree leaves much less, of noise nearly as much. The third says little: many
+// surfaces bend alike to both sides.
+double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& second) {
+  constexpr double kMuchLess = 1.0 / 3;
+  if (second.deviation == 0 || second.deviation > second.bend / 2) return second.deviation;
+  const double third = EstimateNoise(mesh, 3).deviation, fourth = EstimateNoise(mesh, 4).deviation;
+  return fourth > kMuchLess * third ? std::min({second.deviation, third, fourth}) : 0;
+}
+
+}  // namespace
+
+double MeasureNoise(const VRKIPolySurface& mesh) {
+  constexpr double kOnCurves = 0.58;  // where the triangles are too coarse, more neighbours are alike
+  const Estimate estimate = EstimateNoise(mesh, 2);
+  if (estimate.shareOfPlaces < kFewPlaces) return EstimateNoiseFromFolds(mesh);
+  const double deviation = GetDeviationBesideCurvature(mesh, estimate);
+  return deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves ? deviation : 0;
+}
