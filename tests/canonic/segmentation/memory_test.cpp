@@ -9,7 +9,9 @@
 #include "support/form_families.h"
 #include "support/shapes.h"
 
-// Memory that ends after so many further allocations, for all threads of this program.
+// Memory that ends after so many further allocations, for all threads of this program. The sanitizers bring
+// allocation functions of their own, which cannot be replaced for a part of the libraries.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 namespace {
 
@@ -59,3 +61,5 @@ TEST(SegmentationMemory, EndsWithoutPatchesWhereverItRunsOut) {
 }
 
 }  // namespace
+
+#endif
