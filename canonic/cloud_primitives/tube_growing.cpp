@@ -79,9 +79,12 @@ void CutTails(CloudDetection& run, std::vector<int>& region, const CylinderValue
   });
 }
 
-// Points abreast of the region, which lies between these ends.
-std::vector<int> FindPointsAbreast(const CloudDetection& run, const CylinderValues& cylinder,
-                                   const AxialExtent& extent, double reach) {
+// The points near the cylinder between the ends of the region.
+std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
+                                   const CylinderValues& cylinder) {
+  constexpr double kReach = 3;  // tolerances
+  const double reach = kReach * run._ParamToleranceOnVertices;
+  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
   const VRKMathPoint centre = cylinder.point + (extent.low + extent.high) / 2 * cylinder.axis;
   std::vector<int> around;
   run._Tree->FindNeighborsInSphere(centre, std::hypot(cylinder.radius + reach, extent.GetLength() / 2),
@@ -96,13 +99,12 @@ std::vector<int> FindPointsAbreast(const CloudDetection& run, const CylinderValu
 // Strips of walls lie on the cylinder that touches them, too, but the walls go on outside it; clutter goes on
 // to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
 // all but arbitrary.
-bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
-  constexpr double kReach = 3;         // tolerances
+bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
+               std::span<const int> abreast) {
   constexpr double kMostBeside = 0.3;  // on either side, for each point of the region: a pipe may sag
   const double most = kMostBeside * static_cast<double>(region.size());
   double nbOutside = 0, nbInside = 0;
-  for (const int point : FindPointsAbreast(run, cylinder, GetAxialExtent(run, region, cylinder),
-                                           kReach * run._ParamToleranceOnVertices))
+  for (const int point : abreast)
     if (!IsWelcome(run, point, cylinder))
       ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
   return nbOutside < most && nbInside < most;
@@ -112,14 +114,14 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   constexpr double kShortest = 2;  // in radii
   return GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
          ComputeVertexError(run, region, cylinder) < run._ParamToleranceOnVertices &&
-         StandsOut(run, region, cylinder) && !AreRatherOfBall(GetPositions(run, region), cylinder);
+         !AreRatherOfBall(GetPositions(run, region), cylinder);
 }
 
-// Adds the free points between the ends of the tube that the growth could not reach.
-void Complete(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
+// Adds the free points of the tube that the growth could not reach.
+void Complete(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder,
+              std::span<const int> abreast) {
   constexpr std::uint8_t kTaken = CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
-  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
-  for (const int point : FindPointsAbreast(run, cylinder, extent, run._ParamToleranceOnVertices)) {
+  for (const int point : abreast) {
     if ((run._Tags[point] & CloudDetection::TAG_ASSIGNED) || !IsWelcome(run, point, cylinder)) continue;
     run._Tags[point] |= kTaken;
     region.push_back(point);
@@ -141,7 +143,9 @@ int GrowTubes(CloudDetection& run) {
     if (!HasSoughtRadius(run, cylinder.radius)) continue;
     CutTails(run, region, cylinder);
     if (!IsTube(run, region, cylinder)) continue;
-    Complete(run, region, cylinder);
+    const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
+    if (!StandsOut(run, region, cylinder, abreast)) continue;
+    Complete(run, region, cylinder, abreast);
     auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
     tube._State = AbstractPrimitive::TUBE_OF_PLANES;
     SetGrownContent(run, tube, region);

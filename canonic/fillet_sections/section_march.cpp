@@ -6,24 +6,9 @@
 #include "math/curved_facets.h"
 #include "mesh_tools/triangle_walk.h"
 
-namespace {
-
-// Of three triangles on a side, the highest is not the neighbour of its neighbour.
-bool HasCrowdedSides(const VRKIPolyMesh& mesh) {
-  for (const int t : mesh.GetTriangleIterator())
-    for (const int next : mesh.GetTriangleNeighbors(t)) {
-      const std::array<int, 3> back = mesh.GetTriangleNeighbors(next);
-      if (next != 0 && std::find(back.begin(), back.end(), t) == back.end()) return true;
-    }
-  return false;
-}
-
-}  // namespace
-
 SectionMarch::SectionMarch(const VRKIPolyMesh& mesh, Normals normals)
     : m_Mesh(&mesh),
       m_SmallestHeight(1e-9 * mesh.GetBoundingBox().GetDiagonal()),
-      m_HasCrowdedSides(HasCrowdedSides(mesh)),
       m_LastRun(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1) {
   if (normals == Normals::OfAllTriangles) {
     m_Normals = std::make_shared<const std::vector<VRKMathVector>>(ComputeVertexNormals(mesh));
@@ -99,7 +84,7 @@ const std::vector<SectionSegment>& SectionMarch::Run(const VRKMathPlane& plane, 
 }
 
 void SectionMarch::Queue(int t) {
-  if (t == 0 || m_LastRun[t] == m_NbRuns || !IsInside(t)) return;
+  if (m_LastRun[t] == m_NbRuns || !IsInside(t)) return;
   m_LastRun[t] = m_NbRuns;
   m_Queue.push_back(t);
 }
@@ -141,9 +126,7 @@ void SectionMarch::Cross(int t, const VRKMathPlane& plane) {
       QueueAround(corners[k]);
     } else if (heights[k] * heights[next] < 0) {
       segment[nbPoints++] = CrossEdge(corners[k], corners[next], heights[k], heights[next]);
-      Queue(m_Mesh->GetTriangleNeighbors(t)[k]);
-      if (m_HasCrowdedSides)
-        for (const int across : VRKTrianglesBeside(*m_Mesh, t, k)) Queue(across);
+      for (const int across : VRKTrianglesBeside(*m_Mesh, t, k)) Queue(across);
     }
   }
   if (nbPoints == 2 && segment[0].place != segment[1].place) m_Segments.push_back(segment);

@@ -61,7 +61,6 @@ class SectionMarch {
 
   const VRKIPolyMesh* m_Mesh;
   double m_SmallestHeight;  // below it a vertex lies in the plane
-  bool m_HasCrowdedSides;   // some belong to more than two triangles
   double m_Snapping = 0.001;
   std::vector<double> m_ShortestEdges;                 // of smooth normals, by vertex
   std::shared_ptr<const std::vector<Facet>> m_Facets;  // of smooth normals, by triangle

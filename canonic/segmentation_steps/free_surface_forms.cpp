@@ -17,8 +17,8 @@ std::vector<VRKPolyFreeSurfPatch*> GetFreeSurfaces(const SegmentationRun& run) {
   return surfaces;
 }
 
-// Looks for forms in all free surfaces at once, then gives them their triangles one after the other: nothing
-// of that changes another free surface.
+// What is found in each free surface, looking at all of them at once. They can be given their forms one after
+// the other then: that changes no other free surface.
 template <class Find>
 auto FindInFreeSurfaces(const std::vector<VRKPolyFreeSurfPatch*>& surfaces, Find&& find) {
   std::vector<std::invoke_result_t<Find, const VRKPolyFreeSurfPatch&>> found(surfaces.size());

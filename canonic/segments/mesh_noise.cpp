@@ -88,8 +88,6 @@ double GetDeviation(std::vector<double>& values) {
                    GetQuantile(values, 0.5) / 0.6745});
 }
 
-constexpr double kFewPlaces = 0.4;  // of the vertices
-
 struct Estimate {
   double deviation = 0;
   double bend = 0;           // in the flattest tenth of the places; about the deviation on planes
@@ -224,6 +222,7 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 }  // namespace
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
+  constexpr double kFewPlaces = 0.4;  // of the vertices
   constexpr double kOnCurves = 0.58;  // where the triangles are too coarse, more neighbours are alike
   const Estimate estimate = EstimateNoise(mesh, 2);
   if (estimate.shareOfPlaces < kFewPlaces) return EstimateNoiseFromFolds(mesh);

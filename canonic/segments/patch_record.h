@@ -11,8 +11,8 @@
 VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
                                           const VRKPolyGeometricForm& record);
 
-// As seeding leaves it. A torus whose ring is below `exact` is a sphere, any other without a hole
-// is left untyped.
+// As seeding leaves it. A torus whose ring is below `exact` is a sphere, any other without a hole is
+// left untyped.
 VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact);
 // After the merge stages, where a torus is a sphere as elsewhere, or else a free surface, and a cone whose
 // radii agree to 0.01 is a cylinder.
