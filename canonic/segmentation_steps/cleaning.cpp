@@ -24,12 +24,19 @@ double SizeStatistics::Sizes::Compare(double size) const {
 }
 
 SizeStatistics::SizeStatistics(const SegmentationRun& run, const VRKRawCollint& facets) {
-  VRKParallelFor(0, 2, [&](int i) {
+  constexpr int kMany = 1000;  // most sets are the neighbours of one triangle
+  const auto fill = [&](int i) {
     if (i == 0)
       m_Medians.Fill(run._FacetMedians, facets);
     else
       m_Areas.Fill(run._FacetAreas, facets);
-  });
+  };
+  if (facets.Size() >= kMany) {
+    VRKParallelFor(0, 2, fill);
+  } else {
+    fill(0);
+    fill(1);
+  }
 }
 
 Likeness SizeStatistics::Compare(const SegmentationRun& run, int facet) const {

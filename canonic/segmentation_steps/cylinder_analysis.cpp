@@ -59,6 +59,7 @@ class CylinderGrowth {
 
  private:
   bool LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const;
+  int CountNewVertices(const VRKRawCollint& facets) const;
   bool IsOfOwnForm(const VRKPolyFreeSurfPatch::SubZone& zone) const;
   bool HasBetterPartner(const VRKPolyGeometric2DPatch& other) const;
 
@@ -78,6 +79,17 @@ bool CylinderGrowth::IsOfOwnForm(const VRKPolyFreeSurfPatch::SubZone& zone) cons
          GetLargestDistance(zone.form, points) < kMuchCloser * distance;
 }
 
+// Those that the cylinder has not yet.
+int CylinderGrowth::CountNewVertices(const VRKRawCollint& facets) const {
+  const auto isOfCylinder = [&](int facet) {
+    return m_Run.segments.GetElementPatch(facet) == m_Cylinder.GetId();
+  };
+  const VRKRawCollint vertices = GetVerticesOfFacets(m_Run.mesh, facets);
+  return static_cast<int>(std::ranges::count_if(vertices, [&](int vertex) {
+    return std::ranges::none_of(m_Run.mesh.GetFacetNeighborsOfVertex(vertex), isOfCylinder);
+  }));
+}
+
 bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const {
   constexpr double kEnough = 75, kSmooth = 45;
   const VRKRawCollint facets = other.GetElements();
@@ -90,11 +102,11 @@ bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const 
       std::ranges::any_of(GetSubZones(other), [&](const auto& zone) { return IsOfOwnForm(zone); }))
     return false;
 
+  if (CountNewVertices(facets) <= facets.Size() / 10) return false;
+  if (HardlyChanges(m_Cylinder.GetNbElements(), facets.Size())) return true;
   VRKRawCollint all = m_Cylinder.GetElements();
   all.Append(facets);
   const PatchShape joined(m_Run, all);
-  const int nbOld = GetVerticesOfFacets(m_Run.mesh, m_Cylinder.GetElements()).Size();
-  if (joined.vertices.Size() <= nbOld + facets.Size() / 10) return false;
   double sum = 0;
   for (const VRKMathPoint& p : joined.points) sum += GetDistanceFromAxis(m_Cylinder._Form, p);
   const double mean = sum / static_cast<double>(joined.points.size());

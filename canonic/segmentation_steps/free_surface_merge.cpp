@@ -26,8 +26,6 @@ DominantShape GetDominantShape(const std::vector<QuadricCurvature>& curvatures) 
   return dominant;
 }
 
-constexpr int kMany = 50;  // a patch that much larger than another hardly changes when it takes that in
-
 // The mean plane of a patch that takes in one neighbour after the other, thousands of them on a noisy face:
 // found anew once enough triangles have come.
 class GrowingPlane {
@@ -37,7 +35,7 @@ class GrowingPlane {
 
   const std::optional<VRKMathPlane>& Get() {
     const int count = m_Patch.GetNbElements();
-    if (count - m_Count > m_Count / kMany) {
+    if (!HardlyChanges(m_Count, count - m_Count)) {
       m_Plane = GetMeanPlane(m_Run.mesh, m_Patch.GetElements(), {});
       m_Count = count;
     }
@@ -55,13 +53,13 @@ bool ContinuesShape(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p
                     const VRKPolyGeometric2DPatch& other, int shape) {
   constexpr double kSmooth = 30, kSameFrame = 10;
   // The much larger one takes the other in when its turn comes. Else each speck beside it would measure it.
-  if (other.GetNbElements() > kMany * patch.GetNbElements()) return false;
+  if (HardlyChanges(other.GetNbElements(), patch.GetNbElements())) return false;
   if (!ComparePatches(run, patch, other) || !AdvancedComparePatches(run, patch, other) ||
       !AreSmoothlyJoined(run, patch.GetId(), other.GetId(), kSmooth))
     return false;
   const auto ofOther = GetMeanPlane(run.mesh, other.GetElements(), {});
   if (!ofOther || !plane.Get() || !HaveCommonDirection(*plane.Get(), *ofOther, kSameFrame)) return false;
-  if (patch.GetNbElements() > kMany * other.GetNbElements()) return true;
+  if (HardlyChanges(patch.GetNbElements(), other.GetNbElements())) return true;
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const std::vector<QuadricCurvature> curvatures = ComputeCurvatures(PatchShape(run, facets));

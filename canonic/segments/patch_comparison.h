@@ -29,6 +29,12 @@ inline bool CompareTwoFacets(const SegmentationRun& run, int f, int g) {
   return GetSizeRatio(run._FacetMedians[f], run._FacetMedians[g]) <= kComparable;
 }
 
+// A patch of so many triangles keeps its shape when so many others come to it. Steps that look at the whole
+// patch for every speck beside it would take a time that grows with the square of a noisy face.
+inline bool HardlyChanges(int nbFacets, int nbAdded) {
+  return nbFacets > 50 * nbAdded;
+}
+
 // None for forms that have no distance, as free surfaces.
 struct FacetDistance {
   double ofVertices, ofCentre;  // the largest one of the three corners; that of their centroid

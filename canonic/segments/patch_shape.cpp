@@ -3,7 +3,7 @@
 #include "math/box.h"
 #include "math/inertial_frame.h"
 #include "segments/patch_geometry.h"
-#include "system/parallel.h"
+#include "system/parallel_collect.h"
 
 PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
     : facets(std::move(givenFacets)),
@@ -43,8 +43,8 @@ std::optional<ConeValues> GetConeOfNormals(const PatchShape& shape) {
 std::vector<QuadricCurvature> ComputeCurvatures(const PatchShape& shape) {
   const auto quadric = ComputeConic(shape.fitPoints, shape.normals);
   if (!quadric) return {};
-  std::vector<QuadricCurvature> curvatures(shape.points.size());
-  VRKParallelFor(0, static_cast<int>(curvatures.size()),
-                 [&](int i) { curvatures[i] = EvalCurvature(*quadric, shape.fitPoints, shape.points[i]); });
-  return curvatures;
+  return VRKParallelCollect<QuadricCurvature>(
+      0, static_cast<int>(shape.points.size()), [&](int i, std::vector<QuadricCurvature>& curvatures) {
+        curvatures.push_back(EvalCurvature(*quadric, shape.fitPoints, shape.points[i]));
+      });
 }
