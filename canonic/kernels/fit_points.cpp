@@ -9,7 +9,6 @@
 namespace {
 
 constexpr double kHalfSize = 15;         // half the diagonal of the transformed points
-constexpr std::size_t kFewPoints = 100;  // up to here a plain sum is faster
 constexpr std::size_t kBlock = 64;       // points per orthogonal reduction: their table fits the first cache
 // Points per task: fixed, so that the sums do not depend on the number of threads.
 constexpr std::size_t kPiece = 32 * kBlock;
@@ -59,6 +58,11 @@ struct Nodes {
   }
 };
 
+// Up to here a plain sum over the points is faster than one over the places.
+std::size_t GetFewPoints(int degree) {
+  return degree == 2 ? 20 : 100;
+}
+
 std::size_t GetSlot(int degree) {  // among the places of a point set
   return degree == 2 ? 0 : 1;
 }
@@ -100,7 +104,7 @@ FitPoints::FitPoints(const FitPoints& known, std::span<const VRKMathPoint> point
   const bool areNear = std::ranges::all_of(points.subspan(nbKnown), [&](const VRKMathPoint& p) {
     return (Transform(p) - VRKMathPoint{}).Norm() < kFar * kHalfSize;
   });
-  if (!known.m_IsFinite || nbKnown <= kFewPoints || !areNear) {
+  if (!known.m_IsFinite || nbKnown <= GetFewPoints(4) || !areNear) {
     SetFrame();
     return;
   }
@@ -149,7 +153,7 @@ const FitPoints::Places& FitPoints::GetPlaces(int degree) const {
 
 FitPoints::Places FitPoints::MakePlaces(int degree) const {
   Places places;
-  if (m_Points.size() <= kFewPoints) {
+  if (m_Points.size() <= GetFewPoints(degree)) {
     for (const VRKMathPoint& p : m_Points) places.positions.push_back(Transform(p));
     return places;
   }

@@ -104,7 +104,7 @@ bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> cen
 }
 
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
-                       std::span<const InitialCircle> circles) {
+                       std::span<const InitialCircle> circles, bool mayBeTorus) {
   constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kMuchDeeper = 3;
   constexpr double kHardlyBent = 10;  // radius per diagonal
   const double exact = run.lengths.Widen(run.lengths.exact / 10);
@@ -130,6 +130,6 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
   };
   if (Is<CylinderValues>(form)) offer([&] { return FitClosestCone(shape); }, kCloser);
   if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
-  offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
+  if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
   return closest;
 }

@@ -20,4 +20,4 @@ bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> cen
 // torus instead of any, and a plane instead of a form that hardly bends on these triangles. Tori start from
 // the circles too.
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
-                       std::span<const InitialCircle> circles);
+                       std::span<const InitialCircle> circles, bool mayBeTorus = true);

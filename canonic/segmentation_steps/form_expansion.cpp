@@ -21,6 +21,7 @@ std::optional<Expansion> GetExpansion(const VRKPolyGeometric2DPatch& patch) {
   expansion.request.areaRatio = 1000;
   const CanonicForm form = GetTrueForm(patch._Form);
   expansion.request.sphere = Is<SphereValues>(form);
+  expansion.request.torus = false;  // tori grow out of cylinders by GrowTori
   expansion.request.cylinder = expansion.request.cone = !expansion.request.sphere;
   if (const auto* cylinder = std::get_if<CylinderValues>(&form)) {
     expansion.request.circles = {{cylinder->radius, cylinder->point, cylinder->axis}};

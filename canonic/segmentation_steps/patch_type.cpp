@@ -243,7 +243,7 @@ std::optional<CanonicForm> FindType(const SegmentationRun& run, const PatchShape
   }
   if (!verdict) verdict = detector.TryQuadric();
   if (!verdict || IsNothing(*verdict)) return std::nullopt;
-  const CanonicForm form = SettleForm(run, shape, *verdict, request.circles);
+  const CanonicForm form = SettleForm(run, shape, *verdict, request.circles, request.torus);
   const bool isNear = GetLargestDistance(form, shape.points) <= request.farthest &&
                       GetLargestDistance(form, shape.centres) <= request.farthestCentre;
   return isNear ? std::optional(form) : std::nullopt;

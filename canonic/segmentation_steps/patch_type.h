@@ -8,6 +8,7 @@
 
 struct TypeRequest {
   bool cylinder = true, cone = true, sphere = true;
+  bool torus = true;  // in place of another form that it fits much better
   // Late stages take forms that the triangles show less clearly: they ask for neither of the next two values,
   // save that a sphere must not be very much larger than its triangles.
   bool isLate = false;
