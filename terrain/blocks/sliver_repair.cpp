@@ -10,10 +10,33 @@ double DoubledArea(const VRKMathPoint& a, const VRKMathPoint& b, const VRKMathPo
   return Cross(b - a, c - a).Norm();
 }
 
+// Gives the triangles of vertex b to a and takes away those between the two; false when that would pinch or
+// fold the terrain.
+bool Merge(VRKIPolyMesh& mesh, int a, int b) {
+  VRKRawCollint between, nearA, nearB;
+  mesh.GetEdgeTriangles(a, b, between);
+  mesh.GetVertexNeighborsOfVertex(a, nearA);
+  mesh.GetVertexNeighborsOfVertex(b, nearB);
+  if (VRKRawCollint::Intersection(nearA, nearB).Size() != between.Size()) return false;
+  if (between.Size() > 1 && mesh.IsBoundaryVertex(a) && mesh.IsBoundaryVertex(b)) return false;
+  for (const int t : between) mesh.RemoveTriangle(t);
+  const std::span<const int> around = mesh.GetFacetNeighborsOfVertex(b);
+  for (const int t : std::vector<int>(around.begin(), around.end())) {
+    std::array<int, 3> corners = mesh.GetTriangle(t);
+    std::replace(corners.begin(), corners.end(), b, a);
+    mesh.SetTriangle(t, corners[0], corners[1], corners[2]);
+  }
+  return true;
+}
+
 // Gives whether the mesh has changed.
 bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
   const std::array<int, 3> corners = mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  for (int k = 0; k < 3; ++k) {
+    const auto [a, b] = std::minmax(corners[k], corners[(k + 1) % 3]);
+    if (p[k] == p[(k + 1) % 3] && Merge(mesh, a, b)) return true;
+  }
   int side = 0;  // the longest, from corner `side` to the next
   for (int k = 1; k < 3; ++k)
     if (p[k].SquareDistanceTo(p[(k + 1) % 3]) > p[side].SquareDistanceTo(p[(side + 1) % 3])) side = k;

@@ -351,6 +351,34 @@ TEST(Segmentation, TakesTrianglesWithoutExtent) {
 }
 
 // Squares of such coordinates leave the range of numbers.
+// Two vertices at one point, as surveys give them, change no basin.
+TEST(Segmentation, TakesDoubledPoints) {
+  const auto getAreas = [](const support::Shape& shape) {
+    const auto terrain = MakeMesh(shape);
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    Data data;
+    EXPECT_EQ(watershed->Run(data), S_OK);
+    EXPECT_EQ(std::count(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), 0),
+              static_cast<int>(data.m_TriangleBasins.size()) - watershed->GetMesh()->GetNbTriangles());
+    std::vector<double> areas;
+    for (const auto& [bottom, cell] : data.m_Cells) areas.push_back(cell.m_Area2D);
+    std::sort(areas.begin(), areas.end());
+    return areas;
+  };
+  for (const std::size_t neighbour : {1, 21, 22}) {  // in the row, in the next one, across a cell
+    support::Shape doubled = support::HillyTerrain(20, 10, 60, 4);
+    for (std::size_t i = 25; i < 410; i += 35) doubled.points[i] = doubled.points[i + neighbour];
+    support::Shape once = support::Welded(doubled);
+    std::erase_if(once.triangles, [](const std::array<int, 3>& t) {
+      return t[0] == t[1] || t[1] == t[2] || t[2] == t[0];
+    });
+    const std::vector<double> areas = getAreas(doubled), expected = getAreas(once);
+    ASSERT_EQ(areas.size(), expected.size());
+    for (std::size_t i = 0; i < areas.size(); ++i) EXPECT_NEAR(areas[i], expected[i], 1e-6);
+  }
+}
+
 TEST(Segmentation, RefusesSizesBeyondReckoning) {
   for (const double scale : {1e-150, 1e100, 1e150, 1e300}) {
     const auto terrain = MakeMesh(support::Scaled(support::HillyTerrain(10, 1, 5, 7), scale));
