@@ -1,6 +1,7 @@
 #include "VRKPolyWatershedBasinVolumeOpe.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "blocks/operator_run.h"
 #include "flows_paths/mesh_merger.h"
@@ -43,11 +44,12 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
   HRESULT ComputeBasinVolume(int basin, std::vector<Triangle>& triangles, int mode) const override {
     const auto cell = m_Data.m_Cells.find(basin);
     if ((mode != kSurface && mode != kBody) || cell == m_Data.m_Cells.end()) return E_FAIL;
+    const double level = GetSpillHeight(cell->second) - m_Lowering;
+    if (!std::isfinite(level)) return E_FAIL;  // of a closed mesh, which has no border either
     const VRKPolyPtr<VRKIPolyMesh> ground = VRKPolyMeshCopyOper().Run(m_Mesh, cell->second.m_Triangles);
     if (!ground) return E_FAIL;
     VRKPolyTerrainFacing::TurnUp(*ground);
-    const VRKPolyHorizontalClip water =
-        VRKPolyHorizontalClip::Run(*ground, GetSpillHeight(cell->second) - m_Lowering);
+    const VRKPolyHorizontalClip water = VRKPolyHorizontalClip::Run(*ground, level);
     if (mode == kSurface) return FillOutlines(water.surface, triangles);
     for (const std::vector<Triangle>* part : {&water.floor, &water.surface, &water.walls})
       triangles.insert(triangles.end(), part->begin(), part->end());

@@ -151,9 +151,10 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::SplitOneRing() {
   return S_OK;
 }
 
-// A trench below all ground that falls from both ends to the middle of the line.
+// A trench below all ground, also where that is level, that falls from both ends to the middle of the line.
 void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VRKMathBox& box) {
-  const double lowest = box.GetLowLimit().z, bottom = lowest - (box.GetHighLimit().z - lowest) / 2;
+  const double lowest = box.GetLowLimit().z, relief = box.GetHighLimit().z - lowest;
+  const double bottom = lowest - std::max(relief / 2, 100 * m_Tolerance.GetResolution());
   std::vector<double> lengths{0};
   for (std::size_t i = 1; i < m_InsertedPoints.size(); ++i) {
     const VRKMathVector step = m_InsertedPoints[i] - m_InsertedPoints[i - 1];

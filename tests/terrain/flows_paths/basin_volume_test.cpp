@@ -170,6 +170,10 @@ TEST(BasinVolume, RefusesWhatIsNotThere) {
   for (const auto& [id, cell] : single.data.m_Cells)  // dry
     EXPECT_EQ(none->ComputeBasinVolume(id, triangles, BasinVolume::kBody), S_OK);
   EXPECT_TRUE(triangles.empty());
+  const Basins closed(support::Icosphere(10, 2));  // nothing spills from it
+  EXPECT_LT(BasinVolume::CreateInstance(closed.data, *closed.mesh)
+                ->ComputeBasinVolume(closed.data.m_Cells.begin()->first, triangles, BasinVolume::kBody),
+            0);
 }
 
 }  // namespace

@@ -80,6 +80,16 @@ TEST(ContributionsOfAPolyline, CutTheLineAtTheBorder) {
 }
 
 // A terrace is tilted so that its water runs; the answer has the terrain's own heights again.
+// Water on level ground runs to the nearest way off it: the line, or the border.
+TEST(ContributionsOfAPolyline, AreTheNearerGroundWhereAllIsLevel) {
+  const auto terrain = MakeMesh(support::Patch(400, 100, 40, 10));
+  VRKPolyPtr<VRKIPolyMesh> area;
+  ASSERT_EQ(Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance())
+                ->Run(std::vector<VRKMathPoint>{{1, 50, 0}, {399, 50, 0}}, area),
+            S_OK);
+  EXPECT_NEAR(support::PlanArea(*area), 400 * 50, 400 * 10);  // one row of cells
+}
+
 TEST(ContributionsOfAPolyline, LieOnTheTerrain) {
   const auto height = [](double y) { return y < 20 ? y : std::max(20.0, y - 6); };
   const auto terrain =
