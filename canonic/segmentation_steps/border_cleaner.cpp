@@ -13,20 +13,41 @@ namespace {
 
 constexpr int kMostMoves = 4;  // of one triangle; then its patch rests
 
-// Triangles along a border that is straight or evenly curved, on the loops that the given ones touch.
-VRKNumberSet GetProtectedFacets(const SegmentationRun& run, int id, const VRKRawCollint& facets) {
-  constexpr double kSmooth = 30;  // degrees
-  VRKNumberSet isProtected;
-  if (run.segments.GetPatch(id)->GetNbElements() == 1) return isProtected;
-  for (const BorderRun& border : GetBorderRuns(run, id, facets)) {
-    const std::vector<double> turns = GetTurns(run, border);
-    const bool isSmooth = !turns.empty() && *std::max_element(turns.begin(), turns.end()) <= kSmooth;
-    if (!isSmooth && !TurnsEvenly(turns)) continue;
-    for (int k = 2; k <= border.vertices.Size(); ++k)
-      isProtected.Insert(getEdgeRightTriangle(run.mesh, border.vertices[k], border.vertices[k - 1]));
+// What a patch is like in the size of its triangles, and in their distance from its form. Kept up to date as
+// they come and go one by one; measured anew after other changes.
+class PatchStatistics {
+ public:
+  const SizeStatistics& GetSizes() const { return m_Sizes; }
+  double GetSpread() const { return m_Distances.GetLargest(); }  // 0 for patches without a form
+
+  bool IsCurrent(const SegmentationRun& run, int patch) const {
+    return m_Stamp == run.segments.GetPartition().GetStamp(patch);
   }
-  return isProtected;
-}
+  void Measure(const SegmentationRun& run, int patch) {
+    *this = {};
+    for (const int facet : run.segments.GetPatch(patch)->GetElements()) Add(run, patch, facet);
+  }
+  void Add(const SegmentationRun& run, int patch, int facet) {
+    m_Sizes.Add(run, facet);
+    if (const auto distance = GetFarthest(run, patch, facet)) m_Distances.Add(*distance);
+    m_Stamp = run.segments.GetPartition().GetStamp(patch);
+  }
+  void Remove(const SegmentationRun& run, int patch, int facet) {
+    m_Sizes.Remove(run, facet);
+    if (const auto distance = GetFarthest(run, patch, facet)) m_Distances.Remove(*distance);
+    m_Stamp = run.segments.GetPartition().GetStamp(patch);
+  }
+
+ private:
+  static std::optional<double> GetFarthest(const SegmentationRun& run, int patch, int facet) {
+    const auto distance = DistanceFacetToPatch(run, facet, *run.segments.GetPatch(patch));
+    return distance ? std::optional(std::max(distance->ofVertices, distance->ofCentre)) : std::nullopt;
+  }
+
+  SizeStatistics m_Sizes;
+  SizeClasses m_Distances;
+  std::uint32_t m_Stamp = 0;  // of the patch's triangles
+};
 
 // Each pass begins with all borders. After that a triangle is looked at again only when one beside it has
 // moved.
@@ -40,11 +61,6 @@ class BorderCleaner {
   bool Pass();
 
  private:
-  struct Statistics {  // of a patch, as long as hardly any triangle has come or gone
-    int count = 0;
-    double spread = 0;
-    SizeStatistics sizes;
-  };
   struct Candidate {
     int facet, across;
   };
@@ -55,45 +71,44 @@ class BorderCleaner {
   void Move(int facet, int to);
   void Wake(int facet);
   VRKRawCollint TakeWoken(int id);
-  const Statistics& GetStatistics(int id);
+  const PatchStatistics& GetStatistics(int id);
   VRKNumberSet GetRestingPatches() const;
 
   SegmentationRun& m_Run;
-  VRKRawCollint m_NbMoves;             // by triangle
-  VRKRawCollint m_Tired;               // triangles that have moved as often as they may
-  std::vector<VRKRawCollint> m_Woken;  // by patch: triangles that it held when one beside them moved
-  VRKHTable_K_D<int, Statistics> m_Statistics;
+  VRKRawCollint m_NbMoves;                    // by triangle
+  VRKRawCollint m_Tired;                      // triangles that have moved as often as they may
+  std::vector<VRKRawCollint> m_Woken;         // by patch: triangles that it held when one beside them moved
+  std::vector<PatchStatistics> m_Statistics;  // by patch
   double m_Seconds = 0;
   long m_NbLooks = 0;
 };
 
 void BorderCleaner::Move(int facet, int to) {
   if (++m_NbMoves[facet] == kMostMoves) m_Tired.Append(facet);
+  const int from = m_Run.segments.GetElementPatch(facet);
+  const bool isFromKnown = m_Statistics[from].IsCurrent(m_Run, from),
+             isToKnown = m_Statistics[to].IsCurrent(m_Run, to);
   MoveFacetToPatch(m_Run, facet, to);
+  if (isFromKnown) m_Statistics[from].Remove(m_Run, from, facet);
+  if (isToKnown) m_Statistics[to].Add(m_Run, to, facet);
   Wake(facet);
   for (const int next : VRKTrianglesBeside(m_Run.mesh, facet)) Wake(next);
 }
 
 void BorderCleaner::Wake(int facet) {
-  const auto owner = static_cast<std::size_t>(m_Run.segments.GetElementPatch(facet));
-  if (owner >= m_Woken.size()) m_Woken.resize(owner + 1);
-  m_Woken[owner].Append(facet);
+  m_Woken[m_Run.segments.GetElementPatch(facet)].Append(facet);
 }
 
 VRKRawCollint BorderCleaner::TakeWoken(int id) {
-  if (id >= static_cast<int>(m_Woken.size())) return {};
   VRKRawCollint woken = std::exchange(m_Woken[id], {});
   woken.RemoveDuplicates();
   return woken;
 }
 
-const BorderCleaner::Statistics& BorderCleaner::GetStatistics(int id) {
-  const VRKPolyGeometric2DPatch& patch = *m_Run.segments.GetPatch(id);
-  const Statistics* known = m_Statistics.Find(id);
-  const int count = patch.GetNbElements();
-  if (!known || std::abs(count - known->count) > count / 50)
-    m_Statistics.Update(id, {count, GetSpread(m_Run, patch), SizeStatistics(m_Run, patch.GetElements())});
-  return *m_Statistics.Find(id);
+const PatchStatistics& BorderCleaner::GetStatistics(int id) {
+  PatchStatistics& statistics = m_Statistics[id];
+  if (!statistics.IsCurrent(m_Run, id)) statistics.Measure(m_Run, id);
+  return statistics;
 }
 
 VRKNumberSet BorderCleaner::GetRestingPatches() const {
@@ -126,12 +141,12 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
   const VRKPolyGeometric2DPatch &p = *m_Run.segments.GetPatch(from), &q = *m_Run.segments.GetPatch(to);
   const auto ofP = DistanceFacetToPatch(m_Run, facet, p), ofQ = DistanceFacetToPatch(m_Run, facet, q);
   if (ofP && !ofQ) return false;  // a form keeps what lies on it
-  const double spreadP = GetStatistics(from).spread, spreadQ = GetStatistics(to).spread;
+  const double spreadP = GetStatistics(from).GetSpread(), spreadQ = GetStatistics(to).GetSpread();
   if (p.GetNbElements() == 1 && ofQ && ofQ->ofVertices < std::min(spreadQ, near) && ofQ->ofCentre < spreadQ)
     return true;
 
-  const Likeness toP = GetStatistics(from).sizes.Compare(m_Run, facet),
-                 toQ = GetStatistics(to).sizes.Compare(m_Run, facet);
+  const Likeness toP = GetStatistics(from).GetSizes().Compare(m_Run, facet),
+                 toQ = GetStatistics(to).GetSizes().Compare(m_Run, facet);
   if (!ofP && ofQ) return std::max(ofQ->ofVertices, ofQ->ofCentre) <= std::max(spreadQ, onForm);
   if (!ofP) return toQ.ofMedians > toP.ofMedians && toQ.ofAreas > toP.ofAreas;
 
@@ -160,10 +175,12 @@ bool BorderCleaner::IsBetterIn(int facet, int from, int to) {
   return (!p.IsFlat() && !q.IsFlat()) || (suitsNeighbours && ofQ->ofCentre <= spreadP);
 }
 
-// Hands triangles at the border of a patch over to neighbours that suit them better. Gives these neighbours.
+// Hands triangles at the border of a patch over to neighbours that suit them better, save where it is smooth.
+// Gives these neighbours.
 VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id, const VRKRawCollint& border) {
-  constexpr double kSmooth = 45;            // degrees
-  std::optional<VRKNumberSet> isProtected;  // as the border was before the first move
+  constexpr double kSmooth = 45;  // degrees
+  SmoothBorder smoothBorder(m_Run, id);
+  const bool isAlone = m_Run.segments.GetPatch(id)->GetNbElements() == 1;
   VRKRawCollint receivers;
   const std::vector<Candidate> candidates = GetCandidates(id, border);
   m_NbLooks += static_cast<long>(candidates.size());
@@ -171,15 +188,14 @@ VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id, const VRKRawCollint& bo
     const int to = m_Run.segments.GetElementPatch(across);
     if (m_Run.segments.GetElementPatch(facet) != id || to == 0 || to == id ||
         FoldedAngle(m_Run._FacetNormals[facet], m_Run._FacetNormals[across]) > kSmooth ||
-        !IsBetterIn(facet, id, to))
+        !IsBetterIn(facet, id, to) || (!isAlone && smoothBorder.Holds(facet)))
       continue;
-    if (!isProtected) isProtected = GetProtectedFacets(m_Run, id, border);
-    if (isProtected->Contains(facet)) continue;
     Move(facet, to);
+    smoothBorder.Release(facet);
     receivers.Append(to);
   }
   VRKRawCollint maybeEnclosed = border;
-  if (receivers.Size() > 0 && id < static_cast<int>(m_Woken.size())) maybeEnclosed.Append(m_Woken[id]);
+  if (receivers.Size() > 0) maybeEnclosed.Append(m_Woken[id]);
   for (const auto& [facet, by] : GetEnclosedFacets(m_Run, id, maybeEnclosed))
     if (m_Run.segments.GetElementPatch(facet) == id) Move(facet, by);
   receivers.RemoveDuplicates();
@@ -202,6 +218,8 @@ bool BorderCleaner::Pass() {
   // Bounds the work by a count, so that the result does not depend on the machine.
   const long mostLooks = 20L * std::max(500'000, m_Run.mesh.GetNbTriangles());
   VRKRawCollint work = m_Run.segments.GetPartition().GetSubSets();
+  m_Woken.resize(static_cast<std::size_t>(m_Run.segments.GetNbPatchs()) + 1);
+  m_Statistics.resize(m_Woken.size());
   int sweep = 1;
   for (; sweep <= kMostSweeps; ++sweep) {
     const VRKechTimer timer;

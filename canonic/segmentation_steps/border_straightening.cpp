@@ -15,8 +15,8 @@ namespace {
 bool IsRagged(const SegmentationRun& run, const BorderRun& border) {
   constexpr int kShort = 4;
   if (border.neighbour == 0) return false;
-  const std::vector<double> turns = GetTurns(run, border);
-  return border.vertices.Size() < kShort || (!turns.empty() && !TurnsEvenly(turns));
+  const TurnsOfRun turns = GetTurns(run, border);
+  return border.vertices.Size() < kShort || (!turns.IsEmpty() && !turns.AreEven());
 }
 
 // The shortest way between the run's ends over the triangles at its vertices. Empty when there is none, or
@@ -86,7 +86,7 @@ void PatchsCleaner_Step2(SegmentationRun& run, int id) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || patch->GetNbElements() == 0) return;
   VRKRawCollint touched{id};
-  for (const BorderRun& border : GetBorderRuns(run, id, BoundaryFacetsOfPatch(run, *patch))) {
+  for (const BorderRun& border : GetBorderRuns(run, id)) {
     if (!IsRagged(run, border)) continue;
     const VRKRawCollint way = GetStraightWay(run, id, border);
     if (way.Size() == 0) continue;

@@ -3,44 +3,58 @@
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
-#include "system/parallel.h"
 
-void SizeStatistics::Sizes::Fill(const VRKRawColldouble& table, const VRKRawCollint& facets) {
-  values.reserve(static_cast<std::size_t>(facets.Size()));
-  for (const int facet : facets) values.push_back(table[facet]);
-  std::sort(values.begin(), values.end());
-  sums.assign(values.size() + 1, 0);
-  inverses.assign(values.size() + 1, 0);
-  for (std::size_t i = 0; i < values.size(); ++i) sums[i + 1] = sums[i] + values[i];
-  for (std::size_t i = values.size(); i-- > 0;) inverses[i] = inverses[i + 1] + 1 / values[i];
+std::vector<SizeClasses::Class>::iterator SizeClasses::Find(std::uint64_t number) {
+  return std::lower_bound(m_Classes.begin(), m_Classes.end(), number,
+                          [](const Class& c, std::uint64_t other) { return c.number < other; });
 }
 
-// Smaller values y count with y / size, larger ones with size / y.
-double SizeStatistics::Sizes::Compare(double size) const {
-  if (values.empty() || !(size > 0)) return 0;
-  const auto place =
-      static_cast<std::size_t>(std::upper_bound(values.begin(), values.end(), size) - values.begin());
-  return 20 * (sums[place] / size + size * inverses[place]) / static_cast<double>(values.size());
+void SizeClasses::Add(double size) {
+  const std::uint64_t number = GetNumber(size);
+  auto found = Find(number);
+  if (found == m_Classes.end() || found->number != number) found = m_Classes.insert(found, {number, 0, 0, 0});
+  ++found->count;
+  found->sum += size;
+  found->largest = std::max(found->largest, size);
+  ++m_Count;
+}
+
+void SizeClasses::Remove(double size) {
+  const auto found = Find(GetNumber(size));
+  if (--found->count == 0)
+    m_Classes.erase(found);
+  else
+    found->sum -= size;
+  --m_Count;
+}
+
+double SizeClasses::GetMeanLikeness(double size) const {
+  if (m_Count == 0 || !(size > 0)) return 0;
+  double sum = 0;
+  for (const Class& c : m_Classes) {
+    const double mean = c.sum / c.count;
+    sum += c.count * (mean < size ? mean / size : size / mean);
+  }
+  return 20 * sum / m_Count;
 }
 
 SizeStatistics::SizeStatistics(const SegmentationRun& run, const VRKRawCollint& facets) {
-  constexpr int kMany = 1000;  // most sets are the neighbours of one triangle
-  const auto fill = [&](int i) {
-    if (i == 0)
-      m_Medians.Fill(run._FacetMedians, facets);
-    else
-      m_Areas.Fill(run._FacetAreas, facets);
-  };
-  if (facets.Size() >= kMany) {
-    VRKParallelFor(0, 2, fill);
-  } else {
-    fill(0);
-    fill(1);
-  }
+  for (const int facet : facets) Add(run, facet);
+}
+
+void SizeStatistics::Add(const SegmentationRun& run, int facet) {
+  m_Medians.Add(run._FacetMedians[facet]);
+  m_Areas.Add(run._FacetAreas[facet]);
+}
+
+void SizeStatistics::Remove(const SegmentationRun& run, int facet) {
+  m_Medians.Remove(run._FacetMedians[facet]);
+  m_Areas.Remove(run._FacetAreas[facet]);
 }
 
 Likeness SizeStatistics::Compare(const SegmentationRun& run, int facet) const {
-  return {m_Medians.Compare(run._FacetMedians[facet]), m_Areas.Compare(run._FacetAreas[facet])};
+  return {m_Medians.GetMeanLikeness(run._FacetMedians[facet]),
+          m_Areas.GetMeanLikeness(run._FacetAreas[facet])};
 }
 
 double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <bit>
+#include <cstdint>
+
 #include "segments/segmentation_run.h"
 
 // What the cleaners of patches and of their borders ask.
@@ -9,23 +12,39 @@ struct Likeness {
   double ofMedians = 0, ofAreas = 0;
 };
 
-// The mean likeness of one triangle to a set, in logarithmic time.
+// Positive numbers in classes of nearly equal ones, 32 to a doubling. One comes or goes in a time that does
+// not grow with their count.
+class SizeClasses {
+ public:
+  void Add(double size);
+  void Remove(double size);  // one that was added
+  double GetLargest() const { return m_Classes.empty() ? 0 : m_Classes.back().largest; }  // to its class
+  double GetMeanLikeness(double size) const;                                              // 0 to none
+
+ private:
+  struct Class {
+    std::uint64_t number;
+    int count;
+    double sum, largest;  // the latter of all that have been in it
+  };
+  static std::uint64_t GetNumber(double size) { return std::bit_cast<std::uint64_t>(size) >> 47; }
+  std::vector<Class>::iterator Find(std::uint64_t number);  // the first one that is not below
+
+  std::vector<Class> m_Classes;  // increasing, none empty
+  int m_Count = 0;
+};
+
+// The mean likeness of one triangle to a set.
 class SizeStatistics {
  public:
   SizeStatistics() = default;
   SizeStatistics(const SegmentationRun& run, const VRKRawCollint& facets);
+  void Add(const SegmentationRun& run, int facet);
+  void Remove(const SegmentationRun& run, int facet);
   Likeness Compare(const SegmentationRun& run, int facet) const;  // 0, 0 to an empty set
 
  private:
-  struct Sizes {
-    void Fill(const VRKRawColldouble& table, const VRKRawCollint& facets);
-    double Compare(double size) const;
-
-    std::vector<double> values;    // increasing
-    std::vector<double> sums;      // of the values before each place
-    std::vector<double> inverses;  // sums of 1 / value from each place on
-  };
-  Sizes m_Medians, m_Areas;
+  SizeClasses m_Medians, m_Areas;
 };
 
 // The largest distance of the patch's triangles from its form; 0 for patches without one.

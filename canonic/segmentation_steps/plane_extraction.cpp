@@ -10,9 +10,11 @@ namespace {
 
 // The largest region of a patch whose normals agree to one degree with that of some triangle in it. A region
 // is grown from each triangle, but only where it can still win: a chain of larger steps between two triangles
-// keeps them apart, and bounds the area.
+// keeps them apart, and bounds the area. Where a region has been grown, triangles that agree with its first
+// one to a fifth of a degree would give nearly the same.
 VRKRawCollint FindFlatRegion(const SegmentationRun& run, int id) {
-  constexpr double kCosineOfOne = 0.99984769515639123, kCosineOfTwo = 0.99939082701909573;
+  constexpr double kCosineOfOne = 0.99984769515639123, kCosineOfTwo = 0.99939082701909573,
+                   kCosineOfFifth = 0.99999390765779;
   const auto isParallel = [&](int a, int b, double cosine) {
     return run.segments.GetElementPatch(b) == id &&
            std::abs(Dot(run._FacetNormals[a], run._FacetNormals[b])) > cosine;
@@ -30,6 +32,8 @@ VRKRawCollint FindFlatRegion(const SegmentationRun& run, int id) {
     if (!(bounds.Locate(seed) > largest)) continue;
     VRKRawCollint region =
         VRKWalkTriangles(run.mesh, {seed}, [&](int next) { return isParallel(seed, next, kCosineOfOne); });
+    for (const int facet : region)
+      if (isParallel(seed, facet, kCosineOfFifth)) bounds.Update(facet, 0);
     const double area = GetArea(run, region);
     if (!(area > largest)) continue;
     largest = area;

@@ -2,26 +2,22 @@
 
 #include <algorithm>
 
-#include "mesh/facet_geometry.h"
+#include "mesh_tools/border_sides.h"
 #include "system/number_set.h"
 
 namespace {
 
-// A side of a triangle: from its corner to the next.
-struct Side {
-  int triangle = 0, corner = 0;
-};
-
 template <class IsInside>
 class BorderWalk {
  public:
-  BorderWalk(const VRKIPolyMesh& mesh, IsInside isInside) : m_Mesh(mesh), m_IsInside(isInside) {}
+  BorderWalk(const VRKIPolyMesh& mesh, IsInside isInside) : m_Border(mesh, isInside) {}
 
   template <class Triangles>
   std::vector<VRKRawCollint> Run(const Triangles& triangles) {
     for (const int t : triangles)
       for (int k = 0; k < 3; ++k)
-        if (IsBorder({t, k}) && !m_IsDone.Contains(GetNumber({t, k}))) Trace({t, k});
+        if (const VRKTriangleSide side{t, k}; m_Border.Contains(side) && !m_IsDone.Contains(side.GetNumber()))
+          Trace(side);
     std::sort(m_Loops.begin(), m_Loops.end(), [](const VRKRawCollint& a, const VRKRawCollint& b) {
       return a[1] != b[1] ? a[1] < b[1] : a[2] < b[2];
     });
@@ -29,59 +25,23 @@ class BorderWalk {
   }
 
  private:
-  static int GetNumber(Side s) { return 3 * s.triangle + s.corner; }
-  int Start(Side s) const { return m_Mesh.GetTriangle(s.triangle)[s.corner]; }
-  int End(Side s) const { return m_Mesh.GetTriangle(s.triangle)[(s.corner + 1) % 3]; }
-  bool IsBorder(Side s) const { return GetAcross(s) == 0; }
-  int GetAcross(Side s) const {  // the lowest other triangle inside; 0 on the border
-    const int across = m_Mesh.GetTriangleNeighbors(s.triangle)[s.corner];
-    if (across == 0 || m_IsInside(across)) return across;
-    if (m_Mesh.HasAtMostTwoTrianglesPerSide()) return 0;
-    VRKRawCollint around;
-    m_Mesh.GetEdgeTriangles(Start(s), End(s), around);
-    for (const int t : around)
-      if (t != s.triangle && m_IsInside(t)) return t;
-    return 0;
-  }
-
   // Follows the border from a side. When the walk meets a vertex already on it, the part since then is a
   // loop.
-  void Trace(Side side) {
-    m_Walk = {Start(side)};
+  void Trace(VRKTriangleSide side) {
+    m_Walk = {m_Border.GetStart(side)};
     m_Place.RemoveAll();
-    m_Place.Update(Start(side), 0);
-    while (side.triangle != 0 && m_IsDone.Insert(GetNumber(side))) {
-      const int vertex = End(side);
+    m_Place.Update(m_Walk[0], 0);
+    while (side.triangle != 0 && m_IsDone.Insert(side.GetNumber())) {
+      const int vertex = m_Border.GetEnd(side);
       if (const int* place = m_Place.Find(vertex); place && *place >= 0) {
         CutLoop(*place);
       } else {
         m_Place.Update(vertex, static_cast<int>(m_Walk.size()));
         m_Walk.push_back(vertex);
       }
-      side = NextOfFan(side);
+      side = m_Border.GetNext(side);
     }
     if (m_Walk.size() > 1) CutLoop(0);  // a walk that cannot close, on a mesh that is not manifold
-  }
-
-  // The next border side round the end of one, through the triangles of the same fan. None when a side there
-  // is shared by more than two triangles and the turn comes back on itself.
-  Side NextOfFan(Side side) const {
-    const int vertex = End(side);
-    Side next{side.triangle, (side.corner + 1) % 3};
-    for (std::size_t step = 0; !IsBorder(next); ++step) {
-      if (step > m_Mesh.GetFacetNeighborsOfVertex(vertex).size()) return {};
-      const int across = GetAcross(next);
-      const int other = Start(next) == vertex ? End(next) : Start(next);
-      next = SideFromVertex(across, vertex, other);
-    }
-    return Start(next) == vertex ? next : Side{};
-  }
-
-  // The side of a triangle that holds the vertex but not the other one's side.
-  Side SideFromVertex(int triangle, int vertex, int other) const {
-    const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
-    const int k = VRKFacetCorner(corners, vertex);
-    return corners[(k + 1) % 3] == other ? Side{triangle, (k + 2) % 3} : Side{triangle, k};
   }
 
   void CutLoop(int first) {
@@ -94,8 +54,7 @@ class BorderWalk {
     m_Loops.emplace_back(std::move(loop));
   }
 
-  const VRKIPolyMesh& m_Mesh;
-  const IsInside m_IsInside;
+  const VRKBorderSides<IsInside> m_Border;
   VRKNumberSet m_IsDone;     // sides
   VRKMapOfIntToInt m_Place;  // of a vertex in the walk, −1 = no longer on it
   std::vector<int> m_Walk;
