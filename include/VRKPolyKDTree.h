@@ -7,6 +7,8 @@
 #include "math/vector.h"
 #include "system/export.h"
 
+class VRKPolyNeighborsGraph;
+
 // Finds the points of a cloud that lie nearest to a position, or within a distance of it.
 //
 //   VRKPolyKDTree tree;
@@ -31,15 +33,16 @@ class VRK_EXPORT VRKPolyKDTree {
   void FindKNearestNeighbors(const VRKMathPoint& iPoint, int iMaxCount, std::vector<int>& oIndices) const;
   void FindKNearestNeighbors(int iIndex, int iMaxCount, std::vector<int>& oIndices) const;
 
+  // Fills a graph with the iSize nearest points of every point, itself among them: several times as fast as
+  // one search after the other. Points whose coordinates are not numbers have no neighbours and are none.
+  void FindNeighborhoods(int iSize, VRKPolyNeighborsGraph& oGraph) const;
+
   // All points at a distance of at most iRadius, in no order of distance.
   void FindNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius, std::vector<int>& oIndices) const;
   void FindNeighborsInSphere(int iIndex, double iRadius, std::vector<int>& oIndices) const;
 
   // The number of these points. Costs no more for a large sphere than for a small one.
   int CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius) const;
-
-  // All points, neighbours close together: searches around each in this order find their memory at hand.
-  std::span<const int> GetPointsInOrder() const { return _Indices; }
 
   // The nearest other point, which may lie at the same place; -1 when there is none.
   void FindNearestNeighbor(int iIndex, int& oIndex) const;
@@ -59,6 +62,7 @@ class VRK_EXPORT VRKPolyKDTree {
     double GetLargestSquareDistanceTo(const std::array<double, 3>& position) const;
   };
   struct NumberedPoint;
+  struct Surroundings;
 
   static int DivideNode(Node& node, std::span<NumberedPoint> points, int maxPointsPerLeaf);
   void FillLeaf(const Node& leaf, std::span<const NumberedPoint> points);
@@ -68,6 +72,8 @@ class VRK_EXPORT VRKPolyKDTree {
   void FindKNearest(const VRKMathPoint& iPoint, int iSelf, int iMaxCount, std::vector<int>& oIndices) const;
   template <class VisitLeaf>
   void Search(const std::array<double, 3>& position, const double& squareReach, VisitLeaf&& visitLeaf) const;
+  Surroundings FindSurroundings(const Node& leaf, double squareReach) const;
+  void FindNeighborhoodsOfLeaf(const Node& leaf, VRKPolyNeighborsGraph& graph) const;
 
   std::span<const VRKMathPoint> _Coords;  // the caller's points
   std::vector<int> _Indices;              // point numbers, leaf by leaf

@@ -20,10 +20,9 @@ class VRK_EXPORT VRKPolyNeighborsGraph {
 
   int NbOfVertices() const { return _NbOfVertices; }
   int MaxSizeOfNeighborhood() const { return _MaxSizeOfNeighborhood; }
-  std::span<const int> GetNeighbors(int iVertex) const {
-    const int* row = _Neighbors.data() + RowOf(iVertex);
-    return {row + 1, static_cast<std::size_t>(*row)};
-  }
+  std::span<const int> GetNeighbors(int iVertex) const { return GetRow(iVertex, COUNT); }
+  // The same with those that KeepMutualNeighbors has removed since, which come last.
+  std::span<const int> GetFormerNeighbors(int iVertex) const { return GetRow(iVertex, FORMER_COUNT); }
 
   // At most MaxSizeOfNeighborhood() neighbours fit in a row; more is a fatal error.
   void SetNeighbors(int iVertex, std::span<const int> iNeighbors);
@@ -36,11 +35,17 @@ class VRK_EXPORT VRKPolyNeighborsGraph {
   void KeepMutualNeighbors();
 
  private:
+  enum { COUNT, FORMER_COUNT, FIRST };  // places in a row
+
   std::size_t RowOf(int iVertex) const {
-    return static_cast<std::size_t>(iVertex) * (static_cast<std::size_t>(_MaxSizeOfNeighborhood) + 1);
+    return static_cast<std::size_t>(iVertex) * (static_cast<std::size_t>(_MaxSizeOfNeighborhood) + FIRST);
+  }
+  std::span<const int> GetRow(int iVertex, int iCount) const {
+    const int* row = _Neighbors.data() + RowOf(iVertex);
+    return {row + FIRST, static_cast<std::size_t>(row[iCount])};
   }
 
   int _MaxSizeOfNeighborhood = 0;
   int _NbOfVertices = 0;
-  std::vector<int> _Neighbors;  // per row its count, then its neighbours and unused places
+  std::vector<int> _Neighbors;  // per row two counts, then its neighbours and unused places
 };

@@ -50,7 +50,7 @@ void BuildKDTree(CloudDetection& run) {
 
 void BuildGraph(CloudDetection& run) {
   run._Graph = std::make_unique<VRKPolyNeighborsGraph>();
-  FillNeighborsGraph(*run._Tree, run._Points, run._ParamSizeOfNeighborhood, *run._Graph);
+  run._Tree->FindNeighborhoods(run._ParamSizeOfNeighborhood, *run._Graph);
   run._Graph->KeepMutualNeighbors();
 }
 

@@ -1,29 +1,23 @@
 #include <algorithm>
 
-#include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
 #include "cloud_primitives/version1_steps.h"
 
 namespace {
 
-void FindNearest(const CloudDetection& run, int point, std::vector<int>& nearest) {
-  FindNearestPoints(*run._Tree, run._Points, point, run._ParamSizeOfNeighborhood, nearest);
-}
-
-// Free points among free points. The graph holds only a part of the nearest points, but knows it already: few
-// points need a search.
+// Free points among free points.
 std::vector<int> CollectCandidates(const CloudDetection& run) {
   constexpr double kEnough = 0.75;
   const int fewest = static_cast<int>(kEnough * run._ParamSizeOfNeighborhood);
   const auto isOwned = [&](int point) { return run._PrimitivesInv[point] != nullptr; };
-  std::vector<int> candidates, nearest;
+  std::vector<int> candidates;
   std::vector<char> isTaken(run._Points.size());
   for (int point = 0; point < run.NbOfVertices(); ++point) {
-    const auto known = run._Graph->GetNeighbors(point);
-    if (isOwned(point) || isTaken[point] || std::any_of(known.begin(), known.end(), isOwned)) continue;
-    FindNearest(run, point, nearest);
-    if (std::ssize(nearest) < fewest || std::any_of(nearest.begin(), nearest.end(), isOwned)) continue;
+    const auto nearest = run._Graph->GetFormerNeighbors(point);
+    if (isOwned(point) || isTaken[point] || std::ssize(nearest) < fewest ||
+        std::any_of(nearest.begin(), nearest.end(), isOwned))
+      continue;
     for (const int neighbor : nearest) {
       if (isTaken[neighbor]) continue;
       isTaken[neighbor] = true;
@@ -36,11 +30,10 @@ std::vector<int> CollectCandidates(const CloudDetection& run) {
 // Free points connected to the seed whose normals turn little from the seed's.
 std::vector<int> GrowPatch(const CloudDetection& run, int seed, std::vector<char>& isTaken) {
   constexpr double kLargestAngle = 30;
-  std::vector<int> patch{seed}, nearest;
+  std::vector<int> patch{seed};
   isTaken[seed] = true;
   for (std::size_t next = 0; next < patch.size(); ++next) {
-    FindNearest(run, patch[next], nearest);
-    for (const int neighbor : nearest) {
+    for (const int neighbor : run._Graph->GetFormerNeighbors(patch[next])) {
       if (run._PrimitivesInv[neighbor] || isTaken[neighbor] ||
           run._Normals[seed].AngleTo(run._Normals[neighbor]) > kLargestAngle)
         continue;
@@ -53,12 +46,9 @@ std::vector<int> GrowPatch(const CloudDetection& run, int seed, std::vector<char
 
 std::vector<AbstractPrimitive*> FindPlanesAround(const CloudDetection& run, std::span<const int> points) {
   AbstractPrimitive::Set planes;
-  std::vector<int> nearest;
-  for (const int point : points) {
-    FindNearest(run, point, nearest);
-    for (const int neighbor : nearest)
+  for (const int point : points)
+    for (const int neighbor : run._Graph->GetFormerNeighbors(point))
       if (auto* plane = As<PlanePrimitive>(run._PrimitivesInv[neighbor])) planes.insert(plane);
-  }
   return {planes.begin(), planes.end()};
 }
 

@@ -1,4 +1,6 @@
 #include "VRKPolyPointsNormalEstimator.h"
+
+#include "VRKPolyKDTree.h"
 #include "cloud_primitives/leaf_normals.h"
 #include "cloud_primitives/normal_orientation.h"
 #include "cloud_primitives/point_neighborhoods.h"
@@ -17,7 +19,7 @@ VRKPolyNeighborsGraph BuildNeighborhoods(std::span<const VRKMathPoint> points) {
   out << "KDTree built in " << total.GetElapsed() << " ms.\n";
   const VRKechTimer timer;
   VRKPolyNeighborsGraph graph;
-  FillNeighborsGraph(tree, points, kSize, graph);
+  tree.FindNeighborhoods(kSize, graph);
   out << "Neighbors computed in " << timer.GetElapsed() << " ms.\n";
   out << "Total computation time : " << total.GetElapsed() << " ms.\n";
   return graph;

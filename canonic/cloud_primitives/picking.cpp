@@ -2,16 +2,13 @@
 
 #include <algorithm>
 
-#include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_fits.h"
 
 PlanePrimitive* FindPlaneUnder(CloudDetection& run, int seed) {
   auto* owner = As<PlanePrimitive>(run._PrimitivesInv[seed]);
   if (owner && !owner->_IsLeftOver) return owner;
-  std::vector<int> around;
-  FindNearestPoints(*run._Tree, run._Points, seed, run._ParamSizeOfNeighborhood, around);
   PlanePrimitive* largest = owner;
-  for (const int point : around) {
+  for (const int point : run._Graph->GetFormerNeighbors(seed)) {
     auto* plane = As<PlanePrimitive>(run._PrimitivesInv[point]);
     if (plane && (!largest || plane->_Content.size() > largest->_Content.size()) &&
         GetDistance(plane->_Plane, run._Points[seed]) < run._ParamToleranceOnVertices)

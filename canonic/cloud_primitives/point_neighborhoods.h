@@ -3,21 +3,13 @@
 #include <span>
 #include <vector>
 
-#include "VRKPolyKDTree.h"
 #include "VRKPolyNeighborsGraph.h"
+#include "math/vector.h"
 
 // Neighbourhoods and normals of a cloud, for all its operators. A point with a coordinate that is not finite
 // has no neighbours, stands in no row and gets a zero normal.
 
 bool IsFinite(const VRKMathPoint& point);
-
-// The nearest points of a point, itself among them.
-void FindNearestPoints(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> points, int point, int count,
-                       std::vector<int>& nearest);
-
-// The row of each point holds its nearest points, itself among them.
-void FillNeighborsGraph(const VRKPolyKDTree& tree, std::span<const VRKMathPoint> points, int size,
-                        VRKPolyNeighborsGraph& graph);
 
 // Direction in which the neighbours of each point spread least: a unit vector of either sign. Zero when they
 // all lie at one place.

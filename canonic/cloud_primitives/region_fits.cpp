@@ -142,21 +142,6 @@ double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> p
   return within;
 }
 
-bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane) {
-  const VRKMathVector& normal = run._Normals[point];
-  if (run._FreeForm) return Dot(normal, plane.normal) > run._CosFreeFormAngle;
-  return GetDistance(plane, run._Points[point]) < run._ParamToleranceOnVertices &&
-         std::abs(Dot(plane.normal, normal)) > run._CosToleranceOnNormals;
-}
-
-bool IsWelcome(const CloudDetection& run, int point, const CylinderValues& cylinder) {
-  return GetDistance(cylinder, run._Points[point]) < run._ParamToleranceOnVertices;
-}
-
-bool IsWelcome(const CloudDetection& run, int point, const TorusValues& torus) {
-  return GetDistance(torus, run._Points[point]) < run._ParamToleranceOnVertices;
-}
-
 std::size_t CountWelcome(const CloudDetection& run, std::span<const VRKMathPoint> points,
                          const CylinderValues& cylinder) {
   return std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {

@@ -42,9 +42,16 @@ double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> p
                       CylinderValues& cylinder);
 
 // Whether a point lies on a form. Only planes look at the point's normal.
-bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane);
-bool IsWelcome(const CloudDetection& run, int point, const CylinderValues& cylinder);
-bool IsWelcome(const CloudDetection& run, int point, const TorusValues& torus);
+inline bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane) {
+  const VRKMathVector& normal = run._Normals[point];
+  if (run._FreeForm) return Dot(normal, plane.normal) > run._CosFreeFormAngle;
+  return GetDistance(plane, run._Points[point]) < run._ParamToleranceOnVertices &&
+         std::abs(Dot(plane.normal, normal)) > run._CosToleranceOnNormals;
+}
+template <class Form>
+bool IsWelcome(const CloudDetection& run, int point, const Form& form) {
+  return GetDistance(form, run._Points[point]) < run._ParamToleranceOnVertices;
+}
 std::size_t CountWelcome(const CloudDetection& run, std::span<const VRKMathPoint> points,
                          const CylinderValues& cylinder);
 double GetWelcomePercentage(const CloudDetection& run, std::span<const VRKMathPoint> points,

@@ -6,12 +6,14 @@ std::optional<InertialFrame> InertialFrame_P(std::span<const VRKMathPoint> point
   VRKMathVector sum;
   for (const VRKMathPoint& p : points) sum += p - points[0];
   const VRKMathPoint centroid = points[0] + sum / count;
-  VRKMathNxNFullSymMatrix<3> covariance;
+  double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0;
   for (const VRKMathPoint& p : points) {
-    const Eigen::Vector3d d = ToEigen(p - centroid);
-    covariance += d * d.transpose();
+    const VRKMathVector d = p - centroid;
+    xx += d.x * d.x, xy += d.x * d.y, xz += d.x * d.z;
+    yy += d.y * d.y, yz += d.y * d.z, zz += d.z * d.z;
   }
-  const auto eigen = VRKMathNxNFullSymMatrix<3>(covariance / count).EvalEigenVal();
+  const Eigen::Matrix3d sums{{xx, xy, xz}, {xy, yy, yz}, {xz, yz, zz}};
+  const auto eigen = VRKMathNxNFullSymMatrix<3>(sums / count).EvalEigenVal();
   // The order of the columns turns round; one sign keeps the frame right-handed.
   return InertialFrame{
       centroid,

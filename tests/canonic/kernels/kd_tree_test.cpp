@@ -6,9 +6,11 @@
 #include <limits>
 #include <numeric>
 #include <random>
+#include <set>
 #include <stdexcept>
 #include <string>
 
+#include "VRKPolyNeighborsGraph.h"
 #include "system/error.h"
 #include "system/parallel.h"
 
@@ -143,6 +145,33 @@ TEST(KDTree, LosesNoPointOfAHostileCloud) {
   EXPECT_TRUE(found.empty());
   tree.FindNearestNeighbor(0, nearest);
   EXPECT_EQ(nearest, -1);
+}
+
+// Clouds of even density, at the edge of a dense part, beside copies of one point, on a lattice and thinner
+// than a neighbourhood.
+TEST(KDTreeThreads, FindsTheNeighborhoodsOfAllPointsAtOnce) {
+  std::vector<VRKMathPoint> unequal = MakeCloud(300, 0, 0), withGaps = MakeCloud(3000, 0, 0);
+  for (const VRKMathPoint& p : MakeCloud(4000, 0, 0)) unequal.push_back({0.001 * p.x, 5, 0.001 * p.z});
+  for (std::size_t i = 0; i < withGaps.size(); i += 3) withGaps[i].y = i % 2 ? kNaN : kInfinite;
+  for (const std::vector<VRKMathPoint>& cloud :
+       {MakeCloud(5000, 0, 0), MakeCloud(2000, 3000, 0), MakeCloud(1, 0, 12), unequal, withGaps,
+        MakeCloud(15, 0, 0), std::vector(200, VRKMathPoint{kNaN, 0, 0}), std::vector<VRKMathPoint>{}}) {
+    VRKPolyKDTree tree;
+    tree.Build(cloud, 60);
+    VRKPolyNeighborsGraph graph;
+    tree.FindNeighborhoods(20, graph);
+    ASSERT_EQ(graph.NbOfVertices(), std::ssize(cloud));
+    const auto isPlaced = [&](int i) { return std::isfinite(cloud[i].y); };
+    std::vector<int> found;
+    for (int i = 0; i < std::ssize(cloud); ++i) {
+      tree.FindKNearestNeighbors(cloud[i], 20, found);
+      std::erase_if(found, [&](int neighbor) { return !isPlaced(neighbor); });
+      const std::vector<int> row(graph.GetNeighbors(i).begin(), graph.GetNeighbors(i).end());
+      EXPECT_TRUE(std::all_of(row.begin(), row.end(), isPlaced));
+      ASSERT_EQ(GetSquareDistances(cloud, cloud[i], row), GetSquareDistances(cloud, cloud[i], found)) << i;
+      EXPECT_EQ(std::set(row.begin(), row.end()).size(), row.size());
+    }
+  }
 }
 
 TEST(KDTreeThreads, AnswersAreTheSameFromManyThreads) {

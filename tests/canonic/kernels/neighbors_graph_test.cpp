@@ -48,6 +48,9 @@ TEST(NeighborsGraphThreads, KeepMutualNeighborsIsTheSymmetricIntersection) {
   VRKPolyNeighborsGraph small = MakeGraph(5, {{1, 2, 0}, {0}, {1}});
   small.KeepMutualNeighbors();
   EXPECT_EQ(GetRows(small), (Rows{{1, 0}, {0}, {}}));
+  for (const auto& [vertex, count] : {std::pair{0, 3}, {1, 1}, {2, 1}})
+    EXPECT_EQ(std::ssize(small.GetFormerNeighbors(vertex)), count);
+  EXPECT_EQ(small.GetFormerNeighbors(0)[2], 2);
 
   constexpr int kVertices = 500, kCapacity = 12;
   std::mt19937 random(3);
