@@ -68,7 +68,6 @@ class VRK_EXPORT VRKPolyMappingSegmentation {
   HRESULT MakePatches(Result& result);
   void CleanUpPatches();
   std::vector<int> SearchSeeds(int nbElements);
-  std::vector<int> DrawSeeds(int nbElements);
 
   Settings _Settings;
   std::unique_ptr<Result> _Result;  // never null

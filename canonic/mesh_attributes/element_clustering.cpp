@@ -8,17 +8,18 @@ namespace {
 
 // Elements of each cluster, counted from 1, in increasing order.
 std::vector<VRKRawCollint> Cluster(int dimension, const std::vector<double>& features,
-                                   const std::vector<int>& seeds) {
-  const int nbClusters = static_cast<int>(seeds.size());
+                                   const ClusterStarts& starts) {
+  if (features.empty()) return {};
   const int nbElements = static_cast<int>(features.size()) / dimension;
+  const VRKPolyKMeansClustering engine(dimension, starts.nbClusters, nbElements, features);
   std::vector<double> centroids;
-  for (const int seed : seeds) {
-    const auto row = features.begin() + static_cast<std::ptrdiff_t>(seed) * dimension;
+  for (const int element : starts.elements) {
+    const auto row = features.begin() + static_cast<std::ptrdiff_t>(element) * dimension;
     centroids.insert(centroids.end(), row, row + dimension);
   }
-  const std::vector<int> assignment =
-      VRKPolyKMeansClustering(dimension, nbClusters, nbElements, features).Run(centroids);
-  std::vector<VRKRawCollint> clusters(seeds.size());
+  if (centroids.empty()) centroids = engine.DrawCentroids(starts.random);
+  const std::vector<int> assignment = engine.Run(centroids);
+  std::vector<VRKRawCollint> clusters(static_cast<std::size_t>(starts.nbClusters));
   for (int element = 0; element < nbElements; ++element)
     if (assignment[element] >= 0) clusters[assignment[element]].Append(element + 1);
   return clusters;
@@ -39,9 +40,8 @@ VRKRawCollint ListOfTrianglesFromListOfVertices(const VRKIPolyMesh& mesh, const 
 }
 
 std::vector<VRKRawCollint> ClusterVertices(const VRKIPolyMesh& mesh, int dimension,
-                                           const std::vector<double>& features,
-                                           const std::vector<int>& seeds) {
-  std::vector<VRKRawCollint> patches = Cluster(dimension, features, seeds);
+                                           const std::vector<double>& features, const ClusterStarts& starts) {
+  std::vector<VRKRawCollint> patches = Cluster(dimension, features, starts);
   for (VRKRawCollint& patch : patches) patch = ListOfTrianglesFromListOfVertices(mesh, patch);
   DropEmpty(patches);
   return patches;
@@ -50,7 +50,7 @@ std::vector<VRKRawCollint> ClusterVertices(const VRKIPolyMesh& mesh, int dimensi
 }  // namespace
 
 std::vector<VRKRawCollint> ClusterByNormals(const VRKIPolyMesh& mesh, const SmoothedNormals& normals,
-                                            const std::vector<int>& seeds, double mergeAngle) {
+                                            const ClusterStarts& starts, double mergeAngle) {
   std::vector<double> features(3 * static_cast<std::size_t>(mesh.GetNbTriangles()));
   VRKParallelFor(0, mesh.GetNbTriangles(), [&](int i) {
     const VRKMathVector normal = normals.GetWithNeighbours(i + 1, 2);
@@ -59,9 +59,9 @@ std::vector<VRKRawCollint> ClusterByNormals(const VRKIPolyMesh& mesh, const Smoo
     row[1] = normal.y;
     row[2] = normal.z;
   });
-  std::vector<VRKRawCollint> patches = Cluster(3, features, seeds);
+  std::vector<VRKRawCollint> patches = Cluster(3, features, starts);
   DropEmpty(patches);
-  if (seeds.size() == 2 && patches.size() == 2) {
+  if (starts.nbClusters == 2 && patches.size() == 2) {
     const double angle = normals.GetMean(patches[0]).AngleTo(normals.GetMean(patches[1]));
     if (angle < mergeAngle || std::abs(180 - angle) < mergeAngle) {
       patches[0].Append(patches[1]);
@@ -71,17 +71,17 @@ std::vector<VRKRawCollint> ClusterByNormals(const VRKIPolyMesh& mesh, const Smoo
   return patches;
 }
 
-std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const std::vector<int>& seeds) {
+std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const ClusterStarts& starts) {
   std::vector<double> features;
   features.reserve(3 * static_cast<std::size_t>(mesh.GetNbVertices()));
   for (const int vertex : mesh.GetVertexIterator()) {
     const VRKMathPoint p = mesh.GetVertexPosition(vertex);
     features.insert(features.end(), {p.x, p.y, p.z});
   }
-  return ClusterVertices(mesh, 3, features, seeds);
+  return ClusterVertices(mesh, 3, features, starts);
 }
 
-std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const std::vector<int>& seeds) {
+std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const ClusterStarts& starts) {
   VRKPolyEdgeCurvatureTensorEstimator estimator(mesh);
   estimator.SetEpsilon(1e-9);
   const double size = mesh.GetBoundingBox().GetDiagonal();
@@ -96,5 +96,5 @@ std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const st
   // A vertex whose curvature cannot be told repeats the value of the vertex before it.
   double last = 0;
   for (double& feature : features) last = feature = feature == kUnknown ? last : feature;
-  return ClusterVertices(mesh, 1, features, seeds);
+  return ClusterVertices(mesh, 1, features, starts);
 }

@@ -37,6 +37,25 @@ double VRKPolyKMeansClustering::FindRounding() const {
   return 1e-13 * m_Dimension * extent * magnitude;
 }
 
+// A cluster that starts where another one does ends empty.
+std::vector<double> VRKPolyKMeansClustering::DrawCentroids(std::mt19937& random) const {
+  constexpr int kMostDraws = 100;  // for one cluster: all points may be equal to those taken
+  std::vector<double> centroids;
+  for (int cluster = 0; cluster < m_NbClusters; ++cluster) {
+    int point = 0;
+    const auto isTaken = [&] {
+      for (int earlier = 0; earlier < cluster; ++earlier)
+        if (SquaredDistance(point, earlier, centroids) <= m_Rounding) return true;
+      return false;
+    };
+    for (int draw = 0; draw == 0 || (draw < kMostDraws && isTaken()); ++draw)
+      point = static_cast<int>(random() % static_cast<unsigned>(m_NbPoints));
+    const auto row = m_Points.begin() + static_cast<std::ptrdiff_t>(point) * m_Dimension;
+    centroids.insert(centroids.end(), row, row + m_Dimension);
+  }
+  return centroids;
+}
+
 std::vector<int> VRKPolyKMeansClustering::Run(std::vector<double>& centroids) const {
   std::vector<int> current(static_cast<std::size_t>(m_NbPoints), -1), nearest(current);
   std::vector<double> squareDistances(current.size());

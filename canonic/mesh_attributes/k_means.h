@@ -1,5 +1,6 @@
 #pragma once
 
+#include <random>
 #include <span>
 #include <vector>
 
@@ -10,6 +11,8 @@ class VRKPolyKMeansClustering {
   VRKPolyKMeansClustering(int dimension, int nbClusters, int nbPoints, std::span<const double> points);
 
   void SetLimits(int maxIterations) { m_MaxIterations = maxIterations; }  // 100 at first
+  // Points drawn at random for Run to start from, different ones as far as there are.
+  std::vector<double> DrawCentroids(std::mt19937& random) const;
   // Centroids in, cluster by cluster, and those computed last out. Gives the cluster of each point, −1 for
   // one that is not a number. An emptied cluster stays empty: its centroid is not a number and never wins.
   std::vector<int> Run(std::vector<double>& centroids) const;

@@ -92,16 +92,17 @@ HRESULT VRKPolyMappingSegmentation::MakePatches(Result& result) {
   }
 
   const bool byTriangles = _Settings.criterion == Criterion::NORMALS;
-  const std::vector<int> seeds = SearchSeeds(byTriangles ? mesh.GetNbTriangles() : mesh.GetNbVertices());
+  const ClusterStarts starts{
+      _Settings.nbClusters, SearchSeeds(byTriangles ? mesh.GetNbTriangles() : mesh.GetNbVertices()), _Random};
   switch (_Settings.criterion) {
     case Criterion::NORMALS:
-      patches = ClusterByNormals(mesh, normals, seeds, _Settings.angle);
+      patches = ClusterByNormals(mesh, normals, starts, _Settings.angle);
       return S_OK;
     case Criterion::VORONOI:
-      patches = ClusterByPositions(mesh, seeds);
+      patches = ClusterByPositions(mesh, starts);
       return S_OK;
     case Criterion::CURVATURES:
-      patches = ClusterByCurvature(mesh, seeds);
+      patches = ClusterByCurvature(mesh, starts);
       return S_OK;
   }
   return E_FAIL;
@@ -125,24 +126,17 @@ int VRKPolyMappingSegmentation::FindCuttingTriangle(const Result& result) const 
   return found == old.end() ? -1 : static_cast<int>(found - old.begin());
 }
 
-// The elements, from 0, at which the clusters start: one per cluster, none for a mesh without elements.
+// Evenly spaced elements, from 0, at which the clusters start; none when they are to be drawn.
 std::vector<int> VRKPolyMappingSegmentation::SearchSeeds(int nbElements) {
   const int nbClusters = _Settings.nbClusters;
   const bool isRandom = _Settings.randomInitialCentroids;
   // Fewer than two seeds do not tell clusters apart: later runs draw theirs.
   if (nbElements == 0 || nbClusters < 2) _Settings.randomInitialCentroids = true;
-  if (nbElements == 0) return {};
-  if (isRandom) return DrawSeeds(nbElements);
+  if (nbElements == 0 || isRandom) return {};
 
   std::vector<int> seeds;
   const int step = nbElements / nbClusters;
   for (int i = 0; i < nbClusters; ++i) seeds.push_back(i * step);
-  return seeds;
-}
-
-std::vector<int> VRKPolyMappingSegmentation::DrawSeeds(int nbElements) {
-  std::vector<int> seeds(static_cast<std::size_t>(_Settings.nbClusters));
-  for (int& seed : seeds) seed = static_cast<int>(_Random() % static_cast<unsigned>(nbElements));
   return seeds;
 }
 

@@ -311,6 +311,19 @@ TEST(MappingSegmentation, CutsCentresOnOneLineWithoutRegardToRounding) {
     }
 }
 
+// However the starts are drawn, no two clusters begin in the same face.
+TEST(MappingSegmentation, FindsTheFacesOfABoxFromRandomStarts) {
+  const auto mesh =
+      support::MakeMesh(support::Renumbered(support::Turned(support::Box(10, 8, 6, 5), {1, 2, 3}, 1), 7));
+  VRKPolyMappingSegmentation segmentation(mesh.get());
+  segmentation.SetKMeansParams(6, Criterion::NORMALS);
+  for (int run = 0; run < 20; ++run) {
+    ASSERT_EQ(segmentation.Run(), S_OK);
+    ASSERT_EQ(segmentation.GetNbPatchesResult(), 6);
+    for (const VRKRawCollint& patch : GetPatches(segmentation)) EXPECT_EQ(patch.Size(), 50);
+  }
+}
+
 TEST(MappingSegmentation, DrawsSeedsAfterARunWithFewerThanTwo) {
   const auto shape = support::Torus(10, 3, 30, 15);
   const auto runLast = [&](bool random, int nbFirst, bool isEmptyFirst) {
