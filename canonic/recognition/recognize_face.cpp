@@ -112,7 +112,9 @@ void Recogniser::GetMaxError(double iTol, double& oMaxDist, double& oPercentIn) 
   oMaxDist = VRKMathInfinite;
   oPercentIn = 0;
   if (!_State->_BestForm) return;
-  const CanonicForm& form = *_State->_BestForm;
+  // Without forced detection or imposed values there may be no candidates, only the verdict.
+  const bool hasCandidate = !IsNothing(*_State->_BestForm) || !_State->_Form;
+  const CanonicForm& form = hasCandidate ? *_State->_BestForm : *_State->_Form;
   std::span<const VRKMathPoint> points = _State->_IsPointSet ? _State->_Points : _State->_FilteredPoints;
   std::vector<VRKMathPoint> onPlane;
   if (Is<PlaneValues>(form) && _State->_ListOfPointsOK.Size() > 0) {

@@ -159,6 +159,23 @@ TEST(FaceRecogniser, FindsEachFormWhereverItLies) {
 }
 
 // Noise lets a cone follow a cylinder more closely than the cylinder itself, and a torus follow any form.
+TEST(FaceRecogniser, MeasuresTheFormThatItFinds) {
+  for (const Case& c : Cases())
+    for (const bool filter : {false, true}) {
+      const auto mesh = support::MakeMesh(c.shape);
+      Recogniser recogniser(*mesh);
+      recogniser.SetFiltreAlignPts(filter);
+      ASSERT_EQ(recogniser.Run(), 0);
+      Form form;
+      recogniser.GetType(form);
+      double largest = 0, within = 0;
+      recogniser.GetMaxError(0.01, largest, within);
+      const bool isFound = c.type != Form::FreeSurface;
+      EXPECT_EQ(largest < 1e-6, isFound) << c.name << ' ' << filter;
+      EXPECT_EQ(within, isFound ? 100 : 0) << c.name << ' ' << filter;
+    }
+}
+
 TEST(FaceRecogniser, FindsTheSimplestFormOfNoisyFaces) {
   for (const Case& c : Cases())
     for (const std::uint32_t seed : {1u, 2u, 3u})
