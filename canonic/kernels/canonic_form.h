@@ -81,8 +81,11 @@ inline double GetDistance(const SphereValues& sphere, const VRKMathPoint& q) {
 inline double GetDistance(const TorusValues& torus, const VRKMathPoint& q) {
   const VRKMathVector u = q - torus.centre;
   const double height = Dot(u, torus.axis), fromAxis = (u - height * torus.axis).Norm();
-  return std::min(std::abs(std::hypot(fromAxis - torus.major, height) - torus.minor),
-                  std::abs(std::hypot(fromAxis + torus.major, height) - torus.minor));
+  const auto getDistanceAt = [&](double fromRing) {
+    return std::abs(std::sqrt(fromRing * fromRing + height * height) - torus.minor);
+  };
+  const double near = getDistanceAt(fromAxis - torus.major);
+  return torus.HasHole() ? near : std::min(near, getDistanceAt(fromAxis + torus.major));
 }
 inline double GetDistance(std::monostate, const VRKMathPoint&) {
   return VRKMathInfinite;

@@ -203,14 +203,9 @@ VRKRawCollint BorderCleaner::PatchsCleaner_Step0(int id, const VRKRawCollint& bo
 }
 
 bool SplitPatches(SegmentationRun& run) {
-  bool hasSplit = false;
-  FindWholePatches(run);
-  for (const int id : run.segments.GetPartition().GetSubSets())
-    for (const int piece : SplitAndRecognize(run, id, true)) {
-      ExtrairePlanDuCylindre(run, piece);
-      hasSplit = true;
-    }
-  return hasSplit;
+  const VRKRawCollint pieces = SplitAndRecognize(run, true);
+  for (const int piece : pieces) ExtrairePlanDuCylindre(run, piece);
+  return pieces.Size() > 0;
 }
 
 bool BorderCleaner::Pass() {

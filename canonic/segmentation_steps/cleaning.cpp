@@ -77,8 +77,10 @@ std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int pat
   return enclosed;
 }
 
-VRKRawCollint SplitAndRecognize(SegmentationRun& run, int patch, bool keepForm) {
-  VRKRawCollint pieces = AnalyseConnexityOfPatch(run, patch, keepForm);
-  for (int& piece : pieces) piece = DetectOneForm(run, piece, kAllButFillets, false);
-  return pieces;
+VRKRawCollint SplitAndRecognize(SegmentationRun& run, bool keepForms) {
+  FindWholePatches(run);
+  VRKRawCollint pieces;
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    pieces.Append(AnalyseConnexityOfPatch(run, id, keepForms));
+  return DetectForms(run, pieces, std::span(&kAllButFillets, 1), false);
 }

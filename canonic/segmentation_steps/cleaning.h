@@ -58,9 +58,9 @@ struct EnclosedFacet {
 std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch,
                                              const VRKRawCollint& facets);
 
-// Splits a patch in several pieces and looks for the forms of those that have none. Gives the patches that
-// hold the pieces; none when there is only one.
-VRKRawCollint SplitAndRecognize(SegmentationRun& run, int patch, bool keepForm);
+// Splits all patches in several pieces and looks for the forms of those pieces that have none. Gives the
+// patches that hold them. With `keepForms` the largest piece of each keeps its own.
+VRKRawCollint SplitAndRecognize(SegmentationRun& run, bool keepForms);
 
 // Patches of fewer than four triangles go into neighbours on whose form they lie, or that have triangles of
 // their size.

@@ -56,15 +56,17 @@ int DetectOneForm(SegmentationRun& run, int id, const Recogniser::Switches& swit
   return found ? Replace(run, id, std::move(*found)) : id;
 }
 
-void DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
-                 std::span<const Recogniser::Switches> searches, bool areForced) {
+VRKRawCollint DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
+                          std::span<const Recogniser::Switches> searches, bool areForced) {
   std::vector<std::optional<Recognised>> found(static_cast<std::size_t>(patches.Size()));
   VRKParallelFor(0, patches.Size(), [&](int i) {
     for (const Recogniser::Switches& switches : searches)
       if (!found[i]) found[i] = Recognise(run, patches[i + 1], switches, areForced);
   });
+  VRKRawCollint holders = patches;
   for (int i = 0; i < patches.Size(); ++i)
-    if (found[i]) Replace(run, patches[i + 1], std::move(*found[i]));
+    if (found[i]) holders[i + 1] = Replace(run, patches[i + 1], std::move(*found[i]));
+  return holders;
 }
 
 void LastCallForDetectForms(SegmentationRun& run) {

@@ -193,8 +193,7 @@ void PatchsCleaner(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets())
     if (const auto* cylinder = run.segments.GetPatchOn<CylinderValues>(id)) CutEndsOfCylinder(run, *cylinder);
   AbsorbTinyPatches(run);
-  FindWholePatches(run);
-  for (const int id : run.segments.GetPartition().GetSubSets()) SplitAndRecognize(run, id, false);
+  SplitAndRecognize(run, false);
   GrowFreeSurfaces(run);
   AnalyseConnexity(run);
   RemoveNeedles(run);

@@ -86,8 +86,9 @@ VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VR
 int DetectOneForm(SegmentationRun& run, int patch, const VRKPolyCanonicRecognizePolyFace::Switches& switches,
                   bool isForced);
 // The same for many patches, which are recognised at once: the first search that finds a form counts.
-void DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
-                 std::span<const VRKPolyCanonicRecognizePolyFace::Switches> searches, bool areForced);
+VRKRawCollint DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
+                          std::span<const VRKPolyCanonicRecognizePolyFace::Switches> searches,
+                          bool areForced);
 inline constexpr VRKPolyCanonicRecognizePolyFace::Switches kAllButFillets{true, true, true,
                                                                           true, true, false},
     kFillets{false, false, false, false, false, true};

@@ -8,32 +8,26 @@
 
 namespace {
 
-// The largest distances of patches' own triangles from their forms. A large patch has many strips beside it:
-// it is measured anew only when its triangles have changed.
+// The largest distances of patches' own triangles from their forms, before they take in others: a large patch
+// has many strips beside it.
 class OwnDistances {
  public:
   explicit OwnDistances(const SegmentationRun& run) : m_Run(run) {}
 
   const FacetDistance& Get(const VRKPolyGeometric2DPatch& patch) {
-    Known& known = m_Known[patch.GetId()];
-    const std::uint32_t stamp = m_Run.segments.GetPartition().GetStamp(patch.GetId());
-    if (known.stamp != stamp) known = {stamp, Measure(patch)};
-    return known.largest;
+    const auto [known, isNew] = m_Known.try_emplace(patch.GetId());
+    if (isNew) known->second = Measure(patch);
+    return known->second;
   }
 
  private:
-  struct Known {
-    std::uint32_t stamp = 0;  // of the patch when it was measured
-    FacetDistance largest{};
-  };
-
   FacetDistance Measure(const VRKPolyGeometric2DPatch& patch) const {
     const FacetDistance largest = GetLargestDistances(m_Run, patch);
     return {std::max(m_Run.lengths.Widen(m_Run.lengths.exact / 10), largest.ofVertices), largest.ofCentre};
   }
 
   const SegmentationRun& m_Run;
-  std::unordered_map<int, Known> m_Known;  // by patch
+  std::unordered_map<int, FacetDistance> m_Known;  // by patch
 };
 
 // Whether triangles lie on the form of a patch about as closely as its own do.

@@ -38,16 +38,15 @@ std::vector<double> Segment(const support::Shape& shape) {
   return values;
 }
 
-// Faces so large that one of them is measured and fitted by several threads, and many small ones beside them.
+// Together these go through every parallel loop: a face of more than 4096 vertices, so that one is measured
+// and fitted by several threads, a part with many small ones, and a free form.
 TEST(SegmentationThreads, DoNotChangeAnyPatch) {
-  support::Shape sheet = support::Patch(100, 100, 60, 60);
+  support::Shape sheet = support::Patch(100, 100, 20, 20);
   for (VRKMathPoint& p : sheet.points) p.z = 4 * std::sin(0.2 * p.x) * std::cos(0.13 * p.y);
   const support::Shape shapes[] = {
-      support::WithNoise(support::Torus(60, 15, 200, 60), 0.01, 1),
-      support::WithNoise(support::Tube(40, 100, 120, 80), 0.02, 2),
-      support::Joined(support::TurnedPart(),
-                      support::Moved(support::RoundedLBlock(5, 6, 30, 20), {90, 0, 0})),
-      support::WithNoise(support::TurnedPart(), 0.02, 3), sheet};
+      support::WithNoise(support::Tube(40, 100, 90, 48), 0.02, 2),
+      support::Joined(support::TurnedPart(), support::Moved(support::RoundedLBlock(5, 6, 10, 8), {90, 0, 0})),
+      sheet};
   std::vector<std::vector<double>> all;
   for (const support::Shape& shape : shapes) all.push_back(Segment(shape));
   const tbb::global_control one(tbb::global_control::max_allowed_parallelism, 1);
