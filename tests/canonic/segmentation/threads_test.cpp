@@ -41,7 +41,7 @@ std::vector<double> Segment(const support::Shape& shape) {
 // Together these go through every parallel loop: a face of more than 4096 vertices, so that one is measured
 // and fitted by several threads, a part with many small ones, and a free form.
 TEST(SegmentationThreads, DoNotChangeAnyPatch) {
-  support::Shape sheet = support::Patch(100, 100, 20, 20);
+  support::Shape sheet = support::Patch(100, 100, 16, 16);
   for (VRKMathPoint& p : sheet.points) p.z = 4 * std::sin(0.2 * p.x) * std::cos(0.13 * p.y);
   const support::Shape shapes[] = {
       support::WithNoise(support::Tube(40, 100, 90, 48), 0.02, 2),
