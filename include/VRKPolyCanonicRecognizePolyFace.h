@@ -32,7 +32,7 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   explicit VRKPolyCanonicRecognizePolyFace(const VRKIPolySurface& iSurface);
   // Normals may be missing. With iAllPointsOK a plane is fitted to all points; without, to those that lie on
   // the best of many planes drawn through three points. A cylinder or cone is found only when it is forced or
-  // the plane is switched off. Points of which one is not finite count as none.
+  // the plane is switched off; a torus or fillet never. Points of which one is not finite count as none.
   explicit VRKPolyCanonicRecognizePolyFace(std::span<const VRKMathPoint> iPoints,
                                            std::span<const VRKMathVector> iNormals = {},
                                            bool iAllPointsOK = false);
