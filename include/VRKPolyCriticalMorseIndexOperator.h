@@ -32,5 +32,6 @@ class VRK_EXPORT VRKPolyCriticalMorseIndexOperator {
   virtual HRESULT Run() = 0;
   virtual HRESULT GetIndex(int vertex, int& kind) = 0;  // fails (code 22) for a vertex without a kind
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
+  // Once true, Run does nothing: after an edit of the terrain make a new operator.
   virtual bool IsComputed() const = 0;
 };

@@ -93,7 +93,9 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
   // Fails where two neighbours run along their edge in the same direction, and on a horizontal triangle
   // unless that test is off.
   virtual HRESULT Init() = 0;
-  virtual bool IsComputed() const = 0;  // Init has completed
+  // Init has completed, and does nothing from then on: after an edit of the terrain make a new operator. With
+  // vertices added, paths fail.
+  virtual bool IsComputed() const = 0;
   virtual void ChangeSlopeTestStatus(bool /*isTested*/) {}
 
   // Steps are appended to the path. A start that is no point of the triangle appends nothing.

@@ -16,8 +16,9 @@ struct VertexSections;
 //   SectionOnVertex section;
 //   if (intersector.RunOnVertex(vertex, section) == 0 && section._Radius > 0) …
 //
-// The mesh is borrowed and must stay as it is. Answers are 0 or E_FAIL; GetError tells why: 1000002 no usable
-// mesh, 9001000 a mesh of six triangles or vertices or fewer, 9001005 an unknown vertex.
+// The mesh is borrowed; once it is edited it takes a new intersector. Answers are 0 or E_FAIL; GetError tells
+// why: 1000002 no usable mesh, 9001000 a mesh of six triangles or vertices or fewer, 9001005 an unknown
+// vertex or an edited mesh.
 class VRK_EXPORT VRKPolyP2D_PlaneIntersector {
  public:
   explicit VRKPolyP2D_PlaneIntersector(const VRKIPolyMesh* iMesh);

@@ -27,6 +27,7 @@ class VRK_EXPORT VRKPolyRidgeValleyOperator {
   virtual void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) = 0;  // lent, before Run; null is ignored
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
   virtual HRESULT Run() = 0;
+  // Once true, Run does nothing: after an edit of the terrain make a new operator.
   virtual bool IsComputed() const = 0;
   virtual std::vector<Edge_t> GetRidges() const = 0;  // by triangle number
   virtual std::vector<Edge_t> GetValleys() const = 0;

@@ -19,5 +19,6 @@ class VRK_EXPORT VRKPolySteepestSlopeOperator : public VRKLQMPolySteepestSlopeOp
   static std::unique_ptr<VRKPolySteepestSlopeOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                       const VRKTolerance& tolerance);
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
+  // Once true, Run does nothing: after an edit of the terrain make a new operator.
   virtual bool IsComputed() const = 0;
 };

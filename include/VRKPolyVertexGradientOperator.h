@@ -22,6 +22,7 @@ class VRK_EXPORT VRKPolyVertexGradientOperator {
 
   // Fails at a vertex whose triangles form no fan or several.
   virtual HRESULT Run() = 0;
+  // Once true, Run does nothing: after an edit of the terrain make a new operator.
   virtual bool IsComputed() const = 0;
   // Valleys and ways down, then ridges and ways up; the steepest of each comes last.
   virtual std::pair<std::vector<Gradient_t>, std::vector<Gradient_t>> GetGradientsAtVertex(

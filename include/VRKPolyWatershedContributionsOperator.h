@@ -58,7 +58,7 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
   virtual ~VRKPolyWatershedContributionsOperator() = default;
 
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
-  virtual HRESULT Init() { return S_OK; }  // before the first Run
+  virtual HRESULT Init() { return S_OK; }  // before the first Run; of a point, for the terrain as it is then
 
   virtual HRESULT Run(std::span<const VRKMathPoint> /*polyline*/, VRKPolyPtr<VRKIPolyMesh>& /*area*/) {
     return E_FAIL;

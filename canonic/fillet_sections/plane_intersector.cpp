@@ -27,7 +27,7 @@ VRKPolyP2D_PlaneIntersector::VRKPolyP2D_PlaneIntersector(const VRKIPolyMesh* iMe
 VRKPolyP2D_PlaneIntersector::~VRKPolyP2D_PlaneIntersector() = default;
 
 HRESULT VRKPolyP2D_PlaneIntersector::Run(const VRKMathPlane& iPlane, int iVertex) {
-  const bool isKnown = _Sections && _Sections->march.GetMesh().IsValidVertex(iVertex);
+  const bool isKnown = _Sections && _Sections->CanCutAt(iVertex);
   if (isKnown)
     _Sections->Cut(iPlane, iVertex);
   else
@@ -38,7 +38,7 @@ HRESULT VRKPolyP2D_PlaneIntersector::Run(const VRKMathPlane& iPlane, int iVertex
 HRESULT VRKPolyP2D_PlaneIntersector::RunOnVertex(int iVertex, SectionOnVertex& oSection) {
   oSection = {};
   if (!_Sections) return E_FAIL;
-  if (!_Sections->march.GetMesh().IsValidVertex(iVertex)) {
+  if (!_Sections->CanCutAt(iVertex)) {
     _Error = kUnknownVertex;
     return E_FAIL;
   }

@@ -7,7 +7,13 @@
 // Looks for the plane through a vertex whose section is nearest to a circle: eight directions over a half
 // turn, then twice eight round the best one, down to 1.4 degrees.
 struct VertexSections {
-  VertexSections(const VRKIPolyMesh& mesh, SectionMarch::Normals normals) : march(mesh, normals) {}
+  VertexSections(const VRKIPolyMesh& mesh, SectionMarch::Normals normals)
+      : march(mesh, normals), stamp(mesh.GetStamp()) {}
+
+  // The vertex exists, and the mesh is still as it was.
+  bool CanCutAt(int vertex) const {
+    return march.GetMesh().GetStamp() == stamp && march.GetMesh().IsValidVertex(vertex);
+  }
 
   // Radius and error are −1 when the vertex has fewer than three neighbours or no section is near a circle.
   SectionOnVertex FindBest(int vertex);
@@ -22,6 +28,7 @@ struct VertexSections {
                     std::vector<VRKMathPoint>& points) const;
 
   SectionMarch march;
+  std::uint64_t stamp;                   // of the mesh
   double tolerance = 0.2;                // largest distance of the points from the circle, model units
   int fewestPoints = 6;                  // of a section
   std::vector<SectionSegment> segments;  // of the last section, or the best one

@@ -139,7 +139,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   BorderRule GetOwnBorderRule() const { return {m_StartOnBoundary, m_ContinueOnBoundary}; }
   HRESULT RunGuarded(Walk walk, const char* text, const BorderRule& border) const;
   PathPoint MoveOntoMesh(const PathPoint& start) const;
-  HRESULT RefuseStart() const;  // the mesh has no such vertex, edge or triangle
+  HRESULT RefuseStart() const;  // the mesh has no such vertex, edge or triangle, or has grown since Init
   HRESULT RunSubOperators();
   HRESULT HandleOnVertex(Walk& walk) const;
   HRESULT HandleOnEdge(Walk& walk) const;

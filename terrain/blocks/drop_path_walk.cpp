@@ -67,6 +67,7 @@ HRESULT DropPath::RefuseStart() const {
 }
 
 HRESULT DropPath::RunGuarded(Walk walk, const char* text, const BorderRule& border) const {
+  if (!m_Slopes.KnowsAllVertices()) return RefuseStart();
   walk.border = border;
   try {
     return RunInternal(walk);

@@ -22,6 +22,10 @@ class VertexSlopes {
   void Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorRun& run, bool isFlatTested,
                AtomicMarks& singular);
 
+  // Before Compute, and as long as the mesh has no new ones.
+  bool KnowsAllVertices() const {
+    return m_Steepest.empty() || m_Mesh.GetMaxVertexIndex() < static_cast<int>(m_Steepest.size());
+  }
   bool Has(int vertex, int flag) const {
     return vertex > 0 && vertex < static_cast<int>(m_Steepest.size()) &&
            m_Steepest[vertex][flag].element != 0;

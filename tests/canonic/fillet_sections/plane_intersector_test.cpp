@@ -118,6 +118,9 @@ TEST(PlaneIntersector, RefusesWhatItCannotCut) {
   }
   ASSERT_EQ(good.RunOnVertex(45, section), S_OK);  // flat: no circle
   EXPECT_EQ(section._Radius, -1);
+  patch->SplitBar(45, 46);
+  EXPECT_EQ(good.RunOnVertex(45, section), E_FAIL);
+  EXPECT_EQ(good.Run({}, 45), E_FAIL);
 }
 
 }  // namespace

@@ -114,6 +114,11 @@ TEST(DropPath, RefusesPlacesThatTheMeshHasNot) {
     EXPECT_EQ(drop.Run(PathPoint{{5, 5, 5}, position}, 1, path), E_FAIL);
     EXPECT_TRUE(path.empty());
   }
+  Path path;
+  ASSERT_EQ(drop.Run(13, 1, path), S_OK);
+  const int added = mesh->SplitBar(13, 14);  // the operator knows nothing of it
+  EXPECT_EQ(drop.Run(added, 1, path), E_FAIL);
+  EXPECT_EQ(drop.Run(13, 1, path), E_FAIL);
 }
 
 // 0 inside the triangle, 1 on its nearest side, 2 on its nearest corner.
