@@ -1,3 +1,5 @@
+#include <unordered_map>
+
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/border_runs.h"
@@ -77,8 +79,9 @@ class BorderCleaner {
   SegmentationRun& m_Run;
   VRKRawCollint m_NbMoves;                    // by triangle
   VRKRawCollint m_Tired;                      // triangles that have moved as often as they may
-  std::vector<VRKRawCollint> m_Woken;         // by patch: triangles that it held when one beside them moved
-  std::vector<PatchStatistics> m_Statistics;  // by patch
+  // By patch; the triangles that it held when one beside them moved.
+  std::unordered_map<int, VRKRawCollint> m_Woken;
+  std::unordered_map<int, PatchStatistics> m_Statistics;  // by patch
   double m_Seconds = 0;
   long m_NbLooks = 0;
 };
@@ -213,8 +216,6 @@ bool BorderCleaner::Pass() {
   // Bounds the work by a count, so that the result does not depend on the machine.
   const long mostLooks = 20L * std::max(500'000, m_Run.mesh.GetNbTriangles());
   VRKRawCollint work = m_Run.segments.GetPartition().GetSubSets();
-  m_Woken.resize(static_cast<std::size_t>(m_Run.segments.GetNbPatchs()) + 1);
-  m_Statistics.resize(m_Woken.size());
   int sweep = 1;
   for (; sweep <= kMostSweeps; ++sweep) {
     const VRKechTimer timer;
