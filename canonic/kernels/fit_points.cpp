@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernels/triangular_factor.h"
 #include "math/box.h"
 #include "system/parallel.h"
 
 namespace {
 
-constexpr double kHalfSize = 15;         // half the diagonal of the transformed points
-constexpr std::size_t kBlock = 64;       // points per orthogonal reduction: their table fits the first cache
+constexpr double kHalfSize = 15;    // half the diagonal of the transformed points
+constexpr std::size_t kBlock = 64;  // points per orthogonal reduction: their table fits the first cache
 // Points per task: fixed, so that the sums do not depend on the number of threads.
 constexpr std::size_t kPiece = 32 * kBlock;
 
@@ -70,25 +71,6 @@ std::size_t GetSlot(int degree) {  // among the places of a point set
 const Nodes& GetNodes(int degree) {
   static const Nodes quadric(2), quartic(4);
   return degree == 2 ? quadric : quartic;
-}
-
-// Takes more rows into a triangular factor R: |R c|² grows by |rows · c|² for every c. One mirror for each
-// column brings it onto the diagonal (Householder 1958). Uses up the rows.
-void TakeIntoFactor(Block& rows, Eigen::MatrixXd& factor) {
-  constexpr double kNothing = 1e-200;  // a column's square whose reciprocal might be infinite
-  for (Eigen::Index k = 0; k < factor.cols(); ++k) {
-    const auto column = rows.col(k);
-    const double square = column.squaredNorm(), pivot = factor(k, k);
-    if (square < kNothing) continue;
-    const double length = std::copysign(std::sqrt(pivot * pivot + square), -pivot);
-    const double first = pivot - length;  // the mirror's normal: this, then the column
-    factor(k, k) = length;
-    for (Eigen::Index j = k + 1; j < factor.cols(); ++j) {
-      const double share = (first * factor(k, j) + column.dot(rows.col(j))) / (length * first);
-      factor(k, j) += share * first;
-      rows.col(j) += share * column;
-    }
-  }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "kernels/line_search.h"
+#include "kernels/triangular_factor.h"
 
 namespace {
 
@@ -79,16 +80,31 @@ class LimitedMemoryBFGS {
   std::deque<Pair> m_Pairs;
 };
 
-// Shortest change that lowers |e + J · change|² + damping · |J|² |change|² most. By orthogonal decomposition:
-// the normal equations would lose what a short piece of a cone says about its slope.
-Unknowns GetDampedStep(const Eigen::VectorXd& e, const Eigen::MatrixXd& J, double damping) {
-  const Eigen::Index n = J.cols();
-  Eigen::MatrixXd rows(J.rows() + n, n);
-  rows << J, std::sqrt(damping) * J.colwise().norm().maxCoeff() * Eigen::MatrixXd::Identity(n, n);
-  Eigen::VectorXd right(J.rows() + n);
-  right << -e, Eigen::VectorXd::Zero(n);
-  return rows.completeOrthogonalDecomposition().solve(right);
-}
+// The changes that lower |e + J · change|² + damping · |J|² |change|² most, for any damping. By orthogonal
+// reduction: the normal equations would lose what a short piece of a cone says about its slope.
+class DampedSteps {
+ public:
+  DampedSteps(const Eigen::VectorXd& e, const Eigen::MatrixXd& J)
+      : m_Factor(Factor::Zero(J.cols() + 1, J.cols() + 1)), m_Largest(J.colwise().norm().maxCoeff()) {
+    Eigen::MatrixXd rows(J.rows(), J.cols() + 1);
+    rows << J, -e;
+    TakeIntoFactor(rows, m_Factor);
+  }
+
+  Unknowns Get(double damping) const {
+    const Eigen::Index n = m_Factor.cols() - 1;
+    Factor factor = m_Factor, rows = Factor::Zero(n, n + 1);
+    rows.diagonal().setConstant(std::sqrt(damping) * m_Largest);
+    TakeIntoFactor(rows, factor);
+    return factor.topLeftCorner(n, n).triangularView<Eigen::Upper>().solve(factor.col(n).head(n));
+  }
+
+ private:
+  static constexpr int kMost = kNbSlots + 1;
+  using Factor = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, kMost, kMost>;
+  Factor m_Factor;   // of J, and of −e beside it
+  double m_Largest;  // |J|, the length of its longest column
+};
 
 }  // namespace
 
@@ -98,9 +114,10 @@ double Polish(const FitProblem& problem, Unknowns& y) {
   Eigen::VectorXd e, trialE;
   Eigen::MatrixXd J, trialJ;
   double f = problem.Linearise(y, e, J);
+  DampedSteps steps(e, J);
   double damping = 1e-9;
   for (int step = 0; step < kMostSteps && damping < 1e6; ++step) {
-    const Unknowns change = GetDampedStep(e, J, damping);
+    const Unknowns change = steps.Get(damping);
     if (!change.allFinite()) break;
     Unknowns trial = y + change;
     problem.NormaliseAxis(trial);
@@ -113,6 +130,7 @@ double Polish(const FitProblem& problem, Unknowns& y) {
     y = trial;
     e.swap(trialE);
     J.swap(trialJ);
+    steps = DampedSteps(e, J);
     f = trialF;
     damping = std::max(damping / 30, 1e-15);
     if (isSettled) break;

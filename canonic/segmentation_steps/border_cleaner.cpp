@@ -77,8 +77,8 @@ class BorderCleaner {
   VRKNumberSet GetRestingPatches() const;
 
   SegmentationRun& m_Run;
-  VRKRawCollint m_NbMoves;                    // by triangle
-  VRKRawCollint m_Tired;                      // triangles that have moved as often as they may
+  VRKRawCollint m_NbMoves;  // by triangle
+  VRKRawCollint m_Tired;    // triangles that have moved as often as they may
   // By patch; the triangles that it held when one beside them moved.
   std::unordered_map<int, VRKRawCollint> m_Woken;
   std::unordered_map<int, PatchStatistics> m_Statistics;  // by patch
