@@ -21,7 +21,9 @@ std::vector<int> BasinTriangles::FindAround(std::span<const int> triangles) cons
   std::vector<int> basins, found;
   for (const int t : triangles)
     if (!m_TerrainTriangle.empty() && m_Terrain.IsValidTriangle(t))
-      for (const int part : GetParts(t)) basins.push_back(m_Data.m_TriangleBasins[part]);
+      for (const int part : GetParts(t))
+        if (part < static_cast<int>(m_TerrainTriangle.size()))  // not added to the terrain since
+          basins.push_back(m_Data.m_TriangleBasins[part]);
   std::sort(basins.begin(), basins.end());
   basins.erase(std::unique(basins.begin(), basins.end()), basins.end());
   for (const int basin : basins)

@@ -128,6 +128,9 @@ TEST(ContributionsOfATriangle, AreTheStripAboveItsLowerSides) {
     area = {};
     EXPECT_LT(contributions->Run(0, area, shares), 0);
     EXPECT_LT(contributions->Run(99999, area, shares), 0);
+    for (int end = 2; terrain->GetMaxTriangleIndex() <= watershed->GetMesh()->GetMaxTriangleIndex();)
+      end = terrain->SplitBar(1, end);
+    EXPECT_LT(contributions->Run(terrain->GetMaxTriangleIndex(), area, shares), 0);  // in no basin
     EXPECT_FALSE(area);
   }
 }
