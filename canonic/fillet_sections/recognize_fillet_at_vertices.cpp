@@ -2,6 +2,7 @@
 
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
 #include "VRKPolyP2D_UtilKTW.h"
+#include "fillet_sections/median.h"
 #include "fillet_sections/parallel_cuts.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/vertex_sections.h"
@@ -173,19 +174,44 @@ void VRKPolyP2D_RecognizeFilletV_2::State::CutAcross(const PatchEvaluation& whol
   });
 }
 
+namespace {
+
+bool IsSound(const SectionOnVertex& section) {
+  return section._Radius >= 0 && section._Radius >= kRadiusToError * section._FitError;
+}
+
+// Fewer than half of the sections have about the same radius: no choice among them makes a fillet.
+bool AreAtOdds(std::span<const SectionOnVertex> sections) {
+  constexpr double kAboutTheSame = 0.25;  // of the radius
+  const double median = GetMedian(GetRadii(sections));
+  return 2 * std::ranges::count_if(sections,
+                                   [&](const SectionOnVertex& section) {
+                                     return std::abs(section._Radius - median) <= kAboutTheSame * median;
+                                   }) <
+         std::ssize(sections);
+}
+
+}  // namespace
+
+// Most patches are no fillets: an eighth of the sections tells, and the others are then left out.
 void VRKPolyP2D_RecognizeFilletV_2::State::CutForCircles() {
   double chordalError = 0;
   VRKPolyP2D_UtilKTW(patch.extracted.get()).ChordalErrorEstimate(chordalError);
   std::vector<VertexSections> intersectors = MakeIntersectors(*patch.mesh, 2 * chordalError);
   const std::vector<int> vertices = SampleVertices(*patch.mesh);
-  sections = CutInParallel(intersectors, static_cast<int>(vertices.size()), [&](VertexSections& own, int i) {
-    SectionOnVertex section = own.FindBest(vertices[i]);
-    if (!keepsPoints) section._Points = {};
-    return section;
-  });
-  std::erase_if(sections, [](const SectionOnVertex& section) {
-    return section._Radius < 0 || section._Radius < kRadiusToError * section._FitError;
-  });
+  const auto cut = [&](int step) {
+    const int count = static_cast<int>(vertices.size()) / step;
+    sections = CutInParallel(intersectors, count, [&](VertexSections& own, int i) {
+      SectionOnVertex section = own.FindBest(vertices[i * step]);
+      if (!keepsPoints) section._Points = {};
+      return section;
+    });
+    std::erase_if(sections, [](const SectionOnVertex& section) { return !IsSound(section); });
+  };
+  constexpr int kFirst = 8;
+  constexpr std::size_t kMany = 250;
+  if (vertices.size() >= kMany) cut(kFirst);
+  if (vertices.size() < kMany || !AreAtOdds(sections)) cut(1);
 }
 
 // A refined patch is refused as a whole when a triangle is higher than the radius, else such triangles alone.
