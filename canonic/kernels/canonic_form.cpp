@@ -113,6 +113,24 @@ double GetLargestRadius(const CanonicForm& form) {
   return std::max(a, b);
 }
 
+CanonicForm Scaled(CanonicForm form, double factor) {
+  const auto scale = [&](VRKMathPoint& p) { p = Scaled(p, factor); };
+  const auto scaleCone = [&](TruncatedCone& cone) {
+    scale(cone.centre1), scale(cone.centre2);
+    cone.radius1 *= factor, cone.radius2 *= factor;
+  };
+  const auto scaleTorus = [&](TorusValues& torus) {
+    scale(torus.centre);
+    torus.minor *= factor, torus.major *= factor;
+  };
+  std::visit(ByKind{[&](PlaneValues& plane) { scale(plane.origin); },
+                    [&](CylinderValues& cylinder) { scale(cylinder.point), cylinder.radius *= factor; },
+                    scaleCone, [&](SphereValues& sphere) { scale(sphere.centre), sphere.radius *= factor; },
+                    scaleTorus, [](std::monostate) {}},
+             form);
+  return form;
+}
+
 CanonicForm GetTrueForm(const CanonicForm& form, const TrueFormLimits& limits) {
   constexpr double kLost = 0.01;  // of the tube
   if (const auto* torus = std::get_if<TorusValues>(&form);

@@ -113,6 +113,12 @@ FormRadii GetRadii(const CanonicForm& form);
 double GetSmallestRadius(const CanonicForm& form);  // of those that are not 0
 double GetLargestRadius(const CanonicForm& form);
 
+// The same point and form when all coordinates are multiplied.
+inline VRKMathPoint Scaled(const VRKMathPoint& p, double factor) {
+  return {factor * p.x, factor * p.y, factor * p.z};
+}
+CanonicForm Scaled(CanonicForm form, double factor);
+
 // What a form is in truth: a torus whose ring is lost in its tube is a sphere, a cone whose radii differ by
 // less than `leastTaper` a cylinder. All others stay as they are.
 struct TrueFormLimits {

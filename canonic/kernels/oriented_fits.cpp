@@ -39,7 +39,8 @@ Eigen::Matrix<double, 10, 3> GetGradients(const Eigen::Vector3d& p) {
 
 }  // namespace
 
-std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<const VRKMathVector> normals) {
+std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<const VRKMathVector> normals,
+                                            double unit) {
   struct Sums {
     VRKMathNxNFullSymMatrix<10> matrix;
     QuadricCoefficients right = QuadricCoefficients::Zero();
@@ -48,7 +49,7 @@ std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<c
     Sums sums;
     for (int i = first; i < end; ++i) {
       const Eigen::Vector3d p = ToEigen(points.Transform(points.GetPoints()[i]) - VRKMathPoint{});
-      const QuadricCoefficients value = GetQuadricMonomials(p);
+      const QuadricCoefficients value = GetQuadricMonomials(p) / unit;
       const Eigen::Matrix<double, 10, 3> gradient = GetGradients(p) * points.GetScale();
       sums.matrix += value * value.transpose() + gradient * gradient.transpose();
       sums.right += gradient * ToEigen(normals[i]);

@@ -10,8 +10,10 @@
 // squares: no start is needed. Quadrics are matrices M with F(p) = (p, 1)ᵀ M (p, 1), in the coordinates of
 // FitPoints::Transform.
 
-// None when the points do not fix one, as those of a plane.
-std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<const VRKMathVector> normals);
+// None when the points do not fix one, as those of a plane. A distance of one unit counts like a normal that
+// is off by a radian.
+std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<const VRKMathVector> normals,
+                                            double unit = 1);
 // None for a plane.
 std::optional<SphereValues> ApproximatePatchBySphere(std::span<const VRKMathPoint> points,
                                                      std::span<const VRKMathVector> normals);

@@ -141,7 +141,8 @@ void CleanBorders(SegmentationRun& run) {
   MergeFilletStep(run);
   Check(run, "Apres MergeFilletStep ->_StepMerge=13 ");
   PatchsBorderCleaner(run);
-  JoinSpecks(run);  // that it cuts off noisy faces
+  JoinSpecks(run);                 // that it cuts off noisy faces
+  AnalyseConeCylinderPatchs(run);  // strips of a neighbour have kept some apart till now
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }
 

@@ -56,11 +56,14 @@ class VRKPolyFilletBandMerger : public VRKPolyBandMerger {
 
 // Bands round one axis whose circles stand on a circle in the plane through that axis become a torus. In
 // strict mode, for runs whose result is refined later, two bands must also meet smoothly, and the tube's
-// radius must not exceed 1000.
+// radius has a limit.
 class VRKPolyTorusBandMerger : public VRKPolyBandMerger {
  public:
   using VRKPolyBandMerger::VRKPolyBandMerger;
-  void SetStrictMode(bool on) { m_IsStrict = on; }
+  void SetStrictMode(bool on, double largestTube = 1000) {
+    m_IsStrict = on;
+    m_LargestTube = largestTube;
+  }
 
   void RecognizeTorus(int band);  // of three bands or more; extends it when it is a torus already
   void RecognizeTorusFromTwoBands(int band);
@@ -84,4 +87,5 @@ class VRKPolyTorusBandMerger : public VRKPolyBandMerger {
   bool IsSmoothJunction(int band, int other) const;
 
   bool m_IsStrict = false;
+  double m_LargestTube = 1000;
 };

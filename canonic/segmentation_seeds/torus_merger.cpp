@@ -104,7 +104,7 @@ VRKPolyBandPatch* VRKPolyTorusBandMerger::MakeTorusFromThreeBands(int id) {
       GetDirection(sections[0], sections[1], axis).AngleTo(GetDirection(sections[1], sections[2], axis));
   if (GoesStraightOn(q1.band, q1.end, axis, turn) || GoesStraightOn(q2.band, q2.end, axis, turn))
     return nullptr;
-  if (m_IsStrict && fit->minor > 1000) {
+  if (m_IsStrict && fit->minor > m_LargestTube) {
     VRKHVMOutput::GetOut() << " On valid pas un tore de rayon (SmallRadius): " << fit->minor << "\n";
     return nullptr;
   }
@@ -148,9 +148,7 @@ bool VRKPolyTorusBandMerger::ExtendTorus(VRKPolyBandPatch& torus, Side side) {
 
 // Fits the torus anew with one more circle beyond its end.
 bool VRKPolyTorusBandMerger::AddCircle(VRKPolyBandPatch& torus, const Circle& circle, Side side) {
-  if (torus._CircleRecords.size() < 3 ||
-      Cross(circle._Axis, GetAxis(torus._Form)).Norm() >= m_Tolerances._Exact)
-    return false;
+  if (torus._CircleRecords.size() < 3 || !AreParallel(circle._Axis, GetAxis(torus._Form))) return false;
   std::vector<Circle> circles = torus._CircleRecords;
   circles.insert(side == BeyondFirstCircle ? circles.end() : circles.begin(), circle);
   std::vector<Section> sections;

@@ -11,17 +11,18 @@ namespace {
 
 constexpr double kMost = 90;  // percent
 
+// One of both curvatures is much smaller than the other.
 bool IsDevelopable(const QuadricCurvature& curvature) {
-  constexpr double kFlat = 0.001;
-  return std::abs(curvature.gaussian) < kFlat;
+  constexpr double kFlat = 0.1;
+  return std::abs(curvature.gaussian) < kFlat * curvature.mean * curvature.mean;
 }
 bool IsSaddle(const QuadricCurvature& curvature) {
   return curvature.shape >= 4 && curvature.shape <= 6;
 }
 
 double GetTolerance(const SegmentationRun& run, const VRKPolyBandPatch& cylinder) {
-  constexpr double kUnknown = 1e-6;
-  return run.lengths.Widen(cylinder._BandTolerance < kUnknown ? run._BandTolerance : cylinder._BandTolerance);
+  const double unknown = 1e-6 * run.lengths.unit;
+  return run.lengths.Widen(cylinder._BandTolerance < unknown ? run._BandTolerance : cylinder._BandTolerance);
 }
 
 // Large enough to tell, and bent or placed like a cylinder.

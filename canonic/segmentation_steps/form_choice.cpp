@@ -11,7 +11,7 @@ namespace {
 
 // The quadric's axis of revolution, and two across it: on a short piece it may take the wrong one.
 VRKMathPlane GetFrame(const PatchShape& shape) {
-  const auto quadric = ComputeConic(shape.fitPoints, shape.normals);
+  const auto quadric = ComputeConic(shape);
   if (!quadric) return VRKMathPlane(shape.fitPoints.GetCentre(), {0, 0, 1});
   const QuadricFeatures features = ComputeCaracteristicOfConic(*quadric, shape.fitPoints);
   return VRKMathPlane(features.pseudoCentre, features.axis);

@@ -1,6 +1,7 @@
+#include "kernels/form_record.h"
+#include "math/box.h"
 #include "mesh/mesh_copy.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_record.h"
 #include "segments/patch_topology.h"
 #include "system/parallel.h"
 
@@ -10,43 +11,80 @@ using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
 // What the recogniser takes a patch for.
 struct Recognised {
-  VRKPolyGeometricForm form;
-  std::vector<SectionOnVertex> sections;  // of a fillet
+  CanonicForm form;         // nothing for a fillet
+  double filletRadius = 0;  // and what follows
+  std::vector<SectionOnVertex> sections;
   bool isClosed = false;
 };
+
+// The recogniser's lengths are millimetres, and suit faces of some centimetres best. So it gets all of them
+// in that size. What it finds goes back to the size that the face has here.
+struct ScaledFace {
+  ScaledFace(const VRKIPolyMesh& source, const VRKRawCollint& facets)
+      : mesh(VRKPolyMeshCopyOper().Run(source, facets)) {
+    constexpr double kUsual = 30;
+    const double diagonal = mesh ? mesh->GetBoundingBox().GetDiagonal() : 0;
+    if (!(diagonal > 0)) return;
+    factor = kUsual / diagonal;
+    for (const int vertex : mesh->GetVertexIterator())
+      mesh->SetVertexPosition(vertex, Scaled(mesh->GetVertexPosition(vertex), factor));
+  }
+
+  VRKPolyPtr<VRKIPolyMesh> mesh;  // null when it could not be copied
+  double factor = 1;
+};
+
+void Scale(Recognised& found, double factor) {
+  found.form = Scaled(found.form, factor);
+  found.filletRadius *= factor;
+  for (SectionOnVertex& section : found.sections) {
+    section._Center = Scaled(section._Center, factor);
+    for (VRKMathPoint& p : section._Points) p = Scaled(p, factor);
+    for (double* length : {&section._Radius, &section._FitError})
+      if (*length > 0) *length *= factor;  // -1 where it is not known
+  }
+}
 
 // Reads the patch alone, so that many are asked about at once.
 std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Recogniser::Switches& switches,
                                     bool isForced) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return std::nullopt;
-  const VRKPolyPtr<VRKIPolyMesh> face = VRKPolyMeshCopyOper().Run(run.mesh, patch->GetElements());
-  if (!face) return std::nullopt;
+  const ScaledFace face(run.mesh, patch->GetElements());
+  if (!face.mesh) return std::nullopt;
 
-  Recogniser recogniser(*face);
+  Recogniser recogniser(*face.mesh);
   recogniser.SetDetectOption(switches);
   if (switches[Recogniser::Fillet]) {
-    recogniser.SetMaxRadius(run.options._FilletMaxRadius);
+    recogniser.SetMaxRadius(run.options._FilletMaxRadius * face.factor);
     recogniser.SetFiltreAlignPts(true);
   }
-  Recognised found;
   if (recogniser.Run() != 0) return std::nullopt;
-  recogniser.GetType(found.form);
-  if (found.form.GetType() == VRKPolyGeometricForm::Untyped ||
-      found.form.GetType() == VRKPolyGeometricForm::FreeSurface)
-    return std::nullopt;
+  VRKPolyGeometricForm record;
+  recogniser.GetType(record);
+  Recognised found;
+  found.form = ReadRecord(record);
+  if (IsNothing(found.form) && !record.GetFilletParameters(found.filletRadius)) return std::nullopt;
   recogniser.GetParameters(found.sections, found.isClosed);
+  Scale(found, 1 / face.factor);
   return found;
+}
+
+int AddFillet(VRKPolySegmentManager& segments, Recognised& found) {
+  VRKPolyFilletPatch& fillet = segments.AddFilletPatch();
+  fillet._Radius = found.filletRadius;
+  fillet.SetSections(found.isClosed, std::move(found.sections));
+  return fillet.GetId();
 }
 
 // Gives the patch that has taken the place of the former one.
 int Replace(SegmentationRun& run, int id, Recognised found) {
-  run.report._ZonesToDebug.Append(found.form.GetType());
-  VRKPolyGeometric2DPatch& added = AddPatchOfRecord(run.segments, found.form);
-  if (auto* fillet = As<VRKPolyFilletPatch>(added))
-    fillet->SetSections(found.isClosed, std::move(found.sections));
-  run.segments.AbsorbPatch(added.GetId(), id);
-  return added.GetId();
+  const bool isFillet = IsNothing(found.form);
+  run.report._ZonesToDebug.Append(isFillet ? int(VRKPolyGeometricForm::Fillet) : GetRecordType(found.form));
+  const int added =
+      isFillet ? AddFillet(run.segments, found) : run.segments.AddPatchOfForm(found.form).GetId();
+  run.segments.AbsorbPatch(added, id);
+  return added;
 }
 
 }  // namespace

@@ -163,7 +163,7 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
   constexpr double kLargestRadius = 1000, kLateRatio = 200, kEnough = 75;
   const auto start = FitAlgebraicSphere(m_Shape.points);
   const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kRoundIterations) : std::nullopt;
-  if (!sphere || sphere->radius > kLargestRadius * m_Run.lengths.largeUnit) return std::nullopt;
+  if (!sphere || sphere->radius > kLargestRadius * m_Run.lengths.unit) return std::nullopt;
   const double tolerance = GetTolerance(sphere->radius), given = m_Request.grownDistance;
   if (!AreOnForm(*sphere, tolerance) || !AreOthersOnForm(*sphere, tolerance)) return std::nullopt;
 
@@ -180,21 +180,23 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
 // cones.
 bool TypeDetector::CanBeSwept(const std::vector<QuadricCurvature>& curvatures) const {
   constexpr double kStable = 75;
-  const double flat = 0.0011 * std::pow(m_Run.lengths.GetCurvature(1), 2);
+  const double flat = m_Run.lengths.GetGaussianCurvature(0.0011);
   if (IsSmall()) return false;
   if (m_Request.isLate) return true;
   if (GetShare(curvatures, [&](const QuadricCurvature& c) {
         return c.shape != 0 && std::abs(c.gaussian) < flat;
       }) < kMost)
     return false;
+  // A length is compared with a curvature: both in units of the mesh.
+  const double largestChange = m_Run.lengths.GetMeanCurvature(m_Request.largestChange / m_Run.lengths.unit);
   int nbStable = 0;
   for (std::size_t i = 1; i < curvatures.size(); ++i)
-    nbStable += std::abs(curvatures[i].mean - curvatures[i - 1].mean) < m_Request.largestChange;
+    nbStable += std::abs(curvatures[i].mean - curvatures[i - 1].mean) < largestChange;
   return 100.0 * nbStable >= kStable * static_cast<double>(curvatures.size() - 1);
 }
 
 TypeDetector::Verdict TypeDetector::TryQuadric() const {
-  const auto quadric = ComputeConic(m_Shape.fitPoints, m_Shape.normals);
+  const auto quadric = ComputeConic(m_Shape);
   if (!quadric) return std::nullopt;
   std::vector<QuadricCurvature> curvatures;
   double low = VRKMathInfinite, high = -VRKMathInfinite;

@@ -12,7 +12,7 @@ namespace {
 // Both curvatures have one sign, or are 0, nearly everywhere.
 bool BendsOneWay(const SegmentationRun& run, const std::vector<QuadricCurvature>& curvatures) {
   constexpr double kMost = 90;
-  const double unit = run.lengths.GetCurvature(1), flat = 1e-4 * unit, saddleless = 1e-4 * unit * unit;
+  const double flat = run.lengths.GetMeanCurvature(1e-4), saddleless = run.lengths.GetGaussianCurvature(1e-4);
   std::array<int, 9> counts{};
   for (const QuadricCurvature& c : curvatures)
     if (c.shape != 0)

@@ -34,14 +34,16 @@ bool ShowRound(std::vector<double> turns, std::size_t fewest) {
   return *most <= kEqual * *least;
 }
 
-// A bent pipe comes as a row of short cylinders: two of them show the bend.
+// A bent pipe comes as a row of short cylinders: two of them show the bend. A speck beside a straight pipe
+// does not: a little of the bend that follows would turn the whole pipe into a torus.
 std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patchA,
                                     const VRKPolyGeometric2DPatch& patchB) {
-  constexpr double kSameRadius = 0.1, kLeastTurn = 0.2, kMostTurn = 30, kSmooth = 45;
+  constexpr double kSameRadius = 0.1, kLeastTurn = 0.2, kMostTurn = 30, kSmooth = 45, kSpeck = 20;
   const auto &a = std::get<CylinderValues>(patchA._Form), &b = std::get<CylinderValues>(patchB._Form);
   const double turn = FoldedAngle(a.axis, b.axis);
   if (std::abs(a.radius - b.radius) > kSameRadius * std::max(a.radius, b.radius) || turn < kLeastTurn ||
-      turn > kMostTurn || !AreSmoothlyJoined(run, patchA.GetId(), patchB.GetId(), kSmooth))
+      turn > kMostTurn || !AreSmoothlyJoined(run, patchA.GetId(), patchB.GetId(), kSmooth) ||
+      GetSizeRatio(EstimateAreaOfPatch(run, patchA), EstimateAreaOfPatch(run, patchB)) > kSpeck)
     return std::nullopt;
   const PatchShape shape(run, GetAllFacets(patchA, patchB)), ofA(run, patchA.GetElements()),
       ofB(run, patchB.GetElements());

@@ -1,17 +1,41 @@
 #include "segments/mesh_lengths.h"
 
 #include "math/box.h"
+#include "mesh/facet_geometry.h"
 #include "segments/mesh_noise.h"
+
+namespace {
+
+// The diagonal of a box, however it is turned: twice the way from the middle of the surface to the vertex
+// that is farthest from it.
+double GetSize(const VRKIPolySurface& mesh) {
+  const VRKMathPoint origin = mesh.GetBoundingBox().GetLowLimit();
+  VRKMathVector sum;
+  double area = 0;
+  for (const int facet : mesh.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(facet);
+    const double own = Cross(corners[1] - corners[0], corners[2] - corners[0]).Norm();
+    sum += own * (VRKFacetCentroid(corners) - origin);
+    area += own;
+  }
+  const VRKMathPoint middle = area > 0 ? origin + sum / area : origin;
+  double farthest = 0;
+  for (const int vertex : mesh.GetVertexIterator())
+    farthest = std::max(farthest, middle.DistanceTo(mesh.GetVertexPosition(vertex)));
+  return 2 * farthest;
+}
+
+}  // namespace
 
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances,
                          bool isExactSet) {
-  constexpr double kSmall = 50, kLarge = 2000, kLeastNoise = 0.02;  // millimetres
-  constexpr double kMostNoise = 0.035;  // of the diagonal; beyond, short waves look like it
-  const double diagonal = mesh.GetBoundingBox().GetDiagonal();
-  unit = std::min(1.0, std::pow(diagonal / kSmall, 1.5));  // small parts are made more finely
-  largeUnit = std::max(1.0, diagonal / kLarge);
+  constexpr double kUsual = 180;        // millimetres
+  constexpr double kLeastNoise = 0.02;  // units
+  constexpr double kMostNoise = 0.035;  // of the size; beyond, short waves look like it
+  const double size = GetSize(mesh);
+  unit = size / kUsual;
   noise = kNoisePerDeviation * MeasureNoise(mesh);
-  if (noise < kLeastNoise * unit || noise > kMostNoise * diagonal) noise = 0;
+  if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = 0;
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));
   exact = isExactSet ? tolerances._Exact : tolerances._Exact * unit;
 }

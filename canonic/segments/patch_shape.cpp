@@ -11,6 +11,7 @@ PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
       points(GetPositions(run.mesh, vertices)),
       normals(ComputeNormalsVerticesOfPatch(run, facets)),
       centres(GetCentres(run, facets)),
+      unit(run.lengths.unit),
       fitPoints(points) {
   VRKMathBox box;
   for (const VRKMathPoint& p : points) box.AddInside(p);
@@ -40,8 +41,12 @@ std::optional<ConeValues> GetConeOfNormals(const PatchShape& shape) {
   return ConeValues{origin + ToVector(apex), axis, std::asin(std::min(sine, 1.0))};
 }
 
+std::optional<Eigen::Matrix4d> ComputeConic(const PatchShape& shape) {
+  return ComputeConic(shape.fitPoints, shape.normals, shape.unit);
+}
+
 std::vector<QuadricCurvature> ComputeCurvatures(const PatchShape& shape) {
-  const auto quadric = ComputeConic(shape.fitPoints, shape.normals);
+  const auto quadric = ComputeConic(shape);
   if (!quadric) return {};
   return VRKParallelCollect<QuadricCurvature>(
       0, static_cast<int>(shape.points.size()), [&](int i, std::vector<QuadricCurvature>& curvatures) {

@@ -18,6 +18,7 @@ struct PatchShape {
   const std::vector<VRKMathPoint> centres;   // of the triangles
   std::vector<VRKMathVector> facetNormals;
   double area = 0, diagonal = 0;
+  const double unit;  // of small lengths on the mesh
   const FitPoints fitPoints;
 };
 
@@ -29,7 +30,9 @@ inline constexpr int kRoundIterations = 20, kTorusIterations = 200, kConeIterati
 // point.
 std::optional<ConeValues> GetConeOfNormals(const PatchShape& shape);
 
-// How the best quadric curves at each vertex; empty when there is none, as on a plane.
+// The quadric that follows vertices and normals best; none for a plane.
+std::optional<Eigen::Matrix4d> ComputeConic(const PatchShape& shape);
+// How it curves at each vertex; empty when there is none.
 std::vector<QuadricCurvature> ComputeCurvatures(const PatchShape& shape);
 
 // The percentage of vertices for which something holds.

@@ -36,6 +36,16 @@ class Segmented {
     for (const int id : m_Patches.GetSubSets()) count += m_Patches.GetNbElements(id);
     return count;
   }
+  // Of each triangle: the first one of its patch, and the patch's kind; 0 for those in none.
+  std::vector<std::array<int, 2>> GetPatches() const {
+    std::vector<std::array<int, 2>> patches(static_cast<std::size_t>(m_Mesh->GetNbTriangles()));
+    for (const int id : m_Patches.GetSubSets()) {
+      const VRKRawCollint facets = m_Patches.GetSubSetElements(id);
+      const int first = *std::min_element(facets.begin(), facets.end());
+      for (const int t : facets) patches[t - 1] = {first, m_Forms.GetGeometricForm(id).GetType()};
+    }
+    return patches;
+  }
   Faces Get(int type) const {
     const auto found = m_Faces.find(type);
     return found != m_Faces.end() ? found->second : Faces();
@@ -184,6 +194,17 @@ TEST(RefinedForms, FindTheRoundsOfABox) {
     EXPECT_NEAR(spheres.area, 113.1, 3);
     for (const double radius : cylinders.radii) EXPECT_NEAR(radius, 3, 0.03);
     for (const double radius : spheres.radii) EXPECT_NEAR(radius, 3, 0.03);
+  }
+}
+
+// Millimetres, inches, metres and hundredths.
+TEST(RefinedForms, AreTheSameInEveryUnit) {
+  for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
+                                      support::WithNoise(support::Box(30, 20, 10, 12), 0.02, 1)}) {
+    const support::Shape part = support::Turned(shape, {1, 2, 3}, 0.7);
+    const auto patches = Segmented(part).GetPatches();
+    for (const double scale : {1 / 25.4, 0.001, 100.0})
+      EXPECT_EQ(Segmented(support::Scaled(part, scale)).GetPatches(), patches) << scale;
   }
 }
 

@@ -27,8 +27,8 @@ Counts Count(const StepRun& step) {
 }
 
 TEST(PlanarCorrection, KeepsOnlyWhatIsFlat) {
-  support::Shape wavy = support::Patch(40, 40, 20, 20), tilted = support::Patch(20, 20, 10, 10),
-                 lifted = tilted;
+  support::Shape wavy = support::Patch(40, 40, 20, 20), tilted = support::Patch(140, 140, 10, 10),
+                 lifted = support::Patch(20, 20, 10, 10);
   for (VRKMathPoint& p : wavy.points) p.z = std::sin(p.x);
   for (VRKMathPoint& p : tilted.points) p.z = 0.03 * std::sin(5 * p.x);  // off the plane of each triangle
   for (VRKMathPoint& p : lifted.points)
