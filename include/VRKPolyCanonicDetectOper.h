@@ -26,9 +26,10 @@
 //   for (int patch : patches.GetSubSets())
 //     if (forms.GetGeometricForm(patch).GetCylinderParameters(point, axis, radius)) …
 //
-// Tolerances are in the mesh's unit of length and in degrees. An Exact that is not set suits the size of the
-// part, which so has the same faces in millimetres, inches and metres; details smaller than about five times
-// Exact merge with their neighbours. One operator serves one thread at a time; separate ones share nothing.
+// Tolerances are in the mesh's unit of length and in degrees. An Exact that is not set is 0.02, or less on
+// parts below 180, which so have the same faces in millimetres, inches and metres. Details smaller than about
+// five times Exact merge with their neighbours. One operator serves one thread at a time; separate ones share
+// nothing.
 class VRK_EXPORT VRKPolyCanonicDetectOper {
  public:
   VRKPolyCanonicDetectOper();
@@ -48,7 +49,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   int SetPlaneSurfDetection(int on);  // joins triangles within Exact of one plane
   int SetFreeSurfDetection(int on);   // on parts of a few millimetres it joins flat faces too
 
-  int SetToleranceExact(float value);       // distance of a vertex, 1/9000 of the part
+  int SetToleranceExact(float value);       // distance of a vertex
   int SetToleranceSag(float value);         // distance of the middle of an edge or triangle, 0.2
   int SetToleranceAlign(float value);       // degrees, 5
   int SetToleranceAlignExact(float value);  // degrees within which triangles are one plane, 0.01

@@ -10,17 +10,19 @@
 inline constexpr double kNoisePerDeviation = 4.4;
 
 // What counts as near, and as large, on one mesh. All steps ask here, so that none tells apart what the noise
-// hides. Their limits are millimetres on a part that is 180 long from corner to corner: on others they grow
-// and shrink with it, so that a part has the same faces in millimetres, inches and metres.
+// hides. Their limits are millimetres on a body that is 180 long from corner to corner. On smaller ones they
+// shrink with it, so that such a part has the same faces in millimetres, inches and metres. Larger ones have
+// details as small as that: there only the largest radii grow.
 struct MeshLengths {
   MeshLengths() = default;
   // An Exact that the caller has not set suits the size of the part.
   MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances, bool isExactSet);
 
-  double noise = 0;     // farther off hardly a vertex lies; 0 on clean meshes
-  double unit = 1;      // such a millimetre
-  double exact = 0.02;  // Exact, before the noise widens it
-  double flat = 0.05;   // of the vertices of a face from its plane, within Sag
+  double noise = 0;      // farther off hardly a vertex lies; 0 on clean meshes
+  double unit = 1;       // such a millimetre, of small lengths
+  double largeUnit = 1;  // the same of the largest radii
+  double exact = 0.02;   // Exact, before the noise widens it
+  double flat = 0.05;    // of the vertices of a face from its plane, within Sag
 
   // A distance in millimetres from which on vertices lie off a form.
   double Get(double millimetres) const { return Widen(millimetres * unit); }

@@ -197,13 +197,13 @@ TEST(RefinedForms, FindTheRoundsOfABox) {
   }
 }
 
-// Millimetres, inches, metres and hundredths.
+// Millimetres, inches and metres.
 TEST(RefinedForms, AreTheSameInEveryUnit) {
   for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
                                       support::WithNoise(support::Box(30, 20, 10, 12), 0.02, 1)}) {
     const support::Shape part = support::Turned(shape, {1, 2, 3}, 0.7);
     const auto patches = Segmented(part).GetPatches();
-    for (const double scale : {1 / 25.4, 0.001, 100.0})
+    for (const double scale : {1 / 25.4, 0.001})
       EXPECT_EQ(Segmented(support::Scaled(part, scale)).GetPatches(), patches) << scale;
   }
 }
