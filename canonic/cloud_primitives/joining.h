@@ -43,6 +43,10 @@ void JoinTubes(CloudDetection& run, const NeighborsOf& neighborsOf, const Belong
       });
 }
 
-// tube_joining.cpp: each pipe that is still there several times becomes one tube, the largest of them: others
-// lie on its cylinder, or along it about the same axis.
+// tube_joining.cpp
+
+// Each pipe that is still there several times becomes one tube, the largest of them: others lie on its
+// cylinder, or along it about the same axis.
 void JoinPiecesOfPipes(CloudDetection& run);
+// Tubes take the neighbouring planes that lie on them. Gives the number of planes taken.
+int MergeCylindersWithPlanesBqv(CloudDetection& run);

@@ -166,6 +166,17 @@ double ComputeVertexError(const CloudDetection& run, std::span<const int> region
   return std::sqrt(squares / static_cast<double>(region.size()));
 }
 
+CylinderValues Refit(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr double kNearlyAll = 0.99;
+  const std::vector<VRKMathPoint> points = GetPositions(run, region);
+  const auto fitted = FitCylinder(FitPoints(points), cylinder);
+  return fitted && HasSoughtRadius(run, fitted->radius) &&
+                 GetWelcomePercentage(run, points, *fitted) >=
+                     kNearlyAll * GetWelcomePercentage(run, points, cylinder)
+             ? *fitted
+             : cylinder;
+}
+
 bool AreRatherOfBall(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
   constexpr double kClearlyNearer = 0.9;
   const auto sphere = FitAlgebraicSphere(points);

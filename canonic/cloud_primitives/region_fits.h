@@ -40,6 +40,8 @@ bool HasSoughtRadius(const CloudDetection& run, double radius);
 // cylinder as it was when the fit fails.
 double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,
                       CylinderValues& cylinder);
+// The cylinder fitted to the whole region; as it was when fewer points would lie on the new one.
+CylinderValues Refit(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder);
 
 // Whether a point lies on a form. Only planes look at the point's normal.
 inline bool IsWelcome(const CloudDetection& run, int point, const PlaneValues& plane) {

@@ -1,7 +1,6 @@
 #include "cloud_primitives/region_growing.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "system/parallel_collect.h"
 
@@ -12,8 +11,9 @@ void PrepareGrowingRegion(CloudDetection& run) {
     if (run._PrimitivesInv[i]) run._Tags[i] = CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
 }
 
-SeedPool::SeedPool(const CloudDetection& run) : m_Points(run._Points.size()) {
-  std::iota(m_Points.begin(), m_Points.end(), 0);
+SeedPool::SeedPool(const CloudDetection& run) {
+  for (int point = 0; point < run.NbOfVertices(); ++point)
+    if (!(run._Tags[point] & CloudDetection::TAG_SEEDED)) m_Points.push_back(point);
 }
 
 std::optional<int> SeedPool::Draw(std::mt19937& random) {

@@ -7,7 +7,7 @@
 // Marks the points of existing primitives as taken and all others as free.
 void PrepareGrowingRegion(CloudDetection& run);
 
-// Hands out every point of the cloud once, in random order.
+// Hands out once every point that no seed patch has taken so far, in random order.
 class SeedPool {
  public:
   explicit SeedPool(const CloudDetection& run);

@@ -4,6 +4,7 @@
 #include <bitset>
 
 #include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/bend_pieces.h"
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_growing.h"
 #include "system/output.h"
@@ -49,10 +50,13 @@ bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValue
 // ends where much less of the circumference is there than along most of the tube.
 void CutTails(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
   constexpr int kSectors = 24, kMostSlices = 1000;
+  constexpr double kEnoughPoints = 100, kShortestSlice = 0.25;  // in radii
   constexpr double kEnough = 0.6;
   const VRKMathPlane across(cylinder.point, cylinder.axis);
   const AxialExtent extent = GetAxialExtent(run, region, cylinder);
-  const double sliceLength = std::max(cylinder.radius, extent.GetLength() / kMostSlices);
+  const double sliceLength = std::max(
+      kShortestSlice * cylinder.radius,
+      extent.GetLength() * std::max(1.0 / kMostSlices, kEnoughPoints / static_cast<double>(region.size())));
   const auto getSlice = [&](int point) {
     return static_cast<std::size_t>((GetPlaceAlong(run, point, cylinder) - extent.low) / sliceLength);
   };
@@ -142,9 +146,10 @@ int GrowTubes(CloudDetection& run) {
       run._Tags[point] |= CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
     if (!HasSoughtRadius(run, cylinder.radius)) continue;
     CutTails(run, region, cylinder);
-    if (!IsTube(run, region, cylinder)) continue;
+    if (!IsTube(run, region, cylinder) || IsPieceOfBend(run, region, cylinder)) continue;
     const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
     if (!StandsOut(run, region, cylinder, abreast)) continue;
+    cylinder = Refit(run, region, cylinder);
     Complete(run, region, cylinder, abreast);
     auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
     tube._State = AbstractPrimitive::TUBE_OF_PLANES;

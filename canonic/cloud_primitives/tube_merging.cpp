@@ -2,7 +2,6 @@
 #include <map>
 
 #include "cloud_primitives/adjacency.h"
-#include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/tubes_from_planes.h"
 
@@ -199,5 +198,4 @@ void merge_step_cylinders(CloudDetection& run) {
     const int nbGrown = repeat(GrowingCylinderRegion);
     if (nbMerged + nbGrown == 0) break;
   }
-  JoinPiecesOfPipes(run);  // that have come in more pieces than there are cycles
 }

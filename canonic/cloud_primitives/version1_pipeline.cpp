@@ -5,6 +5,7 @@
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/results.h"
 #include "cloud_primitives/spheres.h"
+#include "cloud_primitives/tube_completion.h"
 #include "cloud_primitives/version1_steps.h"
 
 namespace {
@@ -23,8 +24,7 @@ void DetectTubes(CloudDetection& run) {
     DetectCylinderWithRansac(run);
     run._Primitives.SortPrimitivesByDecreasingSize();
     MergeCylinders(run);
-    RefineCylinders(run);
-    return;
+    return CompleteTubes(run);
   }
   DetectCylinderWithRansacBqv(run);
   run._Primitives.SortPrimitivesByDecreasingSize();
@@ -32,7 +32,7 @@ void DetectTubes(CloudDetection& run) {
     const int nbTubes = MergeCylindersBqv(run);
     if (nbTubes + MergeCylindersWithPlanesBqv(run) == 0) break;
   }
-  JoinPiecesOfPipes(run);
+  CompleteTubes(run);
 }
 
 }  // namespace

@@ -13,8 +13,7 @@ void DetectCylinderWithRansacBqv(CloudDetection& run);
 // tube_pairs.cpp: tubes grown from two neighbouring planes, or made of a stack of parallel ones.
 void DetectCylinderWithRansac(CloudDetection& run);
 
-// tube_joining.cpp: neighbouring tubes of one pipe become one. The second form fits the result again; the
-// third gives tubes the planes that lie on them. Both give the number of primitives taken over.
+// tube_joining.cpp: neighbouring tubes of one pipe become one. The second form fits the result again and
+// gives the number of tubes taken over.
 void MergeCylinders(CloudDetection& run);
 int MergeCylindersBqv(CloudDetection& run);
-int MergeCylindersWithPlanesBqv(CloudDetection& run);

@@ -5,6 +5,7 @@
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/results.h"
 #include "cloud_primitives/spheres.h"
+#include "cloud_primitives/tube_completion.h"
 #include "cloud_primitives/tubes_from_planes.h"
 
 namespace {
@@ -67,6 +68,7 @@ void call_new_run_v2(CloudDetection& run) {
   if (kinds & CloudDetection::PLANES) SegmentIntoFirstPlanes(run);
   if (kinds & CloudDetection::TUBES) {
     DetectCylinderWithRansacBqv_new(run);
+    CompleteTubes(run);
     run._Primitives.SortPrimitivesByDecreasingSize();
   }
   DetectSpheresAndCones(run);

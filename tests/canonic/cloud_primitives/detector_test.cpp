@@ -22,6 +22,12 @@ using support::Wall;
 
 constexpr double kNoise = 0.5;
 
+struct Version {
+  int number;
+  bool coverage;
+};
+constexpr std::array kVersions{Version{0, false}, Version{1, false}, Version{1, true}, Version{2, false}};
+
 struct FoundTube {
   VRKMathPoint end1, end2;
   double radius = 0;
@@ -349,18 +355,69 @@ TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
       support::Bend{
           {{1500 + kBend, kBend, 1800}, {0, -1, 0}, {0, 0, 1}, {-1, 0, 0}}, kRadius, kBend, kQuarter},
       Pipe{{1500 + kBend, kBend, 1800 + kBend}, {1500 + kBend, 2000, 1800 + kBend}, kRadius}};
-  for (const int version : {0, 1, 2})
+  for (const auto& [version, coverage] : kVersions)
     for (const std::uint32_t seed : {1, 3, 5}) {
       const PlantCloud cloud = support::SamplePlant(plant, 12000, kNoise, seed);
       Detector detector(cloud.points);
       detector.SetToleranceOnVertices(3.5);
       detector.SetSearchMode(Detector::Tubes);
+      detector.SetMinPrimitiveNbrPoints(50);  // fewer than a short piece of a bend has
       detector.Setversion(version, 0);
+      if (coverage) detector.SetCoverage();
       ASSERT_EQ(detector.Run(), S_OK);
       const std::vector<FoundTube> tubes = GetTubes(detector);
-      EXPECT_EQ(tubes.size(), 3u) << version << ' ' << seed;
+      EXPECT_EQ(tubes.size(), 3u) << version << coverage << ' ' << seed;
       for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, kRadius, 2) << version << ' ' << seed;
     }
+}
+
+TEST_F(CloudPrimitives, IncludeAPipeOfWhichAQuarterIsSeen) {
+  PlantCloud pipe = SamplePart(Pipe{{0, 0, 0}, {2500, 0, 0}, 80}, 60000, kNoise, 1);
+  std::erase_if(pipe.points, [](const VRKMathPoint& p) { return p.y < 0 || p.z < 0; });
+  for (const auto& [version, coverage] : kVersions) {
+    Detector detector(pipe.points);
+    detector.SetToleranceOnVertices(2.5 * kNoise);
+    detector.Setversion(version, 0);
+    if (coverage) detector.SetCoverage();
+    ASSERT_EQ(detector.Run(), S_OK);
+    const std::vector<FoundTube> tubes = GetTubes(detector);
+    ASSERT_EQ(tubes.size(), 1u) << version << coverage;
+    EXPECT_NEAR(tubes[0].radius, 80, 1);
+    EXPECT_GT(tubes[0].nbPoints, 0.95 * static_cast<double>(pipe.points.size()));
+  }
+}
+
+// Thin pipes on a noisy scan, and one that a single scanner sees from one side, come as no row of planes.
+TEST_F(CloudPrimitives, IncludeThinPipesOfNoisyScans) {
+  const std::vector<support::PlantPart> plant{
+      Wall{{0, 0, 0}, {6000, 0, 0}, {0, 4000, 0}},      Pipe{{500, 3000, 700}, {5500, 3000, 700}, 60},
+      Pipe{{500, 3300, 1200}, {5500, 3300, 1200}, 80},  Pipe{{1000, 2500, 0}, {1000, 2500, 2500}, 70},
+      Pipe{{500, 2900, 2200}, {5500, 2900, 2200}, 100}, Pipe{{4700, 2400, 0}, {4700, 2400, 2500}, 60}};
+  const std::vector<VRKMathPoint> scanners{{1800, 700, 1500}, {4200, 700, 1500}};
+  for (const double noise : {1.0, 3.0}) {
+    const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.5, noise, 1);
+    for (const auto& [version, coverage] : kVersions) {
+      Detector detector(cloud.points);
+      detector.SetToleranceOnVertices(2.5 * noise);
+      detector.SetMinRadius(30);
+      detector.SetMinPrimitiveNbrPoints(300);
+      detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+      detector.Setversion(version, 0);
+      if (coverage) detector.SetCoverage();
+      ASSERT_EQ(detector.Run(), S_OK);
+      EXPECT_EQ(detector.GetNbPrimitives(), std::ssize(plant)) << version << coverage << ' ' << noise;
+      for (const FoundTube& tube : GetTubes(detector)) {
+        const auto isSame = [&](const support::PlantPart& part) {
+          const Pipe* pipe = std::get_if<Pipe>(&part);
+          return pipe && std::abs(tube.radius - pipe->radius) < noise &&
+                 std::min(tube.end1.DistanceTo(pipe->end1), tube.end2.DistanceTo(pipe->end1)) < 30 &&
+                 std::min(tube.end1.DistanceTo(pipe->end2), tube.end2.DistanceTo(pipe->end2)) < 30;
+        };
+        EXPECT_EQ(std::count_if(plant.begin(), plant.end(), isSame), 1)
+            << version << coverage << ' ' << noise << ' ' << tube.radius << tube.end1 << tube.end2;
+      }
+    }
+  }
 }
 
 // Two pipes and the bend between them, each seen whole.

@@ -2,6 +2,7 @@
 // hand.
 #include <gtest/gtest.h>
 
+#include "cloud_primitives/joining.h"
 #include "cloud_primitives/point_neighborhoods.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/region_growing.h"

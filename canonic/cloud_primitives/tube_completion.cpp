@@ -1,0 +1,61 @@
+#include "cloud_primitives/tube_completion.h"
+
+#include "cloud_primitives/bend_pieces.h"
+#include "cloud_primitives/joining.h"
+#include "cloud_primitives/refinement.h"
+#include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/tube_growing.h"
+#include "math/inertial_frame.h"
+#include "system/parallel.h"
+
+namespace {
+
+// Rests of merges, pieces of bends, and what is too short to tell from them.
+void RemoveFalseTubes(CloudDetection& run) {
+  for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>())
+    if (tube->_State == AbstractPrimitive::EXCLUDED ||
+        tube->_End1.DistanceTo(tube->_End2) < tube->_Cylinder.radius ||
+        IsPieceOfBend(run, tube->_Content, tube->_Cylinder))
+      RemovePrimitive(run, *tube);
+}
+
+void RefitTubes(CloudDetection& run) {
+  const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
+  VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
+    SetGeometry(run, *tubes[i], Refit(run, tubes[i]->_Content, tubes[i]->_Cylinder));
+  });
+}
+
+// A strip of a pipe's wall that lies within the tolerance of a plane is not wider than this.
+double GetWidestStrip(const CloudDetection& run) {
+  return 4 * std::sqrt(run._ParamMaxRadius * run._ParamToleranceOnVertices);
+}
+
+double GetWidth(const CloudDetection& run, const PlanePrimitive& plane) {
+  const auto frame = InertialFrame_P(GetPositions(run, plane._Content));
+  return frame ? std::sqrt(12 * frame->variances[1]) : 0.0;  // of a rectangle
+}
+
+// From single points, over all that neither tubes nor walls have taken. Narrow planes lose points to them.
+void GrowMissedTubes(CloudDetection& run) {
+  PrepareGrowingRegion(run);
+  const double widest = GetWidestStrip(run);
+  std::vector<PlanePrimitive*> strips = run._Primitives.GetAll<PlanePrimitive>();
+  std::erase_if(strips, [&](const PlanePrimitive* plane) { return GetWidth(run, *plane) > widest; });
+  for (const PlanePrimitive* strip : strips)
+    for (const int point : strip->_Content) run._Tags[point] = 0;
+  DetectCylindersWithGrowingRegion(run);
+  for (PlanePrimitive* strip : strips)
+    std::erase_if(strip->_Content, [&](int point) { return run._PrimitivesInv[point] != strip; });
+}
+
+}  // namespace
+
+void CompleteTubes(CloudDetection& run) {
+  RemoveFalseTubes(run);
+  RefitTubes(run);
+  RefineCylinders(run);
+  GrowMissedTubes(run);
+  JoinPiecesOfPipes(run);
+  MergeCylindersWithPlanesBqv(run);
+}
