@@ -40,6 +40,26 @@ CanonicForm GetPlane(const SegmentationRun& run, const PatchShape& shape) {
   return mean ? PlaneValues{mean->GetOrigin(), mean->GetNormal()} : CanonicForm();
 }
 
+// A cone beside the cylinder would lie much closer to the points. To the first order that is a linear fit, a
+// hundredth of the work of fitting a cone. Few points lie on many forms: it tells nothing of them.
+bool MayBeCone(const CylinderValues& cylinder, std::span<const VRKMathPoint> points) {
+  constexpr std::size_t kFew = 12;
+  constexpr double kCloser = 0.8;  // largest distance, of the present one
+  if (points.size() < kFew) return true;
+  const VRKMathPlane frame(cylinder.point, cylinder.axis);
+  Eigen::Matrix<double, Eigen::Dynamic, 6> changes(points.size(), 6);  // by radius, place, slope and axis
+  Eigen::VectorXd heights(points.size());
+  for (Eigen::Index i = 0; i < heights.size(); ++i) {
+    const VRKMathVector u = points[static_cast<std::size_t>(i)] - cylinder.point;
+    const double x = Dot(u, frame.GetFirstDirection()), y = Dot(u, frame.GetSecondDirection()),
+                 along = Dot(u, cylinder.axis) / cylinder.radius, fromAxis = std::hypot(x, y);
+    heights[i] = fromAxis - cylinder.radius;
+    changes.row(i) << 1, x / fromAxis, y / fromAxis, along, along * x / fromAxis, along * y / fromAxis;
+  }
+  const Eigen::VectorXd left = heights - changes * changes.colPivHouseholderQr().solve(heights);
+  return !(left.cwiseAbs().maxCoeff() >= kCloser * heights.cwiseAbs().maxCoeff());
+}
+
 // The closest of the forms that `fit` makes of the starts, all side by side.
 template <class Start, class Fit>
 std::optional<CanonicForm> FitClosest(const PatchShape& shape, const std::vector<Start>& starts, Fit&& fit) {
@@ -128,7 +148,9 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
     closest = *other;
     distance = fromOther;
   };
-  if (Is<CylinderValues>(form)) offer([&] { return FitClosestCone(shape); }, kCloser);
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form);
+      cylinder && distance > exact && MayBeCone(*cylinder, shape.points))
+    offer([&] { return FitClosestCone(shape); }, kCloser);
   if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
   if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
   return closest;
