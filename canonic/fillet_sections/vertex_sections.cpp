@@ -25,28 +25,41 @@ struct NumberedPoints {
   std::vector<VRKMathPoint> points;
 };
 
-// How far a shallow arc rises above its chord. A leaning section is longer, but no higher.
-double GetRise(std::span<const VRKMathPoint> points, double radius) {
-  double squareChord = 0;
-  for (const VRKMathPoint& p : points)
-    for (const VRKMathPoint& q : points) squareChord = std::max(squareChord, p.SquareDistanceTo(q));
-  return squareChord / (8 * radius);
+struct SectionCircle {
+  double radius, error;  // the error is that of the farthest point
+  std::span<const VRKMathPoint> points;
+  bool isThroughVertices;  // else some points stand on edges, whose curves are estimates
+
+  // How far the arc, a shallow one, rises above its chord. A leaning section is longer, but no higher.
+  double GetRise() const {
+    double squareChord = 0;
+    for (const VRKMathPoint& p : points)
+      for (const VRKMathPoint& q : points) squareChord = std::max(squareChord, p.SquareDistanceTo(q));
+    return squareChord / (8 * radius);
+  }
+};
+
+bool RunsThroughVertices(const std::vector<SectionSegment>& segments) {
+  return std::ranges::all_of(segments, [](const SectionSegment& segment) {
+    return segment[0].place.second == 0 && segment[1].place.second == 0;
+  });
 }
 
 // A section that leans is larger: one smaller by 5 percent wins, among those of about the same radius the one
-// nearer to its circle. Three points always lie on a circle: then rounding decides nothing, but the radius;
-// and where triangles are wider than long, leaning sections end so soon that only one that rises as high
-// tells its radius.
-bool IsBetter(double radius, double error, std::span<const VRKMathPoint> points,
-              const SectionOnVertex& best) {
-  if (points.size() == 3 && best._Points.size() == 3) {
-    constexpr double kAsHigh = 1.5;
-    const double rise = GetRise(points, radius), bestRise = GetRise(best._Points, best._Radius);
-    if (rise > kAsHigh * bestRise || bestRise > kAsHigh * rise) return rise > bestRise;
+// nearer to its circle. Three points always lie on a circle: then rounding decides nothing, but the radius.
+// And where triangles are wider than long, leaning sections end so soon that only one that rises as high
+// tells its radius. On long triangles of a curved round they rise higher, along the curve: so that does not
+// count against a section through vertices.
+bool IsBetter(const SectionCircle& a, const SectionCircle& b) {
+  if (a.points.size() == 3 && b.points.size() == 3) {
+    const double asHigh = a.isThroughVertices == b.isThroughVertices ? 1.5 : 1.1;
+    const double rise = a.GetRise(), otherRise = b.GetRise();
+    if (rise > asHigh * otherRise && a.isThroughVertices >= b.isThroughVertices) return true;
+    if (otherRise > asHigh * rise && b.isThroughVertices >= a.isThroughVertices) return false;
   }
-  const double shrinkage = (best._Radius - radius) / best._Radius, rounding = 1e-6 * best._Radius;
+  const double shrinkage = (b.radius - a.radius) / b.radius, rounding = 1e-6 * b.radius;
   if (std::abs(shrinkage) >= kSameRadius) return shrinkage > kSameRadius;
-  if (std::abs(error - best._FitError) > rounding) return error < best._FitError;
+  if (std::abs(a.error - b.error) > rounding) return a.error < b.error;
   return shrinkage > 0;
 }
 
@@ -69,6 +82,26 @@ VRKMathVector GetShortestEdge(const VRKIPolyMesh& mesh, int vertex) {
 VRKMathVector GetAcross(const VRKMathVector& normal, const VRKMathVector& direction) {
   const VRKMathVector across = Cross(normal, direction.Normalized());
   return across.Norm() > 1e-9 ? across.Normalized() : VRKMathPlane({}, normal).GetFirstDirection();
+}
+
+// The direction of the edge that runs most across the shortest one, for rounds whose long edges do; across
+// the shortest edge when there is none within 30 degrees of that.
+VRKMathVector GetOtherDirection(const VRKIPolyMesh& mesh, int vertex, const VRKMathVector& normal,
+                                const VRKMathVector& across) {
+  VRKRawCollint neighbours;
+  mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
+  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+  VRKMathVector best = across;
+  double largest = std::cos(VRKPI / 6);
+  for (const int v : neighbours) {
+    const VRKMathVector edge = mesh.GetVertexPosition(v) - p;
+    const VRKMathVector direction = (edge - Dot(edge, normal) * normal).Normalized();
+    const double cosine = Dot(direction, across);
+    if (std::abs(cosine) <= largest) continue;
+    largest = std::abs(cosine);
+    best = cosine < 0 ? -direction : direction;
+  }
+  return best;
 }
 
 }  // namespace
@@ -116,7 +149,10 @@ SectionOnVertex VertexSections::FindBest(int vertex) {
   const VRKMathPoint p = march.GetMesh().GetVertexPosition(vertex);
   const VRKMathVector normal = march.GetNormal(vertex), edge = GetShortestEdge(march.GetMesh(), vertex);
   if (normal == VRKMathVector{} || edge == VRKMathVector{}) return best;
-  const VRKMathVector u = GetAcross(normal, edge), w = Cross(u, normal);
+  const VRKMathVector across = GetAcross(normal, edge), w = Cross(across, normal);
+  // Where three points do, those that run through vertices count most.
+  const VRKMathVector u =
+      fewestPoints > 3 ? across : GetOtherDirection(march.GetMesh(), vertex, normal, across);
 
   std::vector<SectionSegment> bestSegments;
   double start = 0, step = VRKPI / kNbDirections, radiusBefore = 1e30;
@@ -130,7 +166,11 @@ SectionOnVertex VertexSections::FindBest(int vertex) {
       if (std::ssize(points) < fewestPoints) continue;
       const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
       if (!circle || circle->errors.largest > tolerance) continue;
-      if (best._Radius > 0 && !IsBetter(circle->radius, circle->errors.largest, points, best)) continue;
+      const SectionCircle found{circle->radius, circle->errors.largest, points,
+                                RunsThroughVertices(segments)};
+      if (best._Radius > 0 &&
+          !IsBetter(found, {best._Radius, best._FitError, best._Points, RunsThroughVertices(bestSegments)}))
+        continue;
       best._Radius = circle->radius;
       best._FitError = circle->errors.largest;
       best._Center = circle->centre;

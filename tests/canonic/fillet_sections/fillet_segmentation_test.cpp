@@ -135,6 +135,16 @@ TEST(FilletSegmentation, TellsTheRadiusFromWideTriangles) {
     }
 }
 
+// As modellers cut curved rounds: leaning sections are longer there and rise higher, along the curve.
+TEST(FilletSegmentation, TellsTheRadiusFromLongTriangles) {
+  const support::Shape round = support::Turned(support::Torus(20, 5, 8, 6, 1.5, 0, VRKPI / 2), {1, 2, 3}, 1);
+  for (int seed = 1; seed <= 96; ++seed) {
+    const Grown grown = Grow(round, seed);
+    EXPECT_NEAR(grown.radius, 5, 0.06) << seed;
+    EXPECT_GE(grown.triangles.Size(), 94) << seed;  // a corner with two neighbours has no section
+  }
+}
+
 TEST(FilletSegmentation, GrowsWideTrianglesUpToAnOpenBorder) {
   for (const int along : {50, 500})
     EXPECT_EQ(Grow(support::Tube(5, 10, 8, along, VRKPI / 2), 8 * along).triangles.Size(), 16 * along);
