@@ -13,11 +13,11 @@
 //   edit->SetHandle(tip, {0, 0, 5});
 //   if (edit->Run() != S_OK) …                      // no vertex has moved
 //
-// The displacements u minimise |A u|², A being the Laplacian L with weights by inverse distance, plus a share
-// of L². The first run factorises a system of the size of the mesh (1 to 2 s for
-// 100,000 vertices) and fixes which vertices are handles; further runs with other displacements take a tenth
-// of that. Each run starts from the shape that the first one found. Parts of the mesh without a handle stay
-// where they are. One thread at a time.
+// The displacements u minimise |A u|², A being the Laplacian L with weights 1 / (distance + 0.001), plus a
+// share of L²: lengths are millimetres, in metres near and far neighbours weigh almost alike. The first run
+// factorises a system of the size of the mesh (1 to 2 s for 100,000 vertices) and fixes which vertices are
+// handles; further runs with other displacements take a tenth of that. Each run starts from the shape that
+// the first one found. Parts of the mesh without a handle stay where they are. One thread at a time.
 class VRK_EXPORT VRKPolyLaplacianEditOper {
  public:
   virtual ~VRKPolyLaplacianEditOper() = default;
@@ -37,7 +37,7 @@ class VRK_EXPORT VRKPolyLaplacianEditOper {
   virtual int ProjectOnMesh(const VRKMathPoint& iPoint, VRKMathPoint& oProjected, int& oNearestVertex) = 0;
 
   // L and the order of its rows: the free vertices, then the fixed ones, both by increasing number. Its
-  // entries are inverse distances divided by their sum along the row; every row adds up to 0.
+  // entries are these weights divided by their sum along the row; every row adds up to 0.
   static HRESULT ComputeLaplacian(const VRKIPolyMesh* iMesh, std::span<const int> iFixed,
                                   VRKMathSparseMxNMatrix& oMatrix, VRKRawCollint& oVertices);
   static int GetVertices(const VRKIPolyMesh* iMesh, VRKRawCollint& oVertices);  // 0, or 666 without a mesh
