@@ -20,7 +20,8 @@ endfunction()
 function(vrk_compile_options target)
   # Infinities are ordinary values here, and two triangles must compute the same value for a shared
   # vertex: no contraction, no fast maths. Unique symbols would keep the operators' library loaded.
-  target_compile_options(${target} PRIVATE -Wall -Wextra -Wpedantic -Wshadow -ffp-contract=off -fno-gnu-unique
+  target_compile_options(${target} PRIVATE -Wall -Wextra -Wpedantic -Wshadow -ffp-contract=off
+    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>
     $<$<BOOL:${VRK_WARNINGS_AS_ERRORS}>:-Werror>)
   if(VRK_BUILD_TESTS)
     target_compile_definitions(${target} PRIVATE _GLIBCXX_ASSERTIONS)
