@@ -112,6 +112,12 @@ void Absorb(CloudDetection& run, TubePrimitive& tube, TubePrimitive& neighbor, M
   ReviewRest(run, neighbor);
 }
 
+// Neighbours may lie far apart: a pipe that touches nothing has all around it.
+bool MayTouch(const TubePrimitive& a, const TubePrimitive& b) {
+  const VRKMathVector between = Lerp(b._End1, b._End2, 0.5) - a._Cylinder.point;
+  return Cross(between, a._Cylinder.axis).Norm() < 2 * (a._Cylinder.radius + b._Cylinder.radius);
+}
+
 // A tube absorbs one neighbour in a sequence of passes, and none in the pass that has cut it down itself.
 int merge_between_cylinders(CloudDetection& run, PairMap& pairs) {
   int nbMerged = 0;
@@ -124,7 +130,9 @@ int merge_between_cylinders(CloudDetection& run, PairMap& pairs) {
     for (AbstractPrimitive* primitive : FindPiecesAround(run, *tube)) {
       auto* neighbor = As<TubePrimitive>(primitive);
       Merge merge;
-      if (!neighbor || !IsCandidate(*neighbor) || !TryMerge(run, *tube, *neighbor, merge)) continue;
+      if (!neighbor || !IsCandidate(*neighbor) || !MayTouch(*tube, *neighbor) ||
+          !TryMerge(run, *tube, *neighbor, merge))
+        continue;
       Absorb(run, *tube, *neighbor, std::move(merge));
       pairs[tube] = neighbor;
       absorbed.insert(neighbor);

@@ -79,11 +79,12 @@ class SequenceSearch {
   SequenceSearch(const CloudDetection& run, ParallelPlanes& parallelPlanes)
       : m_Run(run), m_ParallelPlanes(parallelPlanes) {}
 
-  // The seed and what follows it.
+  // The seed and what follows it, until that is more than any pipe has.
   std::vector<AbstractPrimitive*> FindASequenceOfPlane(PlanePrimitive& seed) {
+    constexpr std::size_t kMostPlanes = 200;
     std::vector<AbstractPrimitive*> sequence{&seed};
     m_Known = {&seed};
-    for (std::size_t next = 0; next < sequence.size(); ++next)
+    for (std::size_t next = 0; next < sequence.size() && sequence.size() < kMostPlanes; ++next)
       for (PlanePrimitive* plane : FindTheBestNeighborPrimitive(*As<PlanePrimitive>(sequence[next])))
         if (m_Known.insert(plane).second) sequence.push_back(plane);
     return sequence;
