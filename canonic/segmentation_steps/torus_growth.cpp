@@ -1,5 +1,6 @@
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
+#include "kernels/triangular_factor.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
@@ -8,6 +9,58 @@
 #include "system/number_set.h"
 
 namespace {
+
+// The torus closest to its own points and to further ones, to the first order: a linear fit takes a hundredth
+// of the time of a true one, and depends on the number of further points alone.
+class TorusTrend {
+ public:
+  TorusTrend(const TorusValues& torus, std::span<const VRKMathPoint> own) : m_Torus(torus), m_Form(torus) {
+    constexpr std::size_t kMost = 1000;  // that many tell where the torus lies
+    const std::size_t step = (own.size() + kMost - 1) / kMost;
+    std::vector<VRKMathPoint> sample;
+    for (std::size_t i = 0; i < own.size(); i += step) sample.push_back(own[i]);
+    Rows rows = std::sqrt(static_cast<double>(step)) * GetRows(sample);
+    TakeIntoFactor(rows, m_Factor);
+  }
+
+  // How far the further points lie from that torus.
+  double GetLargestDistance(std::span<const VRKMathPoint> others) const {
+    constexpr double kHeld = 1e-6;  // what the points do not tell stays as it is
+    const Rows given = GetRows(others);
+    Rows rows(given.rows() + kNbChanges, kNbChanges + 1);
+    rows << given, kHeld * Eigen::MatrixXd::Identity(kNbChanges, kNbChanges + 1);
+    Factor factor = m_Factor;
+    TakeIntoFactor(rows, factor);
+    const Eigen::Matrix<double, kNbChanges, 1> change =
+        factor.topLeftCorner<kNbChanges, kNbChanges>().triangularView<Eigen::Upper>().solve(
+            factor.topRightCorner<kNbChanges, 1>());
+    return (given.leftCols<kNbChanges>() * change - given.col(kNbChanges)).cwiseAbs().maxCoeff();
+  }
+
+ private:
+  static constexpr int kNbChanges = 7;  // of both radii, of the centre, and of the axis towards both sides
+  using Rows = Eigen::Matrix<double, Eigen::Dynamic, kNbChanges + 1>;
+  using Factor = Eigen::Matrix<double, kNbChanges + 1, kNbChanges + 1>;
+
+  // By how much each change lifts a point above the torus, and how much would bring it down.
+  Rows GetRows(std::span<const VRKMathPoint> points) const {
+    const VRKMathPlane frame(m_Torus.centre, m_Torus.axis);
+    Rows rows(points.size(), kNbChanges + 1);
+    for (Eigen::Index i = 0; i < rows.rows(); ++i) {
+      const VRKMathPoint& p = points[static_cast<std::size_t>(i)];
+      const VRKMathVector n = GetNormal(m_Form, p), u = p - m_Torus.centre;
+      const double along = Dot(n, m_Torus.axis), fromAxis = GetDistanceFromAxis(m_Form, p);
+      rows.row(i) << -1, -Dot(n, u - Dot(u, m_Torus.axis) * m_Torus.axis) / fromAxis, -n.x, -n.y, -n.z,
+          along * Dot(u, frame.GetFirstDirection()) / fromAxis,
+          along * Dot(u, frame.GetSecondDirection()) / fromAxis, -GetHeight(m_Form, p);
+    }
+    return rows;
+  }
+
+  const TorusValues m_Torus;
+  const CanonicForm m_Form;
+  Factor m_Factor = Factor::Zero();
+};
 
 class TorusGrowth {
  public:
@@ -60,6 +113,7 @@ class TorusGrowth {
 
   // Fits both to one torus; the cost depends on the neighbour's size alone.
   bool Absorb(const VRKPolyGeometric2DPatch& other, bool isSame) {
+    if (!isSame && !MayExplain(other)) return false;
     const std::size_t nbOwn = m_Points.size();
     m_FitPoints->GetPlaces(4);  // once for all neighbours
     const VRKRawCollint added = AddPoints(other);
@@ -73,6 +127,7 @@ class TorusGrowth {
     m_FitPoints = std::move(joined);
     m_Run.segments.AbsorbPatch(m_Torus.GetId(), other.GetId());
     m_Torus._Form = *torus;
+    m_Trend.reset();
     return true;
   }
 
@@ -90,20 +145,30 @@ class TorusGrowth {
   double GetTolerance(const TorusValues& torus) const {
     return m_Run.lengths.GetTolerance(std::max(torus.minor, torus.major));
   }
-  // Better than the neighbour's own form does, or well enough when it has none.
-  bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
-    constexpr double kMost = 90, kNoise = 1.5;
-    const PatchShape shape(m_Run, other.GetElements());
-    const FormMeasure ofVertices = MeasureForm(torus, shape.points, GetTolerance(torus));
-    const bool hasForm = other.IsCurved();
-    const double fromOwnForm = hasForm ? GetLargestDistance(other._Form, shape.points) : 0;
+  // How far the neighbour's vertices may lie from a common torus: hardly farther than from their own form.
+  double GetMostDistance(const VRKPolyGeometric2DPatch& other, std::span<const VRKMathPoint> points) const {
+    constexpr double kNoise = 1.5;
+    if (!other.IsCurved()) return 2 * m_LargestDeviation;
+    const double fromOwnForm = GetLargestDistance(other._Form, points);
     const double noise =
         kNoise * std::max(m_OwnDistance, other.IsCylinder() || other.IsCone() ? 0 : fromOwnForm);
-    const double exact = m_Run.lengths.exact;
-    if (ofVertices.largest >
-        (hasForm ? std::max({m_Run.lengths.Widen(exact / 10), noise, fromOwnForm}) : 2 * m_LargestDeviation))
-      return false;
-    if (hasForm && !AreCentresAsNear(torus, shape.centres, GetLargestDistance(other._Form, shape.centres)))
+    return std::max({m_Run.lengths.Widen(m_Run.lengths.exact / 10), noise, fromOwnForm});
+  }
+  // Most neighbours lie on no torus with this one, which shows before a fit.
+  bool MayExplain(const VRKPolyGeometric2DPatch& other) {
+    constexpr double kSurelyFarther = 1.75;
+    if (!m_Trend) m_Trend.emplace(std::get<TorusValues>(m_Torus._Form), m_Points);
+    const std::vector<VRKMathPoint> points = GetPoints(other);
+    return !(m_Trend->GetLargestDistance(points) > kSurelyFarther * GetMostDistance(other, points));
+  }
+  // Better than the neighbour's own form does, or well enough when it has none.
+  bool Explains(const TorusValues& torus, const VRKPolyGeometric2DPatch& other) const {
+    constexpr double kMost = 90;
+    const PatchShape shape(m_Run, other.GetElements());
+    const FormMeasure ofVertices = MeasureForm(torus, shape.points, GetTolerance(torus));
+    if (ofVertices.largest > GetMostDistance(other, shape.points)) return false;
+    if (other.IsCurved() &&
+        !AreCentresAsNear(torus, shape.centres, GetLargestDistance(other._Form, shape.centres)))
       return false;
     return ofVertices.within > kMost &&
            (!other.IsFlat() || MeasureForm(torus, shape.centres, 2 * GetTolerance(torus)).within > kMost);
@@ -130,6 +195,7 @@ class TorusGrowth {
   VRKNumberSet m_Vertices;                       // of the torus as it is now
   std::vector<VRKMathPoint> m_Points;            // there, and of the neighbour that is tried
   std::unique_ptr<const FitPoints> m_FitPoints;  // of the torus alone
+  std::optional<TorusTrend> m_Trend;             // likewise, once asked for
 };
 
 }  // namespace
