@@ -2,6 +2,9 @@
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "canonic/segmentation_steps/step_run.h"
+#include "mesh_tools/triangle_walk.h"
+#include "segmentation_steps/border_runs.h"
+#include "segmentation_steps/cleaning.h"
 #include "segmentation_steps/steps.h"
 
 namespace {
@@ -34,6 +37,61 @@ TEST(FormDetection, GivesAFreeSurfaceItsForm) {
     EXPECT_EQ(step.report._ZonesToDebug, VRKRawCollint{code});
     EXPECT_EQ(DetectOneForm(step.run, found, kAllButFillets, false), found);  // it has a form now
   }
+}
+
+// One patch inside another one: the border between them holds its triangles where all of it is smooth.
+TEST(SmoothBorder, HoldsOnStraightAndEvenlyCurvedRuns) {
+  struct Case {
+    const char* name;
+    support::Shape shape;
+    bool (*isInside)(const VRKMathPoint& middle);
+    bool isHeld;
+  };
+  for (const auto& [name, shape, isInside, isHeld] :
+       {Case{"straight", support::Patch(20, 20, 20, 20), [](const VRKMathPoint& p) { return p.x > 10; },
+             true},
+        Case{"corner", support::Patch(20, 20, 20, 20),
+             [](const VRKMathPoint& p) { return p.x > 10 && p.y > 10; }, false},
+        Case{"one tooth", support::Patch(20, 20, 20, 20),
+             [](const VRKMathPoint& p) { return p.x > 10 || (p.x > 9.5 && std::abs(p.y - 10.5) < 0.5); },
+             false},
+        Case{"octagon", support::Tube(10, 20, 8, 4), [](const VRKMathPoint& p) { return p.z > 10; }, true}}) {
+    SCOPED_TRACE(name);
+    StepRun step(shape);
+    step.AddPatch({}, IsAnywhere);
+    const int inner = step.AddPatch({}, isInside).GetId();
+    SmoothBorder border(step.run, inner);
+    int nbAtBorder = 0;
+    for (const int facet : step.run.segments.GetPatch(inner)->GetElements()) {
+      const VRKTrianglesBeside beside(*step.mesh, facet);
+      if (std::ranges::all_of(beside,
+                              [&](int next) { return step.run.segments.GetElementPatch(next) == inner; }))
+        continue;
+      ++nbAtBorder;
+      EXPECT_EQ(border.Holds(facet), isHeld) << facet;
+    }
+    EXPECT_GE(nbAtBorder, 8);
+  }
+}
+
+TEST(SizeClasses, TellTheMeanLikenessWhileNumbersComeAndGo) {
+  std::vector<double> sizes;
+  SizeClasses classes;
+  for (int i = 0; i < 2000; ++i) {
+    sizes.push_back(std::exp(3 * std::sin(i * 1.7)));
+    classes.Add(sizes.back());
+    if (i % 3 != 0) continue;
+    const auto gone = sizes.begin() + i * 7 % std::ssize(sizes);
+    classes.Remove(*gone);
+    sizes.erase(gone);
+  }
+  EXPECT_NEAR(classes.GetLargest(), std::ranges::max(sizes), 0.04 * std::ranges::max(sizes));
+  for (const double size : {0.01, 0.3, 1.0, 7.0, 100.0}) {
+    double sum = 0;
+    for (const double other : sizes) sum += 20 * std::min(size / other, other / size);
+    EXPECT_NEAR(classes.GetMeanLikeness(size), sum / static_cast<double>(sizes.size()), 0.01) << size;
+  }
+  EXPECT_EQ(SizeClasses().GetMeanLikeness(1), 0);
 }
 
 // A flat square beside another one; the border between them is a step of saw teeth.
