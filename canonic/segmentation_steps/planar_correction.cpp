@@ -41,6 +41,23 @@ int GetLargestFacet(const SegmentationRun& run, const VRKRawCollint& facets) {  
   return largest;
 }
 
+// That of the largest triangle. Noise turns single triangles: there it is the mean plane of those that lie on it.
+VRKMathPlane GetMainPlane(const SegmentationRun& run, const VRKRawCollint& facets, int largest) {
+  constexpr int kRounds = 5;
+  VRKMathPlane plane(run._FacetCenters[largest], run._FacetNormals[largest]);
+  if (run.lengths.noise == 0) return plane;
+  if (const auto mean = GetMeanPlane(run.mesh, facets, {})) plane = *mean;
+  for (int round = 0; round < kRounds; ++round) {
+    VRKRawCollint on;
+    for (const int facet : facets)
+      if (IsOnPlane(run, facet, plane)) on.Append(facet);
+    const auto mean = GetMeanPlane(run.mesh, on, {});
+    if (!mean) break;
+    plane = *mean;
+  }
+  return plane;
+}
+
 bool HasInnerVertex(const SegmentationRun& run, int id, const VRKRawCollint& facets) {
   const VRKRawCollint vertices = GetVerticesOfFacets(run.mesh, facets);
   return std::any_of(vertices.begin(), vertices.end(), [&](int vertex) {
@@ -92,7 +109,7 @@ void CorrectPlane(SegmentationRun& run, int id) {
     const VRKRawCollint facets = run.segments.GetPatch(id)->GetElements();
     const int seed = GetLargestFacet(run, facets);
     if (seed == 0) return;
-    const VRKMathPlane plane(run._FacetCenters[seed], run._FacetNormals[seed]);
+    const VRKMathPlane plane = GetMainPlane(run, facets, seed);
     const std::vector<VRKMathPoint> points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
     if (AreVerticesOnPlane(run, points, plane)) return;
     if (isFirst && IsFlatOnAverage(run, facets, points)) return;
