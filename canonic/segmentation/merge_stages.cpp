@@ -159,7 +159,7 @@ void PrepareMergeStages(SegmentationRun& run) {
   InitAlloc(run);
   run._TotalArea = 0;
   for (const double area : run._FacetAreas) run._TotalArea += area;
-  run._AreaPercent = run._TotalArea / 100;
+  run._AreaPercent = run.lengths.areaOfBody / 100;
   Check(run, "Apres QKE Operateur ");
 }
 

@@ -2,6 +2,7 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_sphere.h"
+#include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
 #include "math/circle.h"
 #include "segments/patch_geometry.h"
@@ -58,6 +59,10 @@ bool MayBeCone(const CylinderValues& cylinder, std::span<const VRKMathPoint> poi
   }
   const Eigen::VectorXd left = heights - changes * changes.colPivHouseholderQr().solve(heights);
   return !(left.cwiseAbs().maxCoeff() >= kCloser * heights.cwiseAbs().maxCoeff());
+}
+
+bool IsHiddenByNoise(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form) {
+  return run.lengths.noise > 0 && !IsShown(form, shape.points, run.lengths.noise / kNoisePerDeviation);
 }
 
 // The closest of the forms that `fit` makes of the starts, all side by side.
@@ -135,7 +140,8 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
       GetLargestRadius(form) > kHardlyBent * shape.diagonal && fromPlane <= kNearlyAsClose * distance;
   // A form bulges over its triangles by less than its vertices leave the plane. Else only they lie on it.
   const bool isBulging = GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane;
-  if ((isHardlyBent || isBulging) && fromPlane <= run.lengths.flat) return plane;
+  if (fromPlane <= run.lengths.flat && (isHardlyBent || isBulging || IsHiddenByNoise(run, shape, form)))
+    return plane;
   CanonicForm closest = form;
   const auto offer = [&](auto&& fit, double closer) {
     if (distance <= exact) return;

@@ -161,7 +161,7 @@ int GetEnclosingFreeSurf(const SegmentationRun& run, const VRKPolyGeometric2DPat
 void LastMergeOfFreeSurf(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    if ((!patch.IsPlane() && !patch.IsPlanar()) || EstimateAreaOfPatch(run, patch) > run._TotalArea / 1000)
+    if ((!patch.IsPlane() && !patch.IsPlanar()) || EstimateAreaOfPatch(run, patch) > run._AreaPercent / 10)
       continue;
     if (const int surface = GetSurroundingFreeSurf(run, patch)) run.segments.AbsorbPatch(surface, id);
   }

@@ -41,7 +41,8 @@ int GetLargestFacet(const SegmentationRun& run, const VRKRawCollint& facets) {  
   return largest;
 }
 
-// That of the largest triangle. Noise turns single triangles: there it is the mean plane of those that lie on it.
+// That of the largest triangle. Noise turns single triangles: there it is the mean plane of those that lie on
+// it.
 VRKMathPlane GetMainPlane(const SegmentationRun& run, const VRKRawCollint& facets, int largest) {
   constexpr int kRounds = 5;
   VRKMathPlane plane(run._FacetCenters[largest], run._FacetNormals[largest]);

@@ -116,7 +116,7 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int id) {
   region.points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, region.facets));
   region.area = GetArea(run, region.facets);
   const double area = EstimateAreaOfPatch(run, *patch);
-  const bool isLarge = region.area >= run._TotalArea / 1000 && region.area >= area / 5;
+  const bool isLarge = region.area >= run._AreaPercent / 10 && region.area >= area / 5;
   if (!isLarge && !StandsOut(run, *patch, region, area)) return false;
   if (IsExplained(run, *patch, region)) return false;
 

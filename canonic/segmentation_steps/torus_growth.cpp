@@ -82,10 +82,10 @@ class TorusGrowth {
     const int id = m_Torus.GetId();
     for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
-      constexpr double kSmooth = 30;
+      const double smooth = m_Run.lengths.noise > 0 ? 60 : 30;  // degrees; noise turns the triangles
       if (EstimateAreaOfPatch(m_Run, other) > m_Area) continue;
       const bool isSame = IsSameTorus(other);
-      if (isSame || AreSmoothlyJoined(m_Run, id, next, kSmooth)) hasGrown |= Absorb(other, isSame);
+      if (isSame || AreSmoothlyJoined(m_Run, id, next, smooth)) hasGrown |= Absorb(other, isSame);
     }
     return hasGrown;
   }

@@ -6,15 +6,20 @@
 
 namespace {
 
-// The diagonal of a box, however it is turned: twice the way from the middle of the surface to the vertex
-// that is farthest from it.
-double GetSize(const VRKIPolySurface& mesh, const VRKRawCollint& facets) {
+struct Extent {
+  double area = 0;
+  // The diagonal of a box, however it is turned: twice the way from the middle of the surface to the vertex
+  // that is farthest from it.
+  double size = 0;
+};
+
+Extent GetExtent(const VRKIPolySurface& mesh, const VRKRawCollint& facets) {
   const VRKMathPoint origin = mesh.GetTrianglePositions(facets[1])[0];
   VRKMathVector sum;
   double area = 0;
   for (const int facet : facets) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(facet);
-    const double own = Cross(corners[1] - corners[0], corners[2] - corners[0]).Norm();
+    const double own = Cross(corners[1] - corners[0], corners[2] - corners[0]).Norm() / 2;
     sum += own * (VRKFacetCentroid(corners) - origin);
     area += own;
   }
@@ -23,14 +28,16 @@ double GetSize(const VRKIPolySurface& mesh, const VRKRawCollint& facets) {
   for (const int facet : facets)
     for (const VRKMathPoint& corner : mesh.GetTrianglePositions(facet))
       farthest = std::max(farthest, middle.SquareDistanceTo(corner));
-  return 2 * std::sqrt(farthest);
+  return {area, 2 * std::sqrt(farthest)};
 }
 
 // A face must not depend on how many other bodies are in the mesh.
-double GetSizeOfLargestBody(const VRKIPolySurface& mesh) {
-  double largest = 0;
-  for (const VRKRawCollint& body : VRKPolyMeshComponentOper::Run(mesh))
-    largest = std::max(largest, GetSize(mesh, body));
+Extent GetLargestBody(const VRKIPolySurface& mesh) {
+  Extent largest;
+  for (const VRKRawCollint& body : VRKPolyMeshComponentOper::Run(mesh)) {
+    const Extent extent = GetExtent(mesh, body);
+    largest = {std::max(largest.area, extent.area), std::max(largest.size, extent.size)};
+  }
   return largest;
 }
 
@@ -41,7 +48,8 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolera
   constexpr double kUsual = 180;        // millimetres
   constexpr double kLeastNoise = 0.02;  // units
   constexpr double kMostNoise = 0.035;  // of the size; beyond, short waves look like it
-  const double size = GetSizeOfLargestBody(mesh);
+  const auto [area, size] = GetLargestBody(mesh);
+  areaOfBody = area;
   largeUnit = size / kUsual;
   unit = std::min(1.0, largeUnit);
   noise = kNoisePerDeviation * MeasureNoise(mesh);

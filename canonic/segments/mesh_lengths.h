@@ -24,6 +24,8 @@ struct MeshLengths {
   double exact = 0.02;   // Exact, before the noise widens it
   double flat = 0.05;    // of the vertices of a face from its plane, within Sag
 
+  double areaOfBody = 0;  // the largest one
+
   // A distance in millimetres from which on vertices lie off a form.
   double Get(double millimetres) const { return Widen(millimetres * unit); }
   double Widen(double length) const { return std::max(length, noise); }

@@ -69,7 +69,7 @@ struct SegmentationRun {
   bool _MergeSteps = false;  // the merge stages follow
   int _CurrentStep = 0;      // 1 to 11
   int _AnalysisRound = 1;
-  double _TotalArea = 0, _AreaPercent = 0;  // of the whole surface; a hundredth of it
+  double _TotalArea = 0, _AreaPercent = 0;  // of the whole surface; a hundredth of its largest body
   double _InitSegmentCPU = 20;              // seconds; the border cleaner prints them
   bool _LateStages = false, _TorusOnFreeSurf = false;
 

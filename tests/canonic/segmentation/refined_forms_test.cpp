@@ -208,6 +208,14 @@ TEST(RefinedForms, AreTheSameInEveryUnit) {
   }
 }
 
+TEST(RefinedForms, DoNotDependOnOtherBodies) {
+  const support::Shape box = RoundedBox({30, 20, 10}, 3, 6, 4);
+  support::Shape row = box;
+  for (int i = 1; i < 20; ++i) row = support::Joined(row, support::Moved(box, {64.0 * i, 0, 0}));
+  const auto alone = Segmented(box).GetPatches(), inRow = Segmented(row).GetPatches();
+  EXPECT_TRUE(std::equal(alone.begin(), alone.end(), inRow.begin()));
+}
+
 // A piece of pipe in so many rows: straight and so long, or an arc of a turn round an axis so far away.
 struct PipePiece {
   double length, turn;  // or radius
