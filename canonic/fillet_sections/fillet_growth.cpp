@@ -36,6 +36,9 @@ FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints)
       m_SectionOfVertex(m_Vertices.size()) {
   m_Intersector.march.SetRegion(&m_IsCrossed);
   m_Intersector.fewestPoints = 3;  // a ring of triangles gives no more
+  // Vertices stand a little off their row where coordinates are rounded. The plane is bent to them: sections
+  // through vertices tell the radius best, and on the last row of the region there are no others.
+  m_Intersector.march.SetSnapping(0.03);
   // Reached on very fine bands only, where the sections grow longer with the number of triangles.
   m_Intersector.march.SetWorkLimit(50000000 + std::int64_t{1200} * mesh.GetNbTriangles());
   const VRKPolyGeoUtil geometry(mesh);
@@ -191,7 +194,7 @@ bool FilletGrowth::IsExpected(const SectionOnVertex& section) const {
 
 // Near the rim of the fillet the section may reach beyond it: then each of the near triangles is left out in
 // turn, and at last all others.
-SectionOnVertex FilletGrowth::FindSectionOfRegion(int triangle, int vertex) {
+SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
   std::vector<int> added;
   for (const int t : FindNearTriangles(triangle, vertex))
     if (!m_IsCrossed[t]) added.push_back(t);
@@ -211,17 +214,6 @@ SectionOnVertex FilletGrowth::FindSectionOfRegion(int triangle, int vertex) {
     }
   section = findWith([&](int t) { return t == triangle; });
   return IsExpected(section) ? section : SectionOnVertex{};
-}
-
-// Where vertices stand a little off their row, as rounded coordinates do, a plane along the last row of the
-// region misses them. Then it is bent to them; not at once, as leaning planes would be taken for good ones.
-SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
-  for (const double snapping : {0.001, 0.03}) {
-    m_Intersector.march.SetSnapping(snapping);
-    const SectionOnVertex section = FindSectionOfRegion(triangle, vertex);
-    if (section._Radius > 0) return section;
-  }
-  return {};
 }
 
 // A section crosses the whole width of the band: on a fine mesh one for each vertex would cost far more than

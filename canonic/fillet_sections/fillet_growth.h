@@ -28,7 +28,6 @@ class FilletGrowth {
   void Process(int triangle);
   bool HasToWait(int triangle, int corner);
   SectionOnVertex FindSection(int triangle, int vertex);
-  SectionOnVertex FindSectionOfRegion(int triangle, int vertex);
   std::vector<int> FindNearTriangles(int triangle, int vertex);
   bool TakeSectionBeside(int triangle, int vertex);
   void Record(SectionOnVertex section, int cutAt);

@@ -138,11 +138,12 @@ TEST(FilletSegmentation, TellsTheRadiusFromWideTriangles) {
 // As modellers cut curved rounds: leaning sections are longer there and rise higher, along the curve.
 TEST(FilletSegmentation, TellsTheRadiusFromLongTriangles) {
   const support::Shape round = support::Turned(support::Torus(20, 5, 8, 6, 1.5, 0, VRKPI / 2), {1, 2, 3}, 1);
-  for (int seed = 1; seed <= 96; ++seed) {
-    const Grown grown = Grow(round, seed);
-    EXPECT_NEAR(grown.radius, 5, 0.06) << seed;
-    EXPECT_GE(grown.triangles.Size(), 94) << seed;  // a corner with two neighbours has no section
-  }
+  for (const double noise : {0.0, 0.002})  // as files round coordinates
+    for (int seed = 1; seed <= 96; ++seed) {
+      const Grown grown = Grow(support::WithNoise(round, noise, 1), seed);
+      EXPECT_NEAR(grown.radius, 5, 0.06) << noise << ' ' << seed;
+      EXPECT_GE(grown.triangles.Size(), 94) << noise << ' ' << seed;  // a corner may have two neighbours only
+    }
 }
 
 TEST(FilletSegmentation, GrowsWideTrianglesUpToAnOpenBorder) {
