@@ -29,14 +29,21 @@ bool Merge(VRKIPolyMesh& mesh, int a, int b) {
   return true;
 }
 
-// Gives whether the mesh has changed.
-bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
+// This one and the next give whether the mesh has changed.
+bool MergeCornersAtOnePoint(VRKIPolyMesh& mesh, int triangle) {
   const std::array<int, 3> corners = mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
   for (int k = 0; k < 3; ++k) {
     const auto [a, b] = std::minmax(corners[k], corners[(k + 1) % 3]);
     if (p[k] == p[(k + 1) % 3] && Merge(mesh, a, b)) return true;
   }
+  return false;
+}
+
+bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
+  if (MergeCornersAtOnePoint(mesh, triangle)) return true;
+  const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
   int side = 0;  // the longest, from corner `side` to the next
   for (int k = 1; k < 3; ++k)
     if (p[k].SquareDistanceTo(p[(k + 1) % 3]) > p[side].SquareDistanceTo(p[(side + 1) % 3])) side = k;
@@ -56,6 +63,13 @@ bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
 }
 
 }  // namespace
+
+bool MergeDoubledPoints(VRKIPolyMesh& mesh) {
+  bool hasChanged = false;
+  for (int t = 1; t <= mesh.GetMaxTriangleIndex(); ++t)
+    if (mesh.IsValidTriangle(t) && MergeCornersAtOnePoint(mesh, t)) hasChanged = true;
+  return hasChanged;
+}
 
 bool IsThin(const std::array<VRKMathPoint, 3>& triangle, double doubledArea) {
   const auto& [a, b, c] = triangle;

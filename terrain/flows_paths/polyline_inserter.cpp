@@ -5,6 +5,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "blocks/sliver_repair.h"
+#include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
 
 using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
@@ -36,7 +38,18 @@ HRESULT Inserter::Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<i
   return S_OK;
 }
 
+// Where the terrain has doubled points they may be in the way: then it is tried once more without them.
 HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
+  if (TryToInsert(polyline) >= 0) return S_OK;
+  const VRKPolyPtr<VRKIPolyMesh> other = VRKPolyMeshCopier::Copy(m_Mesh);
+  if (!MergeDoubledPoints(*other)) return E_FAIL;
+  VRKPolyMeshCopier::Swap(m_Mesh, *other);
+  if (TryToInsert(polyline) >= 0) return S_OK;
+  VRKPolyMeshCopier::Swap(m_Mesh, *other);
+  return E_FAIL;
+}
+
+HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
   m_Nodes.clear();
   m_VertexNodes.RemoveAll();
   m_EdgeNodes.clear();

@@ -72,8 +72,12 @@ void ExpectInserted(const TerrainUnderTest& terrain, const Polyline& line, doubl
 TEST(PolylineInserter, InsertsRandomLinesWithoutATear) {
   std::mt19937 random(1);
   const support::Shape ground = support::RandomTerrain(20, 1, 3, 5);
-  for (const auto& [shape, move] :
-       {std::pair{ground, VRKMathVector{}}, {ground, {400000, 5000000, 100}}, {Clockwise(ground), {}}}) {
+  support::Shape doubled = ground;  // some points
+  for (std::size_t i = 25; i < 410; i += 35) doubled.points[i] = doubled.points[i + 1];
+  for (const auto& [shape, move] : {std::pair{ground, VRKMathVector{}},
+                                    {ground, {400000, 5000000, 100}},
+                                    {Clockwise(ground), {}},
+                                    {doubled, {}}}) {
     const TerrainUnderTest terrain(support::Moved(shape, move));
     std::uniform_real_distribution<double> place(0.01, 19.99);
     for (int i = 0; i < 300; ++i) {
