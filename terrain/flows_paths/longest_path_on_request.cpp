@@ -1,6 +1,7 @@
 #include "flows_paths/longest_path.h"
 #include "mesh/facet_geometry.h"
 #include "system/hash_table.h"
+#include "system/number_set.h"
 
 namespace {
 
@@ -44,6 +45,7 @@ HRESULT OnRequest::InitImpl(Data_t*) {
   m_IsReady = false;
   m_Starts.clear();
   VRKHTable_K_D<std::pair<int, int>, bool> corners, opposites;  // vertex and basin, once each
+  VRKNumberSet isOpposite;
   const HRESULT status = VisitStarts(true, [&](int t, int a, int b) {
     const int basin = GetBasin(t);
     const std::array<int, 3> vertices = m_Mesh.GetTriangle(t);
@@ -53,6 +55,7 @@ HRESULT OnRequest::InitImpl(Data_t*) {
         m_Starts[basin].m_Candidates.push_back(
             {t, p[i] + m_Offset * ((p[(i + 1) % 3] - p[i]) + (p[(i + 2) % 3] - p[i]))});
     const int opposite = VRKFacetThirdVertex(vertices, a, b);
+    if (!isOpposite.Insert(opposite)) return;  // the tip of a fan is across from each of its triangles
     for (const int around : m_Mesh.GetFacetNeighborsOfVertex(opposite))
       if (opposites.Insert({opposite, GetBasin(around)}, true))
         m_Starts[GetBasin(around)].m_OppositeVertices.push_back({opposite});
