@@ -3,6 +3,7 @@
 #include "VRKPolyCanonicDetectOper.h"
 #include "kernels/default_sag.h"
 #include "mesh_tools/checks.h"
+#include "segmentation/coarse_run.h"
 #include "segmentation/curve_run.h"
 #include "segmentation/merge_stages.h"
 #include "segmentation/run_report.h"
@@ -190,7 +191,8 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
   };
 
   const VRKechTimer seeding;
-  SeedSegmentation(run, facets);
+  const bool isDone = run._MergeSteps && SegmentOnCoarseMesh(run);
+  if (!isDone) SeedSegmentation(run, facets);
   const double seedingSeconds = seeding.GetCPU() / 1000;
   run._InitSegmentCPU = std::max(seedingSeconds, 20.0);
   if (IsOneClosedForm(run) || (options._CoarseMeshSet && !options._ProcessingCoarseMesh))
@@ -203,7 +205,7 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
     out << "         After MergesPlanarPatchs : " << run.segments.GetNbPatchs()
         << "        NbPatchesOK = " << partition.GetSubSets().Size() << "\n";
   }
-  if (run._MergeSteps) RunMergeStages(run);
+  if (run._MergeSteps && !isDone) RunMergeStages(run);
   WriteForms(run);
   PrintResults(run, seedingSeconds);
   out << "\n CPU TOTALE pour Segmentation = " << total.GetCPU() / 1000 << "\n\n";

@@ -170,6 +170,13 @@ void RefineNoisyCylinder(benchmark::State& state) {  // more noise than a form m
   const int cells = static_cast<int>(state.range(0));
   Segment(state, support::WithNoise(support::Tube(50, 200, 2 * cells, cells), 0.05, 1), true);
 }
+void RefineNoisyPlane(benchmark::State& state) {
+  const int cells = static_cast<int>(state.range(0));
+  Segment(state, support::WithNoise(support::Patch(100, 100, cells, cells), 0.05, 1), true);
+}
+void RefineNoisyBall(benchmark::State& state) {
+  Segment(state, support::WithNoise(support::Icosphere(50, static_cast<int>(state.range(0))), 0.05, 1), true);
+}
 void RefineFacetedPart(benchmark::State& state) {
   Segment(state, FacetedPart(static_cast<int>(state.range(0))), true);
 }
@@ -181,6 +188,8 @@ void RefineRandomTriangles(benchmark::State& state) {
 }
 BENCHMARK(RefineBall)->Arg(4)->Arg(6)->Arg(7)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineNoisyCylinder)->Arg(50)->Arg(150)->Arg(500)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineNoisyPlane)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineNoisyBall)->Arg(5)->Arg(6)->Arg(8)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineFacetedPart)->Arg(2)->Arg(8)->Arg(16)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineDoubledPart)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineRandomTriangles)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMillisecond);

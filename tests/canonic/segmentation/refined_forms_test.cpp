@@ -143,6 +143,26 @@ TEST(RefinedForms, TellNothingApartThatNoiseHides) {
   }
 }
 
+// The noise is a third of a triangle's side, so that neighbours face up to 40 degrees apart.
+TEST(RefinedForms, FindTheFacesOfDenseScans) {
+  for (const double scale : {1 / 25.4, 1.0}) {
+    SCOPED_TRACE(scale);
+    const auto measure = [&](const support::Shape& shape) {
+      return Segmented(
+          support::Scaled(support::Turned(support::WithNoise(shape, 0.1, 1), {1, 2, 3}, 0.7), scale));
+    };
+    const Segmented box = measure(support::Box(40, 30, 20, 70));
+    EXPECT_EQ(box.Get(Form::Plane).count, 6);
+    EXPECT_EQ(box.GetNbTriangles(), 12 * 70 * 70);
+    const Faces cylinders = measure(support::Tube(20, 60, 300, 150)).Get(Form::Cylinder);
+    ASSERT_EQ(cylinders.count, 1);
+    EXPECT_NEAR(cylinders.radii[0] / scale, 20, 0.03);
+    const Faces spheres = measure(support::LatitudeSphere(20, 300, 150)).Get(Form::Sphere);
+    ASSERT_EQ(spheres.count, 1);
+    EXPECT_NEAR(spheres.radii[0] / scale, 20, 0.03);
+  }
+}
+
 // All vertices stand on edges, so that only the folds between triangles tell the noise.
 TEST(RefinedForms, FindTheFacesOfANoisyBlockInLongTriangles) {
   for (const double noise : {0.02, 0.05}) {

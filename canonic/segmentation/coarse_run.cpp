@@ -1,0 +1,114 @@
+#include "segmentation/coarse_run.h"
+
+#include "kernels/form_measure.h"
+#include "mesh_tools/facet_sets.h"
+#include "segmentation/coarse_mesh.h"
+#include "segmentation/merge_stages.h"
+#include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
+#include "segments/patch_record.h"
+#include "segments/patch_topology.h"
+#include "system/parallel.h"
+
+namespace {
+
+double GetTypicalEdge(const VRKIPolyMesh& mesh) {
+  constexpr int kMostTriangles = 10'000;
+  std::vector<double> lengths;
+  for (int t = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostTriangles; t <= mesh.GetMaxTriangleIndex();
+       t += step) {
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    for (int k = 0; k < 3; ++k) lengths.push_back(p[k].DistanceTo(p[(k + 1) % 3]));
+  }
+  const auto middle = lengths.begin() + std::ssize(lengths) / 2;
+  std::nth_element(lengths.begin(), middle, lengths.end());
+  return *middle;
+}
+
+// Of the coarse mesh; 0 where the mesh itself is steady: its triangles are much larger than the noise. The
+// wider the cells, the less noise is left in their means: the ratio grows with the square of the width.
+double GetSpacing(const SegmentationRun& run) {
+  constexpr double kSteady = 9, kVerySteady = 16;  // edges, of the noise
+  const double noise = run.lengths.noise;
+  if (noise == 0) return 0;
+  const double edge = GetTypicalEdge(run.mesh);
+  return edge <= kSteady * noise ? std::max(std::sqrt(kVerySteady * edge * noise), 1.5 * edge) : 0;
+}
+
+// The faces of the coarse mesh, as empty patches of the run.
+class CoarseFaces {
+ public:
+  CoarseFaces(SegmentationRun& run, const CoarseMesh& mesh) : m_Run(run), m_Mesh(mesh) {}
+
+  bool Find() {
+    VRKPolySegmentLayer layer;
+    if (m_Run.runWithMerges(m_Mesh.GetMesh(), m_Run.options, m_Partition, layer) != S_OK) return false;
+    for (const int id : m_Partition.GetSubSets()) {
+      m_Patches.resize(static_cast<std::size_t>(id) + 1);
+      m_Patches[id] = &AddPatchOfRecord(m_Run.segments, layer.GetGeometricForm(id));
+    }
+    return true;
+  }
+
+  // Of those round the triangle, the one on whose form it lies most closely; 0 without any.
+  int GetPatch(int facet) const {
+    VRKRawCollint candidates;
+    for (const int vertex : m_Run.mesh.GetTriangle(facet))
+      for (const int t : m_Mesh.GetMesh().GetFacetNeighborsOfVertex(m_Mesh.GetVertex(vertex)))
+        if (const int face = m_Partition.GetSubSetOfElement(t); face != 0 && candidates.Locate(face) == 0)
+          candidates.Append(face);
+    const VRKPolyGeometric2DPatch* nearest = nullptr;
+    double smallest = VRKMathInfinite;
+    for (const int face : candidates) {
+      const double distance = candidates.Size() == 1 ? 0 : GetDistance(facet, *m_Patches[face]);
+      if (nearest && distance >= smallest) continue;
+      nearest = m_Patches[face];
+      smallest = distance;
+    }
+    return nearest ? nearest->GetId() : 0;
+  }
+
+ private:
+  double GetDistance(int facet, const VRKPolyGeometric2DPatch& patch) const {
+    return IsNothing(patch._Form) ? m_Run.lengths.noise
+                                  : GetLargestDistance(patch._Form, m_Run.mesh.GetTrianglePositions(facet));
+  }
+
+  SegmentationRun& m_Run;
+  const CoarseMesh& m_Mesh;
+  VRKPolyIntegerSetPartition m_Partition;  // of the coarse triangles
+  std::vector<const VRKPolyGeometric2DPatch*> m_Patches;
+};
+
+void GiveTrianglesToFaces(SegmentationRun& run, const CoarseFaces& faces) {
+  std::vector<int> patches(static_cast<std::size_t>(run.mesh.GetNbTriangles()) + 1);
+  VRKParallelFor(1, run.mesh.GetNbTriangles() + 1,
+                 [&](int facet) { patches[facet] = faces.GetPatch(facet); });
+  // What is too small for the coarse mesh stands alone.
+  const int rest = run.segments.AddFreeSurfPatch().GetId();
+  for (const int facet : run.mesh.GetTriangleIterator())
+    run.segments.AddElementToPatch(facet, patches[facet] != 0 ? patches[facet] : rest);
+  run.segments.RemoveMergedPatchs();
+  run.segments.ConnectAdjacentPatchs();
+}
+
+}  // namespace
+
+bool SegmentOnCoarseMesh(SegmentationRun& run) {
+  constexpr int kFewest = 3000;  // coarse triangles; fewer lose small faces that the mesh itself still shows
+  if (run.options._StepMerge < kNbMergeStages || run.mesh.GetNbTriangles() < kFewest) return false;
+  const double spacing = GetSpacing(run);
+  if (spacing == 0) return false;
+  const CoarseMesh coarse(run.mesh, spacing);
+  if (coarse.GetMesh().GetNbTriangles() < kFewest) return false;
+  CoarseFaces faces(run, coarse);
+  if (!faces.Find()) return false;
+  GiveTrianglesToFaces(run, faces);
+  PrepareMergeStages(run);
+  JoinSpecks(run);
+  AnalyseConnexity(run);
+  JoinSpecks(run);
+  PatchsBorderCleaner(run);
+  run.segments.RemoveMergedPatchs();
+  return true;
+}
