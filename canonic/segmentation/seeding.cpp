@@ -31,6 +31,7 @@ void FindPlaneSeeds(SegmentationRun& run, VRKPolyPlaneSeedFinder& finder,
   const int nbOld = run.segments.GetNbPatchs();
   for (const int facet : facets)
     if (run.segments.IsElementAvailable(facet)) finder.FindPlaneFromFacet(facet);
+  finder.SetOutlines(nbOld + 1);
   for (int id = nbOld + 1; id <= run.segments.GetNbPatchs(); ++id) UpdatePatchNeighborhoodBqv(run, id);
 }
 

@@ -31,8 +31,13 @@ VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
   Grow(seed);
   const VRKMathPlane frame = GetFrame(seed);
   seed._Form = PlaneValues{frame.GetOrigin(), frame.GetNormal()};
-  SetOutline(seed, frame);
   return seed;
+}
+
+void VRKPolyPlaneSeedFinder::SetOutlines(int firstSeed) {
+  VRKParallelFor(firstSeed, m_Segments.GetNbPatchs() + 1, [&](int id) {
+    if (auto* seed = m_Segments.GetPatchAs<VRKPolyPlanePatch>(id)) SetOutline(*seed);
+  });
 }
 
 void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
@@ -58,7 +63,7 @@ VRKMathPlane VRKPolyPlaneSeedFinder::GetFrame(const VRKPolyPlanePatch& seed) con
 }
 
 // The border itself when it is a single triangle or quadrangle, else its convex hull.
-void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed, const VRKMathPlane& frame) const {
+void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed) const {
   VRKPolyContour contour;
   for (const int facet : seed.GetElements()) {
     const std::array<int, 3> corners = m_Surface.GetTriangle(facet);
@@ -72,6 +77,7 @@ void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed, const VRKMathPl
     // Where two bodies touch, a triangle of each lies in one place: the seed has no border of its own.
     VRKRawCollint vertices = contour.GetAllContourVertices();
     if (vertices.Size() == 0) vertices = GetVerticesOfFacets(m_Surface, seed.GetElements());
+    const VRKMathPlane frame = GetFrame(seed);
     std::vector<VRKMathPoint2D> positions(static_cast<std::size_t>(vertices.Size()));
     for (std::size_t i = 0; i < positions.size(); ++i)
       frame.Project(m_Surface.GetVertexPosition(vertices[static_cast<int>(i) + 1]), positions[i].x,

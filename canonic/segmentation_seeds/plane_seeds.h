@@ -14,13 +14,15 @@ class VRKPolyPlaneSeedFinder : public VRKPolyPatchFinder {
  public:
   VRKPolyPlaneSeedFinder(const VRKPolyCanonicTolerances& tolerances, VRKPolySegmentManager& segments);
 
-  // The seed plane that grows from a triangle over those that no patch holds.
+  // The seed plane that grows from a triangle over those that no patch holds; it has no outline yet.
   VRKPolyPlanePatch& FindPlaneFromFacet(int facet);
+  // Of all seeds from this number on, side by side.
+  void SetOutlines(int firstSeed);
 
  private:
   void Grow(VRKPolyPlanePatch& seed);
   VRKMathPlane GetFrame(const VRKPolyPlanePatch& seed) const;  // of its first triangle
-  void SetOutline(VRKPolyPlanePatch& seed, const VRKMathPlane& frame) const;
+  void SetOutline(VRKPolyPlanePatch& seed) const;
   void RemoveStraightVertices(VRKRawCollint& loop) const;
 
   const VRKIPolySurface& m_Surface;

@@ -221,6 +221,7 @@ void MemoryOfSeeds(benchmark::State& state) {
     VRKPolyPlaneSeedFinder seeds(tolerances, segments);
     for (const int facet : mesh->GetTriangleIterator())
       if (segments.IsElementAvailable(facet)) seeds.FindPlaneFromFacet(facet);
+    seeds.SetOutlines(1);
     segments.ConnectAdjacentPatchs();
     const struct mallinfo2 after = mallinfo2();
     bytes = static_cast<double>(after.uordblks + after.hblkhd) -
