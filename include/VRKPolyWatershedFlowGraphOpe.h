@@ -30,6 +30,5 @@ class VRK_EXPORT VRKPolyWatershedFlowGraphOpe {
 
   // Each run makes a new graph of the heights as they are then, but for what operators that serve instead
   // have computed before; after a failure, or when a lent operator was interrupted, there is none.
-  // Fails where valleys lie above one another, as at the head and the foot of a vertical wall.
   virtual HRESULT Run(std::shared_ptr<VRKPolyWatershedFlowGraph>& graph) = 0;
 };

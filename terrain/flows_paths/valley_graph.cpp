@@ -26,11 +26,11 @@ void ValleyGraph::AddValleys(const VRKPolyRidgeValleyOperator& edges) {
   const auto expected = 2 * static_cast<std::size_t>(m_Mesh.GetNbVertices());
   m_Graph.m_EdgeGraph.m_Nodes.reserve(expected);
   m_Graph.m_EdgeGraph.m_Edges.reserve(expected);
-  std::vector<int> nodeOf(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, -1);
+  m_NodeOfVertex.assign(static_cast<std::size_t>(m_Mesh.GetMaxVertexIndex()) + 1, -1);
   const auto findNode = [&](int vertex) {
-    if (nodeOf[vertex] < 0)
-      nodeOf[vertex] = AddNode({m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)});
-    return nodeOf[vertex];
+    int& node = m_NodeOfVertex[vertex];
+    if (node < 0) node = AddNode({m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)});
+    return node;
   };
   for (const int t : m_Mesh.GetTriangleIterator()) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
@@ -89,11 +89,29 @@ std::vector<ValleyGraph::Outlet_t> ValleyGraph::FindOutlets() const {
   return outlets;
 }
 
+// The vertex of the terrain where a point of a way stands; 0 elsewhere, and on a vertex that another mesh has
+// besides.
+int ValleyGraph::GetVertex(const PathPoint& point) const {
+  const int vertex = point.m_Pos.m_Kind == PointPos::OnVertex ? point.m_Pos.m_Index : 0;
+  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
+  return m_Mesh.IsValidVertex(vertex) && p.x == point.m_Point.x && p.y == point.m_Point.y ? vertex : 0;
+}
+
+// −1 = none. Ways may lie on a tilted copy of the terrain, so that their heights say nothing. Where vertices
+// stand above one another, as on a wall, each has a node of its own.
+int ValleyGraph::FindNode(const PathPoint& point) const {
+  const int vertex = GetVertex(point);
+  if (vertex != 0 && m_NodeOfVertex[vertex] >= 0) return m_NodeOfVertex[vertex];
+  const int* node = m_NodesByPlace.Find({point.m_Point.x, point.m_Point.y});
+  if (!node) return -1;
+  return vertex != 0 && GetVertex(m_Graph.m_EdgeGraph.m_Nodes[*node].m_Point) != 0 ? -1 : *node;
+}
+
 int ValleyGraph::FindOrAddNode(const PathPoint& point) {
-  const std::array<double, 2> place{point.m_Point.x, point.m_Point.y};
-  if (const int* node = m_NodesByPlace.Find(place)) return *node;
+  if (const int node = FindNode(point); node >= 0) return node;
   const int node = AddNode(point);
-  m_NodesByPlace.Insert(place, node);
+  m_NodesByPlace.Insert({point.m_Point.x, point.m_Point.y}, node);
+  if (const int vertex = GetVertex(point)) m_NodeOfVertex[vertex] = node;
   return node;
 }
 
@@ -105,9 +123,8 @@ int ValleyGraph::FindOrAddEdge(int from, int to) {
 }
 
 bool ValleyGraph::IsPassed(int vertex) const {
-  const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
-  const int* node = m_NodesByPlace.Find({p.x, p.y});
-  return node && *node < static_cast<int>(m_WaysOn.size()) && m_WaysOn[*node].m_Edge >= 0;
+  const int node = FindNode({m_Mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)});
+  return node >= 0 && node < static_cast<int>(m_WaysOn.size()) && m_WaysOn[node].m_Edge >= 0;
 }
 
 void ValleyGraph::AddPath(const Outlet_t& outlet, const Path_t& path, bool hasJoined) {
@@ -115,7 +132,9 @@ void ValleyGraph::AddPath(const Outlet_t& outlet, const Path_t& path, bool hasJo
   const auto start = static_cast<std::ptrdiff_t>(m_Uphill.size());
   int from = outlet.m_Node;
   for (const PathElem& step : path) {
-    const int to = FindOrAddNode(step.m_End), edge = FindOrAddEdge(from, to);
+    const int to = FindOrAddNode(step.m_End);
+    if (to == from) continue;  // straight down a wall
+    const int edge = FindOrAddEdge(from, to);
     edges[edge].m_CumulatedFlow += outlet.m_Flow;
     m_WaysOn.resize(nodes.size());
     if (m_WaysOn[from].m_Edge < 0) {
@@ -143,7 +162,7 @@ HRESULT ValleyGraph::AddOutletPaths(const std::vector<Outlet_t>& outlets, const 
                                     const std::function<void(Path_t&& path)>& keep) {
   const auto& nodes = m_Graph.m_EdgeGraph.m_Nodes;
   for (int n = 0; n < static_cast<int>(nodes.size()); ++n)
-    if (!m_NodesByPlace.Insert({nodes[n].m_Point.m_Point.x, nodes[n].m_Point.m_Point.y}, n)) return E_FAIL;
+    m_NodesByPlace.Insert({nodes[n].m_Point.m_Point.x, nodes[n].m_Point.m_Point.y}, n);
 
   constexpr int kAtOnce = 1000;  // ways that stand in memory
   const std::function<bool(int)> isPassed = [&](int vertex) { return IsPassed(vertex); };

@@ -26,7 +26,7 @@ class ValleyGraph {
   void PropagateFlows(int mode);              // that of VRKPolyWatershedFlowGraphOpe
   std::vector<Outlet_t> FindOutlets() const;  // nodes without an edge that leaves them
   // Traces the way on from each outlet, on several threads, and lets its water run along it; `keep` gets the
-  // ways in the order of the outlets. Fails where two nodes lie above each other.
+  // ways in the order of the outlets.
   HRESULT AddOutletPaths(const std::vector<Outlet_t>& outlets, const Trace_t& trace,
                          const std::function<void(Path_t&& path)>& keep);
 
@@ -34,6 +34,8 @@ class ValleyGraph {
   int AddNode(const PathPoint& point);
   int AddEdge(int from, int to, double flow);
   int FindOrAddEdge(int from, int to);
+  int GetVertex(const PathPoint& point) const;
+  int FindNode(const PathPoint& point) const;
   int FindOrAddNode(const PathPoint& point);
   bool IsPassed(int vertex) const;
   void AddPath(const Outlet_t& outlet, const Path_t& path, bool hasJoined);
@@ -41,7 +43,8 @@ class ValleyGraph {
 
   const VRKIPolyMesh& m_Mesh;
   VRKPolyWatershedFlowGraph& m_Graph;
-  VRKHTable_K_D<std::array<double, 2>, int> m_NodesByPlace;  // seen from above
+  std::vector<int> m_NodeOfVertex;                           // −1 = none
+  VRKHTable_K_D<std::array<double, 2>, int> m_NodesByPlace;  // seen from above: the first one there
   // How the first way through a node leaves it, and the water of others that ended there.
   struct WayOn_t {
     int m_Edge = -1;

@@ -42,7 +42,7 @@ Balance GetBalance(const VRKIPolyMesh& terrain, const Graph& graph) {
     }
     if (out > 0) {
       EXPECT_NEAR(out, flow.m_CumulatedCoeff, 1e-9 * flow.m_CumulatedCoeff);
-    } else {
+    } else if (flow.m_CumulatedCoeff > 0) {  // no rain falls on a wall
       balance.left += flow.m_CumulatedCoeff;
       ++balance.nbSinks;
     }
@@ -66,6 +66,15 @@ support::Shape MakeTwistedCone() {
     cone.triangles.push_back({2 + i, 14 + next, 2 + next});
   }
   return cone;
+}
+
+// Hills with vertical walls, up to twenty units high: some vertices stand above their neighbours.
+support::Shape MakeWalls() {
+  support::Shape hills = support::HillyTerrain(20, 10, 60, 4);
+  for (std::size_t i = 22; i < 410; i += 17)
+    if (i % 21 < 20)
+      std::tie(hills.points[i].x, hills.points[i].y) = std::tie(hills.points[i + 1].x, hills.points[i + 1].y);
+  return hills;
 }
 
 // A second run sees the heights as they are then.
@@ -97,6 +106,7 @@ TEST(FlowGraph, LosesNoWater) {
       {"noise", support::RandomTerrain(50, 10, 30, 2), 0.001},
       {"plateaus", support::PlateauTerrain(50, 10, 20, 1, 3), 0.001},
       {"twisted cone", MakeTwistedCone(), 0.001},
+      {"walls", MakeWalls(), 0.001},
   };
   for (const auto& [name, shape, resolution] : cases) {
     SCOPED_TRACE(name);
@@ -108,6 +118,15 @@ TEST(FlowGraph, LosesNoWater) {
     const double area = support::PlanArea(*terrain);
     EXPECT_NEAR(balance.ontoValleys + balance.overBorder, area, 1e-9 * area);
     EXPECT_EQ(balance.nbSinks, 0);
+
+    // What runs into the valleys arrives where their ways end.
+    const auto& [nodes, edges] = graph->m_EdgeGraph;
+    double begun = 0, arrived = 0;
+    for (const auto& edge : edges) {
+      begun += edge.m_Flow;
+      if (nodes[edge.m_To].m_Out.empty()) arrived += edge.m_CumulatedFlow;
+    }
+    EXPECT_NEAR(arrived, begun, 1e-9 * begun);
   }
 }
 
@@ -139,7 +158,7 @@ TEST(FlowGraph, JoinsTheWaysOfTheWater) {
   for (VRKMathPoint& p : slope.points) p.z += 0.3 * p.x + 0.1 * p.y;
   for (const support::Shape& shape :
        {slope, support::Moved(support::Turned(slope, {0, 0, 1}, 2), {612345, 4812345, 0}),
-        support::HillyTerrain(80, 10, 60, 3), support::PlateauTerrain(80, 10, 20, 1, 3)}) {
+        support::HillyTerrain(80, 10, 60, 3), support::PlateauTerrain(80, 10, 20, 1, 3), MakeWalls()}) {
     const auto terrain = support::MakeMesh(shape);
     ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);
     const auto joined = ComputeFlows(*terrain, VRKGetDefaultTolerance());
