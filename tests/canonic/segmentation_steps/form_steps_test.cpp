@@ -69,7 +69,7 @@ TEST(FreeSurfaceForms, FindARingFilletBesideItsPlane) {
 
 // The corners of a face and of a narrow strip that bends away lie on a cylinder too.
 TEST(FreeSurfaceForms, TakeAFaceOfFewTrianglesForAPlane) {
-  support::Shape face = support::Patch(80, 18, 1, 2);
+  support::Shape face = support::Patch(200, 18, 1, 2);
   for (VRKMathPoint& p : face.points) {
     if (p.y > 17) p.z = -0.05;
     if (p.y == 9) p.y = 17.2;
@@ -108,12 +108,12 @@ TEST(SagCorrections, CutACylinderOffItsEnds) {
 // A cone that is nearly a cylinder is given up. Its form comes back from the free surface.
 TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
   for (const double difference : {0.05, 2.0}) {
-    StepRun step(support::Cone(10, 10 - difference, 20, 32, 1));
-    const TruncatedCone form{{}, {0, 0, 20}, {0, 0, 1}, 10, 10 - difference};
+    StepRun step(support::Cone(60, 60 - difference, 120, 32, 1));
+    const TruncatedCone form{{}, {0, 0, 120}, {0, 0, 1}, 60, 60 - difference};
     auto& cone = static_cast<VRKPolyBandPatch&>(step.AddPatch(form, IsAnywhere));
     cone.CreateCircles(step.run.data);
     cone.GetFirstCircle()->_Centre = {0, 0, 0};
-    cone.GetSecondCircle()->_Centre = {0, 0, 20};
+    cone.GetSecondCircle()->_Centre = {0, 0, 120};
     AnalyseConePatchs(step.run);
     ASSERT_EQ(step.GetNbPatches(), 1);
     const int id = step.partition.GetSubSets()[1];
