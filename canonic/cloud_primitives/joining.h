@@ -48,5 +48,6 @@ void JoinTubes(CloudDetection& run, const NeighborsOf& neighborsOf, const Belong
 // Each pipe that is still there several times becomes one tube, the largest of them: others lie on its
 // cylinder, or along it about the same axis.
 void JoinPiecesOfPipes(CloudDetection& run);
-// Tubes take the neighbouring planes that lie on them. Gives the number of planes taken.
+// Tubes take the points of neighbouring planes of which most lie on them; the others become free. Gives the
+// number of planes taken.
 int MergeCylindersWithPlanesBqv(CloudDetection& run);

@@ -10,11 +10,13 @@
 
 namespace {
 
-// Rests of merges, pieces of bends, and what is too short to tell from them.
+// Tubes off many of their points, rests of merges, pieces of bends, and what is too short to tell from them.
 void RemoveFalseTubes(CloudDetection& run) {
+  constexpr double kFitting = 80;  // percent
   for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>())
     if (tube->_State == AbstractPrimitive::EXCLUDED ||
         tube->_End1.DistanceTo(tube->_End2) < tube->_Cylinder.radius ||
+        GetWelcomePercentage(run, GetPositions(run, tube->_Content), tube->_Cylinder) < kFitting ||
         IsPieceOfBend(run, tube->_Content, tube->_Cylinder))
       RemovePrimitive(run, *tube);
 }
@@ -52,8 +54,8 @@ void GrowMissedTubes(CloudDetection& run) {
 }  // namespace
 
 void CompleteTubes(CloudDetection& run) {
-  RemoveFalseTubes(run);
   RefitTubes(run);
+  RemoveFalseTubes(run);
   RefineCylinders(run);
   GrowMissedTubes(run);
   JoinPiecesOfPipes(run);

@@ -99,6 +99,12 @@ int MergeCylindersWithPlanesBqv(CloudDetection& run) {
   return JoinPieces<TubePrimitive, PlanePrimitive>(
       run, GetNeighbors, isOnTube,
       [&](TubePrimitive& tube, const PlanePrimitive&, std::span<const int> points) {
-        Lengthen(run, tube, points);
+        // Half of a plane may lie elsewhere: on the floor that the pipe touches, or on the next pipe.
+        std::vector<int> matching, others;
+        Match(run, points, tube._Cylinder, matching, others);
+        for (const int point : others) run._PrimitivesInv[point] = nullptr;
+        tube._Content.resize(tube._Content.size() - points.size());
+        tube._Content.insert(tube._Content.end(), matching.begin(), matching.end());
+        Lengthen(run, tube, matching);
       });
 }

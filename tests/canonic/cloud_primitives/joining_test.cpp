@@ -120,6 +120,8 @@ TEST(Joining, GivesTubesThePlanesOnTheirWall) {
     SetContent(pieces.run, plane, content);
     Link(plane, *tubes[0]);
     EXPECT_EQ(MergeCylindersWithPlanesBqv(pieces.run), isJoined ? 1 : 0) << normal << ", " << share;
+    const auto& tube = *As<TubePrimitive>(tubes[0]);
+    EXPECT_EQ(GetWelcomePercentage(pieces.run, GetPositions(pieces.run, tube._Content), tube._Cylinder), 100);
   }
 }
 
