@@ -1,5 +1,8 @@
 #include "cloud_primitives/bend_pieces.h"
 
+#include <algorithm>
+#include <bitset>
+
 namespace {
 
 constexpr double kWidestBend = 10;  // in radii of the pipe
@@ -56,4 +59,41 @@ bool IsPieceOfBend(const CloudDetection& run, std::span<const int> region, const
   const double curvature = 2 * arc.tail<2>().norm();  // 1 when the bend is as wide as the pipe
   return curvature * kWidestBend > 1 &&
          fit.GetSquares(arc) < kClearlyNearer * kClearlyNearer * fit.GetSquares(line);
+}
+
+std::vector<int> CutTails(const CloudDetection& run, std::vector<int>& region,
+                          const CylinderValues& cylinder) {
+  constexpr int kSectors = 24, kMostSlices = 1000;
+  constexpr double kEnoughPoints = 100, kShortestSlice = 0.25;  // in radii
+  constexpr double kEnough = 0.5;
+  const VRKMathPlane across(cylinder.point, cylinder.axis);
+  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
+  const double sliceLength = std::max(
+      kShortestSlice * cylinder.radius,
+      extent.GetLength() * std::max(1.0 / kMostSlices, kEnoughPoints / static_cast<double>(region.size())));
+  const auto getSlice = [&](int point) {
+    return static_cast<std::size_t>((GetPlaceAlong(run, point, cylinder) - extent.low) / sliceLength);
+  };
+  std::vector<std::bitset<kSectors>> isSeen(static_cast<std::size_t>(extent.GetLength() / sliceLength) + 1);
+  for (const int point : region) {
+    double u = 0, v = 0;
+    across.Project(run._Points[point], u, v);
+    const double turn = std::atan2(v, u) / (2 * VRKPI) + 0.5;
+    isSeen[getSlice(point)].set(std::min(static_cast<int>(turn * kSectors), kSectors - 1));
+  }
+  std::vector<std::size_t> counts;
+  for (const auto& sectors : isSeen) counts.push_back(sectors.count());
+  std::nth_element(counts.begin(), counts.begin() + static_cast<std::ptrdiff_t>(counts.size() / 2),
+                   counts.end());
+  const double enough = kEnough * static_cast<double>(counts[counts.size() / 2]);
+  const auto isWhole = [&](const auto& sectors) { return static_cast<double>(sectors.count()) >= enough; };
+  const std::size_t first = std::find_if(isSeen.begin(), isSeen.end(), isWhole) - isSeen.begin();
+  const std::size_t end = isSeen.rend() - std::find_if(isSeen.rbegin(), isSeen.rend(), isWhole);
+  const auto tails = std::stable_partition(region.begin(), region.end(), [&](int point) {
+    const std::size_t slice = getSlice(point);
+    return slice >= first && slice < end;
+  });
+  const std::vector<int> cut(tails, region.end());
+  region.erase(tails, region.end());
+  return cut;
 }

@@ -1,5 +1,6 @@
 #include "cloud_primitives/refinement.h"
 
+#include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
 #include "system/parallel.h"
 
@@ -63,6 +64,8 @@ void RefineCylinders(CloudDetection& run) {
   const StepTimer timer("RefineCylinders  : ");
   ReassignPoints<TubePrimitive>(run);
   RebuildContents(run, [](const AbstractPrimitive&) { return true; });
+  for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>())
+    SetGeometry(run, *tube, tube->_Cylinder);
 }
 
 void RefineSpheres(CloudDetection& run) {

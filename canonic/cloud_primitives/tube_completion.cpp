@@ -24,7 +24,10 @@ void RemoveFalseTubes(CloudDetection& run) {
 void RefitTubes(CloudDetection& run) {
   const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
   VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
-    SetGeometry(run, *tubes[i], Refit(run, tubes[i]->_Content, tubes[i]->_Cylinder));
+    TubePrimitive& tube = *tubes[i];
+    if (tube._Content.empty()) return;
+    for (const int point : CutTails(run, tube._Content, tube._Cylinder)) run._PrimitivesInv[point] = nullptr;
+    SetGeometry(run, tube, Refit(run, tube._Content, tube._Cylinder));
   });
 }
 

@@ -1,7 +1,6 @@
 #include "cloud_primitives/tube_growing.h"
 
 #include <algorithm>
-#include <bitset>
 
 #include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/bend_pieces.h"
@@ -44,43 +43,6 @@ bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValue
   if (!refined) return false;
   cylinder = *refined;
   return GrowForm(run, region, cylinder, false);
-}
-
-// Beyond the start of a bend only a strip of the far side still lies on the cylinder. Frees the points at the
-// ends where much less of the circumference is there than along most of the tube.
-void CutTails(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
-  constexpr int kSectors = 24, kMostSlices = 1000;
-  constexpr double kEnoughPoints = 100, kShortestSlice = 0.25;  // in radii
-  constexpr double kEnough = 0.6;
-  const VRKMathPlane across(cylinder.point, cylinder.axis);
-  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
-  const double sliceLength = std::max(
-      kShortestSlice * cylinder.radius,
-      extent.GetLength() * std::max(1.0 / kMostSlices, kEnoughPoints / static_cast<double>(region.size())));
-  const auto getSlice = [&](int point) {
-    return static_cast<std::size_t>((GetPlaceAlong(run, point, cylinder) - extent.low) / sliceLength);
-  };
-  std::vector<std::bitset<kSectors>> isSeen(static_cast<std::size_t>(extent.GetLength() / sliceLength) + 1);
-  for (const int point : region) {
-    double u = 0, v = 0;
-    across.Project(run._Points[point], u, v);
-    const double turn = std::atan2(v, u) / (2 * VRKPI) + 0.5;
-    isSeen[getSlice(point)].set(std::min(static_cast<int>(turn * kSectors), kSectors - 1));
-  }
-  std::vector<std::size_t> counts;
-  for (const auto& sectors : isSeen) counts.push_back(sectors.count());
-  std::nth_element(counts.begin(), counts.begin() + static_cast<std::ptrdiff_t>(counts.size() / 2),
-                   counts.end());
-  const double enough = kEnough * static_cast<double>(counts[counts.size() / 2]);
-  const auto isWhole = [&](const auto& sectors) { return static_cast<double>(sectors.count()) >= enough; };
-  const std::size_t first = std::find_if(isSeen.begin(), isSeen.end(), isWhole) - isSeen.begin();
-  const std::size_t end = isSeen.rend() - std::find_if(isSeen.rbegin(), isSeen.rend(), isWhole);
-  std::erase_if(region, [&](int point) {
-    const std::size_t slice = getSlice(point);
-    if (slice >= first && slice < end) return false;
-    run._Tags[point] = 0;
-    return true;
-  });
 }
 
 // The points near the cylinder between the ends of the region.
@@ -145,7 +107,7 @@ int GrowTubes(CloudDetection& run) {
     for (const int point : region)
       run._Tags[point] |= CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
     if (!HasSoughtRadius(run, cylinder.radius)) continue;
-    CutTails(run, region, cylinder);
+    for (const int point : CutTails(run, region, cylinder)) run._Tags[point] = 0;
     if (!IsTube(run, region, cylinder) || IsPieceOfBend(run, region, cylinder)) continue;
     const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
     if (!StandsOut(run, region, cylinder, abreast)) continue;

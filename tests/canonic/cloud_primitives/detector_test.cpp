@@ -367,7 +367,12 @@ TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
       ASSERT_EQ(detector.Run(), S_OK);
       const std::vector<FoundTube> tubes = GetTubes(detector);
       EXPECT_EQ(tubes.size(), 3u) << version << coverage << ' ' << seed;
-      for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, kRadius, 2) << version << ' ' << seed;
+      double length = 0;
+      for (const FoundTube& tube : tubes) {
+        EXPECT_NEAR(tube.radius, kRadius, 2) << version << coverage << ' ' << seed;
+        length += tube.end1.DistanceTo(tube.end2);
+      }
+      EXPECT_NEAR(length, 4880, 6.5 * kRadius) << "four ends reach into bends";
     }
 }
 
