@@ -35,9 +35,13 @@ struct Remainders {
   std::vector<double> values;
 };
 
-// None at a sharp edge. Beyond the second degree it takes two rings of vertices.
-Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree) {
-  constexpr double kSharp = 0.7, kSingular = 1e-6;  // the former a cosine between normals
+// Cosines between the normals of triangles and their mean, below which they meet in an edge: of any surface,
+// and of one in triangles so coarse that its edges are as blunt as others bend.
+constexpr double kSharpEdge = 0.7, kBluntEdge = 0.97;
+
+// None at an edge. Beyond the second degree it takes two rings of vertices.
+Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, double edge) {
+  constexpr double kSingular = 1e-6;
   Surroundings around{{vertex}, {}};
   AddRing(mesh, around);
   if (degree > 2) AddRing(mesh, around);
@@ -45,7 +49,7 @@ Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree) {
   for (const VRKMathVector& normal : around.normals) sum += normal;
   const VRKMathVector mean = sum.Normalized();
   for (const VRKMathVector& normal : around.normals)
-    if (!(Dot(normal, mean) >= kSharp)) return {};
+    if (!(Dot(normal, mean) >= edge)) return {};
 
   const Eigen::Index nbTerms = (degree + 1) * (degree + 2) / 2, count = around.vertices.Size();
   if (count <= nbTerms) return {};
@@ -94,13 +98,13 @@ struct Estimate {
   double shareOfPlaces = 0;  // smooth ones, of the vertices
 };
 
-Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree) {
+Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree, double edge = kSharpEdge) {
   constexpr int kMostVertices = 10'000;
   constexpr std::size_t kFewestValues = 90;
   const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
   std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
   VRKParallelFor(0, static_cast<int>(found.size()),
-                 [&](int i) { found[i] = GetRemainders(mesh, 1 + i * step, degree); });
+                 [&](int i) { found[i] = GetRemainders(mesh, 1 + i * step, degree, edge); });
   std::vector<double> bends, values;
   for (const Remainders& remainders : found) {
     if (remainders.values.empty()) continue;
@@ -142,12 +146,17 @@ double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, 
   return squares > 0 ? Dot(p[0] - q, GetDoubleArea(p)) / std::sqrt(squares) : 0;
 }
 
+struct FoldEstimate {
+  double deviation = 0;
+  double edges = 0;  // the same measure of the larger folds
+};
+
 // From the folds between triangles, for meshes without smooth places: those with vertices on the edges of the
 // part alone, and those whose noise is as large as their triangles. Clean parts have flat faces of several
 // triangles; what bends everywhere bends mostly one way.
-double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
+FoldEstimate EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
   constexpr int kMostFacets = 30'000;
-  constexpr std::size_t kFewestFolds = 300;
+  constexpr std::size_t kFewestFolds = 100;
   constexpr double kBothWays = 1.0 / 3;  // of the small folds
   std::vector<double> folds, sizes;
   for (int facet = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
@@ -156,7 +165,7 @@ double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
     for (const int neighbour : mesh.GetTriangleNeighbors(facet))
       if (neighbour > facet) folds.push_back(GetFold(mesh, up, facet, neighbour));
   }
-  if (folds.size() < kFewestFolds) return 0;
+  if (folds.size() < kFewestFolds) return {};
   for (const double fold : folds) sizes.push_back(std::abs(fold));
   const double small = GetQuantile(sizes, 0.25);
   const auto count = [&](auto&& holds) {
@@ -164,7 +173,9 @@ double EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
   };
   const double nbRidges = count([&](double fold) { return fold > 0 && fold <= small; }),
                nbValleys = count([&](double fold) { return fold < 0 && fold >= -small; });
-  return std::min(nbRidges, nbValleys) >= kBothWays * (nbRidges + nbValleys) ? GetDeviation(sizes) : 0;
+  return std::min(nbRidges, nbValleys) >= kBothWays * (nbRidges + nbValleys)
+             ? FoldEstimate{GetDeviation(sizes), GetQuantile(sizes, 0.75)}
+             : FoldEstimate();
 }
 
 VRKRawCollint GetRing(const VRKIPolySurface& mesh, int vertex) {
@@ -223,9 +234,14 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
   constexpr double kFewPlaces = 0.4;  // of the vertices
+  constexpr double kMuchSharper = 5;  // than the noise folds flat faces, a chamfer folds its sides
   constexpr double kOnCurves = 0.58;  // where the triangles are too coarse, more neighbours are alike
   const Estimate estimate = EstimateNoise(mesh, 2);
-  if (estimate.shareOfPlaces < kFewPlaces) return EstimateNoiseFromFolds(mesh);
+  if (estimate.shareOfPlaces < kFewPlaces) return EstimateNoiseFromFolds(mesh).deviation;
   const double deviation = GetDeviationBesideCurvature(mesh, estimate);
-  return deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves ? deviation : 0;
+  if (deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves) return deviation;
+  // What looked like curvature may have been chamfers.
+  if (EstimateNoise(mesh, 2, kBluntEdge).shareOfPlaces >= kFewPlaces) return 0;
+  const FoldEstimate ofFolds = EstimateNoiseFromFolds(mesh);
+  return ofFolds.edges > kMuchSharper * ofFolds.deviation ? ofFolds.deviation : 0;
 }

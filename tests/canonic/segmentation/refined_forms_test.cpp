@@ -236,6 +236,23 @@ TEST(RefinedForms, DoNotDependOnOtherBodies) {
   EXPECT_TRUE(std::equal(alone.begin(), alone.end(), inRow.begin()));
 }
 
+// All vertices stand on edges, so that only the folds in flat faces tell the noise from the chamfers.
+TEST(RefinedForms, FindTheChamfersOfNoisyRings) {
+  for (const double radius : {20, 50})
+    for (const int around : {24, 64}) {
+      const std::vector<VRKMathPoint2D> profile{{radius / 2, -3}, {radius - 0.5, -3}, {radius, -2},
+                                                {radius, 2},      {radius - 0.5, 3},  {radius / 2, 3}};
+      const support::Shape ring = support::Turned(support::Revolved(profile, true, around), {1, 2, 3}, 0.7);
+      for (const double noise : {0.0, 0.01}) {
+        SCOPED_TRACE(testing::Message() << radius << " " << around << " " << noise);
+        const Segmented found(support::WithNoise(ring, noise, 1));
+        EXPECT_EQ(found.Get(Form::Plane).count, 2);
+        EXPECT_EQ(found.Get(Form::Cylinder).count, 2);
+        EXPECT_EQ(found.Get(Form::Cone).count, 2);
+      }
+    }
+}
+
 // A piece of pipe in so many rows: straight and so long, or an arc of a turn round an axis so far away.
 struct PipePiece {
   double length, turn;  // or radius
