@@ -65,9 +65,11 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
   const FitPoints fitPoints(points);
   for (const CanonicForm& simpler : FitSimplerForms(form, fitPoints))
     if (!(GetMeanSquare(simpler, points) - square > explained)) return false;
-  // Two rings of corners lie on both a cylinder and a ball.
+  // Two rings of corners lie on both a cylinder and a ball. By so much, in squares of the noise, one of two
+  // fits to few points is nearer by chance.
+  const double chance = std::max(0.05, 10 / nbPoints) * noise * noise;
   const auto isClearlyNearer = [&](const auto& other) {
-    return other && GetMeanSquare(*other, points) < 0.9 * square - 0.05 * noise * noise;
+    return other && GetMeanSquare(*other, points) < 0.9 * square - chance;
   };
   if (Is<CylinderValues>(form)) return !isClearlyNearer(FitAlgebraicSphere(points));
   if (Is<SphereValues>(form))

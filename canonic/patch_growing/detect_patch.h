@@ -50,9 +50,10 @@ struct KeptOctree {
 };
 
 // Of the last part that a click was made on.
-struct KeptPlainMesh {
+struct KeptPart {
   std::uint64_t stamp = 0;  // of the mesh as given
-  std::unique_ptr<PlainMesh> plain;
+  double noise = 0;         // the standard deviation of its vertices; 0 when it is hardly more than rounding
+  std::unique_ptr<PlainMesh> plain;  // null until a form other than a plane is asked for
 };
 
 struct VRKPolyDetectPatch::State {
@@ -65,7 +66,7 @@ struct VRKPolyDetectPatch::State {
   PatchErrors errors;
   std::unique_ptr<VRKPolyDetectPrimitivesInCloud> cloudDetector;  // made by the first pick
   KeptOctree octree;
-  KeptPlainMesh plainMesh;
+  KeptPart part;
 };
 
 // Fits leave the point of a cylinder's axis anywhere along it; this puts it beside the middle of the points.

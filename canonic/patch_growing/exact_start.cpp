@@ -68,7 +68,7 @@ class ExactStart {
 
   double GetError(const VRKRawCollint& triangles, const CanonicForm& form) const {
     const double largest = MeasureForm(form, GetVertexPositions(m_Run, triangles), 0).largest;
-    return std::max(largest - m_Run._CoordinateError, 0.0) / GetBoxDiagonalOfTriangles(m_Run, triangles);
+    return std::max(largest - m_Run._CornerError, 0.0) / GetBoxDiagonalOfTriangles(m_Run, triangles);
   }
 
   void Correct(Proposal& proposal) {
@@ -85,8 +85,8 @@ class ExactStart {
   // Connected with the seed, as near as those that the form was fitted to.
   VRKRawCollint FindTrianglesOn(const Proposal& proposal) {
     constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
-    const double tolerance =
-        3 * std::max(proposal.error, kRounded) * GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
+    const double tolerance = m_Run._CornerError + 3 * std::max(proposal.error, kRounded) *
+                                                      GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
     const auto liesOn = [&](int t) {
       const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
       return std::all_of(corners.begin(), corners.end(),

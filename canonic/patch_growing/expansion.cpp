@@ -12,7 +12,7 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _GeoUtil(surface),
       _Settings(settings),
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
-      _CoordinateError(GetCoordinateError(surface)),
+      _CornerError(std::max(GetCoordinateError(surface), 3 * settings.noise)),
       _SeedTriangle(seed),
       _Type(type) {
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;

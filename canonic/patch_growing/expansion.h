@@ -24,6 +24,8 @@ struct ExpansionSettings {
   std::optional<VRKMathPoint> point;
   double pointTolerance = 0.5;  // largest distance of a triangle's corners from the form moved there
 
+  double noise = 0;  // of a part's vertices, the standard deviation as of MeasureNoise
+
   // Of a mesh made from a scan: normals are smoothed over neighbours, and the form is fitted again while it
   // grows.
   struct Scan {

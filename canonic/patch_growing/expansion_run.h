@@ -50,6 +50,7 @@ struct ExpansionRun {
   ExpansionRun& operator=(const ExpansionRun&) = delete;
 
   bool IsOfScan() const { return _Settings.scan.has_value(); }
+  bool IsNoisy() const { return _Settings.noise > 0; }  // a part
   bool IsDeactivated(int triangle) const {
     return _Settings.deactivatedTriangles && _Settings.deactivatedTriangles->Find(triangle);
   }
@@ -57,8 +58,8 @@ struct ExpansionRun {
   const VRKIPolyMesh& _Mesh;
   const VRKPolyGeoUtil _GeoUtil;
   const ExpansionSettings _Settings;
-  const double _ModelDiagonal;    // diagonal of the mesh's box
-  const double _CoordinateError;  // as of GetCoordinateError
+  const double _ModelDiagonal;  // diagonal of the mesh's box
+  double _CornerError;          // from a part's forms: by rounding, or three deviations of its noise
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 

@@ -141,7 +141,7 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& re
 
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise) {
   const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
-  return GetTrianglesWithin(run, region, std::max({noise, kExact * extent, run._CoordinateError}));
+  return GetTrianglesWithin(run, region, std::max({noise, kExact * extent, run._CornerError}));
 }
 
 bool IsExact(ExpansionRun& run, const FormRegion& region) {

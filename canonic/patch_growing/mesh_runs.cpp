@@ -1,17 +1,19 @@
+#include "kernels/exactness.h"
 #include "patch_growing/cylinder_finder.h"
 #include "patch_growing/detect_patch.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_region.h"
 #include "patch_growing/plane_finder.h"
 #include "patch_growing/sphere_finder.h"
+#include "segments/mesh_noise.h"
 
 using Form = VRKPolyGeometricForm;
 
 namespace {
 
-HRESULT FindPlane(const PatchSettings& settings, VRKPolySegmentManager& segments, int seed, int& patch,
-                  Form& form) {
-  VRKPolyPlaneFinderWithInit finder(settings._Tolerances, segments);
+HRESULT FindPlane(const PatchSettings& settings, double noise, VRKPolySegmentManager& segments, int seed,
+                  int& patch, Form& form) {
+  VRKPolyPlaneFinderWithInit finder(settings._Tolerances, segments, noise);
   if (settings._DigitMode) finder.SetMesh(segments.GetData().GetSurface());
   if (finder.FindPatch(seed, patch) < 0) return E_FAIL;
   VRKMathPoint centre;
@@ -79,11 +81,11 @@ HRESULT FindOnePatch(Find&& find, const VRKIPolySurface& surface, VRKPolyInteger
   return S_OK;
 }
 
-HRESULT RunFinder(const PatchSettings& settings, int type, int seed, VRKPolySegmentManager& segments,
-                  int& patch, Form& form) {
+HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int seed,
+                  VRKPolySegmentManager& segments, int& patch, Form& form) {
   switch (type) {
     case Form::Plane:
-      return FindPlane(settings, segments, seed, patch, form);
+      return FindPlane(settings, noise, segments, seed, patch, form);
     case Form::Cylinder:
       return FindCylinder(settings, segments, seed, patch, form);
     case Form::Sphere:
@@ -95,10 +97,16 @@ HRESULT RunFinder(const PatchSettings& settings, int type, int seed, VRKPolySegm
   }
 }
 
-const PlainMesh& GetPlainMesh(const VRKIPolySurface& surface, KeptPlainMesh& kept) {
-  if (!kept.plain || kept.stamp != surface.GetStamp())
-    kept = {surface.GetStamp(), std::make_unique<PlainMesh>(surface)};
-  return *kept.plain;
+KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
+  if (kept.stamp == surface.GetStamp()) return kept;
+  const double noise = MeasureNoise(surface);
+  kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0, nullptr};
+  return kept;
+}
+
+const PlainMesh& GetPlainMesh(const VRKIPolySurface& surface, KeptPart& part) {
+  if (!part.plain) part.plain = std::make_unique<PlainMesh>(surface);
+  return *part.plain;
 }
 
 // Grows first where no corner is in the way, and on the mesh as given when that finds nothing.
@@ -113,16 +121,17 @@ auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed
   return grow(surface, seed);
 }
 
-HRESULT RunWithExpand(const PatchSettings& settings, KeptPlainMesh& kept, int type, int seed,
+HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, int seed,
                       const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
                       VRKPolySegmentLayer& layer) {
   if (type == Form::Plane) {
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
-      return FindPlane(settings, segments, seed, patch, form);
+      return FindPlane(settings, part.noise, segments, seed, patch, form);
     };
     return FindOnePatch(find, surface, partition, layer);
   }
-  const ExpansionSettings expansion = settings.GetExpansionSettings(type);
+  ExpansionSettings expansion = settings.GetExpansionSettings(type);
+  expansion.noise = part.noise;
   const auto growFillet = [&](const VRKIPolyMesh& mesh, int start) {
     return ExpandFillet(mesh, start, expansion);
   };
@@ -131,7 +140,7 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPlainMesh& kept, int ty
   };
   const auto grow = [&](const auto& growth) {
     return expansion.scan ? growth(surface, seed)
-                          : GrowOnPart(GetPlainMesh(surface, kept), surface, seed, growth);
+                          : GrowOnPart(GetPlainMesh(surface, part), surface, seed, growth);
   };
   const auto write = [&](const VRKRawCollint& triangles, const Form& form) {
     const int id = partition.MakeSubSet();
@@ -159,14 +168,14 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
   const PatchSettings& settings = _State->settings;
   oPartition.Empty();
   if (!iSurface.IsValidTriangle(iSeedTriangle)) return E_FAIL;
+  KeptPart& part = LookAtPart(iSurface, _State->part);
   if (!settings._NewVersion) {
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
-      return RunFinder(settings, iType, iSeedTriangle, segments, patch, form);
+      return RunFinder(settings, part.noise, iType, iSeedTriangle, segments, patch, form);
     };
     return FindOnePatch(find, iSurface, oPartition, ioLayer);
   }
-  const HRESULT status =
-      RunWithExpand(settings, _State->plainMesh, iType, iSeedTriangle, iSurface, oPartition, ioLayer);
+  const HRESULT status = RunWithExpand(settings, part, iType, iSeedTriangle, iSurface, oPartition, ioLayer);
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
   return status;

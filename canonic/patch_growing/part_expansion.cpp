@@ -226,7 +226,9 @@ std::optional<FormRegion> GrowCanonicForm(ExpansionRun& run) {
   if (!attempts.IsLastLarge()) {
     for (const VRKRawCollint& start : FindFurtherStarts(run, first))
       if (!attempts.IsHopeless()) attempts.GrowFrom(start, false);
-    if (!attempts.IsHopeless() && !attempts.HasExact())
+    // A few triangles lie on some torus within their noise.
+    const bool isVague = run.IsNoisy() && run._Type == VRKPolyGeometricForm::Torus;
+    if (!attempts.IsHopeless() && !attempts.HasExact() && !isVague)
       if (const auto start = FindExactStart(run)) attempts.Grow(*start);
   }
   return attempts.GetBest();
@@ -250,7 +252,16 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
 }  // namespace
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
-  const auto patch = GrowCanonicForm(run);
-  if (!patch || IsOfAnotherForm(run, *patch)) return std::nullopt;
-  return KeepImposedValues(run, *patch);
+  const auto find = [&] {
+    auto patch = GrowCanonicForm(run);
+    return patch && !IsOfAnotherForm(run, *patch) ? patch : std::nullopt;
+  };
+  auto patch = find();
+  // Refined meshes have corners in the middle of facets, farther off than their noise says. Tori are so many
+  // that one would always be found then.
+  if (!patch && run.IsNoisy() && run._Type != VRKPolyGeometricForm::Torus) {
+    run._CornerError = 0;
+    patch = find();
+  }
+  return patch ? KeepImposedValues(run, *patch) : std::nullopt;
 }

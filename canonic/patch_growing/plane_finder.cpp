@@ -5,13 +5,12 @@
 #include "kernels/folded_angle.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/number_set.h"
 #include "system/output.h"
 
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
-                                                       VRKPolySegmentManager& segments)
+                                                       VRKPolySegmentManager& segments, double noise)
     : VRKPolyFinderWithInit(tolerances, segments),
-      m_CoordinateError(GetCoordinateError(*m_Data.GetSurface())) {}
+      m_CornerError(std::max(GetCoordinateError(*m_Data.GetSurface()), 2 * noise)) {}
 
 double VRKPolyPlaneFinderWithInit::GetHeight(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
@@ -20,17 +19,7 @@ double VRKPolyPlaneFinderWithInit::GetHeight(int facet) const {
 }
 
 double VRKPolyPlaneFinderWithInit::GetUncertainty(double size) const {
-  return std::atan2(2 * m_CoordinateError, size) * VRKRadianToDegree;
-}
-
-// To the normal of a region, whose length is twice the area. Errors of coordinates inside the region cancel
-// out, unless small triangles that rounding has turned over are turned back.
-void VRKPolyPlaneFinderWithInit::AddProduct(int facet, VRKMathVector& sum) const {
-  constexpr double kAskew = 45;  // degrees
-  const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
-  const VRKMathVector product = Cross(p[1] - p[0], p[2] - p[0]);
-  const bool isInverted = Dot(sum, product) < 0 && GetUncertainty(GetHeight(facet)) < kAskew;
-  sum += isInverted ? -product : product;
+  return std::atan2(2 * m_CornerError, size) * VRKRadianToDegree;
 }
 
 HRESULT VRKPolyPlaneFinderWithInit::FindPatch(int seed, int& patch) {
@@ -47,55 +36,59 @@ HRESULT VRKPolyPlaneFinderWithInit::GetPlane(VRKMathPoint& centre, VRKMathVector
   return S_OK;
 }
 
-// The seed. When it lies askew it says nothing: then also the nearest triangle that is large enough and whose
-// plane goes through the seed, or, where all are small, as many around as are large enough together.
+// The seed says little when the errors of its corners tilt it. Then what its plane may reach, and again what
+// the plane of that reaches, which is surer.
 HRESULT VRKPolyPlaneFinderWithInit::InitPatch(int seed, VRKRawCollint& facets) {
   if (seed == 0) return E_FAIL;
   facets = {seed};
-  const double wanted = m_Tolerances._Align / 4;
-  if (GetUncertainty(GetHeight(seed)) <= wanted) return S_OK;
-  const VRKIPolySurface& surface = *m_Data.GetSurface();
-  NumberSet around;
-  around.Add(seed);
-  VRKRawCollint added, enough;
-  VRKMathVector sum;  // of what was added
-  for (int i = 1; i <= around.GetSize(); ++i) {
-    const int facet = around.GetNumbers()[i];
-    if (GetUncertainty(GetHeight(facet)) <= wanted) {
-      facets = {facet, seed};
-      if (ComputeCharacteristics(facets) >= 0 && IsFacetMatching(seed, m_Tolerances._Align)) return S_OK;
-    }
-    added.Append(facet);
-    AddProduct(facet, sum);
-    if (enough.Size() == 0 && GetUncertainty(std::sqrt(sum.Norm())) <= wanted) enough = added;
-    for (const int neighbour : VRKTrianglesBeside(surface, facet)) around.Add(neighbour);
+  if (GetUncertainty(GetHeight(seed)) <= m_Tolerances._Align / 4) return S_OK;
+  constexpr int kMostRounds = 30;
+  const auto isMatching = [&](int facet) { return IsFacetMatching(facet, m_Tolerances._Align); };
+  for (int round = 0, size = 0; round < kMostRounds && size != facets.Size(); ++round) {
+    size = facets.Size();
+    if (ComputeCharacteristics(facets) < 0) return E_FAIL;
+    facets = VRKWalkTriangles(*m_Data.GetSurface(), {seed}, isMatching);
   }
-  facets = enough.Size() > 0 ? enough : added;
   return S_OK;
 }
 
 HRESULT VRKPolyPlaneFinderWithInit::ComputeCharacteristics(const VRKRawCollint& facets) {
   const VRKIPolySurface& surface = *m_Data.GetSurface();
-  VRKMathVector mean, normal, sum;
+  VRKMathVector mean, normal;
   for (const int facet : facets) {
     if (m_Data.GetFacetNormal(facet, normal) < 0) return E_FAIL;
     mean = facet == facets[1] ? normal : FoldNormal(mean, normal);
-    AddProduct(facet, sum);
   }
-  if (facets.Size() == 0) return E_FAIL;
-  m_Centre = GetMeanPoint(GetPositions(surface, GetVerticesOfFacets(surface, facets)));
-  m_Normal = (m_CoordinateError > 0 ? sum : mean).Normalized();
+  const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, facets));
+  const auto frame = InertialFrame_P(corners);
+  if (!frame) return E_FAIL;
+  m_Corners = *frame;
+  m_NbCorners = static_cast<double>(corners.size());
+  m_Centre = frame->centroid;
+  m_Normal = mean.Normalized();
+  if (m_CornerError > 0) m_Normal = Dot(frame->axes[2], mean) < 0 ? -frame->axes[2] : frame->axes[2];
   return S_OK;
+}
+
+// As far as a corner of the face may stand off: its own error, and that of the plane there, which comes from
+// the corners that it was fitted to (the variance of a prediction in linear regression).
+double VRKPolyPlaneFinderWithInit::GetMostHeight(const VRKMathPoint& p) const {
+  constexpr double kInLine = 1e-12;  // of the larger variance
+  double variance = 1 + 1 / m_NbCorners;
+  for (int k = 0; k < 2; ++k)
+    variance += std::pow(Dot(p - m_Centre, m_Corners.axes[k]), 2) /
+                (m_NbCorners * std::max(m_Corners.variances[k], kInLine * m_Corners.variances[0]));
+  return 2 * m_CornerError * std::sqrt(variance);
 }
 
 bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) const {
   VRKMathVector normal;
   if (m_Data.GetFacetNormal(facet, normal) < 0) return false;
   const double angle = FoldedAngle(normal, m_Normal);
-  if (angle < tolerance || m_CoordinateError == 0) return angle < tolerance;
-  const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
-  return angle < tolerance + GetUncertainty(GetHeight(facet)) &&
-         std::all_of(p.begin(), p.end(), [&](const auto& corner) {
-           return GetDistance(PlaneValues{m_Centre, m_Normal}, corner) <= 2 * m_CoordinateError;
+  if (angle < tolerance || m_CornerError == 0) return angle < tolerance;
+  const double tilt = GetUncertainty(std::sqrt(m_NbCorners * m_Corners.variances[1]));  // of the plane
+  return angle < tolerance + GetUncertainty(GetHeight(facet)) + tilt &&
+         std::ranges::all_of(m_Data.GetSurface()->GetTrianglePositions(facet), [&](const VRKMathPoint& p) {
+           return GetDistance(PlaneValues{m_Centre, m_Normal}, p) <= GetMostHeight(p);
          });
 }

@@ -1,12 +1,15 @@
 #pragma once
 
+#include "math/inertial_frame.h"
 #include "patch_growing/finder_with_init.h"
 
-// Grows a plane over the triangles whose normals agree with its own to the Align tolerance. Small triangles
-// of a file with rounded coordinates may lie askew: there the corners count.
+// Grows a plane over the triangles whose normals agree with its own to the Align tolerance. Where coordinates
+// are rounded or noisy, small triangles lie askew: there the corners count. The noise is their standard
+// deviation.
 class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
  public:
-  VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances, VRKPolySegmentManager& segments);
+  VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances, VRKPolySegmentManager& segments,
+                             double noise = 0);
 
   HRESULT FindPatch(int seed, int& patch);
   HRESULT GetPlane(VRKMathPoint& centre, VRKMathVector& normal) const;  // of the last patch
@@ -18,9 +21,11 @@ class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
 
   double GetHeight(int facet) const;         // above its longest side
   double GetUncertainty(double size) const;  // of the normal of what is so large, in degrees
-  void AddProduct(int facet, VRKMathVector& sum) const;
+  double GetMostHeight(const VRKMathPoint& p) const;
 
-  const double m_CoordinateError;  // 0 on most meshes
+  const double m_CornerError;    // 0 on most meshes
+  InertialFrame m_Corners = {};  // of those to which the plane was fitted
+  double m_NbCorners = 0;
   VRKMathPoint m_Centre;
   VRKMathVector m_Normal;
 };

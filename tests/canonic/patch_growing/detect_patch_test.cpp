@@ -108,6 +108,24 @@ TEST(DetectPatch, FindsTheFaceOfABoxFromItsSmallestTriangles) {
   }
 }
 
+// A hundredth of an edge turns triangles by more than the tolerance.
+TEST(DetectPatch, FindsTheFacesOfANoisyPart) {
+  for (const double unit : {1.0, 1 / 25.4}) {
+    const auto place = [&](const Shape& shape) {
+      return support::MakeMesh(
+          support::Scaled(support::Turned(support::WithNoise(shape, 0.02, 3), {1, 2, 3}, 0.7), unit));
+    };
+    VRKPolyDetectPatch detection;
+    const auto box = place(support::Box(30, 20, 10, 10));
+    for (const int seed : {1, 93, 200})
+      EXPECT_EQ(Click(detection, Form::Plane, seed, *box).triangles, VRKRawCollint(support::NumberFrom1(200)))
+          << unit << ' ' << seed;
+    const auto ball = place(support::LatitudeSphere(10, 36, 18));
+    EXPECT_GE(Click(detection, Form::Sphere, 600, *ball).triangles.Size(), 0.95 * ball->GetNbTriangles());
+    EXPECT_EQ(Click(detection, Form::Torus, 600, *ball).status, E_FAIL);
+  }
+}
+
 TEST(DetectPatch, FindsABallFarFromTheOrigin) {
   for (const VRKMathVector& shift : {VRKMathVector{}, kFar}) {
     const auto ball = support::MakeMesh(support::Moved(support::LatitudeSphere(10, 36, 18), shift));

@@ -526,6 +526,23 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
     }
 }
 
+// A cylinder that leans a little goes near the corners of both.
+TEST(ExpandPatch, TakesNoPlaneBesideARoundForACylinder) {
+  constexpr int kStrips = 24;
+  for (const double width : {0.3, 0.6, 1.2}) {
+    Shape sheet = support::Patch(kStrips + 1, 1, kStrips + 1, 1);
+    for (std::size_t i = 0; i < sheet.points.size(); ++i) {
+      const int column = static_cast<int>(i) % (kStrips + 2);
+      const double angle = support::kFullTurn / 4 * std::max(column - 1, 0) / kStrips;
+      sheet.points[i] = {6.5 * std::cos(angle), 6.5 * std::sin(angle) - (column == 0 ? width : 0),
+                         (column == 0 ? 3 : 3 + 0.1 * column) * sheet.points[i].y};
+    }
+    const auto mesh = support::MakeMesh(sheet);
+    for (const int seed : {1, 2}) EXPECT_FALSE(ExpandPatch(*mesh, Form::Cylinder, seed, {})) << width;
+    EXPECT_TRUE(ExpandPatch(*mesh, Form::Cylinder, kStrips, {})) << width;
+  }
+}
+
 // One triangle long: some torus goes through all corners of the round and those beside it.
 TEST(ExpandPatch, TakesNoRoundWithItsPlanesForATorus) {
   constexpr int kStrips = 8, kColumns = kStrips + 3;
