@@ -47,7 +47,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolera
                          bool isExactSet) {
   constexpr double kUsual = 180;        // millimetres
   constexpr double kLeastNoise = 0.02;  // units
-  constexpr double kMostNoise = 0.035;  // of the size; beyond, short waves look like it
+  constexpr double kMostNoise = 0.037;  // of the size; beyond, short waves look like it
   const auto [area, size] = GetLargestBody(mesh);
   areaOfBody = area;
   largeUnit = size / kUsual;
