@@ -526,20 +526,25 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
     }
 }
 
-// A cylinder that leans a little goes near the corners of both.
+// A cylinder that is a little wider goes near the corners of both.
 TEST(ExpandPatch, TakesNoPlaneBesideARoundForACylinder) {
-  constexpr int kStrips = 24;
-  for (const double width : {0.3, 0.6, 1.2}) {
-    Shape sheet = support::Patch(kStrips + 1, 1, kStrips + 1, 1);
+  struct Round {
+    int strips;
+    double turn, width;  // degrees; of the plane
+  };
+  for (const auto& [strips, turn, width] : {Round{16, 60, 0.1}, {24, 90, 0.1}, {24, 30, 0.3}}) {
+    const int nbColumns = strips + 2;
+    Shape sheet = support::Patch(strips + 1, 1, strips + 1, 1);
     for (std::size_t i = 0; i < sheet.points.size(); ++i) {
-      const int column = static_cast<int>(i) % (kStrips + 2);
-      const double angle = support::kFullTurn / 4 * std::max(column - 1, 0) / kStrips;
+      const int column = static_cast<int>(i) % nbColumns;
+      const double angle = turn / VRKRadianToDegree * std::max(column - 1, 0) / strips;
+      const double cut = 0.3 * column / nbColumns;  // both ends run towards each other
       sheet.points[i] = {6.5 * std::cos(angle), 6.5 * std::sin(angle) - (column == 0 ? width : 0),
-                         (column == 0 ? 3 : 3 + 0.1 * column) * sheet.points[i].y};
+                         12 * std::clamp(sheet.points[i].y, cut, 1 - cut)};
     }
     const auto mesh = support::MakeMesh(sheet);
-    for (const int seed : {1, 2}) EXPECT_FALSE(ExpandPatch(*mesh, Form::Cylinder, seed, {})) << width;
-    EXPECT_TRUE(ExpandPatch(*mesh, Form::Cylinder, kStrips, {})) << width;
+    for (const int seed : {1, 2}) EXPECT_FALSE(ExpandPatch(*mesh, Form::Cylinder, seed, {})) << strips;
+    EXPECT_TRUE(ExpandPatch(*mesh, Form::Cylinder, strips, {})) << strips;
   }
 }
 
