@@ -23,12 +23,16 @@ void RemoveFalseTubes(CloudDetection& run) {
 
 void RefitTubes(CloudDetection& run) {
   const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
+  std::vector<std::vector<int>> tails(tubes.size());
   VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
     TubePrimitive& tube = *tubes[i];
     if (tube._Content.empty()) return;
-    for (const int point : CutTails(run, tube._Content, tube._Cylinder)) run._PrimitivesInv[point] = nullptr;
+    tails[i] = CutTails(run, tube._Content, tube._Cylinder);
     SetGeometry(run, tube, Refit(run, tube._Content, tube._Cylinder));
   });
+  for (std::size_t i = 0; i < tubes.size(); ++i)
+    for (const int point : tails[i])
+      if (run._PrimitivesInv[point] == tubes[i]) run._PrimitivesInv[point] = nullptr;
 }
 
 // A strip of a pipe's wall that lies within the tolerance of a plane is not wider than this.
