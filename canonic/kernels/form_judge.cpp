@@ -65,9 +65,9 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
   const FitPoints fitPoints(points);
   for (const CanonicForm& simpler : FitSimplerForms(form, fitPoints))
     if (!(GetMeanSquare(simpler, points) - square > explained)) return false;
-  // Two rings of corners lie on both a cylinder and a ball. By so much, in squares of the noise, one of two
-  // fits to few points is nearer by chance.
-  const double chance = std::max(0.05, 10 / nbPoints) * noise * noise;
+  // Two rings of corners lie on both a cylinder and a ball. By so much one of two fits to few
+  // noisy points is nearer by chance.
+  const double chance = std::max(0.05 * noise * noise, 10 / nbPoints * std::min(noise * noise, square));
   const auto isClearlyNearer = [&](const auto& other) {
     return other && GetMeanSquare(*other, points) < 0.9 * square - chance;
   };
