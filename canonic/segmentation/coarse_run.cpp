@@ -92,6 +92,34 @@ void GiveTrianglesToFaces(SegmentationRun& run, const CoarseFaces& faces) {
   run.segments.ConnectAdjacentPatchs();
 }
 
+// The form of the same kind that suits the points best; not found for a plane.
+BestFit FitAnew(const CanonicForm& form, std::span<const VRKMathPoint> positions) {
+  const FitPoints points(positions);
+  BestFit best(positions, 0);
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form)) best.Offer(FitCylinder(points, *cylinder));
+  if (const auto* sphere = std::get_if<SphereValues>(&form)) best.Offer(FitSphere(points, *sphere));
+  if (const auto* torus = std::get_if<TorusValues>(&form)) best.Offer(FitTorus(points, *torus));
+  if (const auto* cone = std::get_if<TruncatedCone>(&form))
+    if (const auto fit = FitCone(points, {cone->centre1, cone->axis, 0}))
+      best.Offer(Truncate(*fit, positions));
+  return best;
+}
+
+// The vertices of a coarse mesh lie a little outside of round faces.
+void FitForms(SegmentationRun& run) {
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  VRKParallelFor(1, patches.Size() + 1, [&](int i) {
+    VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(patches[i]);
+    SetMeanPlane(run.mesh, patch);
+    if (!patch.IsCurved()) return;
+    const std::vector<VRKMathPoint> points =
+        GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
+    const BestFit fit = FitAnew(patch._Form, points);
+    const double most = GetLargestDistance(patch._Form, points) + run.lengths.noise / 10;
+    if (fit.IsFound() && fit.GetLargestDistance() <= most) patch._Form = fit.GetForm();
+  });
+}
+
 }  // namespace
 
 bool SegmentOnCoarseMesh(SegmentationRun& run) {
@@ -109,6 +137,7 @@ bool SegmentOnCoarseMesh(SegmentationRun& run) {
   AnalyseConnexity(run);
   JoinSpecks(run);
   PatchsBorderCleaner(run);
+  FitForms(run);
   run.segments.RemoveMergedPatchs();
   return true;
 }
