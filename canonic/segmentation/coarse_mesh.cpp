@@ -78,8 +78,10 @@ void CoarseMesh::FindCells(const VRKIPolyMesh& mesh, double spacing) {
 std::vector<VRKMathPoint> CoarseMesh::PlaceVertices(const VRKIPolyMesh& mesh, double spacing) const {
   std::vector<CellPlace> places(static_cast<std::size_t>(m_NbCells));
   for (const int v : mesh.GetVertexIterator()) places[m_Cells[v] - 1].AddVertex(mesh.GetVertexPosition(v));
-  for (const int t : mesh.GetTriangleIterator())
-    for (const int v : mesh.GetTriangle(t)) places[m_Cells[v] - 1].AddTriangle(mesh.GetTrianglePositions(t));
+  for (const int t : mesh.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    for (const int v : mesh.GetTriangle(t)) places[m_Cells[v] - 1].AddTriangle(corners);
+  }
   std::vector<VRKMathPoint> points;
   points.reserve(places.size());
   for (const CellPlace& place : places) points.push_back(place.Get(spacing));

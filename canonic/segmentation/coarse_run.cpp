@@ -1,5 +1,6 @@
 #include "segmentation/coarse_run.h"
 
+#include "fillet_sections/median.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/facet_sets.h"
 #include "segmentation/coarse_mesh.h"
@@ -20,9 +21,7 @@ double GetTypicalEdge(const VRKIPolyMesh& mesh) {
     const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
     for (int k = 0; k < 3; ++k) lengths.push_back(p[k].DistanceTo(p[(k + 1) % 3]));
   }
-  const auto middle = lengths.begin() + std::ssize(lengths) / 2;
-  std::nth_element(lengths.begin(), middle, lengths.end());
-  return *middle;
+  return GetMedian(std::move(lengths));
 }
 
 // Of the coarse mesh; 0 where the mesh itself is steady: its triangles are much larger than the noise. The
@@ -124,7 +123,8 @@ void FitForms(SegmentationRun& run) {
 
 bool SegmentOnCoarseMesh(SegmentationRun& run) {
   constexpr int kFewest = 3000;  // coarse triangles; fewer lose small faces that the mesh itself still shows
-  if (run.options._StepMerge < kNbMergeStages || run.mesh.GetNbTriangles() < kFewest) return false;
+  const bool isWhole = run.options._StepMerge >= kNbMergeStages && !run.options.LeavesOutMerges();
+  if (!isWhole || run.mesh.GetNbTriangles() < kFewest) return false;
   const double spacing = GetSpacing(run);
   if (spacing == 0) return false;
   const CoarseMesh coarse(run.mesh, spacing);
@@ -135,7 +135,7 @@ bool SegmentOnCoarseMesh(SegmentationRun& run) {
   PrepareMergeStages(run);
   JoinSpecks(run);
   AnalyseConnexity(run);
-  JoinSpecks(run);
+  JoinSpecks(run);  // that were parts of other patches till now
   PatchsBorderCleaner(run);
   FitForms(run);
   run.segments.RemoveMergedPatchs();

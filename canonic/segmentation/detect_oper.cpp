@@ -195,8 +195,7 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
   if (!isDone) SeedSegmentation(run, facets);
   const double seedingSeconds = seeding.GetCPU() / 1000;
   run._InitSegmentCPU = std::max(seedingSeconds, 20.0);
-  if (IsOneClosedForm(run) || (options._CoarseMeshSet && !options._ProcessingCoarseMesh))
-    run._MergeSteps = false;
+  if (IsOneClosedForm(run) || options.LeavesOutMerges()) run._MergeSteps = false;
   if (planesOnly) {
     InitAlloc(run);
     const VRKechTimer merging;

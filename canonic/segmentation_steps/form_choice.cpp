@@ -154,9 +154,8 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
     closest = *other;
     distance = fromOther;
   };
-  if (const auto* cylinder = std::get_if<CylinderValues>(&form);
-      cylinder && distance > exact && MayBeCone(*cylinder, shape.points))
-    offer([&] { return FitClosestCone(shape); }, kCloser);
+  if (const auto* cylinder = std::get_if<CylinderValues>(&form))
+    offer([&] { return MayBeCone(*cylinder, shape.points) ? FitClosestCone(shape) : std::nullopt; }, kCloser);
   if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
   if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
   return closest;

@@ -85,7 +85,8 @@ VRKRawCollint ConnexeExpandFacet(const SegmentationRun& run, int facet, const VR
 // which is a new one when a form was found. Only free surfaces are tried, unless forced.
 int DetectOneForm(SegmentationRun& run, int patch, const VRKPolyCanonicRecognizePolyFace::Switches& switches,
                   bool isForced);
-// The same for many patches, which are recognised at once: the first search that finds a form counts.
+// The same for many patches, which are recognised at once: the first search that finds a form counts. Gives
+// the patches that hold their triangles afterwards.
 VRKRawCollint DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
                           std::span<const VRKPolyCanonicRecognizePolyFace::Switches> searches,
                           bool areForced);

@@ -21,6 +21,8 @@ struct SegmentationOptions {
   float _FilletMaxRadius = 200;
   bool _SegmFreeSurf = false;
   bool _CoarseMeshSet = false, _ProcessingCoarseMesh = false;
+
+  bool LeavesOutMerges() const { return _CoarseMeshSet && !_ProcessingCoarseMesh; }
 };
 
 // Statistics and by-products that the caller may ask for after a run. Each run appends its block to the first

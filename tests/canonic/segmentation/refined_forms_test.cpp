@@ -163,6 +163,19 @@ TEST(RefinedForms, FindTheFacesOfDenseScans) {
   }
 }
 
+// Without merges each triangle of such a scan, which faces somewhere else, is left about alone.
+TEST(RefinedForms, AreNotLookedForInDenseScansWithoutMergeStages) {
+  const auto scan = support::MakeMesh(support::WithNoise(support::Tube(20, 60, 300, 150), 0.1, 1));
+  for (const bool areOn : {false, true}) {
+    VRKPolyCanonicDetectOper segmentation;
+    support::SwitchOnFamilies(segmentation);
+    segmentation.SetProcessingCoarseMesh(areOn);
+    VRKPolyIntegerSetPartition patches;
+    ASSERT_EQ(segmentation.Run(*scan, scan->GetTriangleIterator(), patches, nullptr, true), S_OK);
+    EXPECT_EQ(patches.GetSubSets().Size() > scan->GetNbTriangles() / 10, !areOn);
+  }
+}
+
 // All vertices stand on edges, so that only the folds between triangles tell the noise.
 TEST(RefinedForms, FindTheFacesOfANoisyBlockInLongTriangles) {
   for (const double noise : {0.02, 0.05}) {
