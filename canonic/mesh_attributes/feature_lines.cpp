@@ -3,6 +3,7 @@
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"
 #include "mesh_tools/triangle_walk.h"
+#include "system/hash_table.h"
 #include "system/parallel_collect.h"
 
 VRKPolyFeatureLinesDetector::VRKPolyFeatureLinesDetector(const VRKIPolyMesh& mesh, FeatureLineFilter* filter)
@@ -26,6 +27,17 @@ bool HaveSameSign(double a, double b) {
 VRKMathPoint Zero(const VRKIPolyMesh& mesh, int p, int q, double ep, double eq) {
   if (p > q) return Zero(mesh, q, p, eq, ep);
   return Lerp(mesh.GetVertexPosition(p), mesh.GetVertexPosition(q), ep / (ep - eq));
+}
+
+// A line that runs along an edge comes from both triangles there.
+std::vector<VRKMathPoint> WithoutRepeatedSegments(const std::vector<VRKMathPoint>& ends) {
+  const auto place = [](const VRKMathPoint& p) { return std::array{p.x, p.y, p.z}; };
+  VRKHTable_K_D<std::pair<std::array<double, 3>, std::array<double, 3>>, char> met;
+  std::vector<VRKMathPoint> kept;
+  for (std::size_t i = 0; i < ends.size(); i += 2)
+    if (met.Insert(std::minmax({place(ends[i]), place(ends[i + 1])}), 1))
+      kept.insert(kept.end(), {ends[i], ends[i + 1]});
+  return kept;
 }
 
 // Up to one crossing per side of a triangle.
@@ -57,7 +69,7 @@ class LineSearch {
           1, end, [&](int t, std::vector<VRKMathPoint>& list) { SearchSingularTriangle(t, list); });
       points.insert(points.end(), more.begin(), more.end());
     }
-    return points;
+    return WithoutRepeatedSegments(points);
   }
 
  private:

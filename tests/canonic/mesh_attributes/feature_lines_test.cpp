@@ -64,6 +64,19 @@ TEST(FeatureLines, JoinExactly) {
   EXPECT_GT(nbJoined, ends.size() * 9 / 10);  // a line has only two loose ends
 }
 
+// The sharp lines of an oval tube run along its edges, which two triangles share.
+TEST(FeatureLines, HaveTheirLength) {
+  auto shape = support::Tube(1, 10, 80, 20);
+  for (VRKMathPoint& p : shape.points) p.x *= 3;
+  const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
+  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+  ASSERT_EQ(detector.Run(), S_OK);
+  const std::vector<VRKMathPoint> ends = detector.GetRidge();
+  double length = 0;
+  for (std::size_t i = 0; i < ends.size(); i += 2) length += ends[i].DistanceTo(ends[i + 1]);
+  EXPECT_NEAR(length, 20, 0.01);
+}
+
 TEST(FeatureLines, FilterDropsWhatItNames) {
   const auto mesh = support::MakeMesh(Ellipsoid(3, 2, 1, 4));
   FeatureLineFilter filter;
