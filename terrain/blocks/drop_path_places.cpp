@@ -32,18 +32,23 @@ PointPos DropPath::GetEdgePosition(const PointPos& position) const {
 
 namespace {
 
-// On a triangle without area: the nearest place on its sides, none beyond the resolution.
+// On a triangle without area: the nearest place on its sides, none beyond the resolution. Heights matter only
+// where all sides are upright.
 PathPoint FindPlaceOnSides(const VRKIPolyMesh& mesh, int triangle, const VRKMathPoint& point,
                            double resolution) {
-  const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+  const auto isAboveFirst = [&](const VRKMathPoint& q) { return q.x == p[0].x && q.y == p[0].y; };
+  const bool isUpright = std::ranges::all_of(p, isAboveFirst);
+  VRKMathPoint start = point;
+  if (!isUpright) start.z = p[0].z = p[1].z = p[2].z = 0;
   PathPoint nearest{point, {}};
   double smallest = resolution;
   for (int i = 0; i < 3; ++i) {
     const int j = (i + 1) % 3;
     const VRKMathVector side = p[i] - p[j];
     const double square = side.SquareNorm();
-    const double param = square > 0 ? std::clamp(Dot(point - p[j], side) / square, 0.0, 1.0) : 0.0;
-    const double distance = point.DistanceTo(Lerp(p[j], p[i], param));
+    const double param = square > 0 ? std::clamp(Dot(start - p[j], side) / square, 0.0, 1.0) : 0.0;
+    const double distance = start.DistanceTo(Lerp(p[j], p[i], param));
     if (!(distance <= smallest)) continue;
     smallest = distance;
     nearest = MakeExit(mesh, triangle, i, param, resolution);

@@ -139,6 +139,18 @@ TEST(DropPath, StartsOnTheGround) {
   }
 }
 
+// So it is on a triangle without area, as the division into basins leaves them.
+TEST(DropPath, FindsAPlaceOnALineFromAbove) {
+  const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 1}, {5, 0, 0.5}, {5, 5, 2}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {1, 3, 4}, {3, 2, 4}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  const VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  const PathPoint place = drop.PlaceInTriangle({3, 0, 7}, 1);
+  EXPECT_EQ(place.m_Pos.m_Kind, PointPos::OnEdge);
+  EXPECT_LT(place.m_Point.DistanceTo({3, 0, 0.3}), 1e-9);
+  EXPECT_FALSE(drop.PlaceInTriangle({3, 0.1, 0.3}, 1).m_Pos);
+}
+
 // A line that hits the opposite corner exactly, and an edge point whose position names the triangle above it.
 TEST(DropPath, CrossesCornersAndStartsFromEitherSideOfAnEdge) {
   const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 8, 2}, {-10, 8, 2}, {0, -9, -3}};
