@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -19,6 +20,7 @@ class VRK_EXPORT VRKPolyRidgeValleyOperator {
     int vertex1, vertex2;      // the smaller first
     int triangle1, triangle2;  // likewise
   };
+  using EdgeTest_t = std::function<bool(const Edge_t&)>;
 
   static std::unique_ptr<VRKPolyRidgeValleyOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                     const VRKTolerance& tolerance);
@@ -29,8 +31,9 @@ class VRK_EXPORT VRKPolyRidgeValleyOperator {
   virtual HRESULT Run() = 0;
   // Once true, Run does nothing: after an edit of the terrain make a new operator.
   virtual bool IsComputed() const = 0;
-  virtual std::vector<Edge_t> GetRidges() const = 0;  // by triangle number
-  virtual std::vector<Edge_t> GetValleys() const = 0;
+  // By triangle number; all, or those that pass a test.
+  virtual std::vector<Edge_t> GetRidges(const EdgeTest_t& isWanted = {}) const = 0;
+  virtual std::vector<Edge_t> GetValleys(const EdgeTest_t& isWanted = {}) const = 0;
   virtual bool IsRidgeEdge(const std::pair<int, int>& edge) const = 0;  // ends in either order
   virtual bool IsValleyEdge(const std::pair<int, int>& edge) const = 0;
   virtual std::int64_t GetNbRidgeEdges() const = 0;

@@ -25,8 +25,6 @@ class VRKPolyFinderWithInit : public VRKPolyPatchFinder {
   virtual HRESULT ComputeCharacteristics(const VRKRawCollint& facets) = 0;  // fits the form
   virtual bool IsFacetMatching(int facet, double tolerance) const = 0;
 
-  template <class IsWanted>
-  VRKRawCollint Spread(const VRKRawCollint& start, IsWanted&& isWanted) const;
   HRESULT SecondWave(int seed, VRKRawCollint& facets);
   HRESULT AddFacetsToPatch(int patch, VRKRawCollint& facets);
   void FillSmallHoles(VRKRawCollint& facets) const;

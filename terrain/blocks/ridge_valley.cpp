@@ -91,14 +91,16 @@ VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::GetKind(
   return None;
 }
 
-std::vector<VRKPolyRidgeValleyOperator::Edge_t> VRKPolyRidgeValleyOperatorImpl2::GetEdges(Kind kind) const {
+std::vector<VRKPolyRidgeValleyOperator::Edge_t> VRKPolyRidgeValleyOperatorImpl2::GetEdges(
+    Kind kind, const EdgeTest_t& isWanted) const {
   std::vector<Edge_t> edges;
   for (int t = 1; t < static_cast<int>(m_Kinds.size()); ++t)
     for (int k = 0; k < 3; ++k) {
       if (m_Kinds[t][k] != kind) continue;
       const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
       const auto [low, high] = std::minmax(corners[k], corners[(k + 1) % 3]);
-      edges.push_back({low, high, t, m_Mesh.GetTriangleNeighbors(t)[k]});
+      const Edge_t edge{low, high, t, m_Mesh.GetTriangleNeighbors(t)[k]};
+      if (!isWanted || isWanted(edge)) edges.push_back(edge);
     }
   return edges;
 }

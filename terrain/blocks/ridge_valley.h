@@ -25,8 +25,12 @@ class VRKPolyRidgeValleyOperatorImpl2 final : public VRKPolyRidgeValleyOperator 
   HRESULT Run() override;
   HRESULT RunImpl();  // without announcing
   bool IsComputed() const override { return m_Run.IsComputed(); }
-  std::vector<Edge_t> GetRidges() const override { return GetEdges(Ridge); }
-  std::vector<Edge_t> GetValleys() const override { return GetEdges(Valley); }
+  std::vector<Edge_t> GetRidges(const EdgeTest_t& isWanted) const override {
+    return GetEdges(Ridge, isWanted);
+  }
+  std::vector<Edge_t> GetValleys(const EdgeTest_t& isWanted) const override {
+    return GetEdges(Valley, isWanted);
+  }
   bool IsRidgeEdge(const std::pair<int, int>& edge) const override { return GetKind(edge) == Ridge; }
   bool IsValleyEdge(const std::pair<int, int>& edge) const override { return GetKind(edge) == Valley; }
   std::int64_t GetNbRidgeEdges() const override { return Count(Ridge); }
@@ -39,7 +43,7 @@ class VRKPolyRidgeValleyOperatorImpl2 final : public VRKPolyRidgeValleyOperator 
 
   Kind Classify(int triangle, int side) const;
   Kind GetKind(const std::pair<int, int>& edge) const;
-  std::vector<Edge_t> GetEdges(Kind kind) const;
+  std::vector<Edge_t> GetEdges(Kind kind, const EdgeTest_t& isWanted) const;
   std::int64_t Count(Kind kind) const;
 
   const VRKIPolyMesh& m_Mesh;

@@ -123,6 +123,10 @@ TEST(RidgeValley, GutterAndRoof) {
       EXPECT_EQ(edges->IsValleyEdge({edge.vertex2, edge.vertex1}), sign > 0);
       EXPECT_EQ(edges->IsRidgeEdge({edge.vertex1, edge.vertex2}), sign < 0);
     }
+    const auto isNearBorder = [&](const VRKPolyRidgeValleyOperator::Edge_t& edge) {
+      return mesh->IsBoundaryVertex(edge.vertex1) || mesh->IsBoundaryVertex(edge.vertex2);
+    };
+    EXPECT_EQ((sign > 0 ? edges->GetValleys(isNearBorder) : edges->GetRidges(isNearBorder)).size(), 2u);
   }
 }
 
