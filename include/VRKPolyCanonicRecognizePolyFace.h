@@ -29,6 +29,9 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
 
   using Section = SectionOnVertex;  // one section across a fillet, with its points
 
+  // At which a fit ends: relative decrease of its value, length of the gradient, length of the step.
+  static constexpr double _epsf = 1e-9, _epsg = 1e-9, _epsx = 1e-9;
+
   explicit VRKPolyCanonicRecognizePolyFace(const VRKIPolySurface& iSurface);
   // Normals may be missing. With iAllPointsOK a plane is fitted to all points; without, to those that lie on
   // the best of many planes drawn through three points. A cylinder or cone is found only when it is forced or

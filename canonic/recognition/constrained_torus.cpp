@@ -1,5 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
-#include "kernels/algebraic_sphere.h"
+#include "kernels/algebraic_torus.h"
 #include "kernels/exactness.h"
 #include "kernels/imposed_fits.h"
 #include "kernels/torus_start.h"
@@ -28,27 +28,13 @@ std::optional<TorusValues> GetSpineOfSections(const FaceRecognition& state) {
   return TorusValues{centre, normal, state._ImposedPlaneDistance, radius};
 }
 
-// Starts round an axis direction. The axis passes the middle of the circle that the points form, seen along
-// it, or near the centre of the quadric, or of the sphere where the tube is wider than the ring.
+// Starts round an axis direction, through given centres and through the middle of the circle that the points
+// form, seen along it.
 void AddStartsAlong(const VRKMathVector& axis, const FaceRecognition& state,
-                    std::vector<TorusValues>& starts) {
-  std::vector<VRKMathPoint> axisPoints{state._QuadricCenter};
+                    std::vector<VRKMathPoint> axisPoints, std::vector<TorusValues>& starts) {
   if (const auto circle = FitCircleAlong(*state._FitPoints, axis)) axisPoints.push_back(circle->point);
-  if (const auto sphere = FitAlgebraicSphere(state._Points)) axisPoints.push_back(sphere->centre);
   for (const VRKMathPoint& point : axisPoints)
     if (const auto torus = StartTorusFromProfile(state._Points, point, axis)) starts.push_back(*torus);
-}
-
-// The quadric of a pipe elbow has its centre within the tube or beyond it: the ring's centre then lies on the
-// other side of the nearest point.
-TorusValues StartAtReflectedCentre(const VRKMathVector& axis, const FaceRecognition& state,
-                                   const ImposedTorus& imposed) {
-  const VRKMathPoint& centre = state._QuadricCenter;
-  const VRKMathPoint nearest = *std::min_element(
-      state._Points.begin(), state._Points.end(),
-      [&](const auto& p, const auto& q) { return p.SquareDistanceTo(centre) < q.SquareDistanceTo(centre); });
-  const double distance = nearest.DistanceTo(centre), minor = imposed.minor.value_or(distance / 2);
-  return {nearest + (nearest - centre), axis, minor, imposed.major.value_or(distance + 2 * minor)};
 }
 
 std::vector<VRKMathVector> GetAxisDirections(const FaceRecognition& state, const ImposedTorus& imposed) {
@@ -64,10 +50,10 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
   const FitPoints& points = *state._FitPoints;
   std::vector<TorusValues> starts;
   if (const auto spine = GetSpineOfSections(state)) starts.push_back(*spine);
-  for (const VRKMathVector& axis : GetAxisDirections(state, imposed)) {
-    AddStartsAlong(axis, state, starts);
-    starts.push_back(StartAtReflectedCentre(axis, state, imposed));
-  }
+  std::vector<VRKMathPoint> centres{state._QuadricCenter};  // or the one that the caller gave
+  if (const auto centre = FindTorusCentre(points)) centres.insert(centres.begin(), *centre);
+  for (const VRKMathVector& axis : GetAxisDirections(state, imposed))
+    AddStartsAlong(axis, state, centres, starts);
   VRKMathBox box;
   for (const VRKMathPoint& p : points.GetPoints()) box.AddInside(p);
   const double exact = kExact * box.GetDiagonal();  // no other torus comes nearer

@@ -18,6 +18,10 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
 
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
+static_assert(FitLimits().decreaseTolerance == Recogniser::_epsf &&
+              FitLimits().gradientTolerance == Recogniser::_epsg &&
+              FitLimits().stepTolerance == Recogniser::_epsx);
+
 Recogniser::VRKPolyCanonicRecognizePolyFace(const VRKIPolySurface& iSurface)
     : _State(std::make_unique<FaceRecognition>()) {
   _State->_Surface = &iSurface;
@@ -111,10 +115,11 @@ void Recogniser::FixedRANSACNbiterations(int iNb1, int iNb2) {
 void Recogniser::GetMaxError(double iTol, double& oMaxDist, double& oPercentIn) const {
   oMaxDist = VRKMathInfinite;
   oPercentIn = 0;
-  if (!_State->_BestForm) return;
   // Without forced detection or imposed values there may be no candidates, only the verdict.
-  const bool hasCandidate = !IsNothing(*_State->_BestForm) || !_State->_Form;
-  const CanonicForm& form = hasCandidate ? *_State->_BestForm : *_State->_Form;
+  const bool hasCandidate = _State->_BestForm && !IsNothing(*_State->_BestForm);
+  const std::optional<CanonicForm>& found = hasCandidate ? _State->_BestForm : _State->_Form;
+  if (!found) return;
+  const CanonicForm& form = *found;
   std::span<const VRKMathPoint> points = _State->_IsPointSet ? _State->_Points : _State->_FilteredPoints;
   std::vector<VRKMathPoint> onPlane;
   if (Is<PlaneValues>(form) && _State->_ListOfPointsOK.Size() > 0) {

@@ -64,6 +64,30 @@ INSTANTIATE_TEST_SUITE_P(
                     TorusPiece{"NoisyQuarter", kTurn / 4, 0, kTurn / 4, 0.01, 0.3}),
     [](const auto& piece) { return piece.param.name; });
 
+// Their centre shows neither in a quadric or ball through the points nor in their outline along the axis.
+TEST(ConstrainedTorus, IsFoundOnSlantingPiecesOfWideTubes) {
+  const struct {
+    double major, minor, sector, tubeStart, tubeTurn;
+  } pieces[] = {{9.9, 4.3, 1.34, 3.03, 2.97},
+                {38.6, 23, 0.8, 3.73, 1.56},
+                {32.4, 20, 1.15, 3.33, 3.45},
+                {59.3, 40, 1.72, 1.56, 2.14}};
+  for (const auto& [major, minor, sector, tubeStart, tubeTurn] : pieces)
+    for (const bool isMinorImposed : {false, true})
+      for (const bool isMajorImposed : {false, true}) {
+        const support::Shape piece =
+            Place(support::Torus(major, minor, 40, 20, sector, tubeStart, tubeStart + tubeTurn));
+        Recogniser recogniser(piece.points);
+        VRKMathVector axis = kAxis;
+        ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.01, axis, isMinorImposed ? minor : 0,
+                                                          isMajorImposed ? major : 0, nullptr),
+                  0);
+        double largest = 0, within = 0;
+        recogniser.GetMaxError(0.01, largest, within);
+        EXPECT_LT(largest, 1e-6) << major << ' ' << isMinorImposed << isMajorImposed;
+      }
+}
+
 // Hints of the caller start the fit: a solution, or points in the middle of the tube.
 TEST(ConstrainedTorus, StartsFromHints) {
   const support::Shape piece = Place(support::Torus(30, 5, 40, 12, 1, 0.5, 2));

@@ -110,9 +110,13 @@ TEST(FitFromStart, KeepsItsStartWhenThatHoldsMorePoints) {
   const std::size_t half = points.size();
   for (std::size_t i = 0; i < half; ++i)
     points.push_back({30 + 7 * std::sin(3.0 * static_cast<double>(i)), 0.1 * static_cast<double>(i), 15});
-  Recogniser recogniser{std::span<const VRKMathPoint>()};
+  Recogniser recogniser(points);
   double largest = 0, percentage = 0, r = 0;
   ASSERT_EQ(recogniser.Run(1, points, 10, 0, {0, 0, 1}, 0, {0, 0, 2}, 0.01, largest, percentage), 0);
+  EXPECT_EQ(percentage, 50);
+  double measured = 0;
+  recogniser.GetMaxError(0.01, measured, percentage);
+  EXPECT_EQ(measured, largest);
   EXPECT_EQ(percentage, 50);
   Form form;
   VRKMathPoint p;
