@@ -6,9 +6,12 @@
 #include "mesh/mesh.h"
 
 // Water cannot be traced across a horizontal triangle. The tilter lifts the inner vertices of every flat
-// region of a terrain into a low dome above its rim, each to the mean height of its neighbours plus a small
-// rise. A flat triangle between rim vertices is split at its centroid first. Works in place on the caller's
-// mesh: heights change, vertices and triangles are added.
+// region of a terrain into a dome above its rim, each to the mean height of its neighbours plus a small rise.
+// A flat triangle between rim vertices is split at its centroid first.
+//
+// Works in place on the caller's mesh: vertices and triangles are added, and heights are no longer those of
+// the land. By the default tolerance a lake of 10 cells across rises by 2 in its middle, one of 100 cells by
+// 230. Keep a copy for everything but the ways of water.
 class VRK_EXPORT VRKPolyFlatAreaTilter {
  public:
   // A tolerance for the size of a terrain's triangles and slopes: the default one, or less where they are
