@@ -17,7 +17,8 @@ struct FeatureLineFilter {
 };
 
 // Ridge and valley lines: where the larger (smaller) principal curvature has a maximum (minimum) along its
-// own direction (Hildebrandt, Polthier and Wardetzky 2005).
+// own direction (Hildebrandt, Polthier and Wardetzky 2005). They end a triangle before a place that is bent
+// alike in all directions, as the corner of a box, which has no principal ones.
 //
 //   VRKPolyFeatureLinesDetector detector(mesh, nullptr);
 //   detector.Run();

@@ -1,4 +1,5 @@
 #include "VRKPolyFeatureLinesDetector.h"
+#include "kernels/exactness.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"
@@ -180,6 +181,23 @@ class LineSearch {
   std::vector<std::uint8_t> m_HasCrossing;  // by triangle, regular ones only
 };
 
+// How far corners may be off a flat face, also when a mesh was turned after it had been written with single
+// precision.
+double GetLargestRounding(const VRKIPolyMesh& mesh) {
+  constexpr double kSinglePrecision = 1e-7;
+  return std::max(3 * GetRoundingOfCorners(mesh), kSinglePrecision * mesh.GetBoundingBox().GetDiagonal());
+}
+
+double GetShortestSquaredSide(const VRKIPolyMesh& mesh, int vertex) {
+  const VRKMathPoint position = mesh.GetVertexPosition(vertex);
+  double shortest = VRKMathInfinite;
+  for (const int triangle : mesh.GetFacetNeighborsOfVertex(vertex))
+    for (const int corner : mesh.GetTriangle(triangle))
+      if (corner != vertex)
+        shortest = std::min(shortest, position.SquareDistanceTo(mesh.GetVertexPosition(corner)));
+  return shortest;
+}
+
 }  // namespace
 
 HRESULT VRKPolyFeatureLinesDetector::Run() {
@@ -190,13 +208,17 @@ HRESULT VRKPolyFeatureLinesDetector::Run() {
   const std::size_t size = static_cast<std::size_t>(_Mesh->GetNbVertices()) + 1;
   std::vector<double> kMax(size), kMin(size);
   std::vector<VRKMathVector> dMax(size), dMin(size);
-  for (const int v : _Mesh->GetVertexIterator()) {
+  const double rounding = GetLargestRounding(*_Mesh);
+  VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int v) {
     const auto data = _CurvatureOpe->Get(v);
     kMax[v] = data.MaxCurvature;
     kMin[v] = data.MinCurvature;
+    // Where both are the same, as on flat faces and at the corners of a box, any direction is a principal
+    // one. None is taken then: those that rounding chooses would draw lines.
+    if ((kMax[v] - kMin[v]) * GetShortestSquaredSide(*_Mesh, v) <= rounding) return;
     dMax[v] = data.MaxDirection;
     dMin[v] = data.MinDirection;
-  }
+  });
   const CurvatureFamily largest = MakeCurvatureFamily(*_Mesh, std::move(kMax), std::move(dMax));
   const CurvatureFamily smallest = MakeCurvatureFamily(*_Mesh, std::move(kMin), std::move(dMin));
 

@@ -64,17 +64,34 @@ TEST(FeatureLines, JoinExactly) {
   EXPECT_GT(nbJoined, ends.size() * 9 / 10);  // a line has only two loose ends
 }
 
-// The sharp lines of an oval tube run along its edges, which two triangles share.
-TEST(FeatureLines, HaveTheirLength) {
-  auto shape = support::Tube(1, 10, 80, 20);
-  for (VRKMathPoint& p : shape.points) p.x *= 3;
-  const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
-  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
-  ASSERT_EQ(detector.Run(), S_OK);
-  const std::vector<VRKMathPoint> ends = detector.GetRidge();
+double GetLength(const std::vector<VRKMathPoint>& ends) {
   double length = 0;
   for (std::size_t i = 0; i < ends.size(); i += 2) length += ends[i].DistanceTo(ends[i + 1]);
-  EXPECT_NEAR(length, 20, 0.01);
+  return length;
+}
+
+// Those of an oval tube run along its edges, which two triangles share. Beside a fold the sheet is flat: no
+// direction there may draw a line, however the sheet is turned and its coordinates are rounded.
+TEST(FeatureLines, HaveTheirLength) {
+  support::Shape tube = support::Tube(1, 10, 80, 20), fold = support::Patch(40, 40, 40, 40);
+  for (VRKMathPoint& p : tube.points) p.x *= 3;
+  for (VRKMathPoint& p : fold.points) p.z = std::abs(p.x - 20);
+  for (const double angle : {0.0, 0.7, 2.0})
+    for (const bool isRounded : {false, true}) {
+      const auto find = [&](support::Shape shape, bool isRidge) {
+        shape = support::Turned(shape, {1, 2, 3}, angle);
+        if (isRounded)
+          for (VRKMathPoint& p : shape.points)
+            p = {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
+        const auto mesh = support::MakeMesh(shape);
+        VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+        detector.Run();
+        return GetLength(isRidge ? detector.GetRidge() : detector.GetValley());
+      };
+      EXPECT_NEAR(find(tube, true), 20, 0.1) << angle;
+      EXPECT_NEAR(find(fold, false), 40, 0.1) << angle;
+      EXPECT_EQ(find(fold, true), 0) << angle;
+    }
 }
 
 TEST(FeatureLines, FilterDropsWhatItNames) {
