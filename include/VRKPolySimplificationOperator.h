@@ -6,10 +6,14 @@
 // threshold drains into the next one. Only heights change. More pits are left than are deeper: a shallow one
 // stays too when the ground right behind its outlet lies farther than the threshold below its bottom.
 //
+// Every vertex comes to lie 100 resolutions or more above the one that it drains to: 0.1 by the default
+// tolerance, for which gentle land is cut too deep. With VRKTolerance(1e-5) hardly any vertex is lowered by
+// more than the threshold.
+//
 //   VRKPolyFiltrationOperator::CreateInstance(mesh)->RunFiltration(simplices);
 //   VRKPolyPairingOperator::Tree_t tree(VRKPolyPairingOperator::Tree_t::AllMerges);
 //   VRKPolyPairingOperator::CreateTotalPairingInstance(mesh, simplices)->Run(tree);
-//   VRKPolySimplificationOperator::CreateInstance(mesh, tolerance)->Simplification(2.0, tree);
+//   VRKPolySimplificationOperator::CreateInstance(mesh, VRKTolerance(1e-5))->Simplification(2.0, tree);
 class VRK_EXPORT VRKPolySimplificationOperator {
  public:
   static std::unique_ptr<VRKPolySimplificationOperator> CreateInstance(VRKIPolyMesh& mesh,
