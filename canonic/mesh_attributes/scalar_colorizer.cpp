@@ -47,15 +47,24 @@ VRKPolyScalarColorizer::VRKPolyScalarColorizer(const std::map<int, double>& valu
     _ColorTable.push_back({Interpolate(kRed, row), Interpolate(kGreen, row), Interpolate(kBlue, row)});
 }
 
+// Computed values that differ by their rounding are one: else the curvatures of a flat face, which are nearly
+// 0, would give it all colours.
 void VRKPolyScalarColorizer::Run() {
   std::vector<double> distinct;
   distinct.reserve(_Values.size());
-  for (const auto& [element, value] : _Values)
-    if (!std::isnan(value)) distinct.push_back(value);  // what is not a number gets the first colour
+  double largest = 0;  // but for infinite ones
+  for (const auto& [element, value] : _Values) {
+    if (std::isnan(value)) continue;  // gets the first colour
+    distinct.push_back(value);
+    if (!std::isinf(value)) largest = std::max(largest, std::abs(value));
+  }
+  const double rounding = 1e-9 * largest;
   std::sort(distinct.begin(), distinct.end());
-  distinct.erase(std::unique(distinct.begin(), distinct.end()), distinct.end());
+  const auto areOne = [&](double a, double b) { return a == b || b - a <= rounding; };
+  distinct.erase(std::unique(distinct.begin(), distinct.end(), areOne), distinct.end());
   for (auto& [element, value] : _Values) {
-    const auto rank = std::lower_bound(distinct.begin(), distinct.end(), value) - distinct.begin();
+    const auto next = std::upper_bound(distinct.begin(), distinct.end(), value);
+    const auto rank = std::isnan(value) ? 0 : next - distinct.begin() - 1;
     value = static_cast<double>(rank) / static_cast<double>(distinct.size());
   }
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "VRKPolyMeshBilateralFiltering.h"
 #include "VRKPolyMeshKRingOpe.h"
 #include "VRKPolyMeshScalarDerivativeOpe.h"
@@ -295,6 +297,26 @@ TEST(ScalarColorizer, SpreadsColoursByRank) {
   colours.Run();
   EXPECT_EQ(colours.Get(4), third);
   EXPECT_THROW(colours.Get(5), std::out_of_range);
+}
+
+// The curvatures of a turned box are 0 but for rounding on its faces.
+TEST(ScalarColorizer, GivesFlatFacesOneColour) {
+  const support::Shape box = support::Box(10, 10, 10, 10);
+  const auto mesh = support::MakeMesh(support::Turned(box, {1, 2, 3}, 0.7));
+  VRKPolyVertexCurvatureAttributeOpe curvature(*mesh, VRKGetDefaultTolerance(), true);
+  ASSERT_EQ(curvature.Run(), S_OK);
+  std::map<int, double> values{{0, VRKMathInfinite}, {-1, std::nan("")}};
+  for (const int v : mesh->GetVertexIterator()) values[v] = curvature.ToDouble(v);
+  VRKPolyScalarColorizer colours(values);
+  colours.Run();
+  std::set<std::array<double, 3>> onFaces;
+  for (const int v : mesh->GetVertexIterator()) {
+    const VRKMathPoint& p = box.points[v - 1];
+    const auto isInside = [](double x) { return x > 1.5 && x < 8.5; };
+    if (isInside(p.x) + isInside(p.y) + isInside(p.z) == 2) onFaces.insert(colours.Get(v));
+  }
+  EXPECT_EQ(onFaces.size(), 1u);
+  EXPECT_NE(colours.Get(0), *onFaces.begin());
 }
 
 }  // namespace
