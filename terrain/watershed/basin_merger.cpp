@@ -219,7 +219,10 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
   };
   for (const auto& [id, cell] : merged.m_Cells) addCandidate(id);
 
-  const double total = static_cast<double>(candidates.size());
+  // A basin that has taken up another one is at least as deep as before.
+  const auto nbShallow = std::distance(candidates.begin(), candidates.lower_bound({maxDepth, 0}));
+  const double nbMerges = std::min<double>(nbShallow, candidates.size() - static_cast<double>(nbBasins));
+  double count = 0;
   while (candidates.size() > nbBasins && candidates.begin()->first < maxDepth) {
     const int from = candidates.begin()->second;
     const Data::Frontier_t* frontier = spills.GetLowestFrontier(from);
@@ -234,7 +237,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
       m_Journal->Clear();
       return S_OK;
     }
-    m_Run.Progress((total - static_cast<double>(candidates.size())) / total);
+    m_Run.Progress(++count / nbMerges);
   }
   RegroupCells(merged, *m_Journal);
   Refresh(merged);

@@ -110,13 +110,14 @@ void BoundaryOpe::FloodFromMinima(const std::vector<int>& minima, Data& data) {
   for (const int minimum : minima) {
     const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(minimum);
     std::vector<int> reached = FillTriangleSet({around.begin(), around.end()});
+    const std::size_t nbSteps = 1 + reached.size();
     if (reached.empty())
       Print("Run", " : skip empty basin");
     else if (data.m_Cells.contains(minimum))
       Print("Run", " Index " + std::to_string(minimum) + " already inserted");
     else
       AddBasin(minimum, std::move(reached), data);
-    if (!GoesOn(1)) return;
+    if (!GoesOn(nbSteps)) return;
   }
 }
 
@@ -262,6 +263,8 @@ void BoundaryOpe::MakeFrontiers(std::vector<BoundaryEdge_t> edges, Data& data) c
   std::vector<bool> isTaken(edges.size());
   for (int i = 0; i < static_cast<int>(edges.size()); ++i) {
     if (isTaken[i]) continue;
+    if (m_Run.IsInterrupted()) return;
+    m_Run.Progress(i / static_cast<double>(edges.size()));
     int first = i, previous = chains.GetPrevious(i);
     for (; previous != chains.kNone && previous != i; previous = chains.GetPrevious(previous))
       first = previous;

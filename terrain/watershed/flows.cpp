@@ -173,11 +173,11 @@ HRESULT Segmentation::MergeFlows(Data&) {
   std::sort(starts.begin(), starts.end());  // equal ones stand in one list, in their order
   double count = 0;
   for (const auto& [key, start] : starts) {
+    if (m_Run.IsInterrupted()) return S_OK;
+    m_Run.Progress(count++ / static_cast<double>(starts.size()));
     if (start->m_IsTaken) continue;
     if (m_KeepsFlows) m_KeptFlows.push_back(JoinReaches(*start, true));
     m_Flows.push_back({JoinReaches(*start, false), {}});
-    if (m_Run.IsInterrupted()) return S_OK;
-    m_Run.Progress(count++ / static_cast<double>(starts.size()));
   }
   m_Reaches = {};
   timer.Stop();

@@ -4,10 +4,12 @@
 
 #include <cmath>
 #include <filesystem>
+#include <mutex>
 #include <optional>
 #include <random>
 #include <sstream>
 
+#include "VRKPolyBasinMergerOperator.h"
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh/facet_geometry.h"
@@ -281,6 +283,34 @@ TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
     if (isOver) ExpectSound(*terrain, *watershed.GetMesh(), data);
   }
   EXPECT_GT(moment, 1000);
+}
+
+TEST(Segmentation, ReportsHowFarEachStepIs) {
+  struct Display final : VRKIPolyOperatorObserver {
+    void Progress(double fraction, const char* label) override {
+      const std::lock_guard lock(mutex);
+      double& largest = reached[label];
+      largest = std::max(largest, fraction);
+    }
+    std::mutex mutex;
+    std::map<std::string, double> reached;
+  } display;
+  const auto terrain = MakeMesh(support::HillyTerrain(60, 10, 100, 3));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  watershed->SetObserver(&display);
+  Data data, merged;
+  ASSERT_EQ(watershed->Run(data), S_OK);
+  for (const char* step : {"TracingWatershed", "MergeFlows", "PointInsertion", "MakePolygons", "EdgeInsertion",
+                           "Triangulation", "EdgeSubdvision", "ComputeBasins", "ComputeAdjacency"}) {
+    const double reached = display.reached["VRKPolyWatershedSegmentationOperatorImpl::" + std::string(step)];
+    EXPECT_GT(reached, 0.95) << step;
+    EXPECT_LT(reached, 1) << step;
+  }
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+  merger->SetObserver(&display);
+  ASSERT_EQ(merger->MergeBasins(merged, 5), S_OK);
+  EXPECT_EQ(display.reached["VRKPolyBasinMergerOperatorImpl::MergeBasins"], 1);
 }
 
 TEST(Segmentation, AnswersOddInput) {
