@@ -162,6 +162,7 @@ class VRKPolyBasinMergerOperatorImpl final : public VRKPolyBasinMergerOperatorPr
 
  private:
   HRESULT MergeWhile(Data& result, std::size_t nbBasins, double maxDepth);
+  HRESULT CheckRecord() const;
   bool IsOnMesh(const Data::Cell_t& cell) const;
   void Record(int from, int into, const Data::Frontier_t* frontier);
   void Refresh(Data& data) const;
@@ -192,21 +193,25 @@ HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double&
   return S_OK;
 }
 
-// The basins are only planned to merge at first; their cells are put together once, at the end.
-HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) {
-  m_Run.Begin("MergeBasins");
-  m_Journal->Clear();
+HRESULT Merger::CheckRecord() const {
   if (!std::all_of(m_Data.m_Cells.begin(), m_Data.m_Cells.end(),
                    [&](const auto& cell) { return IsOnMesh(cell.second); }))
     return m_Run.Fail(10, "MergeBasins", " : the mesh is not that of the segmentation");
-  Data merged = m_Data;
-  for (const Data::Frontier_t& frontier : merged.m_Frontiers)
+  for (const Data::Frontier_t& frontier : m_Data.m_Frontiers)
     if (IsInner(frontier) && frontier.m_Saddle == -1) {
       m_Run.ReportError(10);
       m_Run.ReportError(9);
       return E_FAIL;
     }
+  return S_OK;
+}
 
+// The basins are only planned to merge at first; their cells are put together once, at the end.
+HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) {
+  m_Run.Begin("MergeBasins");
+  m_Journal->Clear();
+  if (CheckRecord() < 0) return E_FAIL;
+  Data merged = m_Data;
   SpillOrder spills(m_Mesh, merged, *m_Journal);
   std::set<std::pair<double, int>> candidates;  // depth, basin
   std::map<int, double> depths;
@@ -219,7 +224,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
   };
   for (const auto& [id, cell] : merged.m_Cells) addCandidate(id);
 
-  // A basin that has taken up another one is at least as deep as before.
+  // At most so many follow: a basin does not become shallower by taking up another one.
   const auto nbShallow = std::distance(candidates.begin(), candidates.lower_bound({maxDepth, 0}));
   const double nbMerges = std::min<double>(nbShallow, candidates.size() - static_cast<double>(nbBasins));
   double count = 0;
