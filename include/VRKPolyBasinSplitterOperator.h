@@ -26,6 +26,8 @@ class VRK_EXPORT VRKPolyBasinSplitterOperator {
   // Serves once; fails for a level that is not finite. Any other mode inserts the line, removes nothing and
   // closes what is open.
   virtual HRESULT Run(int mode) = 0;
-  virtual void DisableCheck() = 0;  // that neighbours meet properly, before the mesh is touched
+  // Of the mesh, before it is touched: that neighbours meet properly. It also refuses ground that hangs on by
+  // a vertex only, as a basin may, although this is closed as well.
+  virtual void DisableCheck() = 0;
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;  // without effect: a run reports nothing
 };

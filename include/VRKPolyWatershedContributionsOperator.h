@@ -35,9 +35,7 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
   // From a clicked point, follow its water to the end of the first step along an edge and ask there. That may
   // be far down the slope; what drains through the clicked triangle itself is in VRKPolyWatershedFlowGraph.
   //
-  //   auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(terrain, tolerance);
-  //   drop->ChangeSlopeTestStatus(false);  // else level triangles make Init fail
-  //   if (drop->Init() < 0) …
+  //   auto* drop = dynamic_cast<VRKPolyWatershedContributionsOperatorPriv&>(*drained).GetFlowOpe();
   //   drop->Run(point, triangle, VRKPolyDropPathOnTerrainOperator::kDescending, path);
   //   for (const auto& step : path)
   //     if (step.m_Type == step.AlongEdge) {
@@ -85,7 +83,8 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperatorPriv : public VRKPolyWater
 
   const VRKIPolyMesh& GetMesh() const { return m_Mesh; }
 
-  // Of a point, after Init; the others have none, and give a point at the origin without position.
+  // Of a point, after Init: on the tilted terrain. The others have none, and give a point at the origin
+  // without position.
   virtual VRKPolyDropPathOnTerrainOperator* GetFlowOpe() const { return nullptr; }
   virtual VRKPolyDropPathOnTerrainOperator::PathPoint_t GetVertexPositionOnBoundary(
       const VRKMathPoint& /*point*/, int /*triangle*/) const {

@@ -31,7 +31,8 @@ class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershe
   VRKPolyDropPathOnTerrainOperator* GetFlowOpe() const override { return m_FlowOpe.get(); }
   VRKPolyDropPathOnTerrainOperator::PathPoint_t GetVertexPositionOnBoundary(const VRKMathPoint& point,
                                                                             int triangle) const override {
-    return m_FlowOpe ? m_FlowOpe->GetVertexPositionOnBoundary(point, triangle) : PathPoint{};
+    if (!m_FlowOpe) return {};
+    return m_FlowOpe->GetVertexPositionOnBoundary(point, m_FlowOpe->FindTriangle(point, triangle));
   }
   void EnableSnappingOnTriangleBoundary() override { m_IsSnapping = true; }
 
@@ -40,7 +41,6 @@ class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershe
 
   HRESULT TiltTerrain(VRKIPolyOperatorObserver& watch);
   HRESULT MakeFlowOpe(VRKIPolyOperatorObserver& watch);
-  int FindTriangle(const VRKMathPoint& point, int triangle) const;
   HRESULT TraceUpFlows(PathPoint& place, ContributionPaths_t& paths) const;
   HRESULT RunForPosition(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
   HRESULT RunForValley(const PathPoint& place, Area& area, ContributionPaths_t& paths) const;
@@ -99,7 +99,7 @@ HRESULT PointOpe::TiltTerrain(VRKIPolyOperatorObserver& watch) {
 
 // The segmentation has left the terrain as it was, so that its operators serve here too.
 HRESULT PointOpe::MakeFlowOpe(VRKIPolyOperatorObserver& watch) {
-  auto drop = std::make_unique<ContribFlowOpe>(*m_Terrain, m_Tolerance);
+  auto drop = std::make_unique<ContribFlowOpe>(*m_Terrain, m_Tolerance, *m_Tilter);
   drop->SetObserver(&watch);
   drop->SetIndexOpe(m_Watershed->GetIndexOpe());
   drop->SetRidgeValleyOpe(m_Watershed->GetRidgeValleyOpe());
@@ -113,15 +113,6 @@ HRESULT PointOpe::MakeFlowOpe(VRKIPolyOperatorObserver& watch) {
   }
   if (!m_Run.IsInterrupted()) m_FlowOpe = std::move(drop);
   return S_OK;
-}
-
-// The tilter may have split it.
-int PointOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {
-  for (const auto& split : m_Tilter->GetSplitTriangles())
-    if (split.m_Triangle == triangle)
-      for (const int part : split.m_NewTriangles)
-        if (m_FlowOpe->GetPointPositionInTriangle(point, part)) return FindTriangle(point, part);
-  return triangle;
 }
 
 HRESULT PointOpe::Run(const VRKMathPoint& point, int startTriangle, VRKPolyPtr<VRKIPolyMesh>& area,
@@ -139,7 +130,7 @@ HRESULT PointOpe::Run(const VRKMathPoint& point, int startTriangle, VRKPolyPtr<V
                          << "," << point.y << "," << point.z << "\n"
                          << line << "\n";
 
-  const int triangle = FindTriangle(point, startTriangle);
+  const int triangle = m_FlowOpe->FindTriangle(point, startTriangle);
   if (!m_Terrain->IsValidTriangle(triangle)) return m_Run.Fail(kMeshQuery, "Run", " : unknown triangle");
   PathPoint place = m_FlowOpe->PlaceInTriangle(point, triangle);
   if (!place.m_Pos) return m_Run.Fail(kNoKind, "Run", " : the point lies outside its triangle");

@@ -5,6 +5,22 @@
 #include "blocks/contrib_vertex_slope.h"
 #include "blocks/plan_angle.h"
 
+ContribFlowOpe::ContribFlowOpe(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance,
+                               const VRKPolyFlatAreaTilterImpl& tilter)
+    : VRKPolyDropPathOnTerrainOperatorImpl(terrain, tolerance) {
+  for (const auto& split : tilter.GetSplitTriangles()) m_Parts.Insert(split.m_Triangle, split.m_NewTriangles);
+}
+
+int ContribFlowOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {
+  while (const std::array<int, 3>* parts = m_Parts.Find(triangle)) {  // a part may be split again
+    const auto part = std::find_if(parts->begin(), parts->end(),
+                                   [&](int t) { return !!GetPointPositionInTriangle(point, t); });
+    if (part == parts->end()) break;
+    triangle = *part;
+  }
+  return triangle;
+}
+
 std::unique_ptr<VRKPolyVertexSlopeOperator> ContribFlowOpe::CreateVertexSlopeOpe() const {
   return std::make_unique<VRKPolyContribVertexSlopeOperator>(m_Mesh, m_Slopes, *m_RidgeValleyOpe, *m_SlopeOpe,
                                                              m_Tolerance);

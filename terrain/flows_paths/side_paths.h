@@ -1,12 +1,21 @@
 #pragma once
 
 #include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/flat_area_tilter.h"
 #include "flows_paths/catchment.h"
 
 // Climbs from vertex to vertex: each climb ends at the first one that it reaches. Downhill a plain drop path.
 class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
  public:
-  using VRKPolyDropPathOnTerrainOperatorImpl::VRKPolyDropPathOnTerrainOperatorImpl;
+  // On a tilted terrain. Callers know the triangles as they were before.
+  ContribFlowOpe(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance,
+                 const VRKPolyFlatAreaTilterImpl& tilter);
+  using VRKPolyDropPathOnTerrainOperatorImpl::Run;
+  HRESULT Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const override {
+    return VRKPolyDropPathOnTerrainOperatorImpl::Run(point, FindTriangle(point, triangle), flag, path);
+  }
+  // The part that holds the point, of a triangle that the tilter has split; else the triangle itself.
+  int FindTriangle(const VRKMathPoint& point, int triangle) const;
 
   // The ways up from a vertex between which water comes down to it, in any order.
   std::vector<Slope> GetWaysUp(int vertex) const;
@@ -15,6 +24,8 @@ class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
  private:
   std::unique_ptr<VRKPolyVertexSlopeOperator> CreateVertexSlopeOpe() const override;
   bool StopAtVertex(int vertex, const Walk& walk) const override;
+
+  VRKHTable_K_D<int, std::array<int, 3>> m_Parts;  // by triangle that was split
 };
 
 // The lines that bound the ground above a place, a point on a valley edge or a vertex: up along the steepest

@@ -244,6 +244,33 @@ TEST(ContributionsOfAPoint, LieOnTheTerrain) {
   }
 }
 
+// The water of a clicked point leads there, also over level ground and from triangles that had to be split.
+TEST(ContributionsOfAPoint, HoldTheClickedPointsWhoseWaterIsFollowed) {
+  const auto terrain = support::MakeMesh(support::PlateauTerrain(24, 10, 60, 5, 3));
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  const auto& priv = dynamic_cast<VRKPolyWatershedContributionsOperatorPriv&>(*contributions);
+  int nbAnswers = 0;
+  for (int clicked = 1; clicked <= terrain->GetNbTriangles(); clicked += 7) {
+    const auto [a, b, c] = terrain->GetTrianglePositions(clicked);
+    const VRKMathPoint point = a + 0.31 * (b - a) + 0.27 * (c - a);
+    EXPECT_TRUE(priv.GetVertexPositionOnBoundary(point, clicked).m_Pos);
+    Contributions::Path_t path;
+    ASSERT_EQ(priv.GetFlowOpe()->Run(point, clicked, VRKPolyDropPathOnTerrainOperator::kDescending, path),
+              S_OK);
+    const auto step =
+        std::find_if(path.begin(), path.end(), [](const auto& s) { return s.m_Type == s.AlongEdge; });
+    if (step == path.end()) continue;  // over the border
+    ++nbAnswers;
+    const int triangle = terrain->GetFacetNeighborsOfVertex(step->m_End.m_Pos.m_Index)[0];
+    VRKPolyPtr<VRKIPolyMesh> area;
+    Contributions::ContributionPaths_t paths;
+    ASSERT_EQ(contributions->Run(step->m_End.m_Point, triangle, area, paths), S_OK);
+    EXPECT_NE(FindTriangle(*area, point), 0) << clicked;
+  }
+  EXPECT_GT(nbAnswers, 100);
+}
+
 // The ground round an edge with three triangles belongs to no basin.
 TEST(ContributionsOfAPoint, AreRefusedOutsideAllBasins) {
   support::Shape hills = support::HillyTerrain(30, 10, 60, 3);

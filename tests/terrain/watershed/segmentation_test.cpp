@@ -301,8 +301,9 @@ TEST(Segmentation, ReportsHowFarEachStepIs) {
   watershed->SetObserver(&display);
   Data data, merged;
   ASSERT_EQ(watershed->Run(data), S_OK);
-  for (const char* step : {"TracingWatershed", "MergeFlows", "PointInsertion", "MakePolygons", "EdgeInsertion",
-                           "Triangulation", "EdgeSubdvision", "ComputeBasins", "ComputeAdjacency"}) {
+  for (const char* step :
+       {"TracingWatershed", "MergeFlows", "PointInsertion", "MakePolygons", "EdgeInsertion", "Triangulation",
+        "EdgeSubdvision", "ComputeBasins", "ComputeAdjacency"}) {
     const double reached = display.reached["VRKPolyWatershedSegmentationOperatorImpl::" + std::string(step)];
     EXPECT_GT(reached, 0.95) << step;
     EXPECT_LT(reached, 1) << step;
