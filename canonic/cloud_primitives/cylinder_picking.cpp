@@ -105,7 +105,8 @@ bool CylinderPick::FindPartnerByDistance() {
 // Fits the cylinder to the points, keeping what the caller imposes. It stays when that fails.
 void CylinderPick::Refit(std::span<const int> points) {
   constexpr int kNbIterations = 10000;
-  const std::vector<VRKMathPoint> positions = GetPositions(m_Run, points);
+  const std::vector<VRKMathPoint> positions =
+      DropStrays(GetPositions(m_Run, points), m_Cylinder, m_Run._ParamToleranceOnVertices);
   const ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
                                 m_Run._Constraints.point};
   if (!imposed.axis && !imposed.radius && !imposed.axisPoint) {
@@ -218,14 +219,15 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
 }
 
 // Two walls also have a cylinder that touches both, any few points lie near one that is hardly thicker than
-// the tolerance, and a wall lies on one that is much wider than itself.
+// the tolerance, a wall lies on one that is much wider than itself, and the belt of a ball on one as wide.
 bool CylinderPick::IsPlausible(int seed) const {
   constexpr double kThinnest = 2;  // radius, in tolerances
   const std::vector<int>& points = m_Tube->_Content;
   return m_Cylinder.radius > kThinnest * m_Run._ParamToleranceOnVertices && IsOnCylinder(seed) &&
          std::find(points.begin(), points.end(), seed) != points.end() &&
          m_Cylinder.radius <= GetLargestExtent(m_Run, points) &&
-         2 * Filter(m_Plane._Content).size() >= m_Plane._Content.size();
+         2 * Filter(m_Plane._Content).size() >= m_Plane._Content.size() &&
+         !AreRatherOfBall(GetPositions(m_Run, Filter(points)), m_Cylinder);
 }
 
 PickedForm CylinderPick::Measure() const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
+#include "fillet_sections/median.h"
 #include "kernels/algebraic_sphere.h"
 #include "math/inertial_frame.h"
 
@@ -164,6 +165,18 @@ double ComputeVertexError(const CloudDetection& run, std::span<const int> region
     squares += distance * distance;
   }
   return std::sqrt(squares / static_cast<double>(region.size()));
+}
+
+std::vector<VRKMathPoint> DropStrays(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
+                                     double tolerance) {
+  constexpr double kFarthest = 3;  // median distances
+  std::vector<double> distances;
+  for (const VRKMathPoint& p : points) distances.push_back(GetDistance(cylinder, p));
+  const double limit = std::max(tolerance, kFarthest * GetMedian(distances));
+  std::vector<VRKMathPoint> near;
+  for (std::size_t i = 0; i < points.size(); ++i)
+    if (distances[i] <= limit) near.push_back(points[i]);
+  return near;
 }
 
 CylinderValues Refit(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {

@@ -40,6 +40,10 @@ bool HasSoughtRadius(const CloudDetection& run, double radius);
 // cylinder as it was when the fit fails.
 double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,
                       CylinderValues& cylinder);
+// The points without those that are more than three times as far from the cylinder as most are: a few stray
+// ones bend every fit.
+std::vector<VRKMathPoint> DropStrays(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
+                                     double tolerance);
 // The cylinder fitted to the whole region; as it was when fewer points would lie on the new one.
 CylinderValues Refit(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder);
 

@@ -1,7 +1,7 @@
 #include "patch_growing/cloud_growth.h"
 
 #include "VRKPolySegm_Utilities.h"
-#include "fillet_sections/median.h"
+#include "cloud_primitives/region_fits.h"
 #include "kernels/form_judge.h"
 #include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
@@ -54,12 +54,13 @@ void CloudGrowth::GrowByLeaves(int seed, GrownPatch& patch) {
   }
 }
 
-std::optional<GrownPatch> CloudGrowth::RecognizePlane(const NumberSet& points) const {
+std::optional<GrownPatch> CloudGrowth::RecognizePlane(const NumberSet& points, bool isClicked) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
   Recogniser recogniser(positions);
   recogniser.SetTolOnVertices(m_Settings._ToleranceDigit);
-  recogniser.SetDetectOption({true});  // planes only
-  if (m_Settings._PlaneConstraint)
+  recogniser.SetDetectOption({true});                         // planes only
+  if (!isClicked) recogniser.FixedRANSACNbiterations(0, -1);  // it need not hold the first point
+  if (isClicked && m_Settings._PlaneConstraint)
     recogniser.Run_FixedConstraintsForPlane(m_Settings._FixedAxis);
   else
     recogniser.Run();
@@ -137,7 +138,7 @@ std::vector<NumberSet> CloudGrowth::FindFurtherStarts(int seed) {
 }
 
 std::optional<GrownPatch> CloudGrowth::GrowPlane(int seed, const NumberSet& first) {
-  std::optional<GrownPatch> patch = RecognizePlane(first);
+  std::optional<GrownPatch> patch = RecognizePlane(first, true);
   if (!patch) return std::nullopt;
   int size = 0;
   for (int pass = 0; pass < kMostPasses && size < patch->points.GetSize(); ++pass) {
@@ -193,13 +194,7 @@ std::optional<CylinderValues> CloudGrowth::FindCylinder(const NumberSet& points)
   const std::vector<VRKMathPoint> positions = GetPositions(points);
   const auto first = SearchCylinder(positions);
   if (!first) return std::nullopt;
-  std::vector<double> distances;
-  for (const VRKMathPoint& p : positions) distances.push_back(GetDistance(*first, p));
-  const double limit = 3 * GetMedian(distances);
-  std::vector<VRKMathPoint> near;
-  for (const VRKMathPoint& p : positions)
-    if (GetDistance(*first, p) <= limit) near.push_back(p);
-  const auto second = SearchCylinder(near);
+  const auto second = SearchCylinder(DropStrays(positions, *first, m_Settings._ToleranceDigit));
   const FormMeasure ofFirst = MeasureForm(*first, positions, m_Settings._ToleranceDigit),
                     ofSecond =
                         second ? MeasureForm(*second, positions, m_Settings._ToleranceDigit) : FormMeasure();
@@ -221,7 +216,17 @@ CylinderValues CloudGrowth::FitCylinderTo(const NumberSet& points, const Cylinde
   return FitCylinder(FitPoints(positions), imposed, start).value_or(start);
 }
 
+// Far from the seed other parts of the cloud may lie on the same cylinder.
+std::vector<VRKMathPoint> CloudGrowth::GetNearerHalf(std::vector<VRKMathPoint> positions, int seed) const {
+  const VRKMathPoint& clicked = m_Points[seed - 1];
+  const auto half = positions.begin() + std::max<std::ptrdiff_t>(std::ssize(positions) / 2, kFewestPoints);
+  std::ranges::nth_element(positions, half, {}, [&](const auto& p) { return clicked.SquareDistanceTo(p); });
+  positions.erase(half, positions.end());
+  return positions;
+}
+
 std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& first) {
+  if (first.GetSize() < kFewestPoints) return std::nullopt;
   const auto found = FindCylinder(first);
   if (!found) return std::nullopt;
   CylinderValues cylinder = m_Settings._CylinderConstraint ? FitCylinderTo(first, *found) : *found;
@@ -240,7 +245,7 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& f
   if (patch.points.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
   const std::vector<VRKMathPoint> positions = GetPositions(patch.points);
   const double noise = m_Settings._ToleranceDigit / 3;
-  if (!IsShown(patch.form, positions, noise)) return std::nullopt;
+  if (!IsShown(patch.form, GetNearerHalf(positions, seed), noise)) return std::nullopt;
   // A strip of every pipe lies within the tolerance of a cylinder with another radius.
   if (m_Settings._CylinderConstraint) {
     const auto free = FitCylinder(FitPoints(positions), cylinder);
@@ -248,6 +253,19 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& f
   }
   MoveToMiddle(positions, patch.form);
   return patch;
+}
+
+// Where a pipe ends on a wall or floor, most points around belong to that. None when the seed does, too.
+NumberSet CloudGrowth::LeaveOutWall(const NumberSet& points, int seed) const {
+  const auto wall = RecognizePlane(points, false);
+  NumberSet others;
+  const auto isOff = [&](int point) {
+    return GetDistance(wall->form, m_Points[point - 1]) > m_Settings._ToleranceDigit;
+  };
+  if (!wall || !isOff(seed)) return others;
+  for (const int point : points)
+    if (isOff(point)) others.Add(point);
+  return others;
 }
 
 std::optional<GrownPatch> CloudGrowth::ExpandCylinderAroundPoint(int seed) {
@@ -259,7 +277,10 @@ std::optional<GrownPatch> CloudGrowth::ExpandCylinderAroundPoint(int seed) {
     if (leaf != seedLeaf && IsFlat(leaf)) flat.Append(leaf);
   const NumberSet first = GetActiveOf(flat, StartWith(seed));
   std::optional<GrownPatch> best = GrowCylinder(seed, first);
-  for (const NumberSet& start : FindFurtherStarts(seed)) TakeBetter(GrowCylinder(seed, start), seed, best);
+  const std::vector<NumberSet> starts = FindFurtherStarts(seed);
+  for (const NumberSet& start : starts) TakeBetter(GrowCylinder(seed, start), seed, best);
+  for (std::size_t i = 0; i < starts.size() && !best; ++i)
+    TakeBetter(GrowCylinder(seed, LeaveOutWall(starts[i], seed)), seed, best);
   if (!best)
     VRKHVMOutput::GetOut() << " ------------------ On n'a pas trouve de cylindre a l'Init : voir BQV "
                            << first.GetSize() << "\n";

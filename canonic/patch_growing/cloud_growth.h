@@ -39,6 +39,7 @@ class CloudGrowth {
     for (const int point : points) positions.push_back(m_Points[point - 1]);
     return positions;
   }
+  std::vector<VRKMathPoint> GetNearerHalf(std::vector<VRKMathPoint> positions, int seed) const;
   NumberSet StartWith(int seed) const {
     NumberSet points;
     AddActive({seed}, points);
@@ -47,10 +48,11 @@ class CloudGrowth {
   NumberSet GetActiveOf(const VRKRawCollint& leaves, NumberSet active = {});  // added to these
   VRKRawCollint SortNearest(int seed);
   std::vector<NumberSet> FindFurtherStarts(int seed);
+  NumberSet LeaveOutWall(const NumberSet& points, int seed) const;
   bool IsFlat(int leaf);
   std::optional<GrownPatch> GrowPlane(int seed, const NumberSet& first);
   std::optional<GrownPatch> GrowCylinder(int seed, const NumberSet& first);
-  std::optional<GrownPatch> RecognizePlane(const NumberSet& points) const;
+  std::optional<GrownPatch> RecognizePlane(const NumberSet& points, bool isClicked) const;
   void ReportPlane(const GrownPatch& patch, int nbAdded) const;
   bool UpdatePlanarPatch(GrownPatch& patch) const;
   std::optional<CylinderValues> SearchCylinder(std::span<const VRKMathPoint> points) const;

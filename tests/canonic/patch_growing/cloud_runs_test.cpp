@@ -98,6 +98,45 @@ TEST(ClickedClouds, TakeNoWallForAPipe) {
     }
 }
 
+// A floor with a column, a pipe that stands on it and bends at its top, and a ball, seen by a scanner.
+TEST(ClickedClouds, GiveThePipesOfAHallAlsoFromTheirEndsButNoBall) {
+  constexpr int kClicks = 12;
+  const std::vector<support::PlantPart> hall{
+      support::Wall{{0, 0, 0}, {6000, 0, 0}, {0, 4000, 0}},
+      support::Pipe{{5300, 3000, 0}, {5300, 3000, 3000}, 250},
+      support::Pipe{{700, 3300, 0}, {700, 3300, 1900}, 150},
+      support::Bend{{{1000, 3300, 1900}, {-1, 0, 0}, {0, 0, 1}, {0, 1, 0}}, 150, 300, VRKPI / 2},
+      support::Ball{{2500, 1000, 1000}, 400}};
+  const std::vector<VRKMathPoint> scanners{{1700, 1700, 1700}, {4900, 1500, 1600}};
+  const support::PlantCloud cloud = support::ScanPlant(hall, scanners, 0.5, 1, 1);
+  VRKPolyDetectPatch detection(cloud.points);
+  std::mt19937 random(7);
+  for (const bool byOctree : {false, true}) {
+    int nbRight = 0, nbBalls = 0;
+    for (const int part : {1, 2, 4}) {
+      const auto* pipe = std::get_if<support::Pipe>(&hall[part]);
+      for (int click = 0; click < kClicks;) {
+        const std::size_t seed = random() % cloud.points.size();
+        const bool isAtFoot = click % 2 == 0;
+        if (cloud.parts[seed] != part || (pipe && isAtFoot != (cloud.points[seed].z < 200))) continue;
+        ++click;
+        const Clicked found =
+            Click(detection, cloud.points, Form::Cylinder, static_cast<int>(seed) + 1, 4, byOctree);
+        VRKMathPoint point;
+        VRKMathVector direction;
+        double radius = 0;
+        if (!found.form.GetCylinderParameters(point, direction, radius)) continue;
+        if (pipe)
+          nbRight += std::abs(radius - pipe->radius) < 1 && FoldedAngle(direction, {0, 0, 1}) < 0.1;
+        else
+          ++nbBalls;
+      }
+    }
+    EXPECT_GE(nbRight, 0.9 * 2 * kClicks) << byOctree;
+    EXPECT_EQ(nbBalls, 0) << byOctree;
+  }
+}
+
 // Small clouds of clutter, flat pieces and threads: mostly there is nothing to find, but never anything else
 // than was clicked, and never anything that depends on former clicks.
 TEST(ClickedClouds, HoldTheClickedPointOrNothing) {
