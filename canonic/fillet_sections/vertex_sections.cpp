@@ -150,9 +150,8 @@ SectionOnVertex VertexSections::FindBest(int vertex) {
   const VRKMathVector normal = march.GetNormal(vertex), edge = GetShortestEdge(march.GetMesh(), vertex);
   if (normal == VRKMathVector{} || edge == VRKMathVector{}) return best;
   const VRKMathVector across = GetAcross(normal, edge), w = Cross(across, normal);
-  // Where three points do, those that run through vertices count most.
-  const VRKMathVector u =
-      fewestPoints > 3 ? across : GetOtherDirection(march.GetMesh(), vertex, normal, across);
+  // Sections that run through vertices tell the radius best.
+  const VRKMathVector u = GetOtherDirection(march.GetMesh(), vertex, normal, across);
 
   std::vector<SectionSegment> bestSegments;
   double start = 0, step = VRKPI / kNbDirections, radiusBefore = 1e30;

@@ -58,17 +58,6 @@ bool RecogniseByCrossSections(FaceRecognition& state) {
   return true;
 }
 
-// Without those whose centre repeats that of an earlier one.
-std::vector<Section> RemoveRepeated(const std::vector<Section>& sections, double spacing) {
-  std::vector<Section> distinct;
-  for (const Section& section : sections)
-    if (std::none_of(distinct.begin(), distinct.end(), [&](const Section& other) {
-          return section._Center.DistanceTo(other._Center) < spacing;
-        }))
-      distinct.push_back(section);
-  return distinct;
-}
-
 // The most sections whose radii lie within a tenth of that of the first; none when no two do.
 std::vector<Section> FindLargestFamily(const std::vector<Section>& sections) {
   const auto isAlike = [](const Section& first, const Section& other) {
@@ -127,8 +116,8 @@ double GetMeanSize(const std::vector<double>& squareMedians) {
 
 void ModifyFillet(FaceRecognition& state) {
   if (!state._FilletFound) return;
-  std::vector<Section> family =
-      FindLargestFamily(RemoveRepeated(state._FilletSections, state._MeanTriangleMedian / 10));
+  // Repeated sections count: the right ones share their centres, those that lean have one each.
+  std::vector<Section> family = FindLargestFamily(state._FilletSections);
   if (family.empty()) return;
   if (state._FilletClosed && state._Borders.size() > 1) StartAtBorder(state, family);
   state._FilletRadius = GetMedian(GetRadii(family));  // sections at the ends may lean and be larger

@@ -74,6 +74,17 @@ TEST(RecognizeFilletAtVertices, TellsFilletsWhereverTheyLie) {
       }
 }
 
+// On triangles that are longer across the blend than along it, too.
+TEST(RecognizeFilletAtVertices, CutsAcrossABlendRoundACurve) {
+  const auto mesh = support::MakeMesh(support::Torus(26.6, 10.42, 38, 5, 2.79, 5.62, 6.91));
+  VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));
+  ASSERT_EQ(recogniser.Run(), S_OK);
+  double radius = 0, deviation = 0, smallest = 0, largest = 0;
+  ASSERT_EQ(recogniser.GetInfoFillet(radius, deviation, smallest, largest), S_OK);
+  EXPECT_NEAR(radius, 10.42, 0.01);
+  EXPECT_LT(deviation, 0.01);
+}
+
 TEST(RecognizeFilletAtVertices, HeedsAnExpectedRadius) {
   const auto mesh = support::MakeMesh(support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2));
   VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));

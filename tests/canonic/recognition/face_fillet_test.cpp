@@ -44,4 +44,24 @@ TEST(FaceFillet, HasItsSectionsInOrderFromEndToEnd) {
     }
 }
 
+// On coarse blends round a curve many sections lean; those that agree tell the radius.
+TEST(FaceFillet, HasTheRadiusOfTheBlend) {
+  const struct {
+    double major, minor, sector, tubeStart, tubeTurn;
+    int around, tube;
+  } blends[] = {{26.6, 10.42, 2.79, 5.62, 1.29, 38, 5}, {10.3, 5.62, 0.5, 4.73, 0.87, 3, 4}};
+  for (const auto& [major, minor, sector, tubeStart, tubeTurn, around, tube] : blends) {
+    const auto mesh = support::MakeMesh(
+        support::Torus(major, minor, around, tube, sector, tubeStart, tubeStart + tubeTurn));
+    VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
+    recogniser.SetDetectOption({false, false, false, false, false, true});
+    ASSERT_EQ(recogniser.Run(), 0);
+    VRKPolyGeometricForm form;
+    recogniser.GetType(form);
+    double radius = 0;
+    ASSERT_TRUE(form.GetFilletParameters(radius));
+    EXPECT_NEAR(radius, minor, 0.005 * minor);
+  }
+}
+
 }  // namespace
