@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
+#include "support/obj_reader.h"
 #include "support/terrains.h"
 #include "system/environment.h"
 #include "watershed/basins.h"
@@ -84,6 +86,10 @@ TEST_F(Subdivision, DrawsWhatItCannotCut) {
   ASSERT_EQ(subdivision.AddEdgeInTriangle(1, a, AtVertex(3)), S_OK);
   const std::string path = VRKTempFile("dump_polygon_1.py");
   std::map<int, std::vector<int>> subTriangles;
+  setenv("WATERSHED_STOP", "1", 1);
+  EXPECT_LT(subdivision.Triangulate(subTriangles), 0);
+  unsetenv("WATERSHED_STOP");
+  EXPECT_TRUE(subTriangles.empty());
   ASSERT_EQ(subdivision.Triangulate(subTriangles), S_OK);
   EXPECT_TRUE(mesh->IsValidTriangle(1));
   std::ifstream file(path);
@@ -109,8 +115,13 @@ TEST(BasinExtraction, FloodsUpToTheBarriers) {
   const OperatorRun run("Test");
   VRKPolyWatershedSegmentationData_t data;
   int nbRemaining = -1;
+  setenv("WATERSHED_REMAINING_TRIANGLES_PATH", "1", 1);
   ASSERT_EQ(VRKPolyWatershedBoundaryOpe(*mesh, barrier, run).Run({at(0, 0)}, data, nbRemaining), S_OK);
+  unsetenv("WATERSHED_REMAINING_TRIANGLES_PATH");
   EXPECT_EQ(nbRemaining, 8 + 12);
+  const std::string dump = std::filesystem::temp_directory_path() / "remaining.obj";
+  EXPECT_EQ(support::ReadObj(dump).triangles.size(), 20u);
+  std::filesystem::remove(dump);
   ASSERT_EQ(data.m_Cells.size(), 3u);
   EXPECT_EQ(data.m_Cells.at(at(2, 2)).m_Triangles.size(), 8u);  // by its lowest vertex
   EXPECT_EQ(data.m_Cells.at(at(0, 5)).m_Triangles.size(), 12u);
