@@ -8,6 +8,7 @@
 #include "blocks/operator_run.h"
 #include "flows_paths/path_pieces.h"
 #include "flows_paths/segment_walker.h"
+#include "flows_paths/triangles_by_pixel.h"
 #include "mesh/mesh_copy.h"
 #include "polygon/exact_arithmetic.h"
 #include "system/hash_table.h"
@@ -87,7 +88,7 @@ class VRKPolyWatershedContributorExtenderImpl final : public VRKPolyWatershedCon
     const auto* priv = dynamic_cast<const VRKPolyWatershedContributionsOperatorPriv*>(contributions);
     if (!priv) return;
     const int nbPixels = std::max(10, static_cast<int>(std::sqrt(static_cast<double>(polyline.size()))));
-    const VRKMathBox2D box(priv->GetMesh().GetBoundingBox());
+    const VRKMathBox2D box(GetBoxOfTriangles(priv->GetMesh()));
     m_Partition.emplace(box, nbPixels);
     m_CellSegments.resize(static_cast<std::size_t>(m_Partition->GetNbColumns()) * m_Partition->GetNbRows());
     for (int i = 0; i + 1 < static_cast<int>(polyline.size()); ++i) {

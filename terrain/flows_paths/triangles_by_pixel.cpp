@@ -4,8 +4,15 @@
 #include <cmath>
 #include <numeric>
 
+VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
+  VRKMathBox box;
+  for (const int t : terrain.GetTriangleIterator())
+    for (const VRKMathPoint& corner : terrain.GetTrianglePositions(t)) box.AddInside(corner);
+  return box;
+}
+
 TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
-  const VRKMathBox box = terrain.GetBoundingBox();
+  const VRKMathBox box = GetBoxOfTriangles(terrain);
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
   const double side = std::ceil(std::sqrt(terrain.GetNbTriangles()));
   m_Width = extent.x / side;

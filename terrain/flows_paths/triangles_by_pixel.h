@@ -7,6 +7,9 @@
 #include "VRKPolyWatershedRaster.h"
 #include "mesh/mesh.h"
 
+// What a terrain covers. Vertices without triangles, which its bounding box includes, may lie anywhere.
+VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain);
+
 // The triangles of a terrain by the pixels of a grid that they touch, seen from above. There are about as
 // many pixels as triangles, so that a point need be tried in a few triangles only.
 class TrianglesByPixel {

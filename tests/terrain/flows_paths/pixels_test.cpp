@@ -5,6 +5,8 @@
 
 #include "VRKPolyWatershedRaster.h"
 #include "flows_paths/segment_walker.h"
+#include "flows_paths/triangles_by_pixel.h"
+#include "support/terrains.h"
 
 namespace {
 
@@ -139,6 +141,19 @@ TEST(SegmentWalker, VisitsEveryPixelOnTheWay) {
   EXPECT_EQ(walk({0.5, 0.5}, {0.5, 0.5}), (Pixels{{0, 0}}));
   EXPECT_EQ(walk({0.5, 0.5}, {2.5, 0.5}), (Pixels{{0, 0}, {1, 0}, {2, 0}}));
   EXPECT_EQ(walk({0.5, 2.5}, {0.5, 0.5}), (Pixels{{0, 2}, {0, 1}, {0, 0}}));
+}
+
+// A vertex without triangles may lie at the origin of the country's coordinates.
+TEST(TrianglesByPixel, AreFewInEachWhereverAnUnusedVertexLies) {
+  support::Shape terrain = support::Moved(support::HillyTerrain(40, 10, 60, 2), {5e5, 5e6, 0});
+  terrain.points.push_back({0, 0, 0});
+  const auto mesh = support::MakeMesh(terrain);
+  const TrianglesByPixel pixels(*mesh, VRKGetDefaultTolerance());
+  for (const int t : mesh->GetTriangleIterator()) {
+    const VRKMathPoint corner = mesh->GetTrianglePositions(t)[0];
+    const std::span<const int> near = pixels.GetTrianglesNear({corner.x + 1, corner.y + 1});
+    EXPECT_TRUE(!near.empty() && near.size() < 20);
+  }
 }
 
 }  // namespace
