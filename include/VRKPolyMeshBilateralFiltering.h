@@ -8,7 +8,8 @@
 
 // Smooths a mesh in place and keeps its sharp edges: a vertex moves along its normal by a mean of its height
 // above its neighbours, in which far ones and those across a sharp edge (a large height) count little
-// (Fleishman, Drori and Cohen-Or 2003).
+// (Fleishman, Drori and Cohen-Or 2003). Each iteration also draws curved surfaces in: one of radius r by about
+// l² / 2r, l being the edge length. So one or two suit round parts, and edges much shorter than the radii.
 //
 //   VRKPolyMeshBilateralFiltering filter(mesh, tolerance, 0.1, 1.0);   // noise about 0.1, edge length 1
 //   filter.Run(3);                                                     // more iterations round the edges
