@@ -32,26 +32,17 @@ PointPos DropPath::GetEdgePosition(const PointPos& position) const {
 
 namespace {
 
-// On a triangle without area: the nearest place on its sides, none beyond the resolution. Heights matter only
-// where all sides are upright.
+// On a triangle without area: the nearest place on its sides, none beyond the resolution.
 PathPoint FindPlaceOnSides(const VRKIPolyMesh& mesh, int triangle, const VRKMathPoint& point,
-                           double resolution) {
-  std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-  const auto isAboveFirst = [&](const VRKMathPoint& q) { return q.x == p[0].x && q.y == p[0].y; };
-  const bool isUpright = std::ranges::all_of(p, isAboveFirst);
-  VRKMathPoint start = point;
-  if (!isUpright) start.z = p[0].z = p[1].z = p[2].z = 0;
+                           const FlatTriangle& flat, double resolution) {
   PathPoint nearest{point, {}};
   double smallest = resolution;
   for (int i = 0; i < 3; ++i) {
-    const int j = (i + 1) % 3;
-    const VRKMathVector side = p[i] - p[j];
-    const double square = side.SquareNorm();
-    const double param = square > 0 ? std::clamp(Dot(start - p[j], side) / square, 0.0, 1.0) : 0.0;
-    const double distance = start.DistanceTo(Lerp(p[j], p[i], param));
+    const double weight = std::clamp(flat.GetWeightOnSide(i), 0.0, 1.0);
+    const double distance = flat.GetDistanceFromSide(i, weight);
     if (!(distance <= smallest)) continue;
     smallest = distance;
-    nearest = MakeExit(mesh, triangle, i, param, resolution);
+    nearest = MakeExit(mesh, triangle, i, weight, resolution);
   }
   return nearest;
 }
@@ -80,7 +71,7 @@ PathPoint DropPath::PlaceInTriangle(const VRKMathPoint& point, int triangle) con
   const FlatTriangle flat(m_Mesh.GetTrianglePositions(triangle), point);
   const PathPoint inside{flat.GetPoint(), PointPos::Inside(triangle)};
   if (mode == 0) return inside;
-  if (flat.IsLine()) return FindPlaceOnSides(m_Mesh, triangle, point, m_Resolution);
+  if (flat.IsLine()) return FindPlaceOnSides(m_Mesh, triangle, point, flat, m_Resolution);
 
   const std::array<double, 3>& weights = flat.GetWeights();
   if (!std::all_of(weights.begin(), weights.end(),

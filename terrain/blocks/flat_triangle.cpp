@@ -19,7 +19,11 @@ FlatTriangle::FlatTriangle(const std::array<VRKMathPoint, 3>& triangle, const VR
   };
   const VRKMathVector n = Cross(b - a, c - a);
   const bool isFromAbove = isSeen(FromAbove);
-  if (!isFromAbove && !isSeen(std::abs(n.x) > std::abs(n.y) ? FromX : FromY)) return;
+  if (!isFromAbove && !isSeen(std::abs(n.x) > std::abs(n.y) ? FromX : FromY)) {
+    const bool isUpright = a.x == b.x && a.y == b.y && a.x == c.x && a.y == c.y;
+    if (!isUpright) isSeen(FromAbove);
+    return;
+  }
 
   for (int k = 0; k < 3; ++k)
     m_Weights[k] = Cross(m_Corners[(k + 1) % 3] - m_Place, m_Corners[(k + 2) % 3] - m_Place) / m_Area;
@@ -32,4 +36,9 @@ double FlatTriangle::GetWeightOnSide(int corner) const {
   const VRKMathVector2D side = m_Corners[corner] - end;
   const double square = Dot(side, side);
   return square > 0 ? Dot(m_Place - end, side) / square : 0;
+}
+
+double FlatTriangle::GetDistanceFromSide(int corner, double weight) const {
+  const VRKMathVector2D& end = m_Corners[(corner + 1) % 3];
+  return (m_Place - end - weight * (m_Corners[corner] - end)).Norm();
 }

@@ -149,6 +149,7 @@ TEST(DropPath, FindsAPlaceOnALineFromAbove) {
   EXPECT_EQ(place.m_Pos.m_Kind, PointPos::OnEdge);
   EXPECT_LT(place.m_Point.DistanceTo({3, 0, 0.3}), 1e-9);
   EXPECT_FALSE(drop.PlaceInTriangle({3, 0.1, 0.3}, 1).m_Pos);
+  EXPECT_LT(drop.GetVertexPositionOnBoundary({3, 0, 7}, 1).m_Point.DistanceTo({3, 0, 0.3}), 1e-9);
 }
 
 // A line that hits the opposite corner exactly, and an edge point whose position names the triangle above it.
