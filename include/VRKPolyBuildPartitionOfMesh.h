@@ -48,7 +48,7 @@ class VRK_EXPORT VRKPolyBuildPartitionOfMesh {
   const VRKIPolyMesh* m_Mesh;
   float m_TolExact = 0.01f, m_TolSag = 0.3f, m_TolAlignExact = 0.01f, m_TolerAlign = 5, m_SNT = 0.1f;
   double m_Sag = m_TolSag;
-  bool m_ComputesSag = true, m_CoarseMeshSet = false, m_ProcessingCoarseMesh = false;
+  bool m_AreParamsSet = false, m_ComputesSag = true, m_CoarseMeshSet = false, m_ProcessingCoarseMesh = false;
 
   bool m_HasResult = false;
   VRKPolyIntegerSetPartition m_Patches;

@@ -26,10 +26,10 @@
 //   for (int patch : patches.GetSubSets())
 //     if (forms.GetGeometricForm(patch).GetCylinderParameters(point, axis, radius)) …
 //
-// Tolerances are in the mesh's unit of length and in degrees. An Exact that is not set is 0.02, or less on
-// parts below 180, which so have the same faces in millimetres, inches and metres. Details smaller than about
-// five times Exact merge with their neighbours. One operator serves one thread at a time; separate ones share
-// nothing.
+// Tolerances are in the mesh's unit of length and in degrees. Those that are not set have the stated values
+// on parts of about 180 and suit the size of others, which so have the same faces in millimetres, inches and
+// metres. Details smaller than about five times Exact merge with their neighbours. One operator serves one
+// thread at a time; separate ones share nothing.
 class VRK_EXPORT VRKPolyCanonicDetectOper {
  public:
   VRKPolyCanonicDetectOper();
@@ -47,13 +47,13 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   int SetFilletDetection(int on);
   int SetTorusDetection(int on);
   int SetPlaneSurfDetection(int on);  // joins triangles within Exact of one plane
-  int SetFreeSurfDetection(int on);   // on parts of a few millimetres it joins flat faces too
+  int SetFreeSurfDetection(int on);   // joins flat zones that bend by less than SNT
 
-  int SetToleranceExact(float value);       // distance of a vertex
+  int SetToleranceExact(float value);       // distance of a vertex, 0.02
   int SetToleranceSag(float value);         // distance of the middle of an edge or triangle, 0.2
   int SetToleranceAlign(float value);       // degrees, 5
   int SetToleranceAlignExact(float value);  // degrees within which triangles are one plane, 0.01
-  int SetToleranceSNT(float value);         // how much neighbours on a free surface may bend, 0.1
+  int SetToleranceSNT(float value);         // product of both areas and the sine between neighbours, 0.1
   double GetToleranceSag() const;           // the estimated one after a run that made it
 
   int SetFilletMaxRadius(
@@ -92,6 +92,9 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   void Get_ZonesToDebug(VRKRawCollint& kinds) const;  // forms that the last merge stages recognised, in order
 
  private:
+  friend class VRKPolyBuildPartitionOfMesh;
+  void SetDefaults(double exact, double sag);  // in place of 0.02 and 0.2; counts as not set
+
   struct State;
   std::unique_ptr<State> m_State;
 };

@@ -12,9 +12,12 @@ class VRK_EXPORT VRKPolyCanonicRecognizeOper {
  public:
   VRKPolyCanonicRecognizeOper();
 
-  // Millimetres and degrees, as in VRKPolyCanonicDetectOper.
+  // As in VRKPolyCanonicDetectOper.
   int SetToleranceExact(float value) { return m_Detection.SetToleranceExact(value); }
-  int SetToleranceSag(float value) { return m_Detection.SetToleranceSag(value); }
+  int SetToleranceSag(float value) {
+    m_Detection.ForceComputeSag(false);  // an estimate would take its place
+    return m_Detection.SetToleranceSag(value);
+  }
   int SetToleranceAlign(float value) { return m_Detection.SetToleranceAlign(value); }
   int SetToleranceAlignExact(float value) { return m_Detection.SetToleranceAlignExact(value); }
   int SetUseUVInterpolation(int on) { return m_Detection.SetUseUVInterpolation(on); }

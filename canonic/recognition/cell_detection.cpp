@@ -11,10 +11,7 @@ namespace {
 double GetDiagonal(const VRKPolyCell& cell) {
   if (const auto* face = std::get_if<VRKPolyFace>(&cell))
     return face->surface ? face->surface->GetBoundingBox().GetDiagonal() : 0;
-  const VRKIPolyCurve& curve = std::get<VRKPolyEdge>(cell).curve;
-  VRKMathBox box;
-  for (const int vertex : curve.GetVertexIterator()) box.AddInside(curve.GetVertexPosition(vertex));
-  return box.GetDiagonal();
+  return std::get<VRKPolyEdge>(cell).curve.GetBoundingBox().GetDiagonal();
 }
 
 double GetSagTolerance(const VRKPolyBody& body, const VRKPolyCell& cell) {

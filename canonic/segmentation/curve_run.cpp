@@ -1,15 +1,22 @@
 #include "segmentation/curve_run.h"
 
+#include "recognition/scale_limit.h"
+
 namespace {
 
 constexpr int kFewestVertices = 4;
+
+VRKPolyCanonicTolerances GetTolerances(const VRKIPolyCurve& curve, const SegmentationOptions& options) {
+  const double unit = ScaleLimit(curve.GetBoundingBox().GetDiagonal(), 1);
+  return options._Tolerances.GetIn(unit, unit);
+}
 
 class ArcFinder {
  public:
   ArcFinder(const VRKIPolyCurve& curve, const SegmentationOptions& options)
       : m_Curve(curve),
         m_Data(&curve, options._UseUVInterpolation),
-        m_Tolerances(options._Tolerances),
+        m_Tolerances(GetTolerances(curve, options)),
         m_Owners(static_cast<std::size_t>(curve.GetNbVertices()) + 1) {}
 
   void GrowCircleArc(int vertex);
@@ -33,7 +40,7 @@ class ArcFinder {
 
   const VRKIPolyCurve& m_Curve;
   const VRKPolyCanonicOperData m_Data;
-  const VRKPolyCanonicTolerances& m_Tolerances;
+  const VRKPolyCanonicTolerances m_Tolerances;
   std::vector<int> m_Owners;  // by vertex: number of its arc from 1, 0 = free
   std::vector<VRKPolyCircleChain> m_Arcs;
 };

@@ -61,7 +61,6 @@ int VRKPolyCanonicDetectOper::SetFreeSurfDetection(int on) {
 }
 
 int VRKPolyCanonicDetectOper::SetToleranceExact(float value) {
-  m_State->options._IsExactSet = true;
   return m_State->options._Tolerances.SetToleranceExact(value);
 }
 int VRKPolyCanonicDetectOper::SetToleranceSag(float value) {
@@ -75,6 +74,10 @@ int VRKPolyCanonicDetectOper::SetToleranceAlignExact(float value) {
 }
 int VRKPolyCanonicDetectOper::SetToleranceSNT(float value) {
   return m_State->options._Tolerances.SetToleranceSNT(value);
+}
+void VRKPolyCanonicDetectOper::SetDefaults(double exact, double sag) {
+  m_State->options._Tolerances._Exact = exact;
+  m_State->options._Tolerances._Sag = sag;
 }
 double VRKPolyCanonicDetectOper::GetToleranceSag() const {
   return m_State->options._Tolerances._Sag;
@@ -133,7 +136,7 @@ bool IsSwitchedOff() {
   return value && std::atoi(value) != 0;
 }
 
-void SetTolerancesForPlanes(VRKPolyCanonicTolerances& tolerances) {
+void SetTolerancesForPlanes(GivenTolerances& tolerances) {
   tolerances.SetToleranceSag(0.1f);
   tolerances.SetToleranceAlign(0.5f);
   tolerances.SetToleranceAlignExact(0.01f);

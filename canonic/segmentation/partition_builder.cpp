@@ -23,6 +23,7 @@ constexpr Switch kSwitches[] = {{"Bands2Circles", &VRKPolyCanonicDetectOper::Set
 
 void VRKPolyBuildPartitionOfMesh::SetSegmentationParams(float exact, float sag, float alignExact, float align,
                                                         float snt) {
+  m_AreParamsSet = true;
   m_TolExact = exact;
   m_TolSag = sag;
   m_Sag = sag;
@@ -48,11 +49,15 @@ bool VRKPolyBuildPartitionOfMesh::Segment(const VRKIPolyMesh& mesh, bool isSelec
   m_Forms = {};
   m_SmallAngleTriangles.RemoveAll();
   VRKPolyCanonicDetectOper segmentation;
-  segmentation.SetToleranceExact(m_TolExact);
-  segmentation.SetToleranceSag(m_TolSag);
+  if (m_AreParamsSet) {
+    segmentation.SetToleranceExact(m_TolExact);
+    segmentation.SetToleranceSag(m_TolSag);
+    segmentation.SetToleranceSNT(m_SNT);
+  } else {
+    segmentation.SetDefaults(m_TolExact, m_TolSag);
+  }
   segmentation.SetToleranceAlign(m_TolerAlign);
   segmentation.SetToleranceAlignExact(m_TolAlignExact);
-  segmentation.SetToleranceSNT(m_SNT);
   segmentation.ForceComputeSag(m_ComputesSag);
   for (const Switch& s : kSwitches) (segmentation.*s.set)(s.value);
   if (m_CoarseMeshSet && !isSelection) segmentation.SetProcessingCoarseMesh(m_ProcessingCoarseMesh);

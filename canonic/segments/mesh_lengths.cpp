@@ -43,9 +43,9 @@ Extent GetLargestBody(const VRKIPolySurface& mesh) {
 
 }  // namespace
 
-MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances,
-                         bool isExactSet) {
+MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given) {
   constexpr double kUsual = 180;        // millimetres
+  constexpr double kSmallest = 40;      // the same Sag serves parts from here on
   constexpr double kLeastNoise = 0.02;  // units
   constexpr double kMostNoise = 0.037;  // of the size; beyond, short waves look like it
   const auto [area, size] = GetLargestBody(mesh);
@@ -54,6 +54,8 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolera
   unit = std::min(1.0, largeUnit);
   noise = kNoisePerDeviation * MeasureNoise(mesh);
   if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = 0;
+  tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, largeUnit)));
+  exact = tolerances._Exact;
+  tolerances._Exact = Widen(exact);
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));
-  exact = isExactSet ? tolerances._Exact : tolerances._Exact * unit;
 }

@@ -6,6 +6,36 @@
 #include "VRKPolyCanonicTolerances.h"
 #include "mesh/mesh.h"
 
+// The tolerances of a caller who need not set them all. Those that depend on the unit of length, as long as
+// they are not set, are meant for parts of usual size and suit that of the others.
+class GivenTolerances : public VRKPolyCanonicTolerances {
+ public:
+  int SetToleranceExact(float value) {
+    m_IsExactSet = true;
+    return VRKPolyCanonicTolerances::SetToleranceExact(value);
+  }
+  int SetToleranceSag(float value) {
+    m_IsSagSet = true;
+    return VRKPolyCanonicTolerances::SetToleranceSag(value);
+  }
+  int SetToleranceSNT(float value) {
+    m_IsSNTSet = true;
+    return VRKPolyCanonicTolerances::SetToleranceSNT(value);
+  }
+
+  // With those that are not set in such units.
+  VRKPolyCanonicTolerances GetIn(double exactUnit, double sagUnit) const {
+    VRKPolyCanonicTolerances tolerances = *this;
+    if (!m_IsExactSet) tolerances._Exact *= exactUnit;
+    if (!m_IsSagSet) tolerances._Sag *= sagUnit;
+    if (!m_IsSNTSet) tolerances._SNT *= std::pow(exactUnit, 4);  // bounds a product of two areas
+    return tolerances;
+  }
+
+ private:
+  bool m_IsExactSet = false, m_IsSagSet = false, m_IsSNTSet = false;
+};
+
 // Of the noise that MeshLengths state.
 inline constexpr double kNoisePerDeviation = 4.4;
 
@@ -15,14 +45,15 @@ inline constexpr double kNoisePerDeviation = 4.4;
 // details as small as that: there only the largest radii grow.
 struct MeshLengths {
   MeshLengths() = default;
-  // An Exact that the caller has not set suits the size of the part.
-  MeshLengths(const VRKIPolySurface& mesh, const VRKPolyCanonicTolerances& tolerances, bool isExactSet);
+  MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given);
 
   double noise = 0;      // farther off hardly a vertex lies; 0 on clean meshes
   double unit = 1;       // such a millimetre, of small lengths
   double largeUnit = 1;  // the same of the largest radii
   double exact = 0.02;   // Exact, before the noise widens it
   double flat = 0.05;    // of the vertices of a face from its plane, within Sag
+
+  VRKPolyCanonicTolerances tolerances;  // the caller's, as this mesh allows
 
   double areaOfBody = 0;  // the largest one
 

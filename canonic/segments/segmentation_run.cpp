@@ -6,15 +6,6 @@
 #include "system/output.h"
 #include "system/parallel.h"
 
-namespace {
-
-VRKPolyCanonicTolerances WidenExact(VRKPolyCanonicTolerances tolerances, const MeshLengths& lengths) {
-  tolerances._Exact = lengths.Widen(lengths.exact);
-  return tolerances;
-}
-
-}  // namespace
-
 SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, SegmentationOptions& givenOptions,
                                  SegmentationReport& givenReport, VRKPolyIntegerSetPartition& partition,
                                  VRKPolySegmentLayer* givenLayer)
@@ -22,8 +13,8 @@ SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, SegmentationOpt
       options(givenOptions),
       report(givenReport),
       layer(givenLayer),
-      lengths(surface, givenOptions._Tolerances, givenOptions._IsExactSet),
-      tolerances(WidenExact(givenOptions._Tolerances, lengths)),
+      lengths(surface, givenOptions._Tolerances),
+      tolerances(lengths.tolerances),
       data(&surface, givenOptions._UseUVInterpolation),
       segments(data, partition) {}
 

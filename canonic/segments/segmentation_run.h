@@ -12,8 +12,7 @@
 
 // What the caller of a segmentation sets; stays from run to run.
 struct SegmentationOptions {
-  VRKPolyCanonicTolerances _Tolerances;  // the Sag that a run estimates, and a planes-only run, write here
-  bool _IsExactSet = false;              // by the caller; else it suits the size of the part
+  GivenTolerances _Tolerances;  // the Sag that a run estimates, and a planes-only run, write here
   VRKPolyCanonicDetectFlags _DetectFlags;
   bool _UseUVInterpolation = false;  // curved triangle centres and edge middles
   int _StepMerge = 101;              // last merge stage
@@ -55,7 +54,7 @@ struct SegmentationRun {
   SegmentationReport& report;
   VRKPolySegmentLayer* layer;
   const MeshLengths lengths;
-  const VRKPolyCanonicTolerances tolerances;  // the caller's, as this mesh allows
+  const VRKPolyCanonicTolerances& tolerances;  // those of lengths
   VRKPolyCanonicOperData data;
   VRKPolySegmentManager segments;
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "math/vector.h"
+#include "math/box.h"
 #include "mesh/number_iterator.h"
 
 class VRKIPolyCurve;
@@ -43,6 +43,11 @@ class VRKIPolyCurve {
     return v > 0 && v <= static_cast<int>(m_Tangents.size()) ? m_Tangents[v - 1] : VRKMathVector{};
   }
   VRKIPolyCurveVertexIterator GetVertexIterator() const { return VRKIPolyCurveVertexIterator(*this); }
+  VRKMathBox GetBoundingBox() const {
+    VRKMathBox box;
+    for (const VRKMathPoint& p : m_Points) box.AddInside(p);
+    return box;
+  }
 
  private:
   bool IsVertex(int v) const { return v > 0 && v <= GetNbVertices(); }

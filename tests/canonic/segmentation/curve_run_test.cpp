@@ -67,6 +67,16 @@ TEST(CurveRun, CutsASlotIntoTwoArcsWhereverItsNumberingStarts) {
   }
 }
 
+TEST(CurveRun, FindsArcsInEveryUnit) {
+  const double half = support::kFullTurn / 2;
+  for (const double scale : {0.001, 0.04, 1.0}) {
+    std::vector<VRKMathPoint> hook = MakeArc(0, 10 * scale, 0, half, 32, true);
+    for (const double y : {-10.0, -20.0, -30.0}) hook.push_back({-10 * scale, y * scale, 0});
+    const Arcs arcs = FindArcs(MakeCurve(hook, false));
+    EXPECT_EQ(arcs.sizes, (std::vector<int>{33, 3})) << scale;
+  }
+}
+
 TEST(CurveRun, TakesAWholeCircleAsOneArc) {
   for (const bool interpolate : {false, true})  // a curve without tangents has no curved middles
     EXPECT_EQ(FindArcs(MakeCurve(MakeArc(0, 10, 0, support::kFullTurn, 48, false), true), interpolate).sizes,

@@ -42,6 +42,17 @@ TEST(BuildPartitionOfMesh, DividesAMeshOrSomeOfItsTriangles) {
   }
 }
 
+// Also the free surfaces, which join flat faces by their areas, must leave the eight sides apart.
+TEST(BuildPartitionOfMesh, FindsTheSameFacesInEveryUnit) {
+  const support::Shape prism = support::CappedTube(10, 20, 8, 3);
+  for (const double scale : {0.001, 0.04, 1.0, 1000.0}) {
+    const auto mesh = support::MakeMesh(support::Scaled(prism, scale));
+    VRKPolyBuildPartitionOfMesh builder(mesh.get());
+    ASSERT_EQ(builder.Run(), 0);
+    EXPECT_EQ(GetResult(builder).patches->GetSubSets().Size(), 10) << scale;
+  }
+}
+
 TEST(BuildPartitionOfMesh, RefusesWhatIsNotThere) {
   EXPECT_EQ(VRKPolyBuildPartitionOfMesh(nullptr).Run(), 1);
   const auto mesh = support::MakeMesh(support::Box(10, 20, 30, 2));

@@ -70,6 +70,18 @@ TEST(Seeding, FindsTheFourFacesOfATurnedPart) {
   }
 }
 
+// Tolerances that are not set suit the size: eight sides are no cylinder in metres either.
+TEST(Seeding, FindsTheSameFacesInEveryUnit) {
+  const support::Shape prism = support::CappedTube(10, 20, 8, 3), round = support::CappedTube(10, 20, 32, 3);
+  for (const double scale : {0.001, 0.04, 1.0}) {
+    EXPECT_EQ(Segmented(support::Scaled(prism, scale)).GetTypes(), std::vector<int>(10, Form::Plane))
+        << scale;
+    EXPECT_EQ(Segmented(support::Scaled(round, scale)).GetTypes(),
+              (std::vector<int>{Form::Plane, Form::Plane, Form::Cylinder}))
+        << scale;
+  }
+}
+
 TEST(Seeding, JoinsRowsThatStandStaggered) {
   // Each row is turned by half a step against the one below.
   support::Shape shape;
@@ -268,6 +280,18 @@ TEST(RecognizeOper, NamesTheFormOfASurface) {
       for (std::size_t i = 0; i < radii.size(); ++i)
         EXPECT_NEAR(radii[i], expected.radii[i], 1e-6) << expected.name;
     }
+}
+
+// The flat sides of this tube lie 0.09 inside of the cylinder.
+TEST(RecognizeOper, KeepsToTheSagThatIsSet) {
+  const auto tube = support::MakeMesh(support::Tube(10, 20, 24, 3));
+  for (const float sag : {0.01f, 0.1f}) {
+    VRKPolyCanonicRecognizeOper recogniser;
+    recogniser.SetToleranceSag(sag);
+    Form form;
+    ASSERT_EQ(recogniser.Run(*tube, form), S_OK);
+    EXPECT_EQ(form.IsCylinder(), sag > 0.09f);
+  }
 }
 
 TEST(RecognizeOper, LeavesTheFormAloneWhenThereAreSeveral) {
