@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 #include <tbb/global_control.h>
 
+#include "VRKPolyFeatureLinesDetector.h"
 #include "VRKPolyMappingSegmentation.h"
 #include "VRKPolyMeshBilateralFiltering.h"
-#include "VRKPolyVertexCurvatureAttributeOpe.h"
 #include "VRKPolyVoronoiWeighting.h"
 #include "support/shapes.h"
 
@@ -15,6 +15,12 @@ std::vector<double> ComputeAll() {
   std::vector<double> values;
   VRKPolyVertexCurvatureAttributeOpe curvature(*mesh, VRKGetDefaultTolerance(), true);
   curvature.Run();
+  FeatureLineFilter filter;
+  filter.SkipSingularTriangles = false;
+  VRKPolyFeatureLinesDetector detector(*mesh, &filter);
+  detector.Run();
+  for (const auto& lines : {detector.GetRidge(), detector.GetValley()})
+    for (const VRKMathPoint& p : lines) values.insert(values.end(), {p.x, p.y, p.z});
   VRKPolyMappingSegmentation segmentation(mesh.get());
   segmentation.SetKMeansParams(8, VRKPolyCriterionForMappingSegmentation::NORMALS);
   segmentation.Run();
