@@ -38,21 +38,19 @@ VRKMathVector VRKPolyMeshBilateralFiltering::GetDirection(
   return {};
 }
 
-// Principal axis of the vertex's ring that is closest to the vertex normal; the normal itself when the ring
-// lies on one line or the normal is zero, so that the vertex stays. It is the normal of the ring's mean
-// plane, except round a spike, where that plane stands upright. Its sign does not matter, because the height
-// changes sign with it.
+// Normal of the mean plane of the vertex's ring; its sign does not matter, because the height changes sign
+// with it. The vertex normal where the ring is no plane within the noise: at an edge the mean plane leans
+// towards the side with more neighbours, and round a spike it stands upright.
 VRKMathVector VRKPolyMeshBilateralFiltering::PlaneFromPoint(
     int vertex, const VRKPolyVertexNormalAttributeOpe& normals) const {
   std::vector<VRKMathPoint> ring;
   for (const int v : _RingOpe.GetVertexRing(vertex)) ring.push_back(_Mesh->GetVertexPosition(v));
   const auto frame = InertialFrame_P(ring);
-  const bool isLine = !frame || frame->variances[1] <= 1e-12 * frame->variances[0];
   const VRKMathVector normal = normals.Get(vertex);
-  if (isLine || normal == VRKMathVector{}) return normal;
-  return *std::max_element(frame->axes.begin(), frame->axes.end(), [&](const auto& a, const auto& b) {
-    return std::abs(Dot(a, normal)) < std::abs(Dot(b, normal));
-  });
+  const bool isPlane = frame && frame->variances[1] > 1e-12 * frame->variances[0] &&
+                       frame->variances[2] <= _HeightSigma * _HeightSigma &&
+                       std::abs(Dot(frame->axes[2], normal)) > 0.7;
+  return isPlane ? frame->axes[2] : normal;
 }
 
 VRKMathPoint VRKPolyMeshBilateralFiltering::GetSmoothedPosition(int vertex,

@@ -261,6 +261,31 @@ TEST(BilateralFiltering, SmoothsASheetAndKeepsItsFold) {
     EXPECT_LT(mesh->GetVertexPosition(v).DistanceTo(folded.points[v - 1]), 0.4);
 }
 
+// The vertices of a box's edges come no farther off them than the noise has brought them.
+TEST(BilateralFiltering, LeavesEdgesInPlace) {
+  const support::Shape box = support::Box(20, 20, 20, 20);
+  const auto mesh = MakeMesh(support::WithNoise(box, 0.05, 1));
+  const auto getRms = [&] {
+    double sum = 0;
+    int count = 0;
+    for (const int v : mesh->GetVertexIterator()) {
+      const VRKMathPoint& from = box.points[v - 1];
+      const VRKMathVector by = mesh->GetVertexPosition(v) - from;
+      std::vector<double> offEdge;
+      for (const auto& [place, move] : {std::pair{from.x, by.x}, {from.y, by.y}, {from.z, by.z}})
+        if (place == 0 || place == 20) offEdge.push_back(move);
+      if (offEdge.size() != 2) continue;
+      sum += offEdge[0] * offEdge[0] + offEdge[1] * offEdge[1];
+      ++count;
+    }
+    return std::sqrt(sum / count);
+  };
+  const double before = getRms();
+  VRKPolyMeshBilateralFiltering filter(*mesh, VRKGetDefaultTolerance(), 0.05, 1);
+  ASSERT_EQ(filter.Run(1), S_OK);
+  EXPECT_LT(getRms(), before);
+}
+
 // The plane nearest to the ring of a high spike stands upright; the spike must sink all the same.
 TEST(BilateralFiltering, LowersSpikes) {
   for (const double height : {0.5, 1.0, 3.0, 5.0}) {
