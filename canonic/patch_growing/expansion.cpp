@@ -1,5 +1,7 @@
 #include "patch_growing/expansion.h"
 
+#include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "system/environment.h"
@@ -56,6 +58,25 @@ VRKRawCollint KeepActivePiece(const ExpansionRun& run, const VRKRawCollint& tria
   return KeepPieceOfSeed(run, active, run._SeedTriangle);
 }
 
+// Growths fill the small holes of a region, as if all that it surrounds were dirt. But the flat end of a cone
+// and a pocket in a pipe are faces of their own. The corners of a flat end may all stand on the rim, so that
+// its distance does not tell.
+VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
+  constexpr double kAcross = 45;  // degrees
+  constexpr double kFarOff = 5;   // tolerances
+  const auto isAlongForm = [&](int t) {
+    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
+    const VRKMathVector expected = GetNormal(region.form, centre);
+    if (!run.IsOfScan()) return FoldedAngle(GetShape(run, t).normal, expected) < kAcross;
+    return FoldedAngle(GetFaceView(run, t).normal, expected) < kAcross &&
+           GetDistance(region.form, centre) < kFarOff * run._DigitTol;
+  };
+  VRKRawCollint own;
+  for (const int t : region.triangles)
+    if (t == run._SeedTriangle || isAlongForm(t)) own.Append(t);
+  return own;
+}
+
 void ReportDeactivated(const ExpansionSettings& settings) {
   if (settings.deactivatedTriangles && VRKGetEnv("Activate_PolyPrint"))
     VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
@@ -73,7 +94,7 @@ std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, i
   ExpansionRun run(surface, type, seed, settings);
   const auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
   if (!region) return std::nullopt;
-  Expansion patch{KeepActivePiece(run, region->triangles.GetNumbers()), region->form};
+  Expansion patch{KeepActivePiece(run, LeaveOutSurroundedFaces(run, *region)), region->form};
   MoveToImposedPoint(surface, settings, patch);
   return patch.triangles.Locate(seed) != 0 ? std::optional(patch) : std::nullopt;
 }

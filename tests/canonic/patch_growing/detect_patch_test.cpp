@@ -276,6 +276,22 @@ TEST(DetectPatch, KeepsConesBetweenImposedRadii) {
   EXPECT_EQ(Click(detection, Form::Cone, wide, *cone).status, E_FAIL);  // clicked outside
 }
 
+TEST(DetectPatch, LeavesTheFlatEndOfAConeOut) {
+  constexpr int kAround = 96, kRows = 40;
+  for (const double top : {2.0, 4.0}) {
+    std::vector<VRKMathPoint2D> profile{{0, 0}};
+    for (int i = 0; i <= kRows; ++i) profile.push_back({10 - (10 - top) * i / kRows, 30.0 * i / kRows});
+    profile.insert(profile.end(), {{top / 2, 30}, {0, 30}});
+    for (const double scale : {0.001, 1.0}) {
+      const auto cone = support::MakeMesh(support::Scaled(support::Revolved(profile, false, kAround), scale));
+      VRKPolyDetectPatch detection;
+      const int middle = kAround + kAround * kRows;  // after the bottom's
+      EXPECT_EQ(Click(detection, Form::Cone, middle, *cone).triangles.Size(), 2 * kAround * kRows)
+          << top << ' ' << scale;
+    }
+  }
+}
+
 TEST(FitQuadricToVertexNormals, KnowsACylinder) {
   const double r = 4;
   for (const VRKMathVector& shift : {VRKMathVector{}, kFar}) {

@@ -150,6 +150,39 @@ TEST(ScanRuns, EndAPipeWhereItBends) {
   EXPECT_LT(triangles.Size() - nbRight, 0.13 * mesh->GetNbTriangles() / 2);
 }
 
+// A patch may surround them like dirt.
+TEST(ScanRuns, LeaveFlatEndsAndPocketsOut) {
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= 45; ++i) profile.push_back({10 - 6 * i / 45.0, 30 * i / 45.0});
+  for (int i = 5; i >= 0; --i) profile.push_back({4 * i / 6.0, 30});
+  const support::Shape cone = support::Revolved(profile, false, 96), tube = support::Tube(10, 60, 96, 90);
+  support::Shape pipe = tube;
+  for (VRKMathPoint& p : pipe.points)
+    if (std::hypot(p.y, p.z - 30) < 3 && p.x > 0) p.x -= 3;
+  const auto isOnCone = [](const VRKMathPoint& p) { return p.z < 29.99; };
+  const auto isOnPipe = [](const VRKMathPoint& p) { return std::hypot(p.x, p.y) > 9; };
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.24);
+  const auto check = [&](int type, const support::Shape& shape, const auto& isOwn) {
+    const auto exact = support::MakeMesh(shape), mesh = support::MakeMesh(Scanned(shape));
+    int nbOwn = 0, nbFound = 0, nbForeign = 0, seed = 0;
+    const auto isOwnTriangle = [&](int t) { return isOwn(VRKFacetCentroid(exact->GetTrianglePositions(t))); };
+    for (const int t : exact->GetTriangleIterator()) {
+      nbOwn += isOwnTriangle(t);
+      const VRKMathPoint centre = VRKFacetCentroid(exact->GetTrianglePositions(t));
+      if (std::abs(centre.z - 15) < 0.5 && centre.x < -5) seed = t;
+    }
+    VRKRawCollint triangles;
+    Form form;
+    EXPECT_EQ(detection.RunDigit(type, seed, *mesh, triangles, form), S_OK) << type;
+    for (const int t : triangles) ++(isOwnTriangle(t) ? nbFound : nbForeign);
+    EXPECT_GT(nbFound, 0.98 * nbOwn) << type;
+    EXPECT_LT(nbForeign, 0.005 * nbOwn) << type;
+  };
+  check(Form::Cone, cone, isOnCone);
+  check(Form::Cylinder, pipe, isOnPipe);
+}
+
 // Spheres follow the tube and give the points that lead its recognition.
 TEST(ScanRuns, GrowABentPipe) {
   const auto mesh = support::MakeMesh(Scanned(support::Torus(60, 10, 240, 80, support::kFullTurn / 2)));
