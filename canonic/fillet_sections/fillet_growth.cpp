@@ -15,7 +15,8 @@ constexpr double kRadiusBand = 0.3;  // accepted difference from the seed's radi
 constexpr double kAlong = VRKPI / 8;
 // Vertices nearer than this share of the radius to one with a section can do with that one.
 constexpr double kSpacing = 0.05;
-constexpr double kOnCircle = 0.01;  // largest distance from a section's circle, as a share of its radius
+constexpr double kRightRadius = 0.02;  // difference from the seed's radius, as a share of it
+constexpr double kOnCircle = 0.01;     // largest distance from a section's circle, as a share of its radius
 
 // Angle between two lines, 0 … π/2.
 double GetLineAngle(const VRKMathVector& a, const VRKMathVector& b) {
@@ -284,31 +285,42 @@ std::vector<int> FilletGrowth::FindNextFront() {
   return front;
 }
 
+namespace {
+
+// Whether a point at some distance from a vertex with a section lies off the circle of that section.
+bool IsBesideCircle(const SectionOnVertex& section, const VRKMathPoint& p, double distance) {
+  const double radius = section._Radius;
+  // Sections of coarse triangles are less exact; a plane would lie off by four times as much.
+  const double allowance = std::max(kOnCircle * radius, distance * distance / (8 * radius));
+  return GetDistance(CylinderValues{section._Center, section._Axis, radius}, p) > allowance;
+}
+
+}  // namespace
+
 // Whether the neighbour of an accepted triangle may join. It is rejected for good where the surface leaves
 // the fillet across its direction: beside the circle of a section, or beyond the fillet's width.
 bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
   const std::array<int, 2> edge = m_Mesh.GetBar(triangle, neighbour);
-  if (!GetSection(edge[0]) && !GetSection(edge[1])) return false;
+  const std::array sections{GetSection(edge[0]), GetSection(edge[1])};
+  if (!sections[0] && !sections[1]) return false;
   if (!IsSmooth(triangle, neighbour)) return false;
   const std::array<int, 3> corners = m_Mesh.GetTriangle(neighbour);
   const int opposite = *std::ranges::find_if(corners, [&](int v) { return v != edge[0] && v != edge[1]; });
   const VRKMathPoint p = m_Mesh.GetVertexPosition(opposite);
   const double distance = std::min(p.DistanceTo(m_Mesh.GetVertexPosition(edge[0])),
                                    p.DistanceTo(m_Mesh.GetVertexPosition(edge[1])));
-  // Sections of coarse triangles are less exact; a plane would lie off by four times as much.
-  const auto getAllowance = [&](double radius) {
-    return std::max(kOnCircle * radius, distance * distance / (8 * radius));
+  // Sections of another radius lean, and the fillet soon leaves their circles: a right one beside tells more.
+  const auto isRight = [&](const SectionOnVertex* section) {
+    return section && std::abs(section->_Radius - m_Radii.mean) <= kRightRadius * m_Radii.mean;
   };
-  for (const int v : edge) {
-    const SectionOnVertex* section = GetSection(v);
+  for (const int i : {0, 1}) {
+    const SectionOnVertex *section = sections[i], *other = sections[1 - i];
     if (!section) continue;
-    const double radius = section->_Radius;
-    const double angle = GetLineAngle(p - m_Mesh.GetVertexPosition(v), section->_Axis);
-    const bool isBesideCircle =
-        angle >= VRKPI / 4 &&
-        GetDistance(CylinderValues{section->_Center, section->_Axis, radius}, p) > getAllowance(radius);
-    const bool isBeyondWidth = angle >= kAlong && distance > 2 * std::sqrt(2) * radius;
-    if (!isBesideCircle && !isBeyondWidth) continue;
+    const double angle = GetLineAngle(p - m_Mesh.GetVertexPosition(edge[i]), section->_Axis);
+    const bool isBeside = angle >= VRKPI / 4 && IsBesideCircle(*section, p, distance) &&
+                          (isRight(section) || !isRight(other) || IsBesideCircle(*other, p, distance));
+    const bool isBeyondWidth = angle >= kAlong && distance > 2 * std::sqrt(2) * section->_Radius;
+    if (!isBeside && !isBeyondWidth) continue;
     m_Triangles[neighbour] = TriangleState::Rejected;
     return false;
   }

@@ -146,6 +146,12 @@ TEST(FilletSegmentation, TellsTheRadiusFromLongTriangles) {
     }
 }
 
+// Where a section leans, the growth still goes on to both ends.
+TEST(FilletSegmentation, GrowsNarrowBandsBothWays) {
+  const support::Shape band = support::Torus(43.8, 1.99, 64, 3, 0.79, 5.15, 6.47);
+  for (int seed = 1; seed <= 384; seed += 13) EXPECT_GT(Grow(band, seed).triangles.Size(), 370) << seed;
+}
+
 TEST(FilletSegmentation, GrowsWideTrianglesUpToAnOpenBorder) {
   for (const int along : {50, 500})
     EXPECT_EQ(Grow(support::Tube(5, 10, 8, along, VRKPI / 2), 8 * along).triangles.Size(), 16 * along);
