@@ -2,13 +2,14 @@
 
 #include <array>
 
-// Under these names an application lists the traces of the canonic operators. No operator writes any.
+// The traces that an application may list and switch for the canonic operators. No operator writes to them:
+// messages go to VRKHVMOutput.
 struct VRKTraceModule {
   const char* name;
   const char* description;
   int mode;
   const char* output;
-  int size;
+  int size;  // characters
 };
 inline constexpr std::array<VRKTraceModule, 2> kTraceModules{
     {{"VRKPolyCanonicOperators", "Traces for module VRKPolyCanonicOperators", 1, "STDERR", 1024},
