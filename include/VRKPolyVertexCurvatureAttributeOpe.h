@@ -17,7 +17,9 @@ class VRK_EXPORT VRKPolyVertexCurvatureAttributeOpe {
  public:
   struct CurvData_t {
     double MinCurvature = 0, MaxCurvature = 0;
-    VRKMathVector MinDirection, MaxDirection;  // unit vectors in the tangent plane; their sign means nothing
+    // Unit vectors in the tangent plane. Their sign means nothing, and where both curvatures are equal, as on
+    // flat faces and balls, neither does their direction.
+    VRKMathVector MinDirection, MaxDirection;
     VRKMathVector2D Extra1, Extra2;            // always zero
   };
 
