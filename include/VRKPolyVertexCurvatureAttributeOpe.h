@@ -20,7 +20,7 @@ class VRK_EXPORT VRKPolyVertexCurvatureAttributeOpe {
     // Unit vectors in the tangent plane. Their sign means nothing, and where both curvatures are equal, as on
     // flat faces and balls, neither does their direction.
     VRKMathVector MinDirection, MaxDirection;
-    VRKMathVector2D Extra1, Extra2;            // always zero
+    VRKMathVector2D Extra1, Extra2;  // always zero
   };
 
   // Tolerant mode leaves triangles without area and vertices without a triangle out; else they fail the run.

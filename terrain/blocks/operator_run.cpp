@@ -13,9 +13,9 @@ bool OperatorRun::IsSkipped(const char* method) const {
   return m_IsComputed;
 }
 
-void OperatorRun::Begin(const char* step) const {
+void OperatorRun::Begin(const char* step, const std::string& label) const {
   m_IsInterrupted = false;
-  m_StepLabel = m_Name + "::" + step;
+  m_StepLabel = label;
   if (!m_Observer) return;
   m_Observer->BeginStep(m_Name.c_str(), step);
   Progress(0.0);

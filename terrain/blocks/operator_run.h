@@ -42,8 +42,9 @@ class OperatorRun {
   // A run that is done is not repeated: prints so and is true. Its status is GetStatus(): a failure stays
   // one.
   bool IsSkipped(const char* method) const;
-  void Begin(const char* step = "Run") const;
-  void Progress(double fraction) const;  // of the step that has begun
+  void Begin(const char* step = "Run") const { Begin(step, m_Name + "::" + step); }
+  void Begin(const char* step, const std::string& label) const;  // of its progress
+  void Progress(double fraction) const;                          // of the step that has begun
   // True from the first time that the observer asks for it until the next Begin, whatever it answers later.
   bool IsInterrupted() const;
   HRESULT Finish(HRESULT status = S_OK);  // the run is complete; gives the status back

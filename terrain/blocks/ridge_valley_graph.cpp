@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <sstream>
 #include <stdexcept>
 
 #include "VRKPolyRidgeValleyGraphOperator.h"
@@ -160,7 +161,7 @@ HRESULT VRKPolyRidgeValleyGraphOperatorImpl::InitFlowOpe() {
 }
 
 HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ComputeExtensions(std::vector<Extremity>& extremities) const {
-  m_Run.Begin("ComputeExtensions");
+  m_Run.Begin("ComputeExtensions", "ComputeExtensions");  // callers know this label without the class
   std::atomic<HRESULT> status{S_OK};
   m_Run.ForEach(extremities, "RVGraphOpe", false, [&](Extremity& extremity) {
     const int flag = extremity.type == Graph::ValleyExtension ? VRKPolyDropPathOnTerrainOperator::kDescending
@@ -174,7 +175,9 @@ HRESULT VRKPolyRidgeValleyGraphOperatorImpl::ComputeExtensions(std::vector<Extre
 void VRKPolyRidgeValleyGraphOperatorImpl::FilterExtension(const ExtensionOptions_t& options,
                                                           std::vector<Extremity>& extremities) const {
   const auto print = [&](const char* text, auto value) {
-    m_Run.Print("FilterExtension", text + std::to_string(value));
+    std::ostringstream line;
+    line << text << value;
+    m_Run.Print("FilterExtension", line.str());
   };
   m_Run.Begin("FilterExtension");
   print(" : length val   = ", options.m_Length);

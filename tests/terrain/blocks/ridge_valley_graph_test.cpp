@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <tbb/concurrent_set.h>
 #include <tbb/global_control.h>
 
 #include <optional>
@@ -148,10 +149,14 @@ TEST(RidgeValleyGraph, KeepsNothingOfAnInterruptedRun) {
   struct Observer final : VRKIPolyOperatorObserver {
     std::string stop;
     std::vector<std::string> steps;
+    tbb::concurrent_set<std::string> labels;
     bool isDue = false;
     void BeginStep(const char* name, const char* step) override {
       steps.push_back(std::string(name) + "::" + step);
       isDue = steps.back() == stop;
+    }
+    void Progress(double fraction, const char* label) override {
+      if (fraction == 0) labels.insert(label);
     }
     bool IsInterrupted() override { return std::exchange(isDue, false); }
   };
@@ -175,6 +180,8 @@ TEST(RidgeValleyGraph, KeepsNothingOfAnInterruptedRun) {
     std::erase_if(observer.steps, [&](const std::string& step) { return !step.starts_with(name); });
     EXPECT_EQ(observer.steps, (std::vector{name + "FindExtendableExtremities", name + "ComputeExtensions",
                                            name + "FilterExtension"}));
+    for (const std::string& label : {name + "FilterExtension", std::string("ComputeExtensions")})
+      EXPECT_TRUE(observer.labels.contains(label)) << label;
   }
 }
 
