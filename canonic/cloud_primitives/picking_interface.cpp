@@ -3,6 +3,7 @@
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/point_neighborhoods.h"
 #include "kernels/form_record.h"
+#include "kernels/imposed_fits.h"
 #include "system/output.h"
 
 using Detector = VRKPolyDetectPrimitivesInCloud;
@@ -77,34 +78,20 @@ HRESULT Detector::run_from_seed(int /*iMode*/, const VRKRawCollint& /*iSeeds*/, 
   return S_OK;
 }
 
-namespace {
-
-// A direction or radius that is too small to mean anything imposes nothing.
-std::optional<VRKMathVector> GetDirection(const CloudDetection& run, const VRKMathVector& vector) {
-  if (!(vector.SquareNorm() > run._Tolerance.GetSquareResolution())) return std::nullopt;
-  return vector.Normalized();
-}
-std::optional<double> GetRadius(const CloudDetection& run, double radius) {
-  if (!(radius > run._Tolerance.GetResolution())) return std::nullopt;
-  return radius;
-}
-
-}  // namespace
-
 void Detector::FixedConstraintsForPlane(const VRKMathVector& iNormal) {
-  _Detection->_Constraints.planeNormal = GetDirection(*_Detection, iNormal);
+  _Detection->_Constraints.planeNormal = GetImposedDirection(iNormal, _Detection->_Tolerance);
 }
 void Detector::FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint) {
   _Detection->_Constraints = {.planeNormal = _Detection->_Constraints.planeNormal,
-                              .cylinderAxis = GetDirection(*_Detection, iAxis),
+                              .cylinderAxis = GetImposedDirection(iAxis, _Detection->_Tolerance),
                               .cylinderRadius = {},
                               .sphereRadius = {},
                               .point = iPoint};
 }
 void Detector::FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius) {
   _Detection->_Constraints = {.planeNormal = _Detection->_Constraints.planeNormal,
-                              .cylinderAxis = GetDirection(*_Detection, iAxis),
-                              .cylinderRadius = GetRadius(*_Detection, iRadius),
+                              .cylinderAxis = GetImposedDirection(iAxis, _Detection->_Tolerance),
+                              .cylinderRadius = GetImposedRadius(iRadius, _Detection->_Tolerance),
                               .sphereRadius = {},
                               .point = {}};
 }
@@ -112,7 +99,7 @@ void Detector::FixedConstraintsForSphere(double iRadius) {
   _Detection->_Constraints = {.planeNormal = _Detection->_Constraints.planeNormal,
                               .cylinderAxis = {},
                               .cylinderRadius = {},
-                              .sphereRadius = GetRadius(*_Detection, iRadius),
+                              .sphereRadius = GetImposedRadius(iRadius, _Detection->_Tolerance),
                               .point = {}};
 }
 void Detector::FixedConstraintsForSphere(const VRKMathPoint& iCentre) {

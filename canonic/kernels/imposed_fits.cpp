@@ -71,3 +71,17 @@ std::optional<TorusValues> FitTorus(const FitPoints& points, const ImposedTorus&
                      imposed.minor ? *imposed.minor : std::abs((*fit)[Slot::MinorRadius]),
                      imposed.major ? *imposed.major : std::abs((*fit)[Slot::Radius])};
 }
+
+std::optional<VRKMathVector> GetImposedDirection(const VRKMathVector& direction,
+                                                 const VRKTolerance& tolerance) {
+  constexpr double kLongest = 0.001;                  // that may count as none
+  const VRKMathVector unit = direction.Normalized();  // zero when the length is not finite
+  if (!(direction.Norm() > std::min(tolerance.GetResolution(), kLongest)) || unit == VRKMathVector{})
+    return std::nullopt;
+  return unit;
+}
+
+std::optional<double> GetImposedRadius(double radius, const VRKTolerance& tolerance) {
+  if (!(radius > tolerance.GetResolution()) || !std::isfinite(radius)) return std::nullopt;
+  return radius;
+}

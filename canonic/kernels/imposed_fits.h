@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kernels/form_fits.h"
+#include "math/tolerance.h"
 
 // Least-squares fits of a form of which some values are known. These are kept exactly; the start gives the
 // others, and all of them where none is imposed. Radii come out positive, axes as unit vectors. None when the
@@ -26,3 +27,9 @@ std::optional<ConeValues> FitConeAlong(const FitPoints& points, const VRKMathVec
                                        const VRKMathPoint& startApex, double startHalfAngle);
 std::optional<TorusValues> FitTorus(const FitPoints& points, const ImposedTorus& imposed,
                                     const TorusValues& start);
+
+// What callers impose, of which nothing counts that is no number or too small to mean anything. A direction
+// comes back as a unit vector, and one given as such counts however coarse the resolution is.
+std::optional<VRKMathVector> GetImposedDirection(const VRKMathVector& direction,
+                                                 const VRKTolerance& tolerance);
+std::optional<double> GetImposedRadius(double radius, const VRKTolerance& tolerance);

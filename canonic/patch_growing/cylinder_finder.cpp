@@ -2,6 +2,7 @@
 
 #include "kernels/canonic_form.h"
 #include "kernels/oriented_fits.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "patch_growing/micro_planes.h"
 #include "patch_growing/number_set.h"
@@ -48,22 +49,25 @@ struct OrientedVertices {
   std::vector<VRKMathVector> normals;
 };
 
-// Those at which exactly three of the triangles meet.
+// Those at which exactly three of the triangles meet. Normals are weighted by the angles there: a plain mean
+// would lean towards the quadrangle of which two are.
 OrientedVertices GetOrientedVertices(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets) {
   const VRKIPolySurface& surface = *data.GetSurface();
   const NumberSet patch(facets);
   OrientedVertices found;
   for (const int vertex : GetVerticesOfFacets(surface, facets)) {
-    VRKMathVector mean, normal;
+    VRKMathVector sum, normal;
     int count = 0;
     for (const int facet : surface.GetFacetNeighborsOfVertex(vertex))
       if (patch.Contains(facet) && data.GetFacetNormal(facet, normal) >= 0) {
-        mean = (mean + normal).Normalized();
+        sum += VRKFacetAngle(surface.GetTrianglePositions(facet),
+                             VRKFacetCorner(surface.GetTriangle(facet), vertex)) *
+               normal;
         ++count;
       }
     if (count != 3) continue;
     found.vertices.Append(vertex);
-    found.normals.push_back(mean);
+    found.normals.push_back(sum.Normalized());
   }
   return found;
 }

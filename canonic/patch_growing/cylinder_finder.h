@@ -3,7 +3,7 @@
 #include "patch_growing/finder_with_init.h"
 
 // Grows a cylinder from a strip of four flat quadrangles that turn evenly round one direction, over triangles
-// along the axis and near the radius. Only quadrangles that run over the whole length show one reliably.
+// along the axis and near the radius.
 class VRKPolyCylinderFinderWithInit final : public VRKPolyFinderWithInit {
  public:
   using VRKPolyFinderWithInit::VRKPolyFinderWithInit;

@@ -1,5 +1,6 @@
 #include "patch_growing/detect_patch.h"
 
+#include "kernels/imposed_fits.h"
 #include "mesh_tools/facet_sets.h"
 
 VRKPolyDetectPatch::VRKPolyDetectPatch(const VRKTolerance& iTolerance)
@@ -52,16 +53,14 @@ namespace {
 
 // Each tells whether it has imposed something.
 bool ImposeAxis(PatchSettings& settings, const VRKMathVector& axis) {
-  const VRKMathVector unit = axis.Normalized();  // zero when the length is not finite
-  if (!(axis.SquareNorm() > settings._Tolerance.GetSquareResolution()) || unit == VRKMathVector{})
-    return false;
-  settings._FixedAxis = unit;
-  return true;
+  const auto imposed = GetImposedDirection(axis, settings._Tolerance);
+  settings._FixedAxis = imposed.value_or(settings._FixedAxis);
+  return imposed.has_value();
 }
 bool ImposeRadius(const PatchSettings& settings, double radius, double& fixed) {
-  if (!(radius > settings._Tolerance.GetResolution()) || !std::isfinite(radius)) return false;
-  fixed = radius;
-  return true;
+  const auto imposed = GetImposedRadius(radius, settings._Tolerance);
+  fixed = imposed.value_or(fixed);
+  return imposed.has_value();
 }
 
 bool ImposePoint(PatchSettings& settings, const VRKMathPoint& point) {

@@ -34,14 +34,24 @@ class StripFinder {
  public:
   explicit StripFinder(const VRKPolyCanonicOperData& data) : m_Data(data), m_Surface(*data.GetSurface()) {}
 
+  // With the neighbour over the longest side, the diagonal of a quadrangle, as far as several are flat.
   Found MakeMicroPlane(int triangle) const {
     constexpr double kFlat = 0.5;  // degrees
     VRKMathVector normal, beside;
     if (m_Data.GetFacetNormal(triangle, normal) < 0) return std::nullopt;
-    for (const int neighbour : VRKTrianglesBeside(m_Surface, triangle))
-      if (m_Data.GetFacetNormal(neighbour, beside) >= 0 && FoldedAngle(normal, beside) < kFlat)
-        return MakeMicroPlane(triangle, neighbour, (normal + beside) / 2);
-    return std::nullopt;
+    Found found;
+    double longest = 0;
+    for (const int neighbour : VRKTrianglesBeside(m_Surface, triangle)) {
+      const std::array<int, 2> side = m_Surface.GetBar(triangle, neighbour);
+      const double length =
+          m_Surface.GetVertexPosition(side[0]).DistanceTo(m_Surface.GetVertexPosition(side[1]));
+      if (length <= longest || m_Data.GetFacetNormal(neighbour, beside) < 0 ||
+          FoldedAngle(normal, beside) >= kFlat)
+        continue;
+      longest = length;
+      found = MakeMicroPlane(triangle, neighbour, (normal + beside) / 2);
+    }
+    return found;
   }
 
   // The four planes of a strip that contains the first one; empty when there is none.

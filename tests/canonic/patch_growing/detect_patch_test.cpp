@@ -146,20 +146,25 @@ TEST(DetectPatch, FindsABallFarFromTheOrigin) {
 }
 
 TEST(DetectPatch, FindsAPipeByItsStrips) {
-  const Shape tube = support::CappedTube(10, 40, 72, 1);
-  for (const bool isMoved : {false, true}) {
-    const auto mesh =
-        support::MakeMesh(isMoved ? support::Moved(support::Turned(tube, {1, 2, 3}, 0.7), kFar) : tube);
-    VRKPolyDetectPatch detection;
-    detection.SetNewVersion(false);
-    const Clicked found = Click(detection, Form::Cylinder, 145, *mesh);
-    ASSERT_EQ(found.status, S_OK);
-    EXPECT_EQ(found.triangles.Size(), 2 * 72);
-    VRKMathPoint centre;
-    VRKMathVector axis;
-    double radius = 0;
-    ASSERT_TRUE(found.form.GetCylinderParameters(centre, axis, radius));
-    EXPECT_NEAR(radius, 10, 0.05);
+  constexpr int kAround = 72;
+  for (const int rows : {1, 20}) {
+    const Shape tube = support::CappedTube(10, 40, kAround, rows);
+    for (const bool isMoved : {false, true}) {
+      const auto mesh =
+          support::MakeMesh(isMoved ? support::Moved(support::Turned(tube, {1, 2, 3}, 0.7), kFar) : tube);
+      VRKPolyDetectPatch detection;
+      detection.SetNewVersion(false);
+      for (const int seed : {2 * kAround + 1, (rows + 2) * kAround}) {
+        const Clicked found = Click(detection, Form::Cylinder, seed, *mesh);
+        ASSERT_EQ(found.status, S_OK) << rows << ' ' << seed;
+        EXPECT_EQ(found.triangles.Size(), 2 * kAround * rows) << seed;
+        VRKMathPoint centre;
+        VRKMathVector axis;
+        double radius = 0;
+        ASSERT_TRUE(found.form.GetCylinderParameters(centre, axis, radius));
+        EXPECT_NEAR(radius, 10, 1e-6);
+      }
+    }
   }
 }
 
@@ -406,6 +411,11 @@ TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   ASSERT_TRUE(Click(another, Form::Cylinder, 1441, *tube).form.GetCylinderParameters(point, axis, radius));
   EXPECT_NEAR(Cross(VRKMathPoint{0.1, 0, 7} - point, axis).Norm(), 0, 1e-9);
   EXPECT_EQ(FoldedAngle(axis, {0, 0, 1}), 0);
+
+  // A unit vector counts however coarse the resolution is.
+  VRKPolyDetectPatch coarse(VRKTolerance(1));
+  coarse.FixedConstraintsForCylinder({0.6, 0, 0.8}, 0.0);
+  EXPECT_EQ(Click(coarse, Form::Cylinder, 1441, *tube).status, E_FAIL);
 }
 
 TEST(DetectPatch, TakesImposedPointsOnlyWhereTheySuit) {
