@@ -53,8 +53,8 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // Off: planes, cylinders and spheres grow by simple finders, which need regular triangles; no cones and
   // tori.
   void SetNewVersion(bool iOn);
-  void TrianglesNotToVisit(
-      const VRKMapOfIntToInt* iTriangles);  // planes of scans stay off these keys; borrowed
+  // Planes of scans stay off these keys, and so does what further seeds add to other forms. Borrowed.
+  void TrianglesNotToVisit(const VRKMapOfIntToInt* iTriangles);
   // 2 and more: planes of scans take triangles by the distance of their corners instead of by their normals.
   void ActivateTheLastLevel(int iLevel);
 

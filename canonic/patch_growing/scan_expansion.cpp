@@ -115,7 +115,7 @@ void LeaveNeighbours(ExpansionRun& run, FormRegion& region) {
     const int size = region.triangles.GetSize();
     if (round > 0) region.triangles = ExpandStep(run, region, FormState::Settled);
     const auto getHeight = [&](const VRKMathPoint& q) { return GetHeight(region.form, q); };
-    GiveBackToNeighbours(run, region.triangles, getHeight, run._DigitTol / 3);
+    GiveBackToNeighbours(run, region.triangles, std::array{run._SeedTriangle}, getHeight, run._DigitTol / 3);
     const bool isSettled = 100 * std::abs(size - region.triangles.GetSize()) <= size;
     if (region.triangles.GetSize() < kFewest || !RefitOnScan(run, region) || isSettled) return;
   }

@@ -11,6 +11,7 @@ namespace {
 ExpansionSettings GetScanSettings(const PatchSettings& settings) {
   ExpansionSettings expansion;
   expansion.scan = {settings._DigitMaxNbTriangles, settings._ToleranceDigit};
+  expansion.deactivatedTriangles = settings._TrianglesNotToVisit;
   return expansion;
 }
 
@@ -38,10 +39,8 @@ ScanGrowth::ScanGrowth(const VRKIPolyMesh& mesh, const PatchSettings& settings)
 // The seed and all accepted triangles that it reaches over accepted ones.
 template <class Accepts>
 NumberSet ScanGrowth::Grow(int seed, Accepts&& accepts) const {
-  return NumberSet(VRKWalkTriangles(m_Mesh, {seed}, [&](int t) {
-    const bool isForbidden = m_Settings._TrianglesNotToVisit && m_Settings._TrianglesNotToVisit->Find(t);
-    return !isForbidden && accepts(t);
-  }));
+  return NumberSet(
+      VRKWalkTriangles(m_Mesh, {seed}, [&](int t) { return !m_Run.IsDeactivated(t) && accepts(t); }));
 }
 
 bool ScanGrowth::FollowsPlane(int triangle, const PlaneValues& plane) {
@@ -80,7 +79,7 @@ bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance)
   // Faces that run on smoothly stay near the form for a while, but turn away from it.
   constexpr double kAlong = 10;  // degrees
   const VRKMathVector expected = GetNormal(form, VRKFacetCentroid(corners));
-  if (FoldedAngle(GetShape(m_Run, triangle).normal, expected) > kAlong) return false;
+  if (FoldedAngle(GetFaceView(m_Run, triangle).normal, expected) > kAlong) return false;
   const auto [low, high] = std::minmax(m_Settings._FixedRadius1, m_Settings._FixedRadius2);
   const bool hasBand =
       m_Settings._ConeConstraint && high > 0 && (Is<TruncatedCone>(form) || Is<SphereValues>(form));
@@ -91,7 +90,8 @@ bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance)
 }
 
 void ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch) {
-  patch.Add(VRKWalkTriangles(m_Mesh, patch.GetNumbers(), [&](int t) { return IsNear(t, form, tolerance); }));
+  patch.Add(VRKWalkTriangles(m_Mesh, patch.GetNumbers(),
+                             [&](int t) { return !m_Run.IsDeactivated(t) && IsNear(t, form, tolerance); }));
 }
 
 int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
@@ -104,8 +104,9 @@ int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tol
   return patch.GetSize() - before;
 }
 
-void ScanGrowth::GiveBackToNeighbours(const PlaneValues& plane, double noise, NumberSet& patch) {
+void ScanGrowth::GiveBackToNeighbours(const PlaneValues& plane, double noise, std::span<const int> seeds,
+                                      NumberSet& patch) {
   m_Run._DigitTol = 3 * noise;  // the caller's tolerance for planes is an angle
   const auto getHeight = [&](const VRKMathPoint& q) { return Dot(q - plane.origin, plane.normal); };
-  ::GiveBackToNeighbours(m_Run, patch, getHeight, noise);
+  ::GiveBackToNeighbours(m_Run, patch, seeds, getHeight, noise);
 }

@@ -23,7 +23,8 @@ class ScanGrowth {
   int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed, NumberSet& patch);
 
   // What lies nearer to a face that goes on smoothly beyond the plane; see smooth_neighbours.h.
-  void GiveBackToNeighbours(const PlaneValues& plane, double noise, NumberSet& patch);
+  void GiveBackToNeighbours(const PlaneValues& plane, double noise, std::span<const int> seeds,
+                            NumberSet& patch);
 
  private:
   bool FollowsPlane(int triangle, const PlaneValues& plane);

@@ -41,7 +41,7 @@ double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const PlaneValues& pl
 // Extends a plane and fits it again as long as it grows. Then the faces that it ran into get back theirs,
 // until that changes little.
 void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGrowth& growth,
-                 double tolerance, NumberSet& patch, PlaneValues& plane) {
+                 double tolerance, std::span<const int> seeds, NumberSet& patch, PlaneValues& plane) {
   const double noise = tolerance / kTolerancePerNoise;
   constexpr int kMostRounds = 6;
   for (int size = 0; size < patch.GetSize();) {
@@ -52,7 +52,7 @@ void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGr
   for (int round = 0; round < kMostRounds; ++round) {
     const int size = patch.GetSize();
     if (round > 0) growth.PropagatePrimitiveByDistance(plane, tolerance, patch);
-    growth.GiveBackToNeighbours(plane, noise, patch);
+    growth.GiveBackToNeighbours(plane, noise, seeds, patch);
     UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
     if (100 * std::abs(size - patch.GetSize()) <= size) return;
   }
@@ -203,10 +203,18 @@ VRKMapOfIntToInt FindRemovedTriangles(const VRKIPolyMesh& mesh) {
 // The growths from one seed give none when there is no patch.
 std::optional<Expansion> GrowPlane(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh) {
   settings._Tolerances.SetToleranceAlign(static_cast<float>(settings._ToleranceDigit));
-  Expansion patch = ScanGrowth(mesh, settings).ExpandPlaneAroundFacet(seed);
+  ScanGrowth growth(mesh, settings);
+  Expansion patch = growth.ExpandPlaneAroundFacet(seed);
   auto* plane = std::get_if<PlaneValues>(&patch.form);
   if (!plane) return std::nullopt;
   UpdatePlane(settings, mesh, patch.triangles, *plane);
+  // The plane of a single triangle leans. Where distances count, a better one reaches farther.
+  while (settings._LastLevel >= 2) {
+    const VRKRawCollint grown = growth.PropagatePlane(seed, *plane);
+    if (grown.Size() <= patch.triangles.Size()) break;
+    patch.triangles = grown;
+    UpdatePlane(settings, mesh, patch.triangles, *plane);
+  }
   return patch;
 }
 
@@ -255,15 +263,16 @@ void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, 
                      ScanGrowth& growth, NumberSet& patch, PlaneValues& plane) {
   const double tolerance =
       settings._LastLevel == 1 ? KeepCore(settings, mesh, patch, plane) : settings._Tolerances._Exact;
-  ExtendPlane(settings, mesh, growth, tolerance, patch, plane);
-  for (const int seed : seeds) {
+  ExtendPlane(settings, mesh, growth, tolerance, seeds.first(1), patch, plane);
+  if (seeds.size() == 1) return;
+  for (const int seed : seeds.subspan(1)) {
     if (!mesh.IsValidTriangle(seed)) continue;
     const VRKRawCollint added = growth.PropagatePlane(seed, plane);
     ReportAdded(seed, patch.GetSize(), added.Size());
     patch.Add(added);
     UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
   }
-  if (!seeds.empty()) ExtendPlane(settings, mesh, growth, tolerance, patch, plane);
+  ExtendPlane(settings, mesh, growth, tolerance, seeds, patch, plane);
 }
 
 // Seeds that the form does not reach are grown by themselves; the patch takes them when one form suits both.
@@ -340,7 +349,8 @@ HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriang
   ScanGrowth growth(iMesh, settings);
   const std::span<const int> others(iSeedTriangles.begin() + 1, iSeedTriangles.end());
   if (auto* plane = std::get_if<PlaneValues>(&form))
-    AddSeedsOfPlane(settings, others, iMesh, growth, patch, *plane);
+    AddSeedsOfPlane(settings, std::span(iSeedTriangles.begin(), iSeedTriangles.end()), iMesh, growth, patch,
+                    *plane);
   else
     AddSeedsOfForm(settings, iType, others, iMesh, growth, patch, form);
   oTriangles = patch.GetNumbers();

@@ -9,9 +9,11 @@ using HeightOver = std::function<double(const VRKMathPoint&)>;
 
 class Neighbours {
  public:
-  Neighbours(ExpansionRun& run, NumberSet& patch, const HeightOver& getHeight, double noise)
+  Neighbours(ExpansionRun& run, NumberSet& patch, std::span<const int> seeds, const HeightOver& getHeight,
+             double noise)
       : m_Run(run),
         m_Patch(patch),
+        m_Seeds(seeds),
         m_GetHeight(getHeight),
         m_Noise(noise),
         m_LastAround(static_cast<std::size_t>(run._Mesh.GetMaxVertexIndex()) + 1) {}
@@ -24,14 +26,18 @@ class Neighbours {
         if (const auto surface = FitSurface(face)) Reclaim(face, *surface);
       }
     if (m_Given.IsEmpty()) return;
-    m_Patch = NumberSet(KeepPieceOfSeed(m_Run, Without(m_Patch.GetNumbers(), m_Given), GetSeed()));
+    const VRKRawCollint rest = Without(m_Patch.GetNumbers(), m_Given);
+    m_Patch = {};
+    for (const int seed : m_Seeds) m_Patch.Add(KeepPieceOfSeed(m_Run, rest, seed));
   }
 
  private:
   bool IsBeyond(int triangle) const {
     return triangle != 0 && !m_Patch.Contains(triangle) && !m_Run.IsDeactivated(triangle);
   }
-  int GetSeed() const { return m_Patch.GetNumbers()[1]; }
+  bool IsSeed(int triangle) const {
+    return std::find(m_Seeds.begin(), m_Seeds.end(), triangle) != m_Seeds.end();
+  }
 
   // Over a sharp edge no triangle is taken for one of the other side.
   bool TurnsAway(int inside, int outside) const {
@@ -129,7 +135,7 @@ class Neighbours {
     }
   }
 
-  // Over the border of the patch. A face that reaches the seed or most of the patch is the patch's own, which
+  // Over the border of the patch. A face that reaches a seed or most of the patch is the patch's own, which
   // the form does not meet well there.
   void Reclaim(const VRKRawCollint& face, const HeightFunction& beyond) {
     NumberSet front(face);
@@ -137,7 +143,7 @@ class Neighbours {
     for (int place = 1; place <= front.GetSize(); ++place)
       for (const int t : VRKTrianglesBeside(m_Run._Mesh, front.GetNumbers()[place]))
         if (m_Patch.Contains(t) && !front.Contains(t) && LiesNearer(beyond, t)) {
-          if (t == GetSeed() || 2 * (front.GetSize() - before) > m_Patch.GetSize()) return;
+          if (IsSeed(t) || 2 * (front.GetSize() - before) > m_Patch.GetSize()) return;
           front.Add(t);
         }
     for (int place = before + 1; place <= front.GetSize(); ++place) m_Given.Add(front.GetNumbers()[place]);
@@ -145,6 +151,7 @@ class Neighbours {
 
   ExpansionRun& m_Run;
   NumberSet& m_Patch;
+  const std::span<const int> m_Seeds;
   const HeightOver& m_GetHeight;
   const double m_Noise;
   NumberSet m_Seen, m_Given;
@@ -155,6 +162,7 @@ class Neighbours {
 
 }  // namespace
 
-void GiveBackToNeighbours(ExpansionRun& run, NumberSet& patch, const HeightOver& getHeight, double noise) {
-  Neighbours(run, patch, getHeight, noise).GiveBack();
+void GiveBackToNeighbours(ExpansionRun& run, NumberSet& patch, std::span<const int> seeds,
+                          const HeightOver& getHeight, double noise) {
+  Neighbours(run, patch, seeds, getHeight, noise).GiveBack();
 }

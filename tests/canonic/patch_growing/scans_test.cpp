@@ -183,6 +183,66 @@ TEST(ScanRuns, LeaveFlatEndsAndPocketsOut) {
   check(Form::Cylinder, pipe, isOnPipe);
 }
 
+// A sheet with a groove across its middle, which bends up smoothly at its end. Triangles that are not to be
+// visited end it at the other one.
+TEST(ScanRuns, JoinThePartsOfAFaceAcrossAGap) {
+  support::Shape sheet = support::Patch(60, 40, 90, 60);
+  for (VRKMathPoint& p : sheet.points) {
+    constexpr double kBend = 50, kRadius = 40;
+    if (std::abs(p.x - 25) < 3) p.z -= 3;
+    if (p.x > kBend) p.z += kRadius - std::sqrt(kRadius * kRadius - (p.x - kBend) * (p.x - kBend));
+  }
+  const auto exact = support::MakeMesh(sheet), mesh = support::MakeMesh(Scanned(sheet));
+  int nbFlat = 0, left = 0, right = 0;
+  VRKMapOfIntToInt forbidden;
+  const auto isFlat = [&](int t) {
+    const VRKMathPoint centre = VRKFacetCentroid(exact->GetTrianglePositions(t));
+    return std::abs(centre.z) < 1e-9 && centre.x > 6;
+  };
+  for (const int t : exact->GetTriangleIterator()) {
+    const VRKMathPoint centre = VRKFacetCentroid(exact->GetTrianglePositions(t));
+    nbFlat += isFlat(t);
+    if (centre.x < 6 && centre.x > 4) forbidden.Insert(t, 1);
+    if (std::abs(centre.y - 20) < 0.5 && std::abs(centre.x - 15) < 0.5) left = t;
+    if (std::abs(centre.y - 20) < 0.5 && std::abs(centre.x - 40) < 0.5) right = t;
+  }
+  for (const auto& [level, tolerance] : {std::pair{1, 5.0}, {2, 0.25}}) {
+    VRKPolyDetectPatch detection;
+    detection.ActivateTheLastLevel(level);
+    detection.SetToleranceDigit(tolerance);
+    detection.TrianglesNotToVisit(&forbidden);
+    VRKRawCollint triangles;
+    Form form;
+    ASSERT_EQ(detection.RunDigit(Form::Plane, {left, right}, *mesh, triangles, form), S_OK) << level;
+    const auto nbRight = std::count_if(triangles.begin(), triangles.end(), isFlat);
+    EXPECT_GT(nbRight, 0.98 * nbFlat) << level;
+    EXPECT_LT(triangles.Size() - nbRight, 0.15 * nbFlat) << level;  // where the bend begins
+    for (const int t : triangles) ASSERT_FALSE(forbidden.Find(t)) << level;
+  }
+}
+
+TEST(ScanRuns, JoinThePartsOfAPipeAcrossAGroove) {
+  support::Shape pipe = support::Tube(10, 60, 96, 90);
+  const auto exact = support::MakeMesh(pipe);
+  int below = 0, above = 0;
+  for (const int t : exact->GetTriangleIterator()) {
+    const double height = VRKFacetCentroid(exact->GetTrianglePositions(t)).z;
+    if (std::abs(height - 15) < 0.5) below = t;
+    if (std::abs(height - 45) < 0.5) above = t;
+  }
+  int nbGroove = 0;
+  for (VRKMathPoint& p : pipe.points)
+    if (std::abs(p.z - 30) < 3) p = {0.7 * p.x, 0.7 * p.y, p.z}, ++nbGroove;
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(0.24);
+  VRKRawCollint triangles;
+  Form form;
+  const auto mesh = support::MakeMesh(Scanned(pipe));
+  ASSERT_EQ(detection.RunDigit(Form::Cylinder, {below, above}, *mesh, triangles, form), S_OK);
+  const int nbOwn = mesh->GetNbTriangles() - 2 * (nbGroove + 96);
+  EXPECT_NEAR(triangles.Size(), nbOwn, 0.02 * nbOwn);
+}
+
 // Spheres follow the tube and give the points that lead its recognition.
 TEST(ScanRuns, GrowABentPipe) {
   const auto mesh = support::MakeMesh(Scanned(support::Torus(60, 10, 240, 80, support::kFullTurn / 2)));
