@@ -244,6 +244,7 @@ HRESULT VRKPolyCanonicDetectOperOnCloud::Run() {
   out << " Propagate : _MapBetweenLeafAndPlane SIZE = " << grower.GetNbSeeds()
       << "        _MapOfPatchDoNotPropagate SIZE : " << grower.GetNbSeeds() - grower.GetNbPlanes() << "\n";
   grower.DropRepeated();
+  const std::ptrdiff_t nbCandidates = grower.GetNbPlanes();
   int nbPoints = 0, largest = 0;
   for (LeafPlane& plane : grower.TakeLargePlanes()) {
     nbPoints += plane.points.Size();
@@ -252,8 +253,9 @@ HRESULT VRKPolyCanonicDetectOperOnCloud::Run() {
   }
   out << " Nombre de Plans apres merge = " << GetNbOfPlanes() << "       NbOfPlanerPoints = " << nbPoints
       << "     MaxRegion = " << largest << "\n";
-  out << "\n --------------> Global CPU Of VRKPolyCanonicDetectOperOnCloud::Run  = " << timer.GetCPU() / 1000
-      << "     MaxRegion = " << largest << "\n\n";
+  constexpr const char* kCPU = "\n --------------> Global CPU Of VRKPolyCanonicDetectOperOnCloud::Run  = ";
+  out << kCPU << timer.GetCPU() / 1000 << "   " << nbCandidates << "\n\n";
+  out << kCPU << timer.GetCPU() / 1000 << "     MaxRegion = " << largest << "\n\n";
   return S_OK;
 }
 

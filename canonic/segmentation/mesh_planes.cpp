@@ -42,6 +42,7 @@ class VRKPolyCanonicDetectOper_2::Search {
   int FindTriangle(const LeafPlane& plane, std::span<const VRKMathPoint> positions,
                    const VRKRawCollint& vertices) const;
   Region GrowFrom(const Seed& seed, const std::vector<char>& isHeld) const;
+  Region GrowOnPlane(const Seed& seed) const;
   void GrowByDistance(Region& region) const;
   bool IsOn(int triangle, const VRKMathPlane& plane) const;
   bool Refit(Region& region) const;
@@ -114,6 +115,7 @@ int VRKPolyCanonicDetectOper_2::Search::FindTriangle(const LeafPlane& plane,
 }
 
 VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::FindLargest() {
+  const VRKechTimer timer;
   std::vector<char> isHeld(m_IsTaken.size());
   for (Region& region : m_Regions) {
     if (std::any_of(region.triangles.begin(), region.triangles.end(), [&](int t) { return m_IsTaken[t]; }))
@@ -130,13 +132,13 @@ VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::FindLarge
     if (!largest || GetSize(region) > GetSize(*largest)) largest = &region;
   }
   if (!largest || largest->triangles.Size() == 0) return {};
-  Region refined = *largest;
-  Refine(refined);
   if (VRKGetEnv("Activate_PolyPrint"))
-    VRKHVMOutput::GetOut() << " Plan trouve de centre = " << refined.plane.GetOrigin()
-                           << "       et de Normal =  " << refined.plane.GetNormal()
-                           << "      _LargestListOfTriangles.Size() = " << refined.triangles.Size() << "\n";
-  return refined;
+    VRKHVMOutput::GetOut() << " Plan trouve de centre = " << largest->plane.GetOrigin()
+                           << "       et de Normal =  " << largest->plane.GetNormal()
+                           << "      _LargestListOfTriangles.Size() = " << largest->triangles.Size()
+                           << "\n\n --------------> Global CPU Of ComputeLargestPlane  = "
+                           << timer.GetCPU() / 1000 << "\n\n";
+  return *largest;
 }
 
 VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::GrowFrom(
@@ -149,6 +151,22 @@ VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::GrowFrom(
   });
   if (region.triangles.Size() < 2 || !Refit(region)) return {};
   GrowByDistance(region);
+  Refine(region);
+  const Region closer = GrowOnPlane(seed);
+  return GetSize(closer) > GetSize(region) ? closer : region;
+}
+
+// Two faces that lean by less than the angle have a mean plane on which neither lies.
+VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::GrowOnPlane(const Seed& seed) const {
+  constexpr double kWorthRepeating = 1.01;
+  Region region;
+  region.triangles = {seed.triangle};
+  region.plane = VRKMathPlane(VRKFacetCentroid(m_Mesh.GetTrianglePositions(seed.triangle)), seed.normal);
+  for (double formerSize = 0; region.triangles.Size() > kWorthRepeating * formerSize;) {
+    formerSize = region.triangles.Size();
+    GrowByDistance(region);
+    if (!Refit(region)) return {};
+  }
   return region;
 }
 
@@ -188,8 +206,11 @@ void VRKPolyCanonicDetectOper_2::Search::Refine(Region& region) const {
   for (const int triangle : region.triangles)
     if (region.plane.DistanceTo(VRKFacetCentroid(m_Mesh.GetTrianglePositions(triangle))) <= m_Tolerance)
       near.Append(triangle);
-  if (near.Size() > 0) region.triangles = near;
-  Refit(region);
+  region.triangles = near;
+  if (!Refit(region)) {
+    region = {};
+    return;
+  }
   GrowByDistance(region);
   Refit(region);
 }

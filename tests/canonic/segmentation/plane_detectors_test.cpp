@@ -161,6 +161,25 @@ TEST(DetectOper2, FindsLargeFacesOfFewTriangles) {
   }
 }
 
+// Triangles whose normals agree make up the whole of a wide arch, and both halves of a low roof.
+TEST(DetectOper2, MeasuresWhatLiesOnThePlaneOfARegion) {
+  const support::Shape floor = support::Patch(50, 50, 20, 20), arch = support::Tube(1000, 100, 30, 20, 0.08),
+                       slope = support::Turned(support::Patch(60, 50, 20, 20), {0, 1, 0}, 0.06);
+  support::Shape roof = support::Patch(40, 50, 20, 20);
+  for (VRKMathPoint& p : roof.points) p.x -= 40;
+  for (const auto& [shape, area] : {std::pair{support::Joined(arch, floor), 2500.0},
+                                    std::pair{support::Welded(support::Joined(roof, slope)), 3000.0}}) {
+    const auto mesh = support::MakeMesh(shape);
+    VRKPolyCanonicDetectOper_2 detection(*mesh);
+    detection.SetToleranceOnVertices(0.01);
+    detection.SetCriterionForPlane(1900, VRKPolyCriterionForDetectPrimitives::Area);
+    ASSERT_EQ(detection.Run(), S_OK);
+    const auto planes = GetPlanes(detection, detection.GetNbPlanesResult());
+    ASSERT_FALSE(planes.empty());
+    EXPECT_NEAR(GetArea(*mesh, planes[0].members), area, 1e-6);
+  }
+}
+
 TEST(DetectOper2, FindsNothingOnAnEmptyMeshOrATriangle) {
   const auto empty = VRKIPolyMesh::New(),
              triangle = support::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}}});
