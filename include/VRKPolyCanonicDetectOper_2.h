@@ -14,8 +14,10 @@ enum class VRKPolyCriterionForDetectPrimitives { NumberOfPlanes, Area };
 //   VRKPolyCanonicDetectOper_2 detection(*mesh);
 //   if (detection.Run() >= 0) detection.GetLargestPlane(plane, triangles);
 //
-// "Largest" means most triangles, or largest area when the limit is an area. The search starts from one plane
-// for each small box of vertices, and from every triangle larger than a thousandth of the mesh.
+// "Largest" means most triangles, or largest area when the limit is an area. The search starts from each way
+// that the triangles of a small box of vertices face, and from every triangle larger than a thousandth of the
+// mesh. It tells two planes apart where they part by more than the tolerance; strips of wide rounds are
+// planes within it too.
 class VRK_EXPORT VRKPolyCanonicDetectOper_2 {
  public:
   explicit VRKPolyCanonicDetectOper_2(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}  // borrowed

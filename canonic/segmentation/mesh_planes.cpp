@@ -39,6 +39,7 @@ class VRKPolyCanonicDetectOper_2::Search {
   };
 
   void AddLargeTriangles();
+  void AddSides(const VRKRawCollint& vertices);
   int FindTriangle(const LeafPlane& plane, std::span<const VRKMathPoint> positions,
                    const VRKRawCollint& vertices) const;
   Region GrowFrom(const Seed& seed, const std::vector<char>& isHeld) const;
@@ -72,14 +73,29 @@ bool VRKPolyCanonicDetectOper_2::Search::FindSeeds() {
       m_Seeds.push_back({triangle, plane.normal});
   }
   AddLargeTriangles();
-  m_Regions.resize(m_Seeds.size());
   constexpr int kNbExpansions = 5;
   constexpr double kLargestLean = 60;
   VRKParallelFor(1, m_Mesh.GetMaxTriangleIndex() + 1, [&](int triangle) {
     if (m_Mesh.IsValidTriangle(triangle))
       m_SmoothNormals[triangle] = m_Normals.GetWithNeighbours(triangle, kNbExpansions, kLargestLean);
   });
+  for (const VRKRawCollint& vertices : octree.GetAllLeaves()) AddSides(vertices);
+  m_Regions.resize(m_Seeds.size());
   return isAnyFlat;
+}
+
+// A box of vertices at an edge or corner lies on several faces: one triangle that faces each way.
+void VRKPolyCanonicDetectOper_2::Search::AddSides(const VRKRawCollint& vertices) {
+  constexpr double kOtherWay = 20;  // degrees
+  const std::size_t first = m_Seeds.size();
+  for (const int vertex : vertices)
+    for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+      const VRKMathVector& normal = m_SmoothNormals[triangle];
+      if (normal == VRKMathVector{}) continue;
+      if (std::none_of(m_Seeds.begin() + static_cast<std::ptrdiff_t>(first), m_Seeds.end(),
+                       [&](const Seed& seed) { return FoldedAngle(seed.normal, normal) < kOtherWay; }))
+        m_Seeds.push_back({triangle, normal});
+    }
 }
 
 // A box of vertices misses a large face that has none inside: there the triangles themselves are the start.

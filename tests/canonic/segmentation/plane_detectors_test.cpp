@@ -180,6 +180,20 @@ TEST(DetectOper2, MeasuresWhatLiesOnThePlaneOfARegion) {
   }
 }
 
+// Every small box of vertices along a low step holds more of the floor.
+TEST(DetectOper2, FindsNarrowFaces) {
+  const support::Shape floor = support::Patch(100, 100, 40, 40),
+                       step =
+                           support::Turned(support::Patch(2, 100, 1, 40), {0, 1, 0}, support::kFullTurn / 4);
+  const auto mesh = support::MakeMesh(support::Welded(support::Joined(floor, step)));
+  VRKPolyCanonicDetectOper_2 detection(*mesh);
+  detection.SetCriterionForPlane(2, VRKPolyCriterionForDetectPrimitives::NumberOfPlanes);
+  ASSERT_EQ(detection.Run(), S_OK);
+  const auto planes = GetPlanes(detection, detection.GetNbPlanesResult());
+  ASSERT_EQ(planes.size(), 2u);
+  EXPECT_NEAR(GetArea(*mesh, planes[1].members), 200, 1e-6);
+}
+
 TEST(DetectOper2, FindsNothingOnAnEmptyMeshOrATriangle) {
   const auto empty = VRKIPolyMesh::New(),
              triangle = support::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}}});
