@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "VRKPolyVertexNormalAttributeOpe.h"
@@ -8,8 +9,9 @@
 
 // Principal curvatures and directions at every vertex. Each triangle gets the second fundamental form that
 // explains best how the vertex normals vary along its edges; a vertex has the mean of its triangles' forms,
-// turned onto its tangent plane and weighted by its parts of their areas (Rusinkiewicz 2004). With outward
-// normals a sphere of radius r has both curvatures 1 / r.
+// turned onto its tangent plane and weighted by its parts of their areas (Rusinkiewicz 2004). Vertices on the
+// border of an open surface have the mean of their neighbours inside. With outward normals a sphere of radius r
+// has both curvatures 1 / r.
 //
 //   VRKPolyVertexCurvatureAttributeOpe curvature(mesh, tolerance, true);
 //   if (curvature.Run() >= 0) use(curvature.Get(vertex).MaxCurvature);
@@ -38,7 +40,9 @@ class VRK_EXPORT VRKPolyVertexCurvatureAttributeOpe {
   }  // the flag given at construction; changes nothing
 
  private:
-  CurvData_t FindCurvatures(int vertex) const;
+  class MeanForm;
+  void FindCurvatures();
+  std::vector<int> AskNeighbours(const std::vector<int>& vertices, std::vector<std::uint8_t>& isKnown);
   bool HasDegenerateElement() const;
 
   VRKPolyVertexNormalAttributeOpe _NormalOpe;

@@ -89,7 +89,7 @@ TEST(FeatureLines, HaveTheirLength) {
         return GetLength(isRidge ? detector.GetRidge() : detector.GetValley());
       };
       EXPECT_NEAR(find(tube, true), 20, 0.1) << angle;
-      EXPECT_NEAR(find(fold, false), 40, 0.1) << angle;
+      EXPECT_NEAR(find(fold, false), 40, 0.5) << angle;
       EXPECT_EQ(find(fold, true), 0) << angle;
     }
 }

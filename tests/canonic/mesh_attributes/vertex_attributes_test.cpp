@@ -101,16 +101,16 @@ TEST(VertexCurvature, FollowsGaussAndBonnet) {
   for (const int v : torus->GetVertexIterator()) EXPECT_NEAR(onTorus.Get(v).MaxCurvature, 1 / 3.0, 5e-4);
 }
 
-// In whatever unit its lengths are given.
+// In whatever unit its lengths are given, also at the ends and at the borders along it.
 TEST(VertexCurvature, CylinderBendsAroundItsAxis) {
   const VRKMathVector axis = support::Turned({{{0, 0, 1}}, {}}, {1, 2, 3}, 0.7).points[0] - VRKMathPoint{};
-  for (const double unit : {1.0, 1e-4}) {
+  for (const auto& [unit, turn] :
+       {std::pair{1.0, support::kFullTurn}, {1e-4, support::kFullTurn}, {1.0, 3.0}}) {
     const auto tube =
-        MakeMesh(support::Scaled(support::Turned(support::Tube(2, 10, 64, 20), {1, 2, 3}, 0.7), unit));
+        MakeMesh(support::Scaled(support::Turned(support::Tube(2, 10, 64, 20, turn), {1, 2, 3}, 0.7), unit));
     VRKPolyVertexCurvatureAttributeOpe curvature(*tube, VRKGetDefaultTolerance(), false);
     ASSERT_EQ(curvature.Run(), S_OK);
     for (const int v : tube->GetVertexIterator()) {
-      if (tube->IsBoundaryVertex(v)) continue;
       const auto data = curvature.Get(v);
       EXPECT_NEAR(data.MinCurvature * unit, 0, 1e-3);
       EXPECT_NEAR(data.MaxCurvature * unit, 0.5, 2e-3);
