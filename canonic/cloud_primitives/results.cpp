@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "cloud_primitives/plane_detection.h"
 #include "cloud_primitives/region_fits.h"
 #include "system/output.h"
 #include "system/parallel.h"
@@ -179,10 +180,23 @@ void RemoveEmptied(CloudDetection& run) {
       RemovePrimitive(run, *primitive);
 }
 
+// Later steps make planes of what others have left over, whichever way it faces.
+void RemoveUnwantedPlanes(CloudDetection& run) {
+  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
+  if (!run._HorizontalOrVerticalOnly) return;
+  for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
+    const double up = std::abs(plane->_Plane.normal.z);
+    if (up == 0 || up == 1) continue;
+    if (!FitLeastSquarePlaneHorizOrVert(GetPositions(run, plane->_Content), plane->_Plane))
+      RemovePrimitive(run, *plane);
+  }
+}
+
 }  // namespace
 
 void CloseDetection(CloudDetection& run) {
   RemoveEmptied(run);
+  RemoveUnwantedPlanes(run);
   ComputeScores(run);
   run._Primitives.SortPrimitivesByTypeAndScore();
   BuildPrimitiveTable(run);

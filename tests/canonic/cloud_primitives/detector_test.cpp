@@ -455,6 +455,42 @@ TEST_F(CloudPrimitives, AreJoinedByElbowsOfAnyAngle) {
   }
 }
 
+TEST_F(CloudPrimitives, IncludeOnlyThePlanesThatAreWanted) {
+  PlantCloud cloud = SamplePart(Wall{{0, 0, 0}, {3000, 0, 0}, {0, 2000, 0}}, 20000, kNoise, 1);
+  cloud.Append(SamplePart(Wall{{0, 2000, 0}, {3000, 0, 0}, {0, 0, 1500}}, 15000, kNoise, 2));
+  cloud.Append(SamplePart(Wall{{3000, 0, 0}, {0, 2000, 0}, {1000, 0, 1000}}, 10000, kNoise, 3));
+  const VRKMathVector up{0, 0, 1};
+  for (const auto& [version, coverage] : kVersions) {
+    const auto getUprights = [&, version = version](const auto& choose) {  // |z| of the normals, sorted
+      Detector detector(cloud.points);
+      detector.SetSearchMode(Detector::Planes);
+      detector.Setversion(version, 0);
+      choose(detector);
+      EXPECT_EQ(detector.Run(), S_OK);
+      std::vector<double> uprights;
+      for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+        VRKMathPoint origin;
+        VRKMathVector normal;
+        detector.GetPlanePrimitive(i, origin, normal);
+        uprights.push_back(std::round(100 * std::abs(normal.z)) / 100);
+      }
+      std::sort(uprights.begin(), uprights.end());
+      return uprights;
+    };
+    const double tilted = 0.71;
+    EXPECT_EQ(getUprights([](Detector&) {}), (std::vector{0.0, tilted, 1.0})) << version;
+    EXPECT_EQ(getUprights([](Detector& d) { d.SetPlaneHorizontalOrVerticalOnly(true); }),
+              (std::vector{0.0, 1.0}))
+        << version;
+    EXPECT_EQ(getUprights([&](Detector& d) { d.SetRemovalOfPlanesBasedOnNormal(up, 0.2, 0); }),
+              (std::vector{1.0}))
+        << version;
+    EXPECT_EQ(getUprights([&](Detector& d) { d.SetRemovalOfPlanesBasedOnNormal(up, 0.2, 1); }),
+              (std::vector{0.0}))
+        << version;
+  }
+}
+
 TEST_F(CloudPrimitives, TakeFloorsForNoPipe) {
   PlantCloud floors;
   for (int i = 0; i < 4; ++i)
