@@ -10,8 +10,8 @@
 // Principal curvatures and directions at every vertex. Each triangle gets the second fundamental form that
 // explains best how the vertex normals vary along its edges; a vertex has the mean of its triangles' forms,
 // turned onto its tangent plane and weighted by its parts of their areas (Rusinkiewicz 2004). Vertices on the
-// border of an open surface have the mean of their neighbours inside. With outward normals a sphere of radius r
-// has both curvatures 1 / r.
+// border of an open surface have the mean of their neighbours inside. With outward normals a sphere of radius
+// r has both curvatures 1 / r.
 //
 //   VRKPolyVertexCurvatureAttributeOpe curvature(mesh, tolerance, true);
 //   if (curvature.Run() >= 0) use(curvature.Get(vertex).MaxCurvature);
