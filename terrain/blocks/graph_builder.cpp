@@ -3,23 +3,28 @@
 #include <algorithm>
 
 int RidgeValleyGraphBuilder::GetVertex(const VRKMathPoint& p, int meshVertex, int kind) {
-  const int next = static_cast<int>(m_Graph.m_Vertices.size());
-  if (!m_VertexAt.Insert(Key(p), next)) return m_VertexAt.Locate(Key(p));
+  if (m_Last >= 0 && m_Graph.m_Vertices[m_Last].m_Position == p) return m_Last;
+  if (const int* found = m_VertexAt.Find(Key(p))) return m_Last = *found;
+  m_Last = static_cast<int>(m_Graph.m_Vertices.size());
+  m_VertexAt.Insert(Key(p), m_Last);
   m_Graph.m_Vertices.push_back({meshVertex, p, kind, -1, {}});
-  return next;
+  return m_Last;
 }
 
 bool RidgeValleyGraphBuilder::Add(const VRKMathPoint& a, int meshVertexA, const VRKMathPoint& b,
                                   int meshVertexB, int kind, int type) {
   if (a == b) return false;
   const auto [low, high] = std::minmax({GetVertex(a, meshVertexA, kind), GetVertex(b, meshVertexB, kind)});
-  const int next = static_cast<int>(m_Graph.m_Elements.size());
-  if (m_ElementBetween.Insert({low, high}, next)) {
-    m_Graph.m_Elements.push_back({{low, high}});
-    m_Graph.m_Vertices[low].m_Elements.push_back(next);
-    m_Graph.m_Vertices[high].m_Elements.push_back(next);
+  if (const int* found = m_ElementBetween.Find({low, high})) {
+    ++m_Graph.m_Elements[*found].m_Types[type];
+    return true;
   }
-  ++m_Graph.m_Elements[m_ElementBetween.Locate({low, high})].m_Types[type];
+  const int next = static_cast<int>(m_Graph.m_Elements.size());
+  m_ElementBetween.Insert({low, high}, next);
+  m_Graph.m_Elements.push_back({{low, high}});
+  m_Graph.m_Elements[next].m_Types[type] = 1;
+  m_Graph.m_Vertices[low].m_Elements.push_back(next);
+  m_Graph.m_Vertices[high].m_Elements.push_back(next);
   return true;
 }
 

@@ -21,6 +21,7 @@ class RidgeValleyGraphBuilder {
   void FollowChain(int element, std::vector<bool>& isTaken);
 
   VRKPolyRidgeValleyGraph m_Graph;
+  int m_Last = -1;  // vertex that was asked for: the next piece of a path begins there
   VRKHTable_K_D<Position, int> m_VertexAt;
   VRKHTable_K_D<std::array<int, 2>, int> m_ElementBetween;  // smaller vertex first
 };
