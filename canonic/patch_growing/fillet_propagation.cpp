@@ -1,6 +1,7 @@
 #include "patch_growing/fillet_propagation.h"
 
 #include "kernels/folded_angle.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
 #include "patch_growing/small_holes.h"
@@ -9,6 +10,11 @@ namespace {
 
 VRKMathPoint GetCentre(const ExpansionRun& run, int triangle) {
   return VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
+}
+
+// Single triangles of a scan lean by noise, what is seen of their face around them does not.
+VRKMathVector GetNormalOfFace(ExpansionRun& run, int triangle) {
+  return run.IsOfScan() ? GetFaceView(run, triangle).normal : run._GeoUtil.GetTriangleNormal(triangle);
 }
 
 // A place on the way along the blend.
@@ -115,12 +121,30 @@ class SectionFitter {
     return drawn;
   }
 
-  // The path of a blend on a part bends when it can't be straight. Noise would bend any path.
+  // A face that looks along the blend lies beyond its end. On a scan noise leans it a little.
+  bool LiesBeyondEnd(int triangle, const BlendSection& section) const {
+    const double mostAlong = m_Run.IsOfScan() ? 0.5 : 0.3;  // sine
+    return std::abs(Dot(GetNormalOfFace(m_Run, triangle), section.axis)) > mostAlong;
+  }
+
+  // A scan cuts off the sharp edge at which a blend ends: corners there lie too low.
+  std::vector<VRKMathPoint> GetCorners(const Station& station) const {
+    std::vector<VRKMathPoint> corners;
+    for (const int v : GetVerticesOfFacets(m_Run._Mesh, station.triangles)) {
+      const auto isBeyond = [&](int t) { return LiesBeyondEnd(t, station.section); };
+      if (!m_Run.IsOfScan() || std::ranges::none_of(m_Run._Mesh.GetFacetNeighborsOfVertex(v), isBeyond))
+        corners.push_back(m_Run._Mesh.GetVertexPosition(v));
+    }
+    return corners;
+  }
+
+  // The path of a blend bends only when it can't be straight: noise would bend any path.
   void Fit(bool keepsRadius, Station& station) const {
     constexpr double kOnSection = 1e-4;  // of the radius
-    const std::vector<VRKMathPoint> points = DrawEvenly(GetVertexPositions(m_Run, station.triangles));
+    const std::vector<VRKMathPoint> points = DrawEvenly(GetCorners(station));
     station.fit = FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = true}, station.section);
-    if (!m_Run.IsOfScan() && station.fit.error > kOnSection * station.section.radius)
+    const double largestError = m_Run.IsOfScan() ? m_Run._DigitTol / 2 : kOnSection * station.section.radius;
+    if (station.fit.error > largestError)
       station.fit =
           FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = false}, station.section);
     // The exact corners of a part leave no doubt where the arc ends.
@@ -134,10 +158,7 @@ class SectionFitter {
   }
 
   bool Follows(const BlendSection& section, int triangle, double height) const {
-    // Cosines. Single triangles of a scan lean by noise; on a part those of a chamfer at the end must not
-    // pass, which lean along the blend.
-    const double least = m_Run.IsOfScan() ? 0.5 : 0.77;
-    constexpr double kMostAlong = 0.3;
+    const double least = m_Run.IsOfScan() ? 0.5 : 0.77;  // cosines; single triangles of a scan lean by noise
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     if (std::abs(Dot(centre - section.centre, section.axis)) > m_HalfThickness) return false;
@@ -148,13 +169,12 @@ class SectionFitter {
     const double toCorner = 2 * std::sqrt(VRKFacetSquaredMedian(corners)) / 3;
     const double stretch = std::max(1.5 * m_HalfThickness, section.radius * section.halfTurn / 4);
     if (std::abs(place.beyond) > stretch + toCorner || std::abs(meanHeight) > height) return false;
-    const VRKMathVector normal = m_Run._GeoUtil.GetTriangleNormal(triangle);
-    if (!m_Run.IsOfScan() && std::abs(Dot(normal, section.axis)) > kMostAlong) return false;
-    const double along = Dot(normal, section.GetNormal(place.angle));
+    if (LiesBeyondEnd(triangle, section)) return false;
+    const double along = Dot(m_Run._GeoUtil.GetTriangleNormal(triangle), section.GetNormal(place.angle));
     return (section.isHollow ? -along : along) > least;
   }
 
-  const ExpansionRun& m_Run;
+  ExpansionRun& m_Run;
   double m_HalfThickness = 0;
 };
 
@@ -179,11 +199,8 @@ std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter)
   // Triangles. Corners of a part are exact: few of them show a section, and more only mix it with others.
   const int fewest = run.IsOfScan() ? 60 : 15, most = run.IsOfScan() ? 64000 : 4000;
   const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
-  const auto getNormal = [&](int t) {
-    return run.IsOfScan() ? GetFaceView(run, t).normal : GetShape(run, t).normal;
-  };
-  const VRKMathVector normal = getNormal(run._SeedTriangle);
-  const auto isOnSameSide = [&](int, int t) { return Dot(getNormal(t), normal) > kSameSide; };
+  const VRKMathVector normal = GetNormalOfFace(run, run._SeedTriangle);
+  const auto isOnSameSide = [&](int, int t) { return Dot(GetNormalOfFace(run, t), normal) > kSameSide; };
   // Few corners may lie on many sections: the surest one counts.
   const auto getDoubt = [&](const Station& station) {
     return run.IsOfScan() ? station.fit.radiusError / station.section.radius

@@ -8,7 +8,7 @@ namespace {
 
 using support::Shape;
 
-constexpr double kEdge = 0.4, kFlat = 5;
+constexpr double kEdge = 0.4, kFlat = 5, kEndDepth = 2.2;
 
 // A round between two flat or conical faces, evenly cut into triangles.
 struct Blend {
@@ -17,19 +17,27 @@ struct Blend {
   double ring = 0;               // radius of the circle along which the round runs; 0 = it is straight
   double length = 12, scale = 1;
   bool isHollow = false, isDented = false;
+  bool hasEnds = false;     // flat faces square to the round, behind sharp edges
   double noise = 1.0 / 12;  // largest one of a coordinate, beside the triangles' edges
 
   double GetTolerance() const { return 1.8 * noise * kEdge * scale; }
   double GetWidth() const { return radius * turn / VRKRadianToDegree; }
 };
 
+// How far a point of the sheet lies beyond the ends of the round.
+double GetDepth(const Blend& blend, double y) {
+  return blend.hasEnds ? std::max({kEndDepth - y, y - kEndDepth - blend.length, 0.0}) : 0;
+}
+
 // From the flat sheet to its place: the round begins kFlat behind the sheet's edge.
 VRKMathPoint Bend(const Blend& blend, const VRKMathPoint& p) {
   const double way = p.x - kFlat, width = blend.GetWidth();
   const double angle = std::clamp(way, 0.0, width) / blend.radius;
   const double before = std::min(way, 0.0), after = std::max(way - width, 0.0);
-  const double x = before + blend.radius * std::sin(angle) + after * std::cos(angle),
-               z = blend.radius * (1 - std::cos(angle)) + after * std::sin(angle);
+  const double radius = blend.radius - GetDepth(blend, p.y);
+  const double x = before + radius * std::sin(angle) + after * std::cos(angle),
+               z = blend.radius - radius * std::cos(angle) + after * std::sin(angle);
+  if (blend.hasEnds) return {x, std::clamp(p.y, kEndDepth, kEndDepth + blend.length), z};
   if (blend.ring == 0) return {x, p.y, z};
   const double turn = p.y / blend.ring;
   return {(blend.ring + x) * std::cos(turn), (blend.ring + x) * std::sin(turn), z};
@@ -38,24 +46,32 @@ VRKMathPoint Bend(const Blend& blend, const VRKMathPoint& p) {
 struct Scan {
   VRKPolyPtr<VRKIPolyMesh> mesh;
   std::vector<bool> isRound;  // by triangle, from 0
-  std::vector<int> onRound;   // triangles to click on: in the middle, at a quarter, at the rims
+  std::vector<int> onRound;  // triangles to click on: in the middle, at a quarter, at the rims, beside an end
   int onFlatFace = 0;
 };
 Scan MakeScan(const Blend& blend) {
-  const double width = blend.GetWidth() + 2 * kFlat;
+  const double width = blend.GetWidth() + 2 * kFlat,
+               length = blend.length + (blend.hasEnds ? 2 * kEndDepth : 0);
   const int nbAcross = static_cast<int>(std::lround(width / kEdge)),
-            nbAlong = static_cast<int>(std::lround(blend.length / kEdge));
-  const Shape sheet = support::Patch(width, blend.length, nbAcross, nbAlong);
+            nbAlong = static_cast<int>(std::lround(length / kEdge));
+  const Shape sheet = support::Patch(width, length, nbAcross, nbAlong);
   Scan scan;
   for (const auto& [a, b, c] : sheet.triangles) {
-    const double x = (sheet.points[a - 1].x + sheet.points[b - 1].x + sheet.points[c - 1].x) / 3;
-    scan.isRound.push_back(x > kFlat && x < kFlat + blend.GetWidth());
+    const VRKMathPoint centre =
+        VRKFacetCentroid({sheet.points[a - 1], sheet.points[b - 1], sheet.points[c - 1]});
+    scan.isRound.push_back(centre.x > kFlat && centre.x < kFlat + blend.GetWidth() &&
+                           GetDepth(blend, centre.y) == 0);
   }
-  const int first = 2 * nbAcross * (nbAlong / 2) + 1;
-  const auto getTriangleAt = [&](double x) { return first + 2 * static_cast<int>(x / width * nbAcross); };
+  const auto getTriangleAt = [&](double x, double y) {
+    return 2 * (nbAcross * static_cast<int>(y / length * nbAlong) + static_cast<int>(x / width * nbAcross)) +
+           1;
+  };
   for (const double share : {0.5, 0.25, 0.01, 0.99})
-    scan.onRound.push_back(getTriangleAt(kFlat + share * blend.GetWidth()));
-  scan.onFlatFace = getTriangleAt(kFlat / 2);
+    scan.onRound.push_back(getTriangleAt(kFlat + share * blend.GetWidth(), length / 2));
+  if (blend.hasEnds)
+    for (const double share : {0.5, 0.2})
+      scan.onRound.push_back(getTriangleAt(kFlat + share * blend.GetWidth(), kEndDepth + 1.5 * kEdge));
+  scan.onFlatFace = getTriangleAt(kFlat / 2, length / 2);
 
   Shape shape = sheet;
   for (VRKMathPoint& p : shape.points) {
@@ -77,7 +93,10 @@ TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
         // Of a dense scan a small piece shows nothing but noise.
         Blend{.name = "dense", .radius = 18, .length = 40, .noise = 0.3},
         Blend{.name = "small", .scale = 0.01}, Blend{.name = "large", .scale = 100},
-        Blend{.name = "ring", .ring = 15}, Blend{.name = "dented", .length = 24, .isDented = true}}) {
+        Blend{.name = "ring", .ring = 15}, Blend{.name = "exact ring", .ring = 15, .noise = 0.01},
+        Blend{.name = "between sharp ends", .length = 20, .hasEnds = true},
+        Blend{.name = "exact, between sharp ends", .length = 20, .hasEnds = true, .noise = 0.01},
+        Blend{.name = "dented", .length = 24, .isDented = true}}) {
     const Scan scan = MakeScan(blend);
     ExpansionSettings settings;
     settings.scan.emplace().tolerance = blend.GetTolerance();
