@@ -176,7 +176,7 @@ class LineSearch {
   Line m_Line;
   const CurvatureFamily &m_Own, &m_Other;
   // Extremality is a curvature over a length: the larger a shape, the smaller, with the square of its size.
-  static constexpr double kSmallestExtremality = 1e-3;  // of a mesh whose box has a diagonal of 1
+  static constexpr double kSmallestExtremality = 1e-2;  // of a mesh whose box has a diagonal of 1
   double m_SmallestExtremality;
   std::vector<std::uint8_t> m_HasCrossing;  // by triangle, regular ones only
 };

@@ -112,8 +112,10 @@ TEST(FeatureLines, FilterDropsWhatItNames) {
   EXPECT_TRUE(detector.GetRidge().empty());
 }
 
-TEST(FeatureLines, FlatAndEmptyMeshesHaveNone) {
-  for (const auto& shape : {support::Patch(5, 5, 5, 5), support::Shape{}}) {
+TEST(FeatureLines, PlainFormsAndEmptyMeshesHaveNone) {
+  for (const auto& shape :
+       {support::Patch(5, 5, 5, 5), support::Icosphere(10, 4), support::Tube(10, 40, 60, 30),
+        support::Cone(10, 4, 40, 60, 30), support::Shape{}}) {
     const auto mesh = support::MakeMesh(shape);
     VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
     EXPECT_EQ(detector.Run(), S_OK);
