@@ -36,15 +36,6 @@ std::optional<SphereValues> RefineSphere(const CloudDetection& run, std::span<co
   return fitted;
 }
 
-// Gives the planes of the pair that lie on its sphere.
-std::vector<AbstractPrimitive*> GetPlanesOnSphere(const CloudDetection& run, PlanePrimitive* seed,
-                                                  PlanePrimitive* partner, const SphereValues& sphere) {
-  std::vector<AbstractPrimitive*> planes;
-  for (PlanePrimitive* plane : {partner, seed})
-    if (IsOnSphere(run, *plane, sphere)) planes.push_back(plane);
-  return planes;
-}
-
 // Adds the planes around that lie on the sphere too, ring by ring: each fit to more points reaches farther.
 // False when there is no such sphere.
 bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& planes, SphereValues& sphere) {
@@ -76,12 +67,10 @@ bool ArePartOfPipe(const CloudDetection& run, std::span<const int> region) {
 struct FoundSphere {
   SphereValues sphere;
   std::vector<AbstractPrimitive*> planes;
-  PlanePrimitive* partner = nullptr;  // whose normal met the seed's in the centre
 };
 
-// The sphere of a plane and the first neighbour whose normal meets its own; it may grow over what lies
-// around.
-std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive* seed, bool grows) {
+// The sphere of a plane and the first neighbour whose normal meets its own, grown over what lies around.
+std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive* seed) {
   const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(*seed));
   if (neighbors.size() < 2) return std::nullopt;
   std::optional<SphereValues> start;
@@ -89,16 +78,14 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
     start = RansacSphere(seed->_Plane, neighbor->_Plane);
     return start.has_value();
   });
-  if (!start || !HasSoughtRadius(run, start->radius)) return std::nullopt;
-
-  FoundSphere found{*start, GetPlanesOnSphere(run, seed, *partner, *start), *partner};
-  if (grows && (found.planes.size() < 2 || !GrowOverBall(run, found.planes, found.sphere)))
+  if (!start || !HasSoughtRadius(run, start->radius) || !IsOnSphere(run, *seed, *start) ||
+      !IsOnSphere(run, **partner, *start))
     return std::nullopt;
+
+  FoundSphere found{*start, {*partner, seed}};
+  if (!GrowOverBall(run, found.planes, found.sphere)) return std::nullopt;
   const std::vector<int> points = GetPoints(found.planes);
-  if (points.empty() || std::ssize(points) < run._MinPrimitiveNbrPoints) return std::nullopt;
-  const auto refined = RefineSphere(run, points, found.sphere);
-  if (!refined || ArePartOfPipe(run, points)) return std::nullopt;
-  found.sphere = *refined;
+  if (std::ssize(points) < run._MinPrimitiveNbrPoints || ArePartOfPipe(run, points)) return std::nullopt;
   return found;
 }
 
@@ -106,25 +93,14 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
 
 void DetectSphereWithRansac(CloudDetection& run) {
   const StepTimer timer("DetectSphereWithRansac  : ");
-  AbstractPrimitive::Set tried;  // planes beside those of a sphere: seeds no more
-  const auto isOnKnownBall = [&](const PlanePrimitive& plane) {
-    const auto spheres = run._Primitives.GetAll<SpherePrimitive>();
-    return std::any_of(spheres.begin(), spheres.end(), [&](const SpherePrimitive* sphere) {
-      return IsOnSphere(run, plane, sphere->_Sphere);
-    });
-  };
-  // Pairs of large planes come first. A scanner sees most balls as many small planes.
-  for (const bool grows : {false, true})
-    for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
-      if (seed->_Removed || tried.contains(seed)) continue;
-      const auto found = FindSphere(run, seed, grows);
-      if (!found || (grows && isOnKnownBall(*seed))) continue;
-      for (const AbstractPrimitive* plane : {seed, found->partner})
-        for (PlanePrimitive* neighbor : Select<PlanePrimitive>(GetNeighbors(*plane))) tried.insert(neighbor);
-      auto& primitive = run._Primitives.Insert(std::make_unique<SpherePrimitive>());
-      primitive._Sphere = found->sphere;
-      TakeOver(run, primitive, found->planes);
-    }
+  for (PlanePrimitive* seed : run._Primitives.GetAll<PlanePrimitive>()) {
+    if (seed->_Removed) continue;
+    const auto found = FindSphere(run, seed);
+    if (!found) continue;
+    auto& primitive = run._Primitives.Insert(std::make_unique<SpherePrimitive>());
+    primitive._Sphere = found->sphere;
+    TakeOver(run, primitive, found->planes);
+  }
 }
 
 void MergeSpheres(CloudDetection& run) {

@@ -5,9 +5,8 @@
 // The steps below, as far as the caller looks for spheres. Nothing detects cones.
 void DetectSpheresAndCones(CloudDetection& run);
 
-// A ball comes out of the plane detection as small planes whose normals meet in one point. Makes spheres of
-// pairs of neighbouring planes; one ball may give several. Where no pair has enough points, the sphere takes
-// the planes around that lie on it.
+// A ball comes out of the plane detection as small planes whose normals meet in one point. Finds spheres by
+// pairs of neighbouring planes and grows them over all planes around that lie on them.
 void DetectSphereWithRansac(CloudDetection& run);
 // Joins neighbouring spheres with the same centre and radius.
 void MergeSpheres(CloudDetection& run);

@@ -216,26 +216,24 @@ TEST_F(CloudPrimitives, FindOnePipeInAnyDirection) {
     }
 }
 
-TEST_F(CloudPrimitives, PartABallIntoSpheres) {
-  const PlantCloud ball = SamplePart(support::Ball{{100, 200, 300}, 100}, 40000, kNoise, 1);
-  for (const int version : {1, 2}) {
-    Detector detector(ball.points);
-    detector.SetSearchMode(Detector::Spheres);
-    detector.Setversion(version, 0);
-    detector.Run();
-    ASSERT_GE(detector.GetNbPrimitives(), 2);
-    int nbPoints = 0;
-    for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+TEST_F(CloudPrimitives, IncludeABallAsOneSphereHoweverDenseTheCloud) {
+  for (const int nbPoints : {2500, 40000, 100000}) {
+    const PlantCloud ball = SamplePart(support::Ball{{100, 200, 300}, 100}, nbPoints, kNoise, 1);
+    for (const int version : {1, 2}) {
+      Detector detector(ball.points);
+      detector.SetSearchMode(Detector::Spheres);
+      detector.Setversion(version, 0);
+      detector.Run();
+      ASSERT_EQ(detector.GetNbPrimitives(), 1) << nbPoints;
       VRKMathPoint centre;
       double radius = 0;
-      detector.GetSpherePrimitive(i, centre, radius);
-      EXPECT_NEAR(radius, 100, 0.5);
-      EXPECT_LT(centre.DistanceTo({100, 200, 300}), 0.5);
+      detector.GetSpherePrimitive(1, centre, radius);
+      EXPECT_NEAR(radius, 100, 0.1);
+      EXPECT_LT(centre.DistanceTo({100, 200, 300}), 0.1);
       VRKRawCollint points;
-      detector.GetPrimitiveContent(i, points);
-      nbPoints += points.Size();
+      detector.GetPrimitiveContent(1, points);
+      EXPECT_GT(points.Size(), 0.98 * nbPoints);
     }
-    EXPECT_GT(nbPoints, 0.35 * 40000);
   }
 }
 
