@@ -14,6 +14,8 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _GeoUtil(surface),
       _Settings(settings),
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
+      _PlaneError(settings.scan ? settings.scan->tolerance
+                                : std::max(GetRoundingOfCorners(surface), 3 * settings.noise)),
       _CornerError(std::max(GetCoordinateError(surface), 3 * settings.noise)),
       _SeedTriangle(seed),
       _Type(type) {

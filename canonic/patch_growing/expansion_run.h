@@ -59,6 +59,7 @@ struct ExpansionRun {
   const VRKPolyGeoUtil _GeoUtil;
   const ExpansionSettings _Settings;
   const double _ModelDiagonal;  // diagonal of the mesh's box
+  const double _PlaneError;     // by how much corners that stand in one plane may be off it
   double _CornerError;          // from a part's forms: by rounding, or three deviations of its noise
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm

@@ -1,16 +1,15 @@
 #include "kernels/canonic_form.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
-#include "recognition/scale_limit.h"
 
 namespace {
 
 bool IsInPlaneOf(ExpansionRun& run, int triangle, int reference) {
   const TriangleShape shape = GetShape(run, reference);
   const PlaneValues plane{VRKFacetCentroid(run._Mesh.GetTrianglePositions(reference)), shape.normal};
-  const double near = ScaleLimit(shape.size, run._ModelDiagonal, 0.01);
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
-  return std::all_of(p.begin(), p.end(), [&](const VRKMathPoint& q) { return GetDistance(plane, q) < near; });
+  return std::all_of(p.begin(), p.end(),
+                     [&](const VRKMathPoint& q) { return GetDistance(plane, q) <= run._PlaneError; });
 }
 
 // Slivers have no reliable normal: they are measured against the plane of the largest triangle so far.

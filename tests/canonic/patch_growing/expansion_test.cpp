@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "mesh/facet_geometry.h"
+#include "patch_growing/expansion_run.h"
 #include "support/shapes.h"
 
 namespace {
@@ -201,6 +202,20 @@ TEST(ExpandPatch, FindsAConeFromItsNarrowestTriangles) {
     EXPECT_EQ(patch->triangles.Size(), mesh->GetNbTriangles()) << seed;
     EXPECT_NEAR(GetRadii(patch->form).first, 40, 1e-6) << seed;
   }
+}
+
+// The strips of the round are slivers, and the first one lies a few millionths off the plane.
+TEST(GetFlatRegion, EndsWhereAFineRoundBegins) {
+  constexpr int kStrips = 8;
+  constexpr double kRadius = 0.5, kTurn = 0.6 / VRKRadianToDegree;  // of each strip
+  Shape sheet = support::Patch(kStrips + 1, 20, kStrips + 1, 1);
+  for (VRKMathPoint& p : sheet.points) {
+    const double angle = std::max(p.x - 1, 0.0) * kTurn;
+    p = {p.x < 0.5 ? -10 : kRadius * std::sin(angle), p.y, kRadius * std::cos(angle)};
+  }
+  const auto mesh = support::MakeMesh(sheet);
+  ExpansionRun run(*mesh, Form::Cylinder, 1, {});
+  EXPECT_EQ(GetFlatRegion(run, 1).triangles, VRKRawCollint({1, 2}));
 }
 
 // Its triangles are wider than the tube, but its corners leave no other torus.
