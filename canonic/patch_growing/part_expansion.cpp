@@ -164,9 +164,10 @@ class Attempts {
     });
   }
 
+  static constexpr int kEnough = 16;  // triangles; fewer lie on their form by chance
+
   // By how much corners may be off their forms on this part.
   double GetNoise() const {
-    constexpr int kEnough = 16;  // triangles; fewer lie on their form by chance
     double smallest = VRKMathInfinite;
     for (const auto& [patch, evidence] : m_Attempts)
       if (evidence.nbTriangles >= kEnough) smallest = std::min(smallest, evidence.distance);
@@ -179,7 +180,7 @@ class Attempts {
   }
 
   // That with most triangles on its form: others go through few rows of corners, or reach over what is
-  // tangent. None when none has much of the largest patch there.
+  // tangent. None when it may be chance, and has not much of the largest patch there.
   std::optional<FormRegion> GetMostExact(double noise) {
     const FormRegion* best = nullptr;
     VRKRawCollint core;
@@ -189,8 +190,9 @@ class Attempts {
       best = &attempt.patch;
       core = exact;
     }
-    if (2 * AddUp(m_Run, core).area < AddUp(m_Run, GetLargest().triangles.GetNumbers()).area)
-      return std::nullopt;
+    const bool isNoChance = noise == 0 && core.Size() >= kEnough;
+    const FormRegion& whole = isNoChance ? *best : GetLargest();
+    if (2 * AddUp(m_Run, core).area < AddUp(m_Run, whole.triangles.GetNumbers()).area) return std::nullopt;
     return DropRest(*best, core, noise);
   }
 
