@@ -19,7 +19,8 @@ class ExactStart {
     constexpr std::size_t kCorrected = 10;
     std::vector<Proposal> proposals;
     for (int draw = 0; draw < kDraws; ++draw)
-      if (auto proposal = Propose(Draw())) proposals.push_back(std::move(*proposal));
+      if (auto proposal = Propose(Draw(draw % 2 == 1 && !m_Run.IsNoisy())))
+        proposals.push_back(std::move(*proposal));
     std::stable_sort(proposals.begin(), proposals.end(),
                      [](const Proposal& a, const Proposal& b) { return a.error < b.error; });
     if (proposals.size() > kCorrected) proposals.resize(kCorrected);
@@ -43,17 +44,20 @@ class ExactStart {
 
   int GetSeed() const { return m_Run._SeedTriangle; }
 
-  // Connected triangles, the seed among them.
-  VRKRawCollint Draw() {
-    constexpr int kCount = 7;
+  // Connected triangles, the seed among them. In a row each goes on from the last one: nearly all other sets
+  // reach over the rims of a face that is one triangle wide. So few show a form only where corners are exact.
+  VRKRawCollint Draw(bool inRow) {
+    const int count = inRow ? 5 : 7;
     NumberSet drawn, front;
     std::vector<int> candidates{GetSeed()};
-    while (drawn.GetSize() < kCount && !candidates.empty()) {
-      const std::size_t place = m_Random() % candidates.size();
+    for (std::size_t nbBefore = 0; drawn.GetSize() < count && !candidates.empty();) {
+      const std::size_t first = inRow && nbBefore < candidates.size() ? nbBefore : 0;
+      const std::size_t place = first + m_Random() % (candidates.size() - first);
       const int triangle = candidates[place];
       candidates.erase(candidates.begin() + static_cast<std::ptrdiff_t>(place));
       drawn.Add(triangle);
       front.Add(triangle);
+      nbBefore = candidates.size();
       for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
         if (m_Near.Contains(t) && front.Add(t)) candidates.push_back(t);
     }
