@@ -5,6 +5,8 @@
 
 #include "kernels/exactness.h"
 #include "mesh/facet_geometry.h"
+#include "mesh/mesh_copy.h"
+#include "mesh_tools/checks.h"
 #include "mesh_tools/triangle_tree.h"
 #include "mesh_tools/triangle_walk.h"
 
@@ -124,6 +126,9 @@ class CornerRemoval {
       for (const int v : m_Triangles[t])
         if (v != corner) m_Sides.push_back({v, t});
     std::ranges::sort(m_Sides, {}, [](const Side& side) { return std::pair(side.neighbour, side.triangle); });
+    // A neighbour at the same place says it all.
+    for (const Side& side : m_Sides)
+      if (At(corner).DistanceTo(At(side.neighbour)) <= m_Tolerance) return {side.neighbour};
     std::vector<int> all, creases, borders;
     for (std::size_t i = 0, end = 0; i < m_Sides.size(); i = end) {
       while (end < m_Sides.size() && m_Sides[end].neighbour == m_Sides[i].neighbour) ++end;
@@ -209,6 +214,15 @@ class CornerRemoval {
   std::vector<char> m_IsBeside;            // by vertex, for IsSound
 };
 
+// Null when all triangles face the same side already, or cannot.
+VRKPolyPtr<VRKIPolyMesh> TurnAlike(const VRKIPolyMesh& mesh) {
+  using Orientation = VRKPolyMeshConsistentOrientationChecker;
+  if (Orientation::Check(mesh) == 0) return {};
+  VRKPolyPtr<VRKIPolyMesh> turned = VRKPolyMeshCopier::Copy(mesh);
+  if (Orientation::MakeConsistent(*turned) < 0) return {};
+  return turned;
+}
+
 std::vector<VRKRawCollint> ListBySpot(const std::vector<int>& spotOf, std::size_t nbSpots) {
   std::vector<VRKRawCollint> spots(nbSpots);
   for (std::size_t t = 1; t < spotOf.size(); ++t)
@@ -218,11 +232,13 @@ std::vector<VRKRawCollint> ListBySpot(const std::vector<int>& spotOf, std::size_
 
 }  // namespace
 
-PlainMesh::PlainMesh(const VRKIPolyMesh& mesh) {
+PlainMesh::PlainMesh(const VRKIPolyMesh& given) {
+  const VRKPolyPtr<VRKIPolyMesh> turned = TurnAlike(given);
+  const VRKIPolyMesh& mesh = turned ? *turned : given;
   const double tolerance = GetRoundingOfCorners(mesh);
   const FlatSpots spots(mesh, tolerance);
   CornerRemoval removal(mesh, spots, tolerance);
-  if (!removal.Run()) return;
+  if (!removal.Run() && !turned) return;
   std::vector<int> numbers(static_cast<std::size_t>(mesh.GetMaxVertexIndex()) + 1);
   std::vector<VRKMathPoint> points;
   std::vector<std::array<int, 3>> triangles;

@@ -4,14 +4,15 @@
 
 #include "mesh/mesh.h"
 
-// A mesh without the corners that say nothing about forms: those inside flat spots and in the middle of
-// straight edges. Refined and repaired meshes have many of them. On an edge across a curve they lie off its
-// form, and the triangles that they make tell neither size nor turn of its facets.
+// A mesh without the corners that say nothing about forms: those inside flat spots, in the middle of straight
+// edges and beside another one at the same place. Refined and repaired meshes have many of them. On an edge
+// across a curve they lie off its form, and the triangles that they make tell neither size nor turn of its
+// facets. Triangles that were turned over face the same side as their neighbours.
 class PlainMesh {
  public:
-  explicit PlainMesh(const VRKIPolyMesh& mesh);
+  explicit PlainMesh(const VRKIPolyMesh& given);
 
-  const VRKIPolyMesh* GetMesh() const { return m_Plain.get(); }  // null when every corner says something
+  const VRKIPolyMesh* GetMesh() const { return m_Plain.get(); }  // null when the given one is as plain
   // That lies where the middle of a triangle of the given mesh lies; 0 = none.
   int GetPlainTriangle(const VRKIPolyMesh& mesh, int triangle) const;
   // The triangles of the given mesh in the flat spots that these cover for the most part.

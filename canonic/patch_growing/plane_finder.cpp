@@ -10,12 +10,29 @@
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
                                                        VRKPolySegmentManager& segments, double noise)
     : VRKPolyFinderWithInit(tolerances, segments),
+      m_Rounding(GetRoundingOfCorners(*m_Data.GetSurface())),
       m_CornerError(std::max(GetCoordinateError(*m_Data.GetSurface()), 2 * noise)) {}
+
+VRKMathVector VRKPolyPlaneFinderWithInit::GetLongestSide(int facet) const {
+  const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
+  return std::ranges::max({p[1] - p[0], p[2] - p[1], p[0] - p[2]}, {}, &VRKMathVector::SquareNorm);
+}
 
 double VRKPolyPlaneFinderWithInit::GetHeight(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
-  const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
+  const double longest = GetLongestSide(facet).Norm();
   return longest > 0 ? Cross(p[1] - p[0], p[2] - p[0]).Norm() / longest : 0;
+}
+
+// Repaired meshes have triangles that are mere lines.
+bool VRKPolyPlaneFinderWithInit::HasNormal(int facet) const {
+  return 2 * m_Rounding < std::tan(m_Tolerances._Align / VRKRadianToDegree) * GetHeight(facet);
+}
+
+double VRKPolyPlaneFinderWithInit::GetLean(int facet) const {
+  VRKMathVector normal;
+  if (HasNormal(facet) && m_Data.GetFacetNormal(facet, normal) >= 0) return FoldedAngle(normal, m_Normal);
+  return 90 - FoldedAngle(GetLongestSide(facet), m_Normal);
 }
 
 double VRKPolyPlaneFinderWithInit::GetUncertainty(double size) const {
@@ -56,9 +73,11 @@ HRESULT VRKPolyPlaneFinderWithInit::ComputeCharacteristics(const VRKRawCollint& 
   const VRKIPolySurface& surface = *m_Data.GetSurface();
   VRKMathVector mean, normal;
   for (const int facet : facets) {
+    if (!HasNormal(facet)) continue;
     if (m_Data.GetFacetNormal(facet, normal) < 0) return E_FAIL;
-    mean = facet == facets[1] ? normal : FoldNormal(mean, normal);
+    mean = mean == VRKMathVector{} ? normal : FoldNormal(mean, normal);
   }
+  if (mean == VRKMathVector{} && m_Data.GetFacetNormal(facets[1], mean) < 0) return E_FAIL;
   const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, facets));
   const auto frame = InertialFrame_P(corners);
   if (!frame) return E_FAIL;
@@ -82,10 +101,11 @@ double VRKPolyPlaneFinderWithInit::GetMostHeight(const VRKMathPoint& p) const {
 }
 
 bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) const {
+  if (m_CornerError == 0) return GetLean(facet) < tolerance;
   VRKMathVector normal;
   if (m_Data.GetFacetNormal(facet, normal) < 0) return false;
   const double angle = FoldedAngle(normal, m_Normal);
-  if (angle < tolerance || m_CornerError == 0) return angle < tolerance;
+  if (angle < tolerance) return true;
   const double tilt = GetUncertainty(std::sqrt(m_NbCorners * m_Corners.variances[1]));  // of the plane
   return angle < tolerance + GetUncertainty(GetHeight(facet)) + tilt &&
          std::ranges::all_of(m_Data.GetSurface()->GetTrianglePositions(facet), [&](const VRKMathPoint& p) {

@@ -19,10 +19,14 @@ class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
   HRESULT ComputeCharacteristics(const VRKRawCollint& facets) override;
   bool IsFacetMatching(int facet, double tolerance) const override;
 
+  VRKMathVector GetLongestSide(int facet) const;
   double GetHeight(int facet) const;         // above its longest side
+  bool HasNormal(int facet) const;           // else it is so narrow that its normal says nothing
+  double GetLean(int facet) const;           // from the plane, in degrees
   double GetUncertainty(double size) const;  // of the normal of what is so large, in degrees
   double GetMostHeight(const VRKMathPoint& p) const;
 
+  const double m_Rounding;       // of corners that stand in one plane
   const double m_CornerError;    // 0 on most meshes
   InertialFrame m_Corners = {};  // of those to which the plane was fitted
   double m_NbCorners = 0;

@@ -234,6 +234,48 @@ TEST(DetectPatch, FindsTheSameFacesHoweverFineTheMesh) {
   }
 }
 
+// Every fifth triangle has a gap along its first side, closed by one without area: what repairs leave where a
+// corner stands on a side of another triangle, or two corners at one place (share 0).
+Shape WithClosedGaps(Shape shape, double share) {
+  for (std::size_t t = 0, end = shape.triangles.size(); t < end; t += 5) {
+    const auto [a, b, c] = shape.triangles[t];
+    shape.points.push_back(Lerp(shape.points[a - 1], shape.points[b - 1], share));
+    const int between = static_cast<int>(shape.points.size());
+    shape.triangles[t] = {between, b, c};
+    shape.triangles.push_back({a, between, c});
+    shape.triangles.push_back({a, b, between});
+  }
+  return shape;
+}
+
+TEST(DetectPatch, FindsTheSameFacesOnARepairedMesh) {
+  const Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
+  const int nbTriangles = static_cast<int>(part.triangles.size());
+  const auto unturned = support::MakeMesh(support::TurnedPart());
+  const VRKPolyTriangleTree tree(*unturned);
+  const auto click = [&](const Shape& shape, int type, int seed) {
+    VRKPolyDetectPatch detection;
+    VRKRawCollint found;
+    for (const int t : Click(detection, type, seed, *support::MakeMesh(shape)).triangles)
+      if (t <= nbTriangles) found.Append(t);
+    return found;
+  };
+  for (const auto& [type, point] :
+       std::vector<std::pair<int, VRKMathPoint>>{{Form::Plane, {25, 1, 12}},
+                                                 {Form::Cylinder, {15, 1, 30}},
+                                                 {Form::Cone, {12, 1, 45}},
+                                                 {Form::Sphere, {10, 1, 63}},
+                                                 {Form::Torus, {16.5, 1, 13.5}}}) {
+    int seed = tree.GetClosest(point).triangle;
+    seed += seed % 5 == 1;  // not one with a gap
+    const VRKRawCollint expected = click(part, type, seed);
+    EXPECT_GT(expected.Size(), 0) << type;
+    EXPECT_EQ(click(HalfInverted(part), type, seed), expected) << type;
+    for (const double share : {0.0, 0.4})
+      EXPECT_EQ(click(WithClosedGaps(part, share), type, seed), expected) << type << ' ' << share;
+  }
+}
+
 // As repaired meshes have it.
 TEST(DetectPatch, PassesACornerInTheMiddleOfAnEdgeAcrossTheCurve) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 24, 1));
