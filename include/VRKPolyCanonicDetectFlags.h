@@ -1,6 +1,7 @@
 #pragma once
 
-// Form families that the canonic segmentation looks for: 0 = off, any other value = on.
+// Form families that the canonic segmentation looks for: 0 = off, any other value = on. A caller sets them on
+// VRKPolyCanonicDetectOper.
 class VRKPolyCanonicDetectFlags {
  public:
   virtual ~VRKPolyCanonicDetectFlags() = default;

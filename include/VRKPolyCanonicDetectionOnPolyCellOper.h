@@ -32,8 +32,8 @@ class VRK_EXPORT VRKPolyCanonicDetectionOnPolyCellOper {
   HRESULT IsACircle(VRKMathPoint& centre, VRKMathVector& axis, double& radius, double& arcAngle,
                     double& arcLength) const;
   HRESULT IsACylinder(VRKMathPoint& point, VRKMathVector& axis, double& radius) const;
-  // The point is the centre of the larger circle, with Bis the tip. The axis runs from the tip; the angle is
-  // half the opening, radians.
+  // The point lies somewhere on the axis, with Bis it is the tip. The axis runs from the tip and has any
+  // length; the angle is half the opening, radians.
   HRESULT IsACone(VRKMathPoint& point, VRKMathVector& axis, double& angle) const;
   HRESULT IsAConeBis(VRKMathPoint& tip, VRKMathVector& axis, double& angle) const;
   HRESULT IsASphere(VRKMathPoint& centre, double& radius) const;

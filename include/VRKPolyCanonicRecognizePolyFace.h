@@ -14,12 +14,13 @@ struct FaceRecognition;
 // Decides which one form a mesh face or a set of points has: plane, cylinder, cone, sphere, torus, fillet, or
 // else a free surface, with its parameters and errors. Lengths are millimetres.
 //
+//   const auto face = VRKPolyMeshCopyOper().Run(part, triangles);   // mesh/mesh_copy.h
 //   VRKPolyCanonicRecognizePolyFace recogniser(*face);
 //   VRKPolyGeometricForm form;
 //   if (recogniser.Run() == 0) recogniser.GetType(form);
 //
 // Construct one for each face, set it up, run it once, ask it. The face must be a mesh of its own whose
-// vertices and triangles are numbered from 1 without gaps (a mesh copy is). The face and the imposed points
+// vertices and triangles are numbered from 1 without gaps, as such a copy is. The face and the imposed points
 // are borrowed, the points of a set are copied. Recognisers share nothing: several may run at once.
 class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
  public:
@@ -54,11 +55,14 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   void SetMaxRadius(double iRadius);                          // 500 by default
   void SetNbIteration(int iNb);                               // of the cylinder fit from initial values
   void SetDisableInitSolut();                                 // no cone from the circles of the borders
+  // Of fillets: measure sections across the face instead of those through its vertices (off by default); keep
+  // those of one radius alone, in order along the fillet (on).
   void SetFilletVersion(bool iImposedSections, bool iPostProcess);
-  void SetRadiusReference(double iRadius1, double iRadius2);
-  void SetRefTriangle(int iTriangle);
+  void SetRadiusReference(double iRadius1, double);  // expected radius of sections across the face
+  void SetRefTriangle(int iTriangle);                // without effect
   // Fillet sections are cut at these points; the distance is the expected radius.
   void ImposedPlaneMeshIntersector(std::span<const VRKMathPoint> iPoints, double iDistance);
+  // One more start for tori of imposed values: centre, axis, minor and major radius.
   void InitSolutionForPropagation(const VRKMathPoint& iPoint, const VRKMathVector& iAxis, double iValue1,
                                   double iValue2);
   // Number of draws of the plane search (0: from the number of points). When iNb2 is not negative, a drawn
@@ -115,8 +119,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   void GetQuadricParameters(VRKMathPoint& oCenter, VRKMathVector& oAxis) const;
   int GetNbActiveBorder() const;
 
-  // Of a fillet: its sections and whether it makes a full turn; radius and axis per triangle; triangles that
-  // do not belong to it; precision of the fit.
+  // Of a fillet: its sections and whether it makes a full turn; triangles that do not belong to it. With
+  // sections across the face also radius and axis per triangle, and the precision of the fit.
   void GetParameters(std::vector<Section>& oSections, bool& oClosed) const;
   void GetInfosFillet(std::vector<double>& oRadii, std::vector<VRKMathVector>& oAxes) const;
   void GetKOTriangles(VRKRawCollint& oTriangles, double& oRadius) const;

@@ -1,7 +1,7 @@
 #pragma once
 
-// Tolerances of the canonic operators. The setters take float, so 0.1 is kept as 0.10000000149011612; nothing
-// is checked.
+// Tolerances of the canonic operators; a caller sets them there. The setters take float, so 0.1 is kept as
+// 0.10000000149011612; nothing is checked.
 class VRKPolyCanonicTolerances {
  public:
   virtual ~VRKPolyCanonicTolerances() = default;

@@ -21,8 +21,8 @@
 //     forms.GetGeometricForm(patch));
 //
 // The caller names the form: to find out which one a click means, ask for each and take the largest patch. A
-// plane is found nearly everywhere, if only of one triangle. VRKPolyTriangleTree gives the triangle at a
-// point.
+// plane is found nearly everywhere, if only of one triangle. VRKPolyTriangleTree in
+// mesh_tools/triangle_tree.h gives the triangle at a point.
 //
 // Types are those of VRKPolyGeometricForm. Lengths are in the unit of the mesh: its size sets the limits on
 // parts, the caller those of scans and clouds. Only the resolution of the tolerance, and with it the smallest
@@ -39,8 +39,8 @@ class VRK_EXPORT VRKPolyDetectPatch {
   VRKPolyDetectPatch& operator=(const VRKPolyDetectPatch& iOther);
   virtual ~VRKPolyDetectPatch();
 
-  // Of the finders of single forms; the plane finder takes triangles within Align, in degrees, 0.5 by
-  // default.
+  // Of the simple finders (see SetNewVersion), and of planes on parts: these take triangles within Align, in
+  // degrees, 0.5 by default.
   int SetToleranceExact(float iValue);
   int SetToleranceSag(float iValue);
   int SetToleranceAlign(float iValue);

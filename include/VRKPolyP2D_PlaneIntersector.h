@@ -10,9 +10,11 @@
 struct VertexSections;
 
 // Cuts a mesh with a plane round a vertex, and finds the circle that describes the surface best there: on a
-// fillet its section, with its radius.
+// fillet its section, with its radius. The mesh is that surface alone: on a whole part sections run on over
+// the faces beside it, and no circle fits. VRKPolyP2D_UtilKTW cuts it out; VRKPolyP2D_PlaneIntersector_V7K
+// takes a list of triangles instead.
 //
-//   VRKPolyP2D_PlaneIntersector intersector(&mesh);
+//   VRKPolyP2D_PlaneIntersector intersector(fillet.get());
 //   SectionOnVertex section;
 //   if (intersector.RunOnVertex(vertex, section) == 0 && section._Radius > 0) …
 //

@@ -34,5 +34,5 @@ class VRK_EXPORT VRKPolyRingOperator {
                                              int side) = 0;
   virtual bool IsLower(int a, int b) = 0;  // vertex a lies below vertex b
   virtual bool IsComputed() const = 0;
-  virtual HRESULT Run() = 0;
+  virtual HRESULT Run() = 0;  // not needed: every question is answered from the mesh
 };

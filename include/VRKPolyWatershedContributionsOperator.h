@@ -46,7 +46,8 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
                                                                                const VRKTolerance& tolerance);
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstanceForPolyline(
       const VRKIPolyMesh& mesh, const VRKTolerance& tolerance);
-  // Of a triangle. The mesh is the terrain from which the segmentation was made.
+  // Of a triangle, but for a hundredth of it along its sides. The mesh is the terrain from which the
+  // segmentation was made.
   static std::unique_ptr<VRKPolyWatershedContributionsOperator> CreateInstance2(
       const VRKIPolyMesh& mesh, VRKPolyWatershedSegmentationOperator& segmentation,
       const VRKPolyWatershedSegmentationData_t& data);

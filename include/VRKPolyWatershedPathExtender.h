@@ -16,7 +16,8 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
  public:
   using Data_t = VRKPolyWatershedSegmentationData_t;
   using PathElem_t = VRKPolyDropPathOnTerrainOperator::PathElem_t;
-  using BottomToSaddle_t = std::map<int, std::set<std::pair<int, double>>>;  // bottom → (saddle, its height)
+  // Bottom → (saddle, its height above the bottom).
+  using BottomToSaddle_t = std::map<int, std::set<std::pair<int, double>>>;
   using PathsFromSaddle_t = std::map<int, std::vector<Data_t::PathFromSaddle>>;  // by saddle
 
   // A piece of the way, in the order of walking: a climb from a bottom to a saddle, a descent from it, … Its
@@ -49,7 +50,7 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
   virtual void SetRingOpe(VRKPolyRingOperator* /*ringOpe*/) {}
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
 
-  virtual HRESULT Run(double maxDepth) = 0;
+  virtual HRESULT Run(double maxDepth) = 0;  // the depth means nothing to an extender by merges
   // Appends the way onwards from the bottom where the path ends: by depth, at each bottom over the lowest
   // saddle that leads to a new one, until the border or a bottom without such a saddle. Both fail before Run.
   virtual HRESULT ExtendPath(std::vector<PathElem_t>& path) const = 0;

@@ -30,6 +30,8 @@ class VRKPolyGeometricForm {
   void SetCylinder(const VRKMathPoint& point, const VRKMathVector& axis, double radius) {
     Set(Cylinder, point, {}, axis, {}, radius, 0);
   }
+  // Centres and radii of two circles on the cone. The tip stands at
+  // point1 + radius1 / (radius1 − radius2) · (point2 − point1).
   void SetCone(const VRKMathPoint& point1, const VRKMathPoint& point2, const VRKMathVector& axis,
                double radius1, double radius2) {
     Set(Cone, point1, point2, axis, {}, radius1, radius2);
