@@ -2,14 +2,14 @@
 
 #include <array>
 
-// The traces that an application may list and switch for the canonic operators. No operator writes to them:
+// The traces that an application may list for the canonic operators. No operator writes to them:
 // messages go to VRKHVMOutput.
 struct VRKTraceModule {
   const char* name;
   const char* description;
   int mode;
   const char* output;
-  int size;  // characters
+  int size;
 };
 inline constexpr std::array<VRKTraceModule, 2> kTraceModules{
     {{"VRKPolyCanonicOperators", "Traces for module VRKPolyCanonicOperators", 1, "STDERR", 1024},

@@ -5,6 +5,7 @@
 
 #include "fillet_sections/radius_filter.h"
 #include "kernels/canonic_form.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
@@ -131,9 +132,20 @@ void FilletGrowth::Process(int triangle) {
     else
       decision = HasToWait(triangle, k) ? TriangleState::Waiting : TriangleState::Rejected;
   }
+  if (decision == TriangleState::Accepted && IsFlat(triangle)) decision = TriangleState::Rejected;
   m_Triangles[triangle] = decision;
   if (decision == TriangleState::Accepted) m_Accepted.push_back(triangle);
   if (decision != TriangleState::Rejected) m_IsCrossed[triangle] = 1;
+}
+
+// Of a triangle of the fillet the centres of the sections at the corners stand along a line, its spine. Those
+// of a flat one, whose corners stand on the rims of fillets round it, keep its shape.
+bool FilletGrowth::IsFlat(int triangle) const {
+  constexpr double kFlat = 0.5;  // height as a share of the radius; smaller ones drown in errors
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  std::array<VRKMathPoint, 3> centres;
+  for (int k = 0; k < 3; ++k) centres[k] = GetSection(corners[k])->_Center;
+  return m_Radii.mean > 0 && VRKFacetSmallestHeight(centres) > kFlat * m_Radii.mean;
 }
 
 // A corner without a section waits while the region grows, up to three more trials, when it lies along the
@@ -287,15 +299,36 @@ std::vector<int> FilletGrowth::FindNextFront() {
 
 namespace {
 
-// Whether a point at some distance from a vertex with a section lies off the circle of that section.
-bool IsBesideCircle(const SectionOnVertex& section, const VRKMathPoint& p, double distance) {
-  const double radius = section._Radius;
+// Whether a point at some distance from a vertex with a section lies off the circle of that section, also
+// when that is moved along a fillet that bends: by the angle `bend` per length.
+bool IsBesideCircle(const SectionOnVertex& section, const VRKMathPoint& p, double distance, double bend) {
+  const double radius = section._Radius, along = Dot(p - section._Center, section._Axis);
   // Sections of coarse triangles are less exact; a plane would lie off by four times as much.
-  const double allowance = std::max(kOnCircle * radius, distance * distance / (8 * radius));
+  const double allowance =
+      std::max(kOnCircle * radius, distance * distance / (8 * radius)) + bend * along * along / 2;
   return GetDistance(CylinderValues{section._Center, section._Axis, radius}, p) > allowance;
 }
 
 }  // namespace
+
+// Sections of another radius lean, and the fillet soon leaves their circles.
+bool FilletGrowth::IsRight(const SectionOnVertex* section) const {
+  return section && std::abs(section->_Radius - m_Radii.mean) <= kRightRadius * m_Radii.mean;
+}
+
+// The smallest angle between the right sections at a triangle's corners, per distance of their centres; 0
+// where these are at one place.
+double FilletGrowth::GetBend(int triangle) const {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  double bend = VRKMathInfinite;
+  for (int k = 0; k < 3; ++k) {
+    const SectionOnVertex *a = GetSection(corners[k]), *b = GetSection(corners[(k + 1) % 3]);
+    const double distance = IsRight(a) && IsRight(b) ? a->_Center.DistanceTo(b->_Center) : 0;
+    if (distance > kOnCircle * m_Radii.mean)
+      bend = std::min(bend, GetLineAngle(a->_Axis, b->_Axis) / distance);
+  }
+  return bend < VRKMathInfinite ? bend : 0;
+}
 
 // Whether the neighbour of an accepted triangle may join. It is rejected for good where the surface leaves
 // the fillet across its direction: beside the circle of a section, or beyond the fillet's width.
@@ -309,16 +342,13 @@ bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
   const VRKMathPoint p = m_Mesh.GetVertexPosition(opposite);
   const double distance = std::min(p.DistanceTo(m_Mesh.GetVertexPosition(edge[0])),
                                    p.DistanceTo(m_Mesh.GetVertexPosition(edge[1])));
-  // Sections of another radius lean, and the fillet soon leaves their circles: a right one beside tells more.
-  const auto isRight = [&](const SectionOnVertex* section) {
-    return section && std::abs(section->_Radius - m_Radii.mean) <= kRightRadius * m_Radii.mean;
-  };
+  const double bend = GetBend(triangle);
   for (const int i : {0, 1}) {
     const SectionOnVertex *section = sections[i], *other = sections[1 - i];
     if (!section) continue;
     const double angle = GetLineAngle(p - m_Mesh.GetVertexPosition(edge[i]), section->_Axis);
-    const bool isBeside = angle >= VRKPI / 4 && IsBesideCircle(*section, p, distance) &&
-                          (isRight(section) || !isRight(other) || IsBesideCircle(*other, p, distance));
+    const bool isBeside = angle >= VRKPI / 4 && IsBesideCircle(*section, p, distance, bend) &&
+                          (IsRight(section) || !IsRight(other) || IsBesideCircle(*other, p, distance, bend));
     const bool isBeyondWidth = angle >= kAlong && distance > 2 * std::sqrt(2) * section->_Radius;
     if (!isBeside && !isBeyondWidth) continue;
     m_Triangles[neighbour] = TriangleState::Rejected;

@@ -26,6 +26,7 @@ class FilletGrowth {
   int ChooseSeed(int seed);
   std::vector<double> MeasureRadii(int triangle);
   void Process(int triangle);
+  bool IsFlat(int triangle) const;
   bool HasToWait(int triangle, int corner);
   SectionOnVertex FindSection(int triangle, int vertex);
   std::vector<int> FindNearTriangles(int triangle, int vertex);
@@ -34,6 +35,8 @@ class FilletGrowth {
   bool IsExpected(const SectionOnVertex& section) const;
   bool EndSeedWave();
   std::vector<int> FindNextFront();
+  bool IsRight(const SectionOnVertex* section) const;
+  double GetBend(int triangle) const;
   bool UseToCompute(int triangle, int neighbour);
   double UseToWait(int vertex, int next, int last) const;
 

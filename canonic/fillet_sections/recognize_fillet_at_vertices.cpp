@@ -40,14 +40,6 @@ VRKMathPlane GetSectionPlane(const PatchEvaluation& form, const VRKMathPoint& p,
   return {form.point, across.Norm() > 1e-9 ? across : VRKMathPlane({}, normal).GetFirstDirection()};
 }
 
-// Height over the longest side.
-double GetSmallestHeight(const std::array<VRKMathPoint, 3>& p) {
-  double area = 0;
-  VRKFacetNormal(p, &area);
-  const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
-  return longest > 0 ? 2 * area / longest : 0;
-}
-
 }  // namespace
 
 struct VRKPolyP2D_RecognizeFilletV_2::State {
@@ -144,7 +136,7 @@ bool VRKPolyP2D_RecognizeFilletV_2::State::IsRound() const {
       outwards += area;
     else if (cosine < -kFacing)
       inwards += area;
-    else if (GetSmallestHeight(p) > kAboveNoise * section._FitError)
+    else if (VRKFacetSmallestHeight(p) > kAboveNoise * section._FitError)
       across += area;
   }
   const double facing = inwards + outwards;
@@ -217,7 +209,7 @@ void VRKPolyP2D_RecognizeFilletV_2::State::CutForCircles() {
 // A refined patch is refused as a whole when a triangle is higher than the radius, else such triangles alone.
 void VRKPolyP2D_RecognizeFilletV_2::State::Accept() {
   for (const int t : patch.mesh->GetTriangleIterator())
-    if (GetSmallestHeight(patch.mesh->GetTrianglePositions(t)) > radii.mean) coarseTriangles.Append(t);
+    if (VRKFacetSmallestHeight(patch.mesh->GetTrianglePositions(t)) > radii.mean) coarseTriangles.Append(t);
   const bool isRefused = patch.IsRefined() && coarseTriangles.Size() > 0;
   if (isRefused)
     coarseTriangles.RemoveAll();

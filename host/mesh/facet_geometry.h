@@ -29,6 +29,11 @@ inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {
   return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
 }
 
+inline double VRKFacetSmallestHeight(const std::array<VRKMathPoint, 3>& p) {
+  const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
+  return longest > 0 ? Cross(p[1] - p[0], p[2] - p[0]).Norm() / longest : 0;
+}
+
 // Squared length of the longest median: the size of a triangle, whatever its shape.
 inline double VRKFacetSquaredMedian(const std::array<VRKMathPoint, 3>& p) {
   double longest = 0;

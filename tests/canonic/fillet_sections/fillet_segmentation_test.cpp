@@ -152,6 +152,51 @@ TEST(FilletSegmentation, GrowsNarrowBandsBothWays) {
   for (int seed = 1; seed <= 384; seed += 13) EXPECT_GT(Grow(band, seed).triangles.Size(), 370) << seed;
 }
 
+TEST(FilletSegmentation, FollowsCoarseBends) {
+  const support::Shape bend = support::Torus(26.6, 10.42, 26, 3, 2.79, 5.62, 6.91);
+  for (int seed = 1; seed <= 156; seed += 11) EXPECT_GT(Grow(bend, seed).triangles.Size(), 140) << seed;
+}
+
+// A flat rectangle, the last two triangles, with rounds of 1 along its sides and balls at its corners.
+support::Shape RoundedTop(double width, double depth, int steps) {
+  const VRKMathPoint centres[] = {{width, depth, 0}, {0, depth, 0}, {0, 0, 0}, {width, 0, 0}};
+  support::Shape top;
+  for (int level = 0; level < steps; ++level)
+    for (int corner = 0; corner < 4; ++corner)
+      for (int i = 0; i <= steps; ++i) {
+        const double up = VRKPI / 2 * level / steps, turn = VRKPI / 2 * (corner + i / double(steps));
+        top.points.push_back(centres[corner] + VRKMathVector{std::cos(up) * std::cos(turn),
+                                                             std::cos(up) * std::sin(turn), std::sin(up)});
+      }
+  for (const VRKMathPoint& centre : centres) top.points.push_back(centre + VRKMathVector{0, 0, 1});
+  const int ring = 4 * (steps + 1), flat = steps * ring;
+  const auto getVertex = [&](int level, int i) {
+    return level < steps ? level * ring + i % ring + 1 : flat + i % ring / (steps + 1) + 1;
+  };
+  for (int level = 0; level < steps; ++level)
+    for (int i = 0; i < ring; ++i) {
+      const int a = getVertex(level, i), b = getVertex(level, i + 1), c = getVertex(level + 1, i + 1),
+                d = getVertex(level + 1, i);
+      top.triangles.push_back({a, b, c});
+      if (c != d) top.triangles.push_back({a, c, d});
+    }
+  top.triangles.insert(top.triangles.end(), {{flat + 1, flat + 2, flat + 3}, {flat + 1, flat + 3, flat + 4}});
+  return top;
+}
+
+// Every corner of the flat triangles has a section of the right radius.
+TEST(FilletSegmentation, LeavesOutAFlatFaceWithRoundsOnAllSides) {
+  for (const double width : {2.35, 18.0}) {
+    const support::Shape top = RoundedTop(width, 1.57, 8);
+    const auto nbOfRounds = static_cast<int>(top.triangles.size()) - 2;
+    for (int seed = 1; seed <= nbOfRounds; seed += 6) {
+      const VRKRawCollint grown = Grow(top, seed).triangles;
+      EXPECT_GT(grown.Size(), 0.9 * nbOfRounds) << width << ' ' << seed;
+      EXPECT_LE(grown[grown.Size()], nbOfRounds) << width << ' ' << seed;
+    }
+  }
+}
+
 TEST(FilletSegmentation, GrowsWideTrianglesUpToAnOpenBorder) {
   for (const int along : {50, 500})
     EXPECT_EQ(Grow(support::Tube(5, 10, 8, along, VRKPI / 2), 8 * along).triangles.Size(), 16 * along);
