@@ -127,6 +127,7 @@ void SeparatePlanes(SegmentationRun& run) {
   AnalyseConnexity(run);
   LastCallForDetectForms(run);
   Check(run, "Apres LastCallForDetectForms ->_StepMerge=11 ");
+  JoinPlanesToRounds(run);
   AnalyseConeCylinderPatchs(run);
   Check(run, "Apres AnalyseConeCylinderPatchs -> _StepMerge=11 ");
 }

@@ -53,6 +53,23 @@ TEST(BuildPartitionOfMesh, FindsTheSameFacesInEveryUnit) {
   }
 }
 
+// Within the noise a wide round consists of flat strips. Three flat faces that lean as much are none.
+TEST(BuildPartitionOfMesh, TellsWideRoundsFromLeaningFacesUnderNoise) {
+  support::Shape roof = support::Patch(90, 60, 36, 24);
+  for (VRKMathPoint& p : roof.points) p.z = -0.07 * std::max({0.0, 30 - p.x, p.x - 60});
+  for (const std::uint32_t seed : {1u, 2u, 3u})
+    for (const auto& [shape, type] :
+         {std::pair{support::Tube(85, 60, 36, 36, support::kFullTurn / 10), VRKPolyGeometricForm::Cylinder},
+          std::pair{roof, VRKPolyGeometricForm::Plane}}) {
+      const auto mesh = support::MakeMesh(support::WithNoise(shape, 0.05, seed));
+      VRKPolyBuildPartitionOfMesh builder(mesh.get());
+      ASSERT_EQ(builder.Run(), 0);
+      const auto [patches, forms] = GetResult(builder);
+      for (const int patch : patches->GetSubSets())
+        EXPECT_EQ(forms->GetGeometricForm(patch).GetType(), type) << seed;
+    }
+}
+
 TEST(BuildPartitionOfMesh, RefusesWhatIsNotThere) {
   EXPECT_EQ(VRKPolyBuildPartitionOfMesh(nullptr).Run(), 1);
   const auto mesh = support::MakeMesh(support::Box(10, 20, 30, 2));
