@@ -3,7 +3,6 @@
 
 #include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/picking.h"
-#include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/two_plane_forms.h"
 #include "kernels/folded_angle.h"
@@ -175,7 +174,7 @@ std::vector<int> CylinderPick::FindPointsAround(std::vector<char>& isKnown) cons
   constexpr double kMost = 0.5;
   AbstractPrimitive::Set around = GetAdjacentPrimitives(m_Run, m_Tube->_Content, m_Tube);
   for (const AbstractPrimitive* neighbor : std::vector(around.begin(), around.end()))
-    around.merge(GetAdjacentPrimitives(m_Run, neighbor->_Content, neighbor));
+    around.insert(neighbor->_Neighbors.begin(), neighbor->_Neighbors.end());
   around.insert(m_Tube->_Neighbors.begin(), m_Tube->_Neighbors.end());
   around.erase(m_Tube);
   for (AbstractPrimitive* neighbor : around) Link(*m_Tube, *neighbor);
@@ -286,6 +285,13 @@ std::vector<int> GetStarts(CloudDetection& run, int seed) {
   return starts;
 }
 
+// The planes own all of their points again, as before the first start.
+void TakeBackTubes(CloudDetection& run) {
+  for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>()) RemovePrimitive(run, *tube);
+  for (PlanePrimitive* plane : run._TabOfFirstPrimitives)
+    for (const int point : plane->_Content) run._PrimitivesInv[point] = plane;
+}
+
 // Whether it takes most points of the other one and more of its own: that one is a part of it, then.
 bool HoldsMore(const CloudDetection& run, const PickedForm& picked, const PickedForm& other) {
   if (picked.points.size() <= other.points.size()) return false;
@@ -303,7 +309,7 @@ std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
   PickStatistics ofBest;
   const char* firstRefusal = nullptr;
   for (const int start : GetStarts(run, seed)) {
-    if (best || firstRefusal) StartPickAnew(run);
+    if (best || firstRefusal) TakeBackTubes(run);
     run._Pick = {};
     auto result = PickFrom(run, start, seed);
     if (const auto* refusal = std::get_if<Refusal>(&result)) {
