@@ -44,6 +44,7 @@ class VRK_EXPORT VRKPolyBuildPartitionOfMesh {
  private:
   void Print(const char* title) const;
   bool Segment(const VRKIPolyMesh& mesh, bool isSelection);
+  bool SegmentCopy(const VRKRawCollint& triangles, bool isSelection);
 
   const VRKIPolyMesh* m_Mesh;
   float m_TolExact = 0.01f, m_TolSag = 0.3f, m_TolAlignExact = 0.01f, m_TolerAlign = 5, m_SNT = 0.1f;

@@ -98,8 +98,8 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
   virtual bool IsComputed() const = 0;
   virtual void ChangeSlopeTestStatus(bool /*isTested*/) {}
 
-  // Steps are appended to the path. A start on a vertex of the border, or that is no point of the triangle,
-  // appends nothing.
+  // Steps are appended to the path: none from a vertex on the border or between basins, nor from a point that
+  // is not one of the triangle.
   virtual HRESULT Run(int vertex, int flag, std::vector<PathElem_t>& path) const = 0;
   virtual HRESULT Run(const VRKMathPoint& point, int triangle, int flag,
                       std::vector<PathElem_t>& path) const = 0;

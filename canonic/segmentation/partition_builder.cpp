@@ -71,28 +71,36 @@ bool VRKPolyBuildPartitionOfMesh::Segment(const VRKIPolyMesh& mesh, bool isSelec
 int VRKPolyBuildPartitionOfMesh::Run() {
   if (!m_Mesh) return 1;
   Print("#     VRKPolyCanonicDetectOper   #");
-  return Segment(*m_Mesh, false) ? 0 : 1;
+  if (m_Mesh->GetNbTriangles() == m_Mesh->GetMaxTriangleIndex()) return Segment(*m_Mesh, false) ? 0 : 1;
+  VRKRawCollint triangles;  // of an edited mesh: the segmentation takes no gaps in the numbering
+  for (const int triangle : m_Mesh->GetTriangleIterator()) triangles.Append(triangle);
+  return SegmentCopy(triangles, false) ? 0 : 1;
 }
 
 int VRKPolyBuildPartitionOfMesh::RunOnSelectedTriangles(const VRKRawCollint& triangles) {
   if (!m_Mesh || triangles.Size() == 0) return 1;
   Print("#     VRKPolyCanonicDetectOper : RunOnSelectedTriangles  #");
-  m_HasResult = false;
   VRKRawCollint selected = triangles;
   selected.RemoveDuplicates();
-  const VRKPolyPtr<VRKIPolyMesh> copy = VRKPolyMeshCopyOper().Run(*m_Mesh, selected);
-  if (!copy || !Segment(*copy, true)) return 1;
+  return SegmentCopy(selected, true) ? 0 : 1;
+}
+
+// Divides a copy of these triangles and gives the patches their numbers in the caller's mesh.
+bool VRKPolyBuildPartitionOfMesh::SegmentCopy(const VRKRawCollint& triangles, bool isSelection) {
+  m_HasResult = false;
+  const VRKPolyPtr<VRKIPolyMesh> copy = VRKPolyMeshCopyOper().Run(*m_Mesh, triangles);
+  if (!copy || !Segment(*copy, isSelection)) return false;
 
   const VRKPolyIntegerSetPartition patches = std::exchange(m_Patches, VRKPolyIntegerSetPartition());
   const VRKPolySegmentLayer forms = std::exchange(m_Forms, VRKPolySegmentLayer());
   for (const int patch : patches.GetSubSets()) {
     const int id = m_Patches.MakeSubSet();
     for (const int triangle : patches.GetSubSetElements(patch))
-      m_Patches.AddElementToSubSet(selected[triangle], id);
+      m_Patches.AddElementToSubSet(triangles[triangle], id);
     m_Forms.SetGeometricForm(id, forms.GetGeometricForm(patch));
   }
-  for (int& triangle : m_SmallAngleTriangles) triangle = selected[triangle];
-  return 0;
+  for (int& triangle : m_SmallAngleTriangles) triangle = triangles[triangle];
+  return true;
 }
 
 void VRKPolyBuildPartitionOfMesh::GetResult(const VRKPolyIntegerSetPartition*& patches,

@@ -42,6 +42,21 @@ TEST(BuildPartitionOfMesh, DividesAMeshOrSomeOfItsTriangles) {
   }
 }
 
+TEST(BuildPartitionOfMesh, DividesAMeshThatHasLostTriangles) {
+  const auto mesh = support::MakeMeshWithGaps(support::Box(10, 20, 30, 4));
+  VRKPolyBuildPartitionOfMesh builder(mesh.get());
+  ASSERT_EQ(builder.Run(), 0);
+  const VRKPolyIntegerSetPartition& patches = *GetResult(builder).patches;
+  EXPECT_EQ(patches.GetSubSets().Size(), 6);
+  for (const int t : mesh->GetTriangleIterator())
+    for (const int u : mesh->GetTriangleNeighbors(t)) {
+      const auto [a, b, c] = mesh->GetTrianglePositions(t);
+      const auto [d, e, f] = mesh->GetTrianglePositions(u);
+      const bool isFlat = Cross(Cross(b - a, c - a), Cross(e - d, f - d)).Norm() < 1e-9;
+      EXPECT_EQ(patches.GetSubSetOfElement(t) == patches.GetSubSetOfElement(u), isFlat);
+    }
+}
+
 // Also the free surfaces, which join flat faces by their areas, must leave the eight sides apart.
 TEST(BuildPartitionOfMesh, FindsTheSameFacesInEveryUnit) {
   const support::Shape prism = support::CappedTube(10, 20, 8, 3);
@@ -78,7 +93,7 @@ TEST(BuildPartitionOfMesh, RefusesWhatIsNotThere) {
   EXPECT_EQ(builder.Run(), 0);
   EXPECT_EQ(builder.RunOnSelectedTriangles({1, 1000}), 1);
   EXPECT_FALSE(GetResult(builder).patches);
-  EXPECT_EQ(VRKPolyBuildPartitionOfMesh(support::MakeMeshWithGaps(support::Box(1, 1, 1, 1)).get()).Run(), 1);
+  EXPECT_EQ(VRKPolyBuildPartitionOfMesh(VRKIPolyMesh::New().get()).Run(), 1);
 }
 
 TEST(BuildPartitionOfMesh, PrintsItsParameters) {
