@@ -7,7 +7,8 @@
 
 // Gives the points of an alignment, a road or a pipe, their places on a terrain seen from above, and joins
 // them to a path as drop-path operators make it. Points keep their coordinates. Neighbouring points must
-// share a triangle: lines that VRKPolyPolylineMeshInserterOperator has inserted do.
+// share a triangle: those of a line do, with its crossings, once VRKPolyPolylineMeshInserterOperator has
+// inserted it. GetInsertedPoints of VRKPolyWatershedContributionsOperator lists them.
 //
 //   auto projector = VRKPolyWatershedAlignmentProjector::CreateInstance(terrain, tolerance);
 //   std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t> path;
