@@ -102,6 +102,9 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // those that were looked at.
   HRESULT RunCloud(int iMode, int iSeedPoint, double iTolerance, VRKRawCollint& oPoints,
                    VRKPolyGeometricForm& oForm);
+  // Nothing grows from several points at once yet: always E_FAIL.
+  HRESULT RunCloud(int iMode, const VRKRawCollint& iSeedPoints, VRKRawCollint& oPoints,
+                   VRKPolyGeometricForm& oForm);
   // In any cloud, within the tolerance of each call, through an octree that is kept as long as the points
   // stay the same: planes; with one flag a point also cylinders, and only points whose flag is not 0 take
   // part. The seed points are those from which the patch grew. GetErrors knows nothing of these runs.

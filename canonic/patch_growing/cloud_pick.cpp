@@ -49,6 +49,13 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iMode, int iSeedPoint, double iToleranc
   return E_FAIL;  // in other modes the detector looks for nothing, and succeeds
 }
 
+HRESULT VRKPolyDetectPatch::RunCloud(int /*iMode*/, const VRKRawCollint& /*iSeedPoints*/,
+                                     VRKRawCollint& oPoints, VRKPolyGeometricForm& oForm) {
+  oPoints.RemoveAll();
+  oForm.SetFreeSurf();
+  return E_FAIL;
+}
+
 void VRKPolyDetectPatch::GetErrors(double& oMaxDeviation, double& oAverageDeviation,
                                    double& oPercentInTolerance, int& oIndex, VRKMathPoint& oPoint) const {
   const PatchErrors& errors = _State->errors;

@@ -67,11 +67,13 @@ VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& regio
   constexpr double kAcross = 45;  // degrees
   constexpr double kFarOff = 5;   // tolerances
   const auto isAlongForm = [&](int t) {
-    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
-    const VRKMathVector expected = GetNormal(region.form, centre);
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    const VRKMathVector expected = GetNormal(region.form, VRKFacetCentroid(corners));
     if (!run.IsOfScan()) return FoldedAngle(GetShape(run, t).normal, expected) < kAcross;
     return FoldedAngle(GetFaceView(run, t).normal, expected) < kAcross &&
-           GetDistance(region.form, centre) < kFarOff * run._DigitTol;
+           std::ranges::any_of(corners, [&](const VRKMathPoint& corner) {
+             return GetDistance(region.form, corner) < kFarOff * run._DigitTol;
+           });
   };
   VRKRawCollint own;
   for (const int t : region.triangles)
