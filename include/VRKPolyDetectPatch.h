@@ -20,9 +20,10 @@
 //     for (int patch : patches.GetSubSets()) use(patches.GetSubSetElements(patch),
 //     forms.GetGeometricForm(patch));
 //
-// The caller names the form: to find out which one a click means, ask for each and take the largest patch. A
-// plane is found nearly everywhere, if only of one triangle. VRKPolyTriangleTree in
-// mesh_tools/triangle_tree.h gives the triangle at a point.
+// The caller names the form: to find out which one a click means, ask for each, the plane first and the torus
+// last, and take a later one only when its patch is clearly larger. A plane is found nearly everywhere, if
+// only of one triangle; a fillet only where it runs on smoothly into the faces beside it. VRKPolyTriangleTree
+// in mesh_tools/triangle_tree.h gives the triangle at a point.
 //
 // Types are those of VRKPolyGeometricForm. Lengths are in the unit of the mesh: its size sets the limits on
 // parts, the caller those of scans and clouds. Only the resolution of the tolerance, and with it the smallest
