@@ -99,6 +99,10 @@ inline double GetNormalNoise(double tolerance, double size) {
 // Of a scan: the triangles around that look the way most of them do, so that faces beyond an edge do not
 // count.
 const FaceView& GetFaceView(ExpansionRun& run, int triangle);
+// Of the face that the triangle lies in. The smoothed normals of a scan's shapes lean over its sharp edges.
+inline VRKMathVector GetNormalOfFace(ExpansionRun& run, int triangle) {
+  return run.IsOfScan() ? GetFaceView(run, triangle).normal : GetShape(run, triangle).normal;
+}
 void ForgetShapes(ExpansionRun& run);  // after another rule for the normals
 // 20 for equal values, 20 / r when one is r times the other: the measure by which triangles are compared.
 double GetSimilarity(double a, double b);

@@ -12,11 +12,6 @@ VRKMathPoint GetCentre(const ExpansionRun& run, int triangle) {
   return VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
 }
 
-// Single triangles of a scan lean by noise, what is seen of their face around them does not.
-VRKMathVector GetNormalOfFace(ExpansionRun& run, int triangle) {
-  return run.IsOfScan() ? GetFaceView(run, triangle).normal : run._GeoUtil.GetTriangleNormal(triangle);
-}
-
 // A place on the way along the blend.
 struct Station {
   BlendSection section;

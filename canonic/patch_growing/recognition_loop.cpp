@@ -127,7 +127,7 @@ class RecognitionLoop {
     else if (!AskRecogniser(isForced))
       return false;
     if (m_Run._Type == Form::Torus) TryTorusFromNormals();
-    if (m_Run.IsOfScan() && Is<TruncatedCone>(m_Form)) MoveToOneFace();
+    if (m_Run.IsOfScan() && IsFound()) MoveToOneFace();
     if (!HasEnoughTriangles() || !IsFound() || !IsTrusted()) m_Form = {};
     return true;
   }
@@ -157,8 +157,8 @@ class RecognitionLoop {
     return MeasureForm(m_Form, points, m_Run._DigitTol).within >= kEnoughWithin;
   }
 
-  // The wide first regions of cones reach over edges that are low beside the noise, and the form lies between
-  // both faces. It moves to one of them when it is fitted again to what lies nearest to it.
+  // First regions reach over edges that are low beside the noise or into tangent faces, and the form lies
+  // between both faces. It moves to one of them when it is fitted again to what lies nearest to it.
   void MoveToOneFace() {
     constexpr int kMostRounds = 8, kFewest = 12;  // triangles
     constexpr double kTimesMedian = 1.5;

@@ -12,9 +12,11 @@ class ScanStep {
         m_Region(region.triangles),
         m_Form(region.form),
         m_IsSettled(state == FormState::Settled),
+        m_LargestMeanHeight((run.HasConstraint() ? 1 : 0.4) * run._DigitTol),
         m_SeedSize(GetShape(run, run._SeedTriangle).size) {
-    if (m_IsSettled)
-      m_HeightOfVertex.assign(static_cast<std::size_t>(run._Mesh.GetMaxVertexIndex()) + 1, std::nan(""));
+    if (!m_IsSettled) return;
+    m_HeightOfVertex.assign(static_cast<std::size_t>(run._Mesh.GetMaxVertexIndex()) + 1, std::nan(""));
+    m_Verdicts.resize(static_cast<std::size_t>(run._Mesh.GetMaxTriangleIndex()) + 1);
   }
 
   NumberSet Run() {
@@ -28,24 +30,45 @@ class ScanStep {
     return m_Region;
   }
 
+  // Beside the border much of what surrounds a triangle belongs to the next face. What surrounds a neighbour
+  // farther inside does not, and tells of both (after Kuwahara, Hachimura, Eiho and Kinoshita 1976).
   bool FitsItsSurroundings(int triangle) {
-    constexpr double kShare = 0.4;  // of the tolerance
-    const FaceView& view = GetFaceView(m_Run, triangle);
+    constexpr double kLargestTurn = 30;  // degrees
+    if (!m_IsSettled) return GetTurn(triangle) < kLargestTurn;
+    if (HasFittingSurroundings(triangle)) return true;
+    const std::array<int, 3> corners = m_Run._Mesh.GetTriangle(triangle);
+    return GetMeanHeight({&triangle, 1}) <= m_LargestMeanHeight &&
+           std::ranges::any_of(corners, [&](int vertex) {
+             return std::ranges::any_of(m_Run._Mesh.GetFacetNeighborsOfVertex(vertex),
+                                        [&](int t) { return HasFittingSurroundings(t); });
+           });
+  }
+
+ private:
+  double GetTurn(int triangle) {  // of the form from what is seen of the face, degrees
     const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
+    return FoldedAngle(GetFaceView(m_Run, triangle).normal, GetNormal(m_Form, centre));
+  }
+
+  double GetMeanHeight(std::span<const int> triangles) {  // of their corners over a settled form, or under it
+    double sum = 0;
+    for (const int t : triangles)
+      for (const int vertex : m_Run._Mesh.GetTriangle(t)) sum += GetHeight(vertex);
+    return std::abs(sum) / (3 * static_cast<double>(triangles.size()));
+  }
+
+  bool HasFittingSurroundings(int triangle) {
+    std::optional<bool>& verdict = m_Verdicts[static_cast<std::size_t>(triangle)];
+    if (verdict) return *verdict;
+    const FaceView& view = GetFaceView(m_Run, triangle);
     // The mean of so many normals is that exact; beside the border it leans by half a triangle's turn.
     constexpr double kSure = 3;  // standard deviations
     const double noise = GetNormalNoise(m_Run._DigitTol, view.meanSize) / std::sqrt(view.triangles.Size());
     const double along = kSure * noise + view.meanSize / GetSmallestRadius(m_Form) / 2 * VRKRadianToDegree;
-    const double turn = FoldedAngle(view.normal, GetNormal(m_Form, centre));
-    if (!m_IsSettled) return turn < 30;
-    if (turn > along) return false;
-    double sum = 0;
-    for (const int t : view.triangles)
-      for (const int vertex : m_Run._Mesh.GetTriangle(t)) sum += GetHeight(vertex);
-    return std::abs(sum) <= kShare * m_Run._DigitTol * 3 * view.triangles.Size();
+    verdict = GetTurn(triangle) <= along && GetMeanHeight(view.triangles) <= m_LargestMeanHeight;
+    return *verdict;
   }
 
- private:
   // Over no sharp edge, and with about the size of the seed.
   bool GoesOnFromRegion(int triangle) {
     constexpr double kSharpEdge = 60, kSmallestScore = 2.5;
@@ -89,8 +112,11 @@ class ScanStep {
   NumberSet m_Region;
   const CanonicForm& m_Form;
   const bool m_IsSettled;
+  const double m_LargestMeanHeight;  // of several corners; imposed values may keep the form off its face
   const double m_SeedSize;
-  std::vector<double> m_HeightOfVertex;  // over a settled form; not-a-number: not yet known
+  // Of a settled form.
+  std::vector<double> m_HeightOfVertex;         // not-a-number: not yet known
+  std::vector<std::optional<bool>> m_Verdicts;  // by triangle: do its surroundings fit?
 };
 
 }  // namespace

@@ -205,7 +205,9 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
 }
 
 VRKRawCollint GrowRound(ExpansionRun& run, int seed, int count, double largestTurn) {
-  return GrowRound(run, seed, count, [&](int from, int to) { return GetTurn(run, from, to) < largestTurn; });
+  return GrowRound(run, seed, count, [&](int from, int to) {
+    return GetNormalOfFace(run, from).AngleTo(GetNormalOfFace(run, to)) < largestTurn;
+  });
 }
 
 VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,

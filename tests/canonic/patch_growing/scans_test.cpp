@@ -121,6 +121,42 @@ TEST(ScanRuns, FindAPlaneAlsoFromBesideItsEdges) {
   }
 }
 
+// The next face begins within what smoothes the noise away: over a sharp edge, or where a round begins.
+TEST(ScanRuns, FindTheWholeFaceAlsoFromBesideItsBorder) {
+  constexpr double kRadius = 10, kHeight = 16, kRound = 6;
+  constexpr int kNbOfSide = 24, kNbOfRound = 14, kAround = 96;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i < 15; ++i) profile.push_back({kRadius * i / 15, 0});
+  for (int i = 0; i < kNbOfSide; ++i) profile.push_back({kRadius, kHeight * i / kNbOfSide});
+  for (int i = 0; i <= kNbOfRound; ++i) {
+    const double angle = support::kFullTurn / 4 * i / kNbOfRound;
+    profile.push_back({kRadius - kRound * (1 - std::cos(angle)), kHeight + kRound * std::sin(angle)});
+  }
+  for (int i = 5; i >= 0; --i) profile.push_back({(kRadius - kRound) * i / 6, kHeight + kRound});
+  const support::Shape post = support::Revolved(profile, false, kAround);
+  const auto exact = support::MakeMesh(post);
+  const auto getHeight = [&](int t) { return VRKFacetCentroid(exact->GetTrianglePositions(t)).z; };
+  const auto isOfSide = [&](int t) { return getHeight(t) > 0.01 && getHeight(t) < kHeight; };
+  for (const double noise : {0.002, 0.05}) {
+    const auto mesh = support::MakeMesh(support::WithNoise(post, noise, 7));
+    for (const double height : {0.9, 8.0, kHeight - 0.9}) {
+      SCOPED_TRACE(testing::Message() << "noise " << noise << ", height " << height);
+      int seed = 0;
+      for (const int t : exact->GetTriangleIterator())
+        if (std::abs(getHeight(t) - height) < 0.3) seed = t;
+      VRKPolyDetectPatch detection;
+      detection.SetToleranceDigit(3 * noise);
+      VRKRawCollint triangles;
+      Form form;
+      ASSERT_EQ(detection.RunDigit(Form::Cylinder, VRKRawCollint{seed}, *mesh, triangles, form), S_OK);
+      constexpr int kNbOfFace = 2 * kNbOfSide * kAround;
+      const auto nbRight = std::ranges::count_if(triangles, isOfSide);
+      EXPECT_GT(nbRight, 0.97 * kNbOfFace);
+      EXPECT_LT(triangles.Size() - nbRight, 0.07 * kNbOfFace);
+    }
+  }
+}
+
 // A pipe bends by less than the noise for several triangles: the bend is not part of the straight end.
 TEST(ScanRuns, EndAPipeWhereItBends) {
   constexpr double kStraight = 30, kLength = 60, kRadius = 60;
