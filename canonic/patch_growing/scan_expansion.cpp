@@ -189,8 +189,9 @@ bool IsThread(const ExpansionRun& run, const CanonicForm& form) {
   return !Is<TruncatedCone>(form) && GetSmallestRadius(form) < run._DigitTol;
 }
 
-bool IsGenuine(const ExpansionRun& run, const FormRegion& region) {
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, region.triangles.GetNumbers());
+// By what runs along the form: rows of the next faces at its borders would bend any plane.
+bool IsGenuine(ExpansionRun& run, const FormRegion& region) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run, region));
   return !IsThread(run, region.form) && IsShown(region.form, points, run._DigitTol / 3);
 }
 
