@@ -52,7 +52,8 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
 
   virtual HRESULT Run(double maxDepth) = 0;  // the depth means nothing to an extender by merges
   // Appends the way onwards from the bottom where the path ends: by depth, at each bottom over the lowest
-  // saddle that leads to a new one, until the border or a bottom without such a saddle. Both fail before Run.
+  // saddle that leads to a new one, until the border or a bottom without such a saddle: over a low place of
+  // the border no way leads on. Both fail before Run.
   virtual HRESULT ExtendPath(std::vector<PathElem_t>& path) const = 0;
   // The pieces of the ways from a bottom, by depth of all that branch off; one that has none leaves the list
   // as it was.
