@@ -173,6 +173,7 @@ void RunMergeStages(SegmentationRun& run) {
   PrepareMergeStages(run);
   for (int number = 1; number <= std::min(run.options._StepMerge, kNbMergeStages); ++number)
     RunMergeStage(run, number);
+  if (run.options._StepMerge >= kNbMergeStages) JoinLoneFace(run);
   if (run.options._SegmFreeSurf) {
     SegmentationOfFreeSurf(run);
     Check(run, "Apres TrimFilletStep ->_StepMerge=13 ");

@@ -1,7 +1,8 @@
-#include "kernels/form_record.h"
+#include "kernels/form_measure.h"
 #include "math/box.h"
 #include "mesh/mesh_copy.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
 #include "system/parallel.h"
 
@@ -45,12 +46,9 @@ void Scale(Recognised& found, double factor) {
   }
 }
 
-// Reads the patch alone, so that many are asked about at once.
-std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Recogniser::Switches& switches,
-                                    bool isForced) {
-  const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
-  if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return std::nullopt;
-  const ScaledFace face(run.mesh, patch->GetElements());
+std::optional<Recognised> Recognise(const SegmentationRun& run, const VRKRawCollint& facets,
+                                    const Recogniser::Switches& switches) {
+  const ScaledFace face(run.mesh, facets);
   if (!face.mesh) return std::nullopt;
 
   Recogniser recogniser(*face.mesh);
@@ -68,6 +66,14 @@ std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Re
   recogniser.GetParameters(found.sections, found.isClosed);
   Scale(found, 1 / face.factor);
   return found;
+}
+
+// Reads the patch alone, so that many are asked about at once.
+std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Recogniser::Switches& switches,
+                                    bool isForced) {
+  const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
+  if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return std::nullopt;
+  return Recognise(run, patch->GetElements(), switches);
 }
 
 int AddFillet(VRKPolySegmentManager& segments, Recognised& found) {
@@ -105,6 +111,28 @@ VRKRawCollint DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
   for (int i = 0; i < patches.Size(); ++i)
     if (found[i]) holders[i + 1] = Replace(run, patches[i + 1], std::move(*found[i]));
   return holders;
+}
+
+void JoinLoneFace(SegmentationRun& run) {
+  constexpr int kFewest = 10;       // triangles; fewer lie on many forms
+  constexpr double kDeepest = 0.2;  // of the radius, where the middle of a triangle may lie
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  VRKRawCollint facets;
+  for (const int patch : patches) facets.Append(run.segments.GetPatch(patch)->GetElements());
+  if (facets.Size() < kFewest || 2 * patches.Size() <= facets.Size()) return;
+  const auto found = Recognise(run, facets, kAllButFillets);
+  if (!found || IsNothing(found->form) || Is<PlaneValues>(found->form)) return;
+  const auto isWithin = [&](const std::vector<VRKMathPoint>& points, double tolerance) {
+    return GetLargestDistance(found->form, points) <= tolerance;
+  };
+  // An estimated Sag expects triangles that are small beside the radius.
+  const double sag =
+      run.options._ForceComputeSag ? kDeepest * GetRadii(found->form).first : run.tolerances._Sag;
+  if (!isWithin(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets)), run.tolerances._Exact) ||
+      !isWithin(GetCentres(run, facets), sag))
+    return;
+  const int whole = run.segments.AddPatchOfForm(found->form).GetId();
+  for (const int patch : patches) run.segments.AbsorbPatch(whole, patch);
 }
 
 void LastCallForDetectForms(SegmentationRun& run) {

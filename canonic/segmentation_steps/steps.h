@@ -96,6 +96,9 @@ inline constexpr VRKPolyCanonicRecognizePolyFace::Switches kAllButFillets{true, 
                                                                           true, true, false},
     kFillets{false, false, false, false, false, true};
 void LastCallForDetectForms(SegmentationRun& run);
+// Of a coarse round that stands alone, no triangle is small beside the whole, and each would stay a plane.
+// Where most do, one form that has them all takes them.
+void JoinLoneFace(SegmentationRun& run);
 // odd_forms.cpp: tori and free surfaces may be fillets; fillets that are too wide become free surfaces.
 void RecognizeOddForms(SegmentationRun& run);
 

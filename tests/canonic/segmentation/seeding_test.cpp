@@ -294,6 +294,24 @@ TEST(RecognizeOper, KeepsToTheSagThatIsSet) {
   }
 }
 
+// Hardly two of its triangles lie in one plane, and each is large beside the whole.
+TEST(RecognizeOper, NamesACoarseRoundOfUnevenTriangles) {
+  support::Shape round = support::Tube(2.5, 15, 2, 3, support::kFullTurn / 3);
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> shift(-0.1, 0.1);
+  for (VRKMathPoint& p : round.points) {
+    const double angle = std::atan2(p.y, p.x) + shift(random);
+    p = {2.5 * std::cos(angle), 2.5 * std::sin(angle), p.z + 5 * shift(random)};
+  }
+  Form form;
+  ASSERT_EQ(VRKPolyCanonicRecognizeOper().Run(*support::MakeMesh(round), form), S_OK);
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(radius, 2.5, 1e-6);
+}
+
 TEST(RecognizeOper, LeavesTheFormAloneWhenThereAreSeveral) {
   Form form;
   form.SetFreeSurf();
