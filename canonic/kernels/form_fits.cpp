@@ -25,6 +25,13 @@ std::optional<FormValues> FitAcross(const FitPoints& points, const VRKMathVector
 
 }  // namespace
 
+CylinderValues WithPointNear(const FitPoints& points, CylinderValues cylinder) {
+  constexpr double kExtent = 30;  // of the transformed points
+  const double along = Dot(points.GetCentre() - cylinder.point, cylinder.axis);
+  if (std::abs(along) * points.GetScale() > kExtent) cylinder.point += along * cylinder.axis;
+  return cylinder;
+}
+
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const CylinderValues& start,
                                           int iterationLimit) {
   const auto& [point, axis, radius] = start;
@@ -40,8 +47,8 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Cylinde
     if (const RefinedForm other = RefineForm(objective, points, *across);
         other.value < std::max(best.value, exact))
       best = other;
-  return CylinderValues{best.form.GetPoint(), best.form.GetAxis().Normalized(),
-                        std::abs(best.form[Slot::Radius])};
+  return WithPointNear(
+      points, {best.form.GetPoint(), best.form.GetAxis().Normalized(), std::abs(best.form[Slot::Radius])});
 }
 
 std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start, int iterationLimit) {

@@ -24,6 +24,9 @@ inline constexpr int kIterationLimit = 100000;
 
 std::optional<CylinderValues> FitCylinder(const FitPoints& points, const CylinderValues& start,
                                           int iterationLimit = kIterationLimit);
+// Along its axis a cylinder is the same everywhere, and noise may carry the point of a fit far away: it then
+// comes back beside the points.
+CylinderValues WithPointNear(const FitPoints& points, CylinderValues cylinder);
 std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start,
                                   int iterationLimit = kIterationLimit);
 std::optional<SphereValues> FitSphere(const FitPoints& points, const SphereValues& start,

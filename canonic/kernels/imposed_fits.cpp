@@ -35,8 +35,9 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Imposed
   const auto fit = Fit(kind, points, form, imposed.axisPoint.has_value());
   if (!fit) return std::nullopt;
   const VRKMathVector axis = imposed.axis ? *imposed.axis : fit->GetAxis().Normalized();
-  return CylinderValues{imposed.axisPoint ? *imposed.axisPoint : fit->GetPoint(), axis,
-                        isRadiusFree ? std::abs((*fit)[Slot::Radius]) : *imposed.radius};
+  const double radius = isRadiusFree ? std::abs((*fit)[Slot::Radius]) : *imposed.radius;
+  if (imposed.axisPoint) return CylinderValues{*imposed.axisPoint, axis, radius};
+  return WithPointNear(points, {fit->GetPoint(), axis, radius});
 }
 
 std::optional<SphereValues> FitSphereOfRadius(const FitPoints& points, double radius,

@@ -200,6 +200,23 @@ TEST_P(ConstrainedForms, SpheresAndPlanes) {
 }
 
 // Points take the place of the face for good, save under a plane of imposed normal.
+// Noise carried the point of the axis away by up to a thousand lengths.
+TEST(ConstrainedFits, HaveTheAxisPointOfACylinderBesideItsPoints) {
+  for (std::uint32_t seed = 1; seed <= 20; ++seed) {
+    const support::Shape tube = Place(support::WithNoise(support::Tube(20, 40, 30, 20, 2), 0.1, seed));
+    Recogniser recogniser(tube.points);
+    VRKMathVector free;
+    ASSERT_EQ(recogniser.Run_FixedConstraintsForCylinder(0.1, free, 20, nullptr), 0);
+    Form form;
+    recogniser.GetType(form);
+    VRKMathPoint point;
+    VRKMathVector axis;
+    double radius = 0;
+    ASSERT_TRUE(form.GetCylinderParameters(point, axis, radius));
+    EXPECT_LT(point.DistanceTo(kOrigin), 100) << seed;
+  }
+}
+
 TEST(ConstrainedFits, StayWithTheLastPoints) {
   const auto face = support::MakeMesh(support::Patch(10, 20, 4, 4));
   const std::vector<VRKMathPoint> ball = support::Icosphere(7, 2).points;
