@@ -7,8 +7,9 @@
 #include "system/export.h"
 
 // Colours for one number per element, from blue through green and yellow to red. They follow the rank of a
-// value among the distinct ones, so that they spread evenly whatever the distribution. Values that differ by
-// rounding only, a billionth of the largest, get equal colours.
+// value among the distinct ones, so that they spread evenly whatever the distribution; the highest of n
+// stands at (n - 1) / n of the scale. Values that differ by rounding only, a billionth of the largest, get
+// equal colours.
 //
 //   VRKPolyScalarColorizer colours(curvatureOfVertex);
 //   colours.Run();
