@@ -9,9 +9,8 @@
 //   const VRKPolyBody sharp = VRKPolyBodyNormalFitter().Run(body);
 class VRK_EXPORT VRKPolyBodyNormalFitter {
  public:
-  void SetFittingTolerance(double degrees) {
-    m_FittingTolerance = degrees;
-  }  // between triangles of a plane; 1
+  // Between the triangles of a plane; 1.
+  void SetFittingTolerance(double degrees) { m_FittingTolerance = degrees; }
   // Regions of at most so many triangles go into one remaining face per given face; 0.
   void SetMinimumTriangles(unsigned int count) { m_MinimumTriangles = count; }
 

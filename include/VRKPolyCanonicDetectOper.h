@@ -56,8 +56,8 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   int SetToleranceSNT(float value);         // product of both areas and the sine between neighbours, 0.1
   double GetToleranceSag() const;           // the estimated one after a run that made it
 
-  int SetFilletMaxRadius(
-      float radius);  // fillets of a larger one are free surfaces; 200, the sign is dropped
+  // Fillets of a larger one are free surfaces; 200, the sign is dropped.
+  int SetFilletMaxRadius(float radius);
   int GetFilletMaxRadius(float& radius) const;
   // Measure curved middles, interpolated from vertex normals or tangents. For smooth surfaces: at a sharp
   // edge the normals mislead.
@@ -87,9 +87,10 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   // 0; limits of area and triangles for small patches, and the percentage of free surfaces below each.
   void GetPartitionInfos(VRKRawCollint& counts, VRKRawCollint& sizes, VRKRawColldouble& times,
                          VRKRawColldouble& stats) const;
-  void GetSmallAngleTriangles(
-      VRKRawCollint& triangles) const;                // too thin to belong to a patch; of the last run
-  void Get_ZonesToDebug(VRKRawCollint& kinds) const;  // forms that the last merge stages recognised, in order
+  // Of the last run: triangles too thin to belong to a patch, and the kinds of the forms that its last merge
+  // stages recognised, in order.
+  void GetSmallAngleTriangles(VRKRawCollint& triangles) const;
+  void Get_ZonesToDebug(VRKRawCollint& kinds) const;
 
  private:
   friend class VRKPolyBuildPartitionOfMesh;
