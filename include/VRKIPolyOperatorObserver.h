@@ -11,7 +11,7 @@ class VRKIPolyOperatorObserver {
   virtual ~VRKIPolyOperatorObserver() = default;
 
   virtual void BeginStep(const char* /*className*/, const char* /*stepName*/) {}
-  virtual void Progress(double /*fraction*/, const char* /*label*/) {}  // from 0 to below 1
+  virtual void Progress(double /*fraction*/, const char* /*label*/) {}  // of a step, 0 to 1
   // True stops the run: it returns 0 without results, and a later Run starts over. A watershed segmentation
   // needs a new operator.
   virtual bool IsInterrupted() { return false; }
