@@ -27,11 +27,11 @@ void AnalyseConePatchs(SegmentationRun& run);
 void AnalyseCylinderPatchs(SegmentationRun& run);
 void AnalyseConeCylinderPatchs(SegmentationRun& run);  // grows spheres and tori as well
 void GrowTori(SegmentationRun& run);
+// plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, which then grows.
+void JoinPlanesToRounds(SegmentationRun& run);
 // torus_rows.cpp: tori that come as a row of cylinders along the ring, or of cones across it. The first asks
 // for a third cylinder that goes on along the bend, or else for even steps; it gives true when there were
 // some.
-// plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, which then grows.
-void JoinPlanesToRounds(SegmentationRun& run);
 bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird);
 void JoinRowsToTori(SegmentationRun& run);
 // exact_forms.cpp: on a mesh that a modeller made, corners alone show a torus of few coarse triangles, and
