@@ -17,9 +17,11 @@ class ExactStart {
   std::optional<FormRegion> Run() {
     constexpr int kDraws = 60;
     constexpr std::size_t kCorrected = 10;
+    // The corners of a row stand in two lines, through which go many cones and balls.
+    const bool showsInRow = m_Run._Type == VRKPolyGeometricForm::Cylinder && !m_Run.IsNoisy();
     std::vector<Proposal> proposals;
     for (int draw = 0; draw < kDraws; ++draw)
-      if (auto proposal = Propose(Draw(draw % 2 == 1 && !m_Run.IsNoisy())))
+      if (auto proposal = Propose(Draw(showsInRow && draw % 2 == 1)))
         proposals.push_back(std::move(*proposal));
     std::stable_sort(proposals.begin(), proposals.end(),
                      [](const Proposal& a, const Proposal& b) { return a.error < b.error; });
@@ -45,7 +47,7 @@ class ExactStart {
   int GetSeed() const { return m_Run._SeedTriangle; }
 
   // Connected triangles, the seed among them. In a row each goes on from the last one: nearly all other sets
-  // reach over the rims of a face that is one triangle wide. So few show a form only where corners are exact.
+  // reach over the rims of a face that is one triangle wide.
   VRKRawCollint Draw(bool inRow) {
     const int count = inRow ? 5 : 7;
     NumberSet drawn, front;
