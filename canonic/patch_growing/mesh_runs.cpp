@@ -109,16 +109,17 @@ const PlainMesh& GetPlainMesh(const VRKIPolySurface& surface, KeptPart& part) {
   return *part.plain;
 }
 
-// Grows first where no corner is in the way, and on the mesh as given when that finds nothing.
+// Grows where no corner is in the way; on the mesh as given only where that tells more.
 template <class Grow>
-auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed, Grow&& grow) {
-  if (const VRKIPolyMesh* mesh = plain.GetMesh())
-    if (const int plainSeed = plain.GetPlainTriangle(surface, seed); plainSeed != 0)
-      if (auto patch = grow(*mesh, plainSeed)) {
-        patch->triangles = plain.GetTriangles(patch->triangles);
-        if (patch->triangles.Locate(seed) != 0) return patch;
-      }
-  return grow(surface, seed);
+auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed, bool needsAllCorners,
+                Grow&& grow) {
+  const VRKIPolyMesh* mesh = plain.GetMesh();
+  const int plainSeed = mesh ? plain.GetPlainTriangle(surface, seed) : 0;
+  if (plainSeed == 0) return grow(surface, seed);
+  auto patch = grow(*mesh, plainSeed);
+  if (patch) patch->triangles = plain.GetTriangles(patch->triangles);
+  if (patch && patch->triangles.Locate(seed) == 0) patch.reset();
+  return patch || !needsAllCorners ? patch : grow(surface, seed);
 }
 
 HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, int seed,
@@ -138,9 +139,11 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, i
   const auto growForm = [&](const VRKIPolyMesh& mesh, int start) {
     return ExpandPatch(mesh, type, start, expansion);
   };
+  // The radii imposed on a cone may end the patch between the corners that show its form.
+  const bool hasBand = type == Form::Cone && (expansion.radius1 > 0 || expansion.radius2 > 0);
   const auto grow = [&](const auto& growth) {
     return expansion.scan ? growth(surface, seed)
-                          : GrowOnPart(GetPlainMesh(surface, part), surface, seed, growth);
+                          : GrowOnPart(GetPlainMesh(surface, part), surface, seed, hasBand, growth);
   };
   const auto write = [&](const VRKRawCollint& triangles, const Form& form) {
     const int id = partition.MakeSubSet();
