@@ -339,6 +339,26 @@ TEST(DetectPatch, LeavesTheFlatEndOfAConeOut) {
   }
 }
 
+// Its rim lies on the ball, and so do all corners of its triangles where it has none inside.
+TEST(DetectPatch, LeavesAFlatSpotOnABallOut) {
+  constexpr int kAround = 96, kRows = 60;
+  for (const double flat : {2.0, 4.0})
+    for (const int rowsOfFlat : {1, 4}) {
+      std::vector<VRKMathPoint2D> profile{{0, -10}};
+      const double end = std::acos(flat / 10);
+      for (int i = 1; i <= kRows; ++i) {
+        const double angle = -VRKPI / 2 + (end + VRKPI / 2) * i / kRows;
+        profile.push_back({10 * std::cos(angle), 10 * std::sin(angle)});
+      }
+      for (int i = rowsOfFlat - 1; i >= 0; --i) profile.push_back({flat * i / rowsOfFlat, profile[kRows].y});
+      const auto ball = support::MakeMesh(support::Revolved(profile, false, kAround));
+      VRKPolyDetectPatch detection;
+      EXPECT_EQ(Click(detection, Form::Sphere, kAround * kRows, *ball).triangles.Size(),
+                kAround * (2 * kRows - 1))
+          << flat << ' ' << rowsOfFlat;
+    }
+}
+
 TEST(FitQuadricToVertexNormals, KnowsACylinder) {
   const double r = 4;
   for (const VRKMathVector& shift : {VRKMathVector{}, kFar}) {
