@@ -85,14 +85,14 @@ VRKMathVector GetAcross(const VRKMathVector& normal, const VRKMathVector& direct
 }
 
 // The direction of the edge that runs most across the shortest one, for rounds whose long edges do; across
-// the shortest edge when there is none within 30 degrees of that.
+// the shortest edge when there is none within 15 degrees of that.
 VRKMathVector GetOtherDirection(const VRKIPolyMesh& mesh, int vertex, const VRKMathVector& normal,
                                 const VRKMathVector& across) {
   VRKRawCollint neighbours;
   mesh.GetVertexNeighborsOfVertex(vertex, neighbours);
   const VRKMathPoint p = mesh.GetVertexPosition(vertex);
   VRKMathVector best = across;
-  double largest = std::cos(VRKPI / 6);
+  double largest = std::cos(VRKPI / 12);
   for (const int v : neighbours) {
     const VRKMathVector edge = mesh.GetVertexPosition(v) - p;
     const VRKMathVector direction = (edge - Dot(edge, normal) * normal).Normalized();
