@@ -1,10 +1,5 @@
 #include "patch_growing/expansion.h"
 
-#include <map>
-
-#include "kernels/folded_angle.h"
-#include "mesh/facet_geometry.h"
-#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "system/environment.h"
@@ -61,72 +56,6 @@ VRKRawCollint KeepActivePiece(const ExpansionRun& run, const VRKRawCollint& tria
   for (const int t : triangles)
     if (!run.IsDeactivated(t)) active.Append(t);
   return KeepPieceOfSeed(run, active, run._SeedTriangle);
-}
-
-// How far the middle of a triangle whose corners lie on the form may be from it.
-double GetDeflection(double size, const CanonicForm& form) {
-  return size * size / (4 * GetSmallestRadius(form));
-}
-
-// Faces that a patch on a part surrounds. They stand across the form, or their middle lies much deeper under
-// it than those of the facets beside them, and they have more triangles than a facet.
-class SurroundedFaces {
- public:
-  SurroundedFaces(ExpansionRun& run, const CanonicForm& form) : m_Run(run), m_Form(form) {}
-
-  bool Hold(int triangle) {
-    constexpr double kAcross = 45;  // degrees
-    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
-    if (FoldedAngle(GetShape(m_Run, triangle).normal, GetNormal(m_Form, centre)) >= kAcross) return true;
-    constexpr int kMostOfFacet = 6;  // triangles
-    const VRKRawCollint& flat = GetFlatRegion(m_Run, triangle).triangles;
-    if (flat.Size() <= kMostOfFacet) return false;
-    const auto [place, isNew] = m_IsDeep.try_emplace(&flat);
-    if (isNew) place->second = IsDeep(flat);
-    return place->second;
-  }
-
- private:
-  bool IsDeep(const VRKRawCollint& flat) const {
-    constexpr double kMuchDeeper = 4;  // times
-    const VRKNumberSet own(flat);
-    double depth = 0, beside = m_Run._CornerError;
-    for (const int t : flat) {
-      depth = std::max(depth, GetDepth(t));
-      for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
-        if (!own.Contains(next)) beside = std::max(beside, GetDepth(next));
-    }
-    return depth > kMuchDeeper * beside;
-  }
-  double GetDepth(int triangle) const {
-    return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle)));
-  }
-
-  ExpansionRun& m_Run;
-  const CanonicForm& m_Form;
-  std::map<const VRKRawCollint*, bool> m_IsDeep;  // by flat region
-};
-
-// On a scan they stand across it or lie far off.
-bool IsOffScannedForm(ExpansionRun& run, const CanonicForm& form, int triangle) {
-  constexpr double kAcross = 45;  // degrees
-  constexpr double kFarOff = 5;   // tolerances
-  const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
-  return FoldedAngle(GetFaceView(run, triangle).normal, GetNormal(form, centre)) >= kAcross ||
-         GetDistance(form, centre) >=
-             kFarOff * run._DigitTol + GetDeflection(GetShape(run, triangle).size, form);
-}
-
-// Growths fill the small holes of a region, as if all that it surrounds were dirt. But the flat end of a cone
-// and a pocket in a pipe are faces of their own. The corners of a flat end may all stand on the rim, so that
-// their distance does not tell.
-VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
-  SurroundedFaces faces(run, region.form);
-  VRKRawCollint own;
-  for (const int t : region.triangles)
-    if (t == run._SeedTriangle || !(run.IsOfScan() ? IsOffScannedForm(run, region.form, t) : faces.Hold(t)))
-      own.Append(t);
-  return own;
 }
 
 void ReportDeactivated(const ExpansionSettings& settings) {
