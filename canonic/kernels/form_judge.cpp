@@ -4,13 +4,13 @@
 #include "kernels/form_fits.h"
 #include "math/inertial_frame.h"
 
-namespace {
-
 double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points) {
   double squares = 0;
   for (const VRKMathPoint& p : points) squares += std::pow(GetHeight(form, p), 2);
   return squares / static_cast<double>(points.size());
 }
+
+namespace {
 
 int GetNbParameters(const CanonicForm& form) {  // that a fit determines
   if (Is<SphereValues>(form)) return 4;

@@ -4,6 +4,9 @@
 
 #include "kernels/canonic_form.h"
 
+// Of the distances of points from a form.
+double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points);
+
 // Whether points show a form, and not a simpler one on which they lie nearly as well. Within its noise every
 // wall lies on a cylinder that is wide enough, and a pipe on cones and tori: the form counts only when it
 // follows the points better than a simpler one by more than noise explains.

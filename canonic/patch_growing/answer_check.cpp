@@ -50,25 +50,45 @@ bool IsProven(ExpansionRun& run, const FormRegion& region) {
   return !run.IsNoisy() && IsExact(run, region);
 }
 
-// A torus goes through any three circles round one axis, but through six not by chance, however coarse its
-// triangles are.
-bool GoesThroughManyCircles(ExpansionRun& run, const FormRegion& region) {
+// How many of the values lie apart by more than that, up to a number that suffices.
+template <class Value, class GetDifference>
+std::size_t CountApart(std::span<const Value> values, double apart, std::size_t enough,
+                       GetDifference&& getDifference) {
+  std::vector<Value> found;
+  for (const Value& value : values) {
+    if (found.size() == enough) break;
+    if (std::ranges::all_of(found, [&](const Value& other) { return getDifference(value, other) > apart; }))
+      found.push_back(value);
+  }
+  return found.size();
+}
+
+// A torus goes through any three circles round one axis, and through the ends of a bent pipe, but through six
+// circles and six sections not by chance, however coarse its triangles are.
+bool IsShownByManyCircles(ExpansionRun& run, const FormRegion& region) {
   constexpr std::size_t kMany = 6;
-  constexpr double kApart = 0.001;  // of the region's extent
+  constexpr double kCirclesApart = 0.001, kSectionsApart = 0.02;  // of the region's extent
   const auto* torus = std::get_if<TorusValues>(&region.form);
-  if (!torus || !IsProven(run, region)) return false;
-  const double apart = kApart * GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
+  if (!torus) return false;
   std::vector<VRKMathPoint2D> circles;  // radius and height
+  std::vector<VRKMathPoint> sections;   // where they cut the ring
   for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run, region))) {
     const double height = Dot(p - torus->centre, torus->axis);
-    const VRKMathPoint2D circle{(p - torus->centre - height * torus->axis).Norm(), height};
-    if (std::ranges::all_of(circles, [&](const VRKMathPoint2D& other) {
-          return std::hypot(circle.x - other.x, circle.y - other.y) > apart;
-        }))
-      circles.push_back(circle);
-    if (circles.size() == kMany) return true;
+    const VRKMathVector fromAxis = p - torus->centre - height * torus->axis;
+    circles.push_back({fromAxis.Norm(), height});
+    sections.push_back(torus->centre + torus->major * fromAxis.Normalized());
   }
-  return false;
+  const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
+  const auto isMany = [&](const auto& values, double apart, auto&& getDifference) {
+    return CountApart(std::span(std::as_const(values)), std::max(apart * extent, 6 * run._Deviation), kMany,
+                      getDifference) == kMany;
+  };
+  return isMany(circles, kCirclesApart,
+                [](const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
+                  return std::hypot(a.x - b.x, a.y - b.y);
+                }) &&
+         isMany(sections, kSectionsApart,
+                [](const VRKMathPoint& a, const VRKMathPoint& b) { return a.DistanceTo(b); });
 }
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
@@ -90,43 +110,12 @@ bool ShowsItsForm(ExpansionRun& run, const FormRegion& region) {
   return IsShown(region.form, GetVertexPositions(run, judged), GetDeviation(run, triangles));
 }
 
-// Of the face that the seed lies on if it has that form.
-std::optional<FormRegion> FindStartOf(const ExpansionRun& run, int type) {
-  ExpansionSettings settings;
-  settings.noise = run._CornerError / 3;
-  ExpansionRun other(run._Mesh, type, run._SeedTriangle, settings);
-  return FindExactStart(other);
-}
-
-// Whether most of what both have taken lies clearly nearer to the other form, which may reach beyond an edge.
-bool IsBetter(ExpansionRun& run, const FormRegion& other, const FormRegion& region) {
-  constexpr double kClearly = 3;  // times
-  const VRKRawCollint shared =
-      VRKRawCollint::Intersection(other.triangles.GetNumbers(), region.triangles.GetNumbers());
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, shared);
-  const double limit = std::max(run._CornerError, kClearly * MeasureForm(other.form, points, 0).largest);
-  const VRKRawCollint near = VRKRawCollint::Intersection(shared, GetTrianglesWithin(run, region, limit));
-  return 2 * AddUp(run, near).area < AddUp(run, shared).area;
-}
-
 // Round the seed.
 bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
   constexpr double kMost = 0.6;  // of the area; half when a coarse round has two facets
   const VRKRawCollint flat = VRKRawCollint::Intersection(GetFlatRegion(run, run._SeedTriangle).triangles,
                                                          region.triangles.GetNumbers());
   return AddUp(run, flat).area > kMost * AddUp(run, region.triangles.GetNumbers()).area;
-}
-
-// Tori are so many that some go exactly through the corners of a coarse pipe and a little of what lies beside
-// it.
-bool IsPipeWithNeighbours(ExpansionRun& run, const FormRegion& region) {
-  constexpr double kEnough = 0.25;  // of the area
-  if (run._Type != Form::Torus) return false;
-  const auto pipe = FindStartOf(run, Form::Cylinder);
-  if (!pipe) return false;
-  const VRKRawCollint& triangles = region.triangles.GetNumbers();
-  const VRKRawCollint shared = VRKRawCollint::Intersection(pipe->triangles.GetNumbers(), triangles);
-  return AddUp(run, shared).area > kEnough * AddUp(run, triangles).area;
 }
 
 // The facets of a form lie under it. A face that touches it from outside is a plane that runs on smoothly
@@ -152,39 +141,52 @@ bool IsPlaneBesideForm(ExpansionRun& run, const FormRegion& region) {
   return form && getDistance(*form) < kFarBetter * getDistance(region.form);
 }
 
-// One row of triangles across a face that bends both ways: its corners stand in two circles, through which go
-// simpler forms as well.
-bool IsStripAcross(ExpansionRun& run, const FormRegion& region) {
-  constexpr double kWhole = 0.9, kClearly = 1.5;  // of the area
-  if (run._Type != Form::Cone) return false;
-  const auto face = FindStartOf(run, Form::Sphere);
-  if (!face) return false;
-  const VRKRawCollint& triangles = region.triangles.GetNumbers();
-  const double area = AddUp(run, triangles).area;
-  return AddUp(run, face->triangles.GetNumbers()).area > kClearly * area &&
-         AddUp(run, VRKRawCollint::Intersection(face->triangles.GetNumbers(), triangles)).area >
-             kWhole * area;
-}
-
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
   if (!region.triangles.Contains(run._SeedTriangle) || !ShowsItsForm(run, region)) return false;
   const Turns turns = MeasureTurns(run, region);
-  return (RunsAlongForm(turns) || GoesThroughManyCircles(run, region)) &&
+  return (RunsAlongForm(turns) || (IsProven(run, region) && IsShownByManyCircles(run, region))) &&
          IsBentEverywhere(run, region, turns);
 }
 
-bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region) {
-  if (IsPipeWithNeighbours(run, region) || IsPlaneBesideForm(run, region) || IsStripAcross(run, region))
-    return true;
-  if (IsProven(run, region)) return false;
+namespace {
+
+// Whether a patch is but a strip across a face of the other form, on which its corners lie as well.
+bool IsStripAcross(ExpansionRun& run, const FormRegion& patch, ExpansionRun& other, const FormRegion& face) {
+  constexpr double kWithinNoise = 1.1;  // times its square
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, patch.triangles.GetNumbers());
+  const double deviation = GetDeviation(other, patch.triangles.GetNumbers());
+  return GetMeanSquare(face.form, points) <=
+             std::max(GetMeanSquare(patch.form, points), kWithinNoise * deviation * deviation) &&
+         (!IsProven(run, patch) || IsExact(other, face)) && IsAnswer(other, face) &&
+         (!Is<TorusValues>(face.form) || IsShownByManyCircles(other, face));
+}
+
+// Whether the face round the seed has that form rather than the patch's.
+bool HasForm(ExpansionRun& run, int type, const FormRegion& patch) {
+  constexpr double kMost = 0.9, kClearlyMore = 1.5;  // of the patch's area
+  ExpansionSettings settings;
+  settings.noise = run._Settings.noise;
+  ExpansionRun other(run._Mesh, type, run._SeedTriangle, settings);
+  const auto face = FindExactFace(other);
+  if (!face) return false;
+  const VRKRawCollint &ofFace = face->triangles.GetNumbers(), &ofPatch = patch.triangles.GetNumbers();
+  const double area = AddUp(run, ofPatch).area,
+               shared = AddUp(run, VRKRawCollint::Intersection(ofFace, ofPatch)).area;
+  // Tori are so many that some go exactly through the corners of a coarse pipe and a little of what lies
+  // beside it.
+  if (Is<TorusValues>(patch.form) && 2 * shared > area) return true;
+  return shared > kMost * area && AddUp(run, ofFace).area > kClearlyMore * area &&
+         IsStripAcross(run, patch, other, *face);
+}
+
+}  // namespace
+
+bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
+  if (IsPlaneBesideForm(run, patch)) return true;
   constexpr int kFew = 24;  // triangles; so few of a noisy mesh follow many forms by chance
-  if (region.triangles.GetSize() < kFew || IsMostlyFlat(run, region)) return true;
-  for (const int type : {Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus}) {
-    if (type == run._Type) continue;
-    const auto other = FindStartOf(run, type);
-    if (other && IsBetter(run, *other, region)) return true;
-  }
-  return false;
+  if (!IsProven(run, patch) && (patch.triangles.GetSize() < kFew || IsMostlyFlat(run, patch))) return true;
+  return std::ranges::any_of(std::array{Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus},
+                             [&](int type) { return type != run._Type && HasForm(run, type, patch); });
 }

@@ -37,6 +37,22 @@ class ExactStart {
     return FormRegion{NumberSet(best.triangles), best.form};
   }
 
+  // From what Run has found to all that lies on it, however far away.
+  FormRegion Spread(FormRegion region) {
+    constexpr int kMostRounds = 30, kEnough = 3000;  // triangles for a fit
+    for (int round = 0; round < kMostRounds; ++round) {
+      const double tolerance = std::max(
+          m_Run._CornerError, kRounded * GetBoxDiagonalOfTriangles(m_Run, region.triangles.GetNumbers()));
+      const VRKRawCollint triangles = FindTrianglesOn(region.form, tolerance, [](int) { return true; });
+      if (round > 0 && triangles.Size() <= region.triangles.GetSize()) break;
+      region.triangles = NumberSet(triangles);
+      const auto form = Refit(m_Run, region.form, GetVertexPositions(m_Run, GetSample(triangles, kEnough)));
+      if (!form) break;
+      region.form = *form;
+    }
+    return region;
+  }
+
  private:
   struct Proposal {
     VRKRawCollint triangles;
@@ -80,7 +96,7 @@ class ExactStart {
   void Correct(Proposal& proposal) {
     constexpr int kMostRounds = 8;
     for (int round = 0; round < kMostRounds; ++round) {
-      const VRKRawCollint triangles = FindTrianglesOn(proposal);
+      const VRKRawCollint triangles = FindTrianglesNear(proposal);
       if (round > 0 && triangles.Size() <= proposal.triangles.Size()) return;
       const auto form = Refit(m_Run, proposal.form, GetVertexPositions(m_Run, triangles));
       if (!form) return;
@@ -88,19 +104,24 @@ class ExactStart {
     }
   }
 
-  // Connected with the seed, as near as those that the form was fitted to.
-  VRKRawCollint FindTrianglesOn(const Proposal& proposal) {
-    constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
+  // As near as those that the form was fitted to.
+  VRKRawCollint FindTrianglesNear(const Proposal& proposal) {
     const double tolerance = m_Run._CornerError + 3 * std::max(proposal.error, kRounded) *
                                                       GetBoxDiagonalOfTriangles(m_Run, proposal.triangles);
+    return FindTrianglesOn(proposal.form, tolerance, [&](int t) { return m_Near.Contains(t); });
+  }
+
+  // Connected with the seed.
+  template <class MayTake>
+  VRKRawCollint FindTrianglesOn(const CanonicForm& form, double tolerance, MayTake&& mayTake) {
+    constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
     const auto liesOn = [&](int t) {
       const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
       return std::all_of(corners.begin(), corners.end(),
-                         [&](const VRKMathPoint& p) { return GetDistance(proposal.form, p) <= tolerance; }) &&
-             FoldedAngle(GetShape(m_Run, t).normal, GetNormal(proposal.form, VRKFacetCentroid(corners))) <
-                 kAlong;
+                         [&](const VRKMathPoint& p) { return GetDistance(form, p) <= tolerance; }) &&
+             FoldedAngle(GetShape(m_Run, t).normal, GetNormal(form, VRKFacetCentroid(corners))) < kAlong;
     };
-    return VRKWalkTriangles(m_Run._Mesh, {GetSeed()}, [&](int t) { return m_Near.Contains(t) && liesOn(t); });
+    return VRKWalkTriangles(m_Run._Mesh, {GetSeed()}, [&](int t) { return mayTake(t) && liesOn(t); });
   }
 
   static constexpr int kNear = 150;      // triangles
@@ -114,4 +135,10 @@ class ExactStart {
 
 std::optional<FormRegion> FindExactStart(ExpansionRun& run) {
   return ExactStart(run).Run();
+}
+
+std::optional<FormRegion> FindExactFace(ExpansionRun& run) {
+  ExactStart search(run);
+  const auto start = search.Run();
+  return start ? std::optional(search.Spread(*start)) : std::nullopt;
 }

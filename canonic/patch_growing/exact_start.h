@@ -6,3 +6,5 @@
 // rounding, and that form. None on a noisy mesh. Finds also what other first regions miss: narrow faces that
 // go on smoothly into others.
 std::optional<FormRegion> FindExactStart(ExpansionRun& run);
+// All that is connected with it and lies on that form.
+std::optional<FormRegion> FindExactFace(ExpansionRun& run);

@@ -14,7 +14,8 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
       _PlaneError(settings.scan ? settings.scan->tolerance
                                 : std::max(GetRoundingOfCorners(surface), 3 * settings.noise)),
-      _CornerError(std::max(GetCoordinateError(surface), 3 * settings.noise)),
+      _Deviation(std::max(GetCoordinateError(surface) / 3, settings.noise)),
+      _CornerError(3 * _Deviation),
       _SeedTriangle(seed),
       _Type(type) {
   const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;

@@ -60,7 +60,8 @@ struct ExpansionRun {
   const ExpansionSettings _Settings;
   const double _ModelDiagonal;  // diagonal of the mesh's box
   const double _PlaneError;     // by how much corners that stand in one plane may be off it
-  double _CornerError;          // from a part's forms: by rounding, or three deviations of its noise
+  const double _Deviation;      // of a part's corners from its forms, by rounding or noise; standard
+  double _CornerError;          // three times that
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 

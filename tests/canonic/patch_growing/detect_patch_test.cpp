@@ -429,6 +429,26 @@ TEST(DetectPatch, TakesNoStripOfAnotherFormForAnAnswer) {
   }
 }
 
+// Within its noise a strip across a face lies on other forms as well; the whole face does not.
+TEST(DetectPatch, TakesNoStripOfAnotherFormOnANoisyPart) {
+  const struct {
+    int type;
+    Shape shape;
+  } faces[] = {{Form::Torus, support::Torus(20, 5, 60, 40)}, {Form::Cone, support::Cone(20, 8, 25, 72, 20)}};
+  for (const auto& face : faces) {
+    const auto mesh = support::MakeMesh(support::WithNoise(face.shape, 0.01, 5));
+    VRKPolyDetectPatch detection;
+    for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
+      for (const int seed : {777, 1401}) {
+        const int count = Click(detection, type, seed, *mesh).triangles.Size();
+        if (type == face.type)
+          EXPECT_GE(count, 0.95 * mesh->GetNbTriangles()) << type << ' ' << seed;
+        else
+          EXPECT_EQ(count, 0) << face.type << " as " << type << ' ' << seed;
+      }
+  }
+}
+
 // Noise and dents bend a plane in every way, but none of them all over.
 TEST(DetectPatch, TakesNoDentedPlaneForAWideForm) {
   std::mt19937 random(3);
