@@ -163,12 +163,26 @@ bool IsStripAcross(ExpansionRun& run, const FormRegion& patch, ExpansionRun& oth
          (!Is<TorusValues>(face.form) || IsShownByManyCircles(other, face));
 }
 
+// Whether the patch lies clearly nearer to a form of the other type.
+bool LiesNearerTo(ExpansionRun& run, const FormRegion& patch, ExpansionRun& other) {
+  constexpr double kClearly = 3;  // times
+  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
+  const double deviation = GetDeviation(other, triangles);
+  const double limit = std::sqrt(GetMeanSquare(patch.form, points)) / kClearly;
+  if (limit < deviation) return false;
+  const auto start = FitFormOfSurface(other, triangles);
+  const auto form = start ? Refit(other, *start, points) : std::nullopt;
+  return form && std::sqrt(GetMeanSquare(*form, points)) < limit && IsAnswer(other, {patch.triangles, *form});
+}
+
 // Whether the face round the seed has that form rather than the patch's.
 bool HasForm(ExpansionRun& run, int type, const FormRegion& patch) {
   constexpr double kMost = 0.9, kClearlyMore = 1.5;  // of the patch's area
   ExpansionSettings settings;
   settings.noise = run._Settings.noise;
   ExpansionRun other(run._Mesh, type, run._SeedTriangle, settings);
+  if (LiesNearerTo(run, patch, other)) return true;
   const auto face = FindExactFace(other);
   if (!face) return false;
   const VRKRawCollint &ofFace = face->triangles.GetNumbers(), &ofPatch = patch.triangles.GetNumbers();
