@@ -141,6 +141,61 @@ bool IsPlaneBesideForm(ExpansionRun& run, const FormRegion& region) {
   return form && getDistance(*form) < kFarBetter * getDistance(region.form);
 }
 
+// Whether the face round the seed has another form rather than that of a patch.
+class Rivals {
+ public:
+  Rivals(ExpansionRun& run, const FormRegion& patch)
+      : m_Run(run),
+        m_Patch(patch),
+        m_Triangles(patch.triangles.GetNumbers()),
+        m_Corners(GetVertexPositions(run, m_Triangles)),
+        m_MeanSquare(GetMeanSquare(patch.form, m_Corners)),
+        m_Area(AddUp(run, m_Triangles).area) {}
+
+  bool HaveForm(int type) {
+    constexpr double kMost = 0.9, kClearlyMore = 1.5;  // of the patch's area
+    ExpansionRun other(m_Run, type);
+    if (IsNearer(other)) return true;
+    const auto face = FindExactFace(other);
+    if (!face) return false;
+    const VRKRawCollint& ofFace = face->triangles.GetNumbers();
+    const double shared = AddUp(m_Run, VRKRawCollint::Intersection(ofFace, m_Triangles)).area;
+    // Tori are so many that some go exactly through the corners of a coarse pipe and a little of what lies
+    // beside it.
+    if (Is<TorusValues>(m_Patch.form) && 2 * shared > m_Area) return true;
+    return shared > kMost * m_Area && AddUp(m_Run, ofFace).area > kClearlyMore * m_Area &&
+           HoldsStrip(other, *face);
+  }
+
+ private:
+  // The patch as a whole lies clearly nearer to a form of the other type.
+  bool IsNearer(ExpansionRun& other) const {
+    constexpr double kClearly = 3;  // times
+    const double limit = std::sqrt(m_MeanSquare) / kClearly;
+    if (limit < GetDeviation(other, m_Triangles)) return false;
+    const auto start = FitFormOfSurface(other, m_Triangles);
+    const auto form = start ? Refit(other, *start, m_Corners) : std::nullopt;
+    return form && std::sqrt(GetMeanSquare(*form, m_Corners)) < limit &&
+           IsAnswer(other, {m_Patch.triangles, *form});
+  }
+
+  // The patch is but a strip across the other face, on which its corners lie as well.
+  bool HoldsStrip(ExpansionRun& other, const FormRegion& face) const {
+    constexpr double kWithinNoise = 1.1;  // times its square
+    const double noise = std::pow(GetDeviation(other, m_Triangles), 2);
+    return GetMeanSquare(face.form, m_Corners) <= std::max(m_MeanSquare, kWithinNoise * noise) &&
+           (!IsProven(m_Run, m_Patch) || IsExact(other, face)) && IsAnswer(other, face) &&
+           (!Is<TorusValues>(face.form) || IsShownByManyCircles(other, face));
+  }
+
+  ExpansionRun& m_Run;
+  const FormRegion& m_Patch;
+  const VRKRawCollint& m_Triangles;
+  const std::vector<VRKMathPoint> m_Corners;
+  const double m_MeanSquare;  // of their distances from the patch's form
+  const double m_Area;
+};
+
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
@@ -150,57 +205,11 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
          IsBentEverywhere(run, region, turns);
 }
 
-namespace {
-
-// Whether a patch is but a strip across a face of the other form, on which its corners lie as well.
-bool IsStripAcross(ExpansionRun& run, const FormRegion& patch, ExpansionRun& other, const FormRegion& face) {
-  constexpr double kWithinNoise = 1.1;  // times its square
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, patch.triangles.GetNumbers());
-  const double deviation = GetDeviation(other, patch.triangles.GetNumbers());
-  return GetMeanSquare(face.form, points) <=
-             std::max(GetMeanSquare(patch.form, points), kWithinNoise * deviation * deviation) &&
-         (!IsProven(run, patch) || IsExact(other, face)) && IsAnswer(other, face) &&
-         (!Is<TorusValues>(face.form) || IsShownByManyCircles(other, face));
-}
-
-// Whether the patch lies clearly nearer to a form of the other type.
-bool LiesNearerTo(ExpansionRun& run, const FormRegion& patch, ExpansionRun& other) {
-  constexpr double kClearly = 3;  // times
-  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
-  const double deviation = GetDeviation(other, triangles);
-  const double limit = std::sqrt(GetMeanSquare(patch.form, points)) / kClearly;
-  if (limit < deviation) return false;
-  const auto start = FitFormOfSurface(other, triangles);
-  const auto form = start ? Refit(other, *start, points) : std::nullopt;
-  return form && std::sqrt(GetMeanSquare(*form, points)) < limit && IsAnswer(other, {patch.triangles, *form});
-}
-
-// Whether the face round the seed has that form rather than the patch's.
-bool HasForm(ExpansionRun& run, int type, const FormRegion& patch) {
-  constexpr double kMost = 0.9, kClearlyMore = 1.5;  // of the patch's area
-  ExpansionSettings settings;
-  settings.noise = run._Settings.noise;
-  ExpansionRun other(run._Mesh, type, run._SeedTriangle, settings);
-  if (LiesNearerTo(run, patch, other)) return true;
-  const auto face = FindExactFace(other);
-  if (!face) return false;
-  const VRKRawCollint &ofFace = face->triangles.GetNumbers(), &ofPatch = patch.triangles.GetNumbers();
-  const double area = AddUp(run, ofPatch).area,
-               shared = AddUp(run, VRKRawCollint::Intersection(ofFace, ofPatch)).area;
-  // Tori are so many that some go exactly through the corners of a coarse pipe and a little of what lies
-  // beside it.
-  if (Is<TorusValues>(patch.form) && 2 * shared > area) return true;
-  return shared > kMost * area && AddUp(run, ofFace).area > kClearlyMore * area &&
-         IsStripAcross(run, patch, other, *face);
-}
-
-}  // namespace
-
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
   if (IsPlaneBesideForm(run, patch)) return true;
   constexpr int kFew = 24;  // triangles; so few of a noisy mesh follow many forms by chance
   if (!IsProven(run, patch) && (patch.triangles.GetSize() < kFew || IsMostlyFlat(run, patch))) return true;
+  Rivals rivals(run, patch);
   return std::ranges::any_of(std::array{Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus},
-                             [&](int type) { return type != run._Type && HasForm(run, type, patch); });
+                             [&](int type) { return type != run._Type && rivals.HaveForm(type); });
 }

@@ -27,6 +27,30 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
   Impose();
 }
 
+namespace {
+
+ExpansionSettings GetNoiseAlone(const ExpansionSettings& settings) {
+  ExpansionSettings noise;
+  noise.noise = settings.noise;
+  return noise;
+}
+
+}  // namespace
+
+ExpansionRun::ExpansionRun(const ExpansionRun& run, int type)
+    : _Mesh(run._Mesh),
+      _GeoUtil(run._Mesh),
+      _Settings(GetNoiseAlone(run._Settings)),
+      _ModelDiagonal(run._ModelDiagonal),
+      _PlaneError(run._PlaneError),
+      _Deviation(run._Deviation),
+      _CornerError(3 * _Deviation),
+      _SeedTriangle(run._SeedTriangle),
+      _Type(type),
+      _PlaceOfShape(run._PlaceOfShape),
+      _FlatRegionOf(run._FlatRegionOf.size()),
+      _Shapes(run._Shapes) {}
+
 void ExpansionRun::Impose() {
   constexpr double kNullAxis = 1e-6;  // squared length
   if (_Settings.axis.SquareNorm() > kNullAxis) _FixedAxis = _Settings.axis.Normalized();

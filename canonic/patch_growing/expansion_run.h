@@ -46,6 +46,7 @@ struct FormRegion {
 // so far, and gives the next one.
 struct ExpansionRun {
   ExpansionRun(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings);
+  ExpansionRun(const ExpansionRun& run, int type);  // on the same part from the same seed, nothing imposed
   ExpansionRun(const ExpansionRun&) = delete;
   ExpansionRun& operator=(const ExpansionRun&) = delete;
 
