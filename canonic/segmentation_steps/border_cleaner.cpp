@@ -5,9 +5,9 @@
 #include "segmentation_steps/border_runs.h"
 #include "segmentation_steps/cleaning.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 #include "system/environment.h"
 #include "system/output.h"
 

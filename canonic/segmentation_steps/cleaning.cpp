@@ -2,7 +2,7 @@
 
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_comparison.h"
+#include "segments/surface_on_form.h"
 
 std::vector<SizeClasses::Class>::iterator SizeClasses::Find(std::uint64_t number) {
   return std::lower_bound(m_Classes.begin(), m_Classes.end(), number,

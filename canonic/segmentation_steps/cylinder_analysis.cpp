@@ -6,6 +6,7 @@
 #include "segments/patch_geometry.h"
 #include "segments/patch_shape.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 
 namespace {
 
@@ -92,13 +93,10 @@ int CylinderGrowth::CountNewVertices(const VRKRawCollint& facets) const {
 }
 
 bool CylinderGrowth::LiesOnCylinder(const VRKPolyGeometric2DPatch& other) const {
-  constexpr double kEnough = 75, kSmooth = 45;
+  constexpr double kEnough = 0.75, kSmooth = 45;  // of the area; degrees
   const VRKRawCollint facets = other.GetElements();
-  const auto nbNear = std::count_if(facets.begin(), facets.end(), [&](int facet) {
-    const auto distance = DistanceFacetToPatch(m_Run, facet, m_Cylinder);
-    return distance->ofCentre <= 2 * m_LargestDeviation && distance->ofVertices < m_Tolerance;
-  });
-  if (100.0 * static_cast<double>(nbNear) < kEnough * facets.Size()) return false;
+  const FacetDistance most{m_Tolerance, 2 * m_LargestDeviation};
+  if (GetShareOnForm(m_Run.data, facets, m_Cylinder._Form, most) < kEnough) return false;
   if (!AreSmoothlyJoined(m_Run, m_Cylinder.GetId(), other.GetId(), kSmooth) ||
       std::ranges::any_of(GetSubZones(other), [&](const auto& zone) { return IsOfOwnForm(zone); }))
     return false;

@@ -6,6 +6,7 @@
 #include "kernels/torus_start.h"
 #include "math/circle.h"
 #include "segments/patch_geometry.h"
+#include "segments/surface_on_form.h"
 #include "system/parallel.h"
 
 namespace {
@@ -119,13 +120,6 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
     const auto torus = FitTorus(shape.fitPoints, *start.torus, kTorusIterations);
     return torus && torus->HasHole() ? torus : std::nullopt;
   });
-}
-
-bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
-                      double distanceFromOther) {
-  constexpr double kMuchFarther = 1.5, kBulge = 0.05;  // the latter of the radius, over a coarse triangle
-  return GetLargestDistance(form, centres) <=
-         std::max(kMuchFarther * distanceFromOther, kBulge * GetSmallestRadius(form));
 }
 
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,

@@ -11,11 +11,6 @@
 std::optional<CanonicForm> FitClosestCone(const PatchShape& shape);
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles);
 
-// The middles of triangles lie inside a curved form. A form that bends where the triangles do not has them
-// much farther away than the one it is compared with.
-bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
-                      double distanceFromOther);
-
 // Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a sphere or
 // torus instead of any, and a plane instead of a form that hardly bends on these triangles. Tori start from
 // the circles too.

@@ -3,6 +3,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 #include "system/environment.h"
 #include "system/number_set.h"
 #include "system/output.h"
@@ -149,14 +150,9 @@ bool JoinsStrip(SegmentationRun& run, int id, const VRKNumberSet& strips) {
 }
 
 // Without this planes would take the strips of fillets that begin beside them.
-bool LiesOnForm(const SegmentationRun& run, const VRKRawCollint& facets,
-                const VRKPolyGeometric2DPatch& form) {
-  if (form.IsFreeSurf()) return true;
-  const double sag = run.lengths.Widen(run.tolerances._Sag);
-  return std::all_of(facets.begin(), facets.end(), [&](int facet) {
-    const auto distance = DistanceFacetToPatch(run, facet, form);
-    return distance && distance->ofVertices <= run.lengths.flat && distance->ofCentre <= sag;
-  });
+bool IsOnForm(const SegmentationRun& run, const VRKRawCollint& facets, const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsFreeSurf() || LiesOnForm(run.data, facets, patch._Form,
+                                          {run.lengths.flat, run.lengths.Widen(run.tolerances._Sag)});
 }
 
 // One triangle for each direction: a flat face that is cut in many has the same normal thousands of times,
@@ -222,7 +218,7 @@ bool JoinPlaneWithinNoise(SegmentationRun& run, int id) {
     const bool isAlong = std::all_of(facets.begin(), facets.end(), [&](int facet) {
       return FoldedAngle(run._FacetNormals[facet], GetAxis(other._Form)) < kTinyLean;
     });
-    if (!isAlong || !LiesOnForm(run, facets, other)) continue;
+    if (!isAlong || !IsOnForm(run, facets, other)) continue;
     run.segments.AbsorbPatch(next, id);
     return true;
   }
@@ -248,7 +244,7 @@ void JoinNeighbour(SegmentationRun& run, int id) {
   }
   if (best == 0) return;
   const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(best);
-  if ((isTiny || area <= EstimateAreaOfPatch(run, other)) && LiesOnForm(run, facets, other) &&
+  if ((isTiny || area <= EstimateAreaOfPatch(run, other)) && IsOnForm(run, facets, other) &&
       HasSameInertialFrame(run, patch, other, kSameFrame))
     run.segments.AbsorbPatch(best, id);
 }

@@ -3,9 +3,9 @@
 #include "segmentation_steps/facet_propagation.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 #include "system/parallel.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/steps.h"
-#include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 
 namespace {
 

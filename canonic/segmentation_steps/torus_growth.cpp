@@ -6,6 +6,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 #include "system/number_set.h"
 
 namespace {

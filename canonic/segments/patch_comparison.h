@@ -1,10 +1,8 @@
 #pragma once
 
-#include <optional>
-
 #include "segments/segmentation_run.h"
 
-// Whether two patches, two triangles, or a triangle and a patch belong together. All need the tables of
+// Whether two patches or two triangles belong together. All need the tables of
 // InitAlloc. The size of a triangle is the squared length of its longest median.
 
 inline double GetSizeRatio(double a, double b) {  // at least 1
@@ -34,16 +32,6 @@ inline bool CompareTwoFacets(const SegmentationRun& run, int f, int g) {
 inline bool HardlyChanges(int nbFacets, int nbAdded) {
   return nbFacets > 50 * nbAdded;
 }
-
-// None for forms that have no distance, as free surfaces.
-struct FacetDistance {
-  double ofVertices, ofCentre;  // the largest one of the three corners; that of their centroid
-};
-std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
-                                                  const VRKPolyGeometric2DPatch& patch);
-
-// The largest ones of the patch's own triangles, 0 for forms that have no distance.
-FacetDistance GetLargestDistances(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
 
 // One of the two directions in which the planes' points extend agrees. On round or square sets these
 // directions mean nothing.
