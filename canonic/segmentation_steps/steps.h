@@ -34,6 +34,7 @@ void JoinPlanesToRounds(SegmentationRun& run);
 // some.
 bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird);
 void JoinRowsToTori(SegmentationRun& run);
+void JoinPiecesToBends(SegmentationRun& run);
 // exact_forms.cpp: on a mesh that a modeller made, corners alone show a torus of few coarse triangles, and
 // which triangles of free surfaces belong to a form beside them.
 void FindExactTori(SegmentationRun& run);

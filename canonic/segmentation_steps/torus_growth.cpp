@@ -216,6 +216,7 @@ void GrowTori(SegmentationRun& run) {
 
 // Bends of two cylinders come last: of longer ones these may be the ends of two.
 void AnalyseConeCylinderPatchs(SegmentationRun& run) {
+  JoinPiecesToBends(run);
   NewMethodForExpandCanonicsForms(run);
   JoinCylindersToBends(run, true);
   JoinRowsToTori(run);

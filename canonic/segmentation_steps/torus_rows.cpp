@@ -1,6 +1,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
+#include "math/circle.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/steps.h"
@@ -35,6 +36,10 @@ bool ShowRound(std::vector<double> turns, std::size_t fewest) {
   return *most <= kEqual * *least;
 }
 
+VRKMathPoint GetMiddleOfAxis(const CylinderValues& cylinder, std::span<const VRKMathPoint> points) {
+  return cylinder.point + Dot(GetMeanPoint(points) - cylinder.point, cylinder.axis) * cylinder.axis;
+}
+
 // A bent pipe comes as a row of short cylinders: two of them show the bend. A speck beside a straight pipe
 // does not: a little of the bend that follows would turn the whole pipe into a torus.
 std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patchA,
@@ -50,10 +55,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
       ofB(run, patchB.GetElements());
 
   // The axis of the bend is where the planes across both cylinders, at their middles, meet.
-  const auto getMiddle = [&](const CylinderValues& cylinder, const PatchShape& own) {
-    return cylinder.point + Dot(GetMeanPoint(own.points) - cylinder.point, cylinder.axis) * cylinder.axis;
-  };
-  const VRKMathPoint p = getMiddle(a, ofA), q = getMiddle(b, ofB);
+  const VRKMathPoint p = GetMiddleOfAxis(a, ofA.points), q = GetMiddleOfAxis(b, ofB.points);
   const VRKMathVector axis = Cross(a.axis, b.axis).Normalized(), across = Cross(axis, a.axis);
   const VRKMathPoint centre = p + Dot(q - p, b.axis) / Dot(across, b.axis) * across;
   const auto torus = FitTorus(
@@ -61,7 +63,8 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
   if (!torus || !torus->HasHole()) return std::nullopt;
   const double deviation = run.lengths.noise / kNoisePerDeviation;
   if (GetLargestDistance(*torus, shape.points) > run.lengths.GetTolerance(torus->minor) ||
-      (IsAsNear(a, *torus, ofA.points, deviation) && IsAsNear(b, *torus, ofB.points, deviation)))
+      (IsAsNear(a, *torus, ofA.points, deviation) && IsAsNear(b, *torus, ofB.points, deviation)) ||
+      !IsAsNear(*torus, a, ofA.points, deviation) || !IsAsNear(*torus, b, ofB.points, deviation))
     return std::nullopt;
   // A straight pipe without rows between its ends has no vertex that tells it from a bend.
   const double ofCentres = std::max(GetLargestDistance(a, ofA.centres), GetLargestDistance(b, ofB.centres));
@@ -78,20 +81,29 @@ std::vector<double> GetTurnsOfRing(const TorusValues& torus, std::span<const VRK
   return turns;
 }
 
-// Any three sections of a pipe lie on a torus. So a third cylinder has to go on along the bend; without one,
-// the sections have to be evenly spaced.
+// Any three sections of a pipe lie on a torus. So a third cylinder has to go on along the bend, beyond both;
+// without one, the sections have to be evenly spaced.
 bool IsBendShown(const SegmentationRun& run, const TorusValues& torus, int p, int q, bool isWithThird) {
-  if (!isWithThird) {
-    const auto facets = GetAllFacets(*run.segments.GetPatch(p), *run.segments.GetPatch(q));
-    return ShowRound(GetTurnsOfRing(torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets))), 2);
-  }
+  const auto getPoints = [&](const VRKRawCollint& facets) {
+    return GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
+  };
+  const std::vector<VRKMathPoint> points =
+      getPoints(GetAllFacets(*run.segments.GetPatch(p), *run.segments.GetPatch(q)));
+  if (!isWithThird) return ShowRound(GetTurnsOfRing(torus, points), 2);
+  const auto getTurn = [&](std::vector<VRKMathPoint> all) {
+    const std::vector<double> turns = GetTurnsOfRing(torus, all);
+    const auto [least, most] = std::ranges::minmax(turns);
+    return most - least;
+  };
   const auto goesOn = [&](int id, int other) {
     return std::ranges::any_of(run.segments.GetPatchNeighbors(id), [&](int next) {
+      constexpr double kFarther = 1.1;
       const auto* third = run.segments.GetPatchOn<CylinderValues>(next);
-      return third && next != other &&
-             GetLargestDistance(
-                 torus, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, third->GetElements()))) <=
-                 run.lengths.Widen(run.lengths.exact);
+      if (!third || next == other) return false;
+      std::vector<VRKMathPoint> all = getPoints(third->GetElements());
+      if (GetLargestDistance(torus, all) > run.lengths.Widen(run.lengths.exact)) return false;
+      all.insert(all.begin(), points.begin(), points.end());
+      return getTurn(std::move(all)) > kFarther * getTurn(points);
     });
   };
   return goesOn(p, q) || goesOn(q, p);
@@ -137,6 +149,102 @@ std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRK
 }
 
 }  // namespace
+
+namespace {
+
+// A piece of a bent pipe: a row, or two that make a ball, since two equal rings always lie on one.
+struct PipePiece {
+  PipePiece(const SegmentationRun& run, int patch)
+      : id(patch),
+        form(run.segments.GetPatch(patch)->_Form),
+        points(GetPositions(run.mesh,
+                            GetVerticesOfFacets(run.mesh, run.segments.GetPatch(patch)->GetElements()))) {
+    const auto* cylinder = std::get_if<CylinderValues>(&form);
+    middle = cylinder ? GetMiddleOfAxis(*cylinder, points) : GetPoint(form);
+  }
+
+  int id;
+  CanonicForm form;
+  std::vector<VRKMathPoint> points;
+  VRKMathPoint middle;
+};
+
+// Round the circle through the middles of three pieces, when these are evenly spaced and turn evenly.
+std::optional<TorusValues> StartTorusAlong(const std::array<PipePiece, 3>& pieces) {
+  constexpr double kEvenSteps = 1.5, kEvenTurns = 1.3;  // largest per smallest
+  const auto& [a, b, c] = pieces;
+  const VRKMathVector before = b.middle - a.middle, after = c.middle - b.middle;
+  const double turnBefore = FoldedAngle(GetAxis(a.form), GetAxis(b.form)),
+               turnAfter = FoldedAngle(GetAxis(b.form), GetAxis(c.form));
+  if (!(Dot(before, after) > 0) || GetSizeRatio(before.Norm(), after.Norm()) > kEvenSteps ||
+      GetSizeRatio(turnBefore, turnAfter) > kEvenTurns)
+    return std::nullopt;
+  const auto circle =
+      VRKMathSetOfPointsND::FindCircle(std::array{a.middle, b.middle, c.middle}, VRKMathInfinite);
+  if (!circle) return std::nullopt;
+  return TorusValues{circle->centre, Cross(before, after).Normalized(), GetRadii(b.form).first,
+                     circle->radius};
+}
+
+// One that suits each piece as well as its own form does.
+std::optional<TorusValues> FindBend(const SegmentationRun& run, const std::array<PipePiece, 3>& pieces) {
+  const auto start = StartTorusAlong(pieces);
+  if (!start) return std::nullopt;
+  VRKRawCollint facets;
+  FacetDistance largest{0, 0};
+  for (const PipePiece& piece : pieces) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(piece.id);
+    facets.Append(patch.GetElements());
+    const FacetDistance own = GetLargestDistances(run, patch);
+    largest = {std::max(largest.ofVertices, own.ofVertices), std::max(largest.ofCentre, own.ofCentre)};
+  }
+  const PatchShape shape(run, facets);
+  const auto torus = FitTorus(shape.fitPoints, *start, kTorusIterations);
+  if (!torus || !torus->HasHole() ||
+      GetLargestDistance(*torus, shape.points) >
+          std::max(run.lengths.Widen(run.lengths.exact / 10), largest.ofVertices) ||
+      !AreCentresAsNear(*torus, shape.centres, largest.ofCentre))
+    return std::nullopt;
+  const bool suitsAll = std::ranges::all_of(pieces, [&](const PipePiece& piece) {
+    return IsAsNear(*torus, piece.form, piece.points, run.lengths.noise / kNoisePerDeviation);
+  });
+  return suitsAll ? torus : std::nullopt;
+}
+
+// Neighbours that may be further pieces of the same pipe.
+VRKRawCollint GetPiecesBeside(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  constexpr double kSameRadius = 1.02;
+  VRKRawCollint pieces;
+  for (const int next : run.segments.GetPatchNeighbors(patch.GetId())) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (other.GetPatchType() == patch.GetPatchType() &&
+        GetSizeRatio(GetRadii(patch._Form).first, GetRadii(other._Form).first) <= kSameRadius)
+      pieces.Append(next);
+  }
+  return pieces;
+}
+
+void JoinWithBothSides(SegmentationRun& run, int id) {
+  const VRKRawCollint beside = GetPiecesBeside(run, *run.segments.GetPatch(id));
+  for (int i = 1; i <= beside.Size(); ++i)
+    for (int j = i + 1; j <= beside.Size(); ++j) {
+      const std::array pieces{PipePiece(run, beside[i]), PipePiece(run, id), PipePiece(run, beside[j])};
+      const auto torus = FindBend(run, pieces);
+      if (!torus) continue;
+      const int bend = run.segments.AddPatchOfForm(*torus).GetId();
+      for (const PipePiece& piece : pieces) run.segments.AbsorbPatch(bend, piece.id);
+      return;
+    }
+}
+
+}  // namespace
+
+void JoinPiecesToBends(SegmentationRun& run) {
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
+    if (patch && (patch->IsCylinder() || patch->IsSphere())) JoinWithBothSides(run, id);
+  }
+}
 
 bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird) {
   bool hasJoined = false;

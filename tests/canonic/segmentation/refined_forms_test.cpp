@@ -319,6 +319,25 @@ TEST(RefinedForms, FindABendBetweenTwoPipes) {
   }
 }
 
+// Any two rings of a pipe lie on a ball as well, and a straight end nearly on the torus that follows it.
+TEST(RefinedForms, TellABendFromBallsAndFromItsStraightEnds) {
+  const double eighth = support::kFullTurn / 8;
+  const std::vector<std::vector<PipePiece>> pipes{{{20, eighth, 16}},
+                                                  {{13, eighth, 3}},
+                                                  {{10, 0, 1}, {50, eighth, 3}, {5, 0, 1}},
+                                                  {{10, 0, 1}, {30, eighth, 4}, {5, 0, 1}},
+                                                  {{10, 0, 1}, {50, 2 * eighth, 6}, {5, 0, 1}}};
+  for (const std::vector<PipePiece>& pieces : pipes) {
+    SCOPED_TRACE(testing::Message() << pieces[pieces.size() / 2].length);
+    const Segmented pipe(support::Turned(Pipe(10, 48, pieces), {1, 2, 3}, 0.7));
+    const Faces tori = pipe.Get(Form::Torus);
+    EXPECT_EQ(pipe.Get(Form::Cylinder).count, static_cast<int>(pieces.size()) - 1);
+    ASSERT_EQ(tori.count, 1);
+    EXPECT_NEAR(tori.radii[0], 10, 1e-3);
+    EXPECT_NEAR(tori.radii[1], pieces[pieces.size() / 2].length, 1e-2);
+  }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
