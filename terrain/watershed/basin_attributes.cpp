@@ -45,6 +45,7 @@ void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vec
   const double bottom = heightOf(cell.m_Id);
 
   // Of saddles at one height water takes the first by x and y, as everywhere.
+  cell.m_SaddleVertex = 0;
   double spill = VRKMathInfinite;
   VRKMathPoint lowest{VRKMathInfinite, VRKMathInfinite, VRKMathInfinite};
   cell.m_FrontierLength3D = cell.m_FrontierLength2D = 0;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "VRKPolyBasinMergerOperator.h"
 #include "VRKPolyWatershedSegmentationOperator.h"
 #include "support/measures.h"
 #include "support/terrains.h"
@@ -156,6 +157,35 @@ TEST(BasinVolume, FillsALoneBasinToItsDepth) {
             S_OK);
   const double exact = support::VolumeBelow(support::GetTriangles(*basins.mesh), 40);
   EXPECT_NEAR(support::EnclosedVolume(body), exact, 1e-6 * exact);
+}
+
+// Two craters merged into one basin, whose water runs over the border: the saddle between them holds none. A
+// bottom on the border has no lake.
+TEST(BasinVolume, ForgetsTheSaddlesThatMergingTakesAway) {
+  for (const double middle : {30.0, 0.0}) {
+    const support::Shape shape = support::Terrain(100, 100, 1, [&](double x, double y) {
+      return std::min(std::hypot(x - middle, y - 50), 10 + std::hypot(x - 70, y - 50));
+    });
+    const Basins basins(shape);
+    ASSERT_EQ(basins.data.m_Cells.size(), 2u);
+    VRKPolyWatershedSegmentationData_t merged, inPlace = basins.data;
+    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*basins.mesh, basins.data);
+    ASSERT_EQ(merger->MergeBasins(merged, 1), S_OK);
+    const int last = merged.m_Cells.begin()->first;
+    const auto [a, b] = basins.data.m_Frontiers[0].m_Basins;
+    ASSERT_EQ(merger->MergeTwoBasins(inPlace, last == a ? b : a, last, nullptr), S_OK);
+    const double level = middle > 0 ? 30 : 0;  // where the border is lowest
+    const double exact = support::VolumeBelow(support::GetTriangles(*basins.mesh), level);
+    for (const auto& data : {merged, inPlace}) {
+      ASSERT_EQ(data.m_Cells.size(), 1u);
+      EXPECT_EQ(data.m_Cells.at(last).m_SaddleVertex, 0);
+      support::Triangles body;
+      ASSERT_EQ(
+          BasinVolume::CreateInstance(data, *basins.mesh)->ComputeBasinVolume(last, body, BasinVolume::kBody),
+          S_OK);
+      EXPECT_NEAR(support::EnclosedVolume(body), exact, 1e-6 * exact);
+    }
+  }
 }
 
 TEST(BasinVolume, RefusesWhatIsNotThere) {
