@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "blocks/laplacian_solver.h"
+#include "blocks/repeated_triangles.h"
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
 #include "mesh/facet_geometry.h"
@@ -26,6 +27,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::Run() {
   if (m_Run.IsComputed()) return status;
   VRKPolyMeshCopier::Swap(m_Mesh, *former);
   m_Rise = 100 * m_Tolerance.GetResolution();
+  m_RepeatedTriangles.clear();
   m_SplitTriangles.clear();
   m_FormerHeights.clear();
   return status;
@@ -40,6 +42,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
   }
   m_Run.Begin();
   if (HidesRelief()) return RefuseResolution();
+  m_RepeatedTriangles = RemoveRepeatedTriangles(m_Mesh);
   for (int pass = 0;; ++pass) {
     RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
     std::vector<int> flatTriangles;

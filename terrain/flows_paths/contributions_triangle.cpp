@@ -4,6 +4,7 @@
 
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "blocks/operator_run.h"
+#include "blocks/repeated_triangles.h"
 #include "flows_paths/basin_triangles.h"
 #include "mesh/mesh_copy.h"
 
@@ -81,12 +82,14 @@ int VRKPolyWatershedContributionsOperator_Triangle::DigPit(VRKIPolyMesh& terrain
 HRESULT VRKPolyWatershedContributionsOperator_Triangle::Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area,
                                                             std::map<int, double>&) {
   m_Run.Begin();
+  triangle = FindFirstListed(m_Mesh, triangle);
   std::vector<int> terrainTriangles;
   if (BuildSubTerrainMesh(triangle, terrainTriangles) < 0) {
     m_Run.Print("Run", " : can not build sub terrain mesh");
     return E_FAIL;
   }
   const VRKPolyPtr<VRKIPolyMesh> terrain = VRKPolyMeshCopyOper().Run(m_Mesh, terrainTriangles);
+  RemoveRepeatedTriangles(*terrain);
   const auto place = std::lower_bound(terrainTriangles.begin(), terrainTriangles.end(), triangle);
   const int ownTriangle = static_cast<int>(place - terrainTriangles.begin()) + 1;
   const auto [a, b, c] = terrain->GetTrianglePositions(ownTriangle);

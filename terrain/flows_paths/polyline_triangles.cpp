@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blocks/repeated_triangles.h"
 #include "flows_paths/polyline_inserter.h"
 #include "polygon/winding_builder.h"
 
@@ -149,8 +150,9 @@ void Inserter::ReplaceTriangles() {
     for (const int node : piece.between) pass(node);
     pass(piece.to);
   }
+  RemoveRepeatedTriangles(m_Mesh);
   for (const auto& [triangle, divided] : m_Divided) {
-    m_Mesh.RemoveTriangle(triangle);
+    if (m_Mesh.RemoveTriangle(triangle) < 0) continue;  // repeated
     for (const auto& [a, b, c] : divided.parts) m_Mesh.AddTriangle(vertexOf(a), vertexOf(b), vertexOf(c));
   }
 }

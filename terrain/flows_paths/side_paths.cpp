@@ -9,6 +9,10 @@ ContribFlowOpe::ContribFlowOpe(const VRKIPolyMesh& terrain, const VRKTolerance& 
                                const VRKPolyFlatAreaTilterImpl& tilter)
     : VRKPolyDropPathOnTerrainOperatorImpl(terrain, tolerance) {
   for (const auto& split : tilter.GetSplitTriangles()) m_Parts.Insert(split.m_Triangle, split.m_NewTriangles);
+  for (const auto& [triangle, first] : tilter.GetRepeatedTriangles()) {
+    const std::array<int, 3>* parts = m_Parts.Find(first);
+    m_Parts.Insert(triangle, parts ? std::array(*parts) : std::array{first, first, first});
+  }
 }
 
 int ContribFlowOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {

@@ -122,6 +122,11 @@ HRESULT Segmentation::Triangulate(Data& data) {
         replacements.push_back(part);
     subTriangles[split->m_Triangle] = std::move(replacements);
   }
+  for (const auto& [triangle, first] : m_Tilter->GetRepeatedTriangles())
+    if (const auto parts = subTriangles.find(first); parts != subTriangles.end())
+      subTriangles[triangle] = parts->second;
+    else if (m_Mesh->IsValidTriangle(first))
+      subTriangles[triangle] = {first};
   return status;
 }
 

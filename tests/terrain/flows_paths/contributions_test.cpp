@@ -175,6 +175,47 @@ TEST(ContributionsOfATriangle, StopWhenTheirObserverAsks) {
   }
 }
 
+// Every triangle listed again: each place has the ground that it has without, also asked at the copy.
+TEST(Contributions, TakeTrianglesListedTwice) {
+  const support::Shape once = support::PlateauTerrain(20, 10, 20, 2, 4);
+  support::Shape twice = once;
+  twice.triangles.insert(twice.triangles.end(), once.triangles.begin(), once.triangles.end());
+  const int nbOnce = static_cast<int>(once.triangles.size());
+  const auto getAreas = [](const support::Shape& shape, int offset) {
+    const auto terrain = support::MakeMesh(shape);
+    const VRKTolerance tolerance = VRKGetDefaultTolerance();
+    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance);
+    VRKPolyWatershedSegmentationData_t basins;
+    EXPECT_EQ(watershed->Run(basins), S_OK);
+    const auto ofTriangle = Contributions::CreateInstance2(*terrain, *watershed, basins);
+    const auto ofPoint = Contributions::CreateInstance(*terrain, tolerance);
+    EXPECT_EQ(ofTriangle->Init(), S_OK);
+    EXPECT_EQ(ofPoint->Init(), S_OK);
+    std::vector<double> areas;
+    const auto add = [&](HRESULT status, const VRKPolyPtr<VRKIPolyMesh>& area) {
+      areas.push_back(status == S_OK ? support::PlanArea(*area) : -1);
+    };
+    for (int t = 1; t <= 800; t += 23) {
+      VRKPolyPtr<VRKIPolyMesh> above, below, along;
+      std::map<int, double> shares;
+      add(ofTriangle->Run(t + offset, above, shares), above);
+      Contributions::ContributionPaths_t paths;
+      const std::array<VRKMathPoint, 3> p = terrain->GetTrianglePositions(t);
+      add(ofPoint->Run(p[0], t + offset, below, paths), below);
+      add(Contributions::CreateInstanceForPolyline(*terrain, tolerance)
+              ->Run(std::array{Lerp(p[0], p[1], 0.3), VRKMathPoint{101, 102, 0}}, along),
+          along);
+    }
+    return areas;
+  };
+  const std::vector<double> expected = getAreas(once, 0);
+  EXPECT_GT(std::count_if(expected.begin(), expected.end(), [](double area) { return area > 0; }), 70);
+  for (const int offset : {0, nbOnce}) {
+    const std::vector<double> areas = getAreas(twice, offset);
+    for (std::size_t i = 0; i < areas.size(); ++i) EXPECT_NEAR(areas[i], expected[i], 1e-6) << i;
+  }
+}
+
 TEST(Contributions, RefuseWhatTheyAreNotMadeFor) {
   class Interruption final : public VRKIPolyOperatorObserver {
    public:

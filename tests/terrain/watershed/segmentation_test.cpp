@@ -381,7 +381,37 @@ TEST(Segmentation, TakesTrianglesWithoutExtent) {
   EXPECT_EQ(countBasins(), expected);
 }
 
-// Squares of such coordinates leave the range of numbers.
+// Some triangles listed again, and all of them: each counts once, and its copies lead to the same basin.
+TEST(Segmentation, TakesTrianglesListedTwice) {
+  const support::Shape once = support::PlateauTerrain(20, 10, 20, 2, 4);
+  const auto run = [](const support::Shape& shape, Data& data) {
+    const auto watershed =
+        VRKPolyWatershedSegmentationOperator::CreateInstance(*MakeMesh(shape), VRKGetDefaultTolerance());
+    EXPECT_EQ(watershed->Run(data), S_OK);
+    return watershed->GetMesh();
+  };
+  Data expected;
+  const auto mesh = run(once, expected);
+  const int nbOnce = static_cast<int>(once.triangles.size());
+  for (const int step : {200, 7, 1}) {
+    support::Shape twice = once;
+    for (int i = 0; i < nbOnce; i += step) {
+      const auto [a, b, c] = once.triangles[i];
+      twice.triangles.push_back(i % 2 == 0 ? std::array{b, c, a} : std::array{c, b, a});
+    }
+    Data data;
+    const auto divided = run(twice, data);
+    ASSERT_EQ(data.m_Cells.size(), expected.m_Cells.size());
+    for (const auto& [id, cell] : expected.m_Cells)
+      EXPECT_NEAR(data.m_Cells.at(id).m_Area2D, cell.m_Area2D, 1e-6);
+    for (int copy = nbOnce + 1; copy <= static_cast<int>(twice.triangles.size()); ++copy) {
+      const int first = (copy - nbOnce - 1) * step + 1;
+      ASSERT_EQ(data.m_SubTriangles.at(copy),
+                divided->IsValidTriangle(first) ? std::vector{first} : data.m_SubTriangles.at(first));
+    }
+  }
+}
+
 // Two vertices at one point, as surveys give them, change no basin.
 TEST(Segmentation, TakesDoubledPoints) {
   const auto getAreas = [](const support::Shape& shape) {
@@ -410,6 +440,7 @@ TEST(Segmentation, TakesDoubledPoints) {
   }
 }
 
+// Squares of such coordinates leave the range of numbers.
 TEST(Segmentation, RefusesSizesBeyondReckoning) {
   for (const double scale : {1e-150, 1e100, 1e150, 1e300}) {
     const auto terrain = MakeMesh(support::Scaled(support::HillyTerrain(10, 1, 5, 7), scale));
