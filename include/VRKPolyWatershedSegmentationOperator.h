@@ -20,7 +20,7 @@ class VRK_EXPORT VRKPolyWatershedSegmentationOperator {
                                                                               const VRKTolerance& tolerance);
   virtual ~VRKPolyWatershedSegmentationOperator() = default;
 
-  // Serves once: the copy is changed. An interruption gives 0 and an incomplete record.
+  // Serves once: the copy is changed. An interruption (0) and a failure leave the record empty.
   virtual HRESULT Run(VRKPolyWatershedSegmentationData_t& data) = 0;
   virtual VRKPolyPtr<VRKIPolyMesh> GetMesh() const = 0;  // after a run the divided terrain
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;

@@ -53,6 +53,7 @@ HRESULT LongestPath::InitImpl(Data_t* data) {
   HRESULT status = DropFromStarts();
   if (status >= 0 && !m_Run.IsInterrupted()) status = InitFallback();
   if (m_Run.IsInterrupted()) {
+    m_StartPoints.clear();
     m_LongestPaths.clear();
     return S_OK;
   }

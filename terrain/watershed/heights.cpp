@@ -35,10 +35,11 @@ HRESULT Segmentation::Unflatten(Data& data) {
     return E_FAIL;
   }
   m_HasOwnHeights = true;
-  data.m_TiltedHeights = CollectHeights();
+  const bool isComplete = m_Run.IsComputed();  // an interrupted run leaves the record empty
+  if (isComplete) data.m_TiltedHeights = CollectHeights();
   if (m_Tilter) m_Tilter->RestoreHeights(*m_Mesh);
   if (m_ComplexConvex) m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
-  data.m_TerrainHeights = CollectHeights();
+  if (isComplete) data.m_TerrainHeights = CollectHeights();
   RestorePaths();
   return S_OK;
 }

@@ -33,6 +33,16 @@ HRESULT Segmentation::Run(Data& data) {
 }
 
 HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
+  if (m_HasStarted) return m_Run.Fail(42, "RunWithoutUnflatten", " : the terrain has already been segmented");
+  m_HasStarted = true;
+  DumpTerrain();
+  data = {};
+  const HRESULT status = RunSteps(data);
+  if (!m_Run.IsComputed()) data = {};  // nothing half done
+  return status;
+}
+
+HRESULT Segmentation::RunSteps(Data& data) {
   struct Step {
     HRESULT (Segmentation::*run)(Data&);
     int errorCode;
@@ -51,10 +61,6 @@ HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
       {&Segmentation::ComputeBasins, 44, " : error in SegmentMesh"},
       {&Segmentation::EmbeedFlows, 45, " : error in embeed flow"},
   };
-  if (m_HasStarted) return m_Run.Fail(42, "RunWithoutUnflatten", " : the terrain has already been segmented");
-  m_HasStarted = true;
-  data = {};
-  DumpTerrain();
   for (const Step& step : kSteps) {
     if ((this->*step.run)(data) < 0) {
       if (*step.message) m_Run.Print("RunWithoutUnflatten", step.message);
@@ -63,7 +69,7 @@ HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
     }
     if (!m_FlowOpe || !m_FlowOpe->IsComputed() || m_Run.IsInterrupted()) return S_OK;
   }
-  return S_OK;
+  return m_Run.Finish();
 }
 
 // On request, for debugging.

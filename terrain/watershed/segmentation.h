@@ -53,7 +53,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   const std::map<int, std::map<int, double>>& GetSaddlesByBottom() const { return m_SaddlesByBottom; }
 
  private:
-  // The steps of a run, in their order.
+  HRESULT RunSteps(Data& data);  // all of the following, in their order
   HRESULT InitSeeds(Data&);
   HRESULT TracingWatershed(Data&);
   HRESULT MergeFlows(Data&);

@@ -280,7 +280,12 @@ TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
     for (const int v : terrain->GetVertexIterator())
       ASSERT_EQ(watershed.GetMesh()->GetVertexPosition(v), terrain->GetVertexPosition(v)) << moment;
     isOver = !observer.HasAsked();
-    if (isOver) ExpectSound(*terrain, *watershed.GetMesh(), data);
+    if (isOver) {
+      ExpectSound(*terrain, *watershed.GetMesh(), data);
+    } else {
+      EXPECT_TRUE(data.m_Cells.empty() && data.m_Frontiers.empty() && data.m_SubTriangles.empty()) << moment;
+      EXPECT_TRUE(data.m_TriangleBasins.empty() && data.m_TerrainHeights.empty()) << moment;
+    }
   }
   EXPECT_GT(moment, 1000);
 }
