@@ -45,17 +45,23 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
   using Path = Data_t::PathFromSaddle;
   using MergeRecord = VRKPolyBasinMergerJournalOpe::MergeRecord_t;
 
-  const Path* FindTracedPath(int bottom, int saddle) const;
-  void FindPath(int bottom, int saddle);
+  // What Run finds: a way between a bottom and a saddle. One without elements was not found.
+  struct Piece_t {
+    int m_Bottom, m_Saddle;
+    Path m_Path;
+  };
+
+  Path FindPath(int bottom, int saddle) const;
+  std::optional<Path> TraceFromSaddle(int bottom, int saddle) const;
   bool TraceInBasin(int bottom, int saddle, std::vector<PathElem>& elements) const;
   bool FindShortestPath(int bottom, int saddle, std::vector<PathElem>& elements) const;
-  Path GetPath(int bottom, int saddle) const;
+  Path GetPath(int bottom, int saddle) const { return m_Paths.Locate({bottom, saddle}); }
   bool GetNextLeg(int bottom, MergeRecord& leg) const;
   void OrderBottoms();
   void MeasureWays();
   std::vector<PathPiece> MakePieces(int bottom) const;
   HRESULT Refuse(const char* text, int code) const;
-  void PrintStatistics() const;
+  void PrintStatistics(std::size_t nbPieces) const;
 
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   const VRKPolyWatershedSegmentationOperatorImpl* const m_Segmentation;
@@ -66,11 +72,11 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
   OperatorRun m_Run{"VRKPolyWatershedPathExtender"};
   const OperatorRun m_Messages{"VRKPolyWatershedPathExtenderByJournal"};
 
-  // Written by Run: by bottom and saddle what the segmentation has not traced. An empty one was not found.
-  VRKHTable_K_D<std::pair<int, int>, Path> m_MissingPaths;
+  // Written by Run.
+  VRKHTable_K_D<std::pair<int, int>, Path> m_Paths;  // by bottom and saddle
   std::vector<int> m_BottomsFromTheEnd;
   VRKHTable_K_D<int, Way> m_Ways;  // by bottom, without the first climb
-  int m_NbPieces = 0, m_NbFallbackCalls = 0, m_NbDijkstraCalls = 0;
+  mutable std::atomic<int> m_NbFallbackCalls{0}, m_NbDijkstraCalls{0};
 };
 
 using ByJournal = VRKPolyWatershedPathExtenderByJournal;
@@ -121,45 +127,34 @@ HRESULT ByJournal::Run(double) {
     m_Messages.Print("RunImpl", " : error in Journal->Run");
     return E_FAIL;
   }
-  m_MissingPaths.RemoveAll();
-  m_NbPieces = m_NbFallbackCalls = m_NbDijkstraCalls = 0;
-  double count = 0;
-  for (const auto& [bottom, cell] : m_Data.m_Cells) {
-    if (m_Run.IsInterrupted()) return S_OK;
-    if (MergeRecord leg; GetNextLeg(bottom, leg)) {
-      FindPath(leg.m_FromSide, leg.m_Saddle);
-      FindPath(leg.m_IntoSide, leg.m_Saddle);
-    }
-    m_Run.Progress(count++ / static_cast<double>(m_Data.m_Cells.size()));
-  }
+  m_Paths.RemoveAll();
+  m_NbFallbackCalls = m_NbDijkstraCalls = 0;
+  std::vector<Piece_t> pieces;
+  for (const auto& [bottom, cell] : m_Data.m_Cells)
+    if (MergeRecord leg; GetNextLeg(bottom, leg))
+      for (const int side : {leg.m_FromSide, leg.m_IntoSide}) pieces.push_back({side, leg.m_Saddle, {}});
+  if (!m_Run.ForEach(pieces, "FindPath", true,
+                     [&](Piece_t& piece) { piece.m_Path = FindPath(piece.m_Bottom, piece.m_Saddle); }))
+    return S_OK;
+  for (Piece_t& piece : pieces) m_Paths.Insert({piece.m_Bottom, piece.m_Saddle}, std::move(piece.m_Path));
   OrderBottoms();
   MeasureWays();
-  PrintStatistics();
+  PrintStatistics(pieces.size());
   return m_Run.Finish();
 }
 
-void ByJournal::PrintStatistics() const {
-  m_Messages.Print("RunImpl", " : Nb calls total = " + std::to_string(m_NbPieces));
+void ByJournal::PrintStatistics(std::size_t nbPieces) const {
+  m_Messages.Print("RunImpl", " : Nb calls total = " + std::to_string(nbPieces));
   m_Messages.Print("RunImpl", " : Nb calls to fallback = " + std::to_string(m_NbFallbackCalls));
   m_Messages.Print("RunImpl", " : Nb calls to fallback Dijkstra = " + std::to_string(m_NbDijkstraCalls));
   VRKHVMOutput::GetOut() << "VRKPolyWatershedPathExtenderByJournal::RunImpl : % fallback = "
-                         << m_NbFallbackCalls * 100.0 / std::max(1, m_NbPieces) << "\n";
+                         << m_NbFallbackCalls * 100.0 / std::max<std::size_t>(1, nbPieces) << "\n";
 }
 
-const ByJournal::Path* ByJournal::FindTracedPath(int bottom, int saddle) const {
-  const auto& saddles = m_Segmentation->GetSaddles();
-  const auto found = std::lower_bound(saddles.begin(), saddles.end(), saddle,
-                                      [](const auto& s, int vertex) { return s.m_Vertex < vertex; });
-  if (found == saddles.end() || found->m_Vertex != saddle) return nullptr;
-  const auto path = std::find_if(found->m_Paths.begin(), found->m_Paths.end(),
-                                 [&](const Path& p) { return p.m_Minimum == bottom; });
-  return path != found->m_Paths.end() ? &*path : nullptr;
-}
-
-// Where the segmentation has traced no path, one is traced inside the basin; else the shortest way serves.
-void ByJournal::FindPath(int bottom, int saddle) {
-  ++m_NbPieces;
-  if (FindTracedPath(bottom, saddle) || m_MissingPaths.Find({bottom, saddle})) return;
+// Where no water runs down from the saddle itself, it is traced from beside it inside the basin; else the
+// shortest way serves.
+ByJournal::Path ByJournal::FindPath(int bottom, int saddle) const {
+  if (std::optional<Path> traced = TraceFromSaddle(bottom, saddle)) return std::move(*traced);
   Path path{{}, {}, 0, -1, -1};
   if (m_FlowOpe) ++m_NbFallbackCalls;
   bool isFound = m_FlowOpe && TraceInBasin(bottom, saddle, path.m_Elements);
@@ -172,7 +167,19 @@ void ByJournal::FindPath(int bottom, int saddle) {
     path.m_Saddle = saddle;
     path.m_Minimum = bottom;
   }
-  m_MissingPaths.Insert({bottom, saddle}, path);
+  return path;
+}
+
+std::optional<ByJournal::Path> ByJournal::TraceFromSaddle(int bottom, int saddle) const {
+  const auto& saddles = m_Segmentation->GetSaddles();
+  const auto found = std::lower_bound(saddles.begin(), saddles.end(), saddle,
+                                      [](const auto& s, int vertex) { return s.m_Vertex < vertex; });
+  if (found == saddles.end() || found->m_Vertex != saddle) return {};
+  for (const Slope& descent : found->m_Descents)
+    if (std::optional<Path> path = m_Segmentation->TraceDescent(saddle, descent);
+        path && path->m_Minimum == bottom)
+      return path;
+  return {};
 }
 
 // Starts in the middle of each triangle of the basin at the saddle, until a path ends at the bottom. Then the
@@ -207,11 +214,6 @@ bool ByJournal::FindShortestPath(int bottom, int saddle, std::vector<PathElem>& 
   if (shortest.Init() >= 0 && shortest.FindPath(saddle, bottom, elements) >= 0) return true;
   m_Messages.Print("FallbackByDijkstra", " : NewOpe->FindPath has failed");
   return false;
-}
-
-ByJournal::Path ByJournal::GetPath(int bottom, int saddle) const {
-  const Path* traced = FindTracedPath(bottom, saddle);
-  return traced ? *traced : m_MissingPaths.Locate({bottom, saddle});
 }
 
 // The merge over whose saddle the water of a bottom leaves; none in a final basin.
@@ -320,14 +322,24 @@ std::vector<int> ByJournal::GetExtendedBottoms() const {
 }
 
 void ByJournal::GetBottomToSaddle(BottomToSaddle_t& saddles) const {
-  if (!m_Segmentation) return;
-  for (const auto& [bottom, ofBottom] : m_Segmentation->GetSaddlesByBottom())
-    saddles[bottom] = {ofBottom.begin(), ofBottom.end()};
+  PathsFromSaddle_t paths;
+  GetPathsFromSaddle(paths);
+  std::map<int, std::map<int, double>> drops;  // by bottom and saddle; the first path counts
+  for (const auto& [saddle, ofSaddle] : paths)
+    for (const Path& path : ofSaddle) drops[path.m_Minimum].emplace(saddle, path.m_Drop);
+  for (const auto& [bottom, ofBottom] : drops) saddles[bottom] = {ofBottom.begin(), ofBottom.end()};
 }
 
 void ByJournal::GetPathsFromSaddle(PathsFromSaddle_t& paths) const {
   if (!m_Segmentation) return;
-  for (const auto& saddle : m_Segmentation->GetSaddles()) paths[saddle.m_Vertex] = saddle.m_Paths;
+  const auto& saddles = m_Segmentation->GetSaddles();
+  std::vector<std::vector<Path>> traced(saddles.size());
+  VRKParallelFor(0, static_cast<int>(saddles.size()), [&](int i) {
+    for (const Slope& descent : saddles[i].m_Descents)
+      if (std::optional<Path> path = m_Segmentation->TraceDescent(saddles[i].m_Vertex, descent))
+        traced[i].push_back(std::move(*path));
+  });
+  for (std::size_t i = 0; i < saddles.size(); ++i) paths[saddles[i].m_Vertex] = std::move(traced[i]);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Watershed lines climb from the saddles, water runs down from them; lines that run into one another are cut.
+// Watershed lines climb from the saddles; those that run into one another are cut. Water runs down from them.
 #include <algorithm>
 #include <tuple>
 
@@ -26,12 +26,6 @@ HRESULT Segmentation::TracingWatershed(Data&) {
     std::move(found.begin(), found.end(), std::back_inserter(m_Reaches));
   std::stable_sort(m_Reaches.begin(), m_Reaches.end(),
                    [](const Reach_t& a, const Reach_t& b) { return a.m_Start < b.m_Start; });
-
-  if (!m_Run.ForEach(m_Saddles, "TraceOpe", true, [&](Saddle_t& saddle) { TraceDescents(saddle); }))
-    return S_OK;
-  for (const Saddle_t& saddle : m_Saddles)
-    for (const Data::PathFromSaddle& path : saddle.m_Paths)
-      m_SaddlesByBottom[path.m_Minimum].emplace(saddle.m_Vertex, path.m_Drop);  // the first path counts
   timer.Stop();
   return S_OK;
 }
@@ -95,30 +89,21 @@ void Segmentation::TraceAscents(int saddle, AtomicMarks& isVisited, std::vector<
   }
 }
 
-void Segmentation::TraceDescents(Saddle_t& saddle) const {
-  std::vector<Data::PathFromSaddle> paths;
-  std::vector<PathElem> elements;
-  elements.reserve(kUsualLength);
-  for (const Slope& slope : saddle.m_Descents) {
-    elements.clear();
-    const HRESULT status =
-        m_FlowOpe->Run(saddle.m_Vertex, slope, VRKPolyDropPathOnTerrainOperator::kDescending, elements,
-                       {.startsOnBoundary = true, .continuesOnBoundary = true});
-    if (elements.empty()) continue;
-    if (status < 0) {
-      m_Run.ReportError(kRun);
-      return;
-    }
-    const PathPoint& end = elements.back().m_End;
-    Data::PathFromSaddle path;
-    path.m_Saddle = saddle.m_Vertex;
-    path.m_Drop = elements.front().m_Start.m_Point.z - end.m_Point.z;
-    const int kind = end.m_Pos.m_Kind == PointPos::OnVertex ? GetKind(end.m_Pos.m_Index) : Kind::Undetermined;
-    if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) path.m_Minimum = end.m_Pos.m_Index;
-    path.m_Elements.assign(elements.begin(), elements.end());
-    paths.push_back(std::move(path));
-  }
-  saddle.m_Paths = std::move(paths);
+std::optional<Segmentation::Data::PathFromSaddle> Segmentation::TraceDescent(int saddle,
+                                                                             const Slope& descent) const {
+  Data::PathFromSaddle path;
+  std::vector<PathElem>& elements = path.m_Elements;
+  if (m_FlowOpe->Run(saddle, descent, VRKPolyDropPathOnTerrainOperator::kDescending, elements,
+                     {.startsOnBoundary = true, .continuesOnBoundary = true}) < 0 ||
+      elements.empty())
+    return {};
+  const PathPoint& end = elements.back().m_End;
+  path.m_Saddle = saddle;
+  path.m_Drop = elements.front().m_Start.m_Point.z - end.m_Point.z;
+  const int kind = end.m_Pos.m_Kind == PointPos::OnVertex ? GetKind(end.m_Pos.m_Index) : Kind::Undetermined;
+  if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) path.m_Minimum = end.m_Pos.m_Index;
+  RestoreHeights(*m_Mesh, elements);
+  return path;
 }
 
 Segmentation::Reach_t* Segmentation::FindNext(const Reach_t& reach) {

@@ -40,7 +40,6 @@ HRESULT Segmentation::Unflatten(Data& data) {
   if (m_Tilter) m_Tilter->RestoreHeights(*m_Mesh);
   if (m_ComplexConvex) m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
   if (isComplete) data.m_TerrainHeights = CollectHeights();
-  RestorePaths();
   return S_OK;
 }
 
@@ -49,9 +48,4 @@ std::vector<double> Segmentation::CollectHeights() const {
   heights.reserve(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1);
   for (const int v : m_Mesh->GetVertexIterator()) heights.push_back(m_Mesh->GetVertexPosition(v).z);
   return heights;
-}
-
-void Segmentation::RestorePaths() {
-  for (Saddle_t& saddle : m_Saddles)
-    for (Data::PathFromSaddle& path : saddle.m_Paths) RestoreHeights(*m_Mesh, path.m_Elements);
 }

@@ -79,7 +79,7 @@ HRESULT Segmentation::FindCriticalVertices() {
       return status;
     }
     if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) m_Minima.push_back(v);
-    if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) m_Saddles.push_back({v, {}, {}});
+    if (kind == Kind::Saddle || kind == Kind::BoundarySaddle) m_Saddles.push_back({v, {}});
   }
   return S_OK;
 }

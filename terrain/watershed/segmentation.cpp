@@ -38,7 +38,8 @@ HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
   DumpTerrain();
   data = {};
   const HRESULT status = RunSteps(data);
-  if (!m_Run.IsComputed()) data = {};  // nothing half done
+  if (m_FlowOpe) m_FlowOpe->SetObserver(nullptr);  // it serves longer than the run
+  if (!m_Run.IsComputed()) data = {};              // nothing half done
   return status;
 }
 

@@ -21,8 +21,7 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   };
   struct Saddle_t {
     int m_Vertex;
-    std::vector<Slope> m_Descents;              // one per wedge of lower neighbours
-    std::vector<Data::PathFromSaddle> m_Paths;  // along the descents
+    std::vector<Slope> m_Descents;  // one per wedge of lower neighbours
   };
 
   VRKPolyWatershedSegmentationOperatorImpl(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance);
@@ -49,8 +48,9 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   const WaterParting& GetParting() const { return *m_Parting; }
   const std::vector<Flow_t>& GetWatershedLines() const { return m_Flows; }
   const std::vector<Saddle_t>& GetSaddles() const { return m_Saddles; }  // by vertex number
-  // The saddles whose water reaches a minimum first (−1: none) and their heights above it.
-  const std::map<int, std::map<int, double>>& GetSaddlesByBottom() const { return m_SaddlesByBottom; }
+  // The way of the water from a saddle, at the heights that the terrain has now; none when it finds no way.
+  // Traced when asked for: level ground has many saddles, and few of their ways are ever needed.
+  std::optional<Data::PathFromSaddle> TraceDescent(int saddle, const Slope& descent) const;
 
  private:
   HRESULT RunSteps(Data& data);  // all of the following, in their order
@@ -74,7 +74,6 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   std::vector<Slope> FindWaysUp(int vertex) const;
   void AddWaysThroughWedges(int saddle, std::vector<Slope>& ways) const;
   void TraceAscents(int saddle, AtomicMarks& isVisited, std::vector<Reach_t>& reaches) const;
-  void TraceDescents(Saddle_t& saddle) const;
   void ReportCrossings() const;
   Reach_t* FindNext(const Reach_t& reach);
   std::vector<PathElem> JoinReaches(Reach_t& first, bool isWhole);
@@ -86,7 +85,6 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   HRESULT ForEachElement(const char* step, Body&& body);
 
   std::vector<double> CollectHeights() const;  // by vertex
-  void RestorePaths();
 
   const VRKPolyPtr<VRKIPolyMesh> m_Mesh;
   VRKTolerance m_Tolerance;
@@ -110,7 +108,6 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   // Written by MergeFlows.
   std::vector<Flow_t> m_Flows;
   std::vector<std::vector<PathElem>> m_KeptFlows;
-  std::map<int, std::map<int, double>> m_SaddlesByBottom;
 
   std::unique_ptr<VRKPolyConvexComplexSubdivision> m_ComplexConvex;
   std::vector<std::pair<int, int>> m_ForbiddenEdges;

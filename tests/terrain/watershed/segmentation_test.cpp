@@ -249,11 +249,14 @@ TEST(Segmentation, RestoresLevelWater) {
     EXPECT_LT(std::abs(data.m_TiltedHeights[v] - data.m_TerrainHeights[v]), 20);
   }
   for (const auto& saddle : watershed.GetSaddles())
-    for (const auto& path : saddle.m_Paths)
-      for (const PathElem& element : path.m_Elements)
+    for (const Slope& descent : saddle.m_Descents) {
+      const auto path = watershed.TraceDescent(saddle.m_Vertex, descent);
+      ASSERT_TRUE(path);
+      for (const PathElem& element : path->m_Elements)
         if (element.m_End.m_Pos.m_Kind == PointPos::OnVertex) {
           EXPECT_EQ(element.m_End.m_Point.z, terrain->GetVertexPosition(element.m_End.m_Pos.m_Index).z);
         }
+    }
 }
 
 // Interrupts at the n-th question and denies it afterwards.
@@ -436,9 +439,8 @@ TEST(Segmentation, TakesDoubledPoints) {
     support::Shape doubled = support::HillyTerrain(20, 10, 60, 4);
     for (std::size_t i = 25; i < 410; i += 35) doubled.points[i] = doubled.points[i + neighbour];
     support::Shape once = support::Welded(doubled);
-    std::erase_if(once.triangles, [](const std::array<int, 3>& t) {
-      return t[0] == t[1] || t[1] == t[2] || t[2] == t[0];
-    });
+    std::erase_if(once.triangles,
+                  [](const std::array<int, 3>& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; });
     const std::vector<double> areas = getAreas(doubled), expected = getAreas(once);
     ASSERT_EQ(areas.size(), expected.size());
     for (std::size_t i = 0; i < areas.size(); ++i) EXPECT_NEAR(areas[i], expected[i], 1e-6);
