@@ -2,35 +2,62 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <utility>
 
 namespace {
 
-// 0 when a coordinate has more digits.
-double GetErrorOfDigits(const VRKIPolyMesh& mesh, int nbDigits) {
-  constexpr int kEnough = 50;      // vertices
+// Coordinates on one axis whose last digits have the same unit.
+struct Decade {
+  std::int64_t first;           // in units of the last digit, as is the next
+  std::int64_t differences{0};  // their greatest common divisor; 0 while all are equal
+};
+
+constexpr int kFewestDigits = 6;
+
+// By axis, and unit of the last digit; nothing when a coordinate has more digits than these.
+std::optional<std::map<std::pair<int, int>, Decade>> GetDecades(const VRKIPolyMesh& mesh, int nbDigits) {
+  constexpr int kEnough = 1000;    // vertices
   constexpr double kWhole = 1e-4;  // units of the last digit
-  double error = 0;
+  std::map<std::pair<int, int>, Decade> decades;
   const int last = mesh.GetMaxVertexIndex(), step = std::max(last / kEnough, 1);
   for (int vertex = last; vertex > 0; vertex -= step) {
     if (!mesh.IsValidVertex(vertex)) continue;
     const VRKMathPoint p = mesh.GetVertexPosition(vertex);
-    for (const double x : {p.x, p.y, p.z}) {
-      if (x == 0) continue;
-      const double unit = std::pow(10, std::floor(std::log10(std::abs(x))) + 1 - nbDigits);
-      if (std::abs(x / unit - std::round(x / unit)) > kWhole) return 0;
-      error = std::max(error, std::sqrt(3.0) / 2 * unit);
+    for (const auto& [axis, x] : {std::pair{0, p.x}, {1, p.y}, {2, p.z}}) {
+      if (!std::isnormal(x)) continue;  // 0
+      const int exponent = static_cast<int>(std::floor(std::log10(std::abs(x)))) + 1 - nbDigits;
+      const double inUnits = x / std::pow(10, exponent);
+      if (std::abs(inUnits - std::round(inUnits)) > kWhole) return std::nullopt;
+      const auto value = static_cast<std::int64_t>(std::round(inUnits));
+      Decade& decade = decades.try_emplace({axis, exponent}, Decade{value}).first->second;
+      decade.differences = std::gcd(decade.differences, value - decade.first);
     }
   }
-  return error;
+  return decades;
 }
 
 }  // namespace
 
 double GetCoordinateError(const VRKIPolyMesh& mesh, int mostDigits) {
-  double error = 0;
-  for (int nbDigits = 6; error == 0 && nbDigits <= mostDigits; ++nbDigits)
-    error = GetErrorOfDigits(mesh, nbDigits);
-  return error;
+  constexpr double kCoarsest = 0.01;  // of the model: what is coarser is a grid on which it was drawn
+  for (int nbDigits = kFewestDigits; nbDigits <= mostDigits; ++nbDigits) {
+    const auto decades = GetDecades(mesh, nbDigits);
+    if (!decades) continue;
+    // Whole millimetres need few digits, too, but all of them lie many units of the last digit apart, while
+    // rounding leaves any digit there.
+    double error = 0;
+    for (const auto& [key, decade] : *decades) {
+      const double unit = std::pow(10, key.second);
+      if (decade.differences == 1 && unit < kCoarsest * mesh.GetBoundingBox().GetDiagonal())
+        error = std::max(error, std::sqrt(3.0) / 2 * unit);
+    }
+    return error;
+  }
+  return 0;
 }
 
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh) {

@@ -8,8 +8,8 @@ inline constexpr double kExact = 1e-6;        // where coordinates have all thei
 inline constexpr double kRounded = 1e-5;      // where they may have been written with six, as files often are
 inline constexpr double kNearlyExact = 3e-4;  // where they have few decimals, and the face is small
 
-// How far corners are off because the whole mesh was written with six digits, or up to as many as given; else
+// How far corners are off because the whole mesh was written with few digits, six to as many as given; else
 // 0.
-double GetCoordinateError(const VRKIPolyMesh& mesh, int mostDigits = 6);
+double GetCoordinateError(const VRKIPolyMesh& mesh, int mostDigits = 8);
 // By how much corners that stand in one plane may be off it.
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh);

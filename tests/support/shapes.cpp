@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iomanip>
 #include <map>
 #include <numeric>
 #include <random>
+#include <sstream>
 #include <stdexcept>
 
 namespace support {
@@ -253,6 +255,16 @@ Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed) {
     const double dx = noise(random), dy = noise(random), dz = noise(random);
     p += VRKMathVector{dx, dy, dz};
   }
+  return shape;
+}
+
+Shape Rounded(Shape shape, int digits) {
+  for (VRKMathPoint& p : shape.points)
+    for (double* x : {&p.x, &p.y, &p.z}) {
+      std::ostringstream text;
+      text << std::setprecision(digits) << *x;
+      *x = std::stod(text.str());
+    }
   return shape;
 }
 

@@ -54,6 +54,7 @@ Shape Turned(Shape shape, const VRKMathVector& axis, double angle);  // about th
 Shape Scaled(Shape shape, double factor);
 Shape Inverted(Shape shape);                                         // turned inside out
 Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coordinate by up to ± amplitude
+Shape Rounded(Shape shape, int digits);  // as a file with so many significant digits a number holds it
 // Vertices and triangles in random order, first corners at random.
 Shape Renumbered(Shape shape, std::uint32_t seed);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged

@@ -5,7 +5,6 @@
 #include <map>
 #include <numeric>
 #include <random>
-#include <sstream>
 
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
@@ -67,17 +66,6 @@ TEST(DetectPatch, FindsTheFaceOfABoxWhicheverWayItsTrianglesAreTurned) {
     }
 }
 
-// Of a file with six digits a number.
-Shape Rounded(Shape shape) {
-  for (VRKMathPoint& p : shape.points)
-    for (double* x : {&p.x, &p.y, &p.z}) {
-      std::ostringstream text;
-      text << *x;
-      *x = std::stod(text.str());
-    }
-  return shape;
-}
-
 // The triangles beside one corner are a thousand times smaller than the largest ones, and lie askew by
 // rounding.
 TEST(DetectPatch, FindsTheFaceOfABoxFromItsSmallestTriangles) {
@@ -85,7 +73,7 @@ TEST(DetectPatch, FindsTheFaceOfABoxFromItsSmallestTriangles) {
   Shape box = support::Box(1, 1, 1, kCells);
   for (VRKMathPoint& p : box.points)
     for (double* x : {&p.x, &p.y, &p.z}) *x = 100 * (std::pow(1000, *x) - 1) / 999;
-  const auto mesh = support::MakeMesh(Rounded(support::Turned(box, {1, 2, 3}, 0.7)));
+  const auto mesh = support::MakeMesh(support::Rounded(support::Turned(box, {1, 2, 3}, 0.7), 6));
   for (int face = 0; face < 6; ++face) {
     const auto getArea = [&](int t) {
       const std::array<VRKMathPoint, 3> p = mesh->GetTrianglePositions(t);

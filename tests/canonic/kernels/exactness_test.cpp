@@ -1,0 +1,32 @@
+#include "kernels/exactness.h"
+
+#include <gtest/gtest.h>
+
+#include "support/shapes.h"
+
+namespace {
+
+// A part may stand far from the origin, where few digits are left for it.
+TEST(GetCoordinateError, IsThatOfTheFile) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 4), {1, 2, 3}, 0.7);
+  for (const double place : {0.0, 20e3})
+    for (const int digits : {6, 7, 8}) {
+      const support::Shape shape = support::Moved(turned, {place, -place, 0});
+      const support::Shape rounded = support::Rounded(shape, digits);
+      double largest = 0;
+      for (std::size_t i = 0; i < shape.points.size(); ++i)
+        largest = std::max(largest, shape.points[i].DistanceTo(rounded.points[i]));
+      const double error = GetCoordinateError(*support::MakeMesh(rounded));
+      EXPECT_GE(error, largest) << place << ' ' << digits;
+      EXPECT_LE(error, 3 * largest) << place << ' ' << digits;
+      EXPECT_EQ(GetCoordinateError(*support::MakeMesh(shape)), 0) << place;
+    }
+}
+
+TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
+  for (const double place : {0.0, 1e3, 5e4, 1e6})
+    for (const support::Shape& shape : {support::Box(400, 300, 20, 20), support::Box(20, 20, 20, 20)})
+      EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Moved(shape, {place, place, 0}))), 0) << place;
+}
+
+}  // namespace
