@@ -22,7 +22,8 @@ class VRKPolyCanonicDetectOper_2::Search {
         m_ByArea(byArea),
         m_Normals(mesh),
         m_SmoothNormals(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
-        m_IsTaken(m_SmoothNormals.size()) {}
+        m_IsTaken(m_SmoothNormals.size()),
+        m_IsLarge(m_SmoothNormals.size()) {}
 
   bool FindSeeds();      // true when some box of vertices is flat
   Region FindLargest();  // without triangles when there is none
@@ -55,6 +56,7 @@ class VRKPolyCanonicDetectOper_2::Search {
   SmoothedNormals m_Normals;
   std::vector<VRKMathVector> m_SmoothNormals;  // by triangle
   std::vector<char> m_IsTaken;                 // by triangle: lies on a recorded plane
+  std::vector<char> m_IsLarge;                 // by triangle: may be a face by itself
   std::vector<Seed> m_Seeds;
   std::vector<Region> m_Regions;  // by seed
 };
@@ -93,7 +95,7 @@ void VRKPolyCanonicDetectOper_2::Search::AddSides(const VRKRawCollint& vertices)
       const VRKMathVector& normal = m_SmoothNormals[triangle];
       if (normal == VRKMathVector{}) continue;
       if (std::none_of(m_Seeds.begin() + static_cast<std::ptrdiff_t>(first), m_Seeds.end(),
-                       [&](const Seed& seed) { return FoldedAngle(seed.normal, normal) < kOtherWay; }))
+                       [&](const Seed& seed) { return seed.normal.AngleTo(normal) < kOtherWay; }))
         m_Seeds.push_back({triangle, normal});
     }
 }
@@ -105,8 +107,11 @@ void VRKPolyCanonicDetectOper_2::Search::AddLargeTriangles() {
   for (const int triangle : m_Mesh.GetTriangleIterator())
     VRKFacetNormal(m_Mesh.GetTrianglePositions(triangle), &areas[triangle]);
   const double large = kLarge * std::accumulate(areas.begin(), areas.end(), 0.0);
-  for (const int triangle : m_Mesh.GetTriangleIterator())
-    if (areas[triangle] > large) m_Seeds.push_back({triangle, m_Normals.GetTriangle(triangle)});
+  for (const int triangle : m_Mesh.GetTriangleIterator()) {
+    if (areas[triangle] <= large) continue;
+    m_IsLarge[triangle] = true;
+    m_Seeds.push_back({triangle, m_Normals.GetTriangle(triangle)});
+  }
 }
 
 // Round the vertex of the leaf that is nearest to the plane's origin, the triangle whose centre is.
@@ -165,9 +170,13 @@ VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::GrowFrom(
     return !isHeld[next] && !m_IsTaken[next] &&
            FoldedAngle(m_SmoothNormals[next], seed.normal) < kLargestAngle;
   });
-  if (region.triangles.Size() < 2 || !Refit(region)) return {};
-  GrowByDistance(region);
-  Refine(region);
+  if (region.triangles.Size() > 1 && Refit(region)) {
+    GrowByDistance(region);
+    Refine(region);
+  } else {
+    if (!m_IsLarge[seed.triangle]) return {};
+    region = {};
+  }
   const Region closer = GrowOnPlane(seed);
   return GetSize(closer) > GetSize(region) ? closer : region;
 }

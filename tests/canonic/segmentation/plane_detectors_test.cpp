@@ -144,21 +144,30 @@ TEST(DetectOper2, FindsTheLargestSidesOfABox) {
   }
 }
 
-// As modellers make them: no vertex lies inside a face.
-TEST(DetectOper2, FindsLargeFacesOfFewTriangles) {
-  const support::Shape box = support::Box(100, 60, 40, 1);
-  for (const support::Shape& shape :
-       {box, support::Moved(support::Turned(box, {1, 2, 3}, 0.6), {500, 3000, -100})}) {
-    const auto mesh = support::MakeMesh(shape);
-    VRKPolyCanonicDetectOper_2 detection(*mesh);
-    detection.SetCriterionForPlane(1, VRKPolyCriterionForDetectPrimitives::Area);
-    ASSERT_EQ(detection.Run(), S_OK);
-    const double expected[] = {6000, 6000, 4000, 4000, 2400, 2400};
-    const auto planes = GetPlanes(detection, detection.GetNbPlanesResult());
-    ASSERT_EQ(planes.size(), 6u);
-    for (std::size_t i = 0; i < planes.size(); ++i)
-      EXPECT_NEAR(GetArea(*mesh, planes[i].members), expected[i], 1e-6);
-  }
+// As modellers make them: no vertex lies inside a face, and some faces are one triangle.
+TEST(DetectOper2, FindsFacesOfFewTriangles) {
+  const support::Shape wedge{
+      {{0, 0, 0}, {40, 0, 0}, {0, 0, 30}, {0, 20, 0}, {40, 20, 0}, {0, 20, 30}},
+      {{1, 2, 3}, {4, 6, 5}, {1, 4, 5}, {1, 5, 2}, {2, 5, 6}, {2, 6, 3}, {3, 6, 4}, {3, 4, 1}}},
+      corner{{{0, 0, 0}, {60, 0, 0}, {0, 40, 0}, {0, 0, 20}}, {{1, 3, 2}, {1, 2, 4}, {2, 3, 4}, {1, 4, 3}}};
+  const std::vector<std::pair<support::Shape, std::vector<double>>> cases{
+      {support::Box(100, 60, 40, 1), {6000, 6000, 4000, 4000, 2400, 2400}},
+      {support::Box(1000, 10, 10, 4), {10000, 10000, 10000, 10000, 100, 100}},
+      {wedge, {1000, 800, 600, 600, 600}},
+      {corner, {1400, 1200, 600, 400}},
+      {{{{0, 0, 0}, {60, 0, 0}, {0, 40, 0}}, {{1, 2, 3}}}, {1200}}};
+  for (const auto& [original, expected] : cases)
+    for (const support::Shape& shape :
+         {original, support::Moved(support::Turned(original, {1, 2, 3}, 0.6), {500, 3000, -100})}) {
+      const auto mesh = support::MakeMesh(shape);
+      VRKPolyCanonicDetectOper_2 detection(*mesh);
+      detection.SetCriterionForPlane(1, VRKPolyCriterionForDetectPrimitives::Area);
+      ASSERT_EQ(detection.Run(), S_OK);
+      const auto planes = GetPlanes(detection, detection.GetNbPlanesResult());
+      ASSERT_EQ(planes.size(), expected.size());
+      for (std::size_t i = 0; i < planes.size(); ++i)
+        EXPECT_NEAR(GetArea(*mesh, planes[i].members), expected[i], 1e-6);
+    }
 }
 
 // Triangles whose normals agree make up the whole of a wide arch, and both halves of a low roof.
@@ -194,13 +203,9 @@ TEST(DetectOper2, FindsNarrowFaces) {
   EXPECT_NEAR(GetArea(*mesh, planes[1].members), 200, 1e-6);
 }
 
-TEST(DetectOper2, FindsNothingOnAnEmptyMeshOrATriangle) {
-  const auto empty = VRKIPolyMesh::New(),
-             triangle = support::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{1, 2, 3}}});
+TEST(DetectOper2, FindsNothingOnAnEmptyMesh) {
+  const auto empty = VRKIPolyMesh::New();
   EXPECT_EQ(VRKPolyCanonicDetectOper_2(*empty).Run(), E_FAIL);
-  VRKPolyCanonicDetectOper_2 detection(*triangle);
-  EXPECT_GE(detection.Run(), 0);
-  EXPECT_EQ(detection.GetNbPlanesResult(), 0);
 }
 
 }  // namespace
