@@ -3,13 +3,29 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
+#include <numeric>
+#include <utility>
 
+#include "math/tolerance.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
 namespace {
 constexpr double kFar = 1e40;  // a centroid must be nearer than this
+
+// 0 when no weight is left.
+int DrawByWeight(const std::vector<double>& weights, std::mt19937& random) {
+  double rest = random() * 0x1p-32 * std::accumulate(weights.begin(), weights.end(), 0.0);
+  int drawn = 0;
+  for (std::size_t i = 0; i < weights.size() && rest >= 0; ++i) {
+    if (weights[i] == 0) continue;
+    drawn = static_cast<int>(i);
+    rest -= weights[i];
+  }
+  return drawn;
 }
+
+}  // namespace
 
 VRKPolyKMeansClustering::VRKPolyKMeansClustering(int dimension, int nbClusters, int nbPoints,
                                                  std::span<const double> points)
@@ -37,23 +53,49 @@ double VRKPolyKMeansClustering::FindRounding() const {
   return 1e-13 * m_Dimension * extent * magnitude;
 }
 
-// A cluster that starts where another one does ends empty.
+// Two starts on one face leave another face without any. So each is drawn the likelier, the farther it lies
+// from those taken, and of a few candidates the one that leaves all points nearest to a start is kept (greedy
+// k-means++, Arthur and Vassilvitskii 2007).
 std::vector<double> VRKPolyKMeansClustering::DrawCentroids(std::mt19937& random) const {
-  constexpr int kMostDraws = 100;  // for one cluster: all points may be equal to those taken
-  std::vector<double> centroids;
+  const int nbCandidates = 2 + static_cast<int>(std::log(m_NbClusters));
+  std::vector<double> centroids, distances(static_cast<std::size_t>(m_NbPoints));
+  for (int point = 0; point < m_NbPoints; ++point)
+    distances[point] = SquaredDistance(point, 0, GetRow(point)) == 0 ? kFar : 0;  // 0 for what is no number
   for (int cluster = 0; cluster < m_NbClusters; ++cluster) {
-    int point = 0;
-    const auto isTaken = [&] {
-      for (int earlier = 0; earlier < cluster; ++earlier)
-        if (SquaredDistance(point, earlier, centroids) <= m_Rounding) return true;
-      return false;
-    };
-    for (int draw = 0; draw == 0 || (draw < kMostDraws && isTaken()); ++draw)
-      point = static_cast<int>(random() % static_cast<unsigned>(m_NbPoints));
-    const auto row = m_Points.begin() + static_cast<std::ptrdiff_t>(point) * m_Dimension;
-    centroids.insert(centroids.end(), row, row + m_Dimension);
+    int best = 0;
+    double smallestSum = VRKMathInfinite;
+    std::vector<double> smallest;
+    for (int i = 0; i < nbCandidates; ++i) {
+      const int candidate = DrawByWeight(distances, random);
+      std::vector<double> left = GetDistancesWith(candidate, distances);
+      const double sum = std::accumulate(left.begin(), left.end(), 0.0);
+      if (sum >= smallestSum) continue;
+      best = candidate;
+      smallestSum = sum;
+      smallest = std::move(left);
+    }
+    distances = std::move(smallest);
+    const std::vector<double> row = GetRow(best);
+    centroids.insert(centroids.end(), row.begin(), row.end());
   }
   return centroids;
+}
+
+// Squared distances from the nearest start, with one more; 0 where it is the same but for rounding.
+std::vector<double> VRKPolyKMeansClustering::GetDistancesWith(int start,
+                                                              const std::vector<double>& distances) const {
+  const std::vector<double> centroid = GetRow(start);
+  std::vector<double> nearer(distances.size());
+  VRKParallelFor(0, m_NbPoints, [&](int point) {
+    const double distance = SquaredDistance(point, 0, centroid);
+    nearer[point] = distance > m_Rounding ? std::min(distance, distances[point]) : 0.0;
+  });
+  return nearer;
+}
+
+std::vector<double> VRKPolyKMeansClustering::GetRow(int point) const {
+  const auto row = m_Points.begin() + static_cast<std::ptrdiff_t>(point) * m_Dimension;
+  return {row, row + m_Dimension};
 }
 
 std::vector<int> VRKPolyKMeansClustering::Run(std::vector<double>& centroids) const {

@@ -11,7 +11,7 @@ class VRKPolyKMeansClustering {
   VRKPolyKMeansClustering(int dimension, int nbClusters, int nbPoints, std::span<const double> points);
 
   void SetLimits(int maxIterations) { m_MaxIterations = maxIterations; }  // 100 at first
-  // Points drawn at random for Run to start from, different ones as far as there are.
+  // Points drawn at random for Run to start from, far from each other.
   std::vector<double> DrawCentroids(std::mt19937& random) const;
   // Centroids in, cluster by cluster, and those computed last out. Gives the cluster of each point, −1 for
   // one that is not a number. An emptied cluster stays empty: its centroid is not a number and never wins.
@@ -21,6 +21,8 @@ class VRKPolyKMeansClustering {
   void AssignPoints(const std::vector<double>& centroids, const std::vector<int>& current,
                     std::vector<int>& nearest, std::vector<double>& squareDistances) const;
   void UpdateCentroids(const std::vector<int>& assignment, std::vector<double>& centroids) const;
+  std::vector<double> GetDistancesWith(int start, const std::vector<double>& distances) const;
+  std::vector<double> GetRow(int point) const;
   double SquaredDistance(int point, int cluster, const std::vector<double>& centroids) const;
   double FindRounding() const;
 

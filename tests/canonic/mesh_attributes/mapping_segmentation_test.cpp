@@ -311,16 +311,18 @@ TEST(MappingSegmentation, CutsCentresOnOneLineWithoutRegardToRounding) {
     }
 }
 
-// However the starts are drawn, no two clusters begin in the same face.
+// However the starts are drawn, no two clusters begin in the same face, also where none is quite flat.
 TEST(MappingSegmentation, FindsTheFacesOfABoxFromRandomStarts) {
-  const auto mesh =
-      support::MakeMesh(support::Renumbered(support::Turned(support::Box(10, 8, 6, 5), {1, 2, 3}, 1), 7));
-  VRKPolyMappingSegmentation segmentation(mesh.get());
-  segmentation.SetKMeansParams(6, Criterion::NORMALS);
-  for (int run = 0; run < 20; ++run) {
-    ASSERT_EQ(segmentation.Run(), S_OK);
-    ASSERT_EQ(segmentation.GetNbPatchesResult(), 6);
-    for (const VRKRawCollint& patch : GetPatches(segmentation)) EXPECT_EQ(patch.Size(), 50);
+  const support::Shape box = support::Turned(support::Box(10, 8, 6, 5), {1, 2, 3}, 1);
+  for (const double noise : {0.0, 0.01}) {
+    const auto mesh = support::MakeMesh(support::Renumbered(support::WithNoise(box, noise, 1), 7));
+    VRKPolyMappingSegmentation segmentation(mesh.get());
+    segmentation.SetKMeansParams(6, Criterion::NORMALS);
+    for (int run = 0; run < 20; ++run) {
+      ASSERT_EQ(segmentation.Run(), S_OK);
+      ASSERT_EQ(segmentation.GetNbPatchesResult(), 6) << noise;
+      for (const VRKRawCollint& patch : GetPatches(segmentation)) EXPECT_EQ(patch.Size(), 50) << noise;
+    }
   }
 }
 
