@@ -152,6 +152,8 @@ void VRKPolyKDTree::FindNeighborhoodsOfLeaf(const Node& leaf, VRKPolyNeighborsGr
         if (limit > 0) around = FindSurroundings(leaf, kReach * limit);
       }
     }
+    // More points than places may lie where it does.
+    if (std::find(nearest.begin(), nearest.end(), point) == nearest.end()) nearest.back() = point;
     graph.SetNeighbors(point, nearest);
   }
 }

@@ -161,13 +161,14 @@ TEST(KDTreeThreads, FindsTheNeighborhoodsOfAllPointsAtOnce) {
     VRKPolyNeighborsGraph graph;
     tree.FindNeighborhoods(20, graph);
     ASSERT_EQ(graph.NbOfVertices(), std::ssize(cloud));
-    const auto isPlaced = [&](int i) { return std::isfinite(cloud[i].y); };
+    const auto isPlaced = [&](int i) { return std::isfinite(cloud[i].x + cloud[i].y); };
     std::vector<int> found;
     for (int i = 0; i < std::ssize(cloud); ++i) {
       tree.FindKNearestNeighbors(cloud[i], 20, found);
       std::erase_if(found, [&](int neighbor) { return !isPlaced(neighbor); });
       const std::vector<int> row(graph.GetNeighbors(i).begin(), graph.GetNeighbors(i).end());
       EXPECT_TRUE(std::all_of(row.begin(), row.end(), isPlaced));
+      EXPECT_EQ(std::count(row.begin(), row.end(), i), isPlaced(i)) << i;
       ASSERT_EQ(GetSquareDistances(cloud, cloud[i], row), GetSquareDistances(cloud, cloud[i], found)) << i;
       EXPECT_EQ(std::set(row.begin(), row.end()).size(), row.size());
     }
