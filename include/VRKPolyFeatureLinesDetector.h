@@ -18,7 +18,9 @@ struct FeatureLineFilter {
 
 // Ridge and valley lines: where the larger (smaller) principal curvature has a maximum (minimum) along its
 // own direction (Hildebrandt, Polthier and Wardetzky 2005). They end a triangle before a place that is bent
-// alike in all directions, as the corner of a box, which has no principal ones.
+// alike in all directions, as the corner of a box, which has no principal ones. A feature needs several
+// triangles across it: a modeller's own coarse mesh, with a triangle or two to a face, does not show its
+// edges.
 //
 //   VRKPolyFeatureLinesDetector detector(mesh, nullptr);
 //   detector.Run();

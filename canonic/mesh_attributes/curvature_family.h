@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "VRKPolyVertexCurvatureAttributeOpe.h"
@@ -11,15 +12,20 @@
 struct CurvatureFamily {
   std::vector<double> curvature;
   std::vector<VRKMathVector> direction;
+  std::span<const VRKMathVector> normal;  // at right angles to it, on either side; borrowed
   // Derivative of the curvature along its direction, mean over the regular triangles around the vertex.
   std::vector<double> extremality;
-  // Set where the corners' directions can be oriented so that every two of them make an acute angle.
-  std::vector<std::uint8_t> isRegular;
+  // By triangle: signs that turn its corners' directions onto that of the first one, so that every two make
+  // an acute angle; zeros where there are none. The extremality changes its sign with the direction.
+  std::vector<std::array<std::int8_t, 3>> signs;
 
-  // Signs that turn the directions at a triangle's corners onto that of its first one. The extremality
-  // changes its sign with the direction.
-  std::array<double, 3> GetSigns(const std::array<int, 3>& corners) const;
+  bool IsRegular(int triangle) const { return signs[triangle][0] != 0; }
+  // Directions lie in the vertex's own tangent plane, which at an edge leans on both faces. Here they are
+  // turned the shortest way into that of a triangle: else those across a thin wall would not agree.
+  VRKMathVector GetDirection(int vertex, const VRKMathVector& facetNormal) const;
+  std::array<VRKMathVector, 3> GetDirections(const VRKIPolyMesh& mesh, int triangle) const;  // of its corners
 };
 
 CurvatureFamily MakeCurvatureFamily(const VRKIPolyMesh& mesh, std::vector<double> curvature,
-                                    std::vector<VRKMathVector> direction);
+                                    std::vector<VRKMathVector> direction,
+                                    std::span<const VRKMathVector> normal);

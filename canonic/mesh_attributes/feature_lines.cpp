@@ -59,7 +59,7 @@ class LineSearch {
         m_Own(own),
         m_Other(other),
         m_SmallestExtremality(kSmallestExtremality / std::pow(mesh.GetBoundingBox().GetDiagonal(), 2)),
-        m_HasCrossing(own.isRegular.size()) {}
+        m_HasCrossing(own.signs.size()) {}
 
   std::vector<VRKMathPoint> Run() {
     const int end = m_Mesh.GetMaxTriangleIndex() + 1;
@@ -75,9 +75,10 @@ class LineSearch {
 
  private:
   void SearchRegularTriangle(int t, std::vector<VRKMathPoint>& list) {
-    if (!m_Own.isRegular[t] || !IsSalient(t)) return;
+    if (!m_Own.IsRegular(t)) return;
     const Crossings crossings = CrossRegularTriangle(t);
-    m_HasCrossing[t] = crossings.count > 0;
+    if (crossings.count == 0 || !IsSalient(t)) return;
+    m_HasCrossing[t] = true;
     if (crossings.count == 2 && IsLongEnough(crossings))
       AddSegment(crossings.points[0], crossings.points[1], list);
   }
@@ -85,13 +86,14 @@ class LineSearch {
   // The family dominates and its curvature has an extremum of the right kind.
   bool IsSalient(int t) const {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
-    const std::array<double, 3> signs = m_Own.GetSigns(corners);
+    const std::array<VRKMathVector, 3> directions = m_Own.GetDirections(m_Mesh, t);
+    const std::array<std::int8_t, 3>& signs = m_Own.signs[t];
     std::array<double, 3> extremality;
     VRKMathVector direction;
     double own = 0, other = 0;
     for (int k = 0; k < 3; ++k) {
       extremality[k] = signs[k] * m_Own.extremality[corners[k]];
-      direction += signs[k] * m_Own.direction[corners[k]];
+      direction += signs[k] * directions[k];
       own += std::abs(m_Own.curvature[corners[k]]);
       other += std::abs(m_Other.curvature[corners[k]]);
     }
@@ -111,7 +113,7 @@ class LineSearch {
   Crossings CrossRegularTriangle(int t) const {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-    const std::array<double, 3> signs = m_Own.GetSigns(corners);
+    const std::array<std::int8_t, 3>& signs = m_Own.signs[t];
     std::array<double, 3> e;
     for (int k = 0; k < 3; ++k) e[k] = signs[k] * Clean(m_Own.extremality[corners[k]]);
     Crossings crossings;
@@ -127,7 +129,7 @@ class LineSearch {
   }
 
   void SearchSingularTriangle(int t, std::vector<VRKMathPoint>& list) const {
-    if (m_Own.isRegular[t] || !m_Mesh.IsValidTriangle(t)) return;
+    if (m_Own.IsRegular(t) || !m_Mesh.IsValidTriangle(t)) return;
     const Crossings crossings = CrossSingularTriangle(t);
     if (crossings.count >= 2 && !IsLongEnough(crossings)) return;
     if (crossings.count == 2) AddSegment(crossings.points[0], crossings.points[1], list);
@@ -207,7 +209,7 @@ HRESULT VRKPolyFeatureLinesDetector::Run() {
 
   const std::size_t size = static_cast<std::size_t>(_Mesh->GetNbVertices()) + 1;
   std::vector<double> kMax(size), kMin(size);
-  std::vector<VRKMathVector> dMax(size), dMin(size);
+  std::vector<VRKMathVector> dMax(size), dMin(size), normals(size);
   const double rounding = GetLargestRounding(*_Mesh);
   VRKParallelFor(1, _Mesh->GetNbVertices() + 1, [&](int v) {
     const auto data = _CurvatureOpe->Get(v);
@@ -218,9 +220,10 @@ HRESULT VRKPolyFeatureLinesDetector::Run() {
     if ((kMax[v] - kMin[v]) * GetShortestSquaredSide(*_Mesh, v) <= rounding) return;
     dMax[v] = data.MaxDirection;
     dMin[v] = data.MinDirection;
+    normals[v] = Cross(data.MinDirection, data.MaxDirection);
   });
-  const CurvatureFamily largest = MakeCurvatureFamily(*_Mesh, std::move(kMax), std::move(dMax));
-  const CurvatureFamily smallest = MakeCurvatureFamily(*_Mesh, std::move(kMin), std::move(dMin));
+  const CurvatureFamily largest = MakeCurvatureFamily(*_Mesh, std::move(kMax), std::move(dMax), normals);
+  const CurvatureFamily smallest = MakeCurvatureFamily(*_Mesh, std::move(kMin), std::move(dMin), normals);
 
   _Ridge = LineSearch(*_Mesh, _Filter, Line::Ridge, largest, smallest).Run();
   _Valley = LineSearch(*_Mesh, _Filter, Line::Valley, smallest, largest).Run();

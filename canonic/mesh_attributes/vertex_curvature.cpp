@@ -1,6 +1,7 @@
 #include "VRKPolyVertexCurvatureAttributeOpe.h"
 #include "math/plane.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_attributes/shortest_turn.h"
 #include "system/parallel_collect.h"
 
 VRKPolyVertexCurvatureAttributeOpe::VRKPolyVertexCurvatureAttributeOpe(const VRKIPolyMesh& mesh,
@@ -38,16 +39,7 @@ struct Axes {
   Eigen::Vector2d Project(const VRKMathVector& d) const { return {Dot(d, u), Dot(d, v)}; }
 };
 
-// Turns the axes with the normal `from` onto the normal `to`, the shortest way (Rodrigues' rotation).
-// Parallel normals leave them as they are.
-Axes Turn(const Axes& axes, const VRKMathVector& from, const VRKMathVector& to, double parallelSine) {
-  const VRKMathVector sineTimesAxis = Cross(from, to);
-  const double squareSine = sineTimesAxis.SquareNorm(), cosine = Dot(from, to);
-  if (squareSine < parallelSine * parallelSine) return axes;
-  const double share = (1 - cosine) / squareSine;
-  const auto turn = [&](const VRKMathVector& d) {
-    return cosine * d + Cross(sineTimesAxis, d) + share * Dot(sineTimesAxis, d) * sineTimesAxis;
-  };
+Axes Turn(const Axes& axes, const ShortestTurn& turn) {
   return {turn(axes.u), turn(axes.v)};
 }
 
@@ -86,7 +78,8 @@ class VRKPolyVertexCurvatureAttributeOpe::MeanForm {
     const std::array<VRKMathPoint, 3> p = m_Owner._Mesh->GetTrianglePositions(triangle);
     const VRKMathVector facetNormal = VRKFacetNormal(p);
     if (facetNormal == VRKMathVector{}) return;
-    const Axes turned = Turn(m_Axes, m_Normal, facetNormal, m_Owner._Tolerance.GetParallelEpsilon());
+    const Axes turned =
+        Turn(m_Axes, ShortestTurn(m_Normal, facetNormal, m_Owner._Tolerance.GetParallelEpsilon()));
 
     const std::array<int, 3> corners = m_Owner._Mesh->GetTriangle(triangle);
     std::array<VRKMathVector, 3> normals;
@@ -105,8 +98,9 @@ class VRKPolyVertexCurvatureAttributeOpe::MeanForm {
   }
   void AddNeighbour(int vertex) {
     const CurvData_t& there = m_Owner._Curvatures[vertex - 1];
-    const Axes turned = Turn({there.MinDirection, there.MaxDirection}, m_Owner._NormalOpe.Get(vertex),
-                             m_Normal, m_Owner._Tolerance.GetParallelEpsilon());
+    const Axes turned =
+        Turn({there.MinDirection, there.MaxDirection},
+             ShortestTurn(m_Owner._NormalOpe.Get(vertex), m_Normal, m_Owner._Tolerance.GetParallelEpsilon()));
     const Eigen::Vector2d min = m_Axes.Project(turned.u), max = m_Axes.Project(turned.v);
     m_Sum += there.MinCurvature * min * min.transpose() + there.MaxCurvature * max * max.transpose();
     m_Weight += 1;

@@ -94,6 +94,17 @@ TEST(FeatureLines, HaveTheirLength) {
     }
 }
 
+// One cell wide: the directions at its corners lean on the sides, each on another one.
+TEST(FeatureLines, RunRoundTheRimOfAThinWall) {
+  std::vector<VRKMathPoint2D> profile{{20, 0}};
+  for (int i = 0; i <= 20; ++i) profile.push_back({22, 2.0 * i});
+  for (int i = 20; i > 0; --i) profile.push_back({20, 2.0 * i});
+  const auto mesh = support::MakeMesh(support::Revolved(profile, true, 60));
+  VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
+  detector.Run();
+  EXPECT_GT(GetLength(detector.GetRidge()), 2 * support::kFullTurn * 20);
+}
+
 TEST(FeatureLines, FilterDropsWhatItNames) {
   const auto mesh = support::MakeMesh(Ellipsoid(3, 2, 1, 4));
   FeatureLineFilter filter;
