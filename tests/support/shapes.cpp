@@ -161,21 +161,7 @@ Shape Icosphere(double radius, int subdivisions) {
               {{1, 12, 6},  {1, 6, 2},  {1, 2, 8},  {1, 8, 11}, {1, 11, 12}, {2, 6, 10}, {6, 12, 5},
                {12, 11, 3}, {11, 8, 7}, {8, 2, 9},  {4, 10, 5}, {4, 5, 3},   {4, 3, 7},  {4, 7, 9},
                {4, 9, 10},  {5, 10, 6}, {3, 5, 12}, {7, 3, 11}, {9, 7, 8},   {10, 9, 2}}};
-  for (int level = 0; level < subdivisions; ++level) {
-    std::map<std::pair<int, int>, int> middles;
-    const auto middle = [&](int a, int b) {
-      const auto [place, isNew] =
-          middles.try_emplace(std::minmax(a, b), static_cast<int>(shape.points.size()) + 1);
-      if (isNew) shape.points.push_back(Lerp(shape.points[a - 1], shape.points[b - 1], 0.5));
-      return place->second;
-    };
-    std::vector<std::array<int, 3>> finer;
-    for (const auto& [a, b, c] : shape.triangles) {
-      const int ab = middle(a, b), bc = middle(b, c), ca = middle(c, a);
-      finer.insert(finer.end(), {{a, ab, ca}, {b, bc, ab}, {c, ca, bc}, {ab, bc, ca}});
-    }
-    shape.triangles = std::move(finer);
-  }
+  for (int level = 0; level < subdivisions; ++level) shape = Refined(shape);
   for (VRKMathPoint& p : shape.points) p = VRKMathPoint{} + radius * (p - VRKMathPoint{}).Normalized();
   return shape;
 }
@@ -256,6 +242,22 @@ Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed) {
     p += VRKMathVector{dx, dy, dz};
   }
   return shape;
+}
+
+Shape Refined(const Shape& shape) {
+  Shape refined{shape.points, {}};
+  std::map<std::pair<int, int>, int> middles;
+  const auto getMiddle = [&](int a, int b) {
+    const auto [place, isNew] =
+        middles.try_emplace(std::minmax(a, b), static_cast<int>(refined.points.size()) + 1);
+    if (isNew) refined.points.push_back(Lerp(refined.points[a - 1], refined.points[b - 1], 0.5));
+    return place->second;
+  };
+  for (const auto& [a, b, c] : shape.triangles) {
+    const int ab = getMiddle(a, b), bc = getMiddle(b, c), ca = getMiddle(c, a);
+    refined.triangles.insert(refined.triangles.end(), {{a, ab, ca}, {b, bc, ab}, {c, ca, bc}, {ab, bc, ca}});
+  }
+  return refined;
 }
 
 Shape Rounded(Shape shape, int digits) {

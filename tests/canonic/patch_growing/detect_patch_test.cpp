@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
 #include <numeric>
 #include <random>
 
@@ -184,29 +183,13 @@ TEST(DetectPatch, FindsTheSameFacesInEveryUnit) {
   }
 }
 
-// Each triangle cut in four: number t gives 4t − 3 to 4t. The new corners lie off curved faces.
-Shape Refined(const Shape& shape) {
-  Shape refined{shape.points, {}};
-  std::map<std::pair<int, int>, int> middles;
-  const auto getMiddle = [&](int a, int b) {
-    const auto [place, isNew] = middles.try_emplace(std::minmax(a, b), refined.points.size() + 1);
-    if (isNew) refined.points.push_back(Lerp(shape.points[a - 1], shape.points[b - 1], 0.5));
-    return place->second;
-  };
-  for (const auto& [a, b, c] : shape.triangles) {
-    const int ab = getMiddle(a, b), bc = getMiddle(b, c), ca = getMiddle(c, a);
-    for (const std::array<int, 3>& t : {std::array{a, ab, ca}, {ab, b, bc}, {ca, bc, c}, {ab, bc, ca}})
-      refined.triangles.push_back(t);
-  }
-  return refined;
-}
-
 TEST(DetectPatch, FindsTheSameFacesHoweverFineTheMesh) {
   const Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
   const auto original = support::MakeMesh(part);
   const auto unturned = support::MakeMesh(support::TurnedPart());
   const VRKPolyTriangleTree tree(*unturned);
-  const auto once = support::MakeMesh(Refined(part)), twice = support::MakeMesh(Refined(Refined(part)));
+  const auto once = support::MakeMesh(support::Refined(part));
+  const auto twice = support::MakeMesh(support::Refined(support::Refined(part)));
   for (const auto& [type, point] :
        std::vector<std::pair<int, VRKMathPoint>>{{Form::Cylinder, {15, 1, 30}},
                                                  {Form::Cone, {12, 1, 45}},
