@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iostream>
+#include <limits>
 #include <sstream>
 
 #include "blocks/laplacian_solver.h"
@@ -141,6 +142,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {
   const std::vector<bool> isRim = FindRimVertices(flatTriangles);
   SplitRimTriangles(isRim, flatTriangles);
   const Lakes lakes = FindLakes(flatTriangles, isRim);
+  RaiseAboveRounding(lakes);
   std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen : Proceed flat parts with " << lakes.vertices.size()
             << " vertex" << std::endl;
 
@@ -252,6 +254,14 @@ VRKPolyFlatAreaTilterImpl::Lakes VRKPolyFlatAreaTilterImpl::FindLakes(const std:
       if (lakes.vertices.size() > lakes.starts.back()) lakes.starts.push_back(lakes.vertices.size());
     }
   return lakes;
+}
+
+// Heights are kept in single precision. A smaller rise would be lost in their rounding, which leaves some
+// parts of a split triangle level and some not: the level ones would be split again in each pass.
+void VRKPolyFlatAreaTilterImpl::RaiseAboveRounding(const Lakes& lakes) {
+  double highest = 0;
+  for (const int v : lakes.vertices) highest = std::max(highest, std::abs(m_Mesh.GetVertexPosition(v).z));
+  while (m_Rise < std::numeric_limits<float>::epsilon() * highest) m_Rise *= 10;
 }
 
 // The lift h of every vertex v among its d neighbours w: d h(v) − Σ h(w in the lake) = Σ (rise + z(w) −

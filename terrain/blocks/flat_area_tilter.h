@@ -46,6 +46,7 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   void SplitRimTriangles(const std::vector<bool>& isRim, std::vector<int>& flatTriangles);
   std::array<int, 3> SplitTriangleAtCentroid(int triangle);
   Lakes FindLakes(const std::vector<int>& flatTriangles, const std::vector<bool>& isRim) const;
+  void RaiseAboveRounding(const Lakes& lakes);
   bool SolveHeights(const Lakes& lakes, int lake, std::vector<double>& heights) const;
 
   VRKIPolyMesh& m_Mesh;

@@ -303,6 +303,20 @@ TEST(FlatAreaTilter, GivesATerrainBackThatItRefuses) {
   EXPECT_GT(nbRefused, 3);
 }
 
+// A level needle on ground so small that single precision swallows the first rises.
+TEST(FlatAreaTilter, DividesNoTriangleAgainAndAgain) {
+  const std::vector<VRKMathPoint> points{{2.2583135643807116e-08, 2.932874758935989e-09, 1.5e-09},
+                                         {2.3462998071487916e-08, 2.9328747589359894e-09, 1.5e-09},
+                                         {2.0530123312551927e-08, 2.9328747589359894e-09, 1.5e-09},
+                                         {2.2e-08, 1.5e-08, 1.2e-09},
+                                         {2.15e-08, -1.0e-08, 1.5e-09},
+                                         {2.3e-08, -1.0e-08, 1.4e-09}};
+  const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {3, 2, 4}, {1, 3, 5}, {2, 1, 6}};
+  const auto mesh = VRKIPolyMesh::New(points, triangles);
+  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKTolerance(2.2e-23))->Run(), S_OK);
+  EXPECT_LT(mesh->GetNbVertices(), 50);
+}
+
 // Slivers on level and on sloping land neither become spikes nor tear the terrain.
 TEST(FlatAreaTilter, MendsSliversWithoutSlits) {
   const double smallest = VRKGetDefaultTolerance().GetSquareResolution();
