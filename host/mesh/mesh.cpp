@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "mesh/facet_geometry.h"
+#include "system/output.h"
 
 namespace {
 
@@ -55,10 +56,19 @@ VRKPolyPtr<VRKIPolyMesh> VRKIPolyMesh::New() {
 VRKPolyPtr<VRKIPolyMesh> VRKIPolyMesh::New(std::span<const VRKMathPoint> points,
                                            std::span<const std::array<int, 3>> triangles) {
   VRKPolyPtr<VRKIPolyMesh> mesh = New();
-  if (!std::all_of(points.begin(), points.end(), IsFinite)) return {};
+  if (const auto bad = std::find_if_not(points.begin(), points.end(), IsFinite); bad != points.end()) {
+    VRKHVMOutput::GetOut() << "VRKIPolyMesh::New : point " << bad - points.begin() + 1 << " is not finite\n";
+    return {};
+  }
   mesh->m_Positions.insert(mesh->m_Positions.end(), points.begin(), points.end());
-  for (const auto& [a, b, c] : triangles)
-    if (!mesh->AreCorners(a, b, c)) return {};
+  for (std::size_t i = 0; i < triangles.size(); ++i) {
+    const auto [a, b, c] = triangles[i];
+    if (mesh->AreCorners(a, b, c)) continue;
+    VRKHVMOutput::GetOut() << "VRKIPolyMesh::New : triangle " << i + 1 << " has the corners " << a << ", "
+                           << b << ", " << c << " of " << points.size()
+                           << " points: one is unknown or repeated\n";
+    return {};
+  }
   mesh->m_Triangles.insert(mesh->m_Triangles.end(), triangles.begin(), triangles.end());
   mesh->m_NbTriangles = static_cast<int>(triangles.size());
   return mesh;

@@ -26,8 +26,8 @@ using VRKIPolySurfaceVertexIterator = VRKNumberIterator<VRKIPolyMesh, VRKMeshVer
 using VRKIPolyMeshTriangleIterator = VRKNumberIterator<VRKIPolyMesh, VRKMeshTriangles>;
 using VRKIPolySurfaceFacetIterator = VRKIPolyMeshTriangleIterator;
 
-// Triangle mesh that is read by every operator and edited in place by some.
-//
+// Triangle mesh that is read by every operator and edited in place by some. Triangles are neighbours where
+// they share vertices: points that a file repeats for each triangle, as STL does, get one number first.
 // Vertices and triangles are numbered from 1 in order of adding; a number is never given again, and 0 means
 // none. Vertices never die, triangles leave a gap. Any other number is harmless: reads give zeros or an empty
 // list, edits E_FAIL or 0. No mesh holds a coordinate that is not finite. Edges with more than two triangles,
@@ -42,7 +42,7 @@ using VRKIPolySurfaceFacetIterator = VRKIPolyMeshTriangleIterator;
 class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
  public:
   static VRKPolyPtr<VRKIPolyMesh> New();
-  // Corners from 1. Null when a triangle names an unknown or repeated corner or a coordinate is not finite.
+  // Corners from 1. Null, and says where, for an unknown or repeated corner or a coordinate not finite.
   static VRKPolyPtr<VRKIPolyMesh> New(std::span<const VRKMathPoint> points,
                                       std::span<const std::array<int, 3>> triangles);
   void Reserve(int nbVertices, int nbTriangles);

@@ -12,6 +12,7 @@
 
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/triangle_walk.h"
+#include "support/messages.h"
 #include "support/terrains.h"
 
 namespace {
@@ -194,6 +195,9 @@ TEST(Mesh, RefusesBadInputAndChangesNothing) {
   for (const auto& triangles : bad) EXPECT_FALSE(VRKIPolyMesh::New(points, triangles));
   for (const double x : {kNaN, std::numeric_limits<double>::infinity()})
     EXPECT_FALSE(VRKIPolyMesh::New(std::vector<VRKMathPoint>{{0, 0, 0}, {1, 0, 0}, {0, x, 0}}, {}));
+  support::Messages messages;
+  EXPECT_FALSE(VRKIPolyMesh::New(points, std::vector<std::array<int, 3>>{{1, 2, 3}, {3, 2, 5}}));
+  EXPECT_TRUE(messages.Contain("triangle 2 has the corners 3, 2, 5 of 4 points"));
 
   const auto mesh = VRKIPolyMesh::New(points, std::vector<std::array<int, 3>>{{1, 2, 3}, {3, 2, 4}});
   const std::uint64_t stamp = mesh->GetStamp();
