@@ -17,6 +17,17 @@ struct VRKPolyWatershedFlowGraph;
 //   auto drained = VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(terrain, tolerance);
 //   VRKPolyPtr<VRKIPolyMesh> area;
 //   if (drained->Init() < 0 || drained->Run(polyline, area) < 0) …
+//
+// Water that stands on the way is not counted: what drains to a place ends at a level lake above it. The rest
+// comes from VRKPolyWatershedContributorExtender, along the merges of basins that are less than 0.01 deep:
+//
+//   auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
+//   merger->MergeBasins(merged, 0.01);   // `bottoms` are those of the merged basins
+//   auto ways = VRKPolyWatershedPathExtender::CreateInstance(
+//       *merger, *watershed, bottoms, basins, tolerance, nullptr);
+//   VRKPolyPtr<VRKIPolyMesh> all = area;
+//   if (ways->Run(0) < 0 || VRKPolyWatershedContributorExtender::CreateInstance(
+//                               drained.get(), polyline, *ways)->Run(*area, 0, all, true) < 0) …
 class VRK_EXPORT VRKPolyWatershedContributionsOperator {
  public:
   using Path_t = std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t>;

@@ -73,8 +73,10 @@ struct VRK_EXPORT VRKPolyWatershedFlowGraph {
       VRKPolyDropPathOnTerrainOperator::PathPoint_t m_Point;
     };
     struct GraphEdge {
-      double m_Flow = 0;           // of a valley edge its entry in m_ValleyEdgeFlows, else 0
-      double m_CumulatedFlow = 0;  // with all that comes down from above
+      double m_Flow = 0;  // of a valley edge its entry in m_ValleyEdgeFlows, else 0
+      // With all that comes down from above. Ground whose water reaches two valley edges counts at both: this
+      // tells larger rivers from smaller ones and is no catchment area.
+      double m_CumulatedFlow = 0;
       int m_From = -1, m_To = -1;  // the higher and the lower node
     };
     std::vector<GraphNode> m_Nodes;

@@ -7,11 +7,19 @@
 #include "VRKPolyWatershedSegmentationOperator.h"
 
 // Continues the way of the water beyond the bottom of a basin: up to a saddle, down into the next basin, and
-// so on. One kind follows every saddle up to a depth, the other one the merges that a basin merger has made.
+// so on. By the merges that a basin merger has made it comes to the bottom of the merged basin:
 //
-//   auto extender = VRKPolyWatershedPathExtender::CreateInstance(*watershed->GetMesh(), tolerance, true);
-//   if (extender->Run(maxDepth) < 0) …
-//   extender->ExtendPath(path);   // of a drop-path operator, ending in a bottom
+//   auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
+//   merger->MergeBasins(merged, maxDepth);
+//   std::vector<int> bottoms;
+//   for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
+//   auto extender = VRKPolyWatershedPathExtender::CreateInstance(
+//       *merger, *watershed, bottoms, basins, tolerance, nullptr);
+//   if (extender->Run(0) < 0) …
+//   extender->ExtendPath(path);   // of a drop path that keeps to the basins, ending in a bottom
+//
+// The other kind follows saddles up to a depth and needs no merger. On rough ground most of its ways end in a
+// pit on the way.
 class VRK_EXPORT VRKPolyWatershedPathExtender {
  public:
   using Data_t = VRKPolyWatershedSegmentationData_t;
