@@ -16,8 +16,9 @@
 // The displacements u minimise |A u|², A being the Laplacian L with weights 1 / (distance + 0.001), plus a
 // share of L²: lengths are millimetres, in metres near and far neighbours weigh almost alike. The first run
 // factorises a system of the size of the mesh (1 to 2 s for 100,000 vertices) and fixes which vertices are
-// handles; further runs with other displacements take a tenth of that. Each run starts from the shape that
-// the first one found. Parts of the mesh without a handle stay where they are. One thread at a time.
+// handles; further runs with other displacements take a tenth of that. Every run moves the mesh as it was
+// before the first one, not the result of the last. Parts without a handle stay where they are. One thread
+// at a time.
 class VRK_EXPORT VRKPolyLaplacianEditOper {
  public:
   virtual ~VRKPolyLaplacianEditOper() = default;
