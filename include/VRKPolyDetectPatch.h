@@ -79,8 +79,7 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // On a mesh made from a scan, within the digit tolerance. The first seed grows the patch; further ones,
   // which the user has clicked on the same surface, extend it, also across gaps. The triangles come in the
   // order in which they were taken. What the noise hides does not count: a torus whose ring is lost in it is
-  // found as a sphere, not as a torus. A fillet fails, though its triangles are handed over. Later runs on
-  // parts then count these as scans, too.
+  // found as a sphere, not as a torus. A fillet fails, though its triangles are handed over.
   HRESULT RunDigit(int iType, int iSeedTriangle, const VRKIPolyMesh& iMesh, VRKRawCollint& oTriangles,
                    VRKPolyGeometricForm& oForm);
   HRESULT RunDigit(int iType, const VRKRawCollint& iSeedTriangles, const VRKIPolyMesh& iMesh,

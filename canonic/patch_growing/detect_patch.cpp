@@ -159,6 +159,5 @@ ExpansionSettings PatchSettings::GetExpansionSettings(int type) const {
   if (hasTwoRadii) expansion.radius2 = _FixedRadius2;
   if ((isCylinder || isSphere) && _PointConstraint) expansion.point = _FixedPoint;
   expansion.pointTolerance = _ToleranceDigit;
-  if (_DigitMode) expansion.scan = {_DigitMaxNbTriangles, _ToleranceDigit};
   return expansion;
 }

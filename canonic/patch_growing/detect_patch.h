@@ -15,11 +15,10 @@ struct PatchSettings {
   VRKPolyCanonicTolerances _Tolerances;
   bool _NewVersion = true;
 
-  // Of scans. The first run on a scan switches _DigitMode on for good.
+  // Of scans.
   double _ToleranceDigit = 0.5;
   bool _ToleranceDigitChanged = false;  // by the last SetToleranceDigit
   int _DigitMaxNbTriangles = 100;
-  bool _DigitMode = false;
   int _LastLevel = 1;
   const VRKMapOfIntToInt* _TrianglesNotToVisit = nullptr;
 
@@ -30,8 +29,8 @@ struct PatchSettings {
   bool _PlaneConstraint = false, _CylinderConstraint = false, _ConeConstraint = false,
        _SphereConstraint = false, _TorusConstraint = false, _PointConstraint = false;
 
-  // Only what is imposed on this form, and the settings of scans in digit mode.
-  ExpansionSettings GetExpansionSettings(int type) const;
+  ExpansionSettings GetExpansionSettings(int type) const;  // only what is imposed on this form
+  ExpansionSettings::Scan GetScanSettings() const { return {_DigitMaxNbTriangles, _ToleranceDigit}; }
 };
 
 // Of the last pick in a cloud.

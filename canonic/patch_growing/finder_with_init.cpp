@@ -2,7 +2,7 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/small_holes.h"
+#include "patch_growing/number_set.h"
 #include "system/output.h"
 
 namespace {
@@ -40,23 +40,8 @@ HRESULT VRKPolyFinderWithInit::SecondWave(int seed, VRKRawCollint& facets) {
   return S_OK;
 }
 
-// Over the triangles that lie roughly in the patch's direction.
-void VRKPolyFinderWithInit::FillSmallHoles(VRKRawCollint& facets) const {
-  if (!m_Mesh) return;
-  VRKMathVector mean, normal;
-  for (const int facet : facets)
-    if (m_Data.GetFacetNormal(facet, normal) >= 0)
-      mean = mean == VRKMathVector{} ? normal : FoldNormal(mean, normal);
-  const auto liesAlong = [&](int facet) {
-    VRKMathVector own;
-    return m_Data.GetFacetNormal(facet, own) < 0 || FoldedAngle(own, mean) <= 2 * m_Tolerance;
-  };
-  facets.Append(FindTrianglesInHoles(*m_Mesh, facets, {liesAlong}));
-}
-
-HRESULT VRKPolyFinderWithInit::AddFacetsToPatch(int patch, VRKRawCollint& facets) {
+HRESULT VRKPolyFinderWithInit::AddFacetsToPatch(int patch, const VRKRawCollint& facets) {
   if (m_Segments.IsPatchRegistred(patch) || facets.Size() == 0) return E_FAIL;
-  FillSmallHoles(facets);
   for (const int facet : facets)
     if (m_Segments.IsElementAvailable(facet) && m_Segments.AddElementToPatch(facet, patch) < 0)
       return Fail("Fail to add a facet in the patch");

@@ -13,9 +13,6 @@ class VRKPolyFinderWithInit : public VRKPolyPatchFinder {
   using VRKPolyPatchFinder::VRKPolyPatchFinder;
   virtual ~VRKPolyFinderWithInit() = default;
 
-  // Fills small holes in the patch, as dirt leaves them in a scan.
-  void SetMesh(const VRKIPolyMesh* mesh) { m_Mesh = mesh; }
-
  protected:
   // The patch must be new. Triangles that belong to another one are crossed, but stay there.
   HRESULT FindPatch(int seed, int patch, double tolerance);
@@ -26,10 +23,8 @@ class VRKPolyFinderWithInit : public VRKPolyPatchFinder {
   virtual bool IsFacetMatching(int facet, double tolerance) const = 0;
 
   HRESULT SecondWave(int seed, VRKRawCollint& facets);
-  HRESULT AddFacetsToPatch(int patch, VRKRawCollint& facets);
-  void FillSmallHoles(VRKRawCollint& facets) const;
+  HRESULT AddFacetsToPatch(int patch, const VRKRawCollint& facets);
 
-  const VRKIPolyMesh* m_Mesh = nullptr;
   double m_Tolerance = 0.5;
 };
 

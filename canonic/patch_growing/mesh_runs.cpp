@@ -14,7 +14,6 @@ namespace {
 HRESULT FindPlane(const PatchSettings& settings, double noise, VRKPolySegmentManager& segments, int seed,
                   int& patch, Form& form) {
   VRKPolyPlaneFinderWithInit finder(settings._Tolerances, segments, noise);
-  if (settings._DigitMode) finder.SetMesh(segments.GetData().GetSurface());
   if (finder.FindPatch(seed, patch) < 0) return E_FAIL;
   VRKMathPoint centre;
   VRKMathVector normal;
@@ -142,8 +141,7 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, i
   // The radii imposed on a cone may end the patch between the corners that show its form.
   const bool hasBand = type == Form::Cone && (expansion.radius1 > 0 || expansion.radius2 > 0);
   const auto grow = [&](const auto& growth) {
-    return expansion.scan ? growth(surface, seed)
-                          : GrowOnPart(GetPlainMesh(surface, part), surface, seed, hasBand, growth);
+    return GrowOnPart(GetPlainMesh(surface, part), surface, seed, hasBand, growth);
   };
   const auto write = [&](const VRKRawCollint& triangles, const Form& form) {
     const int id = partition.MakeSubSet();

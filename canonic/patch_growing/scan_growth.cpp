@@ -10,7 +10,7 @@ namespace {
 
 ExpansionSettings GetScanSettings(const PatchSettings& settings) {
   ExpansionSettings expansion;
-  expansion.scan = {settings._DigitMaxNbTriangles, settings._ToleranceDigit};
+  expansion.scan = settings.GetScanSettings();
   expansion.deactivatedTriangles = settings._TrianglesNotToVisit;
   return expansion;
 }

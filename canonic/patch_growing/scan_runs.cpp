@@ -201,8 +201,7 @@ VRKMapOfIntToInt FindRemovedTriangles(const VRKIPolyMesh& mesh) {
 }
 
 // The growths from one seed give none when there is no patch.
-std::optional<Expansion> GrowPlane(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh) {
-  settings._Tolerances.SetToleranceAlign(static_cast<float>(settings._ToleranceDigit));
+std::optional<Expansion> GrowPlane(const PatchSettings& settings, int seed, const VRKIPolyMesh& mesh) {
   ScanGrowth growth(mesh, settings);
   Expansion patch = growth.ExpandPlaneAroundFacet(seed);
   auto* plane = std::get_if<PlaneValues>(&patch.form);
@@ -220,9 +219,9 @@ std::optional<Expansion> GrowPlane(PatchSettings& settings, int seed, const VRKI
 
 // Calls a growth with the settings of the run. Its result may be tested like a pointer.
 template <class Grow>
-auto GrowOffPlane(PatchSettings& settings, int type, const VRKIPolyMesh& mesh, Grow&& grow) {
-  settings._Tolerances.SetToleranceExact(static_cast<float>(settings._ToleranceDigit));
+auto GrowOffPlane(const PatchSettings& settings, int type, const VRKIPolyMesh& mesh, Grow&& grow) {
   ExpansionSettings expansion = settings.GetExpansionSettings(type);
+  expansion.scan = settings.GetScanSettings();
   const VRKMapOfIntToInt removed = FindRemovedTriangles(mesh);
   if (removed.Size() > 0) expansion.deactivatedTriangles = &removed;
   const VRKechTimer timer;
@@ -233,9 +232,8 @@ auto GrowOffPlane(PatchSettings& settings, int type, const VRKIPolyMesh& mesh, G
   return patch;
 }
 
-std::optional<Expansion> GrowFromOneSeed(PatchSettings& settings, int type, int seed, bool cleanResult,
+std::optional<Expansion> GrowFromOneSeed(const PatchSettings& settings, int type, int seed, bool cleanResult,
                                          const VRKIPolyMesh& mesh) {
-  settings._DigitMode = settings._NewVersion = true;
   if (!mesh.IsValidTriangle(seed)) return std::nullopt;
   auto patch = type == Form::Plane ? GrowPlane(settings, seed, mesh)
                                    : GrowOffPlane(settings, type, mesh, [&](ExpansionSettings& expansion) {
@@ -276,8 +274,8 @@ void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, 
 }
 
 // Seeds that the form does not reach are grown by themselves; the patch takes them when one form suits both.
-void AddSeedsOfForm(PatchSettings& settings, int type, std::span<const int> seeds, const VRKIPolyMesh& mesh,
-                    ScanGrowth& growth, NumberSet& patch, CanonicForm& form) {
+void AddSeedsOfForm(const PatchSettings& settings, int type, std::span<const int> seeds,
+                    const VRKIPolyMesh& mesh, ScanGrowth& growth, NumberSet& patch, CanonicForm& form) {
   const double tolerance = settings._ToleranceDigit;
   const auto extend = [&] {
     growth.PropagatePrimitiveByDistance(form, tolerance, patch);
@@ -306,9 +304,8 @@ void AddSeedsOfForm(PatchSettings& settings, int type, std::span<const int> seed
 }
 
 // A fillet is handed over, but counts as a failure: it has no parameters that further seeds could follow.
-HRESULT GrowFillet(PatchSettings& settings, int seed, const VRKIPolyMesh& mesh, VRKRawCollint& triangles,
-                   Form& form) {
-  settings._DigitMode = settings._NewVersion = true;
+HRESULT GrowFillet(const PatchSettings& settings, int seed, const VRKIPolyMesh& mesh,
+                   VRKRawCollint& triangles, Form& form) {
   if (!mesh.IsValidTriangle(seed)) return E_FAIL;
   const auto fillet = GrowOffPlane(settings, Form::Fillet, mesh, [&](const ExpansionSettings& expansion) {
     return ExpandFillet(mesh, seed, expansion);
@@ -337,7 +334,7 @@ HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriang
                                      const VRKIPolyMesh& iMesh, VRKRawCollint& oTriangles,
                                      VRKPolyGeometricForm& oForm) {
   const VRKechTimer timer;
-  PatchSettings& settings = _State->settings;
+  const PatchSettings& settings = _State->settings;
   oTriangles.RemoveAll();
   oForm.SetFreeSurf();
   if (iSeedTriangles.Size() == 0) return E_FAIL;

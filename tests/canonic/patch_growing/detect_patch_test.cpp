@@ -459,6 +459,23 @@ TEST(DetectPatch, TakesNoNoiseForAForm) {
   }
 }
 
+// A bend of three degrees ends a plane on a part, but not one on a scan.
+TEST(DetectPatch, FindsTheSameFaceAfterARunOnAScan) {
+  Shape roof = support::Patch(60, 40, 60, 40);
+  for (VRKMathPoint& p : roof.points) p.z -= std::tan(3 * VRKPI / 180) * std::max(p.x - 30, 0.0);
+  const auto part = support::MakeMesh(roof), scan = support::MakeMesh(support::WithNoise(roof, 0.05, 1));
+  VRKPolyDetectPatch detection;
+  detection.SetToleranceDigit(5);
+  const VRKRawCollint before = Click(detection, Form::Plane, 1, *part).triangles;
+  EXPECT_EQ(before.Size(), part->GetNbTriangles() / 2);
+  for (const int type : {Form::Plane, Form::Cylinder}) {
+    VRKRawCollint triangles;
+    Form form;
+    detection.RunDigit(type, 1, *scan, triangles, form);
+    EXPECT_EQ(Click(detection, Form::Plane, 1, *part).triangles, before) << type;
+  }
+}
+
 TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
   VRKPolyDetectPatch detection;
