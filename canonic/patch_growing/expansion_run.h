@@ -245,7 +245,8 @@ bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region);
 
 // surrounded_faces.cpp: the patch without these. Growths fill the small holes of a region, as if all that it
 // surrounds were dirt. But the flat end of a cone and a pocket in a pipe are faces of their own. The corners
-// of a flat end may all stand on the rim, so that their distance does not tell.
+// of a flat end may all stand on the rim, so that their distance does not tell. Without the seed, too, when
+// that stands across the form.
 VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region);
 
 // region_closing.cpp: fills notches in the border of a fillet's triangles, whatever their form, save with

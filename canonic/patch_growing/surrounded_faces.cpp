@@ -7,21 +7,25 @@
 
 namespace {
 
+// The flat end of a pipe has its corners on it.
+bool StandsAcross(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  constexpr double kAcross = 45;  // degrees
+  const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
+  return FoldedAngle(GetNormalOfFace(run, triangle), GetNormal(form, centre)) >= kAcross;
+}
+
 // How far the middle of a triangle whose corners lie on the form may be from it.
 double GetDeflection(double size, const CanonicForm& form) {
   return size * size / (4 * GetSmallestRadius(form));
 }
 
-// Faces that a patch on a part surrounds. They stand across the form, or their middle lies much deeper under
-// it than those of the facets beside them, and they have more triangles than a facet.
+// Faces that a patch on a part surrounds and that lie along the form: their middle lies much deeper under it
+// than those of the facets beside them, and they have more triangles than a facet.
 class SurroundedFaces {
  public:
   SurroundedFaces(ExpansionRun& run, const CanonicForm& form) : m_Run(run), m_Form(form) {}
 
   bool Hold(int triangle) {
-    constexpr double kAcross = 45;  // degrees
-    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
-    if (FoldedAngle(GetShape(m_Run, triangle).normal, GetNormal(m_Form, centre)) >= kAcross) return true;
     constexpr int kMostOfFacet = 6;  // triangles
     const VRKRawCollint& flat = GetFlatRegion(m_Run, triangle).triangles;
     if (flat.Size() <= kMostOfFacet) return false;
@@ -51,14 +55,11 @@ class SurroundedFaces {
   std::map<const VRKRawCollint*, bool> m_IsDeep;  // by flat region
 };
 
-// On a scan they stand across it or lie far off.
-bool IsOffScannedForm(ExpansionRun& run, const CanonicForm& form, int triangle) {
-  constexpr double kAcross = 45;  // degrees
-  constexpr double kFarOff = 5;   // tolerances
-  const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
-  return FoldedAngle(GetFaceView(run, triangle).normal, GetNormal(form, centre)) >= kAcross ||
-         GetDistance(form, centre) >=
-             kFarOff * run._DigitTol + GetDeflection(GetShape(run, triangle).size, form);
+// On a scan they lie far off.
+bool IsFarFromScannedForm(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  constexpr double kFarOff = 5;  // tolerances
+  return GetDistance(form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))) >=
+         kFarOff * run._DigitTol + GetDeflection(GetShape(run, triangle).size, form);
 }
 
 }  // namespace
@@ -66,8 +67,11 @@ bool IsOffScannedForm(ExpansionRun& run, const CanonicForm& form, int triangle) 
 VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
   SurroundedFaces faces(run, region.form);
   VRKRawCollint own;
-  for (const int t : region.triangles)
-    if (t == run._SeedTriangle || !(run.IsOfScan() ? IsOffScannedForm(run, region.form, t) : faces.Hold(t)))
+  for (const int t : region.triangles) {
+    if (StandsAcross(run, region.form, t)) continue;
+    if (t == run._SeedTriangle ||
+        !(run.IsOfScan() ? IsFarFromScannedForm(run, region.form, t) : faces.Hold(t)))
       own.Append(t);
+  }
   return own;
 }
