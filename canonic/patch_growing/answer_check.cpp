@@ -16,21 +16,28 @@ struct Turns {
   double atCentres = 0, atCorners = 0;  // from a triangle's normal to the form's; the largest of the corners
 };
 
+// A cone has no normal at its tip, and errors of the corners turn that beside it.
+bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
+  constexpr double kBeside = 0.05;  // of the largest radius
+  return Is<TruncatedCone>(form) && GetDistanceFromAxis(form, p) <= kBeside * GetLargestRadius(form);
+}
+
 Turns MeasureTurns(ExpansionRun& run, const FormRegion& region) {
   Turns sum;
   double area = 0;
   for (const int t : region.triangles) {
     const TriangleShape shape = GetShape(run, t);
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    const VRKMathPoint centre = VRKFacetCentroid(corners);
     const auto getLean = [&](const VRKMathPoint& p) {
-      return FoldedAngle(shape.normal, GetNormal(region.form, p));
+      return FoldedAngle(shape.normal, GetNormal(region.form, IsAtTip(region.form, p) ? centre : p));
     };
     double turn = 0;
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
       if (region.triangles.Contains(neighbour))
         turn = std::max(turn, FoldedAngle(shape.normal, GetShape(run, neighbour).normal));
     sum.betweenTriangles += shape.area * turn;
-    sum.atCentres += shape.area * getLean(VRKFacetCentroid(corners));
+    sum.atCentres += shape.area * getLean(centre);
     sum.atCorners += shape.area * std::max({getLean(corners[0]), getLean(corners[1]), getLean(corners[2])});
     area += shape.area;
   }
