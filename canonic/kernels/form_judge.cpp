@@ -51,9 +51,24 @@ std::vector<CanonicForm> FitSimplerForms(const CanonicForm& form, const FitPoint
   return {};
 }
 
+double GetMeanDistance(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  double sum = 0;
+  for (const VRKMathPoint& p : points) sum += GetDistance(form, p);
+  return sum / static_cast<double>(points.size());
+}
+
+// The rims of a hole through a ball lie on the ball, too, and perhaps nearer. But its triangles do not.
+bool RunsAcross(const SphereValues& ball, const CanonicForm& pipe, std::span<const VRKMathPoint> middles,
+                double noise) {
+  constexpr double kClearly = 2;  // times
+  return !middles.empty() &&
+         GetMeanDistance(ball, middles) > kClearly * GetMeanDistance(pipe, middles) + 3 * noise;
+}
+
 }  // namespace
 
-bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise) {
+bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise,
+             std::span<const VRKMathPoint> middles) {
   const auto frame = InertialFrame_P(points);
   const auto nbPoints = static_cast<double>(points.size());
   const double nbFree = nbPoints - GetNbParameters(form);
@@ -71,7 +86,10 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
   const auto isClearlyNearer = [&](const auto& other) {
     return other && GetMeanSquare(*other, points) < 0.9 * square - chance;
   };
-  if (Is<CylinderValues>(form)) return !isClearlyNearer(FitAlgebraicSphere(points));
+  if (Is<CylinderValues>(form)) {
+    const auto ball = FitAlgebraicSphere(points);
+    return !isClearlyNearer(ball) || (square <= 2 * noise * noise && RunsAcross(*ball, form, middles, noise));
+  }
   if (Is<SphereValues>(form))
     return std::ranges::none_of(frame->axes, [&](const VRKMathVector& axis) {
       return isClearlyNearer(FitCylinderRound(fitPoints, frame->centroid, axis));

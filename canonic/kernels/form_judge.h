@@ -12,8 +12,10 @@ double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> poin
 // follows the points better than a simpler one by more than noise explains.
 //
 // The noise is the standard deviation of the points, about a third of a tolerance that suits them; of exact
-// ones it is their rounding.
-bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise);
+// ones it is their rounding. The middles of the triangles between the points, where there are any, tell a
+// pipe from a ball where the points do not.
+bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise,
+             std::span<const VRKMathPoint> middles = {});
 
 // Whether points lie on a form about as well as on another one, as far as the noise lets tell.
 bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const VRKMathPoint> points,

@@ -114,7 +114,9 @@ double GetDeviation(const ExpansionRun& run, const VRKRawCollint& triangles) {
 bool ShowsItsForm(ExpansionRun& run, const FormRegion& region) {
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
   const VRKRawCollint judged = IsExact(run, region) ? GetExactTriangles(run, region) : triangles;
-  return IsShown(region.form, GetVertexPositions(run, judged), GetDeviation(run, triangles));
+  std::vector<VRKMathPoint> middles;
+  for (const int t : judged) middles.push_back(VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
+  return IsShown(region.form, GetVertexPositions(run, judged), GetDeviation(run, triangles), middles);
 }
 
 // Round the seed.

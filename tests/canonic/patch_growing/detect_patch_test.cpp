@@ -247,6 +247,59 @@ TEST(DetectPatch, FindsTheSameFacesOnARepairedMesh) {
   }
 }
 
+TEST(DetectPatch, FindsPointedCones) {
+  for (const double height : {3.0, 6.0, 30.0})
+    for (const int along : {1, 4}) {
+      const Shape cone = support::Cone(10, 0, height, 32, along);
+      const auto mesh = support::MakeMesh(support::Rounded(support::Turned(cone, {1, 2, 3}, 0.7), 6));
+      for (const int seed : {1, mesh->GetNbTriangles()}) {
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, Form::Cone, seed, *mesh).triangles.Size(), mesh->GetNbTriangles())
+            << height << ' ' << along << ' ' << seed;
+      }
+    }
+}
+
+// Bodies that were joined have common corners, and sides with four triangles, where they touch.
+TEST(DetectPatch, StaysOnTheClickedBody) {
+  constexpr int kAround = 48;
+  const std::vector<VRKMathPoint2D> washer{{20, 10}, {20, 15}, {10, 15}, {10, 10}},
+      plate{{60, 0}, {60, 10}, {10, 10}, {10, 0}};
+  const Shape onPlate =
+      support::Joined(support::Revolved(plate, true, kAround), support::Revolved(washer, true, kAround));
+  const Shape inBore =
+      support::Joined(support::Revolved(plate, true, kAround), support::CappedTube(10, 50, kAround, 1));
+  const Shape box = support::Box(20, 20, 20, 1),
+              boxes = support::Joined(box, support::Moved(box, {20, 0, 0}));
+  const struct {
+    const char* name;
+    const Shape& shape;
+    int type;
+    VRKMathPoint at;        // the clicked triangle is the nearest one there
+    VRKMathVector outside;  // that looks this way
+    int nbTriangles;
+  } clicks[] = {{"under the washer", onPlate, Form::Plane, {15, 0, 10}, {0, 0, -1}, 2 * kAround},
+                {"top of the plate", onPlate, Form::Plane, {40, 0, 10}, {0, 0, 1}, 2 * kAround},
+                {"pin", inBore, Form::Cylinder, {10, 0, 40}, {1, 0, 0}, 2 * kAround},
+                {"bore", inBore, Form::Cylinder, {10, 0, 5}, {-1, 0, 0}, 2 * kAround},
+                {"top of a box", boxes, Form::Plane, {5, 5, 20}, {0, 0, 1}, 2}};
+  for (const auto& click : clicks) {
+    const auto mesh = support::MakeMesh(support::Welded(click.shape));
+    EXPECT_FALSE(mesh->HasAtMostTwoTrianglesPerSide());
+    int seed = 0;
+    double nearest = VRKMathInfinite;
+    for (const int t : mesh->GetTriangleIterator()) {
+      const std::array<VRKMathPoint, 3> corners = mesh->GetTrianglePositions(t);
+      const double distance = VRKFacetCentroid(corners).DistanceTo(click.at);
+      if (distance >= nearest || Dot(VRKFacetNormal(corners), click.outside) < 0.9) continue;
+      nearest = distance;
+      seed = t;
+    }
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, click.type, seed, *mesh).triangles.Size(), click.nbTriangles) << click.name;
+  }
+}
+
 // As repaired meshes have it.
 TEST(DetectPatch, PassesACornerInTheMiddleOfAnEdgeAcrossTheCurve) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 24, 1));
@@ -377,6 +430,37 @@ TEST(DetectPatch, TakesNoPipeForABall) {
     for (const int type : {Form::Sphere, Form::Torus})
       EXPECT_EQ(Click(detection, type, 145, *pipe).status, E_FAIL) << height << ' ' << type;
   }
+}
+
+// Its rims lie exactly on the ball, but only nearly on the hole.
+TEST(DetectPatch, FindsAHoleThroughABall) {
+  constexpr int kAround = 63;
+  const double radius = 8, ofBall = 18;
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> error(-3e-5, 3e-5);
+  Shape hole = support::Tube(radius, 1, kAround, 1);
+  for (VRKMathPoint& p : hole.points) {
+    const double own = radius + error(random), height = std::sqrt(ofBall * ofBall - own * own);
+    p = {p.x * own / radius, p.y * own / radius, p.z > 0.5 ? height : -height};
+  }
+  const auto mesh = support::MakeMesh(support::Turned(hole, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  EXPECT_GE(Click(detection, Form::Cylinder, 9, *mesh).triangles.Size(), 0.95 * 2 * kAround);
+  EXPECT_EQ(Click(detection, Form::Sphere, 9, *mesh).status, E_FAIL);
+}
+
+// All its corners lie on the rod.
+TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
+  Shape rod = support::Tube(3, 12, 32, 1);
+  const int nbTriangles = static_cast<int>(rod.triangles.size());
+  std::vector<int> rim;
+  for (std::size_t v = 0; v < rod.points.size(); ++v)
+    if (rod.points[v].z > 6) rim.push_back(static_cast<int>(v) + 1);
+  for (std::size_t i = 2; i < rim.size(); ++i) rod.triangles.push_back({rim[0], rim[i - 1], rim[i]});
+  const auto mesh = support::MakeMesh(rod);
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Cylinder, nbTriangles + 12, *mesh).status, E_FAIL);
+  EXPECT_EQ(Click(detection, Form::Cylinder, 12, *mesh).triangles.Size(), nbTriangles);
 }
 
 // Strips across their faces lie on other forms to the tolerance, but not exactly.
