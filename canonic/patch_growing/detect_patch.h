@@ -52,6 +52,7 @@ struct KeptOctree {
 struct KeptPart {
   std::uint64_t stamp = 0;  // of the mesh as given
   double noise = 0;         // the standard deviation of its vertices; 0 when it is hardly more than rounding
+  VRKPolyPtr<VRKIPolyMesh> apart;    // with touching bodies separated; null without any
   std::unique_ptr<PlainMesh> plain;  // null until a form other than a plane is asked for
 };
 

@@ -5,6 +5,7 @@
 #include "patch_growing/fillet_region.h"
 #include "patch_growing/plane_finder.h"
 #include "patch_growing/sphere_finder.h"
+#include "patch_growing/touching_bodies.h"
 #include "segments/mesh_noise.h"
 
 using Form = VRKPolyGeometricForm;
@@ -99,7 +100,8 @@ HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int see
 KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
   if (kept.stamp == surface.GetStamp()) return kept;
   const double noise = MeasureNoise(surface);
-  kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0, nullptr};
+  kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0,
+          SeparateTouchingBodies(surface), nullptr};
   return kept;
 }
 
@@ -170,13 +172,14 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
   oPartition.Empty();
   if (!iSurface.IsValidTriangle(iSeedTriangle)) return E_FAIL;
   KeptPart& part = LookAtPart(iSurface, _State->part);
+  const VRKIPolySurface& surface = part.apart ? *part.apart : iSurface;
   if (!settings._NewVersion) {
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
       return RunFinder(settings, part.noise, iType, iSeedTriangle, segments, patch, form);
     };
-    return FindOnePatch(find, iSurface, oPartition, ioLayer);
+    return FindOnePatch(find, surface, oPartition, ioLayer);
   }
-  const HRESULT status = RunWithExpand(settings, part, iType, iSeedTriangle, iSurface, oPartition, ioLayer);
+  const HRESULT status = RunWithExpand(settings, part, iType, iSeedTriangle, surface, oPartition, ioLayer);
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
   return status;
