@@ -91,19 +91,6 @@ void GiveTrianglesToFaces(SegmentationRun& run, const CoarseFaces& faces) {
   run.segments.ConnectAdjacentPatchs();
 }
 
-// The form of the same kind that suits the points best; not found for a plane.
-BestFit FitAnew(const CanonicForm& form, std::span<const VRKMathPoint> positions) {
-  const FitPoints points(positions);
-  BestFit best(positions, 0);
-  if (const auto* cylinder = std::get_if<CylinderValues>(&form)) best.Offer(FitCylinder(points, *cylinder));
-  if (const auto* sphere = std::get_if<SphereValues>(&form)) best.Offer(FitSphere(points, *sphere));
-  if (const auto* torus = std::get_if<TorusValues>(&form)) best.Offer(FitTorus(points, *torus));
-  if (const auto* cone = std::get_if<TruncatedCone>(&form))
-    if (const auto fit = FitCone(points, {cone->centre1, cone->axis, 0}))
-      best.Offer(Truncate(*fit, positions));
-  return best;
-}
-
 // The vertices of a coarse mesh lie a little outside of round faces.
 void FitForms(SegmentationRun& run) {
   const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
@@ -113,9 +100,9 @@ void FitForms(SegmentationRun& run) {
     if (!patch.IsCurved()) return;
     const std::vector<VRKMathPoint> points =
         GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-    const BestFit fit = FitAnew(patch._Form, points);
+    const auto fit = FitAnew(patch._Form, points);
     const double most = GetLargestDistance(patch._Form, points) + run.lengths.noise / 10;
-    if (fit.IsFound() && fit.GetLargestDistance() <= most) patch._Form = fit.GetForm();
+    if (fit && GetLargestDistance(*fit, points) <= most) patch._Form = *fit;
   });
 }
 

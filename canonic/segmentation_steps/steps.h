@@ -65,6 +65,8 @@ void CorrectionPatchs_SagError(SegmentationRun& run, SagCorrection mode, double 
                                bool onlyFreeSurfaces);
 // speck_joining.cpp: what lies on the form of a larger neighbour within the noise joins it.
 void JoinSpecks(SegmentationRun& run);
+// half_joining.cpp: neighbours that the noise has kept apart on one form.
+void JoinHalves(SegmentationRun& run);
 // small_patches.cpp
 void RemoveIsolateTriangles(SegmentationRun& run);
 void RemoveSmallPatches(SegmentationRun& run);

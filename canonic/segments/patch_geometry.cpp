@@ -3,6 +3,7 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
+#include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/parallel.h"
 
@@ -82,15 +83,19 @@ bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPoly
              (patch.IsPlane() ? tolerances._AlignExact : tolerances._Align);
 }
 
-namespace {
-
-std::optional<CanonicForm> Refit(const CanonicForm& form, const FitPoints& points) {
+std::optional<CanonicForm> FitAnew(const CanonicForm& form, std::span<const VRKMathPoint> positions) {
+  const FitPoints points(positions);
   if (const auto* cylinder = std::get_if<CylinderValues>(&form)) return FitCylinder(points, *cylinder);
+  if (const auto* sphere = std::get_if<SphereValues>(&form)) return FitSphere(points, *sphere);
   if (const auto* torus = std::get_if<TorusValues>(&form)) return FitTorus(points, *torus);
-  return std::nullopt;
+  if (const auto* cone = std::get_if<TruncatedCone>(&form)) {
+    const auto fit = FitCone(points, {cone->centre1, cone->axis, 0});
+    return fit ? Truncate(*fit, positions) : std::nullopt;
+  }
+  const auto frame = Is<PlaneValues>(form) ? InertialFrame_P(positions) : std::nullopt;
+  if (!frame) return std::nullopt;
+  return PlaneValues{frame->centroid, frame->axes[2]};
 }
-
-}  // namespace
 
 void UpdateParametersOfPatch(SegmentationRun& run, int id) {
   constexpr double kSameAxis = 60;  // degrees
@@ -100,7 +105,7 @@ void UpdateParametersOfPatch(SegmentationRun& run, int id) {
   const std::vector<VRKMathPoint> points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
   const double before = GetLargestDistance(patch->_Form, points);
   if (before < run.lengths.Get(0.01)) return;
-  const auto fit = Refit(patch->_Form, FitPoints(points));
+  const auto fit = FitAnew(patch->_Form, points);
   if (!fit || !(GetLargestDistance(*fit, points) < before)) return;
   // Few vertices fit many forms: where the axis turns, the triangles' centres must agree.
   if (FoldedAngle(GetAxis(patch->_Form), GetAxis(*fit)) > kSameAxis) {

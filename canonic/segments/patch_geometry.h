@@ -35,6 +35,8 @@ VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMa
 // form by all corners within a hundredth of its radius, at most 0.1. Other kinds take every triangle.
 bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch);
 
+// The form of the same kind that fits the points best, found from this one.
+std::optional<CanonicForm> FitAnew(const CanonicForm& form, std::span<const VRKMathPoint> points);
 // Fits a cylinder or torus anew when its vertices lie farther than 0.01 from it and the new form is nearer.
 void UpdateParametersOfPatch(SegmentationRun& run, int patch);
 void UpdateParametersOfPatches(SegmentationRun& run);  // of all

@@ -225,4 +225,34 @@ TEST(SpeckJoining, GivesSpecksToTheFaceOnWhichTheyLieWithinTheNoise) {
   }
 }
 
+// A face in two parts, each of which fits the form by itself.
+TEST(HalfJoining, MakesOneFaceOfPartsThatHaveACommonForm) {
+  const CanonicForm plane = PlaneValues{{}, {0, 0, 1}}, cylinder = CylinderValues{{}, {0, 0, 1}, 10},
+                    sphere = SphereValues{{}, 10};
+  for (const double noise : {0.0, 0.02})
+    for (const auto& [shape, form] :
+         {std::pair(support::Patch(20, 20, 20, 20), plane),
+          std::pair(support::Tube(10, 20, 48, 10), cylinder), std::pair(support::Icosphere(10, 3), sphere)}) {
+      SCOPED_TRACE(testing::Message() << form.index() << " " << noise);
+      StepRun step(support::WithNoise(shape, noise, 1));
+      step.AddPatch(form, IsAnywhere);
+      step.AddPatch(form, [](const VRKMathPoint& p) { return p.x + p.y > 5; });
+      JoinHalves(step.run);
+      ExpectSoundPatches(step.run);
+      EXPECT_EQ(step.GetNbPatches(), 1);
+    }
+}
+
+// A roof that rises by a hundredth of its width, which is far more than the noise explains.
+TEST(HalfJoining, LeavesFacesOfTheirOwnApart) {
+  support::Shape roof = support::Patch(20, 20, 20, 20);
+  for (VRKMathPoint& p : roof.points) p.z = 0.02 * std::min(p.x, 20 - p.x);
+  StepRun step(support::WithNoise(roof, 0.01, 1));
+  step.AddPatch(PlaneValues{{}, VRKMathVector{-0.02, 0, 1}.Normalized()}, IsAnywhere);
+  step.AddPatch(PlaneValues{{20, 0, 0}, VRKMathVector{0.02, 0, 1}.Normalized()},
+                [](const VRKMathPoint& p) { return p.x > 10; });
+  JoinHalves(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 2);
+}
+
 }  // namespace

@@ -1,0 +1,77 @@
+#include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
+#include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
+#include "segments/patch_geometry.h"
+#include "segments/surface_on_form.h"
+
+namespace {
+
+std::vector<VRKMathPoint> GetPoints(const SegmentationRun& run, const VRKRawCollint& facets) {
+  return GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
+}
+
+// How far the corners of a face usually lie from its form, as far as they are enough to tell.
+double GetDeviation(const SegmentationRun& run, const CanonicForm& form,
+                    std::span<const VRKMathPoint> points) {
+  constexpr std::size_t kFewest = 12;
+  const double least = std::max(run.lengths.exact / 10, run.lengths.noise / kNoisePerDeviation);
+  return points.size() < kFewest ? least : std::max(least, std::sqrt(GetMeanSquare(form, points)));
+}
+
+// The form of two neighbours of one kind, if it holds the corners of each as well as their own forms do. A
+// few corners lie closer to their own by chance: the larger face tells how far off they may be.
+std::optional<CanonicForm> FindCommonForm(const SegmentationRun& run, const VRKPolyGeometric2DPatch& larger,
+                                          const VRKPolyGeometric2DPatch& smaller) {
+  const CanonicForm form = GetTrueForm(larger._Form), other = GetTrueForm(smaller._Form);
+  VRKRawCollint facets = larger.GetElements();
+  const std::vector<VRKMathPoint> points = GetPoints(run, facets),
+                                  others = GetPoints(run, smaller.GetElements());
+  facets.Append(smaller.GetElements());
+  const auto common = FitAnew(form, GetPoints(run, facets));
+  const double deviation = GetDeviation(run, form, points);
+  if (!common || !IsAsNear(*common, form, points, deviation) || !IsAsNear(*common, other, others, deviation))
+    return std::nullopt;
+  const double ofCentres =
+      std::max(GetLargestDistances(run, larger).ofCentre, GetLargestDistances(run, smaller).ofCentre);
+  return AreCentresAsNear(*common, GetCentres(run, facets), ofCentres) ? common : std::nullopt;
+}
+
+// They face the same way where the smaller one begins. Specks are left to the joining of specks: a fit of the
+// whole face for each of them would take too long.
+bool MayBeHalves(const SegmentationRun& run, const VRKPolyGeometric2DPatch& larger,
+                 const VRKPolyGeometric2DPatch& smaller) {
+  constexpr double kAlong = 20;  // degrees
+  const VRKMathPoint& place = run._FacetCenters[smaller.GetFirstElement()];
+  return (larger.IsFlat() ? smaller.IsFlat() : larger.GetPatchType() == smaller.GetPatchType()) &&
+         run.GetSums(smaller.GetId()).area <= run.GetSums(larger.GetId()).area &&
+         !HardlyChanges(larger.GetNbElements(), smaller.GetNbElements()) &&
+         FoldedAngle(GetNormal(larger._Form, place), GetNormal(smaller._Form, place)) < kAlong;
+}
+
+// Gives the new patch, or 0.
+int JoinWithNeighbour(SegmentationRun& run, int id) {
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+  for (const int next : run.segments.GetPatchNeighbors(id)) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (!MayBeHalves(run, patch, other)) continue;
+    const auto common = FindCommonForm(run, patch, other);
+    if (!common) continue;
+    const int joined = run.segments.AddPatchOfForm(*common).GetId();
+    run.segments.AbsorbPatch(joined, id);
+    run.segments.AbsorbPatch(joined, next);
+    return joined;
+  }
+  return 0;
+}
+
+}  // namespace
+
+void JoinHalves(SegmentationRun& run) {
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const auto hasForm = [&](int patch) {
+      return run.segments.IsPatchRegistred(patch) && !IsNothing(run.segments.GetPatch(patch)->_Form);
+    };
+    for (int joined = id; hasForm(joined);) joined = JoinWithNeighbour(run, joined);
+  }
+}
