@@ -73,6 +73,16 @@ bool FitLeastSquarePlane(const CloudDetection& run, std::span<const VRKMathPoint
                                        : FitLeastSquarePlaneGeneral(points, plane);
 }
 
+bool IsFlat(const CloudDetection& run, std::span<const VRKMathPoint> points) {
+  constexpr double kNearlyAll = 0.9;
+  PlaneValues plane;
+  FitLeastSquarePlaneGeneral(points, plane);
+  const auto nbOnIt = std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
+    return GetDistance(plane, p) < run._ParamToleranceOnVertices;
+  });
+  return static_cast<double>(nbOnIt) >= kNearlyAll * static_cast<double>(points.size());
+}
+
 namespace {
 
 constexpr std::size_t kFewestForCylinder = 7;

@@ -26,6 +26,8 @@ bool FitLeastSquarePlaneGeneral(std::span<const VRKMathPoint> points, PlaneValue
 bool FitLeastSquarePlaneHorizOrVert(std::span<const VRKMathPoint> points, PlaneValues& plane);
 // One or the other, as the caller of the operator chose.
 bool FitLeastSquarePlane(const CloudDetection& run, std::span<const VRKMathPoint> points, PlaneValues& plane);
+// Whether nearly all points lie within the tolerance of their mean plane: then they show no curved form.
+bool IsFlat(const CloudDetection& run, std::span<const VRKMathPoint> points);
 
 // The axis is the direction most nearly perpendicular to all normals; across it a circle is fitted (Kåsa
 // 1976). True when the radius is one that the caller looks for. The cylinder is set even when it is not, but

@@ -41,7 +41,10 @@ std::optional<SphereValues> RefineSphere(const CloudDetection& run, std::span<co
 bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& planes, SphereValues& sphere) {
   AbstractPrimitive::Set known(planes.begin(), planes.end());
   for (std::size_t formerSize = 0; formerSize < planes.size();) {
-    const auto refined = RefineSphere(run, GetPoints(planes), sphere);
+    const std::vector<int> points = GetPoints(planes);
+    if (IsFlat(run, GetPositions(run, points)))
+      return false;  // a circle on a ceiling, and the fit takes long
+    const auto refined = RefineSphere(run, points, sphere);
     if (!refined || !HasSoughtRadius(run, refined->radius)) return false;
     sphere = *refined;
     formerSize = planes.size();

@@ -164,7 +164,7 @@ std::optional<CylinderValues> FitSequence(const CloudDetection& run,
                                           bool hasParallelPlanes, double accepted) {
   constexpr double kWorthRefining = 20;
   const std::vector<int> all = GetPoints(sequence);
-  if (IsHopeless(run, all)) return std::nullopt;
+  if (IsFlat(run, GetPositions(run, all)) || IsHopeless(run, all)) return std::nullopt;
   OrientedPoints points;
   points.Append(run, all);
   CylinderValues cylinder;
