@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr double kWidestBend = 10;  // in radii of the pipe
-
 // Far from the ends of such a piece the arc has left the cylinder by many tolerances.
 bool IsTooLong(const CloudDetection& run, double length, const CylinderValues& cylinder) {
   constexpr double kMostTolerances = 16;
@@ -48,17 +46,27 @@ class WallFit {
   double m_Squares = 0;
 };
 
-}  // namespace
-
-bool IsPieceOfBend(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
-  constexpr double kClearlyNearer = 0.9;
-  if (region.empty() || IsTooLong(run, GetAxialExtent(run, region, cylinder).GetLength(), cylinder))
-    return false;
-  const WallFit fit(GetPositions(run, region), cylinder);
+bool AreRatherOfArc(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
+  constexpr double kClearlyFewer = 0.95;
+  const WallFit fit(points, cylinder);
   const Eigen::VectorXd line = fit.Solve(WallFit::kLine), arc = fit.Solve(WallFit::kArc);
   const double curvature = 2 * arc.tail<2>().norm();  // 1 when the bend is as wide as the pipe
-  return curvature * kWidestBend > 1 &&
-         fit.GetSquares(arc) < kClearlyNearer * kClearlyNearer * fit.GetSquares(line);
+  return curvature * kWidestBend > 1 && fit.GetSquares(arc) < kClearlyFewer * fit.GetSquares(line);
+}
+
+}  // namespace
+
+bool IsPieceOfBend(const CloudDetection& run, std::span<const int> points, const CylinderValues& cylinder) {
+  const AxialExtent extent = GetAxialExtent(run, points, cylinder);
+  if (points.empty() || IsTooLong(run, extent.GetLength(), cylinder)) return false;
+  if (AreRatherOfArc(GetPositions(run, points), cylinder)) return true;
+  // Towards the ends only both sides of the bend are still near the cylinder, and these look straight.
+  std::vector<int> middle(points.begin(), points.end());
+  std::erase_if(middle, [&](int point) {
+    return std::abs(GetPlaceAlong(run, point, cylinder) - (extent.low + extent.high) / 2) >
+           extent.GetLength() / 4;
+  });
+  return AreRatherOfArc(GetPositions(run, middle), cylinder);
 }
 
 std::vector<int> CutTails(const CloudDetection& run, std::vector<int>& region,

@@ -2,9 +2,11 @@
 
 #include "cloud_primitives/region_fits.h"
 
-// Whether the region, which lies on the cylinder, is a short piece of a bend: it lies clearly nearer to a
-// pipe round an arc.
-bool IsPieceOfBend(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder);
+constexpr double kWidestBend = 10;  // in radii of the pipe
+
+// Whether the points, all that lie near the cylinder between two places, are a short piece of a bend: they
+// lie clearly nearer to a pipe round an arc. Those on the cylinder alone would hide that.
+bool IsPieceOfBend(const CloudDetection& run, std::span<const int> points, const CylinderValues& cylinder);
 
 // Beyond the start of a bend only strips of both sides still lie on the cylinder. Cuts off the ends of a
 // region where much less of the circumference is there than along most of it, and gives the points that it

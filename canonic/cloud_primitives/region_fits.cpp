@@ -167,16 +167,6 @@ double GetWelcomePercentage(const CloudDetection& run, std::span<const VRKMathPo
          static_cast<double>(points.size());
 }
 
-double ComputeVertexError(const CloudDetection& run, std::span<const int> region,
-                          const CylinderValues& cylinder) {
-  double squares = 0;
-  for (const int point : region) {
-    const double distance = GetDistance(cylinder, run._Points[point]);
-    squares += distance * distance;
-  }
-  return std::sqrt(squares / static_cast<double>(region.size()));
-}
-
 std::vector<VRKMathPoint> DropStrays(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
                                      double tolerance) {
   constexpr double kFarthest = 3;  // median distances
@@ -225,6 +215,30 @@ AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> regio
     extent.high = std::max(extent.high, place);
   }
   return extent;
+}
+
+std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
+                                   const CylinderValues& cylinder) {
+  constexpr double kReach = 3;  // tolerances
+  const double reach = kReach * run._ParamToleranceOnVertices, width = cylinder.radius + reach;
+  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
+  // Slice by slice: a sphere round the whole of a long pipe would hold half of the hall.
+  const int nbSlices = 1 + static_cast<int>(extent.GetLength() / (2 * width));
+  const double length = extent.GetLength() / nbSlices;
+  std::vector<int> abreast, around;
+  for (int slice = 0; slice < nbSlices; ++slice) {
+    const double low = extent.low + slice * length, next = extent.low + (slice + 1) * length;
+    const bool isLast = slice + 1 == nbSlices;
+    run._Tree->FindNeighborsInSphere(cylinder.point + (low + length / 2) * cylinder.axis,
+                                     std::hypot(width, length / 2), around);
+    for (const int point : around) {
+      const double place = GetPlaceAlong(run, point, cylinder);
+      if (place >= low && (isLast ? place <= extent.high : place < next) &&
+          GetDistance(cylinder, run._Points[point]) <= reach)
+        abreast.push_back(point);
+    }
+  }
+  return abreast;
 }
 
 double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,

@@ -73,10 +73,6 @@ void Match(const CloudDetection& run, std::span<const int> region, const Form& f
   for (const int point : region) (IsWelcome(run, point, form) ? matching : others).push_back(point);
 }
 
-// Root mean square of the distances of the points to the cylinder.
-double ComputeVertexError(const CloudDetection& run, std::span<const int> region,
-                          const CylinderValues& cylinder);
-
 // Whether a sphere lies clearly nearer to the points than the cylinder: pieces of a ball, too, lie within the
 // tolerance of cylinders.
 bool AreRatherOfBall(std::span<const VRKMathPoint> points, const CylinderValues& cylinder);
@@ -89,6 +85,10 @@ struct AxialExtent {
 };
 AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> region,
                            const CylinderValues& cylinder);
+
+// All points within three tolerances of the cylinder between the ends of the region.
+std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
+                                   const CylinderValues& cylinder);
 
 double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,
                              const VRKMathPoint& point,

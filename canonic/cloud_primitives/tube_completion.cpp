@@ -4,21 +4,23 @@
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/refinement.h"
 #include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/tube_checks.h"
 #include "cloud_primitives/tube_growing.h"
 #include "math/inertial_frame.h"
 #include "system/parallel.h"
 
 namespace {
 
-// Tubes off many of their points, rests of merges, pieces of bends, and what is too short to tell from them.
+// Rests of merges, and rows of planes that turn out to be no pipe.
 void RemoveFalseTubes(CloudDetection& run) {
-  constexpr double kFitting = 80;  // percent
-  for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>())
-    if (tube->_State == AbstractPrimitive::EXCLUDED ||
-        tube->_End1.DistanceTo(tube->_End2) < tube->_Cylinder.radius ||
-        GetWelcomePercentage(run, GetPositions(run, tube->_Content), tube->_Cylinder) < kFitting ||
-        IsPieceOfBend(run, tube->_Content, tube->_Cylinder))
-      RemovePrimitive(run, *tube);
+  const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
+  std::vector<char> isTrue(tubes.size());
+  VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
+    isTrue[i] = tubes[i]->_State != AbstractPrimitive::EXCLUDED &&
+                IsTube(run, tubes[i]->_Content, tubes[i]->_Cylinder);
+  });
+  for (std::size_t i = 0; i < tubes.size(); ++i)
+    if (!isTrue[i]) RemovePrimitive(run, *tubes[i]);
 }
 
 void RefitTubes(CloudDetection& run) {

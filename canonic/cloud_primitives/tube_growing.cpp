@@ -6,6 +6,7 @@
 #include "cloud_primitives/bend_pieces.h"
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/region_growing.h"
+#include "cloud_primitives/tube_checks.h"
 #include "system/output.h"
 
 namespace {
@@ -15,7 +16,7 @@ constexpr std::size_t kFewest = 11;
 // Grows a first region round the seed and fits a cylinder to it.
 bool GrowFirstRegion(CloudDetection& run, int seed, std::vector<int>& region, CylinderValues& cylinder) {
   const double radius =
-      run._ParamMinRadius + DrawUniform(run._Random) * (run._ParamMaxRadius - run._ParamMinRadius);
+      run._ParamMinRadius * std::pow(run._ParamMaxRadius / run._ParamMinRadius, DrawUniform(run._Random));
   std::vector<int> patch, others;
   GrowPatchGivenRadius(run, seed, radius, patch);
   if (patch.size() < kFewest) return false;
@@ -25,6 +26,19 @@ bool GrowFirstRegion(CloudDetection& run, int seed, std::vector<int>& region, Cy
   Match(run, patch, cylinder, region, others);
   return region.size() >= kFewest && GrowForm(run, region, cylinder, true) &&
          HasSoughtRadius(run, cylinder.radius);
+}
+
+// Part of a bend in the region draws the cylinder askew. Fits it again to all points near it between the ends
+// of the region, as long as more of them lie on it.
+CylinderValues Straighten(const CloudDetection& run, std::span<const int> region, CylinderValues cylinder) {
+  constexpr int kMostFits = 10;
+  for (int i = 0; i < kMostFits; ++i) {
+    const std::vector<VRKMathPoint> around = GetPositions(run, FindPointsAbreast(run, region, cylinder));
+    const auto fitted = FitCylinder(FitPoints(around), cylinder);
+    if (!fitted || CountWelcome(run, around, *fitted) <= CountWelcome(run, around, cylinder)) break;
+    cylinder = *fitted;
+  }
+  return cylinder;
 }
 
 // Fits the cylinder again to the middle of the region, away from what the pipe is joined to, and lets that
@@ -41,55 +55,15 @@ bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValue
   if (region.size() < kFewest) return false;
   const auto refined = FitCylinder(FitPoints(GetPositions(run, region)), cylinder);
   if (!refined) return false;
-  cylinder = *refined;
+  cylinder = Straighten(run, region, *refined);
   return GrowForm(run, region, cylinder, false);
 }
 
-// The points near the cylinder between the ends of the region.
-std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
-                                   const CylinderValues& cylinder) {
-  constexpr double kReach = 3;  // tolerances
-  const double reach = kReach * run._ParamToleranceOnVertices;
-  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
-  const VRKMathPoint centre = cylinder.point + (extent.low + extent.high) / 2 * cylinder.axis;
-  std::vector<int> around;
-  run._Tree->FindNeighborsInSphere(centre, std::hypot(cylinder.radius + reach, extent.GetLength() / 2),
-                                   around);
-  std::erase_if(around, [&](int point) {
-    const double place = GetPlaceAlong(run, point, cylinder);
-    return place < extent.low || place > extent.high || GetDistance(cylinder, run._Points[point]) > reach;
-  });
-  return around;
-}
-
-// Strips of walls lie on the cylinder that touches them, too, but the walls go on outside it; clutter goes on
-// to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
-// all but arbitrary.
-bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
-               std::span<const int> abreast) {
-  constexpr double kMostBeside = 0.3;  // on either side, for each point of the region: a pipe may sag
-  const double most = kMostBeside * static_cast<double>(region.size());
-  double nbOutside = 0, nbInside = 0;
-  for (const int point : abreast)
-    if (!IsWelcome(run, point, cylinder))
-      ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
-  return nbOutside < most && nbInside < most;
-}
-
-bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
-  constexpr double kShortest = 2;  // in radii
-  return GetAxialExtent(run, region, cylinder).GetLength() > kShortest * cylinder.radius &&
-         ComputeVertexError(run, region, cylinder) < run._ParamToleranceOnVertices &&
-         !AreRatherOfBall(GetPositions(run, region), cylinder);
-}
-
 // Adds the free points of the tube that the growth could not reach.
-void Complete(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder,
-              std::span<const int> abreast) {
-  constexpr std::uint8_t kTaken = CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
-  for (const int point : abreast) {
+void Complete(CloudDetection& run, std::vector<int>& region, const CylinderValues& cylinder) {
+  for (const int point : region) run._Tags[point] |= CloudDetection::TAG_ASSIGNED;
+  for (const int point : FindPointsAbreast(run, region, cylinder)) {
     if ((run._Tags[point] & CloudDetection::TAG_ASSIGNED) || !IsWelcome(run, point, cylinder)) continue;
-    run._Tags[point] |= kTaken;
     region.push_back(point);
   }
 }
@@ -103,16 +77,13 @@ int GrowTubes(CloudDetection& run) {
     if (run._Tags[*seed] & CloudDetection::TAG_SEEDED) continue;
     CylinderValues cylinder;
     if (!GrowFirstRegion(run, *seed, region, cylinder) || !GrowFromMiddle(run, region, cylinder)) continue;
-    // Also a region that turns out to be no tube is not looked at again.
-    for (const int point : region)
-      run._Tags[point] |= CloudDetection::TAG_SEEDED | CloudDetection::TAG_ASSIGNED;
-    if (!HasSoughtRadius(run, cylinder.radius)) continue;
-    for (const int point : CutTails(run, region, cylinder)) run._Tags[point] = 0;
-    if (!IsTube(run, region, cylinder) || IsPieceOfBend(run, region, cylinder)) continue;
-    const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
-    if (!StandsOut(run, region, cylinder, abreast)) continue;
+    CutTails(run, region, cylinder);
     cylinder = Refit(run, region, cylinder);
-    Complete(run, region, cylinder, abreast);
+    if (!IsTube(run, region, cylinder)) {
+      for (const int point : region) run._Tags[point] |= CloudDetection::TAG_SEEDED;
+      continue;
+    }
+    Complete(run, region, cylinder);
     auto& tube = run._Primitives.Insert(std::make_unique<TubePrimitive>());
     tube._State = AbstractPrimitive::TUBE_OF_PLANES;
     SetGrownContent(run, tube, region);

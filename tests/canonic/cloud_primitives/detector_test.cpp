@@ -453,6 +453,29 @@ TEST_F(CloudPrimitives, AreJoinedByElbowsOfAnyAngle) {
   }
 }
 
+// Circles on a ceiling lie on balls, and scan lines on two walls on a pipe.
+TEST_F(CloudPrimitives, AreOnlyThePlanesOfAnEmptyRoom) {
+  const std::vector<support::PlantPart> room{
+      Wall{{0, 0, 0}, {6000, 0, 0}, {0, 5000, 0}}, Wall{{0, 0, 3000}, {6000, 0, 0}, {0, 5000, 0}},
+      Wall{{0, 0, 0}, {6000, 0, 0}, {0, 0, 3000}}, Wall{{0, 5000, 0}, {6000, 0, 0}, {0, 0, 3000}},
+      Wall{{0, 0, 0}, {0, 5000, 0}, {0, 0, 3000}}, Wall{{6000, 0, 0}, {0, 5000, 0}, {0, 0, 3000}}};
+  const std::vector<VRKMathPoint> scanners{{2000, 2500, 1600}, {4500, 2000, 1600}};
+  for (const double noise : {1.0, 3.0}) {
+    const PlantCloud cloud = support::ScanPlant(room, std::span(scanners).first(1), 0.45, noise, 3);
+    for (const int version : {0, 1, 2}) {
+      Detector detector(cloud.points);
+      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+      detector.SetToleranceOnVertices(2.5 * noise);
+      detector.SetMinRadius(15);
+      detector.SetMinPrimitiveNbrPoints(150);
+      detector.Setversion(version, 0);
+      ASSERT_EQ(detector.Run(), S_OK);
+      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+        EXPECT_EQ(detector.GetPrimitiveType(i), Detector::Plane) << noise << ' ' << version;
+    }
+  }
+}
+
 TEST_F(CloudPrimitives, IncludeOnlyThePlanesThatAreWanted) {
   PlantCloud cloud = SamplePart(Wall{{0, 0, 0}, {3000, 0, 0}, {0, 2000, 0}}, 20000, kNoise, 1);
   cloud.Append(SamplePart(Wall{{0, 2000, 0}, {3000, 0, 0}, {0, 0, 1500}}, 15000, kNoise, 2));

@@ -1,0 +1,78 @@
+#include "cloud_primitives/tube_checks.h"
+
+#include <algorithm>
+
+#include "cloud_primitives/bend_pieces.h"
+#include "cloud_primitives/region_fits.h"
+
+namespace {
+
+// How far the region reaches from its middle towards the axis, a few points excepted: the narrower the strip
+// of the cylinder that it covers, the less it tells of the radius, and what is flat tells nothing.
+double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
+  constexpr double kStray = 0.05;
+  std::vector<VRKMathVector> outwards;
+  VRKMathVector sum;
+  for (const VRKMathPoint& p : points) {
+    const VRKMathVector v = p - cylinder.point;
+    outwards.push_back((v - Dot(v, cylinder.axis) * cylinder.axis).Normalized());
+    sum += outwards.back();
+  }
+  const VRKMathVector middle = sum.Normalized();
+  std::vector<double> cosines;
+  for (const VRKMathVector& outward : outwards) cosines.push_back(Dot(outward, middle));
+  const auto lowest =
+      cosines.begin() + static_cast<std::ptrdiff_t>(kStray * static_cast<double>(cosines.size()));
+  std::nth_element(cosines.begin(), lowest, cosines.end());
+  return cylinder.radius * (1 - *lowest);
+}
+
+// In the corner of a room single scan lines on both walls may lie on a cylinder, and nothing else near it.
+// The next lines are neighbours of theirs all the same.
+bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr double kFar = 3;      // tolerances
+  constexpr double kMost = 0.05;  // of the neighbours between the region's ends
+  constexpr std::size_t kEnough = 1000;
+  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
+  std::size_t nbNeighbors = 0, nbFar = 0;
+  for (const int point : TakeEvery(1 + region.size() / kEnough, region))
+    for (const int neighbor : run._Graph->GetNeighbors(point)) {
+      const double place = GetPlaceAlong(run, neighbor, cylinder);
+      if (place < extent.low || place > extent.high) continue;
+      ++nbNeighbors;
+      nbFar += GetDistance(cylinder, run._Points[neighbor]) > kFar * run._ParamToleranceOnVertices;
+    }
+  return static_cast<double>(nbFar) > kMost * static_cast<double>(nbNeighbors);
+}
+
+// Strips of walls lie on the cylinder that touches them, too, but the walls go on outside it; clutter goes on
+// to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
+// all but arbitrary.
+bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
+               std::span<const int> abreast) {
+  constexpr double kMostBeside = 0.3;  // on either side, for each point of the region: a pipe may sag
+  const double most = kMostBeside * static_cast<double>(region.size());
+  double nbOutside = 0, nbInside = 0;
+  for (const int point : abreast)
+    if (!IsWelcome(run, point, cylinder))
+      ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
+  return nbOutside < most && nbInside < most;
+}
+
+}  // namespace
+
+bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr double kShortest = 1;    // in radii
+  constexpr double kFitting = 80;    // percent
+  constexpr double kShallowest = 2;  // tolerances
+  if (region.empty() || !HasSoughtRadius(run, cylinder.radius) ||
+      GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius)
+    return false;
+  const std::vector<VRKMathPoint> points = GetPositions(run, region);
+  if (GetWelcomePercentage(run, points, cylinder) < kFitting ||
+      GetDepth(points, cylinder) < kShallowest * run._ParamToleranceOnVertices ||
+      HasFarNeighbors(run, region, cylinder) || AreRatherOfBall(points, cylinder))
+    return false;
+  const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
+  return StandsOut(run, region, cylinder, abreast) && !IsPieceOfBend(run, abreast, cylinder);
+}
