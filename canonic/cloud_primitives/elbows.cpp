@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "cloud_primitives/bend_pieces.h"
 #include "cloud_primitives/junctions.h"
-#include "cloud_primitives/region_fits.h"
 
 double ElbowBetweenCylinderExtremities::GetAngleOf(const VRKMathPoint& point) const {
   const VRKMathVector fromCentre = point - axis.origin;
@@ -11,143 +11,114 @@ double ElbowBetweenCylinderExtremities::GetAngleOf(const VRKMathPoint& point) co
 
 namespace {
 
-// The ends look away from each other's tubes, a suitable distance apart, in one plane.
-bool CanBeJoinedByElbow(const CylinderExtremity& a, const CylinderExtremity& b, double radius) {
-  constexpr double kSmallestAngle = 10 / VRKRadianToDegree;
-  constexpr double kFarthest = 6;  // radii
-  const double sine = std::sin(kSmallestAngle), cosine = std::cos(kSmallestAngle);
-  const VRKMathVector between = b.centre - a.centre;
-  const double distance = between.Norm(), product = Dot(a.direction, b.direction);
-  if (distance * distance <= (1 - cosine) * 2 * radius * radius || distance >= kFarthest * radius ||
-      product <= -cosine || Dot(a.direction, between) <= -radius * product ||
-      radius * product <= Dot(b.direction, between))
-    return false;
-  VRKMathVector normalA = Cross(between / distance, a.direction),
-                normalB = Cross(between / distance, b.direction);
-  if (normalA.Normalize() <= sine || normalB.Normalize() <= sine) return false;
-  return std::abs(Dot(normalA, b.direction)) < sine && std::abs(Dot(normalB, a.direction)) < sine;
-}
-
-}  // namespace
-
-std::optional<ElbowBetweenCylinderExtremities> ComputeElbowBetweenCylinderExtremities(
-    const CylinderExtremity& a, const CylinderExtremity& b) {
-  constexpr double kLargestRadiusDifference = 0.1;
-  constexpr double kSmallestArc = 5 / VRKRadianToDegree;
-  const double radius = (a.radius + b.radius) / 2;
-  if (!HaveSimilarRadii(a, b, kLargestRadiusDifference) || !CanBeJoinedByElbow(a, b, radius))
-    return std::nullopt;
-
-  const VRKMathVector between = b.centre - a.centre;
-  const VRKMathVector bisector = (a.direction + b.direction).Normalized();
-  if (std::abs(Dot(between, bisector)) >= radius) return std::nullopt;
-  const VRKMathVector across = (between - Dot(between, bisector) * bisector).Normalized();
-  const VRKMathVector normal = Cross(across, bisector);
-
-  // The centre lies abreast of both ends, half way between them.
-  const VRKMathPoint middle = Lerp(a.centre, b.centre, 0.5);
-  const auto getCentre = [&](const CylinderExtremity& end) {
-    const VRKMathVector inwards = Cross(normal, end.direction);
-    return end.centre + Dot(middle - end.centre, across) / Dot(inwards, across) * inwards;
-  };
-  const VRKMathPoint centre = Lerp(getCentre(a), getCentre(b), 0.5);
-  const VRKMathVector first = (a.centre - centre).Normalized();
-  const VRKMathVector third = Dot(Cross(normal, a.direction), first) < 0 ? normal : -normal;
-  ElbowBetweenCylinderExtremities elbow{{centre, first, Cross(third, first), third},
-                                        radius,
-                                        (a.centre.DistanceTo(centre) + b.centre.DistanceTo(centre)) / 2,
-                                        0};
-  elbow.angle = elbow.GetAngleOf(b.centre);
-  if (!(elbow.angle > kSmallestArc)) return std::nullopt;
-  return elbow;
-}
-
-namespace {
-
-// Fits an elbow between two tubes, whose ends are first drawn back: they often reach into the bend.
+// Fits an elbow between two tubes. Their axes meet in a corner, which leaves one unknown: how far from it the
+// bend begins.
 class ElbowFit {
  public:
   ElbowFit(const CloudDetection& run, const CylinderExtremity& a, const CylinderExtremity& b)
-      : m_Run(run), m_A(a), m_B(b) {}
+      : m_Run(run), m_A(a), m_B(b), m_Radius((a.radius + b.radius) / 2) {}
 
   bool Run() {
-    constexpr double kRetraction = 6.0 / 5;  // in radii
-    constexpr double kShortestTube = 4;      // in retractions
-    const double retraction = (m_A.radius + m_B.radius) / 2 * kRetraction;
-    if (std::min(m_A.primitive->_End1.DistanceTo(m_A.primitive->_End2),
-                 m_B.primitive->_End1.DistanceTo(m_B.primitive->_End2)) <= kShortestTube * retraction)
-      return false;
-    const VRKMathPoint endA = m_A.centre, endB = m_B.centre;
-    Move(-retraction);
-    const auto elbow = ComputeElbowBetweenCylinderExtremities(m_A, m_B);
-    if (!elbow) return false;
-    m_Elbow = *elbow;
-    CollectPointsBeyond(endA, endB);
-    return Refine();
+    if (!FindCorner()) return false;
+    CollectPoints();
+    FindBeginning();
+    return true;
   }
 
-  const CylinderExtremity& GetA() const { return m_A; }  // drawn back
+  const CylinderExtremity& GetA() const { return m_A; }  // where the bend begins
   const CylinderExtremity& GetB() const { return m_B; }
   const ElbowBetweenCylinderExtremities& GetElbow() const { return m_Elbow; }
 
  private:
-  void Move(double length) {
-    m_A.centre += length * m_A.direction;
-    m_B.centre += length * m_B.direction;
-  }
-
-  void CollectPointsBeyond(const VRKMathPoint& endA, const VRKMathPoint& endB) {
-    constexpr double kReach = 3;
-    std::vector<int> around;
-    m_Run._Tree->FindNeighborsInSphere(Lerp(endA, endB, 0.5), kReach * (m_A.radius + m_B.radius), around);
-    for (const int point : around) {
-      const VRKMathPoint& p = m_Run._Points[point];
-      if (Dot(p - endA, m_A.direction) > 0 && Dot(p - endB, m_B.direction) > 0) m_Points.push_back(p);
-    }
-  }
-
-  // Mean distance by which the points lie outside the ring, along the middle of the arc; near points count
-  // more. None when too few are near.
-  std::optional<double> GetShift() const {
-    constexpr double kReach = 5, kWeightBase = 0.7;  // per tolerance
-    constexpr int kFewest = 5;
-    const auto& [centre, first, second, third] = m_Elbow.axis;
-    const VRKMathVector middle = std::cos(m_Elbow.angle / 2) * first + std::sin(m_Elbow.angle / 2) * second;
-    int nbNear = 0;
-    double sum = 0, weights = 0;
-    for (const VRKMathPoint& p : m_Points) {
-      const VRKMathVector v = p - centre, w = v - Dot(v, third) * third;
-      const VRKMathVector fromSpine = v - m_Elbow.bendRadius / w.Norm() * w;
-      const double length = fromSpine.Norm();
-      const double distance = std::abs(length - m_Elbow.tubeRadius) / m_Run._ParamToleranceOnVertices;
-      if (!(distance < kReach) || length == 0) continue;
-      const double weight = std::pow(kWeightBase, distance);
-      sum += weight * (1 - m_Elbow.tubeRadius / length) * Dot(middle, fromSpine);
-      weights += weight;
-      ++nbNear;
-    }
-    if (nbNear < kFewest) return std::nullopt;
-    return sum / weights;
-  }
-
-  // Moves both ends until the ring lies amid the points.
-  bool Refine() {
-    constexpr int kMostPasses = 2000;
-    const double smallestShift = m_Run._ParamToleranceOnVertices / 1000;
-    for (int pass = 0; pass < kMostPasses; ++pass) {
-      const auto shift = GetShift();
-      if (!shift) return false;
-      Move(*shift);
-      const auto elbow = ComputeElbowBetweenCylinderExtremities(m_A, m_B);
-      if (!elbow) break;
-      m_Elbow = *elbow;
-      if (std::abs(*shift) < smallestShift) break;
-    }
+  // The axes pass each other closely, ahead of both ends or not far behind: these may reach into the bend.
+  bool FindCorner() {
+    constexpr double kSmallestTurn = 10 / VRKRadianToDegree;
+    constexpr double kLargestOffset = 0.5, kFarthestBehind = 1.2;  // in radii
+    m_Turn = m_A.direction.GetAngleTo(-m_B.direction);
+    if (m_Turn < kSmallestTurn || m_Turn > VRKPI - kSmallestTurn) return false;
+    VRKMathLine a, b;
+    a.Set(m_A.centre, m_A.centre + m_A.direction);
+    b.Set(m_B.centre, m_B.centre + m_B.direction);
+    double onA = 0, onB = 0;
+    if (a.Intersect(b, VRKMathInfinite, kLargestOffset * m_Radius, onB, onA) != 1 ||
+        std::min(onA, onB) < -kFarthestBehind * m_Radius || std::max(onA, onB) > GetLongestWay() + m_Radius)
+      return false;
+    m_A.centre = a.EvalPoint(onA);
+    m_B.centre = b.EvalPoint(onB);
+    m_Corner = Lerp(m_A.centre, m_B.centre, 0.5);
     return true;
+  }
+
+  // From the corner to the beginning of the widest bend.
+  double GetLongestWay() const { return kWidestBend * m_Radius * std::tan(m_Turn / 2); }
+
+  // Around the corner, at the height of the pipes.
+  void CollectPoints() {
+    constexpr std::size_t kEnough = 5000;
+    std::vector<int> around;
+    m_Run._Tree->FindNeighborsInSphere(m_Corner, GetLongestWay() + 2 * m_Radius, around);
+    const VRKMathVector across = Cross(m_A.direction, m_B.direction).Normalized();
+    const double reach = m_Radius + GetFarthest();
+    std::erase_if(around,
+                  [&](int point) { return std::abs(Dot(m_Run._Points[point] - m_Corner, across)) > reach; });
+    m_Points = GetPositions(m_Run, TakeEvery(1 + around.size() / kEnough, around));
+  }
+
+  // What lies farther off than a few tolerances belongs to other things.
+  double GetFarthest() const { return 3 * m_Run._ParamToleranceOnVertices; }
+
+  ElbowBetweenCylinderExtremities MakeElbow(double way) const {
+    const VRKMathVector inwards = -(m_A.direction + m_B.direction).Normalized();
+    const VRKMathPoint centre = m_Corner + way / std::sin(m_Turn / 2) * inwards;
+    const VRKMathVector first = (m_Corner - way * m_A.direction - centre).Normalized();
+    return {{centre, first, m_A.direction, Cross(first, m_A.direction)},
+            m_Radius,
+            way / std::tan(m_Turn / 2),
+            m_Turn};
+  }
+
+  // Sum of the squared distances to the arc and to the pipes outside it.
+  double GetSquares(const ElbowBetweenCylinderExtremities& elbow) const {
+    const TorusValues torus = elbow.GetTorus();
+    const CylinderValues pipeA{m_A.centre, m_A.direction, m_A.radius},
+        pipeB{m_B.centre, m_B.direction, m_B.radius};
+    const double farthest = GetFarthest();
+    double squares = 0;
+    for (const VRKMathPoint& p : m_Points) {
+      const double distance = elbow.GetAngleOf(p) < elbow.angle
+                                  ? GetDistance(torus, p)
+                                  : std::min(GetDistance(pipeA, p), GetDistance(pipeB, p));
+      squares += std::pow(std::min(distance, farthest), 2);
+    }
+    return squares;
+  }
+
+  // Tries ever closer beginnings round the best.
+  void FindBeginning() {
+    constexpr int kSteps = 40;
+    double low = 0, high = GetLongestWay(), best = 0;
+    while (high - low > m_Run._ParamToleranceOnVertices / 10) {
+      const double step = (high - low) / kSteps;
+      double fewest = VRKMathInfinite;
+      for (int i = 1; i < kSteps; ++i) {
+        const double squares = GetSquares(MakeElbow(low + i * step));
+        if (squares >= fewest) continue;
+        fewest = squares;
+        best = low + i * step;
+      }
+      low = best - step;
+      high = best + step;
+    }
+    m_Elbow = MakeElbow(best);
+    m_A.centre -= best * m_A.direction;
+    m_B.centre -= best * m_B.direction;
   }
 
   const CloudDetection& m_Run;
   CylinderExtremity m_A, m_B;
+  double m_Radius;
+  double m_Turn = 0;  // radians
+  VRKMathPoint m_Corner;
   std::vector<VRKMathPoint> m_Points;
   ElbowBetweenCylinderExtremities m_Elbow;
 };
@@ -203,9 +174,13 @@ std::vector<int> GetElbowPoints(const CloudDetection& run, const ElbowBetweenCyl
 }  // namespace
 
 ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, const CylinderExtremity& b) {
-  constexpr double kLargestRadiusDifference = 0.2;
+  constexpr double kLargestRadiusDifference = 0.1;
+  constexpr double kShortestTube = 4.8;  // in radii
   constexpr std::size_t kFewestKept = 51;
-  if (!HaveSimilarRadii(a, b, kLargestRadiusDifference)) return nullptr;
+  const auto isShort = [](const CylinderExtremity& end) {
+    return end.primitive->_End1.DistanceTo(end.primitive->_End2) <= kShortestTube * end.radius;
+  };
+  if (!HaveSimilarRadii(a, b, kLargestRadiusDifference) || isShort(a) || isShort(b)) return nullptr;
   ElbowFit fit(run, a, b);
   if (!fit.Run() || !IsConnected(run, fit.GetElbow().GetTorus(), a, b)) return nullptr;
   std::vector<int> keptA = GetPointsBehind(run, fit.GetA()), keptB = GetPointsBehind(run, fit.GetB());

@@ -19,6 +19,4 @@ std::array<CylinderExtremity, 2> ComputeCylinderExtremities(TubePrimitive& tube)
 bool HaveSimilarRadii(const CylinderExtremity& a, const CylinderExtremity& b, double largestDifference);
 
 // elbows.cpp
-std::optional<ElbowBetweenCylinderExtremities> ComputeElbowBetweenCylinderExtremities(
-    const CylinderExtremity& a, const CylinderExtremity& b);
 ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, const CylinderExtremity& b);

@@ -423,33 +423,51 @@ TEST_F(CloudPrimitives, IncludeThinPipesOfNoisyScans) {
   }
 }
 
-// Two pipes and the bend between them, each seen whole.
+// Two pipes and the bend between them, each seen whole. The bend is no pipe, and draws neither pipe askew.
 TEST_F(CloudPrimitives, AreJoinedByElbowsOfAnyAngle) {
-  constexpr double kRadius = 100, kBend = 300, kLength = 1500;
+  constexpr double kLength = 1500;
   const VRKMathVector along{1, 0, 0}, up{0, 0, 1};
-  for (const double degrees : {45.0, 60.0, 90.0}) {
+  struct Case {
+    double degrees, radius, bend, noise;
+    std::uint32_t seed;
+  };
+  for (const auto& [degrees, radius, bend, noise, seed] : {Case{45, 100, 300, 0.5, 1},
+                                                           {60, 100, 300, 0.5, 1},
+                                                           {90, 100, 300, 0.5, 1},
+                                                           {45, 162, 324, 2, 10},
+                                                           {90, 162, 324, 2, 20},
+                                                           {45, 110, 220, 2, 50},
+                                                           {90, 110, 330, 1, 10},
+                                                           {90, 70, 420, 1, 1}}) {
     const double angle = degrees / VRKRadianToDegree;
-    const VRKMathPoint end{kLength, 0, 0}, centre = end + kBend * up;
+    const VRKMathPoint end{kLength, 0, 0}, centre = end + bend * up;
     const VRKMathVector further = std::cos(angle) * along + std::sin(angle) * up;
-    const VRKMathPoint start = centre + kBend * (std::sin(angle) * along - std::cos(angle) * up);
+    const VRKMathPoint start = centre + bend * (std::sin(angle) * along - std::cos(angle) * up);
     const std::vector<support::PlantPart> plant{
-        Pipe{{0, 0, 0}, end, kRadius}, support::Bend{{centre, -up, along, {0, -1, 0}}, kRadius, kBend, angle},
-        Pipe{start, start + kLength * further, kRadius}};
-    const PlantCloud cloud = support::SamplePlant(plant, 12000, kNoise, 1);
-    Detector detector(cloud.points);
-    detector.SetToleranceOnVertices(3);
-    detector.SetMinPrimitiveNbrPoints(300);
-    detector.Setversion(0, 0);
-    ASSERT_EQ(detector.Run(), S_OK);
-    ASSERT_EQ(detector.GetNbPrimitives(), 3) << degrees;
-    for (const FoundTube& tube : GetTubes(detector))
-      EXPECT_NEAR(tube.end1.DistanceTo(tube.end2), kLength, kRadius / 2) << degrees;
-    VRKMathAxis axis;
-    double tubeRadius = 0, bendRadius = 0, found = 0;
-    detector.GetElbowPrimitive(3, axis, tubeRadius, bendRadius, found);
-    EXPECT_NEAR(tubeRadius, kRadius, 1);
-    EXPECT_NEAR(bendRadius, kBend, 0.1 * kBend);
-    EXPECT_NEAR(found, angle, 0.02);
+        Pipe{{0, 0, 0}, end, radius}, support::Bend{{centre, -up, along, {0, -1, 0}}, radius, bend, angle},
+        Pipe{start, start + kLength * further, radius}};
+    const PlantCloud cloud = support::SamplePlant(plant, 12000, noise, seed);
+    for (const auto& [version, coverage] : kVersions) {
+      Detector detector(cloud.points);
+      detector.SetToleranceOnVertices(std::max(3.0, 2.5 * noise));
+      detector.SetMinPrimitiveNbrPoints(200);
+      detector.Setversion(version, 0);
+      if (coverage) detector.SetCoverage();
+      ASSERT_EQ(detector.Run(), S_OK);
+      const std::vector<FoundTube> tubes = GetTubes(detector);
+      ASSERT_EQ(tubes.size(), 2u) << degrees << ' ' << radius << ' ' << version << coverage;
+      for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, radius, noise);
+      if (version != 0) continue;
+      for (const FoundTube& tube : tubes)
+        EXPECT_NEAR(tube.end1.DistanceTo(tube.end2), kLength, 0.1 * radius) << degrees;
+      ASSERT_EQ(detector.GetNbPrimitives(), 3) << degrees << ' ' << radius;
+      VRKMathAxis axis;
+      double tubeRadius = 0, bendRadius = 0, found = 0;
+      detector.GetElbowPrimitive(3, axis, tubeRadius, bendRadius, found);
+      EXPECT_NEAR(tubeRadius, radius, noise);
+      EXPECT_NEAR(bendRadius, bend, 0.05 * bend) << degrees << ' ' << radius;
+      EXPECT_NEAR(found, angle, 0.02);
+    }
   }
 }
 
