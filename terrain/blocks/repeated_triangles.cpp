@@ -1,13 +1,19 @@
 #include "blocks/repeated_triangles.h"
 
-#include "mesh/facet_geometry.h"
+#include <algorithm>
+#include <ranges>
+
 #include "system/parallel_collect.h"
 
+// Seen from the corner with the fewest triangles: another one may have thousands.
 int FindFirstListed(const VRKIPolyMesh& mesh, int triangle) {
-  const auto [a, b, c] = mesh.GetTriangle(triangle);
-  for (const int t : mesh.GetFacetNeighborsOfVertex(a)) {
-    const std::array<int, 3> corners = mesh.GetTriangle(t);
-    if (VRKFacetCorner(corners, b) >= 0 && VRKFacetCorner(corners, c) >= 0) return t;
+  std::array<int, 3> corners = mesh.GetTriangle(triangle);
+  std::ranges::sort(corners);
+  const auto getTriangles = [&](int v) { return mesh.GetFacetNeighborsOfVertex(v); };
+  for (const int t : std::ranges::min(corners | std::views::transform(getTriangles), {}, std::ranges::size)) {
+    std::array<int, 3> others = mesh.GetTriangle(t);
+    std::ranges::sort(others);
+    if (others == corners) return t;
   }
   return triangle;
 }
