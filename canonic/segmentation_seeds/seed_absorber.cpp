@@ -1,35 +1,43 @@
 #include "segmentation_seeds/seed_absorber.h"
 
+#include "segments/surface_on_form.h"
+
 void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
   const VRKPolyGeometric2DPatch* form = m_Segments.GetPatch(id);
-  if (!form) return;
+  if (!form || IsNothing(form->_Form)) return;
+  const double depth = GetMostDepth(*form);
   for (bool hasGrown = true; hasGrown;) {
     hasGrown = false;
     for (const int neighbour : m_Segments.GetPatchNeighbors(id)) {
-      if (!IsPatchOnForm(*m_Segments.GetPatch(neighbour), *form)) continue;
+      const VRKPolyGeometric2DPatch& patch = *m_Segments.GetPatch(neighbour);
+      if (!HasCornersOnForm(patch, *form) ||
+          !LiesOnForm(m_Data, patch.GetElements(), form->_Form, {depth, depth}))
+        continue;
       m_Segments.MergePatchs(id, neighbour);
       hasGrown = true;
     }
   }
 }
 
-bool VRKPolyPlaneSeedAbsorber::IsPatchOnForm(const VRKPolyGeometric2DPatch& patch,
-                                             const VRKPolyGeometric2DPatch& form) const {
-  // A band is seen by the seed planes that it was made of.
+// Sag alone may be as large as the radius of a long rod, whose flat ends would lie on it. Between triangles
+// twice as long a form is four times as deep.
+double VRKPolyPlaneSeedAbsorber::GetMostDepth(const VRKPolyGeometric2DPatch& form) const {
+  constexpr double kDeeper = 4;
+  const FacetDistance own = GetLargestDistances(m_Data, form.GetElements(), form._Form);
+  return std::min(m_Tolerances._Sag,
+                  std::max(m_Tolerances._Exact, kDeeper * std::max(own.ofVertices, own.ofCentre)));
+}
+
+// A band is seen by the seed planes that it was made of.
+bool VRKPolyPlaneSeedAbsorber::HasCornersOnForm(const VRKPolyGeometric2DPatch& patch,
+                                                const VRKPolyGeometric2DPatch& form) const {
   VRKRawCollint seeds;
   if (patch.IsPlane())
     seeds.Append(patch.GetId());
   else if (const auto* band = As<VRKPolyBandPatch>(patch))
     seeds = band->_AbsorbedIds;
-  if (seeds.Size() == 0) return false;
-  for (const int seed : seeds)
-    if (!IsSeedOnForm(seed, form)) return false;
-  for (const int facet : patch.GetElements()) {
-    VRKMathPoint centre;
-    m_Data.GetTriangleCenter(facet, centre);
-    if (!(GetDistance(form._Form, centre) <= m_Tolerances._Sag)) return false;
-  }
-  return true;
+  return seeds.Size() > 0 &&
+         std::all_of(seeds.begin(), seeds.end(), [&](int seed) { return IsSeedOnForm(seed, form); });
 }
 
 bool VRKPolyPlaneSeedAbsorber::IsSeedOnForm(int id, const VRKPolyGeometric2DPatch& form) const {

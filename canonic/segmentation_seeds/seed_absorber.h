@@ -2,8 +2,8 @@
 
 #include "segments/patch_finder.h"
 
-// Merges into a new form the seed planes and bands around it that lie on it: corners within Exact, triangle
-// centres within Sag.
+// Merges into a new form the seed planes and bands around it that lie on it: their corners within Exact, and
+// what is between them about as deep as between its own.
 class VRKPolyPlaneSeedAbsorber : public VRKPolyPatchFinder {
  public:
   using VRKPolyPatchFinder::VRKPolyPatchFinder;
@@ -11,6 +11,7 @@ class VRKPolyPlaneSeedAbsorber : public VRKPolyPatchFinder {
   void AbsorbNeighbourSeeds(int form);
 
  private:
-  bool IsPatchOnForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& form) const;
+  double GetMostDepth(const VRKPolyGeometric2DPatch& form) const;
+  bool HasCornersOnForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& form) const;
   bool IsSeedOnForm(int seed, const VRKPolyGeometric2DPatch& form) const;
 };

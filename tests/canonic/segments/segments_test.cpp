@@ -3,6 +3,7 @@
 #include "canonic/patch_invariants.h"
 #include "segments/mesh_noise.h"
 #include "segments/patch_geometry.h"
+#include "segments/surface_on_form.h"
 #include "support/shapes.h"
 
 namespace {
@@ -176,6 +177,30 @@ TEST(Patches, OrientTheCirclesOfABand) {
   band.OrientCircles();
   EXPECT_EQ(band.GetFirstCircle()->_Axis.z, -1);
   EXPECT_EQ(band.GetSecondCircle()->_Axis.z, -1);
+}
+
+// All corners of a rod's flat end stand on its cylinder. It has a third of the triangles and of the area.
+TEST(SurfaceOnForm, AsksForMiddlesAndAreas) {
+  const double radius = 10;
+  support::Shape shape = support::Tube(radius, radius, 40, 1);
+  const int nbOfWall = static_cast<int>(shape.triangles.size());
+  for (int i = 2; i < 40; ++i) shape.triangles.push_back({1, i, i + 1});
+  const Fixture rod(shape);
+  const CanonicForm cylinder = CylinderValues{{}, {0, 0, 1}, radius};
+  VRKRawCollint wall, end;
+  for (const int t : rod.mesh->GetTriangleIterator()) (t <= nbOfWall ? wall : end).Append(t);
+
+  const FacetDistance own = GetLargestDistances(rod.run.data, wall, cylinder);
+  EXPECT_NEAR(own.ofVertices, 0, 1e-12);
+  EXPECT_GT(own.ofCentre, 0);
+  EXPECT_LT(own.ofCentre, radius * (1 - std::cos(VRKPI / 40)));
+  const FacetDistance near{1e-9, 2 * own.ofCentre};
+  EXPECT_TRUE(LiesOnForm(rod.run.data, wall, cylinder, near));
+  EXPECT_TRUE(LiesOnForm(rod.run.data, end, cylinder, {1e-9, radius}));
+  EXPECT_FALSE(LiesOnForm(rod.run.data, end, cylinder, near));
+  EXPECT_FALSE(LiesOnForm(rod.run.data, wall, CanonicForm(), {1e9, 1e9}));
+  wall.Append(end);
+  EXPECT_NEAR(GetShareOnForm(rod.run.data, wall, cylinder, near), 2 / 3.0, 0.01);
 }
 
 TEST(MeshLengths, TellNoiseFromShape) {
