@@ -97,6 +97,24 @@ void MakeTip(VRKPolyCircleChain& circle, const VRKPolyCircleChain& opposite,
 
 }  // namespace
 
+// The radii differ because the band leans, and not by noise: else the first row of a round beside a cylinder,
+// which lies within Exact of one too, would take that cylinder in. On a shallow arc the radii tell little.
+bool VRKPolyBandMerger::IsLeaning(const CylinderValues& mean, const Circle& first,
+                                  const Circle& second) const {
+  constexpr double kLeaning = 0.0175;  // of the height: a degree
+  constexpr double kNoise = 10;        // few vertices hide most of theirs from a fit
+  double offMean = 0, offCircles = 0;
+  for (const Circle* circle : {&first, &second})
+    for (const int vertex : circle->_Chain) {
+      VRKMathPoint p;
+      m_Data.GetVertexPosition(vertex, p);
+      offMean = std::max(offMean, GetDistance(mean, p));
+      offCircles = std::max(offCircles, circle->DistanceToVertex(vertex));
+    }
+  return std::min(std::abs(first._Radius - second._Radius), 2 * offMean) >
+         std::max(kLeaning * first._Centre.DistanceTo(second._Centre), kNoise * offCircles);
+}
+
 void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
   const auto* band = m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(id);
   if (!band || !m_Segments.IsPatchRegistred(id)) return;
@@ -120,7 +138,8 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
     return std::all_of(circle._Chain.begin(), circle._Chain.end(), isOnCylinder);
   };
   const bool areEqual = std::abs(first._Radius - second._Radius) < m_Tolerances._Exact;
-  const bool isCylinder = isAligned && (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
+  const bool isCylinder = isAligned && !IsLeaning(cylinder, first, second) &&
+                          (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
 
   CanonicForm form = cylinder;
   if (!(isCylinder || band->_IsRevolution) || !LiesOnForm(*band, form, m_Tolerances._Exact)) {

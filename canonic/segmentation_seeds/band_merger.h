@@ -40,6 +40,7 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
   void SetUp(VRKPolyBandPatch& form, const std::vector<Circle>& circles, std::initializer_list<int> bands);
 
  private:
+  bool IsLeaning(const CylinderValues& mean, const Circle& first, const Circle& second) const;
   bool LiesOnForm(const VRKPolyBandPatch& patch, const CanonicForm& form, double flatness) const;
 };
 
@@ -75,6 +76,9 @@ class VRKPolyTorusBandMerger : public VRKPolyBandMerger {
   };
   std::optional<TorusValues> FitMeridian(std::span<const Section> sections, std::span<const Circle> circles,
                                          const VRKMathVector& axis) const;
+  static double GetStep(const Section& from, const Section& to) {  // along the meridian
+    return std::hypot(to.radius - from.radius, to.centre.DistanceTo(from.centre));
+  }
   bool HasEqualSteps(std::span<const Section> sections) const;
   static VRKMathVector GetDirection(const Section& from, const Section& to, const VRKMathVector& axis) {
     return {to.radius - from.radius, Dot(to.centre - from.centre, axis), 0};
@@ -83,7 +87,8 @@ class VRKPolyTorusBandMerger : public VRKPolyBandMerger {
   VRKPolyBandPatch* MakeTorusFromThreeBands(int band);
   bool MakeTorusFromTwoBands(int band, Side side);
   bool ExtendTorus(VRKPolyBandPatch& torus, Side side);
-  bool AddCircle(VRKPolyBandPatch& torus, const Circle& circle, Side side);
+  bool GoesOnEvenly(const VRKPolyBandPatch& torus, const Continuation& next, const TorusValues& fit) const;
+  bool AddBand(VRKPolyBandPatch& torus, const Continuation& next, Side side);
   bool IsSmoothJunction(int band, int other) const;
 
   bool m_IsStrict = false;

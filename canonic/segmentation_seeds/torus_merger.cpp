@@ -1,8 +1,10 @@
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "math/circle.h"
 #include "math/plane.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_seeds/band_merger.h"
+#include "segments/surface_on_form.h"
 #include "system/output.h"
 
 namespace {
@@ -126,12 +128,9 @@ bool VRKPolyTorusBandMerger::GoesStraightOn(int id, Side end, const VRKMathVecto
   return false;
 }
 
-// Rows of a torus are evenly spaced. Measured along the meridian.
+// Rows of a torus are evenly spaced.
 bool VRKPolyTorusBandMerger::HasEqualSteps(std::span<const Section> sections) const {
-  const auto getStep = [&](std::size_t i) {
-    return std::hypot(sections[i + 1].radius - sections[i].radius,
-                      sections[i + 1].centre.DistanceTo(sections[i].centre));
-  };
+  const auto getStep = [&](std::size_t i) { return GetStep(sections[i], sections[i + 1]); };
   for (std::size_t i = 1; i + 1 < sections.size(); ++i)
     if (!(std::abs(getStep(i) - getStep(0)) < m_Tolerances._Exact)) return false;
   return true;
@@ -139,25 +138,47 @@ bool VRKPolyTorusBandMerger::HasEqualSteps(std::span<const Section> sections) co
 
 bool VRKPolyTorusBandMerger::ExtendTorus(VRKPolyBandPatch& torus, Side side) {
   for (const Continuation& next : FindBandsBeyond(torus.GetId(), side))
-    if (m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(next.band) && AddCircle(torus, next.far, side)) {
-      m_Segments.MergePatchs(torus.GetId(), next.band);
-      return true;
-    }
+    if (m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(next.band) && AddBand(torus, next, side)) return true;
   return false;
 }
 
-// Fits the torus anew with one more circle beyond its end.
-bool VRKPolyTorusBandMerger::AddCircle(VRKPolyBandPatch& torus, const Circle& circle, Side side) {
-  if (torus._CircleRecords.size() < 3 || !AreParallel(circle._Axis, GetAxis(torus._Form))) return false;
+// Close rows suit many tori, and with the far end of the next face one more of them. So where a row is longer
+// than all before, the torus must suit them and it about as closely as the former one suited them. One that
+// is much shorter is a strip of the flat face in which the torus ends.
+bool VRKPolyTorusBandMerger::GoesOnEvenly(const VRKPolyBandPatch& torus, const Continuation& next,
+                                          const TorusValues& fit) const {
+  constexpr double kLonger = 1.5, kMuchShorter = 0.1, kFarther = 3;
+  const auto getStep = [](const Circle& from, const Circle& to) {
+    return GetStep({from._Radius, from._Centre}, {to._Radius, to._Centre});
+  };
+  const std::vector<Circle>& rows = torus._CircleRecords;
+  double longest = 0, widest = 0;
+  for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
+    longest = std::max(longest, getStep(rows[i], rows[i + 1]));
+    widest = std::max(widest, rows[i]._Radius);
+  }
+  const double added = getStep(next.near, next.far);
+  if (added <= kLonger * longest) return added >= kMuchShorter * longest;
+  VRKRawCollint facets = torus.GetElements();
+  const double before = GetLargestDistances(m_Data, facets, torus._Form).ofVertices;
+  facets.Append(m_Segments.GetPatch(next.band)->GetElements());
+  return GetLargestDistances(m_Data, facets, fit).ofVertices <=
+         std::max(kFarther * before, kRounded * widest);
+}
+
+// Fits the torus anew with one more band beyond its end.
+bool VRKPolyTorusBandMerger::AddBand(VRKPolyBandPatch& torus, const Continuation& next, Side side) {
+  if (torus._CircleRecords.size() < 3 || !AreParallel(next.far._Axis, GetAxis(torus._Form))) return false;
   std::vector<Circle> circles = torus._CircleRecords;
-  circles.insert(side == BeyondFirstCircle ? circles.end() : circles.begin(), circle);
+  circles.insert(side == BeyondFirstCircle ? circles.end() : circles.begin(), next.far);
   std::vector<Section> sections;
   for (const Circle& c : circles) sections.push_back({c._Radius, c._Centre});
   const auto fit = FitMeridian(sections, circles, GetMeanAxis(circles));
-  if (!fit) return false;
+  if (!fit || !GoesOnEvenly(torus, next, *fit)) return false;
   torus._Form = *fit;
   torus._CircleRecords = std::move(circles);
-  side == BeyondFirstCircle ? torus.SetFirstCircle(circle) : torus.SetSecondCircle(circle);
+  side == BeyondFirstCircle ? torus.SetFirstCircle(next.far) : torus.SetSecondCircle(next.far);
+  m_Segments.MergePatchs(torus.GetId(), next.band);
   return true;
 }
 

@@ -1,3 +1,4 @@
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
@@ -63,6 +64,8 @@ double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& pa
   const std::vector<VRKMathPoint> points =
       GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
   const double own = GetLargestDistance(patch._Form, points);
+  const double rounding = kRounded * EstimateDiagonalOfPatch(run, patch);
+  if (run.lengths.noise == 0 && own <= rounding) return rounding;
   return std::max({run.lengths.Widen(run.lengths.exact / 4), own,
                    std::min(2 * own, run.lengths.GetTolerance(GetLargestRadius(patch._Form)))});
 }

@@ -338,6 +338,43 @@ TEST(RefinedForms, TellABendFromBallsAndFromItsStraightEnds) {
   }
 }
 
+// Long ones are as thick as the tolerance of their triangles' middles.
+TEST(RefinedForms, FindRodsAndTapersOfAnyLength) {
+  for (const int around : {16, 64})
+    for (const double length : {10, 25, 50, 400})
+      for (const double top : {1.0, 0.5}) {
+        SCOPED_TRACE(testing::Message() << around << " " << length << " " << top);
+        const std::vector<VRKMathPoint2D> profile{{0, 0}, {1, 0}, {top, length}, {0, length}};
+        const Segmented rod(support::Turned(support::Revolved(profile, false, around), {1, 2, 3}, 0.7));
+        EXPECT_EQ(rod.Get(top == 1 ? Form::Cylinder : Form::Cone).count, 1);
+        EXPECT_EQ(rod.Get(Form::Plane).count, 2);
+      }
+}
+
+// The rows of the round between a cylinder and a cone are so low that the faces beside it nearly continue
+// them.
+TEST(RefinedForms, LeaveTheFacesBesideAFineRoundWhole) {
+  for (const double round : {0.5, 1.0})
+    for (const int rows : {4, 8})
+      for (const double length : {3, 10}) {
+        SCOPED_TRACE(testing::Message() << round << " " << rows << " " << length);
+        constexpr double kLean = 0.3;
+        std::vector<VRKMathPoint2D> profile{{0, 0}, {10, 0}};
+        for (int i = 0; i <= rows; ++i)
+          profile.push_back(
+              {10 - round + round * std::cos(kLean * i / rows), 10 + round * std::sin(kLean * i / rows)});
+        const auto [x, y] = profile.back();
+        profile.push_back({x - length * std::sin(kLean), y + length * std::cos(kLean)});
+        profile.push_back({0, profile.back().y});
+        const Segmented pin(support::Turned(support::Revolved(profile, false, 32), {1, 2, 3}, 0.7));
+        EXPECT_EQ(pin.Get(Form::Plane).count, 2);
+        EXPECT_EQ(pin.Get(Form::Cone).count, 1);
+        EXPECT_NEAR(pin.Get(Form::Cylinder).area, 628, 2);
+        ASSERT_EQ(pin.Get(Form::Torus).count, 1);
+        EXPECT_NEAR(pin.Get(Form::Torus).radii[0], round, 1e-3);
+      }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
