@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "kernels/exactness.h"
+#include "math/matrix.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
@@ -26,6 +27,32 @@ bool LiesIn(const Spot& spot, const VRKIPolyMesh& mesh, int triangle, double tol
          });
 }
 
+// The plane nearest to triangles, by area: narrow ones at its border hardly turn it.
+void FitAnew(Spot& spot, const VRKIPolyMesh& mesh) {
+  double sum = 0;
+  VRKMathVector shift;
+  Eigen::Matrix3d moments = Eigen::Matrix3d::Zero();
+  for (const int t : spot.triangles) {
+    double area = 0;
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    VRKFacetNormal(p, &area);
+    for (const VRKMathPoint& corner : p) {
+      const VRKMathVector d = corner - spot.origin;
+      const Eigen::Vector3d v(d.x, d.y, d.z);
+      moments += area * v * v.transpose();
+      shift += area * d;
+    }
+    sum += 3 * area;
+  }
+  if (!(sum > 0)) return;
+  shift = shift / sum;
+  const Eigen::Vector3d v(shift.x, shift.y, shift.z);
+  const auto eigen = VRKMathNxNFullSymMatrix<3>(moments / sum - v * v.transpose()).EvalEigenVal();
+  const VRKMathVector normal = ToVector(eigen.vectors.col(0));
+  spot.origin = spot.origin + shift;
+  spot.normal = Dot(normal, spot.normal) < 0 ? -normal : normal;
+}
+
 // Connected triangles in one plane.
 class FlatSpots {
  public:
@@ -38,13 +65,22 @@ class FlatSpots {
       byArea.emplace_back(-area, t);
     }
     std::ranges::sort(byArea);  // the planes of the largest ones are the most exact
-    for (const auto& [area, t] : byArea)
-      if (m_OfTriangle[t] == 0) Grow(t, tolerance);
+    const auto growAll = [&](double limit) {
+      for (const auto& [area, t] : byArea)
+        if (m_OfTriangle[t] == 0) Grow(t, limit);
+    };
+    growAll(tolerance);
     // Where two planes differ by about the tolerance, the first one has taken a part of the other.
     constexpr double kAlike = 10;
+    double alike = kAlike * tolerance;
+    if (GetCoordinateError(mesh) > 0) {
+      alike = tolerance / 2;
+      for (Spot& spot : m_Spots) DropWhatIsOff(spot, alike);
+      growAll(alike);
+    }
     for (const int t : mesh.GetTriangleIterator())
       for (const int neighbour : VRKTrianglesBeside(mesh, t))
-        JoinIfAlike(m_OfTriangle[t], m_OfTriangle[neighbour], kAlike * tolerance);
+        JoinIfAlike(m_OfTriangle[t], m_OfTriangle[neighbour], alike);
   }
 
   int Get(int triangle) const { return m_OfTriangle[triangle]; }  // its spot, from 1
@@ -65,6 +101,19 @@ class FlatSpots {
           spot.triangles.Append(t);
         }
     m_Spots.push_back(std::move(spot));
+  }
+
+  // The plane of one triangle is so inexact that it reaches into the first strip of a round beside it.
+  void DropWhatIsOff(Spot& spot, double tolerance) {
+    if (spot.triangles.Size() < 2) return;
+    FitAnew(spot, m_Mesh);
+    VRKRawCollint kept;
+    for (const int t : spot.triangles)
+      if (LiesIn(spot, m_Mesh, t, tolerance))
+        kept.Append(t);
+      else
+        m_OfTriangle[t] = 0;
+    spot.triangles = kept;
   }
 
   void JoinIfAlike(int a, int b, double tolerance) {

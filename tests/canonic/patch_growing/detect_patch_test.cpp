@@ -95,6 +95,20 @@ TEST(DetectPatch, FindsTheFaceOfABoxFromItsSmallestTriangles) {
   }
 }
 
+// The first strip of a round leaves the plane beside it by hardly more than the rounding.
+TEST(DetectPatch, FindsAllStripsOfARoundInAFileOfSixDigits) {
+  for (const double radius : {1.0, 3.0})
+    for (const int strips : {8, 16})
+      for (const double angle : {0.7, 1.9}) {
+        const Shape block = support::Turned(support::RoundedLBlock(radius, strips, 20, 2), {1, 2, 3}, angle);
+        const auto mesh = support::MakeMesh(support::Rounded(support::Moved(block, {150, 150, 150}), 6));
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, Form::Cylinder, 2 * strips, *mesh).triangles,
+                  VRKRawCollint(support::NumberFrom1(static_cast<std::size_t>(4 * strips))))
+            << radius << ' ' << strips << ' ' << angle;
+      }
+}
+
 // A hundredth of an edge turns triangles by more than the tolerance.
 TEST(DetectPatch, FindsTheFacesOfANoisyPart) {
   for (const double unit : {1.0, 1 / 25.4}) {
