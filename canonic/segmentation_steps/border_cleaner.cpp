@@ -43,7 +43,8 @@ class PatchStatistics {
  private:
   static std::optional<double> GetFarthest(const SegmentationRun& run, int patch, int facet) {
     const auto distance = DistanceFacetToPatch(run, facet, *run.segments.GetPatch(patch));
-    return distance ? std::optional(std::max(distance->ofVertices, distance->ofCentre)) : std::nullopt;
+    const double farthest = distance ? std::max(distance->ofVertices, distance->ofCentre) : VRKMathInfinite;
+    return std::isfinite(farthest) ? std::optional(farthest) : std::nullopt;
   }
 
   SizeStatistics m_Sizes;

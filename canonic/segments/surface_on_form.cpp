@@ -54,8 +54,7 @@ bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> cen
 
 std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
                                                   const VRKPolyGeometric2DPatch& patch) {
-  const FacetDistance distance = GetDistances(run.data, facet, patch._Form);
-  return std::isfinite(distance.ofVertices) ? std::optional(distance) : std::nullopt;
+  return IsNothing(patch._Form) ? std::nullopt : std::optional(GetDistances(run.data, facet, patch._Form));
 }
 
 FacetDistance GetLargestDistances(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {

@@ -37,7 +37,8 @@ double GetShareOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& f
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
                       double distanceFromOther);
 
-// The same questions about a patch's form; none, or 0, for patches whose form has no surface.
+// The same questions about a patch's form. None for free surfaces alone: a corner may be so far away that its
+// distance is infinite. The largest ones are 0 where they are not finite.
 std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
                                                   const VRKPolyGeometric2DPatch& patch);
 FacetDistance GetLargestDistances(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);

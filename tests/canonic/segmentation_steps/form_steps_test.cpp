@@ -3,6 +3,7 @@
 #include "canonic/segmentation_steps/step_run.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_record.h"
+#include "segments/surface_on_form.h"
 
 namespace {
 
@@ -106,6 +107,20 @@ TEST(SagCorrections, CutACylinderOffItsEnds) {
 }
 
 // A cone that is nearly a cylinder is given up. Its form comes back from the free surface.
+// The square of 1e173 is infinite, but the ball has a surface all the same: steps count on a distance from
+// it.
+TEST(SurfaceOnForm, KnowsADistanceHoweverFarACornerIs) {
+  support::Shape ball = support::Icosphere(10, 2);
+  ball.points[0].z = 1e173;
+  StepRun step(ball);
+  const auto& patch = step.AddPatch(SphereValues{{}, 10}, IsAnywhere);
+  for (const int facet : step.mesh->GetTriangleIterator())
+    ASSERT_TRUE(DistanceFacetToPatch(step.run, facet, patch));
+  CorrectionConeCylinder_SagError(step.run, 85, 60);
+  ReturnStripsToForms(step.run);
+  ExpectSoundPatches(step.run);
+}
+
 TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
   for (const double difference : {0.05, 2.0}) {
     StepRun step(support::Cone(60, 60 - difference, 120, 32, 1));
