@@ -1,17 +1,14 @@
 #include "segmentation_seeds/seed_absorber.h"
 
-#include "segments/surface_on_form.h"
-
 void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
   const VRKPolyGeometric2DPatch* form = m_Segments.GetPatch(id);
   if (!form || IsNothing(form->_Form)) return;
-  const double depth = GetMostDepth(*form);
+  const FacetDistance most = GetMostDistances(*form);
   for (bool hasGrown = true; hasGrown;) {
     hasGrown = false;
     for (const int neighbour : m_Segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& patch = *m_Segments.GetPatch(neighbour);
-      if (!HasCornersOnForm(patch, *form) ||
-          !LiesOnForm(m_Data, patch.GetElements(), form->_Form, {depth, depth}))
+      if (!HasCornersOnForm(patch, *form) || !LiesOnForm(m_Data, patch.GetElements(), form->_Form, most))
         continue;
       m_Segments.MergePatchs(id, neighbour);
       hasGrown = true;
@@ -20,12 +17,14 @@ void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
 }
 
 // Sag alone may be as large as the radius of a long rod, whose flat ends would lie on it. Between triangles
-// twice as long a form is four times as deep.
-double VRKPolyPlaneSeedAbsorber::GetMostDepth(const VRKPolyGeometric2DPatch& form) const {
+// twice as long a form is four times as deep. Where flat triangles were cut in many, so are their corners.
+FacetDistance VRKPolyPlaneSeedAbsorber::GetMostDistances(const VRKPolyGeometric2DPatch& form) const {
   constexpr double kDeeper = 4;
   const FacetDistance own = GetLargestDistances(m_Data, form.GetElements(), form._Form);
-  return std::min(m_Tolerances._Sag,
-                  std::max(m_Tolerances._Exact, kDeeper * std::max(own.ofVertices, own.ofCentre)));
+  const auto getMost = [&](double ofOwn) {
+    return std::min(m_Tolerances._Sag, std::max(m_Tolerances._Exact, kDeeper * ofOwn));
+  };
+  return {getMost(own.ofVertices), getMost(own.ofCentre)};
 }
 
 // A band is seen by the seed planes that it was made of.

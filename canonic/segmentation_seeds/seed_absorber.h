@@ -1,6 +1,7 @@
 #pragma once
 
 #include "segments/patch_finder.h"
+#include "segments/surface_on_form.h"
 
 // Merges into a new form the seed planes and bands around it that lie on it: their corners within Exact, and
 // what is between them about as deep as between its own.
@@ -11,7 +12,7 @@ class VRKPolyPlaneSeedAbsorber : public VRKPolyPatchFinder {
   void AbsorbNeighbourSeeds(int form);
 
  private:
-  double GetMostDepth(const VRKPolyGeometric2DPatch& form) const;
+  FacetDistance GetMostDistances(const VRKPolyGeometric2DPatch& form) const;
   bool HasCornersOnForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& form) const;
   bool IsSeedOnForm(int seed, const VRKPolyGeometric2DPatch& form) const;
 };

@@ -23,13 +23,6 @@ void WriteBand(const VRKPolyBandPatch& band, VRKPolyGeometricForm& record) {
   record.SetSeed(band._SeedId);
 }
 
-// Untyped for a torus without a hole.
-VRKPolyGeometricForm WriteForm(const CanonicForm& form, const TrueFormLimits& limits) {
-  const CanonicForm inTruth = GetTrueForm(form, limits);
-  const auto* torus = std::get_if<TorusValues>(&inTruth);
-  return torus && !torus->HasHole() ? VRKPolyGeometricForm() : MakeRecord(inTruth);
-}
-
 }  // namespace
 
 VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
@@ -48,7 +41,9 @@ VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
 VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact) {
   if (const auto* fillet = As<VRKPolyFilletPatch>(patch))
     return MakeFilletRecord(fillet->_Radius, fillet->_Sections, fillet->_Closed);
-  VRKPolyGeometricForm record = WriteForm(patch._Form, {exact});
+  const CanonicForm form = GetTrueForm(patch._Form, {exact});
+  const auto* torus = std::get_if<TorusValues>(&form);
+  VRKPolyGeometricForm record = torus && !torus->HasHole() ? VRKPolyGeometricForm() : MakeRecord(form);
   if (const auto* planar = As<VRKPolyPlanarPatch>(patch)) record.SetSeed(planar->_SeedId);
   if (patch.IsFreeSurf()) record.SetFreeSurf();
   if (const auto* band = As<VRKPolyStrategyBandPatch>(patch)) WriteBand(*band, record);
@@ -57,7 +52,5 @@ VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double
 
 VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch, const MeshLengths& lengths) {
   if (!patch.IsCurved()) return GetFormOfPatch(patch, 0);
-  VRKPolyGeometricForm record = WriteForm(patch._Form, {.leastTaper = lengths.Get(0.01)});
-  if (record.GetType() == VRKPolyGeometricForm::Untyped) record.SetFreeSurf();
-  return record;
+  return MakeRecord(GetTrueForm(patch._Form, {.leastTaper = lengths.Get(0.01)}));
 }

@@ -14,6 +14,6 @@ VRKPolyGeometric2DPatch& AddPatchOfRecord(VRKPolySegmentManager& segments,
 // As seeding leaves it. A torus whose ring is below `exact` is a sphere, any other without a hole is
 // left untyped.
 VRKPolyGeometricForm GetFormOfPatch(const VRKPolyGeometric2DPatch& patch, double exact);
-// After the merge stages, where a torus is a sphere as elsewhere, or else a free surface, and a cone whose
-// radii agree to 0.01 is a cylinder.
+// After the merge stages, where every form is what it is in truth, and a cone whose radii agree to 0.01 is a
+// cylinder. The round of a pin may be a torus without a hole.
 VRKPolyGeometricForm GetRefinedFormOfPatch(const VRKPolyGeometric2DPatch& patch, const MeshLengths& lengths);
