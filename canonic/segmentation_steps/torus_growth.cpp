@@ -93,10 +93,12 @@ class TorusGrowth {
 
  private:
   // The triangles of a coarse or irregular mesh may turn by any angle from one to the next. There another
-  // piece of the torus is one whose corners lie on it exactly, and which faces the same way.
+  // piece of the torus is one whose corners lie on it exactly, and which faces the same way. The corners of a
+  // flat face in which the torus ends do so as well, but not the middles of its triangles.
   bool IsSameTorus(const VRKPolyGeometric2DPatch& other) const {
     constexpr double kAlong = 60;  // degrees; a cut across the tube has its corners there, too
     constexpr int kChance = 8;     // so few triangles lie on cylinders and cones by chance
+    constexpr double kDeeper = 1.5;
     const auto isOn = [](const TorusValues& form, std::span<const VRKMathPoint> points) {
       return GetLargestDistance(form, points) <= kRounded * (form.major + form.minor);
     };
@@ -106,7 +108,9 @@ class TorusGrowth {
     };
     const VRKRawCollint facets = other.GetElements();
     const auto* torus = std::get_if<TorusValues>(&other._Form);
-    if (!isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other))) return false;
+    if (!isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other)) ||
+        GetLargestDistance(m_Torus._Form, GetCentres(m_Run, facets)) > kDeeper * m_LargestDeviation)
+      return false;
     return torus ? isOn(*torus, m_Points)
                  : !(other.IsCurved() && facets.Size() > kChance) &&
                        std::all_of(facets.begin(), facets.end(), facesAlike);
@@ -149,11 +153,12 @@ class TorusGrowth {
   // How far the neighbour's vertices may lie from a common torus: hardly farther than from their own form.
   double GetMostDistance(const VRKPolyGeometric2DPatch& other, std::span<const VRKMathPoint> points) const {
     constexpr double kNoise = 1.5;
-    if (!other.IsCurved()) return 2 * m_LargestDeviation;
+    const double exact = m_Run.lengths.Widen(m_Run.lengths.exact / 10);
+    if (!other.IsCurved()) return std::max(exact, kNoise * m_OwnDistance);
     const double fromOwnForm = GetLargestDistance(other._Form, points);
     const double noise =
         kNoise * std::max(m_OwnDistance, other.IsCylinder() || other.IsCone() ? 0 : fromOwnForm);
-    return std::max({m_Run.lengths.Widen(m_Run.lengths.exact / 10), noise, fromOwnForm});
+    return std::max({exact, noise, fromOwnForm});
   }
   // Most neighbours lie on no torus with this one, which shows before a fit.
   bool MayExplain(const VRKPolyGeometric2DPatch& other) {
@@ -168,9 +173,9 @@ class TorusGrowth {
     const PatchShape shape(m_Run, other.GetElements());
     const FormMeasure ofVertices = MeasureForm(torus, shape.points, GetTolerance(torus));
     if (ofVertices.largest > GetMostDistance(other, shape.points)) return false;
-    if (other.IsCurved() &&
-        !AreCentresAsNear(torus, shape.centres, GetLargestDistance(other._Form, shape.centres)))
-      return false;
+    const double ofCentres =
+        other.IsCurved() ? GetLargestDistance(other._Form, shape.centres) : m_LargestDeviation;
+    if (!AreCentresAsNear(torus, shape.centres, ofCentres)) return false;
     return ofVertices.within > kMost &&
            (!other.IsFlat() || MeasureForm(torus, shape.centres, 2 * GetTolerance(torus)).within > kMost);
   }

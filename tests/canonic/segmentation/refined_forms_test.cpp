@@ -375,6 +375,43 @@ TEST(RefinedForms, LeaveTheFacesBesideAFineRoundWhole) {
       }
 }
 
+// The tube of its round is wider than the ring.
+TEST(RefinedForms, FindTheFacesOfAPin) {
+  for (const int around : {16, 64})
+    for (const double round : {5, 10}) {
+      SCOPED_TRACE(testing::Message() << around << " " << round);
+      constexpr double kFlat = 2;
+      std::vector<VRKMathPoint2D> profile{{0, 0}};
+      for (int i = 0; i <= 6; ++i) {
+        const double angle = support::kFullTurn / 24 * i;
+        profile.push_back({kFlat + round * std::sin(angle), round - round * std::cos(angle)});
+      }
+      profile.push_back({kFlat + round, 50});
+      profile.push_back({0, 50});
+      const Segmented pin(support::Turned(support::Revolved(profile, false, around), {1, 2, 3}, 0.7));
+      EXPECT_EQ(pin.Get(Form::Cylinder).count, 1);
+      EXPECT_EQ(pin.Get(Form::Plane).count, 2);
+      ASSERT_EQ(pin.Get(Form::Torus).count, 1);
+      EXPECT_NEAR(pin.Get(Form::Torus).radii[0], round, 1e-3);
+      EXPECT_NEAR(pin.Get(Form::Torus).radii[1], kFlat, 1e-3);
+    }
+}
+
+// All corners of the flat face lie on the torus.
+TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
+  for (const double turn : {1.2, 2.2, 3.14}) {
+    SCOPED_TRACE(turn);
+    std::vector<VRKMathPoint2D> profile;
+    for (int i = 0; i <= 8; ++i) {
+      const double angle = turn * (i / 8.0 - 0.5);
+      profile.push_back({20 - 5 * std::sin(angle), 5 * std::cos(angle)});
+    }
+    const Segmented ring(support::Turned(support::Revolved(profile, true, 32), {1, 2, 3}, 0.7));
+    EXPECT_EQ(ring.Get(Form::Plane).count, 1);
+    EXPECT_EQ(ring.Get(Form::Torus).count, 1);
+  }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
