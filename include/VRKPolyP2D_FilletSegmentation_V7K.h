@@ -28,7 +28,7 @@ class VRK_EXPORT VRKPolyP2D_FilletSegmentation_V7K {
 
   void SetReturnPointSection();  // keep the points of every section
 
-  // 0 also when there is no fillet: the form then has no type.
+  // 0 also when there is no fillet, as where no section turns by 15 degrees: the form then has no type.
   HRESULT Run();
   // Reason of the last failure: 1000002 no mesh, 9001000 too few triangles or too small an area, 9001008 no
   // such seed.

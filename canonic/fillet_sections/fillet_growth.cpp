@@ -12,17 +12,38 @@
 
 namespace {
 
-constexpr double kRadiusBand = 0.3;  // accepted difference from the seed's radius, as a share of it
+// Differences from the seed's radius, as shares of it: accepted, better replaced, right.
+constexpr double kRadiusBand = 0.3, kDoubtful = 0.1, kRightRadius = 0.02;
+constexpr double kAgreement = 0.05;    // of the radii at a seed, as a share of them
+constexpr double kLargestRatio = 1.2;  // of a radius to the smallest one near: larger ones show flat faces
 constexpr double kAlong = VRKPI / 8;
 // Vertices nearer than this share of the radius to one with a section can do with that one.
 constexpr double kSpacing = 0.05;
-constexpr double kRightRadius = 0.02;  // difference from the seed's radius, as a share of it
-constexpr double kOnCircle = 0.01;     // largest distance from a section's circle, as a share of its radius
+// Largest distances from a section's circle, as shares of its radius: of a seed's corners, of any others.
+constexpr double kMeets = 0.0015, kOnCircle = 0.01;
 
 // Angle between two lines, 0 … π/2.
 double GetLineAngle(const VRKMathVector& a, const VRKMathVector& b) {
   const double angle = a.GetAngleTo(b);
   return std::min(angle, VRKPI - angle);
+}
+
+// From the circle of a section, moved along the fillet.
+double GetDistanceFromCircle(const SectionOnVertex& section, const VRKMathPoint& p) {
+  return GetDistance(CylinderValues{section._Center, section._Axis, section._Radius}, p);
+}
+
+double GetLargestDistanceFromCircle(const SectionOnVertex& section,
+                                    const std::array<VRKMathPoint, 3>& corners) {
+  double largest = 0;
+  for (const VRKMathPoint& p : corners) largest = std::max(largest, GetDistanceFromCircle(section, p));
+  return largest;
+}
+
+bool IsLong(const std::array<VRKMathPoint, 3>& p) {
+  constexpr double kLong = 3;  // times as long as wide
+  const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
+  return longest > kLong * VRKFacetSmallestHeight(p);
 }
 
 }  // namespace
@@ -55,7 +76,10 @@ void FilletGrowth::Run(int seed) {
   while (!front.empty()) {
     m_Accepted.clear();
     for (const int t : front) Process(t);
-    if (isSeedWave && !EndSeedWave()) return;
+    if (isSeedWave) {
+      CorrectSeed(front[0]);
+      if (!EndSeedWave()) return;
+    }
     isSeedWave = false;
     front = FindNextFront();
   }
@@ -65,19 +89,18 @@ void FilletGrowth::Run(int seed) {
 // may be none. Then a triangle round the seed whose radii agree better is the start, but not one of a much
 // larger radius.
 int FilletGrowth::ChooseSeed(int seed) {
-  constexpr double kAgreement = 0.05, kLargestRatio = 1.2;
   struct Candidate {
     int triangle;
     double radius, spread;
   };
   std::vector<Candidate> candidates;
-  const auto offer = [&](int t) {
-    const std::vector<double> radii = MeasureRadii(t);
-    if (radii.size() < 3) return;
-    const auto [smallest, largest] = std::ranges::minmax(radii);
+  const auto offer = [&](int t, std::span<const SectionOnVertex> sections) {
+    if (sections.size() < 3) return;
+    const auto [smallest, largest] = std::ranges::minmax(::GetRadii(sections));
     candidates.push_back({t, smallest, (largest - smallest) / smallest});
   };
-  offer(seed);
+  const std::vector<SectionOnVertex> ofSeed = MeasureSections(seed);
+  offer(seed, ofSeed);
   const std::array<int, 3> corners = m_Mesh.GetTriangle(seed);
   const auto isAtBorder = [&](int v) { return m_Mesh.IsBoundaryVertex(v); };
   if (candidates.empty() ? std::ranges::none_of(corners, isAtBorder) : candidates[0].spread <= kAgreement)
@@ -91,24 +114,25 @@ int FilletGrowth::ChooseSeed(int seed) {
   }
   std::sort(around.begin(), around.end());
   around.erase(std::unique(around.begin(), around.end()), around.end());
-  for (const int t : around) offer(t);
+  for (const int t : around) offer(t, MeasureSections(t));
   if (candidates.empty()) return seed;
   const double smallest = std::ranges::min_element(candidates, {}, &Candidate::radius)->radius;
   std::erase_if(candidates, [&](const Candidate& c) { return c.radius > kLargestRatio * smallest; });
-  return std::ranges::min_element(candidates, {}, &Candidate::spread)->triangle;
+  const Candidate best = *std::ranges::min_element(candidates, {}, &Candidate::spread);
+  return best.spread > kAgreement && FindCommon(seed, ofSeed) ? seed : best.triangle;
 }
 
 // At the triangle's corners, as if it were the seed; fewer than three where a corner has no section.
-std::vector<double> FilletGrowth::MeasureRadii(int triangle) {
-  std::vector<double> radii;
+std::vector<SectionOnVertex> FilletGrowth::MeasureSections(int triangle) {
+  std::vector<SectionOnVertex> sections;
   m_IsCrossed[triangle] = 1;
   for (const int v : m_Mesh.GetTriangle(triangle)) {
-    const SectionOnVertex section = FindSection(triangle, v);
-    if (section._Radius > 0) radii.push_back(section._Radius);
+    SectionOnVertex section = FindSection(triangle, v);
+    if (section._Radius > 0) sections.push_back(std::move(section));
   }
   m_IsCrossed[triangle] = 0;
   std::fill(m_Triangles.begin(), m_Triangles.end(), TriangleState::Unknown);
-  return radii;
+  return sections;
 }
 
 bool FilletGrowth::IsSmooth(int triangle, int neighbour) const {
@@ -127,6 +151,7 @@ void FilletGrowth::Process(int triangle) {
     }
     if (TakeSectionBeside(triangle, vertex)) continue;
     SectionOnVertex section = FindSection(triangle, vertex);
+    if (!IsNear(section, kDoubtful) && Borrow(triangle, vertex)) continue;
     if (section._Radius > 0)
       Record(std::move(section), vertex);
     else
@@ -200,9 +225,12 @@ std::vector<int> FilletGrowth::FindNearTriangles(int triangle, int vertex) {
   return near;
 }
 
+bool FilletGrowth::IsNear(const SectionOnVertex& section, double share) const {
+  return std::abs(section._Radius - m_Radii.mean) <= share * m_Radii.mean;
+}
+
 bool FilletGrowth::IsExpected(const SectionOnVertex& section) const {
-  const double mean = m_Radii.mean;  // −1 in the seed wave
-  return section._Radius > 0 && (mean < 0 || std::abs(section._Radius - mean) <= kRadiusBand * mean);
+  return section._Radius > 0 && (m_Radii.mean < 0 || IsNear(section, kRadiusBand));
 }
 
 // Near the rim of the fillet the section may reach beyond it: then each of the near triangles is left out in
@@ -233,26 +261,44 @@ SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
 // the mesh grows. So a vertex that lies on the circle of a section cut close by takes that one, moved along
 // the fillet. It is always one that was cut, so that errors don't add up.
 bool FilletGrowth::TakeSectionBeside(int triangle, int vertex) {
+  return TakeSection(triangle, vertex, [&](const SectionOnVertex& cut, double distance) {
+    return distance <= kSpacing * cut._Radius;
+  });
+}
+
+// Long triangles have corners at the ends of the fillet only. Where an end slants, or stands on other rows of
+// corners than the far one, a section there crosses too little to show the circle.
+bool FilletGrowth::Borrow(int triangle, int vertex) {
+  return IsLong(m_Mesh.GetTrianglePositions(triangle)) &&
+         TakeSection(triangle, vertex, [&](const SectionOnVertex& cut, double) { return IsRight(&cut); });
+}
+
+// From another corner of the triangle.
+template <class IsAllowed>
+bool FilletGrowth::TakeSection(int triangle, int vertex, IsAllowed&& isAllowed) {
   if (m_Radii.mean < 0) return false;  // the seed's radii must be its own
   const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
   for (const int v : m_Mesh.GetTriangle(triangle)) {
     if (!GetSection(v)) continue;
     const int cutAt = m_CutAt[m_SectionOfVertex[v] - 1];
     const SectionOnVertex& cut = *GetSection(cutAt);
-    const VRKMathVector way = p - m_Mesh.GetVertexPosition(cutAt);
-    if (way.Norm() > kSpacing * cut._Radius ||
-        GetDistance(CylinderValues{cut._Center, cut._Axis, cut._Radius}, p) > kOnCircle * cut._Radius)
+    if (!isAllowed(cut, p.DistanceTo(m_Mesh.GetVertexPosition(cutAt))) ||
+        GetDistanceFromCircle(cut, p) > kOnCircle * cut._Radius)
       continue;
     FindNearTriangles(triangle, vertex);  // rejects those beyond a sharp edge
-    SectionOnVertex section = cut;
-    section._Vertex = vertex;
-    const VRKMathVector along = Dot(way, cut._Axis) * cut._Axis;
-    section._Center += along;
-    for (VRKMathPoint& q : section._Points) q += along;
-    Record(std::move(section), cutAt);
+    Record(MoveAlong(cut, vertex), cutAt);
     return true;
   }
   return false;
+}
+
+SectionOnVertex FilletGrowth::MoveAlong(SectionOnVertex section, int vertex) const {
+  const VRKMathVector way = m_Mesh.GetVertexPosition(vertex) - m_Mesh.GetVertexPosition(section._Vertex);
+  const VRKMathVector along = Dot(way, section._Axis) * section._Axis;
+  section._Vertex = vertex;
+  section._Center += along;
+  for (VRKMathPoint& q : section._Points) q += along;
+  return section;
 }
 
 void FilletGrowth::Record(SectionOnVertex section, int cutAt) {
@@ -262,6 +308,40 @@ void FilletGrowth::Record(SectionOnVertex section, int cutAt) {
   m_Vertices[section._Vertex] = VertexState::HasSection;
   m_Sections.push_back(std::move(section));
   m_CutAt.push_back(cutAt);
+}
+
+// At a slanting end a section is cut askew: it has another radius, and its circle, moved along, misses the
+// other corners of a long triangle. The one that counts there, too, meets all of them; it is the smallest of
+// several. Null when there is none, or nothing to choose.
+const SectionOnVertex* FilletGrowth::FindCommon(int triangle,
+                                                std::span<const SectionOnVertex> sections) const {
+  const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
+  if (sections.empty() || !IsLong(corners)) return nullptr;
+  const double smallest = std::ranges::min_element(sections, {}, &SectionOnVertex::_Radius)->_Radius;
+  const SectionOnVertex* common = nullptr;
+  std::size_t nbMeeting = 0;
+  for (const SectionOnVertex& section : sections) {
+    if (GetLargestDistanceFromCircle(section, corners) > kMeets * smallest) continue;
+    ++nbMeeting;
+    if (section._Radius <= (common ? common->_Radius : kLargestRatio * smallest)) common = &section;
+  }
+  return nbMeeting < 3 ? common : nullptr;
+}
+
+void FilletGrowth::CorrectSeed(int seed) {
+  const SectionOnVertex* found = FindCommon(seed, m_Sections);
+  if (!found) return;
+  const SectionOnVertex common = *found;
+  for (const int v : m_Mesh.GetTriangle(seed)) {
+    const SectionOnVertex* own = GetSection(v);
+    if (!own)
+      Record(MoveAlong(common, v), common._Vertex);
+    else if (std::abs(own->_Radius - common._Radius) > kRightRadius * common._Radius)
+      m_Sections[m_SectionOfVertex[v] - 1] = MoveAlong(common, v);
+  }
+  if (m_Triangles[seed] == TriangleState::Accepted) return;
+  m_Triangles[seed] = TriangleState::Accepted;
+  m_Accepted.push_back(seed);
 }
 
 // False when the growth ends here: without a section, or when an extreme radius stands out from a few that
@@ -306,14 +386,14 @@ bool IsBesideCircle(const SectionOnVertex& section, const VRKMathPoint& p, doubl
   // Sections of coarse triangles are less exact; a plane would lie off by four times as much.
   const double allowance =
       std::max(kOnCircle * radius, distance * distance / (8 * radius)) + bend * along * along / 2;
-  return GetDistance(CylinderValues{section._Center, section._Axis, radius}, p) > allowance;
+  return GetDistanceFromCircle(section, p) > allowance;
 }
 
 }  // namespace
 
 // Sections of another radius lean, and the fillet soon leaves their circles.
 bool FilletGrowth::IsRight(const SectionOnVertex* section) const {
-  return section && std::abs(section->_Radius - m_Radii.mean) <= kRightRadius * m_Radii.mean;
+  return section && IsNear(*section, kRightRadius);
 }
 
 // The smallest angle between the right sections at a triangle's corners, per distance of their centres; 0

@@ -24,14 +24,21 @@ class FilletGrowth {
   enum class VertexState : char { Unknown, HasSection, Rejected, Waiting1, Waiting2, Waiting3 };
 
   int ChooseSeed(int seed);
-  std::vector<double> MeasureRadii(int triangle);
+  std::vector<SectionOnVertex> MeasureSections(int triangle);
   void Process(int triangle);
   bool IsFlat(int triangle) const;
   bool HasToWait(int triangle, int corner);
   SectionOnVertex FindSection(int triangle, int vertex);
   std::vector<int> FindNearTriangles(int triangle, int vertex);
+  template <class IsAllowed>
+  bool TakeSection(int triangle, int vertex, IsAllowed&& isAllowed);
   bool TakeSectionBeside(int triangle, int vertex);
+  bool Borrow(int triangle, int vertex);
+  SectionOnVertex MoveAlong(SectionOnVertex section, int vertex) const;
+  const SectionOnVertex* FindCommon(int triangle, std::span<const SectionOnVertex> sections) const;
+  void CorrectSeed(int seed);
   void Record(SectionOnVertex section, int cutAt);
+  bool IsNear(const SectionOnVertex& section, double share) const;  // to the radius at the seed
   bool IsExpected(const SectionOnVertex& section) const;
   bool EndSeedWave();
   std::vector<int> FindNextFront();

@@ -51,7 +51,7 @@ bool RunsThroughVertices(const std::vector<SectionSegment>& segments) {
 // tells its radius. On long triangles of a curved round they rise higher, along the curve: so that does not
 // count against a section through vertices.
 bool IsBetter(const SectionCircle& a, const SectionCircle& b) {
-  if (a.points.size() == 3 && b.points.size() == 3) {
+  if (a.points.size() == 3 && b.points.size() == 3 && !(a.isThroughVertices && b.isThroughVertices)) {
     const double asHigh = a.isThroughVertices == b.isThroughVertices ? 1.5 : 1.1;
     const double rise = a.GetRise(), otherRise = b.GetRise();
     if (rise > asHigh * otherRise && a.isThroughVertices >= b.isThroughVertices) return true;

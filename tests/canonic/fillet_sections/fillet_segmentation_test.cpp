@@ -41,6 +41,22 @@ TEST(FilletSegmentation, GrowsTheRoundOfABlockAndNothingElse) {
       }
 }
 
+// Sections at the upper corners, to which all triangles reach, are cut askew there.
+TEST(FilletSegmentation, GrowsRoundsWithASlantingEndWhole) {
+  for (const int strips : {8, 16})
+    for (const double slope : {0.05, 0.5, 1.0}) {
+      support::Shape block = support::RoundedLBlock(5, strips, 25, 1);
+      for (VRKMathPoint& p : block.points)
+        if (p.z > 1) p.z += slope * (p.x + 0.3 * p.y);
+      for (int seed = 1; seed <= 2 * strips; ++seed) {
+        const Grown grown = Grow(block, seed);
+        EXPECT_NEAR(grown.radius, 5, 0.1) << strips << ' ' << slope << ' ' << seed;
+        EXPECT_EQ(grown.triangles, VRKRawCollint(support::NumberFrom1(2 * strips)))
+            << strips << ' ' << slope << ' ' << seed;
+      }
+    }
+}
+
 TEST(FilletSegmentation, FollowsACurvedFilletWhateverItsNumbering) {
   const support::Shape blend = support::Torus(30, 5, 40, 8, VRKPI, 0, VRKPI / 2);
   for (const std::uint32_t numbering : {1u, 2u, 3u}) {
@@ -222,6 +238,11 @@ TEST(FilletSegmentation, GrowsAllRoundAShaftOnCoarseTriangles) {
   EXPECT_NEAR(grown.radius, 5, 0.05);
   EXPECT_GT(grown.triangles.Size(), 700);  // of 800
   EXPECT_TRUE(std::ranges::all_of(grown.triangles, isOnRound));
+}
+
+TEST(FilletSegmentation, TakesNearlyFlatFacesForNone) {
+  for (const double turn : {0.001, 0.2})
+    EXPECT_EQ(Grow(support::Tube(50 / turn, 20, 20, 8, turn), 160).radius, 0);
 }
 
 TEST(FilletSegmentation, LeavesFacesWithoutASectionAlone) {
