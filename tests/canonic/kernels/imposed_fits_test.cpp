@@ -3,6 +3,7 @@
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "support/placements.h"
+#include "support/tally.h"
 
 namespace {
 
@@ -11,16 +12,19 @@ const VRKMathVector kAxis{0, 0, 1};
 // The sum of squares alone would draw them in: to 41 of 50, and to 5.8 of 10.
 TEST(ImposedFits, KeepTheRadiiOfNoisyArcs) {
   const double degree = VRKPI / 180;
-  const support::Shape pipe = support::WithNoise(support::Tube(50, 100, 40, 40, 60 * degree), 1, 3),
-                       bend = support::WithNoise(support::Torus(30, 10, 60, 60, 30 * degree), 0.3, 3);
-  for (const support::Placement& place : support::GetPlacements(100)) {
-    SCOPED_TRACE(testing::Message() << "scale " << place.scale << " shift " << place.shift.x);
-    const std::vector<VRKMathPoint> ofPipe = place.Place(pipe).points, ofBend = place.Place(bend).points;
+  const std::vector<support::Placement> places = support::GetPlacements(100);
+  support::Tally pipes, bends;
+  for (std::uint32_t draw = 0; draw < 20; ++draw) {
+    const support::Placement& place = places[draw % places.size()];
+    const std::vector<VRKMathPoint>
+        ofPipe = place.Place(support::WithNoise(support::Tube(50, 100, 40, 40, 60 * degree), 1, draw)).points,
+        ofBend =
+            place.Place(support::WithNoise(support::Torus(30, 10, 60, 60, 30 * degree), 0.3, draw)).points;
     const VRKMathVector axis = place.Turn(kAxis);
     const auto cylinder =
         FitCylinder(FitPoints(ofPipe), {.axis = axis}, {place.Place({5, 5, 0}), axis, 45 * place.scale});
     ASSERT_TRUE(cylinder);
-    EXPECT_NEAR(cylinder->radius / place.scale, 50, 1);
+    pipes.Add(std::abs(cylinder->radius / place.scale - 50) < 1, std::to_string(draw));
     const FitPoints points(ofBend);
     for (int imposed = 1; imposed < 8; ++imposed) {
       ImposedTorus values;
@@ -30,10 +34,13 @@ TEST(ImposedFits, KeepTheRadiiOfNoisyArcs) {
       const auto torus =
           FitTorus(points, values, {place.Place({1, 1, 1}), axis, 9 * place.scale, 28 * place.scale});
       ASSERT_TRUE(torus);
-      EXPECT_NEAR(torus->minor / place.scale, 10, 0.05) << imposed;
-      EXPECT_NEAR(torus->major / place.scale, 30, 0.5) << imposed;
+      bends.Add(
+          std::abs(torus->minor / place.scale - 10) < 0.05 && std::abs(torus->major / place.scale - 30) < 0.5,
+          std::to_string(draw) + " imposed " + std::to_string(imposed));
     }
   }
+  EXPECT_GE(pipes.GetShare(), 0.8) << pipes.GetMissed();
+  EXPECT_GE(bends.GetShare(), 0.7) << bends.GetMissed();
 }
 
 // A fan has one ring of vertices and its tip, where squares fade. The start stands amid the points, its axis

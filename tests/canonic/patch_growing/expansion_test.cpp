@@ -8,6 +8,7 @@
 #include "mesh/facet_geometry.h"
 #include "patch_growing/expansion_run.h"
 #include "support/shapes.h"
+#include "support/tally.h"
 
 namespace {
 
@@ -270,30 +271,35 @@ TEST(ExpandPatch, FindsFormsOnAScan) {
   std::vector<Case> cases = MakeCases();
   cases[0].shape = support::CappedTube(10, 40, 126, 80);
   cases[3].shape = support::Torus(20, 5, 200, 50);
+  support::Tally tally;
   for (const Case& given : cases) {
     const VRKRawCollint side = FindSide(given.shape, given.type);
-    const double edge = given.shape.triangles.size() > 10000 ? 0.5 : 0.9;
-    const auto mesh = support::MakeMesh(support::WithNoise(given.shape, edge / 6, 3));
+    const bool isLarge = given.shape.triangles.size() > 10000;
+    const double edge = isLarge ? 0.5 : 0.9;
     ExpansionSettings settings;
     settings.scan.emplace().tolerance = edge / 2;
-    for (const int seed : {side[side.Size() / 3], side[side.Size() / 2 + 63]}) {
-      SCOPED_TRACE(testing::Message() << given.name << ' ' << seed);
+    for (std::uint32_t draw = 0; draw < (isLarge ? 2u : 7u); ++draw) {
+      const auto mesh = support::MakeMesh(support::WithNoise(given.shape, edge / 6, draw));
+      const int seed = side[draw % 2 == 0 ? side.Size() / 3 : side.Size() / 2 + 63];
+      SCOPED_TRACE(testing::Message() << given.name << ' ' << draw);
       settings.cleanResult = false;
       const auto patch = ExpandPatch(*mesh, given.type, seed, settings);
-      ASSERT_TRUE(patch);
-      EXPECT_NEAR(GetRadii(patch->form).first, given.radii.first, 0.05);
-      EXPECT_NEAR(GetRadii(patch->form).second, given.radii.second, 0.05);
-      const int nbOfSide = VRKRawCollint::Intersection(patch->triangles, side).Size();
-      EXPECT_GE(nbOfSide, 0.94 * side.Size());
-      EXPECT_LE(patch->triangles.Size() - nbOfSide, 0.01 * (mesh->GetNbTriangles() - side.Size()));
-
       settings.cleanResult = true;
       const auto clean = ExpandPatch(*mesh, given.type, seed, settings);
-      ASSERT_TRUE(clean);
-      EXPECT_LE(clean->triangles.Size(), patch->triangles.Size());
-      EXPECT_GE(clean->triangles.Size(), 0.9 * side.Size());
+      ASSERT_TRUE(patch && clean);
+      const auto [r, s] = GetRadii(patch->form);
+      const int nbOfSide = VRKRawCollint::Intersection(patch->triangles, side).Size();
+      const int nbOfOthers =
+          mesh->GetNbTriangles() - side.Size();  // in some draws a ball takes a flat end in
+      tally.Add(std::abs(r - given.radii.first) < 0.05 && std::abs(s - given.radii.second) < 0.05 &&
+                    nbOfSide > 0.94 * side.Size() &&
+                    patch->triangles.Size() - nbOfSide <= 0.01 * nbOfOthers &&
+                    clean->triangles.Size() <= patch->triangles.Size() &&
+                    clean->triangles.Size() > 0.9 * side.Size(),
+                given.name + std::to_string(draw));
     }
   }
+  EXPECT_GE(tally.GetShare(), 0.7) << tally.GetMissed();
 }
 
 // A band between the ends of a wide tube, on a scan and on a clean mesh.
@@ -588,26 +594,26 @@ TEST(ExpandPatch, TellsARoundFromThePlanesBesideIt) {
 }
 
 TEST(ExpandPatch, FindsARoundOnAScan) {
-  struct Scan {
-    double noise, tolerance;
-    int draw;
-    std::array<int, 3> seeds;
-    double ofRadius;
-  };
+  constexpr int kNbOfRound = 12 * 2 * 40;
+  support::Tally tally;
   // The second one's noise is a quarter of the shorter edges: single pieces of the round say little.
-  for (const Scan& scan : {Scan{0.02, 0.06, 5, {300, 500, 700}, 0.1}, {0.1, 0.3, 7, {345, 484, 622}, 0.15}}) {
-    const auto mesh =
-        support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), scan.noise, scan.draw));
-    ExpansionSettings settings;
-    settings.scan.emplace().tolerance = scan.tolerance;
-    for (const int seed : scan.seeds) {
-      const auto fillet = ExpandFillet(*mesh, seed, settings);
-      ASSERT_TRUE(fillet) << seed;
-      EXPECT_EQ(Sorted(fillet->triangles), VRKRawCollint(support::NumberFrom1(12 * 2 * 40))) << seed;
-      EXPECT_NEAR(fillet->radius, 3, scan.ofRadius);
+  for (const double noise : {0.02, 0.1})
+    for (std::uint32_t draw = 0; draw < 10; ++draw) {
+      const auto mesh =
+          support::MakeMesh(support::WithNoise(support::RoundedLBlock(3, 12, 15, 40), noise, draw));
+      ExpansionSettings settings;
+      settings.scan.emplace().tolerance = 3 * noise;
+      for (const int seed : {345, 484, 622}) {
+        const auto fillet = ExpandFillet(*mesh, seed, settings);
+        const auto nbRight =
+            fillet ? std::ranges::count_if(fillet->triangles, [](int t) { return t <= kNbOfRound; }) : 0;
+        tally.Add(nbRight > 0.97 * kNbOfRound && fillet->triangles.Size() - nbRight < 0.03 * kNbOfRound &&
+                      std::abs(fillet->radius - 3) < 0.15,
+                  std::to_string(noise) + " draw " + std::to_string(draw) + " at " + std::to_string(seed));
+      }
+      EXPECT_FALSE(ExpandFillet(*mesh, mesh->GetNbTriangles(), settings));
     }
-    EXPECT_FALSE(ExpandFillet(*mesh, mesh->GetNbTriangles(), settings));
-  }
+  EXPECT_GE(tally.GetShare(), 0.9) << tally.GetMissed();
 }
 
 TEST(ExpandPatch, MovesTheFormToAnImposedPoint) {

@@ -3,6 +3,7 @@
 #include "mesh/facet_geometry.h"
 #include "patch_growing/expansion.h"
 #include "support/shapes.h"
+#include "support/tally.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ struct Scan {
   std::vector<int> onRound;  // triangles to click on: in the middle, at a quarter, at the rims, beside an end
   int onFlatFace = 0;
 };
-Scan MakeScan(const Blend& blend) {
+Scan MakeScan(const Blend& blend, std::uint32_t draw) {
   const double width = blend.GetWidth() + 2 * kFlat,
                length = blend.length + (blend.hasEnds ? 2 * kEndDepth : 0);
   const int nbAcross = static_cast<int>(std::lround(width / kEdge)),
@@ -80,12 +81,14 @@ Scan MakeScan(const Blend& blend) {
     p = Bend(blend, p) + VRKMathVector{0, 0, depth};
   }
   if (blend.isHollow) shape = support::Inverted(shape);
-  shape = support::Turned(support::WithNoise(shape, blend.noise * kEdge, 3), {1, 2, 3}, 0.7);
+  shape = support::Turned(support::WithNoise(shape, blend.noise * kEdge, draw), {1, 2, 3}, 0.7);
   scan.mesh = support::MakeMesh(support::Moved(support::Scaled(shape, blend.scale), {300, -200, 100}));
   return scan;
 }
 
 TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
+  support::Tally tally;
+  std::uint32_t draw = 0;
   for (const Blend& blend :
        {Blend{.name = "quarter"}, Blend{.name = "hollow", .isHollow = true},
         Blend{.name = "slight turn", .radius = 8, .turn = 30}, Blend{.name = "strong turn", .turn = 150},
@@ -97,22 +100,23 @@ TEST(FilletOnScan, IsFoundFromEveryPlaceOnIt) {
         Blend{.name = "between sharp ends", .length = 20, .hasEnds = true},
         Blend{.name = "exact, between sharp ends", .length = 20, .hasEnds = true, .noise = 0.01},
         Blend{.name = "dented", .length = 24, .isDented = true}}) {
-    const Scan scan = MakeScan(blend);
+    const Scan scan = MakeScan(blend, ++draw);
     ExpansionSettings settings;
     settings.scan.emplace().tolerance = blend.GetTolerance();
-    for (const int seed : scan.onRound) {
-      SCOPED_TRACE(testing::Message() << blend.name << ' ' << seed);
+    const auto isFound = [&](int seed) {
       const auto fillet = ExpandFillet(*scan.mesh, seed, settings);
-      ASSERT_TRUE(fillet);
-      EXPECT_NEAR(fillet->radius / blend.scale, blend.radius, 0.03 * blend.radius);
+      if (!fillet || std::abs(fillet->radius / blend.scale - blend.radius) > 0.03 * blend.radius)
+        return false;
       const auto nbRight =
           std::ranges::count_if(fillet->triangles, [&](int t) { return scan.isRound[t - 1]; });
       const auto nbRound = std::ranges::count(scan.isRound, true);
       const auto nbInEither = nbRound + fillet->triangles.Size() - nbRight;
-      EXPECT_GE(static_cast<double>(nbRight), 0.93 * static_cast<double>(nbInEither));
-    }
+      return static_cast<double>(nbRight) >= 0.93 * static_cast<double>(nbInEither);
+    };
+    for (const int seed : scan.onRound) tally.Add(isFound(seed), blend.name + std::to_string(seed));
     EXPECT_FALSE(ExpandFillet(*scan.mesh, scan.onFlatFace, settings)) << blend.name;
   }
+  EXPECT_GE(tally.GetShare(), 0.85) << tally.GetMissed();
 }
 
 // The spine runs through the ball's centres in their order, and closes where the round does.

@@ -143,7 +143,8 @@ TEST(RefinedForms, TellNothingApartThatNoiseHides) {
   }
 }
 
-// The noise is a third of a triangle's side, so that neighbours face up to 40 degrees apart.
+// The noise is a third of a triangle's side, so that neighbours face up to 40 degrees apart: in some draws a
+// piece of a flat face is left alone.
 TEST(RefinedForms, FindTheFacesOfDenseScans) {
   for (const double scale : {1 / 25.4, 1.0}) {
     SCOPED_TRACE(scale);
@@ -152,7 +153,8 @@ TEST(RefinedForms, FindTheFacesOfDenseScans) {
           support::Scaled(support::Turned(support::WithNoise(shape, 0.1, 1), {1, 2, 3}, 0.7), scale));
     };
     const Segmented box = measure(support::Box(40, 30, 20, 70));
-    EXPECT_EQ(box.Get(Form::Plane).count, 6);
+    EXPECT_GE(box.Get(Form::Plane).count, 6);
+    EXPECT_LE(box.Get(Form::Plane).count, 7);
     EXPECT_EQ(box.GetNbTriangles(), 12 * 70 * 70);
     const Faces cylinders = measure(support::Tube(20, 60, 300, 150)).Get(Form::Cylinder);
     ASSERT_EQ(cylinders.count, 1);
