@@ -94,17 +94,6 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
   }
 }
 
-// The neighbour continues the plane, though some of its triangles may stand a little askew.
-bool ContinuesPlane(const SegmentationRun& run, int id, int next, const VRKMathVector& normal) {
-  constexpr double kParallel = 1, kNearlyParallel = 10;
-  const VRKRawCollint facets = run.segments.GetPatch(next)->GetElements();
-  return FoldedAngle(GetMeanNormal(run, facets), normal) < kParallel &&
-         std::all_of(
-             facets.begin(), facets.end(),
-             [&](int facet) { return FoldedAngle(run._FacetNormals[facet], normal) < kNearlyParallel; }) &&
-         AreSmoothlyJoined(run, id, next, kNearlyParallel);
-}
-
 // From their mean plane; of triangles on one line none.
 double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
   const auto plane = GetMeanPlane(run.mesh, facets, {});
@@ -113,6 +102,18 @@ double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
     for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets)))
       largest = std::max(largest, plane->DistanceTo(p));
   return largest;
+}
+
+// The neighbour continues the plane, though some of its triangles may stand a little askew. The mean
+// normal of a low cone tells nothing: it is the axis.
+bool ContinuesPlane(const SegmentationRun& run, int id, int next, const VRKMathVector& normal) {
+  constexpr double kParallel = 1, kNearlyParallel = 10;
+  const VRKRawCollint facets = run.segments.GetPatch(next)->GetElements();
+  return FoldedAngle(GetMeanNormal(run, facets), normal) < kParallel &&
+         std::all_of(
+             facets.begin(), facets.end(),
+             [&](int facet) { return FoldedAngle(run._FacetNormals[facet], normal) < kNearlyParallel; }) &&
+         GetUnevenness(run, facets) <= run.lengths.flat && AreSmoothlyJoined(run, id, next, kNearlyParallel);
 }
 
 // Noise turns the normals of needles, so that they part the plane they lie in. The vertices still tell: one

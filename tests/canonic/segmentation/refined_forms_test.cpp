@@ -399,6 +399,18 @@ TEST(RefinedForms, FindTheFacesOfAPin) {
     }
 }
 
+TEST(RefinedForms, TellALowConeFromTheFlatFacesBesideIt) {
+  for (const double degrees : {2, 8}) {
+    SCOPED_TRACE(degrees);
+    const double top = 10 + 10 * std::tan(support::kFullTurn / 360 * degrees);
+    const std::vector<VRKMathPoint2D> profile{{0, 0}, {30, 0}, {30, 10}, {20, 10}, {10, top}, {0, top}};
+    const Segmented disc(support::Turned(support::Revolved(profile, false, 32), {1, 2, 3}, 0.7));
+    EXPECT_EQ(disc.Get(Form::Plane).count, 3);
+    EXPECT_EQ(disc.Get(Form::Cone).count, 1);
+    EXPECT_EQ(disc.Get(Form::Cylinder).count, 1);
+  }
+}
+
 // All corners of the flat face lie on the torus.
 TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
   for (const double turn : {1.2, 2.2, 3.14}) {
