@@ -2,6 +2,7 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_sphere.h"
+#include "kernels/exactness.h"
 #include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
 #include "math/circle.h"
@@ -111,6 +112,8 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
     if (torus) starts[i] = {torus, GetLargestDistance(*torus, shape.points)};
   });
   constexpr std::size_t kMostFits = 3;  // they cost much more than starts
+  // A torus without a hole bends as any patch does: it counts where so many points lie on it exactly.
+  constexpr std::size_t kFewest = 24;
   std::erase_if(starts, [](const Start& start) { return !start.torus; });
   std::stable_sort(starts.begin(), starts.end(),
                    [](const Start& a, const Start& b) { return a.distance < b.distance; });
@@ -118,7 +121,11 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
   if (!starts.empty()) shape.fitPoints.GetPlaces(4);  // once for all fits
   return FitClosest(shape, starts, [&](const Start& start) {
     const auto torus = FitTorus(shape.fitPoints, *start.torus, kTorusIterations);
-    return torus && torus->HasHole() ? torus : std::nullopt;
+    const auto isSure = [&] {
+      return shape.points.size() >= kFewest &&
+             GetLargestDistance(*torus, shape.points) <= kExact * shape.diagonal;
+    };
+    return torus && (torus->HasHole() || isSure()) ? torus : std::nullopt;
   });
 }
 
