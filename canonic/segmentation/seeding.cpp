@@ -50,6 +50,14 @@ void PrintPlaneSeeds(const SegmentationRun& run) {
                          << "        NbPatchesOK = " << nbPatches << "\n";
 }
 
+// Exact ones take their neighbours first: the rows of a bend make cones that are loose enough to take the
+// pipe.
+void FindConesAndCylinders(SegmentationRun& run) {
+  VRKPolyBandMerger forms(run.tolerances, run.segments);
+  for (const bool onlyExact : {true, false})
+    ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id, onlyExact); });
+}
+
 void FindForms(SegmentationRun& run) {
   const VRKPolyCanonicDetectFlags& flags = run.options._DetectFlags;
   const VRKPolyCanonicTolerances& tolerances = run.tolerances;
@@ -63,10 +71,7 @@ void FindForms(SegmentationRun& run) {
     ForEachPatch(run, [&](int id) { tori.RecognizeTorus(id); });
     ForEachPatch(run, [&](int id) { tori.RecognizeTorusFromTwoBands(id); });
   }
-  if (flags._CylinderConeDetection) {
-    VRKPolyBandMerger forms(tolerances, run.segments);
-    ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id); });
-  }
+  if (flags._CylinderConeDetection) FindConesAndCylinders(run);
   if (flags._FilletDetection) {
     VRKPolyFilletBandMerger fillets(tolerances, run.segments);
     ForEachPatch(run, [&](int id) { fillets.RecognizeFillet(id); });
@@ -74,12 +79,8 @@ void FindForms(SegmentationRun& run) {
 }
 
 void FindFormsOfRevolution(SegmentationRun& run) {
-  const VRKPolyCanonicTolerances& tolerances = run.tolerances;
   if (run.options._DetectFlags._BandsRevol) FindBands(run, &VRKPolyBandFinder::FindBandsRevol);
-  if (run.options._DetectFlags._CylinderConeDetection) {
-    VRKPolyBandMerger forms(tolerances, run.segments);
-    ForEachPatch(run, [&](int id) { forms.RecognizeConeCylinder(id); });
-  }
+  if (run.options._DetectFlags._CylinderConeDetection) FindConesAndCylinders(run);
 }
 
 void FindZones(SegmentationRun& run) {

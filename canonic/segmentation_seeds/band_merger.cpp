@@ -1,10 +1,12 @@
 #include "segmentation_seeds/band_merger.h"
 
 #include "VRKPolySegm_Utilities.h"
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "segmentation_seeds/seed_absorber.h"
 #include "segments/patch_geometry.h"
+#include "segments/surface_on_form.h"
 
 bool VRKPolyBandMerger::AreParallel(const VRKMathVector& a, const VRKMathVector& b) const {
   return FoldedAngle(a, b) < m_Tolerances._Align;
@@ -115,7 +117,7 @@ bool VRKPolyBandMerger::IsLeaning(const CylinderValues& mean, const Circle& firs
          std::max(kLeaning * first._Centre.DistanceTo(second._Centre), kNoise * offCircles);
 }
 
-void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
+void VRKPolyBandMerger::RecognizeConeCylinder(int id, bool onlyExact) {
   const auto* band = m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(id);
   if (!band || !m_Segments.IsPatchRegistred(id)) return;
   Circle first = *band->GetFirstCircle();
@@ -146,6 +148,9 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id) {
     form = TruncatedCone{second._Centre, first._Centre, axis, second._Radius, first._Radius};
     if (isCylinder || !isAligned || !LiesOnForm(*band, form, m_Tolerances._Exact)) return;
   }
+  if (onlyExact && GetLargestDistances(m_Data, band->GetElements(), form).ofVertices >
+                       kRounded * std::max(first._Radius, second._Radius))
+    return;
   VRKPolyBandPatch& patch = m_Segments.AddCurvedPatch(form);
   SetUp(patch, {second, first}, {id});
   AbsorbNeighbourSeeds(patch.GetId());

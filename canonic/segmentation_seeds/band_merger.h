@@ -11,8 +11,8 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
   using VRKPolyPatchFinder::VRKPolyPatchFinder;
 
   // A single raw band becomes a cylinder or a cone when its vertices and triangle centres lie within Sag of
-  // it.
-  void RecognizeConeCylinder(int band);
+  // it, or when its vertices lie there exactly.
+  void RecognizeConeCylinder(int band, bool onlyExact);
 
  protected:
   using Circle = VRKPolyCircleChain;

@@ -1,5 +1,7 @@
 #include "segmentation_seeds/seed_absorber.h"
 
+#include "kernels/exactness.h"
+
 void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
   const VRKPolyGeometric2DPatch* form = m_Segments.GetPatch(id);
   if (!form || IsNothing(form->_Form)) return;
@@ -8,7 +10,8 @@ void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
     hasGrown = false;
     for (const int neighbour : m_Segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& patch = *m_Segments.GetPatch(neighbour);
-      if (!HasCornersOnForm(patch, *form) || !LiesOnForm(m_Data, patch.GetElements(), form->_Form, most))
+      if (!HasCornersOnForm(patch, *form) || !LiesOnForm(m_Data, patch.GetElements(), form->_Form, most) ||
+          HasBetterForm(patch, form->_Form))
         continue;
       m_Segments.MergePatchs(id, neighbour);
       hasGrown = true;
@@ -25,6 +28,17 @@ FacetDistance VRKPolyPlaneSeedAbsorber::GetMostDistances(const VRKPolyGeometric2
     return std::min(m_Tolerances._Sag, std::max(m_Tolerances._Exact, kDeeper * ofOwn));
   };
   return {getMost(own.ofVertices), getMost(own.ofCentre)};
+}
+
+// A patch that lies exactly on a form of its own is no part of one that is merely near.
+bool VRKPolyPlaneSeedAbsorber::HasBetterForm(const VRKPolyGeometric2DPatch& patch,
+                                             const CanonicForm& form) const {
+  constexpr double kFarther = 3;
+  if (!patch.IsCurved()) return false;
+  const VRKRawCollint facets = patch.GetElements();
+  const double own = GetLargestDistances(m_Data, facets, patch._Form).ofVertices;
+  return GetLargestDistances(m_Data, facets, form).ofVertices >
+         std::max(kFarther * own, kRounded * GetLargestRadius(patch._Form));
 }
 
 // A band is seen by the seed planes that it was made of.

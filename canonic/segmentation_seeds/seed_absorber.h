@@ -13,6 +13,7 @@ class VRKPolyPlaneSeedAbsorber : public VRKPolyPatchFinder {
 
  private:
   FacetDistance GetMostDistances(const VRKPolyGeometric2DPatch& form) const;
+  bool HasBetterForm(const VRKPolyGeometric2DPatch& patch, const CanonicForm& form) const;
   bool HasCornersOnForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& form) const;
   bool IsSeedOnForm(int seed, const VRKPolyGeometric2DPatch& form) const;
 };
