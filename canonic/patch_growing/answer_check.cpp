@@ -131,13 +131,17 @@ bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
 // into it: without that plane the rest lies far better on a form of its own.
 bool IsPlaneBesideForm(ExpansionRun& run, const FormRegion& region) {
   constexpr double kClearly = 5;      // standard deviations
+  constexpr double kOfExtent = 2e-5;  // by so much a trimmed rim may be off
   constexpr double kFarBetter = 0.5;  // of the median distance
   if (Is<TorusValues>(region.form)) return false;
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
-  const VRKRawCollint& flat = GetFlatRegion(run, run._SeedTriangle).triangles;
-  const double deviation = GetDeviation(run, triangles);
+  // The flat region may reach into a neighbour that an exact patch has left out.
+  const VRKRawCollint& around = GetFlatRegion(run, run._SeedTriangle).triangles;
+  const VRKRawCollint flat = IsExact(run, region) ? VRKRawCollint::Intersection(around, triangles) : around;
+  const double least = std::max(kClearly * GetDeviation(run, triangles),
+                                kOfExtent * GetBoxDiagonalOfTriangles(run, triangles));
   const bool standsOut = std::ranges::any_of(GetVertexPositions(run, flat), [&](const VRKMathPoint& corner) {
-    return GetHeight(region.form, corner) > kClearly * deviation;
+    return GetHeight(region.form, corner) > least;
   });
   if (!standsOut || !run.IsNoisy()) return standsOut;
   const std::vector<VRKMathPoint> rest = GetVertexPositions(run, Without(triangles, NumberSet(flat)));

@@ -33,8 +33,11 @@ class ExactStart {
         best = std::move(proposal);
     }
     constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
-    if (best.triangles.Size() < kFewest) return std::nullopt;
-    return FormRegion{NumberSet(best.triangles), best.form};
+    if (best.triangles.Size() == 0) return std::nullopt;
+    FormRegion region{NumberSet(best.triangles), best.form};
+    // Between narrow rows few triangles of a long one are near.
+    if (region.triangles.GetSize() < kFewest) region = Spread(std::move(region));
+    return region.triangles.GetSize() >= kFewest ? std::optional(region) : std::nullopt;
   }
 
   // From what Run has found to all that lies on it, however far away.
@@ -77,9 +80,13 @@ class ExactStart {
       front.Add(triangle);
       nbBefore = candidates.size();
       for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
-        if (m_Near.Contains(t) && front.Add(t)) candidates.push_back(t);
+        if ((m_Near.Contains(t) || (inRow && GoesOn(triangle, t))) && front.Add(t)) candidates.push_back(t);
     }
     return drawn.GetNumbers();
+  }
+
+  bool GoesOn(int from, int to) {
+    return FoldedAngle(GetShape(m_Run, from).normal, GetShape(m_Run, to).normal) < kSmooth;
   }
 
   std::optional<Proposal> Propose(const VRKRawCollint& triangles) {

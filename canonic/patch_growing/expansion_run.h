@@ -223,6 +223,8 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& re
 VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, const FormRegion& region, double limit);
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region,
                                 double noise = 0);  // or off by that distance
+// Degrees by which the distance of its farthest corner turns a triangle off the form.
+double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle);
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
 bool IsExact(ExpansionRun& run, const FormRegion& region);
 NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region);  // without what lies off the form

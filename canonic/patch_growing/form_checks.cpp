@@ -144,6 +144,12 @@ VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& regio
   return GetTrianglesWithin(run, region, std::max({noise, kExact * extent, run._CornerError}));
 }
 
+double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle) {
+  return std::atan2(GetDistanceOfTriangle(run, form, triangle),
+                    VRKFacetSmallestHeight(run._Mesh.GetTrianglePositions(triangle))) *
+         VRKRadianToDegree;
+}
+
 bool IsExact(ExpansionRun& run, const FormRegion& region) {
   return 2 * AddUp(run, GetExactTriangles(run, region)).area >=
          AddUp(run, region.triangles.GetNumbers()).area;

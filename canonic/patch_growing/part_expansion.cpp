@@ -213,7 +213,19 @@ class Attempts {
     core = KeepPieceOfSeed(m_Run, core, m_Run._SeedTriangle);
     if (AddUp(m_Run, core).area >= kMost * AddUp(m_Run, patch.triangles.GetNumbers()).area)
       patch.triangles = NumberSet(core);
+    else if (!m_Run.IsNoisy() && core.Size() >= kEnough)
+      patch.triangles = NumberSet(KeepWhatRunsAlong(patch));
     return patch;
+  }
+
+  // The first row of a tangent face leaves the form at once, if slowly; inexact corners hardly turn a
+  // triangle.
+  VRKRawCollint KeepWhatRunsAlong(const FormRegion& patch) const {
+    constexpr double kMostTurn = 1;  // degrees
+    VRKRawCollint kept;
+    for (const int t : patch.triangles)
+      if (GetTurnOff(m_Run, patch.form, t) <= kMostTurn) kept.Append(t);
+    return KeepPieceOfSeed(m_Run, kept, m_Run._SeedTriangle);
   }
 
   ExpansionRun& m_Run;

@@ -109,6 +109,34 @@ TEST(DetectPatch, FindsAllStripsOfARoundInAFileOfSixDigits) {
       }
 }
 
+// The rounds' first rows leave the edge by so little that they lie within any tolerance. The triangles of the
+// edge are long beside theirs.
+TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
+  constexpr int kAround = 64;
+  constexpr double kRadius = 10, kRound = 0.3;
+  for (const int rows : {8, 16})
+    for (const double edge : {0.3, 1.0}) {
+      std::vector<VRKMathPoint2D> profile{{0, 0}};
+      for (const double top : {0.0, 1.0})
+        for (int k = 0; k <= rows; ++k) {
+          const double angle = VRKPI / 2 * (top + static_cast<double>(k) / rows);
+          profile.push_back(
+              {kRadius - kRound + kRound * std::sin(angle), kRound + top * edge - kRound * std::cos(angle)});
+        }
+      profile.push_back({0, 2 * kRound + edge});
+      const auto mesh = support::MakeMesh(support::Welded(support::Revolved(profile, false, kAround)));
+      VRKRawCollint own;
+      for (const int t : mesh->GetTriangleIterator())
+        if (std::ranges::all_of(mesh->GetTrianglePositions(t), [](const VRKMathPoint& p) {
+              return std::abs(std::hypot(p.x, p.y) - kRadius) < 1e-9;
+            }))
+          own.Append(t);
+      ASSERT_EQ(own.Size(), 2 * kAround);
+      VRKPolyDetectPatch detection;
+      EXPECT_EQ(Click(detection, Form::Cylinder, own[kAround], *mesh).triangles, own) << rows << ' ' << edge;
+    }
+}
+
 // A hundredth of an edge turns triangles by more than the tolerance.
 TEST(DetectPatch, FindsTheFacesOfANoisyPart) {
   for (const double unit : {1.0, 1 / 25.4}) {
