@@ -16,6 +16,7 @@ void call_old_run(CloudDetection& run) {
   if (run._SearchMode & CloudDetection::PLANES) {
     PrepareGrowingRegion(run);
     DetectPlanesWithGrowingRegion(run);
+    JoinPiecesOfPlanes(run);
     if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
     run._Primitives.SortPrimitivesByDecreasingSize();
   }

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/step_timer.h"
 #include "system/error.h"
+#include "system/parallel.h"
 
 void DetectPlanesWithGrowingRegion(CloudDetection& run) {
   constexpr std::size_t kSmallestPatch = 5;
@@ -27,6 +29,55 @@ void DetectPlanesWithGrowingRegion(CloudDetection& run) {
       for (const int point : region) run._Tags[point] |= CloudDetection::TAG_SEEDED;
     }
   }
+}
+
+namespace {
+
+bool LiesOn(const CloudDetection& run, const PlanePrimitive& piece, const PlanePrimitive& plane) {
+  constexpr double kNearlyAll = 0.9;
+  const auto isNear = [&](const VRKMathPoint& p) {
+    return GetDistance(plane._Plane, p) < run._ParamToleranceOnVertices;
+  };
+  if (!isNear(piece._Plane.origin)) return false;
+  const auto nbNear = std::count_if(piece._Content.begin(), piece._Content.end(),
+                                    [&](int point) { return isNear(run._Points[point]); });
+  return static_cast<double>(nbNear) >= kNearlyAll * static_cast<double>(piece._Content.size());
+}
+
+// The much larger plane around a piece on which it lies, null when there is none.
+PlanePrimitive* FindPlaneAround(const CloudDetection& run, const PlanePrimitive& piece,
+                                std::span<PlanePrimitive* const> planes) {
+  constexpr std::size_t kMuchLarger = 5;
+  std::optional<std::vector<AbstractPrimitive*>> around;
+  for (PlanePrimitive* plane : planes) {
+    if (plane->_Content.size() < kMuchLarger * piece._Content.size()) break;
+    if (!LiesOn(run, piece, *plane)) continue;
+    if (!around) around = FindPrimitivesAround(run, piece);
+    if (std::find(around->begin(), around->end(), plane) != around->end()) return plane;
+  }
+  return nullptr;
+}
+
+// Gives the number of pieces taken over.
+int JoinPiecesOnce(CloudDetection& run) {
+  run._Primitives.SortPrimitivesByDecreasingSize();
+  const std::vector<PlanePrimitive*> planes = run._Primitives.GetAll<PlanePrimitive>();
+  std::vector<PlanePrimitive*> owners(planes.size());
+  VRKParallelFor(0, static_cast<int>(planes.size()),
+                 [&](int i) { owners[i] = FindPlaneAround(run, *planes[i], planes); });
+  int nbJoined = 0;
+  for (std::size_t i = planes.size(); i-- > 0;) {  // the smallest first: its owner may be taken over, too
+    if (!owners[i]) continue;
+    TakeOver(run, *owners[i], std::array<AbstractPrimitive*, 1>{planes[i]});
+    ++nbJoined;
+  }
+  return nbJoined;
+}
+
+}  // namespace
+
+void JoinPiecesOfPlanes(CloudDetection& run) {
+  while (JoinPiecesOnce(run) > 0) continue;  // a piece may lie among others
 }
 
 void RemovePlanesBasedOnNormal(CloudDetection& run) {

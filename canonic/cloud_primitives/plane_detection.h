@@ -10,6 +10,9 @@ void DetectPlanesWithGrowingRegion(CloudDetection& run);
 void DetectPlanesWithNormalsPropagation(CloudDetection& run);
 // One more, of normals that turn farther, round the point that the caller has named if it is still free.
 void DetectPlaneRoundNamedPoint(CloudDetection& run);
+// Larger planes take over the neighbouring ones that lie on them: where a scan is denser than its noise,
+// normals point anywhere and part a wall.
+void JoinPiecesOfPlanes(CloudDetection& run);
 // Removes the planes whose normal the caller doesn't want.
 void RemovePlanesBasedOnNormal(CloudDetection& run);
 // The whole cloud parted into patches of similar normal direction.

@@ -42,6 +42,9 @@ void call_new_run_v1(CloudDetection& run) {
   if (kinds & CloudDetection::PLANES) DetectPlanes(run);
   if (kinds & CloudDetection::TUBES) DetectTubes(run);
   DetectSpheresAndCones(run);
-  if (kinds & CloudDetection::PLANES) NewRefinePlanes(run);
+  if (kinds & CloudDetection::PLANES) {
+    JoinPiecesOfPlanes(run);
+    NewRefinePlanes(run);
+  }
   CloseDetection(run);
 }

@@ -72,6 +72,9 @@ void call_new_run_v2(CloudDetection& run) {
     run._Primitives.SortPrimitivesByDecreasingSize();
   }
   DetectSpheresAndCones(run);
-  if (kinds & CloudDetection::PLANES) NewRefinePlanes(run);
+  if (kinds & CloudDetection::PLANES) {
+    JoinPiecesOfPlanes(run);
+    NewRefinePlanes(run);
+  }
   CloseDetection(run);
 }
