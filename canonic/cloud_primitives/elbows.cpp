@@ -33,7 +33,7 @@ class ElbowFit {
   // The axes pass each other closely, ahead of both ends or not far behind: these may reach into the bend.
   bool FindCorner() {
     constexpr double kSmallestTurn = 10 / VRKRadianToDegree;
-    constexpr double kLargestOffset = 0.5, kFarthestBehind = 1.2;  // in radii
+    constexpr double kLargestOffset = 0.5, kFarthestBehind = 4;  // in radii
     m_Turn = m_A.direction.GetAngleTo(-m_B.direction);
     if (m_Turn < kSmallestTurn || m_Turn > VRKPI - kSmallestTurn) return false;
     VRKMathLine a, b;
@@ -152,6 +152,19 @@ std::vector<int> GetPointsBehind(const CloudDetection& run, const CylinderExtrem
   return kept;
 }
 
+// Whether most of what the tube holds beyond the end lies on the bend or on the other tube. Else it goes on
+// there, and the other one is a branch.
+bool IsOver(const CloudDetection& run, const CylinderExtremity& end, const TorusValues& bend,
+            const TubePrimitive& other) {
+  std::size_t nbBeyond = 0, nbElsewhere = 0;
+  for (const int point : end.primitive->_Content) {
+    if (Dot(run._Points[point] - end.centre, end.direction) <= 0) continue;
+    ++nbBeyond;
+    nbElsewhere += IsWelcome(run, point, bend) || IsWelcome(run, point, other._Cylinder);
+  }
+  return 2 * nbElsewhere >= nbBeyond;
+}
+
 void CutBack(CloudDetection& run, const CylinderExtremity& end, std::vector<int> kept) {
   TubePrimitive& tube = *end.primitive;
   for (const int point : tube._Content) run._PrimitivesInv[point] = nullptr;
@@ -182,7 +195,11 @@ ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, con
   };
   if (!HaveSimilarRadii(a, b, kLargestRadiusDifference) || isShort(a) || isShort(b)) return nullptr;
   ElbowFit fit(run, a, b);
-  if (!fit.Run() || !IsConnected(run, fit.GetElbow().GetTorus(), a, b)) return nullptr;
+  if (!fit.Run()) return nullptr;
+  const TorusValues bend = fit.GetElbow().GetTorus();
+  if (!IsConnected(run, bend, a, b) || !IsOver(run, fit.GetA(), bend, *b.primitive) ||
+      !IsOver(run, fit.GetB(), bend, *a.primitive))
+    return nullptr;
   std::vector<int> keptA = GetPointsBehind(run, fit.GetA()), keptB = GetPointsBehind(run, fit.GetB());
   if (std::min(keptA.size(), keptB.size()) < kFewestKept) return nullptr;
   CutBack(run, fit.GetA(), std::move(keptA));

@@ -69,6 +69,14 @@ TEST(Junctions, AnElbowFillsTheBendBetweenTwoPipes) {
   }
 }
 
+// The pipe goes on for some way beyond a branch of the same width.
+TEST(Junctions, ABranchNearTheEndOfAPipeMakesNoElbow) {
+  const std::array pipes{Pipe{{-1000, 0, 0}, {250, 0, 0}, 100}, Pipe{{0, 100, 0}, {0, 1000, 0}, 98}};
+  PipeWork work(SamplePipes(pipes), pipes);
+  DetectPipingJunctions(work.run);
+  EXPECT_TRUE(work.run._Primitives.GetAll<ElbowPrimitive>().empty());
+}
+
 TEST(Junctions, ACouplerBridgesAGapWithNothingInIt) {
   const std::array pipes{Pipe{{-1000, 0, 0}, {0, 0, 0}, 100}, Pipe{{50, 0, 0}, {1050, 0, 0}, 100}};
   PipeWork work(SamplePipes(pipes), pipes);
