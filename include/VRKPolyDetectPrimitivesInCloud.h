@@ -22,9 +22,9 @@ struct CloudDetection;
 //     if (detector.GetPrimitiveType(i) == VRKPolyDetectPrimitivesInCloud::Tube) detector.GetTubePrimitive(…)
 //
 // Points and primitives count from 1. The defaults mean millimetres. The tolerance on vertices should be two
-// to three times the noise of the scan, and at most a twentieth of the smallest radius: pipes thinner than
-// that may be missed. Equal clouds give equal primitives, with any number of threads. The points are
-// borrowed; one with a coordinate that is not a number belongs to nothing. One thread at a time.
+// to three times the noise of the scan, and at most a fifth of the smallest radius: pipes thinner than that
+// may be missed. Equal clouds give equal primitives, with any number of threads. The points are borrowed; one
+// with a coordinate that is not a number belongs to nothing. One thread at a time.
 class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
  public:
   enum PrimitiveType { Plane, Tube, Coupler, Elbow, Tee, Sphere, Cone, FreeForm };  // cones are never found

@@ -241,6 +241,17 @@ std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const in
   return abreast;
 }
 
+CylinderValues Straighten(const CloudDetection& run, std::span<const int> region, CylinderValues cylinder) {
+  constexpr int kMostFits = 10;
+  for (int i = 0; i < kMostFits; ++i) {
+    const std::vector<VRKMathPoint> around = GetPositions(run, FindPointsAbreast(run, region, cylinder));
+    const auto fitted = FitCylinder(FitPoints(around), cylinder);
+    if (!fitted || CountWelcome(run, around, *fitted) <= CountWelcome(run, around, cylinder)) break;
+    cylinder = *fitted;
+  }
+  return cylinder;
+}
+
 double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,
                              const VRKMathPoint& point, const VRKMathVector& direction) {
   double sum = 0;

@@ -90,6 +90,10 @@ AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> regio
 std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
                                    const CylinderValues& cylinder);
 
+// What does not belong to the pipe, such as part of a bend, draws the cylinder of a region askew. Fits it
+// again to all points abreast, as long as more of them lie on it.
+CylinderValues Straighten(const CloudDetection& run, std::span<const int> region, CylinderValues cylinder);
+
 double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> points,
                              const VRKMathPoint& point,
                              const VRKMathVector& direction);  // a unit vector

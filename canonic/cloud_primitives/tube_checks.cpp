@@ -10,7 +10,8 @@ namespace {
 // How far the region reaches from its middle towards the axis, a few points excepted: the narrower the strip
 // of the cylinder that it covers, the less it tells of the radius, and what is flat tells nothing.
 double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
-  constexpr double kStray = 0.05;
+  constexpr double kStray = 0.03;
+  if (points.empty()) return 0;
   std::vector<VRKMathVector> outwards;
   VRKMathVector sum;
   for (const VRKMathPoint& p : points) {
@@ -49,13 +50,11 @@ bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, con
 // to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
 // all but arbitrary.
 bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
-               std::span<const int> abreast) {
-  constexpr double kMostBeside = 0.3;  // on either side, for each point of the region: a pipe may sag
+               std::span<const int> beside) {
+  constexpr double kMostBeside = 0.15;  // on either side, for each point of the region: a pipe may sag
   const double most = kMostBeside * static_cast<double>(region.size());
   double nbOutside = 0, nbInside = 0;
-  for (const int point : abreast)
-    if (!IsWelcome(run, point, cylinder))
-      ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
+  for (const int point : beside) ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
   return nbOutside < most && nbInside < most;
 }
 
@@ -63,16 +62,16 @@ bool StandsOut(const CloudDetection& run, std::span<const int> region, const Cyl
 
 bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
   constexpr double kShortest = 1;    // in radii
-  constexpr double kFitting = 80;    // percent
   constexpr double kShallowest = 2;  // tolerances
   if (region.empty() || !HasSoughtRadius(run, cylinder.radius) ||
-      GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius)
+      GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius ||
+      HasFarNeighbors(run, region, cylinder))
     return false;
-  const std::vector<VRKMathPoint> points = GetPositions(run, region);
-  if (GetWelcomePercentage(run, points, cylinder) < kFitting ||
-      GetDepth(points, cylinder) < kShallowest * run._ParamToleranceOnVertices ||
-      HasFarNeighbors(run, region, cylinder) || AreRatherOfBall(points, cylinder))
-    return false;
+  // The growth may have reached only a part of what lies on the cylinder.
   const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
-  return StandsOut(run, region, cylinder, abreast) && !IsPieceOfBend(run, abreast, cylinder);
+  std::vector<int> matching, others;
+  Match(run, abreast, cylinder, matching, others);
+  return GetDepth(GetPositions(run, matching), cylinder) > kShallowest * run._ParamToleranceOnVertices &&
+         StandsOut(run, region, cylinder, others) && !AreRatherOfBall(GetPositions(run, region), cylinder) &&
+         !IsPieceOfBend(run, abreast, cylinder);
 }

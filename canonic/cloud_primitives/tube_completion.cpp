@@ -23,17 +23,23 @@ void RemoveFalseTubes(CloudDetection& run) {
     if (!isTrue[i]) RemovePrimitive(run, *tubes[i]);
 }
 
+// Tubes lose the points that lie off them.
 void RefitTubes(CloudDetection& run) {
   const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
-  std::vector<std::vector<int>> tails(tubes.size());
+  std::vector<std::vector<int>> lost(tubes.size());
   VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
     TubePrimitive& tube = *tubes[i];
     if (tube._Content.empty()) return;
-    tails[i] = CutTails(run, tube._Content, tube._Cylinder);
-    SetGeometry(run, tube, Refit(run, tube._Content, tube._Cylinder));
+    lost[i] = CutTails(run, tube._Content, tube._Cylinder);
+    const CylinderValues straight = Straighten(run, tube._Content, tube._Cylinder);
+    std::vector<int> matching, others;
+    Match(run, tube._Content, straight, matching, others);
+    lost[i].insert(lost[i].end(), others.begin(), others.end());
+    tube._Content = std::move(matching);
+    SetGeometry(run, tube, Refit(run, tube._Content, straight));
   });
   for (std::size_t i = 0; i < tubes.size(); ++i)
-    for (const int point : tails[i])
+    for (const int point : lost[i])
       if (run._PrimitivesInv[point] == tubes[i]) run._PrimitivesInv[point] = nullptr;
 }
 

@@ -28,19 +28,6 @@ bool GrowFirstRegion(CloudDetection& run, int seed, std::vector<int>& region, Cy
          HasSoughtRadius(run, cylinder.radius);
 }
 
-// Part of a bend in the region draws the cylinder askew. Fits it again to all points near it between the ends
-// of the region, as long as more of them lie on it.
-CylinderValues Straighten(const CloudDetection& run, std::span<const int> region, CylinderValues cylinder) {
-  constexpr int kMostFits = 10;
-  for (int i = 0; i < kMostFits; ++i) {
-    const std::vector<VRKMathPoint> around = GetPositions(run, FindPointsAbreast(run, region, cylinder));
-    const auto fitted = FitCylinder(FitPoints(around), cylinder);
-    if (!fitted || CountWelcome(run, around, *fitted) <= CountWelcome(run, around, cylinder)) break;
-    cylinder = *fitted;
-  }
-  return cylinder;
-}
-
 // Fits the cylinder again to the middle of the region, away from what the pipe is joined to, and lets that
 // part grow over it.
 bool GrowFromMiddle(CloudDetection& run, std::vector<int>& region, CylinderValues& cylinder) {

@@ -471,7 +471,8 @@ TEST_F(CloudPrimitives, AreJoinedByElbowsOfAnyAngle) {
   }
 }
 
-// Circles on a ceiling lie on balls, and scan lines on two walls on a pipe.
+// Circles on a ceiling lie on balls, and scan lines on two walls on a pipe. Above the scanner, where the scan
+// is denser than its noise, normals point anywhere.
 TEST_F(CloudPrimitives, AreOnlyThePlanesOfAnEmptyRoom) {
   const std::vector<support::PlantPart> room{
       Wall{{0, 0, 0}, {6000, 0, 0}, {0, 5000, 0}}, Wall{{0, 0, 3000}, {6000, 0, 0}, {0, 5000, 0}},
@@ -488,6 +489,7 @@ TEST_F(CloudPrimitives, AreOnlyThePlanesOfAnEmptyRoom) {
       detector.SetMinPrimitiveNbrPoints(150);
       detector.Setversion(version, 0);
       ASSERT_EQ(detector.Run(), S_OK);
+      EXPECT_EQ(detector.GetNbPrimitives(), 6) << noise << ' ' << version;
       for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
         EXPECT_EQ(detector.GetPrimitiveType(i), Detector::Plane) << noise << ' ' << version;
     }
