@@ -102,3 +102,16 @@ bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const
   const double square = GetMeanSquare(other, points);
   return GetMeanSquare(form, points) - square <= std::max(noise * noise, square);
 }
+
+std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,
+                                           double noise) {
+  std::optional<CanonicForm> closest;
+  double smallest = VRKMathInfinite;
+  for (const CanonicForm& simpler : FitSimplerForms(form, FitPoints(points))) {
+    const double square = GetMeanSquare(simpler, points);
+    if (!(square < smallest) || !IsAsNear(simpler, form, points, noise)) continue;
+    smallest = square;
+    closest = simpler;
+  }
+  return closest;
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "kernels/canonic_form.h"
@@ -20,3 +21,8 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
 // Whether points lie on a form about as well as on another one, as far as the noise lets tell.
 bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const VRKMathPoint> points,
               double noise);
+
+// The closest of the simpler forms on which points lie about as well: a cylinder for a cone that hardly
+// tapers. None where the form is shown, and for planes, cylinders and spheres.
+std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,
+                                           double noise);

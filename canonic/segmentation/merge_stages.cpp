@@ -144,6 +144,7 @@ void CleanBorders(SegmentationRun& run) {
   PatchsBorderCleaner(run);
   JoinSpecks(run);                 // that it cuts off noisy faces
   AnalyseConeCylinderPatchs(run);  // strips of a neighbour have kept some apart till now
+  TakePlainForms(run);
   JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }

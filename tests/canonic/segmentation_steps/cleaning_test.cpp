@@ -255,4 +255,18 @@ TEST(HalfJoining, LeavesFacesOfTheirOwnApart) {
   EXPECT_EQ(step.GetNbPatches(), 2);
 }
 
+// A noisy pipe that came as a cone of a tenth of a degree, and a true taper.
+TEST(PlainForms, MakeACylinderOfAConeThatDoesNotTaper) {
+  for (const double top : {10.0, 9.0}) {
+    StepRun step(support::WithNoise(support::Cone(10, top, 20, 48, 10), 0.02, 1));
+    step.AddPatch(TruncatedCone{{0, 0, 0}, {0, 0, 20}, {0, 0, 1}, 10, top == 10 ? 9.99 : top}, IsAnywhere);
+    TakePlainForms(step.run);
+    ExpectSoundPatches(step.run);
+    ASSERT_EQ(step.GetNbPatches(), 1);
+    const auto* patch = step.run.segments.GetPatch(step.partition.GetSubSets()[1]);
+    EXPECT_EQ(patch->IsCylinder(), top == 10) << top;
+    EXPECT_EQ(patch->IsCone(), top < 10) << top;
+  }
+}
+
 }  // namespace

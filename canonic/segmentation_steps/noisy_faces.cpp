@@ -4,6 +4,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/surface_on_form.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ bool MayBeHalves(const SegmentationRun& run, const VRKPolyGeometric2DPatch& larg
                  const VRKPolyGeometric2DPatch& smaller) {
   constexpr double kAlong = 20;  // degrees
   const VRKMathPoint& place = run._FacetCenters[smaller.GetFirstElement()];
-  return (larger.IsFlat() ? smaller.IsFlat() : larger.GetPatchType() == smaller.GetPatchType()) &&
+  return GetTrueForm(larger._Form).index() == GetTrueForm(smaller._Form).index() &&
          run.GetSums(smaller.GetId()).area <= run.GetSums(larger.GetId()).area &&
          !HardlyChanges(larger.GetNbElements(), smaller.GetNbElements()) &&
          FoldedAngle(GetNormal(larger._Form, place), GetNormal(smaller._Form, place)) < kAlong;
@@ -74,4 +75,29 @@ void JoinHalves(SegmentationRun& run) {
     };
     for (int joined = id; hasForm(joined);) joined = JoinWithNeighbour(run, joined);
   }
+}
+
+namespace {
+
+// A cone that hardly tapers, or a torus that hardly bends, is the simpler form that its corners show as well.
+std::optional<CanonicForm> FindPlainForm(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  const std::vector<VRKMathPoint> points = GetPoints(run, patch.GetElements());
+  const double deviation = GetDeviation(run, patch._Form, points);
+  const auto plain = FindSimplerForm(patch._Form, points, deviation);
+  const bool isAsDeep = plain && AreCentresAsNear(*plain, GetCentres(run, patch.GetElements()),
+                                                  GetLargestDistances(run, patch).ofCentre);
+  return isAsDeep ? plain : std::nullopt;
+}
+
+}  // namespace
+
+void TakePlainForms(SegmentationRun& run) {
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  std::vector<std::optional<CanonicForm>> plain(static_cast<std::size_t>(patches.Size()));
+  VRKParallelFor(0, patches.Size(), [&](int i) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(patches[i + 1]);
+    if (patch.IsCone() || patch.IsTorus()) plain[i] = FindPlainForm(run, patch);
+  });
+  for (int i = 0; i < patches.Size(); ++i)
+    if (plain[i]) run.segments.AbsorbPatch(run.segments.AddPatchOfForm(*plain[i]).GetId(), patches[i + 1]);
 }
