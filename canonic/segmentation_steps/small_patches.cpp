@@ -9,7 +9,14 @@ namespace {
 
 constexpr double kSmooth = 30;  // degrees
 
-// The patch across the side where a triangle of its size continues it best, if its form takes it.
+// Its form does, and the patch is not smaller: a face of one large triangle is no part of the round beside
+// it.
+bool Takes(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, int facet) {
+  return EstimateAreaOfPatch(run, patch) >= run._FacetAreas[facet] &&
+         AddFacetToCanonicPatch(run, facet, patch);
+}
+
+// The patch across the side where a triangle of its size continues it best, if it takes it.
 int GetSmoothestNeighbour(const SegmentationRun& run, int facet) {
   int best = 0;
   double smallest = 90;
@@ -21,10 +28,10 @@ int GetSmoothestNeighbour(const SegmentationRun& run, int facet) {
     smallest = angle;
     best = owner;
   }
-  return best != 0 && AddFacetToCanonicPatch(run, facet, *run.segments.GetPatch(best)) ? best : 0;
+  return best != 0 && Takes(run, *run.segments.GetPatch(best), facet) ? best : 0;
 }
 
-// Of the neighbours that bend like the triangle somewhere and whose form takes it, the one nearest in size.
+// Of the neighbours that bend like the triangle somewhere and take it, the one nearest in size.
 int GetAcceptingNeighbour(const SegmentationRun& run, int id, int facet) {
   const double diagonal = EstimateDiagonalOfPatch(run, *run.segments.GetPatch(id));
   int best = 0;
@@ -35,7 +42,7 @@ int GetAcceptingNeighbour(const SegmentationRun& run, int id, int facet) {
     if (std::none_of(
             facets.begin(), facets.end(),
             [&](int of) { return FoldedAngle(run._FacetNormals[of], run._FacetNormals[facet]) < kSmooth; }) ||
-        !AddFacetToCanonicPatch(run, facet, other))
+        !Takes(run, other, facet))
       continue;
     const double difference = std::abs(EstimateDiagonalOfPatch(run, other) - diagonal);
     if (!(difference < smallest)) continue;

@@ -224,6 +224,18 @@ TEST(SmallPatches, GoWhereTheyFit) {
   EXPECT_EQ(step.GetNbPatches(), 1);
 }
 
+TEST(SmallPatches, LeaveAFaceOfOneLargeTriangleAlone) {
+  support::Shape shape;  // the large one, and two small ones across its long side
+  shape.points = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {5, -2, 0}, {5, 0, 0}};
+  shape.triangles = {{1, 2, 3}, {1, 4, 2}, {4, 1, 5}};
+  StepRun step(shape);
+  step.AddPatch(PlaneValues{{}, {0, 0, 1}}, IsAnywhere);
+  MoveFacetToPatch(step.run, 1, step.run.segments.AddPlanarPatch().GetId());
+  RemoveIsolateTriangles(step.run);
+  ExpectSoundPatches(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 2);
+}
+
 // A free surface has taken every ninth triangle of a face, and the face is larger than what was taken.
 TEST(PlanarAnalysis, GivesAFaceItsTrianglesBack) {
   for (const bool full : {true, false}) {
