@@ -3,6 +3,7 @@
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
+#include "segments/patch_topology.h"
 #include "segments/surface_on_form.h"
 #include "system/parallel.h"
 
@@ -47,7 +48,8 @@ bool MayBeHalves(const SegmentationRun& run, const VRKPolyGeometric2DPatch& larg
   return GetTrueForm(larger._Form).index() == GetTrueForm(smaller._Form).index() &&
          run.GetSums(smaller.GetId()).area <= run.GetSums(larger.GetId()).area &&
          !HardlyChanges(larger.GetNbElements(), smaller.GetNbElements()) &&
-         FoldedAngle(GetNormal(larger._Form, place), GetNormal(smaller._Form, place)) < kAlong;
+         FoldedAngle(GetNormal(larger._Form, place), GetNormal(smaller._Form, place)) < kAlong &&
+         !ComputeNeighboorOfTwoPatchs(run, larger.GetId(), smaller.GetId()).empty();  // they still touch
 }
 
 // Gives the new patch, or 0.

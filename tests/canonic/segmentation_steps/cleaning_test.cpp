@@ -255,6 +255,17 @@ TEST(HalfJoining, LeavesFacesOfTheirOwnApart) {
   EXPECT_EQ(step.GetNbPatches(), 2);
 }
 
+// Both ends of a pipe, which touched until another face came between them.
+TEST(HalfJoining, LeavesPartsThatNoLongerTouchApart) {
+  const CanonicForm pipe = CylinderValues{{}, {0, 0, 1}, 10};
+  StepRun step(support::Tube(10, 20, 48, 10));
+  step.AddPatch(pipe, IsAnywhere);
+  step.AddPatch(pipe, [](const VRKMathPoint& p) { return p.z > 10; });
+  step.AddPatch({}, [](const VRKMathPoint& p) { return p.z > 6 && p.z < 14; });
+  JoinHalves(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 3);
+}
+
 // A noisy pipe that came as a cone of a tenth of a degree, and a true taper.
 TEST(PlainForms, MakeACylinderOfAConeThatDoesNotTaper) {
   for (const double top : {10.0, 9.0}) {
