@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "math/plane.h"
 #include "mesh/facet_geometry.h"
@@ -85,11 +86,22 @@ double GetQuantile(std::vector<double>& values, double share) {
   return *place;
 }
 
-// In units of the deviation, for normal distributions. Creases and places where the curvature changes raise
-// the larger shares, so the smallest estimate counts.
-double GetDeviation(std::vector<double>& values) {
-  return std::min({GetQuantile(values, 0.125) / 0.1573, GetQuantile(values, 0.25) / 0.3186,
-                   GetQuantile(values, 0.5) / 0.6745});
+// Of the values that noise alone has made, which are spread normally round 0. Creases and curvature add
+// larger ones, often more than half of all: only those within one and a half deviations count, which is asked
+// again and again with the deviation that they have themselves.
+double GetDeviation(std::vector<double>& sizes) {
+  constexpr double kWithin = 1.5, kTheirShare = 0.7426;  // of the deviation, what the values within it have
+  constexpr int kMostTurns = 100;
+  double deviation = GetQuantile(sizes, 0.125) / 0.1573;
+  for (int turn = 0; turn < kMostTurns; ++turn) {
+    double squares = 0, count = 0;
+    for (const double size : sizes)
+      if (size < kWithin * deviation) squares += size * size, ++count;
+    const double next = count > 0 ? std::sqrt(squares / count) / kTheirShare : 0;
+    if (next >= deviation) break;
+    deviation = next;
+  }
+  return deviation;
 }
 
 struct Estimate {
@@ -120,6 +132,21 @@ VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across t
   return Cross(p[1] - p[0], p[2] - p[0]);
 }
 
+// Noise as large as the triangles turns many of them over, which edges of a part do not.
+bool AreTurnedOver(const VRKIPolySurface& mesh, int step) {
+  constexpr double kTurned = -0.3, kMany = 0.1;  // cosine, of the folds
+  int nbFolds = 0, nbTurned = 0;
+  for (int facet = 1; facet <= mesh.GetMaxTriangleIndex(); facet += step) {
+    const VRKMathVector area = GetDoubleArea(mesh.GetTrianglePositions(facet));
+    for (const int neighbour : mesh.GetTriangleNeighbors(facet)) {
+      const VRKMathVector other = GetDoubleArea(mesh.GetTrianglePositions(neighbour));
+      ++nbFolds;
+      nbTurned += Dot(area, other) < kTurned * area.Norm() * other.Norm();
+    }
+  }
+  return nbTurned > kMany * nbFolds;
+}
+
 // Of the surface round a triangle, as wide as its corners' surroundings: what noise does to single triangles
 // cancels out.
 VRKMathVector GetWideNormal(const VRKIPolySurface& mesh, int facet) {
@@ -132,7 +159,7 @@ VRKMathVector GetWideNormal(const VRKIPolySurface& mesh, int facet) {
 
 // How far the four corners of two triangles with a common side are from one plane, as one value with the
 // noise's deviation: their heights, weighted by the triangles that the other three form, add up to it.
-// Positive at a ridge.
+// Positive at a ridge. The triangles count as seen from above, or as they are without such a direction.
 double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, int neighbour) {
   const std::array<int, 3> corners = mesh.GetTriangle(facet), others = mesh.GetTriangle(neighbour);
   const auto opposite = std::find_if(others.begin(), others.end(), [&](int corner) {
@@ -141,8 +168,11 @@ double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, 
   if (opposite == others.end()) return 0;
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(facet);
   const VRKMathPoint q = mesh.GetVertexPosition(*opposite);
-  double squares = std::pow(Dot(GetDoubleArea(p), up), 2);
-  for (int k = 0; k < 3; ++k) squares += std::pow(Dot(GetDoubleArea({p[k], p[(k + 1) % 3], q}), up), 2);
+  const auto square = [&](const VRKMathVector& area) {
+    return up == VRKMathVector{} ? area.SquareNorm() : std::pow(Dot(area, up), 2);
+  };
+  double squares = square(GetDoubleArea(p));
+  for (int k = 0; k < 3; ++k) squares += square(GetDoubleArea({p[k], p[(k + 1) % 3], q}));
   return squares > 0 ? Dot(p[0] - q, GetDoubleArea(p)) / std::sqrt(squares) : 0;
 }
 
@@ -153,19 +183,21 @@ struct FoldEstimate {
 
 // From the folds between triangles, for meshes without smooth places: those with vertices on the edges of the
 // part alone, and those whose noise is as large as their triangles. Clean parts have flat faces of several
-// triangles; what bends everywhere bends mostly one way.
-FoldEstimate EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
+// triangles; what bends everywhere bends mostly one way, and tells none.
+std::optional<FoldEstimate> EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
   constexpr int kMostFacets = 30'000;
   constexpr std::size_t kFewestFolds = 100;
   constexpr double kBothWays = 1.0 / 3;  // of the small folds
   std::vector<double> folds, sizes;
-  for (int facet = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
-       facet <= mesh.GetMaxTriangleIndex(); facet += step) {
-    const VRKMathVector up = GetWideNormal(mesh, facet);
+  const int step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
+  // At the edges of a part the surroundings of a triangle are other faces.
+  const bool areTurnedOver = AreTurnedOver(mesh, step);
+  for (int facet = 1; facet <= mesh.GetMaxTriangleIndex(); facet += step) {
+    const VRKMathVector up = areTurnedOver ? GetWideNormal(mesh, facet) : VRKMathVector();
     for (const int neighbour : mesh.GetTriangleNeighbors(facet))
       if (neighbour > facet) folds.push_back(GetFold(mesh, up, facet, neighbour));
   }
-  if (folds.size() < kFewestFolds) return {};
+  if (folds.size() < kFewestFolds) return std::nullopt;
   for (const double fold : folds) sizes.push_back(std::abs(fold));
   const double small = GetQuantile(sizes, 0.25);
   const auto count = [&](auto&& holds) {
@@ -173,9 +205,8 @@ FoldEstimate EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
   };
   const double nbRidges = count([&](double fold) { return fold > 0 && fold <= small; }),
                nbValleys = count([&](double fold) { return fold < 0 && fold >= -small; });
-  return std::min(nbRidges, nbValleys) >= kBothWays * (nbRidges + nbValleys)
-             ? FoldEstimate{GetDeviation(sizes), GetQuantile(sizes, 0.75)}
-             : FoldEstimate();
+  if (std::min(nbRidges, nbValleys) < kBothWays * (nbRidges + nbValleys)) return std::nullopt;
+  return FoldEstimate{GetDeviation(sizes), GetQuantile(sizes, 0.75)};
 }
 
 VRKRawCollint GetRing(const VRKIPolySurface& mesh, int vertex) {
@@ -237,11 +268,12 @@ double MeasureNoise(const VRKIPolySurface& mesh) {
   constexpr double kMuchSharper = 5;  // than the noise folds flat faces, a chamfer folds its sides
   constexpr double kOnCurves = 0.58;  // where the triangles are too coarse, more neighbours are alike
   const Estimate estimate = EstimateNoise(mesh, 2);
-  if (estimate.shareOfPlaces < kFewPlaces) return EstimateNoiseFromFolds(mesh).deviation;
+  const std::optional<FoldEstimate> ofFolds = EstimateNoiseFromFolds(mesh);
+  if (estimate.shareOfPlaces < kFewPlaces) return ofFolds ? ofFolds->deviation : 0;
   const double deviation = GetDeviationBesideCurvature(mesh, estimate);
-  if (deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves) return deviation;
+  if (deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves)  // shape only adds to what either finds
+    return ofFolds ? std::min(deviation, ofFolds->deviation) : deviation;
   // What looked like curvature may have been chamfers.
-  if (EstimateNoise(mesh, 2, kBluntEdge).shareOfPlaces >= kFewPlaces) return 0;
-  const FoldEstimate ofFolds = EstimateNoiseFromFolds(mesh);
-  return ofFolds.edges > kMuchSharper * ofFolds.deviation ? ofFolds.deviation : 0;
+  if (!ofFolds || EstimateNoise(mesh, 2, kBluntEdge).shareOfPlaces >= kFewPlaces) return 0;
+  return ofFolds->edges > kMuchSharper * ofFolds->deviation ? ofFolds->deviation : 0;
 }
