@@ -54,8 +54,17 @@ void StraightenCone(FaceRecognition& state) {
   state._Form = GetTrueForm(*state._Form, {.smallestRing = 0, .leastTaper = leastTaper});
 }
 
+// Across the surface: across its axis a flat cone would seem twice as far off as a ball.
+double GetLargestHeight(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  double largest = 0;
+  for (const VRKMathPoint& p : points) largest = std::max(largest, std::abs(GetHeight(form, p)));
+  return largest;
+}
+
 // Coarse and noisy faces pass the tests of several forms. A later one, which is less simple, takes the place
-// of the first only when it lies much nearer to the vertices.
+// of the first only when it lies much nearer to the vertices, and not much farther from the triangles: a ball
+// passes exactly through two rings of vertices, or through a ring and a tip, wherever the surface runs
+// between them. A better fit of the same kind always does.
 class NearestForm {
  public:
   explicit NearestForm(FaceRecognition& state) : m_State(state) {}
@@ -63,10 +72,17 @@ class NearestForm {
   void Try(const Detector& detector) {
     if (!detector.detect(m_State) || !detector.check(m_State)) return;
     StraightenCone(m_State);
-    const double error = MeasureForm(*m_State._Form, m_State._FilteredPoints, 0).largest;
-    if (!IsFound() || error < kMuchNearer * m_Error) {
-      m_Form = *m_State._Form;
+    const CanonicForm form = *m_State._Form;
+    const double error = GetLargestHeight(form, m_State._FilteredPoints),
+                 ofCentres = GetLargestHeight(form, m_State._FilteredCenters);
+    const bool isNearer =
+        form.index() == m_Form.index()
+            ? error < m_Error
+            : error < kMuchNearer * m_Error && ofCentres <= kMuchFarther * m_ErrorOfCentres + m_Error;
+    if (!IsFound() || isNearer) {
+      m_Form = form;
       m_Error = error;
+      m_ErrorOfCentres = ofCentres;
     }
     m_State._Form.emplace();
   }
@@ -77,11 +93,11 @@ class NearestForm {
   }
 
  private:
-  static constexpr double kMuchNearer = 0.5;
+  static constexpr double kMuchNearer = 0.5, kMuchFarther = 2;
 
   FaceRecognition& m_State;
   CanonicForm m_Form;
-  double m_Error = VRKMathInfinite;
+  double m_Error = VRKMathInfinite, m_ErrorOfCentres = VRKMathInfinite;
 };
 
 // Sections across the face cost most, and cones and spheres pass for fillets: the last resort.
