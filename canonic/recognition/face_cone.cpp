@@ -8,9 +8,11 @@ struct Tolerances {
 
 Tolerances GetTolerances(const FaceRecognition& state, double radius) {
   const double noise = GetNoise(state, radius);
-  if (state._FiltreAlignPts) return {std::max(state._TolCheck / 2, noise), std::max(state._TolCheck, noise)};
+  if (state._FiltreAlignPts)
+    return {std::max(state._TolCheck / 2, noise),
+            GetCentreTolerance(state, std::max(state._TolCheck, noise))};
   const double tolerance = std::max(std::min(state._TolCheck, GetLargestVertexTolerance(state)), noise);
-  return {tolerance, tolerance};
+  return {tolerance, GetCentreTolerance(state, tolerance)};
 }
 
 // A fitted cone between the ends of the face, with what its tests ask for.

@@ -77,7 +77,8 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
     if (AreExact(state, ofVertices) || FollowsVertices(state, *cylinder, ofVertices))
       return Accept(state, *cylinder);
     const double vertexShare = ofVertices.GetShare(tolerance);
-    const double centreShare = CandidateErrors(*cylinder, state._FilteredCenters).GetShare(tolerance);
+    const double centreShare =
+        CandidateErrors(*cylinder, state._FilteredCenters).GetShare(GetCentreTolerance(state, tolerance));
     if (vertexShare >= 90 && centreShare > 90) return Accept(state, *cylinder);
     if (vertexShare >= 90 || centreShare >= 25) candidates.push_back(*cylinder);
   }
@@ -124,8 +125,9 @@ bool IsCylinderOfFace(const FaceRecognition& state, const CylinderValues& cylind
   if (FoldedAngle(cylinder.axis, startAxis) > kLargestTurn) return false;
   const double nearVertex = GetLargestVertexTolerance(state);
   const CandidateErrors ofCentres(cylinder, state._FilteredCenters);
-  const bool isNearAll = ofCentres.GetLargest() <= GetTolerance(state);
-  const bool isNearMost = ofCentres.GetShare(GetTolerance(state)) > 90;
+  const double nearCentre = GetCentreTolerance(state, GetTolerance(state));
+  const bool isNearAll = ofCentres.GetLargest() <= nearCentre;
+  const bool isNearMost = ofCentres.GetShare(nearCentre) > 90;
   return FollowsVertices(state, cylinder, ofVertices) ||
          (ofVertices.GetLargest() <= nearVertex && isNearMost) ||
          (ofVertices.GetShare(nearVertex) >= 50 && isNearAll);

@@ -163,7 +163,8 @@ bool PrepareFace(FaceRecognition& state) {
   MeasureTriangles(state);
   FindBorders(state);
   FilterPoints(state);
-  state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : MeasureSag(state);
+  state._MeshSag = MeasureSag(state);
+  state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : state._MeshSag;
   if (!state._SagIsSet) state._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(*state._Mesh)));
   return true;
 }

@@ -78,6 +78,7 @@ struct FaceRecognition {
   double _TolInit = 0;      // of the initialisations
   double _TolCylinder = 0;  // of the cylinder detectors
   double _TolCheck = 0;     // of the result checks
+  double _MeshSag = 0;      // how far the surface bulges out of the triangles
 
   // Fillet.
   bool _FilletFound = false;

@@ -47,8 +47,8 @@ bool DetectIsSphere(FaceRecognition& state) {
   if (sphere->radius > state._MaxRadius) return false;
 
   const double tolerance = GetVertexTolerance(state, sphere->radius);
-  const double largestError =
-      state._FiltreAlignPts ? 2 * state._TolCheck : std::max(2 * state._TolCheck, ScaleLimit(state, 0.1));
+  const double ofMiddles = 2 * GetCentreTolerance(state, state._TolCheck);
+  const double largestError = state._FiltreAlignPts ? ofMiddles : std::max(ofMiddles, ScaleLimit(state, 0.1));
   const CandidateErrors ofVertices(*sphere, state._FilteredPoints),
       ofCentres(*sphere, state._FilteredCenters);
   const double vertexShare = ofVertices.GetShare(tolerance);

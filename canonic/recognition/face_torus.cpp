@@ -8,8 +8,8 @@
 bool IsTorusOfFace(const FaceRecognition& state, const TorusValues& torus, double tolerance) {
   const CandidateErrors ofVertices(torus, state._FilteredPoints);
   return AreExact(state, ofVertices) ||
-         (ofVertices.GetShare(tolerance) > 90 &&
-          CandidateErrors(torus, state._FilteredCenters).GetLargest() < 2 * state._TolCheck);
+         (ofVertices.GetShare(tolerance) > 90 && CandidateErrors(torus, state._FilteredCenters).GetLargest() <
+                                                     2 * GetCentreTolerance(state, state._TolCheck));
 }
 
 namespace {

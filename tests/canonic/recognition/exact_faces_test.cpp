@@ -89,6 +89,23 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
       }
 }
 
+// The tolerance says how far the vertices lie off; the triangles of a coarse mesh stand off farther.
+TEST(ExactFaces, AreFoundWithinATruthfulToleranceOnVertices) {
+  const double noise = 0.01;
+  for (const auto& [shape, type] : {std::pair{support::Torus(30, 10, 30, 12), Form::Torus},
+                                    {support::Icosphere(10, 2), Form::Sphere},
+                                    {support::Cone(10, 6, 4, 18, 4), Form::Cone},
+                                    {support::Tube(10, 20, 18, 4), Form::Cylinder}}) {
+    const auto mesh = support::MakeMesh(support::WithNoise(shape, noise, 1));
+    Recogniser recogniser(*mesh);
+    recogniser.SetTolOnVertices(2 * noise);
+    recogniser.Run();
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_EQ(form.GetType(), type) << support::GetKindName(form);
+  }
+}
+
 // Also a form found from the circles of its two borders is no larger than the caller allows.
 TEST(ExactFaces, HeedTheLargestRadius) {
   for (const support::Shape& shape : {support::Tube(100, 200, 48, 4), support::Cone(100, 60, 100, 48, 4)})
