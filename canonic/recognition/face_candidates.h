@@ -89,15 +89,12 @@ inline double GetNoise(const FaceRecognition& state, double radius) {
 }
 
 // Of fits from several starts that all pass, the one nearest to the vertices. The search goes on until one is
-// exact, or nearer than noise would let it, and for a few more starts at most.
+// exact, and for a few more starts at most: on a short piece of a wide ring others lie within the noise, too.
 class NearestFit {
  public:
   explicit NearestFit(FaceRecognition& state) : m_State(state) {}
 
-  bool IsDone() const {
-    return m_NbTrialsLeft == 0 || m_Error < kRounded * m_State._BoxDiagonal ||
-           m_Error < GetNoise(m_State, GetSmallestRadius(m_Form)) / 4;
-  }
+  bool IsDone() const { return m_NbTrialsLeft == 0 || m_Error < kRounded * m_State._BoxDiagonal; }
   void CountTrial() {
     if (!IsNothing(m_Form)) --m_NbTrialsLeft;
   }

@@ -133,13 +133,26 @@ bool IsCylinderOfFace(const FaceRecognition& state, const CylinderValues& cylind
          (ofVertices.GetShare(nearVertex) >= 50 && isNearAll);
 }
 
+bool DetectFrom(FaceRecognition& state, const CylinderValues& start) {
+  const auto cylinder = Fit(state, start);
+  return cylinder && IsCylinderOfFace(state, *cylinder, start.axis) && Accept(state, *cylinder);
+}
+
+// The quadric of a shallow strip may bend the other way.
+bool DetectAcrossQuadric(FaceRecognition& state) {
+  VRKMathVector sum;
+  for (const VRKMathVector& normal : state._TriangleNormals) sum += normal;
+  const VRKMathVector axis = Cross(state._QuadricAxis, sum.Normalized()).Normalized();
+  const auto start = axis == VRKMathVector{} ? std::nullopt : FitCircleAlong(*state._FitPoints, axis);
+  return start && DetectFrom(state, *start);
+}
+
 }  // namespace
 
 bool DetectIsCylinder(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() < kNoAxis) return false;
   const CylinderValues start = StartOnQuadric(state);
-  const auto cylinder = Fit(state, start);
-  if (cylinder && IsCylinderOfFace(state, *cylinder, start.axis)) return Accept(state, *cylinder);
+  if (DetectFrom(state, start) || DetectAcrossQuadric(state)) return true;
   if (state._TolOnVerticesIsSet) OfferRollingBall(state, start.point);
   return false;
 }

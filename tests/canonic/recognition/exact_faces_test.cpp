@@ -89,6 +89,36 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
       }
 }
 
+// Balls and tori also pass through two rings of corners, or a ring and a tip, and come as near as rounding
+// lets tell. So do tori of other radii to a short piece of a wide ring.
+TEST(ExactFaces, OfOneRowAreWhatTheyAreWithSixDigits) {
+  const double degree = 1 / VRKRadianToDegree;
+  const struct {
+    const char* name;
+    support::Shape shape;
+    Form::Type type;
+  } cases[] = {{"drill tip", support::Cone(3, 0, 3 / std::tan(59 * degree), 24, 1), Form::Cone},
+               {"chamfer", support::Cone(3, 2.1, 0.9, 24, 1), Form::Cone},
+               {"flat chamfer", support::Cone(3, 2.4, 0.6 / std::tan(60 * degree), 24, 1), Form::Cone},
+               {"shallow strip", support::Tube(70, 21, 3, 1, 9 * degree), Form::Cylinder},
+               {"short piece of a ring", support::Torus(60, 8, 3, 6, 10 * degree, -45 * degree, 45 * degree),
+                Form::Torus}};
+  for (const auto& c : cases) {
+    int nbRight = 0;
+    for (int i = 0; i < 20; ++i) {
+      const support::Shape placed =
+          support::Moved(support::Turned(c.shape, {1, 2, 0.1 * i}, 0.3 * i), {60, -40, 5.0 * i});
+      const Form form = Recognise(support::Rounded(placed, 6), false);
+      VRKMathPoint p;
+      VRKMathVector axis;
+      double minor = 8, major = 60;
+      form.GetTorusParameters(p, axis, minor, major);
+      nbRight += form.GetType() == c.type && std::abs(minor - 8) < 0.5 && std::abs(major - 60) < 5;
+    }
+    EXPECT_GE(nbRight, 18) << c.name;
+  }
+}
+
 // The tolerance says how far the vertices lie off; the triangles of a coarse mesh stand off farther.
 TEST(ExactFaces, AreFoundWithinATruthfulToleranceOnVertices) {
   const double noise = 0.01;

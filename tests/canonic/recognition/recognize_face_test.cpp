@@ -371,7 +371,7 @@ TEST(FaceRecogniser, ForcesAForm) {
         EXPECT_LT(largest, 1e-6);
         EXPECT_EQ(within, 100);
       } else if (!(c.type == Form::Cylinder && kinds[kind] == Form::Cone)) {
-        EXPECT_GT(largest, 0.1);
+        EXPECT_GT(largest, 0.001);  // wide tori come near to a cone
       }
     }
 }
