@@ -9,7 +9,7 @@
 
 // Tells whether triangles of a mesh form a fillet, a tube of constant radius along any curve, by fitting
 // circles to plane sections at some 500 of its vertices. Cones pass mostly as fillets: try the cone first. A
-// flat set comes out as a plane. Limits are millimetres.
+// flat set comes out as a plane. The answer does not depend on the size of the set.
 //
 //   VRKPolyP2D_RecognizeFilletV_2 recogniser(&mesh, triangles);
 //   VRKPolyGeometricForm form;

@@ -8,12 +8,37 @@
 #include "fillet_sections/vertex_sections.h"
 #include "fillet_sections/whole_patch.h"
 #include "fillet_sections/working_patch.h"
+#include "kernels/canonic_form.h"
+#include "math/box.h"
 #include "mesh/facet_geometry.h"
 
 namespace {
 
 constexpr int kNoSection = 9001006;
-constexpr double kFlat = 0.0025;  // largest distance of a vertex from its plane, model units
+constexpr double kFlat = 0.0025;  // largest distance of a vertex from its plane
+
+// Every length here suits patches of some centimetres. So all get that size, and what is found on them goes
+// back to their own. Gives the factor.
+double ScaleToUsualSize(const WorkingPatch& patch) {
+  constexpr double kUsual = 30;
+  const double diagonal = patch.extracted ? patch.extracted->GetBoundingBox().GetDiagonal() : 0;
+  if (!(diagonal > 0)) return 1;
+  const double factor = kUsual / diagonal;
+  const auto scale = [&](VRKIPolyMesh& mesh) {
+    for (const int v : mesh.GetVertexIterator())
+      mesh.SetVertexPosition(v, Scaled(mesh.GetVertexPosition(v), factor));
+  };
+  scale(*patch.extracted);
+  if (patch.IsRefined()) scale(*patch.mesh);
+  return factor;
+}
+
+void Scale(SectionOnVertex& section, double factor) {
+  section._Center = Scaled(section._Center, factor);
+  for (VRKMathPoint& p : section._Points) p = Scaled(p, factor);
+  for (double* length : {&section._Radius, &section._FitError})
+    if (*length > 0) *length *= factor;  // -1 where it is not known
+}
 
 // 500 to 999 vertices, spread evenly over the numbering; all when there are fewer.
 std::vector<int> SampleVertices(const VRKIPolyMesh& mesh) {
@@ -44,19 +69,23 @@ VRKMathPlane GetSectionPlane(const PatchEvaluation& form, const VRKMathPoint& p,
 
 struct VRKPolyP2D_RecognizeFilletV_2::State {
   State(const VRKIPolyMesh* mesh, std::span<const int> triangles)
-      : patch(mesh, triangles), error(patch.error) {}
+      : patch(mesh, triangles), scale(ScaleToUsualSize(patch)), error(patch.error) {}
 
   HRESULT Run();
+  HRESULT Find();
+  void ScaleResults(double factor);
   bool IsWhollySphereOrCylinder(const PatchEvaluation& form) const;
   void CutAcross(const PatchEvaluation& form);
   void CutForCircles();
   bool IsRound() const;
   bool IsExpected(double radius) const {
-    return std::abs(radius - referenceRadius) * 100 < referenceTolerance * referenceRadius;
+    const double reference = scale * referenceRadius;
+    return std::abs(radius - reference) * 100 < referenceTolerance * reference;
   }
   void Accept();
 
   const WorkingPatch patch;
+  const double scale;  // of the patch, to its size in the mesh
   int error;
   bool keepsPoints = false;
   double referenceRadius = -1, referenceTolerance = -1;  // the second in percent
@@ -68,6 +97,23 @@ struct VRKPolyP2D_RecognizeFilletV_2::State {
 };
 
 HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Run() {
+  const HRESULT status = Find();
+  if (hasRun) ScaleResults(1 / scale);
+  return status;
+}
+
+void VRKPolyP2D_RecognizeFilletV_2::State::ScaleResults(double factor) {
+  for (SectionOnVertex& section : sections) Scale(section, factor);
+  for (double* length : {&radii.mean, &radii.deviation, &radii.smallest, &radii.largest})
+    if (*length > 0) *length *= factor;
+  double radius = 0;
+  VRKMathPoint origin;
+  VRKMathVector normal;
+  if (form.GetFilletParameters(radius)) form.SetFillet(factor * radius);
+  if (form.GetPlaneParameters(origin, normal)) form.SetPlane(Scaled(origin, factor), normal);
+}
+
+HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Find() {
   if (patch.error != 0) {
     error = patch.error;
     return E_FAIL;

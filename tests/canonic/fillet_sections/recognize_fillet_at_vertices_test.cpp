@@ -49,6 +49,28 @@ std::vector<Case> MakeCases() {
           {"flat", support::Patch(9, 9, 9, 9), Form::Plane, 0, -1}};
 }
 
+TEST(RecognizeFilletAtVertices, TellsFilletsOfAnySize) {
+  support::Shape egg = support::Icosphere(1, 3);
+  for (VRKMathPoint& p : egg.points) p.z *= 1.2;
+  support::Shape round = support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2);
+  for (const double scale : {0.1, 1.0, 100.0})
+    for (const support::Shape* shape : {&egg, &round}) {
+      const auto mesh = support::MakeMesh(support::Scaled(*shape, scale));
+      VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(shape->triangles.size()));
+      ASSERT_EQ(recogniser.Run(), S_OK);
+      VRKPolyGeometricForm form;
+      recogniser.GetInfoFillet(form);
+      double radius = 0;
+      EXPECT_EQ(form.GetFilletParameters(radius), shape == &round) << scale;
+      if (shape != &round) continue;
+      EXPECT_NEAR(radius, 5 * scale, 0.1 * scale);
+      std::span<const SectionOnVertex> sections;
+      recogniser.GetPtrStructureSection(sections);
+      for (const SectionOnVertex& section : sections)
+        EXPECT_NEAR(std::hypot(section._Center.x, section._Center.y), 30 * scale, 0.5 * scale);
+    }
+}
+
 TEST(RecognizeFilletAtVertices, TellsFilletsWhereverTheyLie) {
   for (const Case& c : MakeCases())
     for (const VRKMathVector& away : {VRKMathVector{}, {100000, -100000, 50000}})
