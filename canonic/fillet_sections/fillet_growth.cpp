@@ -40,6 +40,15 @@ double GetLargestDistanceFromCircle(const SectionOnVertex& section,
   return largest;
 }
 
+// Any three points lie on a circle, also one of a face and two of the strip beside it.
+bool ShowsCircle(const std::vector<VRKMathPoint>& points) {
+  constexpr double kMostUneven = 3;  // longest step by the shortest
+  if (points.size() != 3) return points.size() > 3;
+  const auto [shorter, longer] =
+      std::minmax({points[0].DistanceTo(points[1]), points[1].DistanceTo(points[2])});
+  return longer <= kMostUneven * shorter;
+}
+
 bool IsLong(const std::array<VRKMathPoint, 3>& p) {
   constexpr double kLong = 3;  // times as long as wide
   const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
@@ -302,6 +311,7 @@ SectionOnVertex FilletGrowth::MoveAlong(SectionOnVertex section, int vertex) con
 }
 
 void FilletGrowth::Record(SectionOnVertex section, int cutAt) {
+  m_Turn = std::max(m_Turn, ShowsCircle(section._Points) ? section._Angle : 0);
   if (!m_KeepsPoints) section._Points = {};
   m_MeanFitError = (m_MeanFitError + section._FitError) / 2;
   m_SectionOfVertex[section._Vertex] = static_cast<int>(m_Sections.size()) + 1;

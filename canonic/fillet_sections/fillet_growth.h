@@ -14,6 +14,8 @@ class FilletGrowth {
     double mean = -1, smallest = -1, largest = -1;
   };
   const Radii& GetRadii() const { return m_Radii; }
+  // Whether some section turns so far that its radius means something: on a nearly flat face any does.
+  bool IsFillet() const { return m_Turn > VRKPI / 12; }
   double GetMeanFitError() const { return m_MeanFitError; }
   // Without their points unless these are kept.
   std::span<const SectionOnVertex> GetSections() const { return m_Sections; }
@@ -67,4 +69,5 @@ class FilletGrowth {
   bool m_IsSecondRound = false;
   Radii m_Radii;
   double m_MeanFitError = 0;
+  double m_Turn = 0;  // largest angle of a section that shows a circle
 };

@@ -35,10 +35,7 @@ HRESULT VRKPolyP2D_FilletSegmentation_V7K::Run() {
   if (state.error != 0) return E_FAIL;
   state.growth.emplace(*state.patch.mesh, state.keepsPoints);
   state.growth->Run(state.seed);
-  constexpr double kSmallestTurn = VRKPI / 12;  // less shows a flat face, and any radius
-  double turn = 0;
-  GetAngleFillet(turn);
-  if (turn > kSmallestTurn) state.form.SetFillet(state.growth->GetRadii().mean);
+  if (state.growth->IsFillet()) state.form.SetFillet(state.growth->GetRadii().mean);
   return S_OK;
 }
 

@@ -240,9 +240,12 @@ TEST(FilletSegmentation, GrowsAllRoundAShaftOnCoarseTriangles) {
   EXPECT_TRUE(std::ranges::all_of(grown.triangles, isOnRound));
 }
 
+// Nor two strips that stand at 45 degrees, each nearly level with the face beside it.
 TEST(FilletSegmentation, TakesNearlyFlatFacesForNone) {
   for (const double turn : {0.001, 0.2})
-    EXPECT_EQ(Grow(support::Tube(50 / turn, 20, 20, 8, turn), 160).radius, 0);
+    EXPECT_EQ(Grow(support::Tube(50 / turn, 20, 20, 8, turn), 160).radius, 0) << turn;
+  for (const int along : {4, 10})
+    EXPECT_EQ(Grow(support::RoundedLBlock(1, 2, 25, along), 5).radius, 0) << along;
 }
 
 TEST(FilletSegmentation, LeavesFacesWithoutASectionAlone) {
