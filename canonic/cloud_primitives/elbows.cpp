@@ -152,19 +152,6 @@ std::vector<int> GetPointsBehind(const CloudDetection& run, const CylinderExtrem
   return kept;
 }
 
-// Whether most of what the tube holds beyond the end lies on the bend or on the other tube. Else it goes on
-// there, and the other one is a branch.
-bool IsOver(const CloudDetection& run, const CylinderExtremity& end, const TorusValues& bend,
-            const TubePrimitive& other) {
-  std::size_t nbBeyond = 0, nbElsewhere = 0;
-  for (const int point : end.primitive->_Content) {
-    if (Dot(run._Points[point] - end.centre, end.direction) <= 0) continue;
-    ++nbBeyond;
-    nbElsewhere += IsWelcome(run, point, bend) || IsWelcome(run, point, other._Cylinder);
-  }
-  return 2 * nbElsewhere >= nbBeyond;
-}
-
 void CutBack(CloudDetection& run, const CylinderExtremity& end, std::vector<int> kept) {
   TubePrimitive& tube = *end.primitive;
   for (const int point : tube._Content) run._PrimitivesInv[point] = nullptr;
@@ -195,11 +182,7 @@ ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, con
   };
   if (!HaveSimilarRadii(a, b, kLargestRadiusDifference) || isShort(a) || isShort(b)) return nullptr;
   ElbowFit fit(run, a, b);
-  if (!fit.Run()) return nullptr;
-  const TorusValues bend = fit.GetElbow().GetTorus();
-  if (!IsConnected(run, bend, a, b) || !IsOver(run, fit.GetA(), bend, *b.primitive) ||
-      !IsOver(run, fit.GetB(), bend, *a.primitive))
-    return nullptr;
+  if (!fit.Run() || !IsConnected(run, fit.GetElbow().GetTorus(), a, b)) return nullptr;
   std::vector<int> keptA = GetPointsBehind(run, fit.GetA()), keptB = GetPointsBehind(run, fit.GetB());
   if (std::min(keptA.size(), keptB.size()) < kFewestKept) return nullptr;
   CutBack(run, fit.GetA(), std::move(keptA));
