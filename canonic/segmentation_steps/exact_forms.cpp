@@ -8,6 +8,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 #include "system/number_set.h"
 #include "system/parallel.h"
 
@@ -34,14 +35,31 @@ bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   return points.size() - inTwoRings >= kFewestBetween;
 }
 
+// All triangles face away from the tube, or all towards it. On a torus through the corners of a rounded block
+// the flat sides face the other way than the rounds.
+bool FacesOneWay(const SegmentationRun& run, const VRKRawCollint& facets, const CanonicForm& torus) {
+  constexpr double kHardlyAny = 0.01;  // of the area
+  double outwards = 0, inwards = 0;
+  for (const int facet : facets) {
+    VRKMathVector normal;
+    for (const VRKMathPoint& p : run.mesh.GetTrianglePositions(facet)) normal += GetNormal(torus, p);
+    (Dot(normal, run._FacetNormals[facet]) > 0 ? outwards : inwards) += run._FacetAreas[facet];
+  }
+  return std::min(outwards, inwards) <= kHardlyAny * (outwards + inwards);
+}
+
 std::optional<CanonicForm> FindExactTorus(const SegmentationRun& run, const VRKRawCollint& facets,
                                           std::span<const InitialCircle> circles) {
   constexpr int kFewest = 12, kMost = 2000;  // finer ones are found by how they bend
+  constexpr double kDeepest = 0.15;  // of the whole radius; a rounded block has its corners on tori, too
   if (facets.Size() < kFewest || facets.Size() > kMost) return std::nullopt;
   const PatchShape shape(run, facets);
   const auto form = FitClosestTorus(shape, circles);
-  return form && GetLargestDistance(*form, shape.points) <= kRounded * shape.diagonal &&
-                 IsSure(std::get<TorusValues>(*form), shape.points)
+  if (!form) return form;
+  const auto& torus = std::get<TorusValues>(*form);
+  const FacetDistance most{kRounded * shape.diagonal, kDeepest * (torus.major + torus.minor)};
+  return LiesOnForm(run.data, facets, *form, most) && IsSure(torus, shape.points) &&
+                 FacesOneWay(run, facets, *form)
              ? form
              : std::nullopt;
 }

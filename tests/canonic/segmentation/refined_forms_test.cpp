@@ -411,6 +411,34 @@ TEST(RefinedForms, TellALowConeFromTheFlatFacesBesideIt) {
   }
 }
 
+// The corners of a square one lie on a torus, and its flat sides on circles with the strips beside them.
+TEST(RefinedForms, FindTheSidesOfBlocksWithRoundedEdges) {
+  for (const auto& [width, depth, height] :
+       {std::array{10.0, 10.0, 2.0}, {10.0, 10.0, 10.0}, {40.0, 30.0, 2.0}, {20.0, 5.0, 100.0}}) {
+    SCOPED_TRACE(testing::Message() << width << " " << depth << " " << height);
+    constexpr int kStrips = 3, kCorners = 4 * (kStrips + 1);
+    support::Shape block;
+    for (const double z : {0.0, height})
+      for (int i = 0; i < kCorners; ++i) {
+        const int corner = i / (kStrips + 1);
+        const double angle = support::kFullTurn / 4 * (corner + i % (kStrips + 1) / double(kStrips));
+        block.points.push_back({(corner % 3 == 0 ? width - 1 : 1) + std::cos(angle),
+                                (corner < 2 ? depth - 1 : 1) + std::sin(angle), z});
+      }
+    for (int i = 1; i <= kCorners; ++i) {
+      const int next = i % kCorners + 1;
+      block.triangles.push_back({i, next, next + kCorners});
+      block.triangles.push_back({i, next + kCorners, i + kCorners});
+      if (i == 1 || next == 1) continue;
+      block.triangles.push_back({1, next, i});
+      block.triangles.push_back({1 + kCorners, i + kCorners, next + kCorners});
+    }
+    const Segmented found(support::Turned(block, {1, 2, 3}, 0.7));
+    EXPECT_EQ(found.Get(Form::Plane).count, 6);
+    EXPECT_EQ(found.Get(Form::Cylinder).count, 4);
+  }
+}
+
 // All corners of the flat face lie on the torus.
 TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
   for (const double turn : {1.2, 2.2, 3.14}) {
