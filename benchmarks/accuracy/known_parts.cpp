@@ -34,7 +34,12 @@ class Profile {
     std::vector<VRKMathPoint2D> points;
     for (int i = 0; i <= rows; ++i)
       points.push_back({m_End.x + (end.x - m_End.x) * i / rows, m_End.y + (end.y - m_End.y) * i / rows});
-    const int type = end.y == m_End.y ? Form::Plane : end.x == m_End.x ? Form::Cylinder : Form::Cone;
+    const auto areEqual = [](double a, double b) {
+      return std::abs(a - b) < 1e-9;
+    };  // ends of arcs are computed
+    const int type = areEqual(end.y, m_End.y)   ? Form::Plane
+                     : areEqual(end.x, m_End.x) ? Form::Cylinder
+                                                : Form::Cone;
     Turn(points, {type, type == Form::Cylinder ? end.x : 0});
   }
   // Round a centre at this distance from the axis; the angle runs from outwards to upwards.
@@ -200,7 +205,8 @@ KnownPart MakeExtrudedPart(Random& random) {
       {{0, 0}, {4, 0}, {4, 2}, {3, 2}, {3, 4}, {1, 4}, {1, 2}, {0, 2}},
       {{0, 0}, {3, 0}, {4, 2}, {3, 4}, {0, 3}}};
   const auto& outline = kOutlines[DrawWhole(random, 0, static_cast<int>(kOutlines.size()) - 1)];
-  const double width = Draw(random, 3, 25), depth = Draw(random, 3, 25), height = Draw(random, 2, 60);
+  const double width = Draw(random, 3, 25), depth = Draw(random, 0.5, 2) * width,
+               height = Draw(random, 2, 60);
   const double smaller = std::min(width, depth);
   std::vector<Outline::Corner> corners;
   for (const VRKMathPoint2D& p : outline)
