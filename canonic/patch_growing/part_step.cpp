@@ -76,12 +76,14 @@ class PartStep {
     return m_SetAside.Contains(triangle);
   }
 
-  // By size, unless it runs along the form.
+  // By size, unless it runs along the form. The clicked triangle may be a narrow one between two rows.
   bool GoesOnFromRegion(int triangle) {
     constexpr double kSmallestScore = 2.5;
     if (RunsAlong(triangle, kClosely)) return true;
     const TriangleShape shape = GetShape(m_Run, triangle);
-    if (GetSimilarity(shape.size, m_SeedSize) < kSmallestScore) return false;
+    if (std::max(GetSimilarity(shape.size, m_SeedSize), GetSimilarity(shape.size, m_MeanSize)) <
+        kSmallestScore)
+      return false;
     return m_Bounds || HasSimilarSize(shape.size, m_MeanSize) || HasSimilarSize(shape.area, m_MeanArea);
   }
 

@@ -14,6 +14,17 @@ bool StandsAcross(ExpansionRun& run, const CanonicForm& form, int triangle) {
   return FoldedAngle(GetNormalOfFace(run, triangle), GetNormal(form, centre)) >= kAcross;
 }
 
+// Of a flat end or the like. Narrow triangles may stand across a form on which they lie, but then the one
+// beside their longest side does not.
+bool IsOfFaceAcross(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  if (!StandsAcross(run, form, triangle)) return false;
+  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+  const std::array lengths{p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])};
+  const auto longest = static_cast<int>(std::ranges::max_element(lengths) - lengths.begin());
+  return std::ranges::any_of(VRKTrianglesBeside(run._Mesh, triangle, longest),
+                             [&](int next) { return StandsAcross(run, form, next); });
+}
+
 // How far the middle of a triangle whose corners lie on the form may be from it.
 double GetDeflection(double size, const CanonicForm& form) {
   return size * size / (4 * GetSmallestRadius(form));
@@ -68,7 +79,7 @@ VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& regio
   SurroundedFaces faces(run, region.form);
   VRKRawCollint own;
   for (const int t : region.triangles) {
-    if (StandsAcross(run, region.form, t)) continue;
+    if (IsOfFaceAcross(run, region.form, t)) continue;
     if (t == run._SeedTriangle ||
         !(run.IsOfScan() ? IsFarFromScannedForm(run, region.form, t) : faces.Hold(t)))
       own.Append(t);
