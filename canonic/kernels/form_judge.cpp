@@ -90,9 +90,11 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
     const auto ball = FitAlgebraicSphere(points);
     return !isClearlyNearer(ball) || (square <= 2 * noise * noise && RunsAcross(*ball, form, middles, noise));
   }
-  if (Is<SphereValues>(form))
+  if (const auto* ball = std::get_if<SphereValues>(&form))
     return std::ranges::none_of(frame->axes, [&](const VRKMathVector& axis) {
-      return isClearlyNearer(FitCylinderRound(fitPoints, frame->centroid, axis));
+      const auto pipe = FitCylinderRound(fitPoints, frame->centroid, axis);
+      return isClearlyNearer(pipe) || (pipe && GetMeanSquare(*pipe, points) - square <= explained &&
+                                       RunsAcross(*ball, *pipe, middles, noise));
     });
   return true;
 }

@@ -70,32 +70,44 @@ std::size_t CountApart(std::span<const Value> values, double apart, std::size_t 
   return found.size();
 }
 
-// A torus goes through any three circles round one axis, and through the ends of a bent pipe, but through six
-// circles and six sections not by chance, however coarse its triangles are.
-bool IsShownByManyCircles(ExpansionRun& run, const FormRegion& region) {
-  constexpr std::size_t kMany = 6;
+// Whether the corners on a torus stand in so many circles round its axis, and in so many sections of its
+// tube.
+bool StandInCircles(ExpansionRun& run, const FormRegion& region, std::size_t nbCircles,
+                    std::size_t nbSections) {
   constexpr double kCirclesApart = 0.001, kSectionsApart = 0.02;  // of the region's extent
   const auto* torus = std::get_if<TorusValues>(&region.form);
   if (!torus) return false;
   std::vector<VRKMathPoint2D> circles;  // radius and height
-  std::vector<VRKMathPoint> sections;   // where they cut the ring
+  std::vector<VRKMathPoint> sections;   // where they are farthest from the axis
   for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run, region))) {
     const double height = Dot(p - torus->centre, torus->axis);
     const VRKMathVector fromAxis = p - torus->centre - height * torus->axis;
     circles.push_back({fromAxis.Norm(), height});
-    sections.push_back(torus->centre + torus->major * fromAxis.Normalized());
+    sections.push_back(torus->centre + (torus->major + torus->minor) * fromAxis.Normalized());
   }
   const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
-  const auto isMany = [&](const auto& values, double apart, auto&& getDifference) {
-    return CountApart(std::span(std::as_const(values)), std::max(apart * extent, 6 * run._Deviation), kMany,
-                      getDifference) == kMany;
+  const auto isMany = [&](const auto& values, std::size_t many, double apart, auto&& getDifference) {
+    return CountApart(std::span(std::as_const(values)), std::max(apart * extent, 6 * run._Deviation), many,
+                      getDifference) == many;
   };
-  return isMany(circles, kCirclesApart,
+  return isMany(circles, nbCircles, kCirclesApart,
                 [](const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
                   return std::hypot(a.x - b.x, a.y - b.y);
                 }) &&
-         isMany(sections, kSectionsApart,
+         isMany(sections, nbSections, kSectionsApart,
                 [](const VRKMathPoint& a, const VRKMathPoint& b) { return a.DistanceTo(b); });
+}
+
+// A torus goes through any three circles round one axis, and through the ends of a bent pipe, but through six
+// circles and four sections not by chance, however coarse its triangles are.
+bool IsShownByManyCircles(ExpansionRun& run, const FormRegion& region) {
+  return StandInCircles(run, region, 6, 4);
+}
+
+// Tori are so many that some lie near every round face. Without noise only one that goes exactly through more
+// than any three circles counts.
+bool IsNoTorusByChance(ExpansionRun& run, const FormRegion& region) {
+  return run.IsNoisy() || (IsExact(run, region) && StandInCircles(run, region, 4, 2));
 }
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on
@@ -213,9 +225,10 @@ class Rivals {
 
 bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
   if (!region.triangles.Contains(run._SeedTriangle) || !ShowsItsForm(run, region)) return false;
+  if (Is<TorusValues>(region.form) && !IsNoTorusByChance(run, region)) return false;
   const Turns turns = MeasureTurns(run, region);
-  return (RunsAlongForm(turns) || (IsProven(run, region) && IsShownByManyCircles(run, region))) &&
-         IsBentEverywhere(run, region, turns);
+  return (RunsAlongForm(turns) && IsBentEverywhere(run, region, turns)) ||
+         (IsProven(run, region) && IsShownByManyCircles(run, region));
 }
 
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {

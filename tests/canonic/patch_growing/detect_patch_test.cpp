@@ -465,13 +465,22 @@ TEST(DetectPatch, RefusesWhatIsNotThere) {
 
 // All corners lie in two circles, and so also on a sphere and on tori.
 TEST(DetectPatch, TakesNoPipeForABall) {
-  for (const double height : {8, 20}) {
+  for (const double height : {3, 8, 20}) {
     const auto pipe = support::MakeMesh(support::CappedTube(10, height, 72, 1));
     VRKPolyDetectPatch detection;
     EXPECT_EQ(Click(detection, Form::Cylinder, 145, *pipe).triangles.Size(), 2 * 72);
     for (const int type : {Form::Sphere, Form::Torus})
       EXPECT_EQ(Click(detection, type, 145, *pipe).status, E_FAIL) << height << ' ' << type;
   }
+}
+
+// It turns by less than one strip of its tube from the next.
+TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
+  const Shape round = support::Torus(60, 1, 4, 5, 0.25, 0, VRKPI / 2);
+  const auto mesh = support::MakeMesh(support::Turned(round, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Torus, 12, *mesh).triangles.Size(), mesh->GetNbTriangles());
+  EXPECT_EQ(Click(detection, Form::Sphere, 12, *mesh).status, E_FAIL);
 }
 
 // Its rims lie exactly on the ball, but only nearly on the hole.
