@@ -1,5 +1,6 @@
 #include "patch_growing/expansion.h"
 
+#include "patch_growing/corner_errors.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "system/environment.h"
@@ -12,9 +13,8 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _GeoUtil(surface),
       _Settings(settings),
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
-      _PlaneError(settings.scan ? settings.scan->tolerance
-                                : std::max(GetRoundingOfCorners(surface), 3 * settings.noise)),
-      _Deviation(std::max(GetCoordinateError(surface) / 3, settings.noise)),
+      _PlaneError(settings.scan ? settings.scan->tolerance : CornerErrors(surface, settings.noise).ofPlanes),
+      _Deviation(CornerErrors(surface, settings.noise).deviation),
       _CornerError(3 * _Deviation),
       _SeedTriangle(seed),
       _Type(type) {

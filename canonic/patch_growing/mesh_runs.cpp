@@ -97,6 +97,8 @@ HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int see
   }
 }
 
+// More noise counts here than in a segmentation, whose tolerances cover some: a click asks whether corners
+// lie exactly on a form.
 KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
   if (kept.stamp == surface.GetStamp()) return kept;
   const double noise = MeasureNoise(surface);

@@ -1,17 +1,23 @@
 #include "patch_growing/plane_finder.h"
 
 #include "kernels/canonic_form.h"
-#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/corner_errors.h"
 #include "system/output.h"
+
+namespace {
+
+constexpr double kMostDeviations = 4;  // by which a corner of a plane may be off it
+
+}  // namespace
 
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
                                                        VRKPolySegmentManager& segments, double noise)
     : VRKPolyFinderWithInit(tolerances, segments),
       m_Rounding(GetRoundingOfCorners(*m_Data.GetSurface())),
-      m_CornerError(std::max(GetCoordinateError(*m_Data.GetSurface()), 2 * noise)) {}
+      m_Deviation(CornerErrors(*m_Data.GetSurface(), noise).deviation) {}
 
 VRKMathVector VRKPolyPlaneFinderWithInit::GetLongestSide(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
@@ -36,7 +42,7 @@ double VRKPolyPlaneFinderWithInit::GetLean(int facet) const {
 }
 
 double VRKPolyPlaneFinderWithInit::GetUncertainty(double size) const {
-  return std::atan2(2 * m_CornerError, size) * VRKRadianToDegree;
+  return std::atan2(kMostDeviations * m_Deviation, size) * VRKRadianToDegree;
 }
 
 HRESULT VRKPolyPlaneFinderWithInit::FindPatch(int seed, int& patch) {
@@ -85,7 +91,7 @@ HRESULT VRKPolyPlaneFinderWithInit::ComputeCharacteristics(const VRKRawCollint& 
   m_NbCorners = static_cast<double>(corners.size());
   m_Centre = frame->centroid;
   m_Normal = mean.Normalized();
-  if (m_CornerError > 0) m_Normal = Dot(frame->axes[2], mean) < 0 ? -frame->axes[2] : frame->axes[2];
+  if (m_Deviation > 0) m_Normal = Dot(frame->axes[2], mean) < 0 ? -frame->axes[2] : frame->axes[2];
   return S_OK;
 }
 
@@ -97,11 +103,11 @@ double VRKPolyPlaneFinderWithInit::GetMostHeight(const VRKMathPoint& p) const {
   for (int k = 0; k < 2; ++k)
     variance += std::pow(Dot(p - m_Centre, m_Corners.axes[k]), 2) /
                 (m_NbCorners * std::max(m_Corners.variances[k], kInLine * m_Corners.variances[0]));
-  return 2 * m_CornerError * std::sqrt(variance);
+  return kMostDeviations * m_Deviation * std::sqrt(variance);
 }
 
 bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) const {
-  if (m_CornerError == 0) return GetLean(facet) < tolerance;
+  if (m_Deviation == 0) return GetLean(facet) < tolerance;
   VRKMathVector normal;
   if (m_Data.GetFacetNormal(facet, normal) < 0) return false;
   const double angle = FoldedAngle(normal, m_Normal);
