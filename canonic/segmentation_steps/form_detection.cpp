@@ -1,5 +1,4 @@
 #include "kernels/form_measure.h"
-#include "math/box.h"
 #include "mesh/mesh_copy.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
@@ -18,43 +17,15 @@ struct Recognised {
   bool isClosed = false;
 };
 
-// The recogniser's lengths are millimetres, and suit faces of some centimetres best. So it gets all of them
-// in that size. What it finds goes back to the size that the face has here.
-struct ScaledFace {
-  ScaledFace(const VRKIPolyMesh& source, const VRKRawCollint& facets)
-      : mesh(VRKPolyMeshCopyOper().Run(source, facets)) {
-    constexpr double kUsual = 30;
-    const double diagonal = mesh ? mesh->GetBoundingBox().GetDiagonal() : 0;
-    if (!(diagonal > 0)) return;
-    factor = kUsual / diagonal;
-    for (const int vertex : mesh->GetVertexIterator())
-      mesh->SetVertexPosition(vertex, Scaled(mesh->GetVertexPosition(vertex), factor));
-  }
-
-  VRKPolyPtr<VRKIPolyMesh> mesh;  // null when it could not be copied
-  double factor = 1;
-};
-
-void Scale(Recognised& found, double factor) {
-  found.form = Scaled(found.form, factor);
-  found.filletRadius *= factor;
-  for (SectionOnVertex& section : found.sections) {
-    section._Center = Scaled(section._Center, factor);
-    for (VRKMathPoint& p : section._Points) p = Scaled(p, factor);
-    for (double* length : {&section._Radius, &section._FitError})
-      if (*length > 0) *length *= factor;  // -1 where it is not known
-  }
-}
-
 std::optional<Recognised> Recognise(const SegmentationRun& run, const VRKRawCollint& facets,
                                     const Recogniser::Switches& switches) {
-  const ScaledFace face(run.mesh, facets);
-  if (!face.mesh) return std::nullopt;
+  const VRKPolyPtr<VRKIPolyMesh> face = VRKPolyMeshCopyOper().Run(run.mesh, facets);
+  if (!face) return std::nullopt;
 
-  Recogniser recogniser(*face.mesh);
+  Recogniser recogniser(*face);
   recogniser.SetDetectOption(switches);
   if (switches[Recogniser::Fillet]) {
-    recogniser.SetMaxRadius(run.options._FilletMaxRadius * face.factor);
+    recogniser.SetMaxRadius(run.options._FilletMaxRadius);
     recogniser.SetFiltreAlignPts(true);
   }
   if (recogniser.Run() != 0) return std::nullopt;
@@ -64,7 +35,6 @@ std::optional<Recognised> Recognise(const SegmentationRun& run, const VRKRawColl
   found.form = ReadRecord(record);
   if (IsNothing(found.form) && !record.GetFilletParameters(found.filletRadius)) return std::nullopt;
   recogniser.GetParameters(found.sections, found.isClosed);
-  Scale(found, 1 / face.factor);
   return found;
 }
 
