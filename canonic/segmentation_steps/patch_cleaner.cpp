@@ -25,10 +25,13 @@ bool IsForm(const VRKPolyGeometric2DPatch& patch) {
 void CutEndsOfCylinder(SegmentationRun& run, const VRKPolyBandPatch& cylinder) {
   constexpr double kFacing = 60;  // degrees between normal and axis
   constexpr int kFew = 8;
+  constexpr double kSlivers = 0.01;  // of the area: on a noisy cylinder they face anywhere
   VRKRawCollint ends;
   for (const int facet : cylinder.GetElements())
     if (FoldedAngle(run._FacetNormals[facet], GetAxis(cylinder._Form)) < kFacing) ends.Append(facet);
-  if (ends.Size() <= kFew || cylinder.GetNbElements() - ends.Size() <= kFew) return;
+  if (ends.Size() <= kFew || cylinder.GetNbElements() - ends.Size() <= kFew ||
+      GetArea(run, ends) < kSlivers * EstimateAreaOfPatch(run, cylinder))
+    return;
 
   const int surface = run.segments.AddFreeSurfPatch().GetId();
   for (const int facet : ends) MoveFacetToPatch(run, facet, surface);
