@@ -20,9 +20,12 @@ class ExactStart {
     // The corners of a row stand in two lines, through which go many cones and balls.
     const bool showsInRow = m_Run._Type == VRKPolyGeometricForm::Cylinder && !m_Run.IsNoisy();
     std::vector<Proposal> proposals;
-    for (int draw = 0; draw < kDraws; ++draw)
-      if (auto proposal = Propose(Draw(showsInRow && draw % 2 == 1)))
+    for (int draw = 0; draw < kDraws; ++draw) {
+      const bool inRow = showsInRow && draw % 2 == 1;
+      const VRKRawCollint drawn = Draw(inRow);
+      if (auto proposal = Propose(drawn, inRow ? FitToRow(drawn) : FitFormOfSurface(m_Run, drawn)))
         proposals.push_back(std::move(*proposal));
+    }
     std::stable_sort(proposals.begin(), proposals.end(),
                      [](const Proposal& a, const Proposal& b) { return a.error < b.error; });
     if (proposals.size() > kCorrected) proposals.resize(kCorrected);
@@ -89,8 +92,21 @@ class ExactStart {
     return FoldedAngle(GetShape(m_Run, from).normal, GetShape(m_Run, to).normal) < kSmooth;
   }
 
-  std::optional<Proposal> Propose(const VRKRawCollint& triangles) {
-    const auto form = FitFormOfSurface(m_Run, triangles);
+  // The middles of so few triangles tell the axis poorly, but it is at right angles to the first normal and
+  // the last one.
+  std::optional<CanonicForm> FitToRow(const VRKRawCollint& row) {
+    const auto getMiddle = [&](int t) { return VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)); };
+    const int last = row[row.Size()];
+    const VRKMathVector from = GetShape(m_Run, GetSeed()).normal, to = GetShape(m_Run, last).normal,
+                        axis = Cross(from, to).Normalized(), way = getMiddle(last) - getMiddle(GetSeed());
+    if (axis == VRKMathVector{}) return std::nullopt;
+    const double radius = Dot(way, to - from) / (to - from).SquareNorm();  // negative inside a hole
+    const auto fit = FitCylinder(FitPoints(GetVertexPositions(m_Run, row)),
+                                 {getMiddle(GetSeed()) - radius * from, axis, std::abs(radius)});
+    return fit ? std::optional<CanonicForm>(*fit) : std::nullopt;
+  }
+
+  std::optional<Proposal> Propose(const VRKRawCollint& triangles, const std::optional<CanonicForm>& form) {
     if (!form) return std::nullopt;
     return Proposal{triangles, *form, GetError(triangles, *form)};
   }
