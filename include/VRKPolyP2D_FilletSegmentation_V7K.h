@@ -17,8 +17,8 @@
 //     growth.GetSegmentedTriangle(fillet);
 //
 // Triangles, the seed too, are numbered by their place in the list given, from 1; entries that are no
-// triangle of the mesh do not count. A list of 8 to 24 triangles is refined first: place i then stands for
-// the numbers 4i − 3 to 4i, the middle one last. The mesh is read by the constructor only.
+// triangle of the mesh do not count. In a list of 8 to 24 triangles each stands for four: place i has the
+// numbers 4i − 3 to 4i. The mesh is read by the constructor only.
 class VRK_EXPORT VRKPolyP2D_FilletSegmentation_V7K {
  public:
   VRKPolyP2D_FilletSegmentation_V7K(const VRKIPolyMesh* iMesh, std::span<const int> iTriangles, int iSeed);

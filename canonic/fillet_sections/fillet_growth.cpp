@@ -447,6 +447,10 @@ bool FilletGrowth::UseToCompute(int triangle, int neighbour) {
   return true;
 }
 
+bool FilletGrowth::IsFillet() const {
+  return m_Turn > VRKPI / 12 && std::ranges::count(m_Triangles, TriangleState::Accepted) > 0;
+}
+
 VRKRawCollint FilletGrowth::GetTriangles() const {
   VRKRawCollint triangles;
   for (const int t : m_Mesh.GetTriangleIterator())

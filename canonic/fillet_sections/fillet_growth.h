@@ -14,8 +14,9 @@ class FilletGrowth {
     double mean = -1, smallest = -1, largest = -1;
   };
   const Radii& GetRadii() const { return m_Radii; }
-  // Whether some section turns so far that its radius means something: on a nearly flat face any does.
-  bool IsFillet() const { return m_Turn > VRKPI / 12; }
+  // Whether there are triangles, and some section turns so far that its radius means something: on a nearly
+  // flat face any does.
+  bool IsFillet() const;
   double GetMeanFitError() const { return m_MeanFitError; }
   // Without their points unless these are kept.
   std::span<const SectionOnVertex> GetSections() const { return m_Sections; }

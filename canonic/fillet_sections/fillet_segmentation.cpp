@@ -6,6 +6,10 @@
 #include "fillet_sections/working_patch.h"
 
 struct VRKPolyP2D_FilletSegmentation_V7K::State {
+  // A refined patch gives the numbers of the triangles only: its new vertices follow normals that the faces
+  // beside a round have turned, and their sections show wrong radii.
+  int GetNbParts() const { return patch.IsRefined() ? 4 : 1; }
+
   WorkingPatch patch;
   int seed;
   int error;
@@ -33,8 +37,8 @@ HRESULT VRKPolyP2D_FilletSegmentation_V7K::Run() {
   state.form = {};
   if (state.error == 0 && !state.patch.mesh->IsValidTriangle(state.seed)) state.error = 9001008;
   if (state.error != 0) return E_FAIL;
-  state.growth.emplace(*state.patch.mesh, state.keepsPoints);
-  state.growth->Run(state.seed);
+  state.growth.emplace(*state.patch.extracted, state.keepsPoints);
+  state.growth->Run((state.seed - 1) / state.GetNbParts() + 1);
   if (state.growth->IsFillet()) state.form.SetFillet(state.growth->GetRadii().mean);
   return S_OK;
 }
@@ -67,7 +71,11 @@ HRESULT VRKPolyP2D_FilletSegmentation_V7K::GetAngleFillet(double& oAngle) const 
 }
 
 void VRKPolyP2D_FilletSegmentation_V7K::GetSegmentedTriangle(VRKRawCollint& oTriangles) const {
-  oTriangles = _State->growth ? _State->growth->GetTriangles() : VRKRawCollint();
+  oTriangles.RemoveAll();
+  if (!_State->growth) return;
+  const int nbParts = _State->GetNbParts();
+  for (const int t : _State->growth->GetTriangles())
+    for (int part = nbParts - 1; part >= 0; --part) oTriangles.Append(nbParts * t - part);
 }
 
 HRESULT VRKPolyP2D_FilletSegmentation_V7K::GetPtrStructureSection(

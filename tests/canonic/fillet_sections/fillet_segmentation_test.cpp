@@ -57,6 +57,23 @@ TEST(FilletSegmentation, GrowsRoundsWithASlantingEndWhole) {
     }
 }
 
+// Each of their triangles has four numbers.
+TEST(FilletSegmentation, GrowsRoundsOfAFewTriangles) {
+  for (const int strips : {4, 6, 12}) {
+    const support::Shape round = support::Tube(5, 20, strips, 1, VRKPI / 2);
+    for (int seed = 1; seed <= 8 * strips; ++seed) {
+      const Grown grown = Grow(round, seed);
+      EXPECT_NEAR(grown.radius, 5, 0.1) << strips << ' ' << seed;
+      EXPECT_EQ(grown.triangles, VRKRawCollint(support::NumberFrom1(8 * strips))) << strips << ' ' << seed;
+    }
+  }
+  // Only along the bend of two strips there are enough corners for a circle.
+  for (const support::Shape& other : {support::Box(10, 10, 10, 1), support::Cone(5, 4, 6, 8, 1),
+                                      support::Torus(10, 5, 4, 2, VRKPI / 2, 0, VRKPI / 2)})
+    for (std::size_t seed = 1; seed <= 4 * other.triangles.size(); ++seed)
+      EXPECT_EQ(Grow(other, static_cast<int>(seed)).radius, 0) << other.triangles.size() << ' ' << seed;
+}
+
 TEST(FilletSegmentation, FollowsACurvedFilletWhateverItsNumbering) {
   const support::Shape blend = support::Torus(30, 5, 40, 8, VRKPI, 0, VRKPI / 2);
   for (const std::uint32_t numbering : {1u, 2u, 3u}) {
