@@ -23,6 +23,17 @@ TEST(GetCoordinateError, IsThatOfTheFile) {
     }
 }
 
+// The middles of sides have a digit more, and two more where a side leads over a power of ten.
+TEST(GetCoordinateError, IsThatOfTheFileBeforeItWasRefined) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 30), {1, 2, 3}, 0.7);
+  for (const int digits : {6, 8, 9}) {
+    const support::Shape rounded = support::Rounded(turned, digits);
+    const double error = GetCoordinateError(*support::MakeMesh(rounded), digits);
+    EXPECT_GT(error, 0) << digits;
+    EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Refined(rounded)), digits), error) << digits;
+  }
+}
+
 TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
   for (const double place : {0.0, 1e3, 5e4, 1e6})
     for (const support::Shape& shape : {support::Box(400, 300, 20, 20), support::Box(20, 20, 20, 20)})
