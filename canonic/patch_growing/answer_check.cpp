@@ -77,9 +77,13 @@ bool StandInCircles(ExpansionRun& run, const FormRegion& region, std::size_t nbC
   constexpr double kCirclesApart = 0.001, kSectionsApart = 0.02;  // of the region's extent
   const auto* torus = std::get_if<TorusValues>(&region.form);
   if (!torus) return false;
+  const VRKRawCollint judged =
+      IsExact(run, region) ? GetExactTriangles(run, region) : region.triangles.GetNumbers();
+  const std::vector<VRKMathPoint> corners = GetVertexPositions(run, judged);
+  const double deviation = std::max(run._Deviation, std::sqrt(GetMeanSquare(region.form, corners)));
   std::vector<VRKMathPoint2D> circles;  // radius and height
   std::vector<VRKMathPoint> sections;   // where they are farthest from the axis
-  for (const VRKMathPoint& p : GetVertexPositions(run, GetExactTriangles(run, region))) {
+  for (const VRKMathPoint& p : corners) {
     const double height = Dot(p - torus->centre, torus->axis);
     const VRKMathVector fromAxis = p - torus->centre - height * torus->axis;
     circles.push_back({fromAxis.Norm(), height});
@@ -87,7 +91,7 @@ bool StandInCircles(ExpansionRun& run, const FormRegion& region, std::size_t nbC
   }
   const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
   const auto isMany = [&](const auto& values, std::size_t many, double apart, auto&& getDifference) {
-    return CountApart(std::span(std::as_const(values)), std::max(apart * extent, 6 * run._Deviation), many,
+    return CountApart(std::span(std::as_const(values)), std::max(apart * extent, 6 * deviation), many,
                       getDifference) == many;
   };
   return isMany(circles, nbCircles, kCirclesApart,
@@ -105,9 +109,12 @@ bool IsShownByManyCircles(ExpansionRun& run, const FormRegion& region) {
 }
 
 // Tori are so many that some lie near every round face. Without noise only one that goes exactly through more
-// than any three circles counts.
+// than any three circles counts; or through many, as noise may not show on a small or coarse part. The
+// segmentation is content with less: it has tried the simpler forms before, while a click may ask any face
+// for a torus.
 bool IsNoTorusByChance(ExpansionRun& run, const FormRegion& region) {
-  return run.IsNoisy() || (IsExact(run, region) && StandInCircles(run, region, 4, 2));
+  return run.IsNoisy() ||
+         (IsExact(run, region) ? StandInCircles(run, region, 4, 2) : IsShownByManyCircles(run, region));
 }
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on

@@ -483,6 +483,17 @@ TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
   EXPECT_EQ(Click(detection, Form::Sphere, 12, *mesh).status, E_FAIL);
 }
 
+// On so few triangles it cannot be told from how they bend.
+TEST(DetectPatch, FindsElbowsWhoseNoiseDoesNotShow) {
+  for (const std::uint32_t seed : {1, 2, 3}) {
+    const Shape elbow = support::WithNoise(support::Torus(30, 8, 6, 8, VRKPI / 2), 0.04, seed);
+    const auto mesh = support::MakeMesh(elbow);
+    VRKPolyDetectPatch detection;
+    EXPECT_GT(Click(detection, Form::Torus, 48, *mesh).triangles.Size(), 0.9 * mesh->GetNbTriangles())
+        << seed;
+  }
+}
+
 // Its rims lie exactly on the ball, but only nearly on the hole.
 TEST(DetectPatch, FindsAHoleThroughABall) {
   constexpr int kAround = 63;
