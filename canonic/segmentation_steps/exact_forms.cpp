@@ -15,7 +15,8 @@
 namespace {
 
 // Any two rings of corners lie on tori, and on one with any further corner. So more than that one must stand
-// between the rings.
+// between the rings. No more of them than that: the torus is exact, and the triangles are left over from all
+// simpler forms, whereas a click for a torus has to rule these out by more circles.
 bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   constexpr double kSameRing = 0.01;  // radians round the tube
   constexpr std::size_t kFewestBetween = 3;

@@ -121,7 +121,8 @@ bool AreCoaxial(const CanonicForm& a, const CanonicForm& b, double radius) {
 }
 
 // Points on a torus stand on circles round its axis. Three of them lie on a torus always, and four where a
-// land stands between equal chamfers: there only equal steps tell that the surface is round.
+// land stands between equal chamfers: there only equal steps tell that the surface is round. Steps matter
+// here alone, as each row has a form of its own already, which may be the right one.
 bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   std::vector<double> turns;
   for (const VRKMathPoint& p : points) {
