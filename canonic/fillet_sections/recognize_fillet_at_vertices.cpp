@@ -9,6 +9,7 @@
 #include "fillet_sections/whole_patch.h"
 #include "fillet_sections/working_patch.h"
 #include "kernels/canonic_form.h"
+#include "kernels/folded_angle.h"
 #include "math/box.h"
 #include "mesh/facet_geometry.h"
 
@@ -55,6 +56,26 @@ std::vector<VertexSections> MakeIntersectors(const VRKIPolyMesh& mesh, double to
   return std::vector<VertexSections>(kNbIntersectors, intersector);
 }
 
+// Between a section and those at the other vertices that it passes, degrees: small on a fillet, where they
+// are all the same one.
+double GetCrossingAngle(const VRKIPolyMesh& mesh, std::span<const SectionOnVertex> sections) {
+  constexpr double kPassed = 0.1;  // distance from the section's plane, as a share of its radius
+  std::vector<double> means;
+  for (const SectionOnVertex& section : sections) {
+    double sum = 0;
+    int count = 0;
+    for (const SectionOnVertex& other : sections) {
+      if (section._Vertex <= 0 || other._Vertex <= 0 || &other == &section) continue;  // struck out
+      const VRKMathVector way = mesh.GetVertexPosition(other._Vertex) - section._Center;
+      if (std::abs(Dot(way, section._Axis)) > kPassed * section._Radius) continue;
+      sum += FoldedAngle(section._Axis, other._Axis);
+      ++count;
+    }
+    if (count > 0) means.push_back(sum / count);
+  }
+  return GetMedian(means);
+}
+
 // The plane across a sphere or cylinder that holds the vertex.
 VRKMathPlane GetSectionPlane(const PatchEvaluation& form, const VRKMathPoint& p,
                              const VRKMathVector& normal) {
@@ -78,6 +99,7 @@ struct VRKPolyP2D_RecognizeFilletV_2::State {
   void CutAcross(const PatchEvaluation& form);
   void CutForCircles();
   bool IsRound() const;
+  bool HasOneRadius(const PatchEvaluation& whole) const;
   bool IsExpected(double radius) const {
     const double reference = scale * referenceRadius;
     return std::abs(radius - reference) * 100 < referenceTolerance * reference;
@@ -149,7 +171,7 @@ HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Find() {
   const bool agree = referenceRadius > 0 ? IsExpected(radii.mean)
                                          : (radii.IsWithin(kRadiusToError) && furthest < 0.05 * radii.mean) ||
                                                FilterRadii(sections, radii);
-  if (agree && IsRound()) Accept();
+  if (agree && IsRound() && HasOneRadius(whole)) Accept();
   return S_OK;
 }
 
@@ -187,6 +209,18 @@ bool VRKPolyP2D_RecognizeFilletV_2::State::IsRound() const {
   }
   const double facing = inwards + outwards;
   return std::min(inwards, outwards) <= kFew * facing && across <= kFew * (facing + across);
+}
+
+// Where sections cross, the surface bends along them, too. Then only a ball has one radius: that of a bowl
+// changes, though no more than noise may change the radii of a fillet.
+bool VRKPolyP2D_RecognizeFilletV_2::State::HasOneRadius(const PatchEvaluation& whole) const {
+  constexpr double kCrossing = 25, kAsNear = 1.5;  // degrees; ratio of errors
+  double sumOfErrors = 0;
+  for (const SectionOnVertex& section : sections) sumOfErrors += section._FitError;
+  const double meanError = sumOfErrors / static_cast<double>(sections.size());
+  const bool isBall =
+      whole.type == PatchEvaluation::Sphere && whole.errors.rootMeanSquare <= kAsNear * meanError;
+  return isBall || GetCrossingAngle(*patch.mesh, sections) < kCrossing;
 }
 
 bool VRKPolyP2D_RecognizeFilletV_2::State::IsWhollySphereOrCylinder(const PatchEvaluation& whole) const {

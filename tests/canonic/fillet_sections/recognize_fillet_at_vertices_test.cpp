@@ -35,6 +35,13 @@ support::Shape WavySheet() {
   return rest;
 }
 
+// Its radius grows from 1 in the middle to 1.7 and more at the corners.
+support::Shape Bowl() {
+  support::Shape bowl = support::Patch(2, 2, 20, 20);
+  for (VRKMathPoint& p : bowl.points) p.z = ((p.x - 1) * (p.x - 1) + (p.y - 1) * (p.y - 1)) / 2;
+  return bowl;
+}
+
 std::vector<Case> MakeCases() {
   using Form = VRKPolyGeometricForm;
   return {{"blend along a curve", support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2), Form::Fillet, 5,
@@ -46,6 +53,7 @@ std::vector<Case> MakeCases() {
           {"pipe with its caps", support::CappedTube(10, 30, 24, 6), Form::Untyped, 0, 0},
           {"long pipe with its caps", support::CappedTube(10, 100, 24, 12), Form::Untyped, 0, 0},
           {"wavy sheet", WavySheet(), Form::Untyped, 0, 0},
+          {"bowl", Bowl(), Form::Untyped, 0, 0},
           {"flat", support::Patch(9, 9, 9, 9), Form::Plane, 0, -1}};
 }
 
