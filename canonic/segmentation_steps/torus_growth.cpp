@@ -1,5 +1,4 @@
 #include "kernels/exactness.h"
-#include "kernels/folded_angle.h"
 #include "kernels/triangular_factor.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/steps.h"
@@ -75,45 +74,58 @@ class TorusGrowth {
     m_FitPoints = std::make_unique<FitPoints>(m_Points);
     m_LargestDeviation = GetLargestDistance(torus._Form, GetCentres(run, torus.GetElements()));
     m_OwnDistance = GetLargestDistance(torus._Form, m_Points);
+    for (const int facet : torus.GetElements())
+      if (const double turn = GetTurnOfChord(facet); turn < VRKMathInfinite)
+        m_LargestTurn = std::max(m_LargestTurn, turn);
   }
 
-  // Absorbs smaller neighbours that lie on a common torus. True when there were some.
+  // Absorbs neighbours that lie on a common torus: smaller ones, and further pieces of the same of any size.
+  // True when there were some.
   bool Grow() {
     bool hasGrown = false;
     const int id = m_Torus.GetId();
     for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
       const double smooth = m_Run.lengths.noise > 0 ? 60 : 30;  // degrees; noise turns the triangles
-      if (EstimateAreaOfPatch(m_Run, other) > m_Area) continue;
       const bool isSame = IsSameTorus(other);
-      if (isSame || AreSmoothlyJoined(m_Run, id, next, smooth)) hasGrown |= Absorb(other, isSame);
+      if (isSame ||
+          (EstimateAreaOfPatch(m_Run, other) <= m_Area && AreSmoothlyJoined(m_Run, id, next, smooth)))
+        hasGrown |= Absorb(other, isSame);
     }
     return hasGrown;
   }
 
  private:
-  // The triangles of a coarse or irregular mesh may turn by any angle from one to the next. There another
-  // piece of the torus is one whose corners lie on it exactly, and which faces the same way. The corners of a
-  // flat face in which the torus ends do so as well, but not the middles of its triangles.
+  // The triangles of a coarse or irregular mesh may turn by any angle from one to the next, and those on the
+  // outside of a tight bend are much larger than those inside. There another piece of the torus is one whose
+  // triangles are chords of it, and span hardly more of its turn than its own do.
   bool IsSameTorus(const VRKPolyGeometric2DPatch& other) const {
-    constexpr double kAlong = 60;  // degrees; a cut across the tube has its corners there, too
-    constexpr int kChance = 8;     // so few triangles lie on cylinders and cones by chance
-    constexpr double kDeeper = 1.5;
-    const auto isOn = [](const TorusValues& form, std::span<const VRKMathPoint> points) {
-      return GetLargestDistance(form, points) <= kRounded * (form.major + form.minor);
-    };
-    const auto facesAlike = [&](int facet) {
-      return FoldedAngle(m_Run._FacetNormals[facet], GetNormal(m_Torus._Form, m_Run._FacetCenters[facet])) <
-             kAlong;
-    };
+    constexpr double kFarther = 1.5;
     const VRKRawCollint facets = other.GetElements();
     const auto* torus = std::get_if<TorusValues>(&other._Form);
-    if (!isOn(std::get<TorusValues>(m_Torus._Form), GetPoints(other)) ||
-        GetLargestDistance(m_Torus._Form, GetCentres(m_Run, facets)) > kDeeper * m_LargestDeviation)
-      return false;
-    return torus ? isOn(*torus, m_Points)
-                 : !(other.IsCurved() && facets.Size() > kChance) &&
-                       std::all_of(facets.begin(), facets.end(), facesAlike);
+    return std::all_of(facets.begin(), facets.end(),
+                       [&](int facet) { return GetTurnOfChord(facet) <= kFarther * m_LargestTurn; }) &&
+           (!torus || GetLargestDistance(*torus, m_Points) <= GetRounding(*torus));
+  }
+
+  static double GetRounding(const TorusValues& torus) { return kRounded * (torus.major + torus.minor); }
+
+  // How far the torus turns between the corners of a triangle, in radians. Infinite for one that is no chord
+  // of it: a corner lies off it, or the middle deeper than so small a turn explains, as in a flat face in
+  // which the torus ends.
+  double GetTurnOfChord(int facet) const {
+    constexpr double kDepth = 0.3;  // per length and turn; it is two ninths where two sides turn alike
+    const CanonicForm& form = m_Torus._Form;
+    const auto corners = m_Run.mesh.GetTrianglePositions(facet);
+    if (GetLargestDistance(form, corners) > GetRounding(std::get<TorusValues>(form))) return VRKMathInfinite;
+    double turn = 0, length = 0;
+    for (int i = 0; i < 3; ++i) {
+      const VRKMathPoint &p = corners[i], &q = corners[(i + 1) % 3];
+      turn = std::max(turn, GetNormal(form, p).GetAngleTo(GetNormal(form, q)));
+      length = std::max(length, p.DistanceTo(q));
+    }
+    const double depth = std::abs(GetHeight(form, m_Run._FacetCenters[facet]));
+    return depth <= kDepth * length * turn ? turn : VRKMathInfinite;
   }
 
   // Fits both to one torus; the cost depends on the neighbour's size alone.
@@ -198,6 +210,7 @@ class TorusGrowth {
   const TorusValues m_Start;
   const double m_Area;
   double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices before it grew
+  double m_LargestTurn = 0;                      // of its triangles that are chords of it
   VRKNumberSet m_Vertices;                       // of the torus as it is now
   std::vector<VRKMathPoint> m_Points;            // there, and of the neighbour that is tried
   std::unique_ptr<const FitPoints> m_FitPoints;  // of the torus alone

@@ -454,6 +454,25 @@ TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
   }
 }
 
+// There the triangles outside are several times as large as those inside.
+TEST(RefinedForms, FindTightBendsOfFewRowsWhole) {
+  struct Bend {
+    int around, parts, rows;  // parts of a whole turn
+    double radius, straight;
+  };
+  for (const auto& [around, parts, rows, radius, straight] :
+       {Bend{32, 3, 3, 15, 20}, {32, 4, 3, 15, 200}, {16, 4, 4, 20, 200}, {32, 3, 3, 20, 200}}) {
+    SCOPED_TRACE(testing::Message() << around << " " << parts << " " << rows << " " << radius);
+    const Segmented pipe(support::Turned(
+        Pipe(10, around,
+             {{straight, 0, 1}, {radius, support::kFullTurn / parts, rows}, {0.7 * straight, 0, 1}}),
+        {1, 2, 3}, 0.7));
+    EXPECT_EQ(pipe.Get(Form::Cylinder).count, 2);
+    EXPECT_EQ(pipe.Get(Form::Torus).count, 1);
+    EXPECT_EQ(pipe.Get(Form::Fillet).count, 0);
+  }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
