@@ -171,9 +171,8 @@ struct PipePiece {
 };
 
 // Round the circle through the middles of three pieces, when these are evenly spaced and turn evenly.
-std::optional<TorusValues> StartTorusAlong(const std::array<PipePiece, 3>& pieces) {
+std::optional<TorusValues> StartTorusAlong(const PipePiece& a, const PipePiece& b, const PipePiece& c) {
   constexpr double kEvenSteps = 1.5, kEvenTurns = 1.3;  // largest per smallest
-  const auto& [a, b, c] = pieces;
   const VRKMathVector before = b.middle - a.middle, after = c.middle - b.middle;
   const double turnBefore = FoldedAngle(GetAxis(a.form), GetAxis(b.form)),
                turnAfter = FoldedAngle(GetAxis(b.form), GetAxis(c.form));
@@ -188,13 +187,14 @@ std::optional<TorusValues> StartTorusAlong(const std::array<PipePiece, 3>& piece
 }
 
 // One that suits each piece as well as its own form does.
-std::optional<TorusValues> FindBend(const SegmentationRun& run, const std::array<PipePiece, 3>& pieces) {
-  const auto start = StartTorusAlong(pieces);
+std::optional<TorusValues> FindBend(const SegmentationRun& run,
+                                    const std::array<const PipePiece*, 3>& pieces) {
+  const auto start = StartTorusAlong(*pieces[0], *pieces[1], *pieces[2]);
   if (!start) return std::nullopt;
   VRKRawCollint facets;
   FacetDistance largest{0, 0};
-  for (const PipePiece& piece : pieces) {
-    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(piece.id);
+  for (const PipePiece* piece : pieces) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(piece->id);
     facets.Append(patch.GetElements());
     const FacetDistance own = GetLargestDistances(run, patch);
     largest = {std::max(largest.ofVertices, own.ofVertices), std::max(largest.ofCentre, own.ofCentre)};
@@ -206,34 +206,36 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const std::array
           std::max(run.lengths.Widen(run.lengths.exact / 10), largest.ofVertices) ||
       !AreCentresAsNear(*torus, shape.centres, largest.ofCentre))
     return std::nullopt;
-  const bool suitsAll = std::ranges::all_of(pieces, [&](const PipePiece& piece) {
-    return IsAsNear(*torus, piece.form, piece.points, run.lengths.noise / kNoisePerDeviation);
+  const bool suitsAll = std::ranges::all_of(pieces, [&](const PipePiece* piece) {
+    return IsAsNear(*torus, piece->form, piece->points, run.lengths.noise / kNoisePerDeviation);
   });
   return suitsAll ? torus : std::nullopt;
 }
 
 // Neighbours that may be further pieces of the same pipe.
-VRKRawCollint GetPiecesBeside(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+std::vector<PipePiece> GetPiecesBeside(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   constexpr double kSameRadius = 1.02;
-  VRKRawCollint pieces;
+  std::vector<PipePiece> pieces;
   for (const int next : run.segments.GetPatchNeighbors(patch.GetId())) {
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
     if (other.GetPatchType() == patch.GetPatchType() &&
         GetSizeRatio(GetRadii(patch._Form).first, GetRadii(other._Form).first) <= kSameRadius)
-      pieces.Append(next);
+      pieces.emplace_back(run, next);
   }
   return pieces;
 }
 
 void JoinWithBothSides(SegmentationRun& run, int id) {
-  const VRKRawCollint beside = GetPiecesBeside(run, *run.segments.GetPatch(id));
-  for (int i = 1; i <= beside.Size(); ++i)
-    for (int j = i + 1; j <= beside.Size(); ++j) {
-      const std::array pieces{PipePiece(run, beside[i]), PipePiece(run, id), PipePiece(run, beside[j])};
+  const std::vector<PipePiece> beside = GetPiecesBeside(run, *run.segments.GetPatch(id));
+  if (beside.size() < 2) return;
+  const PipePiece middle(run, id);
+  for (std::size_t i = 0; i < beside.size(); ++i)
+    for (std::size_t j = i + 1; j < beside.size(); ++j) {
+      const std::array pieces{&beside[i], &middle, &beside[j]};
       const auto torus = FindBend(run, pieces);
       if (!torus) continue;
       const int bend = run.segments.AddPatchOfForm(*torus).GetId();
-      for (const PipePiece& piece : pieces) run.segments.AbsorbPatch(bend, piece.id);
+      for (const PipePiece* piece : pieces) run.segments.AbsorbPatch(bend, piece->id);
       return;
     }
 }
