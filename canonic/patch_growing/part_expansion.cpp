@@ -23,7 +23,8 @@ FormRegion DropStrays(const ExpansionRun& run, FormRegion region) {
 }
 
 PartTolerances EstimateTolerances(const ExpansionRun& run, const FormRegion& region) {
-  return {std::max(GetLargestVertexDistance(run, region), GetRounding(run, region.triangles.GetNumbers())),
+  return {std::max({GetLargestVertexDistance(run, region), GetRounding(run, region.triangles.GetNumbers()),
+                    run._CornerError}),
           GetLargestCentreDistance(run, region)};
 }
 
