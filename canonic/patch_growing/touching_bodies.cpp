@@ -5,6 +5,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/number_set.h"
 
 namespace {
 
@@ -74,14 +75,13 @@ VRKRawCollint GetTrianglesOfBody(const VRKIPolyMesh& mesh, int triangle, int sid
 
 // The triangles round a vertex that belong together, from one of them.
 VRKRawCollint GetFan(const VRKIPolyMesh& mesh, int vertex, int triangle) {
-  VRKRawCollint fan{triangle};
-  for (int i = 1; i <= fan.Size(); ++i) {
-    const int corner = VRKFacetCorner(mesh.GetTriangle(fan[i]), vertex);
-    for (const int side : {corner, (corner + 2) % 3})
-      for (const int next : GetTrianglesOfBody(mesh, fan[i], side))
-        if (fan.Locate(next) == 0) fan.Append(next);
+  NumberSet fan;
+  fan.Add(triangle);
+  for (int i = 1; i <= fan.GetSize(); ++i) {
+    const int t = fan.GetNumbers()[i], corner = VRKFacetCorner(mesh.GetTriangle(t), vertex);
+    for (const int side : {corner, (corner + 2) % 3}) fan.Add(GetTrianglesOfBody(mesh, t, side));
   }
-  return fan;
+  return fan.GetNumbers();
 }
 
 // Each fan at a corner but the first gets a corner of its own.

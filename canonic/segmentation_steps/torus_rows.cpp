@@ -90,11 +90,12 @@ bool IsBendShown(const SegmentationRun& run, const TorusValues& torus, int p, in
   const std::vector<VRKMathPoint> points =
       getPoints(GetAllFacets(*run.segments.GetPatch(p), *run.segments.GetPatch(q)));
   if (!isWithThird) return ShowRound(GetTurnsOfRing(torus, points), 2);
-  const auto getTurn = [&](std::vector<VRKMathPoint> all) {
+  const auto getTurn = [&](std::span<const VRKMathPoint> all) {
     const std::vector<double> turns = GetTurnsOfRing(torus, all);
     const auto [least, most] = std::ranges::minmax(turns);
     return most - least;
   };
+  const double ownTurn = getTurn(points);
   const auto goesOn = [&](int id, int other) {
     return std::ranges::any_of(run.segments.GetPatchNeighbors(id), [&](int next) {
       constexpr double kFarther = 1.1;
@@ -103,7 +104,7 @@ bool IsBendShown(const SegmentationRun& run, const TorusValues& torus, int p, in
       std::vector<VRKMathPoint> all = getPoints(third->GetElements());
       if (GetLargestDistance(torus, all) > run.lengths.Widen(run.lengths.exact)) return false;
       all.insert(all.begin(), points.begin(), points.end());
-      return getTurn(std::move(all)) > kFarther * getTurn(points);
+      return getTurn(all) > kFarther * ownTurn;
     });
   };
   return goesOn(p, q) || goesOn(q, p);
@@ -148,10 +149,6 @@ std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRK
   }
   return onTorus;
 }
-
-}  // namespace
-
-namespace {
 
 // A piece of a bent pipe: a row, or two that make a ball, since two equal rings always lie on one.
 struct PipePiece {
