@@ -1,4 +1,5 @@
 #include "fillet_sections/median.h"
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
@@ -15,12 +16,6 @@ struct Turns {
   double betweenTriangles = 0;          // the largest turn to a neighbour in the region
   double atCentres = 0, atCorners = 0;  // from a triangle's normal to the form's; the largest of the corners
 };
-
-// A cone has no normal at its tip, and errors of the corners turn that beside it.
-bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
-  constexpr double kBeside = 0.05;  // of the largest radius
-  return Is<TruncatedCone>(form) && GetDistanceFromAxis(form, p) <= kBeside * GetLargestRadius(form);
-}
 
 Turns MeasureTurns(ExpansionRun& run, const FormRegion& region) {
   Turns sum;

@@ -1,0 +1,96 @@
+#include "kernels/facets_on_form.h"
+
+#include <algorithm>
+
+#include "math/plane.h"
+#include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
+#include "system/number_set.h"
+
+namespace {
+
+constexpr double kApart = 0.1;   // of the whole turn; what lies closer is noise or the width of a sliver
+constexpr double kFlat = 0.001;  // radians, by which triangles of one flat face may turn
+
+// Turns round an axis, in radians, as they follow each other from the end of the widest gap between them.
+class Turns {
+ public:
+  explicit Turns(std::vector<double> turns) : m_Turns(std::move(turns)) {
+    if (m_Turns.empty()) return;
+    std::ranges::sort(m_Turns);
+    std::size_t first = 0;
+    double widest = m_Turns.front() + 2 * VRKPI - m_Turns.back();
+    for (std::size_t i = 1; i < m_Turns.size(); ++i)
+      if (const double gap = m_Turns[i] - m_Turns[i - 1]; gap > widest) {
+        widest = gap;
+        first = i;
+      }
+    for (std::size_t i = 0; i < first; ++i) m_Turns[i] += 2 * VRKPI;
+    std::ranges::rotate(m_Turns, m_Turns.begin() + static_cast<std::ptrdiff_t>(first));
+  }
+
+  double GetWhole() const { return m_Turns.empty() ? 0 : m_Turns.back() - m_Turns.front(); }
+  double GetApart() const { return std::max(kApart * GetWhole(), kFlat); }
+  int CountApart() const {
+    int count = 0;
+    double last = -VRKMathInfinite;
+    for (const double turn : m_Turns)
+      if (turn - last > GetApart()) {
+        last = turn;
+        ++count;
+      }
+    return count;
+  }
+  // From the nearer end to a turn beyond it; 0 between them.
+  double GetWayBeyond(double turn) const {
+    const double middle = m_Turns.front() + GetWhole() / 2;
+    return std::max(0.0, std::abs(std::remainder(turn - middle, 2 * VRKPI)) - GetWhole() / 2);
+  }
+
+ private:
+  std::vector<double> m_Turns;
+};
+
+}  // namespace
+
+bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
+  constexpr double kBeside = 0.05;  // of the largest radius
+  return Is<TruncatedCone>(form) && GetDistanceFromAxis(form, p) <= kBeside * GetLargestRadius(form);
+}
+
+bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
+  constexpr int kDirections = 3, kLines = 4;
+  constexpr double kAsMuch = 1.1;
+  if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return true;
+  const VRKMathPlane across(GetPoint(form), GetAxis(form));
+  const auto getTurn = [&](const VRKMathVector& v) {
+    return std::atan2(Dot(v, across.GetSecondDirection()), Dot(v, across.GetFirstDirection()));
+  };
+  std::vector<double> ofNormals, ofCorners;
+  for (const int t : triangles) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    if (const VRKMathVector normal = VRKFacetNormal(corners); normal != VRKMathVector{})
+      ofNormals.push_back(getTurn(normal));
+    for (const VRKMathPoint& p : corners)
+      if (!IsAtTip(form, p)) ofCorners.push_back(getTurn(p - GetPoint(form)));
+  }
+  const Turns directions(std::move(ofNormals));
+  if (directions.CountApart() >= kDirections && Turns(std::move(ofCorners)).CountApart() >= kLines)
+    return true;
+
+  const VRKNumberSet isInside(triangles);
+  const auto goesOn = [&](int t, int side) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    const VRKMathPoint &a = corners[side], &b = corners[(side + 1) % 3];
+    const VRKMathVector round = Cross(GetAxis(form), GetNormal(form, Lerp(a, b, 0.5))).Normalized();
+    if (std::abs(Dot(b - a, round)) > a.DistanceTo(b) / 2) return false;  // no side, but an end
+    return std::ranges::any_of(VRKTrianglesBeside(mesh, t, side), [&](int next) {
+      const VRKMathVector normal = VRKFacetNormal(mesh.GetTrianglePositions(next));
+      if (isInside.Contains(next) || normal == VRKMathVector{}) return false;
+      const double beyond = directions.GetWayBeyond(getTurn(normal));
+      return beyond > directions.GetApart() && beyond <= kAsMuch * directions.GetWhole();
+    });
+  };
+  return std::ranges::any_of(triangles,
+                             [&](int t) { return goesOn(t, 0) || goesOn(t, 1) || goesOn(t, 2); });
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "kernels/canonic_form.h"
+#include "mesh/mesh.h"
+
+// How flat triangles stand on a curved form whose surface their corners touch.
+
+// A cone has no normal at its tip, and errors of the corners turn that beside it.
+bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p);
+
+// Whether triangles on a cylinder or cone are round, and no fold between two flat faces: the three parallel
+// edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three directions
+// and have corners on four lines of the form, or the surface goes on round it beyond them and turns no more
+// there than inside, as beside a fillet of two rows. True for every other form.
+bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);

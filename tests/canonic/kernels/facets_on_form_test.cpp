@@ -1,0 +1,62 @@
+#include "kernels/facets_on_form.h"
+
+#include <gtest/gtest.h>
+
+#include "math/circle.h"
+#include "support/shapes.h"
+
+namespace {
+
+// Flat strips side by side, 10 long.
+struct Strips {
+  std::vector<double> widths;
+  std::vector<double> turns;  // in degrees, from each to the next
+};
+
+support::Shape MakeShape(const Strips& strips) {
+  support::Shape shape{{{0, 0, 0}, {0, 10, 0}}, {}};
+  double direction = 0;
+  for (std::size_t i = 0; i < strips.widths.size(); ++i) {
+    if (i > 0) direction -= strips.turns[i - 1] / VRKRadianToDegree;
+    const VRKMathVector across{std::cos(direction), 0, std::sin(direction)};
+    const int a = 2 * static_cast<int>(i) + 1;
+    for (int k = 0; k < 2; ++k)
+      shape.points.push_back(shape.points[shape.points.size() - 2] + strips.widths[i] * across);
+    shape.triangles.insert(shape.triangles.end(), {{a, a + 2, a + 3}, {a, a + 3, a + 1}});
+  }
+  return shape;
+}
+
+// Through the first three edges from that of a strip on.
+CylinderValues GetCylinder(const support::Shape& shape, std::size_t strip) {
+  const auto circle = VRKMathSetOfPointsND::FindCircle(
+      std::array{shape.points[2 * strip], shape.points[2 * strip + 2], shape.points[2 * strip + 4]}, 1e-9);
+  return {circle->centre, {0, 1, 0}, circle->radius};
+}
+
+TEST(IsMoreThanFold, TellsRoundsFromFlatFacesThatMeet) {
+  struct Case {
+    const char* name;
+    Strips strips;
+    int first, last;  // those that are asked about, from 0
+    bool isRound;
+  };
+  for (const Case& c : {Case{"roof on its walls", {{9, 5, 5, 9}, {80, 8, 80}}, 1, 2, false},
+                        {"uneven roof", {{9, 5, 2, 9}, {80, 8, 80}}, 1, 2, false},
+                        {"roof alone", {{5, 5}, {8}}, 0, 1, false},
+                        {"fillet of two rows", {{9, 2, 2, 9}, {22.5, 45, 22.5}}, 1, 2, true},
+                        {"part of a round", {{2, 2, 2, 2}, {10, 10, 10}}, 1, 2, true},
+                        {"three rows alone", {{2, 2, 2}, {15, 15}}, 0, 2, true}})
+    for (const int trianglesOfOne : {1, 4}) {
+      SCOPED_TRACE(c.name);
+      const support::Shape shape = MakeShape(c.strips);
+      const auto mesh = support::MakeMesh(trianglesOfOne == 1 ? shape : support::Refined(shape));
+      VRKRawCollint triangles;
+      for (int t = 2 * trianglesOfOne * c.first; t < 2 * trianglesOfOne * (c.last + 1); ++t)
+        triangles.Append(t + 1);
+      EXPECT_EQ(IsMoreThanFold(*mesh, triangles, GetCylinder(shape, static_cast<std::size_t>(c.first))),
+                c.isRound);
+    }
+}
+
+}  // namespace
