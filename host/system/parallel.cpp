@@ -35,9 +35,13 @@ void RunOnThreads(int first, int end, void (*part)(void* body, int first, int en
   if (error) std::rethrow_exception(error);
 }
 #else
+// Isolated: an error in a body of an outer loop would else end this one early, which then returns as if it
+// had done all.
 void RunOnThreads(int first, int end, void (*part)(void* body, int first, int end), void* body) {
-  tbb::parallel_for(tbb::blocked_range<int>(first, end),
-                    [&](const tbb::blocked_range<int>& range) { part(body, range.begin(), range.end()); });
+  tbb::task_group_context context(tbb::task_group_context::isolated);
+  tbb::parallel_for(
+      tbb::blocked_range<int>(first, end),
+      [&](const tbb::blocked_range<int>& range) { part(body, range.begin(), range.end()); }, context);
 }
 #endif
 

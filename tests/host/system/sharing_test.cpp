@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -94,6 +95,21 @@ TEST(ParallelThreads, CoverARangeOnceAndPassErrorsOn) {
     EXPECT_STREQ(error.what(), "broken");
     EXPECT_EQ(error.GetClassName(), "SomeClass");
   }
+}
+
+// A loop that returns has done all its work, also when an error ends the loop round it meanwhile.
+TEST(ParallelThreads, FinishLoopsInsideOneThatFails) {
+  std::atomic<int> nbHalfDone = 0;
+  for (int trial = 0; trial < 50; ++trial)
+    EXPECT_THROW(VRKParallelFor(0, 64,
+                                [&](int i) {
+                                  if (i % 8 == 5) throw std::bad_alloc();
+                                  std::atomic<int> nbDone = 0;
+                                  VRKParallelFor(0, 2000, [&](int) { ++nbDone; });
+                                  if (nbDone != 2000) ++nbHalfDone;
+                                }),
+                 std::bad_alloc);
+  EXPECT_EQ(nbHalfDone, 0);
 }
 
 TEST(Error, LetsAHandlerTakeFatalOnes) {
