@@ -35,18 +35,16 @@ bool Segmentation::IsSaddle(int vertex) const {
   return kind == Kind::Saddle || kind == Kind::BoundarySaddle;
 }
 
-// Those beside which water runs into different pits, the steepest first. A line that comes to a vertex
-// without one climbs on by the steepest way.
+// Those beside which water runs into different pits, the steepest first, and those along the border. A line
+// that comes to a vertex without one climbs on by the steepest way; at the border it may end.
 std::vector<Slope> Segmentation::FindWaysUp(int vertex) const {
   const std::vector<Slope> all = m_FlowOpe->GetSlopesAtVertices().GetAll(vertex, 0);
   std::vector<Slope> ways;
-  for (const Slope& way : all) {
-    if (RunsAlongBorder(*m_TiltedTerrain, way)) continue;
-    if (m_Parting->DividesPits(vertex, way)) ways.push_back(way);
-  }
+  for (const Slope& way : all)
+    if (RunsAlongBorder(*m_TiltedTerrain, way) || m_Parting->DividesPits(vertex, way)) ways.push_back(way);
   if (IsSaddle(vertex))
     AddWaysThroughWedges(vertex, ways);
-  else if (ways.empty() && !all.empty())
+  else if (ways.empty() && !all.empty() && !m_TiltedTerrain->IsBoundaryVertex(vertex))
     ways.push_back(all[0]);
   return ways;
 }
@@ -68,22 +66,28 @@ void Segmentation::AddWaysThroughWedges(int saddle, std::vector<Slope>& ways) co
   }
 }
 
-// Climbs from vertex to vertex, from each once, up to the border and to peaks.
+// Climbs from vertex to vertex, from each once. Water runs on along the border, and so does the line where it
+// parts; there is nothing to cut, until the line leaves the border again.
 void Segmentation::TraceAscents(int saddle, AtomicMarks& isVisited, std::vector<Reach_t>& reaches) const {
   std::vector<int> waiting{saddle};
   std::vector<PathElem> path;  // grows once; what is kept takes no more than it needs
   path.reserve(kUsualLength);
+  const auto visit = [&](int vertex) {
+    if (isVisited.TestAndSet(vertex)) waiting.push_back(vertex);
+  };
   while (!waiting.empty()) {
     const int vertex = waiting.back();
     waiting.pop_back();
     for (const Slope& way : FindWaysUp(vertex)) {
+      if (RunsAlongBorder(*m_TiltedTerrain, way)) {
+        visit(way.m_Elem.m_Other);
+        continue;
+      }
       path.clear();
       if (m_FlowOpe->ClimbToVertex(vertex, way, path) < 0) m_Run.ReportError(kRun);
       if (path.empty()) continue;
       const PointPos& end = path.back().m_End.m_Pos;
-      if (end.m_Kind == PointPos::OnVertex && isVisited.TestAndSet(end.m_Index) &&
-          !m_TiltedTerrain->IsBoundaryVertex(end.m_Index))
-        waiting.push_back(end.m_Index);
+      if (end.m_Kind == PointPos::OnVertex) visit(end.m_Index);
       reaches.push_back({vertex, std::vector<PathElem>(path.begin(), path.end())});
     }
   }
