@@ -49,8 +49,8 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
     const VRKPolyPtr<VRKIPolyMesh> ground = VRKPolyMeshCopyOper().Run(m_Mesh, cell->second.m_Triangles);
     if (!ground) return E_FAIL;
     VRKPolyTerrainFacing::TurnUp(*ground);
+    if (mode == kSurface) return FillOutlines(*ground, level, triangles);
     const VRKPolyHorizontalClip water = VRKPolyHorizontalClip::Run(*ground, level);
-    if (mode == kSurface) return FillOutlines(water.surface, triangles);
     for (const std::vector<Triangle>* part : {&water.floor, &water.surface, &water.walls})
       triangles.insert(triangles.end(), part->begin(), part->end());
     return S_OK;
@@ -63,25 +63,32 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
                                                      : m_Mesh.GetVertexPosition(cell.m_Id).z + cell.m_Depth;
   }
 
+  // Shores pass so close by each other that they would cross where maps lie, millions of metres out.
+  static VRKMathVector MoveToOrigin(VRKIPolyMesh& ground) {
+    const VRKMathPoint corner = ground.GetBoundingBox().GetLowLimit();
+    const VRKMathVector origin{corner.x, corner.y, 0};
+    for (const int v : ground.GetVertexIterator())
+      ground.SetVertexPosition(v, ground.GetVertexPosition(v) - origin);
+    return origin;
+  }
+
   // Each outline by itself, which covers the islands.
-  HRESULT FillOutlines(const std::vector<Triangle>& surface, std::vector<Triangle>& triangles) const {
-    const VRKPolyPtr<VRKIPolyMesh> mesh = Weld(surface);
+  HRESULT FillOutlines(VRKIPolyMesh& ground, double level, std::vector<Triangle>& triangles) const {
+    const VRKMathVector origin = MoveToOrigin(ground);
+    const VRKPolyPtr<VRKIPolyMesh> mesh = Weld(VRKPolyHorizontalClip::Run(ground, level).surface);
     for (const VRKRawCollint& outline : VRKPolyGetHolesOper::Run(*mesh)) {
-      // Measured from a corner, so that points far from the origin stay apart.
-      const VRKMathPoint origin = mesh->GetVertexPosition(outline[1]);
       std::vector<VRKMathPoint2D> corners;
       for (int i = 1; i < outline.Size(); ++i) {
-        const VRKMathVector p = mesh->GetVertexPosition(outline[i]) - origin;
+        const VRKMathPoint p = mesh->GetVertexPosition(outline[i]);
         corners.push_back({p.x, p.y});
       }
-      const std::vector<std::array<int, 3>> filled = TriangulateClosedPolygon(corners);
-      if (filled.empty()) {
+      const auto filled = TriangulateClosedPolygon(corners);
+      if (!filled) {
         m_Run.Print("ComputeBasinVolumePriv1", " : error in PlaneCutOpe");
         return E_FAIL;
       }
-      for (const auto& [a, b, c] : filled)
-        triangles.push_back({mesh->GetVertexPosition(outline[a + 1]), mesh->GetVertexPosition(outline[b + 1]),
-                             mesh->GetVertexPosition(outline[c + 1])});
+      const auto place = [&](int i) { return VRKMathPoint{corners[i].x, corners[i].y, level} + origin; };
+      for (const auto& [a, b, c] : *filled) triangles.push_back({place(a), place(b), place(c)});
     }
     return S_OK;
   }

@@ -64,12 +64,13 @@ std::unique_ptr<VRKPolyWatershedMeshMergerOpe> VRKPolyWatershedMeshMergerOpe::Cr
   return std::make_unique<VRKPolyWatershedMeshMergerImpl>(std::move(meshes));
 }
 
-std::vector<std::array<int, 3>> TriangulateClosedPolygon(std::span<const VRKMathPoint2D> corners) {
+std::optional<std::vector<std::array<int, 3>>> TriangulateClosedPolygon(
+    std::vector<VRKMathPoint2D>& corners) {
   VRKPolyPolygonWNBuilder2D builder;
   const int count = static_cast<int>(corners.size());
   for (const VRKMathPoint2D& corner : corners) builder.AddVertex(corner);
   for (int i = 0; i < count; ++i) builder.AddBar(i, (i + 1) % count);
-  if (builder.Run([](int winding) { return winding != 0; }) < 0 || !builder.GetNewVertices().empty())
-    return {};
+  if (builder.Run([](int winding) { return winding != 0; }) < 0) return std::nullopt;
+  for (const auto& crossing : builder.GetNewVertices()) corners.push_back(crossing.position);
   return builder.GetTriangles();
 }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <array>
-#include <span>
+#include <optional>
 #include <vector>
 
 #include "math/vector.h"
 
-// Triangles of a closed line that does not cross itself, as places in the list of its corners. They turn as
-// the line does. Empty when it crosses itself, has no area or a corner is not finite.
-std::vector<std::array<int, 3>> TriangulateClosedPolygon(std::span<const VRKMathPoint2D> corners);
+// Triangles of what a closed line encloses, as places in the list of its corners. They turn as the line does.
+// Where it crosses itself, the crossing joins the list. None when the line has no area; no value for a corner
+// that is not finite.
+std::optional<std::vector<std::array<int, 3>>> TriangulateClosedPolygon(std::vector<VRKMathPoint2D>& corners);

@@ -107,6 +107,25 @@ TEST(BasinVolume, DoesNotDependOnTheUnit) {
   EXPECT_NEAR(volumes[0], volumes[1], 1e-5 * volumes[0]);
 }
 
+// Where maps lie coordinates tell no more than a nanometre apart. The lakes are a pit of a cell and puddles
+// smaller than that.
+TEST(BasinVolume, FillsPuddlesTooSmallForTheirCoordinates) {
+  support::Shape shape = support::Terrain(40, 40, 1, [](double x, double y) {
+    const bool isPit = std::fmod(x, 4) == 2 && std::fmod(y, 4) == 2;
+    return x + y == 0 ? 1e-6 : x == 22 && y == 22 ? -1 : isPit ? -1e-12 * (x + 40 * y) : 1.0;
+  });
+  const auto terrain = support::MakeMesh(support::Moved(std::move(shape), {5.4e5, 5.4e6, 0}));
+  VRKPolyWatershedSegmentationData_t data;
+  auto& cell = data.m_Cells[1];
+  for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
+  cell.m_SaddleVertex = 1;
+  support::Triangles surface;
+  ASSERT_EQ(
+      BasinVolume::CreateInstance(data, *terrain)->ComputeBasinVolume(1, surface, BasinVolume::kSurface),
+      S_OK);
+  EXPECT_NEAR(Area(surface), 0.75, 1e-6);
+}
+
 // Records made by hand: the whole terrain is one basin that spills at a given vertex.
 TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
   struct Lake {

@@ -72,12 +72,20 @@ TEST(MeshMerger, CoversTheUnionOnce) {
   EXPECT_EQ(merged->GetNbTriangles(), 0);
 }
 
-TEST(TriangulateClosedPolygon, GivesTrianglesOrNothing) {
-  EXPECT_EQ(TriangulateClosedPolygon(Outline{{0, 0}, {1, 0}, {0, 1}}).size(), 1u);
-  EXPECT_EQ(TriangulateClosedPolygon(Outline{{0, 0}, {1, 0}, {1, 1}, {0, 1}}).size(), 2u);
-  EXPECT_TRUE(TriangulateClosedPolygon(Outline{{0, 0}, {1, 1}, {1, 0}, {0, 1}}).empty());  // crosses itself
-  EXPECT_TRUE(TriangulateClosedPolygon(Outline{{0, 0}, {1, 1}, {2, 2}}).empty());
-  EXPECT_TRUE(TriangulateClosedPolygon(Outline{}).empty());
+// Parts that a line goes round in the two directions cancel each other, in both areas.
+TEST(TriangulateClosedPolygon, CoversWhatTheLineEncloses) {
+  for (const Outline& line : {Outline{{0, 0}, {1, 0}, {0, 1}}, Outline{{0, 0}, {0, 1}, {1, 1}, {1, 0}},
+                              Outline{{0, 0}, {3, 3}, {3, 0}, {0, 1}},  // crosses itself
+                              Outline{{0, 0}, {1, 1}, {2, 2}}, Outline{}}) {
+    Outline corners = line;
+    const auto triangles = TriangulateClosedPolygon(corners);
+    ASSERT_TRUE(triangles);
+    double area = 0;
+    for (const auto& [a, b, c] : *triangles) area += Area({corners[a], corners[b], corners[c]});
+    EXPECT_NEAR(area, Area(line), 1e-12);
+  }
+  Outline unknown{{0, 0}, {1, 0}, {0, std::nan("")}};
+  EXPECT_FALSE(TriangulateClosedPolygon(unknown));
 }
 
 }  // namespace
