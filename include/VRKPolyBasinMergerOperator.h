@@ -4,7 +4,8 @@
 #include "VRKPolyWatershedSegmentationData.h"
 
 // Makes fewer, larger basins: the shallowest one is joined to the one into which its water spills, again and
-// again. Heights are those of the tilted terrain.
+// again. Heights are those of the tilted terrain. The border counts as a wall: water that could leave the
+// terrain over it goes to an inner pit.
 //
 //   auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
 //   merger->MergeBasins(merged, 3.0);   // every basin left is at least 3.0 deep

@@ -75,7 +75,8 @@ struct VRK_EXPORT VRKPolyWatershedFlowGraph {
     struct GraphEdge {
       double m_Flow = 0;  // of a valley edge its entry in m_ValleyEdgeFlows, else 0
       // With all that comes down from above. Ground whose water reaches two valley edges counts at both: this
-      // tells larger rivers from smaller ones and is no catchment area.
+      // tells larger rivers from smaller ones and is no catchment area, but on natural ground 1.3 to 2.2
+      // times as much.
       double m_CumulatedFlow = 0;
       int m_From = -1, m_To = -1;  // the higher and the lower node
     };

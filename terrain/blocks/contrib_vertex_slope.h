@@ -14,7 +14,7 @@ class VRKPolyContribVertexSlopeOperator final : public VRKPolyVertexSlopeOperato
         m_Mesh(mesh),
         m_RidgeValleyOpe(edges),
         m_SlopeOpe(slopeOpe),
-        m_Resolution(tolerance.GetResolution()) {}
+        m_WeightResolution(GetWeightResolution(tolerance)) {}
 
   // In the order of the wedge, not sorted.
   HRESULT GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
@@ -27,5 +27,5 @@ class VRKPolyContribVertexSlopeOperator final : public VRKPolyVertexSlopeOperato
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyRidgeValleyOperator& m_RidgeValleyOpe;
   VRKPolySteepestSlopeOperator& m_SlopeOpe;
-  double m_Resolution;  // bound on the weights of points on edges
+  double m_WeightResolution;
 };

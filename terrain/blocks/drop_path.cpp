@@ -16,6 +16,7 @@ DropPath::VRKPolyDropPathOnTerrainOperatorImpl(const VRKIPolyMesh& mesh, const V
     : VRKPolyDropPathOnTerrainOperatorPriv(mesh),
       m_Tolerance(tolerance),
       m_Resolution(tolerance.GetResolution()),
+      m_WeightResolution(GetWeightResolution(tolerance)),
       m_Run("VRKPolyDropPathOnTerrainOperatorImpl"),
       m_Slopes(mesh, tolerance) {}
 

@@ -96,8 +96,7 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
     m_Run.ReportError(kVertexSlope);
     throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
   }
-  if (slope.Norm() < m_Resolution * m_Resolution)
-    return FindExitOfFlatTriangle(triangle, skippedCorner, walk);
+  if (slope == VRKMathVector{}) return FindExitOfFlatTriangle(triangle, skippedCorner, walk);
 
   const VRKMathPoint start = walk.current.m_Point;
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
@@ -116,7 +115,7 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
         !(side[i] > 0 && side[j] > 0) && !(side[i] < 0 && side[j] < 0) && (side[i] != 0 || side[j] != 0);
     if (i == skippedCorner || !isCrossed) continue;
     const double weight = std::abs(side[j]) / (std::abs(side[i]) + std::abs(side[j]));  // of corner i
-    PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_Resolution);
+    PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_WeightResolution);
     if (exit.m_Pos.m_Kind == PointPos::OnVertex) {
       if (isBeyond(exit.m_Point)) {
         m_SingularVertices.Set(exit.m_Pos.m_Index);
@@ -145,7 +144,7 @@ PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, cons
     if (across.Norm() < m_Resolution * m_Resolution) continue;
     const double weight = Dot(across, toStart) / across.SquareNorm();  // of corner i
     if (!(weight >= 0 && weight <= 1)) continue;
-    const PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_Resolution);
+    const PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_WeightResolution);
     if (!farthest.m_Pos || ahead(exit.m_Point) > ahead(farthest.m_Point)) farthest = exit;
   }
   if (farthest.m_Pos && ahead(farthest.m_Point) >= -m_Resolution * direction.Norm()) return farthest;
@@ -158,7 +157,7 @@ PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, cons
 
 bool DropPath::IsFlat(int triangle) const {
   VRKMathVector slope;
-  return m_SlopeOpe->GetSlopeAtTriangle(triangle, slope) < 0 || slope.Norm() < m_Resolution * m_Resolution;
+  return m_SlopeOpe->GetSlopeAtTriangle(triangle, slope) < 0 || slope == VRKMathVector{};
 }
 
 int DropPath::GetRunoff(int triangle, int side) const {
@@ -179,5 +178,5 @@ PathPoint DropPath::GetExitFromCorner(int triangle, int corner) const {
   m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
   const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
   if (!param) return {};
-  return MakeExit(m_Mesh, triangle, (corner + 1) % 3, std::clamp(*param, 0.0, 1.0), m_Resolution);
+  return MakeExit(m_Mesh, triangle, (corner + 1) % 3, std::clamp(*param, 0.0, 1.0), m_WeightResolution);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "VRKPolyDropPathOnTerrainOperator.h"
@@ -10,15 +11,21 @@ using PathElem = VRKPolyDropPathOnTerrainOperator::PathElem_t;
 using StepElem = VRKPolyDropPathOnTerrainOperator::StepElem_t;
 using Slope = VRKPolyDropPathOnTerrainOperator::Slope_t;
 
+// The resolution as a bound on weights, which have no unit: that of a terrain in millimetres may be 1.
+inline double GetWeightResolution(const VRKTolerance& tolerance) {
+  return std::min(tolerance.GetResolution(), VRKGetDefaultTolerance().GetResolution());
+}
+
 // A point on the side of a triangle that starts at corner I, `param` being the weight of that corner. Every
 // point on an edge is made here: from its lower-numbered end, with a weight rounded to a multiple of 2⁻⁴⁰, so
 // that 1 − weight is exact and both triangles of the edge get the same point and order the points of the edge
 // alike.
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param);
 
-// The same for a line that leaves a triangle there: within a thousandth of the resolution of an end of the
-// side it runs through that vertex.
-PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param, double resolution);
+// The same for a line that leaves a triangle there: within a thousandth of the resolution of weights of an
+// end of the side it runs through that vertex.
+PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param,
+                   double weightResolution);
 
 // Where a line in the plane of a triangle, through one of its corners, meets the line of the opposite side:
 // the weight of the next corner, from 0 to 1 on the side itself. None when the two are parallel, and for the
