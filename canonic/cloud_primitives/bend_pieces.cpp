@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bitset>
 
+#include "math/matrix.h"
+
 namespace {
 
 // Far from the ends of such a piece the arc has left the cylinder by many tolerances.

@@ -6,6 +6,7 @@
 #include "fillet_sections/median.h"
 #include "kernels/algebraic_sphere.h"
 #include "math/inertial_frame.h"
+#include "math/matrix.h"
 
 void OrientedPoints::Append(const CloudDetection& run, std::span<const int> points) {
   for (const int point : points) {

@@ -4,6 +4,7 @@
 
 #include "kernels/fit_points.h"
 #include "math/inertial_frame.h"
+#include "math/matrix.h"
 
 // The quadric (p, 1)ᵀ M (p, 1) = 0 that fits points best, the coefficients of its six monomials of degree 2
 // being a unit vector: needs no start and is exact for points on a quadric. Coordinates are those of

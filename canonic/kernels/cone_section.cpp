@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "math/matrix.h"
+
 FormValues GetSection(const FormValues& cone) {
   constexpr double kSmallestCosine = 1e-6;
   const VRKMathVector axis = cone.GetAxis().Normalized();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernels/fit_places.h"
 #include "kernels/triangular_factor.h"
 #include "math/box.h"
 #include "system/parallel.h"
@@ -73,6 +74,38 @@ const Nodes& GetNodes(int degree) {
   return degree == 2 ? quadric : quartic;
 }
 
+// Triangular factor of the table with the monomials of every point, from the one of the points before
+// `first`. Taken block by block, on top of the factor so far; the product of the table with itself would lose
+// half the digits.
+void ReduceMonomials(const FitPoints& points, int degree, std::size_t first, Eigen::MatrixXd& factor) {
+  const std::span<const VRKMathPoint> all = points.GetPoints();
+  const auto exponents = Exponents(degree);
+  const auto size = static_cast<Eigen::Index>(exponents.size());
+  std::vector<Eigen::MatrixXd> factors((all.size() - first + kPiece - 1) / kPiece);
+  VRKParallelFor(0, static_cast<int>(factors.size()), [&](int piece) {
+    const std::size_t start = first + piece * kPiece, end = std::min(start + kPiece, all.size());
+    Eigen::MatrixXd ofPiece = Eigen::MatrixXd::Zero(size, size);
+    if (piece == 0 && first > 0) ofPiece = factor;
+    Block rows(kBlock, size);
+    for (std::size_t i = start; i < end;) {
+      Eigen::Index row = 0;
+      for (; row < rows.rows() && i < end; ++row, ++i) {
+        const VRKMathVector p = (points.Transform(all[i]) - VRKMathPoint{}) / kHalfSize;
+        FillMonomials(exponents, p.x, p.y, p.z, rows.row(row));
+      }
+      rows.bottomRows(rows.rows() - row).setZero();
+      TakeIntoFactor(rows, ofPiece);
+    }
+    factors[piece] = std::move(ofPiece);
+  });
+  if (!factors.empty()) factor = factors[0];
+  for (std::size_t piece = 1; piece < factors.size(); ++piece) {
+    Block rows = Block::Zero(kBlock, size);
+    rows.topRows(size) = factors[piece];
+    TakeIntoFactor(rows, factor);
+  }
+}
+
 }  // namespace
 
 FitPoints::FitPoints(std::span<const VRKMathPoint> points) : m_Points(points) {
@@ -91,9 +124,11 @@ FitPoints::FitPoints(const FitPoints& known, std::span<const VRKMathPoint> point
     return;
   }
   for (const int degree : {2, 4})
-    if (const Places* places = known.FindPlaces(degree))
-      m_Places[GetSlot(degree)] = std::make_unique<const Places>(ExtendPlaces(*places, nbKnown, degree));
+    if (const FitPlaces* places = known.FindPlaces(degree))
+      m_Places[GetSlot(degree)] = std::make_unique<const FitPlaces>(ExtendPlaces(*places, nbKnown, degree));
 }
+
+FitPoints::~FitPoints() = default;
 
 void FitPoints::SetFrame() {
   VRKMathBox box;
@@ -118,23 +153,23 @@ std::vector<VRKMathPoint> FitPoints::GetSample() const {
   return sample;
 }
 
-const FitPoints::Places* FitPoints::FindPlaces(int degree) const {
+const FitPlaces* FitPoints::FindPlaces(int degree) const {
   const std::lock_guard lock(m_Mutex);
   return m_Places[GetSlot(degree)].get();
 }
 
-const FitPoints::Places& FitPoints::GetPlaces(int degree) const {
-  if (const Places* found = FindPlaces(degree)) return *found;
+const FitPlaces& FitPoints::GetPlaces(int degree) const {
+  if (const FitPlaces* found = FindPlaces(degree)) return *found;
   // Made without the lock, because it runs a parallel loop: two threads that come at once both make it.
-  auto made = std::make_unique<const Places>(MakePlaces(degree));
+  auto made = std::make_unique<const FitPlaces>(MakePlaces(degree));
   const std::lock_guard lock(m_Mutex);
-  std::unique_ptr<const Places>& places = m_Places[GetSlot(degree)];
+  std::unique_ptr<const FitPlaces>& places = m_Places[GetSlot(degree)];
   if (!places) places = std::move(made);
   return *places;
 }
 
-FitPoints::Places FitPoints::MakePlaces(int degree) const {
-  Places places;
+FitPlaces FitPoints::MakePlaces(int degree) const {
+  FitPlaces places;
   if (m_Points.size() <= GetFewPoints(degree)) {
     for (const VRKMathPoint& p : m_Points) places.positions.push_back(Transform(p));
     return places;
@@ -142,40 +177,9 @@ FitPoints::Places FitPoints::MakePlaces(int degree) const {
   return ExtendPlaces({}, 0, degree);
 }
 
-FitPoints::Places FitPoints::ExtendPlaces(const Places& known, std::size_t nbKnown, int degree) const {
-  Places places{GetNodes(degree).positions, {}, known.factor};
-  ReduceMonomials(degree, nbKnown, places.factor);
+FitPlaces FitPoints::ExtendPlaces(const FitPlaces& known, std::size_t nbKnown, int degree) const {
+  FitPlaces places{GetNodes(degree).positions, {}, known.factor};
+  ReduceMonomials(*this, degree, nbKnown, places.factor);
   places.weights = places.factor * GetNodes(degree).toCoefficients;
   return places;
-}
-
-// Triangular factor of the table with the monomials of every point, from the one of the points before
-// `first`. Taken block by block, on top of the factor so far; the product of the table with itself would lose
-// half the digits.
-void FitPoints::ReduceMonomials(int degree, std::size_t first, Eigen::MatrixXd& factor) const {
-  const auto exponents = Exponents(degree);
-  const auto size = static_cast<Eigen::Index>(exponents.size());
-  std::vector<Eigen::MatrixXd> factors((m_Points.size() - first + kPiece - 1) / kPiece);
-  VRKParallelFor(0, static_cast<int>(factors.size()), [&](int piece) {
-    const std::size_t start = first + piece * kPiece, end = std::min(start + kPiece, m_Points.size());
-    Eigen::MatrixXd ofPiece = Eigen::MatrixXd::Zero(size, size);
-    if (piece == 0 && first > 0) ofPiece = factor;
-    Block rows(kBlock, size);
-    for (std::size_t i = start; i < end;) {
-      Eigen::Index row = 0;
-      for (; row < rows.rows() && i < end; ++row, ++i) {
-        const VRKMathVector p = (Transform(m_Points[i]) - VRKMathPoint{}) / kHalfSize;
-        FillMonomials(exponents, p.x, p.y, p.z, rows.row(row));
-      }
-      rows.bottomRows(rows.rows() - row).setZero();
-      TakeIntoFactor(rows, ofPiece);
-    }
-    factors[piece] = std::move(ofPiece);
-  });
-  if (!factors.empty()) factor = factors[0];
-  for (std::size_t piece = 1; piece < factors.size(); ++piece) {
-    Block rows = Block::Zero(kBlock, size);
-    rows.topRows(size) = factors[piece];
-    TakeIntoFactor(rows, factor);
-  }
 }

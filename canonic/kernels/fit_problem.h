@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 
 #include "kernels/fit_objective.h"
+#include "kernels/fit_places.h"
 #include "kernels/fit_points.h"
 #include "kernels/line_search.h"
 
@@ -41,7 +42,7 @@ class FitProblem {
   std::vector<Slot> m_Unknowns;
   FormValues m_Fixed;
   Residual m_Residual;
-  const FitPoints::Places& m_Places;
+  const FitPlaces& m_Places;
   // Of the points, as a torus needs them per radius.
   Eigen::Vector3d m_Mean = Eigen::Vector3d::Zero();
   Eigen::Matrix3d m_Spread = Eigen::Matrix3d::Zero();  // mean square distances from the mean

@@ -1,12 +1,7 @@
 #pragma once
 
+#include "kernels/fit_limits.h"
 #include "kernels/fit_problem.h"
-
-struct FitLimits {
-  int nbPairs = 0;  // correction pairs kept, at most the number of unknowns; 0 = that number
-  double gradientTolerance = 1e-9, decreaseTolerance = 1e-9, stepTolerance = 1e-9;
-  int iterationLimit = 100000;  // 0 = none; limit k makes k + 1 line searches
-};
 
 struct FitOutcome {
   Unknowns y;

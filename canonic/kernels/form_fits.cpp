@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernels/fit_solver.h"
 #include "math/circle.h"
 #include "math/plane.h"
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "kernels/cone_section.h"
+#include "kernels/fit_solver.h"
 
 namespace {
 

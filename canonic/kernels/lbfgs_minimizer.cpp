@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kernels/cone_section.h"
+#include "kernels/fit_solver.h"
 #include "system/output.h"
 
 namespace {

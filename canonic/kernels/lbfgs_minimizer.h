@@ -3,7 +3,9 @@
 #include <optional>
 #include <span>
 
-#include "kernels/fit_solver.h"
+#include "kernels/fit_limits.h"
+#include "kernels/fit_objective.h"
+#include "kernels/fit_points.h"
 
 // Fits a cylinder, cone, sphere or torus to points: minimises the sum of squared algebraic residuals of one
 // of eighteen objectives. Accuracy does not depend on the size or the place of the points, the cost on their

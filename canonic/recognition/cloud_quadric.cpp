@@ -1,6 +1,6 @@
 #include "kernels/algebraic_quadric.h"
 #include "math/matrix.h"
-#include "recognition/face_recognition.h"
+#include "recognition/face_quadric.h"
 #include "system/output.h"
 
 namespace {

@@ -1,5 +1,6 @@
+#include "recognition/face_quadric.h"
+
 #include "kernels/oriented_fits.h"
-#include "recognition/face_recognition.h"
 
 namespace {
 

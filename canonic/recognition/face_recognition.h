@@ -159,9 +159,6 @@ void ModifyFillet(FaceRecognition& state);
 // computes only once.
 bool ComputeQuadric(FaceRecognition& state);
 bool ComputeConic_withoutNormal(FaceRecognition& state);
-// Quadrics are fitted in the coordinates of FitPoints::Transform: in the world's the coefficients of a small
-// face far from the origin have no digits.
-void SetQuadricCoefficients(FaceRecognition& state, const Eigen::Matrix4d& quadric, const FitPoints& frame);
 
 // face_helpers.cpp
 // The circle through three points; its deviation is that of the middles between them. None for points on one

@@ -1,6 +1,7 @@
 #include "math/circle.h"
 
 #include "math/inertial_frame.h"
+#include "math/matrix.h"
 #include "math/plane.h"
 
 std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> points) {

@@ -1,5 +1,7 @@
 #include "math/inertial_frame.h"
 
+#include "math/matrix.h"
+
 std::optional<InertialFrame> InertialFrame_P(std::span<const VRKMathPoint> points) {
   if (points.empty()) return std::nullopt;
   const double count = static_cast<double>(points.size());

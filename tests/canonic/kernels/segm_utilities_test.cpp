@@ -10,6 +10,7 @@
 #include "kernels/form_fits.h"
 #include "math/circle.h"
 #include "math/inertial_frame.h"
+#include "math/matrix.h"
 #include "support/shapes.h"
 
 namespace {
