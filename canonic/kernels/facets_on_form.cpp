@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kernels/folded_angle.h"
 #include "math/plane.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
@@ -51,6 +52,31 @@ class Turns {
   std::vector<double> m_Turns;
 };
 
+// Degrees between a triangle's normal and the form's at a corner. Those of a flat cone hardly differ from its
+// axis, whatever side they are on: there the turn round it tells.
+double GetLean(const CanonicForm& form, const VRKMathVector& normal, const VRKMathPoint& corner) {
+  const VRKMathVector ofForm = GetNormal(form, corner);
+  const double lean = FoldedAngle(normal, ofForm);
+  if (!Is<TruncatedCone>(form)) return lean;
+  const VRKMathVector axis = GetAxis(form);
+  return std::max(lean, FoldedAngle(Cross(axis, normal), Cross(axis, ofForm)));
+}
+
+// Over its corners, less what a triangle turns when they are as far off the form as these.
+double GetMeanLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,
+                   const VRKMathVector& normal) {
+  double sum = 0, farthest = 0;
+  int count = 0;
+  for (const VRKMathPoint& p : corners) {
+    farthest = std::max(farthest, GetDistance(form, p));
+    if (IsAtTip(form, p)) continue;
+    sum += GetLean(form, normal, p);
+    ++count;
+  }
+  const double tilt = std::atan2(farthest, VRKFacetSmallestHeight(corners)) * VRKRadianToDegree;
+  return count > 0 ? sum / count - tilt : 0;
+}
+
 }  // namespace
 
 bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
@@ -93,4 +119,17 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
   };
   return std::ranges::any_of(triangles,
                              [&](int t) { return goesOn(t, 0) || goesOn(t, 1) || goesOn(t, 2); });
+}
+
+bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
+  constexpr double kMost = 26, kMuch = 0.75;  // degrees, 22.5 on an octagon; of the area
+  double whole = 0, leaning = 0;
+  for (const int t : triangles) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    double area = 0;
+    const VRKMathVector normal = VRKFacetNormal(corners, &area);
+    whole += area;
+    if (GetMeanLean(form, corners, normal) <= kMost) leaning += area;
+  }
+  return leaning >= kMuch * whole;
 }

@@ -13,3 +13,8 @@ bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p);
 // and have corners on four lines of the form, or the surface goes on round it beyond them and turns no more
 // there than inside, as beside a fillet of two rows. True for every other form.
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);
+
+// Whether the triangles lean with the surface of a form, most of their area at least: each by as much as the
+// facet of a round of eight does, or by what corners that are off the form turn it. Anything small has its
+// corners and middles near some form, but only a round one faces where the form does.
+bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);

@@ -57,8 +57,13 @@ const VRKPolyPlanePatch* VRKPolyBandGrowingStrategy::FindSeedAcrossEdge(const VR
     }
     return nullptr;
   };
+  // Round a thin plate a band would turn back.
   const auto getFree = [&](const VRKPolyPlanePatch* plane) {
-    return plane && m_Finder.IsSeedAvailable(plane->GetId()) ? plane : nullptr;
+    constexpr double kBack = -0.01;  // cosine of a little more than 90 degrees
+    return plane && m_Finder.IsSeedAvailable(plane->GetId()) &&
+                   Dot(GetAxis(plane->_Form), GetAxis(seed._Form)) > kBack
+               ? plane
+               : nullptr;
   };
 
   // Most sides are a single edge, where at most one other seed lies. Where bodies touch, both triangles may

@@ -2,6 +2,7 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/exactness.h"
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "segmentation_seeds/seed_absorber.h"
@@ -78,6 +79,7 @@ bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const CanonicF
   const double radius = std::max(patch.GetFirstCircle()->_Radius, patch.GetSecondCircle()->_Radius);
   const bool isShallow = radius > 3 * width;  // an arc below 20 degrees
   if ((isShallow || fromPlane <= flatness) && 3 * fromForm > fromPlane) return false;
+  if (!IsMoreThanFold(surface, facets, form) || !LeansWithForm(surface, facets, form)) return false;
   return std::all_of(facets.begin(), facets.end(), [&](int facet) {
     VRKMathPoint centre;
     m_Data.GetTriangleCenter(facet, centre);

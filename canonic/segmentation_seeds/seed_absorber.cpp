@@ -1,6 +1,7 @@
 #include "segmentation_seeds/seed_absorber.h"
 
 #include "kernels/exactness.h"
+#include "kernels/facets_on_form.h"
 
 void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
   const VRKPolyGeometric2DPatch* form = m_Segments.GetPatch(id);
@@ -11,7 +12,9 @@ void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
     for (const int neighbour : m_Segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& patch = *m_Segments.GetPatch(neighbour);
       if (!HasCornersOnForm(patch, *form) || !LiesOnForm(m_Data, patch.GetElements(), form->_Form, most) ||
-          HasBetterForm(patch, form->_Form))
+          HasBetterForm(patch, form->_Form) ||
+          (!Is<TorusValues>(form->_Form) &&
+           !LeansWithForm(*m_Data.GetSurface(), patch.GetElements(), form->_Form)))
         continue;
       m_Segments.MergePatchs(id, neighbour);
       hasGrown = true;

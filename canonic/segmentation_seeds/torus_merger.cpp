@@ -25,6 +25,15 @@ double GetNoise(std::span<const VRKPolyCircleChain> circles) {
   return noise;
 }
 
+// The sides of a chamfered pin stand in rings as well, but their edges run deep inside of these.
+bool IsAngular(const VRKPolyCircleChain& circle) {
+  constexpr double kDeepest = 0.15;  // of the radius: edges of a hexagon
+  for (int i = 1; i < circle._Chain.Size(); ++i)
+    if (circle.DistanceToEdgeMiddle(circle._Chain[i], circle._Chain[i + 1]) > kDeepest * circle._Radius)
+      return true;
+  return false;
+}
+
 // The points leave the line through their ends by three times what they are off their circle, and by three
 // times the noise: a cone with a little noise has circles of any large radius.
 template <class Distance>
@@ -59,7 +68,7 @@ std::optional<TorusValues> VRKPolyTorusBandMerger::FitMeridian(std::span<const S
     meridian.push_back({section.radius, height, 0});
   }
   const auto circle = VRKMathSetOfPointsND::FindCircle(meridian, m_Tolerances._Exact);
-  if (!circle) return std::nullopt;
+  if (!circle || std::ranges::any_of(circles, IsAngular)) return std::nullopt;
   const auto fromCircle = [&](const VRKMathPoint& p) {
     return std::abs(p.DistanceTo(circle->centre) - circle->radius);
   };

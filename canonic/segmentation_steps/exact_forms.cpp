@@ -51,7 +51,7 @@ bool FacesOneWay(const SegmentationRun& run, const VRKRawCollint& facets, const 
 
 std::optional<CanonicForm> FindExactTorus(const SegmentationRun& run, const VRKRawCollint& facets,
                                           std::span<const InitialCircle> circles) {
-  constexpr int kFewest = 12, kMost = 2000;  // finer ones are found by how they bend
+  constexpr int kFewest = 16, kMost = 2000;  // a chamfered pin has 14; finer ones are found by how they bend
   constexpr double kDeepest = 0.15;  // of the whole radius; a rounded block has its corners on tori, too
   if (facets.Size() < kFewest || facets.Size() > kMost) return std::nullopt;
   const PatchShape shape(run, facets);

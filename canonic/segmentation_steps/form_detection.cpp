@@ -1,3 +1,4 @@
+#include "kernels/facets_on_form.h"
 #include "kernels/form_measure.h"
 #include "mesh/mesh_copy.h"
 #include "segmentation_steps/steps.h"
@@ -38,12 +39,14 @@ std::optional<Recognised> Recognise(const SegmentationRun& run, const VRKRawColl
   return found;
 }
 
-// Reads the patch alone, so that many are asked about at once.
+// Reads the patch and what is beside it alone, so that many are asked about at once.
 std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Recogniser::Switches& switches,
                                     bool isForced) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return std::nullopt;
-  return Recognise(run, patch->GetElements(), switches);
+  const VRKRawCollint facets = patch->GetElements();
+  auto found = Recognise(run, facets, switches);
+  return found && IsMoreThanFold(run.mesh, facets, found->form) ? std::move(found) : std::nullopt;
 }
 
 int AddFillet(VRKPolySegmentManager& segments, Recognised& found) {

@@ -1,3 +1,4 @@
+#include "kernels/facets_on_form.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
@@ -114,8 +115,9 @@ void RestoreSubZones(SegmentationRun& run) {
       for (const int facet : zone.facets)
         if (run.segments.GetElementPatch(facet) == id) facets.Append(facet);
       if (facets.Size() == 0) continue;
-      const PatchShape shape(run, facets);
-      run._DetectedCanonicPatches.Append(GiveForm(run, facets, SettleForm(run, shape, zone.form, {})));
+      const CanonicForm form = SettleForm(run, PatchShape(run, facets), zone.form, {});
+      if (IsMoreThanFold(run.mesh, facets, form))
+        run._DetectedCanonicPatches.Append(GiveForm(run, facets, form));
     }
     if (patch->GetNbElements() == 0) run.segments.RemovePatch(id);
   }
@@ -154,7 +156,8 @@ bool IsTorus(const SegmentationRun& run, const PatchShape& shape, const CanonicF
     return false;
   // A chamfer lies on a thin ring as well.
   const auto cone = FitClosestCone(shape);
-  return !cone || GetLargestDistance(*cone, shape.points) > GetLargestDistance(torus, shape.points);
+  return !cone || !IsMoreThanFold(run.mesh, shape.facets, *cone) ||
+         GetLargestDistance(*cone, shape.points) > GetLargestDistance(torus, shape.points);
 }
 
 FoundForm FindTorus(SegmentationRun& run, const VRKPolyFreeSurfPatch& patch) {

@@ -1,6 +1,7 @@
 #include "segmentation_steps/patch_type.h"
 
 #include "kernels/algebraic_sphere.h"
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/form_choice.h"
 #include "segments/patch_topology.h"
@@ -248,7 +249,9 @@ std::optional<CanonicForm> FindType(const SegmentationRun& run, const PatchShape
   const CanonicForm form = SettleForm(run, shape, *verdict, request.circles, request.torus);
   const bool isNear = GetLargestDistance(form, shape.points) <= request.farthest &&
                       GetLargestDistance(form, shape.centres) <= request.farthestCentre;
-  return isNear ? std::optional(form) : std::nullopt;
+  const bool isRound = Is<TorusValues>(form) || (IsMoreThanFold(run.mesh, shape.facets, form) &&
+                                                 LeansWithForm(run.mesh, shape.facets, form));
+  return isNear && isRound ? std::optional(form) : std::nullopt;
 }
 
 int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {
