@@ -1,6 +1,6 @@
 // How many faces of parts with a known truth come back right: accuracy [PARTS [FIRST]] [--lost N]
 //
-// Takes so many random parts of each family, from the given seed on, in five variants, and asks three
+// Takes so many random parts of each family, from the given seed on, in seven variants, and asks three
 // operators: the segmentation divides the whole part, a click in the middle of each face names its form, and
 // recognition is given each face alone. A face is right when its form is, and when nine tenths of its area
 // and of the patch are the same; recognised alone, when its radii are right to a hundredth. Prints
@@ -46,6 +46,8 @@ const std::vector<Variant> kVariants{
     {"exact", [](const Shape& s) { return s; }},
     {"noisy", [](const Shape& s) { return support::WithNoise(s, GetNoise(s), 1); }},
     {"6 digits", [](const Shape& s) { return support::Rounded(s, 6); }},
+    {"single", [](const Shape& s) { return support::Stored(s, 1); }},  // six digits, too
+    {"of inches", [](const Shape& s) { return support::Stored(s, 25.4); }},
     {"refined", [](const Shape& s) { return support::Refined(s); }, 4},
     {"inches", [](const Shape& s) { return support::Scaled(s, 1 / 25.4); }, 1, 1 / 25.4}};
 

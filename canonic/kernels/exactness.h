@@ -8,8 +8,13 @@ inline constexpr double kExact = 1e-6;        // where coordinates have all thei
 inline constexpr double kRounded = 1e-5;      // where they may have been written with six, as files often are
 inline constexpr double kNearlyExact = 3e-4;  // where they have few decimals, and the face is small
 
-// How far corners are off because the whole mesh was written with few digits, six to as many as given; else
-// 0.
-double GetCoordinateError(const VRKIPolyMesh& mesh, int mostDigits = 8);
+// How far corners are off because the whole mesh was written with so few digits, in millimetres or inches and
+// perhaps read in single precision; else 0.
+struct DigitRange {
+  int fewest = 6, most = 8;
+};
+// Planes that hardly lean on each other cannot be told apart in five digits, rounds can.
+inline constexpr DigitRange kDigitsOfRounds{.fewest = 5};
+double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits = {});
 // By how much corners that stand in one plane may be off it.
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh);

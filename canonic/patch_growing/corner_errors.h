@@ -6,7 +6,7 @@
 // whose standard deviation is given. Three times a deviation counts as the largest error.
 struct CornerErrors {
   CornerErrors(const VRKIPolyMesh& mesh, double noise)
-      : deviation(std::max(GetCoordinateError(mesh) / 3, noise)),
+      : deviation(std::max(GetCoordinateError(mesh, kDigitsOfRounds) / 3, noise)),
         ofPlanes(std::max(GetRoundingOfCorners(mesh), 3 * noise)) {}
 
   double deviation;  // standard; 0 where coordinates have all their digits

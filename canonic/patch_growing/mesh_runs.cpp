@@ -122,7 +122,9 @@ auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed
   auto patch = grow(*mesh, plainSeed);
   if (patch) patch->triangles = plain.GetTriangles(patch->triangles);
   if (patch && patch->triangles.Locate(seed) == 0) patch.reset();
-  return patch || !needsAllCorners ? patch : grow(surface, seed);
+  // Rounded corners hide the first strips of a small round, which go to the faces beside it.
+  const bool isPlainEnough = !needsAllCorners && GetCoordinateError(surface, kDigitsOfRounds) == 0;
+  return patch || isPlainEnough ? patch : grow(surface, seed);
 }
 
 HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, int seed,

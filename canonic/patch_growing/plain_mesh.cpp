@@ -74,7 +74,7 @@ class FlatSpots {
     constexpr double kAlike = 10;
     double alike = kAlike * tolerance;
     if (GetCoordinateError(mesh) > 0) {
-      alike = tolerance / 2;
+      alike = tolerance / 3;
       for (Spot& spot : m_Spots) DropWhatIsOff(spot, alike);
       growAll(alike);
     }

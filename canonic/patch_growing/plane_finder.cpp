@@ -17,7 +17,7 @@ VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicToler
                                                        VRKPolySegmentManager& segments, double noise)
     : VRKPolyFinderWithInit(tolerances, segments),
       m_Rounding(GetRoundingOfCorners(*m_Data.GetSurface())),
-      m_Deviation(CornerErrors(*m_Data.GetSurface(), noise).deviation) {}
+      m_Deviation(std::max(GetCoordinateError(*m_Data.GetSurface()) / 3, noise)) {}
 
 VRKMathVector VRKPolyPlaneFinderWithInit::GetLongestSide(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);

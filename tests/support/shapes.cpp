@@ -270,6 +270,13 @@ Shape Rounded(Shape shape, int digits) {
   return shape;
 }
 
+Shape Stored(const Shape& shape, double lengthUnit) {
+  Shape stored = Rounded(Scaled(shape, 1 / lengthUnit), 6);
+  for (VRKMathPoint& p : stored.points)
+    for (double* x : {&p.x, &p.y, &p.z}) *x = static_cast<float>(*x);
+  return Scaled(stored, lengthUnit);
+}
+
 Shape Renumbered(Shape shape, std::uint32_t seed) {
   std::mt19937 random(seed);
   std::vector<int> order(shape.points.size());  // new place → old place

@@ -28,9 +28,24 @@ TEST(GetCoordinateError, IsThatOfTheFileBeforeItWasRefined) {
   const support::Shape turned = support::Turned(support::Box(40, 30, 20, 30), {1, 2, 3}, 0.7);
   for (const int digits : {6, 8, 9}) {
     const support::Shape rounded = support::Rounded(turned, digits);
-    const double error = GetCoordinateError(*support::MakeMesh(rounded), digits);
+    const double error = GetCoordinateError(*support::MakeMesh(rounded), {.most = digits});
     EXPECT_GT(error, 0) << digits;
-    EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Refined(rounded)), digits), error) << digits;
+    EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Refined(rounded)), {.most = digits}), error)
+        << digits;
+  }
+}
+
+// Single precision hides that the digits end, and a file in inches has other ones.
+TEST(GetCoordinateError, IsThatOfFilesReadInSinglePrecision) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 10), {1, 2, 3}, 0.7);
+  for (const double lengthUnit : {1.0, 25.4}) {
+    const support::Shape stored = support::Stored(turned, lengthUnit);
+    double largest = 0;
+    for (std::size_t i = 0; i < turned.points.size(); ++i)
+      largest = std::max(largest, turned.points[i].DistanceTo(stored.points[i]));
+    const double error = GetCoordinateError(*support::MakeMesh(stored));
+    EXPECT_GE(error, 0.99 * largest) << lengthUnit;
+    EXPECT_LE(error, 3 * largest) << lengthUnit;
   }
 }
 
