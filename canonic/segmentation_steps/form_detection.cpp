@@ -39,14 +39,25 @@ std::optional<Recognised> Recognise(const SegmentationRun& run, const VRKRawColl
   return found;
 }
 
-// Reads the patch and what is beside it alone, so that many are asked about at once.
-std::optional<Recognised> Recognise(const SegmentationRun& run, int id, const Recogniser::Switches& switches,
+// Reads the patch and the mesh beside it alone, so that many are asked about at once. One that shows no form
+// is not asked again until its triangles change.
+std::optional<Recognised> Recognise(SegmentationRun& run, int id, const Recogniser::Switches& switches,
                                     bool isForced) {
   const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id);
   if (!patch || patch->GetNbElements() == 0 || !(patch->IsFreeSurf() || isForced)) return std::nullopt;
+  std::uint32_t& formless = run._StampsWithoutForm[id][switches[Recogniser::Fillet]];
+  const std::uint32_t stamp = run.segments.GetPartition().GetStamp(id);
+  if (formless == stamp) return std::nullopt;
   const VRKRawCollint facets = patch->GetElements();
   auto found = Recognise(run, facets, switches);
-  return found && IsMoreThanFold(run.mesh, facets, found->form) ? std::move(found) : std::nullopt;
+  if (found && !IsMoreThanFold(run.mesh, facets, found->form)) found.reset();
+  if (!found) formless = stamp;
+  return found;
+}
+
+void MakeRoom(SegmentationRun& run, const VRKRawCollint& patches) {
+  const std::size_t size = patches.Size() > 0 ? *std::max_element(patches.begin(), patches.end()) + 1 : 0;
+  if (run._StampsWithoutForm.size() < size) run._StampsWithoutForm.resize(size);
 }
 
 int AddFillet(VRKPolySegmentManager& segments, Recognised& found) {
@@ -69,12 +80,14 @@ int Replace(SegmentationRun& run, int id, Recognised found) {
 }  // namespace
 
 int DetectOneForm(SegmentationRun& run, int id, const Recogniser::Switches& switches, bool isForced) {
+  MakeRoom(run, {id});
   auto found = Recognise(run, id, switches, isForced);
   return found ? Replace(run, id, std::move(*found)) : id;
 }
 
 VRKRawCollint DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
                           std::span<const Recogniser::Switches> searches, bool areForced) {
+  MakeRoom(run, patches);
   std::vector<std::optional<Recognised>> found(static_cast<std::size_t>(patches.Size()));
   VRKParallelFor(0, patches.Size(), [&](int i) {
     for (const Recogniser::Switches& switches : searches)

@@ -77,6 +77,8 @@ struct SegmentationRun {
   // Written by the detection of forms.
   bool _SecondAnalysisRound = false;
   VRKRawCollint _DetectedCanonicPatches;
+  // By patch: the stamp that it had when it showed none of the forms but fillets, and no fillet.
+  std::vector<std::array<std::uint32_t, 2>> _StampsWithoutForm;
 
   // Written by the analysis of tori, read by that of cylinders.
   double _BandDeviationMax = 0, _BandDeviationMin = 0, _CylinderTolerance = 0, _BandTolerance = 0;
@@ -95,7 +97,8 @@ struct SegmentationRun {
 
   const VRKPolyTriangleTree& GetTriangleTree();  // made at the first question
 
-  // Over the triangles of a patch; added up anew only when they have changed. After InitAlloc, by one thread.
+  // Over the triangles of a patch. Those that have come since the last question are added, and all only when
+  // some have gone. After InitAlloc, by one thread.
   struct PatchSums {
     double area = 0, medians = 0;
   };
@@ -104,6 +107,7 @@ struct SegmentationRun {
  private:
   struct KnownSums {
     std::uint32_t stamp = 0;  // of the patch when they were made
+    int count = 0;            // of its triangles then
     PatchSums sums;
   };
   mutable std::vector<KnownSums> m_Sums;  // by patch

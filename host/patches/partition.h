@@ -27,9 +27,11 @@ class VRKPolyIntegerSetPartition {
 
   VRKRawCollint GetSubSets() const;  // those that hold an element, by increasing number
   VRKRawCollint GetSubSetElements(int id) const;
+  VRKRawCollint GetLastElements(int id, int count) const;  // the newest, in the same order
   int GetNbElements(int id) const { return IsSubSet(id) ? m_SubSets[id - 1].count : 0; }
   int GetFirstElement(int id) const { return IsSubSet(id) ? m_SubSets[id - 1].first : 0; }  // 0 when empty
-  // Another one whenever elements have come or gone: what was measured on a subset holds as long as it stays.
+  // Higher by 1 for each element that has come or gone: what was measured on a subset holds as long as it
+  // stays. When it has risen as the number of elements has, nothing but new ones has come since.
   std::uint32_t GetStamp(int id) const { return IsSubSet(id) ? m_SubSets[id - 1].stamp : 0; }
   int GetSubSetOfElement(int element) const {  // 0 = none
     return element > 0 && element <= static_cast<int>(m_Elements.size()) ? m_Elements[element - 1].owner : 0;
@@ -103,4 +105,14 @@ inline VRKRawCollint VRKPolyIntegerSetPartition::GetSubSetElements(int id) const
   for (int element = GetFirstElement(id); element != 0; element = m_Elements[element - 1].next)
     elements.Append(element);
   return elements;
+}
+
+inline VRKRawCollint VRKPolyIntegerSetPartition::GetLastElements(int id, int count) const {
+  std::vector<int> elements(static_cast<std::size_t>(std::clamp(count, 0, GetNbElements(id))));
+  int element = elements.empty() ? 0 : m_SubSets[id - 1].last;
+  for (auto place = elements.rbegin(); place != elements.rend(); ++place) {
+    *place = element;
+    element = m_Elements[element - 1].previous;
+  }
+  return VRKRawCollint(std::move(elements));
 }

@@ -138,6 +138,8 @@ TEST(PatchManager, LeavesTheSubsetsBehind) {
   }
   EXPECT_EQ(partition.GetSubSets(), VRKRawCollint({1, 3}));
   EXPECT_EQ(partition.GetSubSetElements(3), VRKRawCollint({7, 5}));
+  EXPECT_EQ(partition.GetLastElements(3, 1), VRKRawCollint({5}));
+  EXPECT_EQ(partition.GetLastElements(3, 9), VRKRawCollint({7, 5}));
   partition.Empty();
   EXPECT_EQ(partition.GetSubSets().Size(), 0);
   EXPECT_EQ(partition.MakeSubSet(), 1);
