@@ -23,14 +23,13 @@ VRKPolyBandGrowingStrategy::Rung VRKPolyBandGrowingStrategy::GetOppositeSide(con
 
 int VRKPolyBandGrowingStrategy::ExtendStraight(int start, int through) const {
   const VRKMathPoint from = GetPosition(start);
-  VRKRawCollint neighbours;
   for (int end = through;;) {
-    m_Surface.GetVertexNeighborsOfVertex(end, neighbours);
-    int next = 0;
-    for (const int vertex : neighbours)
-      if (vertex != start &&
-          IsStraight(from, GetPosition(end), GetPosition(vertex), m_Tolerances._AlignExact))
-        next = vertex;
+    int next = 0;  // the highest number, should there be several
+    for (const int facet : m_Surface.GetFacetNeighborsOfVertex(end))
+      for (const int vertex : m_Surface.GetTriangle(facet))
+        if (vertex > next && vertex != start && vertex != end &&
+            IsStraight(from, GetPosition(end), GetPosition(vertex), m_Tolerances._AlignExact))
+          next = vertex;
     if (next == 0) return end;
     end = next;
   }

@@ -9,10 +9,14 @@
 
 bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,
                 double tolerance) {
-  constexpr double kWide = 30, kCosine = 0.85;  // degrees; of a little more
   const VRKMathVector back = from - through, onwards = to - through;
-  // Most edges turn by so much that no angle is needed to tell.
-  if (tolerance < kWide && !(Dot(back, onwards) < -kCosine * back.Norm() * onwards.Norm())) return false;
+  // Most edges turn by so much that no angle is needed to tell: cos t ≥ 1 − t² / 2.
+  constexpr double kRounding = 1e-9;
+  const double turn = tolerance / VRKRadianToDegree, cosine = 1 - turn * turn / 2 - kRounding;
+  const double along = Dot(back, onwards);
+  if (cosine > 0 &&
+      (along >= 0 || along * along < cosine * cosine * back.SquareNorm() * onwards.SquareNorm()))
+    return false;
   return back.AngleTo(onwards) > 180 - tolerance;
 }
 
