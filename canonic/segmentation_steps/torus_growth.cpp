@@ -74,9 +74,6 @@ class TorusGrowth {
     m_FitPoints = std::make_unique<FitPoints>(m_Points);
     m_LargestDeviation = GetLargestDistance(torus._Form, GetCentres(run, torus.GetElements()));
     m_OwnDistance = GetLargestDistance(torus._Form, m_Points);
-    for (const int facet : torus.GetElements())
-      if (const double turn = GetTurnOfChord(facet); turn < VRKMathInfinite)
-        m_LargestTurn = std::max(m_LargestTurn, turn);
   }
 
   // Absorbs neighbours that lie on a common torus: smaller ones, and further pieces of the same of any size.
@@ -99,13 +96,26 @@ class TorusGrowth {
   // The triangles of a coarse or irregular mesh may turn by any angle from one to the next, and those on the
   // outside of a tight bend are much larger than those inside. There another piece of the torus is one whose
   // triangles are chords of it, and span hardly more of its turn than its own do.
-  bool IsSameTorus(const VRKPolyGeometric2DPatch& other) const {
+  bool IsSameTorus(const VRKPolyGeometric2DPatch& other) {
     constexpr double kFarther = 1.5;
     const VRKRawCollint facets = other.GetElements();
     const auto* torus = std::get_if<TorusValues>(&other._Form);
     return std::all_of(facets.begin(), facets.end(),
-                       [&](int facet) { return GetTurnOfChord(facet) <= kFarther * m_LargestTurn; }) &&
+                       [&](int facet) {
+                         const double turn = GetTurnOfChord(facet);
+                         return turn < VRKMathInfinite && turn <= kFarther * GetLargestTurn();
+                       }) &&
            (!torus || GetLargestDistance(*torus, m_Points) <= GetRounding(*torus));
+  }
+
+  // Of the triangles with which the torus began. Most tori have no neighbour that needs it.
+  double GetLargestTurn() {
+    if (m_LargestTurn) return *m_LargestTurn;
+    m_LargestTurn = 0;
+    for (const int facet : m_Torus.GetElements())
+      if (const double turn = GetTurnOfChord(facet); turn < VRKMathInfinite)
+        m_LargestTurn = std::max(*m_LargestTurn, turn);
+    return *m_LargestTurn;
   }
 
   static double GetRounding(const TorusValues& torus) { return kRounded * (torus.major + torus.minor); }
@@ -142,6 +152,7 @@ class TorusGrowth {
     }
     for (const int vertex : added) m_Vertices.Insert(vertex);
     m_FitPoints = std::move(joined);
+    GetLargestTurn();  // before it changes
     m_Run.segments.AbsorbPatch(m_Torus.GetId(), other.GetId());
     m_Torus._Form = *torus;
     m_Trend.reset();
@@ -210,7 +221,7 @@ class TorusGrowth {
   const TorusValues m_Start;
   const double m_Area;
   double m_LargestDeviation = 0, m_OwnDistance;  // of its triangles' centres; of its vertices before it grew
-  double m_LargestTurn = 0;                      // of its triangles that are chords of it
+  std::optional<double> m_LargestTurn;           // of its triangles that are chords of it, once asked for
   VRKNumberSet m_Vertices;                       // of the torus as it is now
   std::vector<VRKMathPoint> m_Points;            // there, and of the neighbour that is tried
   std::unique_ptr<const FitPoints> m_FitPoints;  // of the torus alone
