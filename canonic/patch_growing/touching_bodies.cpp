@@ -1,6 +1,8 @@
 #include "patch_growing/touching_bodies.h"
 
 #include <algorithm>
+#include <cmath>
+#include <unordered_map>
 
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
@@ -9,7 +11,7 @@
 
 namespace {
 
-// The triangles on a common side, seen along it.
+// The triangles on a common side, seen along it: which goes on to which on the same body.
 class SharedSide {
  public:
   SharedSide(const VRKIPolyMesh& mesh, int triangle, int side, const VRKTrianglesBeside& others) {
@@ -21,65 +23,82 @@ class SharedSide {
       return mesh.GetVertexPosition(VRKFacetThirdVertex(mesh.GetTriangle(t), from, to)) - origin;
     };
     const VRKMathVector x = Cross(along, getThird(triangle)), y = Cross(along, x);
+    std::array<std::vector<Leaf>, 2> leaves;  // by direction
     const auto add = [&](int t) {
       const std::array<int, 3> c = mesh.GetTriangle(t);
       const VRKMathVector across = Cross(along, getThird(t));
-      m_Leaves.push_back(
-          {t, std::atan2(Dot(across, y), Dot(across, x)), c[(VRKFacetCorner(c, from) + 1) % 3] == to});
+      const double angle = std::atan2(Dot(across, y), Dot(across, x));
+      const bool runsAlong = c[(VRKFacetCorner(c, from) + 1) % 3] == to;
+      leaves[runsAlong].push_back({Wrap(runsAlong ? angle : -angle), t});
     };
     add(triangle);
     for (const int t : others) add(t);
+    PairUp(leaves);
   }
 
-  // The one that the first triangle goes on to; 0 when the triangles do not all pair up.
-  int GetNextOfFirst() const {
-    const auto isPaired = [&](const Leaf& leaf) {
-      const Leaf* next = GetNext(leaf);
-      return next && GetNext(*next) == &leaf;
-    };
-    return std::ranges::all_of(m_Leaves, isPaired) ? GetNext(m_Leaves[0])->triangle : 0;
+  // The one that a triangle goes on to; 0 when the triangles do not all pair up.
+  int GetNext(int triangle) const {
+    const auto next = m_Next.find(triangle);
+    return next != m_Next.end() ? next->second : 0;
   }
 
  private:
+  // Triangles that run along the side have their material on one hand, the others on the other one. Angles
+  // count so that the turn through the material between two of different kinds is their sum.
   struct Leaf {
+    double angle;  // radians, from 0 to a full turn
     int triangle;
-    double angle;    // radians round the side
-    bool runsAlong;  // its material then lies at smaller angles, else at larger ones
   };
 
-  const Leaf* GetNext(const Leaf& leaf) const {
-    constexpr double kThinnest =
-        0.01;  // radians: faces of two bodies that lie on each other have none between
-    const Leaf* next = nullptr;
-    double least = 0;
-    for (const Leaf& other : m_Leaves) {
-      if (other.runsAlong == leaf.runsAlong) continue;
-      double turn = leaf.runsAlong ? leaf.angle - other.angle : other.angle - leaf.angle;
-      while (turn < kThinnest) turn += 2 * VRKPI;
-      if (next && turn >= least) continue;
-      next = &other;
-      least = turn;
-    }
-    return next;
+  static double Wrap(double angle) { return angle - 2 * VRKPI * std::floor(angle / (2 * VRKPI)); }
+
+  void PairUp(std::array<std::vector<Leaf>, 2>& leaves) {
+    if (leaves[0].size() != leaves[1].size()) return;
+    for (std::vector<Leaf>& alike : leaves) std::ranges::stable_sort(alike, {}, &Leaf::angle);
+    std::unordered_map<int, int> next;
+    for (const int kind : {0, 1})
+      for (const Leaf& leaf : leaves[kind]) {
+        const Leaf& other = FindNext(leaf, leaves[1 - kind]);
+        if (&FindNext(other, leaves[kind]) != &leaf) return;
+        next.emplace(leaf.triangle, other.triangle);
+      }
+    m_Next = std::move(next);
   }
 
-  std::vector<Leaf> m_Leaves;
+  static const Leaf& FindNext(const Leaf& leaf, const std::vector<Leaf>& others) {
+    constexpr double kThinnest =
+        0.01;  // radians: faces of two bodies that lie on each other have none between
+    const auto next = std::ranges::lower_bound(others, Wrap(kThinnest - leaf.angle), {}, &Leaf::angle);
+    return next != others.end() ? *next : others.front();
+  }
+
+  std::unordered_map<int, int> m_Next;  // by triangle
 };
 
+// The sides round a vertex that more than two triangles share, by their other ends.
+using SharedSides = std::unordered_map<int, SharedSide>;
+
 // Across a side of a triangle, on the same body as far as that shows.
-VRKRawCollint GetTrianglesOfBody(const VRKIPolyMesh& mesh, int triangle, int side) {
+VRKRawCollint GetTrianglesOfBody(const VRKIPolyMesh& mesh, int triangle, int side, int otherEnd,
+                                 SharedSides& shared) {
   const VRKTrianglesBeside all(mesh, triangle, side);
-  const int next = all.end() - all.begin() > 1 ? SharedSide(mesh, triangle, side, all).GetNextOfFirst() : 0;
-  return next != 0 ? VRKRawCollint{next} : VRKRawCollint(std::vector<int>(all.begin(), all.end()));
+  if (all.end() - all.begin() > 1) {
+    const auto& known = shared.try_emplace(otherEnd, mesh, triangle, side, all).first->second;
+    if (const int next = known.GetNext(triangle); next != 0) return {next};
+  }
+  return VRKRawCollint(std::vector<int>(all.begin(), all.end()));
 }
 
 // The triangles round a vertex that belong together, from one of them.
-VRKRawCollint GetFan(const VRKIPolyMesh& mesh, int vertex, int triangle) {
+VRKRawCollint GetFan(const VRKIPolyMesh& mesh, int vertex, int triangle, SharedSides& shared) {
   NumberSet fan;
   fan.Add(triangle);
   for (int i = 1; i <= fan.GetSize(); ++i) {
-    const int t = fan.GetNumbers()[i], corner = VRKFacetCorner(mesh.GetTriangle(t), vertex);
-    for (const int side : {corner, (corner + 2) % 3}) fan.Add(GetTrianglesOfBody(mesh, t, side));
+    const int t = fan.GetNumbers()[i];
+    const std::array<int, 3> corners = mesh.GetTriangle(t);
+    const int corner = VRKFacetCorner(corners, vertex), next = (corner + 1) % 3, last = (corner + 2) % 3;
+    fan.Add(GetTrianglesOfBody(mesh, t, corner, corners[next], shared));
+    fan.Add(GetTrianglesOfBody(mesh, t, last, corners[last], shared));
   }
   return fan.GetNumbers();
 }
@@ -87,9 +106,10 @@ VRKRawCollint GetFan(const VRKIPolyMesh& mesh, int vertex, int triangle) {
 // Each fan at a corner but the first gets a corner of its own.
 void SplitCorner(const VRKIPolyMesh& mesh, int vertex, VRKPolyPtr<VRKIPolyMesh>& apart) {
   VRKNumberSet isMet;
+  SharedSides shared;
   for (const int t : mesh.GetFacetNeighborsOfVertex(vertex)) {
     if (isMet.Contains(t)) continue;
-    const VRKRawCollint fan = GetFan(mesh, vertex, t);
+    const VRKRawCollint fan = GetFan(mesh, vertex, t, shared);
     const bool isFirst = t == mesh.GetFacetNeighborsOfVertex(vertex)[0];
     if (!isFirst && !apart) apart = VRKPolyMeshCopier::Copy(mesh);
     const int own = isFirst ? vertex : apart->AddVertex(mesh.GetVertexPosition(vertex));
