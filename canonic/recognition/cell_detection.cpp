@@ -40,11 +40,14 @@ VRKPolyCanonicFastRecognizeOper MakeRecogniser(const VRKPolyFastRecognizeToleran
 // Many chamfers are cylinders within the tolerance. So the first form that fits almost exactly counts, and
 // only without one the first that is good enough.
 Form RecognizeFace(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances) {
-  VRKPolyFastRecognizeTolerances strict = tolerances;
-  strict.Exact = std::min(strict.Exact, kNearlyExact * surface.GetBoundingBox().GetDiagonal());
+  const double diagonal = surface.GetBoundingBox().GetDiagonal();
   Form form;
-  MakeRecogniser(strict).Run(surface, form);
-  if (form.GetType() == Form::Untyped) MakeRecogniser(tolerances).Run(surface, form);
+  for (const double share : {kRounded, kNearlyExact, 1.0}) {
+    VRKPolyFastRecognizeTolerances strict = tolerances;
+    strict.Exact = std::min(strict.Exact, share * diagonal);
+    MakeRecogniser(strict).Run(surface, form);
+    if (form.GetType() != Form::Untyped) break;
+  }
   return form;
 }
 

@@ -120,9 +120,11 @@ CanonicForm RecognizeCone(const FastSurface& surface) {
     Cone cone = *found;
     cone.axis = side * cone.axis;
     if (!ComputeSectionCircle(surface, cone)) continue;
-    if (const auto accepted = AcceptCone(surface, cone)) return *accepted;
+    const auto accepted = AcceptCone(surface, cone);
+    if (accepted && surface.IsExactlyOn(*accepted)) return *accepted;
     const auto refitted = Refit(surface, cone);
-    if (const auto accepted = refitted ? AcceptCone(surface, *refitted) : std::nullopt) return *accepted;
+    if (const auto nearer = refitted ? AcceptCone(surface, *refitted) : std::nullopt) return *nearer;
+    if (accepted) return *accepted;
   }
   return {};
 }

@@ -1,18 +1,18 @@
 #include <algorithm>
 
+#include "kernels/axis_across.h"
 #include "kernels/form_fits.h"
 #include "math/circle.h"
-#include "math/matrix.h"
 #include "recognition/fast_surface.h"
 #include "recognition/scale_limit.h"
 
 namespace {
 
-// The axis is the direction most nearly perpendicular to all normals; across it the vertices lie on a circle.
-std::optional<CylinderValues> FindFromNormalMatrix(const FastSurface& surface) {
-  VRKMathNxNFullSymMatrix<3> matrix;
-  for (const auto& v : surface.GetVertices()) matrix += ToEigen(v.normal) * ToEigen(v.normal).transpose();
-  const VRKMathPlane section(surface.GetCentroid(), ToVector(matrix.EvalEigenVal().vectors.col(0)));
+// Across its axis the vertices lie on a circle.
+std::optional<CylinderValues> FindAcrossNormals(const FastSurface& surface) {
+  std::vector<VRKMathVector> normals;
+  for (const auto& v : surface.GetVertices()) normals.push_back(v.normal);
+  const VRKMathPlane section(surface.GetCentroid(), FindAxisAcross(normals));
   std::vector<VRKMathPoint2D> uv(surface.GetVertices().size());
   for (std::size_t i = 0; i < uv.size(); ++i)
     section.Project(surface.GetVertices()[i].position, uv[i].x, uv[i].y);
@@ -106,10 +106,12 @@ CanonicForm RecognizeCylinder(const FastSurface& surface) {
   const auto accepts = [&](const std::optional<CylinderValues>& c) {
     return c && surface.IsRadiusPlausible(c->radius) && surface.Accepts(*c);
   };
-  const auto first = FindFromNormalMatrix(surface);
-  if (accepts(first)) return *first;
+  const auto first = FindAcrossNormals(surface);
+  const bool isAccepted = accepts(first);
+  if (isAccepted && surface.IsExactlyOn(*first)) return *first;
   if (const auto refitted = first ? Refit(surface, *first) : std::nullopt; accepts(refitted))
     return *refitted;
+  if (isAccepted) return *first;
   const auto ofPairs = FindFromNormalPairs(surface);
   return ofPairs && surface.Accepts(*ofPairs) ? CanonicForm(*ofPairs) : CanonicForm();
 }

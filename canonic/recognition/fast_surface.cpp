@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernels/canonic_oper_data.h"
+#include "kernels/exactness.h"
 #include "math/inertial_frame.h"
 #include "mesh/facet_geometry.h"
 
@@ -80,6 +81,11 @@ std::vector<VRKMathPoint> FastSurface::GetPositions() const {
 
 bool FastSurface::Accepts(const CanonicForm& candidate) const {
   return CheckVertexDistances(candidate) && CheckVertexNormals(candidate) && CheckTriangles(candidate);
+}
+
+bool FastSurface::IsExactlyOn(const CanonicForm& form) const {
+  return std::ranges::all_of(
+      m_Vertices, [&](const Vertex& v) { return GetDistance(form, v.position) <= kExact * m_Diagonal; });
 }
 
 bool FastSurface::CheckVertexDistances(const CanonicForm& form) const {

@@ -33,6 +33,8 @@ class FastSurface {
   // Whether a cylinder, cone, sphere or torus is the surface's form: every vertex lies within Exact of it,
   // every normal agrees with its own and every triangle's inner point lies within Sag.
   bool Accepts(const CanonicForm& candidate) const;
+  // Whether every vertex lies on the form up to the rounding of its coordinates.
+  bool IsExactlyOn(const CanonicForm& form) const;
 
  private:
   bool CheckVertexDistances(const CanonicForm& form) const;
@@ -49,8 +51,9 @@ class FastSurface {
 };
 
 // So many vertices lie on no form by chance. From there on the normals that a mesh made, which are inexact on
-// coarse triangles and at trimmed borders, need not be the form's own, and a candidate that fails a test is
-// refitted once to the vertices.
+// coarse triangles and at trimmed borders, need not be the form's own. A candidate made of them may pass every
+// test and still have radii that are a hundredth off: unless the vertices lie exactly on it, it is fitted to
+// them once.
 inline constexpr std::size_t kEnoughVertices = 10;
 
 // The form of the whole surface; nothing when it is another one.

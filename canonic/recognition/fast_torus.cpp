@@ -96,12 +96,15 @@ CanonicForm RecognizeTorus(const FastSurface& surface) {
   for (const Axis& axis : FindAxes(surface))
     if (const auto torus = FindRadii(surface, axis)) candidates.push_back(*torus);
   const auto accepts = [&](const TorusValues& t) { return IsPlausible(surface, t) && surface.Accepts(t); };
-  for (const TorusValues& t : candidates)
-    if (accepts(t)) return t;
-  if (surface.GetVertices().size() < kEnoughVertices) return {};
-  const std::vector<VRKMathPoint> positions = surface.GetPositions();
-  const FitPoints points(positions);
-  for (const TorusValues& t : candidates)
-    if (const auto fitted = FitTorus(points, t); fitted && accepts(*fitted)) return *fitted;
-  return {};
+  const auto accepted = std::ranges::find_if(candidates, accepts);
+  const bool isAccepted = accepted != candidates.end();
+  if (isAccepted && surface.IsExactlyOn(*accepted)) return *accepted;
+  if (surface.GetVertices().size() >= kEnoughVertices) {
+    const std::vector<VRKMathPoint> positions = surface.GetPositions();
+    const FitPoints points(positions);
+    // From the accepted one on, if there is one.
+    for (auto start = isAccepted ? accepted : candidates.begin(); start != candidates.end(); ++start)
+      if (const auto fitted = FitTorus(points, *start); fitted && accepts(*fitted)) return *fitted;
+  }
+  return isAccepted ? CanonicForm(*accepted) : CanonicForm();
 }

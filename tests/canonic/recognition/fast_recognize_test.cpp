@@ -81,6 +81,7 @@ const std::vector<Case>& Cases() {
       {"Torus", support::Torus(30, 5, 128, 48), Type::Torus, {5, 30}},
       {"QuarterTorus", support::Torus(30, 5, 40, 48, kFullTurn / 4), Type::Torus, {5, 30}},
       {"EdgeOfALongBend", support::Torus(80, 2.5, 100, 4, 0.8, 0, kFullTurn / 4), Type::Torus, {2.5, 80}},
+      {"RoundedRim", support::Torus(1.5, 1, 63, 16, kFullTurn, 0, kFullTurn / 4), Type::Torus, {1, 1.5}},
       {"WideTube", support::Torus(4, 5, 128, 40, kFullTurn, -1.2, 1.2), Type::Torus, {5, 4}},
       {"Dome", Dome(8, 1), Type::Torus, {8, 1}},
       {"PointedDome", Dome(8, -1), Type::Torus, {8, 1}},
@@ -149,7 +150,7 @@ TEST(FastRecognition, FindsEachFormWhereverItLies) {
         const Found found = Describe(form, VRKMathPoint{} + offset, axis);
         ASSERT_EQ(found.radii.size(), c.radii.size());
         for (std::size_t i = 0; i < c.radii.size(); ++i)
-          EXPECT_NEAR(found.radii[i], c.radii[i], 0.002 * c.radii[i]);
+          EXPECT_NEAR(found.radii[i], c.radii[i], 1e-5 * c.radii[i]);
         EXPECT_LT(found.axisError, 0.005);
       }
 }
