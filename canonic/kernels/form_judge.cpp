@@ -19,6 +19,13 @@ int GetNbParameters(const CanonicForm& form) {  // that a fit determines
   return Is<TorusValues>(form) ? 7 : 3;
 }
 
+// The mean square that the noise must have when points lie so far from a form fitted to them: a fit to few of
+// them follows their noise. Infinite where any points would lie on it.
+double GetNoiseSquare(const CanonicForm& form, std::size_t nbPoints, double square) {
+  const double nbFree = static_cast<double>(nbPoints) - GetNbParameters(form);
+  return nbFree > 0 ? square * static_cast<double>(nbPoints) / nbFree : VRKMathInfinite;
+}
+
 // From a line; the radius is the mean distance from it.
 std::optional<CylinderValues> FitCylinderRound(const FitPoints& points, const VRKMathPoint& point,
                                                const VRKMathVector& axis) {
@@ -70,19 +77,17 @@ bool RunsAcross(const SphereValues& ball, const CanonicForm& pipe, std::span<con
 bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise,
              std::span<const VRKMathPoint> middles) {
   const auto frame = InertialFrame_P(points);
-  const auto nbPoints = static_cast<double>(points.size());
-  const double nbFree = nbPoints - GetNbParameters(form);
-  if (!frame || nbFree <= 0) return false;
+  if (!frame) return false;
   const double square = GetMeanSquare(form, points), explained = std::max(noise * noise, square);
-  // A fit to few points of a plane follows their noise, which is then larger than the distances show.
-  const double hidden = square * nbPoints / nbFree;
-  if (!(frame->variances[2] - square > 3 * std::max(explained, hidden))) return false;  // than a plane
+  const double ofNoise = std::max(explained, GetNoiseSquare(form, points.size(), square));
+  if (!(frame->variances[2] - square > 3 * ofNoise)) return false;  // than a plane
   const FitPoints fitPoints(points);
   for (const CanonicForm& simpler : FitSimplerForms(form, fitPoints))
     if (!(GetMeanSquare(simpler, points) - square > explained)) return false;
   // Two rings of corners lie on both a cylinder and a ball. By so much one of two fits to few
   // noisy points is nearer by chance.
-  const double chance = std::max(0.05 * noise * noise, 10 / nbPoints * std::min(noise * noise, square));
+  const double chance = std::max(
+      0.05 * noise * noise, 10 / static_cast<double>(points.size()) * std::min(noise * noise, square));
   const auto isClearlyNearer = [&](const auto& other) {
     return other && GetMeanSquare(*other, points) < 0.9 * square - chance;
   };
@@ -103,6 +108,13 @@ bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const
               double noise) {
   const double square = GetMeanSquare(other, points);
   return GetMeanSquare(form, points) - square <= std::max(noise * noise, square);
+}
+
+bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> points, double noise) {
+  const auto frame = InertialFrame_P(points);
+  const double square = GetMeanSquare(fitted, points);
+  return frame && frame->variances[2] - square <=
+                      std::max(noise * noise, GetNoiseSquare(fitted, points.size(), square));
 }
 
 std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,

@@ -22,6 +22,10 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
 bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const VRKMathPoint> points,
               double noise);
 
+// The same of their plane and a curved form that was fitted to them. A fit to few points follows their noise,
+// which is then larger than their distances from it.
+bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> points, double noise);
+
 // The closest of the simpler forms on which points lie about as well: a cylinder for a cone that hardly
 // tapers. None where the form is shown, and for planes, cylinders and spheres.
 std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,

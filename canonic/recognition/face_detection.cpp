@@ -1,3 +1,5 @@
+#include "kernels/axis_across.h"
+#include "kernels/form_judge.h"
 #include "recognition/face_candidates.h"
 #include "system/output.h"
 
@@ -114,13 +116,40 @@ void DetectBySections(FaceRecognition& state, const Switches& on) {
   state._IsFillet = isAlone || !DetectSphereBySections(state);
 }
 
+bool IsExact(const FaceRecognition& state, const CanonicForm& form) {
+  constexpr std::size_t kFewest = 10;  // so many lie on no form by chance
+  return state._Points.size() >= kFewest &&
+         MeasureForm(form, state._Points, 0).largest < kRounded * state._BoxDiagonal;
+}
+
+// A long narrow round and the rim of a thin disc are flat within any share of their extent, but their corners
+// lie exactly on a cylinder.
+void PreferExactCylinder(FaceRecognition& state) {
+  if (IsExact(state, *state._Form)) return;
+  const auto cylinder = FitCircleAlong(*state._FitPoints, FindAxisAcross(state._TriangleNormals));
+  if (cylinder && IsExact(state, *cylinder)) state._Form = *cylinder;
+}
+
+// Within its noise a wall lies on wide cylinders and tori, too: then it is a plane.
+void PreferPlane(FaceRecognition& state) {
+  constexpr double kNoise = 1 / 3.0;  // standard deviation, as a share of the tolerance that suits the points
+  if (IsNothing(*state._Form) || IsExact(state, *state._Form) ||
+      !IsPlaneAsNear(*state._Form, state._Points, kNoise * GetPlaneTolerance(state)))
+    return;
+  if (const auto plane = FindMeanPlane(state._Points))
+    state._Form = PlaneValues{plane->GetOrigin(), plane->GetNormal()};
+}
+
 }  // namespace
 
 void DetectForms(FaceRecognition& state) {
   ClearForms(state);
   state._FixedConstraintForm = false;
   const Switches on = GetSwitches(state);
-  if (on[Recogniser::Plane] && DetectIsPlane(state)) return;
+  if (on[Recogniser::Plane] && DetectIsPlane(state)) {
+    if (on[Recogniser::Cylinder]) PreferExactCylinder(state);
+    return;
+  }
   if (!FindMeanPlane(state._Points)) return;  // no surface passes through points on one line alone
   if (!ComputeQuadric(state)) VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
   SetTolerances(state);
@@ -130,5 +159,6 @@ void DetectForms(FaceRecognition& state) {
     if (nearest.IsExact()) break;
   }
   nearest.Publish();
+  if (on[Recogniser::Plane]) PreferPlane(state);
   if (!nearest.IsFound()) DetectBySections(state, on);
 }

@@ -117,6 +117,7 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points);
 
 // face_verdict.cpp: tests that a found form must pass; a refused one becomes a free surface.
 bool DetectIsPlane(FaceRecognition& state);
+double GetPlaneTolerance(const FaceRecognition& state);  // of the vertices
 bool CheckCylinderResult(FaceRecognition& state);
 bool CheckConeResult(FaceRecognition& state);
 bool CheckSphereResult(FaceRecognition& state);

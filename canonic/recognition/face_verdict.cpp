@@ -45,11 +45,13 @@ bool IsExactButCoarse(const FaceRecognition& state, const CanonicForm& form) {
 }
 
 bool CheckResult(FaceRecognition& state) {
+  constexpr double kFarthest = 0.1;  // middle of a triangle, whatever the radii; a share of the face's extent
   if (!state._Form || state._FilteredCenters.empty()) return true;
   const double distance = MeasureForm(*state._Form, state._FilteredCenters, 0).largest;
-  if (IsNearEnough(state, *state._Form, distance) ||
-      (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form)))
-    return true;
+  const bool isNear =
+      IsNearEnough(state, *state._Form, distance) ||
+      (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form));
+  if (isNear && distance <= kFarthest * state._BoxDiagonal) return true;
   state._Form.emplace();
   return false;
 }
@@ -108,13 +110,16 @@ std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points) 
   return plane;
 }
 
+double GetPlaneTolerance(const FaceRecognition& state) {
+  const double tolerance = std::min(0.001 * state._BoxDiagonal, state._TolAlignExact);
+  return state._TolOnVerticesIsSet ? std::max(tolerance, state._TolOnVertices) : tolerance;
+}
+
 bool DetectIsPlane(FaceRecognition& state) {
   if (!state._Form) return false;
   VRKMathBox box;
   for (const VRKMathPoint& p : state._Points) box.AddInside(p);
   state._BoxDiagonal = box.GetDiagonal();
-  double tolerance = std::min(0.001 * state._BoxDiagonal, state._TolAlignExact);
-  if (state._TolOnVerticesIsSet) tolerance = std::max(tolerance, state._TolOnVertices);
   const auto plane = FindMeanPlane(state._Points);
   if (!plane) return false;
   const PlaneValues form{plane->GetOrigin(), plane->GetNormal()};
@@ -122,7 +127,7 @@ bool DetectIsPlane(FaceRecognition& state) {
     if (state._BestForm) SetBestForm(state, form);
     return true;
   }
-  const double fewest = state._Points.size() > 10 ? 95 : 100;
+  const double fewest = state._Points.size() > 10 ? 95 : 100, tolerance = GetPlaneTolerance(state);
   if (MeasureForm(form, state._Points, tolerance).within < fewest) return false;
   state._Form = form;
   return true;

@@ -89,6 +89,26 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
       }
 }
 
+// Within a thousandth of their extent these are flat.
+TEST(ExactFaces, ThatAreNarrowAreCylinders) {
+  const struct {
+    const char* name;
+    support::Shape shape;
+    double radius;
+  } cases[] = {{"round along an edge", support::Tube(0.1, 60, 16, 1, support::kFullTurn / 4), 0.1},
+               {"rim of a thin disc", support::Tube(5, 0.01, 63, 1), 5}};
+  for (const auto& c : cases)
+    for (const support::Placement& place : support::GetPlacements(10))
+      for (const bool isFiltered : {false, true}) {
+        const Form form = Recognise(place.Place(c.shape), isFiltered);
+        VRKMathPoint point;
+        VRKMathVector axis;
+        double radius = 0;
+        EXPECT_TRUE(form.GetCylinderParameters(point, axis, radius)) << c.name << ", scale " << place.scale;
+        EXPECT_NEAR(radius / place.scale, c.radius, 1e-3 * c.radius) << c.name;
+      }
+}
+
 // Balls and tori also pass through two rings of corners, or a ring and a tip, and come as near as rounding
 // lets tell. So do tori of other radii to a short piece of a wide ring.
 TEST(ExactFaces, OfOneRowAreWhatTheyAreWithSixDigits) {

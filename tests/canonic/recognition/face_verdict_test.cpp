@@ -12,7 +12,7 @@ std::unique_ptr<FaceRecognition> MakeRecognition(const CanonicForm& form) {
 }
 
 // Triangle centres that stand off a form: it is kept up to a share of its radii, or up to the face's own
-// tolerance when that is larger and below 1.
+// tolerance when that is larger and below 1, and never beyond a tenth of the face's extent.
 TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
   struct Case {
     CanonicForm form;
@@ -24,15 +24,17 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
   const CylinderValues cylinder{{}, z, 2};
   const SphereValues sphere{{}, 3};
   const TruncatedCone cone{{}, {0, 0, 5}, z, 4, 1};
-  const TorusValues torus{{}, z, 1, 10};
+  const TorusValues torus{{}, z, 1, 10}, wideTorus{{}, z, 100, 150};
   for (const Case& c :
        {Case{cylinder, CheckCylinderResult, {2, 0, 0}, 0.5, 0.5},
         Case{cylinder, CheckCylinderResult, {2, 0, 0}, 1.5, 0.2},
         Case{sphere, CheckSphereResult, {3, 0, 0}, 0, 0.3}, Case{cone, CheckConeResult, {4, 0, 0}, 0, 0.4},
-        Case{torus, CheckTorusResult, {11, 0, 0}, 0, 0.5}})
+        Case{torus, CheckTorusResult, {11, 0, 0}, 0, 0.5},
+        Case{wideTorus, CheckTorusResult, {250, 0, 0}, 0, 2}})
     for (const double share : {0.99, 1.01}) {
       const auto recognition = MakeRecognition(c.form);
       FaceRecognition& state = *recognition;
+      state._BoxDiagonal = 20;
       state._TolCheck = c.tolerance;
       state._FilteredCenters = {c.onForm + VRKMathVector{share * c.limit, 0, 0}};
       EXPECT_EQ(c.check(state), share < 1) << c.form.index() << ' ' << c.limit;

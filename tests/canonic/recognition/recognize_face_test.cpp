@@ -192,6 +192,22 @@ TEST(FaceRecogniser, FindsTheSimplestFormOfNoisyFaces) {
   EXPECT_GE(all.GetShare(), 0.95) << all.GetMissed();
 }
 
+// The noise is a little larger than that of a plane may be, and wide forms follow it more closely.
+TEST(FaceRecogniser, TakesNoNoisyWallForACurvedOne) {
+  const std::vector<VRKMathPoint2D> disc{{10, 0}, {0, 0}};
+  const std::array<Shape, 3> walls{support::Patch(20, 10, 3, 2), support::Patch(30, 4, 12, 2),
+                                   support::Revolved(disc, false, 60)};
+  support::Tally planes;
+  for (std::size_t i = 0; i < walls.size(); ++i)
+    for (std::uint32_t draw = 1; draw <= 30; ++draw) {
+      const int type = Recognise(support::WithNoise(walls[i], 0.024, draw), false).GetType();
+      const std::string name = std::to_string(i) + ' ' + std::to_string(draw);
+      EXPECT_TRUE(type == Form::Plane || type == Form::FreeSurface) << type << ": " << name;
+      planes.Add(type == Form::Plane, name);
+    }
+  EXPECT_GE(planes.GetShare(), 0.5) << planes.GetMissed();
+}
+
 // A torus of hardly any ring is two spheres, of which one or the other lies nearer to noisy points than a
 // ball.
 TEST(FaceRecogniser, TakesNoNoisyBallForATorus) {
