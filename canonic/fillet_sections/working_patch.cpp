@@ -5,7 +5,7 @@
 namespace {
 
 constexpr int kFewestTriangles = 25, kFewestToRefine = 8;
-constexpr double kSmallestArea = 0.01;  // model units squared
+constexpr double kSmallestArea = 1e-5;  // of the squared diagonal: less is a needle without a width
 
 }  // namespace
 
@@ -23,5 +23,7 @@ WorkingPatch::WorkingPatch(const VRKIPolyMesh* source, std::span<const int> tria
     mesh = refined;
   double area = 0;
   VRKPolyP2D_UtilKTW(mesh.get()).ComputeArea(area);
-  if (mesh->GetNbTriangles() < kFewestTriangles || area <= kSmallestArea) error = 9001000;
+  const double diagonal = extracted->GetBoundingBox().GetDiagonal();
+  if (mesh->GetNbTriangles() < kFewestTriangles || area <= kSmallestArea * diagonal * diagonal)
+    error = 9001000;
 }

@@ -12,6 +12,6 @@ struct WorkingPatch {
   // The same, or with 8 to 24 triangles their refinement: each becomes four or more, see
   // VRKPolyP2D_UtilKTW::LOD_PolyMesh.
   VRKPolyPtr<VRKIPolyMesh> mesh;
-  int error = 0;  // 1000002 no mesh, 9001000 fewer than 25 triangles or an area of 0.01 or less
+  int error = 0;  // 1000002 no mesh, 9001000 fewer than 25 triangles or hardly any area
   bool IsRefined() const { return !(mesh == extracted); }
 };
