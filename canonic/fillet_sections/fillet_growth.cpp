@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "fillet_sections/radius_filter.h"
+#include "fillet_sections/strip_section.h"
 #include "kernels/canonic_form.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/geo_util.h"
@@ -49,12 +50,6 @@ bool ShowsCircle(const std::vector<VRKMathPoint>& points) {
   return longer <= kMostUneven * shorter;
 }
 
-bool IsLong(const std::array<VRKMathPoint, 3>& p) {
-  constexpr double kLong = 3;  // times as long as wide
-  const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
-  return longest > kLong * VRKFacetSmallestHeight(p);
-}
-
 }  // namespace
 
 FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints)
@@ -78,20 +73,61 @@ FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints)
 }
 
 void FilletGrowth::Run(int seed) {
-  std::vector<int> front{ChooseSeed(seed)};
-  m_IsCrossed[front[0]] = 1;
-  m_Triangles[front[0]] = TriangleState::InFront;
-  bool isSeedWave = true;
-  while (!front.empty()) {
+  if (!TakeStraightRound(seed)) {
+    seed = ChooseSeed(seed);
+    m_IsCrossed[seed] = 1;
+    m_Triangles[seed] = TriangleState::InFront;
+    Process(seed);
+    CorrectSeed(seed);
+  }
+  if (!EndSeedWave()) return;
+  for (std::vector<int> front = FindNextFront(); !front.empty(); front = FindNextFront()) {
     m_Accepted.clear();
     for (const int t : front) Process(t);
-    if (isSeedWave) {
-      CorrectSeed(front[0]);
-      if (!EndSeedWave()) return;
-    }
-    isSeedWave = false;
-    front = FindNextFront();
   }
+}
+
+// Of triangles round the axis of a section, radians. A slit narrower than the turn between two triangles of a
+// round is none.
+double FilletGrowth::GetTurnRound(const SectionOnVertex& section, std::span<const int> triangles) const {
+  const VRKMathPlane plane(section._Center, section._Axis);
+  std::vector<double> turns;
+  for (const int t : triangles)
+    for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(t)) {
+      double x = 0, y = 0;
+      plane.Project(p, x, y);
+      turns.push_back(std::atan2(y, x));
+    }
+  std::sort(turns.begin(), turns.end());
+  double gap = turns.front() + 2 * VRKPI - turns.back();
+  for (std::size_t i = 1; i < turns.size(); ++i) gap = std::max(gap, turns[i] - turns[i - 1]);
+  return gap < kSmoothAngle ? 2 * VRKPI : 2 * VRKPI - gap;
+}
+
+// Along the fillet a straight round may go on in a bend. What lies beside its long sides is another face.
+bool FilletGrowth::TakeStraightRound(int seed) {
+  auto section = FindSectionAcrossStrips(m_Mesh, seed);
+  if (!section) return false;
+  const VRKRawCollint round = VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int to) {
+    return IsSmooth(from, to) && GetLargestDistanceFromCircle(*section, m_Mesh.GetTrianglePositions(to)) <=
+                                     kMeets * section->_Radius;
+  });
+  section->_Angle = GetTurnRound(*section, {&*round.begin(), static_cast<std::size_t>(round.Size())});
+  for (const int t : round) {
+    m_IsCrossed[t] = 1;
+    m_Triangles[t] = TriangleState::Accepted;
+    m_Accepted.push_back(t);
+    for (const int v : m_Mesh.GetTriangle(t))
+      if (!GetSection(v)) Record(MoveAlong(*section, v), v);
+  }
+  for (const int t : round)
+    for (const int neighbour : VRKTrianglesBeside(m_Mesh, t)) {
+      const auto [a, b] = m_Mesh.GetBar(t, neighbour);
+      const VRKMathVector side = m_Mesh.GetVertexPosition(b) - m_Mesh.GetVertexPosition(a);
+      if (m_Triangles[neighbour] != TriangleState::Accepted && GetLineAngle(side, section->_Axis) < kAlong)
+        m_Triangles[neighbour] = TriangleState::Rejected;
+    }
+  return true;
 }
 
 // Beside the rim of a round the sections mix it with the plane, and their radii differ; beside a border there

@@ -26,6 +26,8 @@ class FilletGrowth {
   enum class TriangleState : char { Unknown, InFront, Accepted, Rejected, Waiting };
   enum class VertexState : char { Unknown, HasSection, Rejected, Waiting1, Waiting2, Waiting3 };
 
+  double GetTurnRound(const SectionOnVertex& section, std::span<const int> triangles) const;
+  bool TakeStraightRound(int seed);
   int ChooseSeed(int seed);
   std::vector<SectionOnVertex> MeasureSections(int triangle);
   void Process(int triangle);

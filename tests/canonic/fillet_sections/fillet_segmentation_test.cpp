@@ -57,6 +57,21 @@ TEST(FilletSegmentation, GrowsRoundsWithASlantingEndWhole) {
     }
 }
 
+// All corners stand at a slanting end, and no section through one shows the radius.
+TEST(FilletSegmentation, GrowsRoundsBetweenMitresWhole) {
+  for (const int strips : {6, 16})
+    for (const double slope : {0.3, 1.0}) {
+      support::Shape block = support::RoundedLBlock(2, strips, 40, 1);
+      for (VRKMathPoint& p : block.points) p.z += (p.z > 1 ? slope : -slope) * (p.x + 0.5 * p.y);
+      for (int seed = 1; seed <= 2 * strips; ++seed) {
+        const Grown grown = Grow(support::Turned(block, {1, 2, 3}, 0.6), seed);
+        EXPECT_NEAR(grown.radius, 2, 1e-6) << strips << ' ' << slope << ' ' << seed;
+        EXPECT_EQ(grown.triangles, VRKRawCollint(support::NumberFrom1(2 * strips)))
+            << strips << ' ' << slope << ' ' << seed;
+      }
+    }
+}
+
 // Each of their triangles has four numbers.
 TEST(FilletSegmentation, GrowsRoundsOfAFewTriangles) {
   for (const int strips : {4, 6, 12}) {

@@ -1,0 +1,141 @@
+#include "fillet_sections/strip_section.h"
+
+#include <algorithm>
+
+#include "fillet_sections/conic_fit.h"
+#include "fillet_sections/section_march.h"
+#include "kernels/axis_across.h"
+#include "mesh/facet_geometry.h"
+#include "mesh_tools/triangle_walk.h"
+
+namespace {
+
+double GetSideLength(const std::array<VRKMathPoint, 3>& corners, int side) {
+  return corners[side].DistanceTo(corners[(side + 1) % 3]);
+}
+
+// The long sides that a way across the strips crosses, and the normals of the triangles before them.
+struct Way {
+  std::vector<std::pair<VRKMathPoint, VRKMathVector>> sides;  // start and direction, not of unit length
+  std::vector<VRKMathVector> normals;
+};
+
+// From a side of a triangle on over long triangles, as far as the surface is smooth.
+Way CrossStrips(const VRKIPolyMesh& mesh, int triangle, int side) {
+  constexpr std::size_t kMost = 100;
+  Way way;
+  while (way.sides.size() < kMost) {
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
+    way.sides.emplace_back(p[side], p[(side + 1) % 3] - p[side]);
+    way.normals.push_back(VRKFacetNormal(p));
+    const VRKTrianglesBeside beside(mesh, triangle, side);
+    if (beside.end() - beside.begin() != 1) break;  // a border, or bodies that touch
+    const int next = *beside.begin();
+    const std::array<VRKMathPoint, 3> q = mesh.GetTrianglePositions(next);
+    if (!IsLong(q) || way.normals.back().GetAngleTo(VRKFacetNormal(q)) >= kSmoothAngle) break;
+    const std::array<int, 3> neighbours = mesh.GetTriangleNeighbors(next);
+    const auto entered = static_cast<int>(std::ranges::find(neighbours, triangle) - neighbours.begin());
+    const int second = (entered + 1) % 3, third = (entered + 2) % 3;
+    side = GetSideLength(q, second) > GetSideLength(q, third) ? second : third;
+    triangle = next;
+  }
+  return way;
+}
+
+// Triangles near the start tell the axis: farther ones may belong to other faces.
+VRKMathVector FindAxis(const Way& before, const Way& after) {
+  constexpr std::size_t kNear = 5;
+  std::vector<VRKMathVector> normals;
+  for (const Way* way : {&before, &after})
+    normals.insert(normals.end(), way->normals.begin(),
+                   way->normals.begin() + std::min(kNear, way->normals.size()));
+  return FindAxisAcross(normals);
+}
+
+// The other long sides are diagonals of the strips.
+void KeepLinesAlong(const VRKMathVector& axis, double width, Way& way) {
+  constexpr double kParallel = 0.1;  // of the width of a strip
+  std::erase_if(way.sides, [&](const auto& side) {
+    return Cross(side.second, axis).Norm() >= kParallel * width;
+  });
+}
+
+// Points in a row that lie on one circle.
+struct Arc {
+  std::span<const VRKMathPoint> points;
+  VRKPolyP2D_ConicFit2D circle;
+};
+
+std::optional<Arc> FitArc(std::span<const VRKMathPoint> points, const VRKMathPlane& plane) {
+  constexpr double kExact = 2e-4;  // largest distance from the circle, as a share of its radius
+  const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
+  if (!circle || circle->errors.largest > kExact * circle->radius) return std::nullopt;
+  return Arc{points, *circle};
+}
+
+// The longest arc through points on both sides of a place in their row. Beside a rim some of them belong to
+// the next face, which is flatter: so it grows from the smallest circle.
+std::optional<Arc> FindArc(std::span<const VRKMathPoint> points, std::size_t place,
+                           const VRKMathPlane& plane) {
+  constexpr std::size_t kFewest = 4;
+  std::optional<Arc> arc;
+  std::size_t first = 0, end = 0;
+  for (std::size_t i = place > kFewest ? place - kFewest + 1 : 0; i < place; ++i) {
+    if (i + kFewest <= place || i + kFewest > points.size()) continue;
+    const auto found = FitArc(points.subspan(i, kFewest), plane);
+    if (!found || (arc && found->circle.radius >= arc->circle.radius)) continue;
+    arc = found;
+    first = i;
+    end = i + kFewest;
+  }
+  const auto grow = [&](std::size_t newFirst, std::size_t newEnd) {
+    constexpr double kSameRadius = 1.1;  // ratio
+    const auto longer = FitArc(points.subspan(newFirst, newEnd - newFirst), plane);
+    if (!longer || longer->circle.radius > kSameRadius * arc->circle.radius) return false;
+    arc = longer;
+    return true;
+  };
+  if (!arc) return std::nullopt;
+  while (first > 0 && grow(first - 1, end)) --first;
+  while (end < points.size() && grow(first, end + 1)) ++end;
+  return arc;
+}
+
+}  // namespace
+
+bool IsLong(const std::array<VRKMathPoint, 3>& p) {
+  constexpr double kLong = 3;  // times as long as wide
+  const double longest = std::max({GetSideLength(p, 0), GetSideLength(p, 1), GetSideLength(p, 2)});
+  return longest > kLong * VRKFacetSmallestHeight(p);
+}
+
+std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh, int triangle) {
+  const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(triangle);
+  if (!IsLong(corners)) return std::nullopt;
+  const int shortest =
+      std::ranges::min({0, 1, 2}, {}, [&](int side) { return GetSideLength(corners, side); });
+  Way before = CrossStrips(mesh, triangle, (shortest + 1) % 3),
+      after = CrossStrips(mesh, triangle, (shortest + 2) % 3);
+  VRKMathVector axis = FindAxis(before, after), sum;
+  for (Way* way : {&before, &after}) KeepLinesAlong(axis, VRKFacetSmallestHeight(corners), *way);
+  // Long lines tell the axis more exactly than normals where coordinates are rounded.
+  std::ranges::reverse(before.sides);
+  const std::size_t place = before.sides.size();
+  before.sides.insert(before.sides.end(), after.sides.begin(), after.sides.end());
+  for (const auto& [start, way] : before.sides) sum += Dot(way, axis) > 0 ? way : -way;
+  if (sum == VRKMathVector{}) return std::nullopt;
+  const VRKMathPlane plane(corners[0], sum.Normalized());
+  std::vector<VRKMathPoint> points;
+  for (const auto& [start, way] : before.sides) points.push_back(plane.Project(start));
+
+  const auto arc = FindArc(points, place, plane);
+  if (!arc) return std::nullopt;
+  SectionOnVertex section;
+  section._FitError = arc->circle.errors.largest;
+  section._Radius = arc->circle.radius;
+  section._Center = arc->circle.centre;
+  section._Axis = plane.GetNormal();
+  section._Vertex = mesh.GetTriangle(triangle)[0];
+  section._Points.assign(arc->points.begin(), arc->points.end());
+  return section;
+}
