@@ -30,6 +30,7 @@ class Turns {
     std::ranges::rotate(m_Turns, m_Turns.begin() + static_cast<std::ptrdiff_t>(first));
   }
 
+  const std::vector<double>& Get() const { return m_Turns; }
   double GetWhole() const { return m_Turns.empty() ? 0 : m_Turns.back() - m_Turns.front(); }
   double GetApart() const { return std::max(kApart * GetWhole(), kFlat); }
   int CountApart() const {
@@ -79,6 +80,32 @@ double GetMeanLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& c
 
 }  // namespace
 
+bool ShowRound(std::vector<double> turns, std::size_t fewest) {
+  constexpr double kSameRow = 0.05;  // of the whole turn
+  constexpr double kEqual = 1.2;     // largest step per smallest
+  std::sort(turns.begin(), turns.end());
+  std::vector<double> steps;
+  double last = turns[0];
+  for (const double turn : turns) {
+    if (turn - last <= kSameRow * (turns.back() - turns[0])) continue;
+    steps.push_back(turn - last);
+    last = turn;
+  }
+  if (steps.size() != fewest) return steps.size() > fewest;
+  const auto [least, most] = std::minmax_element(steps.begin(), steps.end());
+  return *most <= kEqual * *least;
+}
+
+double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,
+                      const VRKMathVector& normal) {
+  double largest = 0;
+  for (const VRKMathPoint& p : corners) {
+    const VRKMathPoint place = IsAtTip(form, p) ? VRKFacetCentroid(corners) : p;
+    largest = std::max(largest, FoldedAngle(normal, GetNormal(form, place)));
+  }
+  return largest;
+}
+
 bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
   constexpr double kBeside = 0.05;  // of the largest radius
   return Is<TruncatedCone>(form) && GetDistanceFromAxis(form, p) <= kBeside * GetLargestRadius(form);
@@ -100,9 +127,10 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
     for (const VRKMathPoint& p : corners)
       if (!IsAtTip(form, p)) ofCorners.push_back(getTurn(p - GetPoint(form)));
   }
-  const Turns directions(std::move(ofNormals));
-  if (directions.CountApart() >= kDirections && Turns(std::move(ofCorners)).CountApart() >= kLines)
-    return true;
+  const Turns directions(std::move(ofNormals)), lines(std::move(ofCorners));
+  const int nbLines = lines.CountApart();
+  if (nbLines < 3 || !ShowRound(lines.Get(), std::min(nbLines, kLines) - 1)) return false;
+  if (directions.CountApart() >= kDirections && nbLines >= kLines) return true;
 
   const VRKNumberSet isInside(triangles);
   const auto goesOn = [&](int t, int side) {

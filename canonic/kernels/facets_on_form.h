@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include "kernels/canonic_form.h"
 #include "mesh/mesh.h"
 
@@ -8,10 +11,20 @@
 // A cone has no normal at its tip, and errors of the corners turn that beside it.
 bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p);
 
+// Degrees between a triangle's normal and that of the form, at the corner where they differ most.
+double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,
+                      const VRKMathVector& normal);
+
+// Whether points that stand in rows, each at an angle round a circle, show it: there are more steps from row
+// to row than so many, or so many equal ones. Four rows lie on a circle also where a land stands between
+// equal chamfers.
+bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
+
 // Whether triangles on a cylinder or cone are round, and no fold between two flat faces: the three parallel
-// edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three directions
-// and have corners on four lines of the form, or the surface goes on round it beyond them and turns no more
-// there than inside, as beside a fillet of two rows. True for every other form.
+// edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three
+// directions and have corners on more than four lines of the form, or on four evenly spaced ones, or the
+// surface goes on round it beyond them and turns no more there than inside, as beside a fillet of two rows.
+// True for every other form.
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);
 
 // Whether the triangles lean with the surface of a form, most of their area at least: each by as much as the

@@ -3,6 +3,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/expansion_run.h"
@@ -24,16 +25,13 @@ Turns MeasureTurns(ExpansionRun& run, const FormRegion& region) {
     const TriangleShape shape = GetShape(run, t);
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
-    const auto getLean = [&](const VRKMathPoint& p) {
-      return FoldedAngle(shape.normal, GetNormal(region.form, IsAtTip(region.form, p) ? centre : p));
-    };
     double turn = 0;
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
       if (region.triangles.Contains(neighbour))
         turn = std::max(turn, FoldedAngle(shape.normal, GetShape(run, neighbour).normal));
     sum.betweenTriangles += shape.area * turn;
-    sum.atCentres += shape.area * getLean(centre);
-    sum.atCorners += shape.area * std::max({getLean(corners[0]), getLean(corners[1]), getLean(corners[2])});
+    sum.atCentres += shape.area * FoldedAngle(shape.normal, GetNormal(region.form, centre));
+    sum.atCorners += shape.area * GetLargestLean(region.form, corners, shape.normal);
     area += shape.area;
   }
   return {sum.betweenTriangles / area, sum.atCentres / area, sum.atCorners / area};
@@ -103,6 +101,9 @@ bool IsShownByManyCircles(ExpansionRun& run, const FormRegion& region) {
   return StandInCircles(run, region, 6, 4);
 }
 
+// Corners. A bar has several alike on each side of its middle, and so lies on some torus.
+constexpr std::size_t kMostOfBar = 50;
+
 // Tori are so many that some lie near every round face. Without noise only one that goes exactly through more
 // than any three circles counts; or through many, as noise may not show on a small or coarse part. The
 // segmentation is content with less: it has tried the simpler forms before, while a click may ask any face
@@ -122,6 +123,11 @@ bool IsBentEverywhere(const ExpansionRun& run, const FormRegion& region, const T
 // Of the corners from a form on which they lie.
 double GetDeviation(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return std::max(run._CornerError / 3, kExact * GetBoxDiagonalOfTriangles(run, triangles));
+}
+
+// Over the whole model a form as wide as that leaves a plane by less than shows on an exact one.
+bool IsFlat(const ExpansionRun& run, const FormRegion& region) {
+  return GetLargestRadius(region.form) * kExact > run._ModelDiagonal;
 }
 
 // Trimmed rims are inexact: where most of the patch lies exactly on the form, only that is asked.
@@ -166,6 +172,17 @@ bool IsPlaneBesideForm(ExpansionRun& run, const FormRegion& region) {
     return GetMedian(distances);
   };
   return form && getDistance(*form) < kFarBetter * getDistance(region.form);
+}
+
+// So few triangles of a noisy mesh follow many forms by chance, unless these bend much more than the noise.
+bool MayBeChance(ExpansionRun& run, const FormRegion& patch) {
+  constexpr int kFewTriangles = 24;
+  constexpr std::size_t kFewCorners = 12;
+  constexpr double kMuchMore = 10;  // times the deviation
+  if (patch.triangles.GetSize() >= kFewTriangles) return false;
+  const std::vector<VRKMathPoint> corners = GetVertexPositions(run, patch.triangles.GetNumbers());
+  return corners.size() < kFewCorners ||
+         std::sqrt(InertialFrame_P(corners)->variances[2]) < kMuchMore * run._Deviation;
 }
 
 // Whether the face round the seed has another form rather than that of a patch.
@@ -226,17 +243,21 @@ class Rivals {
 }  // namespace
 
 bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
-  if (!region.triangles.Contains(run._SeedTriangle) || !ShowsItsForm(run, region)) return false;
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  if (!region.triangles.Contains(run._SeedTriangle) || IsFlat(run, region) || !ShowsItsForm(run, region) ||
+      !IsMoreThanFold(run._Mesh, triangles, region.form))
+    return false;
   if (Is<TorusValues>(region.form) && !IsNoTorusByChance(run, region)) return false;
+  const bool leans = LeansWithForm(run._Mesh, triangles, region.form);
   const Turns turns = MeasureTurns(run, region);
-  return (RunsAlongForm(turns) && IsBentEverywhere(run, region, turns)) ||
-         (IsProven(run, region) && IsShownByManyCircles(run, region));
+  return (leans && RunsAlongForm(turns) && IsBentEverywhere(run, region, turns)) ||
+         (IsProven(run, region) && IsShownByManyCircles(run, region) &&
+          (leans || GetVertexPositions(run, triangles).size() > kMostOfBar));
 }
 
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
   if (IsPlaneBesideForm(run, patch)) return true;
-  constexpr int kFew = 24;  // triangles; so few of a noisy mesh follow many forms by chance
-  if (!IsProven(run, patch) && (patch.triangles.GetSize() < kFew || IsMostlyFlat(run, patch))) return true;
+  if (IsMostlyFlat(run, patch) || (!IsProven(run, patch) && MayBeChance(run, patch))) return true;
   Rivals rivals(run, patch);
   return std::ranges::any_of(std::array{Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus},
                              [&](int type) { return type != run._Type && rivals.HaveForm(type); });

@@ -1,3 +1,4 @@
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
@@ -16,24 +17,6 @@ VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeomet
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
   return facets;
-}
-
-// Points in rows, each at an angle round a circle: there are more steps from row to row than so many, or so
-// many equal ones.
-bool ShowRound(std::vector<double> turns, std::size_t fewest) {
-  constexpr double kSameRow = 0.05;  // of the whole turn
-  constexpr double kEqual = 1.2;     // largest step per smallest
-  std::sort(turns.begin(), turns.end());
-  std::vector<double> steps;
-  double last = turns[0];
-  for (const double turn : turns) {
-    if (turn - last <= kSameRow * (turns.back() - turns[0])) continue;
-    steps.push_back(turn - last);
-    last = turn;
-  }
-  if (steps.size() != fewest) return steps.size() > fewest;
-  const auto [least, most] = std::minmax_element(steps.begin(), steps.end());
-  return *most <= kEqual * *least;
 }
 
 VRKMathPoint GetMiddleOfAxis(const CylinderValues& cylinder, std::span<const VRKMathPoint> points) {
