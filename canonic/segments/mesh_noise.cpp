@@ -186,8 +186,8 @@ struct FoldEstimate {
 // triangles; what bends everywhere bends mostly one way, and tells none.
 std::optional<FoldEstimate> EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
   constexpr int kMostFacets = 30'000;
-  constexpr std::size_t kFewestFolds = 100;
-  constexpr double kBothWays = 1.0 / 3;  // of the small folds
+  constexpr std::size_t kFewestFolds = 40;  // tell it within a fifth
+  constexpr double kBothWays = 1.0 / 3;     // of the small folds
   std::vector<double> folds, sizes;
   const int step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
   // At the edges of a part the surroundings of a triangle are other faces.
