@@ -267,16 +267,21 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
 }  // namespace
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
-  const auto find = [&] {
-    auto patch = GrowCanonicForm(run);
+  const auto check = [&](const std::optional<FormRegion>& patch) {
     return patch && !IsOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
-  auto patch = find();
-  // Refined meshes have corners in the middle of facets, farther off than their noise says. Tori are so many
-  // that one would always be found then.
-  if (!patch && run.IsNoisy() && run._Type != VRKPolyGeometricForm::Torus) {
-    run._CornerError = 0;
-    patch = find();
+  auto patch = check(GrowCanonicForm(run));
+  // Tori are so many that one would always be found then.
+  if (!patch && run._Type != VRKPolyGeometricForm::Torus) {
+    if (run.IsNoisy()) {
+      // Refined meshes have corners in the middle of facets, farther off than their noise says.
+      run._CornerError = 0;
+      patch = check(GrowCanonicForm(run));
+    } else if (run._CornerError == 0) {
+      // The largest patch may have reached into what is tangent to it.
+      const auto face = FindExactFace(run);
+      if (face && IsAnswer(run, *face)) patch = check(face);
+    }
   }
   return patch ? KeepImposedValues(run, *patch) : std::nullopt;
 }
