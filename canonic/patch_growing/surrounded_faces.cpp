@@ -1,5 +1,6 @@
 #include <map>
 
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
@@ -31,7 +32,8 @@ double GetDeflection(double size, const CanonicForm& form) {
 }
 
 // Faces that a patch on a part surrounds and that lie along the form: their middle lies much deeper under it
-// than those of the facets beside them, and they have more triangles than a facet.
+// than those of the facets beside them, and they have more triangles than a facet. Or they are flats whose
+// long sides stand on it, as on a shaft.
 class SurroundedFaces {
  public:
   SurroundedFaces(ExpansionRun& run, const CanonicForm& form) : m_Run(run), m_Form(form) {}
@@ -39,9 +41,8 @@ class SurroundedFaces {
   bool Hold(int triangle) {
     constexpr int kMostOfFacet = 6;  // triangles
     const VRKRawCollint& flat = GetFlatRegion(m_Run, triangle).triangles;
-    if (flat.Size() <= kMostOfFacet) return false;
-    const auto [place, isNew] = m_IsDeep.try_emplace(&flat);
-    if (isNew) place->second = IsDeep(flat);
+    const auto [place, isNew] = m_IsHeld.try_emplace(&flat);
+    if (isNew) place->second = CutsAcross(flat) || (flat.Size() > kMostOfFacet && IsDeep(flat));
     return place->second;
   }
 
@@ -57,13 +58,32 @@ class SurroundedFaces {
     }
     return depth > kMuchDeeper * beside;
   }
+  // It turns off the form much farther than the facets beside it.
+  bool CutsAcross(const VRKRawCollint& flat) const {
+    constexpr double kLeast = 20, kMuchFarther = 4;  // degrees; times
+    if (flat.Size() < 2) return false;               // a narrow triangle may lean by itself
+    double lean = 0;
+    for (const int t : flat) lean = std::max(lean, GetLean(t));
+    if (lean < kLeast) return false;
+    const VRKNumberSet own(flat);
+    double beside = 0;
+    for (const int t : flat)
+      for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
+        if (!own.Contains(next) && !StandsAcross(m_Run, m_Form, next))
+          beside = std::max(beside, GetLean(next));
+    return beside > 0 && lean > kMuchFarther * beside;
+  }
+  double GetLean(int triangle) const {
+    return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(triangle),
+                          GetNormalOfFace(m_Run, triangle));
+  }
   double GetDepth(int triangle) const {
     return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle)));
   }
 
   ExpansionRun& m_Run;
   const CanonicForm& m_Form;
-  std::map<const VRKRawCollint*, bool> m_IsDeep;  // by flat region
+  std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
 };
 
 // On a scan they lie far off.
@@ -80,9 +100,9 @@ VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& regio
   VRKRawCollint own;
   for (const int t : region.triangles) {
     if (IsOfFaceAcross(run, region.form, t)) continue;
-    if (t == run._SeedTriangle ||
-        !(run.IsOfScan() ? IsFarFromScannedForm(run, region.form, t) : faces.Hold(t)))
-      own.Append(t);
+    const bool isOwn = run.IsOfScan() ? t == run._SeedTriangle || !IsFarFromScannedForm(run, region.form, t)
+                                      : !faces.Hold(t);
+    if (isOwn) own.Append(t);
   }
   return own;
 }

@@ -525,6 +525,79 @@ TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
   EXPECT_EQ(Click(detection, Form::Cylinder, 12, *mesh).triangles.Size(), nbTriangles);
 }
 
+// Upright walls over a convex outline, two triangles each in its order, then both ends.
+Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {
+  Shape bar;
+  const int n = static_cast<int>(outline.size());
+  for (const double z : {0.0, height})
+    for (const VRKMathPoint2D& p : outline) bar.points.push_back({p.x, p.y, z});
+  for (int i = 1; i <= n; ++i) {
+    const int next = i % n + 1;
+    bar.triangles.insert(bar.triangles.end(), {{i, next, n + next}, {i, n + next, n + i}});
+  }
+  for (int i = 3; i <= n; ++i)
+    bar.triangles.insert(bar.triangles.end(), {{1, i, i - 1}, {n + 1, n + i - 1, n + i}});
+  return bar;
+}
+
+// The corners of each lie on balls and tori, and those of some of their walls on cylinders.
+TEST(DetectPatch, TakesNoFlatFacesOfABarForARound) {
+  const std::vector<std::vector<VRKMathPoint2D>> outlines{
+      {{0, 0}, {20, 0}, {20, 12}, {0, 12}},                   // four walls
+      {{0, 0}, {20, 0}, {20, 8}, {17, 11}, {3, 11}, {0, 8}},  // land between equal chamfers
+      {{2, 0}, {18, 0}, {20, 2}, {20, 10}, {18, 12}, {2, 12}, {0, 10}, {0, 2}}};
+  for (std::size_t i = 0; i < outlines.size(); ++i) {
+    const auto mesh = support::MakeMesh(support::Turned(Bar(outlines[i], 9), {1, 2, 3}, 0.7));
+    for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
+      for (const int seed : mesh->GetTriangleIterator()) {
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, type, seed, *mesh).status, E_FAIL) << i << ' ' << type << ' ' << seed;
+      }
+  }
+}
+
+// All corners of the flat lie on the shaft.
+TEST(DetectPatch, LeavesTheFlatOfAShaftOut) {
+  constexpr int kStrips = 40;
+  for (const double half : {0.45, 0.8}) {  // of the flat, radians
+    std::vector<VRKMathPoint2D> outline;
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = half + (2 * VRKPI - 2 * half) * i / kStrips;
+      outline.push_back({10 * std::cos(angle), 10 * std::sin(angle)});
+    }
+    const auto mesh = support::MakeMesh(support::Turned(Bar(outline, 30), {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Cylinder, kStrips, *mesh).triangles,
+              VRKRawCollint(support::NumberFrom1(2 * kStrips)))
+        << half;
+    EXPECT_EQ(Click(detection, Form::Cylinder, 2 * kStrips + 1, *mesh).status, E_FAIL) << half;
+  }
+}
+
+// Few triangles show a round when they bend much more than the noise.
+TEST(DetectPatch, FindsRoundsOfFewTrianglesOnANoisyPart) {
+  constexpr int kStrips = 7;
+  std::vector<VRKMathPoint2D> outline;
+  for (int corner = 0; corner < 4; ++corner)
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = VRKPI / 2 * (corner + static_cast<double>(i) / kStrips);
+      outline.push_back({(corner == 1 || corner == 2 ? -15 : 15) + 5 * std::cos(angle),
+                         (corner > 1 ? -8 : 8) + 5 * std::sin(angle)});
+    }
+  int nbFound = 0;
+  for (const std::uint32_t seed : {1, 2, 3, 4, 5}) {
+    const auto mesh = support::MakeMesh(support::WithNoise(Bar(outline, 20), 0.01, seed));
+    VRKPolyDetectPatch detection;
+    for (int corner = 0; corner < 4; ++corner) {
+      const int first = 2 * (kStrips + 1) * corner;
+      const VRKRawCollint found = Click(detection, Form::Cylinder, first + kStrips, *mesh).triangles;
+      const auto isOwn = [&](int t) { return t > first && t <= first + 2 * kStrips; };
+      nbFound += found.Size() >= 2 * kStrips - 2 && std::ranges::all_of(found, isOwn);
+    }
+  }
+  EXPECT_GE(nbFound, 18);  // of 20
+}
+
 // Strips across their faces lie on other forms to the tolerance, but not exactly.
 TEST(DetectPatch, TakesNoStripOfAnotherFormForAnAnswer) {
   for (const bool isRounded : {false, true}) {
