@@ -40,13 +40,12 @@ CouplerPrimitive* DetectCoupler(CloudDetection& run, const CylinderExtremity& a,
   const VRKMathPoint middle = Lerp(a.centre, b.centre, 0.5);
   const double radius = (a.radius + b.radius) / 2, gap = a.centre.DistanceTo(b.centre);
   const VRKMathVector direction = (b.centre - a.centre).Normalized();
-  const double tolerance = run._ParamToleranceOnVertices;
-  std::vector<int> around;
-  run._Tree->FindNeighborsInSphere(middle, std::hypot(tolerance + radius, gap / 2 + tolerance), around);
-  const bool isFilled = std::any_of(around.begin(), around.end(), [&](int point) {
+  const double reach = gap / 2 + run._ParamToleranceOnVertices;
+  const std::vector<int> between =
+      FindPointsRoundAxis(run, {middle, direction, radius}, {-reach, reach}, radius);
+  const bool isFilled = std::any_of(between.begin(), between.end(), [&](int point) {
     const AbstractPrimitive* owner = run._PrimitivesInv[point];
-    return owner && owner != a.primitive && owner != b.primitive &&
-           Cross(run._Points[point] - middle, direction).Norm() <= radius;
+    return owner && owner != a.primitive && owner != b.primitive;
   });
   if (isFilled) return nullptr;
 

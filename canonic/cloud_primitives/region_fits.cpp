@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
-#include "fillet_sections/median.h"
 #include "kernels/algebraic_sphere.h"
 #include "math/inertial_frame.h"
 #include "math/matrix.h"
@@ -30,13 +29,6 @@ std::vector<int> GetPoints(std::span<AbstractPrimitive* const> primitives) {
   for (const AbstractPrimitive* primitive : primitives)
     points.insert(points.end(), primitive->_Content.begin(), primitive->_Content.end());
   return points;
-}
-
-std::vector<int> TakeEvery(std::size_t step, std::span<const int> points) {
-  std::vector<int> taken;
-  taken.reserve(points.size() / step + 1);
-  for (std::size_t i = 0; i < points.size(); i += step) taken.push_back(points[i]);
-  return taken;
 }
 
 std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points) {
@@ -168,18 +160,6 @@ double GetWelcomePercentage(const CloudDetection& run, std::span<const VRKMathPo
          static_cast<double>(points.size());
 }
 
-std::vector<VRKMathPoint> DropStrays(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
-                                     double tolerance) {
-  constexpr double kFarthest = 3;  // median distances
-  std::vector<double> distances;
-  for (const VRKMathPoint& p : points) distances.push_back(GetDistance(cylinder, p));
-  const double limit = std::max(tolerance, kFarthest * GetMedian(distances));
-  std::vector<VRKMathPoint> near;
-  for (std::size_t i = 0; i < points.size(); ++i)
-    if (distances[i] <= limit) near.push_back(points[i]);
-  return near;
-}
-
 CylinderValues Refit(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
   constexpr double kNearlyAll = 0.99;
   const std::vector<VRKMathPoint> points = GetPositions(run, region);
@@ -218,27 +198,34 @@ AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> regio
   return extent;
 }
 
-std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
-                                   const CylinderValues& cylinder) {
-  constexpr double kReach = 3;  // tolerances
-  const double reach = kReach * run._ParamToleranceOnVertices, width = cylinder.radius + reach;
-  const AxialExtent extent = GetAxialExtent(run, region, cylinder);
+std::vector<int> FindPointsRoundAxis(const CloudDetection& run, const CylinderValues& cylinder,
+                                     const AxialExtent& extent, double distance) {
   // Slice by slice: a sphere round the whole of a long pipe would hold half of the hall.
-  const int nbSlices = 1 + static_cast<int>(extent.GetLength() / (2 * width));
+  const int nbSlices = 1 + static_cast<int>(extent.GetLength() / (2 * distance));
   const double length = extent.GetLength() / nbSlices;
-  std::vector<int> abreast, around;
+  std::vector<int> found, around;
   for (int slice = 0; slice < nbSlices; ++slice) {
     const double low = extent.low + slice * length, next = extent.low + (slice + 1) * length;
     const bool isLast = slice + 1 == nbSlices;
     run._Tree->FindNeighborsInSphere(cylinder.point + (low + length / 2) * cylinder.axis,
-                                     std::hypot(width, length / 2), around);
+                                     std::hypot(distance, length / 2), around);
     for (const int point : around) {
       const double place = GetPlaceAlong(run, point, cylinder);
       if (place >= low && (isLast ? place <= extent.high : place < next) &&
-          GetDistance(cylinder, run._Points[point]) <= reach)
-        abreast.push_back(point);
+          Cross(run._Points[point] - cylinder.point, cylinder.axis).Norm() <= distance)
+        found.push_back(point);
     }
   }
+  return found;
+}
+
+std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
+                                   const CylinderValues& cylinder) {
+  constexpr double kReach = 3;  // tolerances
+  const double reach = kReach * run._ParamToleranceOnVertices;
+  std::vector<int> abreast =
+      FindPointsRoundAxis(run, cylinder, GetAxialExtent(run, region, cylinder), cylinder.radius + reach);
+  std::erase_if(abreast, [&](int point) { return GetDistance(cylinder, run._Points[point]) > reach; });
   return abreast;
 }
 

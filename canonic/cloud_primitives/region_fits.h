@@ -1,6 +1,9 @@
 #pragma once
 
+#include <algorithm>
+
 #include "cloud_primitives/cloud_detection.h"
+#include "fillet_sections/median.h"
 
 // Least-squares fits of a plane or cylinder to a region of the cloud, and how well points fit a form.
 
@@ -16,7 +19,13 @@ struct OrientedPoints {
 };
 std::vector<int> GetPoints(std::span<AbstractPrimitive* const> primitives);  // of all, one after the other
 // Every so many of the points: a few tell soon enough what does not fit.
-std::vector<int> TakeEvery(std::size_t step, std::span<const int> points);
+template <class Points>
+auto TakeEvery(std::size_t step, const Points& points) {
+  std::vector<typename Points::value_type> taken;
+  taken.reserve(points.size() / step + 1);
+  for (std::size_t i = 0; i < points.size(); i += step) taken.push_back(points[i]);
+  return taken;
+}
 std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points);
 
 // The mean plane. True when the region is flat: it spreads across the plane by less than 0.3 times its
@@ -42,10 +51,20 @@ bool HasSoughtRadius(const CloudDetection& run, double radius);
 // cylinder as it was when the fit fails.
 double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,
                       CylinderValues& cylinder);
-// The points without those that are more than three times as far from the cylinder as most are: a few stray
-// ones bend every fit.
-std::vector<VRKMathPoint> DropStrays(std::span<const VRKMathPoint> points, const CylinderValues& cylinder,
-                                     double tolerance);
+// The points without those that are more than three times as far from the form as most are: a few stray ones
+// bend every fit.
+template <class Form>
+std::vector<VRKMathPoint> DropStrays(std::span<const VRKMathPoint> points, const Form& form,
+                                     double tolerance) {
+  constexpr double kFarthest = 3;  // median distances
+  std::vector<double> distances;
+  for (const VRKMathPoint& p : points) distances.push_back(GetDistance(form, p));
+  const double limit = std::max(tolerance, kFarthest * GetMedian(distances));
+  std::vector<VRKMathPoint> near;
+  for (std::size_t i = 0; i < points.size(); ++i)
+    if (distances[i] <= limit) near.push_back(points[i]);
+  return near;
+}
 // The cylinder fitted to the whole region; as it was when fewer points would lie on the new one.
 CylinderValues Refit(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder);
 
@@ -86,6 +105,9 @@ struct AxialExtent {
 AxialExtent GetAxialExtent(const CloudDetection& run, std::span<const int> region,
                            const CylinderValues& cylinder);
 
+// All points within the distance of the cylinder's axis, between two places along it.
+std::vector<int> FindPointsRoundAxis(const CloudDetection& run, const CylinderValues& cylinder,
+                                     const AxialExtent& extent, double distance);
 // All points within three tolerances of the cylinder between the ends of the region.
 std::vector<int> FindPointsAbreast(const CloudDetection& run, std::span<const int> region,
                                    const CylinderValues& cylinder);
