@@ -25,9 +25,8 @@ class TubeFit {
 
   FoundTube Run() {
     constexpr double kAccepted = 70, kWorthRefining = 40;
-    constexpr std::size_t kMostRefined = 5000;
     Fit();
-    if (GetPercentage() > kWorthRefining && m_Points.Size() < kMostRefined) Refine();
+    if (GetPercentage() > kWorthRefining) Refine();
     if (!HasSoughtRadius(m_Run, m_Cylinder.radius)) return {};
     if (!KeepFittingPlanes() || GetPercentage() < kAccepted ||
         AreRatherOfBall(m_Points.positions, m_Cylinder))
@@ -44,7 +43,9 @@ class TubeFit {
   double GetPercentage() const { return GetWelcomePercentage(m_Run, m_Points.positions, m_Cylinder); }
   void Refine() {
     constexpr int kNbIterations = 100;
-    RefineCylinder(m_Run, m_Points.positions, kNbIterations, m_Cylinder);
+    constexpr std::size_t kEnough = 5000;
+    RefineCylinder(m_Run, TakeEvery(1 + m_Points.Size() / kEnough, m_Points.positions), kNbIterations,
+                   m_Cylinder);
   }
 
   void Fit() {
