@@ -95,8 +95,9 @@ struct CloudDetection {
   std::vector<AbstractPrimitive*> _PrimitivesTable;  // the results, in their public order
   std::vector<PrimitiveStatistics> _Statistics;      // of the results
 
-  // The planes of the initial segmentation of the version-2 pipeline; the _Index of each is its place here.
+  // The planes before any other form is looked for; the _Index of each is its place here.
   std::vector<PlanePrimitive*> _TabOfFirstPrimitives;
+  std::vector<AbstractPrimitive*> _FirstOwners;  // one entry a point: its owner then
   std::vector<PlaneBackup> _Backup;
   bool _BackupIsStale = false;  // a setting has changed that the backup depends on
 

@@ -2,6 +2,7 @@
 #include <variant>
 
 #include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/first_planes.h"
 #include "cloud_primitives/picking.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/two_plane_forms.h"
@@ -285,11 +286,10 @@ std::vector<int> GetStarts(CloudDetection& run, int seed) {
   return starts;
 }
 
-// The planes own all of their points again, as before the first start.
+// All is as before the first start.
 void TakeBackTubes(CloudDetection& run) {
   for (TubePrimitive* tube : run._Primitives.GetAll<TubePrimitive>()) RemovePrimitive(run, *tube);
-  for (PlanePrimitive* plane : run._TabOfFirstPrimitives)
-    for (const int point : plane->_Content) run._PrimitivesInv[point] = plane;
+  GiveBackToPlanes(run);
 }
 
 // Whether it takes most points of the other one and more of its own: that one is a part of it, then.

@@ -66,5 +66,6 @@ void ClearPrimitivesDetection(CloudDetection& run) {
   run._PrimitivesTable.clear();
   run._Statistics.clear();
   run._TabOfFirstPrimitives.clear();
+  run._FirstOwners.clear();
   run._Primitives.Clear();
 }

@@ -19,7 +19,6 @@ void PrimitiveList::Clear() {
 }
 
 void PrimitiveList::SortPrimitivesByDecreasingSize() {
-  m_Order = Get();
   std::stable_sort(m_Order.begin(), m_Order.end(),
                    [](const AbstractPrimitive* a, const AbstractPrimitive* b) {
                      if (a->_Content.size() != b->_Content.size())

@@ -139,5 +139,5 @@ class PrimitiveList {
 
  private:
   std::vector<std::unique_ptr<AbstractPrimitive>> m_Storage;  // by number
-  std::vector<AbstractPrimitive*> m_Order;
+  std::vector<AbstractPrimitive*> m_Order;                    // also those removed, which may come back
 };

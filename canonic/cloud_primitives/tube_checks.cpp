@@ -1,14 +1,14 @@
 #include "cloud_primitives/tube_checks.h"
 
 #include <algorithm>
+#include <map>
 
 #include "cloud_primitives/bend_pieces.h"
 #include "cloud_primitives/region_fits.h"
 
 namespace {
 
-// How far the region reaches from its middle towards the axis, a few points excepted: the narrower the strip
-// of the cylinder that it covers, the less it tells of the radius, and what is flat tells nothing.
+// How far the region reaches from its middle towards the axis, a few points excepted.
 double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
   constexpr double kStray = 0.03;
   if (points.empty()) return 0;
@@ -58,11 +58,29 @@ bool StandsOut(const CloudDetection& run, std::span<const int> region, const Cyl
   return nbOutside < most && nbInside < most;
 }
 
+// Where two walls meet, both come near a cylinder, and what they leave over does so, too. Most points on it
+// then belong to planes that lie mostly elsewhere. Patches of left-over points are no walls.
+bool BelongToWalls(const CloudDetection& run, std::span<const int> onCylinder) {
+  std::map<const PlanePrimitive*, std::size_t, AbstractPrimitive::ByNumber> shares;
+  for (const int point : onCylinder)
+    if (const auto* plane = As<PlanePrimitive>(run._PrimitivesInv[point]); plane && !plane->_IsLeftOver)
+      ++shares[plane];
+  std::size_t nbOfWalls = 0;
+  for (const auto& [plane, nbPoints] : shares)
+    if (2 * nbPoints < plane->_Content.size()) nbOfWalls += nbPoints;
+  return 2 * nbOfWalls > onCylinder.size();
+}
+
 }  // namespace
 
-bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
-  constexpr double kShortest = 1;    // in radii
+bool ReachesTowardsAxis(const CloudDetection& run, std::span<const VRKMathPoint> points,
+                        const CylinderValues& cylinder) {
   constexpr double kShallowest = 2;  // tolerances
+  return GetDepth(points, cylinder) > kShallowest * run._ParamToleranceOnVertices;
+}
+
+bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr double kShortest = 1;  // in radii
   if (region.empty() || !HasSoughtRadius(run, cylinder.radius) ||
       GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius ||
       HasFarNeighbors(run, region, cylinder))
@@ -71,7 +89,7 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
   std::vector<int> matching, others;
   Match(run, abreast, cylinder, matching, others);
-  return GetDepth(GetPositions(run, matching), cylinder) > kShallowest * run._ParamToleranceOnVertices &&
+  return ReachesTowardsAxis(run, GetPositions(run, matching), cylinder) && !BelongToWalls(run, matching) &&
          StandsOut(run, region, cylinder, others) && !AreRatherOfBall(GetPositions(run, region), cylinder) &&
          !IsPieceOfBend(run, abreast, cylinder);
 }

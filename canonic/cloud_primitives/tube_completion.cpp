@@ -1,6 +1,8 @@
 #include "cloud_primitives/tube_completion.h"
 
+#include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/bend_pieces.h"
+#include "cloud_primitives/first_planes.h"
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/refinement.h"
 #include "cloud_primitives/region_growing.h"
@@ -53,12 +55,15 @@ double GetWidth(const CloudDetection& run, const PlanePrimitive& plane) {
   return frame ? std::sqrt(12 * frame->variances[1]) : 0.0;  // of a rectangle
 }
 
-// From single points, over all that neither tubes nor walls have taken. Narrow planes lose points to them.
+// From single points, over all that neither tubes nor walls have taken. Narrow planes and patches of
+// left-over points lose points to them.
 void GrowMissedTubes(CloudDetection& run) {
   PrepareGrowingRegion(run);
   const double widest = GetWidestStrip(run);
   std::vector<PlanePrimitive*> strips = run._Primitives.GetAll<PlanePrimitive>();
-  std::erase_if(strips, [&](const PlanePrimitive* plane) { return GetWidth(run, *plane) > widest; });
+  std::erase_if(strips, [&](const PlanePrimitive* plane) {
+    return !plane->_IsLeftOver && GetWidth(run, *plane) > widest;
+  });
   for (const PlanePrimitive* strip : strips)
     for (const int point : strip->_Content) run._Tags[point] = 0;
   DetectCylindersWithGrowingRegion(run);
@@ -66,13 +71,24 @@ void GrowMissedTubes(CloudDetection& run) {
     std::erase_if(strip->_Content, [&](int point) { return run._PrimitivesInv[point] != strip; });
 }
 
+// The earlier steps have added and removed points.
+void FitToTheirPoints(CloudDetection& run) {
+  const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
+  VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
+    SetGeometry(run, *tubes[i], Refit(run, tubes[i]->_Content, tubes[i]->_Cylinder));
+  });
+}
+
 }  // namespace
 
 void CompleteTubes(CloudDetection& run) {
   RefitTubes(run);
   RemoveFalseTubes(run);
+  GiveBackToPlanes(run);
+  update_planar_topology(run);
   RefineCylinders(run);
   GrowMissedTubes(run);
   JoinPiecesOfPipes(run);
   MergeCylindersWithPlanesBqv(run);
+  FitToTheirPoints(run);
 }

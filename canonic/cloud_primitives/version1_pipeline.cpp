@@ -1,3 +1,4 @@
+#include "cloud_primitives/first_planes.h"
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/plane_detection.h"
@@ -16,6 +17,7 @@ void DetectPlanes(CloudDetection& run) {
   SegmentationOfUnusedPoints(run);
   if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   run._Primitives.SortPrimitivesByDecreasingSize();
+  SetFirstPlanes(run);
 }
 
 void DetectTubes(CloudDetection& run) {

@@ -1,4 +1,5 @@
 #include "cloud_primitives/adjacency.h"
+#include "cloud_primitives/first_planes.h"
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/plane_detection.h"
 #include "cloud_primitives/refinement.h"
@@ -9,12 +10,6 @@
 #include "cloud_primitives/tubes_from_planes.h"
 
 namespace {
-
-void fix_tab_Of_first_primitives_and_map(CloudDetection& run) {
-  run._TabOfFirstPrimitives = run._Primitives.GetAll<PlanePrimitive>();
-  for (std::size_t i = 0; i < run._TabOfFirstPrimitives.size(); ++i)
-    run._TabOfFirstPrimitives[i]->_Index = static_cast<int>(i);
-}
 
 void Init_segmentation(CloudDetection& run) {
   PrepareGrowingRegion(run);
@@ -46,7 +41,7 @@ void SegmentIntoFirstPlanes(CloudDetection& run) {
   PrepareGrowingRegion(run);
   DetectPlaneRoundNamedPoint(run);  // not in the backup: the next run may name another point
   if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
-  fix_tab_Of_first_primitives_and_map(run);
+  SetFirstPlanes(run);
   update_planar_topology(run);
 }
 

@@ -496,6 +496,47 @@ TEST_F(CloudPrimitives, AreOnlyThePlanesOfAnEmptyRoom) {
   }
 }
 
+// A depth camera errs alike on neighbouring points: a row of faces bent by a millimetre comes near a pipe.
+TEST_F(CloudPrimitives, KeepTheFacesOfBoxesBesidePipes) {
+  for (const std::uint32_t seed : {1, 3, 13}) {
+    std::mt19937 random(seed);
+    const auto draw = [&](double low, double high) {
+      return std::uniform_real_distribution<double>(low, high)(random);
+    };
+    std::vector<Wall> faces{{{0, 0, 0}, {700, 0, 0}, {0, 500, 0}}};
+    for (int box = 0; box < 3; ++box) {
+      const VRKMathPoint corner{60.0 + 220 * box, draw(100, 250), 0};
+      const VRKMathVector width{draw(80, 160), 0, 0}, depth{0, draw(60, 150), 0}, height{0, 0, draw(60, 200)};
+      faces.insert(faces.end(), {Wall{corner, width, height}, Wall{corner + height, width, depth},
+                                 Wall{corner, depth, height}});
+    }
+    PlantCloud table;
+    for (std::size_t i = 0; i < faces.size(); ++i) {
+      const double area = faces[i].side1.Norm() * faces[i].side2.Norm();
+      table.Append(SamplePart(faces[i], static_cast<int>(area / 5), 0.4,
+                              10 * seed + static_cast<std::uint32_t>(i), static_cast<int>(i)));
+    }
+    for (VRKMathPoint& p : table.points) {
+      const double wave = 120 / (2 * VRKPI), across = 1.5 * std::sin(p.z / wave) * std::cos(p.x / wave);
+      p += VRKMathVector{across / 2, across, 1.5 * std::sin(p.x / wave + 1) * std::sin(p.y / wave)};
+    }
+
+    Detector detector(table.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.SetToleranceOnVertices(3);
+    detector.SetMinRadius(20);
+    detector.SetMinPrimitiveNbrPoints(500);
+    ASSERT_EQ(detector.Run(), S_OK);
+    std::vector<int> all(faces.size()), found(faces.size());
+    for (int i = 1; i <= std::ssize(table.points); ++i) {
+      const int primitive = detector.GetPrimitiveOfPoint(i), face = table.parts[i - 1];
+      ++all[face];
+      found[face] += primitive > 0 && detector.GetPrimitiveType(primitive) == Detector::Plane;
+    }
+    for (std::size_t i = 0; i < faces.size(); ++i) EXPECT_GT(found[i], 0.7 * all[i]) << seed << ' ' << i;
+  }
+}
+
 TEST_F(CloudPrimitives, IncludeOnlyThePlanesThatAreWanted) {
   PlantCloud cloud = SamplePart(Wall{{0, 0, 0}, {3000, 0, 0}, {0, 2000, 0}}, 20000, kNoise, 1);
   cloud.Append(SamplePart(Wall{{0, 2000, 0}, {3000, 0, 0}, {0, 0, 1500}}, 15000, kNoise, 2));
