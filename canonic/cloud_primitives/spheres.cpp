@@ -6,7 +6,9 @@
 #include "cloud_primitives/refinement.h"
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/step_timer.h"
+#include "cloud_primitives/tube_checks.h"
 #include "cloud_primitives/two_plane_forms.h"
+#include "math/inertial_frame.h"
 
 namespace {
 
@@ -29,7 +31,9 @@ std::optional<SphereValues> RefineSphere(const CloudDetection& run, std::span<co
                                          const SphereValues& start) {
   constexpr double kEnough = 0.75;
   constexpr int kNbIterations = 10000;
-  const auto fitted = FitSphere(FitPoints(GetPositions(run, points)), start, kNbIterations);
+  const std::vector<VRKMathPoint> positions =
+      DropStrays(GetPositions(run, points), start, run._ParamToleranceOnVertices);
+  const auto fitted = FitSphere(FitPoints(positions), start, kNbIterations);
   if (!fitted ||
       static_cast<double>(CountOnSphere(run, points, *fitted)) < kEnough * static_cast<double>(points.size()))
     return std::nullopt;
@@ -67,28 +71,38 @@ bool ArePartOfPipe(const CloudDetection& run, std::span<const int> region) {
   return cylinder.radius > 0 && !AreRatherOfBall(points.positions, cylinder);
 }
 
+// Whether the region is more than a strip or a flat patch, which lie on spheres of many radii: its narrower
+// side reaches towards the centre, too.
+bool IsRound(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
+  const std::vector<VRKMathPoint> points = GetPositions(run, region);
+  const auto frame = InertialFrame_P(points);
+  return frame && ReachesTowardsAxis(run, points, {sphere.centre, frame->axes[0], sphere.radius});
+}
+
 struct FoundSphere {
   SphereValues sphere;
   std::vector<AbstractPrimitive*> planes;
 };
 
-// The sphere of a plane and the first neighbour whose normal meets its own, grown over what lies around.
+// The sphere of a plane and the first neighbour that lies on one with it, grown over what lies around.
 std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive* seed) {
   const std::vector<PlanePrimitive*> neighbors = Select<PlanePrimitive>(GetNeighbors(*seed));
   if (neighbors.size() < 2) return std::nullopt;
   std::optional<SphereValues> start;
   const auto partner = std::find_if(neighbors.begin(), neighbors.end(), [&](const PlanePrimitive* neighbor) {
     start = RansacSphere(seed->_Plane, neighbor->_Plane);
-    return start.has_value();
+    return start && HasSoughtRadius(run, start->radius) && IsOnSphere(run, *seed, *start) &&
+           IsOnSphere(run, *neighbor, *start);
   });
-  if (!start || !HasSoughtRadius(run, start->radius) || !IsOnSphere(run, *seed, *start) ||
-      !IsOnSphere(run, **partner, *start))
-    return std::nullopt;
+  if (partner == neighbors.end()) return std::nullopt;
 
   FoundSphere found{*start, {*partner, seed}};
   if (!GrowOverBall(run, found.planes, found.sphere)) return std::nullopt;
-  const std::vector<int> points = GetPoints(found.planes);
-  if (std::ssize(points) < run._MinPrimitiveNbrPoints || ArePartOfPipe(run, points)) return std::nullopt;
+  std::vector<int> points, others;
+  Match(run, GetPoints(found.planes), found.sphere, points, others);
+  if (std::ssize(points) < run._MinPrimitiveNbrPoints || !IsRound(run, points, found.sphere) ||
+      ArePartOfPipe(run, points))
+    return std::nullopt;
   return found;
 }
 
