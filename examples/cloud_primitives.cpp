@@ -1,4 +1,5 @@
-// Finds planes, pipes, their junctions and balls in a scan: cloud_primitives [CLOUD.xyz [OUT.ply [UNIT]]]
+// Finds planes, pipes, their junctions and balls in a scan: cloud_primitives [CLOUD.xyz [OUT.ply [UNIT
+// [RADIUS]]]]
 #include <VRKPolyDetectPrimitivesInCloud.h>
 
 #include <algorithm>
@@ -105,10 +106,12 @@ void Collect(const Detector& detector, const Printer& printer, const IsWanted& i
   }
 }
 
-std::vector<Primitive> Detect(std::span<const VRKMathPoint> points, const Printer& printer) {
+std::vector<Primitive> Detect(std::span<const VRKMathPoint> points, double minRadius,
+                              const Printer& printer) {
   std::vector<Primitive> primitives;
   Detector detector(points);
   detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+  detector.SetMinRadius(minRadius);
   if (detector.Run() != S_OK) throw std::runtime_error("the cloud has too few points");
   Collect(
       detector, printer, [](Detector::PrimitiveType) { return true; }, primitives);
@@ -116,6 +119,7 @@ std::vector<Primitive> Detect(std::span<const VRKMathPoint> points, const Printe
   // Only the old method looks for junctions. Those without points count as well.
   Detector junctions(points);
   junctions.SetSearchMode(Detector::Tubes | Detector::Junctions);
+  junctions.SetMinRadius(minRadius);
   junctions.Setversion(0, 0);
   junctions.SetMinPrimitiveNbrPoints(0);
   junctions.SetNormals(detector.GetNormals());
@@ -143,12 +147,13 @@ void Write(const std::string& path, std::span<const VRKMathPoint> points,
 void Run(const support::Arguments& arguments) {
   const double unit = arguments.GetNumber(2, "UNIT", 1);
   if (!(unit > 0)) throw std::runtime_error("UNIT is the number of millimetres in one unit of the file");
+  const double minRadius = arguments.GetNumber(3, "RADIUS", 50 / unit) * unit;
   const std::vector<VRKMathPoint> points = arguments.Has(0) ? support::ReadXyz(arguments.Get(0)) : Sample();
   std::vector<VRKMathPoint> millimetres = points;
   for (VRKMathPoint& p : millimetres) p = {p.x * unit, p.y * unit, p.z * unit};
 
   const auto start = std::chrono::steady_clock::now();
-  const std::vector<Primitive> primitives = Detect(millimetres, Printer(unit));
+  const std::vector<Primitive> primitives = Detect(millimetres, minRadius, Printer(unit));
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
   for (const auto& [description, content] : primitives)
     std::cout << description << " points " << content.Size() << "\n";
@@ -160,6 +165,8 @@ void Run(const support::Arguments& arguments) {
 
 int main(int argc, char** argv) {
   return support::RunProgram(
-      argc, argv, "cloud_primitives [CLOUD.xyz [OUT.ply [UNIT]]]   UNIT: millimetres in one unit of the file",
-      3, Run);
+      argc, argv,
+      "cloud_primitives [CLOUD.xyz [OUT.ply [UNIT [RADIUS]]]]   UNIT: millimetres in one unit of the file, "
+      "RADIUS: of the thinnest pipe wanted, in that unit",
+      4, Run);
 }
