@@ -83,6 +83,15 @@ VRKRawCollint KeepActivePiece(const ExpansionRun& run, const VRKRawCollint& tria
   return KeepPieceOfSeed(run, active, run._SeedTriangle);
 }
 
+std::optional<Expansion> ExpandFromSeed(ExpansionRun& run) {
+  auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
+  if (!region) return std::nullopt;
+  if (!run.IsOfScan()) region = TakeCutFacets(run, *region);
+  Expansion patch{KeepActivePiece(run, LeaveOutSurroundedFaces(run, *region)), region->form};
+  MoveToImposedPoint(run._Mesh, run._Settings, patch);
+  return patch.triangles.Locate(run._SeedTriangle) != 0 ? std::optional(patch) : std::nullopt;
+}
+
 void ReportDeactivated(const ExpansionSettings& settings) {
   if (settings.deactivatedTriangles && VRKGetEnv("Activate_PolyPrint"))
     VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
@@ -98,11 +107,13 @@ std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, i
   if (!isKnown || !surface.IsValidTriangle(seed)) return std::nullopt;
   ReportDeactivated(settings);
   ExpansionRun run(surface, type, seed, settings);
-  const auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
-  if (!region) return std::nullopt;
-  Expansion patch{KeepActivePiece(run, LeaveOutSurroundedFaces(run, *region)), region->form};
-  MoveToImposedPoint(surface, settings, patch);
-  return patch.triangles.Locate(seed) != 0 ? std::optional(patch) : std::nullopt;
+  auto patch = ExpandFromSeed(run);
+  if (patch || run.IsOfScan() || run.IsNoisy()) return patch;
+  const int whole = FindWholeFacet(run);
+  if (whole == 0) return std::nullopt;
+  ExpansionRun besideSeed(surface, type, whole, settings);
+  patch = ExpandFromSeed(besideSeed);
+  return patch && patch->triangles.Locate(seed) != 0 ? patch : std::nullopt;
 }
 
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,

@@ -245,6 +245,12 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region);
 // another form, or a plane with what is tangent to it.
 bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region);
 
+// cut_facets.cpp: the patch of a part with those facets of its form that were cut after faceting, whose
+// corners need not lie on the form.
+FormRegion TakeCutFacets(ExpansionRun& run, FormRegion region);
+// Where the seed itself was cut: the nearest triangle of the same face that was not. Else 0.
+int FindWholeFacet(ExpansionRun& run);
+
 // surrounded_faces.cpp: the patch without these. Growths fill the small holes of a region, as if all that it
 // surrounds were dirt. But the flat end of a cone and a pocket in a pipe are faces of their own. The corners
 // of a flat end may all stand on the rim, so that their distance does not tell. Without the seed, too, when

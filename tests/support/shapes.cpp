@@ -260,6 +260,50 @@ Shape Refined(const Shape& shape) {
   return refined;
 }
 
+Shape CutOff(const Shape& convex, const VRKMathPoint& at, const VRKMathVector& normal) {
+  Shape rest;
+  std::map<std::pair<int, int>, int> numbers;  // by the ends of an edge; a corner that stays is both
+  const auto getHeight = [&](int v) { return Dot(convex.points[v - 1] - at, normal); };
+  const auto getNumber = [&](int a, int b) {
+    const auto [place, isNew] = numbers.try_emplace(std::minmax(a, b), rest.points.size() + 1);
+    if (isNew)
+      rest.points.push_back(a == b ? convex.points[a - 1]
+                                   : Lerp(convex.points[a - 1], convex.points[b - 1],
+                                          getHeight(a) / (getHeight(a) - getHeight(b))));
+    return place->second;
+  };
+  std::map<int, int> nextOnCut;
+  for (const std::array<int, 3>& corners : convex.triangles) {
+    std::vector<int> kept;
+    int left = 0, entered = 0;
+    for (int k = 0; k < 3; ++k) {
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      const bool isInside = getHeight(a) < 0, goesInside = getHeight(b) < 0;
+      if (isInside) kept.push_back(getNumber(a, a));
+      if (isInside == goesInside) continue;
+      kept.push_back(getNumber(a, b));
+      (isInside ? left : entered) = kept.back();
+    }
+    for (std::size_t k = 2; k < kept.size(); ++k) rest.triangles.push_back({kept[0], kept[k - 1], kept[k]});
+    if (left != 0) nextOnCut[entered] = left;
+  }
+  if (nextOnCut.empty()) return rest;
+  const int first = nextOnCut.begin()->first;
+  for (int a = nextOnCut[first], b = nextOnCut[a]; b != first; a = std::exchange(b, nextOnCut[b]))
+    rest.triangles.push_back({first, a, b});
+  return rest;
+}
+
+Shape Sharpened(Shape convex, double radius, double slope, int around) {
+  for (int i = 0; i < around; ++i) {
+    const double angle = kFullTurn * (i + 0.5) / around;
+    const VRKMathVector outwards(std::cos(angle), std::sin(angle), 0);
+    convex = CutOff(convex, VRKMathPoint() + radius * std::cos(kFullTurn / 2 / around) * outwards,
+                    outwards + slope * std::cos(kFullTurn / 2 / around) * VRKMathVector(0, 0, 1));
+  }
+  return convex;
+}
+
 Shape Rounded(Shape shape, int digits) {
   for (VRKMathPoint& p : shape.points)
     for (double* x : {&p.x, &p.y, &p.z}) {

@@ -62,6 +62,11 @@ Shape Stored(const Shape& shape,
 Shape Refined(const Shape& shape);
 // Vertices and triangles in random order, first corners at random.
 Shape Renumbered(Shape shape, std::uint32_t seed);
+// What of a convex shape lies behind a plane, closed where it is cut. As with constructive modellers, corners
+// on the cut stand on the facets, inside the form that these were made of.
+Shape CutOff(const Shape& convex, const VRKMathPoint& at, const VRKMathVector& normal);
+// Cut all around the z axis by so many planes, which lie along the triangles of a cone from z = 0 on.
+Shape Sharpened(Shape convex, double radius, double slope, int around);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
 // One vertex where positions agree to 1e-6: bodies that were joined share the vertices where they touch.
 Shape Welded(const Shape& shape);

@@ -511,6 +511,35 @@ TEST(DetectPatch, FindsAHoleThroughABall) {
   EXPECT_EQ(Click(detection, Form::Sphere, 9, *mesh).status, E_FAIL);
 }
 
+// Of the triangles that run along the z axis.
+double GetUprightArea(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
+  double sum = 0;
+  for (const int t : triangles) {
+    double area = 0;
+    if (std::abs(VRKFacetNormal(mesh.GetTrianglePositions(t), &area).z) < 0.001) sum += area;
+  }
+  return sum;
+}
+
+// A pencil that was sharpened after faceting has corners inside its cylinder.
+TEST(DetectPatch, FindsFacetsThatWereCut) {
+  const Shape rod = support::Moved(support::CappedTube(10, 20, 24, 1), {0, 0, -20});
+  const auto mesh = support::MakeMesh(support::Sharpened(rod, 4, 0.9, 17));
+  const VRKRawCollint all(support::NumberFrom1(static_cast<std::size_t>(mesh->GetNbTriangles())));
+  const double whole = GetUprightArea(*mesh, all);
+  VRKPolyDetectPatch detection;
+  for (const int seed : all) {
+    if (GetUprightArea(*mesh, {seed}) < 0.1) continue;
+    const Clicked found = Click(detection, Form::Cylinder, seed, *mesh);
+    EXPECT_NEAR(GetUprightArea(*mesh, found.triangles), whole, 0.001 * whole) << seed;
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    double radius = 0;
+    found.form.GetCylinderParameters(centre, axis, radius);
+    EXPECT_NEAR(radius, 10, 1e-6) << seed;
+  }
+}
+
 // All its corners lie on the rod.
 TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
   Shape rod = support::Tube(3, 12, 32, 1);

@@ -1,0 +1,80 @@
+#include "kernels/facet_limits.h"
+
+#include "mesh/facet_geometry.h"
+
+FacetLimits::Heights FacetLimits::GetHeights(const Corners& p) const {
+  Heights heights;
+  for (const VRKMathPoint& q : {p[0], p[1], p[2], Lerp(p[0], p[1], 0.5), Lerp(p[1], p[2], 0.5),
+                                Lerp(p[2], p[0], 0.5), VRKFacetCentroid(p)}) {
+    const double height = GetHeight(m_Form, q);
+    heights = {std::min(heights.lowest, height), std::max(heights.highest, height)};
+  }
+  return heights;
+}
+
+FacetLimits::Lean FacetLimits::GetLean(const Corners& corners, const VRKMathPoint& corner) const {
+  const VRKMathVector facet = VRKFacetNormal(corners), normal = GetNormal(m_Form, corner);
+  const auto getAngle = [&](double aside) {
+    return std::atan2(std::abs(aside), std::abs(Dot(facet, normal))) * VRKRadianToDegree;
+  };
+  if (Is<SphereValues>(m_Form)) return {0, getAngle(Cross(facet, normal).Norm())};
+  const VRKMathVector around = Cross(GetAxis(m_Form), normal).Normalized();
+  return {getAngle(Dot(facet, Cross(normal, around))), getAngle(Dot(facet, around))};
+}
+
+double FacetLimits::GetTilt(const Corners& corners) const {
+  double length = VRKFacetSmallestHeight(corners);
+  for (const VRKMathPoint& p : corners) length = std::min(length, GetDistanceFromAxis(m_Form, p));
+  return std::atan2(2 * m_Rounding, length) * VRKRadianToDegree;
+}
+
+void FacetLimits::Learn(int triangle) {
+  constexpr double kClear = 1, kAlong = 45;  // degrees; narrow triangles face anywhere
+  const Corners corners = m_Mesh.GetTrianglePositions(triangle);
+  if (GetTilt(corners) > kClear) return;
+  Lean largest = m_Lean;
+  bool isOn = false;
+  for (const VRKMathPoint& p : corners) {
+    if (!IsOnForm(p)) continue;
+    const Lean lean = GetLean(corners, p);
+    largest = {std::max(largest.along, lean.along), std::max(largest.round, lean.round)};
+    isOn = true;
+  }
+  const auto [lowest, highest] = GetHeights(corners);
+  // Only round the inner half of a torus do facets stand out of their form.
+  const bool standsOut = highest > m_Rounding && !Is<TorusValues>(m_Form);
+  if (!isOn || standsOut || std::max(largest.along, largest.round) > kAlong) return;
+  m_Lean = largest;
+  m_Heights = {std::min(m_Heights.lowest, lowest), std::max(m_Heights.highest, highest)};
+}
+
+bool FacetLimits::IsWithin(const Corners& corners) const {
+  constexpr double kSame = 1.01;  // times
+  const auto [lowest, highest] = GetHeights(corners);
+  if (lowest < kSame * m_Heights.lowest - m_Rounding || highest > kSame * m_Heights.highest + m_Rounding)
+    return false;
+  const double tilt = GetTilt(corners);
+  return std::ranges::all_of(corners, [&](const VRKMathPoint& p) {
+    const Lean lean = GetLean(corners, p);
+    return lean.along <= kSame * m_Lean.along + tilt && lean.round <= kSame * m_Lean.round + tilt;
+  });
+}
+
+// A round that begins smoothly beside the form has its first row of corners hardly inside it. But the round
+// goes on from there and runs deeper, while a cut ends a facet.
+bool FacetLimits::GoesOnElsewhere(int triangle, int vertex) const {
+  constexpr double kSmooth = 30;  // degrees
+  const VRKMathVector normal = VRKFacetNormal(m_Mesh.GetTrianglePositions(triangle));
+  return std::ranges::any_of(m_Mesh.GetFacetNeighborsOfVertex(vertex), [&](int next) {
+    const Corners corners = m_Mesh.GetTrianglePositions(next);
+    return next != triangle && VRKFacetNormal(corners).AngleTo(normal) < kSmooth && !IsWithin(corners) &&
+           GetHeights(corners).highest <= m_Heights.highest + m_Rounding;
+  });
+}
+
+bool FacetLimits::Allow(int triangle) const {
+  return IsWithin(m_Mesh.GetTrianglePositions(triangle)) &&
+         std::ranges::none_of(m_Mesh.GetTriangle(triangle), [&](int vertex) {
+           return !IsOnForm(m_Mesh.GetVertexPosition(vertex)) && GoesOnElsewhere(triangle, vertex);
+         });
+}

@@ -1,0 +1,64 @@
+#include "kernels/facet_limits.h"
+#include "mesh_tools/triangle_walk.h"
+#include "patch_growing/expansion_run.h"
+
+namespace {
+
+// All that may be facets of the form and are connected with the region.
+VRKRawCollint GetFacets(const ExpansionRun& run, const FormRegion& region, double rounding) {
+  FacetLimits limits(run._Mesh, region.form, rounding);
+  for (const int t : region.triangles) limits.Learn(t);
+  return VRKWalkTriangles(run._Mesh, region.triangles.GetNumbers(),
+                          [&](int t) { return !run.IsDeactivated(t) && limits.Allow(t); });
+}
+
+std::optional<CanonicForm> RefitToCornersOnForm(const ExpansionRun& run, const CanonicForm& form,
+                                                const VRKRawCollint& triangles, double rounding) {
+  std::vector<VRKMathPoint> corners = GetVertexPositions(run, triangles);
+  std::erase_if(corners, [&](const VRKMathPoint& p) { return GetDistance(form, p) > rounding; });
+  return Refit(run, form, corners);
+}
+
+constexpr double kSmooth = 30;  // degrees, from one facet to the next
+
+// At a cut no other facet of the face begins.
+bool HasCutCorner(ExpansionRun& run, int triangle) {
+  constexpr double kFlat = 0.5;  // degrees
+  const VRKMathVector normal = GetShape(run, triangle).normal;
+  return std::ranges::any_of(run._Mesh.GetTriangle(triangle), [&](int corner) {
+    return std::ranges::none_of(run._Mesh.GetFacetNeighborsOfVertex(corner), [&](int t) {
+      const double turn = GetShape(run, t).normal.AngleTo(normal);
+      return turn > kFlat && turn < kSmooth;
+    });
+  });
+}
+
+}  // namespace
+
+FormRegion TakeCutFacets(ExpansionRun& run, FormRegion region) {
+  constexpr int kMostRounds = 20;
+  if (run.IsNoisy() || run.HasBand() || !IsExact(run, region)) return region;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const double rounding =
+        std::max(run._CornerError, kExact * GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers()));
+    const VRKRawCollint facets = GetFacets(run, region, rounding);
+    if (facets.Size() == region.triangles.GetSize()) break;
+    region.triangles = NumberSet(facets);
+    const auto form = RefitToCornersOnForm(run, region.form, facets, rounding);
+    if (!form) break;
+    region.form = *form;
+  }
+  return region;
+}
+
+int FindWholeFacet(ExpansionRun& run) {
+  constexpr int kNear = 200;         // triangles
+  constexpr double kMuchLarger = 4;  // a flat face beside a round is no facet of it
+  const int seed = run._SeedTriangle;
+  if (!HasCutCorner(run, seed)) return 0;
+  const VRKRawCollint near = GrowRound(run, seed, kNear, kSmooth);
+  const auto whole = std::ranges::find_if(near, [&](int t) { return !HasCutCorner(run, t); });
+  const bool isFacet =
+      whole != near.end() && GetFlatRegion(run, seed).area <= kMuchLarger * GetFlatRegion(run, *whole).area;
+  return isFacet ? *whole : 0;
+}
