@@ -146,6 +146,7 @@ void CleanBorders(SegmentationRun& run) {
   AnalyseConeCylinderPatchs(run);  // strips of a neighbour have kept some apart till now
   TakePlainForms(run);
   JoinHalves(run);
+  JoinCutFacets(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }
 

@@ -39,6 +39,9 @@ void JoinPiecesToBends(SegmentationRun& run);
 // which triangles of free surfaces belong to a form beside them.
 void FindExactTori(SegmentationRun& run);
 void GrowExactForms(SegmentationRun& run);
+// cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
+// not lie on them.
+void JoinCutFacets(SegmentationRun& run);
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
 // strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.
