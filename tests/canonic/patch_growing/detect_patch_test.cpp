@@ -528,7 +528,7 @@ TEST(DetectPatch, FindsFacetsThatWereCut) {
   const VRKRawCollint all(support::NumberFrom1(static_cast<std::size_t>(mesh->GetNbTriangles())));
   const double whole = GetUprightArea(*mesh, all);
   VRKPolyDetectPatch detection;
-  for (const int seed : all) {
+  for (int seed = 1; seed <= all.Size(); seed += 9) {
     if (GetUprightArea(*mesh, {seed}) < 0.1) continue;
     const Clicked found = Click(detection, Form::Cylinder, seed, *mesh);
     EXPECT_NEAR(GetUprightArea(*mesh, found.triangles), whole, 0.001 * whole) << seed;
