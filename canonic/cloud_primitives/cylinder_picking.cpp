@@ -86,7 +86,8 @@ bool CylinderPick::FindTouchingPartner(std::span<PlanePrimitive* const> neighbor
 
 // A plane in line with this one, nearly parallel: both are strips along the pipe.
 bool CylinderPick::FindPartnerByDistance() {
-  double smallestAngle = 3.14;  // degrees
+  // In degrees, no half turn: a strip farther round the pipe says nothing of its axis.
+  double smallestAngle = 3.14;
   for (PlanePrimitive* plane :
        Select<PlanePrimitive>(compute_the_nearest_neighbors_by_distance(m_Run, m_Plane))) {
     const double angle = FoldedAngle(plane->_Plane.normal, m_Plane._Plane.normal);

@@ -4,6 +4,7 @@
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/algebraic_sphere.h"
+#include "kernels/folded_angle.h"
 #include "math/inertial_frame.h"
 #include "math/matrix.h"
 
@@ -259,7 +260,8 @@ VRKMathVector GetWayToAxis(const VRKMathPoint& point, const TubePrimitive& tube)
 
 }  // namespace
 
-bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b) {
+bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b, double largestAngle) {
+  if (FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) > largestAngle) return false;
   const std::array ways{GetWayToAxis(a._End1, b), GetWayToAxis(a._End2, b), GetWayToAxis(b._End1, a),
                         GetWayToAxis(b._End2, a)};
   const VRKMathVector& between = *std::min_element(
@@ -269,8 +271,8 @@ bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b) {
 }
 
 bool AreAbreast(const TubePrimitive& a, const TubePrimitive& b) {
-  static const double kSmallestCosine = std::cos(3 / VRKRadianToDegree);
-  if (std::abs(Dot(a._Cylinder.axis, b._Cylinder.axis)) < kSmallestCosine || !AreCoaxial(a, b)) return false;
+  constexpr double kLargestAngle = 3;
+  if (!AreCoaxial(a, b, kLargestAngle)) return false;
   const auto placeOf = [&](const VRKMathPoint& end) {
     return Dot(end - a._Cylinder.point, a._Cylinder.axis);
   };

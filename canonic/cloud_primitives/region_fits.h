@@ -93,7 +93,8 @@ void Match(const CloudDetection& run, std::span<const int> region, const Form& f
 }
 
 // Whether a sphere lies clearly nearer to the points than the cylinder: pieces of a ball, too, lie within the
-// tolerance of cylinders.
+// tolerance of cylinders. Not a question for kernels/form_judge.h: both forms are as simple, and neither
+// noise nor stray points are known.
 bool AreRatherOfBall(std::span<const VRKMathPoint> points, const CylinderValues& cylinder);
 
 // Places of points along the axis of a cylinder, measured from its point.
@@ -120,9 +121,11 @@ double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> poi
                              const VRKMathPoint& point,
                              const VRKMathVector& direction);  // a unit vector
 
-// Where the axes of the two tubes, between their ends, come nearest to each other, they lie side by side by
-// less than either radius. Farther away a pipe that sags may leave the line of the other one.
-bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b);
+// Whether the axes of two tubes are parallel up to an angle, in degrees, and lie side by side by less than
+// either radius where they come nearest to each other between their ends. Farther away a pipe that sags may
+// leave the line of the other one. Whether two tubes are one pipe is asked here first, and callers add what
+// they ask of the radii; where all points lie on one cylinder, that is answer enough.
+bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b, double largestAngle);
 // Whether most of the shorter tube lies along the other one, about the same axis.
 bool AreAbreast(const TubePrimitive& a, const TubePrimitive& b);
 

@@ -6,5 +6,6 @@
 // the strip that it covers, the less it tells of the radius, and what is flat tells nothing.
 bool ReachesTowardsAxis(const CloudDetection& run, std::span<const VRKMathPoint> points,
                         const CylinderValues& cylinder);
-// Whether the region, which lies on the cylinder, is a pipe. Every way to a tube ends with this question.
+// Whether the region, which lies on the cylinder, is a pipe. Asked of the tubes that rows of planes have
+// made, before they are completed, and of those grown from points; a picked one answers for itself.
 bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder);

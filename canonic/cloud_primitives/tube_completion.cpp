@@ -26,7 +26,7 @@ void RemoveFalseTubes(CloudDetection& run) {
 }
 
 // Tubes lose the points that lie off them.
-void RefitTubes(CloudDetection& run) {
+void StraightenTubes(CloudDetection& run) {
   const std::vector<TubePrimitive*> tubes = run._Primitives.GetAll<TubePrimitive>();
   std::vector<std::vector<int>> lost(tubes.size());
   VRKParallelFor(0, static_cast<int>(tubes.size()), [&](int i) {
@@ -82,7 +82,7 @@ void FitToTheirPoints(CloudDetection& run) {
 }  // namespace
 
 void CompleteTubes(CloudDetection& run) {
-  RefitTubes(run);
+  StraightenTubes(run);
   RemoveFalseTubes(run);
   GiveBackToPlanes(run);
   update_planar_topology(run);

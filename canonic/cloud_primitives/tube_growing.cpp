@@ -93,11 +93,11 @@ void DetectCylindersWithGrowingRegion(CloudDetection& run) {
 namespace {
 
 bool IsOneTube(const TubePrimitive& a, const TubePrimitive& b) {
-  constexpr double kLargestAngle = 5 / VRKRadianToDegree;
+  constexpr double kLargestAngle = 5;
   constexpr double kLargestDifference = 0.15;  // of the radii, relative
   const double radiusA = a._Cylinder.radius, radiusB = b._Cylinder.radius;
-  return std::abs(Dot(a._Cylinder.axis, b._Cylinder.axis)) > std::cos(kLargestAngle) &&
-         std::abs(radiusA - radiusB) / std::min(radiusA, radiusB) < kLargestDifference && AreCoaxial(a, b);
+  return std::abs(radiusA - radiusB) / std::min(radiusA, radiusB) < kLargestDifference &&
+         AreCoaxial(a, b, kLargestAngle);
 }
 
 }  // namespace

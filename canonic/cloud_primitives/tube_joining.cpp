@@ -10,9 +10,8 @@ void MergeCylinders(CloudDetection& run) {
   constexpr double kLargestAngle = 5;
   const auto piecesAround = [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); };
   JoinTubes(run, piecesAround, [&](const TubePrimitive& a, const TubePrimitive& b) {
-    return FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) <= kLargestAngle &&
-           std::abs(a._Cylinder.radius - b._Cylinder.radius) <= run._ParamToleranceOnVertices &&
-           AreCoaxial(a, b);
+    return std::abs(a._Cylinder.radius - b._Cylinder.radius) <= run._ParamToleranceOnVertices &&
+           AreCoaxial(a, b, kLargestAngle);
   });
 }
 
@@ -44,13 +43,12 @@ bool IsOneTube(const CloudDetection& run, const TubePrimitive& a, const TubePrim
   constexpr double kParallel = 10, kVeryParallel = 5;
   constexpr double kCovered = 90;
   constexpr double kSlack = 1.1;
-  const double angle = FoldedAngle(a._Cylinder.axis, b._Cylinder.axis);
-  if (angle > kParallel || !AreCoaxial(a, b)) return false;
+  if (!AreCoaxial(a, b, kParallel)) return false;
   const double difference = std::abs(a._Cylinder.radius - b._Cylinder.radius);
   if (difference <= run._ParamToleranceOnVertices) return true;
   const bool isSmaller = b._Content.size() <= a._Content.size();
   if (GetCoverage(run, isSmaller ? a._Cylinder : b._Cylinder, isSmaller ? b : a) > kCovered) return true;
-  return (difference <= kSlack * run._ParamToleranceOnVertices || angle <= kVeryParallel) &&
+  return (difference <= kSlack * run._ParamToleranceOnVertices || AreCoaxial(a, b, kVeryParallel)) &&
          HasCommonCylinder(run, a, b);
 }
 

@@ -30,8 +30,9 @@ struct Merge {
 };
 
 // Whether the smaller tube belongs to the larger one: on the larger one's cylinder, or on a new one whose
-// radius agrees with the mean distance of the points from the common axis. Looks at every so many points, of
-// which this share of what all must fulfil is enough.
+// radius agrees with the mean distance of the points from the common axis. These tubes are still strips of
+// their pipes, whose own axes say little: the points decide, not AreCoaxial. Looks at every so many points,
+// of which this share of what all must fulfil is enough.
 bool FindMerge(const CloudDetection& run, const TubePrimitive& tube, const TubePrimitive& neighbor,
                std::size_t step, double enough, Merge& merge) {
   constexpr double kParallel = 20;
