@@ -14,16 +14,16 @@ VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
 TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
   const VRKMathBox box = GetBoxOfTriangles(terrain);
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
-  const double side = std::ceil(std::sqrt(terrain.GetNbTriangles()));
-  m_Width = extent.x / side;
-  m_Height = extent.y / side;
-  if (!(m_Width > 0 && m_Height > 0)) return;
+  if (!(extent.x > 0 && extent.y > 0)) return;
+  // Square, also on a long strip, where a triangle would else touch hundreds; no row has more than the list.
+  const double count = terrain.GetNbTriangles();
+  m_Size = std::max(std::sqrt(extent.x) * std::sqrt(extent.y / count), std::max(extent.x, extent.y) / count);
   m_X = box.GetLowLimit().x;
   m_Y = box.GetLowLimit().y;
-  m_NbColumns = static_cast<int>(std::ceil(extent.x / m_Width));
-  m_NbRows = static_cast<int>(std::ceil(extent.y / m_Height));
+  m_NbColumns = static_cast<int>(std::ceil(extent.x / m_Size));
+  m_NbRows = static_cast<int>(std::ceil(extent.y / m_Size));
 
-  m_Raster.emplace(m_X, m_Y, m_Width, m_Height, m_NbColumns, m_NbRows, tolerance);
+  m_Raster.emplace(m_X, m_Y, m_Size, m_Size, m_NbColumns, m_NbRows, tolerance);
   const auto forEachEntry = [&](auto&& body) {
     for (const int t : terrain.GetTriangleIterator()) {
       const auto [a, b, c] = terrain.GetTrianglePositions(t);
@@ -48,6 +48,6 @@ std::span<const int> TrianglesByPixel::GetTrianglesNear(const VRKMathPoint2D& p)
   const auto place = [](double coordinate, int count) {
     return static_cast<int>(std::min(std::max(0.0, coordinate), count - 1.0));  // 0 for NaN too
   };
-  return GetTrianglesOfPixel(place((p.y - m_Y) / m_Height, m_NbRows) * m_NbColumns +
-                             place((p.x - m_X) / m_Width, m_NbColumns));
+  return GetTrianglesOfPixel(place((p.y - m_Y) / m_Size, m_NbRows) * m_NbColumns +
+                             place((p.x - m_X) / m_Size, m_NbColumns));
 }

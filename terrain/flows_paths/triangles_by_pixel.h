@@ -48,7 +48,7 @@ class TrianglesByPixel {
     return std::span<const int>(m_Triangles).subspan(m_Starts[pixel], m_Starts[pixel + 1] - m_Starts[pixel]);
   }
 
-  double m_X = 0, m_Y = 0, m_Width = 0, m_Height = 0;
+  double m_X = 0, m_Y = 0, m_Size = 0;  // the grid's corner, and the side of a pixel
   int m_NbColumns = 0, m_NbRows = 0;
   std::optional<VRKPolyWatershedRaster> m_Raster;
   std::vector<int> m_Starts;  // by pixel, row by row: its first place in the list; one more entry ends it

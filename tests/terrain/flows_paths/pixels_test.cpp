@@ -143,16 +143,20 @@ TEST(SegmentWalker, VisitsEveryPixelOnTheWay) {
   EXPECT_EQ(walk({0.5, 2.5}, {0.5, 0.5}), (Pixels{{0, 2}, {0, 1}, {0, 0}}));
 }
 
-// A vertex without triangles may lie at the origin of the country's coordinates.
+// The terrain may be the strip along a road, and a vertex without triangles may lie at the origin of the
+// country's coordinates.
 TEST(TrianglesByPixel, AreFewInEachWhereverAnUnusedVertexLies) {
-  support::Shape terrain = support::Moved(support::HillyTerrain(40, 10, 60, 2), {5e5, 5e6, 0});
-  terrain.points.push_back({0, 0, 0});
-  const auto mesh = support::MakeMesh(terrain);
-  const TrianglesByPixel pixels(*mesh, VRKGetDefaultTolerance());
-  for (const int t : mesh->GetTriangleIterator()) {
-    const VRKMathPoint corner = mesh->GetTrianglePositions(t)[0];
-    const std::span<const int> near = pixels.GetTrianglesNear({corner.x + 1, corner.y + 1});
-    EXPECT_TRUE(!near.empty() && near.size() < 20);
+  for (const support::Shape& ground : {support::Patch(400, 400, 40, 40), support::Patch(20000, 40, 2000, 4),
+                                       support::Patch(40, 20000, 4, 2000)}) {
+    support::Shape terrain = support::Moved(ground, {5e5, 5e6, 0});
+    terrain.points.push_back({0, 0, 0});
+    const auto mesh = support::MakeMesh(terrain);
+    const TrianglesByPixel pixels(*mesh, VRKGetDefaultTolerance());
+    for (const int t : mesh->GetTriangleIterator()) {
+      const VRKMathPoint corner = mesh->GetTrianglePositions(t)[0];
+      const std::span<const int> near = pixels.GetTrianglesNear({corner.x + 1, corner.y + 1});
+      ASSERT_TRUE(!near.empty() && near.size() < 20);
+    }
   }
 }
 
