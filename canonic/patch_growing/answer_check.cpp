@@ -255,7 +255,7 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
           (leans || GetVertexPositions(run, triangles).size() > kMostOfBar));
 }
 
-bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
+bool MayBeOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
   if (IsPlaneBesideForm(run, patch)) return true;
   if (IsMostlyFlat(run, patch) || (!IsProven(run, patch) && MayBeChance(run, patch))) return true;
   Rivals rivals(run, patch);

@@ -243,7 +243,7 @@ VRKRawCollint GetSample(const VRKRawCollint& triangles, int count);  // about so
 bool IsAnswer(ExpansionRun& run, const FormRegion& region);
 // On an exact part every face lies exactly on its own form. A patch that does not is a strip across a face of
 // another form, or a plane with what is tangent to it.
-bool IsOfAnotherForm(ExpansionRun& run, const FormRegion& region);
+bool MayBeOfAnotherForm(ExpansionRun& run, const FormRegion& region);
 
 // cut_facets.cpp: the patch of a part with those facets of its form that were cut after faceting, whose
 // corners need not lie on the form.

@@ -12,6 +12,21 @@ VRKMathPoint GetCentre(const ExpansionRun& run, int triangle) {
   return VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
 }
 
+// Noise cancels out over many corners. Those of a part are exact: two or three rows of them follow a blend
+// that bends, few show a section, and more only mix it with others.
+struct SliceLimits {
+  int nbNear;            // triangles round the seed, whose mean size is the measure
+  double halfThickness;  // of a slice, in that size
+  double mostAlong;      // sine by which the triangles of a blend look along it
+  double leastAcross;  // cosine between their normals and the section's; single ones of a scan lean by noise
+  int fewest, most;    // triangles in which the first section is looked for
+};
+constexpr SliceLimits kOnPart{12, 0.75, 0.3, 0.77, 15, 4000}, kOnScan{60, 1.5, 0.5, 0.5, 60, 64000};
+
+const SliceLimits& GetLimits(const ExpansionRun& run) {
+  return run.IsOfScan() ? kOnScan : kOnPart;
+}
+
 // A place on the way along the blend.
 struct Station {
   BlendSection section;
@@ -22,11 +37,9 @@ struct Station {
 // Finds out where sections lie best. They are fitted to the corners of all triangles in a slice of the mesh.
 class SectionFitter {
  public:
-  explicit SectionFitter(ExpansionRun& run) : m_Run(run) {
-    // Noise cancels out over many corners. Those of a part are exact, and two or three rows of them follow a
-    // blend that bends.
-    const VRKRawCollint near = GrowRound(run, run._SeedTriangle, run.IsOfScan() ? 60 : 12);
-    m_HalfThickness = (run.IsOfScan() ? 1.5 : 0.75) * AddUp(run, near).size / near.Size();
+  explicit SectionFitter(ExpansionRun& run) : m_Run(run), m_Limits(GetLimits(run)) {
+    const VRKRawCollint near = GrowRound(run, run._SeedTriangle, m_Limits.nbNear);
+    m_HalfThickness = m_Limits.halfThickness * AddUp(run, near).size / near.Size();
   }
 
   double GetHalfThickness() const { return m_HalfThickness; }  // about a triangle
@@ -116,10 +129,9 @@ class SectionFitter {
     return drawn;
   }
 
-  // A face that looks along the blend lies beyond its end. On a scan noise leans it a little.
+  // A face that looks along the blend lies beyond its end.
   bool LiesBeyondEnd(int triangle, const BlendSection& section) const {
-    const double mostAlong = m_Run.IsOfScan() ? 0.5 : 0.3;  // sine
-    return std::abs(Dot(GetNormalOfFace(m_Run, triangle), section.axis)) > mostAlong;
+    return std::abs(Dot(GetNormalOfFace(m_Run, triangle), section.axis)) > m_Limits.mostAlong;
   }
 
   // A scan cuts off the sharp edge at which a blend ends: corners there lie too low.
@@ -153,7 +165,6 @@ class SectionFitter {
   }
 
   bool Follows(const BlendSection& section, int triangle, double height) const {
-    const double least = m_Run.IsOfScan() ? 0.5 : 0.77;  // cosines; single triangles of a scan lean by noise
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
     const VRKMathPoint centre = VRKFacetCentroid(corners);
     if (std::abs(Dot(centre - section.centre, section.axis)) > m_HalfThickness) return false;
@@ -166,10 +177,11 @@ class SectionFitter {
     if (std::abs(place.beyond) > stretch + toCorner || std::abs(meanHeight) > height) return false;
     if (LiesBeyondEnd(triangle, section)) return false;
     const double along = Dot(m_Run._GeoUtil.GetTriangleNormal(triangle), section.GetNormal(place.angle));
-    return (section.isHollow ? -along : along) > least;
+    return (section.isHollow ? -along : along) > m_Limits.leastAcross;
   }
 
   ExpansionRun& m_Run;
+  const SliceLimits& m_Limits;
   double m_HalfThickness = 0;
 };
 
@@ -191,8 +203,7 @@ bool IsCertain(const ExpansionRun& run, const Station& station, const VRKRawColl
 std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter) {
   constexpr double kSameSide = 0.5;    // cosine
   constexpr double kSureRadius = 0.2;  // standard deviation, of the radius
-  // Triangles. Corners of a part are exact: few of them show a section, and more only mix it with others.
-  const int fewest = run.IsOfScan() ? 60 : 15, most = run.IsOfScan() ? 64000 : 4000;
+  const SliceLimits& limits = GetLimits(run);
   const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
   const VRKMathVector normal = GetNormalOfFace(run, run._SeedTriangle);
   const auto isOnSameSide = [&](int, int t) { return Dot(GetNormalOfFace(run, t), normal) > kSameSide; };
@@ -202,7 +213,7 @@ std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter)
                           : station.fit.error + station.fit.radiusError / 10;
   };
   std::optional<Station> best;
-  for (int count = fewest; count <= most; count *= 4) {
+  for (int count = limits.fewest; count <= limits.most; count *= 4) {
     const VRKRawCollint around = GrowRound(run, run._SeedTriangle, count, isOnSameSide);
     if (4 * around.Size() <= count) break;  // as before
     const auto section = GuessBlendSection(GetSurface(run, around));

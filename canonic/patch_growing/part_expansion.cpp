@@ -268,7 +268,7 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
   const auto check = [&](const std::optional<FormRegion>& patch) {
-    return patch && !IsOfAnotherForm(run, *patch) ? patch : std::nullopt;
+    return patch && !MayBeOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
   auto patch = check(GrowCanonicForm(run));
   // Tori are so many that one would always be found then.
