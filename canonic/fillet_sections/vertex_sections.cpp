@@ -154,29 +154,31 @@ SectionOnVertex VertexSections::FindBest(int vertex) {
   const VRKMathVector u = GetOtherDirection(march.GetMesh(), vertex, normal, across);
 
   std::vector<SectionSegment> bestSegments;
+  const auto takeIfBest = [&](const VRKMathPlane& plane) {
+    Cut(plane, vertex);
+    std::vector<VRKMathPoint> points = GetPoints();
+    if (std::ssize(points) < fewestPoints) return false;
+    const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
+    if (!circle || circle->errors.largest > tolerance) return false;
+    const SectionCircle found{circle->radius, circle->errors.largest, points, RunsThroughVertices(segments)};
+    if (best._Radius > 0 &&
+        !IsBetter(found, {best._Radius, best._FitError, best._Points, RunsThroughVertices(bestSegments)}))
+      return false;
+    best._Radius = circle->radius;
+    best._FitError = circle->errors.largest;
+    best._Center = circle->centre;
+    best._Axis = plane.GetNormal();
+    best._Points = std::move(points);
+    bestSegments = segments;
+    return true;
+  };
+
   double start = 0, step = VRKPI / kNbDirections, radiusBefore = 1e30;
   while (true) {
     double bestAngle = -1;
     for (int k = 0; k < kNbDirections; ++k) {
       const double angle = start + k * step;
-      const VRKMathPlane plane(p, Cross(normal, w * std::cos(angle) + u * std::sin(angle)));
-      Cut(plane, vertex);
-      std::vector<VRKMathPoint> points = GetPoints();
-      if (std::ssize(points) < fewestPoints) continue;
-      const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
-      if (!circle || circle->errors.largest > tolerance) continue;
-      const SectionCircle found{circle->radius, circle->errors.largest, points,
-                                RunsThroughVertices(segments)};
-      if (best._Radius > 0 &&
-          !IsBetter(found, {best._Radius, best._FitError, best._Points, RunsThroughVertices(bestSegments)}))
-        continue;
-      best._Radius = circle->radius;
-      best._FitError = circle->errors.largest;
-      best._Center = circle->centre;
-      best._Axis = plane.GetNormal();
-      best._Points = std::move(points);
-      bestSegments = segments;
-      bestAngle = angle;
+      if (takeIfBest({p, Cross(normal, w * std::cos(angle) + u * std::sin(angle))})) bestAngle = angle;
     }
     if (bestAngle < 0 || step < kSmallestStep || best._Radius > radiusBefore) break;
     radiusBefore = best._Radius;

@@ -7,6 +7,7 @@
 inline constexpr double kExact = 1e-6;        // where coordinates have all their digits
 inline constexpr double kRounded = 1e-5;      // where they may have been written with six, as files often are
 inline constexpr double kNearlyExact = 3e-4;  // where they have few decimals, and the face is small
+inline constexpr std::size_t kEnoughVertices = 10;  // so many lie on no form by chance
 
 // How far corners are off because the whole mesh was written with so few digits, in millimetres or inches and
 // perhaps read in single precision; else 0.

@@ -64,6 +64,19 @@ double GetMeanDistance(const CanonicForm& form, std::span<const VRKMathPoint> po
   return sum / static_cast<double>(points.size());
 }
 
+// Whether one of two fits to the same points is nearer by more than chance, given the mean squares of both.
+bool IsClearlyNearer(double square, double ofOther, std::size_t nbPoints, double noise) {
+  // A ball takes up 4 and a pipe 5 squares of the noise. Their difference varies by √(2 · 4 + 2 · 5) = 4.2
+  // squares in all: this is 2.4 times as much.
+  constexpr double kChance = 10;
+  // Of any number of points: errors of a mesh are no independent draws, and both fits share the larger ones.
+  constexpr double kLeastOfNoise = 0.05, kLeast = 0.1;  // of the noise's square; of the other mean square
+  const double chance =
+      std::max(kLeastOfNoise * noise * noise,
+               kChance / static_cast<double>(nbPoints) * std::min(noise * noise, ofOther));
+  return square < (1 - kLeast) * ofOther - chance;
+}
+
 // The rims of a hole through a ball lie on the ball, too, and perhaps nearer. But its triangles do not.
 bool RunsAcross(const SphereValues& ball, const CanonicForm& pipe, std::span<const VRKMathPoint> middles,
                 double noise) {
@@ -84,12 +97,9 @@ bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, doub
   const FitPoints fitPoints(points);
   for (const CanonicForm& simpler : FitSimplerForms(form, fitPoints))
     if (!(GetMeanSquare(simpler, points) - square > explained)) return false;
-  // Two rings of corners lie on both a cylinder and a ball. By so much one of two fits to few
-  // noisy points is nearer by chance.
-  const double chance = std::max(
-      0.05 * noise * noise, 10 / static_cast<double>(points.size()) * std::min(noise * noise, square));
+  // Two rings of corners lie on both a cylinder and a ball.
   const auto isClearlyNearer = [&](const auto& other) {
-    return other && GetMeanSquare(*other, points) < 0.9 * square - chance;
+    return other && IsClearlyNearer(GetMeanSquare(*other, points), square, points.size(), noise);
   };
   if (Is<CylinderValues>(form)) {
     const auto ball = FitAlgebraicSphere(points);

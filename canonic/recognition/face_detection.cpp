@@ -66,7 +66,8 @@ double GetLargestHeight(const CanonicForm& form, std::span<const VRKMathPoint> p
 // Coarse and noisy faces pass the tests of several forms. A later one, which is less simple, takes the place
 // of the first only when it lies much nearer to the vertices, and not much farther from the triangles: a ball
 // passes exactly through two rings of vertices, or through a ring and a tip, wherever the surface runs
-// between them. A better fit of the same kind always does.
+// between them. A better fit of the same kind always does. (form_judge.h would ask for the noise, which is not
+// known of a single face.)
 class NearestForm {
  public:
   explicit NearestForm(FaceRecognition& state) : m_State(state) {}
@@ -117,8 +118,7 @@ void DetectBySections(FaceRecognition& state, const Switches& on) {
 }
 
 bool IsExact(const FaceRecognition& state, const CanonicForm& form) {
-  constexpr std::size_t kFewest = 10;  // so many lie on no form by chance
-  return state._Points.size() >= kFewest &&
+  return state._Points.size() >= kEnoughVertices &&
          MeasureForm(form, state._Points, 0).largest < kRounded * state._BoxDiagonal;
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "fillet_sections/conic_fit.h"
 #include "kernels/axis_across.h"
 #include "kernels/form_fits.h"
 #include "math/circle.h"
@@ -13,13 +14,9 @@ std::optional<CylinderValues> FindAcrossNormals(const FastSurface& surface) {
   std::vector<VRKMathVector> normals;
   for (const auto& v : surface.GetVertices()) normals.push_back(v.normal);
   const VRKMathPlane section(surface.GetCentroid(), FindAxisAcross(normals));
-  std::vector<VRKMathPoint2D> uv(surface.GetVertices().size());
-  for (std::size_t i = 0; i < uv.size(); ++i)
-    section.Project(surface.GetVertices()[i].position, uv[i].x, uv[i].y);
-  const auto circle = VRKFitCircle(uv);
-  if (!circle || circle->radius == 0) return std::nullopt;
-  return CylinderValues{section.EvalPoint(circle->centre.x, circle->centre.y), section.GetNormal(),
-                        circle->radius};
+  const auto circle = VRKPolyP2D_ConicFit2D::Fit(surface.GetPositions(), section);
+  if (!circle) return std::nullopt;
+  return CylinderValues{circle->centre, section.GetNormal(), circle->radius};
 }
 
 // Sum of the cross products of pairs of normals, turned alike; the reference is the first long one unless it

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "kernels/canonic_oper_data.h"
-#include "kernels/exactness.h"
 #include "math/inertial_frame.h"
 #include "mesh/facet_geometry.h"
 
@@ -80,17 +79,13 @@ std::vector<VRKMathPoint> FastSurface::GetPositions() const {
 }
 
 bool FastSurface::Accepts(const CanonicForm& candidate) const {
-  return CheckVertexDistances(candidate) && CheckVertexNormals(candidate) && CheckTriangles(candidate);
+  return IsWithin(m_Tolerances.Exact, candidate) && CheckVertexNormals(candidate) &&
+         CheckTriangles(candidate);
 }
 
-bool FastSurface::IsExactlyOn(const CanonicForm& form) const {
+bool FastSurface::IsWithin(double tolerance, const CanonicForm& form) const {
   return std::ranges::all_of(
-      m_Vertices, [&](const Vertex& v) { return GetDistance(form, v.position) <= kExact * m_Diagonal; });
-}
-
-bool FastSurface::CheckVertexDistances(const CanonicForm& form) const {
-  return std::all_of(m_Vertices.begin(), m_Vertices.end(),
-                     [&](const Vertex& v) { return GetDistance(form, v.position) <= m_Tolerances.Exact; });
+      m_Vertices, [&](const Vertex& v) { return GetDistance(form, v.position) <= tolerance; });
 }
 
 // A normal may point to either side of the form. One that the mesh made is compared with the one that the

@@ -4,6 +4,7 @@
 
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/canonic_form.h"
+#include "kernels/exactness.h"
 
 // What the recognisers of one surface share: its vertices with their normals, and the tests that accept a
 // form.
@@ -34,10 +35,10 @@ class FastSurface {
   // every normal agrees with its own and every triangle's inner point lies within Sag.
   bool Accepts(const CanonicForm& candidate) const;
   // Whether every vertex lies on the form up to the rounding of its coordinates.
-  bool IsExactlyOn(const CanonicForm& form) const;
+  bool IsExactlyOn(const CanonicForm& form) const { return IsWithin(kExact * m_Diagonal, form); }
 
  private:
-  bool CheckVertexDistances(const CanonicForm& form) const;
+  bool IsWithin(double tolerance, const CanonicForm& form) const;  // every vertex
   bool CheckVertexNormals(const CanonicForm& form) const;
   bool CheckTriangles(const CanonicForm& form) const;
   bool IsTip(const CanonicForm& form, const VRKMathPoint& p) const;
@@ -50,13 +51,11 @@ class FastSurface {
   double m_Diagonal = 0;
 };
 
-// So many vertices lie on no form by chance. From there on the normals that a mesh made, which are inexact on
-// coarse triangles and at trimmed borders, need not be the form's own. A candidate made of them may pass every
-// test and still have radii that are a hundredth off: unless the vertices lie exactly on it, it is fitted to
-// them once.
-inline constexpr std::size_t kEnoughVertices = 10;
-
 // The form of the whole surface; nothing when it is another one.
+//
+// From kEnoughVertices on the normals that a mesh made, which are inexact on coarse triangles and at trimmed
+// borders, need not be the form's own. A candidate made of them may pass every test and still have radii that
+// are a hundredth off: unless the vertices lie exactly on it, it is fitted to them once.
 CanonicForm RecognizePlane(const FastSurface& surface);
 CanonicForm RecognizeCylinder(const FastSurface& surface);
 CanonicForm RecognizeCone(const FastSurface& surface);

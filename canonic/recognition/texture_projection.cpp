@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "VRKPolySurfaceVertexTextureProjectionCanonic.h"
+#include "kernels/axis_across.h"
 #include "math/circle.h"
-#include "math/matrix.h"
 #include "mesh/facet_geometry.h"
 
 using Projection = VRKPolySurfaceVertexTextureProjectionCanonic;
@@ -75,13 +75,12 @@ Projection::Fit Projection::ComputeCylinderFitting(const VRKIPolySurface& surfac
   const int n = surface.GetNbVertices();
   const VRKMathPoint first = surface.GetVertexPosition(1);
   VRKMathVector sum;
-  VRKMathNxNFullSymMatrix<3> normals;
+  std::vector<VRKMathVector> normals;
   for (const int v : surface.GetVertexIterator()) {
     sum += surface.GetVertexPosition(v) - first;
-    const Eigen::Vector3d normal = ToEigen(surface.GetNormal(v));
-    normals += normal * normal.transpose();
+    normals.push_back(surface.GetNormal(v));
   }
-  VRKMathVector axis = ToVector(normals.EvalEigenVal().vectors.col(0));
+  VRKMathVector axis = FindAxisAcross(normals);
   if (axis == VRKMathVector{}) axis = {1, 0, 0};
   Fit fit{CompleteBasis(first + sum / n, axis), 0, 1, 1};
 
