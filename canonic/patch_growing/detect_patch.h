@@ -4,8 +4,8 @@
 #include "VRKPolyDetectPatch.h"
 #include "VRKPolyDetectPrimitivesInCloud.h"
 #include "VRKPolyPointsOctreeOper.h"
+#include "kernels/plain_mesh.h"
 #include "patch_growing/expansion.h"
-#include "patch_growing/plain_mesh.h"
 
 // What a caller has set. Copied as a whole.
 struct PatchSettings {

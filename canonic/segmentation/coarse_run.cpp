@@ -4,10 +4,10 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/facet_sets.h"
 #include "segmentation/coarse_mesh.h"
+#include "segmentation/faces_on_mesh.h"
 #include "segmentation/merge_stages.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
-#include "segments/patch_record.h"
 #include "segments/patch_topology.h"
 #include "system/parallel.h"
 
@@ -34,37 +34,29 @@ double GetSpacing(const SegmentationRun& run) {
   return edge <= kSteady * noise ? std::max(std::sqrt(kVerySteady * edge * noise), 1.5 * edge) : 0;
 }
 
-// The faces of the coarse mesh, as empty patches of the run.
+// The faces of the coarse mesh.
 class CoarseFaces {
  public:
-  CoarseFaces(SegmentationRun& run, const CoarseMesh& mesh) : m_Run(run), m_Mesh(mesh) {}
-
-  bool Find() {
-    VRKPolySegmentLayer layer;
-    if (m_Run.runWithMerges(m_Mesh.GetMesh(), m_Run.options, m_Partition, layer) != S_OK) return false;
-    for (const int id : m_Partition.GetSubSets()) {
-      m_Patches.resize(static_cast<std::size_t>(id) + 1);
-      m_Patches[id] = &AddPatchOfRecord(m_Run.segments, layer.GetGeometricForm(id));
-    }
-    return true;
-  }
+  CoarseFaces(const SegmentationRun& run, const CoarseMesh& mesh, std::vector<int> patches)
+      : m_Run(run), m_Mesh(mesh), m_Patches(std::move(patches)) {}
 
   // Of those round the triangle, the one on whose form it lies most closely; 0 without any.
   int GetPatch(int facet) const {
     VRKRawCollint candidates;
     for (const int vertex : m_Run.mesh.GetTriangle(facet))
       for (const int t : m_Mesh.GetMesh().GetFacetNeighborsOfVertex(m_Mesh.GetVertex(vertex)))
-        if (const int face = m_Partition.GetSubSetOfElement(t); face != 0 && candidates.Locate(face) == 0)
-          candidates.Append(face);
-    const VRKPolyGeometric2DPatch* nearest = nullptr;
+        if (const int patch = m_Patches[t]; patch != 0 && candidates.Locate(patch) == 0)
+          candidates.Append(patch);
+    int nearest = 0;
     double smallest = VRKMathInfinite;
-    for (const int face : candidates) {
-      const double distance = candidates.Size() == 1 ? 0 : GetDistance(facet, *m_Patches[face]);
-      if (nearest && distance >= smallest) continue;
-      nearest = m_Patches[face];
+    for (const int patch : candidates) {
+      const double distance =
+          candidates.Size() == 1 ? 0 : GetDistance(facet, *m_Run.segments.GetPatch(patch));
+      if (nearest != 0 && distance >= smallest) continue;
+      nearest = patch;
       smallest = distance;
     }
-    return nearest ? nearest->GetId() : 0;
+    return nearest;
   }
 
  private:
@@ -73,10 +65,9 @@ class CoarseFaces {
                                   : GetLargestDistance(patch._Form, m_Run.mesh.GetTrianglePositions(facet));
   }
 
-  SegmentationRun& m_Run;
+  const SegmentationRun& m_Run;
   const CoarseMesh& m_Mesh;
-  VRKPolyIntegerSetPartition m_Partition;  // of the coarse triangles
-  std::vector<const VRKPolyGeometric2DPatch*> m_Patches;
+  const std::vector<int> m_Patches;  // by coarse triangle
 };
 
 void GiveTrianglesToFaces(SegmentationRun& run, const CoarseFaces& faces) {
@@ -110,15 +101,14 @@ void FitForms(SegmentationRun& run) {
 
 bool SegmentOnCoarseMesh(SegmentationRun& run) {
   constexpr int kFewest = 3000;  // coarse triangles; fewer lose small faces that the mesh itself still shows
-  const bool isWhole = run.options._StepMerge >= kNbMergeStages && !run.options.LeavesOutMerges();
-  if (!isWhole || run.mesh.GetNbTriangles() < kFewest) return false;
+  if (run.mesh.GetNbTriangles() < kFewest) return false;
   const double spacing = GetSpacing(run);
   if (spacing == 0) return false;
   const CoarseMesh coarse(run.mesh, spacing);
   if (coarse.GetMesh().GetNbTriangles() < kFewest) return false;
-  CoarseFaces faces(run, coarse);
-  if (!faces.Find()) return false;
-  GiveTrianglesToFaces(run, faces);
+  auto patches = FindFacesOnMesh(run, coarse.GetMesh());
+  if (!patches) return false;
+  GiveTrianglesToFaces(run, {run, coarse, std::move(*patches)});
   PrepareMergeStages(run);
   JoinSpecks(run);
   AnalyseConnexity(run);

@@ -7,6 +7,5 @@
 // noise has cancelled out, finds the faces, and the triangles go to them. Takes the place of seeding and of
 // the merge stages.
 //
-// False, and nothing done, on all other meshes, and when the caller leaves out merge stages. Needs
-// run.runWithMerges.
+// False, and nothing done, on all other meshes. Needs run.runWithMerges.
 bool SegmentOnCoarseMesh(SegmentationRun& run);

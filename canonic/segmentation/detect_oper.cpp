@@ -6,6 +6,7 @@
 #include "segmentation/coarse_run.h"
 #include "segmentation/curve_run.h"
 #include "segmentation/merge_stages.h"
+#include "segmentation/plain_run.h"
 #include "segmentation/run_report.h"
 #include "segmentation/seeding.h"
 #include "segmentation/trim_run.h"
@@ -194,7 +195,8 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
   };
 
   const VRKechTimer seeding;
-  const bool isDone = run._MergeSteps && SegmentOnCoarseMesh(run);
+  const bool isWhole = run._MergeSteps && options._StepMerge >= kNbMergeStages && !options.LeavesOutMerges();
+  const bool isDone = isWhole && (SegmentOnCoarseMesh(run) || SegmentOnPlainMesh(run));
   if (!isDone) SeedSegmentation(run, facets);
   const double seedingSeconds = seeding.GetCPU() / 1000;
   run._InitSegmentCPU = std::max(seedingSeconds, 20.0);

@@ -495,6 +495,26 @@ TEST(RefinedForms, FindTightBendsOfFewRowsWhole) {
   }
 }
 
+// The middles of sides lie off the torus by as much as the triangles do.
+TEST(RefinedForms, FindTheSameFacesHoweverFinelyTheyAreCut) {
+  const double quarter = support::kFullTurn / 4;
+  for (const support::Shape& shape :
+       {Pipe(10, 32, {{200, 0, 1}, {15, quarter, 3}, {140, 0, 1}}),
+        Pipe(10, 16, {{200, 0, 1}, {20, quarter, 4}, {140, 0, 1}}),
+        Pipe(10, 12, {{50, 0, 1}, {30, quarter, 6}, {35, 0, 1}}), support::TurnedPart()}) {
+    support::Shape cut = support::Turned(shape, {1, 2, 3}, 0.7);
+    auto patches = Segmented(cut).GetPatches();
+    for (int round = 0; round < 2; ++round) {
+      cut = support::Refined(cut);
+      std::vector<std::array<int, 2>> ofPieces;  // four of each triangle
+      for (const auto& [first, kind] : patches)
+        ofPieces.insert(ofPieces.end(), 4, {first > 0 ? 4 * first - 3 : 0, kind});
+      patches = std::move(ofPieces);
+      EXPECT_EQ(Segmented(cut).GetPatches(), patches);
+    }
+  }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})

@@ -15,6 +15,8 @@ class PlainMesh {
   const VRKIPolyMesh* GetMesh() const { return m_Plain.get(); }  // null when the given one is as plain
   // That lies where the middle of a triangle of the given mesh lies; 0 = none.
   int GetPlainTriangle(const VRKIPolyMesh& mesh, int triangle) const;
+  // The same of all, by triangle. Those that lie in no plain one get the closest.
+  std::vector<int> GetPlainTriangles(const VRKIPolyMesh& mesh) const;
   // The triangles of the given mesh in the flat spots that these cover for the most part.
   VRKRawCollint GetTriangles(const VRKRawCollint& plain) const;
 

@@ -1,4 +1,4 @@
-#include "patch_growing/plain_mesh.h"
+#include "kernels/plain_mesh.h"
 
 #include <algorithm>
 #include <numeric>
@@ -10,6 +10,7 @@
 #include "mesh_tools/checks.h"
 #include "mesh_tools/triangle_tree.h"
 #include "mesh_tools/triangle_walk.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -279,6 +280,10 @@ std::vector<VRKRawCollint> ListBySpot(const std::vector<int>& spotOf, std::size_
   return spots;
 }
 
+int GetClosest(const VRKPolyTriangleTree& tree, const VRKIPolyMesh& mesh, int triangle) {
+  return tree.GetClosest(VRKFacetCentroid(mesh.GetTrianglePositions(triangle))).triangle;
+}
+
 }  // namespace
 
 PlainMesh::PlainMesh(const VRKIPolyMesh& given) {
@@ -314,9 +319,20 @@ PlainMesh::PlainMesh(const VRKIPolyMesh& given) {
 int PlainMesh::GetPlainTriangle(const VRKIPolyMesh& mesh, int triangle) const {
   const VRKRawCollint& candidates = m_PlainSpots[static_cast<std::size_t>(m_SpotOf[triangle])];
   if (candidates.Size() < 2) return candidates.Size() == 1 ? candidates[1] : 0;
-  return VRKPolyTriangleTree(*m_Plain, candidates)
-      .GetClosest(VRKFacetCentroid(mesh.GetTrianglePositions(triangle)))
-      .triangle;
+  return GetClosest(VRKPolyTriangleTree(*m_Plain, candidates), mesh, triangle);
+}
+
+std::vector<int> PlainMesh::GetPlainTriangles(const VRKIPolyMesh& mesh) const {
+  std::vector<int> plain(m_SpotOf.size());
+  const VRKPolyTriangleTree all(*m_Plain);
+  VRKParallelFor(1, static_cast<int>(m_Spots.size()), [&](int spot) {
+    const VRKRawCollint& candidates = m_PlainSpots[spot];
+    const VRKPolyTriangleTree ofSpot(*m_Plain, candidates);
+    for (const int t : m_Spots[spot])
+      plain[t] =
+          candidates.Size() == 1 ? candidates[1] : GetClosest(candidates.Size() == 0 ? all : ofSpot, mesh, t);
+  });
+  return plain;
 }
 
 VRKRawCollint PlainMesh::GetTriangles(const VRKRawCollint& plain) const {

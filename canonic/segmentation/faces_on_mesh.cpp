@@ -1,0 +1,15 @@
+#include "segmentation/faces_on_mesh.h"
+
+#include "segments/patch_record.h"
+
+std::optional<std::vector<int>> FindFacesOnMesh(SegmentationRun& run, const VRKIPolyMesh& mesh) {
+  VRKPolyIntegerSetPartition partition;
+  VRKPolySegmentLayer layer;
+  if (run.runWithMerges(mesh, run.options, partition, layer) != S_OK) return std::nullopt;
+  std::vector<int> patches(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1);
+  for (const int face : partition.GetSubSets()) {
+    const int patch = AddPatchOfRecord(run.segments, layer.GetGeometricForm(face)).GetId();
+    for (const int facet : partition.GetSubSetElements(face)) patches[facet] = patch;
+  }
+  return patches;
+}

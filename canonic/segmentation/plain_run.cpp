@@ -1,0 +1,22 @@
+#include "segmentation/plain_run.h"
+
+#include "kernels/plain_mesh.h"
+#include "segmentation/faces_on_mesh.h"
+#include "segmentation/merge_stages.h"
+
+bool SegmentOnPlainMesh(SegmentationRun& run) {
+  constexpr int kRefined = 2;  // times as many triangles; fewer do no harm
+  if (run.lengths.noise > 0) return false;
+  const PlainMesh plain(run.mesh);
+  const VRKIPolyMesh* mesh = plain.GetMesh();
+  if (!mesh || run.mesh.GetNbTriangles() < kRefined * mesh->GetNbTriangles()) return false;
+  const auto faces = FindFacesOnMesh(run, *mesh);
+  if (!faces) return false;
+  const std::vector<int> plainTriangles = plain.GetPlainTriangles(run.mesh);
+  for (const int facet : run.mesh.GetTriangleIterator())
+    if (const int patch = (*faces)[plainTriangles[facet]]; patch != 0)
+      run.segments.AddElementToPatch(facet, patch);
+  run.segments.RemoveMergedPatchs();
+  PrepareMergeStages(run);
+  return true;
+}
