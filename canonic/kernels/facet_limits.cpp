@@ -1,6 +1,12 @@
 #include "kernels/facet_limits.h"
 
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/facet_sets.h"
+#include "mesh_tools/triangle_walk.h"
+
+namespace {
+constexpr double kClear = 1;  // degrees; a triangle that rounding may turn by more faces anywhere
+}
 
 FacetLimits::Heights FacetLimits::GetHeights(const Corners& p) const {
   Heights heights;
@@ -29,7 +35,7 @@ double FacetLimits::GetTilt(const Corners& corners) const {
 }
 
 void FacetLimits::Learn(int triangle) {
-  constexpr double kClear = 1, kAlong = 45;  // degrees; narrow triangles face anywhere
+  constexpr double kAlong = 45;  // degrees
   const Corners corners = m_Mesh.GetTrianglePositions(triangle);
   if (GetTilt(corners) > kClear) return;
   Lean largest = m_Lean;
@@ -72,9 +78,27 @@ bool FacetLimits::GoesOnElsewhere(int triangle, int vertex) const {
   });
 }
 
+// Three corners on the form, not in one line, make a facet of any plane. Of a round that begins beside the
+// form only the side between them has its corners there.
+bool FacetLimits::LiesOnWholeFacet(int triangle) const {
+  const auto isFlat = [&](int from, int to) {
+    const Corners a = m_Mesh.GetTrianglePositions(from), b = m_Mesh.GetTrianglePositions(to);
+    return VRKFacetNormal(a).AngleTo(VRKFacetNormal(b)) <= GetTilt(a) + GetTilt(b) && IsWithin(b);
+  };
+  std::vector<VRKMathPoint> on;
+  for (const int vertex : GetVerticesOfFacets(m_Mesh, VRKWalkTriangles(m_Mesh, {triangle}, isFlat)))
+    if (const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex); IsOnForm(p)) on.push_back(p);
+  if (on.size() < 3) return false;
+  const VRKMathPoint first = on.front();
+  const VRKMathPoint last =
+      *std::ranges::max_element(on, {}, [&](const VRKMathPoint& p) { return p.DistanceTo(first); });
+  return std::ranges::any_of(on, [&](const VRKMathPoint& p) { return GetTilt({first, last, p}) <= kClear; });
+}
+
 bool FacetLimits::Allow(int triangle) const {
+  const auto startsRound = [&](int vertex) {
+    return !IsOnForm(m_Mesh.GetVertexPosition(vertex)) && GoesOnElsewhere(triangle, vertex);
+  };
   return IsWithin(m_Mesh.GetTrianglePositions(triangle)) &&
-         std::ranges::none_of(m_Mesh.GetTriangle(triangle), [&](int vertex) {
-           return !IsOnForm(m_Mesh.GetVertexPosition(vertex)) && GoesOnElsewhere(triangle, vertex);
-         });
+         (std::ranges::none_of(m_Mesh.GetTriangle(triangle), startsRound) || LiesOnWholeFacet(triangle));
 }

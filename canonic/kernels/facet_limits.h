@@ -38,6 +38,7 @@ class FacetLimits {
   bool IsWithin(const Corners& corners) const;
   bool IsOnForm(const VRKMathPoint& p) const { return GetDistance(m_Form, p) <= m_Rounding; }
   bool GoesOnElsewhere(int triangle, int vertex) const;
+  bool LiesOnWholeFacet(int triangle) const;
 
   const VRKIPolyMesh& m_Mesh;
   const CanonicForm m_Form;

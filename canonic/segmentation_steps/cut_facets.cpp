@@ -73,7 +73,7 @@ bool TakeCutFacets(SegmentationRun& run, int id, double coordinateError) {
     const VRKRawCollint own = patch->GetElements();
     const double rounding = std::max(coordinateError, kExact * EstimateDiagonalOfPatch(run, *patch));
     const auto form = FormOfWholeFacets(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, own)), rounding)
-                          .Find(patch->_Form);
+                          .Find(GetTrueForm(patch->_Form));
     if (!form) break;
     FacetLimits limits(run.mesh, *form, rounding);
     for (const int facet : own) limits.Learn(facet);

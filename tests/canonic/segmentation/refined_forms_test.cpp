@@ -639,18 +639,21 @@ TEST(RefinedForms, KeepChamfersBesideWideTriangles) {
 
 // A faceted ball that was turned off round an axis beside its own: the corners there lie inside it.
 TEST(RefinedForms, GiveFacetsThatWereCutToTheirBall) {
-  const support::Shape ball =
-      support::Sharpened(support::Moved(support::LatitudeSphere(20, 36, 18), {5, 0, 0}), 18, 0, 25);
-  double area = 0;
-  for (const auto& [a, b, c] : ball.triangles) {
-    const VRKMathVector product =
-        Cross(ball.points[b - 1] - ball.points[a - 1], ball.points[c - 1] - ball.points[a - 1]);
-    if (std::abs(product.z) > 0.01 * product.Norm()) area += product.Norm() / 2;
+  for (const int around : {32, 36}) {
+    SCOPED_TRACE(around);
+    const support::Shape whole = support::Moved(support::LatitudeSphere(20, around, around / 2), {5, 0, 0});
+    const support::Shape ball = support::Rounded(support::Sharpened(whole, 18, 0, 25), 6);
+    double area = 0;
+    for (const auto& [a, b, c] : ball.triangles) {
+      const VRKMathVector product =
+          Cross(ball.points[b - 1] - ball.points[a - 1], ball.points[c - 1] - ball.points[a - 1]);
+      if (std::abs(product.z) > 0.01 * product.Norm()) area += product.Norm() / 2;
+    }
+    const Faces found = Segmented(ball).Get(Form::Sphere);
+    ASSERT_EQ(found.count, 1);
+    EXPECT_NEAR(found.radii[0], 20, 1e-4);
+    EXPECT_GT(found.area, 0.98 * area);
   }
-  const Faces found = Segmented(ball).Get(Form::Sphere);
-  ASSERT_EQ(found.count, 1);
-  EXPECT_NEAR(found.radii[0], 20, 1e-6);
-  EXPECT_GT(found.area, 0.97 * area);
 }
 
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
