@@ -31,3 +31,10 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
 // facet of a round of eight does, or by what corners that are off the form turn it. Anything small has its
 // corners and middles near some form, but only a round one faces where the form does.
 bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);
+
+// Both: what the segmentation asks of triangles besides being near. Not of tori, whose coarse triangles turn by
+// more, nor where there is no form.
+inline bool FollowForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
+  return IsNothing(form) || Is<TorusValues>(form) ||
+         (IsMoreThanFold(mesh, triangles, form) && LeansWithForm(mesh, triangles, form));
+}

@@ -11,6 +11,18 @@ void Check(const SegmentationRun& run, const char* label) {
     VRKHVMOutput::GetOut() << " ------------- Attention triangles dupliques : " << label << "\n";
 }
 
+// Curved forms take what continues them. Bends of two cylinders come last: of longer ones these may be the
+// ends of two.
+void GrowCurvedForms(SegmentationRun& run) {
+  JoinPiecesToBends(run);
+  NewMethodForExpandCanonicsForms(run);
+  JoinCylindersToBends(run, true);
+  JoinRowsToTori(run);
+  GrowTori(run);
+  if (JoinCylindersToBends(run, false)) GrowTori(run);
+  ReturnStripsToForms(run);
+}
+
 void CorrectSeeds(SegmentationRun& run) {
   CorrectionConeCylinder_SagError(run, 85, 60);
   Check(run, "Apres CorrectionConeCylinder_SagError ");
@@ -64,7 +76,7 @@ void AnalyseOnceMore(SegmentationRun& run) {
   AnalyseCylinderPatchs(run);
   Check(run, "Apres AnalyseCylinderPatchs 2 ");
   AnalyseConnexity(run);
-  AnalyseConeCylinderPatchs(run);
+  GrowCurvedForms(run);
   Check(run, "Apres AnalyseConeCylinderPatchs ");
 }
 
@@ -90,7 +102,7 @@ void FindFormsInFreeSurfaces(SegmentationRun& run) {
   run._TorusOnFreeSurf = true;
   NewMethodForDetectCanonicsForms(run, 64);
   Check(run, "Apres NewMethodForDetectCanonicsForms -> _StepMerge=10 ");
-  AnalyseConeCylinderPatchs(run);
+  GrowCurvedForms(run);
   Check(run, "Apres AnalyseConeCylinderPatchs -> _StepMerge=10 ");
   LastMergeOfFreeSurf(run);
   Check(run, "Apres LastMergeOfFreeSurf -> _StepMerge=10 ");
@@ -128,7 +140,7 @@ void SeparatePlanes(SegmentationRun& run) {
   LastCallForDetectForms(run);
   Check(run, "Apres LastCallForDetectForms ->_StepMerge=11 ");
   JoinPlanesToRounds(run);
-  AnalyseConeCylinderPatchs(run);
+  GrowCurvedForms(run);
   Check(run, "Apres AnalyseConeCylinderPatchs -> _StepMerge=11 ");
 }
 
@@ -143,7 +155,7 @@ void CleanBorders(SegmentationRun& run) {
   Check(run, "Apres MergeFilletStep ->_StepMerge=13 ");
   PatchsBorderCleaner(run);
   JoinSpecks(run);                 // that it cuts off noisy faces
-  AnalyseConeCylinderPatchs(run);  // strips of a neighbour have kept some apart till now
+  GrowCurvedForms(run);            // strips of a neighbour have kept some apart till now
   TakePlainForms(run);
   JoinHalves(run);
   JoinCutFacets(run);

@@ -59,11 +59,12 @@ void VRKPolyBandMerger::SetUp(VRKPolyBandPatch& form, const std::vector<Circle>&
   for (const int band : bands) m_Segments.MergePatchs(form.GetId(), band);
 }
 
-// Vertices and triangle centres lie within Sag of the form. A flat face with a little noise lies on cylinders
-// of any large radius, so where the vertices are as good as flat, the form must be three times closer than
-// the plane.
-bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const CanonicForm& form,
-                                   double flatness) const {
+// Vertices and triangle centres lie within Sag of the form, and the triangles follow it. A flat face with a
+// little noise lies on cylinders of any large radius, so where the vertices are as good as flat, the form
+// must be three times closer than the plane. IsShown would have to know the noise; here there are tolerances
+// alone.
+bool VRKPolyBandMerger::ShowsForm(const VRKPolyBandPatch& patch, const CanonicForm& form,
+                                  double flatness) const {
   const VRKIPolySurface& surface = *m_Data.GetSurface();
   const VRKRawCollint facets = patch.GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(surface, GetVerticesOfFacets(surface, facets));
@@ -79,7 +80,7 @@ bool VRKPolyBandMerger::LiesOnForm(const VRKPolyBandPatch& patch, const CanonicF
   const double radius = std::max(patch.GetFirstCircle()->_Radius, patch.GetSecondCircle()->_Radius);
   const bool isShallow = radius > 3 * width;  // an arc below 20 degrees
   if ((isShallow || fromPlane <= flatness) && 3 * fromForm > fromPlane) return false;
-  if (!IsMoreThanFold(surface, facets, form) || !LeansWithForm(surface, facets, form)) return false;
+  if (!FollowForm(surface, facets, form)) return false;
   return std::all_of(facets.begin(), facets.end(), [&](int facet) {
     VRKMathPoint centre;
     m_Data.GetTriangleCenter(facet, centre);
@@ -164,9 +165,9 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id, bool onlyExact) {
                           (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
 
   CanonicForm form = cylinder;
-  if (!(isCylinder || band->_IsRevolution) || !LiesOnForm(*band, form, m_Tolerances._Exact)) {
+  if (!(isCylinder || band->_IsRevolution) || !ShowsForm(*band, form, m_Tolerances._Exact)) {
     form = TruncatedCone{second._Centre, first._Centre, axis, second._Radius, first._Radius};
-    if (isCylinder || !isAligned || !LiesOnForm(*band, form, m_Tolerances._Exact)) return;
+    if (isCylinder || !isAligned || !ShowsForm(*band, form, m_Tolerances._Exact)) return;
   }
   if (onlyExact && GetLargestDistances(m_Data, band->GetElements(), form).ofVertices >
                        kRounded * std::max(first._Radius, second._Radius))
@@ -175,5 +176,5 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id, bool onlyExact) {
   SetUp(patch, {second, first}, {id});
   AbsorbNeighbourSeeds(patch.GetId());
   // A strip of few vertices may fit by chance where the face, now whole, is flat: its triangles start anew.
-  if (!LiesOnForm(patch, form, 0)) m_Segments.RemovePatch(patch.GetId());
+  if (!ShowsForm(patch, form, 0)) m_Segments.RemovePatch(patch.GetId());
 }

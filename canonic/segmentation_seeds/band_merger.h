@@ -42,7 +42,7 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
  private:
   bool HasFlatFace(const Circle& circle) const;
   bool IsLeaning(const CylinderValues& mean, const Circle& first, const Circle& second) const;
-  bool LiesOnForm(const VRKPolyBandPatch& patch, const CanonicForm& form, double flatness) const;
+  bool ShowsForm(const VRKPolyBandPatch& patch, const CanonicForm& form, double flatness) const;
 };
 
 // Three bands or more whose circles have one radius become a fillet.

@@ -12,6 +12,10 @@
 
 namespace {
 
+// Largest distance of a sphere or torus, of that of a form that bends one way only. Narrow strips lie on any
+// of them: they follow noise by less.
+constexpr double kMuchCloser = 0.2;
+
 // The quadric's axis of revolution, and two across it: on a short piece it may take the wrong one.
 VRKMathPlane GetFrame(const PatchShape& shape) {
   const auto quadric = ComputeConic(shape);
@@ -63,8 +67,28 @@ bool MayBeCone(const CylinderValues& cylinder, std::span<const VRKMathPoint> poi
   return !(left.cwiseAbs().maxCoeff() >= kCloser * heights.cwiseAbs().maxCoeff());
 }
 
-bool IsHiddenByNoise(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form) {
-  return run.lengths.noise > 0 && !IsShown(form, shape.points, run.lengths.noise / kNoisePerDeviation);
+// Whether a plane that is near suits the triangles as well: where it is as near and the form hardly bends, or
+// where the form bulges over them by more than their vertices leave the plane, so that only these lie on it.
+// IsShown looks at vertices alone and tells what noise hides.
+bool IsAsGoodAsFlat(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
+                    double fromPlane) {
+  constexpr double kHardlyBent = 10;  // radius per diagonal
+  constexpr double kAsNear = 1.2, kMuchDeeper = 3;
+  return (GetLargestRadius(form) > kHardlyBent * shape.diagonal &&
+          fromPlane <= kAsNear * GetLargestDistance(form, shape.points)) ||
+         GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane ||
+         (run.lengths.noise > 0 && !IsShown(form, shape.points, run.lengths.noise / kNoisePerDeviation));
+}
+
+// The corners of a chamfer stand on its two edges, those of a ball in rows between as well.
+bool StandsOnEdges(const CanonicForm& cone, std::span<const VRKMathPoint> points) {
+  constexpr double kBeside = 0.1;  // of the height
+  const auto& [centre1, centre2, axis, radius1, radius2] = std::get<TruncatedCone>(cone);
+  const double height = Dot(centre2 - centre1, axis);
+  return std::ranges::all_of(points, [&](const VRKMathPoint& p) {
+    const double share = Dot(p - centre1, axis) / height;
+    return std::min(std::abs(share), std::abs(1 - share)) <= kBeside;
+  });
 }
 
 // The closest of the forms that `fit` makes of the starts, all side by side.
@@ -91,6 +115,12 @@ std::optional<CanonicForm> FitClosestCone(const PatchShape& shape) {
     const auto cone = FitCone(shape.fitPoints, start, kConeIterations);
     return cone ? Truncate(*cone, shape.points) : std::nullopt;
   });
+}
+
+std::optional<CanonicForm> FindChamfer(const PatchShape& shape, const CanonicForm& round) {
+  const auto cone = FitClosestCone(shape);
+  const double distance = std::max(GetLargestDistance(round, shape.points), kExact * shape.diagonal);
+  return cone && kMuchCloser * GetLargestDistance(*cone, shape.points) <= distance ? cone : std::nullopt;
 }
 
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles) {
@@ -131,18 +161,12 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
 
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
                        std::span<const InitialCircle> circles, bool mayBeTorus) {
-  constexpr double kCloser = 0.5, kMuchCloser = 0.2, kNearlyAsClose = 1.2, kMuchDeeper = 3;
-  constexpr double kHardlyBent = 10;  // radius per diagonal
-  const double exact = run.lengths.Widen(run.lengths.exact / 10);
-  double distance = GetLargestDistance(form, shape.points);
+  constexpr double kCloser = 0.5;  // a cone has one parameter more than a cylinder
   const CanonicForm plane = GetPlane(run, shape);
   const double fromPlane = GetLargestDistance(plane, shape.points);
-  const bool isHardlyBent =
-      GetLargestRadius(form) > kHardlyBent * shape.diagonal && fromPlane <= kNearlyAsClose * distance;
-  // A form bulges over its triangles by less than its vertices leave the plane. Else only they lie on it.
-  const bool isBulging = GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane;
-  if (fromPlane <= run.lengths.flat && (isHardlyBent || isBulging || IsHiddenByNoise(run, shape, form)))
-    return plane;
+  if (fromPlane <= run.lengths.flat && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
+  const double exact = run.lengths.Widen(run.lengths.exact / 10);
+  double distance = GetLargestDistance(form, shape.points);
   CanonicForm closest = form;
   const auto offer = [&](auto&& fit, double closer) {
     if (distance <= exact) return;
@@ -159,5 +183,6 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
     offer([&] { return MayBeCone(*cylinder, shape.points) ? FitClosestCone(shape) : std::nullopt; }, kCloser);
   if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
   if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
-  return closest;
+  const auto chamfer = Is<SphereValues>(closest) ? FindChamfer(shape, closest) : std::nullopt;
+  return chamfer && StandsOnEdges(*chamfer, shape.points) ? *chamfer : closest;
 }

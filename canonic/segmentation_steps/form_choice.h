@@ -11,6 +11,10 @@
 std::optional<CanonicForm> FitClosestCone(const PatchShape& shape);
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles);
 
+// The two edges of a chamfer lie on a ball and on a thin ring as well as on its cone: the closest cone,
+// unless the ball or ring is over five times as near.
+std::optional<CanonicForm> FindChamfer(const PatchShape& shape, const CanonicForm& round);
+
 // Keeps a form that fits, unless another kind fits much better: a cone instead of a cylinder, a sphere or
 // torus instead of any, and a plane instead of a form that hardly bends on these triangles. Tori start from
 // the circles too.

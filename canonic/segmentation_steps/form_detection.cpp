@@ -50,7 +50,7 @@ std::optional<Recognised> Recognise(SegmentationRun& run, int id, const Recognis
   if (formless == stamp) return std::nullopt;
   const VRKRawCollint facets = patch->GetElements();
   auto found = Recognise(run, facets, switches);
-  if (found && !IsMoreThanFold(run.mesh, facets, found->form)) found.reset();
+  if (found && !FollowForm(run.mesh, facets, found->form)) found.reset();
   if (!found) formless = stamp;
   return found;
 }

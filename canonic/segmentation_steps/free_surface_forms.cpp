@@ -116,8 +116,7 @@ void RestoreSubZones(SegmentationRun& run) {
         if (run.segments.GetElementPatch(facet) == id) facets.Append(facet);
       if (facets.Size() == 0) continue;
       const CanonicForm form = SettleForm(run, PatchShape(run, facets), zone.form, {});
-      if (IsMoreThanFold(run.mesh, facets, form))
-        run._DetectedCanonicPatches.Append(GiveForm(run, facets, form));
+      if (FollowForm(run.mesh, facets, form)) run._DetectedCanonicPatches.Append(GiveForm(run, facets, form));
     }
     if (patch->GetNbElements() == 0) run.segments.RemovePatch(id);
   }
@@ -154,9 +153,10 @@ bool IsTorus(const SegmentationRun& run, const PatchShape& shape, const CanonicF
   if (MeasureForm(torus, shape.points, run.lengths.GetTolerance(ring)).within <= kMost ||
       GetLargestDistance(torus, shape.centres) > ring / 10)
     return false;
-  // A chamfer lies on a thin ring as well.
+  // A chamfer lies on a thin ring as well. Here the nearer one is taken: rings may be rests of a ball whose
+  // facets were cut, and grow into it.
   const auto cone = FitClosestCone(shape);
-  return !cone || !IsMoreThanFold(run.mesh, shape.facets, *cone) ||
+  return !cone || !FollowForm(run.mesh, shape.facets, *cone) ||
          GetLargestDistance(*cone, shape.points) > GetLargestDistance(torus, shape.points);
 }
 

@@ -249,9 +249,7 @@ std::optional<CanonicForm> FindType(const SegmentationRun& run, const PatchShape
   const CanonicForm form = SettleForm(run, shape, *verdict, request.circles, request.torus);
   const bool isNear = GetLargestDistance(form, shape.points) <= request.farthest &&
                       GetLargestDistance(form, shape.centres) <= request.farthestCentre;
-  const bool isRound = Is<TorusValues>(form) || (IsMoreThanFold(run.mesh, shape.facets, form) &&
-                                                 LeansWithForm(run.mesh, shape.facets, form));
-  return isNear && isRound ? std::optional(form) : std::nullopt;
+  return isNear && FollowForm(run.mesh, shape.facets, form) ? std::optional(form) : std::nullopt;
 }
 
 int DetectTypeOfPatch(SegmentationRun& run, const PatchShape& shape, const TypeRequest& request) {

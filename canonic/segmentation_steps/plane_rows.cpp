@@ -50,6 +50,7 @@ std::optional<Row> FindRow(const SegmentationRun& run, int plane) {
 }
 
 // Flat faces that lean towards each other may lie on a cylinder within the noise as well, but never closer.
+// Here one form stands against three, where IsShown compares it with one.
 bool IsCloserThanPlanes(const SegmentationRun& run, const CylinderValues& cylinder, const Row& row) {
   constexpr double kCloser = 0.7;
   double fromPlanes = 0, fromCylinder = 0;  // squares

@@ -25,7 +25,6 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int patch);
 void AnalyseTorusPatchs(SegmentationRun& run);
 void AnalyseConePatchs(SegmentationRun& run);
 void AnalyseCylinderPatchs(SegmentationRun& run);
-void AnalyseConeCylinderPatchs(SegmentationRun& run);  // grows spheres and tori as well
 void GrowTori(SegmentationRun& run);
 // plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, which then grows.
 void JoinPlanesToRounds(SegmentationRun& run);

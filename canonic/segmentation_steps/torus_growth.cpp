@@ -242,14 +242,3 @@ void GrowTori(SegmentationRun& run) {
     active = grown;
   }
 }
-
-// Bends of two cylinders come last: of longer ones these may be the ends of two.
-void AnalyseConeCylinderPatchs(SegmentationRun& run) {
-  JoinPiecesToBends(run);
-  NewMethodForExpandCanonicsForms(run);
-  JoinCylindersToBends(run, true);
-  JoinRowsToTori(run);
-  GrowTori(run);
-  if (JoinCylindersToBends(run, false)) GrowTori(run);
-  ReturnStripsToForms(run);
-}

@@ -250,7 +250,7 @@ bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird) {
 
 // A turned surface whose rows of triangles differ in height comes as one cone a row.
 void JoinRowsToTori(SegmentationRun& run) {
-  constexpr double kSmooth = 30, kNoise = 1.5, kMuchCloser = 0.2;
+  constexpr double kSmooth = 30, kNoise = 1.5;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     if (!run.segments.IsPatchRegistred(id)) continue;
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
@@ -277,8 +277,7 @@ void JoinRowsToTori(SegmentationRun& run) {
         !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
         !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus, noise)))
       continue;
-    const auto cone = FitClosestCone(shape);
-    if (cone && distance > kMuchCloser * GetLargestDistance(*cone, shape.points)) continue;
+    if (FindChamfer(shape, *torus)) continue;
     GiveForm(run, facets, *torus);
     for (const int row : rows) run.segments.RemovePatch(row);
   }

@@ -622,6 +622,42 @@ TEST(RefinedForms, TellChamfersFromARound) {
   expect(round, 0, 1, "round");
 }
 
+// A block with four upright rounds of radius 2, so many strips each, whose upper and lower edges are
+// chamfered.
+support::Shape ChamferedBlock(int strips) {
+  std::vector<VRKMathPoint2D> centres{{20, 3}, {-20, 3}, {-20, -3}, {20, -3}};
+  support::Shape block;
+  for (const auto& [radius, z] : {std::pair{1.8, 0.0}, {2.0, 0.2}, {2.0, 3.8}, {1.8, 4.0}})
+    for (int k = 0; k < 4; ++k)
+      for (int i = 0; i <= strips; ++i) {
+        const double angle = support::kFullTurn / 4 * (k + static_cast<double>(i) / strips);
+        block.points.push_back(
+            {centres[k].x + radius * std::cos(angle), centres[k].y + radius * std::sin(angle), z});
+      }
+  const int around = 4 * (strips + 1);
+  for (int row = 0; row < 3; ++row)
+    for (int i = 0; i < around; ++i) {
+      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
+      block.triangles.insert(block.triangles.end(), {{a, b, b + around}, {a, b + around, a + around}});
+    }
+  for (int i = 2; i < around; ++i) {
+    block.triangles.push_back({1, i + 1, i});
+    block.triangles.push_back({3 * around + 1, 3 * around + i, 3 * around + i + 1});
+  }
+  return block;
+}
+
+// The two edges of a chamfer lie on a ball as well, within the noise perhaps nearer.
+TEST(RefinedForms, TakeNoChamferForABall) {
+  for (const int strips : {3, 5})
+    for (const std::uint32_t seed : {1, 2, 3}) {
+      SCOPED_TRACE(testing::Message() << strips << " " << seed);
+      const support::Shape block = support::Scaled(ChamferedBlock(strips), 6);
+      EXPECT_EQ(Segmented(support::WithNoise(block, 0.003, seed)).Get(Form::Sphere).count, 0);
+      EXPECT_EQ(Segmented(support::Rounded(block, 6)).Get(Form::Cone).count, 8);
+    }
+}
+
 // The cylinder bulges farther over its triangles than the chamfers leave it.
 TEST(RefinedForms, KeepChamfersBesideWideTriangles) {
   for (const double land : {4, 20}) {
