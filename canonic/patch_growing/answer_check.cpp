@@ -1,4 +1,7 @@
+#include "patch_growing/answer_check.h"
+
 #include "fillet_sections/median.h"
+#include "kernels/exactness.h"
 #include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
@@ -6,7 +9,11 @@
 #include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/exact_start.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/flat_regions.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/form_of_surface.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/triangle_shape.h"
 
 using Form = VRKPolyGeometricForm;
 

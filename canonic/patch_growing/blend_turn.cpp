@@ -1,5 +1,6 @@
+#include "patch_growing/blend_turn.h"
+
 #include "mesh_tools/plane_section.h"
-#include "patch_growing/fillet_region.h"
 
 namespace {
 

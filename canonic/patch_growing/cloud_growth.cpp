@@ -6,6 +6,7 @@
 #include "kernels/imposed_fits.h"
 #include "math/inertial_frame.h"
 #include "recognition/found_form.h"
+#include "system/output.h"
 
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 

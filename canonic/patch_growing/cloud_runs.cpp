@@ -2,6 +2,8 @@
 #include <string_view>
 
 #include "patch_growing/cloud_growth.h"
+#include "patch_growing/report_cpu.h"
+#include "system/output.h"
 
 using Form = VRKPolyGeometricForm;
 

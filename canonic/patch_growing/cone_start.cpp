@@ -1,8 +1,16 @@
+#include "patch_growing/cone_start.h"
+
 #include "math/plane.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/plane_section.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/recognition_loop.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/rings.h"
 #include "patch_growing/sphere_start.h"
+#include "patch_growing/triangle_shape.h"
+#include "system/output.h"
 
 namespace {
 

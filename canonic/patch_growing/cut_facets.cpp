@@ -1,6 +1,13 @@
+#include "patch_growing/cut_facets.h"
+
+#include "kernels/exactness.h"
 #include "kernels/facet_limits.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/flat_regions.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/seed_growths.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

@@ -2,9 +2,15 @@
 
 #include <random>
 
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/form_of_surface.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/seed_growths.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

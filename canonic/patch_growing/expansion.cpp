@@ -1,9 +1,18 @@
 #include "patch_growing/expansion.h"
 
+#include "patch_growing/blend_turn.h"
 #include "patch_growing/corner_errors.h"
+#include "patch_growing/cut_facets.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
+#include "patch_growing/fillet_region.h"
+#include "patch_growing/imposed_values.h"
+#include "patch_growing/part_expansion.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/scan_expansion.h"
+#include "patch_growing/surrounded_faces.h"
 #include "system/environment.h"
+#include "system/output.h"
 
 using Form = VRKPolyGeometricForm;
 
@@ -56,20 +65,6 @@ void ExpansionRun::Impose() {
   if (_Settings.axis.SquareNorm() > kNullAxis) _FixedAxis = _Settings.axis.Normalized();
   if (_Settings.radius1 > 0) _FixedRadius1 = _Settings.radius1;
   if (_Settings.radius2 > 0) _FixedRadius2 = _Settings.radius2;
-}
-
-VRKRawCollint FindStart(ExpansionRun& run) {
-  constexpr int kEnough = 4;
-  const VRKechTimer timer;
-  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea, kLargestStart);
-  if (triangles.Size() < kEnough)
-    triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea, kLargestStart);
-  if (triangles.Size() < kEnough)
-    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15, kLargestStart);
-  if (triangles.Size() <= kEnough)
-    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15, kLargestStart);
-  ReportCPU(" CPU Pour ExpandFunction = ", timer);
-  return triangles;
 }
 
 namespace {

@@ -4,7 +4,13 @@
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/region_closing.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/seed_growths.h"
 #include "patch_growing/small_holes.h"
+#include "patch_growing/triangle_shape.h"
+#include "system/output.h"
 
 namespace {
 

@@ -10,6 +10,9 @@
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
 #include "patch_growing/fillet_propagation.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/seed_growths.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

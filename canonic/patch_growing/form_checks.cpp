@@ -1,8 +1,13 @@
+#include "patch_growing/form_checks.h"
+
 #include "fillet_sections/median.h"
+#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "mesh_tools/facet_sets.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/triangle_shape.h"
+#include "system/output.h"
 
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return GetPositions(run._Mesh, GetVerticesOfFacets(run._Mesh, triangles));
@@ -37,6 +42,10 @@ double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& regio
     largest = std::max(largest,
                        GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))));
   return largest;
+}
+
+double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  return ScaleLimit(run, triangles, 0.001);
 }
 
 std::optional<ConeValues> FindApex(const TruncatedCone& cone) {
@@ -129,10 +138,6 @@ VRKRawCollint SelectWithin(const FormRegion& region, std::span<const double> dis
 
 }  // namespace
 
-VRKRawCollint GetTrianglesWithin(const ExpansionRun& run, const FormRegion& region, double limit) {
-  return SelectWithin(region, GetDistancesOfTriangles(run, region), limit);
-}
-
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& region, double timesMedian,
                                    double leastLimit) {
   const std::vector<double> distances = GetDistancesOfTriangles(run, region);
@@ -141,7 +146,8 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& re
 
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise) {
   const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
-  return GetTrianglesWithin(run, region, std::max({noise, kExact * extent, run._CornerError}));
+  return SelectWithin(region, GetDistancesOfTriangles(run, region),
+                      std::max({noise, kExact * extent, run._CornerError}));
 }
 
 double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle) {

@@ -1,6 +1,8 @@
+#include "patch_growing/form_of_surface.h"
+
 #include "kernels/algebraic_sphere.h"
 #include "kernels/form_measure.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/form_checks.h"
 #include "patch_growing/surface_torus.h"
 
 using Form = VRKPolyGeometricForm;

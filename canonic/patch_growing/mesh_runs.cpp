@@ -4,9 +4,11 @@
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_region.h"
 #include "patch_growing/plane_finder.h"
+#include "patch_growing/report_cpu.h"
 #include "patch_growing/sphere_finder.h"
 #include "patch_growing/touching_bodies.h"
 #include "segments/mesh_noise.h"
+#include "system/output.h"
 
 using Form = VRKPolyGeometricForm;
 

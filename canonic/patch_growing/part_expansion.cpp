@@ -1,7 +1,19 @@
+#include "patch_growing/part_expansion.h"
+
+#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/answer_check.h"
 #include "patch_growing/exact_start.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/form_of_surface.h"
+#include "patch_growing/imposed_values.h"
 #include "patch_growing/part_step.h"
+#include "patch_growing/recognition_loop.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/report_cpu.h"
+#include "patch_growing/seed_growths.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

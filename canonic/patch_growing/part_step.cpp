@@ -2,8 +2,22 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/flat_regions.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/report_cpu.h"
+#include "patch_growing/triangle_shape.h"
+#include "system/output.h"
 
 namespace {
+
+// Four times the circumscribed circle's radius.
+double GetCircumFactor(const ExpansionRun& run, int triangle) {
+  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+  const double area = Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2;
+  const double sides = p[0].DistanceTo(p[1]) * p[1].DistanceTo(p[2]) * p[2].DistanceTo(p[0]);
+  return area > 0 ? sides / area : VRKMathInfinite;
+}
 
 // One pass.
 class PartStep {

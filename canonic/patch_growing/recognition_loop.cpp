@@ -1,9 +1,16 @@
+#include "patch_growing/recognition_loop.h"
+
+#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "mesh/mesh_copy.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/report_cpu.h"
+#include "patch_growing/seed_growths.h"
 #include "patch_growing/small_holes.h"
 #include "patch_growing/surface_torus.h"
 #include "recognition/found_form.h"
+#include "system/output.h"
 
 namespace {
 

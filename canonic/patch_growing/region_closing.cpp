@@ -1,5 +1,9 @@
+#include "patch_growing/region_closing.h"
+
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/flat_regions.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

@@ -1,20 +1,19 @@
+#include "patch_growing/region_tools.h"
+
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/holes.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/form_checks.h"
 #include "recognition/scale_limit.h"
-
-bool IsOnBorder(const ExpansionRun& run, const NumberSet& region, int triangle) {
-  const VRKTrianglesBeside neighbours(run._Mesh, triangle);
-  return std::any_of(neighbours.begin(), neighbours.end(), [&](int t) { return !region.Contains(t); });
-}
 
 VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& region) {
   VRKRawCollint border;
   for (const int triangle : region)
-    if (IsOnBorder(run, region, triangle)) border.Append(triangle);
+    if (std::ranges::any_of(VRKTrianglesBeside(run._Mesh, triangle),
+                            [&](int t) { return !region.Contains(t); }))
+      border.Append(triangle);
   return border;
 }
 

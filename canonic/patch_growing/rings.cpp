@@ -1,5 +1,7 @@
+#include "patch_growing/rings.h"
+
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/sphere_start.h"
+#include "patch_growing/triangle_shape.h"
 
 Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize) {
   constexpr double kSharpEdge = 60;  // degrees

@@ -1,3 +1,5 @@
+#include "patch_growing/scan_expansion.h"
+
 #include <functional>
 
 #include "fillet_sections/median.h"
@@ -5,11 +7,23 @@
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/cone_start.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/form_of_surface.h"
+#include "patch_growing/imposed_values.h"
+#include "patch_growing/part_step.h"
+#include "patch_growing/recognition_loop.h"
+#include "patch_growing/report_cpu.h"
 #include "patch_growing/scan_step.h"
+#include "patch_growing/seed_growths.h"
 #include "patch_growing/small_holes.h"
 #include "patch_growing/smooth_neighbours.h"
+#include "patch_growing/sphere_chain.h"
 #include "patch_growing/sphere_start.h"
+#include "patch_growing/strip_start.h"
 #include "patch_growing/surface_torus.h"
+#include "patch_growing/triangle_shape.h"
+#include "system/output.h"
 
 namespace {
 

@@ -4,7 +4,9 @@
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/seed_growths.h"
 #include "patch_growing/smooth_neighbours.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

@@ -2,10 +2,13 @@
 #include "kernels/exactness.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/facet_sets.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/report_cpu.h"
 #include "patch_growing/scan_growth.h"
 #include "recognition/fit_from_start.h"
 #include "recognition/found_form.h"
 #include "system/environment.h"
+#include "system/output.h"
 
 using Form = VRKPolyGeometricForm;
 

@@ -2,6 +2,8 @@
 
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

@@ -1,8 +1,12 @@
+#include "patch_growing/seed_growths.h"
+
 #include <queue>
 
 #include "math/box.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/flat_regions.h"
+#include "patch_growing/report_cpu.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 
@@ -260,4 +264,18 @@ VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
     for (const int neighbour : neighbours) front.Add(neighbour);
   }
   return region.GetNumbers();
+}
+
+VRKRawCollint FindStart(ExpansionRun& run) {
+  constexpr int kEnough = 4;
+  const VRKechTimer timer;
+  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea, kLargestStart);
+  if (triangles.Size() < kEnough)
+    triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea, kLargestStart);
+  if (triangles.Size() < kEnough)
+    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15, kLargestStart);
+  if (triangles.Size() <= kEnough)
+    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15, kLargestStart);
+  ReportCPU(" CPU Pour ExpandFunction = ", timer);
+  return triangles;
 }

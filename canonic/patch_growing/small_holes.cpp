@@ -1,6 +1,8 @@
 #include "patch_growing/small_holes.h"
 
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/report_cpu.h"
 
 namespace {
 

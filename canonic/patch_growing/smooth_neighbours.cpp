@@ -1,7 +1,10 @@
 #include "patch_growing/smooth_neighbours.h"
 
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/form_checks.h"
 #include "patch_growing/height_function.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

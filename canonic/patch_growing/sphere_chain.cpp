@@ -1,11 +1,16 @@
+#include "patch_growing/sphere_chain.h"
+
 #include <numeric>
 
 #include "VRKPolySegm_Utilities.h"
 #include "fillet_sections/point_chain.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/rings.h"
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/tube_points.h"
+#include "system/output.h"
 
 namespace {
 

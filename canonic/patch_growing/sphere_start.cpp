@@ -5,7 +5,12 @@
 #include "kernels/oriented_fits.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/recognition_loop.h"
+#include "patch_growing/rings.h"
 #include "patch_growing/scan_step.h"
+#include "patch_growing/seed_growths.h"
+#include "patch_growing/triangle_shape.h"
 
 std::optional<SphereValues> FitSphereToVertices(ExpansionRun& run, const VRKRawCollint& vertices) {
   constexpr int kFewest = 4;

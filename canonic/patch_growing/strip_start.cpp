@@ -1,5 +1,10 @@
-#include "patch_growing/sphere_start.h"
+#include "patch_growing/strip_start.h"
+
+#include "patch_growing/region_tools.h"
+#include "patch_growing/rings.h"
+#include "patch_growing/triangle_shape.h"
 #include "patch_growing/tube_points.h"
+#include "system/output.h"
 
 namespace {
 

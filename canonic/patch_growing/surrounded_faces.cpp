@@ -1,10 +1,13 @@
+#include "patch_growing/surrounded_faces.h"
+
 #include <map>
 
 #include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/flat_regions.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 

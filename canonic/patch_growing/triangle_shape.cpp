@@ -1,7 +1,11 @@
+#include "patch_growing/triangle_shape.h"
+
 #include <map>
 
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
+#include "patch_growing/number_set.h"
+#include "patch_growing/seed_growths.h"
 
 namespace {
 
@@ -130,6 +134,10 @@ const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
   return run._FaceViews.back();
 }
 
+VRKMathVector GetNormalOfFace(ExpansionRun& run, int triangle) {
+  return run.IsOfScan() ? GetFaceView(run, triangle).normal : GetShape(run, triangle).normal;
+}
+
 void ForgetShapes(ExpansionRun& run) {
   std::fill(run._PlaceOfShape.begin(), run._PlaceOfShape.end(), 0);
   run._Shapes.clear();
@@ -156,13 +164,6 @@ double CompareTriangles(ExpansionRun& run, int triangle1, int triangle2, double 
   }
   const double turn = GetSimilarity(std::max(1.0, first.normal.AngleTo(second.normal)), referenceAngle);
   return (area + size + turn) / 3;
-}
-
-double GetCircumFactor(const ExpansionRun& run, int triangle) {
-  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
-  const double area = Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2;
-  const double sides = p[0].DistanceTo(p[1]) * p[1].DistanceTo(p[2]) * p[2].DistanceTo(p[0]);
-  return area > 0 ? sides / area : VRKMathInfinite;
 }
 
 SizeSums AddUp(ExpansionRun& run, const VRKRawCollint& triangles) {

@@ -5,8 +5,9 @@
 #include <sstream>
 
 #include "mesh/facet_geometry.h"
-#include "patch_growing/sphere_start.h"
+#include "patch_growing/strip_start.h"
 #include "support/shapes.h"
+#include "system/output.h"
 
 namespace {
 

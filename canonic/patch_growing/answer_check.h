@@ -1,0 +1,9 @@
+#pragma once
+
+#include "patch_growing/expansion_run.h"
+
+// Whether a patch on a part is what was asked for: it holds the seed and bends like its form.
+bool IsAnswer(ExpansionRun& run, const FormRegion& region);
+// On an exact part every face lies exactly on its own form. A patch that does not is a strip across a face of
+// another form, or a plane with what is tangent to it.
+bool MayBeOfAnotherForm(ExpansionRun& run, const FormRegion& region);

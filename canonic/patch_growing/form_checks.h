@@ -1,0 +1,38 @@
+#pragma once
+
+#include "kernels/form_fits.h"
+#include "patch_growing/expansion_run.h"
+#include "patch_growing/revolution_axes.h"
+
+std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);
+// Centres and normals of triangles, weighted by area.
+std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& triangles);
+// With the triangles' own normals also on a scan: smoothed ones lean over the sharp edges at which a blend
+// ends.
+std::vector<SurfacePoint> GetPlainSurface(const ExpansionRun& run, const VRKRawCollint& triangles);
+double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region);
+double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region);
+// A little beyond a tolerance still counts: a tenth of it, or what rounding may add.
+inline bool IsWithin(double distance, double tolerance, double rounding) {
+  return distance <= std::max(1.1 * tolerance, tolerance + rounding);
+}
+double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles);
+// The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
+// On a scan all of the former.
+NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, const FormRegion& region, double vertexTolerance);
+// The triangles whose corners lie no farther from the form than so many times the median one's, or than the
+// least limit.
+VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& region, double timesMedian,
+                                   double leastLimit);
+// Those whose corners all lie on it up to rounding, or off by no more than that distance.
+VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise = 0);
+// Degrees by which the distance of its farthest corner turns a triangle off the form.
+double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle);
+// Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
+bool IsExact(ExpansionRun& run, const FormRegion& region);
+NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region);  // without what lies off the form
+// Of the whole cone; none for equal radii.
+std::optional<ConeValues> FindApex(const TruncatedCone& cone);
+// Fits a form to points again, starting from itself and keeping imposed values.
+std::optional<CanonicForm> Refit(const ExpansionRun& run, const CanonicForm& form,
+                                 std::span<const VRKMathPoint> points);

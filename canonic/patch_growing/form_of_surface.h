@@ -1,0 +1,7 @@
+#pragma once
+
+#include "patch_growing/expansion_run.h"
+
+// The form of the requested type on which triangles lie, from how their normals run.
+std::optional<CanonicForm> FitFormOfSurface(ExpansionRun& run, const VRKRawCollint& triangles);
+VRKRawCollint GetSample(const VRKRawCollint& triangles, int count);  // about so many, evenly chosen

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "patch_growing/expansion_run.h"
+
+// Fills notches in the border of a fillet's triangles, whatever their form, save with those set aside and
+// those unlike their neighbours.
+NumberSet CloseFilletRegion(ExpansionRun& run, const NumberSet& triangles, const NumberSet& setAside);

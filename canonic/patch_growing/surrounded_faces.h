@@ -1,0 +1,9 @@
+#pragma once
+
+#include "patch_growing/expansion_run.h"
+
+// The patch without faces that it surrounds. Growths fill the small holes of a region, as if all that it
+// surrounds were dirt. But the flat end of a cone and a pocket in a pipe are faces of their own. The corners
+// of a flat end may all stand on the rim, so that their distance does not tell. Without the seed, too, when
+// that stands across the form.
+VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region);
