@@ -8,8 +8,8 @@
 #include "patch_growing/form_checks.h"
 #include "patch_growing/form_of_surface.h"
 #include "patch_growing/imposed_values.h"
+#include "patch_growing/part_recognition.h"
 #include "patch_growing/part_step.h"
-#include "patch_growing/recognition_loop.h"
 #include "patch_growing/region_tools.h"
 #include "patch_growing/report_cpu.h"
 #include "patch_growing/seed_growths.h"
@@ -127,7 +127,7 @@ class Attempts {
   explicit Attempts(ExpansionRun& run) : m_Run(run) {}
 
   void GrowFrom(const VRKRawCollint& start, bool triesOthers) {
-    if (const auto region = RecognizeRegion(m_Run, {{NumberSet(start), {}}}, triesOthers)) Grow(*region);
+    if (const auto region = RecognizeOnPart(m_Run, start, triesOthers)) Grow(*region);
   }
   void Grow(const FormRegion& recognised) {
     const FormRegion start = DropStrays(m_Run, recognised);

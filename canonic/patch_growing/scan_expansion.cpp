@@ -12,8 +12,8 @@
 #include "patch_growing/form_of_surface.h"
 #include "patch_growing/imposed_values.h"
 #include "patch_growing/part_step.h"
-#include "patch_growing/recognition_loop.h"
 #include "patch_growing/report_cpu.h"
+#include "patch_growing/scan_recognition.h"
 #include "patch_growing/scan_step.h"
 #include "patch_growing/seed_growths.h"
 #include "patch_growing/small_holes.h"
@@ -218,7 +218,7 @@ void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
 
 // Counts the triangles grown before the patch is trimmed: they tell the time spent.
 std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStart& start, int& nbGrown) {
-  auto region = RecognizeRegion(run, start);
+  auto region = RecognizeOnScan(run, start);
   if (!region) return std::nullopt;
   ReportTolerance(run, *region);
   ExpandInPasses(run, *region);

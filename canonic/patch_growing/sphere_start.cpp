@@ -6,7 +6,7 @@
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/form_checks.h"
-#include "patch_growing/recognition_loop.h"
+#include "patch_growing/recognised_form.h"
 #include "patch_growing/rings.h"
 #include "patch_growing/scan_step.h"
 #include "patch_growing/seed_growths.h"
@@ -117,15 +117,15 @@ struct CylinderScore {
 };
 
 CylinderScore RecognizeCylinderOnTriangles(ExpansionRun& run, const VRKRawCollint& triangles) {
-  const auto form = RecognizeForced(run, triangles, {Form::Cylinder});
+  const CanonicForm form = RecognizeForced(run, triangles, {Form::Cylinder});
   CylinderScore score;
-  if (!form || !Is<CylinderValues>(*form)) {
+  if (!Is<CylinderValues>(form)) {
     const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, triangles));
     if (!axes.empty()) score.axis = axes.front().direction;
     return score;
   }
-  score.axis = GetAxis(*form);
-  const FormMeasure measure = MeasureForm(*form, GetVertexPositions(run, triangles), run._DigitTol);
+  score.axis = GetAxis(form);
+  const FormMeasure measure = MeasureForm(form, GetVertexPositions(run, triangles), run._DigitTol);
   score.within = measure.within;
   score.largest = measure.largest;
   return score;

@@ -3,7 +3,11 @@
 #include "mesh_tools/triangle_tree.h"
 #include "patch_growing/expansion_run.h"
 
-// Points along a tube, which lead the sections of its recognition.
+// Points along the tube of a torus, near which its sections are cut, and its radius; 0 = not known.
+struct TubePoints {
+  std::vector<VRKMathPoint> points;
+  double radius = 0;
+};
 
 // The point of the triangles' surface nearest to the mean of their vertices, and its triangle.
 VRKPolyTriangleTree::Closest ProjectCentroidOnTriangles(const VRKIPolyMesh& mesh,

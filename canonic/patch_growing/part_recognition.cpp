@@ -1,0 +1,145 @@
+#include "patch_growing/part_recognition.h"
+
+#include "kernels/exactness.h"
+#include "kernels/form_measure.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/recognised_form.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/report_cpu.h"
+#include "patch_growing/seed_growths.h"
+#include "patch_growing/small_holes.h"
+#include "patch_growing/surface_torus.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+bool HasRequestedForm(const ExpansionRun& run, const CanonicForm& form) {
+  return GetRecordType(form) == run._Type;
+}
+
+// The recogniser doubts forms that are cut into a few wide triangles. When the vertices lie on the best one
+// exactly, it is no chance.
+bool LiesOnExactly(const ExpansionRun& run, const VRKRawCollint& triangles, const CanonicForm& form) {
+  return HasRequestedForm(run, form) && MeasureForm(form, GetVertexPositions(run, triangles), 0).largest <=
+                                            kExact * GetBoxDiagonalOfTriangles(run, triangles);
+}
+
+// A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
+void TryTorusFromNormals(ExpansionRun& run, const VRKRawCollint& triangles, CanonicForm& form) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
+  const auto torus = FitTorusOfSurface(points, GetSurface(run, triangles));
+  if (!torus) return;
+  const double known =
+      HasRequestedForm(run, form) ? MeasureForm(form, points, 0).largest : torus->minor / 100;
+  if (MeasureForm(*torus, points, 0).largest < known) form = *torus;
+}
+
+bool IsTrusted(const ExpansionRun& run, const VRKRawCollint& triangles, const CanonicForm& form) {
+  constexpr std::size_t kFewVertices = 12;  // through which almost any cone or torus goes
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
+  if ((run._Type == Form::Cone || run._Type == Form::Torus) && points.size() < kFewVertices) return false;
+  const double tolerance = std::max(GetLargestRadius(form) / 100, ScaleLimit(run, triangles, 0.05));
+  const FormMeasure measure = MeasureForm(form, points, tolerance);
+  if (!(measure.largest > 2 * tolerance && measure.within < 25)) return true;
+  VRKHVMOutput::GetOut() << " On a trouve une canonique mais la distance est trop grande \n";
+  return false;
+}
+
+// The requested form of some triangles, or nothing.
+CanonicForm FindForm(ExpansionRun& run, const VRKRawCollint& triangles, bool isForced) {
+  constexpr int kFewest = 3, kMany = 250;  // triangles; so many are no longer a few wide ones
+  if (triangles.Size() < kFewest) {
+    VRKHVMOutput::GetOut() << " Pas de demarage correcte : _ListOfTrianglesFromSeed.Size() = "
+                           << triangles.Size() << "\n";
+    return {};
+  }
+  CanonicForm form = isForced ? RecognizeForced(run, triangles, {run._Type}) : RecognizeForm(run, triangles);
+  if (!isForced && !HasRequestedForm(run, form) && triangles.Size() <= kMany)
+    if (const CanonicForm best = RecognizeForced(run, triangles, {run._Type});
+        LiesOnExactly(run, triangles, best))
+      form = best;
+  if (run._Type == Form::Torus) TryTorusFromNormals(run, triangles, form);
+  return HasRequestedForm(run, form) && IsTrusted(run, triangles, form) ? form : CanonicForm();
+}
+
+// A region with what it surrounds, and the form that it shows, if any.
+FormRegion Recognise(ExpansionRun& run, const NumberSet& region, bool isForced, bool keepsFirst = false) {
+  const VRKRawCollint triangles =
+      ChoosePiece(run._Mesh, FillSmallHoles(run, region).GetNumbers(), keepsFirst);
+  return {NumberSet(triangles), FindForm(run, triangles, isForced)};
+}
+
+bool HasSameNumbers(const NumberSet& a, const NumberSet& b) {
+  return a.GetSize() == b.GetSize() && std::ranges::all_of(a, [&](int number) { return b.Contains(number); });
+}
+
+// Leaves out what lies off the form that the rest shows.
+FormRegion CorrectStart(ExpansionRun& run, const VRKRawCollint& start, bool triesOthers) {
+  constexpr int kMostPasses = 50, kTooFew = 4;  // triangles
+  VRKRawCollint rest = start;
+  bool isSeedLost = false;
+  FormRegion found{NumberSet(start), {}};
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const NumberSet before = found.triangles;
+    found = Recognise(run, before, false, isSeedLost);
+    if (!HasRequestedForm(run, found.form)) return {};
+    const NumberSet far = GetTrianglesFarFromForm(
+        run, found,
+        std::max(GetSmallestRadius(found.form) / 100, ScaleLimit(run, found.triangles.GetNumbers(), 0.05)));
+    if (!far.IsEmpty()) {
+      found.triangles = NumberSet(Without(found.triangles.GetNumbers(), far));
+      if (found.triangles.GetSize() <= kTooFew) return {};
+      // A dimple that the filling of holes takes in again would come back for ever.
+      if (!HasSameNumbers(found.triangles, before)) continue;
+    }
+    if (!triesOthers || found.triangles.Contains(run._SeedTriangle)) break;
+    // The seed belongs to what is left.
+    rest = Without(rest, found.triangles);
+    found.triangles = NumberSet(rest);
+    isSeedLost = true;
+  }
+  return found;
+}
+
+VRKRawCollint GrowAlike(ExpansionRun& run, double minScore) {
+  constexpr int kTooFew = 4;
+  const VRKRawCollint triangles =
+      GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, minScore, kLargestStart);
+  return triangles.Size() > kTooFew
+             ? triangles
+             : GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, minScore, kLargestStart);
+}
+
+// Six triangles show a cylinder or a sphere; almost any cone or torus goes through them.
+bool ShowsInSix(const ExpansionRun& run, const VRKRawCollint& six) {
+  return (run._Type == Form::Cylinder || run._Type == Form::Sphere) &&
+         HasRequestedForm(run, RecognizeForm(run, six));
+}
+
+FormRegion TryOtherStarts(ExpansionRun& run) {
+  constexpr int kSix = 6;
+  const std::array<std::function<VRKRawCollint()>, 3> starts{
+      [&] { return GrowAlike(run, 15); }, [&] { return RestartFromSeed(run, run._SeedTriangle); },
+      [&] { return GrowAlike(run, 18); }};
+  for (const auto& findStart : starts) {
+    const VRKRawCollint start = findStart();
+    const VRKRawCollint six(std::vector<int>(start.begin(), start.begin() + std::min(start.Size(), kSix)));
+    const bool isSixEnough = start.Size() > kSix && ShowsInSix(run, six);
+    const FormRegion found = Recognise(run, NumberSet(isSixEnough ? six : start), !isSixEnough);
+    if (HasRequestedForm(run, found.form)) return found;
+  }
+  return {};
+}
+
+}  // namespace
+
+std::optional<FormRegion> RecognizeOnPart(ExpansionRun& run, const VRKRawCollint& start, bool triesOthers) {
+  const VRKechTimer timer;
+  FormRegion region = CorrectStart(run, start, triesOthers);
+  if (triesOthers && !HasRequestedForm(run, region.form)) region = TryOtherStarts(run);
+  ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
+  if (HasRequestedForm(run, region.form)) return region;
+  VRKHVMOutput::GetOut() << " On n'a pas trouve la canonique \n";
+  return std::nullopt;
+}

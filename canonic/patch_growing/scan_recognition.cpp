@@ -1,0 +1,79 @@
+#include "patch_growing/scan_recognition.h"
+
+#include "kernels/form_measure.h"
+#include "patch_growing/form_checks.h"
+#include "patch_growing/recognised_form.h"
+#include "patch_growing/region_tools.h"
+#include "patch_growing/report_cpu.h"
+#include "patch_growing/small_holes.h"
+#include "patch_growing/surface_torus.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+// A short piece of a wide ring looks like many tori to a fit, unless it begins at the right axis.
+CanonicForm ChooseTorus(ExpansionRun& run, const FormRegion& recognised) {
+  const VRKRawCollint& triangles = recognised.triangles.GetNumbers();
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
+  const auto torus = FitTorusOfSurface(points, GetSurface(run, triangles));
+  if (!torus) return recognised.form;
+  BestFit best(points, run._DigitTol);
+  if (Is<TorusValues>(recognised.form)) best.Offer(recognised.form);
+  if (run.HasConstraint())
+    best.Offer(Refit(run, *torus, points));
+  else
+    best.Offer(*torus);
+  return best.GetForm();
+}
+
+// The recogniser cuts sections across the region to find a torus. Where no points along the tube tell the
+// places it cuts everywhere, which takes a second and adds nothing to what the normals show.
+CanonicForm FindForm(ExpansionRun& run, const VRKRawCollint& triangles, const RecognitionStart& start) {
+  ForcedRecognition options{.type = run._Type, .keepsConstraints = true, .tube = start.tube};
+  if (const auto* first = std::get_if<SphereValues>(&start.region.form)) options.apex = first->centre;
+  const bool showsInNormalsAlone =
+      run._Type == Form::Torus && !run.HasConstraint() && start.tube.points.empty();
+  const CanonicForm form = showsInNormalsAlone ? CanonicForm() : RecognizeForced(run, triangles, options);
+  return run._Type == Form::Torus ? ChooseTorus(run, {NumberSet(triangles), form}) : form;
+}
+
+// A forced detection always gives a form.
+bool IsExplained(const ExpansionRun& run, const FormRegion& region) {
+  constexpr double kEnoughWithin = 75;  // percent
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, region.triangles.GetNumbers());
+  return MeasureForm(region.form, points, run._DigitTol).within >= kEnoughWithin;
+}
+
+// First regions reach over edges that are low beside the noise or into tangent faces, and the form lies
+// between both faces. It moves to one of them when it is fitted again to what lies nearest to it. False when
+// it ends on none.
+bool MoveToOneFace(const ExpansionRun& run, FormRegion& region) {
+  constexpr int kMostRounds = 8, kFewest = 12;  // triangles
+  constexpr double kTimesMedian = 1.5;
+  for (int round = 0; round < kMostRounds && !IsExplained(run, region); ++round) {
+    const VRKRawCollint kept = KeepPieceOfSeed(
+        run, GetTrianglesNearForm(run, region, kTimesMedian, run._DigitTol), run._SeedTriangle);
+    if (kept.Size() < kFewest || kept.Size() == region.triangles.GetSize()) return false;
+    const auto form = Refit(run, region.form, GetVertexPositions(run, kept));
+    if (!form) return false;
+    region = {NumberSet(kept), *form};
+  }
+  return IsExplained(run, region);
+}
+
+}  // namespace
+
+std::optional<FormRegion> RecognizeOnScan(ExpansionRun& run, const RecognitionStart& start) {
+  constexpr int kFewest = 3;  // triangles
+  const VRKechTimer timer;
+  const VRKRawCollint triangles =
+      ChoosePiece(run._Mesh, FillSmallHoles(run, start.region.triangles).GetNumbers());
+  if (triangles.Size() < kFewest) return std::nullopt;
+  FormRegion region{NumberSet(triangles), FindForm(run, triangles, start)};
+  const bool isFound = GetRecordType(region.form) == run._Type && MoveToOneFace(run, region);
+  ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
+  if (isFound) return region;
+  VRKHVMOutput::GetOut() << " On n'a pas trouve la canonique \n";
+  return std::nullopt;
+}
