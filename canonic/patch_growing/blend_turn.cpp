@@ -45,7 +45,7 @@ double GetTurnAcross(const ExpansionRun& run, const FilletRegion& blend) {
   if (!wire) return 0;
 
   constexpr double kOnBall = 0.01;  // of the radius
-  const double tolerance = std::max(kOnBall * blend.radius, run.IsOfScan() ? 2 * run._DigitTol : 0.0);
+  const double tolerance = std::max(kOnBall * blend.radius, 2 * run._DigitTol);
   const auto size = static_cast<std::ptrdiff_t>(wire->points.size());
   const auto follow = [&, first = static_cast<std::ptrdiff_t>(place)](std::ptrdiff_t step) {
     double turn = 0;

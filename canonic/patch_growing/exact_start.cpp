@@ -118,7 +118,7 @@ class ExactStart {
   }
 
   double GetError(const VRKRawCollint& triangles, const CanonicForm& form) const {
-    const double largest = MeasureForm(form, GetVertexPositions(m_Run, triangles), 0).largest;
+    const double largest = GetLargestDistance(form, GetVertexPositions(m_Run, triangles));
     return std::max(largest - m_Run._CornerError, 0.0) / GetBoxDiagonalOfTriangles(m_Run, triangles);
   }
 

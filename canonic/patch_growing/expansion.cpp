@@ -2,7 +2,6 @@
 
 #include "patch_growing/blend_turn.h"
 #include "patch_growing/corner_errors.h"
-#include "patch_growing/cut_facets.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "patch_growing/fillet_region.h"
@@ -10,7 +9,6 @@
 #include "patch_growing/part_expansion.h"
 #include "patch_growing/region_tools.h"
 #include "patch_growing/scan_expansion.h"
-#include "patch_growing/surrounded_faces.h"
 #include "system/environment.h"
 #include "system/output.h"
 
@@ -33,6 +31,7 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
   if (!settings.scan) return;
   _PlaceOfFaceView.resize(count);
   _DigitTol = settings.scan->tolerance;
+  _NormalRule = NormalRule::OfVertices;
   Impose();
 }
 
@@ -78,15 +77,6 @@ VRKRawCollint KeepActivePiece(const ExpansionRun& run, const VRKRawCollint& tria
   return KeepPieceOfSeed(run, active, run._SeedTriangle);
 }
 
-std::optional<Expansion> ExpandFromSeed(ExpansionRun& run) {
-  auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
-  if (!region) return std::nullopt;
-  if (!run.IsOfScan()) region = TakeCutFacets(run, *region);
-  Expansion patch{KeepActivePiece(run, LeaveOutSurroundedFaces(run, *region)), region->form};
-  MoveToImposedPoint(run._Mesh, run._Settings, patch);
-  return patch.triangles.Locate(run._SeedTriangle) != 0 ? std::optional(patch) : std::nullopt;
-}
-
 void ReportDeactivated(const ExpansionSettings& settings) {
   if (settings.deactivatedTriangles && VRKGetEnv("Activate_PolyPrint"))
     VRKHVMOutput::GetOut() << " _MapDesActivateTrs.Size() = " << settings.deactivatedTriangles->Size()
@@ -102,13 +92,11 @@ std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, i
   if (!isKnown || !surface.IsValidTriangle(seed)) return std::nullopt;
   ReportDeactivated(settings);
   ExpansionRun run(surface, type, seed, settings);
-  auto patch = ExpandFromSeed(run);
-  if (patch || run.IsOfScan() || run.IsNoisy()) return patch;
-  const int whole = FindWholeFacet(run);
-  if (whole == 0) return std::nullopt;
-  ExpansionRun besideSeed(surface, type, whole, settings);
-  patch = ExpandFromSeed(besideSeed);
-  return patch && patch->triangles.Locate(seed) != 0 ? patch : std::nullopt;
+  const auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
+  if (!region) return std::nullopt;
+  Expansion patch{KeepActivePiece(run, region->triangles.GetNumbers()), region->form};
+  MoveToImposedPoint(surface, settings, patch);
+  return patch.triangles.Locate(seed) != 0 ? std::optional(patch) : std::nullopt;
 }
 
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,

@@ -31,10 +31,10 @@ struct ExpansionSettings {
   struct Scan {
     int maxNbTriangles = 100;  // of the first growth round the seed
     double tolerance = 0.5;    // largest distance of a vertex; about three times the noise
+    bool cleanResult = false;  // leave out triangles that lie too far off at the end
   };
   std::optional<Scan> scan;
 
-  bool cleanResult = false;  // leave out triangles that lie too far off at the end
   const VRKMapOfIntToInt* deactivatedTriangles = nullptr;  // its keys are never taken; borrowed, may be null
 };
 

@@ -50,7 +50,7 @@ struct ExpansionRun {
     return _Type == VRKPolyGeometricForm::Cone && (_FixedRadius1 > 0 || _FixedRadius2 > 0);
   }
 
-  double _DigitTol = 0.1;  // of the vertices of a scan; the start of a constrained cone halves it for a while
+  double _DigitTol = 0;  // of the vertices of a scan; the start of a constrained cone halves it for a while
 
   // Made at the first question by GetShape and GetFlatRegion. Tables by triangle number, 0 = not yet made.
   std::vector<int> _PlaceOfShape, _FlatRegionOf, _PlaceOfFaceView;
@@ -58,5 +58,5 @@ struct ExpansionRun {
   std::deque<FaceView> _FaceViews;
   std::deque<FlatRegion> _FlatRegions;
   VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
-  NormalRule _NormalRule = NormalRule::OfVertices;
+  NormalRule _NormalRule = NormalRule::Plain;
 };

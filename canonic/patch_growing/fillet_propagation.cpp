@@ -352,7 +352,7 @@ class FilletWalk {
     for (const int t : triangles) byDistance.emplace_back(GetCentre(m_Run, t).SquareDistanceTo(seed), t);
     std::ranges::sort(byDistance);
     // So far from the rim the arc leaves the tangent by no more than noise.
-    const double fringe = m_Run.IsOfScan() ? std::sqrt(2 * m_Radius * m_Run._DigitTol) : 0;
+    const double fringe = std::sqrt(2 * m_Radius * m_Run._DigitTol);
     NumberSet largest;
     for (const auto& [distance, t] : byDistance) {
       if (!largest.IsEmpty() && distance > fringe * fringe) break;

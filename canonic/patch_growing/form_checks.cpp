@@ -33,7 +33,7 @@ std::vector<SurfacePoint> GetPlainSurface(const ExpansionRun& run, const VRKRawC
 }
 
 double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region) {
-  return MeasureForm(region.form, GetVertexPositions(run, region.triangles.GetNumbers()), 0).largest;
+  return GetLargestDistance(region.form, GetVertexPositions(run, region.triangles.GetNumbers()));
 }
 
 double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region) {
@@ -85,42 +85,15 @@ std::optional<CanonicForm> Refit(const ExpansionRun& run, const CanonicForm& for
   return std::nullopt;
 }
 
-NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, const FormRegion& region, double vertexTolerance) {
-  struct Far {
-    int triangle;
-    double distance;
-  };
-  std::vector<Far> candidates;
-  double largestInside = 0;
-  const VRKRawCollint& triangles = region.triangles.GetNumbers();
-  const double rounding = GetRounding(run, triangles);
-  for (const int triangle : triangles) {
-    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
-    const double distance = GetDistance(region.form, VRKFacetCentroid(corners));
-    const bool isNear = std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      return IsWithin(GetDistance(region.form, corner), vertexTolerance, rounding);
-    });
-    if (isNear)
-      largestInside = std::max(largestInside, distance);
-    else
-      candidates.push_back({triangle, distance});
-  }
-  const double bound = run.IsOfScan() ? 0 : std::max(1.1 * largestInside, ScaleLimit(run, triangles, 0.01));
-  NumberSet far;
-  for (const Far& candidate : candidates)
-    if (candidate.distance >= bound) far.Add(candidate.triangle);
-  return far;
-}
-
-namespace {
-
-double GetDistanceOfTriangle(const ExpansionRun& run, const CanonicForm& form,
-                             int triangle) {  // farthest corner
+double GetDistanceOfTriangle(const ExpansionRun& run, const CanonicForm& form, int triangle) {
   double distance = 0;
   for (const VRKMathPoint& corner : run._Mesh.GetTrianglePositions(triangle))
     distance = std::max(distance, GetDistance(form, corner));
   return distance;
 }
+
+namespace {
+
 std::vector<double> GetDistancesOfTriangles(const ExpansionRun& run,
                                             const FormRegion& region) {  // in their order
   std::vector<double> distances;
@@ -159,13 +132,4 @@ double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle
 bool IsExact(ExpansionRun& run, const FormRegion& region) {
   return 2 * AddUp(run, GetExactTriangles(run, region)).area >=
          AddUp(run, region.triangles.GetNumbers()).area;
-}
-
-NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region) {
-  VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
-  NumberSet far = GetTrianglesFarFromForm(run, region, run._DigitTol);
-  if (far.Contains(run._SeedTriangle))  // then it sets the measure
-    far = GetTrianglesFarFromForm(run, region,
-                                  1.1 * GetDistanceOfTriangle(run, region.form, run._SeedTriangle));
-  return NumberSet(Without(region.triangles.GetNumbers(), far));
 }

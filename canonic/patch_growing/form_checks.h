@@ -10,6 +10,8 @@ std::vector<SurfacePoint> GetSurface(ExpansionRun& run, const VRKRawCollint& tri
 // With the triangles' own normals also on a scan: smoothed ones lean over the sharp edges at which a blend
 // ends.
 std::vector<SurfacePoint> GetPlainSurface(const ExpansionRun& run, const VRKRawCollint& triangles);
+double GetDistanceOfTriangle(const ExpansionRun& run, const CanonicForm& form,
+                             int triangle);  // farthest corner
 double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region);
 double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region);
 // A little beyond a tolerance still counts: a tenth of it, or what rounding may add.
@@ -17,9 +19,6 @@ inline bool IsWithin(double distance, double tolerance, double rounding) {
   return distance <= std::max(1.1 * tolerance, tolerance + rounding);
 }
 double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles);
-// The triangles whose corners are not all near the form, save those whose centres lie as near as the others'.
-// On a scan all of the former.
-NumberSet GetTrianglesFarFromForm(const ExpansionRun& run, const FormRegion& region, double vertexTolerance);
 // The triangles whose corners lie no farther from the form than so many times the median one's, or than the
 // least limit.
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& region, double timesMedian,
@@ -30,7 +29,6 @@ VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& regio
 double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle);
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.
 bool IsExact(ExpansionRun& run, const FormRegion& region);
-NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region);  // without what lies off the form
 // Of the whole cone; none for equal radii.
 std::optional<ConeValues> FindApex(const TruncatedCone& cone);
 // Fits a form to points again, starting from itself and keeping imposed values.

@@ -4,6 +4,7 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
+#include "patch_growing/cut_facets.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/form_checks.h"
 #include "patch_growing/form_of_surface.h"
@@ -13,6 +14,7 @@
 #include "patch_growing/region_tools.h"
 #include "patch_growing/report_cpu.h"
 #include "patch_growing/seed_growths.h"
+#include "patch_growing/surrounded_faces.h"
 #include "patch_growing/triangle_shape.h"
 
 namespace {
@@ -27,7 +29,7 @@ FormRegion DropStrays(const ExpansionRun& run, FormRegion region) {
     const std::vector<VRKMathPoint> points = GetVertexPositions(run, kept);
     const auto form = Refit(run, region.form, points);
     if (!form) return region;
-    const double refitted = MeasureForm(*form, points, 0).largest;
+    const double refitted = GetLargestDistance(*form, points);
     if (!(refitted < largest)) return region;
     largest = refitted;
     region = {NumberSet(kept), *form};
@@ -45,9 +47,9 @@ std::optional<CanonicForm> FitToWholePatch(ExpansionRun& run, const FormRegion& 
   constexpr int kEnough = 500;  // triangles
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
-  const double limit = std::max(tolerance, 0.5 * MeasureForm(region.form, points, 0).largest);
+  const double limit = std::max(tolerance, 0.5 * GetLargestDistance(region.form, points));
   const auto suits = [&](const std::optional<CanonicForm>& form) {
-    return form && MeasureForm(*form, points, 0).largest <= limit;
+    return form && GetLargestDistance(*form, points) <= limit;
   };
   if (const auto form = Refit(run, region.form, points); suits(form)) return form;
   if (const auto form = FitFormOfSurface(run, GetSample(triangles, kEnough)); suits(form)) return form;
@@ -76,7 +78,6 @@ FormRegion GrowRecognised(ExpansionRun& run, FormRegion region) {
                               std::min(radius / 10, 5 * ofStart.middles)};
   int nbFitted = region.triangles.GetSize();
   region.triangles = ExpandInPasses(run, region, ofStart, bounds);
-  if (run._Settings.cleanResult) region.triangles = CleanResult(run, region);
   region.triangles = ExpandByDistance(run, region, EstimateTolerances(run, region));
   // The form rests on the few triangles that showed it: fit it to the whole patch, and go on while that finds
   // more.
@@ -112,7 +113,7 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
       if (met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
       if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) > kSmooth) continue;
-      const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea, kLargestStart);
+      const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea);
       met.Add(next);
       NumberSet both(first);
       both.Add(next);
@@ -272,28 +273,43 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
   if (!form) return std::nullopt;
   const double radius =
       Is<TruncatedCone>(patch.form) ? GetLargestRadius(patch.form) : GetSmallestRadius(patch.form);
-  if (!(MeasureForm(*form, points, 0).largest <= kLargestDistance * radius)) return std::nullopt;
+  if (!(GetLargestDistance(*form, points) <= kLargestDistance * radius)) return std::nullopt;
   return KeepBand(run, {patch.triangles, *form}, GetRounding(run, patch.triangles.GetNumbers()));
 }
 
-}  // namespace
-
-std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
+std::optional<FormRegion> FindPatch(ExpansionRun& run) {
   const auto check = [&](const std::optional<FormRegion>& patch) {
     return patch && !MayBeOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
   auto patch = check(GrowCanonicForm(run));
   // Tori are so many that one would always be found then.
-  if (!patch && run._Type != VRKPolyGeometricForm::Torus) {
-    if (run.IsNoisy()) {
-      // Refined meshes have corners in the middle of facets, farther off than their noise says.
-      run._CornerError = 0;
-      patch = check(GrowCanonicForm(run));
-    } else if (run._CornerError == 0) {
-      // The largest patch may have reached into what is tangent to it.
-      const auto face = FindExactFace(run);
-      if (face && IsAnswer(run, *face)) patch = check(face);
-    }
+  if (patch || run._Type == VRKPolyGeometricForm::Torus) return patch;
+  if (run.IsNoisy()) {
+    // Refined meshes have corners in the middle of facets, farther off than their noise says.
+    run._CornerError = 0;
+    return check(GrowCanonicForm(run));
   }
-  return patch ? KeepImposedValues(run, *patch) : std::nullopt;
+  if (run._CornerError > 0) return std::nullopt;
+  // The largest patch may have reached into what is tangent to it.
+  const auto face = FindExactFace(run);
+  return face && IsAnswer(run, *face) ? check(face) : std::nullopt;
+}
+
+std::optional<FormRegion> FindWholePatch(ExpansionRun& run) {
+  auto patch = FindPatch(run);
+  if (patch) patch = KeepImposedValues(run, *patch);
+  if (patch) patch = TakeCutFacets(run, *patch);
+  if (patch) patch->triangles = LeaveOutSurroundedFaces(run, *patch);
+  return patch;
+}
+
+}  // namespace
+
+std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
+  const auto patch = FindWholePatch(run);
+  if (run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle))) return patch;
+  const int whole = FindWholeFacet(run);
+  if (whole == 0) return std::nullopt;
+  ExpansionRun besideSeed(run._Mesh, run._Type, whole, run._Settings);
+  return FindWholePatch(besideSeed);
 }

@@ -21,7 +21,7 @@ bool HasRequestedForm(const ExpansionRun& run, const CanonicForm& form) {
 // The recogniser doubts forms that are cut into a few wide triangles. When the vertices lie on the best one
 // exactly, it is no chance.
 bool LiesOnExactly(const ExpansionRun& run, const VRKRawCollint& triangles, const CanonicForm& form) {
-  return HasRequestedForm(run, form) && MeasureForm(form, GetVertexPositions(run, triangles), 0).largest <=
+  return HasRequestedForm(run, form) && GetLargestDistance(form, GetVertexPositions(run, triangles)) <=
                                             kExact * GetBoxDiagonalOfTriangles(run, triangles);
 }
 
@@ -30,9 +30,8 @@ void TryTorusFromNormals(ExpansionRun& run, const VRKRawCollint& triangles, Cano
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
   const auto torus = FitTorusOfSurface(points, GetSurface(run, triangles));
   if (!torus) return;
-  const double known =
-      HasRequestedForm(run, form) ? MeasureForm(form, points, 0).largest : torus->minor / 100;
-  if (MeasureForm(*torus, points, 0).largest < known) form = *torus;
+  const double known = HasRequestedForm(run, form) ? GetLargestDistance(form, points) : torus->minor / 100;
+  if (GetLargestDistance(*torus, points) < known) form = *torus;
 }
 
 bool IsTrusted(const ExpansionRun& run, const VRKRawCollint& triangles, const CanonicForm& form) {
@@ -74,6 +73,26 @@ bool HasSameNumbers(const NumberSet& a, const NumberSet& b) {
   return a.GetSize() == b.GetSize() && std::ranges::all_of(a, [&](int number) { return b.Contains(number); });
 }
 
+// The triangles whose corners lie near the form, and those whose middles lie as near as theirs.
+VRKRawCollint KeepNear(const ExpansionRun& run, const FormRegion& region) {
+  const VRKRawCollint& triangles = region.triangles.GetNumbers();
+  const double rounding = GetRounding(run, triangles);
+  const double tolerance = std::max(GetSmallestRadius(region.form) / 100, ScaleLimit(run, triangles, 0.05));
+  const auto isNear = [&](int t) {
+    return IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, rounding);
+  };
+  const auto getDepth = [&](int t) {
+    return GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
+  };
+  double deepest = ScaleLimit(run, triangles, 0.01);
+  for (const int t : triangles)
+    if (isNear(t)) deepest = std::max(deepest, 1.1 * getDepth(t));
+  VRKRawCollint kept;
+  for (const int t : triangles)
+    if (isNear(t) || getDepth(t) < deepest) kept.Append(t);
+  return kept;
+}
+
 // Leaves out what lies off the form that the rest shows.
 FormRegion CorrectStart(ExpansionRun& run, const VRKRawCollint& start, bool triesOthers) {
   constexpr int kMostPasses = 50, kTooFew = 4;  // triangles
@@ -84,12 +103,9 @@ FormRegion CorrectStart(ExpansionRun& run, const VRKRawCollint& start, bool trie
     const NumberSet before = found.triangles;
     found = Recognise(run, before, false, isSeedLost);
     if (!HasRequestedForm(run, found.form)) return {};
-    const NumberSet far = GetTrianglesFarFromForm(
-        run, found,
-        std::max(GetSmallestRadius(found.form) / 100, ScaleLimit(run, found.triangles.GetNumbers(), 0.05)));
-    if (!far.IsEmpty()) {
-      found.triangles = NumberSet(Without(found.triangles.GetNumbers(), far));
-      if (found.triangles.GetSize() <= kTooFew) return {};
+    if (const VRKRawCollint kept = KeepNear(run, found); kept.Size() < found.triangles.GetSize()) {
+      if (kept.Size() <= kTooFew) return {};
+      found.triangles = NumberSet(kept);
       // A dimple that the filling of holes takes in again would come back for ever.
       if (!HasSameNumbers(found.triangles, before)) continue;
     }
@@ -104,11 +120,9 @@ FormRegion CorrectStart(ExpansionRun& run, const VRKRawCollint& start, bool trie
 
 VRKRawCollint GrowAlike(ExpansionRun& run, double minScore) {
   constexpr int kTooFew = 4;
-  const VRKRawCollint triangles =
-      GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, minScore, kLargestStart);
-  return triangles.Size() > kTooFew
-             ? triangles
-             : GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, minScore, kLargestStart);
+  const VRKRawCollint triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, minScore);
+  return triangles.Size() > kTooFew ? triangles
+                                    : GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, minScore);
 }
 
 // Six triangles show a cylinder or a sphere; almost any cone or torus goes through them.

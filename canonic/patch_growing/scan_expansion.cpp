@@ -22,6 +22,7 @@
 #include "patch_growing/sphere_start.h"
 #include "patch_growing/strip_start.h"
 #include "patch_growing/surface_torus.h"
+#include "patch_growing/surrounded_faces.h"
 #include "patch_growing/triangle_shape.h"
 #include "system/output.h"
 
@@ -68,7 +69,7 @@ void ExpandInPasses(ExpansionRun& run, FormRegion& region) {
   for (int pass = 0; pass < kMostPasses; ++pass) {
     const NumberSet before = std::exchange(region.triangles, ExpandStep(run, region));
     const bool isLast = region.triangles.GetSize() - before.GetSize() <= before.GetSize() * 5 / 100;
-    if (isLast && !run._Settings.cleanResult) return;
+    if (isLast && !run._Settings.scan->cleanResult) return;
     if (isLast || !RefitOnScan(run, region)) {
       region.triangles = before;
       return;
@@ -216,6 +217,18 @@ void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
                          << "     _DigitTol =  " << run._DigitTol << "\n";
 }
 
+// Leaves out what lies off the form, or farther off than the seed.
+NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region) {
+  VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
+  const double rounding = GetRounding(run, region.triangles.GetNumbers()),
+               ofSeed = GetDistanceOfTriangle(run, region.form, run._SeedTriangle),
+               tolerance = IsWithin(ofSeed, run._DigitTol, rounding) ? run._DigitTol : 1.1 * ofSeed;
+  NumberSet kept;
+  for (const int t : region.triangles)
+    if (IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, rounding)) kept.Add(t);
+  return kept;
+}
+
 // Counts the triangles grown before the patch is trimmed: they tell the time spent.
 std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStart& start, int& nbGrown) {
   auto region = RecognizeOnScan(run, start);
@@ -228,7 +241,7 @@ std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStar
   if (!IsGenuine(run, *region)) return std::nullopt;  // what follows only trims the patch
   LeaveNeighbours(run, *region);
   region->triangles = FillSmallHoles(run, SmoothBorder(run, region->triangles));
-  if (run._Settings.cleanResult) region->triangles = CleanResult(run, *region);
+  if (run._Settings.scan->cleanResult) region->triangles = CleanResult(run, *region);
   const bool isAnswer =
       region->triangles.Contains(run._SeedTriangle) && FitsRoundSeed(run, *region) && IsGenuine(run, *region);
   return isAnswer ? region : std::nullopt;
@@ -242,17 +255,6 @@ VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
     return !run.IsDeactivated(t) && GetFaceView(run, t).normal.AngleTo(normal) < largestTurn;
   };
   return VRKWalkTriangles(run._Mesh, {run._SeedTriangle}, looksSeedsWay, kLargestStart);
-}
-
-// The patch without imposed values. They are too strict for first regions that reach beyond the face, and
-// where they contradict the face they still suit a strip of it.
-NumberSet GrowFreely(const ExpansionRun& run) {
-  ExpansionSettings settings;
-  settings.scan = run._Settings.scan;
-  settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
-  ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
-  const auto patch = ExpandOnScan(free);
-  return patch ? patch->triangles : NumberSet();
 }
 
 // In the order in which they are to be tried: where the noise hides the form, another first region may show
@@ -273,12 +275,10 @@ std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, cons
   return starts;
 }
 
-}  // namespace
-
-std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
+// The largest patch; of the free growth, see below, at least half.
+std::optional<FormRegion> FindPatch(ExpansionRun& run, const NumberSet& free) {
   constexpr int kCertain = 2000;  // triangles
   const VRKechTimer timer;
-  const NumberSet free = run.HasConstraint() ? GrowFreely(run) : NumberSet();
   FormRegion best;
   int nbGrown = 0;
   for (const auto& findStart : GetStarts(run, free)) {
@@ -287,6 +287,26 @@ std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
     if (patch && patch->triangles.GetSize() > best.triangles.GetSize()) best = *patch;
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
-  if (best.triangles.IsEmpty() || 2 * best.triangles.GetSize() < free.GetSize()) return std::nullopt;
-  return KeepBand(run, best, run._DigitTol);
+  const bool isEnough = !best.triangles.IsEmpty() && 2 * best.triangles.GetSize() >= free.GetSize();
+  return isEnough ? std::optional(best) : std::nullopt;
+}
+
+// The patch without imposed values. They are too strict for first regions that reach beyond the face, and
+// where they contradict the face they still suit a strip of it.
+NumberSet GrowFreely(const ExpansionRun& run) {
+  ExpansionSettings settings;
+  settings.scan = run._Settings.scan;
+  settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
+  ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
+  const auto patch = FindPatch(free, {});
+  return patch ? patch->triangles : NumberSet();
+}
+
+}  // namespace
+
+std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
+  auto patch = FindPatch(run, run.HasConstraint() ? GrowFreely(run) : NumberSet());
+  if (patch) patch = KeepBand(run, *patch, run._DigitTol);
+  if (patch) patch->triangles = LeaveOutFarFaces(run, *patch);
+  return patch;
 }

@@ -240,7 +240,7 @@ std::optional<Expansion> GrowFromOneSeed(const PatchSettings& settings, int type
   if (!mesh.IsValidTriangle(seed)) return std::nullopt;
   auto patch = type == Form::Plane ? GrowPlane(settings, seed, mesh)
                                    : GrowOffPlane(settings, type, mesh, [&](ExpansionSettings& expansion) {
-                                       expansion.cleanResult = cleanResult;
+                                       expansion.scan->cleanResult = cleanResult;
                                        return ExpandPatch(mesh, type, seed, expansion);
                                      });
   if (!patch) return patch;

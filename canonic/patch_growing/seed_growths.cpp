@@ -2,7 +2,6 @@
 
 #include <queue>
 
-#include "math/box.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/report_cpu.h"
@@ -97,18 +96,20 @@ double EstimateReferenceAngle(ExpansionRun& run, int seed) {
 
 namespace {
 
+int GetMost(const ExpansionRun& run) {  // triangles, but for the last one
+  return run.IsOfScan() ? std::min(kLargestStart, run._Settings.scan->maxNbTriangles) : kLargestStart;
+}
+
 // The growth from the seed, with the sums that its rules ask for.
 struct Growth {
   NumberSet region;
   double area = 0;
-  VRKMathBox box;
   CrossedEdges edges;
 
   double GetMeanArea() const { return area / region.GetSize(); }
   void Take(ExpansionRun& run, int triangle) {
     region.Add(triangle);
     area += GetShape(run, triangle).area;
-    for (const VRKMathPoint& p : run._Mesh.GetTrianglePositions(triangle)) box.AddInside(p);
   }
 };
 
@@ -134,7 +135,7 @@ bool IsOddArea(ExpansionRun& run, int triangle, const Growth& growth) {
 
 }  // namespace
 
-VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCount, double maxExtent) {
+VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule) {
   const double reference = EstimateReferenceAngle(run, seed);
   NumberSet foreign;
   Growth growth;
@@ -145,8 +146,8 @@ VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCo
       if (!growth.region.Contains(t)) front.push_back(t);
   };
   advance(seed);
-  for (std::size_t i = 0; i < front.size(); ++i) {
-    if (run.IsOfScan() && growth.region.GetSize() > run._Settings.scan->maxNbTriangles) break;
+  const int most = GetMost(run);
+  for (std::size_t i = 0; i < front.size() && growth.region.GetSize() <= most; ++i) {
     const int t = front[i];
     if (growth.region.Contains(t) || foreign.Contains(t)) continue;
     const Link link = FindBestLink(run, growth.region, t, reference);
@@ -163,8 +164,6 @@ VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCo
     growth.edges.Add(edge);
     growth.Take(run, t);
     advance(t);
-    if (maxCount > 0 && growth.region.GetSize() > maxCount) break;
-    if (maxExtent > 0 && growth.box.GetDiagonal() > maxExtent + 0.1) break;
   }
   return growth.region.GetNumbers();
 }
@@ -184,8 +183,8 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
       if (!region.Contains(t)) front.push_back(t);
   };
   advance(seed);
-  for (std::size_t i = 0; i < front.size(); ++i) {
-    if (run.IsOfScan() && region.GetSize() > run._Settings.scan->maxNbTriangles) break;
+  const int most = std::min(maxCount, GetMost(run));
+  for (std::size_t i = 0; i < front.size() && region.GetSize() <= most; ++i) {
     const int t = front[i];
     if (region.Contains(t) || setAside.Contains(t)) continue;
     const double value = getValue(t);
@@ -203,7 +202,6 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
     edges.Add(edge);
     region.Add(t);
     advance(t);
-    if (maxCount > 0 && region.GetSize() > maxCount) break;
   }
   return region.GetNumbers();
 }
@@ -269,13 +267,10 @@ VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
 VRKRawCollint FindStart(ExpansionRun& run) {
   constexpr int kEnough = 4;
   const VRKechTimer timer;
-  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea, kLargestStart);
-  if (triangles.Size() < kEnough)
-    triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea, kLargestStart);
-  if (triangles.Size() < kEnough)
-    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15, kLargestStart);
-  if (triangles.Size() <= kEnough)
-    triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15, kLargestStart);
+  VRKRawCollint triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByArea);
+  if (triangles.Size() < kEnough) triangles = GrowFromSeed(run, run._SeedTriangle, FlatRule::ByMeanArea);
+  if (triangles.Size() < kEnough) triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InArea, 15);
+  if (triangles.Size() <= kEnough) triangles = GrowBySimilarity(run, run._SeedTriangle, LikeSeed::InSize, 15);
   ReportCPU(" CPU Pour ExpandFunction = ", timer);
   return triangles;
 }

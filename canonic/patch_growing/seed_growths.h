@@ -15,16 +15,13 @@ inline constexpr int kEnoughWork = 50000;
 // Of the run: by the growths below, the widest rule last.
 VRKRawCollint FindStart(ExpansionRun& run);
 
-// A count of 0 sets no bound.
-//
 // Stops at sharp edges, large flat faces and where the mesh changes character. The stricter comparison
 // refuses flat regions that are larger than what was taken so far.
 enum class FlatRule { ByArea, ByMeanArea };
-VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule, int maxCount = 0,
-                           double maxExtent = 0);
+VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule);
 enum class LikeSeed { InArea, InSize };
 VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, double minScore,
-                               int maxCount = 0);
+                               int maxCount = kLargestStart);
 // By normals near the seed's.
 VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed);
 

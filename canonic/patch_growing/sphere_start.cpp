@@ -97,7 +97,7 @@ SphereStart RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions
     const auto sphere = FitSphereOfRadius(FitPoints(points), run._FixedRadius1, fitted->centre);
     if (!sphere) return start;
     region.form = *sphere;
-    start.largestDistance = MeasureForm(*sphere, points, 0).largest;
+    start.largestDistance = GetLargestDistance(*sphere, points);
     region.triangles = ExpandStep(run, region);
     return start;
   }

@@ -89,23 +89,27 @@ class SurroundedFaces {
   std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
 };
 
-// On a scan they lie far off.
-bool IsFarFromScannedForm(ExpansionRun& run, const CanonicForm& form, int triangle) {
-  constexpr double kFarOff = 5;  // tolerances
-  return GetDistance(form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle))) >=
-         kFarOff * run._DigitTol + GetDeflection(GetShape(run, triangle).size, form);
+// What does not stand across the form, nor belongs to another face in a hole.
+template <class IsForeign>
+NumberSet LeaveOut(ExpansionRun& run, const FormRegion& region, IsForeign&& isForeign) {
+  NumberSet own;
+  for (const int t : region.triangles)
+    if (!IsOfFaceAcross(run, region.form, t) && !isForeign(t)) own.Add(t);
+  return own;
 }
 
 }  // namespace
 
-VRKRawCollint LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
+NumberSet LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
   SurroundedFaces faces(run, region.form);
-  VRKRawCollint own;
-  for (const int t : region.triangles) {
-    if (IsOfFaceAcross(run, region.form, t)) continue;
-    const bool isOwn = run.IsOfScan() ? t == run._SeedTriangle || !IsFarFromScannedForm(run, region.form, t)
-                                      : !faces.Hold(t);
-    if (isOwn) own.Append(t);
-  }
-  return own;
+  return LeaveOut(run, region, [&](int t) { return faces.Hold(t); });
+}
+
+NumberSet LeaveOutFarFaces(ExpansionRun& run, const FormRegion& region) {
+  constexpr double kFarOff = 5;  // tolerances
+  return LeaveOut(run, region, [&](int t) {
+    const double distance = GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
+    return t != run._SeedTriangle &&
+           distance >= kFarOff * run._DigitTol + GetDeflection(GetShape(run, t).size, region.form);
+  });
 }

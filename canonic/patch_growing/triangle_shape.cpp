@@ -67,7 +67,7 @@ VRKMathVector GetSmoothedTriangleNormal(const ExpansionRun& run, int triangle) {
 }
 
 VRKMathVector GetNormal(ExpansionRun& run, int triangle) {
-  if (!run.IsOfScan()) return run._GeoUtil.GetTriangleNormal(triangle);
+  if (run._NormalRule == NormalRule::Plain) return run._GeoUtil.GetTriangleNormal(triangle);
   if (run._NormalRule == NormalRule::OfTriangles) return GetSmoothedTriangleNormal(run, triangle);
   VRKMathVector sum;
   for (const int vertex : run._Mesh.GetTriangle(triangle)) sum += GetSmoothedVertexNormal(run, vertex);

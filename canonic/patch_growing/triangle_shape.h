@@ -15,8 +15,8 @@ struct TriangleShape {
 };
 TriangleShape GetShape(ExpansionRun& run, int triangle);
 
-// Normals of a scan are smoothed over their surroundings.
-enum class NormalRule { OfVertices, OfTriangles };
+// Normals of a scan are smoothed over their surroundings, by one of two rules.
+enum class NormalRule { Plain, OfVertices, OfTriangles };
 void ForgetShapes(ExpansionRun& run);  // after another rule for the normals
 // The mean over the vertices around this one, so that noise cancels out.
 VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex);

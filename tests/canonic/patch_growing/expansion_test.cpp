@@ -282,9 +282,9 @@ TEST(ExpandPatch, FindsFormsOnAScan) {
       const auto mesh = support::MakeMesh(support::WithNoise(given.shape, edge / 6, draw));
       const int seed = side[draw % 2 == 0 ? side.Size() / 3 : side.Size() / 2 + 63];
       SCOPED_TRACE(testing::Message() << given.name << ' ' << draw);
-      settings.cleanResult = false;
+      settings.scan->cleanResult = false;
       const auto patch = ExpandPatch(*mesh, given.type, seed, settings);
-      settings.cleanResult = true;
+      settings.scan->cleanResult = true;
       const auto clean = ExpandPatch(*mesh, given.type, seed, settings);
       ASSERT_TRUE(patch && clean);
       const auto [r, s] = GetRadii(patch->form);
