@@ -24,12 +24,11 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _Deviation(CornerErrors(surface, settings.noise).deviation),
       _CornerError(3 * _Deviation),
       _SeedTriangle(seed),
-      _Type(type) {
-  const auto count = static_cast<std::size_t>(surface.GetMaxTriangleIndex()) + 1;
-  _PlaceOfShape.resize(count);
-  _FlatRegionOf.resize(count);
+      _Type(type),
+      _Shapes(surface),
+      _FaceViews(surface),
+      _FlatRegions(surface) {
   if (!settings.scan) return;
-  _PlaceOfFaceView.resize(count);
   _DigitTol = settings.scan->tolerance;
   _NormalRule = NormalRule::OfVertices;
   Impose();
@@ -55,9 +54,9 @@ ExpansionRun::ExpansionRun(const ExpansionRun& run, int type)
       _CornerError(3 * _Deviation),
       _SeedTriangle(run._SeedTriangle),
       _Type(type),
-      _PlaceOfShape(run._PlaceOfShape),
-      _FlatRegionOf(run._FlatRegionOf.size()),
-      _Shapes(run._Shapes) {}
+      _Shapes(run._Shapes),
+      _FaceViews(_Mesh),
+      _FlatRegions(_Mesh) {}
 
 void ExpansionRun::Impose() {
   constexpr double kNullAxis = 1e-6;  // squared length

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <deque>
-
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/number_set.h"
 #include "patch_growing/triangle_shape.h"
+#include "patch_growing/triangle_table.h"
 
 // Triangles that grow, and the form on which they lie; nothing while none is known.
 struct FormRegion {
@@ -50,13 +49,12 @@ struct ExpansionRun {
     return _Type == VRKPolyGeometricForm::Cone && (_FixedRadius1 > 0 || _FixedRadius2 > 0);
   }
 
-  double _DigitTol = 0;  // of the vertices of a scan; the start of a constrained cone halves it for a while
+  double _DigitTol = 0;  // of the vertices of a scan
 
-  // Made at the first question by GetShape and GetFlatRegion. Tables by triangle number, 0 = not yet made.
-  std::vector<int> _PlaceOfShape, _FlatRegionOf, _PlaceOfFaceView;
-  std::vector<TriangleShape> _Shapes;
-  std::deque<FaceView> _FaceViews;
-  std::deque<FlatRegion> _FlatRegions;
+  // Made at the first question by the functions that give them.
+  TriangleTable<TriangleShape> _Shapes;
+  TriangleTable<FaceView> _FaceViews;  // of a scan
+  TriangleTable<FlatRegion> _FlatRegions;
   VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::Plain;
 };

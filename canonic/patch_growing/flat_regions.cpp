@@ -26,7 +26,7 @@ VRKRawCollint GrowInPlane(ExpansionRun& run, int seed) {
   return VRKWalkTriangles(run._Mesh, {seed}, [&](int t) {
     // A triangle belongs to the first region that takes it: else rounded coordinates, whose normals never
     // quite agree, would have the same face grown anew for every triangle.
-    if (run._FlatRegionOf[t] != 0) return false;
+    if (run._FlatRegions.Find(t)) return false;
     const TriangleShape shape = GetShape(run, t);
     const double angle = shape.normal.AngleTo(normal);
     const bool isSliver = shape.smallestAngle < kSliver && (angle < 1 || shape.normal == VRKMathVector{});
@@ -42,18 +42,15 @@ VRKRawCollint GrowInPlane(ExpansionRun& run, int seed) {
 }  // namespace
 
 const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle) {
-  if (run._FlatRegionOf[triangle] == 0) {
-    FlatRegion region;
-    region.triangles = GrowInPlane(run, triangle);
-    constexpr int kWithoutHoles = 4;  // so few triangles surround nothing
-    if (region.triangles.Size() > kWithoutHoles)
-      region.nbBorders = static_cast<int>(GetBorderLoops(run._Mesh, region.triangles).size());
-    region.area = AddUp(run, region.triangles).area;
-    run._FlatRegions.push_back(std::move(region));
-    for (const int t : run._FlatRegions.back().triangles)
-      run._FlatRegionOf[t] = static_cast<int>(run._FlatRegions.size());
-  }
-  return run._FlatRegions[static_cast<std::size_t>(run._FlatRegionOf[triangle]) - 1];
+  if (const FlatRegion* known = run._FlatRegions.Find(triangle)) return *known;
+  FlatRegion region;
+  region.triangles = GrowInPlane(run, triangle);
+  constexpr int kWithoutHoles = 4;  // so few triangles surround nothing
+  if (region.triangles.Size() > kWithoutHoles)
+    region.nbBorders = static_cast<int>(GetBorderLoops(run._Mesh, region.triangles).size());
+  region.area = AddUp(run, region.triangles).area;
+  const std::span<const int> triangles = region.triangles;
+  return run._FlatRegions.Add(triangles, std::move(region));
 }
 
 bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTaken) {

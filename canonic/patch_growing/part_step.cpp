@@ -1,5 +1,8 @@
 #include "patch_growing/part_step.h"
 
+#include <unordered_map>
+#include <unordered_set>
+
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/flat_regions.h"
@@ -58,33 +61,37 @@ class PartStep {
     return m_Run.IsDeactivated(triangle) || (m_Bounds && OpensIntoFlatFace(triangle));
   }
 
+  // Of a flat region beside the patch.
+  struct Beside {
+    FlatRest rest;
+    bool isSetAside = false;
+  };
   // Counted once for all triangles of a flat region, and kept up to date.
-  const FlatRest& GetRest(const FlatRegion& flat, int triangle) {
-    const int number = m_Run._FlatRegionOf[triangle];
-    if (m_PlaceOfRest.Insert(number, static_cast<int>(m_Rests.size()))) {
-      FlatRest& rest = m_Rests.emplace_back();
+  Beside& GetBeside(const FlatRegion& flat) {
+    const auto [place, isNew] = m_Beside.try_emplace(&flat);
+    FlatRest& rest = place->second.rest;
+    if (isNew)
       for (const int t : flat.triangles)
         if (!m_Region.Contains(t)) {
           ++rest.count;
           rest.area += GetShape(m_Run, t).area;
         }
-    }
-    return m_Rests[static_cast<std::size_t>(m_PlaceOfRest.Locate(number))];
+    return place->second;
   }
   void NoteTaken(int triangle) {
-    const int* place = m_PlaceOfRest.Find(m_Run._FlatRegionOf[triangle]);
-    if (!place) return;
-    FlatRest& rest = m_Rests[static_cast<std::size_t>(*place)];
-    --rest.count;
-    rest.area -= GetShape(m_Run, triangle).area;
+    const auto place = m_Beside.find(m_Run._FlatRegions.Find(triangle));
+    if (place == m_Beside.end()) return;
+    --place->second.rest.count;
+    place->second.rest.area -= GetShape(m_Run, triangle).area;
   }
 
   // Such a face beside the patch is set aside as a whole.
   bool OpensIntoFlatFace(int triangle) {
     if (m_SetAside.Contains(triangle)) return true;
     const FlatRegion& flat = GetFlatRegion(m_Run, triangle);
-    if (!OpensWidely(flat, GetRest(flat, triangle), m_Area)) return false;
-    if (m_SeenFlats.Add(m_Run._FlatRegionOf[triangle]))
+    Beside& beside = GetBeside(flat);
+    if (!OpensWidely(flat, beside.rest, m_Area)) return false;
+    if (!std::exchange(beside.isSetAside, true))
       for (const int t : flat.triangles)
         if (flat.nbBorders >= 2 || !m_Region.Contains(t)) m_SetAside.Add(t);
     return m_SetAside.Contains(triangle);
@@ -137,9 +144,7 @@ class PartStep {
   const double m_Rounding;
   double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;
   double m_SmallestCircumFactor = VRKMathInfinite;
-  VRKMapOfIntToInt m_PlaceOfRest;  // by number of the flat region
-  std::vector<FlatRest> m_Rests;
-  NumberSet m_SeenFlats;  // numbers of flat regions that were set aside
+  std::unordered_map<const FlatRegion*, Beside> m_Beside;
 };
 
 // The flat region goes on beyond the patch into a face that is no facet of a curved form: not surrounded by
@@ -160,10 +165,11 @@ bool BelongsToFlatFace(ExpansionRun& run, const NumberSet& patch, const FlatRegi
 NumberSet RemovePlanarFacets(ExpansionRun& run, const NumberSet& patch) {
   const VRKechTimer timer;
   const double area = AddUp(run, patch.GetNumbers()).area;
-  NumberSet examined, removed;
+  std::unordered_set<const FlatRegion*> examined;
+  NumberSet removed;
   for (const int triangle : GetBorderTriangles(run, patch)) {
     const FlatRegion& flat = GetFlatRegion(run, triangle);
-    if (examined.Add(run._FlatRegionOf[triangle]) && BelongsToFlatFace(run, patch, flat, area))
+    if (examined.insert(&flat).second && BelongsToFlatFace(run, patch, flat, area))
       removed.Add(flat.triangles);
   }
   ReportCPU(" CPU Remove Planar Facets = ", timer);

@@ -158,11 +158,11 @@ NumberSet SmoothBorder(const ExpansionRun& run, NumberSet region) {
 
 // With imposed values the start is judged more strictly.
 std::optional<FormRegion> StartCone(ExpansionRun& run) {
-  const double tolerance = run._DigitTol;
-  if (run.HasConstraint()) run._DigitTol /= 2;
-  const auto region = InitConeWithConstraints(run);
-  run._DigitTol = tolerance;
-  return region;
+  if (!run.HasConstraint()) return InitConeWithConstraints(run);
+  ExpansionSettings settings = run._Settings;
+  settings.scan->tolerance /= 2;
+  ExpansionRun strict(run._Mesh, run._Type, run._SeedTriangle, settings);
+  return InitConeWithConstraints(strict);
 }
 
 std::optional<RecognitionStart> FindStartOfForm(ExpansionRun& run) {
@@ -185,14 +185,11 @@ std::optional<RecognitionStart> FindStartOfForm(ExpansionRun& run) {
 
 std::optional<RecognitionStart> FindScanStart(ExpansionRun& run) {
   const VRKechTimer timer;
-  run._NormalRule = NormalRule::OfTriangles;
   auto start = PropagateInActiveCase(run);
   ReportCPU(" --------------- CPU de PropagateInActiveCase = ", timer);
   if (start) {
     VRKHVMOutput::GetOut() << " Print Bqv : Proche d'une zone desactivee \n";
   } else {
-    run._NormalRule = NormalRule::OfVertices;
-    ForgetShapes(run);
     start = FindStartOfForm(run);
   }
   ReportCPU(" CPU Pour ExpandFunction = ", timer);

@@ -235,10 +235,8 @@ VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
 VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
   const TriangleShape seedShape = GetShape(run, seed);
   const auto getFlatArea = [&](int triangle) {  // of regions that were asked for before
-    const int region = run._FlatRegionOf[triangle];
-    if (region == 0) return 0.0;
-    const FlatRegion& flat = run._FlatRegions[static_cast<std::size_t>(region) - 1];
-    return flat.triangles.Size() > 1 ? flat.area : 0.0;
+    const FlatRegion* flat = run._FlatRegions.Find(triangle);
+    return flat && flat->triangles.Size() > 1 ? flat->area : 0.0;
   };
   double largestTurn = 0;  // from the seed to a neighbour
   NumberSet front, region;

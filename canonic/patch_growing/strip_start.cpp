@@ -161,8 +161,10 @@ bool HasLivingDeactivated(const ExpansionRun& run) {
 
 }  // namespace
 
-std::optional<RecognitionStart> PropagateInActiveCase(ExpansionRun& run) {
-  if (!HasLivingDeactivated(run)) return std::nullopt;
+std::optional<RecognitionStart> PropagateInActiveCase(const ExpansionRun& given) {
+  if (!HasLivingDeactivated(given)) return std::nullopt;
+  ExpansionRun run(given._Mesh, given._Type, given._SeedTriangle, given._Settings);
+  run._NormalRule = NormalRule::OfTriangles;
   NumberSet seedDisk(BuildSeedDisk(run, run._SeedTriangle));
   if (seedDisk.IsEmpty() || !IsInStrip(DivideBorder(run, CloseBorder(run, seedDisk)))) return std::nullopt;
   const VRKRawCollint disk = seedDisk.GetNumbers();

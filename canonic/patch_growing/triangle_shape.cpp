@@ -76,25 +76,17 @@ VRKMathVector GetNormal(ExpansionRun& run, int triangle) {
 
 }  // namespace
 
-TriangleShape GetShape(ExpansionRun& run, int triangle) {
-  int& place = run._PlaceOfShape[triangle];
-  if (place == 0) {
-    const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
-    const std::array<double, 3> angles = run._GeoUtil.GetAngles(triangle);
-    TriangleShape shape;
-    shape.area = Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2;
-    shape.size = std::sqrt(VRKFacetSquaredMedian(p));
-    shape.smallestAngle = *std::min_element(angles.begin(), angles.end()) * VRKRadianToDegree;
-    shape.normal = GetNormal(run, triangle);
-    run._Shapes.push_back(shape);
-    place = static_cast<int>(run._Shapes.size());
-  }
-  return run._Shapes[static_cast<std::size_t>(place) - 1];
+const TriangleShape& GetShape(ExpansionRun& run, int triangle) {
+  if (const TriangleShape* known = run._Shapes.Find(triangle)) return *known;
+  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+  const std::array<double, 3> angles = run._GeoUtil.GetAngles(triangle);
+  return run._Shapes.Add({&triangle, 1},
+                         {Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2, std::sqrt(VRKFacetSquaredMedian(p)),
+                          std::ranges::min(angles) * VRKRadianToDegree, GetNormal(run, triangle)});
 }
 
 const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
-  int& place = run._PlaceOfFaceView[triangle];
-  if (place != 0) return run._FaceViews[static_cast<std::size_t>(place) - 1];
+  if (const FaceView* known = run._FaceViews.Find(triangle)) return *known;
   constexpr std::size_t kMostOfVertex = 100;  // the tip of a fan has thousands
   NumberSet around;
   for (const int vertex : run._Mesh.GetTriangle(triangle)) {
@@ -129,21 +121,11 @@ const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
   for (int i = 1; i <= around.GetSize(); ++i)
     if (Dot(facets[static_cast<std::size_t>(i) - 1].normal, view.normal) > sameFace)
       view.triangles.Append(around.GetNumbers()[i]);
-  run._FaceViews.push_back(std::move(view));
-  place = static_cast<int>(run._FaceViews.size());
-  return run._FaceViews.back();
+  return run._FaceViews.Add({&triangle, 1}, std::move(view));
 }
 
 VRKMathVector GetNormalOfFace(ExpansionRun& run, int triangle) {
   return run.IsOfScan() ? GetFaceView(run, triangle).normal : GetShape(run, triangle).normal;
-}
-
-void ForgetShapes(ExpansionRun& run) {
-  std::fill(run._PlaceOfShape.begin(), run._PlaceOfShape.end(), 0);
-  run._Shapes.clear();
-  run._SmoothedVertexNormals.RemoveAll();
-  std::fill(run._FlatRegionOf.begin(), run._FlatRegionOf.end(), 0);
-  run._FlatRegions.clear();
 }
 
 double GetSimilarity(double a, double b) {

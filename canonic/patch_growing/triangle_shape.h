@@ -13,11 +13,10 @@ struct TriangleShape {
   double smallestAngle = 0;  // degrees
   VRKMathVector normal;      // zero for a triangle without area
 };
-TriangleShape GetShape(ExpansionRun& run, int triangle);
+const TriangleShape& GetShape(ExpansionRun& run, int triangle);
 
 // Normals of a scan are smoothed over their surroundings, by one of two rules.
 enum class NormalRule { Plain, OfVertices, OfTriangles };
-void ForgetShapes(ExpansionRun& run);  // after another rule for the normals
 // The mean over the vertices around this one, so that noise cancels out.
 VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex);
 // By how much, in degrees, the normal of a triangle of that size leans on a scan whose vertices lie within

@@ -31,7 +31,6 @@ Outcome Start(const VRKIPolyMesh& sheet, const IsInZone& isInZone) {
   settings.deactivatedTriangles = &zones;
   settings.scan.emplace().tolerance = 0.2;
   ExpansionRun run(sheet, VRKPolyGeometricForm::Cylinder, seed, settings);
-  run._NormalRule = NormalRule::OfTriangles;
   std::ostringstream report;
   std::ostream* const target = VRKHVMOutput::SetTarget(&report);
   const auto start = PropagateInActiveCase(run);
