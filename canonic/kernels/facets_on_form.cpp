@@ -78,6 +78,22 @@ double GetMeanLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& c
   return count > 0 ? sum / count - tilt : 0;
 }
 
+// More than two flat faces do; what noise and slivers turn does not count.
+bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
+  std::vector<VRKMathVector> normals;
+  for (const int t : triangles)
+    if (const VRKMathVector normal = VRKFacetNormal(mesh.GetTrianglePositions(t)); normal != VRKMathVector{})
+      normals.push_back(normal);
+  if (normals.size() < 3) return false;
+  const auto getLean = [](const VRKMathVector& a, const VRKMathVector& b) { return (a - b).Norm(); };
+  const VRKMathVector first = normals.front();
+  const VRKMathVector last =
+      *std::ranges::max_element(normals, {}, [&](const VRKMathVector& n) { return getLean(n, first); });
+  const double apart = std::max(kApart * getLean(first, last), kFlat);
+  return std::ranges::any_of(
+      normals, [&](const VRKMathVector& n) { return std::min(getLean(n, first), getLean(n, last)) > apart; });
+}
+
 }  // namespace
 
 bool ShowRound(std::vector<double> turns, std::size_t fewest) {
@@ -114,7 +130,8 @@ bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
   constexpr int kDirections = 3, kLines = 4;
   constexpr double kAsMuch = 1.1;
-  if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return true;
+  if (IsNothing(form) || Is<PlaneValues>(form)) return true;
+  if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return FaceThreeDirections(mesh, triangles);
   const VRKMathPlane across(GetPoint(form), GetAxis(form));
   const auto getTurn = [&](const VRKMathVector& v) {
     return std::atan2(Dot(v, across.GetSecondDirection()), Dot(v, across.GetFirstDirection()));
@@ -145,8 +162,7 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
       return beyond > directions.GetApart() && beyond <= kAsMuch * directions.GetWhole();
     });
   };
-  return std::ranges::any_of(triangles,
-                             [&](int t) { return goesOn(t, 0) || goesOn(t, 1) || goesOn(t, 2); });
+  return std::ranges::any_of(triangles, [&](int t) { return goesOn(t, 0) || goesOn(t, 1) || goesOn(t, 2); });
 }
 
 bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {

@@ -24,7 +24,7 @@ bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 // edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three
 // directions and have corners on more than four lines of the form, or on four evenly spaced ones, or the
 // surface goes on round it beyond them and turns no more there than inside, as beside a fillet of two rows.
-// True for every other form.
+// Of balls and tori, on which the few corners of two faces may lie as well, three directions are asked alone.
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);
 
 // Whether the triangles lean with the surface of a form, most of their area at least: each by as much as the
@@ -32,9 +32,9 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
 // corners and middles near some form, but only a round one faces where the form does.
 bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);
 
-// Both: what the segmentation asks of triangles besides being near. Not of tori, whose coarse triangles turn by
-// more, nor where there is no form.
+// Both: what the segmentation asks of triangles besides being near. The coarse triangles of tori turn by more
+// and need not lean. True where there is no form.
 inline bool FollowForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
-  return IsNothing(form) || Is<TorusValues>(form) ||
-         (IsMoreThanFold(mesh, triangles, form) && LeansWithForm(mesh, triangles, form));
+  return IsNothing(form) || (IsMoreThanFold(mesh, triangles, form) &&
+                             (Is<TorusValues>(form) || LeansWithForm(mesh, triangles, form)));
 }

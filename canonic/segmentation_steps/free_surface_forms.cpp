@@ -167,7 +167,8 @@ FoundForm FindTorus(SegmentationRun& run, const VRKPolyFreeSurfPatch& patch) {
   if (!sphereRadius) return {};
   const auto torus = FitClosestTorus(shape, FoundInitForDetectTorus(run, patch.GetId(), *sphereRadius));
   if (!torus || !IsTorus(run, shape, *torus)) return {};
-  return {SettleForm(run, shape, *torus, {}), shape.facets};
+  const CanonicForm form = SettleForm(run, shape, *torus, {});
+  return FollowForm(run.mesh, shape.facets, form) ? FoundForm{form, shape.facets} : FoundForm{};
 }
 
 // A form that is found may be the typed neighbour of the next surface.

@@ -56,6 +56,8 @@ TEST(IsMoreThanFold, TellsRoundsFromFlatFacesThatMeet) {
         triangles.Append(t + 1);
       EXPECT_EQ(IsMoreThanFold(*mesh, triangles, GetCylinder(shape, static_cast<std::size_t>(c.first))),
                 c.isRound);
+      // Two flat faces have few corners, which lie on some ring as well.
+      EXPECT_EQ(IsMoreThanFold(*mesh, triangles, TorusValues{{}, {0, 1, 0}, 3, 10}), c.last - c.first > 1);
     }
 }
 
