@@ -154,11 +154,12 @@ void CleanBorders(SegmentationRun& run) {
   MergeFilletStep(run);
   Check(run, "Apres MergeFilletStep ->_StepMerge=13 ");
   PatchsBorderCleaner(run);
-  JoinSpecks(run);                 // that it cuts off noisy faces
-  GrowCurvedForms(run);            // strips of a neighbour have kept some apart till now
+  JoinSpecks(run);       // that it cuts off noisy faces
+  GrowCurvedForms(run);  // strips of a neighbour have kept some apart till now
   TakePlainForms(run);
-  JoinHalves(run);
   JoinCutFacets(run);
+  KeepExactParts(run);
+  JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }
 

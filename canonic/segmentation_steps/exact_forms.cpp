@@ -1,3 +1,5 @@
+#include <unordered_map>
+
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
@@ -88,9 +90,34 @@ std::vector<VRKRawCollint> GroupPieces(const SegmentationRun& run) {
   return groups;
 }
 
-// Triangles of free surfaces and specks whose corners lie exactly on a form beside them. True when there were
-// some.
-bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+// Whether all corners of a patch lie exactly on its form; found anew when its triangles have changed.
+class ExactPatches {
+ public:
+  explicit ExactPatches(const SegmentationRun& run) : m_Run(run) {}
+  bool Contain(const VRKPolyGeometric2DPatch& patch) {
+    const std::uint32_t stamp = m_Run.segments.GetPartition().GetStamp(patch.GetId());
+    const auto [known, isNew] = m_Known.try_emplace(patch.GetId());
+    if (isNew || known->second.stamp != stamp) known->second = {stamp, IsExact(patch)};
+    return known->second.isExact;
+  }
+
+ private:
+  bool IsExact(const VRKPolyGeometric2DPatch& patch) const {
+    const auto points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, patch.GetElements()));
+    return GetLargestDistance(patch._Form, points) <= kRounded * EstimateDiagonalOfPatch(m_Run, patch);
+  }
+
+  struct Answer {
+    std::uint32_t stamp = 0;
+    bool isExact = false;
+  };
+  const SegmentationRun& m_Run;
+  std::unordered_map<int, Answer> m_Known;  // by patch
+};
+
+// Triangles of free surfaces, specks and forms that are merely near whose corners lie exactly on a form
+// beside them. True when there were some.
+bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, ExactPatches& exact) {
   constexpr int kFewest = 12;
   constexpr double kAlong = 60;   // degrees; a cut across the form has its corners there, too
   constexpr double kFarther = 4;  // than its own ones the middle of a flat on a shaft lies off
@@ -100,12 +127,13 @@ bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& pat
   const auto isOn = [&](std::span<const VRKMathPoint> points) {
     return GetLargestDistance(patch._Form, points) <= rounding;
   };
-  if (!isOn(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, own)))) return false;
+  if (!exact.Contain(patch)) return false;
   const double bulge = kFarther * GetLargestDistance(patch._Form, GetCentres(run, own));
   const VRKRawCollint whole = VRKWalkTriangles(run.mesh, own, [&](int facet) {
     const VRKPolyGeometric2DPatch* other = run.segments.GetPatch(run.segments.GetElementPatch(facet));
     const VRKMathPoint& centre = run._FacetCenters[facet];
-    return other && other != &patch && IsPiece(*other) && isOn(run.mesh.GetTrianglePositions(facet)) &&
+    return other && other != &patch && isOn(run.mesh.GetTrianglePositions(facet)) &&
+           (IsPiece(*other) || (other->IsCurved() && !exact.Contain(*other))) &&
            GetDistance(patch._Form, centre) <= bulge &&
            FoldedAngle(run._FacetNormals[facet], GetNormal(patch._Form, centre)) < kAlong;
   });
@@ -146,8 +174,9 @@ void FindExactTori(SegmentationRun& run) {
 void GrowExactForms(SegmentationRun& run) {
   if (run.lengths.noise > 0) return;
   bool hasGrown = false;
+  ExactPatches exact(run);
   for (const int id : run.segments.GetPartition().GetSubSets())
     if (const VRKPolyGeometric2DPatch* patch = run.segments.GetPatch(id))
-      hasGrown |= TakeExactTriangles(run, *patch);
+      hasGrown |= TakeExactTriangles(run, *patch, exact);
   if (hasGrown) AnalyseConnexity(run);  // what is left over may have fallen apart
 }

@@ -16,18 +16,6 @@ bool HaveOneNormal(const SegmentationRun& run, const VRKRawCollint& facets, doub
                      [&](int facet) { return FoldedAngle(run._FacetNormals[facet], first) < degrees; });
 }
 
-void MakeFlatPatchesPlanar(SegmentationRun& run) {
-  constexpr double kFlat = 0.01;  // degrees
-  for (const int id : run.segments.GetPartition().GetSubSets()) {
-    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    const VRKRawCollint facets = patch.GetElements();
-    if (patch.IsFlat() || !HaveOneNormal(run, facets, kFlat)) continue;
-    auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
-    planar._Form = PlaneValues{{}, GetMeanNormal(run, facets)};
-    SetMeanPlane(run.mesh, planar);
-  }
-}
-
 VRKRawCollint GetFlatPatches(const SegmentationRun& run) {
   VRKRawCollint flat;
   for (const int id : run.segments.GetPartition().GetSubSets())
@@ -251,9 +239,21 @@ void JoinNeighbour(SegmentationRun& run, int id) {
 
 }  // namespace
 
+void MakeExactPlanes(SegmentationRun& run) {
+  constexpr double kFlat = 0.01;  // degrees
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    const VRKRawCollint facets = patch.GetElements();
+    if (patch.IsFlat() || !HaveOneNormal(run, facets, kFlat)) continue;
+    auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
+    planar._Form = PlaneValues{{}, GetMeanNormal(run, facets)};
+    SetMeanPlane(run.mesh, planar);
+  }
+}
+
 void MergesPlanarPatchs(SegmentationRun& run) {
   const VRKechTimer timer;
-  MakeFlatPatchesPlanar(run);
+  MakeExactPlanes(run);
   MergeParallelNeighbours(run);
   ChainFinder chains(run);
   chains.Run();

@@ -10,6 +10,8 @@
 // Flat faces. planar_merge.cpp: triangles of one plane come together, chains of small planes become free
 // surfaces.
 void MergesPlanarPatchs(SegmentationRun& run);
+// Patches whose triangles all have one normal.
+void MakeExactPlanes(SegmentationRun& run);
 // planar_analysis.cpp: planes take over the triangles of neighbours that are parallel to them. With `full`
 // only plane patches take part; else any flat patch becomes planar first.
 void AnalysePlanarPatches(SegmentationRun& run, bool full);
@@ -38,6 +40,9 @@ void JoinPiecesToBends(SegmentationRun& run);
 // which triangles of free surfaces belong to a form beside them.
 void FindExactTori(SegmentationRun& run);
 void GrowExactForms(SegmentationRun& run);
+// exact_parts.cpp: on such a mesh, a curved patch that holds more than one face keeps the one whose corners lie
+// exactly on a form, and the others get patches of their own.
+void KeepExactParts(SegmentationRun& run);
 // cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
 // not lie on them.
 void JoinCutFacets(SegmentationRun& run);

@@ -433,32 +433,54 @@ TEST(RefinedForms, TellALowConeFromTheFlatFacesBesideIt) {
   }
 }
 
+// Its upright edges are rounds of radius 1, of so many strips each.
+support::Shape RoundedBlock(double width, double depth, double height, int strips) {
+  const int corners = 4 * (strips + 1);
+  support::Shape block;
+  for (const double z : {0.0, height})
+    for (int i = 0; i < corners; ++i) {
+      const int corner = i / (strips + 1);
+      const double angle = support::kFullTurn / 4 * (corner + i % (strips + 1) / double(strips));
+      block.points.push_back({(corner % 3 == 0 ? width - 1 : 1) + std::cos(angle),
+                              (corner < 2 ? depth - 1 : 1) + std::sin(angle), z});
+    }
+  for (int i = 1; i <= corners; ++i) {
+    const int next = i % corners + 1;
+    block.triangles.push_back({i, next, next + corners});
+    block.triangles.push_back({i, next + corners, i + corners});
+    if (i == 1 || next == 1) continue;
+    block.triangles.push_back({1, next, i});
+    block.triangles.push_back({1 + corners, i + corners, next + corners});
+  }
+  return block;
+}
+
 // The corners of a square one lie on a torus, and its flat sides on circles with the strips beside them.
 TEST(RefinedForms, FindTheSidesOfBlocksWithRoundedEdges) {
   for (const auto& [width, depth, height] :
        {std::array{10.0, 10.0, 2.0}, {10.0, 10.0, 10.0}, {40.0, 30.0, 2.0}, {20.0, 5.0, 100.0}}) {
     SCOPED_TRACE(testing::Message() << width << " " << depth << " " << height);
-    constexpr int kStrips = 3, kCorners = 4 * (kStrips + 1);
-    support::Shape block;
-    for (const double z : {0.0, height})
-      for (int i = 0; i < kCorners; ++i) {
-        const int corner = i / (kStrips + 1);
-        const double angle = support::kFullTurn / 4 * (corner + i % (kStrips + 1) / double(kStrips));
-        block.points.push_back({(corner % 3 == 0 ? width - 1 : 1) + std::cos(angle),
-                                (corner < 2 ? depth - 1 : 1) + std::sin(angle), z});
-      }
-    for (int i = 1; i <= kCorners; ++i) {
-      const int next = i % kCorners + 1;
-      block.triangles.push_back({i, next, next + kCorners});
-      block.triangles.push_back({i, next + kCorners, i + kCorners});
-      if (i == 1 || next == 1) continue;
-      block.triangles.push_back({1, next, i});
-      block.triangles.push_back({1 + kCorners, i + kCorners, next + kCorners});
-    }
-    const Segmented found(support::Turned(block, {1, 2, 3}, 0.7));
+    const Segmented found(support::Turned(RoundedBlock(width, depth, height, 3), {1, 2, 3}, 0.7));
     EXPECT_EQ(found.Get(Form::Plane).count, 6);
     EXPECT_EQ(found.Get(Form::Cylinder).count, 4);
   }
+}
+
+// About as wide as a strip of the rounds, a flat face between two of them lies near a wider one.
+TEST(RefinedForms, TellTwoRoundsFromTheNarrowFlatBetweenThem) {
+  for (const int strips : {4, 8, 16})
+    for (const double flat : {0.5, 1.0, 2.5})  // strips wide
+      for (const double height : {0.5, 5.0, 40.0})
+        for (const double scale : {0.1, 1.0, 20.0}) {
+          SCOPED_TRACE(testing::Message() << strips << " " << flat << " " << height << " " << scale);
+          const double depth = 2 + flat * support::kFullTurn / 4 / strips;
+          const support::Shape block = RoundedBlock(30, depth, height, strips);
+          const Segmented found(support::Scaled(support::Turned(block, {1, 2, 3}, 0.7), scale));
+          EXPECT_EQ(found.Get(Form::Plane).count, 6);
+          const Faces rounds = found.Get(Form::Cylinder);
+          EXPECT_EQ(rounds.count, 4);
+          for (const double radius : rounds.radii) EXPECT_NEAR(radius, scale, 1e-4 * scale);
+        }
 }
 
 // All corners of the flat face lie on the torus.
