@@ -78,22 +78,6 @@ double GetMeanLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& c
   return count > 0 ? sum / count - tilt : 0;
 }
 
-// More than two flat faces do; what noise and slivers turn does not count.
-bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
-  std::vector<VRKMathVector> normals;
-  for (const int t : triangles)
-    if (const VRKMathVector normal = VRKFacetNormal(mesh.GetTrianglePositions(t)); normal != VRKMathVector{})
-      normals.push_back(normal);
-  if (normals.size() < 3) return false;
-  const auto getLean = [](const VRKMathVector& a, const VRKMathVector& b) { return (a - b).Norm(); };
-  const VRKMathVector first = normals.front();
-  const VRKMathVector last =
-      *std::ranges::max_element(normals, {}, [&](const VRKMathVector& n) { return getLean(n, first); });
-  const double apart = std::max(kApart * getLean(first, last), kFlat);
-  return std::ranges::any_of(
-      normals, [&](const VRKMathVector& n) { return std::min(getLean(n, first), getLean(n, last)) > apart; });
-}
-
 }  // namespace
 
 bool ShowRound(std::vector<double> turns, std::size_t fewest) {
@@ -125,6 +109,21 @@ double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>
 bool IsAtTip(const CanonicForm& form, const VRKMathPoint& p) {
   constexpr double kBeside = 0.05;  // of the largest radius
   return Is<TruncatedCone>(form) && GetDistanceFromAxis(form, p) <= kBeside * GetLargestRadius(form);
+}
+
+bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles) {
+  std::vector<VRKMathVector> normals;
+  for (const int t : triangles)
+    if (const VRKMathVector normal = VRKFacetNormal(mesh.GetTrianglePositions(t)); normal != VRKMathVector{})
+      normals.push_back(normal);
+  if (normals.size() < 3) return false;
+  const auto getLean = [](const VRKMathVector& a, const VRKMathVector& b) { return (a - b).Norm(); };
+  const VRKMathVector first = normals.front();
+  const VRKMathVector last =
+      *std::ranges::max_element(normals, {}, [&](const VRKMathVector& n) { return getLean(n, first); });
+  const double apart = std::max(kApart * getLean(first, last), kFlat);
+  return std::ranges::any_of(
+      normals, [&](const VRKMathVector& n) { return std::min(getLean(n, first), getLean(n, last)) > apart; });
 }
 
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {

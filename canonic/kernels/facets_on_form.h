@@ -20,6 +20,9 @@ double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>
 // equal chamfers.
 bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 
+// More than two flat faces do; what noise and slivers turn does not count.
+bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
+
 // Whether triangles on a cylinder or cone are round, and no fold between two flat faces: the three parallel
 // edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three
 // directions and have corners on more than four lines of the form, or on four evenly spaced ones, or the

@@ -1,3 +1,4 @@
+#include "kernels/facets_on_form.h"
 #include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
@@ -117,7 +118,8 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int id) {
   region.area = GetArea(run, region.facets);
   const double area = EstimateAreaOfPatch(run, *patch);
   const bool isLarge = region.area >= run._AreaPercent / 10 && region.area >= area / 5;
-  if (!isLarge && !StandsOut(run, *patch, region, area)) return false;
+  const bool isFold = patch->IsFreeSurf() && !FaceThreeDirections(run.mesh, facets);
+  if (!isLarge && !isFold && !StandsOut(run, *patch, region, area)) return false;
   if (IsExplained(run, *patch, region)) return false;
 
   VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();

@@ -402,9 +402,12 @@ TEST(RefinedForms, FindTheFacesOfAPin) {
 // Corners and middles of anything small lie near some cone or cylinder.
 TEST(RefinedForms, LeaveSmallFlatFacesFlat) {
   const support::Shape body = support::Moved(support::Box(40, 30, 20, 1), {-100, 0, 0});
-  support::Shape roof = support::Box(10, 6, 4, 2);
-  for (VRKMathPoint& p : roof.points)
-    if (p.x == 5 && p.z == 4) p.z += 0.35;  // its sides meet at 8 degrees
+  const auto makeRoof = [](double width, double depth, double height) {
+    support::Shape roof = support::Box(width, depth, height, 2);
+    for (VRKMathPoint& p : roof.points)
+      if (p.x == width / 2 && p.z == height) p.z += 0.035 * width;  // its sides meet at 8 degrees
+    return roof;
+  };
   const std::vector<VRKMathPoint2D> pointed{{0, 0}, {0.45, 0}, {0.45, 5}, {0, 6}},
       chamfered{{0, 0}, {0.2, 0}, {0.3, 0.2}, {0.3, 3}, {0.2, 3.2}, {0, 3.2}};
   struct Case {
@@ -414,7 +417,8 @@ TEST(RefinedForms, LeaveSmallFlatFacesFlat) {
   };
   for (const Case& c : {Case{"pointed pin", support::Revolved(pointed, false, 4), 9},
                         {"chamfered pin", support::Revolved(chamfered, false, 4), 14},
-                        {"roof", roof, 7}})
+                        {"roof", makeRoof(10, 6, 4), 7},
+                        {"narrow roof", makeRoof(1, 2, 0.5), 7}})
     for (const support::Shape& shape : GetPlacements(support::Joined(body, c.shape))) {
       SCOPED_TRACE(c.name);
       EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 6 + c.nbFaces);
