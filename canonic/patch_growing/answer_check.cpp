@@ -6,6 +6,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "kernels/normal_errors.h"
 #include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/exact_start.h"
@@ -129,7 +130,8 @@ bool IsBentEverywhere(const ExpansionRun& run, const FormRegion& region, const T
 
 // Of the corners from a form on which they lie.
 double GetDeviation(const ExpansionRun& run, const VRKRawCollint& triangles) {
-  return std::max(run._CornerError / 3, kExact * GetBoxDiagonalOfTriangles(run, triangles));
+  return std::max(run._CornerError / kTolerancePerDeviation,
+                  kExact * GetBoxDiagonalOfTriangles(run, triangles));
 }
 
 // Over the whole model a form as wide as that leaves a plane by less than shows on an exact one.

@@ -4,6 +4,7 @@
 #include "cloud_primitives/region_fits.h"
 #include "kernels/form_judge.h"
 #include "kernels/imposed_fits.h"
+#include "kernels/normal_errors.h"
 #include "math/inertial_frame.h"
 #include "recognition/found_form.h"
 #include "system/output.h"
@@ -245,7 +246,7 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& f
   const auto nbKept = std::ranges::count_if(first, [&](int i) { return patch.points.Contains(i); });
   if (patch.points.GetSize() < kFewestPoints || 2 * nbKept < first.GetSize()) return std::nullopt;
   const std::vector<VRKMathPoint> positions = GetPositions(patch.points);
-  const double noise = m_Settings._ToleranceDigit / 3;
+  const double noise = m_Settings._ToleranceDigit / kTolerancePerDeviation;
   if (!IsShown(patch.form, GetNearerHalf(positions, seed), noise)) return std::nullopt;
   // A strip of every pipe lies within the tolerance of a cylinder with another radius.
   if (m_Settings._CylinderConstraint) {

@@ -44,7 +44,7 @@ double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& regio
   return largest;
 }
 
-double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles) {
+double GetSlack(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return ScaleLimit(run, triangles, 0.001);
 }
 

@@ -14,11 +14,12 @@ double GetDistanceOfTriangle(const ExpansionRun& run, const CanonicForm& form,
                              int triangle);  // farthest corner
 double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region);
 double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region);
-// A little beyond a tolerance still counts: a tenth of it, or what rounding may add.
-inline bool IsWithin(double distance, double tolerance, double rounding) {
-  return distance <= std::max(1.1 * tolerance, tolerance + rounding);
+// A distance that matters nowhere: a thousandth of a millimetre on a face of common size.
+double GetSlack(const ExpansionRun& run, const VRKRawCollint& triangles);
+// A little beyond a tolerance still counts: a tenth of it, or that distance.
+inline bool IsWithin(double distance, double tolerance, double slack) {
+  return distance <= std::max(1.1 * tolerance, tolerance + slack);
 }
-double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles);
 // The triangles whose corners lie no farther from the form than so many times the median one's, or than the
 // least limit.
 VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& region, double timesMedian,

@@ -24,7 +24,7 @@ namespace {
 FormRegion DropStrays(const ExpansionRun& run, FormRegion region) {
   for (double largest = GetLargestVertexDistance(run, region);;) {
     const VRKRawCollint kept =
-        GetTrianglesNearForm(run, region, 2, GetRounding(run, region.triangles.GetNumbers()));
+        GetTrianglesNearForm(run, region, 2, GetSlack(run, region.triangles.GetNumbers()));
     if (kept.Size() == region.triangles.GetSize()) return region;
     const std::vector<VRKMathPoint> points = GetVertexPositions(run, kept);
     const auto form = Refit(run, region.form, points);
@@ -37,7 +37,7 @@ FormRegion DropStrays(const ExpansionRun& run, FormRegion region) {
 }
 
 PartTolerances EstimateTolerances(const ExpansionRun& run, const FormRegion& region) {
-  return {std::max({GetLargestVertexDistance(run, region), GetRounding(run, region.triangles.GetNumbers()),
+  return {std::max({GetLargestVertexDistance(run, region), GetSlack(run, region.triangles.GetNumbers()),
                     run._CornerError}),
           GetLargestCentreDistance(run, region)};
 }
@@ -274,7 +274,7 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
   const double radius =
       Is<TruncatedCone>(patch.form) ? GetLargestRadius(patch.form) : GetSmallestRadius(patch.form);
   if (!(GetLargestDistance(*form, points) <= kLargestDistance * radius)) return std::nullopt;
-  return KeepBand(run, {patch.triangles, *form}, GetRounding(run, patch.triangles.GetNumbers()));
+  return KeepBand(run, {patch.triangles, *form}, GetSlack(run, patch.triangles.GetNumbers()));
 }
 
 std::optional<FormRegion> FindPatch(ExpansionRun& run) {

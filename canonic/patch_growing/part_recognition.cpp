@@ -76,7 +76,7 @@ bool HasSameNumbers(const NumberSet& a, const NumberSet& b) {
 // The triangles whose corners lie near the form, and those whose middles lie as near as theirs.
 VRKRawCollint KeepNear(const ExpansionRun& run, const FormRegion& region) {
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
-  const double rounding = GetRounding(run, triangles);
+  const double rounding = GetSlack(run, triangles);
   const double tolerance = std::max(GetSmallestRadius(region.form) / 100, ScaleLimit(run, triangles, 0.05));
   const auto isNear = [&](int t) {
     return IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, rounding);

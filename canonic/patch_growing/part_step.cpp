@@ -34,7 +34,7 @@ class PartStep {
         m_Tolerances(tolerances),
         m_Bounds(bounds),
         m_SetAside(setAside),
-        m_Rounding(GetRounding(run, region.triangles.GetNumbers())) {
+        m_Slack(GetSlack(run, region.triangles.GetNumbers())) {
     const SizeSums sums = AddUp(run, m_Region.GetNumbers());
     m_Area = sums.area;
     m_MeanArea = sums.area / m_Region.GetSize();
@@ -122,9 +122,8 @@ class PartStep {
     // The middles of the large triangles at a trimmed border lie deeper under the surface than those of the
     // regular ones inside. They belong to it when they run along it.
     constexpr double kAlong = 30;  // degrees
-    const bool isMiddleNear = IsWithin(ofMiddle, m_Tolerances.middles, m_Rounding);
-    if (!IsWithin(ofCorners, m_Tolerances.corners, m_Rounding) ||
-        !(isMiddleNear || RunsAlong(triangle, kAlong)))
+    const bool isMiddleNear = IsWithin(ofMiddle, m_Tolerances.middles, m_Slack);
+    if (!IsWithin(ofCorners, m_Tolerances.corners, m_Slack) || !(isMiddleNear || RunsAlong(triangle, kAlong)))
       return false;
     if (!m_Bounds) return true;
     if (!RunsAlong(triangle, kClosely) && 2 * GetCircumFactor(m_Run, triangle) < m_SmallestCircumFactor)
@@ -141,7 +140,7 @@ class PartStep {
   PartTolerances& m_Tolerances;
   const PartTolerances* const m_Bounds;
   NumberSet& m_SetAside;
-  const double m_Rounding;
+  const double m_Slack;
   double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;
   double m_SmallestCircumFactor = VRKMathInfinite;
   std::unordered_map<const FlatRegion*, Beside> m_Beside;

@@ -2,22 +2,18 @@
 
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
+#include "kernels/normal_errors.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/corner_errors.h"
 #include "system/output.h"
 
-namespace {
-
-constexpr double kMostDeviations = 4;  // by which a corner of a plane may be off it
-
-}  // namespace
-
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
                                                        VRKPolySegmentManager& segments, double noise)
     : VRKPolyFinderWithInit(tolerances, segments),
       m_Rounding(GetRoundingOfCorners(*m_Data.GetSurface())),
-      m_Deviation(std::max(GetCoordinateError(*m_Data.GetSurface()) / 3, noise)) {}
+      m_Deviation(std::max(GetCoordinateError(*m_Data.GetSurface()) / kTolerancePerDeviation, noise)),
+      m_LargestError(m_Deviation * GetLargestError(m_Data.GetSurface()->GetNbVertices())) {}
 
 VRKMathVector VRKPolyPlaneFinderWithInit::GetLongestSide(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
@@ -42,7 +38,7 @@ double VRKPolyPlaneFinderWithInit::GetLean(int facet) const {
 }
 
 double VRKPolyPlaneFinderWithInit::GetUncertainty(double size) const {
-  return std::atan2(kMostDeviations * m_Deviation, size) * VRKRadianToDegree;
+  return std::atan2(m_LargestError, size) * VRKRadianToDegree;
 }
 
 HRESULT VRKPolyPlaneFinderWithInit::FindPatch(int seed, int& patch) {
@@ -103,7 +99,7 @@ double VRKPolyPlaneFinderWithInit::GetMostHeight(const VRKMathPoint& p) const {
   for (int k = 0; k < 2; ++k)
     variance += std::pow(Dot(p - m_Centre, m_Corners.axes[k]), 2) /
                 (m_NbCorners * std::max(m_Corners.variances[k], kInLine * m_Corners.variances[0]));
-  return kMostDeviations * m_Deviation * std::sqrt(variance);
+  return m_LargestError * std::sqrt(variance);
 }
 
 bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) const {

@@ -28,6 +28,7 @@ class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
 
   const double m_Rounding;       // of corners that stand in one plane
   const double m_Deviation;      // of corners from their planes; 0 on most meshes
+  const double m_LargestError;   // of all corners
   InertialFrame m_Corners = {};  // of those to which the plane was fitted
   double m_NbCorners = 0;
   VRKMathPoint m_Centre;

@@ -6,6 +6,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "kernels/normal_errors.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/cone_start.h"
 #include "patch_growing/form_checks.h"
@@ -130,7 +131,8 @@ void LeaveNeighbours(ExpansionRun& run, FormRegion& region) {
     const int size = region.triangles.GetSize();
     if (round > 0) region.triangles = ExpandStep(run, region, FormState::Settled);
     const auto getHeight = [&](const VRKMathPoint& q) { return GetHeight(region.form, q); };
-    GiveBackToNeighbours(run, region.triangles, std::array{run._SeedTriangle}, getHeight, run._DigitTol / 3);
+    GiveBackToNeighbours(run, region.triangles, std::array{run._SeedTriangle}, getHeight,
+                         run._DigitTol / kTolerancePerDeviation);
     const bool isSettled = 100 * std::abs(size - region.triangles.GetSize()) <= size;
     if (region.triangles.GetSize() < kFewest || !RefitOnScan(run, region) || isSettled) return;
   }
@@ -204,20 +206,20 @@ bool IsThread(const ExpansionRun& run, const CanonicForm& form) {
 // By what runs along the form: rows of the next faces at its borders would bend any plane.
 bool IsGenuine(ExpansionRun& run, const FormRegion& region) {
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run, region));
-  return !IsThread(run, region.form) && IsShown(region.form, points, run._DigitTol / 3);
+  return !IsThread(run, region.form) && IsShown(region.form, points, run._DigitTol / kTolerancePerDeviation);
 }
 
 void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
   VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
                          << std::max(GetLargestVertexDistance(run, region),
-                                     GetRounding(run, region.triangles.GetNumbers()))
+                                     GetSlack(run, region.triangles.GetNumbers()))
                          << "     _DigitTol =  " << run._DigitTol << "\n";
 }
 
 // Leaves out what lies off the form, or farther off than the seed.
 NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region) {
   VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
-  const double rounding = GetRounding(run, region.triangles.GetNumbers()),
+  const double rounding = GetSlack(run, region.triangles.GetNumbers()),
                ofSeed = GetDistanceOfTriangle(run, region.form, run._SeedTriangle),
                tolerance = IsWithin(ofSeed, run._DigitTol, rounding) ? run._DigitTol : 1.1 * ofSeed;
   NumberSet kept;

@@ -2,6 +2,7 @@
 
 #include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
+#include "kernels/normal_errors.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/seed_growths.h"
@@ -108,7 +109,7 @@ int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tol
 
 void ScanGrowth::GiveBackToNeighbours(const PlaneValues& plane, double noise, std::span<const int> seeds,
                                       NumberSet& patch) {
-  m_Run._DigitTol = 3 * noise;  // the caller's tolerance for planes is an angle
+  m_Run._DigitTol = kTolerancePerDeviation * noise;  // the caller's tolerance for planes is an angle
   const auto getHeight = [&](const VRKMathPoint& q) { return Dot(q - plane.origin, plane.normal); };
   ::GiveBackToNeighbours(m_Run, patch, seeds, getHeight, noise);
 }

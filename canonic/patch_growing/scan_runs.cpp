@@ -1,5 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/exactness.h"
+#include "kernels/normal_errors.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/facet_sets.h"
 #include "patch_growing/form_checks.h"
@@ -28,24 +29,22 @@ void UpdatePlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const 
   plane = {mean.GetOrigin(), settings._PlaneConstraint ? settings._FixedAxis : mean.GetNormal()};
 }
 
-constexpr double kTolerancePerNoise = 2.5;
-
-// Two and a half times the noise of the vertices: the mean distance alone would refuse half of them. An exact
-// plane has no noise but the rounding of its corners.
+// The mean distance alone would refuse half of the vertices. An exact plane has no noise but the rounding of
+// its corners.
 double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const PlaneValues& plane,
                                  const VRKRawCollint& triangles) {
   const std::vector<VRKMathPoint> positions = GetCorners(mesh, triangles);
   double squares = 0;
   for (const VRKMathPoint& p : positions) squares += std::pow(GetDistance(plane, p), 2);
   const double noise = std::sqrt(squares / static_cast<double>(positions.size()));
-  return kTolerancePerNoise * std::max(noise, GetRoundingOfCorners(mesh));
+  return kTolerancePerDeviation * std::max(noise, GetRoundingOfCorners(mesh));
 }
 
 // Extends a plane and fits it again as long as it grows. Then the faces that it ran into get back theirs,
 // until that changes little.
 void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGrowth& growth,
                  double tolerance, std::span<const int> seeds, NumberSet& patch, PlaneValues& plane) {
-  const double noise = tolerance / kTolerancePerNoise;
+  const double noise = tolerance / kTolerancePerDeviation;
   constexpr int kMostRounds = 6;
   for (int size = 0; size < patch.GetSize();) {
     size = patch.GetSize();

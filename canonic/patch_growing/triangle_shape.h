@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "kernels/normal_errors.h"
 #include "math/vector.h"
 #include "system/raw_coll.h"
 
@@ -22,7 +23,7 @@ VRKMathVector GetSmoothedVertexNormal(ExpansionRun& run, int vertex);
 // By how much, in degrees, the normal of a triangle of that size leans on a scan whose vertices lie within
 // the tolerance.
 inline double GetNormalNoise(double tolerance, double size) {
-  return std::sqrt(2.0) * (tolerance / 3) / size * VRKRadianToDegree;
+  return std::sqrt(2.0) * (tolerance / kTolerancePerDeviation) / size * VRKRadianToDegree;
 }
 
 // What a triangle of a scan sees of its face: the triangles around that look the way most of them do, so that

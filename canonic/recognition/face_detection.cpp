@@ -1,5 +1,6 @@
 #include "kernels/axis_across.h"
 #include "kernels/form_judge.h"
+#include "kernels/normal_errors.h"
 #include "recognition/face_candidates.h"
 #include "system/output.h"
 
@@ -66,8 +67,8 @@ double GetLargestHeight(const CanonicForm& form, std::span<const VRKMathPoint> p
 // Coarse and noisy faces pass the tests of several forms. A later one, which is less simple, takes the place
 // of the first only when it lies much nearer to the vertices, and not much farther from the triangles: a ball
 // passes exactly through two rings of vertices, or through a ring and a tip, wherever the surface runs
-// between them. A better fit of the same kind always does. (form_judge.h would ask for the noise, which is not
-// known of a single face.)
+// between them. A better fit of the same kind always does. (form_judge.h would ask for the noise, which is
+// not known of a single face.)
 class NearestForm {
  public:
   explicit NearestForm(FaceRecognition& state) : m_State(state) {}
@@ -132,9 +133,8 @@ void PreferExactCylinder(FaceRecognition& state) {
 
 // Within its noise a wall lies on wide cylinders and tori, too: then it is a plane.
 void PreferPlane(FaceRecognition& state) {
-  constexpr double kNoise = 1 / 3.0;  // standard deviation, as a share of the tolerance that suits the points
   if (IsNothing(*state._Form) || IsExact(state, *state._Form) ||
-      !IsPlaneAsNear(*state._Form, state._Points, kNoise * GetPlaneTolerance(state)))
+      !IsPlaneAsNear(*state._Form, state._Points, GetPlaneTolerance(state) / kTolerancePerDeviation))
     return;
   if (const auto plane = FindMeanPlane(state._Points))
     state._Form = PlaneValues{plane->GetOrigin(), plane->GetNormal()};
