@@ -12,10 +12,6 @@
 
 namespace {
 
-// Largest distance of a sphere or torus, of that of a form that bends one way only. Narrow strips lie on any
-// of them: they follow noise by less.
-constexpr double kMuchCloser = 0.2;
-
 // The quadric's axis of revolution, and two across it: on a short piece it may take the wrong one.
 VRKMathPlane GetFrame(const PatchShape& shape) {
   const auto quadric = ComputeConic(shape);
@@ -67,17 +63,13 @@ bool MayBeCone(const CylinderValues& cylinder, std::span<const VRKMathPoint> poi
   return !(left.cwiseAbs().maxCoeff() >= kCloser * heights.cwiseAbs().maxCoeff());
 }
 
-// Whether a plane that is near suits the triangles as well: where it is as near and the form hardly bends, or
-// where the form bulges over them by more than their vertices leave the plane, so that only these lie on it.
-// IsShown looks at vertices alone and tells what noise hides.
+// Whether a plane that is near suits the triangles as well: where it is as near, or where the form bulges
+// over them by more than their vertices leave the plane, so that only these lie on it.
 bool IsAsGoodAsFlat(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
                     double fromPlane) {
-  constexpr double kHardlyBent = 10;  // radius per diagonal
-  constexpr double kAsNear = 1.2, kMuchDeeper = 3;
-  return (GetLargestRadius(form) > kHardlyBent * shape.diagonal &&
-          fromPlane <= kAsNear * GetLargestDistance(form, shape.points)) ||
-         GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane ||
-         (run.lengths.noise > 0 && !IsShown(form, shape.points, run.lengths.noise / kNoisePerDeviation));
+  constexpr double kMuchDeeper = 3;
+  return GetLargestDistance(form, shape.centres) > kMuchDeeper * fromPlane ||
+         IsPlaneAsNear(form, shape.points, run.lengths.deviation);
 }
 
 // The corners of a chamfer stand on its two edges, those of a ball in rows between as well.
@@ -118,9 +110,10 @@ std::optional<CanonicForm> FitClosestCone(const PatchShape& shape) {
 }
 
 std::optional<CanonicForm> FindChamfer(const PatchShape& shape, const CanonicForm& round) {
+  constexpr double kMuchFarther = 5;  // times; on a narrow strip less is noise
   const auto cone = FitClosestCone(shape);
   const double distance = std::max(GetLargestDistance(round, shape.points), kExact * shape.diagonal);
-  return cone && kMuchCloser * GetLargestDistance(*cone, shape.points) <= distance ? cone : std::nullopt;
+  return cone && GetLargestDistance(*cone, shape.points) <= kMuchFarther * distance ? cone : std::nullopt;
 }
 
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles) {
@@ -161,28 +154,21 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
 
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
                        std::span<const InitialCircle> circles, bool mayBeTorus) {
-  constexpr double kCloser = 0.5;  // a cone has one parameter more than a cylinder
   const CanonicForm plane = GetPlane(run, shape);
   const double fromPlane = GetLargestDistance(plane, shape.points);
   if (fromPlane <= run.lengths.flat && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
-  const double exact = run.lengths.Widen(run.lengths.exact / 10);
-  double distance = GetLargestDistance(form, shape.points);
   CanonicForm closest = form;
-  const auto offer = [&](auto&& fit, double closer) {
-    if (distance <= exact) return;
+  const auto offer = [&](auto&& fit) {
+    if (GetLargestDistance(closest, shape.points) <= run.lengths.GetCloseFit()) return;
     const std::optional<CanonicForm> other = fit();
-    if (!other) return;
-    const double fromOther = GetLargestDistance(*other, shape.points);
-    if (fromOther > closer * distance ||
-        !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
-      return;
-    closest = *other;
-    distance = fromOther;
+    if (other && !IsAsNear(closest, *other, shape.points, run.lengths.deviation) &&
+        AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
+      closest = *other;
   };
   if (const auto* cylinder = std::get_if<CylinderValues>(&form))
-    offer([&] { return MayBeCone(*cylinder, shape.points) ? FitClosestCone(shape) : std::nullopt; }, kCloser);
-  if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
-  if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
+    offer([&] { return MayBeCone(*cylinder, shape.points) ? FitClosestCone(shape) : std::nullopt; });
+  if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); });
+  if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); });
   const auto chamfer = Is<SphereValues>(closest) ? FindChamfer(shape, closest) : std::nullopt;
   return chamfer && StandsOnEdges(*chamfer, shape.points) ? *chamfer : closest;
 }

@@ -75,7 +75,8 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
   constexpr double kSmooth = 45;  // degrees
   if (EstimateAreaOfPatch(m_Run, other) > kMostArea * EstimateAreaOfPatch(m_Run, patch)) return false;
   const VRKRawCollint facets = other.GetElements();
-  const double farthest = m_Distance + m_Run.lengths.Widen(std::min(m_Distance / 10, 0.1));
+  const double farthest =
+      m_Distance + m_Run.lengths.Widen(std::min(m_Distance / 10, 0.1 * m_Run.lengths.unit));
   const double leastAngle = std::min(coneAngle / 2, 30.0);
   const VRKMathVector axis = GetAxis(GetTrueForm(patch._Form));
   int nbNear = 0, nbAcross = 0;

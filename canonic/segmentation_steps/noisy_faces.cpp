@@ -17,7 +17,7 @@ std::vector<VRKMathPoint> GetPoints(const SegmentationRun& run, const VRKRawColl
 double GetDeviation(const SegmentationRun& run, const CanonicForm& form,
                     std::span<const VRKMathPoint> points) {
   constexpr std::size_t kFewest = 12;
-  const double least = std::max(run.lengths.exact / 10, run.lengths.noise / kNoisePerDeviation);
+  const double least = run.lengths.GetCloseDeviation();
   return points.size() < kFewest ? least : std::max(least, std::sqrt(GetMeanSquare(form, points)));
 }
 

@@ -5,14 +5,10 @@
 
 namespace {
 
-double GetFlatness(const SegmentationRun& run) {  // largest distance from a plane
-  return run.lengths.Get(0.05);
-}
-
 bool IsOnPlane(const SegmentationRun& run, int facet, const VRKMathPlane& plane) {
   const std::array<VRKMathPoint, 3> points = run.mesh.GetTrianglePositions(facet);
   return std::all_of(points.begin(), points.end(),
-                     [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= GetFlatness(run); });
+                     [&](const VRKMathPoint& p) { return plane.DistanceTo(p) <= run.lengths.flat; });
 }
 
 // Nearly all vertices lie on the plane; of a few, all.
@@ -20,7 +16,7 @@ bool AreVerticesOnPlane(const SegmentationRun& run, std::span<const VRKMathPoint
                         const VRKMathPlane& plane) {
   constexpr std::size_t kFew = 10;
   const auto nbNear = std::count_if(points.begin(), points.end(), [&](const VRKMathPoint& p) {
-    return plane.DistanceTo(p) <= GetFlatness(run);
+    return plane.DistanceTo(p) <= run.lengths.flat;
   });
   return 100.0 * static_cast<double>(nbNear) >=
          (points.size() > kFew ? 95.0 : 100.0) * static_cast<double>(points.size());
@@ -31,7 +27,7 @@ bool IsFlatOnAverage(const SegmentationRun& run, const VRKRawCollint& facets,
                      std::span<const VRKMathPoint> points) {
   const auto mean = GetMeanPlane(run.mesh, facets, {});
   return mean && std::all_of(points.begin(), points.end(),
-                             [&](const VRKMathPoint& p) { return mean->DistanceTo(p) <= GetFlatness(run); });
+                             [&](const VRKMathPoint& p) { return mean->DistanceTo(p) <= run.lengths.flat; });
 }
 
 int GetLargestFacet(const SegmentationRun& run, const VRKRawCollint& facets) {  // 0 when none has an area

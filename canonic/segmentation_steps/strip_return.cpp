@@ -23,7 +23,7 @@ class OwnDistances {
  private:
   FacetDistance Measure(const VRKPolyGeometric2DPatch& patch) const {
     const FacetDistance largest = GetLargestDistances(m_Run, patch);
-    return {std::max(m_Run.lengths.Widen(m_Run.lengths.exact / 10), largest.ofVertices), largest.ofCentre};
+    return {std::max(m_Run.lengths.GetCloseFit(), largest.ofVertices), largest.ofCentre};
   }
 
   const SegmentationRun& m_Run;

@@ -175,8 +175,7 @@ class TorusGrowth {
   }
   // How far the neighbour's vertices may lie from a common torus: hardly farther than from their own form.
   double GetMostDistance(const VRKPolyGeometric2DPatch& other, std::span<const VRKMathPoint> points) const {
-    constexpr double kNoise = 1.5;
-    const double exact = m_Run.lengths.Widen(m_Run.lengths.exact / 10);
+    const double exact = m_Run.lengths.GetCloseFit();
     if (!other.IsCurved()) return std::max(exact, kNoise * m_OwnDistance);
     const double fromOwnForm = GetLargestDistance(other._Form, points);
     const double noise =
@@ -205,7 +204,6 @@ class TorusGrowth {
 
   // The torus' own vertices lie on the new one too: two bends of one pipe are no common torus.
   bool KeepsOwn(const TorusValues& torus, const VRKPolyGeometric2DPatch& other, std::size_t nbOwn) const {
-    constexpr double kNoise = 1.5;
     double before = m_OwnDistance;
     if (other.IsCurved()) before = std::max(before, GetLargestDistance(other._Form, GetPoints(other)));
     return GetLargestDistance(torus, std::span(m_Points).first(nbOwn)) <=
@@ -215,6 +213,8 @@ class TorusGrowth {
   std::vector<VRKMathPoint> GetPoints(const VRKPolyGeometric2DPatch& patch) const {
     return GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, patch.GetElements()));
   }
+
+  static constexpr double kNoise = 1.5;  // so many times farther the same vertices lie from a common torus
 
   SegmentationRun& m_Run;
   VRKPolyBandPatch& m_Torus;

@@ -44,7 +44,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
   const auto torus = FitTorus(
       shape.fitPoints, {centre, axis, (a.radius + b.radius) / 2, centre.DistanceTo(p)}, kTorusIterations);
   if (!torus || !torus->HasHole()) return std::nullopt;
-  const double deviation = run.lengths.noise / kNoisePerDeviation;
+  const double deviation = run.lengths.deviation;
   if (GetLargestDistance(*torus, shape.points) > run.lengths.GetTolerance(torus->minor) ||
       (IsAsNear(a, *torus, ofA.points, deviation) && IsAsNear(b, *torus, ofB.points, deviation)) ||
       !IsAsNear(*torus, a, ofA.points, deviation) || !IsAsNear(*torus, b, ofB.points, deviation))
@@ -117,18 +117,23 @@ bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> point
   return ShowRound(std::move(turns), 3);
 }
 
+// Whether the vertices of a row lie on a torus about as well as on the row's own form.
+bool SuitsRow(const SegmentationRun& run, const TorusValues& torus, const VRKPolyGeometric2DPatch& row) {
+  return IsAsNear(torus, row._Form, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, row.GetElements())),
+                  run.lengths.GetCloseDeviation());
+}
+
 // The vertices of rows on a torus, and of the next ones beyond them that lie on it too; some come twice.
 std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRKRawCollint& rows,
-                                           const TorusValues& torus, double tolerance) {
+                                           const TorusValues& torus) {
   VRKRawCollint near = rows;
   for (const int row : rows) near.Append(run.segments.GetPatchNeighbors(row));
   std::vector<VRKMathPoint> onTorus;
   for (const int id : near) {
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    if (!IsRow(patch)) continue;
+    if (!IsRow(patch) || !SuitsRow(run, torus, patch)) continue;
     const auto points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-    if (GetLargestDistance(torus, points) <= tolerance)
-      onTorus.insert(onTorus.end(), points.begin(), points.end());
+    onTorus.insert(onTorus.end(), points.begin(), points.end());
   }
   return onTorus;
 }
@@ -182,12 +187,11 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run,
   const PatchShape shape(run, facets);
   const auto torus = FitTorus(shape.fitPoints, *start, kTorusIterations);
   if (!torus || !torus->HasHole() ||
-      GetLargestDistance(*torus, shape.points) >
-          std::max(run.lengths.Widen(run.lengths.exact / 10), largest.ofVertices) ||
+      GetLargestDistance(*torus, shape.points) > std::max(run.lengths.GetCloseFit(), largest.ofVertices) ||
       !AreCentresAsNear(*torus, shape.centres, largest.ofCentre))
     return std::nullopt;
   const bool suitsAll = std::ranges::all_of(pieces, [&](const PipePiece* piece) {
-    return IsAsNear(*torus, piece->form, piece->points, run.lengths.noise / kNoisePerDeviation);
+    return IsAsNear(*torus, piece->form, piece->points, run.lengths.deviation);
   });
   return suitsAll ? torus : std::nullopt;
 }
@@ -250,7 +254,7 @@ bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird) {
 
 // A turned surface whose rows of triangles differ in height comes as one cone a row.
 void JoinRowsToTori(SegmentationRun& run) {
-  constexpr double kSmooth = 30, kNoise = 1.5;
+  constexpr double kSmooth = 30;  // degrees
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     if (!run.segments.IsPatchRegistred(id)) continue;
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
@@ -270,12 +274,10 @@ void JoinRowsToTori(SegmentationRun& run) {
     const auto start = StartTorusFromProfile(shape.points, GetPoint(patch._Form), GetAxis(patch._Form));
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
-    const double distance = GetLargestDistance(*torus, shape.points);
-    const double noise = std::max(run.lengths.Widen(run.lengths.exact / 10),
-                                  kNoise * GetLargestDistance(patch._Form, own.points));
-    if (distance > noise ||
+    const auto suitsRow = [&](int row) { return SuitsRow(run, *torus, *run.segments.GetPatch(row)); };
+    if (!std::ranges::all_of(rows, suitsRow) ||
         !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
-        !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus, noise)))
+        !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus)))
       continue;
     if (FindChamfer(shape, *torus)) continue;
     GiveForm(run, facets, *torus);

@@ -1,5 +1,6 @@
 #include "segments/mesh_lengths.h"
 
+#include "kernels/normal_errors.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/components.h"
 #include "segments/mesh_noise.h"
@@ -52,8 +53,9 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   areaOfBody = area;
   largeUnit = size / kUsual;
   unit = std::min(1.0, largeUnit);
-  noise = kNoisePerDeviation * MeasureNoise(mesh);
-  if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = 0;
+  deviation = MeasureNoise(mesh);
+  noise = deviation * GetLargestError(mesh.GetNbVertices());
+  if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = deviation = 0;
   tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, largeUnit)));
   exact = tolerances._Exact;
   tolerances._Exact = Widen(exact);

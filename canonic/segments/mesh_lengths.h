@@ -36,18 +36,17 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
   bool m_IsExactSet = false, m_IsSagSet = false, m_IsSNTSet = false;
 };
 
-// Of the noise that MeshLengths state.
-inline constexpr double kNoisePerDeviation = 4.4;
-
-// What counts as near, and as large, on one mesh. All steps ask here, so that none tells apart what the noise
-// hides. Their limits are millimetres on a body that is 180 long from corner to corner. On smaller ones they
-// shrink with it, so that such a part has the same faces in millimetres, inches and metres. Larger ones have
-// details as small as that: there only the largest radii grow.
+// What counts as near, and as large, on one mesh. The steps ask here, so that none tells apart what the noise
+// hides; the seeds know the tolerances alone, which it has widened. Limits are millimetres on a body that is
+// 180 long from corner to corner. On smaller ones they shrink with it, so that such a part has the same faces
+// in millimetres, inches and metres. Larger ones have details as small as that: there only the largest radii
+// grow.
 struct MeshLengths {
   MeshLengths() = default;
   MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given);
 
-  double noise = 0;      // farther off hardly a vertex lies; 0 on clean meshes
+  double deviation = 0;  // of the vertices from their surface, standard; 0 on clean meshes
+  double noise = 0;      // the largest of all such errors
   double unit = 1;       // such a millimetre, of small lengths
   double largeUnit = 1;  // the same of the largest radii
   double exact = 0.02;   // Exact, before the noise widens it
@@ -62,6 +61,9 @@ struct MeshLengths {
   double Widen(double length) const { return std::max(length, noise); }
   // The same for a curved form: a hundredth of its radius, 0.1 at most.
   double GetTolerance(double radius) const { return Widen(std::min(radius / 100, 0.1 * unit)); }
+  // Vertices so near lie on a form as well as on any other: as a largest distance, and as a standard one.
+  double GetCloseFit() const { return Widen(exact / 10); }
+  double GetCloseDeviation() const { return std::max(exact / 10, deviation); }
   // Mean curvatures per millimetre, and Gaussian ones per square millimetre.
   double GetMeanCurvature(double perMillimetre) const { return perMillimetre / unit; }
   double GetGaussianCurvature(double perSquare) const { return perSquare / (unit * unit); }
