@@ -76,10 +76,10 @@ bool HasSameNumbers(const NumberSet& a, const NumberSet& b) {
 // The triangles whose corners lie near the form, and those whose middles lie as near as theirs.
 VRKRawCollint KeepNear(const ExpansionRun& run, const FormRegion& region) {
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
-  const double rounding = GetSlack(run, triangles);
+  const double slack = GetSlack(run, triangles);
   const double tolerance = std::max(GetSmallestRadius(region.form) / 100, ScaleLimit(run, triangles, 0.05));
   const auto isNear = [&](int t) {
-    return IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, rounding);
+    return IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, slack);
   };
   const auto getDepth = [&](int t) {
     return GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));

@@ -219,12 +219,12 @@ void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
 // Leaves out what lies off the form, or farther off than the seed.
 NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region) {
   VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
-  const double rounding = GetSlack(run, region.triangles.GetNumbers()),
+  const double slack = GetSlack(run, region.triangles.GetNumbers()),
                ofSeed = GetDistanceOfTriangle(run, region.form, run._SeedTriangle),
-               tolerance = IsWithin(ofSeed, run._DigitTol, rounding) ? run._DigitTol : 1.1 * ofSeed;
+               tolerance = IsWithin(ofSeed, run._DigitTol, slack) ? run._DigitTol : 1.1 * ofSeed;
   NumberSet kept;
   for (const int t : region.triangles)
-    if (IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, rounding)) kept.Add(t);
+    if (IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, slack)) kept.Add(t);
   return kept;
 }
 
