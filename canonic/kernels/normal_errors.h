@@ -11,7 +11,7 @@ inline constexpr double kTolerancePerDeviation = 3;
 
 // The largest of so many, where none may be missed. The chance that one is larger than t is below exp(-t²/2)
 // (Chernoff 1952), and that any is, at most so many times that: here one in twenty.
-inline double GetLargestError(int count) {
+inline double GetLargestError(double count) {
   constexpr double kRisk = 0.05;
-  return std::sqrt(2 * std::log(std::max(count, 1) / kRisk));
+  return std::sqrt(2 * std::log(std::max(count, 1.0) / kRisk));
 }

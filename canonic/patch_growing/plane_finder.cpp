@@ -12,8 +12,7 @@ VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicToler
                                                        VRKPolySegmentManager& segments, double noise)
     : VRKPolyFinderWithInit(tolerances, segments),
       m_Rounding(GetRoundingOfCorners(*m_Data.GetSurface())),
-      m_Deviation(std::max(GetCoordinateError(*m_Data.GetSurface()) / kTolerancePerDeviation, noise)),
-      m_LargestError(m_Deviation * GetLargestError(m_Data.GetSurface()->GetNbVertices())) {}
+      m_Deviation(std::max(GetCoordinateError(*m_Data.GetSurface()) / kTolerancePerDeviation, noise)) {}
 
 VRKMathVector VRKPolyPlaneFinderWithInit::GetLongestSide(int facet) const {
   const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
@@ -37,8 +36,12 @@ double VRKPolyPlaneFinderWithInit::GetLean(int facet) const {
   return 90 - FoldedAngle(GetLongestSide(facet), m_Normal);
 }
 
+double VRKPolyPlaneFinderWithInit::GetMostError() const {
+  return m_Deviation * GetLargestError(m_NbCorners);
+}
+
 double VRKPolyPlaneFinderWithInit::GetUncertainty(double size) const {
-  return std::atan2(m_LargestError, size) * VRKRadianToDegree;
+  return std::atan2(GetMostError(), size) * VRKRadianToDegree;
 }
 
 HRESULT VRKPolyPlaneFinderWithInit::FindPatch(int seed, int& patch) {
@@ -60,6 +63,7 @@ HRESULT VRKPolyPlaneFinderWithInit::GetPlane(VRKMathPoint& centre, VRKMathVector
 HRESULT VRKPolyPlaneFinderWithInit::InitPatch(int seed, VRKRawCollint& facets) {
   if (seed == 0) return E_FAIL;
   facets = {seed};
+  m_NbCorners = 3;
   if (GetUncertainty(GetHeight(seed)) <= m_Tolerances._Align / 4) return S_OK;
   constexpr int kMostRounds = 30;
   const auto isMatching = [&](int facet) { return IsFacetMatching(facet, m_Tolerances._Align); };
@@ -99,7 +103,7 @@ double VRKPolyPlaneFinderWithInit::GetMostHeight(const VRKMathPoint& p) const {
   for (int k = 0; k < 2; ++k)
     variance += std::pow(Dot(p - m_Centre, m_Corners.axes[k]), 2) /
                 (m_NbCorners * std::max(m_Corners.variances[k], kInLine * m_Corners.variances[0]));
-  return m_LargestError * std::sqrt(variance);
+  return GetMostError() * std::sqrt(variance);
 }
 
 bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) const {

@@ -23,12 +23,12 @@ class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
   double GetHeight(int facet) const;         // above its longest side
   bool HasNormal(int facet) const;           // else it is so narrow that its normal says nothing
   double GetLean(int facet) const;           // from the plane, in degrees
+  double GetMostError() const;               // of a corner of the face
   double GetUncertainty(double size) const;  // of the normal of what is so large, in degrees
   double GetMostHeight(const VRKMathPoint& p) const;
 
   const double m_Rounding;       // of corners that stand in one plane
   const double m_Deviation;      // of corners from their planes; 0 on most meshes
-  const double m_LargestError;   // of all corners
   InertialFrame m_Corners = {};  // of those to which the plane was fitted
   double m_NbCorners = 0;
   VRKMathPoint m_Centre;
