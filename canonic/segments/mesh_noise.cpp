@@ -266,7 +266,9 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 double MeasureNoise(const VRKIPolySurface& mesh) {
   constexpr double kFewPlaces = 0.4;  // of the vertices
   constexpr double kMuchSharper = 5;  // than the noise folds flat faces, a chamfer folds its sides
-  constexpr double kOnCurves = 0.58;  // where the triangles are too coarse, more neighbours are alike
+  // Noise correlates neighbours by -0.3, a shape by nearly 1, and both by the mean where they do as much. So
+  // many of them are alike then (Sheppard 1899): with more, the triangles are too coarse for the shape.
+  const double kOnCurves = 0.5 + std::asin((1 - 0.3) / 2) / VRKPI;
   const Estimate estimate = EstimateNoise(mesh, 2);
   const std::optional<FoldEstimate> ofFolds = EstimateNoiseFromFolds(mesh);
   if (estimate.shareOfPlaces < kFewPlaces) return ofFolds ? ofFolds->deviation : 0;
