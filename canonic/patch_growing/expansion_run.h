@@ -33,7 +33,7 @@ struct ExpansionRun {
   const double _ModelDiagonal;  // diagonal of the mesh's box
   const double _PlaneError;     // by how much corners that stand in one plane may be off it
   const double _Deviation;      // of a part's corners from its forms, by rounding or noise; standard
-  double _CornerError;          // the tolerance that suits it; 0 where only exact corners count
+  const double _CornerError;    // the tolerance that suits it
   const int _SeedTriangle;
   const int _Type;  // of VRKPolyGeometricForm
 

@@ -281,15 +281,9 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run) {
   const auto check = [&](const std::optional<FormRegion>& patch) {
     return patch && !MayBeOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
-  auto patch = check(GrowCanonicForm(run));
+  const auto patch = check(GrowCanonicForm(run));
   // Tori are so many that one would always be found then.
-  if (patch || run._Type == VRKPolyGeometricForm::Torus) return patch;
-  if (run.IsNoisy()) {
-    // Refined meshes have corners in the middle of facets, farther off than their noise says.
-    run._CornerError = 0;
-    return check(GrowCanonicForm(run));
-  }
-  if (run._CornerError > 0) return std::nullopt;
+  if (patch || run._CornerError > 0 || run._Type == VRKPolyGeometricForm::Torus) return patch;
   // The largest patch may have reached into what is tangent to it.
   const auto face = FindExactFace(run);
   return face && IsAnswer(run, *face) ? check(face) : std::nullopt;

@@ -668,6 +668,14 @@ TEST(DetectPatch, TakesNoStripOfAnotherFormOnANoisyPart) {
   }
 }
 
+TEST(DetectPatch, TakesNoPieceOfANoisyRingForAPipe) {
+  const auto ring = support::MakeMesh(support::WithNoise(support::Torus(20, 2, 60, 12), 0.01, 0));
+  for (const int seed : {7, 367, 727, 1087}) {
+    VRKPolyDetectPatch detection;
+    EXPECT_LT(Click(detection, Form::Cylinder, seed, *ring).status, 0) << seed;
+  }
+}
+
 // A narrow chamfer lies near a wide cylinder, ball and torus, but on none of them. Noise may cost a corner.
 TEST(DetectPatch, TakesNoChamferForAnotherForm) {
   for (const double turn : {1.0, 1.5, 3.0}) {
