@@ -233,33 +233,15 @@ VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
 }
 
 VRKRawCollint RestartFromSeed(ExpansionRun& run, int seed) {
-  const TriangleShape seedShape = GetShape(run, seed);
-  const auto getFlatArea = [&](int triangle) {  // of regions that were asked for before
-    const FlatRegion* flat = run._FlatRegions.Find(triangle);
-    return flat && flat->triangles.Size() > 1 ? flat->area : 0.0;
-  };
   double largestTurn = 0;  // from the seed to a neighbour
-  NumberSet front, region;
-  for (const int t : VRKTrianglesBeside(run._Mesh, seed)) {
-    front.Add(t);
-    const double turn = GetTurn(run, seed, t);
-    if (turn <= kSharpEdge) largestTurn = std::max(largestTurn, turn);
-  }
-  region.Add(seed);
-  for (int i = 1; i <= front.GetSize() && region.GetSize() < kLargestStart; ++i) {
-    const int t = front.GetNumbers()[i];
-    const VRKTrianglesBeside neighbours(run._Mesh, t);
-    const bool goesOn = std::all_of(neighbours.begin(), neighbours.end(), [&](int neighbour) {
-      return !region.Contains(neighbour) ||
-             (GetTurn(run, neighbour, t) <= kSharpEdge && getFlatArea(t) <= getFlatArea(neighbour));
-    });
-    if (!goesOn || GetTurn(run, seed, t) > 1.1 * largestTurn ||
-        !HasSimilarSize(GetShape(run, t).size, seedShape.size))
-      continue;
-    region.Add(t);
-    for (const int neighbour : neighbours) front.Add(neighbour);
-  }
-  return region.GetNumbers();
+  for (const int t : VRKTrianglesBeside(run._Mesh, seed))
+    if (const double turn = GetTurn(run, seed, t); turn <= kSharpEdge)
+      largestTurn = std::max(largestTurn, turn);
+  const auto isLikeSeed = [&](int t) {
+    return GetTurn(run, seed, t) <= 1.1 * largestTurn &&
+           HasSimilarSize(GetShape(run, t).size, GetShape(run, seed).size);
+  };
+  return VRKWalkTriangles(run._Mesh, {seed}, isLikeSeed, kLargestStart);
 }
 
 VRKRawCollint FindStart(ExpansionRun& run) {
