@@ -25,9 +25,17 @@ struct SliceLimits {
   double halfThickness;  // of a slice, in that size
   double mostAlong;      // sine by which the triangles of a blend look along it
   double leastAcross;  // cosine between their normals and the section's; single ones of a scan lean by noise
-  int fewest, most;    // triangles in which the first section is looked for
+  // Heights of a section, where noise does not explain them: the faces beside a blend may bend, which shows
+  // more where triangles are large.
+  double mostOfRise, mostOfThickness;
+  // Of the first section: triangles in which it is looked for; how far the seed may lie beside its arc, in
+  // half thicknesses; and the standard deviation of the radius, in radii, at which no other one is tried. Few
+  // corners of a part may lie on many sections.
+  int fewest, most;
+  double mostBeside, sureRadius;
 };
-constexpr SliceLimits kOnPart{12, 0.75, 0.3, 0.77, 15, 4000}, kOnScan{60, 1.5, 0.5, 0.5, 60, 64000};
+constexpr SliceLimits kOnPart{12, 0.75, 0.3, 0.77, 0.1, 0.05, 15, 4000, VRKMathInfinite, 0},
+    kOnScan{60, 1.5, 0.5, 0.5, 0, 0, 60, 64000, 1.0 / 3, 0.02};
 
 const SliceLimits& GetLimits(const ExpansionRun& run) {
   return run.IsOfScan() ? kOnScan : kOnPart;
@@ -118,12 +126,9 @@ class SectionFitter {
     return section.radius * (1 - std::cos(section.halfTurn));
   }
 
-  // Of a section's heights. The corners of a part are exact, but the faces beside a blend may bend, which
-  // shows more where triangles are large.
-  double GetTolerance(const BlendSection& section) const {
-    constexpr double kOfRise = 0.1, kOfThickness = 0.05;
-    return m_Run.IsOfScan() ? m_Run._DigitTol
-                            : std::min(kOfRise * GetRise(section), kOfThickness * m_HalfThickness);
+  double GetTolerance(const BlendSection& section) const {  // of a section's heights
+    return std::max(m_Run._DigitTol, std::min(m_Limits.mostOfRise * GetRise(section),
+                                              m_Limits.mostOfThickness * m_HalfThickness));
   }
 
   // Slices through long narrow triangles have thousands of corners.
@@ -156,7 +161,7 @@ class SectionFitter {
     constexpr double kOnSection = 1e-4;  // of the radius
     const std::vector<VRKMathPoint> points = DrawEvenly(GetCorners(station));
     station.fit = FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = true}, station.section);
-    const double largestError = m_Run.IsOfScan() ? m_Run._DigitTol / 2 : kOnSection * station.section.radius;
+    const double largestError = std::max(m_Run._DigitTol / 2, kOnSection * station.section.radius);
     if (station.fit.error > largestError)
       station.fit =
           FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = false}, station.section);
@@ -194,11 +199,10 @@ class SectionFitter {
 // Whether a section is certain: its arc lies in the middle of the region that has shown it, whose last
 // triangle is the farthest, and leaves no doubt about its radius.
 bool IsCertain(const ExpansionRun& run, const Station& station, const VRKRawCollint& region) {
-  constexpr double kSureRadius = 0.02;  // standard deviation, of the radius
   const BlendSection& section = station.section;
   const VRKMathPoint seed = GetCentre(run, run._SeedTriangle);
   const double reach = seed.DistanceTo(GetCentre(run, region[region.Size()]));
-  return station.fit.radiusError < kSureRadius * section.radius &&
+  return station.fit.radiusError < GetLimits(run).sureRadius * section.radius &&
          std::ranges::all_of(std::array{-section.halfTurn, section.halfTurn}, [&](double angle) {
            return seed.DistanceTo(section.centre + section.radius * section.GetNormal(angle)) < reach;
          });
@@ -228,12 +232,12 @@ std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter)
     station.section.centre += Dot(seed - section->centre, section->axis) * section->axis;
     if (!fitter.Refine(station, true) || station.fit.radiusError > kSureRadius * station.section.radius)
       continue;
-    if (run.IsOfScan() && std::abs(station.section.Locate(seed).beyond) > fitter.GetHalfThickness() / 3) {
+    if (std::abs(station.section.Locate(seed).beyond) > limits.mostBeside * fitter.GetHalfThickness()) {
       VRKHVMOutput::GetOut() << " On rentre dans RattrapeInitList1 \n";
       continue;
     }
     if (!best || getDoubt(station) < getDoubt(*best)) best = std::move(station);
-    if (run.IsOfScan() && IsCertain(run, *best, around)) break;
+    if (IsCertain(run, *best, around)) break;
   }
   return best;
 }
