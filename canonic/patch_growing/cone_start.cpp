@@ -155,14 +155,14 @@ NumberSet CollectTrianglesInSlab(ExpansionRun& run, const NumberSet& region, con
                                     [&](int t) { return !run.IsDeactivated(t) && isInside(t); }));
 }
 
-// False when nothing is recognised; a form that is no cone changes nothing.
+// False when the recognition failed; a form that is no cone changes nothing.
 bool RecognizeCone(ExpansionRun& run, bool usesBorders, FormRegion& region) {
   const VRKRawCollint piece = ChoosePiece(run._Mesh, region.triangles.GetNumbers());
   ForcedRecognition options{VRKPolyGeometricForm::Cone, true, usesBorders};
   if (const auto* sphere = std::get_if<SphereValues>(&region.form)) options.apex = sphere->centre;
-  const CanonicForm form = RecognizeForced(run, piece, options);
-  if (Is<TruncatedCone>(form)) region.form = form;
-  return !IsNothing(form);
+  const auto form = RecognizeForced(run, piece, options);
+  if (form && Is<TruncatedCone>(*form)) region.form = *form;
+  return form.has_value();
 }
 
 }  // namespace

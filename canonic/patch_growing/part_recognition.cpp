@@ -35,9 +35,8 @@ void TryTorusFromNormals(ExpansionRun& run, const VRKRawCollint& triangles, Cano
 }
 
 bool IsTrusted(const ExpansionRun& run, const VRKRawCollint& triangles, const CanonicForm& form) {
-  constexpr std::size_t kFewVertices = 12;  // through which almost any cone or torus goes
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
-  if ((run._Type == Form::Cone || run._Type == Form::Torus) && points.size() < kFewVertices) return false;
+  if (HasTooFewVertices(run._Type, points.size())) return false;
   const double tolerance = std::max(GetLargestRadius(form) / 100, ScaleLimit(run, triangles, 0.05));
   const FormMeasure measure = MeasureForm(form, points, tolerance);
   if (!(measure.largest > 2 * tolerance && measure.within < 25)) return true;
@@ -45,28 +44,32 @@ bool IsTrusted(const ExpansionRun& run, const VRKRawCollint& triangles, const Ca
   return false;
 }
 
-// The requested form of some triangles, or nothing.
-CanonicForm FindForm(ExpansionRun& run, const VRKRawCollint& triangles, bool isForced) {
+// The requested form of some triangles, or nothing. None where there is nothing to recognise, which ends the
+// search.
+std::optional<CanonicForm> FindForm(ExpansionRun& run, const VRKRawCollint& triangles, bool isForced) {
   constexpr int kFewest = 3, kMany = 250;  // triangles; so many are no longer a few wide ones
   if (triangles.Size() < kFewest) {
     VRKHVMOutput::GetOut() << " Pas de demarage correcte : _ListOfTrianglesFromSeed.Size() = "
                            << triangles.Size() << "\n";
-    return {};
+    return std::nullopt;
   }
-  CanonicForm form = isForced ? RecognizeForced(run, triangles, {run._Type}) : RecognizeForm(run, triangles);
-  if (!isForced && !HasRequestedForm(run, form) && triangles.Size() <= kMany)
-    if (const CanonicForm best = RecognizeForced(run, triangles, {run._Type});
-        LiesOnExactly(run, triangles, best))
+  auto form = isForced ? RecognizeForced(run, triangles, {run._Type}) : RecognizeForm(run, triangles);
+  if (!form) return std::nullopt;
+  if (!isForced && !HasRequestedForm(run, *form) && triangles.Size() <= kMany)
+    if (const auto best = RecognizeForced(run, triangles, {run._Type});
+        best && LiesOnExactly(run, triangles, *best))
       form = best;
-  if (run._Type == Form::Torus) TryTorusFromNormals(run, triangles, form);
-  return HasRequestedForm(run, form) && IsTrusted(run, triangles, form) ? form : CanonicForm();
+  if (run._Type == Form::Torus) TryTorusFromNormals(run, triangles, *form);
+  return HasRequestedForm(run, *form) && IsTrusted(run, triangles, *form) ? form : CanonicForm();
 }
 
 // A region with what it surrounds, and the form that it shows, if any.
-FormRegion Recognise(ExpansionRun& run, const NumberSet& region, bool isForced, bool keepsFirst = false) {
+std::optional<FormRegion> Recognise(ExpansionRun& run, const NumberSet& region, bool isForced,
+                                    bool keepsFirst = false) {
   const VRKRawCollint triangles =
       ChoosePiece(run._Mesh, FillSmallHoles(run, region).GetNumbers(), keepsFirst);
-  return {NumberSet(triangles), FindForm(run, triangles, isForced)};
+  const auto form = FindForm(run, triangles, isForced);
+  return form ? std::optional(FormRegion{NumberSet(triangles), *form}) : std::nullopt;
 }
 
 bool HasSameNumbers(const NumberSet& a, const NumberSet& b) {
@@ -94,17 +97,18 @@ VRKRawCollint KeepNear(const ExpansionRun& run, const FormRegion& region) {
 }
 
 // Leaves out what lies off the form that the rest shows.
-FormRegion CorrectStart(ExpansionRun& run, const VRKRawCollint& start, bool triesOthers) {
+std::optional<FormRegion> CorrectStart(ExpansionRun& run, const VRKRawCollint& start, bool triesOthers) {
   constexpr int kMostPasses = 50, kTooFew = 4;  // triangles
   VRKRawCollint rest = start;
   bool isSeedLost = false;
   FormRegion found{NumberSet(start), {}};
   for (int pass = 0; pass < kMostPasses; ++pass) {
     const NumberSet before = found.triangles;
-    found = Recognise(run, before, false, isSeedLost);
-    if (!HasRequestedForm(run, found.form)) return {};
+    const auto recognised = Recognise(run, before, false, isSeedLost);
+    if (!recognised || IsNothing(recognised->form)) return recognised;
+    found = *recognised;
     if (const VRKRawCollint kept = KeepNear(run, found); kept.Size() < found.triangles.GetSize()) {
-      if (kept.Size() <= kTooFew) return {};
+      if (kept.Size() <= kTooFew) return FormRegion();
       found.triangles = NumberSet(kept);
       // A dimple that the filling of holes takes in again would come back for ever.
       if (!HasSameNumbers(found.triangles, before)) continue;
@@ -128,10 +132,10 @@ VRKRawCollint GrowAlike(ExpansionRun& run, double minScore) {
 // Six triangles show a cylinder or a sphere; almost any cone or torus goes through them.
 bool ShowsInSix(const ExpansionRun& run, const VRKRawCollint& six) {
   return (run._Type == Form::Cylinder || run._Type == Form::Sphere) &&
-         HasRequestedForm(run, RecognizeForm(run, six));
+         HasRequestedForm(run, RecognizeForm(run, six).value_or(CanonicForm()));
 }
 
-FormRegion TryOtherStarts(ExpansionRun& run) {
+std::optional<FormRegion> TryOtherStarts(ExpansionRun& run) {
   constexpr int kSix = 6;
   const std::array<std::function<VRKRawCollint()>, 3> starts{
       [&] { return GrowAlike(run, 15); }, [&] { return RestartFromSeed(run, run._SeedTriangle); },
@@ -140,20 +144,20 @@ FormRegion TryOtherStarts(ExpansionRun& run) {
     const VRKRawCollint start = findStart();
     const VRKRawCollint six(std::vector<int>(start.begin(), start.begin() + std::min(start.Size(), kSix)));
     const bool isSixEnough = start.Size() > kSix && ShowsInSix(run, six);
-    const FormRegion found = Recognise(run, NumberSet(isSixEnough ? six : start), !isSixEnough);
-    if (HasRequestedForm(run, found.form)) return found;
+    const auto found = Recognise(run, NumberSet(isSixEnough ? six : start), !isSixEnough);
+    if (!found || !IsNothing(found->form)) return found;
   }
-  return {};
+  return std::nullopt;
 }
 
 }  // namespace
 
 std::optional<FormRegion> RecognizeOnPart(ExpansionRun& run, const VRKRawCollint& start, bool triesOthers) {
   const VRKechTimer timer;
-  FormRegion region = CorrectStart(run, start, triesOthers);
-  if (triesOthers && !HasRequestedForm(run, region.form)) region = TryOtherStarts(run);
+  auto region = CorrectStart(run, start, triesOthers);
+  if (triesOthers && region && IsNothing(region->form)) region = TryOtherStarts(run);
   ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
-  if (HasRequestedForm(run, region.form)) return region;
+  if (region && !IsNothing(region->form)) return region;
   VRKHVMOutput::GetOut() << " On n'a pas trouve la canonique \n";
   return std::nullopt;
 }

@@ -44,23 +44,23 @@ int RunWithConstraints(const ExpansionRun& run, const std::optional<VRKMathPoint
 
 // The function starts the recogniser and gives its status.
 template <class Start>
-CanonicForm Recognize(const ExpansionRun& run, const VRKRawCollint& triangles, Start&& start) {
+std::optional<CanonicForm> Recognize(const ExpansionRun& run, const VRKRawCollint& triangles, Start&& start) {
   // A large face is no plane just because its radius is beyond the recogniser's usual bound.
   constexpr double kUsualBound = 500, kLargestRadius = 5;  // length; times the face's extent
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
-  if (!face) return {};
+  if (!face) return std::nullopt;
   Recogniser recogniser(*face);
   recogniser.SetFiltreAlignPts(true);
   recogniser.SetMaxRadius(std::max(kUsualBound, kLargestRadius * face->GetBoundingBox().GetDiagonal()));
   if (run.IsOfScan()) recogniser.SetTolOnVertices(run._DigitTol);
-  return start(recogniser) == 0 ? GetFoundForm(recogniser) : CanonicForm();
+  return start(recogniser) == 0 ? std::optional(GetFoundForm(recogniser)) : std::nullopt;
 }
 
 }  // namespace
 
 // With fillets the recogniser would cut sections across every region that shows nothing: most of a click's
 // time, for no face that another first region does not show.
-CanonicForm RecognizeForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
+std::optional<CanonicForm> RecognizeForm(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return Recognize(run, triangles, [&](Recogniser& recogniser) {
     Recogniser::Switches onlyRequested{};
     onlyRequested[static_cast<std::size_t>(GetForcedKind(run._Type)) - 1] = true;
@@ -69,8 +69,8 @@ CanonicForm RecognizeForm(const ExpansionRun& run, const VRKRawCollint& triangle
   });
 }
 
-CanonicForm RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
-                            const ForcedRecognition& options) {
+std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
+                                           const ForcedRecognition& options) {
   return Recognize(run, triangles, [&](Recogniser& recogniser) {
     recogniser.ForceDetection(GetForcedKind(options.type));
     if (!options.usesBorders) recogniser.SetDisableInitSolut();

@@ -3,10 +3,15 @@
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/tube_points.h"
 
-// What the recogniser of faces finds for some triangles; nothing when it fails.
+// Almost any cone or torus goes through so few vertices.
+inline bool HasTooFewVertices(int type, std::size_t nbVertices) {
+  return (type == VRKPolyGeometricForm::Cone || type == VRKPolyGeometricForm::Torus) && nbVertices < 12;
+}
+
+// What the recogniser of faces finds for some triangles. None when it fails.
 
 // The requested form, where it is sure of that.
-CanonicForm RecognizeForm(const ExpansionRun& run, const VRKRawCollint& triangles);
+std::optional<CanonicForm> RecognizeForm(const ExpansionRun& run, const VRKRawCollint& triangles);
 
 // The best form of the kind, however poor.
 struct ForcedRecognition {
@@ -16,5 +21,5 @@ struct ForcedRecognition {
   std::optional<VRKMathPoint> apex = {};  // about where that of a constrained cone may be
   TubePoints tube = {};                   // of a torus
 };
-CanonicForm RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
-                            const ForcedRecognition& options);
+std::optional<CanonicForm> RecognizeForced(const ExpansionRun& run, const VRKRawCollint& triangles,
+                                           const ForcedRecognition& options);

@@ -29,20 +29,22 @@ CanonicForm ChooseTorus(ExpansionRun& run, const FormRegion& recognised) {
 
 // The recogniser cuts sections across the region to find a torus. Where no points along the tube tell the
 // places it cuts everywhere, which takes a second and adds nothing to what the normals show.
-CanonicForm FindForm(ExpansionRun& run, const VRKRawCollint& triangles, const RecognitionStart& start) {
+std::optional<CanonicForm> FindForm(ExpansionRun& run, const VRKRawCollint& triangles,
+                                    const RecognitionStart& start) {
   ForcedRecognition options{.type = run._Type, .keepsConstraints = true, .tube = start.tube};
   if (const auto* first = std::get_if<SphereValues>(&start.region.form)) options.apex = first->centre;
   const bool showsInNormalsAlone =
       run._Type == Form::Torus && !run.HasConstraint() && start.tube.points.empty();
-  const CanonicForm form = showsInNormalsAlone ? CanonicForm() : RecognizeForced(run, triangles, options);
-  return run._Type == Form::Torus ? ChooseTorus(run, {NumberSet(triangles), form}) : form;
+  const auto form = showsInNormalsAlone ? CanonicForm() : RecognizeForced(run, triangles, options);
+  return form && run._Type == Form::Torus ? ChooseTorus(run, {NumberSet(triangles), *form}) : form;
 }
 
 // A forced detection always gives a form.
 bool IsExplained(const ExpansionRun& run, const FormRegion& region) {
   constexpr double kEnoughWithin = 75;  // percent
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, region.triangles.GetNumbers());
-  return MeasureForm(region.form, points, run._DigitTol).within >= kEnoughWithin;
+  return !HasTooFewVertices(run._Type, points.size()) &&
+         MeasureForm(region.form, points, run._DigitTol).within >= kEnoughWithin;
 }
 
 // First regions reach over edges that are low beside the noise or into tangent faces, and the form lies
@@ -70,7 +72,7 @@ std::optional<FormRegion> RecognizeOnScan(ExpansionRun& run, const RecognitionSt
   const VRKRawCollint triangles =
       ChoosePiece(run._Mesh, FillSmallHoles(run, start.region.triangles).GetNumbers());
   if (triangles.Size() < kFewest) return std::nullopt;
-  FormRegion region{NumberSet(triangles), FindForm(run, triangles, start)};
+  FormRegion region{NumberSet(triangles), FindForm(run, triangles, start).value_or(CanonicForm())};
   const bool isFound = GetRecordType(region.form) == run._Type && MoveToOneFace(run, region);
   ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
   if (isFound) return region;

@@ -117,7 +117,7 @@ struct CylinderScore {
 };
 
 CylinderScore RecognizeCylinderOnTriangles(ExpansionRun& run, const VRKRawCollint& triangles) {
-  const CanonicForm form = RecognizeForced(run, triangles, {Form::Cylinder});
+  const CanonicForm form = RecognizeForced(run, triangles, {Form::Cylinder}).value_or(CanonicForm());
   CylinderScore score;
   if (!Is<CylinderValues>(form)) {
     const std::vector<RevolutionAxis> axes = FindRevolutionAxes(GetSurface(run, triangles));
