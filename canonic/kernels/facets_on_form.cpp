@@ -145,7 +145,8 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
   }
   const Turns directions(std::move(ofNormals)), lines(std::move(ofCorners));
   const int nbLines = lines.CountApart();
-  if (nbLines < 3 || !ShowRound(lines.Get(), std::min(nbLines, kLines) - 1)) return false;
+  if (directions.Get().empty() || nbLines < 3 || !ShowRound(lines.Get(), std::min(nbLines, kLines) - 1))
+    return false;
   if (directions.CountApart() >= kDirections && nbLines >= kLines) return true;
 
   const VRKNumberSet isInside(triangles);

@@ -61,4 +61,15 @@ TEST(IsMoreThanFold, TellsRoundsFromFlatFacesThatMeet) {
     }
 }
 
+// Corners on a slanted line go round the cylinder in equal steps, but face nowhere.
+TEST(IsMoreThanFold, SeesNoRoundInTrianglesWithoutArea) {
+  const auto mesh =
+      support::MakeMesh({{{-1, -10, 0}, {0, 0, 0}, {1, 10, 0}, {-5, 0, 0}}, {{1, 2, 3}, {2, 1, 4}}});
+  VRKRawCollint triangles;
+  triangles.Append(1);
+  for (const CanonicForm& form : {CanonicForm(CylinderValues{{0, 0, -3}, {0, 1, 0}, 3}),
+                                  CanonicForm(TorusValues{{}, {0, 1, 0}, 3, 10})})
+    EXPECT_FALSE(IsMoreThanFold(*mesh, triangles, form));
+}
+
 }  // namespace
