@@ -50,6 +50,7 @@ void FacetLimits::Learn(int triangle) {
   // Only round the inner half of a torus do facets stand out of their form.
   const bool standsOut = highest > m_Rounding && !Is<TorusValues>(m_Form);
   if (!isOn || standsOut || std::max(largest.along, largest.round) > kAlong) return;
+  m_LiesOnWhole.clear();
   m_Lean = largest;
   m_Heights = {std::min(m_Heights.lowest, lowest), std::max(m_Heights.highest, highest)};
 }
@@ -85,8 +86,16 @@ bool FacetLimits::LiesOnWholeFacet(int triangle) const {
     const Corners a = m_Mesh.GetTrianglePositions(from), b = m_Mesh.GetTrianglePositions(to);
     return VRKFacetNormal(a).AngleTo(VRKFacetNormal(b)) <= GetTilt(a) + GetTilt(b) && IsWithin(b);
   };
+  if (const auto known = m_LiesOnWhole.find(triangle); known != m_LiesOnWhole.end()) return known->second;
+  const VRKRawCollint facet = VRKWalkTriangles(m_Mesh, {triangle}, isFlat);
+  const bool isWhole = HasWholeFacet(GetVerticesOfFacets(m_Mesh, facet));
+  for (const int t : facet) m_LiesOnWhole.emplace(t, isWhole);
+  return isWhole;
+}
+
+bool FacetLimits::HasWholeFacet(const VRKRawCollint& vertices) const {
   std::vector<VRKMathPoint> on;
-  for (const int vertex : GetVerticesOfFacets(m_Mesh, VRKWalkTriangles(m_Mesh, {triangle}, isFlat)))
+  for (const int vertex : vertices)
     if (const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex); IsOnForm(p)) on.push_back(p);
   if (on.size() < 3) return false;
   const VRKMathPoint first = on.front();

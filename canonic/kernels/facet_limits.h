@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "kernels/canonic_form.h"
 #include "mesh/mesh.h"
 
@@ -18,7 +20,7 @@ class FacetLimits {
 
   // Widens the limits by a triangle of the form's own, as far as its corners lie on the form.
   void Learn(int triangle);
-  // None is allowed before one was learnt from.
+  // None is allowed before one was learnt from. By one thread at a time.
   bool Allow(int triangle) const;
 
  private:
@@ -39,10 +41,13 @@ class FacetLimits {
   bool IsOnForm(const VRKMathPoint& p) const { return GetDistance(m_Form, p) <= m_Rounding; }
   bool GoesOnElsewhere(int triangle, int vertex) const;
   bool LiesOnWholeFacet(int triangle) const;
+  bool HasWholeFacet(const VRKRawCollint& vertices) const;
 
   const VRKIPolyMesh& m_Mesh;
   const CanonicForm m_Form;
   const double m_Rounding;
   Heights m_Heights;
   Lean m_Lean;
+  // Of triangles that were asked about, and all others on their flat facets: there may be thousands on each.
+  mutable std::unordered_map<int, bool> m_LiesOnWhole;
 };
