@@ -160,7 +160,7 @@ bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
 // into it: without that plane the rest lies far better on a form of its own.
 bool IsPlaneBesideForm(ExpansionRun& run, const FormRegion& region) {
   constexpr double kClearly = 5;      // standard deviations
-  constexpr double kOfExtent = 2e-5;  // by so much a trimmed rim may be off
+  constexpr double kOfExtent = 2e-5;  // a trimmed rim may be off so far; half of it costs noisy cylinders
   constexpr double kFarBetter = 0.5;  // of the median distance
   if (Is<TorusValues>(region.form)) return false;
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
