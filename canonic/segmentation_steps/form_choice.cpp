@@ -157,18 +157,27 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
   const CanonicForm plane = GetPlane(run, shape);
   const double fromPlane = GetLargestDistance(plane, shape.points);
   if (fromPlane <= run.lengths.flat && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
+  // Largest distance, of that of the form. The judge of forms asks for less: a few corners of cut facets,
+  // which lie under a pipe, would make it a ring of many metres.
+  constexpr double kCloser = 0.5;      // of a cone, which has one parameter more than a cylinder
+  constexpr double kMuchCloser = 0.2;  // of what bends both ways, and so follows strips and noise
   CanonicForm closest = form;
-  const auto offer = [&](auto&& fit) {
-    if (GetLargestDistance(closest, shape.points) <= run.lengths.GetCloseFit()) return;
+  double distance = GetLargestDistance(form, shape.points);
+  const auto offer = [&](auto&& fit, double closer) {
+    if (distance <= run.lengths.GetCloseFit()) return;
     const std::optional<CanonicForm> other = fit();
-    if (other && !IsAsNear(closest, *other, shape.points, run.lengths.deviation) &&
-        AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
-      closest = *other;
+    if (!other) return;
+    const double fromOther = GetLargestDistance(*other, shape.points);
+    if (fromOther > closer * distance ||
+        !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
+      return;
+    closest = *other;
+    distance = fromOther;
   };
   if (const auto* cylinder = std::get_if<CylinderValues>(&form))
-    offer([&] { return MayBeCone(*cylinder, shape.points) ? FitClosestCone(shape) : std::nullopt; });
-  if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); });
-  if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); });
+    offer([&] { return MayBeCone(*cylinder, shape.points) ? FitClosestCone(shape) : std::nullopt; }, kCloser);
+  if (!Is<SphereValues>(form)) offer([&] { return FitAlgebraicSphere(shape.points); }, kMuchCloser);
+  if (mayBeTorus) offer([&] { return FitClosestTorus(shape, circles); }, kMuchCloser);
   const auto chamfer = Is<SphereValues>(closest) ? FindChamfer(shape, closest) : std::nullopt;
   return chamfer && StandsOnEdges(*chamfer, shape.points) ? *chamfer : closest;
 }

@@ -15,7 +15,7 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
 // unless the ball or ring is over five times as near.
 std::optional<CanonicForm> FindChamfer(const PatchShape& shape, const CanonicForm& round);
 
-// Keeps a form that fits, unless the judge of forms finds another kind nearer: a cone than a cylinder, a
-// sphere or torus than any; and unless a plane is as near. Tori start from the circles too.
+// Keeps a form that fits, unless another kind is clearly nearer: a cone than a cylinder, a sphere or torus
+// than any; and unless the judge of forms finds a plane as near. Tori start from the circles too.
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
                        std::span<const InitialCircle> circles, bool mayBeTorus = true);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "canonic/segmentation_steps/step_run.h"
+#include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_record.h"
 #include "segments/surface_on_form.h"
@@ -104,6 +105,44 @@ TEST(SagCorrections, CutACylinderOffItsEnds) {
     const bool isWall = std::abs(step.run._FacetNormals[facet].z) < 0.5;
     EXPECT_EQ(step.run.segments.GetPatch(step.run.segments.GetElementPatch(facet))->IsCylinder(), isWall);
   }
+}
+
+// Some facets have a corner in their middle, which lies under the pipe, and on the edges between them.
+// Together with the rims they are near a ring of many metres.
+TEST(SettleForm, TakesNoPipeWithCutFacetsForARing) {
+  constexpr int kAround = 72, kDivided = 4;
+  constexpr double kRadius = 6.04, kHeight = 27.7, kStep = support::kFullTurn / kAround;
+  support::Shape pipe;
+  const auto add = [&](double turn, double radius, double height) {
+    pipe.points.emplace_back(radius * std::cos(turn), radius * std::sin(turn), height);
+    return static_cast<int>(pipe.points.size());
+  };
+  for (int i = 0; i < kAround; ++i)
+    for (const double height : {0.0, kHeight}) add(i * kStep, kRadius, height);  // 2 i + 1 and 2 i + 2
+  int middle = 0;  // of the edge before a facet; 0 = none
+  for (int i = 0; i < kAround; ++i) {
+    const int next = (i + 1) % kAround, place = i % (kAround / 2);
+    std::vector<int> outline{2 * i + 1, 2 * next + 1};
+    const int after = place + 1 < kDivided ? add((i + 1) * kStep, kRadius, kHeight / 2) : 0;
+    if (after > 0) outline.push_back(after);
+    outline.insert(outline.end(), {2 * next + 2, 2 * i + 2});
+    if (middle > 0) outline.push_back(middle);
+    middle = after;
+    if (place >= kDivided) {
+      pipe.triangles.push_back({outline[0], outline[1], outline[2]});
+      pipe.triangles.push_back({outline[0], outline[2], outline[3]});
+      continue;
+    }
+    const int centre = add((i + 0.5) * kStep, kRadius * std::cos(kStep / 2), kHeight / 2);
+    for (std::size_t k = 0; k < outline.size(); ++k)
+      pipe.triangles.push_back({outline[k], outline[(k + 1) % outline.size()], centre});
+  }
+  const StepRun step(pipe);
+  VRKRawCollint all;
+  for (const int facet : step.mesh->GetTriangleIterator()) all.Append(facet);
+  const PatchShape shape(step.run, all);
+  const CylinderValues cylinder{{}, {0, 0, 1}, kRadius};
+  EXPECT_TRUE(Is<CylinderValues>(SettleForm(step.run, shape, cylinder, {})));
 }
 
 // A cone that is nearly a cylinder is given up. Its form comes back from the free surface.
