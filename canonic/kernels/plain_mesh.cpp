@@ -327,10 +327,13 @@ std::vector<int> PlainMesh::GetPlainTriangles(const VRKIPolyMesh& mesh) const {
   const VRKPolyTriangleTree all(*m_Plain);
   VRKParallelFor(1, static_cast<int>(m_Spots.size()), [&](int spot) {
     const VRKRawCollint& candidates = m_PlainSpots[spot];
+    const auto give = [&](auto&& getPlain) {
+      for (const int t : m_Spots[spot]) plain[t] = getPlain(t);
+    };
+    if (candidates.Size() == 1) return give([&](int) { return candidates[1]; });
+    if (candidates.Size() == 0) return give([&](int t) { return GetClosest(all, mesh, t); });
     const VRKPolyTriangleTree ofSpot(*m_Plain, candidates);
-    for (const int t : m_Spots[spot])
-      plain[t] =
-          candidates.Size() == 1 ? candidates[1] : GetClosest(candidates.Size() == 0 ? all : ofSpot, mesh, t);
+    give([&](int t) { return GetClosest(ofSpot, mesh, t); });
   });
   return plain;
 }

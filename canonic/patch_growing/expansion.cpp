@@ -16,12 +16,16 @@ using Form = VRKPolyGeometricForm;
 
 ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
                            const ExpansionSettings& settings)
+    : ExpansionRun(surface, type, seed, settings, CornerErrors(surface, settings.noise)) {}
+
+ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
+                           const ExpansionSettings& settings, const CornerErrors& errors)
     : _Mesh(surface),
       _GeoUtil(surface),
       _Settings(settings),
       _ModelDiagonal(surface.GetBoundingBox().GetDiagonal()),
-      _PlaneError(settings.scan ? settings.scan->tolerance : CornerErrors(surface, settings.noise).ofPlanes),
-      _Deviation(CornerErrors(surface, settings.noise).deviation),
+      _PlaneError(settings.scan ? settings.scan->tolerance : errors.ofPlanes),
+      _Deviation(errors.deviation),
       _CornerError(kTolerancePerDeviation * _Deviation),
       _SeedTriangle(seed),
       _Type(type),

@@ -13,6 +13,8 @@ struct FormRegion {
   CanonicForm form;
 };
 
+struct CornerErrors;
+
 // What all steps of one growth ask for. Every step is a free function that takes this record and the region
 // so far, and gives the next one.
 struct ExpansionRun {
@@ -57,4 +59,8 @@ struct ExpansionRun {
   TriangleTable<FlatRegion> _FlatRegions;
   VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::Plain;
+
+ private:
+  ExpansionRun(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,
+               const CornerErrors& errors);
 };

@@ -49,8 +49,7 @@ const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle) {
   if (region.triangles.Size() > kWithoutHoles)
     region.nbBorders = static_cast<int>(GetBorderLoops(run._Mesh, region.triangles).size());
   region.area = AddUp(run, region.triangles).area;
-  const std::span<const int> triangles = region.triangles;
-  return run._FlatRegions.Add(triangles, std::move(region));
+  return run._FlatRegions.Add(region.triangles, std::move(region));
 }
 
 bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTaken) {

@@ -88,11 +88,15 @@ VRKRawCollint KeepNear(const ExpansionRun& run, const FormRegion& region) {
     return GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
   };
   double deepest = ScaleLimit(run, triangles, 0.01);
+  NumberSet near;
   for (const int t : triangles)
-    if (isNear(t)) deepest = std::max(deepest, 1.1 * getDepth(t));
+    if (isNear(t)) {
+      near.Add(t);
+      deepest = std::max(deepest, 1.1 * getDepth(t));
+    }
   VRKRawCollint kept;
   for (const int t : triangles)
-    if (isNear(t) || getDepth(t) < deepest) kept.Append(t);
+    if (near.Contains(t) || getDepth(t) < deepest) kept.Append(t);
   return kept;
 }
 

@@ -17,10 +17,11 @@ class TriangleTable {
     const int place = m_Places[static_cast<std::size_t>(triangle)];
     return place == 0 ? nullptr : &m_Values[static_cast<std::size_t>(place) - 1];
   }
-  const Value& Add(std::span<const int> triangles, Value value) {  // stays where it is
-    m_Values.push_back(std::move(value));
-    for (const int t : triangles) m_Places[static_cast<std::size_t>(t)] = static_cast<int>(m_Values.size());
-    return m_Values.back();
+  // The triangles may be a list of the value's own. It stays where it is from now on.
+  const Value& Add(std::span<const int> triangles, Value&& value) {
+    const int place = static_cast<int>(m_Values.size()) + 1;
+    for (const int t : triangles) m_Places[static_cast<std::size_t>(t)] = place;
+    return m_Values.emplace_back(std::move(value));
   }
 
  private:

@@ -12,6 +12,10 @@
 
 namespace {
 
+// Largest distance of a sphere or torus, of that of a form that bends one way only. Narrow strips lie on any
+// of them: they follow noise by less.
+constexpr double kMuchCloser = 0.2;
+
 // The quadric's axis of revolution, and two across it: on a short piece it may take the wrong one.
 VRKMathPlane GetFrame(const PatchShape& shape) {
   const auto quadric = ComputeConic(shape);
@@ -110,10 +114,9 @@ std::optional<CanonicForm> FitClosestCone(const PatchShape& shape) {
 }
 
 std::optional<CanonicForm> FindChamfer(const PatchShape& shape, const CanonicForm& round) {
-  constexpr double kMuchFarther = 5;  // times; on a narrow strip less is noise
   const auto cone = FitClosestCone(shape);
   const double distance = std::max(GetLargestDistance(round, shape.points), kExact * shape.diagonal);
-  return cone && GetLargestDistance(*cone, shape.points) <= kMuchFarther * distance ? cone : std::nullopt;
+  return cone && kMuchCloser * GetLargestDistance(*cone, shape.points) <= distance ? cone : std::nullopt;
 }
 
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles) {
@@ -157,10 +160,9 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
   const CanonicForm plane = GetPlane(run, shape);
   const double fromPlane = GetLargestDistance(plane, shape.points);
   if (fromPlane <= run.lengths.flat && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
-  // Largest distance, of that of the form. The judge of forms asks for less: a few corners of cut facets,
-  // which lie under a pipe, would make it a ring of many metres.
-  constexpr double kCloser = 0.5;      // of a cone, which has one parameter more than a cylinder
-  constexpr double kMuchCloser = 0.2;  // of what bends both ways, and so follows strips and noise
+  // The judge of forms asks for less: a few corners of cut facets, which lie under a pipe, would make it a
+  // ring of many metres.
+  constexpr double kCloser = 0.5;  // a cone has one parameter more than a cylinder
   CanonicForm closest = form;
   double distance = GetLargestDistance(form, shape.points);
   const auto offer = [&](auto&& fit, double closer) {

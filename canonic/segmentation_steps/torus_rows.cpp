@@ -114,26 +114,24 @@ bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> point
     const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
     turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
   }
-  return ShowRound(std::move(turns), 3);
+  return !turns.empty() && ShowRound(std::move(turns), 3);
 }
 
-// Whether the vertices of a row lie on a torus about as well as on the row's own form.
-bool SuitsRow(const SegmentationRun& run, const TorusValues& torus, const VRKPolyGeometric2DPatch& row) {
-  return IsAsNear(torus, row._Form, GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, row.GetElements())),
-                  run.lengths.GetCloseDeviation());
-}
-
-// The vertices of rows on a torus, and of the next ones beyond them that lie on it too; some come twice.
+// The vertices of rows, and of the next ones beyond them, that lie on a torus about as well as on the row's
+// own form; some come twice. None when one of the rows themselves does not.
 std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRKRawCollint& rows,
                                            const TorusValues& torus) {
   VRKRawCollint near = rows;
   for (const int row : rows) near.Append(run.segments.GetPatchNeighbors(row));
   std::vector<VRKMathPoint> onTorus;
-  for (const int id : near) {
-    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    if (!IsRow(patch) || !SuitsRow(run, torus, patch)) continue;
+  for (int i = 1; i <= near.Size(); ++i) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(near[i]);
+    if (!IsRow(patch)) continue;
     const auto points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-    onTorus.insert(onTorus.end(), points.begin(), points.end());
+    if (IsAsNear(torus, patch._Form, points, run.lengths.GetCloseDeviation()))
+      onTorus.insert(onTorus.end(), points.begin(), points.end());
+    else if (i <= rows.Size())
+      return {};
   }
   return onTorus;
 }
@@ -274,9 +272,7 @@ void JoinRowsToTori(SegmentationRun& run) {
     const auto start = StartTorusFromProfile(shape.points, GetPoint(patch._Form), GetAxis(patch._Form));
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
-    const auto suitsRow = [&](int row) { return SuitsRow(run, *torus, *run.segments.GetPatch(row)); };
-    if (!std::ranges::all_of(rows, suitsRow) ||
-        !AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
+    if (!AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
         !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus)))
       continue;
     if (FindChamfer(shape, *torus)) continue;
