@@ -10,19 +10,17 @@
 // facets. Triangles that were turned over face the same side as their neighbours.
 class PlainMesh {
  public:
-  explicit PlainMesh(const VRKIPolyMesh& given);
+  // With the standard deviation of its corners by noise, beside their rounding.
+  explicit PlainMesh(const VRKIPolyMesh& given, double deviation = 0);
 
   const VRKIPolyMesh* GetMesh() const { return m_Plain.get(); }  // null when the given one is as plain
-  // That lies where the middle of a triangle of the given mesh lies; 0 = none.
-  int GetPlainTriangle(const VRKIPolyMesh& mesh, int triangle) const;
-  // The same of all, by triangle. Those that lie in no plain one get the closest.
-  std::vector<int> GetPlainTriangles(const VRKIPolyMesh& mesh) const;
-  // The triangles of the given mesh in the flat spots that these cover for the most part.
+  // In whose place a triangle of the given mesh lies; 0 = none.
+  int GetPlainTriangle(int triangle) const { return m_PlainOf[triangle]; }
+  // The triangles of the given mesh in the place of these.
   VRKRawCollint GetTriangles(const VRKRawCollint& plain) const;
 
  private:
   VRKPolyPtr<VRKIPolyMesh> m_Plain;
-  // By triangle, its flat spot from 1; and by spot its triangles.
-  std::vector<int> m_SpotOf, m_SpotOfPlain;
-  std::vector<VRKRawCollint> m_Spots, m_PlainSpots;
+  std::vector<int> m_PlainOf;            // by triangle of the given mesh
+  std::vector<VRKRawCollint> m_Covered;  // by plain triangle, those of the given mesh
 };

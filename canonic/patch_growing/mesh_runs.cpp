@@ -119,7 +119,7 @@ template <class Grow>
 auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed, bool needsAllCorners,
                 Grow&& grow) {
   const VRKIPolyMesh* mesh = plain.GetMesh();
-  const int plainSeed = mesh ? plain.GetPlainTriangle(surface, seed) : 0;
+  const int plainSeed = mesh ? plain.GetPlainTriangle(seed) : 0;
   if (plainSeed == 0) return grow(surface, seed);
   auto patch = grow(*mesh, plainSeed);
   if (patch) patch->triangles = plain.GetTriangles(patch->triangles);

@@ -7,14 +7,13 @@
 bool SegmentOnPlainMesh(SegmentationRun& run) {
   constexpr int kRefined = 2;  // times as many triangles; fewer do no harm
   if (run.lengths.noise > 0) return false;
-  const PlainMesh plain(run.mesh);
+  const PlainMesh plain(run.mesh, run.lengths.slightDeviation);
   const VRKIPolyMesh* mesh = plain.GetMesh();
   if (!mesh || run.mesh.GetNbTriangles() < kRefined * mesh->GetNbTriangles()) return false;
   const auto faces = FindFacesOnMesh(run, *mesh);
   if (!faces) return false;
-  const std::vector<int> plainTriangles = plain.GetPlainTriangles(run.mesh);
   for (const int facet : run.mesh.GetTriangleIterator())
-    if (const int patch = (*faces)[plainTriangles[facet]]; patch != 0)
+    if (const int patch = (*faces)[plain.GetPlainTriangle(facet)]; patch != 0)
       run.segments.AddElementToPatch(facet, patch);
   run.segments.RemoveMergedPatchs();
   PrepareMergeStages(run);

@@ -55,6 +55,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   unit = std::min(1.0, largeUnit);
   deviation = MeasureNoise(mesh);
   noise = deviation * GetLargestError(mesh.GetNbVertices());
+  if (noise < kLeastNoise * unit) slightDeviation = deviation;
   if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = deviation = 0;
   tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, largeUnit)));
   exact = tolerances._Exact;

@@ -45,12 +45,13 @@ struct MeshLengths {
   MeshLengths() = default;
   MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given);
 
-  double deviation = 0;  // of the vertices from their surface, standard; 0 on clean meshes
-  double noise = 0;      // the largest of all such errors
-  double unit = 1;       // such a millimetre, of small lengths
-  double largeUnit = 1;  // the same of the largest radii
-  double exact = 0.02;   // Exact, before the noise widens it
-  double flat = 0.05;    // of the vertices of a face from its plane, within Sag
+  double deviation = 0;        // of the vertices from their surface, standard; 0 on clean meshes
+  double noise = 0;            // the largest of all such errors
+  double slightDeviation = 0;  // where all limits are larger than the noise, and both are 0: its own
+  double unit = 1;             // such a millimetre, of small lengths
+  double largeUnit = 1;        // the same of the largest radii
+  double exact = 0.02;         // Exact, before the noise widens it
+  double flat = 0.05;          // of the vertices of a face from its plane, within Sag
 
   VRKPolyCanonicTolerances tolerances;  // the caller's, as this mesh allows
 

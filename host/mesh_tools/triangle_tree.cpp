@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 
+#include "mesh/facet_foot.h"
 #include "polygon/exact_arithmetic.h"
 #include "system/parallel.h"
 
@@ -46,62 +47,6 @@ std::array<int, 2> CountNodes(int nbTriangles, int leaf) {
 }
 
 using Corners = std::array<VRKMathPoint, 3>;
-
-// The ends of the side from corner k to the next, in an order that follows from their places alone: both
-// triangles of a side then compute the same point on it.
-std::array<int, 2> OrderedEnds(const Corners& t, int k) {
-  const int next = (k + 1) % 3;
-  return t[next] < t[k] ? std::array{next, k} : std::array{k, next};
-}
-
-// The point of a triangle that is nearest to another one, also as weights of the corners.
-struct Foot {
-  VRKMathPoint point;
-  std::array<double, 3> weights{};
-};
-
-Foot FootAtCorner(const Corners& t, int k) {
-  Foot foot{t[k]};
-  foot.weights[k] = 1;
-  return foot;
-}
-
-Foot FootOnSide(const VRKMathPoint& p, const Corners& t, int k) {
-  const auto [from, to] = OrderedEnds(t, k);
-  const VRKMathVector side = t[to] - t[from];
-  const double along = Dot(p - t[from], side), square = side.SquareNorm();
-  if (!(along > 0)) return FootAtCorner(t, from);
-  if (along >= square) return FootAtCorner(t, to);
-  const double weight = along / square;
-  Foot foot{t[from] + weight * side};
-  foot.weights[from] = 1 - weight;
-  foot.weights[to] = weight;
-  return foot;
-}
-
-// Asks in whose region p lies: a corner's, a side's or the inside (Ericson 2005, section 5.1.5). Without area
-// the regions are rounding noise; there the nearest of the sides counts.
-Foot FootOnTriangle(const VRKMathPoint& p, const Corners& t) {
-  const VRKMathVector ab = t[1] - t[0], ac = t[2] - t[0], ap = p - t[0], bp = p - t[1], cp = p - t[2];
-  const double d1 = Dot(ab, ap), d2 = Dot(ac, ap), d3 = Dot(ab, bp), d4 = Dot(ac, bp), d5 = Dot(ab, cp),
-               d6 = Dot(ac, cp);
-  const double va = d3 * d6 - d5 * d4, vb = d5 * d2 - d1 * d6, vc = d1 * d4 - d3 * d2;
-  const double sum = va + vb + vc;
-  if (sum > 1e-14 * ab.SquareNorm() * ac.SquareNorm()) {
-    if (d1 <= 0 && d2 <= 0) return FootAtCorner(t, 0);
-    if (d3 >= 0 && d4 <= d3) return FootAtCorner(t, 1);
-    if (d6 >= 0 && d5 <= d6) return FootAtCorner(t, 2);
-    if (vc <= 0 && d1 >= 0 && d3 <= 0) return FootOnSide(p, t, 0);
-    if (va <= 0 && d4 >= d3 && d5 >= d6) return FootOnSide(p, t, 1);
-    if (vb <= 0 && d2 >= 0 && d6 <= 0) return FootOnSide(p, t, 2);
-    if (va > 0 && vb > 0 && vc > 0)
-      return {t[0] + (vb / sum * ab + vc / sum * ac), {va / sum, vb / sum, vc / sum}};
-  }
-  const std::array<Foot, 3> feet{FootOnSide(p, t, 0), FootOnSide(p, t, 1), FootOnSide(p, t, 2)};
-  return *std::min_element(feet.begin(), feet.end(), [&](const Foot& a, const Foot& b) {
-    return p.SquareDistanceTo(a.point) < p.SquareDistanceTo(b.point);
-  });
-}
 
 // How far a number lies outside a range. Written so that it compiles without a jump.
 double Outside(double value, double low, double high) {
@@ -202,7 +147,7 @@ VRKPolyTriangleTree::Closest VRKPolyTriangleTree::GetClosest(const VRKMathPoint&
   double smallest = VRKMathInfinite;
   const auto visitLeaf = [&](int first, int end) {
     for (int place = first; place < end; ++place) {
-      const Foot foot = FootOnTriangle(p, m_Corners[place]);
+      const VRKFacetFoot foot = VRKFootOnFacet(p, m_Corners[place]);
       const double distance = p.SquareDistanceTo(foot.point);
       if (distance > smallest || (distance == smallest && m_Triangles[place] > closest.triangle)) continue;
       smallest = distance;
@@ -244,7 +189,7 @@ VRKPolyTriangleTree::Closest VRKPolyTriangleTree::GetClosest(const VRKMathPoint&
 namespace {
 
 double HeightOnSide(const VRKMathPoint2D& q, const Corners& t, int k) {
-  const auto [from, to] = OrderedEnds(t, k);
+  const auto [from, to] = VRKOrderedEnds(t, k);
   const VRKMathVector side = t[to] - t[from];
   const double along =
       std::abs(side.x) >= std::abs(side.y) ? (q.x - t[from].x) / side.x : (q.y - t[from].y) / side.y;

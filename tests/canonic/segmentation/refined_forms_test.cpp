@@ -541,6 +541,21 @@ TEST(RefinedForms, FindTheSameFacesHoweverFinelyTheyAreCut) {
   }
 }
 
+TEST(RefinedForms, FindTheFacesOfRefinedPartsWithSlightNoise) {
+  const support::Shape part = support::Refined(support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7));
+  for (const double noise : {5e-4, 2e-3})
+    for (const std::uint32_t draw : {1u, 2u}) {
+      SCOPED_TRACE(noise);
+      const Segmented faces(support::WithNoise(part, noise, draw));
+      EXPECT_EQ(faces.Get(Form::Plane).count, 2);
+      EXPECT_EQ(faces.Get(Form::Cylinder).count, 2);
+      EXPECT_EQ(faces.Get(Form::Cone).count, 2);
+      EXPECT_EQ(faces.Get(Form::Sphere).count, 1);
+      EXPECT_EQ(faces.Get(Form::Torus).count, 1);
+      EXPECT_EQ(faces.Get(Form::FreeSurface).count, 0);
+    }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
