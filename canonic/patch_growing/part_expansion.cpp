@@ -2,6 +2,7 @@
 
 #include "kernels/exactness.h"
 #include "kernels/form_measure.h"
+#include "kernels/whole_facet_fit.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
 #include "patch_growing/cut_facets.h"
@@ -277,11 +278,25 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
   return KeepBand(run, {patch.triangles, *form}, GetSlack(run, patch.triangles.GetNumbers()));
 }
 
+// Where many facets were cut, the form leans inwards so far that the patch lies nearer to others.
+std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch) {
+  if (run.IsNoisy() || IsExact(run, patch)) return std::nullopt;
+  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+  const double rounding = std::max(run._CornerError, kExact * GetBoxDiagonalOfTriangles(run, triangles));
+  const auto form = FitToWholeFacets(patch.form, GetVertexPositions(run, triangles), rounding,
+                                     [&](const CanonicForm& start, std::span<const VRKMathPoint> corners) {
+                                       return Refit(run, start, corners);
+                                     });
+  return form ? std::optional(FormRegion{patch.triangles, *form}) : std::nullopt;
+}
+
 std::optional<FormRegion> FindPatch(ExpansionRun& run) {
   const auto check = [&](const std::optional<FormRegion>& patch) {
     return patch && !MayBeOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
-  const auto patch = check(GrowCanonicForm(run));
+  const auto grown = GrowCanonicForm(run);
+  auto patch = check(grown);
+  if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown));
   // Tori are so many that one would always be found then.
   if (patch || run._CornerError > 0 || run._Type == VRKPolyGeometricForm::Torus) return patch;
   // The largest patch may have reached into what is tangent to it.
