@@ -12,7 +12,8 @@
 struct FaceRecognition;
 
 // Decides which one form a mesh face or a set of points has: plane, cylinder, cone, sphere, torus, fillet, or
-// else a free surface, with its parameters and errors. Lengths are millimetres.
+// else a free surface, with its parameters and errors. Limits of length that are not set are meant for a face
+// that is 30 long from corner to corner, and suit the size of others.
 //
 //   const auto face = VRKPolyMeshCopyOper().Run(part, triangles);   // mesh/mesh_copy.h
 //   VRKPolyCanonicRecognizePolyFace recogniser(*face);

@@ -10,6 +10,7 @@
 #include "fillet_sections/working_patch.h"
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
+#include "kernels/scale_limit.h"
 #include "math/box.h"
 #include "mesh/facet_geometry.h"
 
@@ -21,10 +22,9 @@ constexpr double kFlat = 0.0025;  // largest distance of a vertex from its plane
 // Every length here suits patches of some centimetres. So all get that size, and what is found on them goes
 // back to their own. Gives the factor.
 double ScaleToUsualSize(const WorkingPatch& patch) {
-  constexpr double kUsual = 30;
   const double diagonal = patch.extracted ? patch.extracted->GetBoundingBox().GetDiagonal() : 0;
   if (!(diagonal > 0)) return 1;
-  const double factor = kUsual / diagonal;
+  const double factor = kUsualFace / diagonal;
   const auto scale = [&](VRKIPolyMesh& mesh) {
     for (const int v : mesh.GetVertexIterator())
       mesh.SetVertexPosition(v, Scaled(mesh.GetVertexPosition(v), factor));

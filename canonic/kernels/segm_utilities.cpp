@@ -44,18 +44,15 @@ std::optional<Circle> FitAlgebraicCircle(std::span<const VRKMathPoint> points) {
   return Circle{circle->radius, plane.EvalPoint(circle->centre.x, circle->centre.y), frame->axes[2]};
 }
 
-// Largest distance across the axis of the points, and of the middles between consecutive ones.
+// By the largest distance across the axis, of the points and of the middles between consecutive ones.
 bool IsAccepted(const Circle& circle, std::span<const VRKMathPoint> points, double& error) {
-  const auto distance = [&](const VRKMathPoint& p) {
-    return GetDistance(CylinderValues{circle.centre, circle.normal, circle.radius}, p);
+  const auto measure = [&](const VRKMathPoint& p) {
+    error = std::max(error, GetDistance(CylinderValues{circle.centre, circle.normal, circle.radius}, p));
   };
-  double pointError = 0;
-  for (const VRKMathPoint& p : points) pointError = std::max(pointError, distance(p));
-  error = pointError;
-  for (std::size_t i = 0; i + 1 < points.size(); ++i)
-    error = std::max(error, distance(Lerp(points[i], points[i + 1], 0.5)));
-  const double r = circle.radius;
-  return (pointError < std::min(r / 100, 0.1) && error < r / 10) || error <= std::min(r / 5, 2.0);
+  error = 0;
+  for (const VRKMathPoint& p : points) measure(p);
+  for (std::size_t i = 0; i + 1 < points.size(); ++i) measure(Lerp(points[i], points[i + 1], 0.5));
+  return error <= circle.radius / 5;
 }
 
 // Points in one plane do not fix the axis of a cylinder: the circle then stays.

@@ -45,13 +45,10 @@ int RunWithConstraints(const ExpansionRun& run, const std::optional<VRKMathPoint
 // The function starts the recogniser and gives its status.
 template <class Start>
 std::optional<CanonicForm> Recognize(const ExpansionRun& run, const VRKRawCollint& triangles, Start&& start) {
-  // A large face is no plane just because its radius is beyond the recogniser's usual bound.
-  constexpr double kUsualBound = 500, kLargestRadius = 5;  // length; times the face's extent
   const auto face = VRKPolyMeshCopyOper().Run(run._Mesh, triangles);
   if (!face) return std::nullopt;
   Recogniser recogniser(*face);
   recogniser.SetFiltreAlignPts(true);
-  recogniser.SetMaxRadius(std::max(kUsualBound, kLargestRadius * face->GetBoundingBox().GetDiagonal()));
   if (run.IsOfScan()) recogniser.SetTolOnVertices(run._DigitTol);
   return start(recogniser) == 0 ? std::optional(GetFoundForm(recogniser)) : std::nullopt;
 }

@@ -1,12 +1,12 @@
 #include "patch_growing/region_tools.h"
 
+#include "kernels/scale_limit.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/holes.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/form_checks.h"
-#include "recognition/scale_limit.h"
 
 VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& region) {
   VRKRawCollint border;
@@ -69,5 +69,7 @@ double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& t
 }
 
 double ScaleLimit(const ExpansionRun& run, const VRKRawCollint& triangles, double limit) {
-  return ScaleLimit(GetBoxDiagonalOfTriangles(run, triangles), run._ModelDiagonal, limit);
+  constexpr double kSmallFace = 10;  // for which a limit of its part is not too wide
+  return limit *
+         std::min(run._ModelDiagonal / kUsualBody, GetBoxDiagonalOfTriangles(run, triangles) / kSmallFace);
 }

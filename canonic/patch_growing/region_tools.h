@@ -19,5 +19,6 @@ struct BorderLoop {
 std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
 
 double GetBoxDiagonalOfTriangles(const ExpansionRun& run, const VRKRawCollint& triangles);
-// To the triangles and their mesh: a limit that is meant for a face of common size.
+// To the mesh, whose corners are rounded alike all over it; but the mesh may be a whole machine, so to the
+// triangles where they are small.
 double ScaleLimit(const ExpansionRun& run, const VRKRawCollint& triangles, double limit);

@@ -1,7 +1,7 @@
 #include "VRKPolyCanonicDetectionOnPolyCellOper.h"
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/exactness.h"
-#include "recognition/scale_limit.h"
+#include "kernels/scale_limit.h"
 
 using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
 using Form = VRKPolyGeometricForm;

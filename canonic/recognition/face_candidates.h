@@ -2,14 +2,24 @@
 
 #include "kernels/exactness.h"
 #include "kernels/form_fits.h"
+#include "kernels/scale_limit.h"
 #include "recognition/face_recognition.h"
-#include "recognition/scale_limit.h"
 
 // What the detectors of a mesh face do with a candidate: measure it, offer it as the best one of a forced
 // detection, and accept it.
 
 inline double ScaleLimit(const FaceRecognition& state, double limit) {
   return ScaleLimit(state._BoxDiagonal, limit);
+}
+
+// The caller's own limits hold as they are. Those that he left alone are meant for a face of usual size.
+inline double GetMaxRadius(const FaceRecognition& state) {
+  return state._MaxRadiusIsSet ? state._MaxRadius : ScaleLimit(state, state._MaxRadius);
+}
+// How far the vertices of a flat face may be off its plane.
+inline double GetFlatness(const FaceRecognition& state) {
+  const double exact = state._AlignIsSet ? state._TolAlignExact : ScaleLimit(state, state._TolAlignExact);
+  return std::min(0.001 * state._BoxDiagonal, exact);
 }
 
 // A form that suits the face is found in some 50 iterations; others may wander off for ever.
@@ -85,7 +95,7 @@ inline constexpr double kNoAxis = 1e-9;  // length of _QuadricAxis below which t
 
 // The noise that any face may have.
 inline double GetNoise(const FaceRecognition& state, double radius) {
-  return std::min({radius / 100, 0.004 * state._BoxDiagonal, ScaleLimit(state, 0.1)});
+  return std::min(radius / 100, ScaleLimit(state, 0.1));
 }
 
 // Of fits from several starts that all pass, the one nearest to the vertices. The search goes on until one is

@@ -31,7 +31,7 @@ std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point,
   const auto cone = Truncate(*fit, state._Points);
   if (!cone) return std::nullopt;
   Test_wrt_BestForm(state, *cone);
-  if (cone->radius1 > state._MaxRadius) return std::nullopt;
+  if (cone->radius1 > GetMaxRadius(state)) return std::nullopt;
   FittedCone fitted{*cone, CandidateErrors(*cone, state._FilteredPoints)};
   fitted.isSure = AreExact(state, fitted.ofVertices);
   if (fitted.isSure || !state._FiltreAlignPts) return fitted;

@@ -52,7 +52,7 @@ bool DetectCylinderBySections(FaceRecognition& state) {
   CylinderValues start = getCylinder(state._FilletSections.front());
   start.radius = state._FilletRadius;
   const auto cylinder = Fit(state, start);
-  if (!cylinder || cylinder->radius > state._MaxRadius) return false;
+  if (!cylinder || cylinder->radius > GetMaxRadius(state)) return false;
   const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
   const bool isNear = AreExact(state, ofVertices) || FollowsVertices(state, *cylinder, ofVertices) ||
                       (ofVertices.GetShare(state._TolCheck) >= 90 &&
@@ -67,7 +67,7 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
     Test_wrt_BestForm(state, start);
     const auto cylinder = Fit(state, start);
     if (!cylinder) continue;
-    if (cylinder->radius > state._MaxRadius) return false;
+    if (cylinder->radius > GetMaxRadius(state)) return false;
     if (FoldedAngle(cylinder->axis, circle.axis) > kLargestTurn) continue;
 
     double tolerance = GetTolerance(state);
@@ -106,7 +106,7 @@ CylinderValues StartOnQuadric(const FaceRecognition& state) {
 void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
   if (!state._BestForm || !Is<CylinderValues>(*state._BestForm)) return;
   const auto ball = FoundSphereForDigit(state);
-  if (!ball || !(ball->radius < state._MaxRadius)) return;
+  if (!ball || !(ball->radius < GetMaxRadius(state))) return;
   const auto nearest = std::min_element(state._Points.begin(), state._Points.end(),
                                         [&](const VRKMathPoint& p, const VRKMathPoint& q) {
                                           return p.SquareDistanceTo(middle) < q.SquareDistanceTo(middle);
@@ -119,7 +119,7 @@ void OfferRollingBall(FaceRecognition& state, const VRKMathPoint& middle) {
 // Vertices on the cylinder say more than the axis from which the fit started.
 bool IsCylinderOfFace(const FaceRecognition& state, const CylinderValues& cylinder,
                       const VRKMathVector& startAxis) {
-  if (cylinder.radius > state._MaxRadius) return false;
+  if (cylinder.radius > GetMaxRadius(state)) return false;
   const CandidateErrors ofVertices(cylinder, state._FilteredPoints);
   if (AreExact(state, ofVertices)) return true;
   if (FoldedAngle(cylinder.axis, startAxis) > kLargestTurn) return false;

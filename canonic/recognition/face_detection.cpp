@@ -21,7 +21,7 @@ Switches GetSwitches(const FaceRecognition& state) {
 
 // At least the tolerance of the plane test; circles of the borders may widen that of the cylinders.
 void SetTolerances(FaceRecognition& state) {
-  state._TolCheck = std::max(state._TolCheck, std::min(0.001 * state._BoxDiagonal, state._TolAlignExact));
+  state._TolCheck = std::max(state._TolCheck, GetFlatness(state));
   state._TolInit = state._TolCylinder = 0;
   if (!AdvancedInitsOnMesh(state) && state._Holes.empty())
     VRKHVMOutput::GetOut() << " WARNING IN ComputeInitsOnMesh : No Init \n";

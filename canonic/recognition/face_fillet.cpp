@@ -8,6 +8,7 @@
 #include "fillet_sections/section_chain.h"
 #include "kernels/folded_angle.h"
 #include "recognition/border_curves.h"
+#include "recognition/face_candidates.h"
 #include "system/output.h"
 
 namespace {
@@ -28,13 +29,13 @@ bool RecogniseByVertexSections(FaceRecognition& state) {
   if (form.GetFilletParameters(radius)) {
     recogniser.GetAngleFillet(angle);
     state._FilletClosed = std::abs(angle * VRKRadianToDegree - 360) < 1;
-    state._FilletFound = radius < state._MaxRadius && (angle < VRKPI || state._FilletClosed);
+    state._FilletFound = radius < GetMaxRadius(state) && (angle < VRKPI || state._FilletClosed);
     if (state._FilletFound) state._FilletRadius = radius;
   }
   std::span<const Section> sections;
   recogniser.GetPtrStructureSection(sections);
   for (const Section& section : sections)
-    if (section._Radius > 0 && section._Radius <= 2 * state._MaxRadius)
+    if (section._Radius > 0 && section._Radius <= 2 * GetMaxRadius(state))
       state._FilletSections.push_back(section);
   return true;
 }

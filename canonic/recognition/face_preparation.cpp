@@ -4,6 +4,7 @@
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/holes.h"
 #include "recognition/border_curves.h"
+#include "recognition/face_candidates.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
@@ -142,6 +143,8 @@ bool ReadFace(FaceRecognition& state) {
     VRKHVMOutput::GetOut() << " Invalide data \n";
     return false;
   }
+  state._BoxDiagonal = state._Mesh->GetBoundingBox().GetDiagonal();
+  state._Tolerances._Exact = ScaleLimit(state, VRKPolyCanonicTolerances()._Exact);
   state._Tolerances.SetToleranceSag(static_cast<float>(state._TolSag));
   state._Tolerances.SetToleranceAlign(static_cast<float>(state._TolAlign));
   state._OperData.emplace(state._Surface, false);
@@ -154,7 +157,6 @@ bool ReadFace(FaceRecognition& state) {
     ReadVertexNormals(state);
   else
     ComputeNormals(state);
-  state._BoxDiagonal = state._Mesh->GetBoundingBox().GetDiagonal();
   return true;
 }
 

@@ -27,6 +27,7 @@ struct FaceRecognition {
   bool _SagIsSet = false;
   double _TolAlign = 1.0;
   double _TolAlignExact = 0.05;  // exactness of the plane test
+  bool _AlignIsSet = false;
   double _TolOnVertices = 0.1;
   bool _TolOnVerticesIsSet = false;
   double _MaxRadius = 500;

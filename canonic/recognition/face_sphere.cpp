@@ -44,7 +44,7 @@ bool DetectIsSphere(FaceRecognition& state) {
   const auto sphere = FitSphere(*state._FitPoints, start);
   if (!sphere) return false;
   Test_wrt_BestForm(state, *sphere);
-  if (sphere->radius > state._MaxRadius) return false;
+  if (sphere->radius > GetMaxRadius(state)) return false;
 
   const double tolerance = GetVertexTolerance(state, sphere->radius);
   const double ofMiddles = 2 * GetCentreTolerance(state, state._TolCheck);

@@ -32,7 +32,7 @@ std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusVal
   constexpr double kStraight = 500;  // a ring so much wider than the face does not bend there: a cylinder
   if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;
   Test_wrt_BestForm(state, *torus);
-  if (std::max(torus->minor, torus->major) > state._MaxRadius) return std::nullopt;
+  if (std::max(torus->minor, torus->major) > GetMaxRadius(state)) return std::nullopt;
   return torus;
 }
 

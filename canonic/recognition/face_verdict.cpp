@@ -6,7 +6,7 @@ namespace {
 
 // The distances that a form may have from the face: a share of its radii, or _TolCheck when that is larger.
 double GetLimit(const FaceRecognition& state, double share) {
-  return state._TolCheck < 1 ? std::max(state._TolCheck, share) : share;
+  return state._TolCheck < ScaleLimit(state, 1) ? std::max(state._TolCheck, share) : share;
 }
 
 bool IsNearEnough(const FaceRecognition& state, const CanonicForm& form, double distance) {
@@ -111,7 +111,7 @@ std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points) 
 }
 
 double GetPlaneTolerance(const FaceRecognition& state) {
-  const double tolerance = std::min(0.001 * state._BoxDiagonal, state._TolAlignExact);
+  const double tolerance = GetFlatness(state);
   return state._TolOnVerticesIsSet ? std::max(tolerance, state._TolOnVertices) : tolerance;
 }
 

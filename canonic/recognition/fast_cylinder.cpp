@@ -3,9 +3,9 @@
 #include "fillet_sections/conic_fit.h"
 #include "kernels/axis_across.h"
 #include "kernels/form_fits.h"
+#include "kernels/scale_limit.h"
 #include "math/circle.h"
 #include "recognition/fast_surface.h"
-#include "recognition/scale_limit.h"
 
 namespace {
 

@@ -59,6 +59,7 @@ void Recogniser::SetToleranceSag(double iSag) {
 void Recogniser::SetToleranceAlign(double iAlign, double iAlignExact) {
   _State->_TolAlign = iAlign;
   _State->_TolAlignExact = iAlignExact;
+  _State->_AlignIsSet = true;
 }
 
 void Recogniser::SetTolOnVertices(double iTolerance) {

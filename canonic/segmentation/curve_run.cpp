@@ -1,6 +1,6 @@
 #include "segmentation/curve_run.h"
 
-#include "recognition/scale_limit.h"
+#include "kernels/scale_limit.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "segments/mesh_lengths.h"
 
 #include "kernels/normal_errors.h"
+#include "kernels/scale_limit.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/components.h"
 #include "segments/mesh_noise.h"
@@ -45,19 +46,17 @@ Extent GetLargestBody(const VRKIPolySurface& mesh) {
 }  // namespace
 
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given) {
-  constexpr double kUsual = 180;        // millimetres
-  constexpr double kSmallest = 40;      // the same Sag serves parts from here on
+  constexpr double kSmallest = 40;      // one Sag serves bodies from here to the usual size
   constexpr double kLeastNoise = 0.02;  // units
   constexpr double kMostNoise = 0.037;  // of the size; beyond, short waves look like it
   const auto [area, size] = GetLargestBody(mesh);
   areaOfBody = area;
-  largeUnit = size / kUsual;
-  unit = std::min(1.0, largeUnit);
+  unit = size / kUsualBody;
   deviation = MeasureNoise(mesh);
   noise = deviation * GetLargestError(mesh.GetNbVertices());
   if (noise < kLeastNoise * unit) slightDeviation = deviation;
   if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = deviation = 0;
-  tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, largeUnit)));
+  tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, unit)));
   exact = tolerances._Exact;
   tolerances._Exact = Widen(exact);
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));

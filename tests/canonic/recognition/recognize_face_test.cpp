@@ -192,6 +192,23 @@ TEST(FaceRecogniser, FindsTheSimplestFormOfNoisyFaces) {
   EXPECT_GE(all.GetShare(), 0.95) << all.GetMissed();
 }
 
+TEST(FaceRecogniser, FindsTheSameFormsOfNoisyFacesInEverySize) {
+  const auto getType = [](const Shape& shape) {
+    const auto mesh = support::MakeMesh(shape);
+    Recogniser recogniser(*mesh);
+    EXPECT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    return form.GetType();
+  };
+  for (const Case& c : Cases()) {
+    const Shape noisy = support::WithNoise(c.shape, 1e-3 * c.largestRadius, 1);
+    const int type = getType(noisy);
+    for (const double scale : {0.01, 100.0})
+      EXPECT_EQ(getType(support::Scaled(noisy, scale)), type) << c.name << ' ' << scale;
+  }
+}
+
 // The noise is a little larger than that of a plane may be, and wide forms follow it more closely.
 TEST(FaceRecogniser, TakesNoNoisyWallForACurvedOne) {
   const std::vector<VRKMathPoint2D> disc{{10, 0}, {0, 0}};
