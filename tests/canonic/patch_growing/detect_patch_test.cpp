@@ -540,6 +540,21 @@ TEST(DetectPatch, FindsFacetsThatWereCut) {
   }
 }
 
+// A cylinder through all corners leans inwards then, and other forms lie nearer.
+TEST(DetectPatch, FindsFacetsThatWereCutAtBothEnds) {
+  const auto sharpen = [](const Shape& shape) { return support::Sharpened(shape, 8, 0.3, 17); };
+  Shape rod = sharpen(support::Moved(support::CappedTube(10, 40, 24, 3), {0, 0, -40}));
+  for (VRKMathPoint& p : rod.points) p = {p.x, -p.y, -40 - p.z};  // the other end up
+  const auto mesh = support::MakeMesh(support::Rounded(sharpen(rod), 6));
+  const VRKRawCollint all(support::NumberFrom1(static_cast<std::size_t>(mesh->GetNbTriangles())));
+  const double whole = GetUprightArea(*mesh, all);
+  VRKPolyDetectPatch detection;
+  for (const int seed : {86, 196, 271, 286})
+    EXPECT_NEAR(GetUprightArea(*mesh, Click(detection, Form::Cylinder, seed, *mesh).triangles), whole,
+                0.01 * whole)
+        << seed;
+}
+
 // All its corners lie on the rod.
 TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
   Shape rod = support::Tube(3, 12, 32, 1);
