@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "mesh/facet_geometry.h"
-#include "mesh_tools/triangle_tree.h"
 #include "support/shapes.h"
 
 namespace {
