@@ -1,7 +1,7 @@
 #include "patch_growing/cut_facets.h"
 
-#include "kernels/exactness.h"
 #include "kernels/facet_limits.h"
+#include "kernels/whole_facet_fit.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
@@ -42,12 +42,19 @@ bool HasCutCorner(ExpansionRun& run, int triangle) {
 
 }  // namespace
 
+std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch) {
+  if (run.IsNoisy() || IsExact(run, patch)) return std::nullopt;
+  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+  const auto form = FitToWholeFacets(patch.form, GetVertexPositions(run, triangles),
+                                     GetRounding(run, triangles), std::bind_front(Refit, std::cref(run)));
+  return form ? std::optional(FormRegion{patch.triangles, *form}) : std::nullopt;
+}
+
 FormRegion TakeCutFacets(ExpansionRun& run, FormRegion region) {
   constexpr int kMostRounds = 20;
   if (run.IsNoisy() || run.HasBand() || !IsExact(run, region)) return region;
   for (int round = 0; round < kMostRounds; ++round) {
-    const double rounding =
-        std::max(run._CornerError, kExact * GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers()));
+    const double rounding = GetRounding(run, region.triangles.GetNumbers());
     const VRKRawCollint facets = GetFacets(run, region, rounding);
     if (facets.Size() == region.triangles.GetSize()) break;
     region.triangles = NumberSet(facets);

@@ -2,6 +2,9 @@
 
 #include "patch_growing/expansion_run.h"
 
+// Where many facets of a patch were cut, its form leans inwards so far that the patch lies nearer to others.
+// The patch with the form of its whole facets; nothing when they have none, or when it has that already.
+std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch);
 // The patch of a part with those facets of its form that were cut after faceting, whose corners need not lie
 // on the form.
 FormRegion TakeCutFacets(ExpansionRun& run, FormRegion region);

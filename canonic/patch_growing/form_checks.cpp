@@ -48,6 +48,10 @@ double GetSlack(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return ScaleLimit(run, triangles, 0.001);
 }
 
+double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  return std::max(run._CornerError, kExact * GetBoxDiagonalOfTriangles(run, triangles));
+}
+
 std::optional<ConeValues> FindApex(const TruncatedCone& cone) {
   const double slope = cone.GetSlope();
   if (slope == 0 || !std::isfinite(slope)) return std::nullopt;
@@ -118,9 +122,8 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& re
 }
 
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise) {
-  const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
   return SelectWithin(region, GetDistancesOfTriangles(run, region),
-                      std::max({noise, kExact * extent, run._CornerError}));
+                      std::max(noise, GetRounding(run, region.triangles.GetNumbers())));
 }
 
 double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle) {

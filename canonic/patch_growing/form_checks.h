@@ -14,8 +14,10 @@ double GetDistanceOfTriangle(const ExpansionRun& run, const CanonicForm& form,
                              int triangle);  // farthest corner
 double GetLargestVertexDistance(const ExpansionRun& run, const FormRegion& region);
 double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& region);
-// A distance that matters nowhere: a thousandth of a millimetre on a face of common size.
+// A distance that matters nowhere: a thousandth of a millimetre on a part of usual size.
 double GetSlack(const ExpansionRun& run, const VRKRawCollint& triangles);
+// By how much corners that lie exactly on a form may be off it.
+double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles);
 // A little beyond a tolerance still counts: a tenth of it, or that distance.
 inline bool IsWithin(double distance, double tolerance, double slack) {
   return distance <= std::max(1.1 * tolerance, tolerance + slack);

@@ -2,7 +2,6 @@
 
 #include "kernels/exactness.h"
 #include "kernels/form_measure.h"
-#include "kernels/whole_facet_fit.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
 #include "patch_growing/cut_facets.h"
@@ -276,18 +275,6 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
       Is<TruncatedCone>(patch.form) ? GetLargestRadius(patch.form) : GetSmallestRadius(patch.form);
   if (!(GetLargestDistance(*form, points) <= kLargestDistance * radius)) return std::nullopt;
   return KeepBand(run, {patch.triangles, *form}, GetSlack(run, patch.triangles.GetNumbers()));
-}
-
-// Where many facets were cut, the form leans inwards so far that the patch lies nearer to others.
-std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch) {
-  if (run.IsNoisy() || IsExact(run, patch)) return std::nullopt;
-  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
-  const double rounding = std::max(run._CornerError, kExact * GetBoxDiagonalOfTriangles(run, triangles));
-  const auto form = FitToWholeFacets(patch.form, GetVertexPositions(run, triangles), rounding,
-                                     [&](const CanonicForm& start, std::span<const VRKMathPoint> corners) {
-                                       return Refit(run, start, corners);
-                                     });
-  return form ? std::optional(FormRegion{patch.triangles, *form}) : std::nullopt;
 }
 
 std::optional<FormRegion> FindPatch(ExpansionRun& run) {

@@ -12,11 +12,11 @@ inline double ScaleLimit(const FaceRecognition& state, double limit) {
   return ScaleLimit(state._BoxDiagonal, limit);
 }
 
-// The caller's own limits hold as they are. Those that he left alone are meant for a face of usual size.
+// The caller's own limit holds as it is, the default is meant for a face of usual size.
 inline double GetMaxRadius(const FaceRecognition& state) {
   return state._MaxRadiusIsSet ? state._MaxRadius : ScaleLimit(state, state._MaxRadius);
 }
-// How far the vertices of a flat face may be off its plane.
+// How far the vertices of a flat face may be off its plane; the same holds for this limit.
 inline double GetFlatness(const FaceRecognition& state) {
   const double exact = state._AlignIsSet ? state._TolAlignExact : ScaleLimit(state, state._TolAlignExact);
   return std::min(0.001 * state._BoxDiagonal, exact);

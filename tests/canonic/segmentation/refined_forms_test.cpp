@@ -544,9 +544,9 @@ TEST(RefinedForms, FindTheSameFacesHoweverFinelyTheyAreCut) {
 TEST(RefinedForms, FindTheFacesOfRefinedPartsWithSlightNoise) {
   const support::Shape part = support::Refined(support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7));
   for (const double noise : {5e-4, 2e-3})
-    for (const double scale : {1.0, 50.0}) {
-      SCOPED_TRACE(testing::Message() << noise << ' ' << scale);
-      const Segmented faces(support::Scaled(support::WithNoise(part, noise, 1), scale));
+    for (const auto& [draw, scale] : {std::pair(1u, 1.0), {2u, 1.0}, {1u, 50.0}}) {
+      SCOPED_TRACE(testing::Message() << noise << ' ' << draw << ' ' << scale);
+      const Segmented faces(support::Scaled(support::WithNoise(part, noise, draw), scale));
       EXPECT_EQ(faces.Get(Form::Plane).count, 2);
       EXPECT_EQ(faces.Get(Form::Cylinder).count, 2);
       EXPECT_EQ(faces.Get(Form::Cone).count, 2);
