@@ -13,7 +13,7 @@ struct VRK_EXPORT VRKPolyWatershedSegmentationData_t {
   struct Frontier_t {
     std::vector<std::pair<int, int>> m_ChainEdges;  // each as it runs in its triangle of the first basin
     int m_Start = -1, m_End = -1;                   // vertices; −1 when the chain is closed
-    int m_Saddle = -1;  // the lowest vertex; of equally low ones that with the smallest x, then y
+    int m_Saddle = -1;                              // the vertex over which water passes first
     std::array<int, 2> m_Basins{-1, -1};      // on its two sides after the segmentation, the smaller first
     std::array<int, 2> m_BasinCells{-1, -1};  // the cells that hold these now: changed by merging
   };
@@ -46,6 +46,12 @@ struct VRK_EXPORT VRKPolyWatershedSegmentationData_t {
 
   // Entry of a list of heights; throws std::out_of_range for a vertex without one (NaN).
   static double GetHeight(const std::vector<double>& heights, int vertex);
+  // Water passes first over the vertex with the smallest of these: its height, from the list given or (null)
+  // the mesh; the tilted height, for a level lake spills where its water runs; x; y.
+  std::array<double, 4> GetSpillOrder(int vertex, const VRKIPolyMesh& mesh,
+                                      const std::vector<double>* heights) const;
+  // Finds the saddle of each frontier at the heights of the mesh, and with them all that FillBasinInfos does.
+  void ChooseSaddles(const VRKIPolyMesh& mesh);
   // Computes saddle, depth, areas and lengths of a cell, from the heights given or (null) those of the mesh.
   void FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vector<double>* heights) const;
   void FillBasinInfos(const VRKIPolyMesh& mesh, const std::vector<double>* heights);  // of all cells

@@ -39,7 +39,7 @@ HRESULT VRKPolyMergeSequenceOperatorImpl::Run() {
   m_Nodes.clear();
   if (MergeAll() < 0) return E_FAIL;
   const auto& journal = *dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*m_Merger).GetJournal();
-  const auto heightOf = [&](int vertex) { return Data::GetHeight(m_Data.m_TiltedHeights, vertex); };
+  const auto heightOf = [&](int vertex) { return Data::GetHeight(m_Data.m_TerrainHeights, vertex); };
   for (const auto& [bottom, nbJourneys] : CountJourneys(journal)) {
     MergeRecord merge, next;
     if (!journal.GetNextMerge(bottom, merge) || !journal.GetNextMerge(merge.m_IntoSide, next)) continue;

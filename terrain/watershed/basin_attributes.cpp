@@ -3,7 +3,6 @@
 #include <stdexcept>
 #include <tuple>
 
-#include "VRKPolyRingOperator.h"
 #include "VRKPolyWatershedSegmentationData.h"
 #include "system/output.h"
 #include "system/parallel.h"
@@ -14,6 +13,27 @@ double Data::GetHeight(const std::vector<double>& heights, int vertex) {
   if (vertex < 1 || vertex >= static_cast<int>(heights.size()) || std::isnan(heights[vertex]))
     throw std::out_of_range("invalid map<K, T> key");
   return heights[vertex];
+}
+
+std::array<double, 4> Data::GetSpillOrder(int vertex, const VRKIPolyMesh& mesh,
+                                          const std::vector<double>* heights) const {
+  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+  return {heights ? GetHeight(*heights, vertex) : p.z,
+          m_TiltedHeights.empty() ? 0 : GetHeight(m_TiltedHeights, vertex), p.x, p.y};
+}
+
+void Data::ChooseSaddles(const VRKIPolyMesh& mesh) {
+  VRKParallelFor(0, static_cast<int>(m_Frontiers.size()), [&](int i) {
+    std::array<double, 4> lowest{VRKMathInfinite};
+    for (const auto& [a, b] : m_Frontiers[i].m_ChainEdges)
+      for (const int v : {a, b})
+        if (const std::array<double, 4> order = GetSpillOrder(v, mesh, nullptr); order < lowest) {
+          lowest = order;
+          m_Frontiers[i].m_Saddle = v;
+        }
+  });
+  for (auto& [id, cell] : m_Cells) SortFrontiers(cell);
+  FillBasinInfos(mesh, nullptr);
 }
 
 namespace {
@@ -44,18 +64,14 @@ void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vec
   const auto heightOf = [&](int v) { return heights ? GetHeight(*heights, v) : mesh.GetVertexPosition(v).z; };
   const double bottom = heightOf(cell.m_Id);
 
-  // Of saddles at one height water takes the first by x and y, as everywhere.
   cell.m_SaddleVertex = 0;
-  double spill = VRKMathInfinite;
-  VRKMathPoint lowest{VRKMathInfinite, VRKMathInfinite, VRKMathInfinite};
+  std::array<double, 4> lowest{VRKMathInfinite};
+  double& spill = lowest[0];
   cell.m_FrontierLength3D = cell.m_FrontierLength2D = 0;
   for (const int i : cell.m_Frontiers) {
     const Frontier_t& frontier = m_Frontiers[i];
-    VRKMathPoint saddle = mesh.GetVertexPosition(frontier.m_Saddle);
-    saddle.z = heightOf(frontier.m_Saddle);
-    if (VRKPolyRingOperator::LocalCmpPoint(saddle, lowest)) {
-      lowest = saddle;
-      spill = saddle.z;
+    if (const std::array<double, 4> order = GetSpillOrder(frontier.m_Saddle, mesh, heights); order < lowest) {
+      lowest = order;
       cell.m_SaddleVertex = frontier.m_Saddle;
     }
     for (const auto& [a, b] : frontier.m_ChainEdges) {

@@ -20,7 +20,7 @@ bool IsInner(const Data::Frontier_t& frontier) {
   return frontier.m_BasinCells[0] > 0 && frontier.m_BasinCells[1] > 0;
 }
 
-// The frontiers of each basin as a heap, the lowest saddle (by height, x and y) on top. A heap holds the
+// The frontiers of each basin as a heap, the one over which water passes first on top. A heap holds the
 // ranks of the frontiers among all. Frontiers between basins that have become one are dropped when they come
 // up.
 class SpillOrder {
@@ -29,9 +29,8 @@ class SpillOrder {
       : m_Data(data), m_Journal(journal) {
     const auto key = [&](int i) {
       const Data::Frontier_t& f = data.m_Frontiers[i];
-      const VRKMathPoint p = mesh.GetVertexPosition(f.m_Saddle);
       const std::pair ends = std::minmax(f.m_Start, f.m_End);  // whichever way the triangles run
-      return std::tuple(GetSaddleHeight(f, data.m_TiltedHeights), p.x, p.y, f.m_Basins, ends);
+      return std::tuple(data.GetSpillOrder(f.m_Saddle, mesh, &data.m_TerrainHeights), f.m_Basins, ends);
     };
     for (int i = 0; i < static_cast<int>(data.m_Frontiers.size()); ++i)
       if (IsInner(data.m_Frontiers[i])) m_Order.push_back(i);
@@ -178,7 +177,7 @@ using Merger = VRKPolyBasinMergerOperatorImpl;
 
 HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double& depth,
                              bool innerOnly) const {
-  const double bottom = Data::GetHeight(m_Data.m_TiltedHeights, cell.m_Id);
+  const double bottom = Data::GetHeight(m_Data.m_TerrainHeights, cell.m_Id);
   depth = VRKMathInfinite;
   for (const int i : cell.m_Frontiers) {
     const Data::Frontier_t& frontier = data.m_Frontiers[i];
@@ -187,7 +186,7 @@ HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double&
       m_Run.ReportError(10);
       return E_FAIL;
     }
-    depth = std::min(depth, GetSaddleHeight(frontier, m_Data.m_TiltedHeights) - bottom);
+    depth = std::min(depth, GetSaddleHeight(frontier, m_Data.m_TerrainHeights) - bottom);
   }
   depth = std::abs(depth);
   return S_OK;
@@ -217,8 +216,8 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
   std::map<int, double> depths;
   const auto addCandidate = [&](int basin) {
     const Data::Frontier_t* lowest = spills.GetLowestFrontier(basin);
-    depths[basin] = lowest ? std::abs(GetSaddleHeight(*lowest, m_Data.m_TiltedHeights) -
-                                      Data::GetHeight(m_Data.m_TiltedHeights, basin))
+    depths[basin] = lowest ? std::abs(GetSaddleHeight(*lowest, m_Data.m_TerrainHeights) -
+                                      Data::GetHeight(m_Data.m_TerrainHeights, basin))
                            : VRKMathInfinite;
     candidates.emplace(depths[basin], basin);
   };
@@ -252,7 +251,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
 
 // The record may have been made for another mesh, as the input of the segmentation is one.
 bool Merger::IsOnMesh(const Data::Cell_t& cell) const {
-  const int nbHeights = static_cast<int>(m_Data.m_TiltedHeights.size());
+  const int nbHeights = static_cast<int>(m_Data.m_TerrainHeights.size());
   return std::all_of(cell.m_Triangles.begin(), cell.m_Triangles.end(), [&](int t) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
     return m_Mesh.IsValidTriangle(t) && *std::max_element(corners.begin(), corners.end()) < nbHeights;
@@ -272,8 +271,8 @@ void Merger::Record(int from, int into, const Data::Frontier_t* frontier) {
     if (holders == std::pair{into, from}) std::tie(record.m_FromSide, record.m_IntoSide) = std::pair{b, a};
   }
   if (record.m_FromSide != -1)
-    record.m_HeightDifference = Data::GetHeight(m_Data.m_TiltedHeights, record.m_FromSide) -
-                                Data::GetHeight(m_Data.m_TiltedHeights, record.m_IntoSide);
+    record.m_HeightDifference = Data::GetHeight(m_Data.m_TerrainHeights, record.m_FromSide) -
+                                Data::GetHeight(m_Data.m_TerrainHeights, record.m_IntoSide);
   m_Journal->AddRecord(record);
 }
 
@@ -281,7 +280,7 @@ void Merger::Refresh(Data& data) const {
   std::fill(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), 0);
   for (const auto& [id, cell] : data.m_Cells)
     for (const int t : cell.m_Triangles) data.m_TriangleBasins[t] = id;
-  data.FillBasinInfos(m_Mesh, &data.m_TiltedHeights);
+  data.FillBasinInfos(m_Mesh, &data.m_TerrainHeights);
 }
 
 HRESULT Merger::MergeTwoBasins(Data& data, int from, int into, const Data::Frontier_t* frontier) {

@@ -101,7 +101,7 @@ HRESULT BoundaryOpe::Run(const std::vector<int>& minima, Data& data, int& nbRema
   MakeFrontiers(std::move(edges), data);
   if (m_Run.IsInterrupted()) return S_OK;
   m_Run.Begin("ComputeAttributes");
-  data.FillBasinInfos(m_Mesh, nullptr);
+  data.ChooseSaddles(m_Mesh);
   adjacencyTimer.Stop();
   return S_OK;
 }
@@ -244,16 +244,6 @@ class EdgeChains {
   std::vector<AtVertex> m_Vertices;
 };
 
-int FindLowestEnd(const VRKIPolyMesh& mesh, const std::vector<std::pair<int, int>>& edges) {
-  int lowest = -1;
-  for (const auto& [a, b] : edges)
-    for (const int v : {a, b})
-      if (lowest == -1 ||
-          VRKPolyRingOperator::LocalCmpPoint(mesh.GetVertexPosition(v), mesh.GetVertexPosition(lowest)))
-        lowest = v;
-  return lowest;
-}
-
 }  // namespace
 
 void BoundaryOpe::MakeFrontiers(std::vector<BoundaryEdge_t> edges, Data& data) const {
@@ -281,10 +271,8 @@ void BoundaryOpe::MakeFrontiers(std::vector<BoundaryEdge_t> edges, Data& data) c
       frontier.m_Start = frontier.m_ChainEdges.front().first;
       frontier.m_End = frontier.m_ChainEdges.back().second;
     }
-    frontier.m_Saddle = FindLowestEnd(m_Mesh, frontier.m_ChainEdges);
     for (const int basin : frontier.m_Basins)
       data.m_Cells[basin].m_Frontiers.push_back(static_cast<int>(data.m_Frontiers.size()));
     data.m_Frontiers.push_back(std::move(frontier));
   }
-  for (auto& [id, cell] : data.m_Cells) data.SortFrontiers(cell);
 }

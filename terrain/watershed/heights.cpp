@@ -39,7 +39,9 @@ HRESULT Segmentation::Unflatten(Data& data) {
   if (isComplete) data.m_TiltedHeights = CollectHeights();
   if (m_Tilter) m_Tilter->RestoreHeights(*m_Mesh);
   if (m_ComplexConvex) m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
-  if (isComplete) data.m_TerrainHeights = CollectHeights();
+  if (!isComplete) return S_OK;
+  data.m_TerrainHeights = CollectHeights();
+  data.ChooseSaddles(*m_Mesh);  // the lowest place of a frontier may have been a level one that was tilted
   return S_OK;
 }
 

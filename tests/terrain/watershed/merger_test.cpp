@@ -115,7 +115,28 @@ TEST(BasinMerger, GivesNothingHalfDone) {
   EXPECT_EQ(merged.m_Cells.size(), 7u);
 }
 
-// Where several frontiers of a basin are equally high, water leaves over the one that comes first by x and y.
+// A level lake counts as high as it is, not as the dome that water runs down from when it is tilted.
+TEST(BasinMerger, KeepsALakeWithAnIslandWhole) {
+  // The valley holds water at 100 and spills at 102.25.
+  const auto getHeight = [](double x, double y) {
+    const double r = std::hypot(x - 750, y - 750);
+    if (r < 125) return 101 + 0.2 * (125 - r);
+    const double ground = 100 + 0.05 * std::max(0.0, r - 500);
+    return x > 750 && std::abs(y - 750) < 40 ? std::min(ground, 103 - 0.001 * (x - 750)) : ground;
+  };
+  const auto terrain = support::MakeMesh(support::Terrain(50, 50, 30, getHeight));
+  const auto watershed =
+      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  Data data, merged;
+  ASSERT_EQ(watershed->Run(data), S_OK);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+  ASSERT_EQ(merger->MergeBasins(merged, 1.0), S_OK);
+  ASSERT_EQ(merged.m_Cells.size(), 1u);
+  EXPECT_NEAR(merged.m_Cells.begin()->second.m_Depth, 2.25, 1e-5);
+}
+
+// Where several frontiers of a basin are equally high, water leaves over the one to which it runs on the
+// tilted terrain.
 TEST(BasinMerger, LeavesOverTheSaddleThatWaterTakes) {
   const support::Shape land = support::PlateauTerrain(40, 10, 40, 1, 6);
   for (const support::Shape& shape : {land, support::Renumbered(land, 3)}) {
