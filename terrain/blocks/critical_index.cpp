@@ -140,12 +140,8 @@ int VRKPolyCriticalMorseIndexOperatorImplGen::Classify(int vertex) {
   }
   const auto [nbLower, nbHigher] = *runs;
   const bool isBoundary = m_Mesh.IsBoundaryVertex(vertex);
-  if (nbLower == nbHigher && nbLower <= 1) return Regular;  // none: alone, or where fans meet
-  if (nbHigher == 0 && nbLower == 1) return isBoundary ? BoundaryMaximum : Maximum;
-  if (nbLower == 0 && nbHigher == 1) return isBoundary ? BoundaryMinimum : Minimum;
-  if (nbLower == 0 || nbHigher == 0) {
-    m_Run.Print("RunImpl::classify::operator ()", " : can not deduce kind of vertex");
-    return Undetermined;
-  }
+  if (nbLower == nbHigher && nbLower <= 1) return Regular;  // none: alone
+  if (nbHigher == 0) return isBoundary ? BoundaryMaximum : Maximum;
+  if (nbLower == 0) return isBoundary ? BoundaryMinimum : Minimum;
   return isBoundary ? BoundarySaddle : Saddle;
 }

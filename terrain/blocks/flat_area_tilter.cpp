@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iostream>
 #include <limits>
 #include <sstream>
 
@@ -143,8 +142,8 @@ HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {
   SplitRimTriangles(isRim, flatTriangles);
   const Lakes lakes = FindLakes(flatTriangles, isRim);
   RaiseAboveRounding(lakes);
-  std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen : Proceed flat parts with " << lakes.vertices.size()
-            << " vertex" << std::endl;
+  WriteToStandardOutput("VRKPolyFlatAreaTilterImpl::Run_Eigen : Proceed flat parts with " +
+                        std::to_string(lakes.vertices.size()) + " vertex");
 
   std::vector<double> heights(lakes.vertices.size());
   std::atomic<bool> areSolved{true};
@@ -152,10 +151,10 @@ HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {
     if (!SolveHeights(lakes, lake, heights)) areSolved = false;
   });
   if (!areSolved) {  // level triangles that close on themselves: no rim holds them
-    std::cout << "VRKPolyFlatAreaTilterImpl::Run_Eigen Eigen can not solve !\n";
+    WriteToStandardOutput("VRKPolyFlatAreaTilterImpl::Run_Eigen Eigen can not solve !");
     return E_FAIL;
   }
-  std::cout << " EIGEN : Factorization OK\n EIGEN : Solving OK\n";
+  WriteToStandardOutput(" EIGEN : Factorization OK\n EIGEN : Solving OK");
   for (std::size_t i = 0; i < heights.size(); ++i) {
     VRKMathPoint p = m_Mesh.GetVertexPosition(lakes.vertices[i]);
     m_FormerHeights.emplace_back(lakes.vertices[i], p.z);
@@ -259,6 +258,7 @@ VRKPolyFlatAreaTilterImpl::Lakes VRKPolyFlatAreaTilterImpl::FindLakes(const std:
 // Heights are kept in single precision. A smaller rise would be lost in their rounding, which leaves some
 // parts of a split triangle level and some not: the level ones would be split again in each pass.
 void VRKPolyFlatAreaTilterImpl::RaiseAboveRounding(const Lakes& lakes) {
+  if (m_Rise == 0) m_Rise = 100 * SuggestTolerance(m_Mesh).GetResolution();  // the caller's resolution is 0
   double highest = 0;
   for (const int v : lakes.vertices) highest = std::max(highest, std::abs(m_Mesh.GetVertexPosition(v).z));
   while (m_Rise < std::numeric_limits<float>::epsilon() * highest) m_Rise *= 10;

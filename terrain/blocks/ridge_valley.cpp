@@ -18,14 +18,13 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
   const VRKPolyWatershedTimer timer("VRKPolyRidgeValleyOperatorImpl2::RunImpl");
   if (m_Run.IsSkipped("RunImpl")) return m_Run.GetStatus();
   if (m_SlopeOpe == &m_OwnSlopeOpe) m_OwnSlopeOpe.SetObserver(m_Run.GetObserver());
-  if (!m_SlopeOpe->IsComputed()) {
-    const HRESULT status = m_SlopeOpe == &m_OwnSlopeOpe ? m_OwnSlopeOpe.RunImpl() : m_SlopeOpe->Run();
-    if (status < 0) {
-      m_Run.ReportError(kSlopeRun);
-      return status;
-    }
-    if (!m_SlopeOpe->IsComputed()) return S_OK;  // interrupted
+  // Also when it has run before: it then gives its status again.
+  const HRESULT status = m_SlopeOpe == &m_OwnSlopeOpe ? m_OwnSlopeOpe.RunImpl() : m_SlopeOpe->Run();
+  if (status < 0) {
+    m_Run.ReportError(kSlopeRun);
+    return status;
   }
+  if (!m_SlopeOpe->IsComputed()) return S_OK;  // interrupted
   m_Run.Begin();
   std::vector<SideKinds> kinds(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1);
   std::vector<int> triangles = CollectNumbers(m_Mesh.GetTriangleIterator(), m_Mesh.GetNbTriangles());

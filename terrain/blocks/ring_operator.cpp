@@ -1,7 +1,6 @@
 #include "blocks/ring_operator.h"
 
 #include <algorithm>
-#include <iostream>
 
 #include "mesh/facet_geometry.h"
 
@@ -148,49 +147,59 @@ VRKPolyRingDecomposition VRKPolyRingOperatorImpl::GetWedges(int,
   return wedges;
 }
 
-HRESULT VRKPolyRingOperatorImpl::ComputeWedges(const VRKPolyRingDecomposition& decomposition, int side,
-                                               VRKPolyRingDecomposition& wedges) {
-  wedges.vertex = decomposition.vertex;
-  if (decomposition.parts.empty() || (side != 0 && side != 1)) return S_OK;
-  const auto fail = [&](int code, const char* text) {
-    std::cout << "VRKPolyRingOperatorImpl::ComputeWedges" << text << std::endl;
-    m_Run.ReportError(code);
-    return E_FAIL;
-  };
-  if (decomposition.parts.size() > 1) return fail(kBadRing, " : can not handle this kind of vertex");
-  const Part& part = decomposition.parts[0];
-  if (part.empty() || part.front().type != 1)
-    return fail(kNoKind, " : can not find ref vertex for this ring");
-  const std::size_t n = part.size();
-  const bool isOpen = part.back().type == 1;
-  if (isOpen && !m_Mesh.IsBoundaryVertex(decomposition.vertex))  // an edge has more than two triangles
-    std::cout << "VRKPolyRingOperatorImpl::ComputeWedges::compare::operator () : bad ring configuration"
-              << std::endl;
-  const auto isWanted = [&](const VRKPolyRingDecomposition::AroundElem_t& neighbour) {
-    return IsLower(decomposition.vertex, neighbour.index) == (side == 0);
-  };
+namespace {
 
-  // Runs of wanted neighbours with the triangles between them. A triangle to a neighbour on the other side
-  // belongs to no run.
+// The runs of wanted neighbours in a fan, with the triangles between them. A triangle to a neighbour on the
+// other side belongs to no run.
+template <class IsWanted>
+std::vector<Part> FindRuns(const Part& fan, const IsWanted& isWanted) {
+  const std::size_t n = fan.size();
+  std::vector<Part> runs;
   Part run;
   for (std::size_t i = 0; i < n; i += 2) {
-    if (!isWanted(part[i])) continue;
-    run.push_back(part[i]);
+    if (!isWanted(fan[i])) continue;
+    run.push_back(fan[i]);
     const bool hasNext = i + 1 < n;
-    if (hasNext && isWanted(part[(i + 2) % n])) {
-      run.push_back(part[i + 1]);
+    if (hasNext && isWanted(fan[(i + 2) % n])) {
+      run.push_back(fan[i + 1]);
     } else {
-      wedges.parts.push_back(std::move(run));
+      runs.push_back(std::move(run));
       run.clear();
     }
   }
-  if (run.empty()) return S_OK;
-  // The run goes on across the start of a closed part.
-  if (!isOpen && !wedges.parts.empty() && wedges.parts[0][0].index == part[0].index) {
-    run.insert(run.end(), wedges.parts[0].begin(), wedges.parts[0].end());
-    wedges.parts[0] = std::move(run);
+  if (run.empty()) return runs;
+  // Only in a closed fan does a run last beyond its end: it goes on across the start.
+  if (!runs.empty() && runs[0][0].index == fan[0].index) {
+    run.insert(run.end(), runs[0].begin(), runs[0].end());
+    runs[0] = std::move(run);
   } else {
-    wedges.parts.push_back(std::move(run));
+    runs.push_back(std::move(run));
+  }
+  return runs;
+}
+
+}  // namespace
+
+HRESULT VRKPolyRingOperatorImpl::ComputeWedges(const VRKPolyRingDecomposition& decomposition, int side,
+                                               VRKPolyRingDecomposition& wedges) {
+  const int vertex = decomposition.vertex;
+  wedges.vertex = vertex;
+  if (side != 0 && side != 1) return S_OK;
+  const auto write = [](const char* text) {
+    WriteToStandardOutput(std::string("VRKPolyRingOperatorImpl::ComputeWedges") + text);
+  };
+  for (const Part& fan : decomposition.parts) {
+    if (fan.empty() || fan.front().type != 1) {
+      write(" : can not find ref vertex for this ring");
+      m_Run.ReportError(kNoKind);
+      return E_FAIL;
+    }
+    if (fan.back().type == 1 && !m_Mesh.IsBoundaryVertex(vertex))  // an edge has more than two triangles
+      write("::compare::operator () : bad ring configuration");
+    std::vector<Part> runs = FindRuns(fan, [&](const VRKPolyRingDecomposition::AroundElem_t& neighbour) {
+      return IsLower(vertex, neighbour.index) == (side == 0);
+    });
+    std::move(runs.begin(), runs.end(), std::back_inserter(wedges.parts));
   }
   return S_OK;
 }

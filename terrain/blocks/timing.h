@@ -1,10 +1,11 @@
 #pragma once
 
 #include <chrono>
-#include <iostream>
+#include <sstream>
 #include <string>
 #include <vector>
 
+#include "blocks/standard_output.h"
 #include "system/environment.h"
 #include "system/parallel.h"
 
@@ -27,5 +28,7 @@ void TimedParallelForEach(std::vector<Element>& elements, Body&& body, const std
   const auto start = std::chrono::steady_clock::now();
   VRKParallelFor(0, static_cast<int>(elements.size()), [&](int i) { body(elements[i]); });
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-  std::cout << "elapsed time (" + name + ": " << elapsed.count() << "s (K_PPL)\n";
+  std::ostringstream seconds;
+  seconds << elapsed.count();
+  WriteToStandardOutput("elapsed time (" + name + ": " + seconds.str() + "s (K_PPL)");
 }

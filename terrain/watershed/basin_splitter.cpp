@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iostream>
 #include <map>
 #include <set>
 
@@ -15,7 +14,9 @@
 
 namespace {
 
-constexpr const char* kRun = "VRKPolyBasinSplitterOperatorImpl::Run";
+void Write(const std::string& text) {
+  WriteToStandardOutput("VRKPolyBasinSplitterOperatorImpl::Run : " + text);
+}
 
 using Triangles = std::vector<std::array<int, 3>>;
 
@@ -74,21 +75,21 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::Run(int mode) {
   if (m_Triangles.empty())
     for (const int t : m_Mesh.GetTriangleIterator()) m_Triangles.push_back(t);
   if (m_Check && CheckInput() < 0) return E_FAIL;
-  std::cout << kRun << " : start initialization" << std::endl;
+  Write("start initialization");
   MoveOntoLevel();
   InitCrossedTriangles();
-  std::cout << kRun << " : end initialization" << std::endl;
+  Write("end initialization");
 
   std::vector<int> loop;
   while (!m_BoundaryStarts.empty()) {
     const int start = *m_BoundaryStarts.begin();
     m_BoundaryStarts.erase(start);
-    std::cout << kRun << " : produce loop from boundary tr = " << start << std::endl;
+    Write("produce loop from boundary tr = " + std::to_string(start));
     if (ProduceLoop(true, start, loop) < 0 || SplitLoopTriangles(loop) < 0) return E_FAIL;
   }
   while (!m_CrossedTriangles.empty()) {
     const int start = *m_CrossedTriangles.begin();
-    std::cout << kRun << " : produce loop from tr = " << start << std::endl;
+    Write("produce loop from tr = " + std::to_string(start));
     if (ProduceLoop(false, start, loop) < 0 || SplitLoopTriangles(loop) < 0) return E_FAIL;
   }
   if (mode == kLineOnly) return S_OK;
@@ -103,14 +104,14 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
     for (const int v : m_Mesh.GetTriangle(t)) isUsed[v] = true;
   for (const int v : m_Mesh.GetVertexIterator())
     if (isUsed[v] && !m_Mesh.CheckVertex(v)) {
-      std::cout << kRun << " : vertex " << v << std::endl;
+      Write("vertex " + std::to_string(v));
       return E_FAIL;
     }
   for (const int t : m_Triangles) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
     for (int k = 0; k < 3; ++k)
       if (!m_Mesh.CheckBar(corners[k], corners[(k + 1) % 3])) {
-        std::cout << kRun << " : bar " << corners[k] << " " << corners[(k + 1) % 3] << std::endl;
+        Write("bar " + std::to_string(corners[k]) + " " + std::to_string(corners[(k + 1) % 3]));
         return E_FAIL;
       }
   }

@@ -110,6 +110,31 @@ TEST(CriticalIndex, NamesPeaksPitsAndPasses) {
   EXPECT_EQ(count[Kind::Saddle], 2);
 }
 
+// Two holes in the ground touch in the middle vertex, which keeps a fan of triangles on either side.
+TEST(CriticalIndex, IsThatOfAllFansWhereHolesTouch) {
+  struct Case {
+    double left, right;  // how high the ground rises from the vertex
+    int kind;
+  };
+  for (const Case& c :
+       {Case{1, 2, Kind::BoundaryMinimum}, Case{-1, -2, Kind::BoundaryMaximum}, Case{1, -1, Kind::Regular}}) {
+    support::Shape shape = support::Terrain(
+        2, 2, 1, [&](double x, double) { return x < 1 ? c.left * (1 - x) : c.right * (x - 1); });
+    for (VRKMathPoint& p : shape.points)
+      if (p.x == 1 && p.y != 1) p.z = -50;  // belongs to no triangle
+    std::erase_if(shape.triangles, [&](const std::array<int, 3>& triangle) {
+      return std::any_of(triangle.begin(), triangle.end(),
+                         [&](int v) { return shape.points[v - 1].z == -50; });
+    });
+    const auto mesh = MakeMesh(shape);
+    const auto kinds = Kind::CreateInstance2(*mesh);
+    ASSERT_EQ(kinds->Run(), S_OK);
+    int kind = -1;
+    ASSERT_EQ(kinds->GetIndex(5, kind), S_OK);
+    EXPECT_EQ(kind, c.kind) << c.left << " " << c.right;
+  }
+}
+
 TEST(RidgeValley, GutterAndRoof) {
   for (const double sign : {1.0, -1.0}) {
     const auto mesh =
@@ -275,6 +300,13 @@ TEST(FlatAreaTilter, AsksForAResolutionThatServes) {
     ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, tolerance)->Run(), S_OK);
     EXPECT_FALSE(HasFlatTriangle(*mesh, tolerance));
   }
+}
+
+TEST(FlatAreaTilter, FindsARiseOfItsOwnForAResolutionOfNone) {
+  const auto mesh = MakeMesh(support::PlateauTerrain(30, 10, 20, 2, 1));
+  const VRKTolerance none(0);
+  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*mesh, none)->Run(), S_OK);
+  EXPECT_FALSE(HasFlatTriangle(*mesh, none));
 }
 
 // Cells so small that the parts of a split one have no slope any more: refused before, during and after

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
+#include <iostream>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -16,8 +17,10 @@
 #include "VRKPolySimplificationOperator.h"
 #include "VRKPolyTerrainChecker.h"
 #include "VRKPolyVertexGradientOperator.h"
+#include "blocks/standard_output.h"
 #include "support/terrains.h"
 #include "system/output.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -137,6 +140,14 @@ TEST(TerrainOperators, TellWhyTheyFail) {
   EXPECT_EQ(recorder.codes, (std::vector{7, 22, 14}));
 }
 
+// Beyond the range of numbers: the second run fails as the first one does.
+TEST(TerrainOperators, StayFailed) {
+  const auto huge = support::MakeMesh(support::Scaled(support::RandomTerrain(10, 10, 8, 1), 1e80));
+  const auto edges = VRKPolyRidgeValleyOperator::CreateInstance(*huge, VRKGetDefaultTolerance());
+  EXPECT_EQ(edges->Run(), E_FAIL);
+  EXPECT_EQ(edges->Run(), E_FAIL);
+}
+
 // Says yes once, at its n-th question.
 class Interrupter final : public VRKIPolyOperatorObserver {
  public:
@@ -207,6 +218,28 @@ TEST(TerrainOperatorThreads, AreTheSameOnOneThreadAndOnSeveral) {
   const std::vector<Results> several = getResults();
   const tbb::global_control oneThread(tbb::global_control::max_allowed_parallelism, 1);
   EXPECT_EQ(getResults(), several);
+}
+
+// An application that shows the standard output in a window of its own puts a buffer there that knows no
+// lock.
+TEST(TerrainOperatorThreads, WriteOneLineAtATime) {
+  struct Window final : std::stringbuf {
+    std::streamsize xsputn(const char* text, std::streamsize size) override {
+      nbAtOnce += nbWriters++ > 0;
+      const std::streamsize written = std::stringbuf::xsputn(text, size);
+      --nbWriters;
+      return written;
+    }
+    std::atomic<int> nbWriters{0}, nbAtOnce{0};
+  } window;
+  std::streambuf* const former = std::cout.rdbuf(&window);
+  VRKParallelFor(0, 10000, [](int i) { WriteToStandardOutput(std::to_string(i)); });
+  std::cout.rdbuf(former);
+  EXPECT_EQ(window.nbAtOnce, 0);
+  std::istringstream lines(window.str());
+  std::set<int> numbers;
+  for (int number; lines >> number;) numbers.insert(number);
+  EXPECT_EQ(numbers.size(), 10000u);
 }
 
 TEST(TerrainOperators, WriteTheirTimes) {
