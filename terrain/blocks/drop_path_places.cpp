@@ -18,7 +18,7 @@ std::pair<int, int> DropPath::GetEdgeOfPosition(const PathPoint& point) const {
 
 std::pair<int, int> DropPath::GetEdgeOfElem(const PathElem& elem) const {
   const std::pair<int, int> start = GetEdgeOfPosition(elem.m_Start), end = GetEdgeOfPosition(elem.m_End);
-  if (start.first != -1) return end.first == -1 ? start : std::pair{-1, -1};
+  if (start.first != -1) return end.first == -1 || end == start ? start : std::pair{-1, -1};
   return end.first == -1 ? std::pair<int, int>(std::minmax(start.second, end.second)) : end;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "VRKPolyRingOperator.h"
 #include "mesh/facet_geometry.h"
@@ -12,12 +13,22 @@ namespace {
 constexpr int kAscending = VRKPolyDropPathOnTerrainOperator::kAscending;
 constexpr int kDescending = VRKPolyDropPathOnTerrainOperator::kDescending;
 
+// Tells slopes apart by the height of their unit vector, which is nearly 1 on all steep ones: with x and y in
+// degrees and z in metres, that is all ground. Beyond 45 degrees it goes on with the logarithm of the slope,
+// so that rounding is as fine there, in relation to the slope.
+double GetHeightOfSlope(const VRKMathVector& direction) {
+  constexpr double kSteep = std::numbers::sqrt2 / 2;
+  if (std::abs(direction.z) <= kSteep) return direction.z;
+  const double onPlan = std::max(std::hypot(direction.x, direction.y), 1e-300);
+  return std::copysign(kSteep + std::log(kSteep / onPlan), direction.z);
+}
+
 using Steepness = std::array<std::int64_t, 3>;  // smaller is steeper
 
 Steepness GetSteepness(int flag, const VRKMathVector& direction) {
   const double sign = flag == kDescending ? 1e10 : -1e10;
-  const auto round = [&](double x) { return static_cast<std::int64_t>(sign * x + 2e10 + 0.5); };  // |x| ≤ 1
-  return {round(direction.z), round(direction.x), round(direction.y)};
+  const auto round = [&](double x) { return static_cast<std::int64_t>(sign * x + 2e10 + 0.5); };
+  return {round(GetHeightOfSlope(direction)), round(direction.x), round(direction.y)};
 }
 
 }  // namespace
@@ -79,11 +90,10 @@ void VertexSlopes::FindSteepest(int vertex, AtomicMarks& singular) {
       const VRKMathPoint target = m_Mesh.GetVertexPosition(neighbour);
       add(target, (target - p).Normalized(), {neighbour, -1, 0});
     };
+    const std::array<int, 3> across = m_Mesh.GetTriangleNeighbors(triangle);
     addNeighbour(corners[(corner + 1) % 3]);  // the other one is next in the triangle across
-    if (m_Mesh.GetTriangleNeighbors(triangle)[last] == 0) {
-      addNeighbour(corners[last]);
-      m_IsOnBorder[vertex] = 1;
-    }
+    if (across[last] == 0) addNeighbour(corners[last]);
+    if (across[last] == 0 || across[corner] == 0) m_IsOnBorder[vertex] = 1;
     const std::optional<Record> line = FindLineAcross(vertex, triangle, &singular);
     if (!line) continue;
     const VRKMathPoint exit = MakePointOnEdge(m_Mesh, triangle, (line->corner + 1) % 3, line->param).m_Point;

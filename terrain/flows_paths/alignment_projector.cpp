@@ -2,7 +2,6 @@
 
 #include "blocks/drop_path.h"
 #include "flows_paths/triangles_by_pixel.h"
-#include "system/error.h"
 
 namespace {
 
@@ -45,11 +44,12 @@ class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlig
   }
 
   HRESULT AddStep(const PathPoint& a, const PathPoint& b, std::vector<PathElem>& steps) const {
-    int type = 0, triangle = 0;
-    try {
-      std::tie(type, triangle) = m_DropPathOpe->GetCommonTriangle(a, b);
-    } catch (const VRKError&) {  // both inside one edge
+    const bool areOnEdges = a.m_Pos.m_Kind == PointPos::OnEdge && b.m_Pos.m_Kind == PointPos::OnEdge;
+    if (areOnEdges && m_DropPathOpe->GetEdgeOfPosition(a) == m_DropPathOpe->GetEdgeOfPosition(b)) {
+      steps.push_back({a, b, PathElem::AlongEdge, -1});
+      return S_OK;
     }
+    const auto [type, triangle] = m_DropPathOpe->GetCommonTriangle(a, b);
     if (triangle == 0) return E_FAIL;
     const bool isCrossing = type == PathElem::AcrossTriangle;
     if (isCrossing && a.m_Pos.m_Kind != PointPos::OnEdge && b.m_Pos.m_Kind != PointPos::OnEdge) {

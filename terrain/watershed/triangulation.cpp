@@ -75,7 +75,8 @@ HRESULT Subdivision::SplitPolygons(const Polygon_t& polygon, std::vector<Polygon
       return static_cast<std::size_t>(std::find(current.nodes.begin(), current.nodes.end(), node) -
                                       current.nodes.begin());
     };
-    const auto [a, b] = current.chords[0];
+    // The middle one: thousands of lines through one triangle would else be looked at once for each.
+    const auto [a, b] = current.chords[current.chords.size() / 2];
     const std::size_t placeOfA = findPlace(a), placeOfB = findPlace(b);
     if (placeOfA == n || placeOfB == n)
       return m_Messages.Fail(kNoKind, "Polygon_t::GetVertexPosition", " : can not retrieve vertex");

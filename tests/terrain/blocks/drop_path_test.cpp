@@ -153,6 +153,26 @@ TEST(DropPath, FindsAPlaceOnALineFromAbove) {
 }
 
 // A line that hits the opposite corner exactly, and an edge point whose position names the triangle above it.
+// With x and y in degrees and heights in metres all ground is all but vertical.
+TEST(DropPath, TakesTheSteepestWayInAnyUnit) {
+  const support::Shape metres = support::HillyTerrain(40, 30, 600, 5);
+  support::Shape degrees = metres;
+  for (VRKMathPoint& p : degrees.points) p = {p.x / 111000, p.y / 111000, p.z};
+  std::vector<std::vector<std::pair<int, int>>> ways;
+  for (const support::Shape& shape : {metres, degrees}) {
+    const auto mesh = MakeMesh(shape);
+    VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKPolyFlatAreaTilter::SuggestTolerance(*mesh));
+    ASSERT_EQ(drop.Init(), S_OK);
+    auto& way = ways.emplace_back();
+    for (const int v : mesh->GetVertexIterator())
+      for (const int flag : {kDown, kUp})
+        if (Slope slope; drop.GetFirstSlope(v, flag, slope) == S_OK)
+          way.emplace_back(slope.m_Elem.m_Type, slope.m_Elem.m_Index);
+  }
+  EXPECT_GT(ways[0].size(), 3000u);
+  EXPECT_EQ(ways[0], ways[1]);
+}
+
 TEST(DropPath, CrossesCornersAndStartsFromEitherSideOfAnEdge) {
   const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 8, 2}, {-10, 8, 2}, {0, -9, -3}};
   const std::vector<std::array<int, 3>> triangles{{1, 2, 3}, {4, 2, 1}, {4, 1, 3}};

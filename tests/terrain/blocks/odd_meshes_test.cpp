@@ -103,6 +103,22 @@ TEST(DropPath, TakesAnyStartOnOddMeshes) {
     }
 }
 
+// The ends of an edge with three triangles have no kind of their own: drops end there.
+TEST(DropPath, EndsAtAStrayTriangle) {
+  support::Shape shape = support::HillyTerrain(20, 10, 60, 3);
+  const auto [a, b, c] = shape.triangles[410];
+  shape.points.push_back(Lerp(shape.points[a - 1], shape.points[c - 1], 1.7) + VRKMathVector{0, 0, 3});
+  shape.triangles.push_back({b, a, static_cast<int>(shape.points.size())});
+  const auto mesh = support::MakeMesh(shape);
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  for (const int v : mesh->GetVertexIterator())
+    for (const int flag : {0, 1}) {
+      Path path;
+      EXPECT_EQ(drop.Run(v, flag, path), S_OK) << v;
+    }
+}
+
 TEST(DropPath, RefusesPlacesThatTheMeshHasNot) {
   const auto mesh = support::MakeMesh(support::RandomTerrain(4, 10, 5, 1));
   VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());

@@ -7,7 +7,7 @@
 #include "VRKPolyWatershedAlignmentProjector.h"
 #include "VRKPolyWatershedClosestSegmentOpe.h"
 #include "VRKPolyWatershedTriangleAroundPathOpe.h"
-#include "blocks/path_points.h"
+#include "blocks/drop_path.h"
 #include "flows_paths/polyline_inserter.h"
 #include "flows_paths/shortest_path.h"
 #include "mesh/mesh_copy.h"
@@ -149,6 +149,23 @@ TEST(AlignmentProjector, GivesAnInsertedLineItsPlacesOnTheTerrain) {
     EXPECT_LT(projector->Run(refused, path), 0);
   EXPECT_EQ(projector->Run({{12, 12, 0}}, path), S_OK);  // the far corner
   EXPECT_EQ(path.size(), size);
+}
+
+TEST(AlignmentProjector, FollowsAnEdgeBetweenTwoPlacesInsideIt) {
+  const auto terrain = support::MakeMesh(support::RandomTerrain(12, 1, 3, 8));
+  const auto projector =
+      VRKPolyWatershedAlignmentProjector::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(projector->Init(), S_OK);
+  std::vector<PathElem> path;
+  ASSERT_EQ(projector->Run({{3, 4.2, 0}, {3, 4.7, 0}, {3.5, 4.9, 0}}, path), S_OK);
+  ASSERT_EQ(path.size(), 2u);
+  EXPECT_EQ(path[0].m_Type, PathElem::AlongEdge);
+  EXPECT_EQ(path[0].m_Triangle, -1);
+  const VRKPolyDropPathOnTerrainOperatorImpl places(*terrain, VRKGetDefaultTolerance());
+  const auto [a, b] = places.GetEdgeOfElem(path[0]);
+  EXPECT_TRUE(terrain->IsEdge(a, b));
+  EXPECT_EQ(terrain->GetVertexPosition(a).x, 3);
+  EXPECT_EQ(terrain->GetVertexPosition(b).x, 3);
 }
 
 // Inserted lines leave triangles so small that a point's neighbours would take it too.
