@@ -69,7 +69,8 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
                         const VRKPolyKDTree*& oTree);
 
   // Picking: one form around a point that a user has chosen, in place of Run. run_init_graph comes once, then
-  // before each pick run_init_segmentation, and the constraints, which stay until they are removed.
+  // before each pick run_init_segmentation, and the constraints, which stay until they are removed. Calls in
+  // another order give E_FAIL.
   //
   //   detector.run_init_graph();
   //   detector.run_init_segmentation();

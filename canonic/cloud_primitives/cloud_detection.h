@@ -98,6 +98,7 @@ struct CloudDetection {
   // The planes before any other form is looked for; the _Index of each is its place here.
   std::vector<PlanePrimitive*> _TabOfFirstPrimitives;
   std::vector<AbstractPrimitive*> _FirstOwners;  // one entry a point: its owner then
+  bool _IsReadyForPicks = false;                 // these planes are there for picks, not for a run
   std::vector<PlaneBackup> _Backup;
   bool _BackupIsStale = false;  // a setting has changed that the backup depends on
 

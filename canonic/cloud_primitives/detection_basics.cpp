@@ -67,5 +67,6 @@ void ClearPrimitivesDetection(CloudDetection& run) {
   run._Statistics.clear();
   run._TabOfFirstPrimitives.clear();
   run._FirstOwners.clear();
+  run._IsReadyForPicks = false;
   run._Primitives.Clear();
 }

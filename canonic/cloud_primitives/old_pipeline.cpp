@@ -17,7 +17,6 @@ void call_old_run(CloudDetection& run) {
     PrepareGrowingRegion(run);
     DetectPlanesWithGrowingRegion(run);
     JoinPiecesOfPlanes(run);
-    if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
     run._Primitives.SortPrimitivesByDecreasingSize();
   }
   CloseDetection(run);

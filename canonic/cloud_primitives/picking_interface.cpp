@@ -29,7 +29,7 @@ HRESULT Detector::run_init_graph() {
 }
 
 HRESULT Detector::run_init_segmentation() {
-  if (!_Detection->_Graph || !HasNeighborhoods(*_Detection)) {
+  if (!_Detection->_Graph || _Detection->_Normals.empty() || !HasNeighborhoods(*_Detection)) {
     ClearPrimitivesDetection(*_Detection);
     return E_FAIL;
   }
@@ -57,7 +57,7 @@ HRESULT Detector::run_from_seed(int iMode, int iSeed, VRKRawCollint& oPoints, VR
     VRKHVMOutput::GetOut() << " ---- Index outside nb vertices ---- \n";
     return E_FAIL;
   }
-  if (run._PrimitivesInv.empty() || !HasNeighborhoods(run)) return E_FAIL;
+  if (!run._IsReadyForPicks || !HasNeighborhoods(run)) return E_FAIL;
   if (!(iMode & (Planes | Tubes))) {
     if (!run._PrimitivesInv[iSeed - 1]) VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV ---- \n";
     return E_FAIL;

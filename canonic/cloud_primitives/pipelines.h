@@ -12,8 +12,6 @@ void call_old_run(CloudDetection& run);  // the only one that looks for junction
 // for tubes.
 int AddNeededKinds(int searchMode);
 
-// The planes that the version-2 pipeline and the picking start from: grown anew, or taken up again when no
-// setting has changed since.
-void SegmentIntoFirstPlanes(CloudDetection& run);
-// The same in place of all primitives: every pick starts alike, whatever others have changed before.
+// The planes that picks start from, in place of all primitives: every pick starts alike, whatever others have
+// changed before.
 void StartPickAnew(CloudDetection& run);

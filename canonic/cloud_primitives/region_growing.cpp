@@ -140,11 +140,14 @@ void KeepWelcome(const CloudDetection& run, const Form& form, std::vector<int>& 
 template <class Form>
 bool GrowForm(CloudDetection& run, std::vector<int>& region, Form& form, bool update) {
   constexpr std::size_t kFewest = 11;
+  // The longest pipes take 23. In clutter, as the crown of a tree, a form would wander for hundreds, each
+  // with a fit to all that it has swept over.
+  constexpr int kMostPasses = 30;
   for (const int point : region) run._Tags[point] |= CloudDetection::TAG_VISITED;
   std::vector<int> front = region;
   std::vector<VRKMathPoint> positions;  // of the region
   bool isFitted = true;
-  while (isFitted && GrowOnce(run, form, region, front) && update) {
+  for (int pass = 0; pass < kMostPasses && isFitted && GrowOnce(run, form, region, front) && update; ++pass) {
     for (std::size_t i = positions.size(); i < region.size(); ++i)
       positions.push_back(run._Points[region[i]]);
     isFitted = UpdateForm(run, region, positions, form);

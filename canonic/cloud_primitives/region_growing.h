@@ -26,8 +26,8 @@ void GrowPatchGivenNormalAngle(CloudDetection& run, int seed, double angle, std:
 void GrowPatchGivenRadius(CloudDetection& run, int seed, double radius, std::vector<int>& patch);
 
 // Grows a region over all free points that lie on the form. With `update` the form is fitted again after each
-// pass, until nothing joins any more. False when a fit fails or 10 points or fewer remain: the region and the
-// form are then of no use. PlaneValues or CylinderValues.
+// pass, until nothing joins any more, 30 times at most. False when a fit fails or 10 points or fewer remain:
+// the region and the form are then of no use. PlaneValues or CylinderValues.
 template <class Form>
 bool GrowForm(CloudDetection& run, std::vector<int>& region, Form& form, bool update);
 

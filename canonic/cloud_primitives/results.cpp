@@ -180,7 +180,8 @@ void RemoveEmptied(CloudDetection& run) {
       RemovePrimitive(run, *primitive);
 }
 
-// Later steps make planes of what others have left over, whichever way it faces.
+// Not before: pipes and balls are made of planes that face anywhere, and later steps make planes of what
+// others have left over.
 void RemoveUnwantedPlanes(CloudDetection& run) {
   if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   if (!run._HorizontalOrVerticalOnly) return;

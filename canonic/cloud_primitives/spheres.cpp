@@ -1,6 +1,7 @@
 #include "cloud_primitives/spheres.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/refinement.h"
@@ -79,6 +80,28 @@ bool IsRound(const CloudDetection& run, std::span<const int> region, const Spher
   return frame && ReachesTowardsAxis(run, points, {sphere.centre, frame->axes[0], sphere.radius});
 }
 
+// A strip along a bent pipe lies on a large sphere, but the pipe goes on beside it. The region and all that
+// is connected with it a little off the sphere: 0.7 times as many points on bends, 0.4 times at most on
+// balls.
+bool GoesOnBeside(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
+  constexpr double kMostBeside = 0.5;  // for each point of the region
+  constexpr double kFarthest = 3;      // tolerances
+  const double tolerance = run._ParamToleranceOnVertices;
+  const auto most = static_cast<std::size_t>(kMostBeside * static_cast<double>(region.size()));
+  std::unordered_set<int> beside;
+  std::vector<int> pending(region.begin(), region.end());
+  while (!pending.empty() && beside.size() <= most) {
+    const int point = pending.back();
+    pending.pop_back();
+    for (const int neighbor : run._Graph->GetNeighbors(point)) {
+      const double distance = GetDistance(sphere, run._Points[neighbor]);
+      if (distance > tolerance && distance <= kFarthest * tolerance && beside.insert(neighbor).second)
+        pending.push_back(neighbor);
+    }
+  }
+  return beside.size() > most;
+}
+
 struct FoundSphere {
   SphereValues sphere;
   std::vector<AbstractPrimitive*> planes;
@@ -101,7 +124,7 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
   std::vector<int> points, others;
   Match(run, GetPoints(found.planes), found.sphere, points, others);
   if (std::ssize(points) < run._MinPrimitiveNbrPoints || !IsRound(run, points, found.sphere) ||
-      ArePartOfPipe(run, points))
+      ArePartOfPipe(run, points) || GoesOnBeside(run, points, found.sphere))
     return std::nullopt;
   return found;
 }

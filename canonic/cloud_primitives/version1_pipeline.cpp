@@ -15,7 +15,6 @@ void DetectPlanes(CloudDetection& run) {
   PrepareGrowingRegion(run);
   DetectPlanesWithGrowingRegion(run);
   SegmentationOfUnusedPoints(run);
-  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   run._Primitives.SortPrimitivesByDecreasingSize();
   SetFirstPlanes(run);
 }

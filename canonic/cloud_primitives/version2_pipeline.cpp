@@ -30,25 +30,33 @@ void update_from_backup(CloudDetection& run) {
   }
 }
 
-}  // namespace
-
+// The planes that the run and the picking start from: grown anew, or taken up again when no setting has
+// changed since.
 void SegmentIntoFirstPlanes(CloudDetection& run) {
   if (run._Backup.empty() || run._BackupIsStale)
     Init_segmentation(run);
   else
     update_from_backup(run);
   run._BackupIsStale = false;
+  run._Random.seed(0);  // growing has used some numbers, taking up again has not
   PrepareGrowingRegion(run);
   DetectPlaneRoundNamedPoint(run);  // not in the backup: the next run may name another point
-  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
+}
+
+void CloseFirstPlanes(CloudDetection& run) {
   SetFirstPlanes(run);
   update_planar_topology(run);
 }
+
+}  // namespace
 
 void StartPickAnew(CloudDetection& run) {
   ClearPrimitivesDetection(run);
   run._Random.seed(0);
   SegmentIntoFirstPlanes(run);
+  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
+  CloseFirstPlanes(run);
+  run._IsReadyForPicks = true;
 }
 
 int AddNeededKinds(int searchMode) {
@@ -60,7 +68,10 @@ int AddNeededKinds(int searchMode) {
 
 void call_new_run_v2(CloudDetection& run) {
   const int kinds = AddNeededKinds(run._SearchMode);
-  if (kinds & CloudDetection::PLANES) SegmentIntoFirstPlanes(run);
+  if (kinds & CloudDetection::PLANES) {
+    SegmentIntoFirstPlanes(run);
+    CloseFirstPlanes(run);
+  }
   if (kinds & CloudDetection::TUBES) {
     DetectCylinderWithRansacBqv_new(run);
     CompleteTubes(run);

@@ -172,6 +172,13 @@ TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
   };
   EXPECT_FALSE(growsPlanes());
   EXPECT_TRUE(Describe(detector) == first);
+  detector.SetMinRadius(20);  // also where strips are left to be grown from random points
+  detector.Run();
+  Detector other(plant.points);
+  other.SetSearchMode(Detector::Planes | Detector::Tubes);
+  other.SetMinRadius(20);
+  other.Run();
+  EXPECT_TRUE(Describe(detector) == Describe(other));
   detector.SetPlaneHorizontalOrVerticalOnly(true);
   EXPECT_TRUE(growsPlanes());
   detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 0.5}, 0.1, 0);  // keeps horizontal planes
@@ -292,6 +299,7 @@ TEST_F(CloudPrimitives, IncludeTheBallsOfAScan) {
       Detector detector(cloud.points);
       detector.SetSearchMode(mode);
       detector.Setversion(version, 0);
+      detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 1}, 0.2, 0);  // not of those that make the ball
       ASSERT_EQ(detector.Run(), S_OK);
       ASSERT_EQ(detector.GetNbPrimitives(), mode == Detector::Spheres ? 1 : 3);
       const int ball = mode == Detector::Spheres ? 1 : 2;  // after the pipe
@@ -304,6 +312,25 @@ TEST_F(CloudPrimitives, IncludeTheBallsOfAScan) {
       detector.GetPrimitiveContent(ball, points);
       EXPECT_GT(points.Size(), 0.95 * static_cast<double>(nbOnBall));
     }
+}
+
+// A strip along a bend lies on a large sphere.
+TEST_F(CloudPrimitives, IncludeNoBallOnABentPipe) {
+  for (const double angle : {VRKPI / 2, VRKPI, 2 * VRKPI}) {
+    const support::Bend bend{VRKMathAxis(), 100, 300, angle};
+    const PlantCloud cloud = SamplePart(bend, 30000, 1, 5);
+    for (const int version : {1, 2}) {
+      Detector detector(cloud.points);
+      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+      detector.Setversion(version, 0);
+      detector.SetToleranceOnVertices(2.5);
+      detector.SetMinRadius(20);
+      detector.SetMinPrimitiveNbrPoints(200);
+      ASSERT_EQ(detector.Run(), S_OK);
+      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+        EXPECT_NE(detector.GetPrimitiveType(i), Detector::Sphere) << angle << " " << version;
+    }
+  }
 }
 
 TEST_F(CloudPrimitives, AreOnePipeWhenTwoScannersSeeASideEach) {

@@ -152,6 +152,10 @@ TEST_F(Picking, AnswersWhatCannotBePicked) {
   cloud.points.push_back({0, 0, 5000});  // on nothing
   Detector detector(cloud.points);
   EXPECT_EQ(detector.run_init_segmentation(), E_FAIL);  // no graph yet
+  const VRKPolyNeighborsGraph* graph = nullptr;
+  const VRKPolyKDTree* tree = nullptr;
+  ASSERT_EQ(detector.RunBuildGraph(20, graph, tree), S_OK);
+  EXPECT_EQ(detector.run_init_segmentation(), E_FAIL);  // no normals yet
   detector.run_init_graph();
   const int alone = 40001, onFloor = 30000;
   struct Case {
@@ -178,9 +182,21 @@ TEST_F(Picking, AnswersWhatCannotBePicked) {
     EXPECT_EQ(form.GetType(), VRKPolyGeometricForm::FreeSurface);
   }
 
-  // Settings may change between the steps.
+  // What a run has found is not for picks, and stays.
   VRKRawCollint points;
   VRKPolyGeometricForm form;
+  for (const int version : {0, 1, 2}) {
+    detector.Setversion(version, 0);
+    ASSERT_EQ(detector.Run(), S_OK);
+    const int nbFound = detector.GetNbPrimitives(), ofPoint = detector.GetPrimitiveOfPoint(1);
+    for (const int mode : {Detector::Planes, Detector::Tubes})
+      EXPECT_EQ(detector.run_from_seed(mode, 1, points, form), E_FAIL);
+    EXPECT_EQ(detector.GetNbPrimitives(), nbFound);
+    EXPECT_EQ(detector.GetPrimitiveOfPoint(1), ofPoint);
+  }
+  detector.run_init_segmentation();
+
+  // Settings may change between the steps.
   detector.SetSizeOfNeighborhood(0);
   EXPECT_EQ(detector.run_from_seed(Detector::Tubes, 1, points, form), E_FAIL);
   EXPECT_EQ(detector.run_init_segmentation(), E_FAIL);
