@@ -158,6 +158,5 @@ ExpansionSettings PatchSettings::GetExpansionSettings(int type) const {
   if (isCylinder || isSphere || hasTwoRadii) expansion.radius1 = _FixedRadius1;
   if (hasTwoRadii) expansion.radius2 = _FixedRadius2;
   if ((isCylinder || isSphere) && _PointConstraint) expansion.point = _FixedPoint;
-  expansion.pointTolerance = _ToleranceDigit;
   return expansion;
 }

@@ -22,7 +22,6 @@ struct ExpansionSettings {
   double radius1 = 0, radius2 = 0;
   // A point of the cylinder's axis, or the sphere's centre. The form found without it is moved there.
   std::optional<VRKMathPoint> point;
-  double pointTolerance = 0.5;  // largest distance of a triangle's corners from the form moved there
 
   double noise = 0;  // of a part's vertices, the standard deviation as of MeasureNoise
 

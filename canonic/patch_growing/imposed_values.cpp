@@ -38,8 +38,8 @@ VRKRawCollint KeepNear(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles,
 
 // Moves the cylinder's axis to the imposed point. Of the two cylinders round it that touch the found one half
 // way, the one that keeps more triangles counts.
-void ajust_result(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, const CylinderValues& found,
-                  Expansion& patch) {
+void ajust_result(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, double tolerance,
+                  const CylinderValues& found, Expansion& patch) {
   constexpr int kFewTriangles = 6;
   if (patch.triangles.Size() < kFewTriangles) return;
   const VRKMathVector imposed = settings.axis.Normalized(),
@@ -48,27 +48,36 @@ void ajust_result(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, c
   const double shift = found.point.DistanceTo(moved);
   const CylinderValues wide{moved, axis, found.radius + shift / 2},
       narrow{moved, axis, std::abs(found.radius - shift / 2)};
-  const VRKRawCollint ofWide = KeepNear(mesh, patch.triangles, settings.pointTolerance, wide),
-                      ofNarrow = KeepNear(mesh, patch.triangles, settings.pointTolerance, narrow);
+  const VRKRawCollint ofWide = KeepNear(mesh, patch.triangles, tolerance, wide),
+                      ofNarrow = KeepNear(mesh, patch.triangles, tolerance, narrow);
   patch = ofNarrow.Size() > ofWide.Size() ? Expansion{ofNarrow, narrow} : Expansion{ofWide, wide};
 }
 
 // Nothing is left when most triangles lie off the sphere round the imposed centre.
-void MoveSphere(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch) {
-  SphereValues moved{*settings.point, 0};
+void MoveSphere(const VRKIPolyMesh& mesh, const VRKMathPoint& centre, double tolerance, Expansion& patch) {
+  SphereValues moved{centre, 0};
   const VRKRawCollint vertices = GetVerticesOfFacets(mesh, patch.triangles);
   for (const int vertex : vertices)
     moved.radius += mesh.GetVertexPosition(vertex).DistanceTo(moved.centre) / vertices.Size();
-  VRKRawCollint kept = KeepNear(mesh, patch.triangles, settings.pointTolerance, moved);
+  VRKRawCollint kept = KeepNear(mesh, patch.triangles, tolerance, moved);
   if (2 * kept.Size() < patch.triangles.Size()) kept.RemoveAll();
   patch = {kept, moved};
 }
 
 }  // namespace
 
+double GetImposedTolerance(const CanonicForm& form) {
+  constexpr double kOfRadius = 0.02;
+  return kOfRadius * (Is<TruncatedCone>(form) ? GetLargestRadius(form) : GetSmallestRadius(form));
+}
+
 void MoveToImposedPoint(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch) {
   if (!settings.point) return;
+  const double tolerance = settings.scan ? settings.scan->tolerance : GetImposedTolerance(patch.form);
+  const int nbFound = patch.triangles.Size();
   if (const auto* cylinder = std::get_if<CylinderValues>(&patch.form))
-    ajust_result(mesh, settings, CylinderValues(*cylinder), patch);
-  if (Is<SphereValues>(patch.form)) MoveSphere(mesh, settings, patch);
+    ajust_result(mesh, settings, tolerance, CylinderValues(*cylinder), patch);
+  if (Is<SphereValues>(patch.form)) MoveSphere(mesh, *settings.point, tolerance, patch);
+  // On a part the whole face lies on its form, or the point is wrong.
+  if (!settings.scan && patch.triangles.Size() < nbFound) patch.triangles.RemoveAll();
 }

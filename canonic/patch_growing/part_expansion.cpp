@@ -265,15 +265,12 @@ std::optional<FormRegion> GrowCanonicForm(ExpansionRun& run) {
 // Growing with the imposed values would always find something: a strip of two rows of corners lies on
 // cylinders of any radius. So they have to suit the patch that grows without them.
 std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion& patch) {
-  constexpr double kLargestDistance = 0.02;  // of the form's radius
   run.Impose();
   if (!run.HasConstraint()) return patch;
   const std::vector<VRKMathPoint> points = GetVertexPositions(run, patch.triangles.GetNumbers());
   const auto form = Refit(run, patch.form, points);
   if (!form) return std::nullopt;
-  const double radius =
-      Is<TruncatedCone>(patch.form) ? GetLargestRadius(patch.form) : GetSmallestRadius(patch.form);
-  if (!(GetLargestDistance(*form, points) <= kLargestDistance * radius)) return std::nullopt;
+  if (!(GetLargestDistance(*form, points) <= GetImposedTolerance(patch.form))) return std::nullopt;
   return KeepBand(run, {patch.triangles, *form}, GetSlack(run, patch.triangles.GetNumbers()));
 }
 

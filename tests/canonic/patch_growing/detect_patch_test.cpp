@@ -779,16 +779,25 @@ TEST(DetectPatch, TakesImposedPointsOnlyWhereTheySuit) {
   detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{0, 0, 3});
   EXPECT_EQ(Click(detection, Form::Cylinder, 81, *coarse).triangles.Size(), 2 * 16 * 4);
 
-  const auto ball = support::MakeMesh(support::Icosphere(10, 3));
-  detection.FixedConstraintsForSphere(VRKMathPoint{0.1, 0, 0});
-  const Clicked found = Click(detection, Form::Sphere, 100, *ball);
-  EXPECT_EQ(found.triangles.Size(), ball->GetNbTriangles());
-  VRKMathPoint centre;
-  double radius = 0;
-  ASSERT_TRUE(found.form.GetSphereParameters(centre, radius));
-  EXPECT_EQ(centre.x, 0.1);
-  detection.FixedConstraintsForSphere(VRKMathPoint{50, 0, 0});
-  EXPECT_EQ(Click(detection, Form::Sphere, 100, *ball).status, E_FAIL);
+  // Whatever the unit is.
+  for (const double unit : {1.0, 1 / 25.4, 0.001}) {
+    const auto ball = support::MakeMesh(support::Scaled(support::Icosphere(10, 3), unit));
+    detection.FixedConstraintsForSphere(VRKMathPoint{0.1 * unit, 0, 0});
+    const Clicked found = Click(detection, Form::Sphere, 100, *ball);
+    EXPECT_EQ(found.triangles.Size(), ball->GetNbTriangles());
+    VRKMathPoint centre;
+    double radius = 0;
+    ASSERT_TRUE(found.form.GetSphereParameters(centre, radius));
+    EXPECT_EQ(centre.x, 0.1 * unit);
+    detection.FixedConstraintsForSphere(VRKMathPoint{unit, 0, 0});
+    EXPECT_EQ(Click(detection, Form::Sphere, 100, *ball).status, E_FAIL);
+
+    const auto pipe = support::MakeMesh(support::Scaled(support::CappedTube(10, 40, 72, 20), unit));
+    for (const double off : {0.1, 1.0}) {
+      detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{off * unit, 0, 0});
+      EXPECT_EQ(Click(detection, Form::Cylinder, 1441, *pipe).status, off == 0.1 ? S_OK : E_FAIL);
+    }
+  }
 }
 
 }  // namespace
