@@ -133,7 +133,7 @@ class Attempts {
   void Grow(const FormRegion& recognised) {
     const FormRegion start = DropStrays(m_Run, recognised);
     const Evidence evidence = GetEvidence(m_Run, start);
-    const FormRegion patch = GrowRecognised(m_Run, start);
+    const FormRegion patch = LeaveOutEnds(GrowRecognised(m_Run, start));
     m_SizeOfLast = patch.triangles.GetSize();
     if (IsAnswer(m_Run, patch))
       m_Attempts.push_back({patch, evidence});
@@ -164,6 +164,15 @@ class Attempts {
   }
 
  private:
+  // A flat end has all its corners on a round beside it: the patch that took it in would be the most exact.
+  FormRegion LeaveOutEnds(FormRegion patch) const {
+    if (m_Run.IsNoisy()) return patch;
+    const NumberSet own = LeaveOutSurroundedFaces(m_Run, patch);
+    if (own.GetSize() < patch.triangles.GetSize())
+      patch.triangles = NumberSet(KeepPieceOfSeed(m_Run, own.GetNumbers(), m_Run._SeedTriangle));
+    return patch;
+  }
+
   struct Attempt {
     FormRegion patch;
     Evidence evidence;

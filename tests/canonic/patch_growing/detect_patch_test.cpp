@@ -484,6 +484,25 @@ TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
 }
 
 // On so few triangles it cannot be told from how they bend.
+// All corners of the end lie on the round as well.
+TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
+  constexpr int kStrips = 8, kAround = 32;
+  constexpr double kRound = 1;
+  for (const double radius : {10.0, 40.0}) {
+    std::vector<VRKMathPoint2D> profile{{0, 0}};
+    for (int k = 0; k <= kStrips; ++k) {
+      const double angle = VRKPI / 2 * k / kStrips;
+      profile.push_back({radius - kRound + kRound * std::sin(angle), kRound - kRound * std::cos(angle)});
+    }
+    profile.insert(profile.end(), {{radius, 40}, {0, 40}});
+    const auto shaft = support::MakeMesh(support::Revolved(profile, false, kAround));
+    VRKRawCollint round;  // after the end
+    for (int t = 1; t <= 2 * kStrips * kAround; ++t) round.Append(kAround + t);
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Torus, round[1], *shaft).triangles, round) << radius;
+  }
+}
+
 TEST(DetectPatch, FindsElbowsWhoseNoiseDoesNotShow) {
   for (const std::uint32_t seed : {1, 2, 3}) {
     const Shape elbow = support::WithNoise(support::Torus(30, 8, 6, 8, VRKPI / 2), 0.04, seed);
