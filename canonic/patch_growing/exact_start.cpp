@@ -25,7 +25,7 @@ class ExactStart {
     constexpr std::size_t kCorrected = 10;
     // The corners of a row stand in two lines, through which go many cones and balls.
     const bool showsInRow = m_Run._Type == VRKPolyGeometricForm::Cylinder && !m_Run.IsNoisy();
-    std::vector<Proposal> proposals;
+    std::vector<Proposal> proposals = ProposeRowsOfCone();
     for (int draw = 0; draw < kDraws; ++draw) {
       const bool inRow = showsInRow && draw % 2 == 1;
       const VRKRawCollint drawn = Draw(inRow);
@@ -92,6 +92,38 @@ class ExactStart {
         if ((m_Near.Contains(t) || (inRow && GoesOn(triangle, t))) && front.Add(t)) candidates.push_back(t);
     }
     return drawn.GetNumbers();
+  }
+
+  // A taper may be one triangle wide, between faces with triangles as large. Its row is one of three.
+  std::vector<Proposal> ProposeRowsOfCone() {
+    std::vector<Proposal> proposals;
+    if (m_Run._Type != VRKPolyGeometricForm::Cone || m_Run.IsNoisy()) return proposals;
+    const auto [a, b, c] = m_Run._Mesh.GetTriangle(GetSeed());
+    for (const std::array<int, 3>& corners : {std::array{a, b, c}, {b, c, a}, {c, a, b}})
+      for (const int toEachSide : {2, 5}) {
+        VRKRawCollint row{GetSeed()};
+        row.Append(FollowRow(corners, toEachSide));
+        row.Append(FollowRow({corners[2], corners[1], corners[0]}, toEachSide));
+        if (auto proposal = Propose(row, FitFormOfSurface(m_Run, row)))
+          proposals.push_back(std::move(*proposal));
+      }
+    return proposals;
+  }
+
+  // From the seed on, by turns to the left and to the right: always over the side across from the corner that
+  // has been in the row for longest, the first one of the seed.
+  VRKRawCollint FollowRow(std::array<int, 3> corners, int count) const {
+    VRKRawCollint row;
+    for (int triangle = GetSeed(); row.Size() < count;) {
+      const int oldest = VRKFacetCorner(m_Run._Mesh.GetTriangle(triangle), corners[0]);
+      const VRKTrianglesBeside beside(m_Run._Mesh, triangle, (oldest + 1) % 3);
+      if (beside.end() - beside.begin() != 1) break;  // a border, or bodies that touch
+      triangle = *beside.begin();
+      row.Append(triangle);
+      const int newest = VRKFacetThirdVertex(m_Run._Mesh.GetTriangle(triangle), corners[1], corners[2]);
+      corners = {corners[1], corners[2], newest};
+    }
+    return row;
   }
 
   bool GoesOn(int from, int to) {

@@ -483,7 +483,6 @@ TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
   EXPECT_EQ(Click(detection, Form::Sphere, 12, *mesh).status, E_FAIL);
 }
 
-// On so few triangles it cannot be told from how they bend.
 // All corners of the end lie on the round as well.
 TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
   constexpr int kStrips = 8, kAround = 32;
@@ -503,6 +502,27 @@ TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
   }
 }
 
+// One row of triangles between faces with triangles as large.
+TEST(DetectPatch, FindsATaperBetweenTwoShafts) {
+  struct Case {
+    int around;
+    double radius, other, before, taper, after;
+  };
+  for (const Case& c : {Case{28, 11, 18.5, 8.9, 26.2, 29.6},
+                        {24, 8.5, 19.3, 6.2, 24.8, 18.3},
+                        {16, 31.5, 39.2, 32.4, 30, 38.8}}) {
+    const double end = c.before + c.taper + c.after;
+    const std::vector<VRKMathPoint2D> profile{
+        {0, 0}, {c.radius, 0}, {c.radius, c.before}, {c.other, c.before + c.taper}, {c.other, end}, {0, end}};
+    const auto shaft = support::MakeMesh(support::Revolved(profile, false, c.around));
+    VRKRawCollint taper;  // after the end and the first shaft
+    for (int t = 1; t <= 2 * c.around; ++t) taper.Append(3 * c.around + t);
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Cone, taper[c.around], *shaft).triangles, taper) << c.around;
+  }
+}
+
+// On so few triangles it cannot be told from how they bend.
 TEST(DetectPatch, FindsElbowsWhoseNoiseDoesNotShow) {
   for (const std::uint32_t seed : {1, 2, 3}) {
     const Shape elbow = support::WithNoise(support::Torus(30, 8, 6, 8, VRKPI / 2), 0.04, seed);
