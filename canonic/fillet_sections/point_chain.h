@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -18,6 +19,7 @@ class PointChains {
   PointChains(std::span<const VRKMathPoint> points, double spacing);
 
   bool IsFree(int i) const { return m_IsFree[i]; }
+  int CountFree() const { return static_cast<int>(std::ranges::count(m_IsFree, char{true})); }
   void Take(int i) { m_IsFree[i] = false; }  // no chain will pass it
   void TakeRepeated();  // of each free point in turn the nearest other one, when closer than the spacing
 

@@ -1,6 +1,7 @@
 #include "fillet_sections/section_chain.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "fillet_sections/median.h"
 #include "fillet_sections/point_chain.h"
@@ -47,26 +48,31 @@ std::vector<char> FindExcluded(const VRKIPolyMesh& mesh, const VRKPolyCanonicOpe
   return isExcluded;
 }
 
-// From centre to centre, twice: the first time only tells how far apart they are.
+// From centre to centre. A first trial tells how far apart they are; where they stand unevenly, farther steps
+// lead over the wider gaps.
 std::vector<int> FollowCentres(std::span<const VRKMathPoint> centres, const std::vector<char>& isExcluded,
                                int start, double spacing) {
-  std::vector<int> all;
-  PointChains trial(centres, spacing), chains(centres, spacing);
-  for (int i = 0; i < std::ssize(centres); ++i) {
-    all.push_back(i);
-    if (isExcluded[i]) {
-      trial.Take(i);
-      chains.Take(i);
-    }
-  }
+  constexpr int kMostWidenings = 5;
+  constexpr double kMostLeftOver = 0.1;  // of the centres that take part
+  std::vector<int> all(centres.size());
+  std::iota(all.begin(), all.end(), 0);
+  PointChains whole(centres, spacing);
+  for (const int i : all)
+    if (isExcluded[i]) whole.Take(i);
+  const double mostLeftOver = kMostLeftOver * whole.CountFree();
+
+  PointChains trial = whole;
   const double meanStep = trial.GetLength(all) / static_cast<double>(all.size());
   const std::vector<int> first = trial.Follow(start, 2 * meanStep);
   if (first.empty()) return {};
-  const double reach = 2 * trial.GetLength(first) / static_cast<double>(first.size() - 1);
-  std::vector<int> order = chains.FollowBothWays(start, reach);
-  chains.OpenAtLargestGap(order);
-  chains.ExtendNearestEnd(order, reach);
-  return order;
+  double reach = 2 * trial.GetLength(first) / static_cast<double>(first.size() - 1);
+  for (int widening = 0;; ++widening, reach *= 2) {
+    PointChains chains = whole;
+    std::vector<int> order = chains.FollowBothWays(start, reach);
+    chains.OpenAtLargestGap(order);
+    chains.ExtendNearestEnd(order, reach);
+    if (widening == kMostWidenings || chains.CountFree() <= mostLeftOver) return order;
+  }
 }
 
 }  // namespace

@@ -58,6 +58,24 @@ TEST(FilletSectionChain, FollowsTheSpineFromEndToEnd) {
   }
 }
 
+// On fine meshes the sections stand in groups, with gaps far wider than the steps within them.
+TEST(FilletSectionChain, LeadsOverGapsBetweenGroups) {
+  const auto mesh = support::MakeMesh(support::Torus(30, 5, 96, 8, VRKPI / 2, 0, VRKPI / 2));
+  const VRKPolyCanonicOperData data(mesh.get(), false);
+  std::unique_ptr<VRKPolyTriangleTree> tree;
+  for (const std::uint32_t seed : {1u, 2u, 3u, 4u}) {
+    std::vector<SectionOnVertex> sections = MakeSections(30, 5, 400, VRKPI / 2, VRKPI / 2);
+    std::erase_if(sections, [](const SectionOnVertex& s) { return (s._Vertex - 1) % 40 >= 10; });
+    for (int i = 0; i < std::ssize(sections); ++i) {
+      sections[i]._Vertex = i + 1;
+      sections[i]._Radius = 5 + 0.001 * i;
+    }
+    std::shuffle(sections.begin(), sections.end(), std::mt19937(seed));
+    ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.05, false, tree, sections, false), 0);
+    ExpectInOrder(sections, 100);
+  }
+}
+
 TEST(FilletSectionChain, DropsPoorSectionsAndThoseBeyondTheSurface) {
   const auto mesh = support::MakeMesh(support::Torus(30, 5, 24, 8, VRKPI / 2, 0, VRKPI / 2));
   const VRKPolyCanonicOperData data(mesh.get(), false);
