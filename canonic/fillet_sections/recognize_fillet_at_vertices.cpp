@@ -22,9 +22,12 @@ constexpr double kFlat = 0.0025;  // largest distance of a vertex from its plane
 // Every length here suits patches of some centimetres. So all get that size, and what is found on them goes
 // back to their own. Gives the factor.
 double ScaleToUsualSize(const WorkingPatch& patch) {
-  const double diagonal = patch.extracted ? patch.extracted->GetBoundingBox().GetDiagonal() : 0;
-  if (!(diagonal > 0)) return 1;
-  const double factor = kUsualFace / diagonal;
+  if (!patch.extracted) return 1;
+  double area = 0;
+  VRKPolyP2D_UtilKTW(patch.extracted.get()).ComputeArea(area);
+  const double size = GetFaceSize(patch.extracted->GetBoundingBox().GetDiagonal(), area);
+  if (!(size > 0)) return 1;
+  const double factor = kUsualFace / size;
   const auto scale = [&](VRKIPolyMesh& mesh) {
     for (const int v : mesh.GetVertexIterator())
       mesh.SetVertexPosition(v, Scaled(mesh.GetVertexPosition(v), factor));

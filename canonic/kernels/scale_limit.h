@@ -1,10 +1,22 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+
 // Limits of length are written in millimetres, as they suit things of usual size, and grow and shrink with
-// the diagonal of the box: so the same shape is found in every size and unit.
+// the size of the thing: so the same shape is found in every size and unit.
 inline constexpr double kUsualFace = 30;   // a face, a fillet or a curve
 inline constexpr double kUsualBody = 180;  // a body that is divided into its faces or clicked on
 
-inline double ScaleLimit(double diagonal, double limit) {
-  return limit * diagonal / kUsualFace;
+// The size of a body or curve is the diagonal of its box. A face may be long and narrow, and its details are
+// then as small as its width, however long it runs.
+//
+// Two limits of a face go by its diagonal all the same: those of radii, as a narrow strip may be part of a
+// wide form, and how far the corners of a plane may be off, as flat faces bend with their length.
+inline double GetFaceSize(double diagonal, double area) {
+  return std::min(diagonal, 2 * std::sqrt(area));
+}
+
+inline double ScaleLimit(double size, double limit) {
+  return limit * size / kUsualFace;
 }

@@ -9,16 +9,21 @@
 // detection, and accept it.
 
 inline double ScaleLimit(const FaceRecognition& state, double limit) {
+  return ScaleLimit(state._Size, limit);
+}
+// Of a radius, and of how far corners may be off a plane.
+inline double ScaleByDiagonal(const FaceRecognition& state, double limit) {
   return ScaleLimit(state._BoxDiagonal, limit);
 }
 
 // The caller's own limit holds as it is, the default is meant for a face of usual size.
 inline double GetMaxRadius(const FaceRecognition& state) {
-  return state._MaxRadiusIsSet ? state._MaxRadius : ScaleLimit(state, state._MaxRadius);
+  return state._MaxRadiusIsSet ? state._MaxRadius : ScaleByDiagonal(state, state._MaxRadius);
 }
 // How far the vertices of a flat face may be off its plane; the same holds for this limit.
 inline double GetFlatness(const FaceRecognition& state) {
-  const double exact = state._AlignIsSet ? state._TolAlignExact : ScaleLimit(state, state._TolAlignExact);
+  const double exact =
+      state._AlignIsSet ? state._TolAlignExact : ScaleByDiagonal(state, state._TolAlignExact);
   return std::min(0.001 * state._BoxDiagonal, exact);
 }
 
@@ -137,7 +142,7 @@ inline double GetCentreTolerance(const FaceRecognition& state, double ofVertices
 
 // Above a radius of 200 the sag of the triangles is no measure of the vertices.
 inline double GetVertexTolerance(const FaceRecognition& state, double radius) {
-  const double tolerance = radius > ScaleLimit(state, 200)
+  const double tolerance = radius > ScaleByDiagonal(state, 200)
                                ? std::min(state._TolCheck, GetLargestVertexTolerance(state))
                                : state._TolCheck;
   return std::max(tolerance, GetNoise(state, radius));

@@ -20,7 +20,7 @@ namespace {
 constexpr std::size_t kMostCircles = 50;  // each starts several fits
 
 bool IsRadiusOfFace(const FaceRecognition& state, double radius) {
-  return radius > ScaleLimit(state, 0.1) && radius < ScaleLimit(state, 1000);
+  return radius > ScaleLimit(state, 0.1) && radius < ScaleByDiagonal(state, 1000);
 }
 
 void RaiseTolerance(FaceRecognition& state, double deviation) {

@@ -26,7 +26,7 @@ bool AcceptConsensus(FaceRecognition& state, const std::vector<CylinderValues>& 
   const double tolerance = GetTolerance(state);
   const CylinderValues* chosen = FindSpokesman(state, candidates, candidates.size(), tolerance);
   if (!chosen) return false;
-  const double limit = state._FiltreAlignPts || chosen->radius > ScaleLimit(state, 100)
+  const double limit = state._FiltreAlignPts || chosen->radius > ScaleByDiagonal(state, 100)
                            ? 2 * tolerance
                            : std::max(chosen->radius / 10, ScaleLimit(state, 0.1));
   const CandidateErrors ofVertices(*chosen, state._FilteredPoints),
@@ -71,7 +71,7 @@ bool DetectIsCylinderWithInit(FaceRecognition& state) {
     if (FoldedAngle(cylinder->axis, circle.axis) > kLargestTurn) continue;
 
     double tolerance = GetTolerance(state);
-    if (cylinder->radius > ScaleLimit(state, 200))
+    if (cylinder->radius > ScaleByDiagonal(state, 200))
       tolerance = std::min(tolerance, GetLargestVertexTolerance(state));
     const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
     if (AreExact(state, ofVertices) || FollowsVertices(state, *cylinder, ofVertices))

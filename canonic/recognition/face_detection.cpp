@@ -19,9 +19,11 @@ Switches GetSwitches(const FaceRecognition& state) {
   return on;
 }
 
-// At least the tolerance of the plane test; circles of the borders may widen that of the cylinders.
+// At least the tolerance of the plane test, which on a long narrow face is too wide for other forms; circles
+// of the borders may widen that of the cylinders.
 void SetTolerances(FaceRecognition& state) {
-  state._TolCheck = std::max(state._TolCheck, GetFlatness(state));
+  const double least = std::min(GetFlatness(state), ScaleLimit(state, 0.05));
+  state._TolCheck = std::max(state._TolCheck, least);
   state._TolInit = state._TolCylinder = 0;
   if (!AdvancedInitsOnMesh(state) && state._Holes.empty())
     VRKHVMOutput::GetOut() << " WARNING IN ComputeInitsOnMesh : No Init \n";

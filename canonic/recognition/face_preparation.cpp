@@ -1,4 +1,5 @@
 #include "VRKPolyKDTree.h"
+#include "VRKPolyP2D_UtilKTW.h"
 #include "kernels/default_sag.h"
 #include "math/curved_facets.h"
 #include "mesh_tools/geo_util.h"
@@ -144,6 +145,9 @@ bool ReadFace(FaceRecognition& state) {
     return false;
   }
   state._BoxDiagonal = state._Mesh->GetBoundingBox().GetDiagonal();
+  double area = 0;
+  VRKPolyP2D_UtilKTW(state._Mesh).ComputeArea(area);
+  state._Size = GetFaceSize(state._BoxDiagonal, area);
   state._Tolerances._Exact = ScaleLimit(state, VRKPolyCanonicTolerances()._Exact);
   state._Tolerances.SetToleranceSag(static_cast<float>(state._TolSag));
   state._Tolerances.SetToleranceAlign(static_cast<float>(state._TolAlign));

@@ -60,6 +60,7 @@ struct FaceRecognition {
   std::vector<double>
       _TriangleMedians;  // largest squared distance from a corner to the opposite side's middle
   double _BoxDiagonal = 0;
+  double _Size = 0;                           // that its limits go by, see GetFaceSize
   std::vector<VRKMathPoint> _FilteredPoints;  // "set A": vertices kept by the filter of aligned points
   std::optional<FitPoints> _FitPoints;  // the same, or the point set, prepared for the fits; none before that
   std::vector<VRKMathPoint> _FilteredCenters;  // "set B": centres of the triangles

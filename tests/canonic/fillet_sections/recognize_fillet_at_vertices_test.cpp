@@ -115,17 +115,18 @@ TEST(RecognizeFilletAtVertices, CutsAcrossABlendRoundACurve) {
   EXPECT_LT(deviation, 0.01);
 }
 
-TEST(RecognizeFilletAtVertices, FindsRoundsOfAnySize) {
-  for (const double scale : {0.001, 0.01, 1.0, 1000.0}) {
-    const auto mesh = support::MakeMesh(support::Tube(scale, 10 * scale, 16, 1, VRKPI / 2));
-    VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));
-    ASSERT_EQ(recogniser.Run(), S_OK) << scale;
-    VRKPolyGeometricForm form;
-    recogniser.GetInfoFillet(form);
-    double radius = 0;
-    EXPECT_TRUE(form.GetFilletParameters(radius)) << scale;
-    EXPECT_NEAR(radius / scale, 1, 1e-3);
-  }
+TEST(RecognizeFilletAtVertices, FindsRoundsOfAnySizeAndLength) {
+  for (const double scale : {0.001, 0.01, 1.0, 1000.0})
+    for (const double length : {10, 150, 2000}) {  // in radii
+      const auto mesh = support::MakeMesh(support::Tube(scale, length * scale, 16, 1, VRKPI / 2));
+      VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(mesh->GetNbTriangles()));
+      ASSERT_EQ(recogniser.Run(), S_OK) << scale;
+      VRKPolyGeometricForm form;
+      recogniser.GetInfoFillet(form);
+      double radius = 0;
+      EXPECT_TRUE(form.GetFilletParameters(radius)) << scale << ' ' << length;
+      EXPECT_NEAR(radius / scale, 1, 1e-3);
+    }
 }
 
 TEST(RecognizeFilletAtVertices, HeedsAnExpectedRadius) {

@@ -64,4 +64,29 @@ TEST(FaceFillet, HasTheRadiusOfTheBlend) {
   }
 }
 
+// The round along the outer edge of an oval boss, a quarter of a turn high.
+support::Shape MakeOvalRound(double a, double b, double radius) {
+  support::Shape s = support::Patch(support::kFullTurn, support::kFullTurn / 4, 120, 8);
+  for (VRKMathPoint& p : s.points) {
+    const VRKMathVector out = VRKMathVector{b * std::cos(p.x), a * std::sin(p.x), 0}.Normalized();
+    p = VRKMathPoint{a * std::cos(p.x), b * std::sin(p.x), 0} +
+        radius * (std::cos(p.y) * out + VRKMathVector{0, 0, std::sin(p.y)});
+  }
+  return support::Welded(s);
+}
+
+// Within a tolerance that grew with their length these were planes and balls.
+TEST(FaceFillet, IsFoundHoweverLongItIs) {
+  for (const auto& [a, b] : {std::pair{20.0, 12.0}, {60.0, 54.0}, {200.0, 80.0}}) {
+    const auto mesh = support::MakeMesh(MakeOvalRound(a, b, 1));
+    VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
+    ASSERT_EQ(recogniser.Run(), 0);
+    VRKPolyGeometricForm form;
+    recogniser.GetType(form);
+    double radius = 0;
+    EXPECT_TRUE(form.GetFilletParameters(radius)) << a << ' ' << form.GetType();
+    EXPECT_NEAR(radius, 1, 0.01) << a;
+  }
+}
+
 }  // namespace

@@ -34,7 +34,7 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
     for (const double share : {0.99, 1.01}) {
       const auto recognition = MakeRecognition(c.form);
       FaceRecognition& state = *recognition;
-      state._BoxDiagonal = 20;
+      state._BoxDiagonal = state._Size = 20;
       state._TolCheck = c.tolerance;
       state._FilteredCenters = {c.onForm + VRKMathVector{share * c.limit, 0, 0}};
       EXPECT_EQ(c.check(state), share < 1) << c.form.index() << ' ' << c.limit;
