@@ -89,6 +89,32 @@ std::optional<SphereValues> ApproximatePatchBySphere(std::span<const VRKMathPoin
   return SphereValues{frame.GetCentre() + ToVector(centre), std::sqrt(std::max(squareRadius, 0.0))};
 }
 
+// The normals of a cone satisfy n·a = sin α: axis and half-angle from the combination of (n, −1) nearest to
+// zero. All tangent planes pass through the tip: n·(p − tip) = 0.
+std::optional<ConeValues> ApproximatePatchByCone(std::span<const VRKMathPoint> points,
+                                                 std::span<const VRKMathVector> normals) {
+  const VRKMathPoint origin = FitPoints(points).GetCentre();
+  VRKMathNxNFullSymMatrix<4> angles;
+  VRKMathNxNFullSymMatrix<3> planes;
+  Eigen::Vector3d right = Eigen::Vector3d::Zero();
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    if (normals[i] == VRKMathVector{}) continue;
+    const Eigen::Vector3d n = ToEigen(normals[i]);
+    const Eigen::Vector4d row(n.x(), n.y(), n.z(), -1);
+    angles += row * row.transpose();
+    planes += n * n.transpose();
+    right += n * Dot(normals[i], points[i] - origin);
+  }
+  Eigen::Vector4d k = angles.EvalEigenVal().vectors.col(0);
+  const double length = k.head<3>().norm();
+  if (k[3] < 0) k = -k;
+  if (!(length > 0) || !(k[3] < length)) return std::nullopt;
+  constexpr double kVanishing = 1e-9;  // of the largest eigenvalue
+  const VRKMathEigenVal<3> eigen = planes.EvalEigenVal();
+  const Eigen::Vector3d tip = eigen.SolveMinimumNorm(right, kVanishing * eigen.values[2]);
+  return ConeValues{origin + ToVector(tip), ToVector(k.head<3>() / length), std::asin(k[3] / length)};
+}
+
 QuadricFeatures ComputeCaracteristicOfConic(const Eigen::Matrix4d& quadric, const FitPoints& frame) {
   const VRKMathNxNFullSymMatrix<3> quadratic(quadric.topLeftCorner<3, 3>());
   const Eigen::Vector3d right = -quadric.topRightCorner<3, 1>();

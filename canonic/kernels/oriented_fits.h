@@ -17,6 +17,10 @@ std::optional<Eigen::Matrix4d> ComputeConic(const FitPoints& points, std::span<c
 // None for a plane.
 std::optional<SphereValues> ApproximatePatchBySphere(std::span<const VRKMathPoint> points,
                                                      std::span<const VRKMathVector> normals);
+// Its axis makes the same angle with all normals, and leans to their side. Zero vectors are passed over. The
+// tip of what is nearly a cylinder is any point of its axis. None when all normals are one.
+std::optional<ConeValues> ApproximatePatchByCone(std::span<const VRKMathPoint> points,
+                                                 std::span<const VRKMathVector> normals);
 
 // In the coordinates of the model.
 struct QuadricFeatures {

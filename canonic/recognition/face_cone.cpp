@@ -1,3 +1,4 @@
+#include "kernels/oriented_fits.h"
 #include "recognition/face_candidates.h"
 
 namespace {
@@ -45,19 +46,30 @@ bool IsNearVertices(const FaceRecognition& state, const CandidateErrors& errors,
   return errors.GetLargest() <= tolerance || (state._FiltreAlignPts && errors.GetShare(tolerance) > 90);
 }
 
+bool IsConeOfFace(const FaceRecognition& state, const FittedCone& fitted) {
+  const Tolerances tolerance = GetTolerances(state, fitted.cone.radius1);
+  return fitted.isSure ||
+         (IsNearVertices(state, fitted.ofVertices, tolerance.vertices) &&
+          CandidateErrors(fitted.cone, state._FilteredCenters).GetShare(tolerance.centres) > 90);
+}
+
 }  // namespace
 
+// Starts from the axis of the quadric, which a short piece hardly shows, and from that of the normals.
 bool DetectIsCone(FaceRecognition& state) {
   constexpr double kWidest = 75;  // degrees, half-angle
   if (state._QuadricAxis.Norm() < kNoAxis) return false;
-  const auto fitted = Fit(state, state._QuadricCenter, state._QuadricAxis, kWidest);
-  if (!fitted) return false;
-  const Tolerances tolerance = GetTolerances(state, fitted->cone.radius1);
-  const bool isCone =
-      fitted->isSure ||
-      (IsNearVertices(state, fitted->ofVertices, tolerance.vertices) &&
-       CandidateErrors(fitted->cone, state._FilteredCenters).GetShare(tolerance.centres) > 90);
-  return isCone && Accept(state, fitted->cone);
+  std::vector<ConeValues> starts{{state._QuadricCenter, state._QuadricAxis}};
+  if (const auto cone = ApproximatePatchByCone(state._TriangleCenters, state._TriangleNormals))
+    starts.push_back(*cone);
+  std::optional<FittedCone> nearest;  // to the vertices
+  for (const ConeValues& start : starts) {
+    const auto fitted = Fit(state, start.apex, start.axis, kWidest);
+    if (fitted && IsConeOfFace(state, *fitted) &&
+        (!nearest || fitted->ofVertices.GetLargest() < nearest->ofVertices.GetLargest()))
+      nearest = fitted;
+  }
+  return nearest && Accept(state, nearest->cone);
 }
 
 namespace {

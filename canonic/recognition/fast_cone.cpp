@@ -1,8 +1,7 @@
 #include <algorithm>
 
-#include "kernels/form_fits.h"
+#include "kernels/oriented_fits.h"
 #include "math/circle.h"
-#include "math/matrix.h"
 #include "recognition/fast_surface.h"
 
 namespace {
@@ -62,22 +61,12 @@ std::optional<TruncatedCone> RecognizeFan(const FastSurface& surface) {
   return surface.Accepts(candidate) ? std::optional(candidate) : std::nullopt;
 }
 
-// The normals of a cone satisfy n·a = sin α: axis and half-angle from the combination of (n, −1) nearest to
-// zero.
 std::optional<Cone> ComputeAxisFromNormals(const FastSurface& surface) {
-  VRKMathNxNFullSymMatrix<4> matrix;
-  for (const auto& v : surface.GetVertices()) {
-    if (v.normal == VRKMathVector{}) continue;
-    const Eigen::Vector4d row(v.normal.x, v.normal.y, v.normal.z, -1);
-    matrix += row * row.transpose();
-  }
-  Eigen::Vector4d k = matrix.EvalEigenVal().vectors.col(0);
-  const double length = k.head<3>().norm();
-  if (k[3] < 0) k = -k;
-  if (!(length > 0) || !(k[3] < length)) return std::nullopt;
-  Cone cone{surface.GetCentroid(), ToVector(k.head<3>() / length), 0, std::asin(k[3] / length)};
-  if (!(cone.halfAngle >= VRKGetDefaultTolerance().EpsgForRelativeTest())) return std::nullopt;
-  return cone;
+  std::vector<VRKMathVector> normals;
+  for (const auto& v : surface.GetVertices()) normals.push_back(v.normal);
+  const auto found = ApproximatePatchByCone(surface.GetPositions(), normals);
+  if (!found || !(found->halfAngle >= VRKGetDefaultTolerance().EpsgForRelativeTest())) return std::nullopt;
+  return Cone{surface.GetCentroid(), found->axis, 0, found->halfAngle};
 }
 
 // Section through the centroid: where the lines of the cone through the vertices meet its plane.

@@ -82,6 +82,11 @@ TEST(OrientedFits, FindTheAxisOfFlatAndSteepCones) {
       ASSERT_TRUE(quadric);
       // Half a cone is only nearly a quadric with unit normals; a fit needs its axis to a few degrees.
       EXPECT_GT(std::abs(ComputeCaracteristicOfConic(*quadric, frame).axis.z), 0.99) << degrees;
+      const auto same = ApproximatePatchByCone(cone.points, normals);
+      ASSERT_TRUE(same);
+      EXPECT_NEAR(same->apex.DistanceTo({0, 0, 10 / std::tan(angle)}), 0, 1e-9) << degrees;
+      EXPECT_NEAR(same->axis.z, 1, 1e-12) << degrees;
+      EXPECT_NEAR(same->halfAngle, angle, 1e-9) << degrees;
     }
 }
 

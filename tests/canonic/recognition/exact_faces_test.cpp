@@ -66,6 +66,7 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
   } cases[] = {
       {"drill end", DrillEnd(5, 59, 32, 4, 4.7), Form::Cone, 5},
       {"wide drill end", DrillEnd(5, 70, 48, 8, 1.57), Form::Cone, 5},
+      {"short piece of a wide cone", support::Cone(100, 84, 7.5, 10, 3, 0.12), Form::Cone, 100},
       {"coarse ball", support::LatitudeSphere(5, 8, 5), Form::Sphere, 5},
       // The first torus that passes the tests is no better than a cylinder of 14.94.
       {"torus that looks like a cylinder", support::Torus(30, 15, 24, 6, 0.4, 0.8, 3.8), Form::Torus, 15}};
