@@ -5,6 +5,7 @@
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/holes.h"
 #include "recognition/border_curves.h"
+#include "recognition/corners.h"
 #include "recognition/face_candidates.h"
 #include "system/output.h"
 #include "system/parallel.h"
@@ -111,9 +112,9 @@ void FilterPoints(FaceRecognition& state) {
   std::vector<char> isAligned(state._Points.size());
   if (state._FiltreAlignPts)
     for (const VRKRawCollint& hole : state._Holes) {
-      const auto edge = [&](int k) { return state._Points[hole[k] - 1] - state._Points[hole[k - 1] - 1]; };
-      for (int k = 3; k <= hole.Size(); ++k)
-        if (edge(k - 1).AngleTo(edge(k)) < kStraight) isAligned[hole[k - 1] - 1] = 1;
+      for (const int v : hole) isAligned[v - 1] = 1;
+      for (const std::size_t corner : FindCorners(GetPositions(state, hole), kStraight))
+        isAligned[hole[static_cast<int>(corner) + 1] - 1] = 0;
     }
   state._FilteredPoints.clear();
   for (std::size_t i = 0; i < state._Points.size(); ++i)

@@ -67,6 +67,8 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
       {"drill end", DrillEnd(5, 59, 32, 4, 4.7), Form::Cone, 5},
       {"wide drill end", DrillEnd(5, 70, 48, 8, 1.57), Form::Cone, 5},
       {"short piece of a wide cone", support::Cone(100, 84, 7.5, 10, 3, 0.12), Form::Cone, 100},
+      // Every two neighbours on its border are in line.
+      {"finely cut cylinder", support::Tube(100, 15, 20, 1, 0.15), Form::Cylinder, 100},
       {"coarse ball", support::LatitudeSphere(5, 8, 5), Form::Sphere, 5},
       // The first torus that passes the tests is no better than a cylinder of 14.94.
       {"torus that looks like a cylinder", support::Torus(30, 15, 24, 6, 0.4, 0.8, 3.8), Form::Torus, 15}};
@@ -84,7 +86,8 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
         VRKMathPoint p, q;
         VRKMathVector axis;
         double radius = 0, second = 0;
-        EXPECT_TRUE(form.GetConeParameters(p, q, axis, radius, second) ||
+        EXPECT_TRUE(form.GetCylinderParameters(p, axis, radius) ||
+                    form.GetConeParameters(p, q, axis, radius, second) ||
                     form.GetSphereParameters(p, radius) || form.GetTorusParameters(p, axis, radius, second));
         EXPECT_NEAR(radius / place.scale, c.radius, 1e-3) << c.name;
       }
