@@ -1,7 +1,10 @@
 #include "VRKPolyCanonicDetectionOnPolyCellOper.h"
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/exactness.h"
+#include "kernels/form_judge.h"
+#include "kernels/form_record.h"
 #include "kernels/scale_limit.h"
+#include "mesh/facet_geometry.h"
 
 using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
 using Form = VRKPolyGeometricForm;
@@ -37,6 +40,23 @@ VRKPolyCanonicFastRecognizeOper MakeRecogniser(const VRKPolyFastRecognizeToleran
   return recogniser;
 }
 
+// Two rings of corners lie on a ball as well as on a cone, and where they are rounded perhaps on the ball
+// alone. The triangles between them tell.
+Form PreferOtherThanBall(const VRKIPolySurface& surface, VRKPolyFastRecognizeTolerances tolerances,
+                         const Form& ball) {
+  constexpr double kNearlyRounded = 3 * kRounded;
+  tolerances.Exact = std::min(tolerances.Exact, kNearlyRounded * surface.GetBoundingBox().GetDiagonal());
+  VRKPolyCanonicFastRecognizeOper recogniser = MakeRecogniser(tolerances);
+  recogniser.SetSphereRecognition(false);
+  Form other;
+  recogniser.Run(surface, other);
+  if (other.GetType() == Form::Untyped) return ball;
+  std::vector<VRKMathPoint> middles;
+  for (const int t : surface.GetTriangleIterator())
+    middles.push_back(VRKFacetCentroid(surface.GetTrianglePositions(t)));
+  return GetMeanSquare(ReadRecord(other), middles) < GetMeanSquare(ReadRecord(ball), middles) ? other : ball;
+}
+
 // Many chamfers are cylinders within the tolerance. So the first form that fits almost exactly counts, and
 // only without one the first that is good enough.
 Form RecognizeFace(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTolerances& tolerances) {
@@ -48,7 +68,7 @@ Form RecognizeFace(const VRKIPolySurface& surface, const VRKPolyFastRecognizeTol
     MakeRecogniser(strict).Run(surface, form);
     if (form.GetType() != Form::Untyped) break;
   }
-  return form;
+  return form.IsSphere() ? PreferOtherThanBall(surface, tolerances, form) : form;
 }
 
 }  // namespace

@@ -108,6 +108,26 @@ TEST(CellDetection, FindsCurvedFacesOfABodyWithoutSag) {
   EXPECT_EQ(face.IsACylinder(p, d, r), S_OK);
 }
 
+// A ball passes through both rings of their corners, too, and with rounded corners perhaps nearer.
+TEST(CellDetection, FindsChamfersAsFilesHoldThem) {
+  for (const double degrees : {45.0, 70.0}) {
+    const support::Shape chamfer = support::Cone(10, 7, 3 / std::tan(degrees / VRKRadianToDegree), 32, 1);
+    for (int i = 0; i < 50; ++i) {
+      const support::Shape placed =
+          support::Moved(support::Turned(chamfer, {1, 2, 0.1 * i}, 0.3 * i), {50, -40, 5.0 * i});
+      VRKPolyBody body = BodyOf(support::Rounded(placed, 6));
+      body.sag = 0;
+      VRKPolyCanonicDetectionOnPolyCellOper face;
+      ASSERT_EQ(face.Run(body), S_OK);
+      VRKMathPoint tip;
+      VRKMathVector axis;
+      double angle = 0;
+      EXPECT_EQ(face.IsAConeBis(tip, axis, angle), S_OK) << degrees << ' ' << i;
+      EXPECT_NEAR(angle * VRKRadianToDegree, degrees, 0.1) << i;
+    }
+  }
+}
+
 TEST(CellDetection, ReadsAttachedGeometryFirst) {
   VRKPolyBody body = BodyOf(support::Patch(5, 5, 2, 2));
   body.faces[0].support =
