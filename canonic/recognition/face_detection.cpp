@@ -126,11 +126,14 @@ bool IsExact(const FaceRecognition& state, const CanonicForm& form) {
 }
 
 // A long narrow round and the rim of a thin disc are flat within any share of their extent, but their corners
-// lie exactly on a cylinder.
+// lie exactly on a cylinder. Rounded corners of a plane lie on many wide ones, too.
 void PreferExactCylinder(FaceRecognition& state) {
   if (IsExact(state, *state._Form)) return;
   const auto cylinder = FitCircleAlong(*state._FitPoints, FindAxisAcross(state._TriangleNormals));
-  if (cylinder && IsExact(state, *cylinder)) state._Form = *cylinder;
+  const bool isTooLarge = cylinder && state._MaxRadiusIsSet && cylinder->radius > state._MaxRadius;
+  if (cylinder && !isTooLarge && IsExact(state, *cylinder) &&
+      !IsPlaneAsNear(*cylinder, state._Points, kRounded * state._BoxDiagonal))
+    state._Form = *cylinder;
 }
 
 // Within its noise a wall lies on wide cylinders and tori, too: then it is a plane.

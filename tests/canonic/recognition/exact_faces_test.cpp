@@ -160,18 +160,33 @@ TEST(ExactFaces, AreFoundWithinATruthfulToleranceOnVertices) {
   }
 }
 
-// Also a form found from the circles of its two borders is no larger than the caller allows.
+// Also a form found from the circles of its two borders, or on a nearly flat strip, is no larger than the
+// caller allows.
 TEST(ExactFaces, HeedTheLargestRadius) {
-  for (const support::Shape& shape : {support::Tube(100, 200, 48, 4), support::Cone(100, 60, 100, 48, 4)})
-    for (const double largest : {50.0, 150.0}) {
+  for (const auto& [shape, radius] : {std::pair{support::Tube(100, 200, 48, 4), 100},
+                                      {support::Cone(100, 60, 100, 48, 4), 100},
+                                      {support::Tube(300, 30, 6, 3, 0.027), 300}})
+    for (const double largest : {50.0, 150.0, 450.0}) {
       const auto mesh = support::MakeMesh(shape);
       Recogniser recogniser(*mesh);
       recogniser.SetMaxRadius(largest);
       recogniser.Run();
       Form form;
       recogniser.GetType(form);
-      EXPECT_EQ(form.IsCylinder() || form.IsCone(), largest > 100) << support::GetKindName(form);
+      EXPECT_EQ(form.IsCylinder() || form.IsCone(), largest > radius) << support::GetKindName(form);
     }
+}
+
+// Up to the rounding of their corners they lie on cylinders, too.
+TEST(ExactFaces, ThatAreFlatStaySoInFiveDigits) {
+  int nbPlanes = 0;
+  for (int i = 0; i < 200; ++i) {
+    const support::Shape face = support::Moved(
+        support::Turned(support::Patch(20 + 0.1 * i, 2 + 0.1 * i, 4, 2), {1, 2, 0.1 * i}, 0.3 * i),
+        {40, -30, 0.2 * i});
+    nbPlanes += Recognise(support::Rounded(face, 5), false).IsPlane();
+  }
+  EXPECT_GE(nbPlanes, 199);
 }
 
 // A plane has no quadric of its own, which is no error.
