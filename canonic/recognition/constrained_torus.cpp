@@ -46,9 +46,38 @@ std::vector<VRKMathVector> GetAxisDirections(const FaceRecognition& state, const
   return directions;
 }
 
+std::optional<CylinderValues> FitPipe(const FaceRecognition& state) {
+  BestFit best(state._Points, 0);
+  for (const VRKMathVector& axis : GetAxisDirections(state, {}))
+    if (const auto circle = FitCircleAlong(*state._FitPoints, axis))
+      best.Offer(FitCylinder(*state._FitPoints, *circle));
+  return best.IsFound() ? std::optional(std::get<CylinderValues>(best.GetForm())) : std::nullopt;
+}
+
+// A short noisy elbow does not show its centre, but its pipe. That is bent to both sides across the given
+// axis, or else to four: the nearest torus that is fitted from there, with nothing imposed.
+std::optional<TorusValues> BendPipe(const FaceRecognition& state, const ImposedTorus& imposed) {
+  constexpr double kUsualRing = 5;  // radii of the pipe
+  const FitPoints& points = *state._FitPoints;
+  const auto pipe = FitPipe(state);
+  if (!pipe) return std::nullopt;
+  const VRKMathPlane section(points.GetCentre(), pipe->axis);
+  const VRKMathPoint middle = pipe->point - section.GetHeight(pipe->point) * pipe->axis;
+  const VRKMathVector u = section.GetFirstDirection(), v = section.GetSecondDirection();
+  const double ring = imposed.major.value_or(kUsualRing * pipe->radius);
+  BestFit best(state._Points, 0);
+  for (const VRKMathVector& axis :
+       imposed.axis ? std::vector{*imposed.axis, -*imposed.axis} : std::vector{u, v, -u, -v}) {
+    const VRKMathVector toCentre = Cross(axis, pipe->axis).Normalized();
+    best.Offer(FitTorus(points, {middle + ring * toCentre, axis, pipe->radius, ring}));
+  }
+  return best.IsFound() ? std::optional(std::get<TorusValues>(best.GetForm())) : std::nullopt;
+}
+
 void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed, BestFit& best) {
   const FitPoints& points = *state._FitPoints;
   std::vector<TorusValues> starts;
+  if (const auto bent = BendPipe(state, imposed)) starts.push_back(*bent);
   if (const auto spine = GetSpineOfSections(state)) starts.push_back(*spine);
   std::vector<VRKMathPoint> centres{state._QuadricCenter};  // or the one that the caller gave
   if (const auto centre = FindTorusCentre(points)) centres.insert(centres.begin(), *centre);

@@ -88,6 +88,26 @@ TEST(ConstrainedTorus, IsFoundOnSlantingPiecesOfWideTubes) {
       }
 }
 
+// Noise hides their centre.
+TEST(ConstrainedTorus, IsNearTheNoisyPointsOfShortElbows) {
+  for (const double minor : {4.0, 10.0, 18.0})
+    for (const double degrees : {20.0, 30.0}) {
+      const double noise = 0.001 * (minor + degrees / 2);
+      const support::Shape elbow = support::Torus(30, minor, 5, 24, degrees / VRKRadianToDegree);
+      const support::Shape noisy = Place(support::WithNoise(elbow, noise, 1));
+      for (int imposed = 1; imposed < 4; ++imposed) {
+        Recogniser recogniser(noisy.points);
+        VRKMathVector axis = (imposed & 1) != 0 ? kAxis : VRKMathVector{};
+        ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(3 * noise, axis, (imposed & 2) != 0 ? minor : 0, 0,
+                                                          nullptr),
+                  0);
+        double largest = 0, within = 0;
+        recogniser.GetMaxError(0, largest, within);
+        EXPECT_LT(largest, 3 * noise) << minor << ' ' << degrees << ' ' << imposed;
+      }
+    }
+}
+
 // Hints of the caller start the fit: a solution, or points in the middle of the tube.
 TEST(ConstrainedTorus, StartsFromHints) {
   const support::Shape piece = Place(support::Torus(30, 5, 40, 12, 1, 0.5, 2));
