@@ -73,12 +73,17 @@ bool Cloud_DetectIsCone(FaceRecognition& state) {
   return false;
 }
 
+// A drawn plane gives way only to a sphere that holds more of the points: within its noise any small flat
+// piece lies on a wide one, too.
 void Cloud_DetectIsSphere(FaceRecognition& state) {
   const auto sphere = FitSphere(*state._FitPoints, {state._SphereCenterInit, 0});
   if (!sphere) return;
   Test_wrt_BestForm(state, *sphere);
   const FormMeasure measure = MeasureForm(*sphere, state._Points, state._TolOnVertices);
-  if (sphere->radius <= state._MaxRadius && measure.within > kGoodShare) state._Form = *sphere;
+  const int nbOnPlane = Is<PlaneValues>(*state._Form) ? state._ListOfPointsOK.Size() : 0;
+  const double ofPlane = 100.0 * nbOnPlane / static_cast<double>(state._Points.size());
+  if (sphere->radius <= state._MaxRadius && measure.within > std::max(kGoodShare, ofPlane))
+    state._Form = *sphere;
 }
 
 void StartFromCentroid(FaceRecognition& state) {

@@ -108,6 +108,22 @@ TEST(Cloud, FindsWhatIsSwitchedOn) {
     }
 }
 
+// On a ball that is wide enough lie nearly all of its points as well.
+TEST(Cloud, IsNoBallWhereItIsFlat) {
+  const double noise = 0.1;
+  int nbPlanes = 0;
+  for (std::uint32_t seed = 1; seed <= 50; ++seed) {
+    const support::Shape flat{support::SamplePoints(support::Patch(5, 5, 1, 1), 50, seed), {}};
+    Recogniser recogniser(Place(support::WithNoise(flat, noise, seed)));
+    recogniser.SetTolOnVertices(1.5 * noise);
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    nbPlanes += form.IsPlane();
+  }
+  EXPECT_GE(nbPlanes, 48);
+}
+
 TEST(Cloud, RefusesNothingAndNonsense) {
   const std::vector<VRKMathPoint> none, broken{{0, 0, 0}, {1, 0, std::numeric_limits<double>::quiet_NaN()}};
   for (const auto& points : {none, broken}) {
