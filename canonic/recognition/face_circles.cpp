@@ -19,6 +19,13 @@ namespace {
 
 constexpr std::size_t kMostCircles = 50;  // each starts several fits
 
+// So that many small holes do not hide the border that matters.
+void KeepLongest(const FaceRecognition& state, std::vector<VRKRawCollint>& curves) {
+  if (curves.size() <= kMostCircles) return;
+  SortByLength(state, curves);
+  curves.resize(kMostCircles);
+}
+
 bool IsRadiusOfFace(const FaceRecognition& state, double radius) {
   return radius > ScaleLimit(state, 0.1) && radius < ScaleByDiagonal(state, 1000);
 }
@@ -62,7 +69,9 @@ void AddCirclesOfCorners(FaceRecognition& state, const VRKRawCollint& border) {
 
 bool ComputeInitsOnMesh(FaceRecognition& state) {
   state._InitCircles.clear();
-  for (const VRKRawCollint& border : state._Holes) {
+  std::vector<VRKRawCollint> borders = state._Holes;
+  KeepLongest(state, borders);
+  for (const VRKRawCollint& border : borders) {
     if (const auto circle = FitWholeBorder(state, border)) {
       state._InitCircles.push_back(*circle);
       RaiseTolerance(state, circle->deviation);
@@ -114,10 +123,7 @@ void FindCirclesOfArcs(FaceRecognition& state) {
     areAllRagged = areAllRagged && parts.size() >= kManyArcs;
     arcs.insert(arcs.end(), parts.begin(), parts.end());
   }
-  if (arcs.size() > kMostCircles) {
-    SortByLength(state, arcs);
-    arcs.resize(kMostCircles);
-  }
+  KeepLongest(state, arcs);
 
   state._InitCircles.clear();
   std::vector<InitialCircle> wholeBorders;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "recognition/circle_chain.h"
+#include "recognition/face_recognition.h"
 #include "recognition/scan_line_circles.h"
 #include "support/shapes.h"
 
@@ -175,6 +176,22 @@ TEST(CircleChain, CopiesWithoutItsAccessor) {
   EXPECT_EQ(copy._Radius, chain._Radius);
   EXPECT_EQ(copy.GetLastVertex(), 12);
   EXPECT_EQ(copy.DistanceToVertex(20), VRKMathInfinite);
+}
+
+// Each circle costs several fits, and sheets may have thousands of holes.
+TEST(CirclesOfBorders, AreThoseOfTheLongest) {
+  support::Shape tubes;
+  for (int i = 0; i < 40; ++i)
+    tubes =
+        support::Joined(tubes, support::Moved(support::Tube(i == 39 ? 20 : 1, 5, 24, 1), {3.0 * i, 0, 0}));
+  const auto mesh = support::MakeMesh(tubes);
+  FaceRecognition state;
+  state._Surface = mesh.get();
+  ASSERT_TRUE(PrepareFace(state));
+  ASSERT_EQ(state._Holes.size(), 80u);
+  ASSERT_TRUE(ComputeInitsOnMesh(state));
+  EXPECT_LE(state._InitCircles.size(), 50u);
+  EXPECT_NEAR(state._InitCircles.front().radius, 20, 1e-6);
 }
 
 }  // namespace
