@@ -40,12 +40,34 @@ void VRKPolyBandFinder::DropBand(const GrowingBand& band) {
     m_FailedSides.Insert({row[i], row[i + 1]}, 1);
 }
 
+namespace {
+
+// A wall and the strips beside it have, by symmetry, all corners of each row on a circle: the wall is one
+// step of both rows, much longer than the others.
+bool RunsAcrossWall(const VRKIPolySurface& mesh, const GrowingBand& band) {
+  constexpr double kMuchLonger = 3;
+  const auto hasWall = [&](const VRKRawCollint& row) {
+    double longest = 0, next = 0;
+    for (int i = 1; i < row.Size(); ++i) {
+      const double step = mesh.GetVertexPosition(row[i]).DistanceTo(mesh.GetVertexPosition(row[i + 1]));
+      next = std::max(next, std::min(step, longest));
+      longest = std::max(longest, step);
+    }
+    return longest > kMuchLonger * next;
+  };
+  return hasWall(band.first._Chain) && hasWall(band.second._Chain);
+}
+
+}  // namespace
+
 // Of equally long bands the one found first.
 bool VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
   GrowingBand* largest = nullptr;
   for (GrowingBand& band : m_Kept)
-    if (!largest || band.seeds.Size() > largest->seeds.Size()) largest = &band;
-  const bool isLetGo = largest && largest->seeds.Size() < smallest;
+    if ((!largest || band.seeds.Size() > largest->seeds.Size()) &&
+        !RunsAcrossWall(*m_Data.GetSurface(), band))
+      largest = &band;
+  const bool isLetGo = largest ? largest->seeds.Size() < smallest : !m_Kept.empty();
   if (largest && !isLetGo) {
     // While a band grows, three vertices fix a circle; all of them do so much better on a noisy mesh.
     if (!largest->second._AxisOnly) largest->second.FitAllVertices(m_Tolerances);

@@ -459,14 +459,26 @@ support::Shape RoundedBlock(double width, double depth, double height, int strip
   return block;
 }
 
-// The corners of a square one lie on a torus, and its flat sides on circles with the strips beside them.
+// The corners of a square one lie on a torus, and its flat sides on circles with the strips beside them: with
+// two on each side, when these are narrow.
 TEST(RefinedForms, FindTheSidesOfBlocksWithRoundedEdges) {
-  for (const auto& [width, depth, height] :
-       {std::array{10.0, 10.0, 2.0}, {10.0, 10.0, 10.0}, {40.0, 30.0, 2.0}, {20.0, 5.0, 100.0}}) {
-    SCOPED_TRACE(testing::Message() << width << " " << depth << " " << height);
-    const Segmented found(support::Turned(RoundedBlock(width, depth, height, 3), {1, 2, 3}, 0.7));
+  struct Block {
+    double width, depth, height;
+    int strips;
+  };
+  for (const auto& [width, depth, height, strips] : {Block{10, 10, 2, 3},
+                                                     {10, 10, 10, 3},
+                                                     {40, 30, 2, 3},
+                                                     {20, 5, 100, 3},
+                                                     {40, 6, 50, 32},
+                                                     {10, 30, 50, 48},
+                                                     {40, 30, 10, 64}}) {
+    SCOPED_TRACE(testing::Message() << width << " " << depth << " " << height << " " << strips);
+    const Segmented found(support::Turned(RoundedBlock(width, depth, height, strips), {1, 2, 3}, 0.7));
     EXPECT_EQ(found.Get(Form::Plane).count, 6);
     EXPECT_EQ(found.Get(Form::Cylinder).count, 4);
+    const double strip = 2 * std::sin(support::kFullTurn / 8 / strips);
+    EXPECT_NEAR(found.Get(Form::Cylinder).area, 4 * strips * strip * height, 1e-6);
   }
 }
 
