@@ -176,19 +176,10 @@ double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, 
   return squares > 0 ? Dot(p[0] - q, GetDoubleArea(p)) / std::sqrt(squares) : 0;
 }
 
-struct FoldEstimate {
-  double deviation = 0;
-  double edges = 0;  // the same measure of the larger folds
-};
-
-// From the folds between triangles, for meshes without smooth places: those with vertices on the edges of the
-// part alone, and those whose noise is as large as their triangles. Clean parts have flat faces of several
-// triangles; what bends everywhere bends mostly one way, and tells none.
-std::optional<FoldEstimate> EstimateNoiseFromFolds(const VRKIPolySurface& mesh) {
+// Between all neighbouring triangles, or many of them.
+std::vector<double> GetFolds(const VRKIPolySurface& mesh) {
   constexpr int kMostFacets = 30'000;
-  constexpr std::size_t kFewestFolds = 40;  // tell it within a fifth
-  constexpr double kBothWays = 1.0 / 3;     // of the small folds
-  std::vector<double> folds, sizes;
+  std::vector<double> folds;
   const int step = 1 + mesh.GetMaxTriangleIndex() / kMostFacets;
   // At the edges of a part the surroundings of a triangle are other faces.
   const bool areTurnedOver = AreTurnedOver(mesh, step);
@@ -197,6 +188,21 @@ std::optional<FoldEstimate> EstimateNoiseFromFolds(const VRKIPolySurface& mesh) 
     for (const int neighbour : mesh.GetTriangleNeighbors(facet))
       if (neighbour > facet) folds.push_back(GetFold(mesh, up, facet, neighbour));
   }
+  return folds;
+}
+
+struct FoldEstimate {
+  double deviation = 0;
+  double edges = 0;  // the same measure of the larger folds
+};
+
+// For meshes without smooth places: those with vertices on the edges of the part alone, and those whose noise
+// is as large as their triangles. Clean parts have flat faces of several triangles; what bends everywhere
+// bends mostly one way, and tells none.
+std::optional<FoldEstimate> EstimateNoiseFromFolds(const std::vector<double>& folds) {
+  constexpr std::size_t kFewestFolds = 40;  // tell it within a fifth
+  constexpr double kBothWays = 1.0 / 3;     // of the small folds
+  std::vector<double> sizes;
   if (folds.size() < kFewestFolds) return std::nullopt;
   for (const double fold : folds) sizes.push_back(std::abs(fold));
   const double small = GetQuantile(sizes, 0.25);
@@ -252,12 +258,24 @@ double GetShareOfAlikeNeighbours(const VRKIPolySurface& mesh) {
   return nbPairs > 0 ? static_cast<double>(nbAlike) / nbPairs : 1;
 }
 
+// Noise leaves hardly any two triangles in one plane.
+bool HasFlatFaces(const std::vector<double>& folds, double deviation) {
+  constexpr double kFlat = 0.01, kMany = 0.05;  // of the deviation, of the folds
+  const auto nbFlat =
+      std::ranges::count_if(folds, [&](double fold) { return std::abs(fold) < kFlat * deviation; });
+  return static_cast<double>(nbFlat) > kMany * static_cast<double>(folds.size());
+}
+
 // Of a curved surface the next degree leaves much less, of noise nearly as much. The third says little: many
-// surfaces bend alike to both sides.
-double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& second) {
-  constexpr double kMuchLess = 1.0 / 3;
+// surfaces bend alike to both sides. Only of triangles too coarse for their rounds, between exact flat faces,
+// it leaves much more.
+double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& second,
+                                   const std::vector<double>& folds) {
+  constexpr double kMuchLess = 1.0 / 3, kMuchMore = 2;
   if (second.deviation == 0 || second.deviation > second.bend / 2) return second.deviation;
-  const double third = EstimateNoise(mesh, 3).deviation, fourth = EstimateNoise(mesh, 4).deviation;
+  const double third = EstimateNoise(mesh, 3).deviation;
+  if (third > kMuchMore * second.deviation && HasFlatFaces(folds, second.deviation)) return 0;
+  const double fourth = EstimateNoise(mesh, 4).deviation;
   return fourth > kMuchLess * third ? std::min({second.deviation, third, fourth}) : 0;
 }
 
@@ -270,9 +288,10 @@ double MeasureNoise(const VRKIPolySurface& mesh) {
   // many of them are alike then (Sheppard 1899): with more, the triangles are too coarse for the shape.
   const double kOnCurves = 0.5 + std::asin((1 - 0.3) / 2) / VRKPI;
   const Estimate estimate = EstimateNoise(mesh, 2);
-  const std::optional<FoldEstimate> ofFolds = EstimateNoiseFromFolds(mesh);
+  const std::vector<double> folds = GetFolds(mesh);
+  const std::optional<FoldEstimate> ofFolds = EstimateNoiseFromFolds(folds);
   if (estimate.shareOfPlaces < kFewPlaces) return ofFolds ? ofFolds->deviation : 0;
-  const double deviation = GetDeviationBesideCurvature(mesh, estimate);
+  const double deviation = GetDeviationBesideCurvature(mesh, estimate, folds);
   if (deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves)  // shape only adds to what either finds
     return ofFolds ? std::min(deviation, ofFolds->deviation) : deviation;
   // What looked like curvature may have been chamfers.

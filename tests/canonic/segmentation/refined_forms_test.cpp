@@ -232,6 +232,17 @@ TEST(RefinedForms, FindTheRoundsOfABox) {
   }
 }
 
+// Their triangles lie so far off the rounds that it looks like noise.
+TEST(RefinedForms, FindTheRoundsOfCoarseBoxes) {
+  for (const auto& [core, radius] :
+       {std::pair(VRKMathVector{44, 24, 14}, 8.0), {VRKMathVector{172, 22, 22}, 14.0}}) {
+    const Segmented rounded(RoundedBox(core, radius, 1, 2));
+    EXPECT_EQ(rounded.Get(Form::Plane).count, 6) << radius;
+    EXPECT_EQ(rounded.Get(Form::Cylinder).count, 12) << radius;
+    EXPECT_EQ(rounded.Get(Form::Sphere).count, 8) << radius;
+  }
+}
+
 // Millimetres, inches and metres.
 TEST(RefinedForms, AreTheSameInEveryUnit) {
   for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
