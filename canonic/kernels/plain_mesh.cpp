@@ -10,9 +10,6 @@
 #include "mesh_tools/checks.h"
 #include "system/parallel.h"
 
-namespace {
-
-// Null when all triangles face the same side already, or cannot.
 VRKPolyPtr<VRKIPolyMesh> TurnAlike(const VRKIPolyMesh& mesh) {
   using Orientation = VRKPolyMeshConsistentOrientationChecker;
   if (Orientation::Check(mesh) == 0) return {};
@@ -20,6 +17,8 @@ VRKPolyPtr<VRKIPolyMesh> TurnAlike(const VRKIPolyMesh& mesh) {
   if (Orientation::MakeConsistent(*turned) < 0) return {};
   return turned;
 }
+
+namespace {
 
 // Of triangles of another mesh, without 0, 0, 0, and without the corners that none has. Tells their numbers.
 VRKPolyPtr<VRKIPolyMesh> MakeCompact(const VRKIPolyMesh& mesh, std::span<const std::array<int, 3>> given,

@@ -2,6 +2,7 @@
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "kernels/default_sag.h"
+#include "kernels/plain_mesh.h"
 #include "mesh_tools/checks.h"
 #include "segmentation/coarse_run.h"
 #include "segmentation/curve_run.h"
@@ -184,7 +185,8 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
 
   const bool planesOnly = VRKGetEnv("Dada2VUri_SegmInPlanes") != nullptr;
   if (planesOnly) SetTolerancesForPlanes(options._Tolerances);
-  SegmentationRun run(surface, options, report, partition, layer);
+  const VRKPolyPtr<VRKIPolySurface> turned = TurnAlike(surface);
+  SegmentationRun run(turned ? *turned : surface, options, report, partition, layer);
   run._PlanesOnly = planesOnly;
   run._MergeSteps = merge && !planesOnly;
   run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& partOptions,

@@ -579,6 +579,16 @@ TEST(RefinedForms, FindTheFacesOfRefinedPartsWithSlightNoise) {
     }
 }
 
+TEST(RefinedForms, FindTheSameFacesWhicheverSideTrianglesFace) {
+  const support::Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
+  for (const support::Shape& shape : {part, support::WithNoise(part, 0.05, 1)}) {
+    support::Shape mixed = shape;
+    for (std::size_t t = 1; t < mixed.triangles.size(); ++t)
+      if (t % 2 == 0 || t % 7 == 0) std::swap(mixed.triangles[t][0], mixed.triangles[t][1]);
+    EXPECT_EQ(Segmented(mixed).GetPatches(), Segmented(shape).GetPatches());
+  }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
