@@ -1,3 +1,6 @@
+#include <map>
+#include <unordered_map>
+
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
@@ -5,7 +8,6 @@
 #include "segments/patch_topology.h"
 #include "segments/surface_on_form.h"
 #include "system/environment.h"
-#include "system/number_set.h"
 #include "system/output.h"
 
 namespace {
@@ -115,22 +117,56 @@ void MergeByCount(SegmentationRun& run, int a, int b) {
   run.segments.AbsorbPatch(b, a);
 }
 
+// Tells how many triangles of a growing patch are parallel to a direction. They stand in boxes by their
+// normals: most boxes lie wholly within the angle or beyond it, and only in the others each is looked at.
+class BoxesOfNormals {
+ public:
+  // At least such a share of all.
+  bool AreParallel(const SegmentationRun& run, int patch, const VRKMathVector& direction, double degrees,
+                   double share) {
+    constexpr double kReach = 3.4;  // degrees: from the middle of a box to its corners, 3.3
+    Update(run, patch);
+    const int count = run.segments.GetPartition().GetNbElements(patch);
+    auto nbLeft = static_cast<std::ptrdiff_t>(count);
+    std::vector<int> doubtful;
+    for (const auto& [middle, facets] : m_Boxes)
+      if (const double angle = FoldedAngle(middle, direction); angle >= degrees + kReach)
+        nbLeft -= std::ssize(facets);
+      else if (angle > degrees - kReach)
+        doubtful.insert(doubtful.end(), facets.begin(), facets.end());
+    for (const int facet : doubtful) {
+      if (static_cast<double>(nbLeft) < share * count) return false;
+      nbLeft -= !(FoldedAngle(run._FacetNormals[facet], direction) < degrees);
+    }
+    return static_cast<double>(nbLeft) >= share * count;
+  }
+
+ private:
+  void Update(const SegmentationRun& run, int patch) {
+    constexpr double kPerUnit = 15;  // boxes along each axis
+    for (const int facet : m_Facets.GetNew(run.segments.GetPartition(), patch, [&] { m_Boxes.clear(); })) {
+      const VRKMathVector n = kPerUnit * run._FacetNormals[facet];
+      m_Boxes[{std::round(n.x), std::round(n.y), std::round(n.z)}].push_back(facet);
+    }
+  }
+
+  PatchFollower m_Facets;
+  std::map<VRKMathVector, std::vector<int>> m_Boxes;  // by their middles, in boxes
+};
+using Strips = std::unordered_map<int, BoxesOfNormals>;  // by patch
+
 // True when a strip continues the patch, whether or not it could take it in. The first strip counts.
-bool JoinsStrip(SegmentationRun& run, int id, const VRKNumberSet& strips) {
+bool JoinsStrip(SegmentationRun& run, int id, Strips& strips) {
   constexpr double kParallel = 30, kMostOf = 0.9;
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-  const VRKMathVector normal = GetAxis(patch._Form);
   VRKRawCollint neighbours = run.segments.GetPatchNeighbors(id);
   neighbours.QuickSort();
   for (const int strip : neighbours) {
-    if (!strips.Contains(strip)) continue;
+    const auto normals = strips.find(strip);
+    if (normals == strips.end()) continue;
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(strip);
     if (!ComparePatches(run, patch, other)) continue;
-    const VRKRawCollint facets = other.GetElements();
-    const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
-      return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
-    });
-    if (static_cast<double>(nbParallel) < kMostOf * facets.Size()) continue;
+    if (!normals->second.AreParallel(run, strip, GetAxis(patch._Form), kParallel, kMostOf)) continue;
     if (EstimateAreaOfPatch(run, patch) <= EstimateAreaOfPatch(run, other)) MergeByCount(run, id, strip);
     return true;
   }
@@ -222,9 +258,12 @@ void JoinNeighbour(SegmentationRun& run, int id) {
   const bool isTiny = area < run._AreaPercent / 10;
   double smallest = isTiny ? kTinyLean : 10;  // degrees
   int best = 0;
+  const auto leansAway = [&](int facet) {  // as in most neighbours: seen without a walk over all triangles
+    return FoldedAngle(run._FacetNormals[facet], run._FacetNormals[facets[1]]) >= smallest;
+  };
   for (const int next : run.segments.GetPatchNeighbors(id)) {
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-    if (!ComparePatches(run, patch, other)) continue;
+    if (!ComparePatches(run, patch, other) || leansAway(other.GetFirstElement())) continue;
     const double angle = GetLargestAngle(run, facets, other.GetElements(), smallest);
     if (!(angle < smallest)) continue;
     smallest = angle;
@@ -258,7 +297,8 @@ void MergesPlanarPatchs(SegmentationRun& run) {
   ChainFinder chains(run);
   chains.Run();
   VRKHVMOutput::GetOut() << " CPU Pour Merge Planar Zones = " << timer.GetCPU() / 1000 << "\n";
-  const VRKNumberSet strips(chains.joined);
+  Strips strips;
+  for (const int id : chains.joined) strips.try_emplace(id);
   for (const int id : chains.alone)
     if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, strips) && !JoinPlaneWithinNoise(run, id))
       JoinNeighbour(run, id);

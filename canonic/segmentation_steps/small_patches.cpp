@@ -38,11 +38,11 @@ int GetAcceptingNeighbour(const SegmentationRun& run, int id, int facet) {
   double smallest = VRKMathInfinite;
   for (const int next : run.segments.GetPatchNeighbors(id)) {
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (!Takes(run, other, facet)) continue;  // before a look at all its triangles
     const VRKRawCollint facets = other.GetElements();
-    if (std::none_of(
-            facets.begin(), facets.end(),
-            [&](int of) { return FoldedAngle(run._FacetNormals[of], run._FacetNormals[facet]) < kSmooth; }) ||
-        !Takes(run, other, facet))
+    if (std::none_of(facets.begin(), facets.end(), [&](int of) {
+          return FoldedAngle(run._FacetNormals[of], run._FacetNormals[facet]) < kSmooth;
+        }))
       continue;
     const double difference = std::abs(EstimateDiagonalOfPatch(run, other) - diagonal);
     if (!(difference < smallest)) continue;

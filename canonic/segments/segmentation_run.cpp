@@ -24,21 +24,13 @@ const VRKPolyTriangleTree& SegmentationRun::GetTriangleTree() {
 }
 
 SegmentationRun::PatchSums SegmentationRun::GetSums(int patch) const {
-  const VRKPolyIntegerSetPartition& partition = segments.GetPartition();
   if (patch >= static_cast<int>(m_Sums.size())) m_Sums.resize(static_cast<std::size_t>(patch) + 1);
-  KnownSums& known = m_Sums[patch];
-  const std::uint32_t stamp = partition.GetStamp(patch);
-  if (stamp == known.stamp) return known.sums;
-  const int count = partition.GetNbElements(patch), nbNew = count - known.count;
-  const bool hasOnlyGrown = nbNew > 0 && stamp - known.stamp == static_cast<std::uint32_t>(nbNew);
-  if (!hasOnlyGrown) known.sums = {};
-  known.stamp = stamp;
-  known.count = count;
-  for (const int facet : partition.GetLastElements(patch, hasOnlyGrown ? nbNew : count)) {
-    known.sums.area += _FacetAreas[facet];
-    known.sums.medians += _FacetMedians[facet];
+  auto& [facets, sums] = m_Sums[patch];
+  for (const int facet : facets.GetNew(segments.GetPartition(), patch, [&sums = sums] { sums = {}; })) {
+    sums.area += _FacetAreas[facet];
+    sums.medians += _FacetMedians[facet];
   }
-  return known.sums;
+  return sums;
 }
 
 namespace {

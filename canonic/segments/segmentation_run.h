@@ -8,6 +8,7 @@
 #include "mesh_tools/triangle_tree.h"
 #include "patches/segment_layer.h"
 #include "segments/mesh_lengths.h"
+#include "segments/patch_follower.h"
 #include "segments/segment_manager.h"
 
 // What the caller of a segmentation sets; stays from run to run.
@@ -97,8 +98,7 @@ struct SegmentationRun {
 
   const VRKPolyTriangleTree& GetTriangleTree();  // made at the first question
 
-  // Over the triangles of a patch. Those that have come since the last question are added, and all only when
-  // some have gone. After InitAlloc, by one thread.
+  // Over the triangles of a patch. After InitAlloc, by one thread.
   struct PatchSums {
     double area = 0, medians = 0;
   };
@@ -106,8 +106,7 @@ struct SegmentationRun {
 
  private:
   struct KnownSums {
-    std::uint32_t stamp = 0;  // of the patch when they were made
-    int count = 0;            // of its triangles then
+    PatchFollower facets;
     PatchSums sums;
   };
   mutable std::vector<KnownSums> m_Sums;  // by patch
