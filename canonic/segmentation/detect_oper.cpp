@@ -190,10 +190,13 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
   run._PlanesOnly = planesOnly;
   run._MergeSteps = merge && !planesOnly;
   run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& partOptions,
-                         VRKPolyIntegerSetPartition& patches, VRKPolySegmentLayer& forms) {
+                         SegmentationReport& partReport, VRKPolyIntegerSetPartition& patches,
+                         VRKPolySegmentLayer& forms) {
     VRKPolyCanonicDetectOper nested;
     nested.m_State->options = partOptions;
-    return nested.Run(part, part.GetTriangleIterator(), patches, &forms, true);
+    const HRESULT status = nested.Run(part, part.GetTriangleIterator(), patches, &forms, true);
+    partReport = std::move(nested.m_State->report);
+    return status;
   };
 
   const VRKechTimer seeding;

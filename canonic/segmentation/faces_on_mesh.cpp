@@ -3,9 +3,11 @@
 #include "segments/patch_record.h"
 
 std::optional<std::vector<int>> FindFacesOnMesh(SegmentationRun& run, const VRKIPolyMesh& mesh) {
+  SegmentationReport report;
   VRKPolyIntegerSetPartition partition;
   VRKPolySegmentLayer layer;
-  if (run.runWithMerges(mesh, run.options, partition, layer) != S_OK) return std::nullopt;
+  if (run.runWithMerges(mesh, run.options, report, partition, layer) != S_OK) return std::nullopt;
+  run.report._ZonesToDebug.Append(report._ZonesToDebug);
   std::vector<int> patches(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1);
   for (const int face : partition.GetSubSets()) {
     const int patch = AddPatchOfRecord(run.segments, layer.GetGeometricForm(face)).GetId();

@@ -15,6 +15,8 @@ bool SegmentOnPlainMesh(SegmentationRun& run) {
   for (const int facet : run.mesh.GetTriangleIterator())
     if (const int patch = (*faces)[plain.GetPlainTriangle(facet)]; patch != 0)
       run.segments.AddElementToPatch(facet, patch);
+    else
+      run.report._SmallAngleTriangles.Append(facet);
   run.segments.RemoveMergedPatchs();
   PrepareMergeStages(run);
   return true;

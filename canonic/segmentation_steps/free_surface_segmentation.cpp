@@ -28,10 +28,10 @@ void SegmentationOfFreeSurf(SegmentationRun& run) {
     if (!run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id)) continue;
     const VRKRawCollint facets = run.segments.GetPatch(id)->GetElements();
     const VRKPolyPtr<VRKIPolyMesh> surface = VRKPolyMeshCopyOper().Run(run.mesh, facets);
-    SegmentationOptions options = GetOptions();
+    SegmentationReport report;
     VRKPolyIntegerSetPartition partition;
     VRKPolySegmentLayer layer;
-    if (!surface || run.runWithMerges(*surface, options, partition, layer) < 0) continue;
+    if (!surface || run.runWithMerges(*surface, GetOptions(), report, partition, layer) < 0) continue;
     for (const int part : partition.GetSubSets()) {
       VRKRawCollint found;
       for (const int facet : partition.GetSubSetElements(part)) found.Append(facets[facet]);

@@ -30,7 +30,7 @@ struct SegmentationOptions {
 struct SegmentationReport {
   VRKRawCollint _PartitionCounts, _PartitionSizes;
   VRKRawColldouble _PartitionTimes, _PartitionStats;
-  VRKRawCollint _SmallAngleTriangles;  // thin triangles that the cleaner took out of their patches
+  VRKRawCollint _SmallAngleTriangles;  // too thin for a patch: those that the cleaner took out of theirs
   VRKRawCollint _ZonesToDebug;         // kinds of VRKPolyGeometricForm that form detection found, in order
 };
 
@@ -91,9 +91,10 @@ struct SegmentationRun {
   // connexity.
   std::vector<std::uint32_t> _StampsInOnePiece;
 
-  // A whole run inside this one, for zones that are segmented anew. Set by the operator.
-  std::function<HRESULT(const VRKIPolySurface&, const SegmentationOptions&, VRKPolyIntegerSetPartition&,
-                        VRKPolySegmentLayer&)>
+  // A whole run inside this one, for zones that are segmented anew, with a report of its own. Set by the
+  // operator.
+  std::function<HRESULT(const VRKIPolySurface&, const SegmentationOptions&, SegmentationReport&,
+                        VRKPolyIntegerSetPartition&, VRKPolySegmentLayer&)>
       runWithMerges;
 
   const VRKPolyTriangleTree& GetTriangleTree();  // made at the first question

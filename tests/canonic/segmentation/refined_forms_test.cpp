@@ -29,7 +29,10 @@ class Segmented {
     EXPECT_EQ(segmentation.Run(*m_Mesh, m_Mesh->GetTriangleIterator(), m_Patches, &m_Forms, true), S_OK);
     for (const int id : m_Patches.GetSubSets()) AddFace(id);
     segmentation.GetSmallAngleTriangles(m_Needles);
+    segmentation.Get_ZonesToDebug(recognisedKinds);
   }
+
+  VRKRawCollint recognisedKinds;
 
   int GetNbTriangles() const {  // in all patches, with those too thin for one
     int count = m_Needles.Size();
@@ -562,6 +565,21 @@ TEST(RefinedForms, FindTheSameFacesHoweverFinelyTheyAreCut) {
       EXPECT_EQ(Segmented(cut).GetPatches(), patches);
     }
   }
+}
+
+// Though the faces are found on a mesh without the new corners.
+TEST(RefinedForms, TellAsMuchOfRefinedPartsAsOfOthers) {
+  support::Shape box = support::Box(10, 20, 30, 3);
+  for (std::size_t t = 0, count = box.triangles.size(); t < count; t += 7) {
+    const int a = box.triangles[t][0], b = box.triangles[t][1];
+    box.points.push_back(Lerp(box.points[a - 1], box.points[b - 1], 0.5));
+    box.triangles.push_back({b, a, static_cast<int>(box.points.size())});  // without area
+  }
+  const support::Shape refined = support::Refined(box);
+  EXPECT_EQ(Segmented(refined).GetNbTriangles(), static_cast<int>(refined.triangles.size()));
+  const support::Shape ball = support::CutOff(support::Icosphere(10, 2), {0, 0, 3}, {0.3, 0.1, 1});
+  for (const support::Shape& shape : {ball, support::Refined(ball)})
+    EXPECT_GT(Segmented(shape).recognisedKinds.Size(), 0);
 }
 
 TEST(RefinedForms, FindTheFacesOfRefinedPartsWithSlightNoise) {

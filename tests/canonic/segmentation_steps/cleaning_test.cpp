@@ -140,7 +140,8 @@ TEST(FreeSurfaces, AreSegmentedAsMeshesOfTheirOwn) {
   StepRun step(support::Turned(support::Revolved(profile, false, 48), {1, 2, 3}, 0.7));
   step.AddPatch({}, IsAnywhere);
   step.run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& options,
-                              VRKPolyIntegerSetPartition& patches, VRKPolySegmentLayer& forms) {
+                              SegmentationReport&, VRKPolyIntegerSetPartition& patches,
+                              VRKPolySegmentLayer& forms) {
     EXPECT_FALSE(options._SegmFreeSurf);  // one level deep
     VRKPolyCanonicDetectOper segmentation;
     segmentation.SetBands2Circles(options._DetectFlags._Bands2Circles);
