@@ -194,6 +194,12 @@ std::vector<double> GetFolds(const VRKIPolySurface& mesh) {
 struct FoldEstimate {
   double deviation = 0;
   double edges = 0;  // the same measure of the larger folds
+
+  // Than the noise folds flat faces, a chamfer folds its sides, and a curve the sides of its facets.
+  bool HasEdges() const {
+    constexpr double kMuchSharper = 5;
+    return edges > kMuchSharper * deviation;
+  }
 };
 
 // For meshes without smooth places: those with vertices on the edges of the part alone, and those whose noise
@@ -266,6 +272,14 @@ bool HasFlatFaces(const std::vector<double>& folds, double deviation) {
   return static_cast<double>(nbFlat) > kMany * static_cast<double>(folds.size());
 }
 
+// On a refined mesh the flat facets of a curve show the noise, though the curve hides it from the higher
+// degrees: vertices and folds then tell the same.
+bool IsOfFlatFacets(const Estimate& second, const std::optional<FoldEstimate>& ofFolds) {
+  constexpr double kSame = 0.2;
+  return ofFolds && ofFolds->HasEdges() &&
+         std::abs(second.deviation - ofFolds->deviation) < kSame * ofFolds->deviation;
+}
+
 // Of a curved surface the next degree leaves much less, of noise nearly as much. The third says little: many
 // surfaces bend alike to both sides. Only of triangles too coarse for their rounds, between exact flat faces,
 // it leaves much more.
@@ -283,7 +297,6 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 
 double MeasureNoise(const VRKIPolySurface& mesh) {
   constexpr double kFewPlaces = 0.4;  // of the vertices
-  constexpr double kMuchSharper = 5;  // than the noise folds flat faces, a chamfer folds its sides
   // Noise correlates neighbours by -0.3, a shape by nearly 1, and both by the mean where they do as much. So
   // many of them are alike then (Sheppard 1899): with more, the triangles are too coarse for the shape.
   const double kOnCurves = 0.5 + std::asin((1 - 0.3) / 2) / VRKPI;
@@ -291,10 +304,12 @@ double MeasureNoise(const VRKIPolySurface& mesh) {
   const std::vector<double> folds = GetFolds(mesh);
   const std::optional<FoldEstimate> ofFolds = EstimateNoiseFromFolds(folds);
   if (estimate.shareOfPlaces < kFewPlaces) return ofFolds ? ofFolds->deviation : 0;
-  const double deviation = GetDeviationBesideCurvature(mesh, estimate, folds);
+  const double deviation = IsOfFlatFacets(estimate, ofFolds)
+                               ? estimate.deviation
+                               : GetDeviationBesideCurvature(mesh, estimate, folds);
   if (deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves)  // shape only adds to what either finds
     return ofFolds ? std::min(deviation, ofFolds->deviation) : deviation;
   // What looked like curvature may have been chamfers.
   if (!ofFolds || EstimateNoise(mesh, 2, kBluntEdge).shareOfPlaces >= kFewPlaces) return 0;
-  return ofFolds->edges > kMuchSharper * ofFolds->deviation ? ofFolds->deviation : 0;
+  return ofFolds->HasEdges() ? ofFolds->deviation : 0;
 }

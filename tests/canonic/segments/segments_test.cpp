@@ -224,12 +224,13 @@ TEST(MeshLengths, TellNoiseFromShape) {
     EXPECT_LT(MeasureNoise(*MakeMesh(shape)), thousandth);
   }
   // Spread evenly over ± 0.05, the noise has a deviation of 0.05 / √3. It grows with the part. Those of
-  // the fine patch are nearly turned over by it; the last three have hardly a vertex inside a face.
+  // the fine patch are nearly turned over by it; the next three have hardly a vertex inside a face, and the
+  // last has flat facets.
   const std::vector<VRKMathPoint2D> stepped{{20, 0}, {30, 0}, {30, 10}, {25, 10}, {25, 25}, {20, 25}};
   for (const double scale : {0.04, 1.0, 1000.0})
-    for (const Shape& shape :
-         {Patch(40, 40, 30, 30), Box(30, 20, 10, 12), Tube(10, 40, 48, 24), Patch(10, 10, 80, 80),
-          Box(60, 40, 30, 5), CappedTube(10, 40, 48, 1), Revolved(stepped, true, 60)}) {
+    for (const Shape& shape : {Patch(40, 40, 30, 30), Box(30, 20, 10, 12), Tube(10, 40, 48, 24),
+                               Patch(10, 10, 80, 80), Box(60, 40, 30, 5), CappedTube(10, 40, 48, 1),
+                               Revolved(stepped, true, 60), Refined(Icosphere(40, 2))}) {
       const Shape noisy = Scaled(Turned(WithNoise(shape, 0.05, 1), {1, 2, 3}, 0.7), scale);
       const double deviation = 0.05 / std::sqrt(3) * scale;
       const double found = MeasureNoise(*MakeMesh(noisy));
