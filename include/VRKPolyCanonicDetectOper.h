@@ -27,9 +27,10 @@
 //     if (forms.GetGeometricForm(patch).GetCylinderParameters(point, axis, radius)) …
 //
 // Tolerances are in the mesh's unit of length and in degrees. Those that are not set have the stated values
-// on parts of about 180 and suit the size of others, which so have the same faces in millimetres, inches and
-// metres. Details smaller than about five times Exact merge with their neighbours. One operator serves one
-// thread at a time; separate ones share nothing.
+// on parts that are 180 long from corner to corner. They shrink with smaller ones, which so have the same
+// faces in millimetres, inches and metres. On larger ones, whose details are as small, they stay, unless
+// noise hides these. Details smaller than about five times Exact merge with their neighbours. One operator
+// serves one thread at a time; separate ones share nothing.
 class VRK_EXPORT VRKPolyCanonicDetectOper {
  public:
   VRKPolyCanonicDetectOper();

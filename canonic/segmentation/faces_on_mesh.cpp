@@ -3,10 +3,12 @@
 #include "segments/patch_record.h"
 
 std::optional<std::vector<int>> FindFacesOnMesh(SegmentationRun& run, const VRKIPolyMesh& mesh) {
+  SegmentationOptions options = run.options;
+  options.leastUnit = run.lengths.unit;
   SegmentationReport report;
   VRKPolyIntegerSetPartition partition;
   VRKPolySegmentLayer layer;
-  if (run.runWithMerges(mesh, run.options, report, partition, layer) != S_OK) return std::nullopt;
+  if (run.runWithMerges(mesh, options, report, partition, layer) != S_OK) return std::nullopt;
   run.report._ZonesToDebug.Append(report._ZonesToDebug);
   std::vector<int> patches(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1);
   for (const int face : partition.GetSubSets()) {

@@ -67,7 +67,7 @@ void FindForms(SegmentationRun& run) {
 
   if (flags._TorusDetection) {
     VRKPolyTorusBandMerger tori(tolerances, run.segments);
-    tori.SetStrictMode(run._MergeSteps, 1000 * run.lengths.unit);
+    tori.SetStrictMode(run._MergeSteps, 1000 * run.lengths.largeUnit);
     ForEachPatch(run, [&](int id) { tori.RecognizeTorus(id); });
     ForEachPatch(run, [&](int id) { tori.RecognizeTorusFromTwoBands(id); });
   }

@@ -142,7 +142,7 @@ std::optional<double> GetSphereRadius(const SegmentationRun& run, const PatchSha
   constexpr double kLargestRadius = 500;
   if (run._LateStages) return 0;
   const auto sphere = ApproximatePatchBySphere(shape.points, shape.normals);
-  if (!sphere || !(sphere->radius <= kLargestRadius * run.lengths.unit) || !CurvesLikeTorus(shape))
+  if (!sphere || !(sphere->radius <= kLargestRadius * run.lengths.largeUnit) || !CurvesLikeTorus(shape))
     return std::nullopt;
   return sphere->radius;
 }

@@ -164,7 +164,7 @@ TypeDetector::Verdict TypeDetector::TrySphere() const {
   constexpr double kLargestRadius = 1000, kLateRatio = 200, kEnough = 75;
   const auto start = FitAlgebraicSphere(m_Shape.points);
   const auto sphere = start ? FitSphere(m_Shape.fitPoints, *start, kRoundIterations) : std::nullopt;
-  if (!sphere || sphere->radius > kLargestRadius * m_Run.lengths.unit) return std::nullopt;
+  if (!sphere || sphere->radius > kLargestRadius * m_Run.lengths.largeUnit) return std::nullopt;
   const double tolerance = GetTolerance(sphere->radius), given = m_Request.grownDistance;
   if (!AreOnForm(*sphere, tolerance) || !AreOthersOnForm(*sphere, tolerance)) return std::nullopt;
 

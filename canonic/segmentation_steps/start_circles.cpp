@@ -36,7 +36,7 @@ std::optional<InitialCircle> FitCircle(const SegmentationRun& run, int a, int b,
   for (const int vertex : {a, b, c}) chain.AddVertex(vertex);
   bool isCircle = false;
   if (chain.Fit(run.tolerances, isCircle) < 0 || !isCircle ||
-      !(chain._Radius <= kLargestRadius * run.lengths.unit))
+      !(chain._Radius <= kLargestRadius * run.lengths.largeUnit))
     return std::nullopt;
   return InitialCircle{chain._Radius, chain._Centre, chain._Axis,
                        std::max(chain.DistanceToEdgeMiddle(a, b), chain.DistanceToEdgeMiddle(b, c))};
@@ -96,7 +96,7 @@ class TorusStarts {
   bool IsWanted(double radius) const {
     constexpr double kLargestEarly = 100;
     return m_Run._LateStages || (radius >= m_SphereRadius / 3 && radius <= 2 * m_SphereRadius &&
-                                 radius <= kLargestEarly * m_Run.lengths.unit);
+                                 radius <= kLargestEarly * m_Run.lengths.largeUnit);
   }
 
   const SegmentationRun& m_Run;

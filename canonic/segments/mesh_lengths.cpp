@@ -45,17 +45,21 @@ Extent GetLargestBody(const VRKIPolySurface& mesh) {
 
 }  // namespace
 
-MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given) {
+MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit) {
   constexpr double kSmallest = 40;      // one Sag serves bodies from here to the usual size
   constexpr double kLeastNoise = 0.02;  // units
+  constexpr double kCloseFit = 0.002;   // units: about the smallest limit
   constexpr double kMostNoise = 0.037;  // of the size; beyond, short waves look like it
   const auto [area, size] = GetLargestBody(mesh);
   areaOfBody = area;
-  unit = size / kUsualBody;
+  largeUnit = size / kUsualBody;
   deviation = MeasureNoise(mesh);
   noise = deviation * GetLargestError(mesh.GetNbVertices());
-  if (noise < kLeastNoise * unit) slightDeviation = deviation;
-  if (noise < kLeastNoise * unit || noise > kMostNoise * size) noise = deviation = 0;
+  // More noise widens the limits themselves.
+  const bool isSlight = noise < kLeastNoise * largeUnit;
+  unit = std::min(largeUnit, isSlight ? std::max({1.0, leastUnit, noise / kCloseFit}) : 1.0);
+  if (isSlight) slightDeviation = deviation;
+  if (isSlight || noise > kMostNoise * size) noise = deviation = 0;
   tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, unit)));
   exact = tolerances._Exact;
   tolerances._Exact = Widen(exact);

@@ -38,16 +38,19 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
 
 // What counts as near, and as large, on one mesh. The steps ask here, so that none tells apart what the noise
 // hides; the seeds know the tolerances alone, which it has widened. Limits are millimetres on a body that is
-// 180 long from corner to corner, and shrink and grow with it: a part has the same faces in millimetres,
-// inches and metres.
+// 180 long from corner to corner. On smaller ones they shrink with it, so that such a part has the same faces
+// in millimetres, inches and metres. Larger ones have details as small as that: there only the largest radii
+// grow, and the others until they cover a slight noise.
 struct MeshLengths {
   MeshLengths() = default;
-  MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given);
+  // With the unit of another mesh of the same surface, whose noise this one may not show.
+  MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit = 0);
 
   double deviation = 0;        // of the vertices from their surface, standard; 0 on clean meshes
   double noise = 0;            // the largest of all such errors
   double slightDeviation = 0;  // where all limits are larger than the noise, and both are 0: its own
-  double unit = 1;             // such a millimetre
+  double unit = 1;             // such a millimetre, of small lengths
+  double largeUnit = 1;        // the same of the largest radii
   double exact = 0.02;         // Exact, before the noise widens it
   double flat = 0.05;          // of the vertices of a face from its plane, within Sag
 

@@ -13,7 +13,7 @@ SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, SegmentationOpt
       options(givenOptions),
       report(givenReport),
       layer(givenLayer),
-      lengths(surface, givenOptions._Tolerances),
+      lengths(surface, givenOptions._Tolerances, givenOptions.leastUnit),
       tolerances(lengths.tolerances),
       data(&surface, givenOptions._UseUVInterpolation),
       segments(data, partition) {}

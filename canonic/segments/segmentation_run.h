@@ -21,6 +21,7 @@ struct SegmentationOptions {
   float _FilletMaxRadius = 200;
   bool _SegmFreeSurf = false;
   bool _CoarseMeshSet = false, _ProcessingCoarseMesh = false;
+  double leastUnit = 0;  // of MeshLengths, for a run inside another one
 
   bool LeavesOutMerges() const { return _CoarseMeshSet && !_ProcessingCoarseMesh; }
 };

@@ -367,6 +367,18 @@ TEST(RefinedForms, FindRodsAndTapersOfAnyLength) {
       }
 }
 
+// Details of large parts are as small as those of others.
+TEST(RefinedForms, FindTheChamferOfALargeDisc) {
+  for (const double radius : {50.0, 1000.0}) {
+    const std::vector<VRKMathPoint2D> profile{
+        {0, 0}, {radius, 0}, {radius, 9.5}, {radius - 0.5, 10}, {0, 10}};
+    const Segmented disc(support::Turned(support::Revolved(profile, false, 64), {1, 2, 3}, 0.7));
+    EXPECT_EQ(disc.Get(Form::Plane).count, 2) << radius;
+    EXPECT_EQ(disc.Get(Form::Cylinder).count, 1) << radius;
+    EXPECT_EQ(disc.Get(Form::Cone).count, 1) << radius;
+  }
+}
+
 // The rows of the round between a cylinder and a cone are so low that the faces beside it nearly continue
 // them.
 TEST(RefinedForms, LeaveTheFacesBesideAFineRoundWhole) {
