@@ -75,7 +75,7 @@ void Detect(benchmark::State& state, std::span<const support::PlantPart> plant,
     time("1_tree", [&] { BuildKDTree(run); });
     time("2_graph", [&] { BuildGraph(run); });
     time("3_normals", [&] { run._Normals = ComputePrincipalNormals(run._Points, *run._Graph); });
-    time("4_planes", [&] { SegmentIntoFirstPlanes(run); });
+    time("4_planes", [&] { StartPickAnew(run); });
     time("5_tubes", [&] { DetectCylinderWithRansacBqv_new(run); });
     time("6_refinement", [&] { NewRefinePlanes(run); });
     time("7_results", [&] { CloseDetection(run); });
