@@ -5,7 +5,10 @@
 #include "fillet_sections/conic_fit.h"
 #include "fillet_sections/section_march.h"
 #include "kernels/axis_across.h"
+#include "kernels/form_measure.h"
+#include "kernels/row_fit.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 
 namespace {
@@ -14,8 +17,9 @@ double GetSideLength(const std::array<VRKMathPoint, 3>& corners, int side) {
   return corners[side].DistanceTo(corners[(side + 1) % 3]);
 }
 
-// The long sides that a way across the strips crosses, and the normals of the triangles before them.
+// The long sides that a way across the strips crosses, and the triangles before them with their normals.
 struct Way {
+  std::vector<int> triangles;
   std::vector<std::pair<VRKMathPoint, VRKMathVector>> sides;  // start and direction, not of unit length
   std::vector<VRKMathVector> normals;
 };
@@ -27,6 +31,7 @@ Way CrossStrips(const VRKIPolyMesh& mesh, int triangle, int side) {
   while (way.sides.size() < kMost) {
     const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
     way.sides.emplace_back(p[side], p[(side + 1) % 3] - p[side]);
+    way.triangles.push_back(triangle);
     way.normals.push_back(VRKFacetNormal(p));
     const VRKTrianglesBeside beside(mesh, triangle, side);
     if (beside.end() - beside.begin() != 1) break;  // a border, or bodies that touch
@@ -55,9 +60,8 @@ VRKMathVector FindAxis(const Way& before, const Way& after) {
 // The other long sides are diagonals of the strips.
 void KeepLinesAlong(const VRKMathVector& axis, double width, Way& way) {
   constexpr double kParallel = 0.1;  // of the width of a strip
-  std::erase_if(way.sides, [&](const auto& side) {
-    return Cross(side.second, axis).Norm() >= kParallel * width;
-  });
+  std::erase_if(way.sides,
+                [&](const auto& side) { return Cross(side.second, axis).Norm() >= kParallel * width; });
 }
 
 // Points in a row that lie on one circle.
@@ -101,6 +105,66 @@ std::optional<Arc> FindArc(std::span<const VRKMathPoint> points, std::size_t pla
   return arc;
 }
 
+// By their places round the axis, which span less than a half turn.
+void SortRound(const CylinderValues& cylinder, std::vector<VRKMathPoint>& corners) {
+  const VRKMathVector zero = GetNormal(cylinder, corners[0]), quarter = Cross(cylinder.axis, zero);
+  std::ranges::sort(corners, {}, [&](const VRKMathPoint& p) {
+    const VRKMathVector outward = GetNormal(cylinder, p);
+    return std::atan2(Dot(outward, quarter), Dot(outward, zero));
+  });
+}
+
+// Whether corners that lie exactly on a cylinder tell it. Those of one flat strip lie on any that is wide
+// enough, and those at two or three places round an axis on many, as do those of a wall and one strip on each
+// side: most of the turn then lies between two neighbours.
+bool TellCylinder(std::span<const VRKMathPoint> corners, const CylinderValues& cylinder) {
+  constexpr double kExact = 1e-7;       // of the radius
+  constexpr double kLeastBulge = 100;   // errors
+  constexpr double kWidestStep = 0.45;  // of the whole turn
+  const double error = GetLargestDistance(cylinder, corners);
+  if (error > kExact * cylinder.radius) return false;
+  double turn = 0, widest = 0;
+  for (std::size_t i = 1; i < corners.size(); ++i) {
+    const double step = GetNormal(cylinder, corners[i - 1]).GetAngleTo(GetNormal(cylinder, corners[i]));
+    turn += step;
+    widest = std::max(widest, step);
+  }
+  return widest < kWidestStep * turn && cylinder.radius * turn * turn / 8 > kLeastBulge * error;
+}
+
+// Of triangles in a row across the strips, the seed among them, that have all corners exactly on a cylinder.
+// Beside a rim some rows reach over it, and may lie on a wider one: the smallest counts.
+std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const Way& before,
+                                                const Way& after) {
+  constexpr std::size_t kRow = 5;
+  std::vector<int> row(before.triangles.rbegin(), before.triangles.rend());
+  const std::size_t seed = row.size() - 1;
+  row.insert(row.end(), after.triangles.begin() + 1, after.triangles.end());
+  std::optional<CylinderValues> smallest;
+  std::vector<VRKMathPoint> onSmallest;
+  for (std::size_t i = seed < kRow ? 0 : seed - kRow + 1; i <= seed && i + kRow <= row.size(); ++i) {
+    VRKRawCollint five;
+    for (std::size_t k = i; k < i + kRow; ++k) five.Append(row[k]);
+    const auto cylinder = FitCylinderToRow(mesh, five);
+    if (!cylinder || (smallest && cylinder->radius >= smallest->radius)) continue;
+    std::vector<VRKMathPoint> corners = GetPositions(mesh, GetVerticesOfFacets(mesh, five));
+    SortRound(*cylinder, corners);
+    if (!TellCylinder(corners, *cylinder)) continue;
+    smallest = cylinder;
+    onSmallest = std::move(corners);
+  }
+  if (!smallest) return std::nullopt;
+  SectionOnVertex section;
+  section._Vertex = mesh.GetTriangle(row[seed])[0];
+  const VRKMathPlane plane(mesh.GetVertexPosition(section._Vertex), smallest->axis);
+  section._FitError = GetLargestDistance(*smallest, onSmallest);
+  section._Radius = smallest->radius;
+  section._Center = plane.Project(smallest->point);
+  section._Axis = plane.GetNormal();
+  for (const VRKMathPoint& p : onSmallest) section._Points.push_back(plane.Project(p));
+  return section;
+}
+
 }  // namespace
 
 bool IsLong(const std::array<VRKMathPoint, 3>& p) {
@@ -116,6 +180,8 @@ std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh,
       std::ranges::min({0, 1, 2}, {}, [&](int side) { return GetSideLength(corners, side); });
   Way before = CrossStrips(mesh, triangle, (shortest + 1) % 3),
       after = CrossStrips(mesh, triangle, (shortest + 2) % 3);
+  // Lines are better where coordinates are rounded, but show nothing where the ends have different corners.
+  if (auto section = FindSectionOfRow(mesh, before, after)) return section;
   VRKMathVector axis = FindAxis(before, after), sum;
   for (Way* way : {&before, &after}) KeepLinesAlong(axis, VRKFacetSmallestHeight(corners), *way);
   // Long lines tell the axis more exactly than normals where coordinates are rounded.

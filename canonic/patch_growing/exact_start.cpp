@@ -5,6 +5,7 @@
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
+#include "kernels/row_fit.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/form_checks.h"
 #include "patch_growing/form_of_surface.h"
@@ -29,7 +30,9 @@ class ExactStart {
     for (int draw = 0; draw < kDraws; ++draw) {
       const bool inRow = showsInRow && draw % 2 == 1;
       const VRKRawCollint drawn = Draw(inRow);
-      if (auto proposal = Propose(drawn, inRow ? FitToRow(drawn) : FitFormOfSurface(m_Run, drawn)))
+      if (auto proposal =
+              Propose(drawn, inRow ? std::optional<CanonicForm>(FitCylinderToRow(m_Run._Mesh, drawn))
+                                   : FitFormOfSurface(m_Run, drawn)))
         proposals.push_back(std::move(*proposal));
     }
     std::stable_sort(proposals.begin(), proposals.end(),
@@ -128,20 +131,6 @@ class ExactStart {
 
   bool GoesOn(int from, int to) {
     return FoldedAngle(GetShape(m_Run, from).normal, GetShape(m_Run, to).normal) < kSmooth;
-  }
-
-  // The middles of so few triangles tell the axis poorly, but it is at right angles to the first normal and
-  // the last one.
-  std::optional<CanonicForm> FitToRow(const VRKRawCollint& row) {
-    const auto getMiddle = [&](int t) { return VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)); };
-    const int last = row[row.Size()];
-    const VRKMathVector from = GetShape(m_Run, GetSeed()).normal, to = GetShape(m_Run, last).normal,
-                        axis = Cross(from, to).Normalized(), way = getMiddle(last) - getMiddle(GetSeed());
-    if (axis == VRKMathVector{}) return std::nullopt;
-    const double radius = Dot(way, to - from) / (to - from).SquareNorm();  // negative inside a hole
-    const auto fit = FitCylinder(FitPoints(GetVertexPositions(m_Run, row)),
-                                 {getMiddle(GetSeed()) - radius * from, axis, std::abs(radius)});
-    return fit ? std::optional<CanonicForm>(*fit) : std::nullopt;
   }
 
   std::optional<Proposal> Propose(const VRKRawCollint& triangles, const std::optional<CanonicForm>& form) {

@@ -57,6 +57,54 @@ TEST(FilletSegmentation, GrowsRoundsWithASlantingEndWhole) {
     }
 }
 
+// A quarter round of 5 between two sheets, its strips joined anyhow between ends with different corners. Its
+// own triangles come first, one for each corner.
+support::Shape UnevenRound(int below, int above, double slope) {
+  support::Shape round;
+  const auto addEnd = [&](int strips, double z, double lean) {
+    std::vector<int> row;
+    const auto add = [&](double x, double y) {
+      round.points.push_back({x, y, z + lean * (x + 0.3 * y)});
+      row.push_back(static_cast<int>(round.points.size()));
+    };
+    add(-10, 5);
+    for (int i = 0; i <= strips; ++i) {
+      const double angle = VRKPI / 2 * (1 - static_cast<double>(i) / strips);
+      add(5 * std::cos(angle), 5 * std::sin(angle));
+    }
+    add(5, -10);
+    return row;
+  };
+  const std::vector<int> low = addEnd(below, 0, 0), high = addEnd(above, 40, slope);
+  for (int i = 1, j = 1; i <= below || j <= above;)
+    if (i > below || (j <= above && (j - 1) * below <= (i - 1) * above)) {
+      round.triangles.push_back({low[i], high[j + 1], high[j]});
+      ++j;
+    } else {
+      round.triangles.push_back({low[i], low[i + 1], high[j]});
+      ++i;
+    }
+  for (const auto& [i, j] : {std::pair{0, 0}, std::pair{below + 1, above + 1}}) {
+    round.triangles.push_back({low[i], low[i + 1], high[j + 1]});
+    round.triangles.push_back({low[i], high[j + 1], high[j]});
+  }
+  return support::Turned(round, {1, 2, 3}, 0.6);
+}
+
+TEST(FilletSegmentation, GrowsRoundsWithOtherCornersAtEachEndWhole) {
+  for (const double slope : {0.0, 1.0})
+    for (const auto& [below, above] : {std::pair{12, 13}, std::pair{12, 16}, std::pair{20, 21}}) {
+      const int size = below + above;
+      const support::Shape round = UnevenRound(below, above, slope);
+      for (int seed = 1; seed <= size; ++seed) {
+        const Grown grown = Grow(round, seed);
+        EXPECT_NEAR(grown.radius, 5, 0.01) << below << ' ' << above << ' ' << seed;
+        EXPECT_EQ(grown.triangles, VRKRawCollint(support::NumberFrom1(size)))
+            << below << ' ' << above << ' ' << seed;
+      }
+    }
+}
+
 // All corners stand at a slanting end, and no section through one shows the radius.
 TEST(FilletSegmentation, GrowsRoundsBetweenMitresWhole) {
   for (const int strips : {6, 16})
