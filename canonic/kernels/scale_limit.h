@@ -8,6 +8,9 @@
 inline constexpr double kUsualFace = 30;   // a face, a fillet or a curve
 inline constexpr double kUsualBody = 180;  // a body that is divided into its faces or clicked on
 
+// Bodies beyond the usual size have details as small as others: when they are divided, few limits grow with
+// them (segments/mesh_lengths.h).
+
 // The size of a body or curve is the diagonal of its box. A face may be long and narrow, and its details are
 // then as small as its width, however long it runs.
 //
