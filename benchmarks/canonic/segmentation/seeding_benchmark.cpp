@@ -70,6 +70,14 @@ support::Shape PerforatedPlate(int cells) {
   return plate;
 }
 
+// One plane with studs × studs pyramids on it, whose sides are all small planes.
+support::Shape StuddedPlate(int studs) {
+  support::Shape plate = support::Patch(3 * studs, 3 * studs, 3 * studs, 3 * studs);
+  for (VRKMathPoint& p : plate.points)
+    if (std::lround(p.x) % 3 == 1 && std::lround(p.y) % 3 == 1) p.z = 0.5;
+  return plate;
+}
+
 support::Shape FoldedSheet(int cells) {  // two planes that meet at 8 degrees, one of them a narrow strip
   support::Shape sheet = support::Patch(100, 100, cells, cells);
   const double fold = 100 - 200.0 / cells, angle = support::kFullTurn * 8 / 360;
@@ -157,10 +165,14 @@ BENCHMARK(RefineFreeForm)->Arg(70)->Arg(223)->Unit(benchmark::kMillisecond);
 void RefinePerforatedPlate(benchmark::State& state) {
   Segment(state, PerforatedPlate(static_cast<int>(state.range(0))), true);
 }
+void RefineStuddedPlate(benchmark::State& state) {
+  Segment(state, StuddedPlate(static_cast<int>(state.range(0))), true);
+}
 void RefineFoldedSheet(benchmark::State& state) {
   Segment(state, FoldedSheet(static_cast<int>(state.range(0))), true);
 }
 BENCHMARK(RefinePerforatedPlate)->Arg(12)->Arg(40)->Arg(125)->Unit(benchmark::kMillisecond);
+BENCHMARK(RefineStuddedPlate)->Arg(12)->Arg(40)->Unit(benchmark::kMillisecond);
 BENCHMARK(RefineFoldedSheet)->Arg(70)->Arg(223)->Arg(707)->Unit(benchmark::kMillisecond);
 
 void RefineBall(benchmark::State& state) {
