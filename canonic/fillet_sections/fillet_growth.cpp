@@ -148,8 +148,9 @@ int FilletGrowth::ChooseSeed(int seed) {
   offer(seed, ofSeed);
   const std::array<int, 3> corners = m_Mesh.GetTriangle(seed);
   const auto isAtBorder = [&](int v) { return m_Mesh.IsBoundaryVertex(v); };
-  if (candidates.empty() ? std::ranges::none_of(corners, isAtBorder) : candidates[0].spread <= kAgreement)
-    return seed;
+  const bool isAlone = candidates.empty() && std::ranges::none_of(corners, isAtBorder) &&
+                       MeasureSections(seed, true).size() < 3;
+  if (isAlone || (!candidates.empty() && candidates[0].spread <= kAgreement)) return seed;
   constexpr std::size_t kMostTrials = 30;  // at the tip of a fan
   std::vector<int> around;
   for (const int v : corners) {
@@ -167,12 +168,13 @@ int FilletGrowth::ChooseSeed(int seed) {
   return best.spread > kAgreement && FindCommon(seed, ofSeed) ? seed : best.triangle;
 }
 
-// At the triangle's corners, as if it were the seed; fewer than three where a corner has no section.
-std::vector<SectionOnVertex> FilletGrowth::MeasureSections(int triangle) {
+// At the triangle's corners, as if it were the seed; fewer than three where a corner has no section, or only
+// one that shows no radius.
+std::vector<SectionOnVertex> FilletGrowth::MeasureSections(int triangle, bool takesDoubtful) {
   std::vector<SectionOnVertex> sections;
   m_IsCrossed[triangle] = 1;
   for (const int v : m_Mesh.GetTriangle(triangle)) {
-    SectionOnVertex section = FindSection(triangle, v);
+    SectionOnVertex section = FindSection(triangle, v, takesDoubtful);
     if (section._Radius > 0) sections.push_back(std::move(section));
   }
   m_IsCrossed[triangle] = 0;
@@ -278,11 +280,33 @@ bool FilletGrowth::IsExpected(const SectionOnVertex& section) const {
   return section._Radius > 0 && (m_Radii.mean < 0 || IsNear(section, kRadiusBand));
 }
 
+// Three or four points always lie near some circle, also one through a long flat face or along a rim. Where
+// triangles round the vertex lean against each other as the strips of a coarse round do, the narrower one
+// tells the radius roughly; a section of so few points that is far wider shows none.
+double FilletGrowth::GetLargestRadiusOfFewPoints(int vertex) const {
+  constexpr double kLeastTurn = VRKPI / 9, kMostTurn = VRKPI / 3;  // flatter, sharper edges tell nothing
+  constexpr double kFarWider = 3;
+  const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(vertex);
+  double smallest = VRKMathInfinite;
+  for (const int t : around)
+    for (const int neighbour : VRKTrianglesBeside(m_Mesh, t)) {
+      const double turn = m_Normals[t].GetAngleTo(m_Normals[neighbour]);
+      const auto [a, b] = m_Mesh.GetBar(t, neighbour);
+      if (turn < kLeastTurn || turn > kMostTurn || (a != vertex && b != vertex)) continue;
+      double area = 0;
+      VRKFacetNormal(m_Mesh.GetTrianglePositions(t), &area);
+      const double height = 2 * area / m_Mesh.GetVertexPosition(a).DistanceTo(m_Mesh.GetVertexPosition(b));
+      smallest = std::min(smallest, height / turn);
+    }
+  return kFarWider * smallest;
+}
+
 // Near the rim of the fillet the section may reach beyond it: then each of the near triangles is left out in
 // turn, and at last all others.
-SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
+SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex, bool takesDoubtful) {
+  const std::vector<int> near = FindNearTriangles(triangle, vertex);
   std::vector<int> added;
-  for (const int t : FindNearTriangles(triangle, vertex))
+  for (const int t : near)
     if (!m_IsCrossed[t]) added.push_back(t);
   const auto findWith = [&](auto&& isCrossed) {
     for (const int t : added) m_IsCrossed[t] = isCrossed(t);
@@ -290,16 +314,24 @@ SectionOnVertex FilletGrowth::FindSection(int triangle, int vertex) {
     for (const int t : added) m_IsCrossed[t] = 0;
     return section;
   };
+  std::optional<double> largestOfFew;  // asked only where a section has so few points
+  const auto isExpected = [&](const SectionOnVertex& found) {
+    constexpr std::size_t kFewPoints = 4;
+    if (!IsExpected(found)) return false;
+    if (takesDoubtful || found._Points.size() > kFewPoints) return true;
+    if (!largestOfFew) largestOfFew = GetLargestRadiusOfFewPoints(vertex);
+    return found._Radius <= *largestOfFew;
+  };
   SectionOnVertex section = findWith([](int) { return true; });
-  if (IsExpected(section)) return section;
+  if (isExpected(section)) return section;
   if (section._Radius > 0)
     for (const int left : added) {
       if (left == triangle) continue;
       section = findWith([&](int t) { return t != left; });
-      if (IsExpected(section)) return section;
+      if (isExpected(section)) return section;
     }
   section = findWith([&](int t) { return t == triangle; });
-  return IsExpected(section) ? section : SectionOnVertex{};
+  return isExpected(section) ? section : SectionOnVertex{};
 }
 
 // A section crosses the whole width of the band: on a fine mesh one for each vertex would cost far more than

@@ -29,11 +29,11 @@ class FilletGrowth {
   double GetTurnRound(const SectionOnVertex& section, std::span<const int> triangles) const;
   bool TakeStraightRound(int seed);
   int ChooseSeed(int seed);
-  std::vector<SectionOnVertex> MeasureSections(int triangle);
+  std::vector<SectionOnVertex> MeasureSections(int triangle, bool takesDoubtful = false);
   void Process(int triangle);
   bool IsFlat(int triangle) const;
   bool HasToWait(int triangle, int corner);
-  SectionOnVertex FindSection(int triangle, int vertex);
+  SectionOnVertex FindSection(int triangle, int vertex, bool takesDoubtful = false);
   std::vector<int> FindNearTriangles(int triangle, int vertex);
   template <class IsAllowed>
   bool TakeSection(int triangle, int vertex, IsAllowed&& isAllowed);
@@ -45,6 +45,7 @@ class FilletGrowth {
   void Record(SectionOnVertex section, int cutAt);
   bool IsNear(const SectionOnVertex& section, double share) const;  // to the radius at the seed
   bool IsExpected(const SectionOnVertex& section) const;
+  double GetLargestRadiusOfFewPoints(int vertex) const;
   bool EndSeedWave();
   std::vector<int> FindNextFront();
   bool IsRight(const SectionOnVertex* section) const;

@@ -328,6 +328,18 @@ TEST(FilletSegmentation, TakesNearlyFlatFacesForNone) {
     EXPECT_EQ(Grow(support::RoundedLBlock(1, 2, 25, along), 5).radius, 0) << along;
 }
 
+// Sections of so few points lie on circles through the long walls and along the rim as well.
+TEST(FilletSegmentation, FindsNoWideRadiusOnRoundsOfTwoStrips) {
+  for (const int along : {1, 10})
+    for (int seed = 1; seed <= 4 * along; ++seed)
+      EXPECT_EQ(Grow(support::RoundedLBlock(3, 2, 15, along), seed).radius, 0) << along << ' ' << seed;
+  const double round = std::sqrt(0.5);
+  const std::vector<VRKMathPoint2D> disc{{0, 0},   {40, 0}, {40, 19}, {39 + round, 19 + round},
+                                         {39, 20}, {0, 20}};
+  for (int seed = 3 * 72 + 1; seed <= 7 * 72; seed += 5)
+    EXPECT_LT(Grow(support::Revolved(disc, false, 72), seed).radius, 1.1) << seed;
+}
+
 TEST(FilletSegmentation, LeavesFacesWithoutASectionAlone) {
   const Grown onPlane = Grow(support::RoundedLBlock(3, 8, 15, 20), 16 * 20 + 2 * 20 + 7);
   EXPECT_EQ(onPlane.status, S_OK);
