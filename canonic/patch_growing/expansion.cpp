@@ -40,21 +40,21 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
 
 namespace {
 
-ExpansionSettings GetNoiseAlone(const ExpansionSettings& settings) {
-  ExpansionSettings noise;
-  noise.noise = settings.noise;
-  return noise;
+ExpansionSettings GetNoiseAlone(double noise) {
+  ExpansionSettings settings;
+  settings.noise = noise;
+  return settings;
 }
 
 }  // namespace
 
-ExpansionRun::ExpansionRun(const ExpansionRun& run, int type)
+ExpansionRun::ExpansionRun(const ExpansionRun& run, int type, double noise)
     : _Mesh(run._Mesh),
       _GeoUtil(run._Mesh),
-      _Settings(GetNoiseAlone(run._Settings)),
+      _Settings(GetNoiseAlone(std::max(run._Settings.noise, noise))),
       _ModelDiagonal(run._ModelDiagonal),
-      _PlaneError(run._PlaneError),
-      _Deviation(run._Deviation),
+      _PlaneError(std::max(run._PlaneError, kTolerancePerDeviation * noise)),
+      _Deviation(std::max(run._Deviation, noise)),
       _CornerError(kTolerancePerDeviation * _Deviation),
       _SeedTriangle(run._SeedTriangle),
       _Type(type),

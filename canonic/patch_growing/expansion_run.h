@@ -19,7 +19,8 @@ struct CornerErrors;
 // so far, and gives the next one.
 struct ExpansionRun {
   ExpansionRun(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings);
-  ExpansionRun(const ExpansionRun& run, int type);  // on the same part from the same seed, nothing imposed
+  // On the same part from the same seed, nothing imposed; with more noise, if need be.
+  ExpansionRun(const ExpansionRun& run, int type, double noise = 0);
   ExpansionRun(const ExpansionRun&) = delete;
   ExpansionRun& operator=(const ExpansionRun&) = delete;
 

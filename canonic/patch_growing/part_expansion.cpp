@@ -1,6 +1,7 @@
 #include "patch_growing/part_expansion.h"
 
 #include "kernels/exactness.h"
+#include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
@@ -135,6 +136,7 @@ class Attempts {
     const Evidence evidence = GetEvidence(m_Run, start);
     const FormRegion patch = LeaveOutEnds(GrowRecognised(m_Run, start));
     m_SizeOfLast = patch.triangles.GetSize();
+    NoteNearlyExact(patch);
     if (IsAnswer(m_Run, patch))
       m_Attempts.push_back({patch, evidence});
     else if (evidence.error <= kExact && patch.triangles.Contains(m_Run._SeedTriangle))
@@ -155,6 +157,9 @@ class Attempts {
                        [](const Attempt& attempt) { return attempt.evidence.error <= kExact; });
   }
 
+  // The largest patch that holds the seed and lies nearly on its form, whether it was an answer or not.
+  const std::optional<FormRegion>& GetNearlyExact() const { return m_NearlyExact; }
+
   std::optional<FormRegion> GetBest() {
     DropInexact();
     if (m_Attempts.empty()) return std::nullopt;
@@ -171,6 +176,17 @@ class Attempts {
     if (own.GetSize() < patch.triangles.GetSize())
       patch.triangles = NumberSet(KeepPieceOfSeed(m_Run, own.GetNumbers(), m_Run._SeedTriangle));
     return patch;
+  }
+
+  void NoteNearlyExact(const FormRegion& patch) {
+    const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+    if (!patch.triangles.Contains(m_Run._SeedTriangle) ||
+        GetLargestVertexDistance(m_Run, patch) > kNearlyExact * GetBoxDiagonalOfTriangles(m_Run, triangles))
+      return;
+    const double area = AddUp(m_Run, triangles).area;
+    if (area <= m_AreaOfNearlyExact) return;
+    m_NearlyExact = patch;
+    m_AreaOfNearlyExact = area;
   }
 
   struct Attempt {
@@ -253,10 +269,12 @@ class Attempts {
 
   ExpansionRun& m_Run;
   std::vector<Attempt> m_Attempts;
+  std::optional<FormRegion> m_NearlyExact;
+  double m_AreaOfNearlyExact = 0;
   int m_SizeOfLast = 0, m_NbGrownInVain = 0;  // triangles
 };
 
-std::optional<FormRegion> GrowCanonicForm(ExpansionRun& run) {
+Attempts GrowCanonicForm(ExpansionRun& run) {
   Attempts attempts(run);
   const VRKRawCollint first = FindStart(run);
   attempts.GrowFrom(first, true);
@@ -268,7 +286,15 @@ std::optional<FormRegion> GrowCanonicForm(ExpansionRun& run) {
     if (!attempts.IsHopeless() && !attempts.HasExact() && !isVague)
       if (const auto start = FindExactStart(run)) attempts.Grow(*start);
   }
-  return attempts.GetBest();
+  return attempts;
+}
+
+// On a clean part a face may have an error of its own: modellers write circles as splines, and tools that
+// simplify a mesh move its corners. Such a patch is judged as on a part whose noise is what it shows itself.
+bool IsAnswerWithItsError(const ExpansionRun& run, const FormRegion& patch) {
+  const std::vector<VRKMathPoint> corners = GetVertexPositions(run, patch.triangles.GetNumbers());
+  ExpansionRun inexact(run, run._Type, std::sqrt(GetMeanSquare(patch.form, corners)));
+  return IsAnswer(inexact, patch) && !MayBeOfAnotherForm(inexact, patch);
 }
 
 // Growing with the imposed values would always find something: a strip of two rows of corners lies on
@@ -287,14 +313,18 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run) {
   const auto check = [&](const std::optional<FormRegion>& patch) {
     return patch && !MayBeOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
-  const auto grown = GrowCanonicForm(run);
+  Attempts attempts = GrowCanonicForm(run);
+  const auto grown = attempts.GetBest();
   auto patch = check(grown);
   if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown));
   // Tori are so many that one would always be found then.
-  if (patch || run._CornerError > 0 || run._Type == VRKPolyGeometricForm::Torus) return patch;
+  if (patch || run.IsNoisy() || run._Type == VRKPolyGeometricForm::Torus) return patch;
   // The largest patch may have reached into what is tangent to it.
-  const auto face = FindExactFace(run);
-  return face && IsAnswer(run, *face) ? check(face) : std::nullopt;
+  const auto face = run._CornerError == 0 ? FindExactFace(run) : std::nullopt;
+  if (face && IsAnswer(run, *face)) patch = check(face);
+  if (patch) return patch;
+  const auto& inexact = attempts.GetNearlyExact();
+  return inexact && IsAnswerWithItsError(run, *inexact) ? inexact : std::nullopt;
 }
 
 std::optional<FormRegion> FindWholePatch(ExpansionRun& run) {

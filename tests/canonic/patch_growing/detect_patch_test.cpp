@@ -533,6 +533,36 @@ TEST(DetectPatch, FindsElbowsWhoseNoiseDoesNotShow) {
   }
 }
 
+// A hole in a flat plate, whose corners stand a little off the circle: modellers write it as a spline, tools
+// that simplify a mesh move them, and single precision does so far from the origin.
+TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
+  constexpr int kAround = 36;
+  const std::vector<VRKMathPoint2D> profile{{3.5, 0}, {60, 0}, {60, 4}, {3.5, 4}};
+  const Shape plate = support::Revolved(profile, true, kAround);
+  VRKRawCollint hole;  // the last side of the profile
+  for (int t = 1; t <= 2 * kAround; ++t) hole.Append(6 * kAround + t);
+  const auto asSpline = [&](double error) {  // of the radius
+    Shape shape = plate;
+    for (VRKMathPoint& p : shape.points)
+      if (std::hypot(p.x, p.y) < 4) {
+        const double factor = 1 + error * std::cos(8 * std::atan2(p.y, p.x));
+        p.x *= factor;
+        p.y *= factor;
+      }
+    return support::Turned(shape, {1, 2, 3}, 0.7);
+  };
+  Shape stored = support::Moved(asSpline(0), {155, 300, 200});
+  for (VRKMathPoint& p : stored.points)
+    p = {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
+  for (const Shape& shape : {asSpline(1.5e-4), asSpline(7e-4), stored}) {
+    const auto mesh = support::MakeMesh(shape);
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Cylinder, hole[20], *mesh).triangles, hole);
+    for (const int type : {Form::Cone, Form::Sphere, Form::Torus})
+      EXPECT_EQ(Click(detection, type, hole[20], *mesh).status, E_FAIL) << type;
+  }
+}
+
 // Its rims lie exactly on the ball, but only nearly on the hole.
 TEST(DetectPatch, FindsAHoleThroughABall) {
   constexpr int kAround = 63;
