@@ -79,12 +79,15 @@ double GetLastUnit(const std::vector<Coordinate>& coordinates, int nbDigits, dou
   return largest;
 }
 
-// Single precision has no other numbers than these, whatever their digits.
+// Single precision has no other numbers than these, whatever their digits; or they went through a text with
+// nine, which tell them apart.
 bool IsSinglePrecision(const std::vector<Coordinate>& coordinates) {
+  constexpr int kDigitsThatTell = 9;
   constexpr double kRounding = 1e-15;  // of the number, by the change of its unit
   return std::ranges::all_of(coordinates, [](const Coordinate& coordinate) {
-    const double x = coordinate.value;
-    return std::abs(static_cast<float>(x) - x) <= kRounding * std::abs(x);
+    const double x = std::abs(coordinate.value), difference = std::abs(static_cast<float>(x) - x);
+    return difference <= kRounding * x ||
+           difference <= 0.501 * std::pow(10, std::floor(std::log10(x)) + 1 - kDigitsThatTell);
   });
 }
 
@@ -102,11 +105,19 @@ double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits) {
   return 0;
 }
 
+double GetErrorOfSinglePrecision(const VRKIPolyMesh& mesh) {
+  const bool isSingle = std::ranges::any_of(
+      kLengthUnits, [&](double unit) { return IsSinglePrecision(GetCoordinates(mesh, unit)); });
+  if (!isSingle) return 0;
+  const VRKMathPoint low = mesh.GetBoundingBox().GetLowLimit(), high = mesh.GetBoundingBox().GetHighLimit();
+  const double largest = std::max({-low.x, -low.y, -low.z, high.x, high.y, high.z});
+  return std::sqrt(3.0) * kSinglePrecision * largest;
+}
+
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh) {
   constexpr int kMostDigits = 10;
   constexpr double kOfModel = 1e-11, kOfModelInSingle = 1e-7;  // for coordinates with more digits
-  const bool isSingle = std::ranges::any_of(
-      kLengthUnits, [&](double unit) { return IsSinglePrecision(GetCoordinates(mesh, unit)); });
-  return std::max(3 * GetCoordinateError(mesh, {.most = kMostDigits}),
-                  (isSingle ? kOfModelInSingle : kOfModel) * mesh.GetBoundingBox().GetDiagonal());
+  const double diagonal = mesh.GetBoundingBox().GetDiagonal(), ofSingle = GetErrorOfSinglePrecision(mesh);
+  return std::max({3 * GetCoordinateError(mesh, {.most = kMostDigits}), ofSingle,
+                   (ofSingle > 0 ? kOfModelInSingle : kOfModel) * diagonal});
 }

@@ -17,5 +17,8 @@ struct DigitRange {
 // Planes that hardly lean on each other cannot be told apart in five digits, rounds can.
 inline constexpr DigitRange kDigitsOfRounds{.fewest = 5};
 double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits = {});
+// The same because the coordinates are of single precision, as in a binary STL file: small parts of a large
+// model, or far from the origin, show it. 0 for others.
+double GetErrorOfSinglePrecision(const VRKIPolyMesh& mesh);
 // By how much corners that stand in one plane may be off it.
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh);

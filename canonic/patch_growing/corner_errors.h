@@ -7,7 +7,8 @@
 // whose standard deviation is given.
 struct CornerErrors {
   CornerErrors(const VRKIPolyMesh& mesh, double noise)
-      : deviation(std::max(GetCoordinateError(mesh, kDigitsOfRounds) / kTolerancePerDeviation, noise)),
+      : deviation(std::max({GetCoordinateError(mesh, kDigitsOfRounds) / kTolerancePerDeviation,
+                            GetErrorOfSinglePrecision(mesh) / kTolerancePerDeviation, noise})),
         ofPlanes(std::max(GetRoundingOfCorners(mesh), kTolerancePerDeviation * noise)) {}
 
   double deviation;  // standard; 0 where coordinates have all their digits

@@ -314,11 +314,14 @@ Shape Rounded(Shape shape, int digits) {
   return shape;
 }
 
-Shape Stored(const Shape& shape, double lengthUnit) {
-  Shape stored = Rounded(Scaled(shape, 1 / lengthUnit), 6);
-  for (VRKMathPoint& p : stored.points)
+Shape InSinglePrecision(Shape shape) {
+  for (VRKMathPoint& p : shape.points)
     for (double* x : {&p.x, &p.y, &p.z}) *x = static_cast<float>(*x);
-  return Scaled(stored, lengthUnit);
+  return shape;
+}
+
+Shape Stored(const Shape& shape, double lengthUnit) {
+  return Scaled(InSinglePrecision(Rounded(Scaled(shape, 1 / lengthUnit), 6)), lengthUnit);
 }
 
 Shape Renumbered(Shape shape, std::uint32_t seed) {

@@ -55,6 +55,7 @@ Shape Scaled(Shape shape, double factor);
 Shape Inverted(Shape shape);                                         // turned inside out
 Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coordinate by up to ± amplitude
 Shape Rounded(Shape shape, int digits);  // as a file with so many significant digits a number holds it
+Shape InSinglePrecision(Shape shape);    // as a binary file holds it
 Shape Stored(const Shape& shape,
              double lengthUnit);  // with six digits in that unit, read in single precision
 // Each triangle cut in four at the middles of its sides: number t gives 4t − 3 to 4t. The new corners lie off

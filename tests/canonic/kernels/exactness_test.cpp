@@ -55,4 +55,23 @@ TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
       EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Moved(shape, {place, place, 0}))), 0) << place;
 }
 
+// Also after a text with nine digits, which all single numbers survive and no others.
+TEST(GetErrorOfSinglePrecision, IsThatOfTheLargestCoordinate) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 10), {1, 2, 3}, 0.7);
+  for (const double place : {0.0, 20e3}) {
+    const support::Shape shape = support::Moved(turned, {place, -place, 0});
+    const support::Shape stored = support::InSinglePrecision(shape);
+    double largest = 0;
+    for (std::size_t i = 0; i < shape.points.size(); ++i)
+      largest = std::max(largest, shape.points[i].DistanceTo(stored.points[i]));
+    for (const support::Shape& read : {stored, support::Rounded(stored, 9)}) {
+      const double error = GetErrorOfSinglePrecision(*support::MakeMesh(read));
+      EXPECT_GE(error, largest) << place;
+      EXPECT_LE(error, 3 * largest) << place;
+    }
+    for (const support::Shape& read : {shape, support::Rounded(shape, 9)})
+      EXPECT_EQ(GetErrorOfSinglePrecision(*support::MakeMesh(read)), 0) << place;
+  }
+}
+
 }  // namespace

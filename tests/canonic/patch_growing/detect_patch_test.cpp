@@ -551,9 +551,7 @@ TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
       }
     return support::Turned(shape, {1, 2, 3}, 0.7);
   };
-  Shape stored = support::Moved(asSpline(0), {155, 300, 200});
-  for (VRKMathPoint& p : stored.points)
-    p = {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
+  const Shape stored = support::InSinglePrecision(support::Moved(asSpline(0), {155, 300, 200}));
   for (const Shape& shape : {asSpline(1.5e-4), asSpline(7e-4), stored}) {
     const auto mesh = support::MakeMesh(shape);
     VRKPolyDetectPatch detection;
@@ -561,6 +559,18 @@ TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
     for (const int type : {Form::Cone, Form::Sphere, Form::Torus})
       EXPECT_EQ(Click(detection, type, hole[20], *mesh).status, E_FAIL) << type;
   }
+}
+
+// Five metres away its corners are off by half a thousandth of a millimetre, and lie on more forms by chance.
+TEST(DetectPatch, AnswersTheSameFarFromTheOriginInSinglePrecision) {
+  const Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
+  const Shape far = support::InSinglePrecision(support::Moved(part, {5000, 3500, 1500}));
+  const auto mesh = support::MakeMesh(part), stored = support::MakeMesh(far);
+  VRKPolyDetectPatch detection;
+  for (const int t : {675, 1349, 2023})
+    EXPECT_EQ(Click(detection, Form::Cylinder, t, *stored).triangles,
+              Click(detection, Form::Cylinder, t, *mesh).triangles)
+        << t;
 }
 
 // Its rims lie exactly on the ball, but only nearly on the hole.
