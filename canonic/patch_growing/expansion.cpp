@@ -1,6 +1,6 @@
 #include "patch_growing/expansion.h"
 
-#include "patch_growing/blend_turn.h"
+#include "patch_growing/blend_check.h"
 #include "patch_growing/corner_errors.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
@@ -112,7 +112,7 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   // Pipes and large cylinders are no blends, nor is what has no faces beside it.
   if (GetLargestTurn(*fillet) >= VRKPI || fillet->radius > run._ModelDiagonal / 2 ||
       GetBorderTriangles(run, NumberSet(fillet->triangles)).Size() == 0 ||
-      GetTurnAcross(run, *fillet) >= VRKPI)
+      !IsBlendAtSeed(run, *fillet))
     return std::nullopt;
   fillet->triangles = KeepActivePiece(run, fillet->triangles);
   return fillet->triangles.Size() >= FilletRegion::kFewestTriangles ? fillet : std::nullopt;

@@ -531,6 +531,27 @@ TEST(ExpandPatch, TakesNoOtherCylinderForAFillet) {
   }
 }
 
+// Single sections of a taper look like circles, whose radius is about that of the shaft.
+TEST(ExpandPatch, TakesNoTaperForAFillet) {
+  const struct {
+    double end, shaft, length;  // radii of the taper, its length
+    int around;
+  } cases[] = {{20, 25, 5, 48}, {20, 25, 12, 48}, {20, 40, 12, 24}, {30, 40, 12, 48}};
+  for (const auto& [end, shaft, length, around] : cases) {
+    std::vector<VRKMathPoint2D> profile{{0, 0}, {end, 0}, {shaft, length}};
+    for (int i = 0; i <= 4; ++i) {  // a round of 2 at the far end
+      const double angle = support::kFullTurn / 16 * i;
+      profile.push_back({shaft - 2 + 2 * std::cos(angle), length + 20 + 2 * std::sin(angle)});
+    }
+    profile.push_back({0, length + 22});
+    const auto mesh = support::MakeMesh(support::Revolved(profile, false, around));
+    const int nbBeforeRound = 5 * around, nbOfRound = 8 * around;
+    for (int seed = 1; seed <= nbBeforeRound + nbOfRound; seed += 7)
+      EXPECT_EQ(ExpandFillet(*mesh, seed, {}).has_value(), seed > nbBeforeRound)
+          << end << ' ' << shaft << ' ' << seed;
+  }
+}
+
 // Two or three strips, whose rows of corners lie also on cylinders through the planes beside the round.
 TEST(ExpandPatch, FindsARoundOfFewStripsAsCylinder) {
   for (const int strips : {2, 3})
