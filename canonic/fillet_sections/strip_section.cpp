@@ -132,6 +132,20 @@ bool TellCylinder(std::span<const VRKMathPoint> corners, const CylinderValues& c
   return widest < kWidestStep * turn && cylinder.radius * turn * turn / 8 > kLeastBulge * error;
 }
 
+// Through the triangle's first corner.
+SectionOnVertex MakeSection(const VRKIPolyMesh& mesh, int triangle, const CylinderValues& cylinder,
+                            std::span<const VRKMathPoint> points) {
+  SectionOnVertex section;
+  section._Vertex = mesh.GetTriangle(triangle)[0];
+  const VRKMathPlane plane(mesh.GetVertexPosition(section._Vertex), cylinder.axis);
+  section._FitError = GetLargestDistance(cylinder, points);
+  section._Radius = cylinder.radius;
+  section._Center = plane.Project(cylinder.point);
+  section._Axis = plane.GetNormal();
+  for (const VRKMathPoint& p : points) section._Points.push_back(plane.Project(p));
+  return section;
+}
+
 // Of triangles in a row across the strips, the seed among them, that have all corners exactly on a cylinder.
 // Beside a rim some rows reach over it, and may lie on a wider one: the smallest counts.
 std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const Way& before,
@@ -154,15 +168,7 @@ std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const 
     onSmallest = std::move(corners);
   }
   if (!smallest) return std::nullopt;
-  SectionOnVertex section;
-  section._Vertex = mesh.GetTriangle(row[seed])[0];
-  const VRKMathPlane plane(mesh.GetVertexPosition(section._Vertex), smallest->axis);
-  section._FitError = GetLargestDistance(*smallest, onSmallest);
-  section._Radius = smallest->radius;
-  section._Center = plane.Project(smallest->point);
-  section._Axis = plane.GetNormal();
-  for (const VRKMathPoint& p : onSmallest) section._Points.push_back(plane.Project(p));
-  return section;
+  return MakeSection(mesh, row[seed], *smallest, onSmallest);
 }
 
 }  // namespace
@@ -196,12 +202,6 @@ std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh,
 
   const auto arc = FindArc(points, place, plane);
   if (!arc) return std::nullopt;
-  SectionOnVertex section;
-  section._FitError = arc->circle.errors.largest;
-  section._Radius = arc->circle.radius;
-  section._Center = arc->circle.centre;
-  section._Axis = plane.GetNormal();
-  section._Vertex = mesh.GetTriangle(triangle)[0];
-  section._Points.assign(arc->points.begin(), arc->points.end());
-  return section;
+  return MakeSection(mesh, triangle, {arc->circle.centre, plane.GetNormal(), arc->circle.radius},
+                     arc->points);
 }
