@@ -20,6 +20,11 @@ class PlainMesh {
   const VRKIPolyMesh* GetMesh() const { return m_Plain.get(); }  // null when the given one is as plain
   // In whose place a triangle of the given mesh lies; 0 = none.
   int GetPlainTriangle(int triangle) const { return m_PlainOf[triangle]; }
+  // Whether no other triangle of the given mesh lies in the same plain one.
+  bool IsAlone(int triangle) const {
+    const int plain = m_Plain ? m_PlainOf[triangle] : 0;
+    return plain == 0 || m_Covered[plain].Size() == 1;
+  }
   // The triangles of the given mesh in the place of these.
   VRKRawCollint GetTriangles(const VRKRawCollint& plain) const;
 

@@ -170,5 +170,8 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   constexpr double kLeastTurn = 0.08, kUpright = 0.01;  // radians; of the radius
   const double turn = outline.GetTurn();
   const bool isSure = turn > kLeastTurn || largestMiss < kUpright * blend.radius;
-  return turn < VRKPI && !(isExact && isSure && outline.TurnsOnBeyondBall());
+  // Where the triangle lies exactly on the ball, another round may follow.
+  constexpr double kExactly = 1e-7;  // of the radius
+  const bool mayEnd = largestMiss <= kExactly * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
+  return turn < VRKPI && (!isExact || mayEnd);
 }

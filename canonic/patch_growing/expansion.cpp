@@ -109,10 +109,11 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   ExpansionRun run(surface, Form::Fillet, seed, settings);
   auto fillet = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
   if (!fillet) return std::nullopt;
-  // Pipes and large cylinders are no blends, nor is what has no faces beside it.
-  if (GetLargestTurn(*fillet) >= VRKPI || fillet->radius > run._ModelDiagonal / 2 ||
-      GetBorderTriangles(run, NumberSet(fillet->triangles)).Size() == 0 ||
-      !IsBlendAtSeed(run, *fillet))
+  // Pipes and large cylinders are no blends, nor is what has no faces beside it. The end of a flat pin may
+  // turn by half a circle.
+  constexpr double kMostOfTurn = 1.01 * VRKPI;
+  if (GetLargestTurn(*fillet) > kMostOfTurn || fillet->radius > run._ModelDiagonal / 2 ||
+      GetBorderTriangles(run, NumberSet(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
     return std::nullopt;
   fillet->triangles = KeepActivePiece(run, fillet->triangles);
   return fillet->triangles.Size() >= FilletRegion::kFewestTriangles ? fillet : std::nullopt;

@@ -101,7 +101,7 @@ class BlendTidier {
 };
 
 bool HasOneRadius(const FilletRegion& region) {  // half of the sections about the same
-  constexpr double kAgreement = 0.1;
+  constexpr double kAgreement = 0.08;
   std::vector<double> radii = GetRadii(region.sections);
   std::sort(radii.begin(), radii.end());
   return radii[radii.size() * 3 / 4] - radii[radii.size() / 4] < kAgreement * region.radius;

@@ -158,7 +158,9 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, i
     return S_OK;
   };
   if (type == Form::Fillet) {
-    const auto fillet = grow(growFillet);
+    // Sections lean where flat faces were meshed anew: only a blend that was refined itself needs it.
+    const PlainMesh& plain = GetPlainMesh(surface, part);
+    const auto fillet = plain.IsAlone(seed) ? growFillet(surface, seed) : grow(growFillet);
     return fillet ? write(fillet->triangles, MakeRecord(*fillet)) : E_FAIL;
   }
   const auto patch = grow(growForm);

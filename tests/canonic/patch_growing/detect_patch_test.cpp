@@ -474,6 +474,43 @@ TEST(DetectPatch, TakesNoPipeForABall) {
   }
 }
 
+// Of two strips, between flat faces that are fans of triangles. The other triangle of each facet is refused.
+TEST(DetectPatch, FindsTheFilletAtTheRimOfACoarseDisc) {
+  const double cut = std::sqrt(0.5);
+  const std::vector<VRKMathPoint2D> profile{{0, 0},   {40, 0}, {40, 19}, {39 + cut, 19 + cut},
+                                            {39, 20}, {0, 20}};
+  const auto disc = support::MakeMesh(support::Revolved(profile, false, 32));
+  VRKPolyDetectPatch detection;
+  for (int seed = 3 * 32 + 1; seed <= 5 * 32; seed += 6) {
+    const auto [status, triangles, form] = Click(detection, Form::Fillet, seed, *disc);
+    ASSERT_EQ(status, S_OK) << seed;
+    double radius = 0;
+    form.GetFilletParameters(radius);
+    EXPECT_NEAR(radius, 1, 1e-6) << seed;
+  }
+}
+
+// It turns by half a circle, give or take the last digits.
+TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
+  constexpr int kStrips = 16, kAround = 2 * (kStrips + 1);
+  Shape pin;
+  for (const double z : {0.0, 12.0})
+    for (int i = 0; i < kAround; ++i) {
+      const bool isLeft = i > kStrips;
+      const double angle = VRKPI * (i - isLeft) / kStrips - VRKPI / 2;
+      pin.points.push_back({(isLeft ? -10 : 10) + 1.25 * std::cos(angle), 1.25 * std::sin(angle), z});
+    }
+  for (int i = 0; i < kAround; ++i) {
+    const int next = (i + 1) % kAround;
+    pin.triangles.push_back({i + 1, next + 1, next + kAround + 1});
+    pin.triangles.push_back({i + 1, next + kAround + 1, i + kAround + 1});
+  }
+  const auto mesh = support::MakeMesh(support::Turned(pin, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (const int seed : {3, 16, 30})
+    EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
+}
+
 // It turns by less than one strip of its tube from the next.
 TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
   const Shape round = support::Torus(60, 1, 4, 5, 0.25, 0, VRKPI / 2);
