@@ -1,5 +1,6 @@
 #pragma once
 
+#include "segmentation_seeds/straight_runs.h"
 #include "segments/patch_finder.h"
 
 // A strip of seed planes between two rows of vertices, while it grows. Each row lies on a circle.
@@ -37,13 +38,7 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   void DropBand(const GrowingBand& band);  // its seeds are free again
   // A long band that ran along this side of a seed has failed: from here it would only grow and fail again.
   bool IsHopeless(int from, int to) const { return m_FailedSides.Find({from, to}) != nullptr; }
-  // Where the straight runs of edges from a vertex end. All triangles at it ask in turn, so that the last
-  // answers are kept.
-  struct StraightRuns {
-    int vertex = 0;
-    VRKRawCollint ends;
-  };
-  StraightRuns& GetSlotOfRuns(int vertex) { return m_StraightRuns[vertex % std::ssize(m_StraightRuns)]; }
+  StraightRuns& GetStraightRuns() { return m_StraightRuns; }
 
  private:
   // A set of numbers that is emptied at the cost of what it holds.
@@ -67,5 +62,5 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   NumberSet m_IsTaken;
   std::vector<GrowingBand> m_Kept;  // from the present seed
   VRKHTable_K_D<std::array<int, 2>, char> m_FailedSides;
-  std::vector<StraightRuns> m_StraightRuns = std::vector<StraightRuns>(1024);
+  StraightRuns m_StraightRuns{*m_Data.GetSurface(), m_Tolerances._AlignExact};
 };

@@ -2,8 +2,6 @@
 
 #include <bit>
 
-#include "segmentation_seeds/plane_seeds.h"
-
 int VRKPolyBandGrowingStrategy::GetThirdVertex(const VRKRawCollint& triangle, const Rung& rung) {
   for (const int vertex : triangle)
     if (vertex != rung.first && vertex != rung.second) return vertex;
@@ -19,29 +17,6 @@ VRKPolyBandGrowingStrategy::Rung VRKPolyBandGrowingStrategy::GetOppositeSide(con
   if (GetCorner(quadrangle, i + 3) == rung.first)
     return {GetCorner(quadrangle, i + 1), GetCorner(quadrangle, i + 2)};
   return {0, 0};
-}
-
-int VRKPolyBandGrowingStrategy::ExtendStraight(int start, int through) const {
-  const VRKMathPoint from = GetPosition(start);
-  for (int end = through;;) {
-    int next = 0;  // the highest number, should there be several
-    for (const int facet : m_Surface.GetFacetNeighborsOfVertex(end))
-      for (const int vertex : m_Surface.GetTriangle(facet))
-        if (vertex > next && vertex != start && vertex != end &&
-            IsStraight(from, GetPosition(end), GetPosition(vertex), m_Tolerances._AlignExact))
-          next = vertex;
-    if (next == 0) return end;
-    end = next;
-  }
-}
-
-VRKRawCollint VRKPolyBandGrowingStrategy::GetStraightNeighbors(int vertex) const {
-  VRKPolyBandFinder::StraightRuns& known = m_Finder.GetSlotOfRuns(vertex);
-  if (known.vertex == vertex) return known.ends;
-  known.vertex = vertex;
-  m_Surface.GetVertexNeighborsOfVertex(vertex, known.ends);
-  for (int& end : known.ends) end = ExtendStraight(vertex, end);
-  return known.ends;
 }
 
 const VRKPolyPlanePatch* VRKPolyBandGrowingStrategy::FindSeedAcrossEdge(const VRKPolyPlanePatch& seed,

@@ -28,8 +28,9 @@ class VRKPolyBandGrowingStrategy : public VRKPolyPatchFinder {
   VRKMathPoint GetPosition(int vertex) const { return m_Surface.GetVertexPosition(vertex); }
   double GetLength(int a, int b) const { return GetPosition(a).DistanceTo(GetPosition(b)); }
   // The end of the straight run of edges that starts with the one from a vertex through another.
-  int ExtendStraight(int start, int through) const;
-  VRKRawCollint GetStraightNeighbors(int vertex) const;
+  int ExtendStraight(int start, int through) const {
+    return m_Finder.GetStraightRuns().GetEnd(start, through);
+  }
   // The seed plane on the other side, not yet in a band; null without one.
   const VRKPolyPlanePatch* FindSeedAcrossEdge(const VRKPolyPlanePatch& seed, const Rung& rung) const;
 

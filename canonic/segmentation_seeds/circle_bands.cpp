@@ -1,7 +1,5 @@
 #include "segmentation_seeds/circle_bands.h"
 
-#include "segmentation_seeds/plane_seeds.h"
-
 std::vector<VRKPolyCircleChain> VRKPolyBandCircleStrategy::BuildCandidateCircles(int a, int b) const {
   // The tip of a wide fan stands on no circle of a band, and its neighbours would give millions of them.
   constexpr std::size_t kWideFan = 64;
@@ -11,7 +9,8 @@ std::vector<VRKPolyCircleChain> VRKPolyBandCircleStrategy::BuildCandidateCircles
   if (m_Finder.IsHopeless(a, b) || isTip(a) || isTip(b)) return {};
   const int end = ExtendStraight(a, b), start = ExtendStraight(end, a);
   if (isTip(start) || isTip(end)) return {};
-  const VRKRawCollint before = GetStraightNeighbors(start), after = GetStraightNeighbors(end);
+  StraightRuns& runs = m_Finder.GetStraightRuns();
+  const VRKRawCollint before = runs.GetEndsAround(start), after = runs.GetEndsAround(end);
   std::vector<VRKPolyCircleChain> circles;
   for (const int previous : before) {
     const VRKMathPoint p = GetPosition(previous);

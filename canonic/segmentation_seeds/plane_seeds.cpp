@@ -5,20 +5,8 @@
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "polygon/convex_hull.h"
+#include "segmentation_seeds/straight_runs.h"
 #include "system/parallel.h"
-
-bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,
-                double tolerance) {
-  const VRKMathVector back = from - through, onwards = to - through;
-  // Most edges turn by so much that no angle is needed to tell: cos t ≥ 1 − t² / 2.
-  constexpr double kRounding = 1e-9;
-  const double turn = tolerance / VRKRadianToDegree, cosine = 1 - turn * turn / 2 - kRounding;
-  const double along = Dot(back, onwards);
-  if (cosine > 0 &&
-      (along >= 0 || along * along < cosine * cosine * back.SquareNorm() * onwards.SquareNorm()))
-    return false;
-  return back.AngleTo(onwards) > 180 - tolerance;
-}
 
 VRKPolyPlaneSeedFinder::VRKPolyPlaneSeedFinder(const VRKPolyCanonicTolerances& tolerances,
                                                VRKPolySegmentManager& segments)

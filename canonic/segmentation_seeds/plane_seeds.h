@@ -3,10 +3,6 @@
 #include "math/plane.h"
 #include "segments/patch_finder.h"
 
-// The direction from a vertex to the next goes straight on to a third, within a tolerance in degrees.
-bool IsStraight(const VRKMathPoint& from, const VRKMathPoint& through, const VRKMathPoint& to,
-                double tolerance);
-
 // Covers a surface with seed planes: connected triangles whose normals agree with that of the first one to
 // within AlignExact. On a curved surface that is a triangle or a quadrangle each, and the finders of bands go
 // from one to the next by their corners.

@@ -1,4 +1,5 @@
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "kernels/folded_angle.h"
@@ -181,19 +182,30 @@ bool IsOnForm(const SegmentationRun& run, const VRKRawCollint& facets, const VRK
 
 // One triangle for each direction: a flat face that is cut in many has the same normal thousands of times,
 // but for its last digits.
-std::vector<int> GetDistinctNormals(const SegmentationRun& run, const VRKRawCollint& facets) {
-  constexpr double kSteps = 1e5;  // a step is half a thousandth of a degree
-  std::vector<std::pair<std::array<long, 3>, int>> normals;
-  for (const int facet : facets) {
-    const VRKMathVector n = kSteps * run._FacetNormals[facet];
-    normals.push_back({{std::lround(n.x), std::lround(n.y), std::lround(n.z)}, facet});
+class DistinctNormals {
+ public:
+  void Add(const SegmentationRun& run, const VRKRawCollint& facets) {
+    constexpr double kSteps = 1e5;  // a step is half a thousandth of a degree
+    for (const int facet : facets) {
+      const VRKMathVector n = kSteps * run._FacetNormals[facet];
+      if (m_Known.insert({std::round(n.x), std::round(n.y), std::round(n.z)}).second) m_Facets.Append(facet);
+    }
   }
-  std::sort(normals.begin(), normals.end());
-  std::vector<int> distinct;
-  for (std::size_t i = 0; i < normals.size(); ++i)
-    if (i == 0 || normals[i].first != normals[i - 1].first) distinct.push_back(normals[i].second);
-  return distinct;
-}
+  // Of a growing patch.
+  const VRKRawCollint& Update(const SegmentationRun& run, int patch) {
+    Add(run, m_New.GetNew(run.segments.GetPartition(), patch, [&] {
+      m_Known.clear();
+      m_Facets.RemoveAll();
+    }));
+    return m_Facets;
+  }
+  const VRKRawCollint& GetFacets() const { return m_Facets; }
+
+ private:
+  PatchFollower m_New;
+  std::set<VRKMathVector> m_Known;  // in steps
+  VRKRawCollint m_Facets;
+};
 
 // The largest angle between the triangles of two patches; anything above the limit may come back as such. Two
 // normals lean no more to each other than both together to a third one, so nearly all pairs drop out unseen.
@@ -210,8 +222,10 @@ double GetLargestAngle(const SegmentationRun& run, const VRKRawCollint& p, const
   if (p.Size() <= kFew) return largest;
   const VRKMathVector mean = GetMeanNormal(run, q);
   const auto getLeans = [&](const VRKRawCollint& facets) {
+    DistinctNormals normals;
+    normals.Add(run, facets);
     std::vector<std::pair<double, int>> leans;  // from the mean, the largest first
-    for (const int facet : GetDistinctNormals(run, facets))
+    for (const int facet : normals.GetFacets())
       leans.emplace_back(FoldedAngle(run._FacetNormals[facet], mean), facet);
     std::sort(leans.rbegin(), leans.rend());
     return leans;
@@ -250,8 +264,9 @@ bool JoinPlaneWithinNoise(SegmentationRun& run, int id) {
 }
 
 // The neighbour to which the normals agree best.
-void JoinNeighbour(SegmentationRun& run, int id) {
+void JoinNeighbour(SegmentationRun& run, int id, std::unordered_map<int, DistinctNormals>& ofLarge) {
   constexpr double kSameFrame = 45;  // degrees
+  constexpr int kLarge = 1000;       // triangles: thousands of small faces may stand on such a patch
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
   const VRKRawCollint facets = patch.GetElements();
   const double area = EstimateAreaOfPatch(run, patch);
@@ -264,7 +279,9 @@ void JoinNeighbour(SegmentationRun& run, int id) {
   for (const int next : run.segments.GetPatchNeighbors(id)) {
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
     if (!ComparePatches(run, patch, other) || leansAway(other.GetFirstElement())) continue;
-    const double angle = GetLargestAngle(run, facets, other.GetElements(), smallest);
+    const bool isLarge = other.GetNbElements() > kLarge;
+    const double angle = GetLargestAngle(
+        run, facets, isLarge ? ofLarge[next].Update(run, next) : other.GetElements(), smallest);
     if (!(angle < smallest)) continue;
     smallest = angle;
     best = next;
@@ -299,7 +316,8 @@ void MergesPlanarPatchs(SegmentationRun& run) {
   VRKHVMOutput::GetOut() << " CPU Pour Merge Planar Zones = " << timer.GetCPU() / 1000 << "\n";
   Strips strips;
   for (const int id : chains.joined) strips.try_emplace(id);
+  std::unordered_map<int, DistinctNormals> normalsOfLarge;
   for (const int id : chains.alone)
     if (run.segments.IsPatchRegistred(id) && !JoinsStrip(run, id, strips) && !JoinPlaneWithinNoise(run, id))
-      JoinNeighbour(run, id);
+      JoinNeighbour(run, id, normalsOfLarge);
 }
