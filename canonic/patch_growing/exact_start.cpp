@@ -32,7 +32,7 @@ class ExactStart {
       const VRKRawCollint drawn = Draw(inRow);
       if (auto proposal =
               Propose(drawn, inRow ? std::optional<CanonicForm>(FitCylinderToRow(m_Run._Mesh, drawn))
-                                   : FitFormOfSurface(m_Run, drawn)))
+                                   : FitFormOfSurface(m_Run, drawn, kFitIterations)))
         proposals.push_back(std::move(*proposal));
     }
     std::stable_sort(proposals.begin(), proposals.end(),
@@ -107,7 +107,7 @@ class ExactStart {
         VRKRawCollint row{GetSeed()};
         row.Append(FollowRow(corners, toEachSide));
         row.Append(FollowRow({corners[2], corners[1], corners[0]}, toEachSide));
-        if (auto proposal = Propose(row, FitFormOfSurface(m_Run, row)))
+        if (auto proposal = Propose(row, FitFormOfSurface(m_Run, row, kFitIterations)))
           proposals.push_back(std::move(*proposal));
       }
     return proposals;
@@ -176,6 +176,8 @@ class ExactStart {
 
   static constexpr int kNear = 150;      // triangles
   static constexpr double kSmooth = 60;  // degrees from one to the next
+  // Most sets reach over a rim: they lie on no form, and their fits would go on for hundreds of iterations.
+  static constexpr int kFitIterations = 100;
   ExpansionRun& m_Run;
   const NumberSet m_Near;
   std::mt19937 m_Random;  // the same draws for the same mesh

@@ -58,7 +58,7 @@ double Rate(const TorusValues& torus, std::span<const VRKMathPoint> points) {
 }  // namespace
 
 std::optional<TorusValues> FitTorusOfSurface(std::span<const VRKMathPoint> points,
-                                             std::span<const SurfacePoint> surface) {
+                                             std::span<const SurfacePoint> surface, int iterationLimit) {
   std::vector<TorusValues> starts;
   if (const auto bend = MeasureBend(points)) starts = FindOsculatingTori(*bend);
   for (const RevolutionAxis& axis : FindRevolutionAxes(surface))
@@ -68,7 +68,7 @@ std::optional<TorusValues> FitTorusOfSurface(std::span<const VRKMathPoint> point
   std::optional<TorusValues> best;
   double smallest = VRKMathInfinite;
   for (const TorusValues& start : starts) {
-    const auto torus = FitTorus(fitPoints, start);
+    const auto torus = FitTorus(fitPoints, start, iterationLimit);
     const double rating = torus ? Rate(*torus, points) : VRKMathInfinite;
     if (!(rating < smallest)) continue;
     smallest = rating;

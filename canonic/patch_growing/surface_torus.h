@@ -7,4 +7,5 @@
 
 // The torus nearest to the points of a surface, from its axes of revolution and from how it bends.
 std::optional<TorusValues> FitTorusOfSurface(std::span<const VRKMathPoint> points,
-                                             std::span<const SurfacePoint> surface);
+                                             std::span<const SurfacePoint> surface,
+                                             int iterationLimit = kIterationLimit);
