@@ -72,12 +72,13 @@ std::size_t CountApart(std::span<const Value> values, double apart, std::size_t 
 }
 
 // Whether the corners on a torus stand in so many circles round its axis, and in so many sections of its
-// tube.
+// tube. One that is nearly a ball may have any axis: round a leaning one each corner has a circle of its own.
 bool StandInCircles(ExpansionRun& run, const FormRegion& region, std::size_t nbCircles,
                     std::size_t nbSections) {
   constexpr double kCirclesApart = 0.001, kSectionsApart = 0.02;  // of the region's extent
+  constexpr double kNearlyBall = 0.01;                            // of the tube's radius
   const auto* torus = std::get_if<TorusValues>(&region.form);
-  if (!torus) return false;
+  if (!torus || torus->major < kNearlyBall * torus->minor) return false;
   const VRKRawCollint judged =
       IsExact(run, region) ? GetExactTriangles(run, region) : region.triangles.GetNumbers();
   const std::vector<VRKMathPoint> corners = GetVertexPositions(run, judged);

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "mesh/facet_geometry.h"
+#include "patch_growing/answer_check.h"
 #include "patch_growing/expansion_run.h"
 #include "support/shapes.h"
 #include "support/tally.h"
@@ -217,6 +218,25 @@ TEST(GetFlatRegion, EndsWhereAFineRoundBegins) {
   const auto mesh = support::MakeMesh(sheet);
   ExpansionRun run(*mesh, Form::Cylinder, 1, {});
   EXPECT_EQ(GetFlatRegion(run, 1).triangles, VRKRawCollint({1, 2}));
+}
+
+// A hole with a round at its end nearly lies on a ball, and so on tori whose axis may lean: round such an
+// axis each corner has a circle of its own.
+TEST(IsAnswer, RefusesATorusThatIsNearlyABall) {
+  const TorusValues leaning{{0, 0, 0}, VRKMathVector{0.1, 0, 1}.Normalized(), 3.5, 0.02};
+  std::vector<VRKMathPoint2D> profile;
+  for (const double z : {-0.05, 0.05, 0.12}) profile.push_back({std::sqrt(3.5 * 3.5 - z * z), z});
+  Shape zone = support::Revolved(profile, false, 48);
+  for (VRKMathPoint& p : zone.points) {
+    const VRKMathVector fromCentre = p - leaning.centre;
+    const VRKMathVector outward = fromCentre - Dot(fromCentre, leaning.axis) * leaning.axis;
+    const VRKMathPoint onRing = leaning.centre + leaning.major * outward.Normalized();
+    p = onRing + leaning.minor * (p - onRing).Normalized();
+  }
+  const auto mesh = support::MakeMesh(zone);
+  ExpansionRun run(*mesh, Form::Torus, 1, {});
+  const VRKRawCollint all(support::NumberFrom1(zone.triangles.size()));
+  EXPECT_FALSE(IsAnswer(run, {NumberSet(all), leaning}));
 }
 
 // Its triangles are wider than the tube, but its corners leave no other torus.
