@@ -1,4 +1,5 @@
 #include "kernels/exactness.h"
+#include "kernels/touching_bodies.h"
 #include "patch_growing/cylinder_finder.h"
 #include "patch_growing/detect_patch.h"
 #include "patch_growing/expansion_run.h"
@@ -6,7 +7,6 @@
 #include "patch_growing/plane_finder.h"
 #include "patch_growing/report_cpu.h"
 #include "patch_growing/sphere_finder.h"
-#include "patch_growing/touching_bodies.h"
 #include "segments/mesh_noise.h"
 #include "system/output.h"
 

@@ -1,4 +1,4 @@
-#include "patch_growing/touching_bodies.h"
+#include "kernels/touching_bodies.h"
 
 #include <gtest/gtest.h>
 
