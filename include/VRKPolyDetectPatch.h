@@ -25,10 +25,11 @@
 // only of one triangle; a fillet only where it runs on smoothly into the faces beside it. VRKPolyTriangleTree
 // in mesh_tools/triangle_tree.h gives the triangle at a point.
 //
-// Types are those of VRKPolyGeometricForm. Lengths are in the unit of the mesh: its size sets the limits on
-// parts, the caller those of scans and clouds. Only the resolution of the tolerance, and with it the smallest
-// radius that can be imposed, is meant for millimetres unless another one is given. Triangles and points
-// count from 1. A run gives 0, or E_FAIL when there is no such form at the seed. One thread at a time.
+// Types are those of VRKPolyGeometricForm. Lengths are in the unit of the mesh: the size of the clicked body
+// sets the limits on parts, the caller those of scans and clouds. Only the resolution of the tolerance, and
+// with it the smallest radius that can be imposed, is meant for millimetres unless another one is given.
+// Triangles and points count from 1. A run gives 0, or E_FAIL when there is no such form at the seed. One
+// thread at a time.
 class VRK_EXPORT VRKPolyDetectPatch {
  public:
   explicit VRKPolyDetectPatch(const VRKTolerance& iTolerance = VRKGetDefaultTolerance());

@@ -6,6 +6,7 @@
 
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/components.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/number_set.h"
 
@@ -138,4 +139,32 @@ VRKPolyPtr<VRKIPolyMesh> SeparateTouchingBodies(const VRKIPolyMesh& mesh) {
           SplitCorner(mesh, vertex, apart);
     }
   return apart;
+}
+
+namespace {
+
+bool IsClosed(const VRKIPolyMesh& mesh, const VRKRawCollint& component) {
+  return std::ranges::all_of(component, [&](int t) {
+    const std::array<int, 3> beside = mesh.GetTriangleNeighbors(t);
+    return std::ranges::count(beside, 0) == 0;
+  });
+}
+
+}  // namespace
+
+std::vector<MeshBody> GetBodies(const VRKIPolyMesh& mesh) {
+  const VRKPolyPtr<VRKIPolyMesh> apart = SeparateTouchingBodies(mesh);
+  const VRKIPolyMesh& separate = apart ? *apart : mesh;
+  std::vector<MeshBody> bodies;
+  VRKRawCollint open;
+  for (VRKRawCollint& component : VRKPolyMeshComponentOper::Run(separate))
+    if (IsClosed(separate, component))
+      bodies.push_back({std::move(component), {}});
+    else
+      open.Append(component);
+  std::ranges::sort(open);
+  if (open.Size() > 0) bodies.push_back({std::move(open), {}});
+  if (bodies.size() > 1 || apart)
+    for (MeshBody& body : bodies) body.mesh = VRKPolyMeshCopyOper().Run(separate, body.triangles);
+  return bodies;
 }

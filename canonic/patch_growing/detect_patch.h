@@ -5,6 +5,7 @@
 #include "VRKPolyDetectPrimitivesInCloud.h"
 #include "VRKPolyPointsOctreeOper.h"
 #include "kernels/plain_mesh.h"
+#include "kernels/touching_bodies.h"
 #include "patch_growing/expansion.h"
 
 // What a caller has set. Copied as a whole.
@@ -48,12 +49,15 @@ struct KeptOctree {
   int leafSize = 0;             // points
 };
 
-// Of the last part that a click was made on.
+// Of the last part that a click was made on. Patches grow on the clicked body, whose size tells what is
+// small.
 struct KeptPart {
+  struct Body : MeshBody {
+    std::unique_ptr<PlainMesh> plain;  // null until a form other than a plane is asked for
+  };
   std::uint64_t stamp = 0;  // of the mesh as given
   double noise = 0;         // the standard deviation of its vertices; 0 when it is hardly more than rounding
-  VRKPolyPtr<VRKIPolyMesh> apart;    // with touching bodies separated; null without any
-  std::unique_ptr<PlainMesh> plain;  // null until a form other than a plane is asked for
+  std::vector<Body> bodies;
 };
 
 struct VRKPolyDetectPatch::State {

@@ -1,5 +1,4 @@
 #include "kernels/exactness.h"
-#include "kernels/touching_bodies.h"
 #include "patch_growing/cylinder_finder.h"
 #include "patch_growing/detect_patch.h"
 #include "patch_growing/expansion_run.h"
@@ -104,14 +103,20 @@ HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int see
 KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
   if (kept.stamp == surface.GetStamp()) return kept;
   const double noise = MeasureNoise(surface);
-  kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0,
-          SeparateTouchingBodies(surface), nullptr};
+  kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0, {}};
+  for (MeshBody& body : GetBodies(surface)) kept.bodies.push_back({std::move(body), nullptr});
   return kept;
 }
 
-const PlainMesh& GetPlainMesh(const VRKIPolySurface& surface, KeptPart& part) {
-  if (!part.plain) part.plain = std::make_unique<PlainMesh>(surface);
-  return *part.plain;
+KeptPart::Body& GetBodyOf(int triangle, KeptPart& part) {
+  return *std::ranges::find_if(part.bodies, [&](const KeptPart::Body& body) {
+    return std::ranges::binary_search(body.triangles, triangle);
+  });
+}
+
+const PlainMesh& GetPlainMesh(const VRKIPolySurface& surface, KeptPart::Body& body) {
+  if (!body.plain) body.plain = std::make_unique<PlainMesh>(surface);
+  return *body.plain;
 }
 
 // Grows where no corner is in the way; on the mesh as given only where that tells more.
@@ -129,17 +134,17 @@ auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed
   return patch || isPlainEnough ? patch : grow(surface, seed);
 }
 
-HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, int seed,
+HRESULT RunWithExpand(const PatchSettings& settings, double noise, KeptPart::Body& body, int type, int seed,
                       const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
                       VRKPolySegmentLayer& layer) {
   if (type == Form::Plane) {
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
-      return FindPlane(settings, part.noise, segments, seed, patch, form);
+      return FindPlane(settings, noise, segments, seed, patch, form);
     };
     return FindOnePatch(find, surface, partition, layer);
   }
   ExpansionSettings expansion = settings.GetExpansionSettings(type);
-  expansion.noise = part.noise;
+  expansion.noise = noise;
   const auto growFillet = [&](const VRKIPolyMesh& mesh, int start) {
     return ExpandFillet(mesh, start, expansion);
   };
@@ -149,7 +154,7 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, i
   // The radii imposed on a cone may end the patch between the corners that show its form.
   const bool hasBand = type == Form::Cone && (expansion.radius1 > 0 || expansion.radius2 > 0);
   const auto grow = [&](const auto& growth) {
-    return GrowOnPart(GetPlainMesh(surface, part), surface, seed, hasBand, growth);
+    return GrowOnPart(GetPlainMesh(surface, body), surface, seed, hasBand, growth);
   };
   const auto write = [&](const VRKRawCollint& triangles, const Form& form) {
     const int id = partition.MakeSubSet();
@@ -159,12 +164,27 @@ HRESULT RunWithExpand(const PatchSettings& settings, KeptPart& part, int type, i
   };
   if (type == Form::Fillet) {
     // Sections lean where flat faces were meshed anew: only a blend that was refined itself needs it.
-    const PlainMesh& plain = GetPlainMesh(surface, part);
+    const PlainMesh& plain = GetPlainMesh(surface, body);
     const auto fillet = plain.IsAlone(seed) ? growFillet(surface, seed) : grow(growFillet);
     return fillet ? write(fillet->triangles, MakeRecord(*fillet)) : E_FAIL;
   }
   const auto patch = grow(growForm);
   return patch ? write(patch->triangles, MakeRecord(patch->form)) : E_FAIL;
+}
+
+// Runs on the clicked body: `find` takes its mesh and the seed's number there.
+template <class Find>
+HRESULT RunOnBody(const VRKIPolySurface& surface, const MeshBody& body, int seed,
+                  VRKPolyIntegerSetPartition& partition, Find&& find) {
+  if (!body.mesh) return find(surface, seed);
+  const auto place = std::ranges::lower_bound(body.triangles, seed);
+  const HRESULT status = find(*body.mesh, static_cast<int>(place - body.triangles.begin()) + 1);
+  for (const int patch : partition.GetSubSets()) {  // there is one at most
+    const VRKRawCollint found = partition.GetSubSetElements(patch);
+    partition.EmptySubSet(patch);
+    for (const int triangle : found) partition.AddElementToSubSet(body.triangles[triangle], patch);
+  }
+  return status;
 }
 
 }  // namespace
@@ -180,14 +200,17 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
   oPartition.Empty();
   if (!iSurface.IsValidTriangle(iSeedTriangle)) return E_FAIL;
   KeptPart& part = LookAtPart(iSurface, _State->part);
-  const VRKIPolySurface& surface = part.apart ? *part.apart : iSurface;
-  if (!settings._NewVersion) {
+  KeptPart::Body& body = GetBodyOf(iSeedTriangle, part);
+  const auto findOnBody = [&](const VRKIPolySurface& mesh, int seed) {
+    if (settings._NewVersion)
+      return RunWithExpand(settings, part.noise, body, iType, seed, mesh, oPartition, ioLayer);
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
-      return RunFinder(settings, part.noise, iType, iSeedTriangle, segments, patch, form);
+      return RunFinder(settings, part.noise, iType, seed, segments, patch, form);
     };
-    return FindOnePatch(find, surface, oPartition, ioLayer);
-  }
-  const HRESULT status = RunWithExpand(settings, part, iType, iSeedTriangle, surface, oPartition, ioLayer);
+    return FindOnePatch(find, mesh, oPartition, ioLayer);
+  };
+  const HRESULT status = RunOnBody(iSurface, body, iSeedTriangle, oPartition, findOnBody);
+  if (!settings._NewVersion) return status;
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::Run =  ", timer);
   return status;

@@ -342,6 +342,35 @@ TEST(DetectPatch, StaysOnTheClickedBody) {
   }
 }
 
+// Its middle third is bent. On a plate so small the bend is a face, and no blend; on a large part it might be
+// one.
+Shape BentPlate(int cells) {
+  constexpr double kLength = 10, kRadius = 20;
+  Shape plate = support::Box(3 * kLength, kLength, 2, cells);
+  for (VRKMathPoint& p : plate.points) {
+    const double angle = std::clamp(p.x - kLength, 0.0, kLength) / kRadius, radius = kRadius - p.z,
+                 beyond = p.x - kLength - angle * kRadius;
+    p = {kLength + radius * std::sin(angle) + beyond * std::cos(angle), p.y,
+         kRadius - radius * std::cos(angle) + beyond * std::sin(angle)};
+  }
+  return plate;
+}
+
+TEST(DetectPatch, FindsTheSameWhateverElseIsInTheMesh) {
+  constexpr int kCells = 18, kSeed = kCells * (kCells + 1);
+  const Shape plate = BentPlate(kCells), frame = support::Moved(support::Box(2000, 40, 40, 1), {0, 200, 0});
+  const auto alone = support::MakeMesh(plate), together = support::MakeMesh(support::Joined(frame, plate));
+  const int nbOfFrame = static_cast<int>(frame.triangles.size());
+  VRKPolyDetectPatch onPlate, onBoth;
+  for (const int type : {Form::Fillet, Form::Cylinder, Form::Plane}) {
+    const Clicked found = Click(onPlate, type, kSeed, *alone);
+    EXPECT_EQ(found.status == S_OK, type != Form::Fillet) << type;
+    VRKRawCollint expected;
+    for (const int t : found.triangles) expected.Append(t + nbOfFrame);
+    EXPECT_EQ(Click(onBoth, type, kSeed + nbOfFrame, *together).triangles, expected) << type;
+  }
+}
+
 // As repaired meshes have it.
 TEST(DetectPatch, PassesACornerInTheMiddleOfAnEdgeAcrossTheCurve) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 24, 1));
