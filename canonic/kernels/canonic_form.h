@@ -60,7 +60,7 @@ inline bool IsNothing(const CanonicForm& form) {
   return Is<std::monostate>(form);
 }
 
-// Distance of a point from the surface. That from a cone is measured across its axis, not across its surface.
+// Distance of a point from the surface.
 inline double GetDistance(const PlaneValues& plane, const VRKMathPoint& q) {
   return std::abs(Dot(q - plane.origin, plane.normal));
 }
@@ -68,11 +68,10 @@ inline double GetDistance(const CylinderValues& cylinder, const VRKMathPoint& q)
   return std::abs(Cross(q - cylinder.point, cylinder.axis).Norm() - cylinder.radius);
 }
 inline double GetDistance(const TruncatedCone& cone, const VRKMathPoint& q) {  // infinite without height
-  const double height = cone.GetHeight();
-  if (height == 0) return VRKMathInfinite;
+  if (cone.GetHeight() == 0) return VRKMathInfinite;
   const VRKMathVector u = q - cone.centre1;
-  const double t = Dot(u, cone.axis);
-  return std::abs(Cross(u, cone.axis).Norm() - (cone.radius1 + t * (cone.radius2 - cone.radius1) / height));
+  const double slope = cone.GetSlope(), radius = cone.radius1 + slope * Dot(u, cone.axis);
+  return std::abs(Cross(u, cone.axis).Norm() - radius) / std::sqrt(1 + slope * slope);
 }
 inline double GetDistance(const SphereValues& sphere, const VRKMathPoint& q) {
   return std::abs(q.DistanceTo(sphere.centre) - sphere.radius);

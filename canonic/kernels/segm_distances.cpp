@@ -7,6 +7,16 @@ bool IsNear(double distance, double tolerance) {
   return distance < 1.1 * tolerance || std::abs(distance - tolerance) <= 0.001;
 }
 
+// Applications know the distance from a cone as the one across its axis.
+template <class Values>
+double GetKnownDistance(const Values& form, const VRKMathPoint& q) {
+  const double distance = GetDistance(form, q);
+  if constexpr (std::is_same_v<Values, TruncatedCone>)
+    return distance * std::hypot(1, form.GetSlope());
+  else
+    return distance;
+}
+
 // Share, largest and mean of the distances; true when all are within the tolerance.
 template <class Values>
 bool Measure(const Values& form, std::span<const VRKMathPoint> points, double tolerance, double& within,
@@ -15,7 +25,7 @@ bool Measure(const Values& form, std::span<const VRKMathPoint> points, double to
   if (points.empty()) return false;
   std::size_t nbWithin = 0;
   for (const VRKMathPoint& q : points) {
-    const double distance = GetDistance(form, q);
+    const double distance = GetKnownDistance(form, q);
     mean += distance;
     largest = std::max(largest, distance);
     if (distance <= tolerance) ++nbWithin;
@@ -42,7 +52,7 @@ bool Utilities::DistancePtToCone_P(const VRKMathPoint& q, double radius1, double
   distance = 0;
   const TruncatedCone cone{centre1, centre2, axis, radius1, radius2};
   if (cone.GetHeight() == 0) return true;
-  distance = GetDistance(cone, q);
+  distance = GetKnownDistance(cone, q);
   return IsNear(distance, tolerance);
 }
 

@@ -136,13 +136,20 @@ void PreferExactCylinder(FaceRecognition& state) {
     state._Form = *cylinder;
 }
 
-// Within its noise a wall lies on wide cylinders and tori, too: then it is a plane.
+// Within its noise a wall lies on wide cylinders and tori, too: then it is a plane. Few corners do not tell
+// their noise, as a cone passes through any six: they must lie near the plane by themselves.
 void PreferPlane(FaceRecognition& state) {
+  constexpr double kNearPlane = 3;  // times its tolerance
+  const double tolerance = GetPlaneTolerance(state);
   if (IsNothing(*state._Form) || IsExact(state, *state._Form) ||
-      !IsPlaneAsNear(*state._Form, state._Points, GetPlaneTolerance(state) / kTolerancePerDeviation))
+      !IsPlaneAsNear(*state._Form, state._Points, tolerance / kTolerancePerDeviation))
     return;
-  if (const auto plane = FindMeanPlane(state._Points))
-    state._Form = PlaneValues{plane->GetOrigin(), plane->GetNormal()};
+  const auto mean = FindMeanPlane(state._Points);
+  if (!mean) return;
+  const PlaneValues plane{mean->GetOrigin(), mean->GetNormal()};
+  if (state._Points.size() >= kEnoughVertices ||
+      GetLargestDistance(plane, state._Points) <= kNearPlane * tolerance)
+    state._Form = plane;
 }
 
 }  // namespace

@@ -44,13 +44,24 @@ bool IsExactButCoarse(const FaceRecognition& state, const CanonicForm& form) {
                                                   state._Points) >= kFewestGenerators;
 }
 
+// Where a ring has few triangles round it, they stand off its tube by more than the tube is thick: the sag of
+// a round of 1 mm on a shaft of 180 mm. The corners then tell the tube, and the sag how far the triangles may
+// be.
+bool IsTorusOfCoarseRing(const FaceRecognition& state, const CanonicForm& form, double distance) {
+  constexpr double kOnTube = 0.2;  // farthest corner, a share of the smaller radius
+  constexpr double kInSag = 1.5;   // farthest middle; that of another triangle than the one that bulges most
+  return Is<TorusValues>(form) && distance <= kInSag * state._MeshSag &&
+         GetLargestDistance(form, state._Points) <= kOnTube * GetSmallestRadius(form);
+}
+
 bool CheckResult(FaceRecognition& state) {
   constexpr double kFarthest = 0.1;  // middle of a triangle, whatever the radii; a share of the face's extent
   if (!state._Form || state._FilteredCenters.empty()) return true;
   const double distance = MeasureForm(*state._Form, state._FilteredCenters, 0).largest;
   const bool isNear =
       IsNearEnough(state, *state._Form, distance) ||
-      (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form));
+      (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form)) ||
+      IsTorusOfCoarseRing(state, *state._Form, distance);
   if (isNear && distance <= kFarthest * state._BoxDiagonal) return true;
   state._Form.emplace();
   return false;

@@ -88,8 +88,9 @@ bool ComputeSectionCircle(const FastSurface& surface, Cone& cone) {
 }
 
 std::optional<Cone> Refit(const FastSurface& surface, const Cone& start) {
+  constexpr std::size_t kFewestVertices = 8;  // of a chamfer of three strips; a cone passes through any six
   const std::vector<VRKMathPoint> positions = surface.GetPositions();
-  if (positions.size() < kEnoughVertices) return std::nullopt;
+  if (positions.size() < kFewestVertices) return std::nullopt;
   const VRKMathPoint apex = start.centre + start.radius / std::tan(start.halfAngle) * start.axis;
   const auto fitted = FitCone(FitPoints(positions), {apex, start.axis, start.halfAngle});
   if (!fitted || !(fitted->halfAngle > 0)) return std::nullopt;

@@ -164,6 +164,8 @@ TEST(Distances, CountSinglePointsWithSlackAndSetsWithout) {
   EXPECT_NEAR(d, 4, 1e-12);
   // A cone of radius 2 at the bottom and 4 at height 10.
   EXPECT_TRUE(Utilities::DistancePtToCone_P({0, 3, 5}, 2, 4, o, {0, 0, 10}, z, 1e-9, d));
+  EXPECT_FALSE(Utilities::DistancePtToCone_P({0, 4, 5}, 2, 4, o, {0, 0, 10}, z, 0.9, d));
+  EXPECT_NEAR(d, 1, 1e-12);                                                               // across its axis
   EXPECT_TRUE(Utilities::DistancePtToCone_P({0, 9, 5}, 2, 4, o, {1, 0, 0}, z, 1e-9, d));  // without height
   EXPECT_TRUE(Utilities::DistancePtsToCone_P(points, 2, 4, o, {1, 0, 0}, z, 1e-9, within, largest, mean));
   EXPECT_EQ(mean, VRKMathInfinite);

@@ -110,8 +110,12 @@ TEST(CellDetection, FindsCurvedFacesOfABodyWithoutSag) {
 
 // A ball passes through both rings of their corners, too, and with rounded corners perhaps nearer.
 TEST(CellDetection, FindsChamfersAsFilesHoldThem) {
-  for (const double degrees : {45.0, 70.0}) {
-    const support::Shape chamfer = support::Cone(10, 7, 3 / std::tan(degrees / VRKRadianToDegree), 32, 1);
+  // All round a shaft, and round a corner in three strips.
+  for (const auto& [degrees, strips, turn] : {std::tuple{45.0, 32, support::kFullTurn},
+                                              {70.0, 32, support::kFullTurn},
+                                              {45.0, 3, support::kFullTurn / 4}}) {
+    const support::Shape chamfer =
+        support::Cone(10, 7, 3 / std::tan(degrees / VRKRadianToDegree), strips, 1, turn);
     for (int i = 0; i < 50; ++i) {
       const support::Shape placed =
           support::Moved(support::Turned(chamfer, {1, 2, 0.1 * i}, 0.3 * i), {50, -40, 5.0 * i});
@@ -122,7 +126,7 @@ TEST(CellDetection, FindsChamfersAsFilesHoldThem) {
       VRKMathPoint tip;
       VRKMathVector axis;
       double angle = 0;
-      EXPECT_EQ(face.IsAConeBis(tip, axis, angle), S_OK) << degrees << ' ' << i;
+      EXPECT_EQ(face.IsAConeBis(tip, axis, angle), S_OK) << strips << ' ' << degrees << ' ' << i;
       EXPECT_NEAR(angle * VRKRadianToDegree, degrees, 0.1) << i;
     }
   }

@@ -36,7 +36,7 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
       FaceRecognition& state = *recognition;
       state._BoxDiagonal = state._Size = 20;
       state._TolCheck = c.tolerance;
-      state._FilteredCenters = {c.onForm + VRKMathVector{share * c.limit, 0, 0}};
+      state._FilteredCenters = {c.onForm + share * c.limit * GetNormal(c.form, c.onForm)};
       EXPECT_EQ(c.check(state), share < 1) << c.form.index() << ' ' << c.limit;
       EXPECT_EQ(state._Form->index(), share < 1 ? c.form.index() : CanonicForm().index());
     }

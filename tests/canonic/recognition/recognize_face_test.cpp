@@ -242,6 +242,47 @@ TEST(FaceRecogniser, TakesNoNoisyBallForATorus) {
       }
 }
 
+// The triangles of a thin round on a wide ring stand off its tube by more than the tube is thick.
+TEST(FaceRecogniser, FindsEdgeRoundsOfCoarseRings) {
+  struct Ring {
+    double major, minor;
+    int around, across;
+  };
+  const double quarter = kFullTurn / 4;
+  for (const auto& [major, minor, around, across] :
+       {Ring{90, 1, 24, 6}, Ring{60, 2, 16, 4}, Ring{70, 1, 12, 3}, Ring{30, 1, 12, 3}})
+    for (const double start : {0.0, quarter}) {  // on a shaft, in a bore
+      const Shape round = support::Torus(major, minor, around, across, kFullTurn, start, start + quarter);
+      for (const Placement& placement : Placements()) {
+        SCOPED_TRACE(testing::Message() << major << ' ' << start << ", scaled by " << placement.scale);
+        ExpectForm({"", {}, Form::Torus, {minor, major}, major}, placement,
+                   Recognise(placement.Place(round), false, 2 * major * placement.scale));
+      }
+    }
+}
+
+// A ball passes through both rings of their corners, and a cone through any six corners.
+TEST(FaceRecogniser, FindsNoisyChamfersAndThoseOfCorners) {
+  for (const double degrees : {45.0, 60.0}) {
+    const double angle = degrees / VRKRadianToDegree;
+    const Shape chamfer = support::Cone(30, 30 - 2 * std::sin(angle), 2 * std::cos(angle), 24, 1);
+    for (std::uint32_t draw = 1; draw <= 20; ++draw)
+      for (const double tolerance : {0.0, 0.12}) {
+        const auto mesh = support::MakeMesh(support::WithNoise(chamfer, 0.06, draw));
+        Recogniser recogniser(*mesh);
+        if (tolerance > 0) recogniser.SetTolOnVertices(tolerance);
+        ASSERT_EQ(recogniser.Run(), 0);
+        Form form;
+        recogniser.GetType(form);
+        EXPECT_TRUE(form.IsCone()) << degrees << ' ' << draw << ' ' << tolerance;
+      }
+  }
+  for (const int strips : {2, 3, 4})
+    for (const Placement& placement : Placements())
+      ExpectForm({"", {}, Form::Cone, {45}, 5}, placement,
+                 Recognise(placement.Place(support::Cone(5, 4, 1, strips, 1, kFullTurn / 4)), false, 1e4));
+}
+
 // The triangles of both stand off the cylinder through their corners by more than a tenth of its radius.
 TEST(FaceRecogniser, TellsCoarseCylindersFromPrisms) {
   Shape coarse = support::Tube(10, 30, 2, 12, 1.9);
