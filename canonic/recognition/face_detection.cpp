@@ -59,13 +59,6 @@ void StraightenCone(FaceRecognition& state) {
   state._Form = GetTrueForm(*state._Form, {.smallestRing = 0, .leastTaper = leastTaper});
 }
 
-// Across the surface: across its axis a flat cone would seem twice as far off as a ball.
-double GetLargestHeight(const CanonicForm& form, std::span<const VRKMathPoint> points) {
-  double largest = 0;
-  for (const VRKMathPoint& p : points) largest = std::max(largest, std::abs(GetHeight(form, p)));
-  return largest;
-}
-
 // Coarse and noisy faces pass the tests of several forms. A later one, which is less simple, takes the place
 // of the first only when it lies much nearer to the vertices, and not much farther from the triangles: a ball
 // passes exactly through two rings of vertices, or through a ring and a tip, wherever the surface runs
@@ -79,8 +72,8 @@ class NearestForm {
     if (!detector.detect(m_State) || !detector.check(m_State)) return;
     StraightenCone(m_State);
     const CanonicForm form = *m_State._Form;
-    const double error = GetLargestHeight(form, m_State._FilteredPoints),
-                 ofCentres = GetLargestHeight(form, m_State._FilteredCenters);
+    const double error = GetLargestDistance(form, m_State._FilteredPoints),
+                 ofCentres = GetLargestDistance(form, m_State._FilteredCenters);
     const bool isNearer =
         form.index() == m_Form.index()
             ? error < m_Error
