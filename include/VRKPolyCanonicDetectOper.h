@@ -75,6 +75,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   HRESULT Run(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets,
               VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer, bool merge);
   // Each arc is a subset of vertices with a circle as its form; all others together are one subset without.
+  // Vertices on the chords of an arc belong to it, as sections through a mesh have them.
   HRESULT Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
               VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer);
 

@@ -29,9 +29,11 @@ bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToler
 
   const VRKMathVector normal = Cross(circle->direction1, circle->direction2);
   const VRKPolyCanonicOperData data(&curve, tolerances.UseUVInterpolation);
-  for (int vertex = 1; vertex < curve.GetNbVertices(); ++vertex) {
+  for (const int vertex : curve.GetVertexIterator()) {
+    const int next = curve.GetNextVertex(vertex);  // a closed curve may close with a chord
+    if (next == 0) break;
     VRKMathPoint middle;
-    if (data.GetEdgeMiddle(vertex, vertex + 1, middle) < 0) return false;
+    if (data.GetEdgeMiddle(vertex, next, middle) < 0) return false;
     if (GetDistance(CylinderValues{circle->centre, normal, circle->radius}, middle) > tolerances.Sag)
       return false;
   }

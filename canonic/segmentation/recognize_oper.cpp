@@ -17,6 +17,25 @@ void TakeSingleForm(const VRKPolyIntegerSetPartition& patches, const VRKPolySegm
   if (const VRKRawCollint ids = patches.GetSubSets(); ids.Size() == 1) form = forms.GetGeometricForm(ids[1]);
 }
 
+// The closing edge of an arc may be a chord, which has no vertex that would not belong to the arc. So the
+// longest edge gets one in its middle.
+VRKIPolyCurve DivideLongestEdge(const VRKIPolyCurve& curve) {
+  const auto getEnd = [&](int vertex) { return curve.GetVertexPosition(curve.GetNextVertex(vertex)); };
+  int longest = 1;
+  for (const int vertex : curve.GetVertexIterator())
+    if (curve.GetVertexPosition(vertex).SquareDistanceTo(getEnd(vertex)) >
+        curve.GetVertexPosition(longest).SquareDistanceTo(getEnd(longest)))
+      longest = vertex;
+  VRKIPolyCurve divided;
+  divided.SetClosed(true);
+  for (const int vertex : curve.GetVertexIterator()) {
+    const int own = divided.AppendVertex(curve.GetVertexPosition(vertex));
+    if (curve.HasTangents()) divided.SetTangent(own, curve.GetTangent(vertex));
+    if (vertex == longest) divided.AppendVertex(Lerp(curve.GetVertexPosition(vertex), getEnd(vertex), 0.5));
+  }
+  return divided;
+}
+
 }  // namespace
 
 // The detection is copied: a run may change its tolerances.
@@ -28,7 +47,8 @@ HRESULT VRKPolyCanonicRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPolyGeom
   VRKPolyIntegerSetCover arcs;
   VRKPolySegmentLayer forms;
   VRKPolyCanonicDetectOper detection = m_Detection;
-  const HRESULT status = detection.Run(curve, curve.GetVertexIterator(), arcs, &forms);
+  const VRKIPolyCurve whole = curve.IsClosed() ? DivideLongestEdge(curve) : curve;
+  const HRESULT status = detection.Run(whole, whole.GetVertexIterator(), arcs, &forms);
   if (status >= 0) TakeSingleForm(arcs, forms, form);
   return status;
 }

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "VRKPolyCanonicDetectOper.h"
+#include "VRKPolyCanonicFastRecognizeOper.h"
 #include "VRKPolyCanonicRecognizeOper.h"
 #include "support/shapes.h"
 
@@ -67,6 +70,44 @@ TEST(CurveRun, CutsASlotIntoTwoArcsWhereverItsNumberingStarts) {
   }
 }
 
+// A plate with rounded corners, as a plane cuts it out of a mesh: every edge has further vertices.
+std::vector<VRKMathPoint> MakeSectionOfPlate(double width, double height, double radius, int edges) {
+  std::vector<VRKMathPoint> corners;
+  for (int i = 0; i < 4; ++i)
+    for (const VRKMathPoint& p :
+         MakeArc(0, radius, i * support::kFullTurn / 4, support::kFullTurn / 4, edges, true))
+      corners.push_back({p.x + (i == 0 || i == 3 ? width : 0), p.y + (i < 2 ? height : 0), 7});
+  std::vector<VRKMathPoint> points;
+  for (std::size_t i = 0; i < corners.size(); ++i)
+    for (const double share : {0.0, 0.31, 0.9})
+      points.push_back(Lerp(corners[i], corners[(i + 1) % corners.size()], share));
+  return points;
+}
+
+TEST(CurveRun, FindsTheRoundsOfSectionsThroughMeshes) {
+  for (const double radius : {1.0, 30.0}) {
+    const std::vector<VRKMathPoint> plate = MakeSectionOfPlate(400, 250, radius, 6);
+    for (std::size_t first = 0; first < plate.size(); first += 5) {
+      const Arcs arcs = FindArcs(MakeCurve(plate, true, first));
+      EXPECT_EQ(arcs.sizes, (std::vector<int>{19, 19, 19, 19, 8})) << radius << ' ' << first;
+      for (const double found : arcs.radii) EXPECT_NEAR(found, radius, 1e-6);
+    }
+  }
+}
+
+// Noise beyond the tolerance that a small round would need.
+TEST(CurveRun, FindsALargeCircleInItsNoise) {
+  std::mt19937 random(1);
+  std::normal_distribution<> error(0, 0.01);
+  for (const int count : {100, 4000}) {
+    std::vector<VRKMathPoint> points = MakeArc(0, 100, 0, support::kFullTurn, count, false);
+    for (VRKMathPoint& p : points) p = {p.x + error(random), p.y + error(random), error(random)};
+    const Arcs arcs = FindArcs(MakeCurve(points, true));
+    ASSERT_EQ(arcs.sizes, (std::vector<int>{count, 0}));
+    EXPECT_NEAR(arcs.radii[0], 100, 0.01);
+  }
+}
+
 TEST(CurveRun, FindsArcsInEveryUnit) {
   const double half = support::kFullTurn / 2;
   for (const double scale : {0.001, 0.04, 1.0}) {
@@ -92,6 +133,24 @@ TEST(CurveRun, FindsNoArcInStraightAndShortCurves) {
   EXPECT_EQ(FindArcs(MakeCurve(triangle, true)).sizes, std::vector<int>{3});
   EXPECT_EQ(FindArcs(MakeCurve(triangle, false)).sizes, std::vector<int>{3});
   EXPECT_EQ(FindArcs(MakeCurve({}, false)).sizes, std::vector<int>{0});
+  for (const bool isClosed : {false, true})
+    EXPECT_EQ(FindArcs(MakeCurve(std::vector<VRKMathPoint>(9), isClosed)).sizes, std::vector<int>{9});
+}
+
+// The edge that closes the outline of a D is no part of its arc, wherever the numbering starts.
+TEST(RecognizeOper, TakesNoArcWithAChordForACircle) {
+  VRKPolyCanonicFastRecognizeOper fast;
+  fast.SetCircleRecognition(true);
+  for (const double share : {0.5, 0.75, 0.9, 1.0}) {
+    const std::vector<VRKMathPoint> outline = MakeArc(3, 10, 1, share * support::kFullTurn, 48, share < 1);
+    for (const std::size_t first : {0, 5}) {
+      VRKPolyGeometricForm form, ofFast;
+      EXPECT_EQ(VRKPolyCanonicRecognizeOper().Run(MakeCurve(outline, true, first), form), S_OK);
+      EXPECT_EQ(fast.Run(MakeCurve(outline, true, first), ofFast), S_OK);
+      EXPECT_EQ(form.IsCircle(), share == 1) << share << ' ' << first;
+      EXPECT_EQ(ofFast.IsCircle(), share == 1) << share << ' ' << first;
+    }
+  }
 }
 
 TEST(RecognizeOper, NamesTheFormOfACurve) {

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "mesh/curve.h"
+#include "recognition/circle_chain.h"
+
+// Finds the circular arcs, of four vertices or more, on a curve whose vertices are all corners. The curve
+// must outlive it.
+class ArcFinder {
+ public:
+  ArcFinder(const VRKIPolyCurve& curve, const VRKPolyCanonicTolerances& tolerances, bool interpolate)
+      : m_Curve(curve),
+        m_Data(&curve, interpolate),
+        m_Tolerances(tolerances),
+        m_Owners(static_cast<std::size_t>(curve.GetNbVertices()) + 1) {}
+
+  // Arcs begin at the vertices for which the list, which counts from 0, holds true.
+  void Run(const std::vector<char>& isStart);
+  // Some may be empty.
+  const std::vector<VRKPolyCircleChain>& GetArcs() const { return m_Arcs; }
+  // Whether an arc goes all round a closed curve, whose closing edge may also be a chord.
+  bool IsRing(const VRKPolyCircleChain& arc) const;
+
+ private:
+  enum Direction { Forward, Backward };
+
+  void GrowArcs(const std::vector<char>& isStart);
+  void GrowCircleArc(int vertex);
+  void DissolveFalseArcs();
+  void LetLongArcsTakeOver();
+  void FitAllVertices(VRKPolyCircleChain& arc) const;
+
+  bool IsFree(int vertex) const { return m_Owners[vertex] == 0; }
+  std::optional<VRKPolyCircleChain> FitStart(int vertex) const;
+  int GetBeyond(int vertex, Direction direction) const {
+    return direction == Forward ? m_Curve.GetNextVertex(vertex) : m_Curve.GetPreviousVertex(vertex);
+  }
+  template <class MayTake>
+  void Extend(int arc, Direction direction, MayTake&& mayTake);
+  static void Join(VRKRawCollint& chain, VRKRawCollint gained, Direction direction);
+  void DropLostVertices(int arc);
+  bool IsStraight(const VRKPolyCircleChain& arc) const;
+
+  const VRKIPolyCurve& m_Curve;
+  const VRKPolyCanonicOperData m_Data;
+  const VRKPolyCanonicTolerances m_Tolerances;
+  std::vector<int> m_Owners;  // by vertex: number of its arc from 1, 0 = free
+  std::vector<VRKPolyCircleChain> m_Arcs;
+};
