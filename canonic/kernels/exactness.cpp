@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <map>
@@ -79,16 +80,23 @@ double GetLastUnit(const std::vector<Coordinate>& coordinates, int nbDigits, dou
   return largest;
 }
 
+// Whole millimetres leave the last bits of single precision alone, rounding leaves any there.
+bool UsesLastBit(double x) {
+  return std::bit_cast<std::uint32_t>(static_cast<float>(x)) % 2 == 1;
+}
+
 // Single precision has no other numbers than these, whatever their digits; or they went through a text with
 // nine, which tell them apart.
 bool IsSinglePrecision(const std::vector<Coordinate>& coordinates) {
   constexpr int kDigitsThatTell = 9;
   constexpr double kRounding = 1e-15;  // of the number, by the change of its unit
-  return std::ranges::all_of(coordinates, [](const Coordinate& coordinate) {
+  const auto isSingle = [](const Coordinate& coordinate) {
     const double x = std::abs(coordinate.value), difference = std::abs(static_cast<float>(x) - x);
     return difference <= kRounding * x ||
            difference <= 0.501 * std::pow(10, std::floor(std::log10(x)) + 1 - kDigitsThatTell);
-  });
+  };
+  return std::ranges::any_of(coordinates, UsesLastBit, &Coordinate::value) &&
+         std::ranges::all_of(coordinates, isSingle);
 }
 
 }  // namespace

@@ -49,9 +49,12 @@ SurfaceThinning ThinOut(const VRKIPolyMesh& mesh, double noise) {
   constexpr std::array kLimits{1.5, 2.25, 3.4, 5.0, 6.0};  // deviations
   constexpr double kFew = 1.0 / 8;                         // of the corners that stay
   constexpr double kLate = 0.01;                           // of those that went
-  // The rounding that is asked here is three times the largest error. Evenly spread ones have a third of that
-  // as deviation, but end there: with a little less, small rounds keep their corners.
-  const double deviation = std::max(noise, GetRoundingOfCorners(mesh) / 12);
+  // Evenly spread errors have a third of the largest as deviation, but end there: with a little less, small
+  // rounds keep their corners. The rounding of few digits is asked as three times the largest error, that of
+  // single precision as this error itself.
+  constexpr double kOfLargestError = 1.0 / 4;
+  const double deviation = std::max({noise, kOfLargestError * GetRoundingOfCorners(mesh) / 3,
+                                     kOfLargestError * GetErrorOfSinglePrecision(mesh)});
   SurfaceThinning thinning(mesh);
   for (const double limit : kLimits) {
     const int before = thinning.GetNbRemoved();

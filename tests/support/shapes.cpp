@@ -316,7 +316,11 @@ Shape Rounded(Shape shape, int digits) {
 
 Shape InSinglePrecision(Shape shape) {
   for (VRKMathPoint& p : shape.points)
-    for (double* x : {&p.x, &p.y, &p.z}) *x = static_cast<float>(*x);
+    for (double* x : {&p.x, &p.y, &p.z}) {
+      // Else GCC 12 leaves the rounding out behind the last whole step of the loop that it vectorises.
+      const volatile auto stored = static_cast<float>(*x);
+      *x = stored;
+    }
   return shape;
 }
 

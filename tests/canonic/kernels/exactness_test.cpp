@@ -49,10 +49,14 @@ TEST(GetCoordinateError, IsThatOfFilesReadInSinglePrecision) {
   }
 }
 
+// Such coordinates are numbers of single precision, too, but none that were rounded.
 TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
   for (const double place : {0.0, 1e3, 5e4, 1e6})
-    for (const support::Shape& shape : {support::Box(400, 300, 20, 20), support::Box(20, 20, 20, 20)})
-      EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Moved(shape, {place, place, 0}))), 0) << place;
+    for (const support::Shape& shape : {support::Box(400, 300, 20, 20), support::Box(20, 20, 20, 20)}) {
+      const auto mesh = support::MakeMesh(support::Moved(shape, {place, place, 0}));
+      EXPECT_EQ(GetCoordinateError(*mesh), 0) << place;
+      EXPECT_EQ(GetErrorOfSinglePrecision(*mesh), 0) << place;
+    }
 }
 
 // Also after a text with nine digits, which all single numbers survive and no others.

@@ -80,9 +80,7 @@ TEST(FeatureLines, HaveTheirLength) {
     for (const bool isRounded : {false, true}) {
       const auto find = [&](support::Shape shape, bool isRidge) {
         shape = support::Turned(shape, {1, 2, 3}, angle);
-        if (isRounded)
-          for (VRKMathPoint& p : shape.points)
-            p = {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
+        if (isRounded) shape = support::InSinglePrecision(shape);
         const auto mesh = support::MakeMesh(shape);
         VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
         detector.Run();

@@ -225,12 +225,15 @@ TEST(DetectPatch, FindsTheSameFacesInEveryUnit) {
   }
 }
 
+// Also in single precision away from the origin, where new corners are off the sides on which they stand.
 TEST(DetectPatch, FindsTheSameFacesHoweverFineTheMesh) {
   const Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
   const auto original = support::MakeMesh(part);
   const auto unturned = support::MakeMesh(support::TurnedPart());
   const VRKPolyTriangleTree tree(*unturned);
-  const auto once = support::MakeMesh(support::Refined(part));
+  const Shape refined = support::Refined(part);
+  const auto once = support::MakeMesh(refined);
+  const auto stored = support::MakeMesh(support::InSinglePrecision(support::Moved(refined, {150, 150, 150})));
   const auto twice = support::MakeMesh(support::Refined(support::Refined(part)));
   for (const auto& [type, point] :
        std::vector<std::pair<int, VRKMathPoint>>{{Form::Cylinder, {15, 1, 30}},
@@ -243,6 +246,7 @@ TEST(DetectPatch, FindsTheSameFacesHoweverFineTheMesh) {
     EXPECT_GT(nbExpected, 0) << type;
     for (const int k : {3, 0})
       EXPECT_EQ(Click(detection, type, 4 * seed - k, *once).triangles.Size(), 4 * nbExpected) << type << k;
+    EXPECT_EQ(Click(detection, type, 4 * seed, *stored).triangles.Size(), 4 * nbExpected) << type;
     EXPECT_EQ(Click(detection, type, 16 * seed, *twice).triangles.Size(), 16 * nbExpected) << type;
   }
 }
