@@ -35,11 +35,13 @@ double GetDeflection(double size, const CanonicForm& form) {
 }
 
 // Faces that a patch on a part surrounds and that lie along the form: their middle lies much deeper under it
-// than those of the facets beside them, and they have more triangles than a facet. Or they are flats whose
-// long sides stand on it, as on a shaft.
+// than those of the patch's facets beside them, and they have more triangles than a facet. Or they are flats
+// whose long sides stand on it, as on a shaft. Only triangles of the patch are compared: a chamfer or the
+// wall of a hole beside a flat may lean as much as it does, and a facet may go on as that of a bend.
 class SurroundedFaces {
  public:
-  SurroundedFaces(ExpansionRun& run, const CanonicForm& form) : m_Run(run), m_Form(form) {}
+  SurroundedFaces(ExpansionRun& run, const FormRegion& patch)
+      : m_Run(run), m_Form(patch.form), m_Patch(patch.triangles) {}
 
   bool Hold(int triangle) {
     constexpr int kMostOfFacet = 6;  // triangles
@@ -52,40 +54,46 @@ class SurroundedFaces {
  private:
   bool IsDeep(const VRKRawCollint& flat) const {
     constexpr double kMuchDeeper = 4;  // times
-    const VRKNumberSet own(flat);
-    double depth = 0, beside = m_Run._CornerError;
-    for (const int t : flat) {
-      depth = std::max(depth, GetDepth(t));
-      for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
-        if (!own.Contains(next)) beside = std::max(beside, GetDepth(next));
-    }
-    return depth > kMuchDeeper * beside;
+    const auto getDepth = [&](int t) {
+      return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)));
+    };
+    const double beside = std::max(m_Run._CornerError, GetLargest(GetNeighbours(flat), getDepth));
+    return GetLargest(flat, getDepth) > kMuchDeeper * beside;
   }
-  // It turns off the form much farther than the facets beside it.
+  // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
+  // evenly.
   bool CutsAcross(const VRKRawCollint& flat) const {
-    constexpr double kLeast = 20, kMuchFarther = 4;  // degrees; times
-    if (flat.Size() < 2) return false;               // a narrow triangle may lean by itself
-    double lean = 0;
-    for (const int t : flat) lean = std::max(lean, GetLean(t));
+    constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
+    if (flat.Size() < 2) return false;             // a narrow triangle may lean by itself
+    const auto getLean = [&](int t) {
+      return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(t), GetNormalOfFace(m_Run, t));
+    };
+    const double lean = GetLargest(flat, getLean);
     if (lean < kLeast) return false;
+    const double beside = GetLargest(GetNeighbours(flat),
+                                     [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : getLean(t); });
+    return beside > 0 && lean > kFarther * beside;
+  }
+  VRKRawCollint GetNeighbours(const VRKRawCollint& flat) const {
     const VRKNumberSet own(flat);
-    double beside = 0;
+    VRKRawCollint neighbours;
     for (const int t : flat)
       for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
-        if (!own.Contains(next) && !StandsAcross(m_Run, m_Form, next))
-          beside = std::max(beside, GetLean(next));
-    return beside > 0 && lean > kMuchFarther * beside;
+        if (!own.Contains(next)) neighbours.Append(next);
+    return neighbours;
   }
-  double GetLean(int triangle) const {
-    return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(triangle),
-                          GetNormalOfFace(m_Run, triangle));
-  }
-  double GetDepth(int triangle) const {
-    return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle)));
+  // Of those in the patch; 0 without any.
+  template <class Measure>
+  double GetLargest(const VRKRawCollint& triangles, Measure&& measure) const {
+    double largest = 0;
+    for (const int t : triangles)
+      if (m_Patch.Contains(t)) largest = std::max(largest, measure(t));
+    return largest;
   }
 
   ExpansionRun& m_Run;
   const CanonicForm& m_Form;
+  const NumberSet& m_Patch;
   std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
 };
 
@@ -101,7 +109,7 @@ NumberSet LeaveOut(ExpansionRun& run, const FormRegion& region, IsForeign&& isFo
 }  // namespace
 
 NumberSet LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
-  SurroundedFaces faces(run, region.form);
+  SurroundedFaces faces(run, region);
   return LeaveOut(run, region, [&](int t) { return faces.Hold(t); });
 }
 

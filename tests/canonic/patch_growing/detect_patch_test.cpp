@@ -718,19 +718,28 @@ TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
   EXPECT_EQ(Click(detection, Form::Cylinder, 12, *mesh).triangles.Size(), nbTriangles);
 }
 
-// Upright walls over a convex outline, two triangles each in its order, then both ends.
-Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {
+struct Section {
+  double height;
+  std::vector<VRKMathPoint2D> outline;  // convex, with as many corners as the others
+};
+// The walls between sections, two triangles each in the order of the outline, then both ends.
+Shape Bar(const std::vector<Section>& sections) {
   Shape bar;
-  const int n = static_cast<int>(outline.size());
-  for (const double z : {0.0, height})
-    for (const VRKMathPoint2D& p : outline) bar.points.push_back({p.x, p.y, z});
-  for (int i = 1; i <= n; ++i) {
-    const int next = i % n + 1;
-    bar.triangles.insert(bar.triangles.end(), {{i, next, n + next}, {i, n + next, n + i}});
-  }
+  const int n = static_cast<int>(sections[0].outline.size());
+  for (const auto& [height, outline] : sections)
+    for (const VRKMathPoint2D& p : outline) bar.points.push_back({p.x, p.y, height});
+  const int top = static_cast<int>(bar.points.size()) - n;
+  for (int below = 0; below < top; below += n)
+    for (int i = below + 1; i <= below + n; ++i) {
+      const int next = i < below + n ? i + 1 : below + 1;
+      bar.triangles.insert(bar.triangles.end(), {{i, next, n + next}, {i, n + next, n + i}});
+    }
   for (int i = 3; i <= n; ++i)
-    bar.triangles.insert(bar.triangles.end(), {{1, i, i - 1}, {n + 1, n + i - 1, n + i}});
+    bar.triangles.insert(bar.triangles.end(), {{1, i, i - 1}, {top + 1, top + i - 1, top + i}});
   return bar;
+}
+Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {
+  return Bar({{0, outline}, {height, outline}});
 }
 
 // The corners of each lie on balls and tori, and those of some of their walls on cylinders.
@@ -749,22 +758,45 @@ TEST(DetectPatch, TakesNoFlatFacesOfABarForARound) {
   }
 }
 
-// All corners of the flat lie on the shaft.
+// All corners of the flat lie on the shaft. A chamfer beside it leans as much as it does.
 TEST(DetectPatch, LeavesTheFlatOfAShaftOut) {
-  constexpr int kStrips = 40;
-  for (const double half : {0.45, 0.8}) {  // of the flat, radians
-    std::vector<VRKMathPoint2D> outline;
-    for (int i = 0; i <= kStrips; ++i) {
-      const double angle = half + (2 * VRKPI - 2 * half) * i / kStrips;
-      outline.push_back({10 * std::cos(angle), 10 * std::sin(angle)});
+  for (const int strips : {14, 40})
+    for (const double half : {0.45, 0.8}) {  // of the flat, radians
+      const auto getSection = [&](double height, double radius) {
+        const double end = std::acos(10 * std::cos(half) / radius);
+        Section section{height, {}};
+        for (int i = 0; i <= strips; ++i) {
+          const double angle = end + (2 * VRKPI - 2 * end) * i / strips;
+          section.outline.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+        }
+        return section;
+      };
+      const std::vector<Section> shaft{getSection(0, 10), getSection(30, 10)};
+      std::vector<Section> chamfered = shaft;
+      chamfered.push_back(getSection(30.8, 9.5));
+      for (const std::vector<Section>& sections : {shaft, chamfered}) {
+        const auto mesh = support::MakeMesh(support::Turned(Bar(sections), {1, 2, 3}, 0.7));
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, Form::Cylinder, strips, *mesh).triangles,
+                  VRKRawCollint(support::NumberFrom1(2 * strips)))
+            << strips << ' ' << half << ' ' << sections.size();
+        EXPECT_EQ(Click(detection, Form::Cylinder, 2 * strips + 1, *mesh).status, E_FAIL)
+            << strips << ' ' << half << ' ' << sections.size();
+      }
     }
-    const auto mesh = support::MakeMesh(support::Turned(Bar(outline, 30), {1, 2, 3}, 0.7));
-    VRKPolyDetectPatch detection;
-    EXPECT_EQ(Click(detection, Form::Cylinder, kStrips, *mesh).triangles,
-              VRKRawCollint(support::NumberFrom1(2 * kStrips)))
-        << half;
-    EXPECT_EQ(Click(detection, Form::Cylinder, 2 * kStrips + 1, *mesh).status, E_FAIL) << half;
-  }
+}
+
+// The facet on top of a pipe goes on in one plane through the bend behind it.
+TEST(DetectPatch, KeepsTheFacetsOfAPipeThatGoOnInItsBend) {
+  constexpr int kAround = 14, kAlongBend = 9;
+  const double start = VRKPI / 2 - VRKPI / kAround;
+  const Shape bend = support::Torus(20, 5, kAlongBend, kAround, VRKPI / 2, start, start + 2 * VRKPI),
+              upright = support::Turned(support::Tube(5, 30, kAround, 1), {0, 0, 1}, start),
+              pipe = support::Moved(support::Turned(upright, {1, 0, 0}, VRKPI / 2), {20, 0, 0});
+  const auto mesh = support::MakeMesh(support::Welded(support::Joined(pipe, bend)));
+  VRKPolyDetectPatch detection;
+  EXPECT_GE(Click(detection, Form::Cylinder, 9, *mesh).triangles.Size(), 2 * kAround);
+  EXPECT_EQ(Click(detection, Form::Torus, 2 * kAround + 9, *mesh).triangles.Size(), 2 * kAround * kAlongBend);
 }
 
 // Few triangles show a round when they bend much more than the noise.
