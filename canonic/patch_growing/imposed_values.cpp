@@ -1,5 +1,6 @@
 #include "patch_growing/imposed_values.h"
 
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "patch_growing/form_checks.h"
 #include "patch_growing/region_tools.h"
@@ -25,14 +26,24 @@ FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double to
 
 namespace {
 
-// By their corners: the middle of a coarse triangle lies off the surface that it was made of.
+// By how much values imposed on a part's form may move it off the corners: a share of its radius, as lengths
+// may have any unit.
+double GetImposedTolerance(const CanonicForm& form) {
+  constexpr double kOfRadius = 0.02;
+  return kOfRadius * (Is<TruncatedCone>(form) ? GetLargestRadius(form) : GetSmallestRadius(form));
+}
+
+// By its corners: the middle of a coarse triangle lies off the surface that it was made of.
+bool IsNear(const std::array<VRKMathPoint, 3>& corners, const CanonicForm& form, double tolerance) {
+  return std::ranges::all_of(corners,
+                             [&](const VRKMathPoint& p) { return GetDistance(form, p) <= tolerance; });
+}
+
 VRKRawCollint KeepNear(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, double tolerance,
                        const CanonicForm& form) {
   VRKRawCollint kept;
   for (const int t : triangles)
-    if (std::ranges::all_of(mesh.GetTrianglePositions(t),
-                            [&](const VRKMathPoint& p) { return GetDistance(form, p) <= tolerance; }))
-      kept.Append(t);
+    if (IsNear(mesh.GetTrianglePositions(t), form, tolerance)) kept.Append(t);
   return kept;
 }
 
@@ -66,18 +77,23 @@ void MoveSphere(const VRKIPolyMesh& mesh, const VRKMathPoint& centre, double tol
 
 }  // namespace
 
-double GetImposedTolerance(const CanonicForm& form) {
-  constexpr double kOfRadius = 0.02;
-  return kOfRadius * (Is<TruncatedCone>(form) ? GetLargestRadius(form) : GetSmallestRadius(form));
+bool SuitsFace(const VRKIPolyMesh& mesh, const Expansion& found, const CanonicForm& imposed) {
+  constexpr double kMostTurn = 2;  // degrees
+  const double tolerance = GetImposedTolerance(found.form);
+  return std::ranges::all_of(found.triangles, [&](int t) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    const VRKMathPoint middle = VRKFacetCentroid(corners);
+    return IsNear(corners, imposed, tolerance) &&
+           GetNormal(imposed, middle).AngleTo(GetNormal(found.form, middle)) <= kMostTurn;
+  });
 }
 
 void MoveToImposedPoint(const VRKIPolyMesh& mesh, const ExpansionSettings& settings, Expansion& patch) {
   if (!settings.point) return;
   const double tolerance = settings.scan ? settings.scan->tolerance : GetImposedTolerance(patch.form);
-  const int nbFound = patch.triangles.Size();
+  const Expansion found = patch;
   if (const auto* cylinder = std::get_if<CylinderValues>(&patch.form))
     ajust_result(mesh, settings, tolerance, CylinderValues(*cylinder), patch);
   if (Is<SphereValues>(patch.form)) MoveSphere(mesh, *settings.point, tolerance, patch);
-  // On a part the whole face lies on its form, or the point is wrong.
-  if (!settings.scan && patch.triangles.Size() < nbFound) patch.triangles.RemoveAll();
+  if (!settings.scan && !SuitsFace(mesh, found, patch.form)) patch.triangles.RemoveAll();
 }

@@ -302,11 +302,10 @@ bool IsAnswerWithItsError(const ExpansionRun& run, const FormRegion& patch) {
 std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion& patch) {
   run.Impose();
   if (!run.HasConstraint()) return patch;
-  const std::vector<VRKMathPoint> points = GetVertexPositions(run, patch.triangles.GetNumbers());
-  const auto form = Refit(run, patch.form, points);
-  if (!form) return std::nullopt;
-  if (!(GetLargestDistance(*form, points) <= GetImposedTolerance(patch.form))) return std::nullopt;
-  return KeepBand(run, {patch.triangles, *form}, GetSlack(run, patch.triangles.GetNumbers()));
+  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+  const auto form = Refit(run, patch.form, GetVertexPositions(run, triangles));
+  if (!form || !SuitsFace(run._Mesh, {triangles, patch.form}, *form)) return std::nullopt;
+  return KeepBand(run, {patch.triangles, *form}, GetSlack(run, triangles));
 }
 
 std::optional<FormRegion> FindPatch(ExpansionRun& run) {

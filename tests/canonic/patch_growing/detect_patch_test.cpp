@@ -981,4 +981,29 @@ TEST(DetectPatch, TakesImposedPointsOnlyWhereTheySuit) {
   }
 }
 
+// The corners of a shallow face lie near very different forms.
+TEST(DetectPatch, RefusesWrongImposedValuesOnShallowFaces) {
+  const auto disc = support::MakeMesh(support::CappedTube(10, 1, 48, 1));
+  VRKPolyDetectPatch detection;
+  for (const auto& [degrees, status] : {std::pair{1.0, S_OK}, {5.0, E_FAIL}}) {
+    const double lean = degrees / VRKRadianToDegree;
+    detection.FixedConstraintsForCylinder({std::sin(lean), 0, std::cos(lean)}, 0.0);
+    EXPECT_EQ(Click(detection, Form::Cylinder, 60, *disc).status, status) << degrees;
+  }
+
+  constexpr int kRows = 8;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = kRows; i >= 0; --i) {
+    const double angle = VRKPI / 6 * i / kRows;
+    profile.push_back({10 * std::sin(angle), 10 * std::cos(angle)});
+  }
+  const auto dome = support::MakeMesh(support::Revolved(profile, false, 36));
+  for (const auto& [off, status] : {std::pair{0.01, S_OK}, {0.2, E_FAIL}}) {  // of the radius
+    detection.FixedConstraintsForSphere(10 * (1 + off));
+    EXPECT_EQ(Click(detection, Form::Sphere, 100, *dome).status, status) << off;
+    detection.FixedConstraintsForSphere(VRKMathPoint{0, 0, -10 * off});
+    EXPECT_EQ(Click(detection, Form::Sphere, 100, *dome).status, status) << off;
+  }
+}
+
 }  // namespace
