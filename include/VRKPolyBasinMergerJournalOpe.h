@@ -13,8 +13,8 @@ class VRK_EXPORT VRKPolyBasinMergerJournalOpe {
     int m_FromSide = -1, m_IntoSide = -1;  // basins on the two sides of the saddle; −1 when not known
     int m_From = -1, m_Into = -1;          // the basin that was merged away, and that which took it up
     int m_Saddle = -1;
-    // Tilted height of the first basin's bottom above the second's, as the merge was made: a record that is
-    // given out the other way round keeps the sign.
+    // Height of the first basin's bottom above the second's, as the merge was made: a record that is given
+    // out the other way round keeps the sign.
     double m_HeightDifference = 0;
   };
 

@@ -4,7 +4,7 @@
 #include "VRKPolyWatershedSegmentationData.h"
 
 // Makes fewer, larger basins: the shallowest one is joined to the one into which its water spills, again and
-// again. Heights are those of the tilted terrain. The border counts as a wall: water that could leave the
+// again. A level lake is as high as it was given. The border counts as a wall: water that could leave the
 // terrain over it goes to an inner pit.
 //
 //   auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);

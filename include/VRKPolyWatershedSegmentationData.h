@@ -50,6 +50,8 @@ struct VRK_EXPORT VRKPolyWatershedSegmentationData_t {
   // the mesh; the tilted height, for a level lake spills where its water runs; x; y.
   std::array<double, 4> GetSpillOrder(int vertex, const VRKIPolyMesh& mesh,
                                       const std::vector<double>* heights) const;
+  // How high a saddle stands above a basin's bottom, by the same heights.
+  double GetDepth(int bottom, int saddle, const VRKIPolyMesh& mesh, const std::vector<double>* heights) const;
   // Finds the saddle of each frontier at the heights of the mesh, and with them all that FillBasinInfos does.
   void ChooseSaddles(const VRKIPolyMesh& mesh);
   // Computes saddle, depth, areas and lengths of a cell, from the heights given or (null) those of the mesh.

@@ -22,6 +22,11 @@ std::array<double, 4> Data::GetSpillOrder(int vertex, const VRKIPolyMesh& mesh,
           m_TiltedHeights.empty() ? 0 : GetHeight(m_TiltedHeights, vertex), p.x, p.y};
 }
 
+double Data::GetDepth(int bottom, int saddle, const VRKIPolyMesh& mesh,
+                      const std::vector<double>* heights) const {
+  return GetSpillOrder(saddle, mesh, heights)[0] - GetSpillOrder(bottom, mesh, heights)[0];
+}
+
 void Data::ChooseSaddles(const VRKIPolyMesh& mesh) {
   VRKParallelFor(0, static_cast<int>(m_Frontiers.size()), [&](int i) {
     std::array<double, 4> lowest{VRKMathInfinite};
@@ -62,32 +67,34 @@ std::vector<std::pair<int, int>> FindBorder(const VRKIPolyMesh& mesh, const Data
 
 void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vector<double>* heights) const {
   const auto heightOf = [&](int v) { return heights ? GetHeight(*heights, v) : mesh.GetVertexPosition(v).z; };
-  const double bottom = heightOf(cell.m_Id);
-
-  cell.m_SaddleVertex = 0;
   std::array<double, 4> lowest{VRKMathInfinite};
-  double& spill = lowest[0];
+  int outlet = 0;  // stays so on a closed mesh
+  const auto offer = [&](int vertex) {
+    const std::array<double, 4> order = GetSpillOrder(vertex, mesh, heights);
+    if (!(order < lowest)) return;
+    lowest = order;
+    outlet = vertex;
+  };
   cell.m_FrontierLength3D = cell.m_FrontierLength2D = 0;
   for (const int i : cell.m_Frontiers) {
     const Frontier_t& frontier = m_Frontiers[i];
-    if (const std::array<double, 4> order = GetSpillOrder(frontier.m_Saddle, mesh, heights); order < lowest) {
-      lowest = order;
-      cell.m_SaddleVertex = frontier.m_Saddle;
-    }
+    offer(frontier.m_Saddle);
     for (const auto& [a, b] : frontier.m_ChainEdges) {
       const VRKMathVector edge = mesh.GetVertexPosition(b) - mesh.GetVertexPosition(a);
       cell.m_FrontierLength3D += edge.Norm();
       cell.m_FrontierLength2D += PlanLength(edge);
     }
   }
+  cell.m_SaddleVertex = outlet;
   // A basin without neighbours spills over the border of the terrain.
   if (cell.m_Frontiers.empty())
     for (const auto& [a, b] : FindBorder(mesh, cell)) {
-      const VRKMathPoint p = mesh.GetVertexPosition(a), q = mesh.GetVertexPosition(b);
-      cell.m_FrontierLength3D += p.DistanceTo(q);
-      spill = std::min({spill, p.z, q.z});
+      cell.m_FrontierLength3D += mesh.GetVertexPosition(a).DistanceTo(mesh.GetVertexPosition(b));
+      offer(a);
+      offer(b);
     }
-  cell.m_Depth = cell.m_Kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum ? 0 : spill - bottom;
+  cell.m_Depth = outlet == 0 ? VRKMathInfinite : GetDepth(cell.m_Id, outlet, mesh, heights);
+  if (cell.m_Kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum) cell.m_Depth = 0;
   if (cell.m_Depth < 0)
     VRKHVMOutput::GetOut() << "VRKPolyWatershedSegmentationData::Cell_t::FillBasinInfos : bad depth value ("
                            << cell.m_Depth << ")\n";

@@ -12,10 +12,6 @@ namespace {
 
 using Data = VRKPolyWatershedSegmentationData_t;
 
-double GetSaddleHeight(const Data::Frontier_t& frontier, const std::vector<double>& heights) {
-  return Data::GetHeight(heights, frontier.m_Saddle);
-}
-
 bool IsInner(const Data::Frontier_t& frontier) {
   return frontier.m_BasinCells[0] > 0 && frontier.m_BasinCells[1] > 0;
 }
@@ -162,6 +158,9 @@ class VRKPolyBasinMergerOperatorImpl final : public VRKPolyBasinMergerOperatorPr
  private:
   HRESULT MergeWhile(Data& result, std::size_t nbBasins, double maxDepth);
   HRESULT CheckRecord() const;
+  double GetDepth(int bottom, const Data::Frontier_t& lowest) const {
+    return m_Data.GetDepth(bottom, lowest.m_Saddle, m_Mesh, &m_Data.m_TerrainHeights);
+  }
   bool IsOnMesh(const Data::Cell_t& cell) const;
   void Record(int from, int into, const Data::Frontier_t* frontier);
   void Refresh(Data& data) const;
@@ -177,7 +176,6 @@ using Merger = VRKPolyBasinMergerOperatorImpl;
 
 HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double& depth,
                              bool innerOnly) const {
-  const double bottom = Data::GetHeight(m_Data.m_TerrainHeights, cell.m_Id);
   depth = VRKMathInfinite;
   for (const int i : cell.m_Frontiers) {
     const Data::Frontier_t& frontier = data.m_Frontiers[i];
@@ -186,7 +184,7 @@ HRESULT Merger::ComputeDepth(const Data& data, const Data::Cell_t& cell, double&
       m_Run.ReportError(10);
       return E_FAIL;
     }
-    depth = std::min(depth, GetSaddleHeight(frontier, m_Data.m_TerrainHeights) - bottom);
+    depth = std::min(depth, GetDepth(cell.m_Id, frontier));
   }
   depth = std::abs(depth);
   return S_OK;
@@ -216,9 +214,7 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
   std::map<int, double> depths;
   const auto addCandidate = [&](int basin) {
     const Data::Frontier_t* lowest = spills.GetLowestFrontier(basin);
-    depths[basin] = lowest ? std::abs(GetSaddleHeight(*lowest, m_Data.m_TerrainHeights) -
-                                      Data::GetHeight(m_Data.m_TerrainHeights, basin))
-                           : VRKMathInfinite;
+    depths[basin] = lowest ? std::abs(GetDepth(basin, *lowest)) : VRKMathInfinite;
     candidates.emplace(depths[basin], basin);
   };
   for (const auto& [id, cell] : merged.m_Cells) addCandidate(id);

@@ -101,12 +101,12 @@ std::optional<Segmentation::Data::PathFromSaddle> Segmentation::TraceDescent(int
                      {.startsOnBoundary = true, .continuesOnBoundary = true}) < 0 ||
       elements.empty())
     return {};
+  RestoreHeights(*m_Mesh, elements);  // first, for a level lake is tilted by more than its saddle is high
   const PathPoint& end = elements.back().m_End;
   path.m_Saddle = saddle;
   path.m_Drop = elements.front().m_Start.m_Point.z - end.m_Point.z;
   const int kind = end.m_Pos.m_Kind == PointPos::OnVertex ? GetKind(end.m_Pos.m_Index) : Kind::Undetermined;
   if (kind == Kind::Minimum || kind == Kind::BoundaryMinimum) path.m_Minimum = end.m_Pos.m_Index;
-  RestoreHeights(*m_Mesh, elements);
   return path;
 }
 

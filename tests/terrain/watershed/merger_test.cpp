@@ -19,17 +19,21 @@ struct Segmented {
   Data data;
 };
 
-// Pits off the border, where a basin has no depth.
-Segmented SegmentWithRim(int cells, std::uint32_t seed) {
-  support::Shape shape = support::RandomTerrain(cells, 10, 20, seed);
-  for (VRKMathPoint& p : shape.points)
-    if (p.x == 0 || p.y == 0 || p.x == 10 * cells || p.y == 10 * cells) p.z += 100;
+Segmented Segment(const support::Shape& shape) {
   Segmented result{support::MakeMesh(shape), {}, {}};
   const auto watershed =
       VRKPolyWatershedSegmentationOperator::CreateInstance(*result.terrain, VRKGetDefaultTolerance());
   EXPECT_EQ(watershed->Run(result.data), S_OK);
   result.mesh = watershed->GetMesh();
   return result;
+}
+
+// Pits off the border, where a basin has no depth.
+Segmented SegmentWithRim(int cells, std::uint32_t seed) {
+  support::Shape shape = support::RandomTerrain(cells, 10, 20, seed);
+  for (VRKMathPoint& p : shape.points)
+    if (p.x == 0 || p.y == 0 || p.x == 10 * cells || p.y == 10 * cells) p.z += 100;
+  return Segment(shape);
 }
 
 TEST(BasinMerger, LeavesTheBasinsThatTheElderRuleLeaves) {
@@ -273,14 +277,14 @@ TEST(MergeJournal, GivesChainsTowardsTheFinalBasin) {
 }
 
 TEST(BasinMerger, MeasuresTheDepthOfABasin) {
-  const Segmented s = SegmentWithRim(12, 5);
+  const Segmented s = Segment(support::PlateauTerrain(40, 10, 40, 1, 6));  // with level ground
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   for (const auto& [id, cell] : s.data.m_Cells) {
     double lowest = VRKMathInfinite, depth = 0;
     for (const int f : cell.m_Frontiers)
-      lowest = std::min(lowest, s.data.m_TiltedHeights[s.data.m_Frontiers[f].m_Saddle]);
+      lowest = std::min(lowest, s.mesh->GetVertexPosition(s.data.m_Frontiers[f].m_Saddle).z);
     ASSERT_EQ(merger->ComputeDepth(s.data, cell, depth, true), S_OK);
-    EXPECT_EQ(depth, lowest - s.data.m_TiltedHeights[id]);
+    EXPECT_EQ(depth, lowest - s.mesh->GetVertexPosition(id).z);
   }
   Data broken = s.data;
   broken.m_Frontiers[0].m_Saddle = -1;
