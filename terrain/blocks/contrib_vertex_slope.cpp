@@ -34,8 +34,8 @@ class VRKPolyContribVertexSlopeOperator::Search {
     if (corner < 0) return S_OK;
     const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
     if (!param) return S_OK;  // the line runs along the opposite side and never enters
-    if (*param < -m_Owner.m_WeightResolution || *param > 1 + m_Owner.m_WeightResolution) return S_OK;
-    const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param, m_Owner.m_WeightResolution);
+    if (*param < -kWeightResolution || *param > 1 + kWeightResolution) return S_OK;
+    const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param);
     if (exit.m_Pos.m_Kind == PointPos::OnVertex)
       m_ExitCorners.push_back(exit.m_Pos.m_Index);
     else if (IsWanted(exit.m_Point))

@@ -9,12 +9,8 @@ class VRKPolyContribVertexSlopeOperator final : public VRKPolyVertexSlopeOperato
  public:
   VRKPolyContribVertexSlopeOperator(const VRKIPolyMesh& mesh, const VertexSlopes& slopes,
                                     const VRKPolyRidgeValleyOperator& edges,
-                                    VRKPolySteepestSlopeOperator& slopeOpe, const VRKTolerance& tolerance)
-      : VRKPolyVertexSlopeOperator(slopes),
-        m_Mesh(mesh),
-        m_RidgeValleyOpe(edges),
-        m_SlopeOpe(slopeOpe),
-        m_WeightResolution(GetWeightResolution(tolerance)) {}
+                                    VRKPolySteepestSlopeOperator& slopeOpe)
+      : VRKPolyVertexSlopeOperator(slopes), m_Mesh(mesh), m_RidgeValleyOpe(edges), m_SlopeOpe(slopeOpe) {}
 
   // In the order of the wedge, not sorted.
   HRESULT GetSlopesAtVertex(int vertex, const Wedge_t& wedge, int flag,
@@ -27,5 +23,4 @@ class VRKPolyContribVertexSlopeOperator final : public VRKPolyVertexSlopeOperato
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyRidgeValleyOperator& m_RidgeValleyOpe;
   VRKPolySteepestSlopeOperator& m_SlopeOpe;
-  double m_WeightResolution;
 };

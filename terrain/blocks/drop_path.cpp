@@ -16,9 +16,8 @@ DropPath::VRKPolyDropPathOnTerrainOperatorImpl(const VRKIPolyMesh& mesh, const V
     : VRKPolyDropPathOnTerrainOperatorPriv(mesh),
       m_Tolerance(tolerance),
       m_Resolution(tolerance.GetResolution()),
-      m_WeightResolution(GetWeightResolution(tolerance)),
       m_Run("VRKPolyDropPathOnTerrainOperatorImpl"),
-      m_Slopes(mesh, tolerance) {}
+      m_Slopes(mesh) {}
 
 void DropPath::SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) {
   if (slopes) m_SlopeOpe = slopes;

@@ -126,7 +126,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   bool CrossTriangle(int triangle, int skippedCorner, Walk& walk) const;
 
   VRKTolerance m_Tolerance;
-  double m_Resolution, m_WeightResolution;
+  double m_Resolution;
   bool m_SlopeTestStatus = true;
   OperatorRun m_Run;
   VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;  // own or lent

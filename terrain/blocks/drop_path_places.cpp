@@ -34,7 +34,7 @@ namespace {
 
 // On a triangle without area: the nearest place on its sides, none beyond the resolution.
 PathPoint FindPlaceOnSides(const VRKIPolyMesh& mesh, int triangle, const VRKMathPoint& point,
-                           const FlatTriangle& flat, double resolution, double weightResolution) {
+                           const FlatTriangle& flat, double resolution) {
   PathPoint nearest{point, {}};
   double smallest = resolution;
   for (int i = 0; i < 3; ++i) {
@@ -42,7 +42,7 @@ PathPoint FindPlaceOnSides(const VRKIPolyMesh& mesh, int triangle, const VRKMath
     const double distance = flat.GetDistanceFromSide(i, weight);
     if (!(distance <= smallest)) continue;
     smallest = distance;
-    nearest = MakeExit(mesh, triangle, i, weight, weightResolution);
+    nearest = MakeExit(mesh, triangle, i, weight);
   }
   return nearest;
 }
@@ -71,19 +71,19 @@ PathPoint DropPath::PlaceInTriangle(const VRKMathPoint& point, int triangle) con
   const FlatTriangle flat(m_Mesh.GetTrianglePositions(triangle), point);
   const PathPoint inside{flat.GetPoint(), PointPos::Inside(triangle)};
   if (mode == 0) return inside;
-  if (flat.IsLine()) return FindPlaceOnSides(m_Mesh, triangle, point, flat, m_Resolution, m_WeightResolution);
+  if (flat.IsLine()) return FindPlaceOnSides(m_Mesh, triangle, point, flat, m_Resolution);
 
   const std::array<double, 3>& weights = flat.GetWeights();
   if (!std::all_of(weights.begin(), weights.end(),
-                   [&](double w) { return w >= -m_WeightResolution && w <= 1 + m_WeightResolution; }))
+                   [&](double w) { return w >= -kWeightResolution && w <= 1 + kWeightResolution; }))
     return {point, {}};
   const auto findNearest = [&](double value) {  // the corner whose weight is nearest to it
     const auto isNearer = [&](double v, double w) { return std::abs(v - value) < std::abs(w - value); };
     return static_cast<int>(std::min_element(weights.begin(), weights.end(), isNearer) - weights.begin());
   };
   const int heaviest = findNearest(1), lightest = findNearest(0);
-  if (mode == 2 || std::abs(weights[heaviest] - 1) < m_WeightResolution) return AtVertex(corners[heaviest]);
-  if (mode != 1 && !(std::abs(weights[lightest]) < m_WeightResolution)) return inside;
+  if (mode == 2 || std::abs(weights[heaviest] - 1) < kWeightResolution) return AtVertex(corners[heaviest]);
+  if (mode != 1 && !(std::abs(weights[lightest]) < kWeightResolution)) return inside;
   const int i = (lightest + 1) % 3;
   return MakePointOnEdge(m_Mesh, triangle, i, std::clamp(flat.GetWeightOnSide(i), 0.0, 1.0));
 }

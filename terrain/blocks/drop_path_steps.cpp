@@ -65,9 +65,18 @@ HRESULT DropPath::HandleOnEdge(Walk& walk) const {
   return S_OK;
 }
 
+// Rounding may hide the exit from a sliver: water then goes on at its lowest corner.
 HRESULT DropPath::HandleOnTriangle(Walk& walk) const {
-  if (CrossTriangle(walk.current.m_Pos.m_Index, -1, walk)) return S_OK;
-  return m_Run.Fail(kMeshQuery, "HandleOnTriangle", " : error in CrossTriangle ");
+  const int triangle = walk.current.m_Pos.m_Index;
+  if (CrossTriangle(triangle, -1, walk)) return S_OK;
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const auto isFarther = [&](int a, int b) {
+    return walk.flag == kDescending ? IsLower(a, b) : IsLower(b, a);
+  };
+  walk.current = AtVertex(*std::ranges::min_element(corners, isFarther));
+  walk.crossedTriangle = triangle;
+  walk.previousElem = {StepElem::Triangle, triangle};
+  return S_OK;
 }
 
 // Moves the walk to where it leaves a triangle; false when it cannot. The side that starts at the skipped
@@ -115,7 +124,7 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
         !(side[i] > 0 && side[j] > 0) && !(side[i] < 0 && side[j] < 0) && (side[i] != 0 || side[j] != 0);
     if (i == skippedCorner || !isCrossed) continue;
     const double weight = std::abs(side[j]) / (std::abs(side[i]) + std::abs(side[j]));  // of corner i
-    PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_WeightResolution);
+    PathPoint exit = MakeExit(m_Mesh, triangle, i, weight);
     if (exit.m_Pos.m_Kind == PointPos::OnVertex) {
       if (isBeyond(exit.m_Point)) {
         m_SingularVertices.Set(exit.m_Pos.m_Index);
@@ -144,7 +153,7 @@ PathPoint DropPath::FindExitOfFlatTriangle(int triangle, int skippedCorner, cons
     if (across.Norm() < m_Resolution * m_Resolution) continue;
     const double weight = Dot(across, toStart) / across.SquareNorm();  // of corner i
     if (!(weight >= 0 && weight <= 1)) continue;
-    const PathPoint exit = MakeExit(m_Mesh, triangle, i, weight, m_WeightResolution);
+    const PathPoint exit = MakeExit(m_Mesh, triangle, i, weight);
     if (!farthest.m_Pos || ahead(exit.m_Point) > ahead(farthest.m_Point)) farthest = exit;
   }
   if (farthest.m_Pos && ahead(farthest.m_Point) >= -m_Resolution * direction.Norm()) return farthest;
@@ -178,5 +187,5 @@ PathPoint DropPath::GetExitFromCorner(int triangle, int corner) const {
   m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
   const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
   if (!param) return {};
-  return MakeExit(m_Mesh, triangle, (corner + 1) % 3, std::clamp(*param, 0.0, 1.0), m_WeightResolution);
+  return MakeExit(m_Mesh, triangle, (corner + 1) % 3, std::clamp(*param, 0.0, 1.0));
 }

@@ -18,11 +18,9 @@ PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, d
   return {Lerp(high, low, w), {PointPos::OnEdge, triangle, cornerI, cornerJ, i, j, isFirstLower ? w : 1 - w}};
 }
 
-PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param,
-                   double weightResolution) {
-  const double nearest = weightResolution / 1000;  // at all of it thin strips of ground change sides
-  const bool isAtJ = param < nearest;
-  if (!isAtJ && !(param > 1 - nearest)) return MakePointOnEdge(mesh, triangle, cornerI, param);
+PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param) {
+  const bool isAtJ = param < kNearestExit;
+  if (!isAtJ && !(param > 1 - kNearestExit)) return MakePointOnEdge(mesh, triangle, cornerI, param);
   const int vertex = mesh.GetTriangle(triangle)[isAtJ ? (cornerI + 1) % 3 : cornerI];
   return {mesh.GetVertexPosition(vertex), PointPos::AtVertex(vertex)};
 }

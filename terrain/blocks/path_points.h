@@ -11,10 +11,11 @@ using PathElem = VRKPolyDropPathOnTerrainOperator::PathElem_t;
 using StepElem = VRKPolyDropPathOnTerrainOperator::StepElem_t;
 using Slope = VRKPolyDropPathOnTerrainOperator::Slope_t;
 
-// The resolution as a bound on weights, which have no unit: that of a terrain in millimetres may be 1.
-inline double GetWeightResolution(const VRKTolerance& tolerance) {
-  return std::min(tolerance.GetResolution(), VRKGetDefaultTolerance().GetResolution());
-}
+// Weights of corners have no unit, whatever that of the terrain: within so much of 0 a point lies on a side.
+inline constexpr double kWeightResolution = 0.001;
+// Within so much of a vertex a line that leaves a triangle runs through it: at all of the above thin strips
+// of ground change sides.
+inline constexpr double kNearestExit = kWeightResolution / 1000;
 
 // A point on the side of a triangle that starts at corner I, `param` being the weight of that corner. Every
 // point on an edge is made here: from its lower-numbered end, with a weight rounded to a multiple of 2⁻⁴⁰, so
@@ -22,10 +23,8 @@ inline double GetWeightResolution(const VRKTolerance& tolerance) {
 // alike.
 PathPoint MakePointOnEdge(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param);
 
-// The same for a line that leaves a triangle there: within a thousandth of the resolution of weights of an
-// end of the side it runs through that vertex.
-PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param,
-                   double weightResolution);
+// The same for a line that leaves a triangle there, perhaps through a vertex.
+PathPoint MakeExit(const VRKIPolyMesh& mesh, int triangle, int cornerI, double param);
 
 // Where a line in the plane of a triangle, through one of its corners, meets the line of the opposite side:
 // the weight of the next corner, from 0 to 1 on the side itself. None when the two are parallel, and for the

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blocks/path_points.h"
 #include "mesh/facet_geometry.h"
 
 std::unique_ptr<VRKPolyRidgeValleyOperator> VRKPolyRidgeValleyOperator::CreateInstance(
@@ -38,20 +39,26 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
 }
 
 namespace {
+double CrossFromAbove(const VRKMathVector& v, const VRKMathVector& w) {
+  return v.x * w.y - v.y * w.x;
+}
 // Seen from above: 1 for a vector that points to the left of a direction, −1 to the right, 0 along it.
 int GetSide(const VRKMathVector& direction, const VRKMathVector& v) {
-  const double left = direction.x * v.y - direction.y * v.x;
+  const double left = CrossFromAbove(direction, v);
   const double sine = VRKGetDefaultTolerance().GetParallelEpsilon();
   const double squares = (direction.x * direction.x + direction.y * direction.y) * (v.x * v.x + v.y * v.y);
   return left * left <= sine * sine * squares ? 0 : left > 0 ? 1 : -1;
 }
 }  // namespace
 
-// The third corner tells on which side of it the triangle lies, whichever way round it runs.
+// The third corner tells on which side of it the triangle lies, whichever way round it runs. Water runs along
+// a side when its line from one end would leave the triangle through the other end.
 int GetRunoff(const VRKIPolyMesh& mesh, int triangle, int side, const VRKMathVector& descent) {
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-  const VRKMathPoint &a = p[side], &b = p[(side + 1) % 3], &third = p[(side + 2) % 3];
-  return GetSide(b - a, descent) * GetSide(b - a, third - a);
+  const VRKMathVector along = p[(side + 1) % 3] - p[side], toThird = p[(side + 2) % 3] - p[side];
+  const double width = std::abs(CrossFromAbove(descent, toThird));
+  if (std::abs(CrossFromAbove(descent, along)) <= kNearestExit * width) return 0;
+  return GetSide(along, descent) * GetSide(along, toThird);
 }
 
 // Descents that lead away from the side in both triangles make a ridge, onto it from both a valley. Sides

@@ -115,12 +115,12 @@ std::optional<VertexSlopes::Record> VertexSlopes::FindLineAcross(int vertex, int
   if (slope == VRKMathVector{}) return std::nullopt;
   const int corner = VRKFacetCorner(m_Mesh.GetTriangle(triangle), vertex);
   const std::optional<double> param = CrossOppositeSide(m_Mesh, triangle, corner, slope);
-  if (!param || *param < -m_WeightResolution) {
+  if (!param || *param < -kWeightResolution) {
     mark(vertex);
     return std::nullopt;
   }
-  if (*param > 1 + m_WeightResolution) return std::nullopt;
-  const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param, m_WeightResolution);
+  if (*param > 1 + kWeightResolution) return std::nullopt;
+  const PathPoint exit = MakeExit(m_Mesh, triangle, (corner + 1) % 3, *param);
   if (exit.m_Pos.m_Kind == PointPos::OnEdge) return Record{triangle, corner, exit.m_Pos.m_Param};
   mark(exit.m_Pos.m_Index);
   return std::nullopt;

@@ -14,8 +14,7 @@
 // kinds are kept, the others are found again when one asks for them.
 class VertexSlopes {
  public:
-  VertexSlopes(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
-      : m_Mesh(mesh), m_WeightResolution(GetWeightResolution(tolerance)) {}
+  explicit VertexSlopes(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}
 
   // Throws VRKError "Null triangle slope" on a horizontal triangle when these are tested for. Marks the
   // vertices at which a steepest line begins or ends.
@@ -49,7 +48,6 @@ class VertexSlopes {
   Slope MakeSlope(int vertex, int flag, const Record& record) const;
 
   const VRKIPolyMesh& m_Mesh;
-  double m_WeightResolution;
   VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;
   std::vector<std::array<Record, 2>> m_Steepest;  // by vertex: ascending, descending
   std::vector<std::uint8_t> m_IsOnBorder;         // by vertex

@@ -41,29 +41,37 @@ bool Catchment::TakesFrom(int vertex) {
   return isTaken;
 }
 
-std::vector<Catchment::Path_t> Catchment::FindBorder(std::vector<int> waiting,
+std::vector<Catchment::Path_t> Catchment::FindBorder(const std::vector<int>& saddles,
                                                      const std::function<bool(int vertex)>& isInPart) {
+  struct Start {
+    int vertex;
+    bool isOnBorder;  // a border has come to it
+  };
+  std::vector<Start> waiting;
   std::vector<Path_t> lines;
   VRKHTable_K_D<int, bool> isVisited;
-  for (const int v : waiting) isVisited.Insert(v, true);
-  const auto visit = [&](const PathPoint& point) {
+  for (const int v : saddles)
+    if (isVisited.Insert(v, true)) waiting.push_back({v, false});
+  const auto visit = [&](const PathPoint& point, bool isOnBorder) {
     const int vertex = point.m_Pos.m_Index;
     if (point.m_Pos.m_Kind == PointPos::OnVertex && isInPart(vertex) && isVisited.Insert(vertex, true))
-      waiting.push_back(vertex);
+      waiting.push_back({vertex, isOnBorder});
   };
-  if (m_Place.m_Pos.m_Kind == PointPos::OnVertex) visit(m_Place);
+  if (m_Place.m_Pos.m_Kind == PointPos::OnVertex) visit(m_Place, false);
   if (m_Place.m_Pos.m_Kind == PointPos::OnEdge)
     for (const PointPos& position : {m_Place.m_Pos, GetTwinPosition(m_Drop.GetMesh(), m_Place.m_Pos)}) {
       Path_t climb;
       if (position) m_Drop.Run(PathPoint{m_Place.m_Point, position}, kAscending, climb);
-      for (const PathElem& element : climb) visit(element.m_End);
+      for (const PathElem& element : climb) visit(element.m_End, true);
       lines.push_back(std::move(climb));
     }
 
   while (!waiting.empty()) {
-    const int vertex = waiting.back();
+    const auto [vertex, isOnBorder] = waiting.back();
     waiting.pop_back();
-    for (const Slope& way : m_Drop.GetSlopesAtVertices().GetAll(vertex, kAscending)) {
+    const std::vector<Slope> ways = m_Drop.GetSlopesAtVertices().GetAll(vertex, kAscending);
+    bool goesOn = false;
+    for (const Slope& way : ways) {
       const auto [left, right] = m_Parting.FollowBeside(vertex, way);
       const bool isLeft = Takes(left), isRight = Takes(right), isOwn = TakesFrom(vertex);
       if (isLeft == isRight && isLeft == isOwn) continue;
@@ -73,9 +81,16 @@ std::vector<Catchment::Path_t> Catchment::FindBorder(std::vector<int> waiting,
       // Ground may hang on the vertex by a line only: that is no border, but there may be one farther up.
       const bool isBorder = isLeft != isRight;
       if (isBorder || (end.m_Pos.m_Kind == PointPos::OnVertex && TakesFrom(end.m_Pos.m_Index) != isLeft))
-        visit(end);
+        visit(end, isBorder);
+      goesOn |= isBorder;
       if (isBorder) lines.push_back(std::move(climb));
     }
+    // A border that passes a vertex very closely is moved onto it, where all waters may look alike.
+    if (!isOnBorder || goesOn || ways.empty() || m_Drop.GetSlopesAtVertices().IsOnBorder(vertex)) continue;
+    Path_t climb;
+    if (m_Drop.ClimbToVertex(vertex, ways[0], climb) < 0 || climb.empty()) continue;
+    visit(climb.back().m_End, true);
+    lines.push_back(std::move(climb));
   }
   return lines;
 }

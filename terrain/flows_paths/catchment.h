@@ -18,7 +18,8 @@ class Catchment {
   bool TakesFrom(int vertex);  // the vertex's own water
   // Lines that divide a part of the terrain into ground that drains to the place and ground that does not.
   // The part is given by its saddles, those on the border included, and by the test for its vertices.
-  std::vector<Path_t> FindBorder(std::vector<int> saddles, const std::function<bool(int vertex)>& isInPart);
+  std::vector<Path_t> FindBorder(const std::vector<int>& saddles,
+                                 const std::function<bool(int vertex)>& isInPart);
 
  private:
   static constexpr int kAscending = VRKPolyDropPathOnTerrainOperator::kAscending;

@@ -276,7 +276,7 @@ HRESULT PointOpe::FillArea(const PathPoint& place, Catchment& ground, Area& area
   std::vector<int> saddles;
   for (const auto& saddle : m_Watershed->GetSaddles())
     if (cut.HasVertex(saddle.m_Vertex)) saddles.push_back(saddle.m_Vertex);
-  for (const Path_t& line : ground.FindBorder(std::move(saddles), [&](int v) { return cut.HasVertex(v); }))
+  for (const Path_t& line : ground.FindBorder(saddles, [&](int v) { return cut.HasVertex(v); }))
     cut.Add(line);
   if (cut.Cut() < 0) return E_FAIL;
 

@@ -3,31 +3,38 @@
 #include <algorithm>
 
 #include "blocks/contrib_vertex_slope.h"
+#include "blocks/flat_triangle.h"
 #include "blocks/plan_angle.h"
 
 ContribFlowOpe::ContribFlowOpe(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance,
                                const VRKPolyFlatAreaTilterImpl& tilter)
     : VRKPolyDropPathOnTerrainOperatorImpl(terrain, tolerance) {
-  for (const auto& split : tilter.GetSplitTriangles()) m_Parts.Insert(split.m_Triangle, split.m_NewTriangles);
-  for (const auto& [triangle, first] : tilter.GetRepeatedTriangles()) {
-    const std::array<int, 3>* parts = m_Parts.Find(first);
-    m_Parts.Insert(triangle, parts ? std::array(*parts) : std::array{first, first, first});
-  }
+  for (const Split& split : tilter.GetSplitTriangles()) m_Splits.Insert(split.m_Triangle, split);
+  for (const auto& [triangle, first] : tilter.GetRepeatedTriangles()) m_Repeated.Insert(triangle, first);
 }
 
+// A part may have been split again: then the mesh does not know it any more, but its corners.
 int ContribFlowOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {
-  while (const std::array<int, 3>* parts = m_Parts.Find(triangle)) {  // a part may be split again
-    const auto part = std::find_if(parts->begin(), parts->end(),
-                                   [&](int t) { return !!GetPointPositionInTriangle(point, t); });
-    if (part == parts->end()) break;
-    triangle = *part;
+  if (const int* first = m_Repeated.Find(triangle)) triangle = *first;
+  while (const Split* split = m_Splits.Find(triangle)) {
+    double deepest = -VRKMathInfinite;
+    for (int k = 0; k < 3; ++k) {
+      const FlatTriangle part(
+          {m_Mesh.GetVertexPosition(split->m_Vertices[(k + 1) % 3]),
+           m_Mesh.GetVertexPosition(split->m_NewVertex), m_Mesh.GetVertexPosition(split->m_Vertices[k])},
+          point);
+      const double depth = *std::ranges::min_element(part.GetWeights());  // negative outside
+      if (!(depth > deepest)) continue;
+      deepest = depth;
+      triangle = split->m_NewTriangles[k];
+    }
   }
   return triangle;
 }
 
 std::unique_ptr<VRKPolyVertexSlopeOperator> ContribFlowOpe::CreateVertexSlopeOpe() const {
-  return std::make_unique<VRKPolyContribVertexSlopeOperator>(m_Mesh, m_Slopes, *m_RidgeValleyOpe, *m_SlopeOpe,
-                                                             m_Tolerance);
+  return std::make_unique<VRKPolyContribVertexSlopeOperator>(m_Mesh, m_Slopes, *m_RidgeValleyOpe,
+                                                             *m_SlopeOpe);
 }
 
 bool ContribFlowOpe::StopAtVertex(int vertex, const Walk& walk) const {

@@ -14,7 +14,7 @@ class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
   HRESULT Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const override {
     return VRKPolyDropPathOnTerrainOperatorImpl::Run(point, FindTriangle(point, triangle), flag, path);
   }
-  // The part that holds the point, of a triangle that the tilter has split; else the triangle itself.
+  // Of a triangle that the tilter has split, the part in which the point lies; else the triangle itself.
   int FindTriangle(const VRKMathPoint& point, int triangle) const;
 
   // The ways up from a vertex between which water comes down to it, in any order.
@@ -25,7 +25,9 @@ class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
   std::unique_ptr<VRKPolyVertexSlopeOperator> CreateVertexSlopeOpe() const override;
   bool StopAtVertex(int vertex, const Walk& walk) const override;
 
-  VRKHTable_K_D<int, std::array<int, 3>> m_Parts;  // by triangle that was split
+  using Split = VRKPolyFlatAreaTilterImpl::SplitTriangle_t;
+  VRKHTable_K_D<int, Split> m_Splits;  // by the triangle that is gone
+  VRKHTable_K_D<int, int> m_Repeated;  // likewise: the first one like it
 };
 
 // The lines that bound the ground above a place, a point on a valley edge or a vertex: up along the steepest

@@ -22,8 +22,7 @@ TEST(ContribVertexSlope, FollowsOnlyValleysDownAndRidgesUp) {
   VRKPolySteepestSlopeOperatorImpl slopeOpe(*mesh, VRKGetDefaultTolerance());
   ASSERT_EQ(slopeOpe.Run(), S_OK);
   const VRKPolyRidgeValleyOperator& edges = *drop.GetRidgeValleyOpe();
-  const VRKPolyContribVertexSlopeOperator contrib(*mesh, drop.GetSlopesAtVertices(), edges, slopeOpe,
-                                                  VRKGetDefaultTolerance());
+  const VRKPolyContribVertexSlopeOperator contrib(*mesh, drop.GetSlopesAtVertices(), edges, slopeOpe);
   int nbStored = 0, nbFound = 0;
   for (const int v : mesh->GetVertexIterator())
     for (const int flag : {kUp, kDown}) {
@@ -69,8 +68,8 @@ TEST(ContribVertexSlope, LeadsToEachVertexOnceAndAlongItsEdge) {
     ASSERT_EQ(drop.Init(), S_OK);
     VRKPolySteepestSlopeOperatorImpl slopeOpe(*mesh, VRKGetDefaultTolerance());
     ASSERT_EQ(slopeOpe.Run(), S_OK);
-    const VRKPolyContribVertexSlopeOperator contrib(
-        *mesh, drop.GetSlopesAtVertices(), *drop.GetRidgeValleyOpe(), slopeOpe, VRKGetDefaultTolerance());
+    const VRKPolyContribVertexSlopeOperator contrib(*mesh, drop.GetSlopesAtVertices(),
+                                                    *drop.GetRidgeValleyOpe(), slopeOpe);
     for (const int v : mesh->GetVertexIterator())
       for (const int flag : {kUp, kDown}) {
         std::vector<Slope> slopes;

@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <optional>
 
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "blocks/drop_path.h"
 #include "blocks/flat_area_tilter.h"
 #include "mesh/facet_geometry.h"
 #include "support/measures.h"
+#include "support/tally.h"
 #include "support/terrains.h"
 
 namespace {
@@ -57,6 +59,12 @@ TEST(ContributionsOfAPoint, AreTheValleyAboveIt) {
   }
 }
 
+// As by a change of datum: hardly anything is level any more, and borders pass vertices very closely.
+support::Shape WithSlightTrend(support::Shape shape) {
+  for (VRKMathPoint& p : shape.points) p.z += 1e-5 * (p.x + 0.6 * p.y);
+  return shape;
+}
+
 support::Shape Clockwise(support::Shape shape) {
   for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
   return shape;
@@ -68,9 +76,10 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
   const support::Shape hills = support::HillyTerrain(50, 10, 60, 3),
                        steps = support::PlateauTerrain(60, 10, 60, 1, 4);
   int number = 0;
-  for (const auto& shape : {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
-                            support::RandomTerrain(40, 10, 20, 2), steps, Clockwise(steps),
-                            support::Turned(steps, {0, 0, 1}, 1)}) {
+  for (const auto& shape :
+       {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
+        support::RandomTerrain(40, 10, 20, 2), steps, Clockwise(steps), support::Turned(steps, {0, 0, 1}, 1),
+        WithSlightTrend(steps), WithSlightTrend(support::PlateauTerrain(60, 78, 50, 1, 1))}) {
     SCOPED_TRACE(number++);
     const auto terrain = support::MakeMesh(shape);
     ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);
@@ -269,6 +278,40 @@ TEST(ContributionsOfAPoint, HoldTheClickedPointsWhoseWaterIsFollowed) {
     EXPECT_NE(FindTriangle(*area, point), 0) << clicked;
   }
   EXPECT_GT(nbAnswers, 100);
+}
+
+// Where level ground is tilted several times, parts of its triangles are split again. The places are the same
+// ones whatever the units, and whatever resolution.
+TEST(ContributionsOfAPoint, AreFoundOnLevelGroundInEveryUnit) {
+  support::Shape land = support::PlateauTerrain(60, 78, 50, 1, 1);
+  for (VRKMathPoint& p : land.points) p.z += 1500;
+  std::vector<double> expected;
+  struct Unit {
+    double inPlan, height;
+    std::optional<double> resolution = {};
+  };
+  for (const Unit& unit : {Unit{1, 1}, Unit{0.001, 0.001}, Unit{1 / 111320.0, 1}, Unit{1, 1, 0}}) {
+    support::Shape shape = land;
+    for (VRKMathPoint& p : shape.points) p = {unit.inPlan * p.x, unit.inPlan * p.y, unit.height * p.z};
+    const auto terrain = support::MakeMesh(shape);
+    const auto contributions = Contributions::CreateInstance(
+        *terrain,
+        unit.resolution ? VRKTolerance(*unit.resolution) : VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));
+    ASSERT_EQ(contributions->Init(), S_OK);
+    std::vector<double> found;
+    for (int t = 1; t <= terrain->GetNbTriangles(); t += 31) {
+      const auto [p, q, r] = terrain->GetTrianglePositions(t);
+      VRKPolyPtr<VRKIPolyMesh> area;
+      Contributions::ContributionPaths_t paths;
+      const bool isFound = contributions->Run(p + 0.2973 * (q - p) + 0.3841 * (r - p), t, area, paths) >= 0;
+      found.push_back(isFound ? support::PlanArea(*area) / (unit.inPlan * unit.inPlan) : 0);
+    }
+    if (expected.empty()) expected = found;
+    support::Tally same;
+    for (std::size_t i = 0; i < found.size(); ++i)
+      same.Add(std::abs(found[i] - expected[i]) <= 0.01 * expected[i], std::to_string(i));
+    EXPECT_GE(same.GetShare(), 0.98) << unit.inPlan << ' ' << same.GetMissed();
+  }
 }
 
 // The ground round an edge with three triangles belongs to no basin.
