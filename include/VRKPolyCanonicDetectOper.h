@@ -29,8 +29,9 @@
 // Tolerances are in the mesh's unit of length and in degrees. Those that are not set have the stated values
 // on parts that are 180 long from corner to corner. They shrink with smaller ones, which so have the same
 // faces in millimetres, inches and metres. On larger ones, whose details are as small, they stay, unless
-// noise hides these. Details smaller than about five times Exact merge with their neighbours. One operator
-// serves one thread at a time; separate ones share nothing.
+// noise hides these. With merges, each closed body of a clean mesh has the faces that it has alone. Details
+// smaller than about five times Exact merge with their neighbours. One operator serves one thread at a time;
+// separate ones share nothing.
 class VRK_EXPORT VRKPolyCanonicDetectOper {
  public:
   VRKPolyCanonicDetectOper();
@@ -55,7 +56,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   int SetToleranceAlign(float value);       // degrees, 5
   int SetToleranceAlignExact(float value);  // degrees within which triangles are one plane, 0.01
   int SetToleranceSNT(float value);         // product of both areas and the sine between neighbours, 0.1
-  double GetToleranceSag() const;           // the estimated one after a run that made it
+  double GetToleranceSag() const;           // after a run that estimated it: that of the whole mesh
 
   // Fillets of a larger one are free surfaces; 200, the sign is dropped.
   int SetFilletMaxRadius(float radius);
@@ -64,7 +65,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   // edge the normals mislead.
   int SetUseUVInterpolation(int on);
   void SetStepMerge(int last);            // last merge stage; 101 = all
-  void ForceComputeSag(bool on);          // a run with merges estimates Sag from the mesh; on by default
+  void ForceComputeSag(bool on);          // a run with merges estimates its own Sag; on by default
   void SegmFreeSurf(bool on);             // segments free surfaces once more at the end
   void SetProcessingCoarseMesh(bool on);  // false leaves out the merge stages
 

@@ -1,9 +1,12 @@
 #include <cstdlib>
+#include <optional>
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "kernels/default_sag.h"
 #include "kernels/plain_mesh.h"
+#include "kernels/touching_bodies.h"
 #include "mesh_tools/checks.h"
+#include "segmentation/body_runs.h"
 #include "segmentation/coarse_run.h"
 #include "segmentation/curve_run.h"
 #include "segmentation/merge_stages.h"
@@ -20,6 +23,7 @@
 struct VRKPolyCanonicDetectOper::State {
   SegmentationOptions options;
   SegmentationReport report;
+  std::optional<double> estimatedSag;  // by the last run, until another one is set
 
   HRESULT Run(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets,
               VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer, bool merge);
@@ -66,6 +70,7 @@ int VRKPolyCanonicDetectOper::SetToleranceExact(float value) {
   return m_State->options._Tolerances.SetToleranceExact(value);
 }
 int VRKPolyCanonicDetectOper::SetToleranceSag(float value) {
+  m_State->estimatedSag.reset();
   return m_State->options._Tolerances.SetToleranceSag(value);
 }
 int VRKPolyCanonicDetectOper::SetToleranceAlign(float value) {
@@ -78,11 +83,12 @@ int VRKPolyCanonicDetectOper::SetToleranceSNT(float value) {
   return m_State->options._Tolerances.SetToleranceSNT(value);
 }
 void VRKPolyCanonicDetectOper::SetDefaults(double exact, double sag) {
+  m_State->estimatedSag.reset();
   m_State->options._Tolerances._Exact = exact;
   m_State->options._Tolerances._Sag = sag;
 }
 double VRKPolyCanonicDetectOper::GetToleranceSag() const {
-  return m_State->options._Tolerances._Sag;
+  return m_State->estimatedSag.value_or(m_State->options._Tolerances._Sag);
 }
 
 int VRKPolyCanonicDetectOper::SetFilletMaxRadius(float radius) {
@@ -127,10 +133,14 @@ void VRKPolyCanonicDetectOper::Get_ZonesToDebug(VRKRawCollint& kinds) const {
 
 namespace {
 
-bool AreAllOf(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets) {
-  for (const int facet : facets)
-    if (!surface.IsValidTriangle(facet)) return false;
-  return true;
+// How many triangles of the surface these are; nothing when there is any other among them.
+std::optional<int> CountFacets(const VRKIPolySurface& surface, const VRKIPolySurfaceFacetIterator& facets) {
+  int count = 0;
+  for (const int facet : facets) {
+    if (!surface.IsValidTriangle(facet)) return std::nullopt;
+    ++count;
+  }
+  return count;
 }
 
 bool IsSwitchedOff() {
@@ -174,19 +184,26 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
     out << " Error dans le PolyMesh triangles Actives lors du Check voir WPF =========================== \n";
     return E_FAIL;
   }
-  if (surface.GetNbTriangles() == 0 || !AreAllOf(surface, facets)) return E_FAIL;
+  const std::optional<int> nbGiven = CountFacets(surface, facets);
+  if (surface.GetNbTriangles() == 0 || !nbGiven) return E_FAIL;
+  SegmentationOptions ofRun = options;  // with the tolerances that this one chooses itself
+  estimatedSag.reset();
   if (!options._ForceComputeSag) out << " @@@@@@@@@@@@@@@@@ La SAG est donnee \n";
-  if (merge && options._ForceComputeSag)
-    options._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(surface)));
+  if (merge && options._ForceComputeSag) {
+    ofRun._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(surface)));
+    estimatedSag = ofRun._Tolerances._Sag;
+  }
   if (IsSwitchedOff()) {
     out << " ----- Jxm : Recherche que les Plans car XQ dans FreeSurf L a voir avec YRL  ----- \n";
     return 1;
   }
 
   const bool planesOnly = VRKGetEnv("Dada2VUri_SegmInPlanes") != nullptr;
-  if (planesOnly) SetTolerancesForPlanes(options._Tolerances);
+  if (planesOnly) SetTolerancesForPlanes(ofRun._Tolerances);
   const VRKPolyPtr<VRKIPolySurface> turned = TurnAlike(surface);
-  SegmentationRun run(turned ? *turned : surface, options, report, partition, layer);
+  const VRKIPolySurface& alike = turned ? *turned : surface;
+  const VRKPolyPtr<VRKIPolySurface> apart = SeparateTouchingBodies(alike);
+  SegmentationRun run(apart ? *apart : alike, ofRun, report, partition, layer);
   run._PlanesOnly = planesOnly;
   run._MergeSteps = merge && !planesOnly;
   run.runWithMerges = [](const VRKIPolySurface& part, const SegmentationOptions& partOptions,
@@ -200,8 +217,12 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
   };
 
   const VRKechTimer seeding;
-  const bool isWhole = run._MergeSteps && options._StepMerge >= kNbMergeStages && !options.LeavesOutMerges();
-  const bool isDone = isWhole && (SegmentOnCoarseMesh(run) || SegmentOnPlainMesh(run));
+  // Patches start from the given triangles alone where no run on another mesh takes the place of this one.
+  const bool isWhole = run._MergeSteps && nbGiven == surface.GetNbTriangles();
+  const bool hasAllStages = options._StepMerge >= kNbMergeStages && !options.LeavesOutMerges();
+  const bool hasForms = isWhole && SegmentBodies(run);
+  const bool isDone =
+      hasForms || (isWhole && hasAllStages && (SegmentOnCoarseMesh(run) || SegmentOnPlainMesh(run)));
   if (!isDone) SeedSegmentation(run, facets);
   const double seedingSeconds = seeding.GetCPU() / 1000;
   run._InitSegmentCPU = std::max(seedingSeconds, 20.0);
@@ -215,7 +236,7 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
         << "        NbPatchesOK = " << partition.GetSubSets().Size() << "\n";
   }
   if (run._MergeSteps && !isDone) RunMergeStages(run);
-  WriteForms(run);
+  if (!hasForms) WriteForms(run);
   PrintResults(run, seedingSeconds);
   out << "\n CPU TOTALE pour Segmentation = " << total.GetCPU() / 1000 << "\n\n";
   return S_OK;

@@ -5,8 +5,9 @@
 #include "segments/patch_topology.h"
 #include "system/output.h"
 
-int TrimFillets(const VRKIPolySurface& surface, SegmentationOptions& options, SegmentationReport& report,
-                VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer& layer) {
+int TrimFillets(const VRKIPolySurface& surface, const SegmentationOptions& options,
+                SegmentationReport& report, VRKPolyIntegerSetPartition& partition,
+                VRKPolySegmentLayer& layer) {
   std::ostream& out = VRKHVMOutput::GetOut();
   out << " On rentre dans le RunTrimFillet \n";
   if (surface.GetNbTriangles() == 0 || surface.GetNbTriangles() != surface.GetMaxTriangleIndex()) return 1;

@@ -6,7 +6,7 @@
 #include "system/output.h"
 #include "system/parallel.h"
 
-SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, SegmentationOptions& givenOptions,
+SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, const SegmentationOptions& givenOptions,
                                  SegmentationReport& givenReport, VRKPolyIntegerSetPartition& partition,
                                  VRKPolySegmentLayer* givenLayer)
     : mesh(surface),

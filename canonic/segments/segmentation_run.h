@@ -13,7 +13,7 @@
 
 // What the caller of a segmentation sets; stays from run to run.
 struct SegmentationOptions {
-  GivenTolerances _Tolerances;  // the Sag that a run estimates, and a planes-only run, write here
+  GivenTolerances _Tolerances;
   VRKPolyCanonicDetectFlags _DetectFlags;
   bool _UseUVInterpolation = false;  // curved triangle centres and edge middles
   int _StepMerge = 101;              // last merge stage
@@ -21,7 +21,9 @@ struct SegmentationOptions {
   float _FilletMaxRadius = 200;
   bool _SegmFreeSurf = false;
   bool _CoarseMeshSet = false, _ProcessingCoarseMesh = false;
-  double leastUnit = 0;  // of MeshLengths, for a run inside another one
+  // For a run inside another one.
+  double leastUnit = 0;      // of MeshLengths
+  bool isPartOfRun = false;  // which has looked for bodies already
 
   bool LeavesOutMerges() const { return _CoarseMeshSet && !_ProcessingCoarseMesh; }
 };
@@ -45,14 +47,14 @@ struct SegmentationReport {
 // right until the triangles change.
 struct SegmentationRun {
   // All borrowed. The partition is emptied. The layer may be null: then no forms are written.
-  SegmentationRun(const VRKIPolySurface& surface, SegmentationOptions& givenOptions,
+  SegmentationRun(const VRKIPolySurface& surface, const SegmentationOptions& givenOptions,
                   SegmentationReport& givenReport, VRKPolyIntegerSetPartition& partition,
                   VRKPolySegmentLayer* givenLayer);
   SegmentationRun(const SegmentationRun&) = delete;
   SegmentationRun& operator=(const SegmentationRun&) = delete;
 
   const VRKIPolySurface& mesh;
-  SegmentationOptions& options;
+  const SegmentationOptions& options;
   SegmentationReport& report;
   VRKPolySegmentLayer* layer;
   const MeshLengths lengths;

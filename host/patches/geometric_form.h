@@ -66,6 +66,18 @@ class VRKPolyGeometricForm {
   void SetLine(const VRKMathPoint& point1, const VRKMathPoint& point2) {
     Set(Line, point1, point2, {}, {}, 0, 0);
   }
+  void Move(const VRKMathVector& by) {  // any kind, to another place
+    m_Point1 += by;
+    m_Point2 += by;
+    if (!m_Spine) return;
+    Spine moved = *m_Spine;
+    for (int i = 0; i + 3 <= moved.points.Size(); i += 3) {
+      moved.points[i + 1] += by.x;
+      moved.points[i + 2] += by.y;
+      moved.points[i + 3] += by.z;
+    }
+    m_Spine = std::make_shared<const Spine>(std::move(moved));
+  }
   void SetSeed(int seed) { m_Seed = seed; }  // changes nothing else; the other setters put it back to 0
   int GetSeed() const { return m_Seed; }
 

@@ -9,6 +9,7 @@
 #else
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
 #endif
 
 namespace {
@@ -35,13 +36,16 @@ void RunOnThreads(int first, int end, void (*part)(void* body, int first, int en
   if (error) std::rethrow_exception(error);
 }
 #else
-// Isolated: an error in a body of an outer loop would else end this one early, which then returns as if it
-// had done all.
+// Isolated twice. An error in a body of an outer loop would else end this one early, which then returns as if
+// it had done all. And a thread that waits for the rest of this loop would else begin further bodies of the
+// outer one meanwhile, which pile up on its stack.
 void RunOnThreads(int first, int end, void (*part)(void* body, int first, int end), void* body) {
   tbb::task_group_context context(tbb::task_group_context::isolated);
-  tbb::parallel_for(
-      tbb::blocked_range<int>(first, end),
-      [&](const tbb::blocked_range<int>& range) { part(body, range.begin(), range.end()); }, context);
+  tbb::this_task_arena::isolate([&] {
+    tbb::parallel_for(
+        tbb::blocked_range<int>(first, end),
+        [&](const tbb::blocked_range<int>& range) { part(body, range.begin(), range.end()); }, context);
+  });
 }
 #endif
 

@@ -113,6 +113,32 @@ TEST(GeometricForm, AnswersForItsOwnKindOnly) {
     }
 }
 
+TEST(GeometricForm, MovesWithAllItsPoints) {
+  const VRKMathVector by{10, -20, 30};
+  for (const Kind& kind : kKinds) {
+    Form form;
+    kind.set(form);
+    form.Move(by);
+    Parameters parameters, expected = kind.expected;
+    EXPECT_EQ(kind.get(form, parameters), true);
+    for (VRKMathPoint* point : {&expected.point1, &expected.point2})
+      if (*point != kNone.point1) *point += by;
+    EXPECT_EQ(parameters, expected);
+  }
+  Form fillet;
+  fillet.SetFilletSpine(VRKRawColldouble({1, 2, 3, 4, 5, 6}), VRKRawColldouble({0, 0, 1, 0, 0, 1}), false);
+  const Form still = fillet;  // shares the spine
+  fillet.Move(by);
+  for (const auto& [form, first] : {std::pair(fillet, 11.0), {still, 1.0}}) {
+    VRKRawColldouble points, axes;
+    bool isClosed = true;
+    ASSERT_TRUE(form.GetFilletSpineParameters(points, axes, isClosed));
+    EXPECT_EQ(points[1], first);
+    EXPECT_EQ(points[6], first == 1 ? 6 : 36);
+    EXPECT_EQ(axes, VRKRawColldouble({0, 0, 1, 0, 0, 1}));
+  }
+}
+
 TEST(GeometricForm, LosesItsSeedWithItsKind) {
   Form form;
   form.SetPlane(kPoint1, kAxis1);

@@ -1,0 +1,107 @@
+#include "segmentation/body_runs.h"
+
+#include <map>
+
+#include "kernels/exactness.h"
+#include "kernels/touching_bodies.h"
+#include "segmentation/merge_stages.h"
+#include "segments/patch_record.h"
+#include "system/parallel.h"
+
+namespace {
+
+// By how much one mesh has to move to be the other one; nothing when they differ.
+std::optional<VRKMathVector> GetShift(const VRKIPolyMesh& from, const VRKIPolyMesh& to) {
+  constexpr double kRounding = 1e-15;  // of the coordinates
+  if (from.GetNbVertices() != to.GetNbVertices() || from.GetNbTriangles() != to.GetNbTriangles())
+    return std::nullopt;
+  const VRKMathVector shift = to.GetVertexPosition(1) - from.GetVertexPosition(1);
+  for (const int v : from.GetVertexIterator()) {
+    const VRKMathPoint p = from.GetVertexPosition(v), q = to.GetVertexPosition(v);
+    const double rounding = kRounding * (VRKMathPoint().DistanceTo(p) + VRKMathPoint().DistanceTo(q));
+    if (!((q - p - shift).Norm() <= rounding) || from.HasGivenNormal(v) || to.HasGivenNormal(v))
+      return std::nullopt;
+  }
+  for (const int t : from.GetTriangleIterator())
+    if (from.GetTriangle(t) != to.GetTriangle(t)) return std::nullopt;
+  return shift;
+}
+
+// Whose run serves a body: that of the first one which differs in its place alone, so far away.
+struct Model {
+  std::size_t body;
+  VRKMathVector shift;
+};
+
+std::vector<Model> FindModels(const std::vector<MeshBody>& bodies) {
+  std::vector<Model> models;
+  std::map<std::pair<int, float>, std::vector<std::size_t>> alike;  // by number and size of the triangles
+  for (std::size_t i = 0; i < bodies.size(); ++i) {
+    const VRKIPolyMesh& mesh = *bodies[i].mesh;
+    const double side = mesh.GetVertexPosition(1).DistanceTo(mesh.GetVertexPosition(2));
+    std::vector<std::size_t>& candidates = alike[{mesh.GetNbTriangles(), static_cast<float>(side)}];
+    Model model{i, {}};
+    for (const std::size_t candidate : candidates)
+      if (const auto shift = GetShift(*bodies[candidate].mesh, mesh)) {
+        model = {candidate, *shift};
+        break;
+      }
+    if (model.body == i) candidates.push_back(i);
+    models.push_back(model);
+  }
+  return models;
+}
+
+// What a whole run says.
+struct BodyFaces {
+  HRESULT status = S_OK;
+  SegmentationReport report;
+  VRKPolyIntegerSetPartition patches;
+  VRKPolySegmentLayer forms;
+};
+
+std::vector<BodyFaces> RunOnModels(const SegmentationRun& run, const std::vector<MeshBody>& bodies,
+                                   const std::vector<Model>& models) {
+  SegmentationOptions options = run.options;
+  options.isPartOfRun = true;
+  std::vector<BodyFaces> faces(bodies.size());
+  VRKParallelFor(0, static_cast<int>(bodies.size()), [&](int index) {
+    const auto i = static_cast<std::size_t>(index);
+    BodyFaces& found = faces[i];
+    if (models[i].body == i)
+      found.status = run.runWithMerges(*bodies[i].mesh, options, found.report, found.patches, found.forms);
+  });
+  return faces;
+}
+
+void AddFaces(SegmentationRun& run, const BodyFaces& faces, const VRKRawCollint& triangles,
+              const VRKMathVector& shift) {
+  for (const int face : faces.patches.GetSubSets()) {
+    VRKPolyGeometricForm form = faces.forms.GetGeometricForm(face);
+    form.Move(shift);
+    if (form.GetSeed() != 0) form.SetSeed(triangles[form.GetSeed()]);
+    const int patch = AddPatchOfRecord(run.segments, form).GetId();
+    for (const int t : faces.patches.GetSubSetElements(face))
+      run.segments.AddElementToPatch(triangles[t], patch);
+    if (run.layer) run.layer->SetGeometricForm(patch, form);
+  }
+  run.report._ZonesToDebug.Append(faces.report._ZonesToDebug);
+  for (const int t : faces.report._SmallAngleTriangles) run.report._SmallAngleTriangles.Append(triangles[t]);
+}
+
+}  // namespace
+
+bool SegmentBodies(SegmentationRun& run) {
+  const double deviation = std::max(run.lengths.deviation, run.lengths.slightDeviation);
+  if (run.options.isPartOfRun || deviation > GetRoundingOfCorners(run.mesh)) return false;
+  const std::vector<MeshBody> bodies = GetBodies(run.mesh);
+  if (bodies.size() == 1) return false;
+  const std::vector<Model> models = FindModels(bodies);
+  const std::vector<BodyFaces> faces = RunOnModels(run, bodies, models);
+  for (const BodyFaces& found : faces)
+    if (found.status != S_OK) return false;
+  for (std::size_t i = 0; i < bodies.size(); ++i)
+    AddFaces(run, faces[models[i].body], bodies[i].triangles, models[i].shift);
+  PrepareMergeStages(run);
+  return true;
+}
