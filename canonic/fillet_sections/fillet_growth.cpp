@@ -13,8 +13,9 @@
 
 namespace {
 
-// Differences from the seed's radius, as shares of it: accepted, better replaced, right.
-constexpr double kRadiusBand = 0.3, kDoubtful = 0.1, kRightRadius = 0.02;
+// Differences from the seed's radius, as shares of it: accepted, accepted where a straight round has told the
+// radius exactly, better replaced, right.
+constexpr double kRadiusBand = 0.3, kBandOfStraight = 0.05, kDoubtful = 0.1, kRightRadius = 0.02;
 constexpr double kAgreement = 0.05;    // of the radii at a seed, as a share of them
 constexpr double kLargestRatio = 1.2;  // of a radius to the smallest one near: larger ones show flat faces
 constexpr double kAlong = VRKPI / 8;
@@ -60,7 +61,8 @@ FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints)
       m_Normals(m_IsCrossed.size()),
       m_Triangles(m_IsCrossed.size()),
       m_Vertices(static_cast<std::size_t>(mesh.GetMaxVertexIndex()) + 1),
-      m_SectionOfVertex(m_Vertices.size()) {
+      m_SectionOfVertex(m_Vertices.size()),
+      m_RadiusBand(kRadiusBand) {
   m_Intersector.march.SetRegion(&m_IsCrossed);
   m_Intersector.fewestPoints = 3;  // a ring of triangles gives no more
   // Vertices stand a little off their row where coordinates are rounded. The plane is bent to them: sections
@@ -73,7 +75,9 @@ FilletGrowth::FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints)
 }
 
 void FilletGrowth::Run(int seed) {
-  if (!TakeStraightRound(seed)) {
+  if (TakeStraightRound(seed)) {
+    m_RadiusBand = kBandOfStraight;
+  } else {
     seed = ChooseSeed(seed);
     m_IsCrossed[seed] = 1;
     m_Triangles[seed] = TriangleState::InFront;
@@ -277,7 +281,7 @@ bool FilletGrowth::IsNear(const SectionOnVertex& section, double share) const {
 }
 
 bool FilletGrowth::IsExpected(const SectionOnVertex& section) const {
-  return section._Radius > 0 && (m_Radii.mean < 0 || IsNear(section, kRadiusBand));
+  return section._Radius > 0 && (m_Radii.mean < 0 || IsNear(section, m_RadiusBand));
 }
 
 // Three or four points always lie near some circle, also one through a long flat face or along a rim. Where
@@ -432,7 +436,7 @@ bool FilletGrowth::EndSeedWave() {
   if (radii.IsWithin(3.5 / 1.1) && furthest > 0.1 * radii.mean) return false;
   VRKHVMOutput::GetOut() << " ****** Rayon moyen de la graine = " << radii.mean << "\n";
   m_Intersector.tolerance = radii.mean / 20;
-  m_Intersector.march.SetReach(2 * (1 + kRadiusBand) * radii.mean + m_Intersector.tolerance);
+  m_Intersector.march.SetReach(2 * (1 + m_RadiusBand) * radii.mean + m_Intersector.tolerance);
   return true;
 }
 

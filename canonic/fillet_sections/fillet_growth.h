@@ -72,6 +72,7 @@ class FilletGrowth {
   std::vector<int> m_Pending;   // tried again when no wave is left
   bool m_IsSecondRound = false;
   Radii m_Radii;
+  double m_RadiusBand;  // largest difference of a section from the mean, as a share of it
   double m_MeanFitError = 0;
   double m_Turn = 0;  // largest angle of a section that shows a circle
 };
