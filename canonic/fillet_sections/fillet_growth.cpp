@@ -93,7 +93,7 @@ void FilletGrowth::Run(int seed) {
 
 // Of triangles round the axis of a section, radians. A slit narrower than the turn between two triangles of a
 // round is none.
-double FilletGrowth::GetTurnRound(const SectionOnVertex& section, std::span<const int> triangles) const {
+double FilletGrowth::GetTurnRound(const SectionOnVertex& section, const VRKRawCollint& triangles) const {
   const VRKMathPlane plane(section._Center, section._Axis);
   std::vector<double> turns;
   for (const int t : triangles)
@@ -110,25 +110,22 @@ double FilletGrowth::GetTurnRound(const SectionOnVertex& section, std::span<cons
 
 // Along the fillet a straight round may go on in a bend. What lies beside its long sides is another face.
 bool FilletGrowth::TakeStraightRound(int seed) {
-  auto section = FindSectionAcrossStrips(m_Mesh, seed);
-  if (!section) return false;
-  const VRKRawCollint round = VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int to) {
-    return IsSmooth(from, to) && GetLargestDistanceFromCircle(*section, m_Mesh.GetTrianglePositions(to)) <=
-                                     kMeets * section->_Radius;
-  });
-  section->_Angle = GetTurnRound(*section, {&*round.begin(), static_cast<std::size_t>(round.Size())});
-  for (const int t : round) {
+  auto round = FindStraightRound(m_Mesh, seed);
+  if (!round) return false;
+  auto& [section, triangles] = *round;
+  section._Angle = GetTurnRound(section, triangles);
+  for (const int t : triangles) {
     m_IsCrossed[t] = 1;
     m_Triangles[t] = TriangleState::Accepted;
     m_Accepted.push_back(t);
     for (const int v : m_Mesh.GetTriangle(t))
-      if (!GetSection(v)) Record(MoveAlong(*section, v), v);
+      if (!GetSection(v)) Record(MoveAlong(section, v), v);
   }
-  for (const int t : round)
+  for (const int t : triangles)
     for (const int neighbour : VRKTrianglesBeside(m_Mesh, t)) {
       const auto [a, b] = m_Mesh.GetBar(t, neighbour);
       const VRKMathVector side = m_Mesh.GetVertexPosition(b) - m_Mesh.GetVertexPosition(a);
-      if (m_Triangles[neighbour] != TriangleState::Accepted && GetLineAngle(side, section->_Axis) < kAlong)
+      if (m_Triangles[neighbour] != TriangleState::Accepted && GetLineAngle(side, section._Axis) < kAlong)
         m_Triangles[neighbour] = TriangleState::Rejected;
     }
   return true;

@@ -26,7 +26,7 @@ class FilletGrowth {
   enum class TriangleState : char { Unknown, InFront, Accepted, Rejected, Waiting };
   enum class VertexState : char { Unknown, HasSection, Rejected, Waiting1, Waiting2, Waiting3 };
 
-  double GetTurnRound(const SectionOnVertex& section, std::span<const int> triangles) const;
+  double GetTurnRound(const SectionOnVertex& section, const VRKRawCollint& triangles) const;
   bool TakeStraightRound(int seed);
   int ChooseSeed(int seed);
   std::vector<SectionOnVertex> MeasureSections(int triangle, bool takesDoubtful = false);

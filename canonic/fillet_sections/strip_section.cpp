@@ -146,6 +146,16 @@ SectionOnVertex MakeSection(const VRKIPolyMesh& mesh, int triangle, const Cylind
   return section;
 }
 
+// Long triangles of a straight round have normals square to its axis, or nearly so where its ends have
+// different corners. Asked before a fit, which takes a hundred times as long.
+bool TurnAboutOneAxis(std::span<const VRKMathVector> normals) {
+  constexpr double kMostLean = 0.02;  // of the turn
+  const VRKMathVector along = Cross(normals.front(), normals.back());
+  return std::ranges::all_of(normals, [&](const VRKMathVector& normal) {
+    return std::abs(Dot(normal, along)) <= kMostLean * along.SquareNorm();
+  });
+}
+
 // Of triangles in a row across the strips, the seed among them, that have all corners exactly on a cylinder.
 // Beside a rim some rows reach over it, and may lie on a wider one: the smallest counts.
 std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const Way& before,
@@ -154,9 +164,12 @@ std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const 
   std::vector<int> row(before.triangles.rbegin(), before.triangles.rend());
   const std::size_t seed = row.size() - 1;
   row.insert(row.end(), after.triangles.begin() + 1, after.triangles.end());
+  std::vector<VRKMathVector> normals(before.normals.rbegin(), before.normals.rend());
+  normals.insert(normals.end(), after.normals.begin() + 1, after.normals.end());
   std::optional<CylinderValues> smallest;
   std::vector<VRKMathPoint> onSmallest;
   for (std::size_t i = seed < kRow ? 0 : seed - kRow + 1; i <= seed && i + kRow <= row.size(); ++i) {
+    if (!TurnAboutOneAxis(std::span(normals).subspan(i, kRow))) continue;
     VRKRawCollint five;
     for (std::size_t k = i; k < i + kRow; ++k) five.Append(row[k]);
     const auto cylinder = FitCylinderToRow(mesh, five);
@@ -204,4 +217,17 @@ std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh,
   if (!arc) return std::nullopt;
   return MakeSection(mesh, triangle, {arc->circle.centre, plane.GetNormal(), arc->circle.radius},
                      arc->points);
+}
+
+std::optional<StraightRound> FindStraightRound(const VRKIPolyMesh& mesh, int triangle) {
+  constexpr double kOnCircle = 0.0015;  // of the radius
+  auto section = FindSectionAcrossStrips(mesh, triangle);
+  if (!section) return std::nullopt;
+  const CylinderValues cylinder{section->_Center, section->_Axis, section->_Radius};
+  const auto getNormal = [&](int t) { return VRKFacetNormal(mesh.GetTrianglePositions(t)); };
+  VRKRawCollint triangles = VRKWalkTriangles(mesh, {triangle}, [&](int from, int to) {
+    return getNormal(from).GetAngleTo(getNormal(to)) < kSmoothAngle &&
+           GetLargestDistance(cylinder, mesh.GetTrianglePositions(to)) <= kOnCircle * cylinder.radius;
+  });
+  return StraightRound{std::move(*section), std::move(triangles)};
 }

@@ -4,6 +4,8 @@
 #include "mesh_tools/facet_sets.h"
 
 std::optional<CylinderValues> FitCylinderToRow(const VRKIPolyMesh& mesh, const VRKRawCollint& row) {
+  constexpr int kMostSteps =
+      60;  // corners on a cylinder need fewer, those of a ball or a ring would take thousands
   const std::array<VRKMathPoint, 3> first = mesh.GetTrianglePositions(row[1]),
                                     last = mesh.GetTrianglePositions(row[row.Size()]);
   const VRKMathVector from = VRKFacetNormal(first), to = VRKFacetNormal(last),
@@ -12,5 +14,5 @@ std::optional<CylinderValues> FitCylinderToRow(const VRKIPolyMesh& mesh, const V
   if (axis == VRKMathVector{}) return std::nullopt;
   const double radius = Dot(way, to - from) / (to - from).SquareNorm();  // negative inside a hole
   return FitCylinder(FitPoints(GetPositions(mesh, GetVerticesOfFacets(mesh, row))),
-                     {VRKFacetCentroid(first) - radius * from, axis, std::abs(radius)});
+                     {VRKFacetCentroid(first) - radius * from, axis, std::abs(radius)}, kMostSteps);
 }

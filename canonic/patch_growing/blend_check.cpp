@@ -6,6 +6,7 @@
 #include "kernels/canonic_form.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/plane_section.h"
+#include "patch_growing/fillet_region.h"
 
 namespace {
 
@@ -169,6 +170,9 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   // Where sections lean and the line hardly follows the ball, what lies beyond tells nothing.
   constexpr double kLeastTurn = 0.08, kUpright = 0.01;  // radians; of the radius
   const double turn = outline.GetTurn();
+  // The flat end of a ball has sections of its radius, too, which hardly turn.
+  constexpr double kMostOfOwn = 2;  // turns of the blend
+  if (isExact && turn > kMostOfOwn * GetLargestTurn(blend)) return false;
   const bool isSure = turn > kLeastTurn || largestMiss < kUpright * blend.radius;
   // Where the triangle lies exactly on the ball, another round may follow.
   constexpr double kExactly = 1e-7;  // of the radius

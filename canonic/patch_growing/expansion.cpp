@@ -31,7 +31,8 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _Type(type),
       _Shapes(surface),
       _FaceViews(surface),
-      _FlatRegions(surface) {
+      _FlatRegions(surface),
+      _StraightRadii(surface) {
   if (!settings.scan) return;
   _DigitTol = settings.scan->tolerance;
   _NormalRule = NormalRule::OfVertices;
@@ -60,7 +61,8 @@ ExpansionRun::ExpansionRun(const ExpansionRun& run, int type, double noise)
       _Type(type),
       _Shapes(run._Shapes),
       _FaceViews(_Mesh),
-      _FlatRegions(_Mesh) {}
+      _FlatRegions(_Mesh),
+      _StraightRadii(_Mesh) {}
 
 void ExpansionRun::Impose() {
   constexpr double kNullAxis = 1e-6;  // squared length

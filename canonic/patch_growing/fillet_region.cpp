@@ -8,7 +8,7 @@
 #include "fillet_sections/section_march.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/blend_section.h"
+#include "patch_growing/blend_tidying.h"
 #include "patch_growing/fillet_propagation.h"
 #include "patch_growing/form_checks.h"
 #include "patch_growing/seed_growths.h"
@@ -17,88 +17,6 @@
 namespace {
 
 constexpr double kSmooth = kSmoothAngle * VRKRadianToDegree;
-
-double GetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
-  return Cross(p[1] - p[0], p[2] - p[0]).Norm();
-}
-
-// Growth by sections leaves out triangles here and there, where a corner has no section of its own, and takes
-// some beside the rim. Moved inwards by the radius, along the normals at its corners, a triangle of the blend
-// shrinks to a piece of the ball's path, which is a line; one of a flat face keeps its shape.
-class BlendTidier {
- public:
-  BlendTidier(const ExpansionRun& run, const FilletRegion& region)
-      : m_Mesh(run._Mesh), m_GeoUtil(run._GeoUtil), m_Path(FindStraightPath(run, region.triangles)) {
-    double side = 0;  // of the surface on which the ball lies
-    for (const SectionOnVertex& section : region.sections)
-      side += Dot(section._Center - m_Mesh.GetVertexPosition(section._Vertex),
-                  m_GeoUtil.GetVertexNormal(section._Vertex));
-    m_Shift = std::copysign(region.radius, side);
-  }
-
-  // What is reached from the seed without an edge between, a chamfer's at the end of the blend.
-  VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
-    constexpr double kFlat = 0.7, kRound = 0.5;
-    const NumberSet grown(triangles);
-    return VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
-      return GetShrinkage(t) < (grown.Contains(t) ? kFlat : kRound) && IsSmooth(from, t);
-    });
-  }
-
- private:
-  // Of the ball, where most of the blend runs straight; else zero. What leans along it, as a chamfer does in
-  // which the blend ends, is left out step by step.
-  static VRKMathVector FindStraightPath(const ExpansionRun& run, const VRKRawCollint& triangles) {
-    constexpr double kMost = 0.6;  // of the area
-    std::vector<SurfacePoint> surface = GetPlainSurface(run, triangles);
-    const auto getArea = [&] {
-      double area = 0;
-      for (const SurfacePoint& p : surface) area += p.weight;
-      return area;
-    };
-    const double whole = getArea();
-    VRKMathVector path;
-    for (const double largestSine : {0.3, 0.1, 0.01}) {
-      path = FindBlendAxis(surface);
-      std::erase_if(surface,
-                    [&](const SurfacePoint& p) { return std::abs(Dot(p.normal, path)) > largestSine; });
-    }
-    return getArea() > kMost * whole ? path : VRKMathVector();
-  }
-
-  // Along a straight path a smaller turn is an edge than across it, where the blend turns itself.
-  bool IsSmooth(int from, int to) const {
-    constexpr double kLargestTurn = 0.2;  // of the sine
-    const VRKMathVector a = m_GeoUtil.GetTriangleNormal(from), b = m_GeoUtil.GetTriangleNormal(to);
-    return a.AngleTo(b) < kSmooth && std::abs(Dot(b - a, m_Path)) <= kLargestTurn;
-  }
-
-  double GetShrinkage(int triangle) const {
-    std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
-    const double area = GetDoubledArea(corners);
-    for (int k = 0; k < 3; ++k) corners[k] += m_Shift * GetNormal(triangle, m_Mesh.GetTriangle(triangle)[k]);
-    return area > 0 ? GetDoubledArea(corners) / area : VRKMathInfinite;
-  }
-
-  // Of the smooth surface that the triangle lies in: beyond a sharp edge another one begins.
-  VRKMathVector GetNormal(int triangle, int vertex) const {
-    constexpr std::size_t kMostTriangles = 50;  // the tip of a fan is a corner of all of its triangles
-    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(vertex);
-    VRKMathVector sum;
-    for (std::size_t i = 0; i < around.size(); i += around.size() / kMostTriangles + 1) {
-      const int t = around[i];
-      const int corner = VRKFacetCorner(m_Mesh.GetTriangle(t), vertex);
-      if (IsSmooth(triangle, t))
-        sum += VRKFacetAngle(m_Mesh.GetTrianglePositions(t), corner) * m_GeoUtil.GetTriangleNormal(t);
-    }
-    return sum.Normalized();
-  }
-
-  const VRKIPolyMesh& m_Mesh;
-  const VRKPolyGeoUtil& m_GeoUtil;
-  const VRKMathVector m_Path;
-  double m_Shift;  // from the surface to the ball's centre, along the normal
-};
 
 bool HasOneRadius(const FilletRegion& region) {  // half of the sections about the same
   constexpr double kAgreement = 0.08;
@@ -138,7 +56,7 @@ class GrowthNearSeed {
     NumberSet triangles;
     for (const int t : grown) triangles.Add(m_Near[m_IsRefined ? (t - 1) / 4 + 1 : t]);
     region.triangles = triangles.GetNumbers();
-    if (!m_IsRefined) region.triangles = BlendTidier(m_Run, region).Run(region.triangles, m_Near[place]);
+    if (!m_IsRefined) region.triangles = TidyBlend(m_Run, region, m_Near[place]);
     return region;
   }
 

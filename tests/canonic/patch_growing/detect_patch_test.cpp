@@ -544,6 +544,77 @@ TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
     EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
 }
 
+// A block of 60 by 45 by 30 with four rounded uprights and a smaller round along its top, each turning by a
+// quarter in so many strips. Rows of triangles go round it: the uprights stand in the first one, the top's
+// round above; at last come bottom and top.
+struct RoundedBlock {
+  Shape shape;
+  VRKRawCollint ofUprights;  // triangles
+  int firstOfTopRound = 0, lastOfTopRound = 0;
+};
+RoundedBlock MakeRoundedBlock(double upright, double top, int strips) {
+  constexpr double kWidth = 60, kDepth = 45, kHeight = 30;
+  const int around = 4 * (strips + 1);
+  RoundedBlock block;
+  const auto addRow = [&](double inset, double z) {
+    for (int corner = 0; corner < 4; ++corner)
+      for (int i = 0; i <= strips; ++i) {
+        const double angle = support::kFullTurn / 4 * (corner + static_cast<double>(i) / strips);
+        const double x = (corner == 1 || corner == 2 ? -1 : 1) * (kWidth / 2 - upright),
+                     y = (corner < 2 ? 1 : -1) * (kDepth / 2 - upright), reach = upright - inset;
+        block.shape.points.push_back({x + reach * std::cos(angle), y + reach * std::sin(angle), z});
+      }
+  };
+  addRow(0, 0);
+  for (int j = 0; j <= strips; ++j) {
+    const double angle = support::kFullTurn / 4 * j / strips;
+    addRow(top * (1 - std::cos(angle)), kHeight - top * (1 - std::sin(angle)));
+  }
+  auto& triangles = block.shape.triangles;
+  for (int row = 0; row <= strips; ++row)
+    for (int i = 0; i < around; ++i) {
+      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
+      triangles.push_back({a, b, b + around});
+      triangles.push_back({a, b + around, a + around});
+      const int last = static_cast<int>(triangles.size());
+      if (row == 0 && i % (strips + 1) != strips)
+        for (const int t : {last - 1, last}) block.ofUprights.Append(t);
+    }
+  block.firstOfTopRound = 2 * around + 1;
+  block.lastOfTopRound = static_cast<int>(triangles.size());
+  const int lastRow = (strips + 1) * around;
+  for (int i = 2; i < around; ++i) {
+    triangles.push_back({1, i + 1, i});
+    triangles.push_back({lastRow + 1, lastRow + i, lastRow + i + 1});
+  }
+  return block;
+}
+
+// They run on into each other without an edge.
+TEST(DetectPatch, TellsTheUprightRoundsOfABlockFromTheOneAlongItsTop) {
+  for (const auto& [upright, top] : {std::pair{6.0, 3.0}, {4.0, 1.0}, {10.0, 5.0}})
+    for (const int strips : {8, 16}) {
+      const RoundedBlock block = MakeRoundedBlock(upright, top, strips);
+      const auto mesh = support::MakeMesh(support::Turned(block.shape, {1, 2, 3}, 0.7));
+      VRKPolyDetectPatch detection;
+      for (const int place : {1, strips, 3 * strips + 1}) {
+        SCOPED_TRACE(testing::Message() << upright << ' ' << top << ' ' << strips << ' ' << place);
+        const auto [status, triangles, form] = Click(detection, Form::Fillet, block.ofUprights[place], *mesh);
+        ASSERT_EQ(status, S_OK);
+        double radius = 0;
+        form.GetFilletParameters(radius);
+        EXPECT_NEAR(radius, upright, 0.01 * upright);
+        EXPECT_GE(VRKRawCollint::Intersection(triangles, block.ofUprights).Size(), 2 * strips);
+        EXPECT_EQ(triangles.Size(), 2 * strips);
+      }
+      const int onTop = (block.firstOfTopRound + block.lastOfTopRound) / 2;
+      const auto [status, triangles, form] = Click(detection, Form::Fillet, onTop, *mesh);
+      EXPECT_EQ(status, S_OK) << upright << ' ' << top << ' ' << strips;
+      EXPECT_EQ(VRKRawCollint::Intersection(triangles, block.ofUprights).Size(), 0)
+          << upright << ' ' << top << ' ' << strips;
+    }
+}
+
 // It turns by less than one strip of its tube from the next.
 TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
   const Shape round = support::Torus(60, 1, 4, 5, 0.25, 0, VRKPI / 2);

@@ -1,0 +1,157 @@
+#include "patch_growing/blend_tidying.h"
+
+#include "fillet_sections/section_march.h"
+#include "fillet_sections/strip_section.h"
+#include "mesh_tools/triangle_walk.h"
+#include "patch_growing/blend_section.h"
+#include "patch_growing/form_checks.h"
+
+namespace {
+
+double GetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
+  return Cross(p[1] - p[0], p[2] - p[0]).Norm();
+}
+
+// Zero on no straight round.
+double GetRadiusOfStraightRound(ExpansionRun& run, int triangle) {
+  if (const double* known = run._StraightRadii.Find(triangle)) return *known;
+  const auto round = FindStraightRound(run._Mesh, triangle);
+  if (!round) return run._StraightRadii.Add({&triangle, 1}, 0);
+  return run._StraightRadii.Add(
+      {&*round->triangles.begin(), static_cast<std::size_t>(round->triangles.Size())},
+      double{round->section._Radius});
+}
+
+// Moved inwards by the radius, along the normals at its corners, a triangle of the blend
+// shrinks to a piece of the ball's path, which is a line; one of a flat face keeps its shape.
+class BlendTidier {
+ public:
+  BlendTidier(ExpansionRun& run, const FilletRegion& region)
+      : m_Run(run),
+        m_Mesh(run._Mesh),
+        m_GeoUtil(run._GeoUtil),
+        m_IsNoisy(run.IsNoisy()),
+        m_Path(FindStraightPath(run, region.triangles)) {
+    double side = 0;  // of the surface on which the ball lies
+    for (const SectionOnVertex& section : region.sections)
+      side += Dot(section._Center - m_Mesh.GetVertexPosition(section._Vertex),
+                  m_GeoUtil.GetVertexNormal(section._Vertex));
+    m_Shift = std::copysign(region.radius, side);
+  }
+
+  VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
+    const NumberSet grown(triangles);
+    return VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
+      const bool isGrown = grown.Contains(t);
+      return (m_IsNoisy ? Shrinks(t, isGrown) : IsBentAsBall(t, isGrown)) && IsSmooth(from, t) &&
+             !IsOfOtherRound(t);
+    });
+  }
+
+ private:
+  enum class Weight { OfAngle, OfAngleAndArea };  // of the triangles in the normal at their corner
+
+  // Of the ball, where most of the blend runs straight; else zero. What leans along it, as a chamfer does in
+  // which the blend ends, is left out step by step.
+  static VRKMathVector FindStraightPath(const ExpansionRun& run, const VRKRawCollint& triangles) {
+    constexpr double kMost = 0.6;  // of the area
+    std::vector<SurfacePoint> surface = GetPlainSurface(run, triangles);
+    const auto getArea = [&] {
+      double area = 0;
+      for (const SurfacePoint& p : surface) area += p.weight;
+      return area;
+    };
+    const double whole = getArea();
+    VRKMathVector path;
+    for (const double largestSine : {0.3, 0.1, 0.01}) {
+      path = FindBlendAxis(surface);
+      std::erase_if(surface,
+                    [&](const SurfacePoint& p) { return std::abs(Dot(p.normal, path)) > largestSine; });
+    }
+    return getArea() > kMost * whole ? path : VRKMathVector();
+  }
+
+  // Along a straight path a smaller turn is an edge than across it, where the blend turns itself.
+  bool IsSmooth(int from, int to) const {
+    constexpr double kLargestTurn = 0.2;  // of the sine
+    const VRKMathVector a = m_GeoUtil.GetTriangleNormal(from), b = m_GeoUtil.GetTriangleNormal(to);
+    return a.GetAngleTo(b) < kSmoothAngle && std::abs(Dot(b - a, m_Path)) <= kLargestTurn;
+  }
+
+  // A straight round tells its radius more exactly than its single triangles; less so where few lines show
+  // it.
+  bool IsOfOtherRound(int triangle) const {
+    constexpr double kSameRadius = 0.04;
+    const double radius = m_IsNoisy ? 0 : GetRadiusOfStraightRound(m_Run, triangle),
+                 ofBall = std::abs(m_Shift);
+    return radius > 0 && std::abs(radius - ofBall) > kSameRadius * ofBall;
+  }
+
+  bool Shrinks(int triangle, bool isGrown) const {
+    constexpr double kFlat = 0.7, kRound = 0.5;
+    return GetShrinkage(triangle) < (isGrown ? kFlat : kRound);
+  }
+
+  double GetShrinkage(int triangle) const {
+    std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
+    const double area = GetDoubledArea(corners);
+    for (int k = 0; k < 3; ++k)
+      corners[k] += m_Shift * GetNormal(triangle, m_Mesh.GetTriangle(triangle)[k], Weight::OfAngle);
+    return area > 0 ? GetDoubledArea(corners) / area : VRKMathInfinite;
+  }
+
+  // Rounds of up to twice the radius shrink as well, and where rounds meet the surface bends as the narrower
+  // one. Single triangles tell their curvature badly: those of a narrow round by normals that follow angles,
+  // those of an uneven mesh by the others, and those at a sharp rim too small a one.
+  bool IsBentAsBall(int triangle, bool isGrown) const {
+    const auto [least, most] = isGrown ? std::pair{0.3, 1.25} : std::pair{0.9, 1.1};
+    return std::ranges::any_of(std::array{Weight::OfAngleAndArea, Weight::OfAngle}, [&](Weight weight) {
+      const double curvature = GetCurvature(triangle, weight);
+      return curvature > least && curvature < most;
+    });
+  }
+
+  // The largest one, as a share of the ball's. Moved inwards along the normals, a triangle's area is a
+  // quadratic function of the way, and zero at the centres of curvature.
+  double GetCurvature(int triangle, Weight weight) const {
+    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+    std::array<VRKMathVector, 3> ways;
+    for (int k = 0; k < 3; ++k)
+      ways[k] = m_Shift * GetNormal(triangle, m_Mesh.GetTriangle(triangle)[k], weight);
+    const VRKMathVector a = p[1] - p[0], b = p[2] - p[0], da = ways[1] - ways[0], db = ways[2] - ways[0];
+    const VRKMathVector normal = m_GeoUtil.GetTriangleNormal(triangle);
+    const double area = Dot(Cross(a, b), normal), linear = Dot(Cross(a, db) + Cross(da, b), normal),
+                 squared = Dot(Cross(da, db), normal);
+    if (!(area > 0)) return 0;
+    return (std::sqrt(std::max(linear * linear - 4 * area * squared, 0.0)) - linear) / (2 * area);
+  }
+
+  // Of the smooth surface that the triangle lies in: beyond a sharp edge another one begins.
+  VRKMathVector GetNormal(int triangle, int vertex, Weight weight) const {
+    constexpr std::size_t kMostTriangles = 50;  // the tip of a fan is a corner of all of its triangles
+    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(vertex);
+    VRKMathVector sum;
+    for (std::size_t i = 0; i < around.size(); i += around.size() / kMostTriangles + 1) {
+      const int t = around[i];
+      const int corner = VRKFacetCorner(m_Mesh.GetTriangle(t), vertex);
+      if (!IsSmooth(triangle, t)) continue;
+      const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
+      sum += VRKFacetAngle(p, corner) * (weight == Weight::OfAngle ? 1 : GetDoubledArea(p)) *
+             m_GeoUtil.GetTriangleNormal(t);
+    }
+    return sum.Normalized();
+  }
+
+  ExpansionRun& m_Run;
+  const VRKIPolyMesh& m_Mesh;
+  const VRKPolyGeoUtil& m_GeoUtil;
+  const bool m_IsNoisy;
+  const VRKMathVector m_Path;
+  double m_Shift;  // from the surface to the ball's centre, along the normal
+};
+
+}  // namespace
+
+VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed) {
+  return BlendTidier(run, grown).Run(grown.triangles, seed);
+}

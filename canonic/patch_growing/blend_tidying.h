@@ -1,0 +1,8 @@
+#pragma once
+
+#include "patch_growing/expansion_run.h"
+
+// The blend that a growth by sections has shown, on exact and noisy parts: growth leaves out triangles here
+// and there, where a corner has no section of its own, and takes some beside the rim and of other rounds.
+// What is reached from the seed without an edge between, a chamfer's at the end of the blend.
+VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed);
