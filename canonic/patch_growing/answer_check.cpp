@@ -76,7 +76,7 @@ std::size_t CountApart(std::span<const Value> values, double apart, std::size_t 
 bool StandInCircles(ExpansionRun& run, const FormRegion& region, std::size_t nbCircles,
                     std::size_t nbSections) {
   constexpr double kCirclesApart = 0.001, kSectionsApart = 0.02;  // of the region's extent
-  constexpr double kNearlyBall = 0.01;                            // of the tube's radius
+  constexpr double kCirclesOfTube = 0.1, kNearlyBall = 0.01;      // of the tube's radius
   const auto* torus = std::get_if<TorusValues>(&region.form);
   if (!torus || torus->major < kNearlyBall * torus->minor) return false;
   const VRKRawCollint judged =
@@ -93,14 +93,15 @@ bool StandInCircles(ExpansionRun& run, const FormRegion& region, std::size_t nbC
   }
   const double extent = GetBoxDiagonalOfTriangles(run, region.triangles.GetNumbers());
   const auto isMany = [&](const auto& values, std::size_t many, double apart, auto&& getDifference) {
-    return CountApart(std::span(std::as_const(values)), std::max(apart * extent, 6 * deviation), many,
+    return CountApart(std::span(std::as_const(values)), std::max(apart, 6 * deviation), many,
                       getDifference) == many;
   };
-  return isMany(circles, nbCircles, kCirclesApart,
+  // On the thin round of a wide disc all circles stand close together.
+  return isMany(circles, nbCircles, std::min(kCirclesApart * extent, kCirclesOfTube * torus->minor),
                 [](const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
                   return std::hypot(a.x - b.x, a.y - b.y);
                 }) &&
-         isMany(sections, nbSections, kSectionsApart,
+         isMany(sections, nbSections, kSectionsApart * extent,
                 [](const VRKMathPoint& a, const VRKMathPoint& b) { return a.DistanceTo(b); });
 }
 

@@ -19,14 +19,19 @@ bool StandsAcross(ExpansionRun& run, const CanonicForm& form, int triangle) {
 }
 
 // Of a flat end or the like. Narrow triangles may stand across a form on which they lie, but then the one
-// beside their longest side does not.
+// beside their longest side does not, or, on an exact part, turns from them.
 bool IsOfFaceAcross(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  constexpr double kSamePlane = 10;  // degrees
   if (!StandsAcross(run, form, triangle)) return false;
+  const bool isExact = !run.IsOfScan() && !run.IsNoisy();
+  const VRKMathVector normal = GetShape(run, triangle).normal;
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
   const std::array lengths{p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])};
   const auto longest = static_cast<int>(std::ranges::max_element(lengths) - lengths.begin());
-  return std::ranges::any_of(VRKTrianglesBeside(run._Mesh, triangle, longest),
-                             [&](int next) { return StandsAcross(run, form, next); });
+  return std::ranges::any_of(VRKTrianglesBeside(run._Mesh, triangle, longest), [&](int next) {
+    return StandsAcross(run, form, next) &&
+           (!isExact || FoldedAngle(GetShape(run, next).normal, normal) < kSamePlane);
+  });
 }
 
 // How far the middle of a triangle whose corners lie on the form may be from it.

@@ -624,6 +624,25 @@ TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
   EXPECT_EQ(Click(detection, Form::Sphere, 12, *mesh).status, E_FAIL);
 }
 
+// All circles of its corners stand close together.
+TEST(DetectPatch, FindsTheThinRoundOfAWideDisc) {
+  constexpr double kRadius = 75, kRound = 0.5;
+  constexpr int kStrips = 6, kAround = 96;
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {kRadius, 0}};
+  for (int k = 0; k <= kStrips; ++k) {
+    const double angle = VRKPI / 2 * k / kStrips;
+    profile.push_back({kRadius - kRound * (1 - std::cos(angle)), 10 - kRound * (1 - std::sin(angle))});
+  }
+  profile.push_back({0, 10});
+  const auto disc =
+      support::MakeMesh(support::Turned(support::Revolved(profile, false, kAround), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (const int place : {1, 3 * kAround, 11 * kAround})  // after the end and the edge
+    EXPECT_EQ(Click(detection, Form::Torus, 3 * kAround + place, *disc).triangles.Size(),
+              2 * kStrips * kAround)
+        << place;
+}
+
 // All corners of the end lie on the round as well.
 TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
   constexpr int kStrips = 8, kAround = 32;
