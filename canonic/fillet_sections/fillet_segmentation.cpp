@@ -54,7 +54,7 @@ HRESULT VRKPolyP2D_FilletSegmentation_V7K::GetInfoFillet(VRKPolyGeometricForm& o
 
 HRESULT VRKPolyP2D_FilletSegmentation_V7K::GetInfoFillet(double& oRadius, double& oFitError,
                                                          double& oSmallest, double& oLargest) const {
-  const FilletGrowth::Radii radii = _State->growth ? _State->growth->GetRadii() : FilletGrowth::Radii{};
+  const GrowthRun::Radii radii = _State->growth ? _State->growth->GetRadii() : GrowthRun::Radii{};
   oRadius = radii.mean;
   oFitError = _State->growth ? _State->growth->GetMeanFitError() : -1;
   oSmallest = radii.smallest;

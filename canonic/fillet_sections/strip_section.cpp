@@ -184,14 +184,10 @@ std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const 
   return MakeSection(mesh, row[seed], *smallest, onSmallest);
 }
 
-}  // namespace
-
-bool IsLong(const std::array<VRKMathPoint, 3>& p) {
-  constexpr double kLong = 3;  // times as long as wide
-  const double longest = std::max({GetSideLength(p, 0), GetSideLength(p, 1), GetSideLength(p, 2)});
-  return longest > kLong * VRKFacetSmallestHeight(p);
-}
-
+// The section of a straight round that is meshed in long strips: through the corners of a few triangles in a
+// row that tell a cylinder exactly, else, as on rounded coordinates, through the lines between the strips.
+// Sections cut at single corners would be spoiled where the round ends in a mitre. None when fewer than four
+// lines lie on a cylinder.
 std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh, int triangle) {
   const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(triangle);
   if (!IsLong(corners)) return std::nullopt;
@@ -219,15 +215,22 @@ std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh,
                      arc->points);
 }
 
+}  // namespace
+
+bool IsLong(const std::array<VRKMathPoint, 3>& p) {
+  constexpr double kLong = 3;  // times as long as wide
+  const double longest = std::max({GetSideLength(p, 0), GetSideLength(p, 1), GetSideLength(p, 2)});
+  return longest > kLong * VRKFacetSmallestHeight(p);
+}
+
 std::optional<StraightRound> FindStraightRound(const VRKIPolyMesh& mesh, int triangle) {
-  constexpr double kOnCircle = 0.0015;  // of the radius
   auto section = FindSectionAcrossStrips(mesh, triangle);
   if (!section) return std::nullopt;
   const CylinderValues cylinder{section->_Center, section->_Axis, section->_Radius};
   const auto getNormal = [&](int t) { return VRKFacetNormal(mesh.GetTrianglePositions(t)); };
   VRKRawCollint triangles = VRKWalkTriangles(mesh, {triangle}, [&](int from, int to) {
     return getNormal(from).GetAngleTo(getNormal(to)) < kSmoothAngle &&
-           GetLargestDistance(cylinder, mesh.GetTrianglePositions(to)) <= kOnCircle * cylinder.radius;
+           GetLargestDistance(cylinder, mesh.GetTrianglePositions(to)) <= kOnStraightRound * cylinder.radius;
   });
   return StraightRound{std::move(*section), std::move(triangles)};
 }
