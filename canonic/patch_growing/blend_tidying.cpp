@@ -39,12 +39,18 @@ class BlendTidier {
     m_Shift = std::copysign(region.radius, side);
   }
 
+  // What bends much more or less than the ball, but not as a flat face does, stays on a noisy part only.
+  VRKRawCollint FindRoundSurface(const VRKRawCollint& triangles, int seed) const {
+    const NumberSet grown(triangles);
+    return VRKWalkTriangles(
+        m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && IsSmooth(from, t); });
+  }
+
   VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
+    if (m_IsNoisy) return FindRoundSurface(triangles, seed);
     const NumberSet grown(triangles);
     return VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
-      const bool isGrown = grown.Contains(t);
-      return (m_IsNoisy ? Shrinks(t, isGrown) : IsBentAsBall(t, isGrown)) && IsSmooth(from, t) &&
-             !IsOfOtherRound(t);
+      return IsBentAsBall(t, grown.Contains(t)) && IsSmooth(from, t) && !IsOfOtherRound(t);
     });
   }
 
@@ -82,8 +88,7 @@ class BlendTidier {
   // it.
   bool IsOfOtherRound(int triangle) const {
     constexpr double kSameRadius = 0.04;
-    const double radius = m_IsNoisy ? 0 : GetRadiusOfStraightRound(m_Run, triangle),
-                 ofBall = std::abs(m_Shift);
+    const double radius = GetRadiusOfStraightRound(m_Run, triangle), ofBall = std::abs(m_Shift);
     return radius > 0 && std::abs(radius - ofBall) > kSameRadius * ofBall;
   }
 
@@ -154,4 +159,8 @@ class BlendTidier {
 
 VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed) {
   return BlendTidier(run, grown).Run(grown.triangles, seed);
+}
+
+VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed) {
+  return BlendTidier(run, blend).FindRoundSurface(blend.triangles, seed);
 }

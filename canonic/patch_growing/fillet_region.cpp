@@ -106,9 +106,12 @@ std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
   const auto isBlend = [&](const std::optional<FilletRegion>& region) {
     return holdsSeed(region) && RunsOnSmoothly(run, region->triangles);
   };
+  const auto isGrownBlend = [&](const std::optional<FilletRegion>& region) {
+    return isBlend(region) && RunsOnSmoothly(run, FindRoundSurface(run, *region, run._SeedTriangle));
+  };
   constexpr int kMany = 4000, kEnough = 1000;  // triangles
   const auto ofSeed = GrowthNearSeed(run, kMany).RunFrom(1);
-  if (isBlend(ofSeed)) return ofSeed;
+  if (isGrownBlend(ofSeed)) return ofSeed;
   // Two or three strips give too few points to a section of their own, and a thin shaft is as round as its
   // end.
   if (auto region = PropagateFillet(run); isBlend(region) && HasOneRadius(*region)) return region;
@@ -118,6 +121,6 @@ std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
   constexpr int kMostPlaces = 6;
   GrowthNearSeed growth(run, kEnough);
   for (int place = 2; place <= std::min(kMostPlaces, growth.GetSize()); ++place)
-    if (auto region = growth.RunFrom(place); isBlend(region)) return region;
+    if (auto region = growth.RunFrom(place); isGrownBlend(region)) return region;
   return std::nullopt;
 }
