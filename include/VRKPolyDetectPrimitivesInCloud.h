@@ -44,7 +44,7 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   void SetMinRadius(double iRadius);            // 50 by default; thinner pipes come back as flat strips
   void SetMaxRadius(double iRadius);            // 1000 by default
   // Mode 0 keeps the planes whose normal lies within the angle, in radians, of the direction; mode 1 those
-  // whose normal is perpendicular to it as closely.
+  // whose normal is perpendicular to it as closely. Others cannot be picked, either; pipes can.
   void SetRemovalOfPlanesBasedOnNormal(const VRKMathVector& iDirection, double iAngle, int iMode);
   void SetPlaneHorizontalOrVerticalOnly(bool iOn);
   // Unit normals of all points, of either sign; otherwise every run computes them. Ignored when their number

@@ -3,6 +3,7 @@
 
 #include "cloud_primitives/adjacency.h"
 #include "cloud_primitives/first_planes.h"
+#include "cloud_primitives/flat_faces.h"
 #include "cloud_primitives/picking.h"
 #include "cloud_primitives/region_growing.h"
 #include "cloud_primitives/two_plane_forms.h"
@@ -224,11 +225,12 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
 bool CylinderPick::IsPlausible(int seed) const {
   constexpr double kThinnest = 2;  // radius, in tolerances
   const std::vector<int>& points = m_Tube->_Content;
+  const std::vector<VRKMathPoint> onCylinder = GetPositions(m_Run, Filter(points));
   return m_Cylinder.radius > kThinnest * m_Run._ParamToleranceOnVertices && IsOnCylinder(seed) &&
          std::find(points.begin(), points.end(), seed) != points.end() &&
          m_Cylinder.radius <= GetLargestExtent(m_Run, points) &&
          2 * Filter(m_Plane._Content).size() >= m_Plane._Content.size() &&
-         !AreRatherOfBall(GetPositions(m_Run, Filter(points)), m_Cylinder);
+         !AreRatherOfFlatFaces(onCylinder, m_Cylinder) && !AreRatherOfBall(onCylinder, m_Cylinder);
 }
 
 PickedForm CylinderPick::Measure() const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cloud_primitives/plane_detection.h"
 #include "cloud_primitives/region_fits.h"
 
 PlanePrimitive* FindPlaneUnder(CloudDetection& run, int seed) {
@@ -39,7 +40,7 @@ void AddLeftOverPoints(const CloudDetection& run, const std::function<bool(int)>
 
 std::optional<PickedForm> PickPlane(CloudDetection& run, int seed) {
   const PlanePrimitive* owner = FindPlaneUnder(run, seed);
-  if (!owner) return std::nullopt;
+  if (!owner || FacesUnwantedWay(run, owner->_Plane)) return std::nullopt;
   PlaneValues plane;
   const bool isFlat = FitLeastSquarePlaneGeneral(GetPositions(run, owner->_Content), plane);
   plane.normal = run._Constraints.planeNormal.value_or(owner->_Plane.normal).Normalized();

@@ -80,13 +80,11 @@ void JoinPiecesOfPlanes(CloudDetection& run) {
   while (JoinPiecesOnce(run) > 0) continue;  // a piece may lie among others
 }
 
-void RemovePlanesBasedOnNormal(CloudDetection& run) {
-  const double cosine = std::cos(run._RemovalAngle), sine = std::sin(run._RemovalAngle);
-  for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
-    const double along = std::abs(Dot(plane->_Plane.normal, run._RemovalDirection));
-    if ((run._RemovalMode == 0 && along < cosine) || (run._RemovalMode == 1 && along > sine))
-      RemovePrimitive(run, *plane);
-  }
+bool FacesUnwantedWay(const CloudDetection& run, const PlaneValues& plane) {
+  if (!run._ParamRPBNEnabled) return false;
+  const double along = std::abs(Dot(plane.normal, run._RemovalDirection));
+  return (run._RemovalMode == 0 && along < std::cos(run._RemovalAngle)) ||
+         (run._RemovalMode == 1 && along > std::sin(run._RemovalAngle));
 }
 
 namespace {

@@ -13,7 +13,7 @@ void DetectPlaneRoundNamedPoint(CloudDetection& run);
 // Larger planes take over the neighbouring ones that lie on them: where a scan is denser than its noise,
 // normals point anywhere and part a wall.
 void JoinPiecesOfPlanes(CloudDetection& run);
-// Removes the planes whose normal the caller doesn't want.
-void RemovePlanesBasedOnNormal(CloudDetection& run);
+// Whether the caller wants no planes with such a normal.
+bool FacesUnwantedWay(const CloudDetection& run, const PlaneValues& plane);
 // The whole cloud parted into patches of similar normal direction.
 void DetectFreeFormWithGrowingRegion(CloudDetection& run);

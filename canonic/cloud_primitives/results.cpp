@@ -183,7 +183,8 @@ void RemoveEmptied(CloudDetection& run) {
 // Not before: pipes and balls are made of planes that face anywhere, and later steps make planes of what
 // others have left over.
 void RemoveUnwantedPlanes(CloudDetection& run) {
-  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
+  for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>())
+    if (FacesUnwantedWay(run, plane->_Plane)) RemovePrimitive(run, *plane);
   if (!run._HorizontalOrVerticalOnly) return;
   for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
     const double up = std::abs(plane->_Plane.normal.z);

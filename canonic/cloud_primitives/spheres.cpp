@@ -82,7 +82,7 @@ bool IsRound(const CloudDetection& run, std::span<const int> region, const Spher
 
 // A strip along a bent pipe lies on a large sphere, but the pipe goes on beside it. The region and all that
 // is connected with it a little off the sphere: 0.7 times as many points on bends, 0.4 times at most on
-// balls.
+// balls. The wall of a vessel goes on from its domed end, but is a pipe of its own.
 bool GoesOnBeside(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
   constexpr double kMostBeside = 0.5;  // for each point of the region
   constexpr double kFarthest = 3;      // tolerances
@@ -94,6 +94,7 @@ bool GoesOnBeside(const CloudDetection& run, std::span<const int> region, const 
     const int point = pending.back();
     pending.pop_back();
     for (const int neighbor : run._Graph->GetNeighbors(point)) {
+      if (As<TubePrimitive>(run._PrimitivesInv[neighbor])) continue;
       const double distance = GetDistance(sphere, run._Points[neighbor]);
       if (distance > tolerance && distance <= kFarthest * tolerance && beside.insert(neighbor).second)
         pending.push_back(neighbor);
@@ -143,13 +144,18 @@ void DetectSphereWithRansac(CloudDetection& run) {
   }
 }
 
+// A ball scanned from two sides may have a gap all round between them: any two balls may be one.
 void MergeSpheres(CloudDetection& run) {
+  const auto getOthers = [&](const SpherePrimitive&) {
+    const std::vector<SpherePrimitive*> all = run._Primitives.GetAll<SpherePrimitive>();
+    return std::vector<AbstractPrimitive*>(all.begin(), all.end());
+  };
   const auto areOne = [&](const SpherePrimitive& a, const SpherePrimitive& b) {
     return a._Sphere.centre.DistanceTo(b._Sphere.centre) <= run._ParamToleranceOnVertices &&
            std::abs(a._Sphere.radius - b._Sphere.radius) <= run._ParamToleranceOnVertices;
   };
   JoinPieces<SpherePrimitive, SpherePrimitive>(
-      run, GetNeighbors, areOne, [](const SpherePrimitive&, const SpherePrimitive&, std::span<const int>) {});
+      run, getOthers, areOne, [](const SpherePrimitive&, const SpherePrimitive&, std::span<const int>) {});
 }
 
 void DetectSpheresAndCones(CloudDetection& run) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "cloud_primitives/bend_pieces.h"
+#include "cloud_primitives/flat_faces.h"
 #include "cloud_primitives/region_fits.h"
 
 namespace {
@@ -83,7 +84,7 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   constexpr double kShortest = 1;  // in radii
   if (region.empty() || !HasSoughtRadius(run, cylinder.radius) ||
       GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius ||
-      HasFarNeighbors(run, region, cylinder))
+      AreRatherOfFlatFaces(GetPositions(run, region), cylinder) || HasFarNeighbors(run, region, cylinder))
     return false;
   // The growth may have reached only a part of what lies on the cylinder.
   const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);

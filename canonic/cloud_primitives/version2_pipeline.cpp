@@ -54,7 +54,6 @@ void StartPickAnew(CloudDetection& run) {
   ClearPrimitivesDetection(run);
   run._Random.seed(0);
   SegmentIntoFirstPlanes(run);
-  if (run._ParamRPBNEnabled) RemovePlanesBasedOnNormal(run);
   CloseFirstPlanes(run);
   run._IsReadyForPicks = true;
 }

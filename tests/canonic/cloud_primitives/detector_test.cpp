@@ -314,6 +314,32 @@ TEST_F(CloudPrimitives, IncludeTheBallsOfAScan) {
     }
 }
 
+// The wall of a vessel goes on from its domed end without an edge. A ball seen from two sides comes in two
+// pieces that do not touch.
+TEST_F(CloudPrimitives, IncludeVesselsAndBallsOnce) {
+  constexpr double kRadius = 600, kOfScan = 1.3;
+  const VRKMathPoint top{4000, 3500, 1900};
+  const Wall floor{{1000, 500, 0}, {6000, 0, 0}, {0, 6000, 0}};
+  const std::vector<VRKMathPoint> scanners{{1800, 3500, 1650}, {6200, 3500, 1650}};
+  for (const double foot : {0.0, 1400.0})  // a vessel, and a ball on a leg
+    for (const std::size_t nbScanners : {1, 2}) {
+      const std::vector<support::PlantPart> plant{floor, support::Ball{top, kRadius},
+                                                  Pipe{{4000, 3500, 0}, top, foot == 0 ? kRadius : 60}};
+      const PlantCloud cloud =
+          support::ScanPlant(plant, std::span(scanners).first(nbScanners), 0.4, kOfScan, 1);
+      Detector detector(cloud.points);
+      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+      detector.Setversion(2, 0);
+      detector.SetToleranceOnVertices(7.5 * kOfScan);
+      detector.SetMinPrimitiveNbrPoints(200);
+      ASSERT_EQ(detector.Run(), S_OK);
+      int nbBalls = 0;
+      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+        nbBalls += detector.GetPrimitiveType(i) == Detector::Sphere;
+      EXPECT_EQ(nbBalls, 1) << foot << ' ' << nbScanners;
+    }
+}
+
 // A strip along a bend lies on a large sphere.
 TEST_F(CloudPrimitives, IncludeNoBallOnABentPipe) {
   for (const double angle : {VRKPI / 2, VRKPI, 2 * VRKPI}) {

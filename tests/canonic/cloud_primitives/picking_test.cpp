@@ -111,6 +111,15 @@ TEST_F(Picking, FindsWhatAScannerSees) {
       }
     }
   EXPECT_GE(nbRight, 0.9 * kClicks * static_cast<double>(plant.size()));
+
+  // Pipes are made of planes that face anywhere.
+  const auto isFound = [&](int part, int mode) {
+    return Pick(detector, mode, pointsOfPart[part][pointsOfPart[part].size() / 2]).status == S_OK;
+  };
+  detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 1}, 0.2, 0);
+  EXPECT_TRUE(isFound(0, Detector::Planes));
+  EXPECT_FALSE(isFound(1, Detector::Planes));
+  for (int pipe = 2; pipe < 6; ++pipe) EXPECT_TRUE(isFound(pipe, Detector::Tubes)) << pipe;
 }
 
 TEST_F(Picking, KeepsWhatIsImposed) {
