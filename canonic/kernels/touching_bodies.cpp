@@ -4,11 +4,11 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "kernels/number_set.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/number_set.h"
 
 namespace {
 

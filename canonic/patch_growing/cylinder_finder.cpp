@@ -1,11 +1,11 @@
 #include "patch_growing/cylinder_finder.h"
 
 #include "kernels/canonic_form.h"
+#include "kernels/number_set.h"
 #include "kernels/oriented_fits.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "patch_growing/micro_planes.h"
-#include "patch_growing/number_set.h"
 #include "system/output.h"
 
 int FitQuadricToVertexNormals(const VRKPolyCanonicOperData& data, const VRKRawCollint& vertices,

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "kernels/number_set.h"
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
 #include "patch_growing/flat_regions.h"
-#include "patch_growing/number_set.h"
 #include "patch_growing/triangle_shape.h"
 #include "patch_growing/triangle_table.h"
 

@@ -1,8 +1,8 @@
 #include "patch_growing/finder_with_init.h"
 
 #include "kernels/folded_angle.h"
+#include "kernels/number_set.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/number_set.h"
 #include "system/output.h"
 
 namespace {

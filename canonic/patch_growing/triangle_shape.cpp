@@ -2,9 +2,9 @@
 
 #include <map>
 
+#include "kernels/number_set.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
-#include "patch_growing/number_set.h"
 #include "patch_growing/seed_growths.h"
 
 namespace {

@@ -1,0 +1,26 @@
+# Inside canonic/ and terrain/ a later folder of these lists uses an earlier one, never the other way. Lists the
+# includes that run against it:  cmake -D SOURCE=<root> -P folder_order.cmake
+cmake_minimum_required(VERSION 3.25)
+set(canonic kernels mesh_attributes fillet_sections recognition segments segmentation_seeds segmentation_steps
+            segmentation cloud_primitives patch_growing)
+set(terrain blocks watershed flows_paths)
+
+foreach(top IN ITEMS canonic terrain)
+  set(later ${${top}})
+  foreach(folder IN LISTS ${top})
+    list(REMOVE_ITEM later ${folder})
+    file(GLOB sources ${SOURCE}/${top}/${folder}/*.h ${SOURCE}/${top}/${folder}/*.cpp)
+    if(NOT sources)
+      message(SEND_ERROR "${top}/${folder} has no sources: change this list")
+    endif()
+    foreach(source IN LISTS sources)
+      file(STRINGS ${source} includes REGEX "^#include \"[a-z_]+/")
+      foreach(include IN LISTS includes)
+        string(REGEX REPLACE "^#include \"([a-z_]+)/.*" "\\1" used "${include}")
+        if(used IN_LIST later)
+          message(SEND_ERROR "${source}: ${include}")
+        endif()
+      endforeach()
+    endforeach()
+  endforeach()
+endforeach()
