@@ -3,6 +3,7 @@
 #include "segmentation_seeds/circle_bands.h"
 #include "segmentation_seeds/revolution_bands.h"
 #include "segmentation_seeds/uniform_bands.h"
+#include "segments/surface_on_form.h"
 
 bool VRKPolyBandFinder::FindBands1Circle(int seed, int smallest) {
   return FindBands<VRKPolyBand1CircleStrategy>(seed, smallest);
@@ -42,30 +43,25 @@ void VRKPolyBandFinder::DropBand(const GrowingBand& band) {
 
 namespace {
 
-// A wall and the strips beside it have, by symmetry, all corners of each row on a circle: the wall is one
-// step of both rows, much longer than the others.
-bool RunsAcrossWall(const VRKIPolySurface& mesh, const GrowingBand& band) {
-  constexpr double kMuchLonger = 3;
-  const auto hasWall = [&](const VRKRawCollint& row) {
-    double longest = 0, next = 0;
-    for (int i = 1; i < row.Size(); ++i) {
-      const double step = mesh.GetVertexPosition(row[i]).DistanceTo(mesh.GetVertexPosition(row[i + 1]));
-      next = std::max(next, std::min(step, longest));
-      longest = std::max(longest, step);
-    }
-    return longest > kMuchLonger * next;
-  };
-  return hasWall(band.first._Chain) && hasWall(band.second._Chain);
+// Somewhere in a row the side of a flat stands between those of two strips. Here no depth is too small to
+// tell: between narrow rounds flats are hardly deeper than exact, and their strips would be lost for these.
+bool CrossesFlat(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle) {
+  const VRKRawCollint& row = circle._Chain;
+  const auto getDepth = [&](int i) { return GetDepthOfEdge(mesh, circle, row[i], row[i + 1]); };
+  for (int i = 2; i + 1 < row.Size(); ++i)
+    if (getDepth(i) > GetDeepestStrip(std::max(getDepth(i - 1), getDepth(i + 1)), 0)) return true;
+  return false;
 }
 
 }  // namespace
 
 // Of equally long bands the one found first.
 bool VRKPolyBandFinder::TransferLargestBand(int startSeed, int smallest) {
+  const VRKIPolySurface& mesh = *m_Data.GetSurface();
   GrowingBand* largest = nullptr;
   for (GrowingBand& band : m_Kept)
     if ((!largest || band.seeds.Size() > largest->seeds.Size()) &&
-        !RunsAcrossWall(*m_Data.GetSurface(), band))
+        !(CrossesFlat(mesh, band.first) && CrossesFlat(mesh, band.second)))
       largest = &band;
   const bool isLetGo = largest ? largest->seeds.Size() < smallest : !m_Kept.empty();
   if (largest && !isLetGo) {

@@ -2,6 +2,12 @@
 
 #include <bit>
 
+#include "segments/surface_on_form.h"
+
+double GetDepthOfEdge(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle, int a, int b) {
+  return mesh.GetVertexPosition(a).SquareDistanceTo(mesh.GetVertexPosition(b)) / (8 * circle._Radius);
+}
+
 int VRKPolyBandGrowingStrategy::GetThirdVertex(const VRKRawCollint& triangle, const Rung& rung) {
   for (const int vertex : triangle)
     if (vertex != rung.first && vertex != rung.second) return vertex;
@@ -73,12 +79,22 @@ bool VRKPolyBandGrowingStrategy::MayBeCircle(const VRKPolyCircleChain& chain) co
   return IsCircle(trial);
 }
 
+bool VRKPolyBandGrowingStrategy::MeetsFlat(const VRKPolyCircleChain& chain, int vertex) const {
+  const int size = chain._Chain.Size();
+  if (!chain._Fitted || size < 2) return false;
+  const int last = chain.GetLastVertex(), before = chain._Chain[last == chain._Chain[1] ? 2 : size - 1];
+  const double own = GetDepthOfEdge(m_Surface, chain, before, last),
+               next = GetDepthOfEdge(m_Surface, chain, last, vertex);
+  return std::max(own, next) > GetDeepestStrip(std::min(own, next), m_Tolerances._Exact);
+}
+
 std::optional<VRKPolyCircleChain> VRKPolyBandGrowingStrategy::TryAddVertex(const VRKPolyCircleChain& chain,
                                                                            int vertex) const {
   const auto followsCircle = [&](const VRKPolyCircleChain& circle) {
     return circle.DistanceToVertex(vertex) <= m_Tolerances._Exact &&
            circle.DistanceToEdgeMiddle(chain.GetLastVertex(), vertex) <= m_Tolerances._Sag;
   };
+  if (MeetsFlat(chain, vertex)) return std::nullopt;
   VRKPolyCircleChain extended = chain;
   const bool closesRing = extended.AddVertex(vertex) < 0;
   if (chain._Fitted && !followsCircle(chain)) {

@@ -4,6 +4,10 @@
 
 #include "segmentation_seeds/band_finder.h"
 
+// How deep the middle of an edge between two vertices of a row lies inside the round. Its length tells: a
+// circle that was fitted to few vertices may pass it anywhere.
+double GetDepthOfEdge(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle, int a, int b);
+
 // What all ways of growing a band share: steps along straight runs of edges, from one seed plane to the next,
 // and trials of a further vertex on a circle. A seed plane is seen by its outline alone, whose corners go
 // counter-clockwise.
@@ -40,6 +44,9 @@ class VRKPolyBandGrowingStrategy : public VRKPolyPatchFinder {
   // For a side whose vertices are not tested one by one: it is tested whenever it has doubled, so that a band
   // that must fail does not grow far.
   bool MayBeCircle(const VRKPolyCircleChain& chain) const;
+  // Of the edge to a further vertex and the one before it, one is the side of a strip and the other that of a
+  // flat. By symmetry, too, a flat and the strips on both sides of it have their corners on one circle.
+  bool MeetsFlat(const VRKPolyCircleChain& chain, int vertex) const;
   // The chain with a further vertex. It keeps its circle when the vertex lies on that, and is fitted anew
   // when not. None when that fails.
   std::optional<VRKPolyCircleChain> TryAddVertex(const VRKPolyCircleChain& chain, int vertex) const;

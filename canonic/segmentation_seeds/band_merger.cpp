@@ -120,31 +120,13 @@ bool VRKPolyBandMerger::IsLeaning(const CylinderValues& mean, const Circle& firs
          std::max(kLeaning * first._Centre.DistanceTo(second._Centre), kNoise * offCircles);
 }
 
-// Between two narrow rounds a flat face and the strips beside it stand on one circle, along which it goes
-// much farther than they do.
-bool VRKPolyBandMerger::HasFlatFace(const Circle& circle) const {
-  constexpr double kMuchLonger = 3;
-  std::vector<double> steps;
-  for (int i = 1; i < circle._Chain.Size(); ++i) {
-    VRKMathPoint p, q;
-    m_Data.GetVertexPosition(circle._Chain[i], p);
-    m_Data.GetVertexPosition(circle._Chain[i + 1], q);
-    steps.push_back(p.DistanceTo(q));
-  }
-  if (steps.size() < 2) return false;
-  std::ranges::nth_element(steps, steps.begin() + 1, std::greater());
-  return steps[0] > kMuchLonger * steps[1];
-}
-
 void VRKPolyBandMerger::RecognizeConeCylinder(int id, bool onlyExact) {
   const auto* band = m_Segments.GetPatchAs<VRKPolyStrategyBandPatch>(id);
   if (!band || !m_Segments.IsPatchRegistred(id)) return;
   Circle first = *band->GetFirstCircle();
   const Circle second = *band->GetSecondCircle();
   MakeTip(first, second, m_Data);
-  if (!first._Fitted || !second._Fitted || !AreParallel(first._Axis, second._Axis) ||
-      (HasFlatFace(first) && HasFlatFace(second)))
-    return;
+  if (!first._Fitted || !second._Fitted || !AreParallel(first._Axis, second._Axis)) return;
   const double sign = Dot(first._Axis, second._Axis) > 0 ? 1 : -1;
   const VRKMathVector axis = (first._Axis + sign * second._Axis).Normalized();
   const bool isAligned = AreParallel(first._Centre - second._Centre, axis);

@@ -40,7 +40,6 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
   void SetUp(VRKPolyBandPatch& form, const std::vector<Circle>& circles, std::initializer_list<int> bands);
 
  private:
-  bool HasFlatFace(const Circle& circle) const;
   bool IsLeaning(const CylinderValues& mean, const Circle& first, const Circle& second) const;
   bool ShowsForm(const VRKPolyBandPatch& patch, const CanonicForm& form, double flatness) const;
 };

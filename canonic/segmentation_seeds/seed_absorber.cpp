@@ -22,13 +22,12 @@ void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
   }
 }
 
-// Sag alone may be as large as the radius of a long rod, whose flat ends would lie on it. Between triangles
-// twice as long a form is four times as deep. Where flat triangles were cut in many, so are their corners.
+// Sag alone may be as large as the radius of a long rod, whose flat ends would lie on it. Where flat
+// triangles were cut in many, their corners lie as deep as their middles.
 FacetDistance VRKPolyPlaneSeedAbsorber::GetMostDistances(const VRKPolyGeometric2DPatch& form) const {
-  constexpr double kDeeper = 4;
   const FacetDistance own = GetLargestDistances(m_Data, form.GetElements(), form._Form);
   const auto getMost = [&](double ofOwn) {
-    return std::min(m_Tolerances._Sag, std::max(m_Tolerances._Exact, kDeeper * ofOwn));
+    return std::min(m_Tolerances._Sag, GetDeepestStrip(ofOwn, m_Tolerances._Exact));
   };
   return {getMost(own.ofVertices), getMost(own.ofCentre)};
 }

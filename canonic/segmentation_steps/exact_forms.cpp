@@ -119,8 +119,7 @@ class ExactPatches {
 // beside them. True when there were some.
 bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, ExactPatches& exact) {
   constexpr int kFewest = 12;
-  constexpr double kAlong = 60;   // degrees; a cut across the form has its corners there, too
-  constexpr double kFarther = 4;  // than its own ones the middle of a flat on a shaft lies off
+  constexpr double kAlong = 60;  // degrees; a cut across the form has its corners there, too
   if (!patch.IsCurved() || patch.GetNbElements() < kFewest) return false;
   const VRKRawCollint own = patch.GetElements();
   const double rounding = kRounded * EstimateDiagonalOfPatch(run, patch);
@@ -128,13 +127,14 @@ bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& pat
     return GetLargestDistance(patch._Form, points) <= rounding;
   };
   if (!exact.Contain(patch)) return false;
-  const double bulge = kFarther * GetLargestDistance(patch._Form, GetCentres(run, own));
+  const double deepest =
+      GetDeepestStrip(GetLargestDistance(patch._Form, GetCentres(run, own)), run.tolerances._Exact);
   const VRKRawCollint whole = VRKWalkTriangles(run.mesh, own, [&](int facet) {
     const VRKPolyGeometric2DPatch* other = run.segments.GetPatch(run.segments.GetElementPatch(facet));
     const VRKMathPoint& centre = run._FacetCenters[facet];
     return other && other != &patch && isOn(run.mesh.GetTrianglePositions(facet)) &&
            (IsPiece(*other) || (other->IsCurved() && !exact.Contain(*other))) &&
-           GetDistance(patch._Form, centre) <= bulge &&
+           GetDistance(patch._Form, centre) <= deepest &&
            FoldedAngle(run._FacetNormals[facet], GetNormal(patch._Form, centre)) < kAlong;
   });
   for (int i = own.Size() + 1; i <= whole.Size(); ++i) MoveFacetToPatch(run, whole[i], patch.GetId());

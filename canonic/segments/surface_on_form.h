@@ -32,6 +32,12 @@ bool LiesOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
 double GetShareOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
                       const CanonicForm& form, const FacetDistance& most);
 
+// How far the middle of a strip may lie inside a form, given the same of its neighbours. What lies deeper is
+// a flat beside them: all its corners stand on the form, too. A strip twice as wide is four times as deep.
+inline double GetDeepestStrip(double ofOthers, double exact) {
+  return std::max(exact, 4 * ofOthers);
+}
+
 // The middles of triangles lie inside a curved form. A form that bends where the triangles do not has them
 // much farther away than the one it is compared with.
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,

@@ -613,8 +613,8 @@ TEST(RefinedForms, FindTheSameFacesWhicheverSideTrianglesFace) {
   const support::Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
   for (const support::Shape& shape : {part, support::WithNoise(part, 0.05, 1)}) {
     support::Shape mixed = shape;
-    for (std::size_t t = 1; t < mixed.triangles.size(); ++t)
-      if (t % 2 == 0 || t % 7 == 0) std::swap(mixed.triangles[t][0], mixed.triangles[t][1]);
+    for (std::size_t t = 0; t < mixed.triangles.size(); ++t)
+      if (t % 3 == 0 || t % 7 == 0) std::swap(mixed.triangles[t][0], mixed.triangles[t][1]);
     EXPECT_EQ(Segmented(mixed).GetPatches(), Segmented(shape).GetPatches());
   }
 }
@@ -658,16 +658,23 @@ TEST(RefinedForms, FindTheBendsOfNoisyPipesOfAnySize) {
     }
 }
 
-// A shaft of radius 10, 30 long, with one flat along all of it.
-support::Shape FlattedShaft(double distance, int around, int along) {  // of the flat from the axis
-  const double half = std::acos(distance / 10);
-  support::Shape shaft = support::Tube(10, 30, around, along, support::kFullTurn - 2 * half);
-  const int columns = around + 1;
-  for (int row = 0; row < along; ++row) {
-    const int a = (row + 1) * columns, b = row * columns + 1;
-    shaft.triangles.push_back({a, b, b + columns});
-    shaft.triangles.push_back({a, b + columns, a + columns});
-  }
+// A shaft of radius 10 with equal flats along all of it, so far from its axis.
+support::Shape FlattedShaft(double distance, int around, int along, double length = 30, int nbFlats = 1) {
+  const double half = std::acos(distance / 10), turn = support::kFullTurn / nbFlats;
+  const int strips = around / nbFlats, columns = around + nbFlats;
+  support::Shape shaft;
+  for (int row = 0; row <= along; ++row)
+    for (int flat = 0; flat < nbFlats; ++flat)
+      for (int i = 0; i <= strips; ++i) {
+        const double angle = flat * turn + half + (turn - 2 * half) * i / strips;
+        shaft.points.push_back({10 * std::cos(angle), 10 * std::sin(angle), length * row / along});
+      }
+  for (int row = 0; row < along; ++row)
+    for (int i = 0; i < columns; ++i) {
+      const int a = row * columns + i + 1, b = row * columns + (i + 1) % columns + 1;
+      shaft.triangles.push_back({a, b, b + columns});
+      shaft.triangles.push_back({a, b + columns, a + columns});
+    }
   return shaft;
 }
 
@@ -690,6 +697,22 @@ TEST(RefinedForms, FindTheShaftBesideItsFlat) {
                       0.1 * scale * scale);
         }
       }
+}
+
+// On long ones the strips' own depth is allowed to be larger than that of such flats.
+TEST(RefinedForms, FindShallowFlatsOnLongShafts) {
+  for (const int nbFlats : {1, 2})
+    for (const double depth : {0.6, 1.2, 2.5})
+      for (const double length : {50, 150, 300})
+        for (const int around : {24, 40}) {
+          SCOPED_TRACE(testing::Message() << nbFlats << ' ' << depth << ' ' << length << ' ' << around);
+          const support::Shape shaft = FlattedShaft(10 - depth, around, 1, length, nbFlats);
+          const Segmented found(support::Turned(shaft, {1, 2, 3}, 0.7));
+          const Faces planes = found.Get(Form::Plane);
+          EXPECT_EQ(planes.count, nbFlats);
+          EXPECT_NEAR(planes.area, nbFlats * 2 * std::sqrt(depth * (20 - depth)) * length, 1e-6 * length);
+          for (const double radius : found.Get(Form::Cylinder).radii) EXPECT_NEAR(radius, 10, 1e-6);
+        }
 }
 
 // The ends of a land between two equal chamfers, and theirs, stand on one circle in the profile, as the rows
