@@ -155,11 +155,15 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
     const VRKMathPoint &a = corners[side], &b = corners[(side + 1) % 3];
     const VRKMathVector round = Cross(GetAxis(form), GetNormal(form, Lerp(a, b, 0.5))).Normalized();
     if (std::abs(Dot(b - a, round)) > a.DistanceTo(b) / 2) return false;  // no side, but an end
+    const VRKMathVector ownNormal = VRKFacetNormal(corners);
+    if (ownNormal == VRKMathVector{}) return false;
     return std::ranges::any_of(VRKTrianglesBeside(mesh, t, side), [&](int next) {
       const VRKMathVector normal = VRKFacetNormal(mesh.GetTrianglePositions(next));
       if (isInside.Contains(next) || normal == VRKMathVector{}) return false;
-      const double beyond = directions.GetWayBeyond(getTurn(normal));
-      return beyond > directions.GetApart() && beyond <= kAsMuch * directions.GetWhole();
+      const double turn = getTurn(normal), beyond = directions.GetWayBeyond(turn);
+      return beyond > directions.GetApart() &&
+             std::abs(std::remainder(turn - getTurn(ownNormal), 2 * VRKPI)) <=
+                 kAsMuch * directions.GetWhole();
     });
   };
   return std::ranges::any_of(triangles, [&](int t) { return goesOn(t, 0) || goesOn(t, 1) || goesOn(t, 2); });

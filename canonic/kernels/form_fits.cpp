@@ -48,8 +48,12 @@ std::optional<CylinderValues> FitCylinder(const FitPoints& points, const Cylinde
     if (const RefinedForm other = RefineForm(objective, points, *across);
         other.value < std::max(best.value, exact))
       best = other;
-  return WithPointNear(
-      points, {best.form.GetPoint(), best.form.GetAxis().Normalized(), std::abs(best.form[Slot::Radius])});
+  // Beyond, distances from the surface are lost in the rounding of the radius: points in one plane would lie
+  // on it.
+  constexpr double kWidest = 1e9;  // in the scale of the fit, where the points fill a box of diagonal 30
+  const double found = std::abs(best.form[Slot::Radius]);
+  if (found * points.GetScale() > kWidest) return std::nullopt;
+  return WithPointNear(points, {best.form.GetPoint(), best.form.GetAxis().Normalized(), found});
 }
 
 std::optional<ConeValues> FitCone(const FitPoints& points, const ConeValues& start, int iterationLimit) {

@@ -128,11 +128,11 @@ bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> poin
 }
 
 std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,
-                                           double noise) {
+                                           double noise, std::span<const VRKMathPoint> middles) {
   std::optional<CanonicForm> closest;
   double smallest = VRKMathInfinite;
   for (const CanonicForm& simpler : FitSimplerForms(form, FitPoints(points))) {
-    const double square = GetMeanSquare(simpler, points);
+    const double square = GetMeanSquare(simpler, middles);
     if (!(square < smallest) || !IsAsNear(simpler, form, points, noise)) continue;
     smallest = square;
     closest = simpler;

@@ -27,6 +27,7 @@ bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const
 bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> points, double noise);
 
 // The closest of the simpler forms on which points lie about as well: a cylinder for a cone that hardly
-// tapers. None where the form is shown, and for planes, cylinders and spheres.
+// tapers. The middles of the triangles between the points tell which is closest: two circles lie on a
+// cylinder and on a ball. None where the form is shown, and for planes, cylinders and spheres.
 std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,
-                                           double noise);
+                                           double noise, std::span<const VRKMathPoint> middles);

@@ -51,12 +51,11 @@ class FormOfNeighbour {
   FacetDistance m_Largest;
 };
 
-// Across most of the common border: needles in it may point anywhere.
-bool GoesOnSmoothly(const SegmentationRun& run, int strip, int next) {
-  constexpr double kSmooth = 30;  // degrees
+// Across most of the common border, by fewer degrees: needles in it may point anywhere.
+bool GoesOnWithin(const SegmentationRun& run, int strip, int next, double most) {
   const std::vector<FacingFacets> pairs = ComputeNeighboorOfTwoPatchs(run, strip, next);
   const auto nbSmooth = std::count_if(pairs.begin(), pairs.end(), [&](const FacingFacets& pair) {
-    return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < kSmooth;
+    return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < most;
   });
   return 2 * nbSmooth > std::ssize(pairs);
 }
@@ -64,6 +63,8 @@ bool GoesOnSmoothly(const SegmentationRun& run, int strip, int next) {
 }  // namespace
 
 void ReturnStripsToForms(SegmentationRun& run) {
+  // Degrees. A quarter round of three strips turns by 30 from one to the next; there their corners must tell.
+  constexpr double kSmooth = 30, kCoarse = 60;
   OwnDistances distances(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
@@ -71,8 +72,12 @@ void ReturnStripsToForms(SegmentationRun& run) {
     std::vector<FormOfNeighbour> forms;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (other.IsCurved() && EstimateAreaOfPatch(run, other) > area && GoesOnSmoothly(run, id, next))
-        forms.emplace_back(run, other, distances.Get(other));
+      if (!other.IsCurved() || EstimateAreaOfPatch(run, other) <= area ||
+          !GoesOnWithin(run, id, next, kCoarse))
+        continue;
+      FacetDistance most = distances.Get(other);
+      if (!GoesOnWithin(run, id, next, kSmooth)) most.ofVertices = run.lengths.GetCloseFit();
+      forms.emplace_back(run, other, most);
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch
     const VRKRawCollint facets = strip.GetElements();

@@ -14,7 +14,7 @@ struct VRK_EXPORT VRKPolyMeshConsistentOrientationChecker {
   // 0 = neighbours run along their common edge in opposite directions; edges with exactly two triangles
   // count.
   static int Check(const VRKIPolyMesh& mesh);
-  // Turns triangles so that each connected part runs like its lowest one. E_FAIL when that cannot be (a
+  // Turns triangles so that each connected part runs like most of its area. E_FAIL when that cannot be (a
   // one-sided surface).
   static HRESULT MakeConsistent(VRKIPolyMesh& mesh);
 };

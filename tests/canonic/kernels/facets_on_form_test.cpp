@@ -44,6 +44,7 @@ TEST(IsMoreThanFold, TellsRoundsFromFlatFacesThatMeet) {
   for (const Case& c : {Case{"roof on its walls", {{9, 5, 5, 9}, {80, 8, 80}}, 1, 2, false},
                         {"uneven roof", {{9, 5, 2, 9}, {80, 8, 80}}, 1, 2, false},
                         {"roof alone", {{5, 5}, {8}}, 0, 1, false},
+                        {"socket that turns back", {{5, 5, 5, 5}, {60, -30, 60}}, 1, 2, false},
                         {"fillet of two rows", {{9, 2, 2, 9}, {22.5, 45, 22.5}}, 1, 2, true},
                         {"part of a round", {{2, 2, 2, 2}, {10, 10, 10}}, 1, 2, true},
                         {"three rows alone", {{2, 2, 2}, {15, 15}}, 0, 2, true}})

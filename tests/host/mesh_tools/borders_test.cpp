@@ -10,6 +10,7 @@
 #include "mesh_tools/components.h"
 #include "mesh_tools/holes.h"
 #include "mesh_tools/triangle_walk.h"
+#include "support/measures.h"
 #include "support/shapes.h"
 
 namespace {
@@ -112,13 +113,12 @@ TEST(Checks, FindDefectsAndTurnTrianglesRound) {
   support::Shape shape = support::Torus(10, 3, 16, 8);
   std::mt19937 random(2);
   for (auto& t : shape.triangles)
-    if (random() % 2u) std::swap(t[0], t[1]);
+    if (random() % 3u == 0 || &t == &shape.triangles[0]) std::swap(t[0], t[1]);
   const auto mesh = MakeMesh(support::Joined(shape, support::Moved(shape, {100, 0, 0})));
   EXPECT_NE(VRKPolyMeshConsistentOrientationChecker::Check(*mesh), 0);
-  const auto first = mesh->GetTriangle(1);
   EXPECT_EQ(VRKPolyMeshConsistentOrientationChecker::MakeConsistent(*mesh), S_OK);
   EXPECT_EQ(VRKPolyMeshConsistentOrientationChecker::Check(*mesh), 0);
-  EXPECT_EQ(mesh->GetTriangle(1), first);
+  EXPECT_GT(support::EnclosedVolume(support::GetTriangles(*mesh)), 0);  // as most of them faced
 
   // A Möbius strip has one side.
   std::vector<VRKMathPoint> points;
