@@ -1,5 +1,6 @@
 #include "segmentation/body_runs.h"
 
+#include <array>
 #include <map>
 
 #include "kernels/exactness.h"
@@ -27,6 +28,21 @@ std::optional<VRKMathVector> GetShift(const VRKIPolyMesh& from, const VRKIPolyMe
   return shift;
 }
 
+// Bodies that differ in their place alone have the same; hardly any others do, be they the same ones turned.
+std::array<float, 5> GetFingerprint(const VRKIPolyMesh& mesh) {
+  const VRKMathPoint first = mesh.GetVertexPosition(1);
+  VRKMathVector sum;
+  double size = 0;  // more than any coordinate of the sum: what is 0 but for rounding does not count
+  for (const int v : mesh.GetVertexIterator()) {
+    const VRKMathVector offset = mesh.GetVertexPosition(v) - first;
+    sum += offset;
+    size += offset.Norm();
+  }
+  const auto round = [](double x) { return static_cast<float>(x); };
+  return {round(mesh.GetNbTriangles()), round(size), round(size + sum.x), round(size + sum.y),
+          round(size + sum.z)};
+}
+
 // Whose run serves a body: that of the first one which differs in its place alone, so far away.
 struct Model {
   std::size_t body;
@@ -35,11 +51,10 @@ struct Model {
 
 std::vector<Model> FindModels(const std::vector<MeshBody>& bodies) {
   std::vector<Model> models;
-  std::map<std::pair<int, float>, std::vector<std::size_t>> alike;  // by number and size of the triangles
+  std::map<std::array<float, 5>, std::vector<std::size_t>> alike;  // by fingerprint
   for (std::size_t i = 0; i < bodies.size(); ++i) {
     const VRKIPolyMesh& mesh = *bodies[i].mesh;
-    const double side = mesh.GetVertexPosition(1).DistanceTo(mesh.GetVertexPosition(2));
-    std::vector<std::size_t>& candidates = alike[{mesh.GetNbTriangles(), static_cast<float>(side)}];
+    std::vector<std::size_t>& candidates = alike[GetFingerprint(mesh)];
     Model model{i, {}};
     for (const std::size_t candidate : candidates)
       if (const auto shift = GetShift(*bodies[candidate].mesh, mesh)) {

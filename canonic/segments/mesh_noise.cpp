@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "math/plane.h"
@@ -59,6 +60,7 @@ Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, do
   double size = 0;
   for (const int other : around.vertices)
     size = std::max(size, origin.DistanceTo(mesh.GetVertexPosition(other)));
+  std::vector<double> ofU(static_cast<std::size_t>(degree) + 1, 1), ofV = ofU;  // by power
   Eigen::MatrixXd rows(count, nbTerms);
   Eigen::VectorXd heights(count);
   for (Eigen::Index i = 0; i < count; ++i) {
@@ -66,10 +68,13 @@ Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, do
     double u = 0, v = 0;
     plane.Project(p, u, v);
     heights[i] = plane.GetHeight(p);
+    for (int power = 1; power <= degree; ++power) {
+      ofU[power] = std::pow(u / size, power);
+      ofV[power] = std::pow(v / size, power);
+    }
     Eigen::Index column = 0;
     for (int total = 0; total <= degree; ++total)
-      for (int k = 0; k <= total; ++k)
-        rows(i, column++) = std::pow(u / size, total - k) * std::pow(v / size, k);
+      for (int k = 0; k <= total; ++k) rows(i, column++) = ofU[total - k] * ofV[k];
   }
   const Eigen::HouseholderQR<Eigen::MatrixXd> solver(rows);
   if (!(solver.matrixQR().diagonal().cwiseAbs().minCoeff() > kSingular)) return {};
@@ -227,36 +232,56 @@ VRKRawCollint GetRing(const VRKIPolySurface& mesh, int vertex) {
   return ring;
 }
 
-// Height of a vertex above the middle of its neighbours.
-double GetBump(const VRKIPolySurface& mesh, int vertex) {
-  VRKMathVector up, offset;
-  for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex))
-    up += GetDoubleArea(mesh.GetTrianglePositions(facet));
-  const VRKRawCollint ring = GetRing(mesh, vertex);
-  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
-  for (const int next : ring) offset += p - mesh.GetVertexPosition(next);
-  return ring.Size() > 0 ? Dot(offset, up.Normalized()) / ring.Size() : 0;
-}
+// How far vertices stand out, kept: the surroundings of neighbours overlap.
+class Bumps {
+ public:
+  explicit Bumps(const VRKIPolySurface& mesh)
+      : m_Mesh(mesh),
+        m_Heights(static_cast<std::size_t>(mesh.GetMaxVertexIndex()) + 1, kUnknown),
+        m_Excesses(m_Heights) {}
 
-// How much more a vertex stands out than its neighbours: 0 on a round surface.
-double GetExcess(const VRKIPolySurface& mesh, int vertex) {
-  const VRKRawCollint ring = GetRing(mesh, vertex);
-  double sum = 0;
-  for (const int next : ring) sum += GetBump(mesh, next);
-  return ring.Size() > 0 ? GetBump(mesh, vertex) - sum / ring.Size() : 0;
-}
+  // How much more a vertex stands out than its neighbours: 0 on a round surface.
+  double GetExcess(int vertex) {
+    double& excess = m_Excesses[vertex];
+    if (!std::isnan(excess)) return excess;
+    const VRKRawCollint ring = GetRing(m_Mesh, vertex);
+    double sum = 0;
+    for (const int next : ring) sum += GetHeight(next);
+    return excess = ring.Size() > 0 ? GetHeight(vertex) - sum / ring.Size() : 0;
+  }
+
+ private:
+  static constexpr double kUnknown = std::numeric_limits<double>::quiet_NaN();
+
+  // Above the middle of the neighbours.
+  double GetHeight(int vertex) {
+    double& height = m_Heights[vertex];
+    if (!std::isnan(height)) return height;
+    VRKMathVector up, offset;
+    for (const int facet : m_Mesh.GetFacetNeighborsOfVertex(vertex))
+      up += GetDoubleArea(m_Mesh.GetTrianglePositions(facet));
+    const VRKRawCollint ring = GetRing(m_Mesh, vertex);
+    const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
+    for (const int next : ring) offset += p - m_Mesh.GetVertexPosition(next);
+    return height = ring.Size() > 0 ? Dot(offset, up.Normalized()) / ring.Size() : 0;
+  }
+
+  const VRKIPolySurface& m_Mesh;
+  std::vector<double> m_Heights, m_Excesses;  // by vertex
+};
 
 // Noise moves neighbours to different sides rather than to the same one. Where triangles are too coarse for a
 // surface, they leave it to the same side over several of them.
 // Gives the share of neighbours on the same side: 0.4 with noise alone, 0.6 and more on smooth surfaces.
 double GetShareOfAlikeNeighbours(const VRKIPolySurface& mesh) {
   constexpr int kMostVertices = 2000;
+  Bumps bumps(mesh);
   int nbPairs = 0, nbAlike = 0;
   for (int vertex = 1, step = 1 + mesh.GetMaxVertexIndex() / kMostVertices;
        vertex <= mesh.GetMaxVertexIndex(); vertex += step) {
-    const double excess = GetExcess(mesh, vertex);
+    const double excess = bumps.GetExcess(vertex);
     for (const int next : GetRing(mesh, vertex)) {
-      const double product = excess * GetExcess(mesh, next);
+      const double product = excess * bumps.GetExcess(next);
       nbPairs += product != 0;
       nbAlike += product > 0;
     }
@@ -304,12 +329,15 @@ double MeasureNoise(const VRKIPolySurface& mesh) {
   const std::vector<double> folds = GetFolds(mesh);
   const std::optional<FoldEstimate> ofFolds = EstimateNoiseFromFolds(folds);
   if (estimate.shareOfPlaces < kFewPlaces) return ofFolds ? ofFolds->deviation : 0;
-  const double deviation = IsOfFlatFacets(estimate, ofFolds)
-                               ? estimate.deviation
-                               : GetDeviationBesideCurvature(mesh, estimate, folds);
-  if (deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves)  // shape only adds to what either finds
-    return ofFolds ? std::min(deviation, ofFolds->deviation) : deviation;
+  // The higher degrees take longest: clean parts can do without them.
+  if (estimate.deviation > 0 && GetShareOfAlikeNeighbours(mesh) <= kOnCurves) {
+    const double deviation = IsOfFlatFacets(estimate, ofFolds)
+                                 ? estimate.deviation
+                                 : GetDeviationBesideCurvature(mesh, estimate, folds);
+    if (deviation > 0)  // shape only adds to what either finds
+      return ofFolds ? std::min(deviation, ofFolds->deviation) : deviation;
+  }
   // What looked like curvature may have been chamfers.
-  if (!ofFolds || EstimateNoise(mesh, 2, kBluntEdge).shareOfPlaces >= kFewPlaces) return 0;
-  return ofFolds->HasEdges() ? ofFolds->deviation : 0;
+  if (!ofFolds || !ofFolds->HasEdges()) return 0;
+  return EstimateNoise(mesh, 2, kBluntEdge).shareOfPlaces < kFewPlaces ? ofFolds->deviation : 0;
 }
