@@ -1,3 +1,4 @@
+#include "kernels/exactness.h"
 #include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
@@ -272,11 +273,15 @@ void JoinRowsToTori(SegmentationRun& run) {
     const auto start = StartTorusFromProfile(shape.points, GetPoint(patch._Form), GetAxis(patch._Form));
     const auto torus = start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
     if (!torus) continue;
-    if (!AreCentresAsNear(*torus, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
+    const CanonicForm form = GetTrueForm(*torus);  // of a ball the ring is hardly more than a point
+    // Three chamfers are near some ball as well.
+    if (Is<SphereValues>(form) && GetLargestDistance(form, shape.points) > kRounded * shape.diagonal)
+      continue;
+    if (!AreCentresAsNear(form, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
         !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus)))
       continue;
     if (FindChamfer(shape, *torus)) continue;
-    GiveForm(run, facets, *torus);
+    GiveForm(run, facets, form);
     for (const int row : rows) run.segments.RemovePatch(row);
   }
 }

@@ -819,6 +819,16 @@ TEST(RefinedForms, GiveFacetsThatWereCutToTheirBall) {
   }
 }
 
+// Its few rows come as one cone each.
+TEST(RefinedForms, FindTheBallOfACoarseLens) {
+  const auto getHeight = [](double x) { return std::sqrt(203 * 203 - x * x) - 197.3; };
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {24.25, 0}};
+  for (const double x : {24.25, 16.188, 8.101, 0.0}) profile.push_back({x, getHeight(x)});
+  const Segmented found(support::Turned(support::Revolved(profile, false, 42), {1, 2, 3}, 0.7));
+  EXPECT_EQ(found.Get(Form::Sphere).count, 1);
+  EXPECT_EQ(found.Get(Form::Cone).count, 0);
+}
+
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
   EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
