@@ -13,7 +13,8 @@
 //   estimator.Run(VRKPolyPointsNormalEstimator::PCA, VRKPolyPointsNormalEstimator::MST);
 //   for (const VRKMathVector& normal : estimator.GetNormals()) …
 //
-// Each connected part of the cloud gets a side of its own: that of its first point, which is arbitrary.
+// Each connected part of the cloud gets a side of its own: that of its first point, which is arbitrary. Only
+// RANSAC finds the same side beyond right angles and sharper edges.
 // Points count from 0 and are borrowed.
 class VRK_EXPORT VRKPolyPointsNormalEstimator {
  public:

@@ -1,6 +1,7 @@
 #include "VRKPolyPointsNormalEstimator.h"
 
 #include "VRKPolyKDTree.h"
+#include "cloud_primitives/face_orientation.h"
 #include "cloud_primitives/leaf_normals.h"
 #include "cloud_primitives/normal_orientation.h"
 #include "cloud_primitives/point_neighborhoods.h"
@@ -49,6 +50,7 @@ HRESULT VRKPolyPointsNormalEstimator::Run(NormalEstimationMethod iMethod,
   if (isReoriented) graph.KeepMutualNeighbors();
   if (iReorientation == MST) ReorientNormalsConsistentlyWithMST(graph, _Normals);
   if (iReorientation == BFS) ReorientNormalsConsistentlyWithBFS(graph, _Normals);
+  if (iMethod == RANSAC && isReoriented) TurnFacesToOneSide(_Points, graph, _Normals);
   VRKHVMOutput::GetOut() << "Total computation time (ms) : " << timer.GetElapsed() << "\n";
   return isReoriented || iReorientation == None ? S_OK : E_FAIL;
 }

@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "support/messages.h"
+#include "support/plants.h"
 #include "support/shapes.h"
 
 namespace {
@@ -101,6 +102,62 @@ TEST_F(NormalEstimator, FindsThePlanesOfABox) {
   EXPECT_GT(byPlanes, 0.97 * 30000);
   EXPECT_GT(byNeighbors, 0.9 * 30000);
   EXPECT_LT(byNeighbors, byPlanes);
+}
+
+struct Rectangle {  // along x and y
+  VRKMathPoint from, to;
+};
+
+// Walls round an outline that runs counter-clockwise, floors and ceilings over rectangles of it. The product
+// of a wall's sides looks outwards.
+std::vector<support::PlantPart> MakeWalls(std::span<const VRKMathPoint> outline, double height,
+                                          std::span<const Rectangle> rectangles) {
+  std::vector<support::PlantPart> walls;
+  for (std::size_t i = 0; i < outline.size(); ++i)
+    walls.push_back(
+        support::Wall{outline[i], outline[(i + 1) % outline.size()] - outline[i], {0, 0, height}});
+  for (const auto& [from, to] : rectangles) {
+    const VRKMathVector x{to.x - from.x, 0, 0}, y{0, to.y - from.y, 0};
+    walls.push_back(support::Wall{from, y, x});
+    walls.push_back(support::Wall{from + VRKMathVector{0, 0, height}, x, y});
+  }
+  return walls;
+}
+
+// Normals of the two sides of a right angle have the product 0, those of a sharp edge a negative one.
+TEST_F(NormalEstimator, TurnsAllFacesOfABodyToOneSideByPlanes) {
+  constexpr double kPerSquareMetre = 1000;
+  const std::vector<VRKMathPoint> box{{0, 0, 0}, {2000, 0, 0}, {2000, 1500, 0}, {0, 1500, 0}},
+      angle{{0, 0, 0}, {4000, 0, 0}, {4000, 400, 0}, {400, 400, 0}, {400, 3000, 0}, {0, 3000, 0}},
+      wedge{{0, 0, 0}, {2000, 0, 0}, {1000, 1732, 0}};
+  const std::vector<Rectangle> overBox{{box[0], box[2]}};
+  const std::vector<Rectangle> overAngle{{angle[0], angle[2]}, {{0, 400, 0}, angle[4]}};
+  const struct {
+    const char* name;
+    std::vector<support::PlantPart> walls;
+    double noise;
+  } cases[] = {{"box", MakeWalls(box, 1000, overBox), 0},
+               {"plate", MakeWalls(box, 80, overBox), 0},
+               {"walls in an L", MakeWalls(angle, 2500, overAngle), 0},
+               {"wedge", MakeWalls(wedge, 1000, {}), 0},
+               {"room", MakeWalls(box, 2500, overBox), 2}};
+  for (const auto& [name, walls, noise] : cases) {
+    for (const std::uint32_t seed : {1, 2, 3, 4}) {
+      const support::PlantCloud cloud = support::SamplePlant(walls, kPerSquareMetre, noise, seed);
+      for (const auto reorientation : {Estimator::MST, Estimator::BFS}) {
+        Estimator estimator(cloud.points);
+        ASSERT_EQ(estimator.Run(Estimator::RANSAC, reorientation), S_OK);
+        std::vector<int> balance(walls.size());  // points that look outwards less those that look inwards
+        for (std::size_t i = 0; i < cloud.points.size(); ++i) {
+          const auto& wall = std::get<support::Wall>(walls[cloud.parts[i]]);
+          balance[cloud.parts[i]] +=
+              Dot(estimator.GetNormals()[i], Cross(wall.side1, wall.side2)) > 0 ? 1 : -1;
+        }
+        for (const int ofWall : balance)
+          EXPECT_EQ(ofWall > 0, balance[0] > 0) << name << ", " << seed << ", " << reorientation;
+      }
+    }
+  }
 }
 
 TEST_F(NormalEstimator, HasNoneWherePointsHaveNoExtent) {
