@@ -1,10 +1,15 @@
 #include "patch_growing/blend_tidying.h"
 
+#include "fillet_sections/conic_fit.h"
 #include "fillet_sections/section_march.h"
 #include "fillet_sections/strip_section.h"
+#include "kernels/form_measure.h"
+#include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
+#include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
+#include "patch_growing/form_of_surface.h"
 
 namespace {
 
@@ -46,6 +51,14 @@ class BlendTidier {
         m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && IsSmooth(from, t); });
   }
 
+  VRKRawCollint Complete(const VRKRawCollint& blend) const {
+    const auto torus = m_Path == VRKMathVector{} ? FindTorus(blend) : std::nullopt;
+    if (!torus) return blend;
+    constexpr double kMostSag = 2;  // by that of the blend, which need not hold the largest triangles
+    const double largestSag = kMostSag * GetLargestCentreDistance(m_Run, {NumberSet(blend), *torus});
+    return VRKWalkTriangles(m_Mesh, blend, [&](int t) { return IsOn(*torus, largestSag, t); });
+  }
+
   VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
     if (m_IsNoisy) return FindRoundSurface(triangles, seed);
     const NumberSet grown(triangles);
@@ -55,6 +68,7 @@ class BlendTidier {
   }
 
  private:
+  static constexpr double kOnTorus = 2e-4;  // largest distance of corners, as a share of the tube's radius
   enum class Weight { OfAngle, OfAngleAndArea };  // of the triangles in the normal at their corner
 
   // Of the ball, where most of the blend runs straight; else zero. What leans along it, as a chamfer does in
@@ -84,12 +98,46 @@ class BlendTidier {
     return a.GetAngleTo(b) < kSmoothAngle && std::abs(Dot(b - a, m_Path)) <= kLargestTurn;
   }
 
-  // A straight round tells its radius more exactly than its single triangles; less so where few lines show
-  // it.
-  bool IsOfOtherRound(int triangle) const {
+  // Whole rounds tell their radius more exactly than single triangles; less so where few lines show it.
+  bool IsRadiusOfBall(double radius) const {
     constexpr double kSameRadius = 0.04;
-    const double radius = GetRadiusOfStraightRound(m_Run, triangle), ofBall = std::abs(m_Shift);
-    return radius > 0 && std::abs(radius - ofBall) > kSameRadius * ofBall;
+    return std::abs(radius - std::abs(m_Shift)) <= kSameRadius * std::abs(m_Shift);
+  }
+
+  bool IsOfOtherRound(int triangle) const {
+    const double radius = GetRadiusOfStraightRound(m_Run, triangle);
+    return radius > 0 && !IsRadiusOfBall(radius);
+  }
+
+  // On which the whole blend lies. The ball's centre has moved along a circle.
+  std::optional<TorusValues> FindTorus(const VRKRawCollint& blend) const {
+    constexpr int kEnough = 100;     // triangles
+    constexpr int kMostSteps = 200;  // more than corners on a torus need
+    const VRKRawCollint sample = GetSample(blend, kEnough);
+    std::vector<VRKMathPoint> path;
+    for (const SurfacePoint& p : GetPlainSurface(m_Run, sample))
+      path.push_back(p.position + m_Shift * p.normal);
+    const auto frame = InertialFrame_P(path);
+    if (!frame) return std::nullopt;
+    const VRKMathVector axis = frame->axes[2];
+    const auto ring = VRKPolyP2D_ConicFit2D::Fit(path, {frame->centroid, axis});
+    if (!ring) return std::nullopt;
+    const std::vector<VRKMathPoint> corners = GetVertexPositions(m_Run, sample);
+    const auto torus =
+        FitTorus(FitPoints(corners), {ring->centre, axis, std::abs(m_Shift), ring->radius}, kMostSteps);
+    if (!torus || !IsRadiusOfBall(torus->minor) ||
+        GetLargestDistance(*torus, GetVertexPositions(m_Run, blend)) > kOnTorus * torus->minor)
+      return std::nullopt;
+    return torus;
+  }
+
+  // A face beside the blend may have its corners on the rim. Then it's flat, or its triangles lie farther
+  // below the torus. Slivers lean too much to be told by their normals.
+  bool IsOn(const TorusValues& torus, double largestSag, int triangle) const {
+    constexpr int kMostInPlane = 2;  // triangles of a strip
+    return GetDistanceOfTriangle(m_Run, torus, triangle) <= kOnTorus * torus.minor &&
+           GetDistance(torus, VRKFacetCentroid(m_Mesh.GetTrianglePositions(triangle))) <= largestSag &&
+           GetFlatRegion(m_Run, triangle).triangles.Size() <= kMostInPlane;
   }
 
   bool Shrinks(int triangle, bool isGrown) const {
@@ -163,4 +211,8 @@ VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed) 
 
 VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed) {
   return BlendTidier(run, blend).FindRoundSurface(blend.triangles, seed);
+}
+
+VRKRawCollint CompleteOnTorus(ExpansionRun& run, const FilletRegion& blend) {
+  return BlendTidier(run, blend).Complete(blend.triangles);
 }

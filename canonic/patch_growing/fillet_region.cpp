@@ -90,15 +90,7 @@ bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
   return smooth >= kLeastShare * border;
 }
 
-}  // namespace
-
-double GetLargestTurn(const FilletRegion& region) {
-  double turn = 0;
-  for (const SectionOnVertex& section : region.sections) turn = std::max(turn, section._Angle);
-  return turn;
-}
-
-std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
+std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
   const auto holdsSeed = [&](const std::optional<FilletRegion>& region) {
     return region && region->triangles.Size() >= FilletRegion::kFewestTriangles &&
            NumberSet(region->triangles).Contains(run._SeedTriangle);
@@ -123,4 +115,18 @@ std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
   for (int place = 2; place <= std::min(kMostPlaces, growth.GetSize()); ++place)
     if (auto region = growth.RunFrom(place); isGrownBlend(region)) return region;
   return std::nullopt;
+}
+
+}  // namespace
+
+double GetLargestTurn(const FilletRegion& region) {
+  double turn = 0;
+  for (const SectionOnVertex& section : region.sections) turn = std::max(turn, section._Angle);
+  return turn;
+}
+
+std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
+  auto region = FindBlend(run);
+  if (region) region->triangles = CompleteOnTorus(run, *region);
+  return region;
 }

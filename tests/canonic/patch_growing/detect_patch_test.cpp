@@ -643,6 +643,33 @@ TEST(DetectPatch, FindsTheThinRoundOfAWideDisc) {
         << place;
 }
 
+// Every corner is moved along its circle, so that slivers lean on the round and normals tell little.
+TEST(DetectPatch, FindsTheWholeRoundOfADiscWithAnUnevenMesh) {
+  constexpr double kRadius = 20, kRound = 0.3;
+  constexpr int kStrips = 10, kAround = 96;
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {kRadius, 0}};
+  for (int k = 0; k <= kStrips; ++k) {
+    const double angle = VRKPI / 2 * k / kStrips;
+    profile.push_back({kRadius - kRound * (1 - std::cos(angle)), 10 - kRound * (1 - std::sin(angle))});
+  }
+  profile.push_back({0, 10});
+  Shape disc = support::Revolved(profile, false, kAround);
+  std::mt19937 random(1);
+  for (VRKMathPoint& p : disc.points) {
+    const double share = static_cast<double>(random()) / std::mt19937::max() - 0.5;
+    const double angle = 0.8 * share * support::kFullTurn / kAround;
+    p = {std::cos(angle) * p.x - std::sin(angle) * p.y, std::sin(angle) * p.x + std::cos(angle) * p.y, p.z};
+  }
+  const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
+  VRKRawCollint whole;  // after the end and the edge
+  for (int t = 3 * kAround + 1; t <= (3 + 2 * kStrips) * kAround; ++t) whole.Append(t);
+  VRKPolyDetectPatch detection;
+  for (const int place : {487, 878, 1269}) {  // away from the rims
+    const VRKRawCollint found = Click(detection, Form::Fillet, whole[place], *mesh).triangles;
+    EXPECT_TRUE(found == whole) << place << ' ' << found.Size();
+  }
+}
+
 // All corners of the end lie on the round as well.
 TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
   constexpr int kStrips = 8, kAround = 32;
