@@ -95,7 +95,10 @@ class BlendTidier {
   bool IsSmooth(int from, int to) const {
     constexpr double kLargestTurn = 0.2;  // of the sine
     const VRKMathVector a = m_GeoUtil.GetTriangleNormal(from), b = m_GeoUtil.GetTriangleNormal(to);
-    return a.GetAngleTo(b) < kSmoothAngle && std::abs(Dot(b - a, m_Path)) <= kLargestTurn;
+    // No angles: this is asked of all neighbours at each corner. A sliver without a normal is smooth.
+    const double product = Dot(a, b);
+    return product >= 0 && product * product >= m_Smooth * a.SquareNorm() * b.SquareNorm() &&
+           std::abs(Dot(b - a, m_Path)) <= kLargestTurn;
   }
 
   // Whole rounds tell their radius more exactly than single triangles; less so where few lines show it.
@@ -200,6 +203,7 @@ class BlendTidier {
   const VRKPolyGeoUtil& m_GeoUtil;
   const bool m_IsNoisy;
   const VRKMathVector m_Path;
+  const double m_Smooth = std::pow(std::cos(kSmoothAngle), 2);
   double m_Shift;  // from the surface to the ball's centre, along the normal
 };
 
