@@ -226,6 +226,19 @@ TEST(Cylinders, AreFoundFromTwoRowsOfPoints) {
     }
 }
 
+// Points in one plane lie near every wide cylinder; on the widest, rounding hides how near.
+TEST(Cylinders, AreNoWiderThanDistancesCanBeTold) {
+  for (const double scale : {0.001, 1.0, 1000.0}) {
+    const Placement placement{scale};
+    std::vector<VRKMathPoint> points;
+    for (int i = 0; i < 25; ++i) points.push_back(placement.Place({2.0 * (i % 5), 2.0 * (i / 5), 0}));
+    for (const double radius : {1e6, 1e12}) {
+      const CylinderValues start{placement.Place({0, 0, -radius}), placement.Turn({1, 0, 0}), radius * scale};
+      EXPECT_EQ(FitCylinder(FitPoints(points), start).has_value(), radius < 1e9) << scale << ' ' << radius;
+    }
+  }
+}
+
 // The arc rises by 0.34 above its chord, and the noise hides a third of that.
 TEST(NoisyArcs, KeepTheirRadius) {
   const double arc = 30 / VRKRadianToDegree;

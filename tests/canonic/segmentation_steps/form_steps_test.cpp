@@ -145,7 +145,24 @@ TEST(SettleForm, TakesNoPipeWithCutFacetsForARing) {
   EXPECT_TRUE(Is<CylinderValues>(SettleForm(step.run, shape, cylinder, {})));
 }
 
-// A cone that is nearly a cylinder is given up. Its form comes back from the free surface.
+// All corners of the hole stand on the shaft, which a ring of many metres follows. Some lie a little beside
+// the hole, as modellers place them where faces cross.
+TEST(SettleForm, TakesNoCrossHoleForARing) {
+  constexpr double kShaft = 10, kHole = 2, kBeside = 1e-3;
+  support::Shape hole = support::Tube(kHole, 1, 32, 1);
+  for (std::size_t i = 0; i < hole.points.size(); ++i) {
+    VRKMathPoint& p = hole.points[i];
+    const double share = i % 2 == 0 ? 1 : 1 - kBeside / kHole, half = std::sqrt(kShaft * kShaft - p.x * p.x);
+    p = {share * p.x, share * p.y, p.z > 0.5 ? half : -half};
+  }
+  const StepRun step(hole);
+  VRKRawCollint all;
+  for (const int facet : step.mesh->GetTriangleIterator()) all.Append(facet);
+  const PatchShape shape(step.run, all);
+  const std::vector<InitialCircle> circles{{kShaft, {0, 0, 0.02}, VRKMathVector{0.01, 1, 0}.Normalized()}};
+  EXPECT_TRUE(Is<CylinderValues>(SettleForm(step.run, shape, CylinderValues{{}, {0, 0, 1}, kHole}, circles)));
+}
+
 // The square of 1e173 is infinite, but the ball has a surface all the same: steps count on a distance from
 // it.
 TEST(SurfaceOnForm, KnowsADistanceHoweverFarACornerIs) {
@@ -160,6 +177,7 @@ TEST(SurfaceOnForm, KnowsADistanceHoweverFarACornerIs) {
   ExpectSoundPatches(step.run);
 }
 
+// A cone that is nearly a cylinder is given up. Its form comes back from the free surface.
 TEST(ConeAnalysis, RemembersTheConesThatItGivesUp) {
   for (const double difference : {0.05, 2.0}) {
     StepRun step(support::Cone(60, 60 - difference, 120, 32, 1));
@@ -223,6 +241,21 @@ TEST(ReturnStrips, TakesBackAStripButNoFlat) {
     ReturnStripsToForms(step.run);
     ExpectSoundPatches(step.run);
     EXPECT_EQ(step.GetNbPatches(), edges == 1 ? 1 : 2);
+  }
+}
+
+// From one row to the next it turns by 30 degrees and more.
+TEST(ReturnStrips, TakesBackARowOfASmallRound) {
+  constexpr double kQuarter = support::kFullTurn / 4;
+  for (const int rows : {2, 3}) {
+    StepRun step(support::Torus(19.7, 0.3, 40, rows, support::kFullTurn, 0, kQuarter));
+    step.AddPatch(TorusValues{{}, {0, 0, 1}, 0.3, 19.7}, IsAnywhere);
+    const double lowest = 0.3 * std::sin(kQuarter * (rows - 1) / rows);
+    step.AddPatch({}, [&](const VRKMathPoint& p) { return p.z > lowest; });
+    ASSERT_EQ(step.GetNbPatches(), 2);
+    ReturnStripsToForms(step.run);
+    ExpectSoundPatches(step.run);
+    EXPECT_EQ(step.GetNbPatches(), 1) << rows;
   }
 }
 
