@@ -115,6 +115,12 @@ class ExactPatches {
   std::unordered_map<int, Answer> m_Known;  // by patch
 };
 
+// Both rings of a cone stand on a ball, and its own corners cannot tell; but a chamfer has but one on the
+// ball beside it.
+bool IsRowOfBall(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeometric2DPatch& other) {
+  return patch.IsSphere() && (other.IsCone() || other.IsCylinder());
+}
+
 // Triangles of free surfaces, specks and forms that are merely near whose corners lie exactly on a form
 // beside them. True when there were some.
 bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& patch, ExactPatches& exact) {
@@ -133,7 +139,7 @@ bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& pat
     const VRKPolyGeometric2DPatch* other = run.segments.GetPatch(run.segments.GetElementPatch(facet));
     const VRKMathPoint& centre = run._FacetCenters[facet];
     return other && other != &patch && isOn(run.mesh.GetTrianglePositions(facet)) &&
-           (IsPiece(*other) || (other->IsCurved() && !exact.Contain(*other))) &&
+           (IsPiece(*other) || IsRowOfBall(patch, *other) || (other->IsCurved() && !exact.Contain(*other))) &&
            GetDistance(patch._Form, centre) <= deepest &&
            FoldedAngle(run._FacetNormals[facet], GetNormal(patch._Form, centre)) < kAlong;
   });

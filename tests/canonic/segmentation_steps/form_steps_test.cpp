@@ -211,6 +211,27 @@ TEST(ExactForms, TakeTheirTrianglesFromFreeSurfaces) {
   EXPECT_EQ(step.GetNbPatches(), 3);
 }
 
+// The last row of a coarse dome has a cone of its own on which its corners lie as exactly, as a chamfer has.
+TEST(ExactForms, TakeTheRowsOfABallButNoChamferBesideIt) {
+  for (const bool isChamfer : {false, true}) {
+    SCOPED_TRACE(isChamfer);
+    std::vector<VRKMathPoint2D> profile;  // from the rim up
+    for (const double degrees : {40, 30, 20, 10, 0}) {
+      const double angle = degrees / VRKRadianToDegree;
+      profile.push_back({20 * std::sin(angle), 20 * std::cos(angle)});
+    }
+    if (isChamfer) profile[0].x += 0.5;
+    StepRun step(support::Revolved(profile, false, 24));
+    const double edge = profile[1].y;
+    const auto& ball = step.AddPatch(SphereValues{{}, 20}, [&](const VRKMathPoint& p) { return p.z > edge; });
+    step.AddPatch(TruncatedCone{{0, 0, profile[0].y}, {0, 0, edge}, {0, 0, 1}, profile[0].x, profile[1].x},
+                  [&](const VRKMathPoint& p) { return p.z < edge; });
+    const int before = ball.GetNbElements();
+    GrowExactForms(step.run);
+    EXPECT_EQ(ball.GetNbElements(), isChamfer ? before : step.mesh->GetNbTriangles());
+  }
+}
+
 // A shaft of 32 edges; the last one spans several of them.
 support::Shape ShaftWithFlat(int edgesOfFlat) {
   support::Shape shaft;
