@@ -102,6 +102,19 @@ void MakeTip(VRKPolyCircleChain& circle, const VRKPolyCircleChain& opposite,
 
 }  // namespace
 
+// Along the slight bend of a sheet the rounding of coordinates tilts the circles of two short arcs so much
+// that the vertices leave the cylinder between them. All vertices together find it, if they lie exactly on
+// one.
+CanonicForm VRKPolyBandMerger::FitWhole(const VRKPolyBandPatch& band, const CylinderValues& cylinder) const {
+  constexpr std::size_t kFewest = 8;  // any five lie on a cylinder, and six nearly
+  const VRKIPolySurface& surface = *m_Data.GetSurface();
+  const auto points = GetPositions(surface, GetVerticesOfFacets(surface, band.GetElements()));
+  if (points.size() < kFewest) return cylinder;
+  const double height = band.GetFirstCircle()->_Centre.DistanceTo(band.GetSecondCircle()->_Centre);
+  const auto fit = FitAnew(cylinder, points);
+  return fit && GetLargestDistance(*fit, points) <= kExact * height ? *fit : cylinder;
+}
+
 // The radii differ because the band leans, and not by noise: else the first row of a round beside a cylinder,
 // which lies within Exact of one too, would take that cylinder in. On a shallow arc the radii tell little.
 bool VRKPolyBandMerger::IsLeaning(const CylinderValues& mean, const Circle& first,
@@ -147,6 +160,7 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id, bool onlyExact) {
                           (areEqual || (isWholeOnCylinder(first) && isWholeOnCylinder(second)));
 
   CanonicForm form = cylinder;
+  if (isCylinder && !ShowsForm(*band, form, m_Tolerances._Exact)) form = FitWhole(*band, cylinder);
   if (!(isCylinder || band->_IsRevolution) || !ShowsForm(*band, form, m_Tolerances._Exact)) {
     form = TruncatedCone{second._Centre, first._Centre, axis, second._Radius, first._Radius};
     if (isCylinder || !isAligned || !ShowsForm(*band, form, m_Tolerances._Exact)) return;

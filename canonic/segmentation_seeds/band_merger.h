@@ -41,6 +41,7 @@ class VRKPolyBandMerger : public VRKPolyPatchFinder {
 
  private:
   bool IsLeaning(const CylinderValues& mean, const Circle& first, const Circle& second) const;
+  CanonicForm FitWhole(const VRKPolyBandPatch& band, const CylinderValues& cylinder) const;
   bool ShowsForm(const VRKPolyBandPatch& patch, const CanonicForm& form, double flatness) const;
 };
 

@@ -829,6 +829,26 @@ TEST(RefinedForms, FindTheBallOfACoarseLens) {
   EXPECT_EQ(found.Get(Form::Cone).count, 0);
 }
 
+// Three strips whose corners lie far apart along the bend, and hardly off one plane.
+TEST(RefinedForms, FindTheSlightBendOfALargeSheetInSinglePrecision) {
+  constexpr double kRadius = 10, kBend = 5;  // degrees
+  support::Shape sheet = support::Patch(5, 100, 5, 1);
+  for (VRKMathPoint& p : sheet.points) {
+    const double strip = p.x - 1, angle = kBend * std::clamp(strip / 3, 0.0, 1.0) / VRKRadianToDegree;
+    const double straight = strip < 0 ? -200 : strip > 3 ? 200 : 0;
+    p.x = kRadius * std::sin(angle) + straight * std::cos(angle);
+    p.z = kRadius * (1 - std::cos(angle)) + straight * std::sin(angle);
+  }
+  for (const double turn : {0.0, 0.3, 0.7, 1.1}) {
+    SCOPED_TRACE(turn);
+    const support::Shape turned = support::Moved(support::Turned(sheet, {1, 2, 3}, turn), {237, -12, 5});
+    const Segmented found(support::InSinglePrecision(turned));
+    EXPECT_EQ(found.Get(Form::Plane).count, 2);
+    ASSERT_EQ(found.Get(Form::Cylinder).count, 1);
+    EXPECT_NEAR(found.Get(Form::Cylinder).radii[0], kRadius, 0.01 * kRadius);
+  }
+}
+
 TEST(RefinedForms, LeaveAClosedFormInOnePiece) {
   const Segmented ball(support::Moved(support::Icosphere(10, 3), {100, 200, 300}));
   EXPECT_EQ(ball.Get(Form::Sphere).count, 1);
