@@ -232,6 +232,29 @@ TEST(ExactForms, TakeTheRowsOfABallButNoChamferBesideIt) {
   }
 }
 
+// A shaft that flares out, and two triangles of the flare that the shaft has taken: no face of their own.
+TEST(ExactParts, ReturnWhatTheyHaveTakenFromAFreeSurface) {
+  const std::vector<VRKMathPoint2D> profile{{10, 0}, {10, 5}, {10, 10}, {10.1, 12}, {10.5, 14}, {11.2, 16}};
+  StepRun step(support::Revolved(profile, false, 32));
+  const auto isFlare = [](const VRKMathPoint& p) { return p.z > 10; };
+  const int shaft = step.AddPatch(CylinderValues{{}, {0, 0, 1}, 10}, IsAnywhere).GetId();
+  const int flare = step.AddPatch({}, isFlare).GetId();
+  int nbTaken = 0;
+  for (const int facet : step.mesh->GetTriangleIterator()) {
+    const VRKMathPoint& p = step.run._FacetCenters[facet];
+    const double edge = std::atan2(p.y, p.x) * 32 / support::kFullTurn;
+    if (!isFlare(p) || p.z > 12 || edge < 0 || edge > 1) continue;
+    MoveFacetToPatch(step.run, facet, shaft);
+    ++nbTaken;
+  }
+  ASSERT_EQ(nbTaken, 2);
+  KeepExactParts(step.run);
+  ExpectSoundPatches(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 2);
+  for (const int facet : step.mesh->GetTriangleIterator())
+    EXPECT_EQ(step.run.segments.GetElementPatch(facet) == flare, isFlare(step.run._FacetCenters[facet]));
+}
+
 // A shaft of 32 edges; the last one spans several of them.
 support::Shape ShaftWithFlat(int edgesOfFlat) {
   support::Shape shaft;
