@@ -80,12 +80,18 @@ bool VRKPolyBandGrowingStrategy::MayBeCircle(const VRKPolyCircleChain& chain) co
 }
 
 bool VRKPolyBandGrowingStrategy::MeetsFlat(const VRKPolyCircleChain& chain, int vertex) const {
-  const int size = chain._Chain.Size();
+  constexpr int kMostEdges = 8;
+  const int size = chain._Chain.Size(), last = chain.GetLastVertex();
   if (!chain._Fitted || size < 2) return false;
-  const int last = chain.GetLastVertex(), before = chain._Chain[last == chain._Chain[1] ? 2 : size - 1];
-  const double own = GetDepthOfEdge(m_Surface, chain, before, last),
-               next = GetDepthOfEdge(m_Surface, chain, last, vertex);
-  return std::max(own, next) > GetDeepestStrip(std::min(own, next), m_Tolerances._Exact);
+  const bool growsAtFront = last == chain._Chain[1];
+  double deepest = GetDepthOfEdge(m_Surface, chain, last, vertex), second = 0;
+  for (int i = 1; i <= std::min(size - 1, kMostEdges); ++i) {
+    const int place = growsAtFront ? i : size - i;
+    const double depth = GetDepthOfEdge(m_Surface, chain, chain._Chain[place], chain._Chain[place + 1]);
+    second = std::max(second, std::min(depth, deepest));
+    deepest = std::max(deepest, depth);
+  }
+  return deepest > GetDeepestStrip(second, m_Tolerances._Exact);
 }
 
 std::optional<VRKPolyCircleChain> VRKPolyBandGrowingStrategy::TryAddVertex(const VRKPolyCircleChain& chain,

@@ -44,8 +44,9 @@ class VRKPolyBandGrowingStrategy : public VRKPolyPatchFinder {
   // For a side whose vertices are not tested one by one: it is tested whenever it has doubled, so that a band
   // that must fail does not grow far.
   bool MayBeCircle(const VRKPolyCircleChain& chain) const;
-  // Of the edge to a further vertex and the one before it, one is the side of a strip and the other that of a
-  // flat. By symmetry, too, a flat and the strips on both sides of it have their corners on one circle.
+  // Of the edge to a further vertex and the last ones before it, one is the side of a flat and the others
+  // those of strips, of which some may be narrow, as where a cut ends. By symmetry, too, a flat and the
+  // strips on both sides of it have their corners on one circle.
   bool MeetsFlat(const VRKPolyCircleChain& chain, int vertex) const;
   // The chain with a further vertex. It keeps its circle when the vertex lies on that, and is fitted anew
   // when not. None when that fails.
