@@ -27,8 +27,8 @@ double GetRadiusOfStraightRound(ExpansionRun& run, int triangle) {
       double{round->section._Radius});
 }
 
-// Moved inwards by the radius, along the normals at its corners, a triangle of the blend
-// shrinks to a piece of the ball's path, which is a line; one of a flat face keeps its shape.
+// Moved inwards by the radius, along the normals at its corners, a triangle of the blend shrinks to a piece
+// of the ball's path, which is a line; one of a flat face keeps its shape.
 class BlendTidier {
  public:
   BlendTidier(ExpansionRun& run, const FilletRegion& region)

@@ -41,56 +41,94 @@ bool Catchment::TakesFrom(int vertex) {
   return isTaken;
 }
 
-std::vector<Catchment::Path_t> Catchment::FindBorder(const std::vector<int>& saddles,
-                                                     const std::function<bool(int vertex)>& isInPart) {
+// Climbs from vertex to vertex, from each once.
+class Catchment::Border {
+ public:
+  Border(Catchment& ground, const std::function<bool(int vertex)>& isInPart)
+      : m_Ground(ground), m_Drop(ground.m_Drop), m_IsInPart(isInPart) {}
+
+  void StartAtSaddle(int vertex) { Visit(vertex, false); }
+  void StartAtPlace();
+  void Climb();
+  std::vector<Path_t> TakeLines() { return std::move(m_Lines); }
+
+ private:
   struct Start {
     int vertex;
     bool isOnBorder;  // a border has come to it
   };
-  std::vector<Start> waiting;
-  std::vector<Path_t> lines;
-  VRKHTable_K_D<int, bool> isVisited;
-  for (const int v : saddles)
-    if (isVisited.Insert(v, true)) waiting.push_back({v, false});
-  const auto visit = [&](const PathPoint& point, bool isOnBorder) {
-    const int vertex = point.m_Pos.m_Index;
-    if (point.m_Pos.m_Kind == PointPos::OnVertex && isInPart(vertex) && isVisited.Insert(vertex, true))
-      waiting.push_back({vertex, isOnBorder});
-  };
-  if (m_Place.m_Pos.m_Kind == PointPos::OnVertex) visit(m_Place, false);
-  if (m_Place.m_Pos.m_Kind == PointPos::OnEdge)
-    for (const PointPos& position : {m_Place.m_Pos, GetTwinPosition(m_Drop.GetMesh(), m_Place.m_Pos)}) {
-      Path_t climb;
-      if (position) m_Drop.Run(PathPoint{m_Place.m_Point, position}, kAscending, climb);
-      for (const PathElem& element : climb) visit(element.m_End, true);
-      lines.push_back(std::move(climb));
-    }
 
-  while (!waiting.empty()) {
-    const auto [vertex, isOnBorder] = waiting.back();
-    waiting.pop_back();
+  void Visit(int vertex, bool isOnBorder) {
+    if (m_IsVisited.Insert(vertex, true)) m_Waiting.push_back({vertex, isOnBorder});
+  }
+  void Visit(const PathPoint& point, bool isOnBorder) {
+    if (point.m_Pos.m_Kind == PointPos::OnVertex && m_IsInPart(point.m_Pos.m_Index))
+      Visit(point.m_Pos.m_Index, isOnBorder);
+  }
+  void AddLine(Path_t climb) {
+    Visit(climb.back().m_End, true);
+    m_Lines.push_back(std::move(climb));
+  }
+  bool ClimbAlong(int vertex, const Slope& way);
+
+  Catchment& m_Ground;
+  const VRKPolyDropPathOnTerrainOperatorImpl& m_Drop;
+  const std::function<bool(int vertex)>& m_IsInPart;
+  std::vector<Start> m_Waiting;
+  VRKHTable_K_D<int, bool> m_IsVisited;
+  std::vector<Path_t> m_Lines;
+};
+
+void Catchment::Border::StartAtPlace() {
+  const auto& [point, position] = m_Ground.m_Place;
+  if (position.m_Kind == PointPos::OnVertex) Visit(m_Ground.m_Place, false);
+  if (position.m_Kind != PointPos::OnEdge) return;
+  for (const PointPos& side : {position, GetTwinPosition(m_Drop.GetMesh(), position)}) {
+    Path_t climb;
+    if (side) m_Drop.Run(PathPoint{point, side}, kAscending, climb);
+    for (const PathElem& element : climb) Visit(element.m_End, true);
+    m_Lines.push_back(std::move(climb));
+  }
+}
+
+// True when the water on both sides of the way arrives differently.
+bool Catchment::Border::ClimbAlong(int vertex, const Slope& way) {
+  const auto [left, right] = m_Ground.m_Parting.FollowBeside(vertex, way);
+  const bool isLeft = m_Ground.Takes(left), isRight = m_Ground.Takes(right);
+  if (isLeft == isRight && isLeft == m_Ground.TakesFrom(vertex)) return false;
+  Path_t climb;
+  if (m_Drop.ClimbToVertex(vertex, way, climb) < 0 || climb.empty()) return false;
+  if (isLeft != isRight) {
+    AddLine(std::move(climb));
+    return true;
+  }
+  // Ground hangs on the vertex by a line only: that is no border, but there may be one farther up.
+  const PathPoint& end = climb.back().m_End;
+  if (end.m_Pos.m_Kind == PointPos::OnVertex && m_Ground.TakesFrom(end.m_Pos.m_Index) != isLeft)
+    Visit(end, false);
+  return false;
+}
+
+// A border that passes a vertex very closely is moved onto it, where all waters may look alike: then it
+// climbs on by the steepest way. On the border of the terrain it may end.
+void Catchment::Border::Climb() {
+  while (!m_Waiting.empty()) {
+    const auto [vertex, isOnBorder] = m_Waiting.back();
+    m_Waiting.pop_back();
     const std::vector<Slope> ways = m_Drop.GetSlopesAtVertices().GetAll(vertex, kAscending);
     bool goesOn = false;
-    for (const Slope& way : ways) {
-      const auto [left, right] = m_Parting.FollowBeside(vertex, way);
-      const bool isLeft = Takes(left), isRight = Takes(right), isOwn = TakesFrom(vertex);
-      if (isLeft == isRight && isLeft == isOwn) continue;
-      Path_t climb;
-      if (m_Drop.ClimbToVertex(vertex, way, climb) < 0 || climb.empty()) continue;
-      const PathPoint end = climb.back().m_End;
-      // Ground may hang on the vertex by a line only: that is no border, but there may be one farther up.
-      const bool isBorder = isLeft != isRight;
-      if (isBorder || (end.m_Pos.m_Kind == PointPos::OnVertex && TakesFrom(end.m_Pos.m_Index) != isLeft))
-        visit(end, isBorder);
-      goesOn |= isBorder;
-      if (isBorder) lines.push_back(std::move(climb));
-    }
-    // A border that passes a vertex very closely is moved onto it, where all waters may look alike.
+    for (const Slope& way : ways) goesOn |= ClimbAlong(vertex, way);
     if (!isOnBorder || goesOn || ways.empty() || m_Drop.GetSlopesAtVertices().IsOnBorder(vertex)) continue;
     Path_t climb;
-    if (m_Drop.ClimbToVertex(vertex, ways[0], climb) < 0 || climb.empty()) continue;
-    visit(climb.back().m_End, true);
-    lines.push_back(std::move(climb));
+    if (m_Drop.ClimbToVertex(vertex, ways[0], climb) >= 0 && !climb.empty()) AddLine(std::move(climb));
   }
-  return lines;
+}
+
+std::vector<Catchment::Path_t> Catchment::FindBorder(const std::vector<int>& saddles,
+                                                     const std::function<bool(int vertex)>& isInPart) {
+  Border border(*this, isInPart);
+  for (const int vertex : saddles) border.StartAtSaddle(vertex);
+  border.StartAtPlace();
+  border.Climb();
+  return border.TakeLines();
 }

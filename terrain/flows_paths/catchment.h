@@ -24,6 +24,8 @@ class Catchment {
  private:
   static constexpr int kAscending = VRKPolyDropPathOnTerrainOperator::kAscending;
 
+  class Border;
+
   bool JoinsAbove(const WaterParting::Arrival_t& water) const;
 
   const VRKPolyDropPathOnTerrainOperatorImpl& m_Drop;
