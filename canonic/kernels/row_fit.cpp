@@ -4,8 +4,7 @@
 #include "mesh_tools/facet_sets.h"
 
 std::optional<CylinderValues> FitCylinderToRow(const VRKIPolyMesh& mesh, const VRKRawCollint& row) {
-  constexpr int kMostSteps =
-      60;  // corners on a cylinder need fewer, those of a ball or a ring would take thousands
+  constexpr int kMostSteps = 60;  // on a cylinder fewer do; the corners of a ball would take thousands
   const std::array<VRKMathPoint, 3> first = mesh.GetTrianglePositions(row[1]),
                                     last = mesh.GetTrianglePositions(row[row.Size()]);
   const VRKMathVector from = VRKFacetNormal(first), to = VRKFacetNormal(last),

@@ -1,5 +1,6 @@
 #include <unordered_map>
 
+#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
@@ -51,13 +52,13 @@ class FormOfNeighbour {
   FacetDistance m_Largest;
 };
 
-// Across most of the common border, by fewer degrees: needles in it may point anywhere.
-bool GoesOnWithin(const SegmentationRun& run, int strip, int next, double most) {
-  const std::vector<FacingFacets> pairs = ComputeNeighboorOfTwoPatchs(run, strip, next);
-  const auto nbSmooth = std::count_if(pairs.begin(), pairs.end(), [&](const FacingFacets& pair) {
-    return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < most;
-  });
-  return 2 * nbSmooth > std::ssize(pairs);
+// Degrees by which the surface turns at most across most of the common border, as needles in it may point
+// anywhere. Infinite where the patches do not touch.
+double GetTurnBetween(const SegmentationRun& run, int strip, int next) {
+  std::vector<double> turns;
+  for (const auto& [ofStrip, ofNext] : ComputeNeighboorOfTwoPatchs(run, strip, next))
+    turns.push_back(FoldedAngle(run._FacetNormals[ofStrip], run._FacetNormals[ofNext]));
+  return turns.empty() ? VRKMathInfinite : GetMedian(std::move(turns));
 }
 
 }  // namespace
@@ -72,11 +73,11 @@ void ReturnStripsToForms(SegmentationRun& run) {
     std::vector<FormOfNeighbour> forms;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (!other.IsCurved() || EstimateAreaOfPatch(run, other) <= area ||
-          !GoesOnWithin(run, id, next, kCoarse))
-        continue;
+      if (!other.IsCurved() || EstimateAreaOfPatch(run, other) <= area) continue;
+      const double turn = GetTurnBetween(run, id, next);
+      if (turn >= kCoarse) continue;
       FacetDistance most = distances.Get(other);
-      if (!GoesOnWithin(run, id, next, kSmooth)) most.ofVertices = run.lengths.GetCloseFit();
+      if (turn >= kSmooth) most.ofVertices = run.lengths.GetCloseFit();
       forms.emplace_back(run, other, most);
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch

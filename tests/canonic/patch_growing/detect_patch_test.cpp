@@ -624,18 +624,23 @@ TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
   EXPECT_EQ(Click(detection, Form::Sphere, 12, *mesh).status, E_FAIL);
 }
 
+// 10 thick, with a round along the upper edge.
+Shape MakeDisc(double radius, double round, int strips, int around) {
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {radius, 0}};
+  for (int k = 0; k <= strips; ++k) {
+    const double angle = VRKPI / 2 * k / strips;
+    profile.push_back({radius - round * (1 - std::cos(angle)), 10 - round * (1 - std::sin(angle))});
+  }
+  profile.push_back({0, 10});
+  return support::Revolved(profile, false, around);
+}
+
 // All circles of its corners stand close together.
 TEST(DetectPatch, FindsTheThinRoundOfAWideDisc) {
   constexpr double kRadius = 75, kRound = 0.5;
   constexpr int kStrips = 6, kAround = 96;
-  std::vector<VRKMathPoint2D> profile{{0, 0}, {kRadius, 0}};
-  for (int k = 0; k <= kStrips; ++k) {
-    const double angle = VRKPI / 2 * k / kStrips;
-    profile.push_back({kRadius - kRound * (1 - std::cos(angle)), 10 - kRound * (1 - std::sin(angle))});
-  }
-  profile.push_back({0, 10});
   const auto disc =
-      support::MakeMesh(support::Turned(support::Revolved(profile, false, kAround), {1, 2, 3}, 0.7));
+      support::MakeMesh(support::Turned(MakeDisc(kRadius, kRound, kStrips, kAround), {1, 2, 3}, 0.7));
   VRKPolyDetectPatch detection;
   for (const int place : {1, 3 * kAround, 11 * kAround})  // after the end and the edge
     EXPECT_EQ(Click(detection, Form::Torus, 3 * kAround + place, *disc).triangles.Size(),
@@ -647,13 +652,7 @@ TEST(DetectPatch, FindsTheThinRoundOfAWideDisc) {
 TEST(DetectPatch, FindsTheWholeRoundOfADiscWithAnUnevenMesh) {
   constexpr double kRadius = 20, kRound = 0.3;
   constexpr int kStrips = 10, kAround = 96;
-  std::vector<VRKMathPoint2D> profile{{0, 0}, {kRadius, 0}};
-  for (int k = 0; k <= kStrips; ++k) {
-    const double angle = VRKPI / 2 * k / kStrips;
-    profile.push_back({kRadius - kRound * (1 - std::cos(angle)), 10 - kRound * (1 - std::sin(angle))});
-  }
-  profile.push_back({0, 10});
-  Shape disc = support::Revolved(profile, false, kAround);
+  Shape disc = MakeDisc(kRadius, kRound, kStrips, kAround);
   std::mt19937 random(1);
   for (VRKMathPoint& p : disc.points) {
     const double share = static_cast<double>(random()) / std::mt19937::max() - 0.5;
