@@ -1,5 +1,7 @@
 #include "flows_paths/catchment.h"
 
+#include "system/number_set.h"
+
 using Arrival = WaterParting::Arrival_t;
 
 Catchment::Catchment(const VRKPolyDropPathOnTerrainOperatorImpl& drop, const WaterParting& parting,
@@ -53,13 +55,11 @@ class Catchment::Border {
   std::vector<Path_t> TakeLines() { return std::move(m_Lines); }
 
  private:
-  struct Start {
-    int vertex;
-    bool isOnBorder;  // a border has come to it
-  };
-
   void Visit(int vertex, bool isOnBorder) {
-    if (m_IsVisited.Insert(vertex, true)) m_Waiting.push_back({vertex, isOnBorder});
+    const bool isNew = m_IsVisited.Insert(vertex);
+    // A border may come to a vertex later, and must not end there either.
+    const bool isReached = isOnBorder && m_IsOnBorder.Insert(vertex) && m_IsDeadEnd.Contains(vertex);
+    if (isNew || isReached) m_Waiting.push_back(vertex);
   }
   void Visit(const PathPoint& point, bool isOnBorder) {
     if (point.m_Pos.m_Kind == PointPos::OnVertex && m_IsInPart(point.m_Pos.m_Index))
@@ -74,8 +74,10 @@ class Catchment::Border {
   Catchment& m_Ground;
   const VRKPolyDropPathOnTerrainOperatorImpl& m_Drop;
   const std::function<bool(int vertex)>& m_IsInPart;
-  std::vector<Start> m_Waiting;
-  VRKHTable_K_D<int, bool> m_IsVisited;
+  std::vector<int> m_Waiting;
+  VRKNumberSet m_IsVisited;
+  VRKNumberSet m_IsOnBorder;  // a border has come to it
+  VRKNumberSet m_IsDeadEnd;   // none leads on from it
   std::vector<Path_t> m_Lines;
 };
 
@@ -113,12 +115,14 @@ bool Catchment::Border::ClimbAlong(int vertex, const Slope& way) {
 // climbs on by the steepest way. On the border of the terrain it may end.
 void Catchment::Border::Climb() {
   while (!m_Waiting.empty()) {
-    const auto [vertex, isOnBorder] = m_Waiting.back();
+    const int vertex = m_Waiting.back();
     m_Waiting.pop_back();
     const std::vector<Slope> ways = m_Drop.GetSlopesAtVertices().GetAll(vertex, kAscending);
     bool goesOn = false;
     for (const Slope& way : ways) goesOn |= ClimbAlong(vertex, way);
-    if (!isOnBorder || goesOn || ways.empty() || m_Drop.GetSlopesAtVertices().IsOnBorder(vertex)) continue;
+    if (goesOn || ways.empty() || m_Drop.GetSlopesAtVertices().IsOnBorder(vertex)) continue;
+    m_IsDeadEnd.Insert(vertex);
+    if (!m_IsOnBorder.Contains(vertex)) continue;
     Path_t climb;
     if (m_Drop.ClimbToVertex(vertex, ways[0], climb) >= 0 && !climb.empty()) AddLine(std::move(climb));
   }

@@ -127,6 +127,39 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
   }
 }
 
+// One border comes to a saddle from which another was to start.
+TEST(ContributionsOfAPoint, EndAtNoSaddle) {
+  const auto terrain = support::MakeMesh(WithSlightTrend(support::PlateauTerrain(8, 10, 30, 1, 197)));
+  ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);
+  const int place = 54;
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), S_OK);
+  drop.m_ContinueOnBoundary = true;
+  constexpr int kPerSide = 10;  // drops in each triangle
+  double expected = 0;
+  for (const int t : terrain->GetTriangleIterator()) {
+    const auto [p, q, r] = terrain->GetTrianglePositions(t);
+    for (int i = 0; i < kPerSide * kPerSide; ++i) {
+      double x = (i % kPerSide + 0.497) / kPerSide, y = (i / kPerSide + 0.514) / kPerSide;
+      if (x + y > 1) x = 1 - x, y = 1 - y;
+      std::vector<PathElem> path;
+      drop.Run(p + x * (q - p) + y * (r - p), t, 1, path);
+      const bool isPassing = std::any_of(path.begin(), path.end(), [&](const PathElem& element) {
+        return element.m_End.m_Pos == PointPos::AtVertex(place);
+      });
+      if (isPassing) expected += std::abs(Cross(q - p, r - p).z) / 2 / (kPerSide * kPerSide);
+    }
+  }
+  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(contributions->Init(), S_OK);
+  VRKPolyPtr<VRKIPolyMesh> area;
+  Contributions::ContributionPaths_t paths;
+  ASSERT_EQ(contributions->Run(terrain->GetVertexPosition(place),
+                               terrain->GetFacetNeighborsOfVertex(place)[0], area, paths),
+            S_OK);
+  EXPECT_NEAR(support::PlanArea(*area), expected, 0.02 * expected);
+}
+
 // Water that reaches the border runs on along it. Against drops from the middle of every triangle.
 TEST(ContributionsOfAPoint, AreFoundAtTheBorderToo) {
   const auto terrain = support::MakeMesh(support::Turned(support::HillyTerrain(50, 10, 60, 3), {0, 0, 1}, 1));
