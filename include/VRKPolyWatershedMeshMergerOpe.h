@@ -7,7 +7,7 @@
 
 // Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
 // pieces stay; where two cross, a new vertex arises with the height of one of them. Of vertices at one place
-// the first one's height counts.
+// the first one's height counts, but vertical walls keep both their foot and their top.
 //
 //   VRKPolyPtr<VRKIPolyMesh> merged;
 //   if (VRKPolyWatershedMeshMergerOpe::CreateInstance({&one, &other})->Run(merged) < 0) …

@@ -1,34 +1,36 @@
 #include "blocks/flat_triangle.h"
 
-FlatTriangle::FlatTriangle(const std::array<VRKMathPoint, 3>& triangle, const VRKMathPoint& point)
-    : m_Point(point) {
+TriangleView::TriangleView(const std::array<VRKMathPoint, 3>& triangle) {
   const auto& [a, b, c] = triangle;
-  enum View { FromX, FromY, FromAbove };
-  const auto isSeen = [&](View view) {
-    const auto project = [view](const VRKMathVector& v) {
-      return view == FromAbove ? VRKMathVector2D{v.x, v.y}
-             : view == FromX   ? VRKMathVector2D{v.y, v.z}
-                               : VRKMathVector2D{v.z, v.x};
-    };
-    m_Corners = {VRKMathVector2D{}, project(b - a), project(c - a)};
-    m_Place = project(point - a);
-    m_Area = Cross(m_Corners[1], m_Corners[2]);
-    const double longest = std::max(m_Corners[1].Norm(), m_Corners[2].Norm());
-    if (std::abs(m_Area) <= VRKGetDefaultTolerance().GetDegeneracyEpsilon() * longest * longest) m_Area = 0;
-    return m_Area != 0;
-  };
-  const VRKMathVector n = Cross(b - a, c - a);
-  const bool isFromAbove = isSeen(FromAbove);
-  if (!isFromAbove && !isSeen(std::abs(n.x) > std::abs(n.y) ? FromX : FromY)) {
-    const bool isUpright = a.x == b.x && a.y == b.y && a.x == c.x && a.y == c.y;
-    if (!isUpright) isSeen(FromAbove);
-    return;
-  }
+  const VRKMathVector toNext = b - a, toLast = c - a;
+  if (TryAxis(AlongZ, toNext, toLast)) return;
+  const VRKMathVector n = Cross(toNext, toLast);
+  if (TryAxis(std::abs(n.x) > std::abs(n.y) ? AlongX : AlongY, toNext, toLast)) return;
+  const bool isUpright = a.x == b.x && a.y == b.y && a.x == c.x && a.y == c.y;
+  if (!isUpright) m_Axis = AlongZ;
+}
+
+bool TriangleView::TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMathVector& toLast) {
+  m_Axis = axis;
+  const VRKMathVector2D next = Project(toNext), last = Project(toLast);
+  m_Area = Cross(next, last);
+  const double longest = std::max(Dot(next, next), Dot(last, last));
+  if (std::abs(m_Area) <= VRKGetDefaultTolerance().GetDegeneracyEpsilon() * longest) m_Area = 0;
+  return m_Area != 0;
+}
+
+FlatTriangle::FlatTriangle(const std::array<VRKMathPoint, 3>& triangle, const VRKMathPoint& point)
+    : m_View(triangle), m_Point(point) {
+  const auto& [a, b, c] = triangle;
+  m_Corners = {VRKMathVector2D{}, m_View.Project(b - a), m_View.Project(c - a)};
+  m_Place = m_View.Project(point - a);
+  if (IsLine()) return;
 
   for (int k = 0; k < 3; ++k)
-    m_Weights[k] = Cross(m_Corners[(k + 1) % 3] - m_Place, m_Corners[(k + 2) % 3] - m_Place) / m_Area;
+    m_Weights[k] =
+        Cross(m_Corners[(k + 1) % 3] - m_Place, m_Corners[(k + 2) % 3] - m_Place) / m_View.GetDoubledArea();
   const VRKMathPoint onPlane = a + (m_Weights[1] * (b - a) + m_Weights[2] * (c - a));
-  m_Point = isFromAbove ? VRKMathPoint{point.x, point.y, onPlane.z} : onPlane;
+  m_Point = m_View.IsFromAbove() ? VRKMathPoint{point.x, point.y, onPlane.z} : onPlane;
 }
 
 double FlatTriangle::GetWeightOnSide(int corner) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blocks/flat_triangle.h"
 #include "blocks/path_points.h"
 #include "mesh/facet_geometry.h"
 
@@ -39,15 +40,10 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
 }
 
 namespace {
-double CrossFromAbove(const VRKMathVector& v, const VRKMathVector& w) {
-  return v.x * w.y - v.y * w.x;
-}
-// Seen from above: 1 for a vector that points to the left of a direction, −1 to the right, 0 along it.
-int GetSide(const VRKMathVector& direction, const VRKMathVector& v) {
-  const double left = CrossFromAbove(direction, v);
-  const double sine = VRKGetDefaultTolerance().GetParallelEpsilon();
-  const double squares = (direction.x * direction.x + direction.y * direction.y) * (v.x * v.x + v.y * v.y);
-  return left * left <= sine * sine * squares ? 0 : left > 0 ? 1 : -1;
+// 1 for a vector that points to the left of a direction, −1 to the right, 0 along it.
+int GetSide(const VRKMathVector2D& direction, const VRKMathVector2D& v) {
+  const double left = Cross(direction, v), sine = VRKGetDefaultTolerance().GetParallelEpsilon();
+  return left * left <= sine * sine * Dot(direction, direction) * Dot(v, v) ? 0 : left > 0 ? 1 : -1;
 }
 }  // namespace
 
@@ -55,14 +51,16 @@ int GetSide(const VRKMathVector& direction, const VRKMathVector& v) {
 // a side when its line from one end would leave the triangle through the other end.
 int GetRunoff(const VRKIPolyMesh& mesh, int triangle, int side, const VRKMathVector& descent) {
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-  const VRKMathVector along = p[(side + 1) % 3] - p[side], toThird = p[(side + 2) % 3] - p[side];
-  const double width = std::abs(CrossFromAbove(descent, toThird));
-  if (std::abs(CrossFromAbove(descent, along)) <= kNearestExit * width) return 0;
-  return GetSide(along, descent) * GetSide(along, toThird);
+  const TriangleView view(p);
+  const VRKMathVector2D along = view.Project(p[(side + 1) % 3] - p[side]),
+                        toThird = view.Project(p[(side + 2) % 3] - p[side]), down = view.Project(descent);
+  const double width = std::abs(Cross(down, toThird));
+  if (std::abs(Cross(down, along)) <= kNearestExit * width) return 0;
+  return GetSide(along, down) * GetSide(along, toThird);
 }
 
 // Descents that lead away from the side in both triangles make a ridge, onto it from both a valley. Sides
-// with one triangle or more than two, and vertical ones, are neither.
+// with one triangle or more than two, and upright ones, are neither.
 VRKPolyRidgeValleyOperatorImpl2::Kind VRKPolyRidgeValleyOperatorImpl2::Classify(int triangle,
                                                                                 int side) const {
   const int other = m_Mesh.GetTriangleNeighbors(triangle)[side];

@@ -6,8 +6,8 @@
 #include "VRKPolyRidgeValleyOperator.h"
 #include "blocks/steepest_slope.h"
 
-// Seen from above: 1 when the descent in a triangle leads away from one of its sides, −1 onto it, 0 along it,
-// and on a triangle without area or slope.
+// Seen from above, a wall from the side: 1 when the descent in a triangle leads away from one of its sides,
+// −1 onto it, 0 along it, and on a triangle without area or slope.
 int GetRunoff(const VRKIPolyMesh& mesh, int triangle, int side, const VRKMathVector& descent);
 
 class VRKPolyRidgeValleyOperatorImpl2 final : public VRKPolyRidgeValleyOperator {

@@ -1,45 +1,114 @@
 #include "flows_paths/mesh_merger.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "VRKPolyWatershedMeshMergerOpe.h"
+#include "blocks/flat_triangle.h"
 #include "polygon/winding_builder.h"
+#include "system/hash_table.h"
 #include "system/output.h"
 
 namespace {
 
+// Seen from above the foot and the top of a wall are one line, which can have one height only. While meshes
+// are laid over each other, each vertex of a wall steps aside by a hair, towards the ground or roof around
+// it.
+class StepsFromWalls {
+ public:
+  explicit StepsFromWalls(const std::vector<const VRKIPolyMesh*>& meshes) {
+    VRKMathBox box;
+    ForEachTriangle(meshes, [&](const std::array<VRKMathPoint, 3>& triangle, bool isWall) {
+      for (const VRKMathPoint& p : triangle) {
+        box.AddInside(p);
+        if (isWall) m_Steps.Insert(GetKey(p), {});
+      }
+    });
+    if (m_Steps.Size() == 0) return;
+    const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
+    // Some hundred times what the overlay takes for one place.
+    m_Hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) +
+             1e-12 * std::max(std::hypot(low.x, low.y), std::hypot(high.x, high.y));
+    ForEachTriangle(meshes, [&](const std::array<VRKMathPoint, 3>& triangle, bool isWall) {
+      for (int k = 0; k < 3 && !isWall; ++k)
+        if (const VRKMathVector2D* const sum = m_Steps.Find(GetKey(triangle[k])))
+          m_Steps.Update(GetKey(triangle[k]), *sum + GetMeanDirection(triangle, k));
+    });
+  }
+
+  VRKMathVector2D Get(const VRKMathPoint& p) const {
+    const VRKMathVector2D sum = m_Steps.Locate(GetKey(p));
+    const double length = sum.Norm();
+    return length > 1e-6 ? m_Hair / length * sum : VRKMathVector2D{};
+  }
+
+ private:
+  // The same for all meshes, so that they stay joined where a wall passes from one to the next.
+  static std::array<double, 3> GetKey(const VRKMathPoint& p) { return {p.x, p.y, p.z}; }
+
+  template <class Visit>
+  static void ForEachTriangle(const std::vector<const VRKIPolyMesh*>& meshes, Visit&& visit) {
+    for (const VRKIPolyMesh* mesh : meshes)
+      for (const int t : mesh->GetTriangleIterator()) {
+        const std::array<VRKMathPoint, 3> triangle = mesh->GetTrianglePositions(t);
+        visit(triangle, !TriangleView(triangle).IsFromAbove());
+      }
+  }
+
+  // The integral of the unit vectors that point from a corner into the triangle: of triangles side by side it
+  // is the sum.
+  static VRKMathVector2D GetMeanDirection(const std::array<VRKMathPoint, 3>& triangle, int corner) {
+    const auto getDirection = [&](int k) {
+      const VRKMathVector to = triangle[(corner + k) % 3] - triangle[corner];
+      const double length = std::hypot(to.x, to.y);
+      return length > 0 ? VRKMathVector2D{to.x / length, to.y / length} : VRKMathVector2D{};
+    };
+    const VRKMathVector2D next = getDirection(1), last = getDirection(2), turn = last - next;
+    return Cross(next, last) > 0 ? VRKMathVector2D{turn.y, -turn.x} : VRKMathVector2D{-turn.y, turn.x};
+  }
+
+  double m_Hair = 0;
+  VRKHTable_K_D<std::array<double, 3>, VRKMathVector2D> m_Steps;  // by position, before they get their length
+};
+
 class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOpe {
  public:
   explicit VRKPolyWatershedMeshMergerImpl(std::vector<const VRKIPolyMesh*> meshes)
-      : m_Meshes(std::move(meshes)) {}
+      : m_Meshes(std::move(meshes)) {
+    std::erase(m_Meshes, nullptr);
+  }
 
   HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) override {
+    const StepsFromWalls walls(m_Meshes);
     VRKPolyPolygonWNBuilder2D builder;
     std::vector<VRKMathPoint> points;  // by vertex of the builder
-    for (const VRKIPolyMesh* mesh : m_Meshes)
-      if (mesh) AddMesh(*mesh, builder, points);
+    std::vector<VRKMathVector2D> steps;
+    for (const VRKIPolyMesh* mesh : m_Meshes) {
+      const int before = static_cast<int>(points.size()) - 1;  // vertices of a mesh count from 1
+      for (const int v : mesh->GetVertexIterator()) {
+        const VRKMathPoint p = mesh->GetVertexPosition(v);
+        points.push_back(p);
+        steps.push_back(walls.Get(p));
+        builder.AddVertex(VRKMathPoint2D{p.x, p.y} + steps.back());
+      }
+      for (const int t : mesh->GetTriangleIterator()) {
+        const auto [a, b, c] = mesh->GetTriangle(t);
+        builder.AddFace(before + a, before + b, before + c);
+      }
+    }
     if (builder.Run([](int winding) { return winding > 0; }) < 0) {
       VRKHVMOutput::GetOut() << "VRKPolyWatershedMeshMergerImpl::Run : error in OverlayOper.Run\n";
       return E_FAIL;
     }
-    for (const auto& [position, from, to, t] : builder.GetNewVertices())
-      points.push_back({position.x, position.y, points[from].z + t * (points[to].z - points[from].z)});
+    for (const auto& [position, from, to, t] : builder.GetNewVertices()) {
+      const VRKMathPoint2D p = position - (steps[from] + t * (steps[to] - steps[from]));
+      points.push_back({p.x, p.y, points[from].z + t * (points[to].z - points[from].z)});
+    }
     merged = MakeMesh(points, builder.GetTriangles());
     return S_OK;
   }
 
  private:
-  static void AddMesh(const VRKIPolyMesh& mesh, VRKPolyPolygonWNBuilder2D& builder,
-                      std::vector<VRKMathPoint>& points) {
-    const int before = static_cast<int>(points.size()) - 1;  // vertices of a mesh count from 1
-    for (const int v : mesh.GetVertexIterator()) {
-      points.push_back(mesh.GetVertexPosition(v));
-      builder.AddVertex({points.back().x, points.back().y});
-    }
-    for (const int t : mesh.GetTriangleIterator()) {
-      const auto [a, b, c] = mesh.GetTriangle(t);
-      builder.AddFace(before + a, before + b, before + c);
-    }
-  }
-
   // With the vertices in use only, in their order.
   static VRKPolyPtr<VRKIPolyMesh> MakeMesh(const std::vector<VRKMathPoint>& points,
                                            const std::vector<std::array<int, 3>>& triangles) {
@@ -54,7 +123,7 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
     return mesh;
   }
 
-  const std::vector<const VRKIPolyMesh*> m_Meshes;
+  std::vector<const VRKIPolyMesh*> m_Meshes;
 };
 
 }  // namespace

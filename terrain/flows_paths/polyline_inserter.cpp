@@ -81,8 +81,14 @@ int Inserter::LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixel
     const std::optional<Node_t> placed = ClassifyPointInTriangle(p, t);
     return placed ? std::optional(VRKMathPoint2D{placed->position.x, placed->position.y}) : std::nullopt;
   });
-  if (triangle == 0) return -1;
-  const auto [position, location, vertex] = *ClassifyPointInTriangle(p, triangle);
+  return triangle != 0 ? GetNodeAt(p, triangle) : -1;
+}
+
+// −1 when the triangle does not hold the point.
+int Inserter::GetNodeAt(const VRKMathPoint2D& p, int triangle) {
+  const std::optional<Node_t> placed = ClassifyPointInTriangle(p, triangle);
+  if (!placed) return -1;
+  const auto& [position, location, vertex] = *placed;
   if (location.kind == PointLocation_t::OnVertex) return GetNodeOnVertex(location.first);
   if (location.kind == PointLocation_t::OnEdge)
     return GetNodeOnEdge(location.first, location.second, location.weight);

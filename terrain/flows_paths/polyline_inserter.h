@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "VRKPolyPolylineMeshInserterOperator.h"
+#include "blocks/flat_triangle.h"
 #include "blocks/operator_run.h"
 #include "flows_paths/triangles_by_pixel.h"
 #include "system/hash_table.h"
@@ -56,6 +57,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   // Finding points on the terrain.
   int LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels);
   std::optional<Node_t> ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle) const;
+  int GetNodeAt(const VRKMathPoint2D& p, int triangle);
   int GetNodeOnVertex(int vertex);
   int GetNodeOnEdge(int a, int b, double weight);  // of a
   int GetNodeInTriangle(int triangle, const VRKMathPoint& position);
@@ -70,6 +72,8 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   bool IsAlongEdge(const PointLocation_t& a, const PointLocation_t& b) const;
   std::optional<int> GetPieceTriangle(int from, int to) const;
   int FindOutsidePoint(int from, const VRKMathPoint2D& b);
+  bool IsOnWallWith(int node, int other) const;
+  int FindOtherOnWall(const std::vector<int>& passed);
   void AddPiece(int from, int to, int triangle);
 
   // Dividing triangles.
@@ -77,7 +81,11 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   HRESULT ProceedTriangle(int triangle, DividedTriangle_t& divided);
   std::vector<int> GetBorder(int triangle);
   void FindNodesOnEdge(PolylinePiece_t& piece) const;
-  void FindNodesBetween(PolylinePiece_t& piece, const std::array<std::vector<int>, 2>& nodesByAxis) const;
+  void FindNodesBetween(PolylinePiece_t& piece, const std::array<std::vector<int>, 2>& nodesByAxis,
+                        const TriangleView& view) const;
+  VRKMathVector2D GetPlace(int node, const TriangleView& view) const {
+    return view.Project(m_Nodes[node].position - VRKMathPoint{});
+  }
   void ReplaceTriangles();
 
   VRKIPolyMesh& m_Mesh;

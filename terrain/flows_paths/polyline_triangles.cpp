@@ -10,7 +10,7 @@ using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
 
 namespace {
 
-double GetCoordinate(const VRKMathPoint& p, int axis) {
+double GetCoordinate(const VRKMathVector2D& p, int axis) {
   return axis == 0 ? p.x : p.y;
 }
 
@@ -75,10 +75,11 @@ HRESULT Inserter::ProceedTriangle(int triangle, DividedTriangle_t& divided) {
 
   // Measured from a corner, so that points far from the origin stay apart.
   const VRKMathPoint origin = m_Nodes[nodes[0]].position;
+  const TriangleView view(m_Mesh.GetTrianglePositions(triangle));
   VRKPolyPolygonWNBuilder2D builder;
   VRKMapOfIntToInt places;
   for (const int node : nodes) {
-    const VRKMathVector p = m_Nodes[node].position - origin;
+    const VRKMathVector2D p = view.Project(m_Nodes[node].position - origin);
     places.Insert(node, builder.AddVertex({p.x, p.y}));
   }
   for (int i = 0; i < nbOnBorder; ++i) builder.AddBar(i, (i + 1) % nbOnBorder);
@@ -101,31 +102,30 @@ HRESULT Inserter::ProceedTriangle(int triangle, DividedTriangle_t& divided) {
   std::array nodesByAxis{nodes, nodes};
   for (int axis = 0; axis < 2; ++axis)
     std::sort(nodesByAxis[axis].begin(), nodesByAxis[axis].end(), [&](int a, int b) {
-      return GetCoordinate(m_Nodes[a].position, axis) < GetCoordinate(m_Nodes[b].position, axis);
+      return GetCoordinate(GetPlace(a, view), axis) < GetCoordinate(GetPlace(b, view), axis);
     });
-  for (const int piece : divided.pieces) FindNodesBetween(m_Pieces[piece], nodesByAxis);
+  for (const int piece : divided.pieces) FindNodesBetween(m_Pieces[piece], nodesByAxis, view);
   return S_OK;
 }
 
 // The nodes that a piece passes, in its order. They are looked for in the direction in which it is longer.
-void Inserter::FindNodesBetween(PolylinePiece_t& piece,
-                                const std::array<std::vector<int>, 2>& nodesByAxis) const {
-  const VRKMathPoint from = m_Nodes[piece.from].position, to = m_Nodes[piece.to].position;
-  const VRKMathVector2D way{to.x - from.x, to.y - from.y};
+void Inserter::FindNodesBetween(PolylinePiece_t& piece, const std::array<std::vector<int>, 2>& nodesByAxis,
+                                const TriangleView& view) const {
+  const VRKMathVector2D from = GetPlace(piece.from, view), way = GetPlace(piece.to, view) - from;
   const double length = way.Norm();
   const double slack = 1e-10 * length + 1e-15 * (std::abs(from.x) + std::abs(from.y));
   const int axis = std::abs(way.y) > std::abs(way.x);
   const std::vector<int>& nodes = nodesByAxis[axis];
-  const auto placeOf = [&](int node) { return GetCoordinate(m_Nodes[node].position, axis); };
-  const auto [low, high] = std::minmax({GetCoordinate(from, axis), GetCoordinate(to, axis)});
+  const auto placeOf = [&](int node) { return GetCoordinate(GetPlace(node, view), axis); };
+  const auto [low, high] = std::minmax({placeOf(piece.from), placeOf(piece.to)});
   std::vector<std::pair<double, int>> passed;  // distance from the start
   for (auto i = std::lower_bound(nodes.begin(), nodes.end(), low - slack,
                                  [&](int node, double place) { return placeOf(node) < place; });
        i != nodes.end() && placeOf(*i) <= high + slack; ++i) {
-    const VRKMathVector p = m_Nodes[*i].position - from;
-    const double along = Dot(way, VRKMathVector2D{p.x, p.y}) / length;
+    const VRKMathVector2D p = GetPlace(*i, view) - from;
+    const double along = Dot(way, p) / length;
     if (*i != piece.from && *i != piece.to && along > 0 && along < length &&
-        std::abs(Cross(way, VRKMathVector2D{p.x, p.y})) <= slack * length)
+        std::abs(Cross(way, p)) <= slack * length)
       passed.emplace_back(along, *i);
   }
   std::sort(passed.begin(), passed.end());

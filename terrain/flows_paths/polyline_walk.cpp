@@ -13,8 +13,9 @@ VRKMathPoint2D InPlan(const VRKMathPoint& p) {
   return {p.x, p.y};
 }
 
-// Whether q lies between a and b, but for a bend of less than 3e-5.
+// Whether q lies between a and b, or at b, but for a bend of less than 3e-5.
 bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
+  if (q == b) return true;
   constexpr double kLargestSine = 3e-5;
   const VRKMathVector2D toA = a - q, toB = b - q;
   return Dot(toA, toB) <= 0 && std::abs(Cross(toA, toB)) < kLargestSine * toA.Norm() * toB.Norm();
@@ -27,11 +28,19 @@ bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPo
 HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& target,
                                 TrianglesByPixel& pixels) {
   if (m_Current < 0) StartAt(EnterTerrain(start, target, -1, pixels));
+  std::vector<int> passedOnWall;  // nodes at the place of the current one
   for (int nbSteps = 0; m_Current >= 0 && m_Current != target.node; ++nbSteps) {
     int next = target.node;
     std::optional<int> triangle = next >= 0 ? GetPieceTriangle(m_Current, next) : std::nullopt;
     if (!triangle) {
+      if (next >= 0 && IsOnWallWith(m_Current, next)) break;
       next = FindOutsidePoint(m_Current, target.position);
+      if (next >= 0) {
+        passedOnWall.clear();
+      } else {
+        passedOnWall.push_back(m_Current);
+        next = FindOtherOnWall(passedOnWall);
+      }
       if (next < 0 && IsOnBorder(m_Nodes[m_Current].location)) {
         StartAt(EnterTerrain(start, target, m_Current, pixels));
         continue;
@@ -160,9 +169,38 @@ int Inserter::FindOutsidePoint(int from, const VRKMathPoint2D& b) {
           VRKPolyExactArithmetic::Orient2D(a, b, left) <= 0)
         continue;
       const double toRight = std::abs(Cross(b - a, right - a)), toLeft = std::abs(Cross(b - a, left - a));
-      return GetNodeOnEdge(v, w, toLeft / (toRight + toLeft));
+      const double weight = toLeft / (toRight + toLeft);
+      // Along a wall the target may lie above or below this triangle.
+      const bool isBeyond = Dot(left + weight * (right - left) - b, b - a) > 0;
+      const int atTarget = isBeyond ? GetNodeAt(b, t) : -1;
+      return atTarget >= 0 ? atTarget : GetNodeOnEdge(v, w, weight);
     }
   }
+  return -1;
+}
+
+// Whether a node on a wall has another one above or below it. Each may have been moved onto its own edge.
+bool Inserter::IsOnWallWith(int node, int other) const {
+  constexpr double kFarthest = 1e-4;  // of the wall's width
+  const double distance = (InPlan(m_Nodes[node].position) - InPlan(m_Nodes[other].position)).Norm();
+  const std::vector<int> triangles = GetTrianglesAt(m_Nodes[node].location);
+  return std::any_of(triangles.begin(), triangles.end(), [&](int t) {
+    const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
+    const VRKMathPoint2D a = InPlan(corners[0]), b = InPlan(corners[1]), c = InPlan(corners[2]);
+    return !TriangleView(corners).IsFromAbove() &&
+           distance <= kFarthest * std::max((b - a).Norm(), (c - a).Norm());
+  });
+}
+
+// From the last one passed to a vertex above or below it; −1 where there is none but those passed.
+int Inserter::FindOtherOnWall(const std::vector<int>& passed) {
+  const Node_t here = m_Nodes[passed.back()];
+  for (const int t : GetTrianglesAt(here.location))
+    for (const int v : m_Mesh.GetTriangle(t)) {
+      if (InPlan(m_Mesh.GetVertexPosition(v)) != InPlan(here.position)) continue;
+      const int node = GetNodeOnVertex(v);
+      if (std::find(passed.begin(), passed.end(), node) == passed.end()) return node;
+    }
   return -1;
 }
 

@@ -123,7 +123,7 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
 void VRKPolyBasinSplitterOperatorImpl::MoveOntoLevel() {
   const VRKMathBox box = m_Mesh.GetBoundingBox();
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
-  const double nearest = 2e-11 * std::max(extent.x, extent.y);
+  const double nearest = 2e-11 * std::max({extent.x, extent.y, extent.z});  // of heights in another unit, too
   std::vector<int> near;
   for (const int t : m_Triangles) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
@@ -131,7 +131,7 @@ void VRKPolyBasinSplitterOperatorImpl::MoveOntoLevel() {
       const int v = corners[k], w = corners[(k + 1) % 3];
       const VRKMathPoint p = m_Mesh.GetVertexPosition(v), q = m_Mesh.GetVertexPosition(w);
       if (!(std::min(p.z, q.z) < m_Level && m_Level < std::max(p.z, q.z))) continue;
-      const double length = std::hypot(q.x - p.x, q.y - p.y), fromP = (m_Level - p.z) / (q.z - p.z);
+      const double length = p.DistanceTo(q), fromP = (m_Level - p.z) / (q.z - p.z);
       if (fromP * length < nearest) near.push_back(v);
       if ((1 - fromP) * length < nearest) near.push_back(w);
     }

@@ -1,6 +1,7 @@
 #include "support/terrains.h"
 
 #include <cmath>
+#include <map>
 #include <random>
 #include <stdexcept>
 
@@ -55,6 +56,33 @@ Shape HillyTerrain(int cells, double spacing, double relief, std::uint32_t seed)
 Shape PlateauTerrain(int cells, double spacing, double relief, double step, std::uint32_t seed) {
   Shape terrain = HillyTerrain(cells, spacing, relief, seed);
   for (VRKMathPoint& p : terrain.points) p.z = step * std::round(p.z / step);
+  return terrain;
+}
+
+Shape WithBlock(Shape terrain, int cells, int from, int to, double top) {
+  const auto footAt = [&](int i, int j) { return j * (cells + 1) + i + 1; };
+  std::map<int, int> tops;  // by foot
+  for (int j = from; j <= to; ++j)
+    for (int i = from; i <= to; ++i) {
+      const VRKMathPoint foot = terrain.points[static_cast<std::size_t>(footAt(i, j)) - 1];
+      terrain.points.push_back({foot.x, foot.y, top});
+      tops[footAt(i, j)] = static_cast<int>(terrain.points.size());
+    }
+  for (int j = from; j < to; ++j)
+    for (int i = from; i < to; ++i)
+      for (const std::size_t half : {0, 1})
+        for (int& corner : terrain.triangles[2 * (static_cast<std::size_t>(j) * cells + i) + half])
+          corner = tops.at(corner);
+  const auto addWall = [&](int a, int b) {  // counter-clockwise round the block
+    terrain.triangles.push_back({tops.at(b), tops.at(a), a});
+    terrain.triangles.push_back({tops.at(b), a, b});
+  };
+  for (int i = from; i < to; ++i) {
+    addWall(footAt(i, from), footAt(i + 1, from));
+    addWall(footAt(to, i), footAt(to, i + 1));
+    addWall(footAt(i + 1, to), footAt(i, to));
+    addWall(footAt(from, i + 1), footAt(from, i));
+  }
   return terrain;
 }
 

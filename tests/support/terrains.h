@@ -19,6 +19,9 @@ Shape RandomTerrain(int cells, double spacing, double relief, std::uint32_t seed
 Shape HillyTerrain(int cells, double spacing, double relief, std::uint32_t seed);
 // The same with heights in whole steps: level areas of all shapes.
 Shape PlateauTerrain(int cells, double spacing, double relief, double step, std::uint32_t seed);
+// A terrain of cells × cells on which the cells from one row and column to another stand as a block with a
+// level top, or lie as a pit. Its walls are exactly vertical.
+Shape WithBlock(Shape terrain, int cells, int from, int to, double top);
 
 // What the examples work on: the mesh of an OBJ file, or hills when no path is given. Throws
 // std::runtime_error for a closed mesh.

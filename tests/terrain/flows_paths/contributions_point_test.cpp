@@ -78,8 +78,9 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
   int number = 0;
   for (const auto& shape :
        {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
-        support::RandomTerrain(40, 10, 20, 2), steps, Clockwise(steps), support::Turned(steps, {0, 0, 1}, 1),
-        WithSlightTrend(steps), WithSlightTrend(support::PlateauTerrain(60, 78, 50, 1, 1))}) {
+        support::WithBlock(hills, 50, 20, 30, 40), support::RandomTerrain(40, 10, 20, 2), steps,
+        Clockwise(steps), support::Turned(steps, {0, 0, 1}, 1), WithSlightTrend(steps),
+        WithSlightTrend(support::PlateauTerrain(60, 78, 50, 1, 1))}) {
     SCOPED_TRACE(number++);
     const auto terrain = support::MakeMesh(shape);
     ASSERT_EQ(VRKPolyFlatAreaTilter::CreateInstance(*terrain, VRKGetDefaultTolerance())->Run(), S_OK);

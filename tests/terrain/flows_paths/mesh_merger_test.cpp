@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
+#include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
 #include "support/measures.h"
 #include "support/terrains.h"
@@ -70,6 +71,29 @@ TEST(MeshMerger, CoversTheUnionOnce) {
   VRKPolyPtr<VRKIPolyMesh> merged;
   EXPECT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({nullptr})->Run(merged), S_OK);
   EXPECT_EQ(merged->GetNbTriangles(), 0);
+}
+
+// Seen from above their foot and their top are one line. The seam crosses the block, or runs along a wall.
+TEST(MeshMerger, KeepsVerticalWalls) {
+  const support::Shape hills = support::HillyTerrain(30, 2, 10, 3);
+  for (const double top : {25.0, -25.0})
+    for (const double seam : {30.0, 20.0}) {
+      const auto terrain = support::MakeMesh(
+          support::Moved(support::WithBlock(hills, 30, 10, 20, top), {612345.678, 4812345.678, 0}));
+      std::vector<int> parts[2];
+      for (const int t : terrain->GetTriangleIterator()) {
+        const auto [a, b, c] = terrain->GetTrianglePositions(t);
+        parts[(a.x + b.x + c.x) / 3 > 612345.679 + seam].push_back(t);
+      }
+      VRKPolyMeshCopyOper copy;
+      const auto left = copy.Run(*terrain, parts[0]), right = copy.Run(*terrain, parts[1]);
+      VRKPolyPtr<VRKIPolyMesh> merged;
+      ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({left.get(), right.get()})->Run(merged), S_OK);
+      EXPECT_EQ(merged->GetNbTriangles(), terrain->GetNbTriangles());
+      EXPECT_EQ(support::EulerNumber(*merged), 1);
+      const double volume = support::VolumeBelow(support::GetTriangles(*terrain), 50);
+      EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 50), volume, 1e-9 * volume);
+    }
 }
 
 // Parts that a line goes round in the two directions cancel each other, in both areas.

@@ -77,6 +77,7 @@ TEST(PolylineInserter, InsertsRandomLinesWithoutATear) {
   for (const auto& [shape, move] : {std::pair{ground, VRKMathVector{}},
                                     {ground, {400000, 5000000, 100}},
                                     {Clockwise(ground), {}},
+                                    {support::WithBlock(ground, 20, 6, 13, 9), {400000, 5000000, 100}},
                                     {doubled, {}}}) {
     const TerrainUnderTest terrain(support::Moved(shape, move));
     std::uniform_real_distribution<double> place(0.01, 19.99);
@@ -93,8 +94,10 @@ TEST(PolylineInserter, InsertsRandomLinesWithoutATear) {
 // Ends and crossings on vertices, edges and the border: where an exact comparison would lose its way.
 TEST(PolylineInserter, InsertsLinesBetweenGridPoints) {
   std::mt19937 random(2);
-  for (const double angle : {0.0, 0.4}) {
-    const TerrainUnderTest terrain(support::Turned(support::RandomTerrain(12, 1, 3, 6), {0, 0, 1}, angle));
+  const support::Shape ground = support::RandomTerrain(12, 1, 3, 6);
+  for (const auto& [shape, angle] :
+       {std::pair{ground, 0.0}, {ground, 0.4}, {support::WithBlock(ground, 12, 3, 8, 9), 0.4}}) {
+    const TerrainUnderTest terrain(support::Turned(shape, {0, 0, 1}, angle));
     for (int i = 0; i < 600; ++i) {
       Polyline line(2 + i % 12);
       for (VRKMathPoint2D& p : line) {

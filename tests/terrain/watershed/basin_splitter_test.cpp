@@ -45,6 +45,7 @@ TEST(BasinSplitter, ClosesEverySolidAtItsExactVolume) {
   for (auto& [a, b, c] : clockwise.triangles) std::swap(b, c);
   for (const support::Shape& shape :
        {support::RandomTerrain(25, 1, 10, 1), support::PlateauTerrain(30, 1, 10, 1, 2), clockwise,
+        support::WithBlock(support::HillyTerrain(30, 1, 10, 3), 30, 10, 20, -9),
         support::Moved(support::Turned(support::HillyTerrain(30, 1, 10, 3), {0, 0, 1}, 0.3),
                        {5e5, 5e6, 0})}) {
     const auto terrain = support::MakeMesh(shape);
