@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blocks/flat_triangle.h"
 #include "blocks/operator_run.h"
 #include "flows_paths/mesh_merger.h"
 #include "mesh/mesh_copy.h"
@@ -15,11 +16,13 @@ namespace {
 
 using Triangle = VRKPolyWatershedBasinVolumeOpe::Triangle_t;
 
-// The same triangles joined at their common corners.
+// The triangles of a water surface joined at their common corners. Those without area would put more than two
+// on a side, where no border can be followed.
 VRKPolyPtr<VRKIPolyMesh> Weld(const std::vector<Triangle>& triangles) {
   const VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
   VRKHTable_K_D<std::array<double, 3>, int> vertices;
   for (const Triangle& triangle : triangles) {
+    if (TriangleView(triangle).GetDoubledArea() == 0) continue;
     std::array<int, 3> corners;
     for (int k = 0; k < 3; ++k) {
       const std::array<double, 3> key{triangle[k].x, triangle[k].y, triangle[k].z};

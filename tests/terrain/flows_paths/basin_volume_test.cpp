@@ -163,6 +163,33 @@ TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
   }
 }
 
+// Twelve rays from the bottom, each with triangles without area between its points, as cuts leave them.
+TEST(BasinVolume, FillsTheSurfaceAmongTrianglesWithoutArea) {
+  constexpr int kNbRays = 12;
+  support::Shape shape{{{0, 0, 0}}, {}};
+  for (int ray = 0; ray < kNbRays; ++ray)
+    for (int k = 0; k < 4; ++k) {
+      const double r = ray + k == 0 ? 9 : 10 + 3 * k, angle = support::kFullTurn * ray / kNbRays + 0.1;
+      shape.points.push_back({r * std::cos(angle), r * std::sin(angle), r});
+    }
+  const auto at = [](int ray, int k) { return k < 0 ? 1 : 2 + 4 * (ray % kNbRays) + k; };
+  for (int ray = 0; ray < kNbRays; ++ray)
+    for (int k = 0; k < 4; ++k) {
+      shape.triangles.push_back({at(ray, 3), at(ray + 1, k), at(ray + 1, k - 1)});
+      if (k > 0) shape.triangles.push_back({1, at(ray, k - 1), at(ray, k)});
+    }
+  const auto terrain = support::MakeMesh(shape);
+  VRKPolyWatershedSegmentationData_t data;
+  auto& cell = data.m_Cells[1];
+  for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
+  cell.m_SaddleVertex = 2;
+  support::Triangles surface;
+  ASSERT_EQ(
+      BasinVolume::CreateInstance(data, *terrain)->ComputeBasinVolume(1, surface, BasinVolume::kSurface),
+      S_OK);
+  EXPECT_NEAR(Area(surface), 3 * 9 * 9, 1e-3);  // a regular polygon with twelve corners
+}
+
 // One bowl: nothing but the border of the terrain holds its water.
 TEST(BasinVolume, FillsALoneBasinToItsDepth) {
   const Basins basins(support::Terrain(
