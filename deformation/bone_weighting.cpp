@@ -59,13 +59,13 @@ double VRKPolyWeightingOperImp::GetDistanceToNearestTriangle(const Bone& bone) {
   return triangle == 0 ? 0.0 : 1.2 * GetMeanDistance(bone, m_Mesh->GetTriangle(triangle));
 }
 
-// 2 on the bone, 1 at its radius. Towards the ends of a thick bone the radius falls to a tenth of the length.
-double VRKPolyWeightingOperImp::Bone::GetScore(const VRKMathPoint& p) const {
+// Towards the ends of a thick bone its radius falls to a tenth of the length.
+VRKPolyWeightingOperImp::Hold VRKPolyWeightingOperImp::Bone::GetHold(const VRKMathPoint& p) const {
+  if (!HasDirection()) return {};
   const double squareLength = length * length, squareRadius = radius * radius;
-  if (squareLength < 1e-8) return 0;
   const double t = line.Project(p);
   const double squareDistance = p.SquareDistanceTo(line.EvalPoint(std::clamp(t, 0.0, 1.0)));
-  if (squareDistance > squareLength + squareRadius) return 0;
+  if (squareDistance > squareLength + squareRadius) return {0, squareDistance};
 
   constexpr double endZone = 0.1;  // share of the length
   const double squareEndRadius = endZone * endZone * squareLength;
@@ -74,17 +74,27 @@ double VRKPolyWeightingOperImp::Bone::GetScore(const VRKMathPoint& p) const {
     const double intoZone = std::min(endZone, t < endZone ? endZone - t : t - (1 - endZone)) / endZone;
     reach = (1 - intoZone) * squareRadius + intoZone * squareEndRadius;
   }
-  return 2 * reach / (reach + squareDistance);
+  return {reach, squareDistance};
 }
 
+// Beyond the end of a short bone, as in a hand, a longer one beside it reaches farther. So the bone that
+// carries the vertex reaches as far as any other, and scores at least as high.
 std::vector<BoneShare> VRKPolyWeightingOperImp::EstimateShares(int vertex, int initialBone) const {
   const VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
   std::vector<BoneShare> shares;
-  double sum = 0;
+  double farthest = 0, highest = 0;
   for (int bone = 0; bone < GetNbBones(); ++bone) {
-    shares.push_back({bone, m_Bones[bone].GetScore(p)});
-    sum += shares.back().share;
+    const Hold hold = m_Bones[bone].GetHold(p);
+    shares.push_back({bone, hold.GetScore()});
+    farthest = std::max(farthest, hold.squareReach);
+    highest = std::max(highest, shares.back().share);
   }
+  if (initialBone >= 0 && m_Bones[initialBone].HasDirection()) {
+    const Hold own{farthest, m_Bones[initialBone].GetHold(p).squareDistance};
+    shares[initialBone].share = std::max(highest, own.GetScore());
+  }
+  double sum = 0;
+  for (const BoneShare& share : shares) sum += share.share;
   std::erase_if(shares, [&](const BoneShare& share) {
     return share.bone != initialBone && !(share.share > 0.1 * sum);
   });

@@ -19,12 +19,21 @@ class VRKPolyWeightingOperImp final : public VRKPolyWeightingOper {
                      std::span<const float>& oWeights) const override;
 
  private:
+  // How a bone holds a point. Without reach it does not.
+  struct Hold {
+    double squareReach = 0, squareDistance = 0;
+
+    double GetScore() const {  // 2 on the bone, 1 as far off as it reaches
+      return squareReach > 0 ? 2 * squareReach / (squareReach + squareDistance) : 0;
+    }
+  };
   struct Bone {
     VRKMathLine line;   // parameter 0 at the start, 1 at the end
     double length = 0;  // 0 = not set, or without direction
     double radius = 0;
 
-    double GetScore(const VRKMathPoint& p) const;
+    bool HasDirection() const { return length >= 1e-4; }
+    Hold GetHold(const VRKMathPoint& p) const;
   };
 
   VRKRawCollint GetLinkedVertices(std::span<const int> triangles) const;

@@ -79,6 +79,24 @@ TEST_F(BoneWeighting, BonesWithoutTrianglesReachTheNearestPart) {
     EXPECT_EQ(GetWeights(*weighting, v), (std::map<int, double>{{0, 1}}));
 }
 
+// As a hand does, whose bone ends in its palm: the arm's, far longer, would reach farther.
+TEST_F(BoneWeighting, WhatLiesBeyondAShortBoneFollowsIt) {
+  constexpr double elbow = 0, wrist = 25, palm = 31, fingertips = 44;
+  for (const double unit : {0.01, 1.0, 10.0}) {
+    const auto mesh = support::MakeMesh(support::Scaled(support::Tube(3, fingertips, 24, 44), unit));
+    const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 2);
+    const double border = wrist * unit;
+    weighting->SetBones(0, {0, 0, elbow}, {0, 0, border}, GetTrianglesBetween(*mesh, 0, border));
+    weighting->SetBones(1, {0, 0, border}, {0, 0, palm * unit},
+                        GetTrianglesBetween(*mesh, border, fingertips * unit));
+    ASSERT_EQ(weighting->ComputeWeights(), S_OK);
+    for (const int v : mesh->GetVertexIterator())
+      if (mesh->GetVertexPosition(v).z > palm * unit) {
+        EXPECT_GT(GetWeights(*weighting, v)[1], 0.9) << unit << ' ' << v;
+      }
+  }
+}
+
 TEST_F(BoneWeighting, FarPartsFollowTheBoneThatCarriesThem) {
   // The bone lies in the first sheet; the second sheet is carried by it but out of reach, the third is on its
   // own.
