@@ -29,9 +29,42 @@ double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cyli
   return cylinder.radius * (1 - *lowest);
 }
 
+// The other side of an open vessel's wall, which a scanner sees through the opening: most points beside the
+// cylinder then lie on another one about the same axis, and go round it.
+std::optional<CylinderValues> FindOtherSide(const CloudDetection& run, std::span<const int> region,
+                                            const CylinderValues& cylinder) {
+  constexpr double kThickest = 8;  // tolerances
+  constexpr double kFewest = 0.8;  // of the points beside the cylinder
+  constexpr double kEnd = 0.1;     // of the length, on either end: there the bottom and the rim reach it
+  const double tolerance = run._ParamToleranceOnVertices;
+  std::vector<VRKMathPoint> beside;
+  std::vector<double> heights;
+  AxialExtent middle = GetAxialExtent(run, region, cylinder);
+  const double end = kEnd * middle.GetLength();
+  middle.low += end;
+  middle.high -= end;
+  for (const int point :
+       FindPointsRoundAxis(run, cylinder, middle, cylinder.radius + kThickest * tolerance)) {
+    const double height = GetHeight(cylinder, run._Points[point]);
+    if (std::abs(height) < tolerance || height < -kThickest * tolerance) continue;
+    beside.push_back(run._Points[point]);
+    heights.push_back(height);
+  }
+  if (beside.empty()) return std::nullopt;
+  CylinderValues other = cylinder;
+  other.radius += GetMedian(heights);
+  const double nbBeside = static_cast<double>(beside.size());
+  std::erase_if(beside, [&](const VRKMathPoint& p) { return GetDistance(other, p) > tolerance; });
+  if (static_cast<double>(beside.size()) < kFewest * nbBeside || !ReachesTowardsAxis(run, beside, other) ||
+      AreRatherOfFlatFaces(beside, other))
+    return std::nullopt;
+  return other;
+}
+
 // In the corner of a room single scan lines on both walls may lie on a cylinder, and nothing else near it.
 // The next lines are neighbours of theirs all the same.
-bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
+                     const std::optional<CylinderValues>& otherSide) {
   constexpr double kFar = 3;      // tolerances
   constexpr double kMost = 0.05;  // of the neighbours between the region's ends
   constexpr std::size_t kEnough = 1000;
@@ -40,7 +73,8 @@ bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, con
   for (const int point : TakeEvery(1 + region.size() / kEnough, region))
     for (const int neighbor : run._Graph->GetNeighbors(point)) {
       const double place = GetPlaceAlong(run, neighbor, cylinder);
-      if (place < extent.low || place > extent.high) continue;
+      if (place < extent.low || place > extent.high || (otherSide && IsWelcome(run, neighbor, *otherSide)))
+        continue;
       ++nbNeighbors;
       nbFar += GetDistance(cylinder, run._Points[neighbor]) > kFar * run._ParamToleranceOnVertices;
     }
@@ -51,12 +85,25 @@ bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, con
 // to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
 // all but arbitrary.
 bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
-               std::span<const int> beside) {
+               std::span<const int> beside, const std::optional<CylinderValues>& otherSide) {
   constexpr double kMostBeside = 0.15;  // on either side, for each point of the region: a pipe may sag
   const double most = kMostBeside * static_cast<double>(region.size());
   double nbOutside = 0, nbInside = 0;
-  for (const int point : beside) ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
+  for (const int point : beside)
+    if (!otherSide || !IsWelcome(run, point, *otherSide))
+      ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
   return nbOutside < most && nbInside < most;
+}
+
+bool StandsAlone(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
+                 std::span<const int> beside) {
+  const auto standsAlone = [&](const std::optional<CylinderValues>& otherSide) {
+    return !HasFarNeighbors(run, region, cylinder, otherSide) &&
+           StandsOut(run, region, cylinder, beside, otherSide);
+  };
+  if (standsAlone(std::nullopt)) return true;
+  const std::optional<CylinderValues> otherSide = FindOtherSide(run, region, cylinder);
+  return otherSide && standsAlone(otherSide);
 }
 
 // Where two walls meet, both come near a cylinder, and what they leave over does so, too. Most points on it
@@ -84,13 +131,13 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   constexpr double kShortest = 1;  // in radii
   if (region.empty() || !HasSoughtRadius(run, cylinder.radius) ||
       GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius ||
-      AreRatherOfFlatFaces(GetPositions(run, region), cylinder) || HasFarNeighbors(run, region, cylinder))
+      AreRatherOfFlatFaces(GetPositions(run, region), cylinder))
     return false;
   // The growth may have reached only a part of what lies on the cylinder.
   const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
   std::vector<int> matching, others;
   Match(run, abreast, cylinder, matching, others);
   return ReachesTowardsAxis(run, GetPositions(run, matching), cylinder) && !BelongToWalls(run, matching) &&
-         StandsOut(run, region, cylinder, others) && !AreRatherOfBall(GetPositions(run, region), cylinder) &&
-         !IsPieceOfBend(run, abreast, cylinder);
+         StandsAlone(run, region, cylinder, others) &&
+         !AreRatherOfBall(GetPositions(run, region), cylinder) && !IsPieceOfBend(run, abreast, cylinder);
 }

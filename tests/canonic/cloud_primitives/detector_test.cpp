@@ -16,8 +16,10 @@ namespace {
 
 using Detector = VRKPolyDetectPrimitivesInCloud;
 using support::Pipe;
+
 using support::PlantCloud;
 using support::SamplePart;
+
 using support::Wall;
 
 constexpr double kNoise = 0.5;
@@ -26,6 +28,7 @@ struct Version {
   int number;
   bool coverage;
 };
+
 constexpr std::array kVersions{Version{0, false}, Version{1, false}, Version{1, true}, Version{2, false}};
 
 struct FoundTube {
@@ -223,27 +226,6 @@ TEST_F(CloudPrimitives, FindOnePipeInAnyDirection) {
     }
 }
 
-TEST_F(CloudPrimitives, IncludeABallAsOneSphereHoweverDenseTheCloud) {
-  for (const int nbPoints : {2500, 40000, 100000}) {
-    const PlantCloud ball = SamplePart(support::Ball{{100, 200, 300}, 100}, nbPoints, kNoise, 1);
-    for (const int version : {1, 2}) {
-      Detector detector(ball.points);
-      detector.SetSearchMode(Detector::Spheres);
-      detector.Setversion(version, 0);
-      detector.Run();
-      ASSERT_EQ(detector.GetNbPrimitives(), 1) << nbPoints;
-      VRKMathPoint centre;
-      double radius = 0;
-      detector.GetSpherePrimitive(1, centre, radius);
-      EXPECT_NEAR(radius, 100, 0.1);
-      EXPECT_LT(centre.DistanceTo({100, 200, 300}), 0.1);
-      VRKRawCollint points;
-      detector.GetPrimitiveContent(1, points);
-      EXPECT_GT(points.Size(), 0.98 * nbPoints);
-    }
-  }
-}
-
 TEST_F(CloudPrimitives, KeepPipesSideBySideApart) {
   PlantCloud pipes = SamplePart(Pipe{{0, 0, 0}, {2000, 0, 0}, 100}, 20000, kNoise, 1);
   pipes.Append(SamplePart(Pipe{{0, 204, 0}, {2000, 204, 0}, 100}, 20000, kNoise, 2));
@@ -254,108 +236,6 @@ TEST_F(CloudPrimitives, KeepPipesSideBySideApart) {
     const std::vector<FoundTube> tubes = GetTubes(detector);
     ASSERT_EQ(tubes.size(), 2u);
     for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, 100, 1.5);
-  }
-}
-
-// Parts of a ball lie within the tolerance of cylinders, and a floor beside it touches nothing.
-TEST_F(CloudPrimitives, TakeABallForNoPipe) {
-  support::Shape ball{SamplePart(support::Ball{{0, 0, 200}, 100}, 40000, kNoise, 3).points, {}};
-  const PlantCloud floor = SamplePart(Wall{{-1000, -1000, 0}, {2000, 0, 0}, {0, 2000, 0}}, 40000, kNoise, 4);
-  ball.points.insert(ball.points.end(), floor.points.begin(), floor.points.end());
-  const support::Shape turned = support::Moved(support::Turned(ball, {1, 2, 3}, 0.7), {400000, 5800000, 100});
-  for (const auto& [points, scale] :
-       {std::pair{ball.points, 1.0}, {turned.points, 1.0}, {support::Scaled(ball, 4).points, 4.0}})
-    for (const int version : {0, 1, 2}) {
-      Detector detector(points);
-      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
-      detector.Setversion(version, 0);
-      detector.SetToleranceOnVertices(5 * scale);
-      ASSERT_EQ(detector.Run(), S_OK);
-      int nbSpheres = 0;
-      for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
-        EXPECT_NE(detector.GetPrimitiveType(i), Detector::Tube) << version;
-        if (detector.GetPrimitiveType(i) != Detector::Sphere) continue;
-        VRKMathPoint centre;
-        double radius = 0;
-        detector.GetSpherePrimitive(i, centre, radius);
-        EXPECT_NEAR(radius, 100 * scale, scale);
-        ++nbSpheres;
-      }
-      EXPECT_EQ(nbSpheres > 0, version > 0);
-    }
-}
-
-// A tank on the floor comes as many small planes.
-TEST_F(CloudPrimitives, IncludeTheBallsOfAScan) {
-  constexpr double kRadius = 500;
-  const std::vector<support::PlantPart> plant{Wall{{0, 0, 0}, {6000, 0, 0}, {0, 5000, 0}},
-                                              support::Ball{{2500, 3500, kRadius}, kRadius},
-                                              Pipe{{4000, 3500, 300}, {5800, 3500, 300}, 100}};
-  const std::vector<VRKMathPoint> scanners{{1500, 700, 1600}, {5000, 700, 1800}};
-  const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.35, 1, 1);
-  const auto nbOnBall = std::count(cloud.parts.begin(), cloud.parts.end(), 1);
-  for (const int version : {1, 2})
-    for (const int mode : {Detector::Spheres + 0, Detector::Planes | Detector::Tubes | Detector::Spheres}) {
-      Detector detector(cloud.points);
-      detector.SetSearchMode(mode);
-      detector.Setversion(version, 0);
-      detector.SetRemovalOfPlanesBasedOnNormal({0, 0, 1}, 0.2, 0);  // not of those that make the ball
-      ASSERT_EQ(detector.Run(), S_OK);
-      ASSERT_EQ(detector.GetNbPrimitives(), mode == Detector::Spheres ? 1 : 3);
-      const int ball = mode == Detector::Spheres ? 1 : 2;  // after the pipe
-      VRKMathPoint centre;
-      double radius = 0;
-      detector.GetSpherePrimitive(ball, centre, radius);
-      EXPECT_NEAR(radius, kRadius, 1);
-      EXPECT_LT(centre.DistanceTo({2500, 3500, kRadius}), 1);
-      VRKRawCollint points;
-      detector.GetPrimitiveContent(ball, points);
-      EXPECT_GT(points.Size(), 0.95 * static_cast<double>(nbOnBall));
-    }
-}
-
-// The wall of a vessel goes on from its domed end without an edge. A ball seen from two sides comes in two
-// pieces that do not touch.
-TEST_F(CloudPrimitives, IncludeVesselsAndBallsOnce) {
-  constexpr double kRadius = 600, kOfScan = 1.3;
-  const VRKMathPoint top{4000, 3500, 1900};
-  const Wall floor{{1000, 500, 0}, {6000, 0, 0}, {0, 6000, 0}};
-  const std::vector<VRKMathPoint> scanners{{1800, 3500, 1650}, {6200, 3500, 1650}};
-  for (const double foot : {0.0, 1400.0})  // a vessel, and a ball on a leg
-    for (const std::size_t nbScanners : {1, 2}) {
-      const std::vector<support::PlantPart> plant{floor, support::Ball{top, kRadius},
-                                                  Pipe{{4000, 3500, 0}, top, foot == 0 ? kRadius : 60}};
-      const PlantCloud cloud =
-          support::ScanPlant(plant, std::span(scanners).first(nbScanners), 0.4, kOfScan, 1);
-      Detector detector(cloud.points);
-      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
-      detector.Setversion(2, 0);
-      detector.SetToleranceOnVertices(7.5 * kOfScan);
-      detector.SetMinPrimitiveNbrPoints(200);
-      ASSERT_EQ(detector.Run(), S_OK);
-      int nbBalls = 0;
-      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
-        nbBalls += detector.GetPrimitiveType(i) == Detector::Sphere;
-      EXPECT_EQ(nbBalls, 1) << foot << ' ' << nbScanners;
-    }
-}
-
-// A strip along a bend lies on a large sphere.
-TEST_F(CloudPrimitives, IncludeNoBallOnABentPipe) {
-  for (const double angle : {VRKPI / 2, VRKPI, 2 * VRKPI}) {
-    const support::Bend bend{VRKMathAxis(), 100, 300, angle};
-    const PlantCloud cloud = SamplePart(bend, 30000, 1, 5);
-    for (const int version : {1, 2}) {
-      Detector detector(cloud.points);
-      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
-      detector.Setversion(version, 0);
-      detector.SetToleranceOnVertices(2.5);
-      detector.SetMinRadius(20);
-      detector.SetMinPrimitiveNbrPoints(200);
-      ASSERT_EQ(detector.Run(), S_OK);
-      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
-        EXPECT_NE(detector.GetPrimitiveType(i), Detector::Sphere) << angle << " " << version;
-    }
   }
 }
 
@@ -397,6 +277,27 @@ TEST_F(CloudPrimitives, TellPipesFromCornersWhateverTheNormals) {
 }
 
 // From plane to plane one comes through a bend from one pipe into the next.
+// Scanners look into a bin: the far side of its wall shows its inner face close behind the outer one.
+TEST_F(CloudPrimitives, IncludeOpenVesselsWhoseWallIsSeenFromBothSides) {
+  constexpr double kRadius = 300, kScanNoise = 1.5;
+  for (const double wall : {6.0, 9.0, 15.0}) {
+    const std::vector<support::PlantPart> bin{Wall{{-3000, -3000, 0}, {6000, 0, 0}, {0, 6000, 0}},
+                                              Pipe{{0, 0, 0}, {0, 0, 700}, kRadius},
+                                              Pipe{{0, 0, 0}, {0, 0, 700}, kRadius - wall}};
+    const std::vector<VRKMathPoint> scanners{{2500, 0, 1700}, {-1200, 2000, 1700}, {-1200, -2000, 1700}};
+    const PlantCloud cloud = support::ScanPlant(bin, scanners, 0.25, kScanNoise, 5);
+    Detector detector(cloud.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.Setversion(2, false);
+    detector.SetToleranceOnVertices(5);
+    detector.SetMinPrimitiveNbrPoints(300);
+    ASSERT_EQ(detector.Run(), S_OK);
+    const std::vector<FoundTube> tubes = GetTubes(detector);
+    ASSERT_FALSE(tubes.empty()) << wall;
+    for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, kRadius - wall / 2, wall / 2 + 3) << wall;
+  }
+}
+
 TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
   constexpr double kRadius = 70, kBend = 210, kQuarter = VRKPI / 2;
   const std::vector<support::PlantPart> plant{

@@ -124,38 +124,43 @@ std::vector<support::PlantPart> MakeWalls(std::span<const VRKMathPoint> outline,
   return walls;
 }
 
-// Normals of the two sides of a right angle have the product 0, those of a sharp edge a negative one.
-TEST_F(NormalEstimator, TurnsAllFacesOfABodyToOneSideByPlanes) {
+// Normals of the two sides of a right angle have the product 0, those of a sharp edge a negative one: there
+// only whole planes tell the side.
+TEST_F(NormalEstimator, TurnsAllFacesOfABodyToOneSide) {
   constexpr double kPerSquareMetre = 1000;
   const std::vector<VRKMathPoint> box{{0, 0, 0}, {2000, 0, 0}, {2000, 1500, 0}, {0, 1500, 0}},
       angle{{0, 0, 0}, {4000, 0, 0}, {4000, 400, 0}, {400, 400, 0}, {400, 3000, 0}, {0, 3000, 0}},
-      wedge{{0, 0, 0}, {2000, 0, 0}, {1000, 1732, 0}};
+      wedge{{0, 0, 0}, {2000, 0, 0}, {1000, 1732, 0}}, sharpWedge{{0, 0, 0}, {2000, 0, 0}, {0, 2000, 0}};
   const std::vector<Rectangle> overBox{{box[0], box[2]}};
   const std::vector<Rectangle> overAngle{{angle[0], angle[2]}, {{0, 400, 0}, angle[4]}};
   const struct {
     const char* name;
     std::vector<support::PlantPart> walls;
     double noise;
-  } cases[] = {{"box", MakeWalls(box, 1000, overBox), 0},
-               {"plate", MakeWalls(box, 80, overBox), 0},
-               {"walls in an L", MakeWalls(angle, 2500, overAngle), 0},
-               {"wedge", MakeWalls(wedge, 1000, {}), 0},
-               {"room", MakeWalls(box, 2500, overBox), 2}};
-  for (const auto& [name, walls, noise] : cases) {
+    std::vector<Estimator::NormalEstimationMethod> methods;
+  } cases[] = {{"box", MakeWalls(box, 1000, overBox), 0, {Estimator::PCA, Estimator::RANSAC}},
+               {"plate", MakeWalls(box, 80, overBox), 0, {Estimator::RANSAC}},
+               {"walls in an L", MakeWalls(angle, 2500, overAngle), 0, {Estimator::PCA, Estimator::RANSAC}},
+               {"wedge", MakeWalls(wedge, 1000, {}), 0, {Estimator::RANSAC}},
+               {"sharp wedge", MakeWalls(sharpWedge, 1000, {}), 0, {Estimator::RANSAC}},
+               {"room", MakeWalls(box, 2500, overBox), 2, {Estimator::PCA, Estimator::RANSAC}}};
+  for (const auto& [name, walls, noise, methods] : cases) {
     for (const std::uint32_t seed : {1, 2, 3, 4}) {
       const support::PlantCloud cloud = support::SamplePlant(walls, kPerSquareMetre, noise, seed);
-      for (const auto reorientation : {Estimator::MST, Estimator::BFS}) {
-        Estimator estimator(cloud.points);
-        ASSERT_EQ(estimator.Run(Estimator::RANSAC, reorientation), S_OK);
-        std::vector<int> balance(walls.size());  // points that look outwards less those that look inwards
-        for (std::size_t i = 0; i < cloud.points.size(); ++i) {
-          const auto& wall = std::get<support::Wall>(walls[cloud.parts[i]]);
-          balance[cloud.parts[i]] +=
-              Dot(estimator.GetNormals()[i], Cross(wall.side1, wall.side2)) > 0 ? 1 : -1;
+      for (const auto method : methods)
+        for (const auto reorientation : {Estimator::MST, Estimator::BFS}) {
+          Estimator estimator(cloud.points);
+          ASSERT_EQ(estimator.Run(method, reorientation), S_OK);
+          std::vector<int> balance(walls.size());  // points that look outwards less those that look inwards
+          for (std::size_t i = 0; i < cloud.points.size(); ++i) {
+            const auto& wall = std::get<support::Wall>(walls[cloud.parts[i]]);
+            balance[cloud.parts[i]] +=
+                Dot(estimator.GetNormals()[i], Cross(wall.side1, wall.side2)) > 0 ? 1 : -1;
+          }
+          for (const int ofWall : balance)
+            EXPECT_EQ(ofWall > 0, balance[0] > 0)
+                << name << ", " << seed << ", " << method << ", " << reorientation;
         }
-        for (const int ofWall : balance)
-          EXPECT_EQ(ofWall > 0, balance[0] > 0) << name << ", " << seed << ", " << reorientation;
-      }
     }
   }
 }
