@@ -11,6 +11,9 @@
 
 struct VRKPolyWatershedSegmentationData_t;
 
+#pragma push_macro("None")  // Xlib.h defines it
+#undef None
+
 // Follows water down a terrain, or climbs against it, from a vertex or any point: across triangles along
 // their steepest line, along valley (ridge) edges, until a pit (peak) or the border is reached. Once
 // initialised it serves any number of threads.
@@ -129,3 +132,5 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperatorPriv : public VRKPolyDropPathOn
  protected:
   const VRKIPolyMesh& m_Mesh;
 };
+
+#pragma pop_macro("None")

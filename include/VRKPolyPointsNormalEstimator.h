@@ -7,14 +7,17 @@
 #include "system/export.h"
 #include "system/status.h"
 
+#pragma push_macro("None")  // Xlib.h defines it
+#undef None
+
 // Computes a unit normal for each point of a cloud and turns neighbouring normals to the same side.
 //
 //   VRKPolyPointsNormalEstimator estimator(points);
 //   estimator.Run(VRKPolyPointsNormalEstimator::PCA, VRKPolyPointsNormalEstimator::MST);
 //   for (const VRKMathVector& normal : estimator.GetNormals()) …
 //
-// Each connected part of the cloud gets a side of its own: that of its first point, which is arbitrary. Only
-// RANSAC finds the same side beyond right angles and sharper edges.
+// Each connected part of the cloud gets a side of its own: that of its first point, which is arbitrary. Both
+// methods keep to it across right angles, only RANSAC surely does so across sharper edges.
 // Points count from 0 and are borrowed.
 class VRK_EXPORT VRKPolyPointsNormalEstimator {
  public:
@@ -44,3 +47,5 @@ class VRK_EXPORT VRKPolyPointsNormalEstimator {
   std::span<const VRKMathPoint> _Points;
   std::vector<VRKMathVector> _Normals;
 };
+
+#pragma pop_macro("None")

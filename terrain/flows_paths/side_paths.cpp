@@ -17,6 +17,7 @@ ContribFlowOpe::ContribFlowOpe(const VRKIPolyMesh& terrain, const VRKTolerance& 
 int ContribFlowOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {
   if (const int* first = m_Repeated.Find(triangle)) triangle = *first;
   while (const Split* split = m_Splits.Find(triangle)) {
+    triangle = 0;  // it stays so where the point has a coordinate that is not finite
     double deepest = -VRKMathInfinite;
     for (int k = 0; k < 3; ++k) {
       const FlatTriangle part(
