@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "fillet_sections/median.h"
+#include "kernels/median.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cloud_primitives/cloud_detection.h"
-#include "fillet_sections/median.h"
+#include "kernels/median.h"
 
 // Least-squares fits of a plane or cylinder to a region of the cloud, and how well points fit a form.
 

@@ -20,6 +20,8 @@ enum class VertexState : char { Unknown, HasSection, Rejected, Waiting1, Waiting
 // What all steps of a fillet's growth share.
 struct GrowthRun {
   GrowthRun(const VRKIPolyMesh& mesh, bool keepsPoints);
+  GrowthRun(const GrowthRun&) = delete;  // the cutter points to isCrossed
+  GrowthRun& operator=(const GrowthRun&) = delete;
 
   const SectionOnVertex* GetSection(int vertex) const {  // null without one
     return sectionOfVertex[vertex] > 0 ? &sections[sectionOfVertex[vertex] - 1] : nullptr;

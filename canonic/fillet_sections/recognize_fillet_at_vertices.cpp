@@ -2,7 +2,6 @@
 
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
 #include "VRKPolyP2D_UtilKTW.h"
-#include "fillet_sections/median.h"
 #include "fillet_sections/parallel_cuts.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/vertex_sections.h"
@@ -10,6 +9,7 @@
 #include "fillet_sections/working_patch.h"
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
+#include "kernels/median.h"
 #include "kernels/scale_limit.h"
 #include "math/box.h"
 #include "mesh/facet_geometry.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "fillet_sections/fillet_band.h"
-#include "fillet_sections/median.h"
 #include "fillet_sections/mesh_projection.h"
+#include "kernels/median.h"
 #include "system/output.h"
 
 namespace {

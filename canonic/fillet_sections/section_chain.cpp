@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <numeric>
 
-#include "fillet_sections/median.h"
 #include "fillet_sections/point_chain.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/surface_walk.h"
+#include "kernels/median.h"
 #include "math/box.h"
 #include "system/output.h"
 

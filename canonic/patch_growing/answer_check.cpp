@@ -1,11 +1,11 @@
 #include "patch_growing/answer_check.h"
 
-#include "fillet_sections/median.h"
 #include "kernels/exactness.h"
 #include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "kernels/median.h"
 #include "kernels/normal_errors.h"
 #include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"

@@ -1,10 +1,10 @@
 #include "patch_growing/blend_check.h"
 
-#include "fillet_sections/median.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/section_march.h"
 #include "kernels/canonic_form.h"
 #include "kernels/form_measure.h"
+#include "kernels/median.h"
 #include "mesh_tools/plane_section.h"
 #include "patch_growing/fillet_region.h"
 

@@ -3,9 +3,9 @@
 #include <numeric>
 
 #include "VRKPolyP2D_FilletSegmentation_V7K.h"
-#include "fillet_sections/median.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/section_march.h"
+#include "kernels/median.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_tidying.h"

@@ -1,9 +1,9 @@
 #include "patch_growing/form_checks.h"
 
-#include "fillet_sections/median.h"
 #include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
+#include "kernels/median.h"
 #include "mesh_tools/facet_sets.h"
 #include "patch_growing/region_tools.h"
 #include "patch_growing/triangle_shape.h"

@@ -2,10 +2,10 @@
 
 #include <functional>
 
-#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
+#include "kernels/median.h"
 #include "kernels/normal_errors.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/cone_start.h"

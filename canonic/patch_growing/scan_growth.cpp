@@ -1,7 +1,7 @@
 #include "patch_growing/scan_growth.h"
 
-#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
+#include "kernels/median.h"
 #include "kernels/normal_errors.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"

@@ -2,11 +2,11 @@
 
 #include "VRKPolyKDTree.h"
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
-#include "fillet_sections/median.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/recognize_fillet_by_sections.h"
 #include "fillet_sections/section_chain.h"
 #include "kernels/folded_angle.h"
+#include "kernels/median.h"
 #include "recognition/border_curves.h"
 #include "recognition/face_candidates.h"
 #include "system/output.h"

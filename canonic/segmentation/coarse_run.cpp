@@ -1,7 +1,7 @@
 #include "segmentation/coarse_run.h"
 
-#include "fillet_sections/median.h"
 #include "kernels/form_measure.h"
+#include "kernels/median.h"
 #include "mesh_tools/facet_sets.h"
 #include "segmentation/coarse_mesh.h"
 #include "segmentation/faces_on_mesh.h"

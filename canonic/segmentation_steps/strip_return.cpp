@@ -1,7 +1,7 @@
 #include <unordered_map>
 
-#include "fillet_sections/median.h"
 #include "kernels/folded_angle.h"
+#include "kernels/median.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"

@@ -9,6 +9,15 @@
 
 using Data = VRKPolyWatershedSegmentationData_t;
 
+namespace {
+
+// From the list given or (null) the mesh.
+double GetHeightOf(int vertex, const VRKIPolyMesh& mesh, const std::vector<double>* heights) {
+  return heights ? Data::GetHeight(*heights, vertex) : mesh.GetVertexPosition(vertex).z;
+}
+
+}  // namespace
+
 double Data::GetHeight(const std::vector<double>& heights, int vertex) {
   if (vertex < 1 || vertex >= static_cast<int>(heights.size()) || std::isnan(heights[vertex]))
     throw std::out_of_range("invalid map<K, T> key");
@@ -18,13 +27,13 @@ double Data::GetHeight(const std::vector<double>& heights, int vertex) {
 std::array<double, 4> Data::GetSpillOrder(int vertex, const VRKIPolyMesh& mesh,
                                           const std::vector<double>* heights) const {
   const VRKMathPoint p = mesh.GetVertexPosition(vertex);
-  return {heights ? GetHeight(*heights, vertex) : p.z,
+  return {GetHeightOf(vertex, mesh, heights),
           m_TiltedHeights.empty() ? 0 : GetHeight(m_TiltedHeights, vertex), p.x, p.y};
 }
 
 double Data::GetDepth(int bottom, int saddle, const VRKIPolyMesh& mesh,
                       const std::vector<double>* heights) const {
-  return GetSpillOrder(saddle, mesh, heights)[0] - GetSpillOrder(bottom, mesh, heights)[0];
+  return GetHeightOf(saddle, mesh, heights) - GetHeightOf(bottom, mesh, heights);
 }
 
 void Data::ChooseSaddles(const VRKIPolyMesh& mesh) {

@@ -1,0 +1,331 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "canonic/patch_growing/clicked_face.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using support::Shape;
+
+// The first strip of a round leaves the plane beside it by hardly more than the rounding.
+TEST(DetectPatch, FindsAllStripsOfARoundInAFileOfSixDigits) {
+  for (const double radius : {1.0, 3.0})
+    for (const int strips : {8, 16})
+      for (const double angle : {0.7, 1.9}) {
+        const Shape block = support::Turned(support::RoundedLBlock(radius, strips, 20, 2), {1, 2, 3}, angle);
+        const auto mesh = support::MakeMesh(support::Rounded(support::Moved(block, {150, 150, 150}), 6));
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, Form::Cylinder, 2 * strips, *mesh).triangles,
+                  VRKRawCollint(support::NumberFrom1(static_cast<std::size_t>(4 * strips))))
+            << radius << ' ' << strips << ' ' << angle;
+      }
+}
+
+// The rounds' first rows leave the edge by so little that they lie within any tolerance. The triangles of the
+// edge are long beside theirs.
+TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
+  constexpr int kAround = 64;
+  constexpr double kRadius = 10, kRound = 0.3;
+  for (const int rows : {8, 16})
+    for (const double edge : {0.3, 1.0}) {
+      std::vector<VRKMathPoint2D> profile{{0, 0}};
+      for (const double top : {0.0, 1.0})
+        for (int k = 0; k <= rows; ++k) {
+          const double angle = VRKPI / 2 * (top + static_cast<double>(k) / rows);
+          profile.push_back(
+              {kRadius - kRound + kRound * std::sin(angle), kRound + top * edge - kRound * std::cos(angle)});
+        }
+      profile.push_back({0, 2 * kRound + edge});
+      const auto mesh = support::MakeMesh(support::Welded(support::Revolved(profile, false, kAround)));
+      VRKRawCollint own;
+      for (const int t : mesh->GetTriangleIterator())
+        if (std::ranges::all_of(mesh->GetTrianglePositions(t), [](const VRKMathPoint& p) {
+              return std::abs(std::hypot(p.x, p.y) - kRadius) < 1e-9;
+            }))
+          own.Append(t);
+      ASSERT_EQ(own.Size(), 2 * kAround);
+      VRKPolyDetectPatch detection;
+      EXPECT_EQ(Click(detection, Form::Cylinder, own[kAround], *mesh).triangles, own) << rows << ' ' << edge;
+    }
+}
+
+// Of two strips, between flat faces that are fans of triangles. The other triangle of each facet is refused.
+TEST(DetectPatch, FindsTheFilletAtTheRimOfACoarseDisc) {
+  const double cut = std::sqrt(0.5);
+  const std::vector<VRKMathPoint2D> profile{{0, 0},   {40, 0}, {40, 19}, {39 + cut, 19 + cut},
+                                            {39, 20}, {0, 20}};
+  const auto disc = support::MakeMesh(support::Revolved(profile, false, 32));
+  VRKPolyDetectPatch detection;
+  for (int seed = 3 * 32 + 1; seed <= 5 * 32; seed += 6) {
+    const auto [status, triangles, form] = Click(detection, Form::Fillet, seed, *disc);
+    ASSERT_EQ(status, S_OK) << seed;
+    double radius = 0;
+    form.GetFilletParameters(radius);
+    EXPECT_NEAR(radius, 1, 1e-6) << seed;
+  }
+}
+
+// It turns by half a circle, give or take the last digits.
+TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
+  constexpr int kStrips = 16, kAround = 2 * (kStrips + 1);
+  Shape pin;
+  for (const double z : {0.0, 12.0})
+    for (int i = 0; i < kAround; ++i) {
+      const bool isLeft = i > kStrips;
+      const double angle = VRKPI * (i - isLeft) / kStrips - VRKPI / 2;
+      pin.points.push_back({(isLeft ? -10 : 10) + 1.25 * std::cos(angle), 1.25 * std::sin(angle), z});
+    }
+  for (int i = 0; i < kAround; ++i) {
+    const int next = (i + 1) % kAround;
+    pin.triangles.push_back({i + 1, next + 1, next + kAround + 1});
+    pin.triangles.push_back({i + 1, next + kAround + 1, i + kAround + 1});
+  }
+  const auto mesh = support::MakeMesh(support::Turned(pin, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (const int seed : {3, 16, 30})
+    EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
+}
+
+// A block of 60 by 45 by 30 with four rounded uprights and a smaller round along its top, each turning by a
+// quarter in so many strips. Rows of triangles go round it: the uprights stand in the first one, the top's
+// round above; at last come bottom and top.
+struct RoundedBlock {
+  Shape shape;
+  VRKRawCollint ofUprights;  // triangles
+  int firstOfTopRound = 0, lastOfTopRound = 0;
+};
+
+RoundedBlock MakeRoundedBlock(double upright, double top, int strips) {
+  constexpr double kWidth = 60, kDepth = 45, kHeight = 30;
+  const int around = 4 * (strips + 1);
+  RoundedBlock block;
+  const auto addRow = [&](double inset, double z) {
+    for (int corner = 0; corner < 4; ++corner)
+      for (int i = 0; i <= strips; ++i) {
+        const double angle = support::kFullTurn / 4 * (corner + static_cast<double>(i) / strips);
+        const double x = (corner == 1 || corner == 2 ? -1 : 1) * (kWidth / 2 - upright),
+                     y = (corner < 2 ? 1 : -1) * (kDepth / 2 - upright), reach = upright - inset;
+        block.shape.points.push_back({x + reach * std::cos(angle), y + reach * std::sin(angle), z});
+      }
+  };
+  addRow(0, 0);
+  for (int j = 0; j <= strips; ++j) {
+    const double angle = support::kFullTurn / 4 * j / strips;
+    addRow(top * (1 - std::cos(angle)), kHeight - top * (1 - std::sin(angle)));
+  }
+  auto& triangles = block.shape.triangles;
+  for (int row = 0; row <= strips; ++row)
+    for (int i = 0; i < around; ++i) {
+      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
+      triangles.push_back({a, b, b + around});
+      triangles.push_back({a, b + around, a + around});
+      const int last = static_cast<int>(triangles.size());
+      if (row == 0 && i % (strips + 1) != strips)
+        for (const int t : {last - 1, last}) block.ofUprights.Append(t);
+    }
+  block.firstOfTopRound = 2 * around + 1;
+  block.lastOfTopRound = static_cast<int>(triangles.size());
+  const int lastRow = (strips + 1) * around;
+  for (int i = 2; i < around; ++i) {
+    triangles.push_back({1, i + 1, i});
+    triangles.push_back({lastRow + 1, lastRow + i, lastRow + i + 1});
+  }
+  return block;
+}
+
+// They run on into each other without an edge.
+TEST(DetectPatch, TellsTheUprightRoundsOfABlockFromTheOneAlongItsTop) {
+  for (const auto& [upright, top] : {std::pair{6.0, 3.0}, {4.0, 1.0}, {10.0, 5.0}})
+    for (const int strips : {8, 16}) {
+      const RoundedBlock block = MakeRoundedBlock(upright, top, strips);
+      const auto mesh = support::MakeMesh(support::Turned(block.shape, {1, 2, 3}, 0.7));
+      VRKPolyDetectPatch detection;
+      for (const int place : {1, strips, 3 * strips + 1}) {
+        SCOPED_TRACE(testing::Message() << upright << ' ' << top << ' ' << strips << ' ' << place);
+        const auto [status, triangles, form] = Click(detection, Form::Fillet, block.ofUprights[place], *mesh);
+        ASSERT_EQ(status, S_OK);
+        double radius = 0;
+        form.GetFilletParameters(radius);
+        EXPECT_NEAR(radius, upright, 0.01 * upright);
+        EXPECT_GE(VRKRawCollint::Intersection(triangles, block.ofUprights).Size(), 2 * strips);
+        EXPECT_EQ(triangles.Size(), 2 * strips);
+      }
+      const int onTop = (block.firstOfTopRound + block.lastOfTopRound) / 2;
+      const auto [status, triangles, form] = Click(detection, Form::Fillet, onTop, *mesh);
+      EXPECT_EQ(status, S_OK) << upright << ' ' << top << ' ' << strips;
+      EXPECT_EQ(VRKRawCollint::Intersection(triangles, block.ofUprights).Size(), 0)
+          << upright << ' ' << top << ' ' << strips;
+    }
+}
+
+// It turns by less than one strip of its tube from the next.
+TEST(DetectPatch, FindsAShortRoundOnAWideRim) {
+  const Shape round = support::Torus(60, 1, 4, 5, 0.25, 0, VRKPI / 2);
+  const auto mesh = support::MakeMesh(support::Turned(round, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Torus, 12, *mesh).triangles.Size(), mesh->GetNbTriangles());
+  EXPECT_EQ(Click(detection, Form::Sphere, 12, *mesh).status, E_FAIL);
+}
+
+// 10 thick, with a round along the upper edge.
+Shape MakeDisc(double radius, double round, int strips, int around) {
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {radius, 0}};
+  for (int k = 0; k <= strips; ++k) {
+    const double angle = VRKPI / 2 * k / strips;
+    profile.push_back({radius - round * (1 - std::cos(angle)), 10 - round * (1 - std::sin(angle))});
+  }
+  profile.push_back({0, 10});
+  return support::Revolved(profile, false, around);
+}
+
+// All circles of its corners stand close together.
+TEST(DetectPatch, FindsTheThinRoundOfAWideDisc) {
+  constexpr double kRadius = 75, kRound = 0.5;
+  constexpr int kStrips = 6, kAround = 96;
+  const auto disc =
+      support::MakeMesh(support::Turned(MakeDisc(kRadius, kRound, kStrips, kAround), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (const int place : {1, 3 * kAround, 11 * kAround})  // after the end and the edge
+    EXPECT_EQ(Click(detection, Form::Torus, 3 * kAround + place, *disc).triangles.Size(),
+              2 * kStrips * kAround)
+        << place;
+}
+
+// Every corner is moved along its circle, so that slivers lean on the round and normals tell little.
+TEST(DetectPatch, FindsTheWholeRoundOfADiscWithAnUnevenMesh) {
+  constexpr double kRadius = 20, kRound = 0.3;
+  constexpr int kStrips = 10, kAround = 96;
+  Shape disc = MakeDisc(kRadius, kRound, kStrips, kAround);
+  std::mt19937 random(1);
+  for (VRKMathPoint& p : disc.points) {
+    const double share = static_cast<double>(random()) / std::mt19937::max() - 0.5;
+    const double angle = 0.8 * share * support::kFullTurn / kAround;
+    p = {std::cos(angle) * p.x - std::sin(angle) * p.y, std::sin(angle) * p.x + std::cos(angle) * p.y, p.z};
+  }
+  const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
+  VRKRawCollint whole;  // after the end and the edge
+  for (int t = 3 * kAround + 1; t <= (3 + 2 * kStrips) * kAround; ++t) whole.Append(t);
+  VRKPolyDetectPatch detection;
+  for (const int place : {487, 878, 1269}) {  // away from the rims
+    const VRKRawCollint found = Click(detection, Form::Fillet, whole[place], *mesh).triangles;
+    EXPECT_TRUE(found == whole) << place << ' ' << found.Size();
+  }
+}
+
+// All corners of the end lie on the round as well.
+TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
+  constexpr int kStrips = 8, kAround = 32;
+  constexpr double kRound = 1;
+  for (const double radius : {10.0, 40.0}) {
+    std::vector<VRKMathPoint2D> profile{{0, 0}};
+    for (int k = 0; k <= kStrips; ++k) {
+      const double angle = VRKPI / 2 * k / kStrips;
+      profile.push_back({radius - kRound + kRound * std::sin(angle), kRound - kRound * std::cos(angle)});
+    }
+    profile.insert(profile.end(), {{radius, 40}, {0, 40}});
+    const auto shaft = support::MakeMesh(support::Revolved(profile, false, kAround));
+    VRKRawCollint round;  // after the end
+    for (int t = 1; t <= 2 * kStrips * kAround; ++t) round.Append(kAround + t);
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Torus, round[1], *shaft).triangles, round) << radius;
+  }
+}
+
+struct Section {
+  double height;
+  std::vector<VRKMathPoint2D> outline;  // convex, with as many corners as the others
+};
+
+// The walls between sections, two triangles each in the order of the outline, then both ends.
+Shape Bar(const std::vector<Section>& sections) {
+  Shape bar;
+  const int n = static_cast<int>(sections[0].outline.size());
+  for (const auto& [height, outline] : sections)
+    for (const VRKMathPoint2D& p : outline) bar.points.push_back({p.x, p.y, height});
+  const int top = static_cast<int>(bar.points.size()) - n;
+  for (int below = 0; below < top; below += n)
+    for (int i = below + 1; i <= below + n; ++i) {
+      const int next = i < below + n ? i + 1 : below + 1;
+      bar.triangles.insert(bar.triangles.end(), {{i, next, n + next}, {i, n + next, n + i}});
+    }
+  for (int i = 3; i <= n; ++i)
+    bar.triangles.insert(bar.triangles.end(), {{1, i, i - 1}, {top + 1, top + i - 1, top + i}});
+  return bar;
+}
+
+Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {
+  return Bar({{0, outline}, {height, outline}});
+}
+
+// The corners of each lie on balls and tori, and those of some of their walls on cylinders.
+TEST(DetectPatch, TakesNoFlatFacesOfABarForARound) {
+  const std::vector<std::vector<VRKMathPoint2D>> outlines{
+      {{0, 0}, {20, 0}, {20, 12}, {0, 12}},                   // four walls
+      {{0, 0}, {20, 0}, {20, 8}, {17, 11}, {3, 11}, {0, 8}},  // land between equal chamfers
+      {{2, 0}, {18, 0}, {20, 2}, {20, 10}, {18, 12}, {2, 12}, {0, 10}, {0, 2}}};
+  for (std::size_t i = 0; i < outlines.size(); ++i) {
+    const auto mesh = support::MakeMesh(support::Turned(Bar(outlines[i], 9), {1, 2, 3}, 0.7));
+    for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
+      for (const int seed : mesh->GetTriangleIterator()) {
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, type, seed, *mesh).status, E_FAIL) << i << ' ' << type << ' ' << seed;
+      }
+  }
+}
+
+// All corners of the flat lie on the shaft. A chamfer beside it leans as much as it does.
+TEST(DetectPatch, LeavesTheFlatOfAShaftOut) {
+  for (const int strips : {14, 40})
+    for (const double half : {0.45, 0.8}) {  // of the flat, radians
+      const auto getSection = [&](double height, double radius) {
+        const double end = std::acos(10 * std::cos(half) / radius);
+        Section section{height, {}};
+        for (int i = 0; i <= strips; ++i) {
+          const double angle = end + (2 * VRKPI - 2 * end) * i / strips;
+          section.outline.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+        }
+        return section;
+      };
+      const std::vector<Section> shaft{getSection(0, 10), getSection(30, 10)};
+      std::vector<Section> chamfered = shaft;
+      chamfered.push_back(getSection(30.8, 9.5));
+      for (const std::vector<Section>& sections : {shaft, chamfered}) {
+        const auto mesh = support::MakeMesh(support::Turned(Bar(sections), {1, 2, 3}, 0.7));
+        VRKPolyDetectPatch detection;
+        EXPECT_EQ(Click(detection, Form::Cylinder, strips, *mesh).triangles,
+                  VRKRawCollint(support::NumberFrom1(2 * strips)))
+            << strips << ' ' << half << ' ' << sections.size();
+        EXPECT_EQ(Click(detection, Form::Cylinder, 2 * strips + 1, *mesh).status, E_FAIL)
+            << strips << ' ' << half << ' ' << sections.size();
+      }
+    }
+}
+
+// Few triangles show a round when they bend much more than the noise.
+TEST(DetectPatch, FindsRoundsOfFewTrianglesOnANoisyPart) {
+  constexpr int kStrips = 7;
+  std::vector<VRKMathPoint2D> outline;
+  for (int corner = 0; corner < 4; ++corner)
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = VRKPI / 2 * (corner + static_cast<double>(i) / kStrips);
+      outline.push_back({(corner == 1 || corner == 2 ? -15 : 15) + 5 * std::cos(angle),
+                         (corner > 1 ? -8 : 8) + 5 * std::sin(angle)});
+    }
+  int nbFound = 0;
+  for (const std::uint32_t seed : {1, 2, 3, 4, 5}) {
+    const auto mesh = support::MakeMesh(support::WithNoise(Bar(outline, 20), 0.01, seed));
+    VRKPolyDetectPatch detection;
+    for (int corner = 0; corner < 4; ++corner) {
+      const int first = 2 * (kStrips + 1) * corner;
+      const VRKRawCollint found = Click(detection, Form::Cylinder, first + kStrips, *mesh).triangles;
+      const auto isOwn = [&](int t) { return t > first && t <= first + 2 * kStrips; };
+      nbFound += found.Size() >= 2 * kStrips - 2 && std::ranges::all_of(found, isOwn);
+    }
+  }
+  EXPECT_GE(nbFound, 18);  // of 20
+}
+
+}  // namespace

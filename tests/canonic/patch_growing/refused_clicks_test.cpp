@@ -1,0 +1,246 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "canonic/patch_growing/clicked_face.h"
+#include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
+#include "support/shapes.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using support::Shape;
+
+TEST(DetectPatch, KeepsConesBetweenImposedRadii) {
+  // From radius 10 at the height 0 to 4 at 30, in rows of equal height.
+  const std::vector<VRKMathPoint2D> profile{{0, 0},  {10, 0}, {9, 5},  {8, 10}, {7, 15},
+                                            {6, 20}, {5, 25}, {4, 30}, {0, 30}};
+  constexpr int kAround = 36, kRow = 2 * kAround;
+  const auto cone = support::MakeMesh(support::Revolved(profile, false, kAround));
+  const auto getSeed = [&](double height) {
+    for (const int t : cone->GetTriangleIterator()) {
+      const VRKMathPoint centre = VRKFacetCentroid(cone->GetTrianglePositions(t));
+      if (std::abs(centre.z - height) < 1 && std::hypot(centre.x, centre.y) > 4) return t;
+    }
+    return 0;
+  };
+  const int middle = getSeed(11.7), wide = getSeed(1.7);
+  ASSERT_TRUE(middle != 0 && wide != 0);
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Cone, middle, *cone).triangles.Size(), 6 * kRow);
+  detection.FixedConstraintsForCone({}, 6, 9);
+  EXPECT_EQ(Click(detection, Form::Cone, middle, *cone).triangles.Size(), 3 * kRow);
+  EXPECT_EQ(Click(detection, Form::Cone, wide, *cone).status, E_FAIL);  // clicked outside
+}
+
+TEST(DetectPatch, RefusesWhatIsNotThere) {
+  const auto box = support::MakeMeshWithGaps(support::Box(10, 10, 10, 4));
+  for (const bool newVersion : {false, true}) {
+    VRKPolyDetectPatch detection;
+    detection.SetNewVersion(newVersion);
+    for (const int type :
+         std::vector<int>{Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus, Form::Fillet, 99})
+      EXPECT_EQ(Click(detection, type, box->GetMaxTriangleIndex(), *box).status, E_FAIL) << type;
+    for (const int seed : {-1, 0, 1, box->GetMaxTriangleIndex() + 1})
+      EXPECT_EQ(Click(detection, Form::Plane, seed, *box).status, E_FAIL) << seed;
+    VRKPolyIntegerSetPartition patches;
+    VRKPolySegmentLayer forms;
+    patches.AddElementToSubSet(5, patches.MakeSubSet());  // of an earlier run
+    EXPECT_EQ(detection.Run(Form::Plane, 0, *box, patches, forms), E_FAIL);
+    EXPECT_EQ(patches.GetSubSets().Size(), 0);
+  }
+}
+
+// All corners lie in two circles, and so also on a sphere and on tori.
+TEST(DetectPatch, TakesNoPipeForABall) {
+  for (const double height : {3, 8, 20}) {
+    const auto pipe = support::MakeMesh(support::CappedTube(10, height, 72, 1));
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Cylinder, 145, *pipe).triangles.Size(), 2 * 72);
+    for (const int type : {Form::Sphere, Form::Torus})
+      EXPECT_EQ(Click(detection, type, 145, *pipe).status, E_FAIL) << height << ' ' << type;
+  }
+}
+
+// All its corners lie on the rod.
+TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
+  Shape rod = support::Tube(3, 12, 32, 1);
+  const int nbTriangles = static_cast<int>(rod.triangles.size());
+  std::vector<int> rim;
+  for (std::size_t v = 0; v < rod.points.size(); ++v)
+    if (rod.points[v].z > 6) rim.push_back(static_cast<int>(v) + 1);
+  for (std::size_t i = 2; i < rim.size(); ++i) rod.triangles.push_back({rim[0], rim[i - 1], rim[i]});
+  const auto mesh = support::MakeMesh(rod);
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Cylinder, nbTriangles + 12, *mesh).status, E_FAIL);
+  EXPECT_EQ(Click(detection, Form::Cylinder, 12, *mesh).triangles.Size(), nbTriangles);
+}
+
+// Strips across their faces lie on other forms to the tolerance, but not exactly.
+TEST(DetectPatch, TakesNoStripOfAnotherFormForAnAnswer) {
+  for (const bool isRounded : {false, true}) {
+    support::Shape torus = support::Torus(20, 5, 60, 40), ball = support::Icosphere(10, 3);
+    for (support::Shape* shape : {&torus, &ball})
+      for (VRKMathPoint& p : shape->points)
+        if (isRounded)
+          p = {std::round(1e4 * p.x) / 1e4, std::round(1e4 * p.y) / 1e4, std::round(1e4 * p.z) / 1e4};
+    const auto ring = support::MakeMesh(torus), sphere = support::MakeMesh(ball);
+    for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus}) {
+      VRKPolyDetectPatch detection;
+      EXPECT_EQ(Click(detection, type, 777, *ring).triangles.Size(),
+                type == Form::Torus ? ring->GetNbTriangles() : 0)
+          << type << isRounded;
+      EXPECT_EQ(Click(detection, type, 777, *sphere).triangles.Size(),
+                type == Form::Sphere ? sphere->GetNbTriangles() : 0)
+          << type << isRounded;
+    }
+  }
+}
+
+// Within its noise a strip across a face lies on other forms as well; the whole face does not.
+TEST(DetectPatch, TakesNoStripOfAnotherFormOnANoisyPart) {
+  const struct {
+    int type;
+    Shape shape;
+  } faces[] = {{Form::Torus, support::Torus(20, 5, 60, 40)}, {Form::Cone, support::Cone(20, 8, 25, 72, 20)}};
+  for (const auto& face : faces) {
+    const auto mesh = support::MakeMesh(support::WithNoise(face.shape, 0.01, 5));
+    VRKPolyDetectPatch detection;
+    for (const int type : {Form::Cylinder, Form::Cone, Form::Sphere, Form::Torus})
+      for (const int seed : {777, 1401}) {
+        const int count = Click(detection, type, seed, *mesh).triangles.Size();
+        if (type == face.type)
+          EXPECT_GE(count, 0.95 * mesh->GetNbTriangles()) << type << ' ' << seed;
+        else
+          EXPECT_EQ(count, 0) << face.type << " as " << type << ' ' << seed;
+      }
+  }
+}
+
+TEST(DetectPatch, TakesNoPieceOfANoisyRingForAPipe) {
+  const auto ring = support::MakeMesh(support::WithNoise(support::Torus(20, 2, 60, 12), 0.01, 0));
+  for (const int seed : {7, 367, 727, 1087}) {
+    VRKPolyDetectPatch detection;
+    EXPECT_LT(Click(detection, Form::Cylinder, seed, *ring).status, 0) << seed;
+  }
+}
+
+// A narrow chamfer lies near a wide cylinder, ball and torus, but on none of them. Noise may cost a corner.
+TEST(DetectPatch, TakesNoChamferForAnotherForm) {
+  for (const double turn : {1.0, 1.5, 3.0}) {
+    const Shape chamfer = support::Cone(30, 27, std::sqrt(3.0), 24, 2, turn);
+    const auto mesh = support::MakeMesh(support::WithNoise(chamfer, 0.0001, 3));
+    VRKPolyDetectPatch detection;
+    EXPECT_GE(Click(detection, Form::Cone, 48, *mesh).triangles.Size(), 0.95 * mesh->GetNbTriangles())
+        << turn;
+    for (const int type : {Form::Cylinder, Form::Sphere, Form::Torus})
+      EXPECT_EQ(Click(detection, type, 48, *mesh).status, E_FAIL) << turn << ' ' << type;
+  }
+}
+
+// Noise and dents bend a plane in every way, but none of them all over.
+TEST(DetectPatch, TakesNoDentedPlaneForAWideForm) {
+  std::mt19937 random(3);
+  for (int plate = 0; plate < 10; ++plate) {
+    Shape shape = support::WithNoise(support::Patch(40, 30, 20, 20), 0.01 * (plate % 5), 7 + plate);
+    for (int dent = 0; dent < 4; ++dent) shape.points[random() % shape.points.size()].z += 0.4;
+    const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
+    for (const int type : std::vector<int>{Form::Cylinder, Form::Cone, Form::Sphere}) {
+      VRKPolyDetectPatch detection;
+      const int seed = 1 + static_cast<int>(random() % 800);
+      const Clicked found = Click(detection, type, seed, *mesh);
+      EXPECT_LT(found.triangles.Size(), 100) << plate << ' ' << type << ' ' << seed;  // a dent may have one
+    }
+  }
+}
+
+// A few triangles of a noisy plane lie near many forms.
+TEST(DetectPatch, TakesNoNoiseForAForm) {
+  const auto sheet = support::MakeMesh(support::WithNoise(support::Patch(40, 40, 40, 40), 0.2, 3));
+  VRKPolyDetectPatch detection;
+  for (int seed = 500; seed < 2700; seed += 240) {
+    VRKPolyIntegerSetPartition partition;
+    VRKPolySegmentLayer layer;
+    EXPECT_EQ(detection.Run(Form::Cylinder, seed, *sheet, partition, layer), E_FAIL) << seed;
+  }
+}
+
+TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
+  const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
+  VRKPolyDetectPatch detection;
+  detection.FixedConstraintsForSphere(VRKMathPoint{1, 2, 3});  // says nothing about cylinders
+  VRKMathPoint point;
+  VRKMathVector axis;
+  double radius = 0;
+  ASSERT_TRUE(Click(detection, Form::Cylinder, 1441, *tube).form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(radius, 10, 1e-6);
+
+  detection.FixedConstraintsForCylinder({0, 0, 5}, VRKMathPoint{0.1, 0, 7});
+  const VRKPolyDetectPatch copy = detection;
+  VRKPolyDetectPatch another;
+  another = copy;
+  ASSERT_TRUE(Click(another, Form::Cylinder, 1441, *tube).form.GetCylinderParameters(point, axis, radius));
+  EXPECT_NEAR(Cross(VRKMathPoint{0.1, 0, 7} - point, axis).Norm(), 0, 1e-9);
+  EXPECT_EQ(FoldedAngle(axis, {0, 0, 1}), 0);
+
+  // A unit vector counts however coarse the resolution is.
+  VRKPolyDetectPatch coarse(VRKTolerance(1));
+  coarse.FixedConstraintsForCylinder({0.6, 0, 0.8}, 0.0);
+  EXPECT_EQ(Click(coarse, Form::Cylinder, 1441, *tube).status, E_FAIL);
+}
+
+TEST(DetectPatch, TakesImposedPointsOnlyWhereTheySuit) {
+  // The middles of its triangles lie 2 mm inside the cylinder.
+  const auto coarse = support::MakeMesh(support::CappedTube(100, 40, 16, 4));
+  VRKPolyDetectPatch detection;
+  detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{0, 0, 3});
+  EXPECT_EQ(Click(detection, Form::Cylinder, 81, *coarse).triangles.Size(), 2 * 16 * 4);
+
+  // Whatever the unit is.
+  for (const double unit : {1.0, 1 / 25.4, 0.001}) {
+    const auto ball = support::MakeMesh(support::Scaled(support::Icosphere(10, 3), unit));
+    detection.FixedConstraintsForSphere(VRKMathPoint{0.1 * unit, 0, 0});
+    const Clicked found = Click(detection, Form::Sphere, 100, *ball);
+    EXPECT_EQ(found.triangles.Size(), ball->GetNbTriangles());
+    VRKMathPoint centre;
+    double radius = 0;
+    ASSERT_TRUE(found.form.GetSphereParameters(centre, radius));
+    EXPECT_EQ(centre.x, 0.1 * unit);
+    detection.FixedConstraintsForSphere(VRKMathPoint{unit, 0, 0});
+    EXPECT_EQ(Click(detection, Form::Sphere, 100, *ball).status, E_FAIL);
+
+    const auto pipe = support::MakeMesh(support::Scaled(support::CappedTube(10, 40, 72, 20), unit));
+    for (const double off : {0.1, 1.0}) {
+      detection.FixedConstraintsForCylinder({0, 0, 1}, VRKMathPoint{off * unit, 0, 0});
+      EXPECT_EQ(Click(detection, Form::Cylinder, 1441, *pipe).status, off == 0.1 ? S_OK : E_FAIL);
+    }
+  }
+}
+
+// The corners of a shallow face lie near very different forms.
+TEST(DetectPatch, RefusesWrongImposedValuesOnShallowFaces) {
+  const auto disc = support::MakeMesh(support::CappedTube(10, 1, 48, 1));
+  VRKPolyDetectPatch detection;
+  for (const auto& [degrees, status] : {std::pair{1.0, S_OK}, {5.0, E_FAIL}}) {
+    const double lean = degrees / VRKRadianToDegree;
+    detection.FixedConstraintsForCylinder({std::sin(lean), 0, std::cos(lean)}, 0.0);
+    EXPECT_EQ(Click(detection, Form::Cylinder, 60, *disc).status, status) << degrees;
+  }
+
+  constexpr int kRows = 8;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = kRows; i >= 0; --i) {
+    const double angle = VRKPI / 6 * i / kRows;
+    profile.push_back({10 * std::sin(angle), 10 * std::cos(angle)});
+  }
+  const auto dome = support::MakeMesh(support::Revolved(profile, false, 36));
+  for (const auto& [off, status] : {std::pair{0.01, S_OK}, {0.2, E_FAIL}}) {  // of the radius
+    detection.FixedConstraintsForSphere(10 * (1 + off));
+    EXPECT_EQ(Click(detection, Form::Sphere, 100, *dome).status, status) << off;
+    detection.FixedConstraintsForSphere(VRKMathPoint{0, 0, -10 * off});
+    EXPECT_EQ(Click(detection, Form::Sphere, 100, *dome).status, status) << off;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,483 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "canonic/segmentation/segmented_shape.h"
+#include "support/measures.h"
+
+// Whole runs with merge stages on solids whose rounds, chamfers and bends are known.
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+// Every edge and corner of a box rounded: the points of a larger box, brought to the radius from the core.
+support::Shape RoundedBox(const VRKMathVector& core, double radius, int flatCells, int roundCells) {
+  const int cells = flatCells + 2 * roundCells;
+  support::Shape box = support::Box(cells, cells, cells, cells);
+  const auto place = [&](double index, double size) {  // 0 and `size` bound the core
+    const auto bulge = [&](double steps) {
+      return radius * std::tan(support::kFullTurn / 8 * steps / roundCells);
+    };
+    const double fromStart = index - roundCells, fromEnd = fromStart - flatCells;
+    if (fromStart < 0) return -bulge(-fromStart);
+    return fromEnd > 0 ? size + bulge(fromEnd) : size * fromStart / flatCells;
+  };
+  VRKMathPoint low = box.points[0];
+  for (const VRKMathPoint& p : box.points)
+    low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+  for (VRKMathPoint& p : box.points) {
+    const VRKMathVector index = p - low;
+    const VRKMathPoint outer{place(index.x, core.x), place(index.y, core.y), place(index.z, core.z)};
+    const VRKMathPoint inner{std::clamp(outer.x, 0.0, core.x), std::clamp(outer.y, 0.0, core.y),
+                             std::clamp(outer.z, 0.0, core.z)};
+    p = inner + radius * (outer - inner).Normalized();
+  }
+  return box;
+}
+
+TEST(RefinedForms, FindTheRoundsOfABox) {
+  const support::Shape box = RoundedBox({30, 20, 10}, 3, 6, 4);
+  for (const support::Shape& shape :
+       {box, support::Moved(support::Turned(box, {1, 2, 3}, 0.7), {50, 60, 70})}) {
+    const Segmented rounded(shape);
+    const Faces planes = rounded.Get(Form::Plane), cylinders = rounded.Get(Form::Cylinder),
+                spheres = rounded.Get(Form::Sphere);
+    EXPECT_EQ(planes.count, 6);
+    EXPECT_NEAR(planes.area, 2200, 1);
+    EXPECT_EQ(cylinders.count, 12);
+    EXPECT_NEAR(cylinders.area, 1130.97, 12);
+    EXPECT_EQ(spheres.count, 8);
+    EXPECT_NEAR(spheres.area, 113.1, 3);
+    for (const double radius : cylinders.radii) EXPECT_NEAR(radius, 3, 0.03);
+    for (const double radius : spheres.radii) EXPECT_NEAR(radius, 3, 0.03);
+  }
+}
+
+// Their triangles lie so far off the rounds that it looks like noise.
+TEST(RefinedForms, FindTheRoundsOfCoarseBoxes) {
+  for (const auto& [core, radius] :
+       {std::pair(VRKMathVector{44, 24, 14}, 8.0), {VRKMathVector{172, 22, 22}, 14.0}}) {
+    const Segmented rounded(RoundedBox(core, radius, 1, 2));
+    EXPECT_EQ(rounded.Get(Form::Plane).count, 6) << radius;
+    EXPECT_EQ(rounded.Get(Form::Cylinder).count, 12) << radius;
+    EXPECT_EQ(rounded.Get(Form::Sphere).count, 8) << radius;
+  }
+}
+
+// Millimetres, inches and metres.
+TEST(RefinedForms, AreTheSameInEveryUnit) {
+  for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
+                                      support::WithNoise(support::Box(30, 20, 10, 12), 0.02, 1)}) {
+    const support::Shape part = support::Turned(shape, {1, 2, 3}, 0.7);
+    const auto patches = Segmented(part).GetPatches();
+    for (const double scale : {1 / 25.4, 0.001})
+      EXPECT_EQ(Segmented(support::Scaled(part, scale)).GetPatches(), patches) << scale;
+  }
+}
+
+TEST(RefinedForms, DoNotDependOnOtherBodies) {
+  const support::Shape box = RoundedBox({30, 20, 10}, 3, 6, 4);
+  support::Shape row = box;
+  for (int i = 1; i < 20; ++i) row = support::Joined(row, support::Moved(box, {64.0 * i, 0, 0}));
+  const auto alone = Segmented(box).GetPatches(), inRow = Segmented(row).GetPatches();
+  EXPECT_TRUE(std::equal(alone.begin(), alone.end(), inRow.begin()));
+}
+
+// A piece of pipe in so many rows: straight and so long, or an arc of a turn round an axis so far away.
+struct PipePiece {
+  double length, turn;  // or radius
+  int rows;
+};
+
+// Pieces that go on smoothly, with the turns in one plane.
+support::Shape Pipe(double radius, int around, const std::vector<PipePiece>& pieces) {
+  support::Shape pipe;
+  VRKMathPoint middle;
+  double direction = 0;
+  const auto addRing = [&] {
+    const VRKMathVector across{-std::sin(direction), std::cos(direction), 0}, up{0, 0, 1};
+    for (int i = 0; i < around; ++i) {
+      const double angle = support::kFullTurn * i / around;
+      pipe.points.push_back(middle + radius * std::cos(angle) * across + radius * std::sin(angle) * up);
+    }
+  };
+  addRing();
+  for (const PipePiece& piece : pieces)
+    for (int row = 0; row < piece.rows; ++row) {
+      const double half = piece.turn / piece.rows / 2;
+      const double step = half > 0 ? 2 * piece.length * std::sin(half) : piece.length / piece.rows;
+      direction += half;
+      middle += step * VRKMathVector{std::cos(direction), std::sin(direction), 0};
+      direction += half;
+      addRing();
+    }
+  const int count = static_cast<int>(pipe.points.size());
+  for (int ring = 0; ring + around < count; ring += around)
+    for (int i = 0; i < around; ++i) {
+      const int a = ring + i + 1, b = ring + (i + 1) % around + 1;
+      pipe.triangles.push_back({a, b, a + around});
+      pipe.triangles.push_back({b, b + around, a + around});
+    }
+  return pipe;
+}
+
+TEST(RefinedForms, FindABendBetweenTwoPipes) {
+  const support::Shape bend = Pipe(10, 32, {{50, 0, 12}, {40, support::kFullTurn / 4, 12}, {50, 0, 12}});
+  for (const double noise : {0.0, 0.01}) {
+    const Segmented pipe(support::WithNoise(support::Turned(bend, {1, 2, 3}, 0.7), noise, 1));
+    const Faces cylinders = pipe.Get(Form::Cylinder), tori = pipe.Get(Form::Torus);
+    EXPECT_GE(cylinders.count, 2);
+    EXPECT_LE(cylinders.count, noise > 0 ? 3 : 2);  // a part of the first row may stand alone
+    EXPECT_NEAR(cylinders.area, 2 * 3141.6, 120);
+    ASSERT_EQ(tori.count, 1) << noise;
+    EXPECT_NEAR(tori.area, 3947.8, 120);
+    EXPECT_NEAR(tori.radii[0], 10, 0.1);
+    EXPECT_NEAR(tori.radii[1], 40, 0.4);
+  }
+}
+
+// Any two rings of a pipe lie on a ball as well, and a straight end nearly on the torus that follows it.
+TEST(RefinedForms, TellABendFromBallsAndFromItsStraightEnds) {
+  const double eighth = support::kFullTurn / 8;
+  const std::vector<std::vector<PipePiece>> pipes{{{20, eighth, 16}},
+                                                  {{13, eighth, 3}},
+                                                  {{10, 0, 1}, {50, eighth, 3}, {5, 0, 1}},
+                                                  {{10, 0, 1}, {30, eighth, 4}, {5, 0, 1}},
+                                                  {{10, 0, 1}, {50, 2 * eighth, 6}, {5, 0, 1}}};
+  for (const std::vector<PipePiece>& pieces : pipes) {
+    SCOPED_TRACE(testing::Message() << pieces[pieces.size() / 2].length);
+    const Segmented pipe(support::Turned(Pipe(10, 48, pieces), {1, 2, 3}, 0.7));
+    const Faces tori = pipe.Get(Form::Torus);
+    EXPECT_EQ(pipe.Get(Form::Cylinder).count, static_cast<int>(pieces.size()) - 1);
+    ASSERT_EQ(tori.count, 1);
+    EXPECT_NEAR(tori.radii[0], 10, 1e-3);
+    EXPECT_NEAR(tori.radii[1], pieces[pieces.size() / 2].length, 1e-2);
+  }
+}
+
+// The rows of the round between a cylinder and a cone are so low that the faces beside it nearly continue
+// them.
+TEST(RefinedForms, LeaveTheFacesBesideAFineRoundWhole) {
+  for (const double round : {0.5, 1.0})
+    for (const int rows : {4, 8})
+      for (const double length : {3, 10}) {
+        SCOPED_TRACE(testing::Message() << round << " " << rows << " " << length);
+        constexpr double kLean = 0.3;
+        std::vector<VRKMathPoint2D> profile{{0, 0}, {10, 0}};
+        for (int i = 0; i <= rows; ++i)
+          profile.push_back(
+              {10 - round + round * std::cos(kLean * i / rows), 10 + round * std::sin(kLean * i / rows)});
+        const auto [x, y] = profile.back();
+        profile.push_back({x - length * std::sin(kLean), y + length * std::cos(kLean)});
+        profile.push_back({0, profile.back().y});
+        const Segmented pin(support::Turned(support::Revolved(profile, false, 32), {1, 2, 3}, 0.7));
+        EXPECT_EQ(pin.Get(Form::Plane).count, 2);
+        EXPECT_EQ(pin.Get(Form::Cone).count, 1);
+        EXPECT_NEAR(pin.Get(Form::Cylinder).area, 628, 2);
+        ASSERT_EQ(pin.Get(Form::Torus).count, 1);
+        EXPECT_NEAR(pin.Get(Form::Torus).radii[0], round, 1e-3);
+      }
+}
+
+// Its upright edges are rounds of radius 1, of so many strips each.
+support::Shape RoundedBlock(double width, double depth, double height, int strips) {
+  const int corners = 4 * (strips + 1);
+  support::Shape block;
+  for (const double z : {0.0, height})
+    for (int i = 0; i < corners; ++i) {
+      const int corner = i / (strips + 1);
+      const double angle = support::kFullTurn / 4 * (corner + i % (strips + 1) / double(strips));
+      block.points.push_back({(corner % 3 == 0 ? width - 1 : 1) + std::cos(angle),
+                              (corner < 2 ? depth - 1 : 1) + std::sin(angle), z});
+    }
+  for (int i = 1; i <= corners; ++i) {
+    const int next = i % corners + 1;
+    block.triangles.push_back({i, next, next + corners});
+    block.triangles.push_back({i, next + corners, i + corners});
+    if (i == 1 || next == 1) continue;
+    block.triangles.push_back({1, next, i});
+    block.triangles.push_back({1 + corners, i + corners, next + corners});
+  }
+  return block;
+}
+
+// The corners of a square one lie on a torus, and its flat sides on circles with the strips beside them: with
+// two on each side, when these are narrow.
+TEST(RefinedForms, FindTheSidesOfBlocksWithRoundedEdges) {
+  struct Block {
+    double width, depth, height;
+    int strips;
+  };
+  for (const auto& [width, depth, height, strips] : {Block{10, 10, 2, 3},
+                                                     {10, 10, 10, 3},
+                                                     {40, 30, 2, 3},
+                                                     {20, 5, 100, 3},
+                                                     {40, 6, 50, 32},
+                                                     {10, 30, 50, 48},
+                                                     {40, 30, 10, 64}}) {
+    SCOPED_TRACE(testing::Message() << width << " " << depth << " " << height << " " << strips);
+    const Segmented found(support::Turned(RoundedBlock(width, depth, height, strips), {1, 2, 3}, 0.7));
+    EXPECT_EQ(found.Get(Form::Plane).count, 6);
+    EXPECT_EQ(found.Get(Form::Cylinder).count, 4);
+    const double strip = 2 * std::sin(support::kFullTurn / 8 / strips);
+    EXPECT_NEAR(found.Get(Form::Cylinder).area, 4 * strips * strip * height, 1e-6);
+  }
+}
+
+// About as wide as a strip of the rounds, a flat face between two of them lies near a wider one.
+TEST(RefinedForms, TellTwoRoundsFromTheNarrowFlatBetweenThem) {
+  for (const int strips : {4, 8, 16})
+    for (const double flat : {0.5, 1.0, 2.5})  // strips wide
+      for (const double height : {0.5, 5.0, 40.0})
+        for (const double scale : {0.1, 1.0, 20.0}) {
+          SCOPED_TRACE(testing::Message() << strips << " " << flat << " " << height << " " << scale);
+          const double depth = 2 + flat * support::kFullTurn / 4 / strips;
+          const support::Shape block = RoundedBlock(30, depth, height, strips);
+          const Segmented found(support::Scaled(support::Turned(block, {1, 2, 3}, 0.7), scale));
+          EXPECT_EQ(found.Get(Form::Plane).count, 6);
+          const Faces rounds = found.Get(Form::Cylinder);
+          EXPECT_EQ(rounds.count, 4);
+          for (const double radius : rounds.radii) EXPECT_NEAR(radius, scale, 1e-4 * scale);
+        }
+}
+
+// All corners of the flat face lie on the torus.
+TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
+  for (const double turn : {1.2, 2.2, 3.14}) {
+    SCOPED_TRACE(turn);
+    std::vector<VRKMathPoint2D> profile;
+    for (int i = 0; i <= 8; ++i) {
+      const double angle = turn * (i / 8.0 - 0.5);
+      profile.push_back({20 - 5 * std::sin(angle), 5 * std::cos(angle)});
+    }
+    const Segmented ring(support::Turned(support::Revolved(profile, true, 32), {1, 2, 3}, 0.7));
+    EXPECT_EQ(ring.Get(Form::Plane).count, 1);
+    EXPECT_EQ(ring.Get(Form::Torus).count, 1);
+  }
+}
+
+// There the triangles outside are several times as large as those inside.
+TEST(RefinedForms, FindTightBendsOfFewRowsWhole) {
+  struct Bend {
+    int around, parts, rows;  // parts of a whole turn
+    double radius, straight;
+  };
+  for (const auto& [around, parts, rows, radius, straight] :
+       {Bend{32, 3, 3, 15, 20}, {32, 4, 3, 15, 200}, {16, 4, 4, 20, 200}, {32, 3, 3, 20, 200}}) {
+    SCOPED_TRACE(testing::Message() << around << " " << parts << " " << rows << " " << radius);
+    const Segmented pipe(support::Turned(
+        Pipe(10, around,
+             {{straight, 0, 1}, {radius, support::kFullTurn / parts, rows}, {0.7 * straight, 0, 1}}),
+        {1, 2, 3}, 0.7));
+    EXPECT_EQ(pipe.Get(Form::Cylinder).count, 2);
+    EXPECT_EQ(pipe.Get(Form::Torus).count, 1);
+    EXPECT_EQ(pipe.Get(Form::Fillet).count, 0);
+  }
+}
+
+// The middles of sides lie off the torus by as much as the triangles do.
+TEST(RefinedForms, FindTheSameFacesHoweverFinelyTheyAreCut) {
+  const double quarter = support::kFullTurn / 4;
+  for (const support::Shape& shape :
+       {Pipe(10, 32, {{200, 0, 1}, {15, quarter, 3}, {140, 0, 1}}),
+        Pipe(10, 16, {{200, 0, 1}, {20, quarter, 4}, {140, 0, 1}}),
+        Pipe(10, 12, {{50, 0, 1}, {30, quarter, 6}, {35, 0, 1}}), support::TurnedPart()}) {
+    support::Shape cut = support::Turned(shape, {1, 2, 3}, 0.7);
+    auto patches = Segmented(cut).GetPatches();
+    for (int round = 0; round < 2; ++round) {
+      cut = support::Refined(cut);
+      std::vector<std::array<int, 2>> ofPieces;  // four of each triangle
+      for (const auto& [first, kind] : patches)
+        ofPieces.insert(ofPieces.end(), 4, {first > 0 ? 4 * first - 3 : 0, kind});
+      patches = std::move(ofPieces);
+      EXPECT_EQ(Segmented(cut).GetPatches(), patches);
+    }
+  }
+}
+
+TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
+  const double quarter = support::kFullTurn / 4;
+  for (const double second : {30, 60})
+    for (const int around : {24, 48})
+      for (const double noise : {0.0, 0.001}) {
+        const support::Shape pipe = support::WithNoise(
+            Pipe(5, around, {{30, 0, 1}, {20, quarter, 10}, {second, quarter / 2, 10}, {30, 0, 1}}), noise,
+            1);
+        for (const support::Shape& shape :
+             {pipe, support::Moved(support::Turned(pipe, {1, 2, 3}, 0.7), {100, 200, 300})}) {
+          Faces tori = Segmented(shape).Get(Form::Torus);
+          ASSERT_EQ(tori.count, 2) << second << " " << around << " " << noise;
+          std::sort(tori.radii.begin(), tori.radii.end());
+          EXPECT_NEAR(tori.radii[2] / tori.radii[0], 4, 0.04);
+          EXPECT_NEAR(tori.radii[3] / tori.radii[0], second / 5, second / 500);
+        }
+      }
+}
+
+// Noise of a thousandth of the pipe's radius, on triangles that are coarse enough to hide it.
+TEST(RefinedForms, FindTheBendsOfNoisyPipesOfAnySize) {
+  const double quarter = support::kFullTurn / 4;
+  for (const double second : {40, 60})
+    for (const int around : {24, 48}) {
+      const support::Shape pipe = support::WithNoise(
+          Pipe(5, around, {{30, 0, 1}, {20, quarter, 10}, {second, quarter / 2, 10}, {30, 0, 1}}), 0.005, 2);
+      for (const double scale : {0.2, 1.0, 5.0, 25.0}) {
+        SCOPED_TRACE(testing::Message() << second << " " << around << " " << scale);
+        const Segmented found(support::Scaled(support::Turned(pipe, {1, 2, 3}, 0.7), scale));
+        EXPECT_EQ(found.Get(Form::Cylinder).count, 2);
+        Faces tori = found.Get(Form::Torus);
+        ASSERT_EQ(tori.count, 2);
+        std::sort(tori.radii.begin(), tori.radii.end());
+        EXPECT_NEAR(tori.radii[2] / scale, 20, 0.2);
+        EXPECT_NEAR(tori.radii[3] / scale, second, second / 100);
+      }
+    }
+}
+
+// The ends of a land between two equal chamfers, and theirs, stand on one circle in the profile, as the rows
+// of a round do.
+TEST(RefinedForms, TellChamfersFromARound) {
+  const auto expect = [](const std::vector<VRKMathPoint2D>& profile, int cones, int tori, const char* name) {
+    for (const int around : {32, 64})
+      for (const double noise : {0.0, 0.001}) {
+        const support::Shape ring = support::WithNoise(support::Revolved(profile, true, around), noise, 1);
+        std::vector<support::Shape> shapes = GetPlacements(ring);
+        shapes.push_back(support::Scaled(ring, 3));
+        for (const support::Shape& shape : shapes) {
+          const Segmented found(shape);
+          EXPECT_EQ(found.Get(Form::Cone).count, cones) << name << " " << around << " " << noise;
+          EXPECT_EQ(found.Get(Form::Torus).count, tori) << name << " " << around << " " << noise;
+        }
+      }
+  };
+  for (const double land : {4, 10}) {
+    const double width = 2 * std::sin(VRKPI / 9), height = land / 2 + 2 * std::cos(VRKPI / 9);
+    expect({{10, -height},
+            {20 - width, -height},
+            {20, -land / 2},
+            {20, land / 2},
+            {20 - width, height},
+            {10, height}},
+           2, 0, "chamfers");
+  }
+  std::vector<VRKMathPoint2D> round{{10, -5}};
+  for (const double degrees :
+       {-90, -72, -60, -40, -25, -5, 10, 28, 40, 60, 72, 90})  // rows of unequal heights
+    round.push_back({20 + 5 * std::cos(degrees * VRKPI / 180), 5 * std::sin(degrees * VRKPI / 180)});
+  round.push_back({10, 5});
+  expect(round, 0, 1, "round");
+}
+
+// A block with four upright rounds of radius 2, so many strips each, whose upper and lower edges are
+// chamfered.
+support::Shape ChamferedBlock(int strips) {
+  std::vector<VRKMathPoint2D> centres{{20, 3}, {-20, 3}, {-20, -3}, {20, -3}};
+  support::Shape block;
+  for (const auto& [radius, z] : {std::pair{1.8, 0.0}, {2.0, 0.2}, {2.0, 3.8}, {1.8, 4.0}})
+    for (int k = 0; k < 4; ++k)
+      for (int i = 0; i <= strips; ++i) {
+        const double angle = support::kFullTurn / 4 * (k + static_cast<double>(i) / strips);
+        block.points.push_back(
+            {centres[k].x + radius * std::cos(angle), centres[k].y + radius * std::sin(angle), z});
+      }
+  const int around = 4 * (strips + 1);
+  for (int row = 0; row < 3; ++row)
+    for (int i = 0; i < around; ++i) {
+      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
+      block.triangles.insert(block.triangles.end(), {{a, b, b + around}, {a, b + around, a + around}});
+    }
+  for (int i = 2; i < around; ++i) {
+    block.triangles.push_back({1, i + 1, i});
+    block.triangles.push_back({3 * around + 1, 3 * around + i, 3 * around + i + 1});
+  }
+  return block;
+}
+
+// The two edges of a chamfer lie on a ball as well, within the noise perhaps nearer.
+TEST(RefinedForms, TakeNoChamferForABall) {
+  for (const int strips : {3, 5})
+    for (const std::uint32_t seed : {1, 2, 3}) {
+      SCOPED_TRACE(testing::Message() << strips << " " << seed);
+      const support::Shape block = support::Scaled(ChamferedBlock(strips), 6);
+      EXPECT_EQ(Segmented(support::WithNoise(block, 0.003, seed)).Get(Form::Sphere).count, 0);
+      EXPECT_EQ(Segmented(support::Rounded(block, 6)).Get(Form::Cone).count, 8);
+    }
+}
+
+// The cylinder bulges farther over its triangles than the chamfers leave it.
+TEST(RefinedForms, KeepChamfersBesideWideTriangles) {
+  for (const double land : {4, 20}) {
+    const std::vector<VRKMathPoint2D> profile{{25, -land / 2 - 1}, {49.8, -land / 2 - 1}, {50, -land / 2},
+                                              {50, land / 2},      {49.8, land / 2 + 1},  {25, land / 2 + 1}};
+    const support::Shape ring = support::Turned(support::Revolved(profile, true, 24), {1, 2, 3}, 0.7);
+    for (const support::Shape& shape :
+         {ring, support::Scaled(ring, 0.04), support::Scaled(ring, 25), support::WithNoise(ring, 0.002, 1)}) {
+      const Segmented found(shape);
+      EXPECT_EQ(found.Get(Form::Cone).count, 2);
+      EXPECT_EQ(found.Get(Form::Cylinder).count, 2);
+    }
+  }
+}
+
+// A round with a row of triangles across it. Only corners between its two edges tell it from a chamfer.
+TEST(RefinedForms, FindARoundOfOneIrregularRow) {
+  constexpr int kCells = 12;
+  constexpr double kSector = support::kFullTurn / 8 / kCells;
+  for (const std::uint32_t seed : {1u, 7u, 8u}) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> any(0, 1);
+    support::Shape round;
+    const auto add = [&](double place, double turn) {
+      const double r = 80 + 2 * std::cos(turn), angle = kSector * place;
+      round.points.push_back({r * std::cos(angle), r * std::sin(angle), 2 * std::sin(turn)});
+      return static_cast<int>(round.points.size());
+    };
+    std::vector<std::array<int, 2>> edges;  // below and above
+    for (int i = 0; i <= kCells; ++i)
+      edges.push_back({add(i + any(random) / 2, 0), add(i + any(random) / 2, VRKPI / 2)});
+    for (int i = 0; i < kCells; ++i) {
+      const auto [a, d] = edges[i];
+      const auto [b, c] = edges[i + 1];
+      if (i % 3 == 1) {
+        const int middle = add(i + 0.6 + any(random) / 2, VRKPI / 4 * (0.8 + 0.4 * any(random)));
+        for (const auto& [p, q] : {std::pair{a, b}, {b, c}, {c, d}, {d, a}})
+          round.triangles.push_back({p, q, middle});
+      } else {
+        round.triangles.push_back({a, b, c});
+        round.triangles.push_back({a, c, d});
+      }
+    }
+    for (const double scale : {0.04, 1.0, 25.0}) {
+      const Segmented found(support::Scaled(support::Turned(round, {1, 2, 3}, 0.7), scale));
+      const Faces tori = found.Get(Form::Torus);
+      ASSERT_EQ(tori.count, 1) << seed << " " << scale;
+      EXPECT_NEAR(tori.radii[0], 2 * scale, 1e-3 * scale);
+      EXPECT_NEAR(tori.radii[1], 80 * scale, 1e-3 * scale);
+      EXPECT_EQ(found.Get(Form::Plane).count, 0);
+    }
+  }
+}
+
+// On few triangles of irregular shape the surface turns by more than 30 degrees from one to the next.
+TEST(RefinedForms, KeepAnIrregularBendWhole) {
+  for (const auto& [cells, seed] : {std::pair{6, 2u}, {6, 3u}, {10, 2u}, {12, 6u}}) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> shift(-0.35, 0.35);
+    support::Shape bend =
+        support::Torus(60, 15, 3 * cells, cells, support::kFullTurn / 4, 0, support::kFullTurn / 2);
+    for (VRKMathPoint& p : bend.points) {
+      const double turn = std::atan2(p.y, p.x) + shift(random) * support::kFullTurn / (12 * cells),
+                   tube = std::atan2(p.z, std::hypot(p.x, p.y) - 60) +
+                          shift(random) * support::kFullTurn / (2 * cells),
+                   r = 60 + 15 * std::cos(tube);
+      p = {r * std::cos(turn), r * std::sin(turn), 15 * std::sin(tube)};
+    }
+    const Segmented found(bend);
+    EXPECT_EQ(found.Get(Form::Torus).count, 1) << cells;
+    for (const int other : {Form::Plane, Form::Cylinder, Form::Cone, Form::FreeSurface})
+      EXPECT_EQ(found.Get(other).count, 0) << cells << " " << other;
+  }
+}
+
+}  // namespace
