@@ -63,6 +63,7 @@ std::vector<VertexSections> MakeIntersectors(const VRKIPolyMesh& mesh, double to
 // are all the same one.
 double GetCrossingAngle(const VRKIPolyMesh& mesh, std::span<const SectionOnVertex> sections) {
   constexpr double kPassed = 0.1;  // distance from the section's plane, as a share of its radius
+  constexpr double kBeside = 1.5;  // from its centre, radii; the plane also meets the far side of an outline
   std::vector<double> means;
   for (const SectionOnVertex& section : sections) {
     double sum = 0;
@@ -70,7 +71,9 @@ double GetCrossingAngle(const VRKIPolyMesh& mesh, std::span<const SectionOnVerte
     for (const SectionOnVertex& other : sections) {
       if (section._Vertex <= 0 || other._Vertex <= 0 || &other == &section) continue;  // struck out
       const VRKMathVector way = mesh.GetVertexPosition(other._Vertex) - section._Center;
-      if (std::abs(Dot(way, section._Axis)) > kPassed * section._Radius) continue;
+      if (way.Norm() > kBeside * section._Radius ||
+          std::abs(Dot(way, section._Axis)) > kPassed * section._Radius)
+        continue;
       sum += FoldedAngle(section._Axis, other._Axis);
       ++count;
     }
@@ -195,11 +198,14 @@ bool VRKPolyP2D_RecognizeFilletV_2::State::IsRound() const {
   double inwards = 0, outwards = 0, across = 0;  // areas
   for (const int t : patch.mesh->GetTriangleIterator()) {
     const std::array<int, 3> corners = patch.mesh->GetTriangle(t);
-    const auto corner = std::ranges::find_if(corners, [&](int v) { return nearest[v] != nullptr; });
+    auto corner = std::ranges::find_if(corners, [&](int v) { return own[v] != nullptr; });
+    if (corner == corners.end())
+      corner = std::ranges::find_if(corners, [&](int v) { return nearest[v] != nullptr; });
     if (corner == corners.end()) continue;
     const SectionOnVertex& section = *nearest[*corner];
     const std::array<VRKMathPoint, 3> p = patch.mesh->GetTrianglePositions(t);
-    const VRKMathVector u = VRKFacetCentroid(p) - section._Center;
+    // An axis that leans slightly misses the far end of a long triangle.
+    const VRKMathVector u = patch.mesh->GetVertexPosition(*corner) - section._Center;
     double area = 0;
     const double cosine =
         Dot(VRKFacetNormal(p, &area), (u - Dot(u, section._Axis) * section._Axis).Normalized());

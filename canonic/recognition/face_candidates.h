@@ -151,6 +151,13 @@ inline double GetVertexTolerance(const FaceRecognition& state, double radius) {
 // The circles to start fits from: all, or with an imposed tolerance those that differ in their radius.
 std::vector<InitialCircle> GetDistinctCircles(const FaceRecognition& state);
 
+// Whether a form found by the sections of a face has their radius. Within the tolerances a round that runs
+// past corners also lies on tori and cylinders of many metres.
+inline bool HasRadiusOfSections(const FaceRecognition& state, double radius) {
+  constexpr double kAlike = 0.1;
+  return !state._FilletFound || std::abs(radius - state._FilletRadius) <= kAlike * state._FilletRadius;
+}
+
 // None for a sphere, which is a torus without major radius.
 std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start);
 // The tolerance is that of the vertices.

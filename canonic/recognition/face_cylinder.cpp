@@ -52,7 +52,8 @@ bool DetectCylinderBySections(FaceRecognition& state) {
   CylinderValues start = getCylinder(state._FilletSections.front());
   start.radius = state._FilletRadius;
   const auto cylinder = Fit(state, start);
-  if (!cylinder || cylinder->radius > GetMaxRadius(state)) return false;
+  if (!cylinder || cylinder->radius > GetMaxRadius(state) || !HasRadiusOfSections(state, cylinder->radius))
+    return false;
   const CandidateErrors ofVertices(*cylinder, state._FilteredPoints);
   const bool isNear = AreExact(state, ofVertices) || FollowsVertices(state, *cylinder, ofVertices) ||
                       (ofVertices.GetShare(state._TolCheck) >= 90 &&

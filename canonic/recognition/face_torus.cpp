@@ -73,19 +73,20 @@ TorusValues MakeTubeRoundSpine(const FaceRecognition& state, const InitialCircle
 
 bool DetectTorusBySections(FaceRecognition& state) {
   if (state._FilletSections.size() <= 2) return false;
+  const auto detectFrom = [&](const TorusValues& start) {
+    const auto torus = FitTorusOfFace(state, start);
+    return torus && HasRadiusOfSections(state, torus->minor) &&
+           IsTorusOfFace(state, *torus, state._TolCheck) && Accept(state, *torus);
+  };
   if (const auto spine = FindSpine(state)) {
     const TorusValues start = MakeTubeRoundSpine(state, *spine);
     Test_wrt_BestForm(state, start);
-    const auto torus = FitTorusOfFace(state, start);
-    if (torus && IsTorusOfFace(state, *torus, state._TolCheck)) return Accept(state, *torus);
+    if (detectFrom(start)) return true;
   }
   if (!state._FilletFound) return false;
-  for (const InitialCircle& circle : GetDistinctCircles(state)) {
-    const auto torus =
-        FitTorusOfFace(state, {circle.centre, circle.axis, state._FilletRadius, circle.radius});
-    if (torus && IsTorusOfFace(state, *torus, state._TolCheck)) return Accept(state, *torus);
-  }
-  return false;
+  return std::ranges::any_of(GetDistinctCircles(state), [&](const InitialCircle& circle) {
+    return detectFrom({circle.centre, circle.axis, state._FilletRadius, circle.radius});
+  });
 }
 
 namespace {

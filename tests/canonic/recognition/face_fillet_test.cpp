@@ -89,4 +89,43 @@ TEST(FaceFillet, IsFoundHoweverLongItIs) {
   }
 }
 
+// The round along the rim of a rectangle whose corners are rounded, too, in so many steps.
+support::Shape MakeRimOfRectangle(double length, double width, double cornerRadius, int steps, double radius,
+                                  int strips) {
+  const int around = 4 * (steps + 1);
+  support::Shape rim = support::Patch(around, support::kFullTurn / 4, around, strips);
+  for (VRKMathPoint& p : rim.points) {
+    const int place = static_cast<int>(std::lround(p.x)) % around, corner = place / (steps + 1);
+    const double turn = support::kFullTurn / 4 * (corner + place % (steps + 1) / double(steps));
+    const VRKMathPoint centre{(corner % 3 == 0 ? 1 : -1) * (length / 2 - cornerRadius),
+                              (corner < 2 ? 1 : -1) * (width / 2 - cornerRadius), 0};
+    const VRKMathVector outwards{std::cos(turn), std::sin(turn), 0};
+    p = centre + (cornerRadius + radius * std::cos(p.y)) * outwards +
+        VRKMathVector{0, 0, radius * std::sin(p.y)};
+  }
+  return support::Welded(rim);
+}
+
+// Its triangles are long on the straight runs, and every section's plane also meets the far side.
+TEST(FaceFillet, RunsPastCorners) {
+  const struct {
+    double length, width, cornerRadius;
+    int steps;
+    double radius;
+    int strips;
+  } rims[] = {{40, 30, 4, 4, 1, 8},   {28, 14, 4, 12, 1, 4},    {84, 42, 12, 12, 2, 8},
+              {84, 42, 12, 12, 4, 4}, {210, 105, 30, 12, 4, 8}, {210, 105, 30, 12, 1, 16}};
+  for (const auto& [length, width, cornerRadius, steps, radius, strips] : rims) {
+    const auto mesh = support::MakeMesh(support::Turned(
+        MakeRimOfRectangle(length, width, cornerRadius, steps, radius, strips), {1, 2, 3}, 0.7));
+    VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
+    ASSERT_EQ(recogniser.Run(), 0);
+    VRKPolyGeometricForm form;
+    recogniser.GetType(form);
+    double found = 0;
+    EXPECT_TRUE(form.GetFilletParameters(found)) << length << ' ' << radius << ' ' << form.GetType();
+    EXPECT_NEAR(found, radius, 0.01 * radius) << length;
+  }
+}
+
 }  // namespace
