@@ -22,6 +22,9 @@ struct VRKPolyFastRecognizeTolerances {
 //   VRKPolyGeometricForm form;
 //   recogniser.Run(surface, form);
 //   if (form.GetCylinderParameters(point, axis, radius)) …
+//
+// Sag and Exact, as long as they are not set, shrink with things smaller than 8, so that these have the same
+// form in millimetres, inches and metres.
 class VRK_EXPORT VRKPolyCanonicFastRecognizeOper {
  public:
   int SetPlaneRecognition(bool on) { return Set(_Plane, on); }
@@ -31,9 +34,15 @@ class VRK_EXPORT VRKPolyCanonicFastRecognizeOper {
   int SetTorusRecognition(bool on) { return Set(_Torus, on); }
   int SetLineRecognition(bool on) { return Set(_Line, on); }
   int SetCircleRecognition(bool on) { return Set(_Circle, on); }
-  int SetToleranceSag(double value) { return Set(_Tolerances.Sag, value); }
+  int SetToleranceSag(double value) {
+    _IsSagSet = true;
+    return Set(_Tolerances.Sag, value);
+  }
   int SetToleranceAlign(double value) { return Set(_Tolerances.Align, value); }
-  int SetToleranceExact(double value) { return Set(_Tolerances.Exact, value); }
+  int SetToleranceExact(double value) {
+    _IsExactSet = true;
+    return Set(_Tolerances.Exact, value);
+  }
   int SetUseUVInterpolation(bool on) { return Set(_Tolerances.UseUVInterpolation, on); }
   HRESULT SetToleranceAlignExact(double) { return E_FAIL; }  // there is no such tolerance here
 
@@ -49,7 +58,10 @@ class VRK_EXPORT VRKPolyCanonicFastRecognizeOper {
     return 0;
   }
 
+  VRKPolyFastRecognizeTolerances GetTolerances(const VRKMathBox& box) const;  // of a thing in this box
+
   bool _Plane = false, _Cylinder = false, _Sphere = false, _Cone = false, _Torus = false, _Line = false,
        _Circle = false;
   VRKPolyFastRecognizeTolerances _Tolerances;
+  bool _IsSagSet = false, _IsExactSet = false;
 };

@@ -1,11 +1,39 @@
+#include <algorithm>
+#include <cmath>
+
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/form_record.h"
 #include "recognition/fast_curve.h"
 #include "recognition/fast_surface.h"
 
+namespace {
+
+double GetFarthestCoordinate(const VRKMathBox& box) {
+  double farthest = 0;
+  for (const VRKMathPoint& p : {box.GetLowLimit(), box.GetHighLimit()})
+    farthest = std::max({farthest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  return farthest;
+}
+
+}  // namespace
+
+// The smallest thing that the default limits suit is 8 mm long: its ovals are no circles yet. A vertex may
+// still be as far off as a file with six digits puts it.
+VRKPolyFastRecognizeTolerances VRKPolyCanonicFastRecognizeOper::GetTolerances(const VRKMathBox& box) const {
+  constexpr double kSmallest = 8, kSixDigits = 5e-6;  // the second one a share of a coordinate
+  const double unit = std::min(1.0, box.GetDiagonal() / kSmallest);
+  VRKPolyFastRecognizeTolerances tolerances = _Tolerances;
+  if (!_IsSagSet) tolerances.Sag *= unit;
+  if (!_IsExactSet)
+    tolerances.Exact = std::min(tolerances.Exact,
+                                std::max(unit * tolerances.Exact, kSixDigits * GetFarthestCoordinate(box)));
+  return tolerances;
+}
+
 HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPolyGeometricForm& form) const {
-  if (_Line) RecognizeLine(curve, _Tolerances, form);
-  if (_Circle && form.GetType() == VRKPolyGeometricForm::Untyped) RecognizeCircle(curve, _Tolerances, form);
+  const VRKPolyFastRecognizeTolerances tolerances = GetTolerances(curve.GetBoundingBox());
+  if (_Line) RecognizeLine(curve, tolerances, form);
+  if (_Circle && form.GetType() == VRKPolyGeometricForm::Untyped) RecognizeCircle(curve, tolerances, form);
   return S_OK;
 }
 
@@ -14,7 +42,8 @@ HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolySurface& surface,
   form = VRKPolyGeometricForm();
   if (!_Plane && !_Cylinder && !_Cone && !_Sphere && !_Torus) return S_OK;
   if (surface.GetNbVertices() == 0) return E_FAIL;
-  const FastSurface fast(surface, _Tolerances);
+  const VRKPolyFastRecognizeTolerances tolerances = GetTolerances(surface.GetBoundingBox());
+  const FastSurface fast(surface, tolerances);
   if (!fast.HasNormals()) return S_OK;
   CanonicForm found;
   if (_Plane) found = RecognizePlane(fast);

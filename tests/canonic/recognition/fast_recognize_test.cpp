@@ -162,6 +162,28 @@ TEST(FastRecognition, FindsEachFormAtEveryScale) {
           << c.name << ' ' << unit;
 }
 
+// With limits that suit a part in millimetres they were planes and cylinders in metres. Small faces lie far
+// from the origin, where six digits put their corners less exactly.
+TEST(FastRecognition, TellsFacesAlikeInEveryUnit) {
+  Shape bent = support::Patch(40, 20, 10, 5), oval = support::Tube(15, 20, 48, 4);
+  for (VRKMathPoint& p : bent.points) p.z = 0.1 * std::max(0.0, p.x - 20);
+  for (VRKMathPoint& p : oval.points) p.y *= 0.9;
+  const Case cases[]{{"Bent", bent, Type::Untyped, {}},
+                     {"Oval", oval, Type::Untyped, {}},
+                     {"Taper", support::Cone(15, 14.5, 20, 48, 4), Type::Cone, {}},
+                     {"SmallPlane", support::Patch(2, 1, 4, 2), Type::Plane, {}},
+                     {"SmallTube", support::Tube(1, 2, 24, 3), Type::Cylinder, {}}};
+  for (const Case& c : cases)
+    for (const double unit : {1.0, 1 / 25.4, 0.001}) {
+      VRKPolyCanonicFastRecognizeOper recogniser;
+      SwitchOn(recogniser, All);
+      const Shape away = support::Moved(support::Turned(c.shape, {1, 2, 3}, 0.7), {150, -120, 90});
+      VRKPolyGeometricForm form;
+      recogniser.Run(*support::MakeMesh(support::Rounded(support::Scaled(away, unit), 6)), form);
+      EXPECT_EQ(form.GetType(), c.type) << c.name << ' ' << unit;
+    }
+}
+
 // With one switch on, nothing but that form: no sphere as a torus without major radius, no cylinder as a flat
 // cone.
 TEST(FastRecognition, FindsNoFormButItsOwn) {
@@ -391,6 +413,28 @@ TEST(FastRecognition, TellsLinesAndCircles) {
   EXPECT_EQ(type(straight), Type::Line);
   EXPECT_EQ(type(bent), Type::Untyped);
   EXPECT_EQ(type({}), Type::Untyped);
+}
+
+// An ellipse, a rectangle and a circle. A tolerance that is set counts as it is.
+TEST(FastRecognition, TellsCurvesAlikeInEveryUnit) {
+  for (const double unit : {1.0, 1 / 25.4, 0.001})
+    for (const double width : {0.7, 0.9, 1.0})
+      for (const int corners : {4, 60}) {
+        VRKIPolyCurve curve;
+        for (int i = 0; i < corners; ++i) {
+          const double angle = kFullTurn * (i + 0.5) / corners;
+          curve.AppendVertex({50 * unit * std::cos(angle), 50 * unit * width * std::sin(angle), 0});
+        }
+        curve.SetClosed(true);
+        VRKPolyCanonicFastRecognizeOper recogniser;
+        recogniser.SetCircleRecognition(true);
+        VRKPolyGeometricForm form, coarse;
+        recogniser.Run(curve, form);
+        EXPECT_EQ(form.IsCircle(), width == 1 && corners == 60) << unit << ' ' << width << ' ' << corners;
+        recogniser.SetToleranceSag(20 * unit);
+        recogniser.Run(curve, coarse);
+        EXPECT_TRUE(coarse.IsCircle()) << unit << ' ' << width << ' ' << corners;
+      }
 }
 
 TEST(FastRecognition, TellsWhatIsALine) {
