@@ -1,9 +1,12 @@
 // Follows the water on a terrain: terrain_flows [TERRAIN.obj [OUT.ply [X Y]]]
-// With a point it also tells how much ground drains into the valley to which that point's water runs.
+// With a point it also tells how much ground drains there, or to the valley to which that point's water runs.
+#include <VRKPolyBasinMergerOperator.h>
+#include <VRKPolyBasinSplitterOperator.h>
 #include <VRKPolyFlatAreaTilter.h>
 #include <VRKPolyLongestPathInBasinOper.h>
 #include <VRKPolyWatershedBasinVolumeOpe.h>
 #include <VRKPolyWatershedContributionsOperator.h>
+#include <VRKPolyWatershedContributorExtender.h>
 #include <VRKPolyWatershedFlowGraphOpe.h>
 
 #include <algorithm>
@@ -80,51 +83,104 @@ void ReportBasins(std::ostream& report, const VRKIPolyMesh& terrain, const VRKTo
   }
 }
 
-// A place that ground drains to, and a triangle that holds it.
-struct Outlet {
-  VRKMathPoint point;
-  int triangle;
+// All the ground that drains to a place, also through pits, of which measured ground is full: each spills
+// over into the next, down to the border, which stands on a cliff higher than any pit is deep.
+class Catchments {
+ public:
+  Catchments(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
+      : m_Ground(VRKPolyMeshCopier::Copy(terrain)) {
+    const VRKMathBox box = terrain.GetBoundingBox();
+    const double cliff = box.GetDiagonal(), foot = box.GetLowLimit().z - cliff;
+    const auto walls = VRKPolyBasinSplitterOperator::CreateInstance(*m_Ground, foot);
+    walls->DisableCheck();  // holes in the ground may touch in a vertex
+    Check(walls->Run(VRKPolyBasinSplitterOperator::kAbove), "the border");
+    for (const int t : m_Ground->GetTriangleIterator()) {
+      const auto [a, b, c] = m_Ground->GetTrianglePositions(t);
+      if (std::max({a.z, b.z, c.z}) == foot) m_Ground->RemoveTriangle(t);  // the floor between the walls
+    }
+
+    m_Watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_Ground, tolerance);
+    Check(m_Watershed->Run(m_Basins), "the basins");
+    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*m_Watershed->GetMesh(), m_Basins);
+    Data merged;
+    Check(merger->MergeBasins(merged, cliff), "where pits spill over");
+    std::vector<int> bottoms;
+    for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
+    m_Ways = VRKPolyWatershedPathExtender::CreateInstance(*merger, *m_Watershed, bottoms, m_Basins, tolerance,
+                                                          nullptr);
+    Check(m_Ways->Run(0), "the ways through pits");
+    m_Drained = VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(*m_Ground, tolerance);
+    Check(m_Drained->Init(), "the catchments");
+  }
+
+  // The ground that drains into a square round the place.
+  double Measure(const VRKMathPoint& place, double halfWidth) const {
+    std::vector<VRKMathPoint> square;
+    for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}, {-1, -1}})
+      square.push_back(place + halfWidth * VRKMathVector{1.0 * x, 1.0 * y, 0});
+    VRKPolyPtr<VRKIPolyMesh> own;
+    Check(m_Drained->Run(square, own), "a catchment");
+    VRKPolyPtr<VRKIPolyMesh> all = own;
+    Check(VRKPolyWatershedContributorExtender::CreateInstance(m_Drained.get(), square, *m_Ways)
+              ->Run(*own, 0, all, true),
+          "a catchment");
+    return support::PlanArea(*all);
+  }
+
+ private:
+  const VRKPolyPtr<VRKIPolyMesh> m_Ground;
+  std::unique_ptr<VRKPolyWatershedSegmentationOperator> m_Watershed;
+  Data m_Basins;
+  std::unique_ptr<VRKPolyWatershedPathExtender> m_Ways;
+  std::unique_ptr<VRKPolyWatershedContributionsOperator> m_Drained;
 };
 
-// The valley edge through which most water runs.
-std::optional<Outlet> FindLargestOutlet(const VRKIPolyMesh& tilted, const VRKPolyWatershedFlowGraph& flows) {
-  const auto& [nodes, edges] = flows.m_EdgeGraph;
-  const VRKPolyWatershedFlowGraph::EdgeGraph::GraphEdge* largest = nullptr;
-  for (const auto& edge : edges)  // the others lead on from the ends of valleys
-    if (edge.m_Flow > 0 && (!largest || edge.m_CumulatedFlow > largest->m_CumulatedFlow)) largest = &edge;
-  if (!largest) return std::nullopt;
-  const auto &from = nodes[largest->m_From].m_Point, &to = nodes[largest->m_To].m_Point;
-  return Outlet{Lerp(from.m_Point, to.m_Point, 0.5),
-                tilted.GetEdgeTrianglePair(from.m_Pos.m_Index, to.m_Pos.m_Index)[0]};
+using ValleyEdge = VRKPolyWatershedFlowGraph::EdgeGraph::GraphEdge;
+
+// The others lead on from the ends of valleys.
+bool IsValley(const ValleyEdge& edge) {
+  return edge.m_Flow > 0;
 }
 
-// Where the water of any place first runs along a valley; none when it leaves the terrain before.
-std::optional<Outlet> FindOutletBelow(const VRKIPolyMesh& tilted, const VRKTolerance& tolerance, double x,
-                                      double y) {
+// The middle of the valley edge through which most water runs.
+std::optional<VRKMathPoint> FindLargestValley(const VRKPolyWatershedFlowGraph& flows) {
+  const auto& [nodes, edges] = flows.m_EdgeGraph;
+  const ValleyEdge* largest = nullptr;
+  for (const ValleyEdge& edge : edges)
+    if (IsValley(edge) && (!largest || edge.m_CumulatedFlow > largest->m_CumulatedFlow)) largest = &edge;
+  if (!largest) return std::nullopt;
+  return Lerp(nodes[largest->m_From].m_Point.m_Point, nodes[largest->m_To].m_Point.m_Point, 0.5);
+}
+
+// The place itself when it is as near as that to a valley; else where its water first runs along one, or
+// comes to rest. None when the water leaves the terrain before.
+std::optional<VRKMathPoint> FindValleyBelow(const VRKIPolyMesh& tilted, const VRKTolerance& tolerance,
+                                            const VRKPolyWatershedFlowGraph& flows, double x, double y,
+                                            double near) {
   using DropPath = VRKPolyDropPathOnTerrainOperator;
   const std::vector<VRKPolyTriangleTree::Hit> ground = VRKPolyTriangleTree(tilted).GetVerticalHits(x, y);
   if (ground.empty()) throw std::runtime_error("the point lies beside the terrain");
+  const auto& [nodes, edges] = flows.m_EdgeGraph;
+  const auto isNear = [&, &nodes = nodes](int node) {
+    const VRKMathPoint& p = nodes[node].m_Point.m_Point;
+    return std::max(std::abs(p.x - x), std::abs(p.y - y)) <= near;
+  };
+  if (std::any_of(edges.begin(), edges.end(), [&](const ValleyEdge& edge) {
+        return IsValley(edge) && (isNear(edge.m_From) || isNear(edge.m_To));
+      }))
+    return ground[0].point;
+
   const auto drop = DropPath::CreateInstance(tilted, tolerance);
   Check(drop->Init(), "the way of the water");
   std::vector<DropPath::PathElem_t> path;
   Check(drop->Run(ground[0].point, ground[0].triangle, DropPath::kDescending, path), "the way of the water");
   for (const DropPath::PathElem_t& step : path)
-    if (step.m_Type == DropPath::PathElem_t::AlongEdge)  // it ends at a vertex
-      return Outlet{step.m_End.m_Point, tilted.GetFacetNeighborsOfVertex(step.m_End.m_Pos.m_Index)[0]};
-  return std::nullopt;
-}
-
-// On a terrain without level ground.
-void ReportCatchment(std::ostream& report, const char* name, const VRKIPolyMesh& tilted,
-                     const VRKTolerance& tolerance, const std::optional<Outlet>& outlet) {
-  if (!outlet) return;
-  const auto contributions = VRKPolyWatershedContributionsOperator::CreateInstance(tilted, tolerance);
-  Check(contributions->Init(), "the watershed lines");
-  VRKPolyPtr<VRKIPolyMesh> catchment;
-  VRKPolyWatershedContributionsOperator::ContributionPaths_t paths;
-  Check(contributions->Run(outlet->point, outlet->triangle, catchment, paths), name);
-  report << name << ": " << support::PlanArea(*catchment) << " at " << outlet->point.x << " "
-         << outlet->point.y << "\n";
+    if (step.m_Type == DropPath::PathElem_t::AlongEdge) return step.m_Start.m_Point;
+  if (path.empty()) return std::nullopt;
+  const auto& [end, position] = path.back().m_End;
+  const bool isAtRest =
+      position.m_Kind == DropPath::PointPos_t::OnVertex && !tilted.IsBoundaryVertex(position.m_Index);
+  return isAtRest ? std::optional(end) : std::nullopt;
 }
 
 // Lets level ground down again that was tilted; vertices added there lie as high as their neighbours.
@@ -166,11 +222,18 @@ void Run(const support::Arguments& arguments) {
   Check(VRKPolyFlatAreaTilter::CreateInstance(*tilted, tolerance)->Run(), "slopes on level ground");
   std::shared_ptr<VRKPolyWatershedFlowGraph> flows;
   Check(VRKPolyWatershedFlowGraphOpe::CreateInstance(*tilted, tolerance)->Run(flows), "the flows");
-  ReportCatchment(report, "largest catchment", *tilted, tolerance, FindLargestOutlet(*tilted, *flows));
+  const Catchments catchments(*terrain, tolerance);
+  const double near = 1.5 * std::sqrt(2 * support::PlanArea(*terrain) / terrain->GetNbTriangles());
+  const auto reportCatchment = [&](const char* name, const std::optional<VRKMathPoint>& place) {
+    if (place)
+      report << name << ": " << catchments.Measure(*place, near) << " at " << place->x << " " << place->y
+             << "\n";
+  };
+  reportCatchment("largest catchment", FindLargestValley(*flows));
   if (arguments.Has(2))
-    ReportCatchment(
-        report, "catchment below the point", *tilted, tolerance,
-        FindOutletBelow(*tilted, tolerance, arguments.GetNumber(2, "X", 0), arguments.GetNumber(3, "Y", 0)));
+    reportCatchment("catchment below the point",
+                    FindValleyBelow(*tilted, tolerance, *flows, arguments.GetNumber(2, "X", 0),
+                                    arguments.GetNumber(3, "Y", 0), near));
   RestoreHeights(*terrain, *tilted);
   Write(arguments.Get(1, "terrain_flows.ply"), *tilted, *flows);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;

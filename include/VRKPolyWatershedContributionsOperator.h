@@ -18,16 +18,34 @@ struct VRKPolyWatershedFlowGraph;
 //   VRKPolyPtr<VRKIPolyMesh> area;
 //   if (drained->Init() < 0 || drained->Run(polyline, area) < 0) …
 //
-// Water that stands on the way is not counted: what drains to a place ends at a level lake above it. The rest
-// comes from VRKPolyWatershedContributorExtender, along the merges of basins that are less than 0.01 deep:
+// Water that stands on the way is not counted: what drains to a place ends at a pit or a level lake above it,
+// and measured ground is full of pits. To have all of it, put the border on a cliff that is higher than any
+// pit is deep, let the pits spill over into each other, and ask with a closed line round the place, three
+// triangles wide:
 //
-//   auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
-//   merger->MergeBasins(merged, 0.01);   // `bottoms` are those of the merged basins
-//   auto ways = VRKPolyWatershedPathExtender::CreateInstance(
+//   const VRKMathBox box = terrain.GetBoundingBox();
+//   const double cliff = box.GetDiagonal(), foot = box.GetLowLimit().z - cliff;
+//   const auto ground = VRKPolyMeshCopier::Copy(terrain);
+//   const auto walls = VRKPolyBasinSplitterOperator::CreateInstance(*ground, foot);
+//   walls->DisableCheck();   // holes in the ground may touch in a vertex
+//   walls->Run(VRKPolyBasinSplitterOperator::kAbove);
+//   for (const int t : ground->GetTriangleIterator())   // the floor that came with the walls
+//     if (const auto [a, b, c] = ground->GetTrianglePositions(t); std::max({a.z, b.z, c.z}) == foot)
+//       ground->RemoveTriangle(t);
+//   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*ground, tolerance);
+//   watershed->Run(basins);
+//   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
+//   merger->MergeBasins(merged, cliff);
+//   for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
+//   const auto ways = VRKPolyWatershedPathExtender::CreateInstance(
 //       *merger, *watershed, bottoms, basins, tolerance, nullptr);
-//   VRKPolyPtr<VRKIPolyMesh> all = area;
-//   if (ways->Run(0) < 0 || VRKPolyWatershedContributorExtender::CreateInstance(
-//                               drained.get(), polyline, *ways)->Run(*area, 0, all, true) < 0) …
+//   ways->Run(0);
+//   const auto drained =
+//       VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(*ground, tolerance);
+//   drained->Run(line, area);
+//   all = area;
+//   const auto extender = VRKPolyWatershedContributorExtender::CreateInstance(drained.get(), line, *ways);
+//   extender->Run(*area, 0, all, true);
 class VRK_EXPORT VRKPolyWatershedContributionsOperator {
  public:
   using Path_t = std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t>;

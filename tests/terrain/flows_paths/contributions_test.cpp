@@ -3,8 +3,12 @@
 #include <atomic>
 #include <cmath>
 
+#include "VRKPolyBasinMergerOperator.h"
+#include "VRKPolyBasinSplitterOperator.h"
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedContributionsOperator.h"
+#include "VRKPolyWatershedContributorExtender.h"
+#include "mesh/mesh_copy.h"
 #include "support/measures.h"
 #include "support/terrains.h"
 
@@ -57,6 +61,50 @@ TEST(ContributionsOfAPolyline, AreTheStripAboveIt) {
       EXPECT_LT(std::hypot(inserted.back().x - line[1].x, inserted.back().y - line[1].y), 1e-4 * slope.scale);
       EXPECT_EQ(terrain->GetStamp(), stamp);
     }
+}
+
+// A valley between slopes, rough enough for dozens of pits, asked as the header shows.
+TEST(ContributionsOfAPolyline, ComeThroughPitsThatSpillOver) {
+  const auto terrain = support::MakeMesh(support::WithNoise(
+      support::Terrain(40, 80, 1, [](double x, double y) { return 0.5 * std::abs(x - 20) + 0.25 * y; }), 0.35,
+      1));
+  const VRKTolerance tolerance = VRKGetDefaultTolerance();
+  VRKPolyWatershedSegmentationData_t basins, merged;
+  std::vector<int> bottoms;
+
+  const VRKMathBox box = terrain->GetBoundingBox();
+  const double cliff = box.GetDiagonal(), foot = box.GetLowLimit().z - cliff;
+  const auto ground = VRKPolyMeshCopier::Copy(*terrain);
+  const auto walls = VRKPolyBasinSplitterOperator::CreateInstance(*ground, foot);
+  walls->DisableCheck();
+  walls->Run(VRKPolyBasinSplitterOperator::kAbove);
+  for (const int t : ground->GetTriangleIterator())
+    if (const auto [a, b, c] = ground->GetTrianglePositions(t); std::max({a.z, b.z, c.z}) == foot)
+      ground->RemoveTriangle(t);
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*ground, tolerance);
+  watershed->Run(basins);
+  EXPECT_GT(basins.m_Cells.size(), 50u);
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
+  merger->MergeBasins(merged, cliff);
+  for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
+  const auto ways =
+      VRKPolyWatershedPathExtender::CreateInstance(*merger, *watershed, bottoms, basins, tolerance, nullptr);
+  ways->Run(0);
+  const auto drained = Contributions::CreateInstanceForPolyline(*ground, tolerance);
+  for (const double y : {10.0, 30.0, 50.0}) {
+    const std::vector<VRKMathPoint> line{
+        {18.5, y - 1.5, 0}, {21.5, y - 1.5, 0}, {21.5, y + 1.5, 0}, {18.5, y + 1.5, 0}, {18.5, y - 1.5, 0}};
+    VRKPolyPtr<VRKIPolyMesh> area, all;
+    ASSERT_EQ(drained->Run(line, area), S_OK);
+    all = area;
+    ASSERT_EQ(VRKPolyWatershedContributorExtender::CreateInstance(drained.get(), line, *ways)
+                  ->Run(*area, 0, all, true),
+              S_OK);
+    // Water comes down the valley by half of what it comes in from the sides.
+    const double expected = 40 * (80 - y) - 0.5 * 20 * 20;
+    EXPECT_LT(support::PlanArea(*area), 0.2 * expected);
+    EXPECT_NEAR(support::PlanArea(*all), expected, 0.15 * expected);
+  }
 }
 
 TEST(ContributionsOfAPolyline, CutTheLineAtTheBorder) {
