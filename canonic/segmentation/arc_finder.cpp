@@ -1,56 +1,92 @@
 #include "segmentation/arc_finder.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 namespace {
 
 constexpr int kFewestVertices = 4;
+// Rises of a run above its chord, in deviations of the noise, times the square root of its number of
+// vertices. The error of a fitted one is 3.4: the radius is then known to 7 percent, and four vertices surely
+// bend.
+constexpr double kSureRise = 50, kLeastRise = 10;
 
 }  // namespace
 
 void ArcFinder::Run(const std::vector<char>& isStart) {
-  GrowArcs(isStart);
-  DissolveFalseArcs();  // else they keep the ends of long ones
+  GrowArcs(isStart, kSureRise);
+  GrowArcs(isStart, kLeastRise);  // short ones, which tell no more
+  DissolveFalseArcs();            // else they keep the ends of long ones
   LetLongArcsTakeOver();
   DissolveFalseArcs();
   for (VRKPolyCircleChain& arc : m_Arcs) FitAllVertices(arc);
 }
 
-// The circle through a free vertex, the one before it and the two after it.
-std::optional<VRKPolyCircleChain> ArcFinder::FitStart(int vertex) const {
-  const int before = m_Curve.GetPreviousVertex(vertex), after = m_Curve.GetNextVertex(vertex);
-  const int last = m_Curve.GetNextVertex(after);
-  if (before == last) return std::nullopt;  // a triangle
-  VRKPolyCircleChain circle(&m_Data);
-  for (const int v : {before, vertex, after, last}) {
-    if (v == 0 || !IsFree(v)) return std::nullopt;
-    circle._Chain.Append(v);
+bool ArcFinder::HasRise(const VRKPolyCircleChain& run, double leastRise) const {
+  const int size = run._Chain.Size();
+  const double squareChord =
+      m_Curve.GetVertexPosition(run._Chain[1]).SquareDistanceTo(m_Curve.GetVertexPosition(run._Chain[size]));
+  return squareChord / (8 * run._Radius) * std::sqrt(size) >= leastRise * m_Noise;
+}
+
+// The circle through a free vertex, the one before it and the two after it; where noise hides how much these
+// bend, through as many more on both sides as tell it. The run then holds them all, also when it shows none.
+bool ArcFinder::FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) const {
+  const int after = m_Curve.GetNextVertex(vertex);
+  int first = m_Curve.GetPreviousVertex(vertex), last = m_Curve.GetNextVertex(after);
+  if (first == last) return false;  // a triangle
+  for (const int v : {first, vertex, after, last}) {
+    if (v == 0 || !IsFree(v)) return false;
+    run._Chain.Append(v);
   }
   bool ok = false;
-  return circle.Fit(m_Tolerances, ok) >= 0 && ok ? std::optional(circle) : std::nullopt;
+  if (run.Fit(m_Tolerances, ok) < 0 || !ok) return false;
+  while (!HasRise(run, leastRise)) {
+    const int nbMore = run._Chain.Size() / 4;  // on each side
+    if (run._Chain.Size() + 2 * nbMore >= m_Curve.GetNbVertices()) return false;
+    VRKRawCollint before, behind;
+    for (int i = 0; i < nbMore; ++i) {
+      first = m_Curve.GetPreviousVertex(first);
+      last = m_Curve.GetNextVertex(last);
+      if (first == 0 || last == 0 || !IsFree(first) || !IsFree(last)) return false;
+      before.Append(first);
+      behind.Append(last);
+    }
+    Join(run._Chain, before, Backward);
+    Join(run._Chain, behind, Forward);
+    if (!run.FitAllVertices(m_Tolerances)) return false;
+  }
+  return true;
 }
 
 // The smallest first: between two equal rounds lies a wide circle across the straight that would eat both.
-void ArcFinder::GrowArcs(const std::vector<char>& isStart) {
+void ArcFinder::GrowArcs(const std::vector<char>& isStart, double leastRise) {
+  constexpr int kAlike = 8;  // runs that begin within this part of their length show the same
   std::vector<std::pair<double, int>> byRadius;
-  for (const int vertex : m_Curve.GetVertexIterator())
-    if (isStart[vertex - 1])
-      if (const auto circle = FitStart(vertex)) byRadius.emplace_back(circle->_Radius, vertex);
+  int next = 1;
+  for (const int vertex : m_Curve.GetVertexIterator()) {
+    if (!isStart[vertex - 1] || vertex < next) continue;
+    VRKPolyCircleChain run(&m_Data);
+    if (FitStart(vertex, leastRise, run)) byRadius.emplace_back(run._Radius, vertex);
+    next = vertex + run._Chain.Size() / kAlike;
+  }
   std::sort(byRadius.begin(), byRadius.end());
-  for (const auto& [radius, vertex] : byRadius) GrowCircleArc(vertex);
+  for (const auto& [radius, vertex] : byRadius) GrowCircleArc(vertex, leastRise);
 }
 
-void ArcFinder::GrowCircleArc(int vertex) {
-  const auto circle = FitStart(vertex);
-  if (!circle) return;
-  m_Arcs.push_back(*circle);
+void ArcFinder::GrowCircleArc(int vertex, double leastRise) {
+  VRKPolyCircleChain run(&m_Data);
+  if (!FitStart(vertex, leastRise, run)) return;
+  m_Arcs.push_back(run);
   const int arc = static_cast<int>(m_Arcs.size());
-  for (const int v : circle->_Chain) m_Owners[v] = arc;
+  for (const int v : run._Chain) m_Owners[v] = arc;
   for (const Direction direction : {Backward, Forward})
     Extend(arc, direction, [&](int v) { return IsFree(v); });
 }
 
-// Goes on as long as the next vertex lies on the circle, or on one fitted anew.
+// Goes on as long as the next vertex lies on the circle, or on one fitted anew. Only the vertices before it
+// are fitted: with it, an arc would bend towards the straight that follows.
 template <class MayTake>
 void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
   VRKPolyCircleChain& circle = m_Arcs[arc - 1];
@@ -58,22 +94,19 @@ void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
   const int first = circle._Chain[1], last = circle._Chain[circle._Chain.Size()];
   const int closing = direction == Forward ? first : last;
   VRKRawCollint gained;  // join the chain together: at its front each one would move all others
-  int end = direction == Forward ? last : first;
+  int end = direction == Forward ? last : first, nbFitted = 0;
+  const auto isOnCircle = [&](int v) {
+    return circle.DistanceToVertex(v) <= m_Tolerances._Exact &&
+           circle.DistanceToEdgeMiddle(end, v) <= m_Tolerances._Sag;
+  };
   for (int next; (next = GetBeyond(end, direction)) != 0 && next != closing && mayTake(next); end = next) {
-    gained.Append(next);
-    const bool isOnCircle = circle.DistanceToVertex(next) <= m_Tolerances._Exact &&
-                            circle.DistanceToEdgeMiddle(end, next) <= m_Tolerances._Sag;
-    if (!isOnCircle) {
-      VRKPolyCircleChain extended = circle;
-      Join(extended._Chain, gained, direction);
-      bool ok = false;
-      if (extended.Fit(m_Tolerances, ok) < 0 || !ok) {
-        gained.RemoveAt(gained.Size());
-        break;
-      }
-      circle = extended;
-      gained.RemoveAll();
+    if (!isOnCircle(next)) {
+      Join(circle._Chain, std::exchange(gained, {}), direction);
+      const int size = circle._Chain.Size();
+      if (size == nbFitted || !circle.FitAllVertices(m_Tolerances) || !isOnCircle(next)) break;
+      nbFitted = size;
     }
+    gained.Append(next);
     m_Owners[next] = arc;
   }
   Join(circle._Chain, gained, direction);
@@ -130,9 +163,24 @@ void ArcFinder::DissolveFalseArcs() {
   }
 }
 
-// The fits while growing go through three vertices.
+// Until a straight that follows an arc has left it by Exact, its vertices count as the arc's. They spoil the
+// radius, so that the ends are left out where the rest tells it.
 void ArcFinder::FitAllVertices(VRKPolyCircleChain& arc) const {
-  if (arc._Chain.Size() >= kFewestVertices) arc.FitAllVertices(m_Tolerances);
+  const VRKRawCollint chain = arc._Chain;
+  if (chain.Size() < kFewestVertices || !arc.FitAllVertices(m_Tolerances) || IsRing(arc)) return;
+  const double largestExcess = std::sqrt(2 * arc._Radius * m_Tolerances._Exact);
+  const auto isNear = [&](int v, int end) {
+    return m_Curve.GetVertexPosition(v).DistanceTo(m_Curve.GetVertexPosition(end)) < largestExcess;
+  };
+  VRKPolyCircleChain inner = arc;
+  inner._Chain.RemoveAll();
+  for (const int v : chain)
+    if (!isNear(v, chain[1]) && !isNear(v, chain[chain.Size()])) inner._Chain.Append(v);
+  if (inner._Chain.Size() < kFewestVertices || !HasRise(inner, kSureRise) ||
+      !inner.FitAllVertices(m_Tolerances))
+    return;
+  arc = inner;
+  arc._Chain = chain;
 }
 
 bool ArcFinder::IsRing(const VRKPolyCircleChain& arc) const {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "mesh/curve.h"
@@ -10,10 +9,13 @@
 // must outlive it.
 class ArcFinder {
  public:
-  ArcFinder(const VRKIPolyCurve& curve, const VRKPolyCanonicTolerances& tolerances, bool interpolate)
+  // The noise is the standard deviation of the vertices.
+  ArcFinder(const VRKIPolyCurve& curve, const VRKPolyCanonicTolerances& tolerances, bool interpolate,
+            double noise)
       : m_Curve(curve),
         m_Data(&curve, interpolate),
         m_Tolerances(tolerances),
+        m_Noise(noise),
         m_Owners(static_cast<std::size_t>(curve.GetNbVertices()) + 1) {}
 
   // Arcs begin at the vertices for which the list, which counts from 0, holds true.
@@ -26,14 +28,15 @@ class ArcFinder {
  private:
   enum Direction { Forward, Backward };
 
-  void GrowArcs(const std::vector<char>& isStart);
-  void GrowCircleArc(int vertex);
+  void GrowArcs(const std::vector<char>& isStart, double leastRise);
+  void GrowCircleArc(int vertex, double leastRise);
   void DissolveFalseArcs();
   void LetLongArcsTakeOver();
   void FitAllVertices(VRKPolyCircleChain& arc) const;
 
   bool IsFree(int vertex) const { return m_Owners[vertex] == 0; }
-  std::optional<VRKPolyCircleChain> FitStart(int vertex) const;
+  bool HasRise(const VRKPolyCircleChain& run, double leastRise) const;
+  bool FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) const;
   int GetBeyond(int vertex, Direction direction) const {
     return direction == Forward ? m_Curve.GetNextVertex(vertex) : m_Curve.GetPreviousVertex(vertex);
   }
@@ -46,6 +49,7 @@ class ArcFinder {
   const VRKIPolyCurve& m_Curve;
   const VRKPolyCanonicOperData m_Data;
   const VRKPolyCanonicTolerances m_Tolerances;
+  const double m_Noise;
   std::vector<int> m_Owners;  // by vertex: number of its arc from 1, 0 = free
   std::vector<VRKPolyCircleChain> m_Arcs;
 };

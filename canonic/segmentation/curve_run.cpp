@@ -75,7 +75,8 @@ void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& opti
   const std::vector<int> corners =
       FindCornersOfCurve(curve, kStraight * GetTolerances(options, size, 0)._Exact);
   const VRKIPolyCurve outline = MakeCurveOf(curve, corners);
-  ArcFinder finder(outline, GetTolerances(options, size, MeasureNoise(outline)), options._UseUVInterpolation);
+  const double noise = MeasureNoise(outline);
+  ArcFinder finder(outline, GetTolerances(options, size, noise), options._UseUVInterpolation, noise);
   finder.Run(FindStarts(vertices, corners));
 
   std::vector<char> isFree(static_cast<std::size_t>(curve.GetNbVertices()) + 1, 1);

@@ -108,6 +108,39 @@ TEST(CurveRun, FindsALargeCircleInItsNoise) {
   }
 }
 
+// As line lasers give them: four neighbouring points tell nothing of a radius. The straights between the arcs
+// leave them smoothly.
+TEST(CurveRun, FindsTheArcsOfDenseProfilesWhole) {
+  constexpr double turn = 1.2;
+  const std::vector<double> radii{4, 9, 6, 3.5};
+  for (const double step : {0.1, 0.2, 0.8})
+    for (const std::uint32_t seed : {1u, 2u, 3u, 4u}) {
+      std::mt19937 random(seed);
+      std::normal_distribution<> error(0, 0.01);
+      std::vector<VRKMathPoint> points;
+      VRKMathPoint p;
+      double direction = 0;
+      const auto walk = [&](double length, double bend) {
+        const auto count = std::lround(length / step);
+        for (int i = 0; i < count; ++i, direction += bend * step) {
+          points.push_back({p.x + error(random), p.y + error(random), 0});
+          p += step * VRKMathVector{std::cos(direction), std::sin(direction), 0};
+        }
+      };
+      for (std::size_t i = 0; i < radii.size(); ++i) {
+        walk(8, 0);
+        walk(turn * radii[i], (i % 2 == 0 ? 1 : -1) / radii[i]);
+      }
+      walk(8, 0);
+      const Arcs arcs = FindArcs(MakeCurve(points, false));
+      ASSERT_EQ(arcs.radii.size(), radii.size()) << step << ' ' << seed;
+      for (const double radius : radii)
+        EXPECT_TRUE(std::ranges::any_of(
+            arcs.radii, [&](double found) { return std::abs(found - radius) < 0.07 * radius; }))
+            << step << ' ' << seed << ' ' << radius;
+    }
+}
+
 TEST(CurveRun, FindsArcsInEveryUnit) {
   const double half = support::kFullTurn / 2;
   for (const double scale : {0.001, 0.04, 1.0}) {
