@@ -34,9 +34,6 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     bool startsOnBoundary = false;     // it may leave a start vertex there
     bool continuesOnBoundary = false;  // it goes on along the border instead of ending there
   };
-  HRESULT Run(int vertex, int flag, std::vector<PathElem>& path, const BorderRule& border) const;
-  HRESULT Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path,
-              const BorderRule& border) const;
   HRESULT Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path,
               const BorderRule& border) const;
   // Ends at the first vertex that it reaches; may start on the border.
@@ -45,6 +42,10 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   static constexpr HRESULT kHasJoined = 1;
   HRESULT Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
               std::vector<PathElem>& path) const;
+  HRESULT Run(const PathPoint& start, int flag, const std::function<bool(int vertex)>& isPassed,
+              std::vector<PathElem>& path, const BorderRule& border) const;
+  // Walks from starts with the same one go on alike from a vertex.
+  virtual int GetContext(const PointPos& /*start*/) const { return 0; }
 
   PointPos GetEdgePosition(const PointPos& position) const override;
   void SetAuxiliaryFlag() override {}

@@ -5,22 +5,14 @@
 using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
 
 HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
-  return Run(vertex, flag, path, GetOwnBorderRule());
-}
-
-HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path, const BorderRule& border) const {
   if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
-  return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ", border);
+  return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const {
-  return Run(point, triangle, flag, path, GetOwnBorderRule());
-}
-
-HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path,
-                      const BorderRule& border) const {
   if (!m_Mesh.IsValidTriangle(triangle)) return RefuseStart();
-  return RunGuarded({flag, path, PlaceInTriangle(point, triangle)}, " : error in RunInternal ! ", border);
+  return RunGuarded({flag, path, PlaceInTriangle(point, triangle)}, " : error in RunInternal ! ",
+                    GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
@@ -59,6 +51,12 @@ HRESULT DropPath::Run(int vertex, int flag, const std::function<bool(int vertex)
   if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({.flag = flag, .path = path, .current = AtVertex(vertex), .isPassed = &isPassed},
                     " : error in RunInternal ! ", GetOwnBorderRule());
+}
+
+HRESULT DropPath::Run(const PathPoint& start, int flag, const std::function<bool(int vertex)>& isPassed,
+                      std::vector<PathElem>& path, const BorderRule& border) const {
+  return RunGuarded({.flag = flag, .path = path, .current = start, .isPassed = &isPassed},
+                    " : error in RunInternal ! ", border);
 }
 
 HRESULT DropPath::RefuseStart() const {

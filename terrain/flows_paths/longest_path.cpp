@@ -61,10 +61,11 @@ HRESULT LongestPath::InitImpl(Data_t* data) {
 }
 
 HRESULT LongestPath::DropFromStarts() {
-  std::vector<PointPathRequest_t> starts;
+  std::vector<Drop_t> drops;
   std::vector<bool> isStart(static_cast<std::size_t>(m_Mesh.GetMaxTriangleIndex()) + 1);
   const HRESULT status = VisitStarts(false, [&](int t, int, int) {
-    if (!isStart[t]) starts.push_back({t, VRKFacetCentroid(m_Mesh.GetTrianglePositions(t))});
+    if (!isStart[t])
+      drops.push_back({m_Drop->PlaceInTriangle(VRKFacetCentroid(m_Mesh.GetTrianglePositions(t)), t)});
     isStart[t] = true;
   });
   if (status < 0) {
@@ -72,14 +73,27 @@ HRESULT LongestPath::DropFromStarts() {
     m_Run.Print("InitImpl", " : error in InitOpe");
     return status;
   }
-  if (RunDrops(starts, m_Run, true, [&](std::vector<PathElem>&& path, const MergedWays::Way& way) {
-        m_StartPoints.push_back(path.front().m_Start.m_Point);
-        if (way.m_FinalBottom != -1) m_LongestPaths[way.m_FinalBottom].Offer(std::move(path), way.m_Length);
-      }) < 0)
-    return E_FAIL;
-  for (auto& [bottom, longest] : m_LongestPaths)
-    if (!m_Run.IsInterrupted() && FinishPath(longest) < 0) return E_FAIL;
-  return S_OK;
+  if (MeasureDrops(drops, m_Run, true) < 0) return E_FAIL;
+  std::vector<PathElem> starts;
+  std::map<int, std::vector<const Drop_t*>> dropsByBottom;
+  for (const Drop_t& drop : drops) {
+    if (!drop.m_HasRun) continue;
+    starts.push_back({drop.m_Start, drop.m_Start, PathElem::AlongEdge, -1});
+    if (drop.m_Way.m_FinalBottom != -1) dropsByBottom[drop.m_Way.m_FinalBottom].push_back(&drop);
+  }
+  RestoreHeights(m_Mesh, starts);
+  for (const PathElem& start : starts) m_StartPoints.push_back(start.m_Start.m_Point);
+
+  std::vector<std::pair<const std::vector<const Drop_t*>*, LongestPath_t*>> basins;
+  for (const auto& [bottom, ofBottom] : dropsByBottom)
+    basins.emplace_back(&ofBottom, &m_LongestPaths[bottom]);
+  std::atomic<bool> areFound{true};
+  VRKParallelFor(0, static_cast<int>(basins.size()), [&](int i) {
+    const auto& [ofBottom, longest] = basins[i];
+    if (!m_Run.IsInterrupted() && (FindLongest(*ofBottom, *longest) < 0 || FinishPath(*longest) < 0))
+      areFound = false;
+  });
+  return areFound ? S_OK : E_FAIL;
 }
 
 HRESULT LongestPath::Follow(std::vector<PathElem>& path, MergedWays::Way& way) const {

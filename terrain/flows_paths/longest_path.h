@@ -1,10 +1,8 @@
 #pragma once
 
 #include <map>
-#include <type_traits>
 
 #include "VRKPolyLongestPathInBasinOper.h"
-#include "flows_paths/fast_path.h"
 #include "flows_paths/path_pieces.h"
 #include "mesh_tools/holes.h"
 #include "watershed/segmentation.h"
@@ -35,17 +33,23 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
     void Offer(std::vector<PathElem>&& path, double length);  // kept when it is longer
   };
 
+  // Water that is let drop somewhere.
+  struct Drop_t {
+    PathPoint m_Start;
+    bool m_HasRun = false;
+    MergedWays::Way m_Way{-1, 0};  // where it ends, and how far it comes, loops included
+  };
+
   virtual HRESULT InitImpl(Data_t* data);
   // Calls visit(triangle, a, b) for the triangles at each edge a–b of the watershed lines and of the border.
   // Those without area on the plan, from which no water runs, are left out.
   template <class Visit>
   HRESULT VisitStarts(bool reportsProgress, Visit&& visit) const;
-  // Lets water drop in batches, follows it through the extender, and calls use(path, way) for each path in
-  // the order of the starts: the way says where it ends and how long it is. Through merged basins it is only
-  // measured: FinishPath adds the rest. Drops that fail are left out, or fail the run.
-  template <class Request, class Use>
-  HRESULT RunDrops(const std::vector<Request>& starts, const OperatorRun& run, bool mustAllRun,
-                   Use&& use) const;
+  // Drops that fail are left out, or fail the run.
+  HRESULT MeasureDrops(std::vector<Drop_t>& drops, const OperatorRun& run, bool mustAllRun) const;
+  // The longest of measured drops; through merged basins FinishPath adds the rest.
+  HRESULT FindLongest(std::vector<const Drop_t*> drops, LongestPath_t& longest) const;
+  // Where the way of a path ends and how long it is. Through merged basins it is only measured.
   HRESULT Follow(std::vector<PathElem>& path, MergedWays::Way& way) const;
   HRESULT FinishPath(LongestPath_t& longest) const;
   // Up from each triangle round a bottom.
@@ -59,6 +63,8 @@ class VRKPolyLongestPathInBasinOperImpl : public VRKPolyLongestPathInBasinOperPr
   OperatorRun m_Run{"VRKPolyLongestPathInBasinOperImpl"};
 
  private:
+  class KnownWays;
+
   HRESULT DropFromStarts();
   HRESULT InitFallback();
   HRESULT FillRecord(Data_t& data);
@@ -92,38 +98,5 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(bool reportsProgress, Vis
   }
   for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(m_Mesh))
     for (auto vertex = border.begin(); vertex + 1 != border.end(); ++vertex) visitEdge(vertex[0], vertex[1]);
-  return S_OK;
-}
-
-template <class Request, class Use>
-HRESULT VRKPolyLongestPathInBasinOperImpl::RunDrops(const std::vector<Request>& starts,
-                                                    const OperatorRun& run, bool mustAllRun,
-                                                    Use&& use) const {
-  constexpr std::size_t kAtOnce = 5000;  // bounds the memory for paths
-  const int nbBatches = static_cast<int>(starts.size() / kAtOnce) + 1;
-  const FastPathOpe drops(*m_Drop, run);
-  for (int batch = 0; batch * kAtOnce < starts.size() && !run.IsInterrupted(); ++batch) {
-    const auto first = starts.begin() + static_cast<std::ptrdiff_t>(batch * kAtOnce);
-    std::vector<Request> requests(first, first + std::min<std::ptrdiff_t>(kAtOnce, starts.end() - first));
-    HRESULT status;
-    if constexpr (std::is_same_v<Request, PointPathRequest_t>)
-      status = drops.RunFromPoints(requests, nbBatches, batch);
-    else
-      status = drops.RunFromVertices(requests, nbBatches, batch);
-    if (status < 0 && mustAllRun) return E_FAIL;
-
-    std::atomic<bool> areExtended{true};
-    std::vector<MergedWays::Way> ways(requests.size());
-    VRKParallelFor(0, static_cast<int>(requests.size()), [&](int i) {
-      if (requests[i].Status < 0) requests[i].Path.clear();
-      if (!requests[i].Path.empty() && Follow(requests[i].Path, ways[i]) < 0) areExtended = false;
-    });
-    if (!areExtended) {
-      m_Run.ReportError(24);
-      return E_FAIL;
-    }
-    for (std::size_t i = 0; i < requests.size(); ++i)
-      if (!requests[i].Path.empty()) use(std::move(requests[i].Path), ways[i]);
-  }
   return S_OK;
 }

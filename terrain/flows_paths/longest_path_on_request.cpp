@@ -21,8 +21,8 @@ class VRKPolyLongestPathInBasinOperImpl2 final : public VRKPolyLongestPathInBasi
 
  private:
   struct Starts_t {
-    std::vector<PointPathRequest_t> m_Candidates;
-    std::vector<VertexPathRequest_t> m_OppositeVertices;  // of the triangles at its frontiers
+    std::vector<Drop_t> m_Candidates;
+    std::vector<Drop_t> m_OppositeVertices;  // of the triangles at its frontiers
   };
 
   HRESULT InitImpl(Data_t*) override;
@@ -52,13 +52,14 @@ HRESULT OnRequest::InitImpl(Data_t*) {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
     for (int i = 0; i < 3; ++i)
       if (corners.Insert({vertices[i], basin}, true))
-        m_Starts[basin].m_Candidates.push_back(
-            {t, p[i] + m_Offset * ((p[(i + 1) % 3] - p[i]) + (p[(i + 2) % 3] - p[i]))});
+        m_Starts[basin].m_Candidates.push_back({m_Drop->PlaceInTriangle(
+            p[i] + m_Offset * ((p[(i + 1) % 3] - p[i]) + (p[(i + 2) % 3] - p[i])), t)});
     const int opposite = VRKFacetThirdVertex(vertices, a, b);
     if (!isOpposite.Insert(opposite)) return;  // the tip of a fan is across from each of its triangles
     for (const int around : m_Mesh.GetFacetNeighborsOfVertex(opposite))
       if (opposites.Insert({opposite, GetBasin(around)}, true))
-        m_Starts[GetBasin(around)].m_OppositeVertices.push_back({opposite});
+        m_Starts[GetBasin(around)].m_OppositeVertices.push_back(
+            {{m_Drop->GetMesh().GetVertexPosition(opposite), PointPos::AtVertex(opposite)}});
   });
   if (status < 0) {
     m_Messages.Print("InitOpe", " : error in GetStartingPoints");
@@ -73,24 +74,20 @@ HRESULT OnRequest::InitImpl(Data_t*) {
 HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
   if (!m_IsReady) return E_FAIL;
   LongestPath_t longest;
-  const auto offer = [&](std::vector<PathElem>&& found, const MergedWays::Way& way) {
-    longest.Offer(std::move(found), way.m_Length);
-  };
-  const auto print = [&](std::size_t count) {
-    m_Messages.Print("RunImpl", " : nb candidates elem = " + std::to_string(count));
+  const OperatorRun silent("");
+  const auto search = [&](std::vector<Drop_t> drops) {
+    m_Messages.Print("RunImpl", " : nb candidates elem = " + std::to_string(drops.size()));
+    if (MeasureDrops(drops, silent, false) < 0) return E_FAIL;
+    std::vector<const Drop_t*> arrived;
+    for (const Drop_t& drop : drops)
+      if (drop.m_HasRun) arrived.push_back(&drop);
+    return FindLongest(std::move(arrived), longest);
   };
   const auto starts = m_Starts.find(bottom);
-  const OperatorRun silent("");
-  if (starts != m_Starts.end()) {
-    print(starts->second.m_Candidates.size());
-    if (RunDrops(starts->second.m_Candidates, silent, false, offer) < 0) return E_FAIL;
-  }
+  if (starts != m_Starts.end() && search(starts->second.m_Candidates) < 0) return E_FAIL;
   if (longest.m_Path.empty()) {
     m_Messages.Print("RunImpl", " : use fall back data");
-    if (starts != m_Starts.end()) {
-      print(starts->second.m_OppositeVertices.size());
-      if (RunDrops(starts->second.m_OppositeVertices, silent, false, offer) < 0) return E_FAIL;
-    }
+    if (starts != m_Starts.end() && search(starts->second.m_OppositeVertices) < 0) return E_FAIL;
   }
   if (FinishPath(longest) < 0) return E_FAIL;
   if ((longest.m_Path.empty() || m_Mesh.IsBoundaryVertex(bottom)) && OfferClimbs(bottom, longest) < 0) {

@@ -40,7 +40,7 @@ int DropInBasin::GetBasin(int triangle) const {
 }
 
 // −1 for a vertex between several basins.
-int DropInBasin::FindBasinOfStart(const PointPos& start) const {
+int DropInBasin::GetContext(const PointPos& start) const {
   if (start.m_Kind != PointPos::OnVertex) return GetBasin(start.m_Index);
   int basin = -1;
   for (const int t : m_Mesh.GetFacetNeighborsOfVertex(start.m_Index)) {
@@ -55,12 +55,12 @@ int DropInBasin::FindBasinOfStart(const PointPos& start) const {
 // A given first slope is not used: the basin decides.
 HRESULT DropInBasin::RunInternal(Walk& walk) const {
   const PointPos& start = walk.current.m_Pos;
-  walk.context = FindBasinOfStart(start);
+  walk.context = GetContext(start);
   if (start.m_Kind == PointPos::OnVertex && walk.context == -1) return S_OK;
   walk.firstSlope.reset();
-  if (MainLoop(walk) < 0) return E_FAIL;
-  RemoveLoops(walk.path);
-  return S_OK;
+  const HRESULT status = MainLoop(walk);
+  if (status == S_OK) RemoveLoops(walk.path);  // else the way on may hold the other end of one
+  return status;
 }
 
 HRESULT DropInBasin::GetSlopeAtVertex(int vertex, const Walk& walk, Slope& slope) const {

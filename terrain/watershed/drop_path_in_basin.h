@@ -17,6 +17,7 @@ class VRKPolyDropPathInBasinOperatorImpl final : public VRKPolyDropPathOnTerrain
         m_Data(data) {}
 
   HRESULT InitInternal() override;
+  int GetContext(const PointPos& start) const override;
   // Cuts the detours out of a path that comes back to a vertex or an edge where it has been.
   void RemoveLoops(std::vector<PathElem>& path) const;
 
@@ -26,7 +27,6 @@ class VRKPolyDropPathInBasinOperatorImpl final : public VRKPolyDropPathOnTerrain
   bool IsFollowed(const std::pair<int, int>& edge, int flag) const override;
 
   int GetBasin(int triangle) const;
-  int FindBasinOfStart(const PointPos& start) const;
 
   const VRKPolyPtr<VRKIPolyMesh> m_TiltedMesh;  // kept alive
   const VRKPolyWatershedSegmentationData_t& m_Data;
