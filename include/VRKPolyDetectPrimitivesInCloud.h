@@ -23,8 +23,12 @@ struct CloudDetection;
 //
 // Points and primitives count from 1. The defaults mean millimetres. The tolerance on vertices should be two
 // to three times the noise of the scan, and at most a fifth of the smallest radius: pipes thinner than that
-// may be missed. Equal clouds give equal primitives, with any number of threads. The points are borrowed; one
-// with a coordinate that is not a number belongs to nothing. One thread at a time.
+// may be missed. Results with fewer than 1000 points are left out unless SetMinPrimitiveNbrPoints says
+// otherwise: half of the pipes of a scan thinned to 20 mm. Where points lie far denser in one direction than
+// in the other, as on the rings of a profiler, thin them to a grid first. The round sides of flat-oval ducts
+// come back as half pipes or as flat strips. Equal clouds give equal primitives, with any number of threads.
+// The points are borrowed; one with a coordinate that is not a number belongs to nothing. One thread at a
+// time.
 class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
  public:
   enum PrimitiveType { Plane, Tube, Coupler, Elbow, Tee, Sphere, Cone, FreeForm };  // cones are never found
@@ -36,7 +40,11 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   VRKPolyDetectPrimitivesInCloud(const VRKPolyDetectPrimitivesInCloud&) = delete;
   VRKPolyDetectPrimitivesInCloud& operator=(const VRKPolyDetectPrimitivesInCloud&) = delete;
 
-  void SetSearchMode(int iBits);                // SearchBits; Tubes | Junctions by default
+  // SearchBits; Tubes | Junctions by default. Elbows, couplers and tees are found by version 0 alone:
+  //
+  //   detector.Setversion(0, 0);
+  //   detector.SetMinPrimitiveNbrPoints(0);  // couplers and tees have no points
+  void SetSearchMode(int iBits);
   void SetSizeOfNeighborhood(int iSize);        // 6 or more; 20 by default
   void SetMinPrimitiveNbrPoints(int iNb);       // smaller results are left out; 1000 by default
   void SetToleranceOnVertices(double iLength);  // distance of a point from its form; 5 by default
@@ -51,9 +59,8 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   // is wrong.
   void SetNormals(std::span<const VRKMathVector> iNormals);
   // 2, the default, finds planes, tubes and spheres, and so does 1, its predecessor. 0 grows tubes from
-  // random points and alone looks for junctions; couplers and tees have no points, so it needs a minimum of 0
-  // to report them. A positive option is the number of a point round which version 2 shall try harder to find
-  // a plane.
+  // random points and alone looks for junctions. A positive option is the number of a point round which
+  // version 2 shall try harder to find a plane.
   void Setversion(int iVersion, int iOption);
   void SetCoverage();  // version 1: tubes start from pairs of planes instead of rows
   // As version 0, but a pipe that touches nothing is joined to those in line with it as well, so that the

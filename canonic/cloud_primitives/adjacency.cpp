@@ -37,10 +37,14 @@ std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
   return neighbors;
 }
 
+bool SearchesByDistance(const CloudDetection& run) {
+  constexpr int kFirstVersion = 2;
+  return run._Version >= kFirstVersion;
+}
+
 std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(
     const CloudDetection& run, const AbstractPrimitive& primitive) {
-  constexpr int kFirstVersion = 2;
-  if (run._Version < kFirstVersion) return {};
+  if (!SearchesByDistance(run)) return {};
   return FindPrimitivesAround(run, primitive);
 }
 

@@ -9,7 +9,8 @@ SphereValues GetSurroundings(const CloudDetection& run, const AbstractPrimitive&
 // Owners of the points around a primitive, in the order in which the tree gives them.
 std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,
                                                      const AbstractPrimitive& primitive);
-// The same, but nothing in pipelines before version 2.
+// The same, but nothing in pipelines before version 2, which look at the graph alone.
+bool SearchesByDistance(const CloudDetection& run);
 std::vector<AbstractPrimitive*> compute_the_nearest_neighbors_by_distance(const CloudDetection& run,
                                                                           const AbstractPrimitive& primitive);
 // The neighbours of a tube, and tubes that lie within it or along it about the same axis: a shadow or noisy

@@ -39,9 +39,11 @@ class CylinderPick {
   }
   bool FindTouchingPartner(std::span<PlanePrimitive* const> neighbors);
   bool FindPartnerByDistance();
+  std::vector<PlanePrimitive*> FindUnknownPlanesAround(const PlanePrimitive& plane,
+                                                       const AbstractPrimitive::Set& known) const;
   void Refit(std::span<const int> points);
   bool RefineTube();
-  std::vector<int> FindPointsAround(std::vector<char>& isKnown) const;
+  std::vector<int> FindPointsAround(std::span<const int> added, std::vector<char>& isKnown) const;
 
   CloudDetection& m_Run;
   PlanePrimitive& m_Plane;
@@ -107,8 +109,10 @@ bool CylinderPick::FindPartnerByDistance() {
 // Fits the cylinder to the points, keeping what the caller imposes. It stays when that fails.
 void CylinderPick::Refit(std::span<const int> points) {
   constexpr int kNbIterations = 10000;
+  constexpr std::size_t kEnough = 5000;
   const std::vector<VRKMathPoint> positions =
-      DropStrays(GetPositions(m_Run, points), m_Cylinder, m_Run._ParamToleranceOnVertices);
+      DropStrays(GetPositions(m_Run, TakeEvery(1 + points.size() / kEnough, points)), m_Cylinder,
+                 m_Run._ParamToleranceOnVertices);
   const ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
                                 m_Run._Constraints.point};
   if (!imposed.axis && !imposed.radius && !imposed.axisPoint) {
@@ -126,6 +130,21 @@ bool CylinderPick::detect_adjacent_planes_for_one_cylinder() {
   for (PlanePrimitive* neighbor : neighbors)
     if (neighbor != m_Partner && HasMostOf(neighbor->_Content, kNearlyAll)) m_OnTheSame.push_back(neighbor);
   return true;
+}
+
+// What compute_the_nearest_neighbors_by_distance gives, without those that are known: of a pipe round the
+// scanner the room of each plane holds nearly the whole cloud, but few planes that are not known yet.
+std::vector<PlanePrimitive*> CylinderPick::FindUnknownPlanesAround(
+    const PlanePrimitive& plane, const AbstractPrimitive::Set& known) const {
+  if (!SearchesByDistance(m_Run)) return {};
+  const SphereValues surroundings = GetSurroundings(m_Run, plane);
+  std::vector<PlanePrimitive*> around = m_Run._Primitives.GetAll<PlanePrimitive>();
+  std::erase_if(around, [&](PlanePrimitive* other) {
+    return known.contains(other) || std::ranges::none_of(other->_Content, [&](int point) {
+             return m_Run._Points[point].DistanceTo(surroundings.centre) <= surroundings.radius;
+           });
+  });
+  return around;
 }
 
 // Makes a tube of the two planes and of what lies on their cylinder in the planes beyond.
@@ -147,8 +166,7 @@ void CylinderPick::convergence_one_cylinder() {
       continue;
     const std::size_t formerSize = pending.size();
     push(Select<PlanePrimitive>(GetNeighbors(plane)));
-    if (pending.size() == formerSize)
-      push(Select<PlanePrimitive>(compute_the_nearest_neighbors_by_distance(m_Run, plane)));
+    if (pending.size() == formerSize) push(FindUnknownPlanesAround(plane, known));
   }
   m_Tube = &m_Run._Primitives.Insert(std::make_unique<TubePrimitive>());
   m_Tube->_State = AbstractPrimitive::TUBE_OF_PLANES;
@@ -172,10 +190,11 @@ bool CylinderPick::RefineTube() {
 }
 
 // Points on the cylinder that primitives near the tube hold, as far as most of a primitive's new points are
-// there.
-std::vector<int> CylinderPick::FindPointsAround(std::vector<char>& isKnown) const {
+// there. Those near its earlier points are neighbours of the tube already.
+std::vector<int> CylinderPick::FindPointsAround(std::span<const int> added,
+                                                std::vector<char>& isKnown) const {
   constexpr double kMost = 0.5;
-  AbstractPrimitive::Set around = GetAdjacentPrimitives(m_Run, m_Tube->_Content, m_Tube);
+  AbstractPrimitive::Set around = GetAdjacentPrimitives(m_Run, added, m_Tube);
   for (const AbstractPrimitive* neighbor : std::vector(around.begin(), around.end()))
     around.insert(neighbor->_Neighbors.begin(), neighbor->_Neighbors.end());
   around.insert(m_Tube->_Neighbors.begin(), m_Tube->_Neighbors.end());
@@ -201,6 +220,7 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
   constexpr int kMostRefinements = 20;
   std::vector<char> isKnown(m_Run._Points.size());
   int nbRefinements = 0;
+  std::vector<int> added = m_Tube->_Content;
   for (;;) {
     if (nbRefinements <= kMostRefinements && RefineTube()) {
       // A better cylinder may hold points that the former one has refused.
@@ -210,10 +230,10 @@ void CylinderPick::propagation_cylinder_by_neighborhood() {
       nbRefinements = kMostRefinements + 1;
     }
     for (const int point : m_Tube->_Content) isKnown[point] = true;
-    const std::vector<int> points = FindPointsAround(isKnown);
-    if (points.empty()) break;
-    m_Tube->_Content.insert(m_Tube->_Content.end(), points.begin(), points.end());
-    for (const int point : points) m_Run._PrimitivesInv[point] = m_Tube;
+    added = FindPointsAround(added, isKnown);
+    if (added.empty()) break;
+    m_Tube->_Content.insert(m_Tube->_Content.end(), added.begin(), added.end());
+    for (const int point : added) m_Run._PrimitivesInv[point] = m_Tube;
   }
   AddLeftOverPoints(
       m_Run, [&](int point) { return IsOnCylinder(point); }, m_Tube->_Content);
@@ -273,12 +293,17 @@ std::variant<PickedForm, Refusal> PickFrom(CloudDetection& run, int start, int s
 }
 
 // The picked point, and one in each of the largest planes around: noise may have left it without a plane, or
-// with one that is too small or too skew to start from.
+// with one that is too small or too skew to start from. Where a scan is thin there are only such planes
+// beside it, but a pipe that is sought is at least so wide that others lie within its smallest radius.
 std::vector<int> GetStarts(CloudDetection& run, int seed) {
   constexpr std::size_t kMostPlanes = 3;
   const PlanePrimitive* clicked = FindPlaneUnder(run, seed);
-  const AbstractPrimitive::Set around =
+  AbstractPrimitive::Set around =
       clicked ? clicked->_Neighbors : GetAdjacentPrimitives(run, std::array{seed});
+  std::vector<int> near;
+  run._Tree->FindNeighborsInSphere(run._Points[seed], run._ParamMinRadius, near);
+  for (const int point : near)
+    if (AbstractPrimitive* owner = run._PrimitivesInv[point]; owner && owner != clicked) around.insert(owner);
   std::vector<PlanePrimitive*> planes = Select<PlanePrimitive>(std::vector(around.begin(), around.end()));
   std::stable_sort(planes.begin(), planes.end(), [](const PlanePrimitive* a, const PlanePrimitive* b) {
     return a->_Content.size() > b->_Content.size();
@@ -305,6 +330,14 @@ bool HoldsMore(const CloudDetection& run, const PickedForm& picked, const Picked
   return 2 * nbShared > std::ssize(other.points);
 }
 
+bool IsBetter(const CloudDetection& run, const PickedForm& picked, const PickedForm& other) {
+  const auto hasSoughtRadius = [&](const PickedForm& pick) {
+    return HasSoughtRadius(run, GetSmallestRadius(pick.form));
+  };
+  if (hasSoughtRadius(picked) != hasSoughtRadius(other)) return hasSoughtRadius(picked);
+  return HoldsMore(run, picked, other);
+}
+
 }  // namespace
 
 std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
@@ -320,7 +353,7 @@ std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
       continue;
     }
     auto& picked = std::get<PickedForm>(result);
-    if (best && !HoldsMore(run, picked, *best)) continue;
+    if (best && !IsBetter(run, picked, *best)) continue;
     best = std::move(picked);
     ofBest = run._Pick;
   }

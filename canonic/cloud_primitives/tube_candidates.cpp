@@ -19,6 +19,7 @@ double GetShare(const CloudDetection& run, const AbstractPrimitive& primitive) {
 
 std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run) {
   constexpr double kLargestShare = 30;
+  constexpr std::size_t kEnough = 500;
   std::vector<PlaneEntry> entries(run._TabOfFirstPrimitives.size());
   VRKParallelFor(0, static_cast<int>(entries.size()), [&](int i) {
     PlaneEntry& entry = entries[i];
@@ -27,8 +28,10 @@ std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run) {
       entry.neighbors.push_back(neighbor->_Index);
     entry.isTooLarge = GetShare(run, *entry.plane) > kLargestShare;
     if (entry.isTooLarge) return;
-    entry.points.Append(run, entry.plane->_Content);
-    for (const VRKMathPoint& p : entry.points.positions) entry.box.AddInside(p);
+    const std::vector<int>& content = entry.plane->_Content;
+    entry.nbPoints = content.size();
+    entry.points.Append(run, TakeEvery(1 + content.size() / kEnough, content));
+    for (const int point : content) entry.box.AddInside(run._Points[point]);
     const VRKMathVector extent = entry.box.GetHighLimit() - entry.box.GetLowLimit();
     entry.volume = extent.x * extent.y * extent.z;
   });
@@ -145,7 +148,7 @@ void CandidateSearch::ContinueByDistance(int current) {
   for (const AbstractPrimitive* found :
        compute_the_nearest_neighbors_by_distance(m_Run, *m_Entries[current].plane)) {
     const PlaneEntry& entry = m_Entries[found->_Index];
-    const auto [smaller, larger] = std::minmax({entry.points.Size(), m_Entries[current].points.Size()});
+    const auto [smaller, larger] = std::minmax({entry.nbPoints, m_Entries[current].nbPoints});
     if (entry.isTooLarge || m_Visited.contains(found->_Index) ||
         static_cast<double>(larger) > kLargestRatio * static_cast<double>(smaller) ||
         FoldedAngle(entry.plane->_Plane.normal, m_Entries[m_Start].plane->_Plane.normal) > kAligned)

@@ -101,7 +101,7 @@ std::vector<FoundTube> FindTubes(const CloudDetection& run, std::span<const Plan
   std::vector<std::size_t> nbFree(entries.size());
   std::vector<int> pending;  // places of candidates
   for (std::size_t i = 0; i < entries.size(); ++i) {
-    nbFree[i] = entries[i].points.Size();
+    nbFree[i] = entries[i].nbPoints;
     if (candidates[i].size() >= 2) pending.push_back(static_cast<int>(i));
   }
   const auto isTaken = [&](int candidate) {

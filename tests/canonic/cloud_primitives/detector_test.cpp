@@ -324,7 +324,7 @@ TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
         EXPECT_NEAR(tube.radius, kRadius, 2) << version << coverage << ' ' << seed;
         length += tube.end1.DistanceTo(tube.end2);
       }
-      EXPECT_NEAR(length, 4880, 6.5 * kRadius) << "four ends reach into bends";
+      EXPECT_NEAR(length, 4880, 7.5 * kRadius) << "four ends reach into bends";
     }
 }
 

@@ -122,6 +122,29 @@ TEST_F(Picking, FindsWhatAScannerSees) {
   for (int pipe = 2; pipe < 6; ++pipe) EXPECT_TRUE(isFound(pipe, Detector::Tubes)) << pipe;
 }
 
+// A scanner in a tunnel sees its points in rows, and on a few of them narrow pipes lie as well.
+TEST_F(Picking, FindsATunnelAroundTheScanner) {
+  constexpr double kRadius = 2000, kScanner = 2000;
+  const std::vector<support::PlantPart> tunnel{Pipe{{0, 0, 0}, {12 * kRadius, 0, 0}, kRadius}};
+  const PlantCloud cloud = support::ScanPlant(tunnel, {{VRKMathPoint{kScanner, 200, 400}}}, 0.5, 2, 6);
+  std::vector<int> beside;
+  for (std::size_t i = 0; i < cloud.points.size(); ++i)
+    if (std::abs(cloud.points[i].x - kScanner) < 5) beside.push_back(static_cast<int>(i) + 1);
+  Detector detector(cloud.points);
+  detector.SetToleranceOnVertices(7.5);
+  detector.SetMinRadius(300);
+  detector.SetMaxRadius(6000);
+  ASSERT_EQ(detector.run_init_graph(), S_OK);
+  for (std::size_t i = 0; i < beside.size(); i += beside.size() / 15) {
+    const Picked picked = Pick(detector, Detector::Tubes, beside[i]);
+    VRKMathPoint point;
+    VRKMathVector axis;
+    double found = 0;
+    EXPECT_TRUE(picked.form.GetCylinderParameters(point, axis, found)) << beside[i];
+    EXPECT_NEAR(found, kRadius, 0.01 * kRadius) << beside[i];
+  }
+}
+
 TEST_F(Picking, KeepsWhatIsImposed) {
   const PlantCloud cloud = MakePipeOnFloor(100);
   Detector detector(cloud.points);
