@@ -8,8 +8,9 @@
 #include "patches/geometric_form.h"
 
 // Grows the fillet that a triangle belongs to: all triangles round it whose plane sections are circles of
-// about one radius, up to sharp edges and to where the surface goes on across the fillet. Lengths are
-// millimetres.
+// about one radius, up to sharp edges and to where the surface goes on across the fillet. Where noise hides
+// the radius from sections over a few triangles, as on scans, they are fitted to many vertices of the fillet
+// and the faces beside it. Lengths are millimetres.
 //
 //   VRKPolyP2D_FilletSegmentation_V7K growth(&mesh, triangles, seed);
 //   VRKPolyGeometricForm form;
@@ -26,7 +27,7 @@ class VRK_EXPORT VRKPolyP2D_FilletSegmentation_V7K {
   VRKPolyP2D_FilletSegmentation_V7K(const VRKPolyP2D_FilletSegmentation_V7K&) = delete;
   VRKPolyP2D_FilletSegmentation_V7K& operator=(const VRKPolyP2D_FilletSegmentation_V7K&) = delete;
 
-  void SetReturnPointSection();  // keep the points of every section
+  void SetReturnPointSection();  // keep the points of every section; those fitted to many vertices have none
 
   // 0 also when there is no fillet, as where no section turns by 15 degrees: the form then has no type.
   HRESULT Run();
@@ -35,8 +36,8 @@ class VRK_EXPORT VRKPolyP2D_FilletSegmentation_V7K {
   int GetError() const;
 
   HRESULT GetInfoFillet(VRKPolyGeometricForm& oForm) const;
-  // Radii are those at the seed; the error is a running mean of the sections' errors. E_FAIL without a
-  // fillet.
+  // Radii are those at the seed, on scans those of all sections; the error is a mean of the sections' errors.
+  // E_FAIL without a fillet.
   HRESULT GetInfoFillet(double& oRadius, double& oFitError, double& oSmallest, double& oLargest) const;
   HRESULT GetAngleFillet(double& oAngle) const;  // largest of a section, radians; −1 without sections
   void GetSegmentedTriangle(VRKRawCollint& oTriangles) const;  // of the fillet, increasing

@@ -1,8 +1,6 @@
 #include "patch_growing/fillet_region.h"
 
-#include <numeric>
-
-#include "VRKPolyP2D_FilletSegmentation_V7K.h"
+#include "fillet_sections/fillet_growth.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/section_march.h"
 #include "kernels/median.h"
@@ -30,48 +28,39 @@ bool HasOneRadius(const FilletRegion& region) {  // half of the sections about t
 class GrowthNearSeed {
  public:
   GrowthNearSeed(ExpansionRun& run, int nbTriangles)
-      : m_Run(run), m_Near(GrowRound(run, run._SeedTriangle, nbTriangles, kAnyTurn)) {
-    m_Copy = m_Copier.Run(run._Mesh, m_Near);
-    m_IsRefined = m_Near.Size() >= kFewest && m_Near.Size() < kEnough;
-    m_Places.resize(static_cast<std::size_t>(m_Near.Size()));
-    std::iota(m_Places.begin(), m_Places.end(), 1);
-  }
+      : m_Run(run),
+        m_Near(GrowRound(run, run._SeedTriangle, nbTriangles, kAnyTurn)),
+        m_Copy(m_Copier.Run(run._Mesh, m_Near)) {}
 
   int GetSize() const { return m_Copy ? m_Near.Size() : 0; }
 
   // Places count from 1, nearest triangles first, the seed itself before all others.
   std::optional<FilletRegion> RunFrom(int place) {
-    VRKPolyP2D_FilletSegmentation_V7K growth(m_Copy.get(), m_Places, m_IsRefined ? 4 * place : place);
-    VRKPolyGeometricForm form;
-    if (growth.Run() != 0 || growth.GetInfoFillet(form) != 0 || !form.IsFillet()) return std::nullopt;
+    if (GetSize() < FilletRegion::kFewestTriangles) return std::nullopt;
+    FilletGrowth growth(*m_Copy, false);
+    growth.Run(place);
+    if (!growth.IsFillet()) return std::nullopt;
     FilletRegion region;
-    std::span<const SectionOnVertex> sections;
-    growth.GetPtrStructureSection(sections);
-    region.sections.assign(sections.begin(), sections.end());
+    region.sections.assign(growth.GetSections().begin(), growth.GetSections().end());
     region.radius = GetMedian(GetRadii(region.sections));
     if (region.sections.size() < kFewestSections || !HasOneRadius(region)) return std::nullopt;
     for (SectionOnVertex& section : region.sections) section._Vertex = m_Copier.GetOldVertex(section._Vertex);
-    VRKRawCollint grown;
-    growth.GetSegmentedTriangle(grown);
     NumberSet triangles;
-    for (const int t : grown) triangles.Add(m_Near[m_IsRefined ? (t - 1) / 4 + 1 : t]);
+    for (const int t : growth.GetTriangles()) triangles.Add(m_Near[t]);
     region.triangles = triangles.GetNumbers();
-    if (!m_IsRefined) region.triangles = TidyBlend(m_Run, region, m_Near[place]);
+    if (m_Near.Size() >= kEnoughToTidy) region.triangles = TidyBlend(m_Run, region, m_Near[place]);
     return region;
   }
 
  private:
   static constexpr double kAnyTurn = 360;  // degrees
-  // So few triangles are refined once, which numbers the parts of triangle i from 4i − 3 to 4i.
-  static constexpr int kFewest = 8, kEnough = 25;
+  static constexpr int kEnoughToTidy = 25;
   static constexpr std::size_t kFewestSections = 8;  // a triangle or two give less
 
   ExpansionRun& m_Run;
   const VRKRawCollint m_Near;
   VRKPolyMeshCopyOper m_Copier;
-  VRKPolyPtr<VRKIPolyMesh> m_Copy;
-  std::vector<int> m_Places;
-  bool m_IsRefined = false;
+  const VRKPolyPtr<VRKIPolyMesh> m_Copy;
 };
 
 // A blend runs on into the faces beside it; only its ends may be cut off.

@@ -348,6 +348,23 @@ TEST(FilletSegmentation, LeavesFacesWithoutASectionAlone) {
   EXPECT_EQ(onPlane.angle, -1);
 }
 
+// Sections over a few of their triangles showed half the radius, and the growth ended beside the seed.
+TEST(FilletSegmentation, GrowsNoisyRoundsWhole) {
+  constexpr int strips = 16, along = 40, size = 2 * strips * along;
+  for (const double noise : {0.01, 0.03})
+    for (const bool isHollow : {false, true}) {
+      support::Shape block = support::WithNoise(support::RoundedLBlock(4, strips, 15, along), noise, 1);
+      if (isHollow) block = support::Inverted(block);
+      for (int seed = size / 8; seed < size; seed += size / 4) {
+        const Grown grown = Grow(support::Turned(block, {1, 2, 3}, 0.6), seed);
+        EXPECT_NEAR(grown.radius, 4, 0.12) << noise << ' ' << seed;
+        const auto nbOfRound = std::ranges::count_if(grown.triangles, [](int t) { return t <= size; });
+        EXPECT_GT(nbOfRound, 0.95 * size) << noise << ' ' << seed;
+        EXPECT_LT(grown.triangles.Size() - nbOfRound, 0.05 * size) << noise << ' ' << seed;
+      }
+    }
+}
+
 TEST(FilletSegmentation, RefusesHostileInputAtOnce) {
   support::Shape equal = support::Patch(1, 1, 30, 30);
   for (VRKMathPoint& p : equal.points) p = {7, 7, 7};
