@@ -265,6 +265,13 @@ TEST(ContributionsOfAPoint, TellWhereNothingComesDown) {
   EXPECT_LT(run(hill, onSlope, 5), 0);  // outside that triangle
   EXPECT_LT(run(hill, onSlope, 0), 0);
   EXPECT_LT(run(hill, onSlope, 99999), 0);
+  // The level middle is tilted, and the triangles there are split for it.
+  const support::Shape plateau = support::Terrain(6, 6, 10, [](double x, double y) {
+    return std::max({std::abs(x - 30), std::abs(y - 30), 15.0});
+  });
+  const auto level = support::MakeMesh(plateau);
+  for (const double odd : {std::numeric_limits<double>::quiet_NaN(), VRKMathInfinite})
+    for (int t = 1; t <= level->GetNbTriangles(); ++t) EXPECT_LT(run(level, {odd, 30, 15}, t), 0) << t;
   EXPECT_FALSE(area);
   EXPECT_LT(Contributions::CreateInstance(*hill, VRKGetDefaultTolerance())->Run(onSlope, 99, area, paths), 0);
 }
@@ -317,6 +324,8 @@ TEST(ContributionsOfAPoint, HoldTheClickedPointsWhoseWaterIsFollowed) {
 // Where level ground is tilted several times, parts of its triangles are split again. The places are the same
 // ones whatever the units, and whatever resolution.
 TEST(ContributionsOfAPoint, AreFoundOnLevelGroundInEveryUnit) {
+  constexpr double kPart =
+      78 * 78 / 4.0;  // of a cell: rounding decides between ways down that are equally steep
   support::Shape land = support::PlateauTerrain(60, 78, 50, 1, 1);
   for (VRKMathPoint& p : land.points) p.z += 1500;
   std::vector<double> expected;
@@ -333,17 +342,18 @@ TEST(ContributionsOfAPoint, AreFoundOnLevelGroundInEveryUnit) {
         unit.resolution ? VRKTolerance(*unit.resolution) : VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));
     ASSERT_EQ(contributions->Init(), S_OK);
     std::vector<double> found;
-    for (int t = 1; t <= terrain->GetNbTriangles(); t += 31) {
-      const auto [p, q, r] = terrain->GetTrianglePositions(t);
+    for (int v = 1; v <= terrain->GetNbVertices(); v += 17) {
       VRKPolyPtr<VRKIPolyMesh> area;
       Contributions::ContributionPaths_t paths;
-      const bool isFound = contributions->Run(p + 0.2973 * (q - p) + 0.3841 * (r - p), t, area, paths) >= 0;
+      const bool isFound = contributions->Run(terrain->GetVertexPosition(v),
+                                              terrain->GetFacetNeighborsOfVertex(v)[0], area, paths) >= 0;
       found.push_back(isFound ? support::PlanArea(*area) / (unit.inPlan * unit.inPlan) : 0);
     }
     if (expected.empty()) expected = found;
+    EXPECT_GT(std::ranges::count_if(found, [](double size) { return size > 0; }), std::ssize(found) / 4);
     support::Tally same;
     for (std::size_t i = 0; i < found.size(); ++i)
-      same.Add(std::abs(found[i] - expected[i]) <= 0.01 * expected[i], std::to_string(i));
+      same.Add(std::abs(found[i] - expected[i]) <= std::max(0.01 * expected[i], kPart), std::to_string(i));
     EXPECT_GE(same.GetShare(), 0.98) << unit.inPlan << ' ' << same.GetMissed();
   }
 }
