@@ -1,5 +1,6 @@
 # Installs the project into a folder of its own, then builds and runs a caller that knows only find_package.
 # A second caller, which takes the project in as a folder of its own tree, is configured but not built.
+cmake_minimum_required(VERSION 3.25)
 set(stage ${BUILD}/package_test)
 file(REMOVE_RECURSE ${stage})
 function(run)
@@ -10,8 +11,26 @@ function(run)
   endif()
 endfunction()
 
+# What README.md shows, one function after the other.
+file(READ ${SOURCE}/../../README.md readme)
+set(snippets "")
+while(TRUE)
+  string(FIND "${readme}" "```cpp\n" start)
+  if(start EQUAL -1)
+    break()
+  endif()
+  string(SUBSTRING "${readme}" ${start} -1 readme)
+  string(SUBSTRING "${readme}" 7 -1 readme)
+  string(FIND "${readme}" "```" end)
+  string(SUBSTRING "${readme}" 0 ${end} snippet)
+  string(SUBSTRING "${readme}" ${end} -1 readme)
+  string(APPEND snippets "${snippet}")
+endwhile()
+file(WRITE ${stage}/readme/readme.h "${snippets}")
+
 run(${CMAKE_COMMAND} --install ${BUILD} --prefix ${stage}/prefix)
-run(${CMAKE_COMMAND} -S ${SOURCE} -B ${stage}/build -G Ninja -DCMAKE_PREFIX_PATH=${stage}/prefix)
+run(${CMAKE_COMMAND} -S ${SOURCE} -B ${stage}/build -G Ninja -DCMAKE_PREFIX_PATH=${stage}/prefix
+  -DREADME=${stage}/readme)
 run(${CMAKE_COMMAND} --build ${stage}/build)
 run(${stage}/build/caller)
 run(${CMAKE_COMMAND} -S ${SOURCE} -B ${stage}/subdirectory -G Ninja -DVRKPoly_SOURCE=${SOURCE}/../..)

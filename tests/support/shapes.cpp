@@ -25,16 +25,31 @@ Shape Patch(double width, double depth, int cellsX, int cellsY) {
 }
 
 Shape Welded(const Shape& shape) {
+  constexpr double kNear = 1e-6;  // of the shape's size
+  const std::vector<VRKMathPoint>& points = shape.points;
+  VRKMathBox box;
+  for (const VRKMathPoint& p : points) box.AddInside(p);
+  const double near = kNear * box.GetDiagonal();
+  // Few faces stand across this direction, so that few points come between two at one place.
+  const auto place = [&](int i) { return Dot(points[i] - points[0], VRKMathVector{0.48, 0.6, 0.64}); };
+  std::vector<int> order(points.size()), firstThere(points.size(), -1);
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::sort(order, {}, place);
+  for (auto i = order.begin(); i != order.end(); ++i) {
+    if (firstThere[*i] >= 0) continue;
+    for (auto j = i; j != order.end() && place(*j) - place(*i) <= near; ++j)
+      if (firstThere[*j] < 0 && points[*j].DistanceTo(points[*i]) <= near) firstThere[*j] = *i;
+  }
+
   Shape welded;
-  std::map<std::array<std::int64_t, 3>, int> vertices;
-  std::vector<int> numbers{0};
-  for (const VRKMathPoint& p : shape.points) {
-    int& vertex = vertices[{std::llround(1e6 * p.x), std::llround(1e6 * p.y), std::llround(1e6 * p.z)}];
-    if (vertex == 0) {
-      welded.points.push_back(p);
-      vertex = static_cast<int>(welded.points.size());
+  std::vector<int> numbers(points.size() + 1), numberOfFirst(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    int& number = numberOfFirst[firstThere[i]];
+    if (number == 0) {
+      welded.points.push_back(points[i]);
+      number = static_cast<int>(welded.points.size());
     }
-    numbers.push_back(vertex);
+    numbers[i + 1] = number;
   }
   for (const auto& [a, b, c] : shape.triangles)
     welded.triangles.push_back({numbers[a], numbers[b], numbers[c]});

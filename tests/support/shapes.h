@@ -69,7 +69,8 @@ Shape CutOff(const Shape& convex, const VRKMathPoint& at, const VRKMathVector& n
 // Cut all around the z axis by so many planes, which lie along the triangles of a cone from z = 0 on.
 Shape Sharpened(Shape convex, double radius, double slope, int around);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
-// One vertex where positions agree to 1e-6: bodies that were joined share the vertices where they touch.
+// One vertex where positions agree to 1e-6 of the size: bodies that were joined share the vertices where they
+// touch.
 Shape Welded(const Shape& shape);
 
 // A cloud: random points spread evenly over the triangles. Where a regular one will do, take shape.points.
