@@ -24,11 +24,9 @@ struct CloudDetection;
 // Points and primitives count from 1. The defaults mean millimetres. The tolerance on vertices should be two
 // to three times the noise of the scan, and at most a fifth of the smallest radius: pipes thinner than that
 // may be missed. Results with fewer than 1000 points are left out unless SetMinPrimitiveNbrPoints says
-// otherwise: half of the pipes of a scan thinned to 20 mm. Where points lie far denser in one direction than
-// in the other, as on the rings of a profiler, thin them to a grid first. The round sides of flat-oval ducts
-// come back as half pipes or as flat strips. Equal clouds give equal primitives, with any number of threads.
-// The points are borrowed; one with a coordinate that is not a number belongs to nothing. One thread at a
-// time.
+// otherwise: half of the pipes of a scan thinned to 20 mm. The round sides of flat-oval ducts come back as
+// half pipes or as flat strips. Equal clouds give equal primitives, with any number of threads. The points
+// are borrowed; one with a coordinate that is not a number belongs to nothing. One thread at a time.
 class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
  public:
   enum PrimitiveType { Plane, Tube, Coupler, Elbow, Tee, Sphere, Cone, FreeForm };  // cones are never found
@@ -45,7 +43,9 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   //   detector.Setversion(0, 0);
   //   detector.SetMinPrimitiveNbrPoints(0);  // couplers and tees have no points
   void SetSearchMode(int iBits);
-  void SetSizeOfNeighborhood(int iSize);        // 6 or more; 20 by default
+  // 6 or more; 20 by default. The nearest points must reach the next row: 40 where the rings of a profiler
+  // are 15 times as far apart as their points.
+  void SetSizeOfNeighborhood(int iSize);
   void SetMinPrimitiveNbrPoints(int iNb);       // smaller results are left out; 1000 by default
   void SetToleranceOnVertices(double iLength);  // distance of a point from its form; 5 by default
   void SetToleranceOnNormals(double iAngle);    // radians; 25 degrees by default

@@ -298,6 +298,27 @@ TEST_F(CloudPrimitives, IncludeOpenVesselsWhoseWallIsSeenFromBothSides) {
   }
 }
 
+// The rings of a profiler stand much farther apart than the points of each.
+TEST_F(CloudPrimitives, IncludeASewerSeenInRings) {
+  constexpr double kRadius = 800, kStep = 8, kApart = 15 * kStep;
+  std::mt19937 random(3);
+  std::normal_distribution<double> noise(0, 2);
+  std::vector<VRKMathPoint> points;
+  for (int ring = 0; ring < 100; ++ring)
+    for (double angle = 0; angle < 2 * VRKPI; angle += kStep / kRadius) {
+      const double radius = kRadius + noise(random);
+      points.push_back({ring * kApart, radius * std::cos(angle), radius * std::sin(angle)});
+    }
+  Detector detector(points);
+  detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+  detector.SetSizeOfNeighborhood(40);
+  ASSERT_EQ(detector.Run(), S_OK);
+  ASSERT_EQ(detector.GetNbPrimitives(), 1);
+  const std::vector<FoundTube> tubes = GetTubes(detector);
+  ASSERT_EQ(tubes.size(), 1u);
+  EXPECT_NEAR(tubes[0].radius, kRadius, 1);
+}
+
 TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
   constexpr double kRadius = 70, kBend = 210, kQuarter = VRKPI / 2;
   const std::vector<support::PlantPart> plant{
