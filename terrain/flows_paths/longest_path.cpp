@@ -74,15 +74,15 @@ HRESULT LongestPath::DropFromStarts() {
     return status;
   }
   if (MeasureDrops(drops, m_Run, true) < 0) return E_FAIL;
-  std::vector<PathElem> starts;
   std::map<int, std::vector<const Drop_t*>> dropsByBottom;
+  std::vector<PathElem> start(1);
   for (const Drop_t& drop : drops) {
     if (!drop.m_HasRun) continue;
-    starts.push_back({drop.m_Start, drop.m_Start, PathElem::AlongEdge, -1});
+    start[0].m_Start = drop.m_Start;
+    RestoreHeights(m_Mesh, start);
+    m_StartPoints.push_back(start[0].m_Start.m_Point);
     if (drop.m_Way.m_FinalBottom != -1) dropsByBottom[drop.m_Way.m_FinalBottom].push_back(&drop);
   }
-  RestoreHeights(m_Mesh, starts);
-  for (const PathElem& start : starts) m_StartPoints.push_back(start.m_Start.m_Point);
 
   std::vector<std::pair<const std::vector<const Drop_t*>*, LongestPath_t*>> basins;
   for (const auto& [bottom, ofBottom] : dropsByBottom)
