@@ -35,6 +35,7 @@ std::optional<CylinderValues> FindOtherSide(const CloudDetection& run, std::span
                                             const CylinderValues& cylinder) {
   constexpr double kThickest = 8;  // tolerances
   constexpr double kFewest = 0.8;  // of the points beside the cylinder
+  constexpr double kNear = 0.5;    // tolerances: the corners of a square post lie at many distances
   constexpr double kEnd = 0.1;     // of the length, on either end: there the bottom and the rim reach it
   const double tolerance = run._ParamToleranceOnVertices;
   std::vector<VRKMathPoint> beside;
@@ -54,7 +55,7 @@ std::optional<CylinderValues> FindOtherSide(const CloudDetection& run, std::span
   CylinderValues other = cylinder;
   other.radius += GetMedian(heights);
   const double nbBeside = static_cast<double>(beside.size());
-  std::erase_if(beside, [&](const VRKMathPoint& p) { return GetDistance(other, p) > tolerance; });
+  std::erase_if(beside, [&](const VRKMathPoint& p) { return GetDistance(other, p) > kNear * tolerance; });
   if (static_cast<double>(beside.size()) < kFewest * nbBeside || !ReachesTowardsAxis(run, beside, other) ||
       AreRatherOfFlatFaces(beside, other))
     return std::nullopt;
