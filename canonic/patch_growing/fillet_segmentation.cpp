@@ -44,7 +44,7 @@ bool IsAboveNoise(const Fillet& fillet, double noise) {
 // Over the whole round and the faces beside it, many vertices at a time.
 Fillet GrowOnScan(const VRKIPolyMesh& mesh, int seed, double noise) {
   ExpansionSettings settings;
-  settings.scan.emplace().tolerance = kTolerancePerDeviation * noise;
+  settings.scan = ExpansionSettings::Scan{.tolerance = kTolerancePerDeviation * noise};
   const auto region = ExpandFillet(mesh, seed, settings);
   if (!region) return {};
   const auto [smallest, largest] = std::ranges::minmax(GetRadii(region->sections));
