@@ -21,8 +21,6 @@ VRKPolyPlanePatch& VRKPolyPlaneSeedFinder::FindPlaneFromFacet(int facet) {
   VRKPolyPlanePatch& seed = m_Segments.AddPlanePatch();
   m_Segments.AddElementToPatch(facet, seed.GetId());
   Grow(seed);
-  const VRKMathPlane frame = GetFrame(seed);
-  seed._Form = PlaneValues{frame.GetOrigin(), frame.GetNormal()};
   return seed;
 }
 
@@ -32,26 +30,28 @@ void VRKPolyPlaneSeedFinder::SetOutlines(int firstSeed) {
   });
 }
 
+// It faces as most of its area does: the first triangle may be one that is folded over.
 void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
-  const VRKMathVector normal = m_Normals[seed.GetFirstElement()];
-  const VRKRawCollint found = VRKWalkTriangles(m_Surface, {seed.GetFirstElement()}, [&](int next) {
+  const int first = seed.GetFirstElement();
+  const VRKMathVector ofFirst = m_Normals[first];
+  const VRKRawCollint found = VRKWalkTriangles(m_Surface, {first}, [&](int next) {
     return m_Segments.IsElementAvailable(next) &&
-           FoldedAngle(m_Normals[next], normal) < m_Tolerances._AlignExact;
+           FoldedAngle(m_Normals[next], ofFirst) < m_Tolerances._AlignExact;
   });
+  VRKMathVector sum;       // as if all faced like the first
+  double facingAlike = 0;  // area, less that which faces the other way
   for (const int facet : found) {
     m_Segments.AddElementToPatch(facet, seed.GetId());
     double area = 0;
-    VRKFacetNormal(m_Surface.GetTrianglePositions(facet), &area);
+    const VRKMathVector normal = VRKFacetNormal(m_Surface.GetTrianglePositions(facet), &area);
+    const double side = Dot(normal, ofFirst) < 0 ? -area : area;
+    sum += side * normal;
+    facingAlike += side;
     seed._Area += area;
   }
-}
-
-VRKMathPlane VRKPolyPlaneSeedFinder::GetFrame(const VRKPolyPlanePatch& seed) const {
-  const int first = seed.GetFirstElement();
-  const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(first);
-  const VRKMathPoint centre = VRKFacetCentroid(p);
-  const bool isSliver = VRKFacetNormal(p) == VRKMathVector{};
-  return isSliver ? VRKMathPlane(centre, m_Normals[first]) : VRKMathPlane(centre, p[1] - p[0], p[2] - p[0]);
+  const VRKMathVector normal = sum.SquareNorm() > 0 ? sum.Normalized() : ofFirst;
+  seed._Form = PlaneValues{VRKFacetCentroid(m_Surface.GetTrianglePositions(first)),
+                           VRKMostFacesAgainst(facingAlike, seed._Area) ? -normal : normal};
 }
 
 // The border itself when it is a single triangle or quadrangle, else its convex hull.
@@ -69,7 +69,8 @@ void VRKPolyPlaneSeedFinder::SetOutline(VRKPolyPlanePatch& seed) const {
     // Where two bodies touch, a triangle of each lies in one place: the seed has no border of its own.
     VRKRawCollint vertices = contour.GetAllContourVertices();
     if (vertices.Size() == 0) vertices = GetVerticesOfFacets(m_Surface, seed.GetElements());
-    const VRKMathPlane frame = GetFrame(seed);
+    const auto& plane = std::get<PlaneValues>(seed._Form);
+    const VRKMathPlane frame(plane.origin, plane.normal);
     std::vector<VRKMathPoint2D> positions(static_cast<std::size_t>(vertices.Size()));
     for (std::size_t i = 0; i < positions.size(); ++i)
       frame.Project(m_Surface.GetVertexPosition(vertices[static_cast<int>(i) + 1]), positions[i].x,

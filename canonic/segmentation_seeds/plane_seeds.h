@@ -1,6 +1,5 @@
 #pragma once
 
-#include "math/plane.h"
 #include "segments/patch_finder.h"
 
 // Covers a surface with seed planes: connected triangles whose normals agree with that of the first one to
@@ -17,7 +16,6 @@ class VRKPolyPlaneSeedFinder : public VRKPolyPatchFinder {
 
  private:
   void Grow(VRKPolyPlanePatch& seed);
-  VRKMathPlane GetFrame(const VRKPolyPlanePatch& seed) const;  // of its first triangle
   void SetOutline(VRKPolyPlanePatch& seed) const;
   void RemoveStraightVertices(VRKRawCollint& loop) const;
 

@@ -25,6 +25,13 @@ inline VRKMathVector VRKFacetNormal(const std::array<VRKMathPoint, 3>& p, double
   return VRKFacetHasArea(p) ? product.Normalized() : VRKMathVector{};
 }
 
+// Whether triangles face against the first of them by most of their area, given the area that faces like it
+// less the rest. Where both halves are as large, the first one decides and not the rounding of corners.
+inline bool VRKMostFacesAgainst(double facingAlike, double area) {
+  constexpr double kAsLarge = 1e-3;  // of the area
+  return facingAlike < -kAsLarge * area;
+}
+
 inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {
   return p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
 }

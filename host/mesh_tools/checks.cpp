@@ -50,12 +50,13 @@ HRESULT VRKPolyMeshConsistentOrientationChecker::MakeConsistent(VRKIPolyMesh& me
     if (turns[start] != Unknown) continue;
     turns[start] = Kept;
     queue.assign(1, start);
-    double kept = 0;  // area, less that which turns
+    double kept = 0, whole = 0;  // area; the former less that which turns
     for (std::size_t i = 0; i < queue.size(); ++i) {
       const int t = queue[i];
       double area = 0;
       VRKFacetNormal(mesh.GetTrianglePositions(t), &area);
       kept += turns[t] == Kept ? area : -area;
+      whole += area;
       for (int k = 0; k < 3; ++k) {
         const int neighbour = OnlyNeighbour(mesh, t, k);
         if (neighbour == 0) continue;
@@ -69,7 +70,7 @@ HRESULT VRKPolyMeshConsistentOrientationChecker::MakeConsistent(VRKIPolyMesh& me
         }
       }
     }
-    if (kept < 0)
+    if (VRKMostFacesAgainst(kept, whole))
       for (const int t : queue) turns[t] = turns[t] == Kept ? Turned : Kept;
   }
   for (std::size_t t = 1; t < turns.size(); ++t)

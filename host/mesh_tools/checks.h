@@ -14,8 +14,8 @@ struct VRK_EXPORT VRKPolyMeshConsistentOrientationChecker {
   // 0 = neighbours run along their common edge in opposite directions; edges with exactly two triangles
   // count.
   static int Check(const VRKIPolyMesh& mesh);
-  // Turns triangles so that each connected part runs like most of its area. E_FAIL when that cannot be (a
-  // one-sided surface).
+  // Turns triangles so that each connected part runs like most of its area, or like its lowest triangle where
+  // halves were mirrored. E_FAIL when that cannot be (a one-sided surface).
   static HRESULT MakeConsistent(VRKIPolyMesh& mesh);
 };
 

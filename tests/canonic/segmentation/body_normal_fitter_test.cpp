@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "support/shapes.h"
 
 namespace {
@@ -36,6 +38,25 @@ TEST(BodyNormalFitter, GivesEachSideOfABoxItsExactNormal) {
       }
     }
   }
+}
+
+// Reduced meshes have such triangles. Here they come first, and a whole side must not follow them.
+TEST(BodyNormalFitter, TurnsNoFaceWithATriangleThatIsFoldedOver) {
+  support::Shape box = support::Box(10, 20, 30, 3);
+  const auto isInside = [](const VRKMathPoint& p) {
+    return p.z == 30 && p.x > 0 && p.x < 5 && p.y > 0 && p.y < 10;
+  };
+  std::ranges::find_if(box.points, isInside)->x += 5;  // over the vertex beside it
+  const auto isFolded = [&](const std::array<int, 3>& t) {
+    const VRKMathPoint &a = box.points[t[0] - 1], &b = box.points[t[1] - 1], &c = box.points[t[2] - 1];
+    return a.z == 30 && b.z == 30 && c.z == 30 && Cross(b - a, c - a).z < 0;
+  };
+  ASSERT_FALSE(std::ranges::partition(box.triangles, isFolded).begin() == box.triangles.begin());
+  const VRKPolyBody fitted = VRKPolyBodyNormalFitter().Run(MakeBody(support::MakeMesh(box)));
+  ASSERT_EQ(fitted.faces.size(), 6u);
+  for (const VRKPolyFace& face : fitted.faces)
+    EXPECT_GT(Dot(face.surface->GetNormal(1), face.surface->GetVertexPosition(1) - VRKMathPoint{5, 10, 15}),
+              0);
 }
 
 TEST(BodyNormalFitter, GathersSmallRegionsInOneFace) {

@@ -120,6 +120,17 @@ TEST(Checks, FindDefectsAndTurnTrianglesRound) {
   EXPECT_EQ(VRKPolyMeshConsistentOrientationChecker::Check(*mesh), 0);
   EXPECT_GT(support::EnclosedVolume(support::GetTriangles(*mesh)), 0);  // as most of them faced
 
+  // Where a half was mirrored, both are as large: the lowest triangle decides, in every pose.
+  const support::Shape half = support::Torus(30, 8, 24, 24, support::kFullTurn / 2);
+  support::Shape mirrored = half;
+  for (VRKMathPoint& p : mirrored.points) p.y = -p.y;
+  const support::Shape ring = support::Welded(support::Joined(half, mirrored));
+  for (int pose = 0; pose < 20; ++pose) {
+    const auto turned = MakeMesh(support::Moved(support::Turned(ring, {1, 2, 3}, pose), {2.0 * pose, 0, 7}));
+    EXPECT_EQ(VRKPolyMeshConsistentOrientationChecker::MakeConsistent(*turned), S_OK);
+    EXPECT_GT(support::EnclosedVolume(support::GetTriangles(*turned)), 0);
+  }
+
   // A Möbius strip has one side.
   std::vector<VRKMathPoint> points;
   std::vector<std::array<int, 3>> triangles;
