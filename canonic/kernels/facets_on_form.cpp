@@ -53,6 +53,18 @@ class Turns {
   std::vector<double> m_Turns;
 };
 
+// Of directions round the axis of a form, radians.
+class TurnRoundAxis {
+ public:
+  explicit TurnRoundAxis(const CanonicForm& form) : m_Across(GetPoint(form), GetAxis(form)) {}
+  double operator()(const VRKMathVector& v) const {
+    return std::atan2(Dot(v, m_Across.GetSecondDirection()), Dot(v, m_Across.GetFirstDirection()));
+  }
+
+ private:
+  const VRKMathPlane m_Across;
+};
+
 // Degrees between a triangle's normal and the form's at a corner. Those of a flat cone hardly differ from its
 // axis, whatever side they are on: there the turn round it tells.
 double GetLean(const CanonicForm& form, const VRKMathVector& normal, const VRKMathPoint& corner) {
@@ -126,15 +138,21 @@ bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangle
       normals, [&](const VRKMathVector& n) { return std::min(getLean(n, first), getLean(n, last)) > apart; });
 }
 
+bool StandOnFourLines(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return true;
+  const TurnRoundAxis getTurn(form);
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points)
+    if (!IsAtTip(form, p)) turns.push_back(getTurn(p - GetPoint(form)));
+  return Turns(std::move(turns)).CountApart() >= 4;
+}
+
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
   constexpr int kDirections = 3, kLines = 4;
   constexpr double kAsMuch = 1.1;
   if (IsNothing(form) || Is<PlaneValues>(form)) return true;
   if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return FaceThreeDirections(mesh, triangles);
-  const VRKMathPlane across(GetPoint(form), GetAxis(form));
-  const auto getTurn = [&](const VRKMathVector& v) {
-    return std::atan2(Dot(v, across.GetSecondDirection()), Dot(v, across.GetFirstDirection()));
-  };
+  const TurnRoundAxis getTurn(form);
   std::vector<double> ofNormals, ofCorners;
   for (const int t : triangles) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);

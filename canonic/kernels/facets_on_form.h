@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <vector>
 
 #include "kernels/canonic_form.h"
@@ -22,6 +23,10 @@ bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 
 // More than two flat faces do; what noise and slivers turn does not count.
 bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
+
+// Whether points that lie on a cylinder or cone show it: through any three parallel lines goes a cylinder,
+// and a cone through any that meet. True for other forms.
+bool StandOnFourLines(const CanonicForm& form, std::span<const VRKMathPoint> points);
 
 // Whether triangles on a cylinder or cone are round, and no fold between two flat faces: the three parallel
 // edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three

@@ -2,6 +2,7 @@
 
 #include "kernels/exactness.h"
 #include "kernels/facet_limits.h"
+#include "kernels/form_judge.h"
 #include "kernels/whole_facet_fit.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
@@ -30,6 +31,13 @@ VRKRawCollint FindFacetsBeside(const SegmentationRun& run, const VRKPolyGeometri
   return joining;
 }
 
+// The nearer half of the corners may all stand on one edge, and the form through these has nothing to do with
+// the others.
+bool IsFarOff(const CanonicForm& form, const CanonicForm& former, std::span<const VRKMathPoint> corners) {
+  constexpr double kMuchFarther = 4;  // times
+  return std::sqrt(GetMeanSquare(form, corners)) > kMuchFarther * std::sqrt(GetMeanSquare(former, corners));
+}
+
 bool TakeCutFacets(SegmentationRun& run, int id, double coordinateError) {
   constexpr int kMostRounds = 10;
   bool hasTaken = false;
@@ -40,7 +48,7 @@ bool TakeCutFacets(SegmentationRun& run, int id, double coordinateError) {
     const std::vector<VRKMathPoint> corners = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, own));
     const double rounding = std::max(coordinateError, kExact * EstimateDiagonalOfPatch(run, *patch));
     const auto form = FitToWholeFacets(GetTrueForm(patch->_Form), corners, rounding, FitAnew);
-    if (!form) break;
+    if (!form || IsFarOff(*form, patch->_Form, corners)) break;
     FacetLimits limits(run.mesh, *form, rounding);
     for (const int facet : own) limits.Learn(facet);
     const VRKRawCollint joining = FindFacetsBeside(run, *patch, limits);

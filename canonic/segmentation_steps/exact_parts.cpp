@@ -1,6 +1,7 @@
 #include "kernels/axis_across.h"
 #include "kernels/exactness.h"
 #include "kernels/facet_limits.h"
+#include "kernels/facets_on_form.h"
 #include "mesh_tools/triangle_walk.h"
 #include "recognition/face_recognition.h"
 #include "segmentation_steps/patch_type.h"
@@ -64,7 +65,7 @@ class PartFinder {
   std::optional<CanonicForm> Fit(const VRKRawCollint& facets, double largest) const {
     const auto points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets));
     const auto isNear = [&](const std::optional<CanonicForm>& form) {
-      return form && GetLargestDistance(*form, points) <= largest;
+      return form && GetLargestDistance(*form, points) <= largest && StandOnFourLines(*form, points);
     };
     std::optional<CanonicForm> form = FitAnew(m_Form, points);
     if (isNear(form)) return form;

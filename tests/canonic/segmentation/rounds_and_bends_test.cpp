@@ -480,4 +480,44 @@ TEST(RefinedForms, KeepAnIrregularBendWhole) {
   }
 }
 
+// New vertices between the ends of a side, on the triangles of both of its sides.
+void DivideSide(support::Shape& shape, int from, int to, int parts) {
+  std::vector<int> along{from};
+  for (int i = 1; i < parts; ++i) {
+    shape.points.push_back(
+        Lerp(shape.points[from - 1], shape.points[to - 1], static_cast<double>(i) / parts));
+    along.push_back(static_cast<int>(shape.points.size()));
+  }
+  along.push_back(to);
+  for (std::size_t t = 0, count = shape.triangles.size(); t < count; ++t)
+    for (int k = 0; k < 3; ++k) {
+      const std::array<int, 3> old = shape.triangles[t];
+      const int a = old[k], b = old[(k + 1) % 3], tip = old[(k + 2) % 3];
+      if (std::minmax(a, b) != std::minmax(from, to)) continue;
+      if (a == to) std::ranges::reverse(along);
+      shape.triangles[t] = {along[0], along[1], tip};
+      for (std::size_t i = 1; i + 1 < along.size(); ++i)
+        shape.triangles.push_back({along[i], along[i + 1], tip});
+      if (a == to) std::ranges::reverse(along);
+      break;
+    }
+}
+
+// As where a constructive modeller has led the corners of a bore beside it to the end of a round: most of the
+// round's corners stand in one line there, and any three rows lie on some cylinder.
+TEST(RefinedForms, KeepRoundsThatEndInADividedSide) {
+  constexpr double kRadius = 3, kHeight = 20;
+  for (const int strips : {5, 8})
+    for (const int parts : {15, 25})
+      for (std::uint32_t draw = 1; draw <= 8; ++draw) {
+        SCOPED_TRACE(testing::Message() << strips << ' ' << parts << ' ' << draw);
+        support::Shape block = support::RoundedLBlock(kRadius, strips, kHeight, 1);
+        DivideSide(block, 1, static_cast<int>(block.points.size()) / 2 + 1, parts);
+        const Segmented found(support::WithNoise(support::Turned(block, {1, 2, 3}, 0.7), 2e-5, draw));
+        EXPECT_EQ(found.Get(Form::Plane).count, 8);
+        ASSERT_EQ(found.Get(Form::Cylinder).count, 1);
+        EXPECT_NEAR(found.Get(Form::Cylinder).radii[0], kRadius, 0.01 * kRadius);
+      }
+}
+
 }  // namespace
