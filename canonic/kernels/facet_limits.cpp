@@ -40,11 +40,17 @@ void FacetLimits::Learn(int triangle) {
   if (GetTilt(corners) > kClear) return;
   Lean largest = m_Lean;
   bool isOn = false;
-  for (const VRKMathPoint& p : corners) {
-    if (!IsOnForm(p)) continue;
+  const auto learnAt = [&](const VRKMathPoint& p) {
     const Lean lean = GetLean(corners, p);
     largest = {std::max(largest.along, lean.along), std::max(largest.round, lean.round)};
     isOn = true;
+  };
+  for (int k = 0; k < 3; ++k) {
+    const VRKMathPoint &p = corners[k], &next = corners[(k + 1) % 3];
+    if (!IsOnForm(p)) continue;
+    learnAt(p);
+    // A cut may leave a corner anywhere on a side, and there facets of cones lean along the axis, too.
+    if (Is<TruncatedCone>(m_Form) && IsOnForm(next)) learnAt(Lerp(p, next, 0.5));
   }
   const auto [lowest, highest] = GetHeights(corners);
   // Only round the inner half of a torus do facets stand out of their form.

@@ -1,7 +1,9 @@
 #include "patch_growing/cut_facets.h"
 
+#include "kernels/exactness.h"
 #include "kernels/facet_limits.h"
 #include "kernels/whole_facet_fit.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
@@ -26,33 +28,41 @@ std::optional<CanonicForm> RefitToCornersOnForm(const ExpansionRun& run, const C
   return Refit(run, form, corners);
 }
 
-constexpr double kSmooth = 30;  // degrees, from one facet to the next
+constexpr double kFlat = 0.5, kSmooth = 30;  // degrees, from one facet to the next
+
+bool IsNextFacet(ExpansionRun& run, int t, const VRKMathVector& normal) {
+  const double turn = GetShape(run, t).normal.AngleTo(normal);
+  return turn > kFlat && turn < kSmooth;
+}
 
 // At a cut no other facet of the face begins.
 bool HasCutCorner(ExpansionRun& run, int triangle) {
-  constexpr double kFlat = 0.5;  // degrees
   const VRKMathVector normal = GetShape(run, triangle).normal;
   return std::ranges::any_of(run._Mesh.GetTriangle(triangle), [&](int corner) {
-    return std::ranges::none_of(run._Mesh.GetFacetNeighborsOfVertex(corner), [&](int t) {
-      const double turn = GetShape(run, t).normal.AngleTo(normal);
-      return turn > kFlat && turn < kSmooth;
-    });
+    return std::ranges::none_of(run._Mesh.GetFacetNeighborsOfVertex(corner),
+                                [&](int t) { return IsNextFacet(run, t, normal); });
   });
 }
 
-}  // namespace
-
-std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch) {
-  if (run.IsNoisy() || IsExact(run, patch)) return std::nullopt;
-  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
-  const auto form = FitToWholeFacets(patch.form, GetVertexPositions(run, triangles),
-                                     GetRounding(run, triangles), std::bind_front(Refit, std::cref(run)));
-  return form ? std::optional(FormRegion{patch.triangles, *form}) : std::nullopt;
+// Those at which so many facets of a face meet as at its own corners: two on the lines of a cylinder or cone,
+// three on a ball. A cut leaves its corners on one facet, and on the sides between two.
+std::vector<VRKMathPoint> GetCornersBetweenFacets(ExpansionRun& run, const FormRegion& face) {
+  const std::size_t fewest = Is<SphereValues>(face.form) ? 3 : 2;
+  std::vector<VRKMathPoint> corners;
+  for (const int vertex : GetVerticesOfFacets(run._Mesh, face.triangles.GetNumbers())) {
+    std::vector<VRKMathVector> facets;  // their normals
+    for (const int t : run._Mesh.GetFacetNeighborsOfVertex(vertex))
+      if (face.triangles.Contains(t) &&
+          std::ranges::all_of(facets, [&](const VRKMathVector& n) { return IsNextFacet(run, t, n); }))
+        facets.push_back(GetShape(run, t).normal);
+    if (facets.size() >= fewest) corners.push_back(run._Mesh.GetVertexPosition(vertex));
+  }
+  return corners;
 }
 
-FormRegion TakeCutFacets(ExpansionRun& run, FormRegion region) {
+// The region with all facets of its form, whole or cut.
+FormRegion SpreadOverFacets(const ExpansionRun& run, FormRegion region) {
   constexpr int kMostRounds = 20;
-  if (run.IsNoisy() || run.HasBand() || !IsExact(run, region)) return region;
   for (int round = 0; round < kMostRounds; ++round) {
     const double rounding = GetRounding(run, region.triangles.GetNumbers());
     const VRKRawCollint facets = GetFacets(run, region, rounding);
@@ -63,6 +73,23 @@ FormRegion TakeCutFacets(ExpansionRun& run, FormRegion region) {
     region.form = *form;
   }
   return region;
+}
+
+}  // namespace
+
+std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch, WholeFacets whole) {
+  if (run.IsNoisy() || IsExact(run, patch)) return std::nullopt;
+  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+  const std::vector<VRKMathPoint> corners =
+      whole == WholeFacets::Most ? GetVertexPositions(run, triangles) : GetCornersBetweenFacets(run, patch);
+  if (corners.size() < kEnoughVertices) return std::nullopt;
+  const auto form = FitToWholeFacets(patch.form, corners, GetRounding(run, triangles),
+                                     std::bind_front(Refit, std::cref(run)));
+  return form ? std::optional(SpreadOverFacets(run, {patch.triangles, *form})) : std::nullopt;
+}
+
+FormRegion TakeCutFacets(ExpansionRun& run, const FormRegion& region) {
+  return run.IsNoisy() || run.HasBand() || !IsExact(run, region) ? region : SpreadOverFacets(run, region);
 }
 
 int FindWholeFacet(ExpansionRun& run) {

@@ -1,10 +1,12 @@
 #include "patch_growing/expansion.h"
 
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_check.h"
 #include "patch_growing/corner_errors.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
 #include "patch_growing/fillet_region.h"
+#include "patch_growing/form_checks.h"
 #include "patch_growing/imposed_values.h"
 #include "patch_growing/part_expansion.h"
 #include "patch_growing/region_tools.h"
@@ -73,13 +75,40 @@ void ExpansionRun::Impose() {
 
 namespace {
 
-// First regions may have run across deactivated triangles to what lies beyond, and cleaning may have cut off
-// pieces.
-VRKRawCollint KeepActivePiece(const ExpansionRun& run, const VRKRawCollint& triangles) {
-  VRKRawCollint active;
-  for (const int t : triangles)
-    if (!run.IsDeactivated(t)) active.Append(t);
-  return KeepPieceOfSeed(run, active, run._SeedTriangle);
+// What the seed reaches over the patch and over bridges beside it. First regions may have run across
+// deactivated triangles to what lies beyond, and cleaning may have cut off pieces.
+template <class IsBridge>
+VRKRawCollint KeepConnected(const ExpansionRun& run, const VRKRawCollint& patch, IsBridge&& isBridge) {
+  const VRKNumberSet own(patch);
+  if (!own.Contains(run._SeedTriangle) || run.IsDeactivated(run._SeedTriangle)) return {};
+  const VRKNumberSet reached(VRKWalkTriangles(run._Mesh, {run._SeedTriangle}, [&](int t) {
+    return !run.IsDeactivated(t) && (own.Contains(t) || isBridge(t));
+  }));
+  VRKRawCollint kept;
+  for (const int t : patch)
+    if (reached.Contains(t)) kept.Append(t);
+  return kept;
+}
+
+VRKRawCollint KeepPiece(const ExpansionRun& run, const VRKRawCollint& patch) {
+  return KeepConnected(run, patch, [](int) { return false; });
+}
+
+// On a part that was reduced or cut, a few triangles are too far off the form for the patch. They part no
+// faces as long as their corners stand little out of the form, and nothing of them lies much deeper inside
+// than the patch's own triangles do. A flat between two rounds does.
+VRKRawCollint KeepPieces(const ExpansionRun& run, const FormRegion& patch) {
+  constexpr double kFartherOut = 4, kDeeper = 2;  // times
+  const double highest = kFartherOut * GetLargestVertexDistance(run, patch),
+               deepest = kDeeper * GetLargestCentreDistance(run, patch);
+  return KeepConnected(run, patch.triangles.GetNumbers(), [&](int t) {
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    return std::abs(GetHeight(patch.form, VRKFacetCentroid(corners))) <= deepest &&
+           std::ranges::all_of(corners, [&](const VRKMathPoint& p) {
+             const double height = GetHeight(patch.form, p);
+             return height <= highest && height >= -std::max(highest, deepest);
+           });
+  });
 }
 
 void ReportDeactivated(const ExpansionSettings& settings) {
@@ -99,7 +128,8 @@ std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, i
   ExpansionRun run(surface, type, seed, settings);
   const auto region = run.IsOfScan() ? ExpandOnScan(run) : ExpandOnPart(run);
   if (!region) return std::nullopt;
-  Expansion patch{KeepActivePiece(run, region->triangles.GetNumbers()), region->form};
+  Expansion patch{run.IsOfScan() ? KeepPiece(run, region->triangles.GetNumbers()) : KeepPieces(run, *region),
+                  region->form};
   MoveToImposedPoint(surface, settings, patch);
   return patch.triangles.Locate(seed) != 0 ? std::optional(patch) : std::nullopt;
 }
@@ -117,6 +147,6 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   if (GetLargestTurn(*fillet) > kMostOfTurn || fillet->radius > run._ModelDiagonal / 2 ||
       GetBorderTriangles(run, NumberSet(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
     return std::nullopt;
-  fillet->triangles = KeepActivePiece(run, fillet->triangles);
+  fillet->triangles = KeepPiece(run, fillet->triangles);
   return fillet->triangles.Size() >= FilletRegion::kFewestTriangles ? fillet : std::nullopt;
 }

@@ -315,12 +315,13 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run) {
   Attempts attempts = GrowCanonicForm(run);
   const auto grown = attempts.GetBest();
   auto patch = check(grown);
-  if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown));
+  if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown, WholeFacets::Most));
   // Tori are so many that one would always be found then.
   if (patch || run.IsNoisy() || run._Type == VRKPolyGeometricForm::Torus) return patch;
   // The largest patch may have reached into what is tangent to it.
   const auto face = run._CornerError == 0 ? FindExactFace(run) : std::nullopt;
   if (face && IsAnswer(run, *face)) patch = check(face);
+  if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown, WholeFacets::Few));
   if (patch) return patch;
   const auto& inexact = attempts.GetNearlyExact();
   return inexact && IsAnswerWithItsError(run, *inexact) ? inexact : std::nullopt;

@@ -513,6 +513,62 @@ TEST(DetectPatch, FindsFacetsThatWereCut) {
   }
 }
 
+// The sides of a taper's facets stand on it, and their middles lean another way along the axis.
+TEST(DetectPatch, FindsATaperWithTwoFlats) {
+  const std::vector<VRKMathPoint2D> profile{{0, 0}, {20, 0}, {12, 25}, {0, 25}};
+  for (const int around : {24, 32}) {
+    const Shape taper =
+        support::CutOff(support::CutOff(support::Revolved(profile, false, around), {13, 0, 12}, {1, 0.1, 0}),
+                        {-13, 0, 12}, {-1, 0.2, 0});
+    const auto mesh = support::MakeMesh(taper);
+    VRKRawCollint facets;
+    for (const int t : mesh->GetTriangleIterator())
+      if (const double z = VRKFacetNormal(mesh->GetTrianglePositions(t)).z; z > 0.1 && z < 0.9)
+        facets.Append(t);
+    VRKPolyDetectPatch detection;
+    for (int i = 1; i <= facets.Size(); i += facets.Size() / 6)
+      EXPECT_GE(Click(detection, Form::Cone, facets[i], *mesh).triangles.Size(), 0.95 * facets.Size())
+          << around << ' ' << facets[i];
+  }
+}
+
+// Most corners lie inside it, on the circles of the six cuts.
+TEST(DetectPatch, FindsABallThatWasCutToACube) {
+  Shape ball = support::Turned(support::LatitudeSphere(10, 24, 12), {1, 2, 3}, 0.7);
+  for (const double side : {-1, 1})
+    for (const VRKMathVector& axis : {VRKMathVector{1, 0, 0}, {0, 1, 0}, {0, 0, 1}})
+      ball = support::CutOff(ball, VRKMathPoint{} + 8 * side * axis, side * axis);
+  const auto mesh = support::MakeMesh(ball);
+  VRKPolyDetectPatch detection;
+  for (int corner = 0; corner < 8; ++corner) {
+    const VRKMathVector out{corner & 1 ? 1.0 : -1.0, corner & 2 ? 1.0 : -1.0, corner & 4 ? 1.0 : -1.0};
+    int seed = 1;
+    for (const int t : mesh->GetTriangleIterator())
+      if (Dot(VRKFacetNormal(mesh->GetTrianglePositions(t)) -
+                  VRKFacetNormal(mesh->GetTrianglePositions(seed)),
+              out) > 0)
+        seed = t;
+    VRKMathPoint centre;
+    double radius = 0;
+    Click(detection, Form::Sphere, seed, *mesh).form.GetSphereParameters(centre, radius);
+    EXPECT_NEAR(radius, 10, 1e-4) << corner;
+  }
+}
+
+// A simplifier moves some corners of two lines by more than the others.
+TEST(DetectPatch, KeepsATaperWholeBesideInexactLines) {
+  for (const int along : {1, 2, 3}) {
+    Shape taper = support::WithNoise(support::Cone(20, 12, 15, 48, along), 0.002, 1);
+    for (VRKMathPoint& p : taper.points)
+      if (std::abs(p.x) < 0.01) p.y *= 1 + 0.01 / 15;
+    const auto mesh = support::MakeMesh(taper);
+    VRKPolyDetectPatch detection;
+    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += mesh->GetNbTriangles() / 6)
+      EXPECT_GT(Click(detection, Form::Cone, seed, *mesh).triangles.Size(), 0.85 * mesh->GetNbTriangles())
+          << along << ' ' << seed;
+  }
+}
+
 // A cylinder through all corners leans inwards then, and other forms lie nearer.
 TEST(DetectPatch, FindsFacetsThatWereCutAtBothEnds) {
   const auto sharpen = [](const Shape& shape) { return support::Sharpened(shape, 8, 0.3, 17); };
