@@ -86,6 +86,13 @@ class NearestForm {
     m_State._Form.emplace();
   }
   bool IsFound() const { return !IsNothing(m_Form); }
+  // The sag of triangles that are coarse along a narrow round is larger than the round itself: within it the
+  // corners lie on balls and rings of many metres.
+  bool IsSure() const {
+    constexpr double kMostOfWidth = 0.2;
+    return IsFound() &&
+           (m_State._SagIsSet || m_State._TolOnVerticesIsSet || m_Error <= kMostOfWidth * m_State._Width);
+  }
   bool IsExact() const { return m_Error < kRounded * m_State._BoxDiagonal; }
   void Publish() const {
     if (IsFound()) m_State._Form = m_Form;
@@ -163,7 +170,8 @@ void DetectForms(FaceRecognition& state) {
     if (on[detector.form]) nearest.Try(detector);
     if (nearest.IsExact()) break;
   }
+  if (!nearest.IsSure()) DetectBySections(state, on);
+  if (state._IsFillet || !IsNothing(*state._Form)) return;
   nearest.Publish();
   if (on[Recogniser::Plane]) PreferPlane(state);
-  if (!nearest.IsFound()) DetectBySections(state, on);
 }

@@ -99,8 +99,13 @@ void FindBorders(FaceRecognition& state) {
   constexpr double kShortestBorder = 0.25;  // of the longest one
   state._Holes = VRKPolyGetHolesOper::Run(*state._Mesh);
   state._NbBorders = static_cast<int>(state._Holes.size());
-  double longest = 0;
-  for (const VRKRawCollint& hole : state._Holes) longest = std::max(longest, GetLength(state, hole));
+  double longest = 0, sum = 0;
+  for (const VRKRawCollint& hole : state._Holes) {
+    const double length = GetLength(state, hole);
+    longest = std::max(longest, length);
+    sum += length;
+  }
+  state._Width = sum > 0 ? 2 * state._Area / sum : VRKMathInfinite;
   state._Borders.clear();
   for (const VRKRawCollint& hole : state._Holes)
     if (GetLength(state, hole) >= kShortestBorder * longest) state._Borders.push_back(hole);
@@ -146,9 +151,8 @@ bool ReadFace(FaceRecognition& state) {
     return false;
   }
   state._BoxDiagonal = state._Mesh->GetBoundingBox().GetDiagonal();
-  double area = 0;
-  VRKPolyP2D_UtilKTW(state._Mesh).ComputeArea(area);
-  state._Size = GetFaceSize(state._BoxDiagonal, area);
+  VRKPolyP2D_UtilKTW(state._Mesh).ComputeArea(state._Area);
+  state._Size = GetFaceSize(state._BoxDiagonal, state._Area);
   state._Tolerances._Exact = ScaleLimit(state, VRKPolyCanonicTolerances()._Exact);
   state._Tolerances.SetToleranceSag(static_cast<float>(state._TolSag));
   state._Tolerances.SetToleranceAlign(static_cast<float>(state._TolAlign));

@@ -60,11 +60,13 @@ struct FaceRecognition {
   std::vector<double>
       _TriangleMedians;  // largest squared distance from a corner to the opposite side's middle
   double _BoxDiagonal = 0;
+  double _Area = 0;
   double _Size = 0;                           // that its limits go by, see GetFaceSize
   std::vector<VRKMathPoint> _FilteredPoints;  // "set A": vertices kept by the filter of aligned points
   std::optional<FitPoints> _FitPoints;  // the same, or the point set, prepared for the fits; none before that
   std::vector<VRKMathPoint> _FilteredCenters;  // "set B": centres of the triangles
   int _NbBorders = 1;
+  double _Width = VRKMathInfinite;      // from border to border, on average
   std::vector<VRKRawCollint> _Holes;    // all borders, as vertices; the last entry of each repeats the first
   std::vector<VRKRawCollint> _Borders;  // the kept ones: at least a quarter as long as the longest
 

@@ -114,7 +114,8 @@ TEST(FaceFillet, RunsPastCorners) {
     double radius;
     int strips;
   } rims[] = {{40, 30, 4, 4, 1, 8},   {28, 14, 4, 12, 1, 4},    {84, 42, 12, 12, 2, 8},
-              {84, 42, 12, 12, 4, 4}, {210, 105, 30, 12, 4, 8}, {210, 105, 30, 12, 1, 16}};
+              {84, 42, 12, 12, 4, 4}, {210, 105, 30, 12, 4, 8}, {210, 105, 30, 12, 1, 16},
+              {60, 27, 9, 4, 0.6, 5}, {90, 40, 13, 4, 0.8, 8}};
   for (const auto& [length, width, cornerRadius, steps, radius, strips] : rims) {
     const auto mesh = support::MakeMesh(support::Turned(
         MakeRimOfRectangle(length, width, cornerRadius, steps, radius, strips), {1, 2, 3}, 0.7));
