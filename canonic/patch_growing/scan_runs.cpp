@@ -1,5 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/exactness.h"
+#include "kernels/height_remainders.h"
 #include "kernels/normal_errors.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/facet_sets.h"
@@ -249,14 +250,17 @@ std::optional<Expansion> GrowFromOneSeed(const PatchSettings& settings, int type
 }
 
 // Normals of a scan do not show an edge at which a face turns by a few degrees, distances do. So the plane is
-// fitted to the triangles nearest to the seed, which come first, and extended by distance from there.
+// fitted to the triangles nearest to the seed, which come first, and extended by distance from there. These
+// are too near to each other to show errors that are smooth over many triangles: the whole patch tells them,
+// as far as they are no bend. Gives the tolerance.
 double KeepCore(const PatchSettings& settings, const VRKIPolyMesh& mesh, NumberSet& patch,
                 PlaneValues& plane) {
   constexpr int kCore = 400;
+  const double noise = GetRoughness(GetCorners(mesh, patch.GetNumbers()), plane.normal);
   if (patch.GetSize() > kCore)
     patch = NumberSet(VRKRawCollint(std::vector<int>(patch.begin(), patch.begin() + kCore)));
   UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
-  return EstimateToleranceForPlane(mesh, plane, patch.GetNumbers());
+  return std::max(kTolerancePerDeviation * noise, EstimateToleranceForPlane(mesh, plane, patch.GetNumbers()));
 }
 
 void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, const VRKIPolyMesh& mesh,

@@ -22,9 +22,9 @@ inline double GetMaxRadius(const FaceRecognition& state) {
 }
 // How far the vertices of a flat face may be off its plane; the same holds for this limit.
 inline double GetFlatness(const FaceRecognition& state) {
-  const double exact =
-      state._AlignIsSet ? state._TolAlignExact : ScaleByDiagonal(state, state._TolAlignExact);
-  return std::min(0.001 * state._BoxDiagonal, exact);
+  return state._AlignIsSet
+             ? state._TolAlignExact
+             : std::min(0.001 * state._BoxDiagonal, ScaleByDiagonal(state, state._TolAlignExact));
 }
 
 // A form that suits the face is found in some 50 iterations; others may wander off for ever.

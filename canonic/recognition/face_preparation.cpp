@@ -1,6 +1,7 @@
 #include "VRKPolyKDTree.h"
 #include "VRKPolyP2D_UtilKTW.h"
 #include "kernels/default_sag.h"
+#include "kernels/height_remainders.h"
 #include "math/curved_facets.h"
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/holes.h"
@@ -141,6 +142,17 @@ double MeasureSag(const FaceRecognition& state) {
   return *std::max_element(sags.begin(), sags.end());
 }
 
+// Of a face that is flat or hardly bent, as the normals of its triangles tell; else 0. More than this share
+// of the diagonal is its shape.
+double MeasureNoise(const FaceRecognition& state) {
+  constexpr double kFlat = 0.95, kLargest = 0.003;
+  VRKMathVector sum;
+  for (const VRKMathVector& normal : state._TriangleNormals) sum += normal;
+  if (sum.Norm() < kFlat * static_cast<double>(state._TriangleNormals.size())) return 0;
+  const double noise = GetRoughness(state._Points, sum.Normalized());
+  return noise < kLargest * state._BoxDiagonal ? noise : 0;
+}
+
 }  // namespace
 
 bool ReadFace(FaceRecognition& state) {
@@ -175,6 +187,7 @@ bool PrepareFace(FaceRecognition& state) {
   FindBorders(state);
   FilterPoints(state);
   state._MeshSag = MeasureSag(state);
+  state._Noise = MeasureNoise(state);
   state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : state._MeshSag;
   if (!state._SagIsSet) state._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(*state._Mesh)));
   return true;

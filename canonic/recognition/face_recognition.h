@@ -83,6 +83,7 @@ struct FaceRecognition {
   double _TolCylinder = 0;  // of the cylinder detectors
   double _TolCheck = 0;     // of the result checks
   double _MeshSag = 0;      // how far the surface bulges out of the triangles
+  double _Noise = 0;        // standard deviation of the vertices of a nearly flat face, else 0
 
   // Fillet.
   bool _FilletFound = false;

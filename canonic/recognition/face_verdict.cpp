@@ -1,4 +1,5 @@
 #include "VRKPolySegm_Utilities.h"
+#include "kernels/normal_errors.h"
 #include "math/box.h"
 #include "recognition/face_candidates.h"
 
@@ -122,7 +123,7 @@ std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points) 
 }
 
 double GetPlaneTolerance(const FaceRecognition& state) {
-  const double tolerance = GetFlatness(state);
+  const double tolerance = std::max(GetFlatness(state), kTolerancePerDeviation * state._Noise);
   return state._TolOnVerticesIsSet ? std::max(tolerance, state._TolOnVertices) : tolerance;
 }
 

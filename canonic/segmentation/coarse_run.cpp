@@ -9,20 +9,10 @@
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/typical_edge.h"
 #include "system/parallel.h"
 
 namespace {
-
-double GetTypicalEdge(const VRKIPolyMesh& mesh) {
-  constexpr int kMostTriangles = 10'000;
-  std::vector<double> lengths;
-  for (int t = 1, step = 1 + mesh.GetMaxTriangleIndex() / kMostTriangles; t <= mesh.GetMaxTriangleIndex();
-       t += step) {
-    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
-    for (int k = 0; k < 3; ++k) lengths.push_back(p[k].DistanceTo(p[(k + 1) % 3]));
-  }
-  return GetMedian(std::move(lengths));
-}
 
 // Of the coarse mesh; 0 where the mesh itself is steady: its triangles are much larger than the noise. The
 // wider the cells, the less noise is left in their means: the ratio grows with the square of the width.

@@ -5,6 +5,7 @@
 std::optional<std::vector<int>> FindFacesOnMesh(SegmentationRun& run, const VRKIPolyMesh& mesh) {
   SegmentationOptions options = run.options;
   options.leastUnit = run.lengths.unit;
+  options.leastDeviation = run.lengths.smoothDeviation;
   options.isPartOfRun = true;
   SegmentationReport report;
   VRKPolyIntegerSetPartition partition;

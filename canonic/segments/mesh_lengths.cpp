@@ -5,6 +5,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/components.h"
 #include "segments/mesh_noise.h"
+#include "segments/smooth_noise.h"
 
 namespace {
 
@@ -45,7 +46,8 @@ Extent GetLargestBody(const VRKIPolySurface& mesh) {
 
 }  // namespace
 
-MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit) {
+MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit,
+                         double leastDeviation) {
   constexpr double kSmallest = 40;      // one Sag serves bodies from here to the usual size
   constexpr double kLeastNoise = 0.02;  // units
   constexpr double kCloseFit = 0.002;   // units: about the smallest limit
@@ -54,12 +56,14 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   areaOfBody = area;
   largeUnit = size / kUsualBody;
   deviation = MeasureNoise(mesh);
+  smoothDeviation = std::max(leastDeviation, MeasureSmoothNoise(mesh, deviation));
+  deviation = std::max(deviation, smoothDeviation);
   noise = deviation * GetLargestError(mesh.GetNbVertices());
   // More noise widens the limits themselves.
   const bool isSlight = noise < kLeastNoise * largeUnit;
   unit = std::min(largeUnit, isSlight ? std::max({1.0, leastUnit, noise / kCloseFit}) : 1.0);
   if (isSlight) slightDeviation = deviation;
-  if (isSlight || noise > kMostNoise * size) noise = deviation = 0;
+  if (isSlight || noise > kMostNoise * size) noise = deviation = smoothDeviation = 0;
   tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, unit)));
   exact = tolerances._Exact;
   tolerances._Exact = Widen(exact);

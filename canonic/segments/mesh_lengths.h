@@ -43,10 +43,13 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
 // grow, and the others until they cover a slight noise.
 struct MeshLengths {
   MeshLengths() = default;
-  // With the unit of another mesh of the same surface, whose noise this one may not show.
-  MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit = 0);
+  // With the unit and the smooth deviation of another mesh of the same surface, whose noise this one may not
+  // show.
+  MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit = 0,
+              double leastDeviation = 0);
 
   double deviation = 0;        // of the vertices from their surface, standard; 0 on clean meshes
+  double smoothDeviation = 0;  // the same where the errors are smooth over several triangles, else 0
   double noise = 0;            // the largest of all such errors
   double slightDeviation = 0;  // where all limits are larger than the noise, and both are 0: its own
   double unit = 1;             // such a millimetre, of small lengths

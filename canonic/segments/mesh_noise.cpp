@@ -1,12 +1,11 @@
 #include "segments/mesh_noise.h"
 
-#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
 
-#include "math/plane.h"
+#include "kernels/height_remainders.h"
 #include "mesh/facet_geometry.h"
 #include "system/parallel.h"
 
@@ -30,20 +29,12 @@ void AddRing(const VRKIPolySurface& mesh, Surroundings& around) {
   around.vertices.RemoveDuplicates();
 }
 
-// What a height function of the second degree, or up to the fourth, leaves of the vertices round one of them.
-// All 0 where they lie on one; each with the noise's deviation else.
-struct Remainders {
-  double bend = 0;  // how much the terms of the second degree matter; with noise alone, that of three values
-  std::vector<double> values;
-};
-
 // Cosines between the normals of triangles and their mean, below which they meet in an edge: of any surface,
 // and of one in triangles so coarse that its edges are as blunt as others bend.
 constexpr double kSharpEdge = 0.7, kBluntEdge = 0.97;
 
 // None at an edge. Beyond the second degree it takes two rings of vertices.
-Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, double edge) {
-  constexpr double kSingular = 1e-6;
+HeightRemainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, double edge) {
   Surroundings around{{vertex}, {}};
   AddRing(mesh, around);
   if (degree > 2) AddRing(mesh, around);
@@ -53,35 +44,9 @@ Remainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, do
   for (const VRKMathVector& normal : around.normals)
     if (!(Dot(normal, mean) >= edge)) return {};
 
-  const Eigen::Index nbTerms = (degree + 1) * (degree + 2) / 2, count = around.vertices.Size();
-  if (count <= nbTerms) return {};
-  const VRKMathPoint origin = mesh.GetVertexPosition(vertex);
-  const VRKMathPlane plane(origin, mean);
-  double size = 0;
-  for (const int other : around.vertices)
-    size = std::max(size, origin.DistanceTo(mesh.GetVertexPosition(other)));
-  std::vector<double> ofU(static_cast<std::size_t>(degree) + 1, 1), ofV = ofU;  // by power
-  Eigen::MatrixXd rows(count, nbTerms);
-  Eigen::VectorXd heights(count);
-  for (Eigen::Index i = 0; i < count; ++i) {
-    const VRKMathPoint p = mesh.GetVertexPosition(around.vertices[static_cast<int>(i) + 1]);
-    double u = 0, v = 0;
-    plane.Project(p, u, v);
-    heights[i] = plane.GetHeight(p);
-    for (int power = 1; power <= degree; ++power) {
-      ofU[power] = std::pow(u / size, power);
-      ofV[power] = std::pow(v / size, power);
-    }
-    Eigen::Index column = 0;
-    for (int total = 0; total <= degree; ++total)
-      for (int k = 0; k <= total; ++k) rows(i, column++) = ofU[total - k] * ofV[k];
-  }
-  const Eigen::HouseholderQR<Eigen::MatrixXd> solver(rows);
-  if (!(solver.matrixQR().diagonal().cwiseAbs().minCoeff() > kSingular)) return {};
-  const Eigen::VectorXd turned = solver.householderQ().transpose() * heights;
-  Remainders found{turned.segment<3>(3).norm(), {}};
-  for (Eigen::Index i = nbTerms; i < count; ++i) found.values.push_back(std::abs(turned[i]));
-  return found;
+  std::vector<VRKMathPoint> points;
+  for (const int other : around.vertices) points.push_back(mesh.GetVertexPosition(other));
+  return GetHeightRemainders(points, mean, degree);
 }
 
 // The value that a share of all does not exceed.
@@ -119,11 +84,11 @@ Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree, double edge = kS
   constexpr int kMostVertices = 10'000;
   constexpr std::size_t kFewestValues = 90;
   const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
-  std::vector<Remainders> found(static_cast<std::size_t>(nbVertices / step));
+  std::vector<HeightRemainders> found(static_cast<std::size_t>(nbVertices / step));
   VRKParallelFor(0, static_cast<int>(found.size()),
                  [&](int i) { found[i] = GetRemainders(mesh, 1 + i * step, degree, edge); });
   std::vector<double> bends, values;
-  for (const Remainders& remainders : found) {
+  for (const HeightRemainders& remainders : found) {
     if (remainders.values.empty()) continue;
     bends.push_back(remainders.bend);
     values.insert(values.end(), remainders.values.begin(), remainders.values.end());

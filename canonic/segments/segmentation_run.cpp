@@ -13,7 +13,7 @@ SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, const Segmentat
       options(givenOptions),
       report(givenReport),
       layer(givenLayer),
-      lengths(surface, givenOptions._Tolerances, givenOptions.leastUnit),
+      lengths(surface, givenOptions._Tolerances, givenOptions.leastUnit, givenOptions.leastDeviation),
       tolerances(lengths.tolerances),
       data(&surface, givenOptions._UseUVInterpolation),
       segments(data, partition) {}

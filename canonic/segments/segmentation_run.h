@@ -22,8 +22,8 @@ struct SegmentationOptions {
   bool _SegmFreeSurf = false;
   bool _CoarseMeshSet = false, _ProcessingCoarseMesh = false;
   // For a run inside another one.
-  double leastUnit = 0;      // of MeshLengths
-  bool isPartOfRun = false;  // which has looked for bodies already
+  double leastUnit = 0, leastDeviation = 0;  // of MeshLengths
+  bool isPartOfRun = false;                  // which has looked for bodies already
 
   bool LeavesOutMerges() const { return _CoarseMeshSet && !_ProcessingCoarseMesh; }
 };

@@ -259,6 +259,33 @@ Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed) {
   return shape;
 }
 
+// Waves of all directions, whose lengths are spread as those of noise under a Gaussian filter.
+Shape WithSmoothNoise(Shape shape, double deviation, double length, std::uint32_t seed) {
+  constexpr int kWaves = 100;
+  struct Wave {
+    VRKMathVector number;
+    double phase;
+  };
+  std::mt19937 random(seed);
+  std::normal_distribution<double> number(0, 1 / length);
+  std::uniform_real_distribution<double> phase(0, kFullTurn);
+  std::array<std::vector<Wave>, 3> waves;  // of the coordinates
+  for (std::vector<Wave>& own : waves)
+    for (int i = 0; i < kWaves; ++i) {
+      const double x = number(random), y = number(random), z = number(random);
+      own.push_back({{x, y, z}, phase(random)});
+    }
+  for (VRKMathPoint& p : shape.points) {
+    std::array<double, 3> errors{};
+    for (std::size_t k = 0; k < 3; ++k)
+      for (const Wave& wave : waves[k])
+        errors[k] +=
+            deviation * std::sqrt(2.0 / kWaves) * std::cos(Dot(p - VRKMathPoint{}, wave.number) + wave.phase);
+    p += VRKMathVector{errors[0], errors[1], errors[2]};
+  }
+  return shape;
+}
+
 Shape Refined(const Shape& shape) {
   Shape refined{shape.points, {}};
   std::map<std::pair<int, int>, int> middles;

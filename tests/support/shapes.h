@@ -54,6 +54,9 @@ Shape Turned(Shape shape, const VRKMathVector& axis, double angle);  // about th
 Shape Scaled(Shape shape, double factor);
 Shape Inverted(Shape shape);                                         // turned inside out
 Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coordinate by up to ± amplitude
+// As reconstructed from a scan: errors that points about so far apart have in common, each coordinate with
+// this standard deviation.
+Shape WithSmoothNoise(Shape shape, double deviation, double length, std::uint32_t seed);
 Shape Rounded(Shape shape, int digits);  // as a file with so many significant digits a number holds it
 Shape InSinglePrecision(Shape shape);    // as a binary file holds it
 Shape Stored(const Shape& shape,

@@ -111,6 +111,23 @@ TEST(ScanRuns, EndPlanesWhereTheFaceBends) {
   EXPECT_GE(tally.GetShare(), 0.85) << tally.GetMissed();
 }
 
+// A few hundred triangles round the seed hardly show errors that are smooth over as many.
+TEST(ScanRuns, FindPlanesWithWideErrorsWhole) {
+  support::Tally tally;
+  for (std::uint32_t draw = 1; draw <= 20; ++draw) {
+    const support::Shape sheet = support::WithSmoothNoise(support::Patch(50, 40, 50, 40), 0.1, 4, draw);
+    const auto mesh = support::MakeMesh(support::Turned(sheet, {1, 2, -1}, 0.8));
+    VRKPolyDetectPatch detection;
+    detection.SetToleranceDigit(5);  // degrees
+    VRKRawCollint triangles;
+    Form form;
+    const int seed = static_cast<int>(1 + draw * 197);
+    ASSERT_EQ(detection.RunDigit(Form::Plane, VRKRawCollint{seed}, *mesh, triangles, form), S_OK);
+    tally.Add(triangles.Size() > 0.9 * 50 * 40 * 2, std::to_string(draw));
+  }
+  EXPECT_GE(tally.GetShare(), 0.8) << tally.GetMissed();
+}
+
 // Beside an edge most of what smoothes the noise away lies on the same side.
 TEST(ScanRuns, FindAPlaneAlsoFromBesideItsEdges) {
   constexpr int kCells = 30, kNbOfFace = 2 * kCells * kCells;

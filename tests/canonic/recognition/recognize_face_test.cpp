@@ -261,6 +261,33 @@ TEST(FaceRecogniser, FindsEdgeRoundsOfCoarseRings) {
     }
 }
 
+// Neighbours err alike there, which bends a flat face by more than an exact one may. An arch bends it as a
+// whole.
+TEST(FaceRecogniser, FindsThePlanesOfScans) {
+  for (std::uint32_t draw = 1; draw <= 10; ++draw)
+    for (const double sag : {0.0, 0.6}) {
+      Shape sheet = support::Patch(30, 25, 30, 25);
+      for (VRKMathPoint& p : sheet.points) p.z = -sag * std::pow(p.x / 15 - 1, 2);
+      const Shape scan = support::Turned(support::WithSmoothNoise(sheet, 0.05, 2, draw), {1, 2, 3}, 0.7);
+      EXPECT_EQ(Recognise(scan, false).IsPlane(), sag == 0) << draw;
+    }
+}
+
+// The second tolerance is a distance for planes.
+TEST(FaceRecogniser, TakesACallersToleranceForPlanes) {
+  Shape wave = support::Patch(30, 25, 30, 25);
+  for (VRKMathPoint& p : wave.points) p.z = 0.2 * std::sin(p.x / 5);
+  const auto mesh = support::MakeMesh(wave);
+  for (const double tolerance : {0.02, 0.3}) {
+    Recogniser recogniser(*mesh);
+    recogniser.SetToleranceAlign(1, tolerance);
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_EQ(form.IsPlane(), tolerance > 0.2);
+  }
+}
+
 // A ball passes through both rings of their corners, and a cone through any six corners.
 TEST(FaceRecogniser, FindsNoisyChamfersAndThoseOfCorners) {
   for (const double degrees : {45.0, 60.0}) {

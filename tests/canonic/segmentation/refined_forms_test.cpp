@@ -94,6 +94,23 @@ TEST(RefinedForms, FindTheFacesOfDenseScans) {
   }
 }
 
+// Smooth over several triangles, so that neighbours face nearly alike, but bend the faces by far more than
+// Exact.
+TEST(RefinedForms, FindTheFacesOfReconstructedScans) {
+  for (const double length : {2.0, 3.5}) {
+    SCOPED_TRACE(length);
+    const auto measure = [&](const support::Shape& shape) {
+      return Segmented(support::Turned(support::WithSmoothNoise(shape, 0.05, length, 1), {1, 2, 3}, 0.7));
+    };
+    const Faces planes = measure(support::Box(40, 30, 20, 30)).Get(Form::Plane);
+    EXPECT_EQ(planes.count, 6);
+    EXPECT_NEAR(planes.area, 2 * (40 * 30 + 40 * 20 + 30 * 20), 100);
+    const Segmented rod = measure(support::CappedTube(15, 40, 90, 40));
+    ASSERT_EQ(rod.Get(Form::Cylinder).count, 1);
+    EXPECT_NEAR(rod.Get(Form::Cylinder).radii[0], 15, 0.05);
+  }
+}
+
 // Without merges each triangle of such a scan, which faces somewhere else, is left about alone.
 TEST(RefinedForms, AreNotLookedForInDenseScansWithoutMergeStages) {
   const auto scan = support::MakeMesh(support::WithNoise(support::Tube(20, 60, 300, 150), 0.1, 1));

@@ -3,6 +3,7 @@
 #include "canonic/patch_invariants.h"
 #include "segments/mesh_noise.h"
 #include "segments/patch_geometry.h"
+#include "segments/smooth_noise.h"
 #include "segments/surface_on_form.h"
 #include "support/shapes.h"
 
@@ -236,6 +237,27 @@ TEST(MeshLengths, TellNoiseFromShape) {
       const double found = MeasureNoise(*MakeMesh(noisy));
       EXPECT_GT(found, 0.8 * deviation);
       EXPECT_LT(found, 1.4 * deviation);
+    }
+}
+
+// Neighbours err alike, so that they hardly tell it. The flat facets of refined rounds are no noise, nor is
+// what vertices err one by one.
+TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
+  using namespace support;
+  for (const auto& [length, scale] : {std::pair{1.5, 0.04}, {2.5, 1000.0}})
+    for (const Shape& shape : {Box(40, 30, 20, 30), CappedTube(15, 40, 90, 40), Icosphere(20, 5)}) {
+      const double deviation = 0.05 * scale;
+      const Shape scan = Scaled(Turned(WithSmoothNoise(shape, 0.05, length, 1), {1, 2, 3}, 0.7), scale);
+      const auto mesh = MakeMesh(scan);
+      const double found = MeasureSmoothNoise(*mesh, MeasureNoise(*mesh));
+      EXPECT_GT(found, 0.6 * deviation) << length << ' ' << shape.points.size();
+      EXPECT_LT(found, 1.6 * deviation) << length << ' ' << shape.points.size();
+    }
+  for (const Shape& shape : {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
+                             Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart()))})
+    for (const double amplitude : {0.0, 0.002}) {
+      const auto mesh = MakeMesh(WithNoise(shape, amplitude, 1));
+      EXPECT_EQ(MeasureSmoothNoise(*mesh, MeasureNoise(*mesh)), 0) << shape.points.size();
     }
 }
 

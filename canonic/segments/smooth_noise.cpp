@@ -1,0 +1,97 @@
+#include "segments/smooth_noise.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernels/height_remainders.h"
+#include "kernels/number_set.h"
+#include "kernels/plain_mesh.h"
+#include "segments/typical_edge.h"
+#include "system/parallel.h"
+
+namespace {
+
+VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
+  return Cross(p[1] - p[0], p[2] - p[0]);
+}
+
+// Corners of triangles, spread evenly over the surface: a modeller puts most of them on small rounds.
+std::vector<int> GetMiddles(const VRKIPolySurface& mesh) {
+  constexpr double kEnough = 600;
+  double whole = 0, passed = 0;
+  for (const int t : mesh.GetTriangleIterator()) whole += GetDoubleArea(mesh.GetTrianglePositions(t)).Norm();
+  std::vector<int> middles;
+  for (const int t : mesh.GetTriangleIterator()) {
+    passed += GetDoubleArea(mesh.GetTrianglePositions(t)).Norm();
+    while (passed * kEnough > whole * (static_cast<double>(middles.size()) + 0.5))
+      middles.push_back(mesh.GetTriangle(t)[0]);
+  }
+  return middles;
+}
+
+// Of the vertices so near to one of them; 0 where the surface bends as over an edge of the part, and where
+// triangles are larger.
+double GetRoughnessRound(const VRKIPolySurface& mesh, int middle, double radius) {
+  constexpr double kSmooth = 0.95;  // the mean of the normals
+  const VRKMathPoint origin = mesh.GetVertexPosition(middle);
+  NumberSet vertices(VRKRawCollint{middle});
+  std::vector<VRKMathPoint> points;
+  VRKMathVector sum;
+  double area = 0;
+  for (int i = 1; i <= vertices.GetSize(); ++i) {
+    const int from = vertices.GetNumbers()[i];
+    points.push_back(mesh.GetVertexPosition(from));
+    for (const int t : mesh.GetFacetNeighborsOfVertex(from)) {
+      const VRKMathVector own = GetDoubleArea(mesh.GetTrianglePositions(t));
+      sum += own;
+      area += own.Norm();
+      for (const int v : mesh.GetTriangle(t)) {
+        const VRKMathPoint p = mesh.GetVertexPosition(v);
+        if (p.DistanceTo(points.back()) > radius) return 0;
+        if (p.DistanceTo(origin) <= radius) vertices.Add(v);
+      }
+    }
+  }
+  return sum.Norm() >= kSmooth * area ? GetRoughness(points, sum.Normalized()) : 0;
+}
+
+// In the smoother quarter of the discs, which lie inside a face; 0 with too few of them.
+double GetRoughnessOfDiscs(const VRKIPolySurface& mesh, const std::vector<int>& middles, double radius) {
+  std::vector<double> found(middles.size());
+  VRKParallelFor(0, static_cast<int>(found.size()),
+                 [&](int i) { found[i] = GetRoughnessRound(mesh, middles[i], radius); });
+  std::erase(found, 0);
+  if (found.empty() || 12 * found.size() < middles.size()) return 0;
+  const auto place = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 4);
+  std::ranges::nth_element(found, place);
+  return *place;
+}
+
+// The flat facets of a curve in much finer triangles look like waves, too.
+bool IsRefined(const VRKIPolySurface& mesh, double deviation) {
+  const PlainMesh plain(mesh, deviation);
+  return plain.GetMesh() && 2 * plain.GetMesh()->GetNbTriangles() < mesh.GetNbTriangles();
+}
+
+}  // namespace
+
+double MeasureSmoothNoise(const VRKIPolySurface& mesh, double deviation) {
+  constexpr double kNarrowest = 4, kWidest = 16, kWider = 1.2;  // radii, in edges, and their steps
+  constexpr double kLevel = 0.25, kOfShape = 3;  // powers of the radius; the fifth tells shape alone
+  constexpr double kMuchMore = 1.5;
+  const double edge = GetTypicalEdge(mesh);
+  const std::vector<int> middles = GetMiddles(mesh);
+  double found = GetRoughnessOfDiscs(mesh, middles, kNarrowest * edge), power = 0;
+  for (double radius = kNarrowest * kWider; found > 0 && radius < kWidest; radius *= kWider) {
+    const double wider = GetRoughnessOfDiscs(mesh, middles, radius * edge);
+    if (wider == 0) break;
+    power = std::max(std::log(wider / found) / std::log(kWider), 0.0);
+    found = std::max(found, wider);
+    if (power < kLevel) break;
+  }
+  if (power > kOfShape) return 0;
+  // Of errors that are smooth over a length a, discs of a radius r show about exp(-(a / r)²), which grows
+  // with the power 2 (a / r)². So it tells what is missing where no wider disc fits into the faces.
+  found *= std::exp(power / 2);
+  return found > kMuchMore * deviation && !IsRefined(mesh, deviation) ? found : 0;
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "mesh/mesh.h"
+
+double GetTypicalEdge(const VRKIPolyMesh& mesh);  // the median of their lengths
