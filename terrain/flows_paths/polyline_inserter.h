@@ -65,7 +65,8 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
 
   // The walk.
   HRESULT FollowSegment(const VRKMathPoint2D& start, const Target_t& target, TrianglesByPixel& pixels);
-  int EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left, TrianglesByPixel& pixels);
+  int EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left, double& entered,
+                   TrianglesByPixel& pixels);
   void StartAt(int node);
   bool IsOnBorder(const PointLocation_t& location) const;
   std::vector<int> GetTrianglesAt(const PointLocation_t& location) const;

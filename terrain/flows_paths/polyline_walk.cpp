@@ -27,7 +27,8 @@ bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPo
 // terrain, and goes on where it comes back.
 HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& target,
                                 TrianglesByPixel& pixels) {
-  if (m_Current < 0) StartAt(EnterTerrain(start, target, -1, pixels));
+  double entered = 0;
+  if (m_Current < 0) StartAt(EnterTerrain(start, target, -1, entered, pixels));
   std::vector<int> passedOnWall;  // nodes at the place of the current one
   for (int nbSteps = 0; m_Current >= 0 && m_Current != target.node; ++nbSteps) {
     int next = target.node;
@@ -42,7 +43,7 @@ HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& tar
         next = FindOtherOnWall(passedOnWall);
       }
       if (next < 0 && IsOnBorder(m_Nodes[m_Current].location)) {
-        StartAt(EnterTerrain(start, target, m_Current, pixels));
+        StartAt(EnterTerrain(start, target, m_Current, entered, pixels));
         continue;
       }
       if (next >= 0) triangle = GetPieceTriangle(m_Current, next);
@@ -65,12 +66,13 @@ void Inserter::StartAt(int node) {
 }
 
 // Where the way to the target first crosses the border inwards, after the node where it has left the terrain
-// (−1: none); else the target itself, which may lie on the border.
-int Inserter::EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left,
+// (−1: none); else the target itself, which may lie on the border. Never before the place where it has
+// entered last: that node may lie behind it by a rounding.
+int Inserter::EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left, double& entered,
                            TrianglesByPixel& pixels) {
   const VRKMathVector2D way = target.position - start;
   const auto along = [&](const VRKMathPoint2D& p) { return Dot(p - start, way); };
-  const double after = left >= 0 ? along(InPlan(m_Nodes[left].position)) : 0;
+  const double after = left >= 0 ? std::max(entered, along(InPlan(m_Nodes[left].position))) : 0;
   double nearest = Dot(way, way);
   struct Entry {
     int v = 0, w = 0;
@@ -95,6 +97,7 @@ int Inserter::EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, 
     }
   });
   if (entry.v == 0) return target.node;
+  entered = nearest;
   const int node = GetNodeOnEdge(entry.v, entry.w, entry.weight);
   return node != left ? node : target.node;
 }

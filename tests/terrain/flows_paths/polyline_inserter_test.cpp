@@ -178,6 +178,17 @@ TEST(PolylineInserter, JoinsPointsThatRoundingSeparates) {
   EXPECT_EQ(VRKPolyMeshChecker::Run(*mesh).nbBadTriangles, 0);
 }
 
+// Its walls lean over by roundings, so that a line that leaves it there comes back where it has been.
+TEST(PolylineInserter, EndsWhereTheBorderRunsToAndFro) {
+  constexpr double kLean = 1e-12;
+  support::Shape shape;
+  for (const double y : {0.0, -kLean, 1 - kLean})
+    for (const double x : {0.0, 1.0, 1 - kLean}) shape.points.push_back({x, y, 0});
+  shape.triangles = {{2, 3, 6}, {2, 6, 5}, {4, 8, 7}, {5, 6, 9}};
+  const auto mesh = support::MakeMesh(shape);
+  EXPECT_EQ(Inserter(*mesh, VRKGetDefaultTolerance()).Insert({{1, 0}, {0, 2}}), S_OK);
+}
+
 TEST(PolylineInserter, LeavesTheTerrainAloneWhenItFails) {
   const auto mesh = support::MakeMesh(support::RandomTerrain(10, 1, 3, 7));
   const std::uint64_t stamp = mesh->GetStamp();
