@@ -58,6 +58,7 @@ int SurfaceThinning::Locate(int triangle) const {
   while (m_Pieces[place].nbSuccessors > 0) {
     const int first = m_Pieces[place].successors, end = first + m_Pieces[place].nbSuccessors;
     double least = kNever;
+    place = first;  // also where squares of huge distances overflow
     for (int next = first; next < end; ++next) {
       const double distance = SquareDistance(middle, At(m_Pieces[next].corners));
       if (!(distance < least)) continue;

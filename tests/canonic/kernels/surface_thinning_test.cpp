@@ -49,3 +49,14 @@ TEST(SurfaceThinning, KeepsWhatTheSurfaceNeeds) {
     EXPECT_EQ(thinning.GetNbRemoved(), 0);
   }
 }
+
+TEST(SurfaceThinning, LocatesTrianglesWhereSquaresOverflow) {
+  support::Shape box = support::Box(1, 1, 1, 2);
+  box.points[5].x = 1e200;
+  const auto mesh = support::MakeMesh(box);
+  SurfaceThinning thinning(*mesh);
+  thinning.Run(1e200);
+  ASSERT_GT(thinning.GetNbRemoved(), 0);
+  const auto triangles = thinning.GetTriangles();
+  for (const int t : mesh->GetTriangleIterator()) EXPECT_NE(triangles[thinning.Locate(t)][0], 0);
+}
