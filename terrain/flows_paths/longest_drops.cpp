@@ -107,8 +107,7 @@ HRESULT LongestPath::MeasureDrops(std::vector<Drop_t>& drops, const OperatorRun&
         request.joined = vertex;
         return true;
       };
-      static thread_local std::vector<PathElem> path;  // keeps its memory from drop to drop
-      path.clear();
+      std::vector<PathElem> path;
       request.status = m_Drop->Run(request.drop->m_Start, kDescending, isKnown, path, kAlongBorder);
       if (request.status < 0) run.ReportError(kRun);
       RestoreHeights(m_Mesh, path);

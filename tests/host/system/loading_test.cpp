@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "mesh/operator_interfaces.h"
 #include "support/terrains.h"
@@ -35,6 +37,17 @@ TEST(OperatorsLibrary, LoadsAndUnloads) {
     dlclose(library);
     EXPECT_EQ(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);  // really gone
   }
+}
+
+// Such objects keep a library loaded as long as any thread that has one.
+TEST(OperatorsLibrary, HasNoThreadLocalObjectsWithDestructors) {
+  Dl_info host;
+  ASSERT_NE(dladdr(reinterpret_cast<const void*>(&VRKGetEnv), &host), 0);
+  std::ifstream file(std::filesystem::path(host.dli_fname).replace_filename("libVRKPolyOperators.so"),
+                     std::ios::binary);
+  const std::string content{std::istreambuf_iterator<char>(file), {}};
+  EXPECT_NE(content.find("__cxa_atexit"), std::string::npos);  // that names are found at all
+  EXPECT_EQ(content.find("__cxa_thread_atexit"), std::string::npos);
 }
 
 }  // namespace
