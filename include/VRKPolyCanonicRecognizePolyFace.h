@@ -20,6 +20,9 @@ struct FaceRecognition;
 //   VRKPolyGeometricForm form;
 //   if (recogniser.Run() == 0) recogniser.GetType(form);
 //
+// Of a scan, set SetTolOnVertices to some three times its noise. Flat faces can do without as long as the
+// errors are much shorter than the face.
+//
 // Construct one for each face, set it up, run it once, ask it. The face must be a mesh of its own whose
 // vertices and triangles are numbered from 1 without gaps, as such a copy is. The face and the imposed points
 // are borrowed, the points of a set are copied. Recognisers share nothing: several may run at once.

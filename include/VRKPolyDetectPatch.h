@@ -58,6 +58,8 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // Planes of scans stay off these keys, and so does what further seeds add to other forms. Borrowed.
   void TrianglesNotToVisit(const VRKMapOfIntToInt* iTriangles);
   // 2 and more: planes of scans take triangles by the distance of their corners instead of by their normals.
+  // The tolerance of SetToleranceDigit is then a length, too, and Exact the one within which a list of seeds
+  // extends them: about three times the noise for both.
   void ActivateTheLastLevel(int iLevel);
 
   // Values that the form must have; null vectors, radii of at most the resolution and what is no number
