@@ -108,6 +108,13 @@ bool ShowRound(std::vector<double> turns, std::size_t fewest) {
   return *most <= kEqual * *least;
 }
 
+bool AreEven(std::span<double> depths) {
+  constexpr std::size_t kFewest = 2;
+  constexpr double kAsDeep = 2;  // times; 1.4 times as wide
+  std::ranges::sort(depths);
+  return depths.size() >= kFewest && depths[depths.size() * 3 / 4] <= kAsDeep * depths[depths.size() / 2];
+}
+
 double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,
                       const VRKMathVector& normal) {
   double largest = 0;

@@ -21,6 +21,11 @@ double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>
 // equal chamfers.
 bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 
+// Whether strips of a round, by how deep their middles lie inside it, are about as wide, but for narrow ones,
+// as where a cut ends, and a few others. Only then a wider one between them is a flat: where strips are
+// uneven, as in a reduced mesh, or there is only one, it tells nothing. Sorts them.
+bool AreEven(std::span<double> depths);
+
 // More than two flat faces do; what noise and slivers turn does not count.
 bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);
 

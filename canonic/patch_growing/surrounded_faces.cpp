@@ -70,14 +70,22 @@ class SurroundedFaces {
   bool CutsAcross(const VRKRawCollint& flat) const {
     constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
     if (flat.Size() < 2) return false;             // a narrow triangle may lean by itself
-    const auto getLean = [&](int t) {
-      return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(t), GetNormalOfFace(m_Run, t));
-    };
-    const double lean = GetLargest(flat, getLean);
+    const double lean = GetLargest(flat, [&](int t) { return GetLean(t); });
     if (lean < kLeast) return false;
     const double beside = GetLargest(GetNeighbours(flat),
-                                     [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : getLean(t); });
-    return beside > 0 && lean > kFarther * beside;
+                                     [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : GetLean(t); });
+    return beside > 0 && lean > kFarther * beside && AreOthersEven(flat);
+  }
+  bool AreOthersEven(const VRKRawCollint& flat) const {
+    const VRKNumberSet own(flat);
+    std::vector<double> depths;
+    for (const int t : m_Patch)
+      if (!own.Contains(t) && !StandsAcross(m_Run, m_Form, t)) depths.push_back(std::pow(GetLean(t), 2));
+    return AreEven(depths);
+  }
+  // As half of its width turns round the form, so that its depth grows with the square.
+  double GetLean(int t) const {
+    return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(t), GetNormalOfFace(m_Run, t));
   }
   VRKRawCollint GetNeighbours(const VRKRawCollint& flat) const {
     const VRKNumberSet own(flat);

@@ -43,13 +43,19 @@ void VRKPolyBandFinder::DropBand(const GrowingBand& band) {
 
 namespace {
 
-// Somewhere in a row the side of a flat stands between those of two strips. Here no depth is too small to
-// tell: between narrow rounds flats are hardly deeper than exact, and their strips would be lost for these.
+// Somewhere in a row the side of a flat stands between those of strips. Here no depth is too small to tell:
+// between narrow rounds flats are hardly deeper than exact, and their strips would be lost for these.
 bool CrossesFlat(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle) {
+  constexpr int kToEachSide = 4;
   const VRKRawCollint& row = circle._Chain;
   const auto getDepth = [&](int i) { return GetDepthOfEdge(mesh, circle, row[i], row[i + 1]); };
-  for (int i = 2; i + 1 < row.Size(); ++i)
-    if (getDepth(i) > GetDeepestStrip(std::max(getDepth(i - 1), getDepth(i + 1)), 0)) return true;
+  for (int i = 2; i + 1 < row.Size(); ++i) {
+    std::array<double, 2 * kToEachSide> others{};
+    std::size_t nbOthers = 0;
+    for (int k = std::max(1, i - kToEachSide); k <= std::min(i + kToEachSide, row.Size() - 1); ++k)
+      if (k != i) others[nbOthers++] = getDepth(k);
+    if (IsFlatBetween(getDepth(i), std::span(others).first(nbOthers), 0)) return true;
+  }
   return false;
 }
 

@@ -84,14 +84,15 @@ bool VRKPolyBandGrowingStrategy::MeetsFlat(const VRKPolyCircleChain& chain, int 
   const int size = chain._Chain.Size(), last = chain.GetLastVertex();
   if (!chain._Fitted || size < 2) return false;
   const bool growsAtFront = last == chain._Chain[1];
-  double deepest = GetDepthOfEdge(m_Surface, chain, last, vertex), second = 0;
-  for (int i = 1; i <= std::min(size - 1, kMostEdges); ++i) {
+  std::array<double, kMostEdges + 1> depths{GetDepthOfEdge(m_Surface, chain, last, vertex)};
+  const int nbEdges = std::min(size - 1, kMostEdges);
+  for (int i = 1; i <= nbEdges; ++i) {
     const int place = growsAtFront ? i : size - i;
-    const double depth = GetDepthOfEdge(m_Surface, chain, chain._Chain[place], chain._Chain[place + 1]);
-    second = std::max(second, std::min(depth, deepest));
-    deepest = std::max(deepest, depth);
+    depths[i] = GetDepthOfEdge(m_Surface, chain, chain._Chain[place], chain._Chain[place + 1]);
   }
-  return deepest > GetDeepestStrip(second, m_Tolerances._Exact);
+  const std::span<double> all = std::span(depths).first(nbEdges + 1);
+  std::iter_swap(std::ranges::max_element(all), all.begin());
+  return IsFlatBetween(all[0], all.subspan(1), m_Tolerances._Exact);
 }
 
 std::optional<VRKPolyCircleChain> VRKPolyBandGrowingStrategy::TryAddVertex(const VRKPolyCircleChain& chain,

@@ -1,5 +1,6 @@
 #include "segments/surface_on_form.h"
 
+#include "kernels/facets_on_form.h"
 #include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
 #include "system/parallel_collect.h"
@@ -43,6 +44,10 @@ double GetShareOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& f
     if (GetDistances(data, facet, form).IsWithin(most)) onForm += area;
   }
   return whole > 0 ? onForm / whole : 0;
+}
+
+bool IsFlatBetween(double depth, std::span<double> others, double exact) {
+  return AreEven(others) && depth > GetDeepestStrip(others.back(), exact);
 }
 
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,

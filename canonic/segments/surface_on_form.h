@@ -38,6 +38,10 @@ inline double GetDeepestStrip(double ofOthers, double exact) {
   return std::max(exact, 4 * ofOthers);
 }
 
+// Whether a strip between others on a round is a flat, by how deep their middles lie inside it.
+// Sorts the others.
+bool IsFlatBetween(double depth, std::span<double> others, double exact);
+
 // The middles of triangles lie inside a curved form. A form that bends where the triangles do not has them
 // much farther away than the one it is compared with.
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,

@@ -244,6 +244,17 @@ Shape Scaled(Shape shape, double factor) {
   return shape;
 }
 
+Shape WithUnevenStrips(Shape shape, int around) {
+  const double strip = kFullTurn / around;
+  for (VRKMathPoint& p : shape.points) {
+    const double radius = std::hypot(p.x, p.y), angle = std::atan2(p.y, p.x);
+    const bool isOdd = std::lround(angle / strip) % 2 != 0;
+    const double moved = isOdd ? angle + strip / 2 : angle;
+    p = {radius * std::cos(moved), radius * std::sin(moved), p.z};
+  }
+  return shape;
+}
+
 Shape Inverted(Shape shape) {
   for (auto& triangle : shape.triangles) std::swap(triangle[1], triangle[2]);
   return shape;

@@ -52,6 +52,8 @@ Shape TurnedPart();
 Shape Moved(Shape shape, const VRKMathVector& by);
 Shape Turned(Shape shape, const VRKMathVector& axis, double angle);  // about the origin, radians
 Shape Scaled(Shape shape, double factor);
+// Of a shape round the z axis with an even number of lines: its strips in turn three times as wide and once.
+Shape WithUnevenStrips(Shape shape, int around);
 Shape Inverted(Shape shape);                                         // turned inside out
 Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coordinate by up to ± amplitude
 // As reconstructed from a scan: errors that points about so far apart have in common, each coordinate with

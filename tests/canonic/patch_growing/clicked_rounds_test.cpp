@@ -276,6 +276,27 @@ TEST(DetectPatch, TakesNoFlatFacesOfABarForARound) {
   }
 }
 
+// A simplifier has taken lines of a shaft: strips of up to four times the width of others stand beside them.
+TEST(DetectPatch, TakesNoWideStripOfAReducedShaftForAFlat) {
+  constexpr int kLines = 32;
+  for (std::uint32_t draw = 1; draw <= 6; ++draw) {
+    std::mt19937 random(draw);
+    std::vector<VRKMathPoint2D> outline;
+    for (int line = 0, nbGone = 0; line < kLines; ++line) {
+      const bool isGone = line > 0 && nbGone < 3 && random() % 5 < 2;
+      nbGone = isGone ? nbGone + 1 : 0;
+      const double angle = support::kFullTurn * line / kLines;
+      if (!isGone) outline.push_back({10 * std::cos(angle), 10 * std::sin(angle)});
+    }
+    const auto mesh = support::MakeMesh(support::Turned(Bar(outline, 30), {1, 2, 3}, 0.7));
+    const int nbOfWall = 2 * static_cast<int>(outline.size());
+    VRKPolyDetectPatch detection;
+    for (int seed = 1; seed <= nbOfWall; seed += 7)
+      EXPECT_GE(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), 0.9 * nbOfWall)
+          << draw << ' ' << seed;
+  }
+}
+
 // All corners of the flat lie on the shaft. A chamfer beside it leans as much as it does.
 TEST(DetectPatch, LeavesTheFlatOfAShaftOut) {
   for (const int strips : {14, 40})

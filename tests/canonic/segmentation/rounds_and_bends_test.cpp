@@ -520,4 +520,18 @@ TEST(RefinedForms, KeepRoundsThatEndInADividedSide) {
       }
 }
 
+// A simplifier leaves strips of any width. None of the wide ones is a flat.
+TEST(RefinedForms, KeepShaftsAndTapersWithUnevenStripsWhole) {
+  for (const int around : {24, 36, 72})
+    for (const double top : {10, 7}) {
+      SCOPED_TRACE(testing::Message() << around << ' ' << top);
+      const std::vector<VRKMathPoint2D> profile{{0, 0}, {10, 0}, {top, 25}, {0, 25}};
+      const support::Shape part =
+          support::WithUnevenStrips(support::Revolved(profile, false, around), around);
+      const Segmented found(support::Turned(part, {1, 2, 3}, 0.7));
+      EXPECT_EQ(found.Get(top == 10 ? Form::Cylinder : Form::Cone).count, 1);
+      EXPECT_EQ(found.Get(Form::Plane).count, 2);
+    }
+}
+
 }  // namespace
