@@ -14,6 +14,7 @@ HeightRemainders GetHeightRemainders(std::span<const VRKMathPoint> points, const
   const VRKMathPlane plane(points[0], normal);
   double size = 0;
   for (const VRKMathPoint& p : points) size = std::max(size, points[0].DistanceTo(p));
+  if (size == 0) return {};
   std::vector<double> ofU(static_cast<std::size_t>(degree) + 1, 1), ofV = ofU;  // by power
   Eigen::MatrixXd rows(count, nbTerms);
   Eigen::VectorXd heights(count);
