@@ -20,9 +20,13 @@ endfunction()
 function(vrk_compile_options target)
   # Infinities are ordinary values here, and two triangles must compute the same value for a shared
   # vertex: no contraction, no fast maths. Unique symbols would keep the operators' library loaded.
-  target_compile_options(${target} PRIVATE -Wall -Wextra -Wpedantic -Wshadow -ffp-contract=off
-    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>
-    $<$<BOOL:${VRK_WARNINGS_AS_ERRORS}>:-Werror>)
+  target_compile_options(${target} PRIVATE -ffp-contract=off $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>)
+  if(PROJECT_IS_TOP_LEVEL)
+    target_compile_options(${target} PRIVATE -Wall -Wextra -Wpedantic -Wshadow
+      $<$<BOOL:${VRK_WARNINGS_AS_ERRORS}>:-Werror>)
+  else()
+    target_compile_options(${target} PRIVATE -w)  # those that an application switches on are about its own code
+  endif()
   if(VRK_BUILD_TESTS)
     target_compile_definitions(${target} PRIVATE _GLIBCXX_ASSERTIONS)
   endif()

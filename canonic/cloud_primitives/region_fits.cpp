@@ -255,10 +255,7 @@ namespace {
 
 // From the point to the nearest one of the tube's axis between its ends.
 VRKMathVector GetWayToAxis(const VRKMathPoint& point, const TubePrimitive& tube) {
-  const VRKMathVector along = tube._End2 - tube._End1;
-  const double length2 = along.SquareNorm();
-  const double share = length2 > 0 ? std::clamp(Dot(point - tube._End1, along) / length2, 0.0, 1.0) : 0.0;
-  return Lerp(tube._End1, tube._End2, share) - point;
+  return ProjectOnSegment(point, tube._End1, tube._End2) - point;
 }
 
 }  // namespace

@@ -2,16 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-VRKMathPoint ProjectOnSegment(const VRKMathPoint& p, const VRKMathPoint& start, const VRKMathPoint& end) {
-  const VRKMathVector d = end - start;
-  const double square = d.SquareNorm();
-  return square > 0 ? Lerp(start, end, std::clamp(Dot(p - start, d) / square, 0.0, 1.0)) : start;
-}
-
-}  // namespace
-
 BorderLines::BorderLines(std::span<const std::vector<VRKMathPoint>> lines) {
   for (const std::vector<VRKMathPoint>& line : lines)
     for (std::size_t i = 0; i < line.size(); ++i) {

@@ -10,40 +10,13 @@ struct ByKind : Functions... {
 template <class... Functions>
 ByKind(Functions...) -> ByKind<Functions...>;
 
-struct FromAxis {
-  double height, distance;
-  VRKMathVector outwards;  // unit vector; zero on the axis
-};
-FromAxis GetPlace(const VRKMathPoint& q, const VRKMathPoint& point, const VRKMathVector& axis) {
+// Unit vector from the axis to the point; zero on the axis.
+VRKMathVector GetOutwards(const VRKMathPoint& q, const VRKMathPoint& point, const VRKMathVector& axis) {
   const VRKMathVector u = q - point;
-  const double height = Dot(u, axis);
-  const VRKMathVector across = u - height * axis;
-  return {height, across.Norm(), across.Normalized()};
+  return (u - Dot(u, axis) * axis).Normalized();
 }
 
 }  // namespace
-
-double GetHeight(const CanonicForm& form, const VRKMathPoint& q) {
-  return std::visit(
-      ByKind{[&](const PlaneValues& plane) { return Dot(q - plane.origin, plane.normal); },
-             [&](const CylinderValues& cylinder) {
-               return GetPlace(q, cylinder.point, cylinder.axis).distance - cylinder.radius;
-             },
-             [&](const TruncatedCone& cone) {
-               const FromAxis place = GetPlace(q, cone.centre1, cone.axis);
-               const double slope = cone.GetSlope();
-               return (place.distance - cone.radius1 - slope * place.height) / std::hypot(1, slope);
-             },
-             [&](const SphereValues& sphere) { return (q - sphere.centre).Norm() - sphere.radius; },
-             [&](const TorusValues& torus) {
-               const FromAxis place = GetPlace(q, torus.centre, torus.axis);
-               const double near = std::hypot(place.distance - torus.major, place.height) - torus.minor,
-                            far = std::hypot(place.distance + torus.major, place.height) - torus.minor;
-               return std::abs(near) <= std::abs(far) ? near : far;
-             },
-             [](std::monostate) { return double{VRKMathInfinite}; }},
-      form);
-}
 
 double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q) {
   if (const auto* sphere = std::get_if<SphereValues>(&form)) return q.DistanceTo(sphere->centre);
@@ -53,23 +26,21 @@ double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q) {
 
 VRKMathVector GetNormal(const CanonicForm& form, const VRKMathPoint& q) {
   return std::visit(
-      ByKind{
-          [](const PlaneValues& plane) { return plane.normal; },
-          [&](const CylinderValues& cylinder) { return GetPlace(q, cylinder.point, cylinder.axis).outwards; },
-          [&](const TruncatedCone& cone) {
-            const VRKMathVector outwards = GetPlace(q, cone.centre1, cone.axis).outwards;
-            return (outwards - cone.GetSlope() * cone.axis).Normalized();
-          },
-          [&](const SphereValues& sphere) { return (q - sphere.centre).Normalized(); },
-          [&](const TorusValues& torus) {
-            // The far side of a tube may reach across the axis.
-            const VRKMathVector u = q - torus.centre,
-                                outwards = GetPlace(q, torus.centre, torus.axis).outwards,
-                                near = u - torus.major * outwards, far = u + torus.major * outwards;
-            const bool isNear = std::abs(near.Norm() - torus.minor) <= std::abs(far.Norm() - torus.minor);
-            return (isNear ? near : far).Normalized();
-          },
-          [](std::monostate) { return VRKMathVector{}; }},
+      ByKind{[](const PlaneValues& plane) { return plane.normal; },
+             [&](const CylinderValues& cylinder) { return GetOutwards(q, cylinder.point, cylinder.axis); },
+             [&](const TruncatedCone& cone) {
+               const VRKMathVector outwards = GetOutwards(q, cone.centre1, cone.axis);
+               return (outwards - cone.GetSlope() * cone.axis).Normalized();
+             },
+             [&](const SphereValues& sphere) { return (q - sphere.centre).Normalized(); },
+             [&](const TorusValues& torus) {
+               // The far side of a tube may reach across the axis.
+               const VRKMathVector u = q - torus.centre, outwards = GetOutwards(q, torus.centre, torus.axis),
+                                   near = u - torus.major * outwards, far = u + torus.major * outwards;
+               const bool isNear = std::abs(near.Norm() - torus.minor) <= std::abs(far.Norm() - torus.minor);
+               return (isNear ? near : far).Normalized();
+             },
+             [](std::monostate) { return VRKMathVector{}; }},
       form);
 }
 

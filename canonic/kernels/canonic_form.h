@@ -60,42 +60,49 @@ inline bool IsNothing(const CanonicForm& form) {
   return Is<std::monostate>(form);
 }
 
-// Distance of a point from the surface.
-inline double GetDistance(const PlaneValues& plane, const VRKMathPoint& q) {
-  return std::abs(Dot(q - plane.origin, plane.normal));
+// Height of a point above the surface, across it; negative inside, and on a plane's back. Infinite for
+// nothing.
+inline double GetHeight(const PlaneValues& plane, const VRKMathPoint& q) {
+  return Dot(q - plane.origin, plane.normal);
 }
-inline double GetDistance(const CylinderValues& cylinder, const VRKMathPoint& q) {
-  return std::abs(Cross(q - cylinder.point, cylinder.axis).Norm() - cylinder.radius);
+inline double GetHeight(const CylinderValues& cylinder, const VRKMathPoint& q) {
+  return Cross(q - cylinder.point, cylinder.axis).Norm() - cylinder.radius;
 }
-inline double GetDistance(const TruncatedCone& cone, const VRKMathPoint& q) {  // infinite without height
+inline double GetHeight(const TruncatedCone& cone, const VRKMathPoint& q) {  // infinite without height
   if (cone.GetHeight() == 0) return VRKMathInfinite;
   const VRKMathVector u = q - cone.centre1;
   const double slope = cone.GetSlope(), radius = cone.radius1 + slope * Dot(u, cone.axis);
-  return std::abs(Cross(u, cone.axis).Norm() - radius) / std::sqrt(1 + slope * slope);
+  return (Cross(u, cone.axis).Norm() - radius) / std::sqrt(1 + slope * slope);
 }
-inline double GetDistance(const SphereValues& sphere, const VRKMathPoint& q) {
-  return std::abs(q.DistanceTo(sphere.centre) - sphere.radius);
+inline double GetHeight(const SphereValues& sphere, const VRKMathPoint& q) {
+  return q.DistanceTo(sphere.centre) - sphere.radius;
 }
 // The far side of a torus without a hole, beyond its axis, is part of it too.
-inline double GetDistance(const TorusValues& torus, const VRKMathPoint& q) {
+inline double GetHeight(const TorusValues& torus, const VRKMathPoint& q) {
   const VRKMathVector u = q - torus.centre;
   const double height = Dot(u, torus.axis), fromAxis = (u - height * torus.axis).Norm();
-  const auto getDistanceAt = [&](double fromRing) {
-    return std::abs(std::sqrt(fromRing * fromRing + height * height) - torus.minor);
+  const auto getHeightAt = [&](double fromRing) {
+    return std::sqrt(fromRing * fromRing + height * height) - torus.minor;
   };
-  const double near = getDistanceAt(fromAxis - torus.major);
-  return torus.HasHole() ? near : std::min(near, getDistanceAt(fromAxis + torus.major));
+  const double near = getHeightAt(fromAxis - torus.major);
+  if (torus.HasHole()) return near;
+  const double far = getHeightAt(fromAxis + torus.major);
+  return std::abs(near) <= std::abs(far) ? near : far;
 }
-inline double GetDistance(std::monostate, const VRKMathPoint&) {
+inline double GetHeight(std::monostate, const VRKMathPoint&) {
   return VRKMathInfinite;
 }
 // In a loop over many points, visit the form once outside of it.
-inline double GetDistance(const CanonicForm& form, const VRKMathPoint& q) {
-  return std::visit([&](const auto& values) { return GetDistance(values, q); }, form);
+inline double GetHeight(const CanonicForm& form, const VRKMathPoint& q) {
+  return std::visit([&](const auto& values) { return GetHeight(values, q); }, form);
 }
 
-// Height of a point above the surface, across it; negative inside, and on a plane's back.
-double GetHeight(const CanonicForm& form, const VRKMathPoint& q);  // infinite for nothing
+// Distance of a point from the surface.
+template <class Form>
+double GetDistance(const Form& form, const VRKMathPoint& q) {
+  return std::abs(GetHeight(form, q));
+}
+
 // From the axis, of a sphere from its centre; infinite for nothing and for planes.
 double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q);
 // Of the surface beside the point, outwards; a plane's own. Zero for nothing.

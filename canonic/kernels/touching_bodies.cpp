@@ -4,7 +4,7 @@
 #include <cmath>
 #include <unordered_map>
 
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
@@ -92,7 +92,7 @@ VRKRawCollint GetTrianglesOfBody(const VRKIPolyMesh& mesh, int triangle, int sid
 
 // The triangles round a vertex that belong together, from one of them.
 VRKRawCollint GetFan(const VRKIPolyMesh& mesh, int vertex, int triangle, SharedSides& shared) {
-  NumberSet fan;
+  OrderedNumbers fan;
   fan.Add(triangle);
   for (int i = 1; i <= fan.GetSize(); ++i) {
     const int t = fan.GetNumbers()[i];

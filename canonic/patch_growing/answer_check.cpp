@@ -175,7 +175,7 @@ bool IsPlaneBesideForm(ExpansionRun& run, const FormRegion& region) {
     return GetHeight(region.form, corner) > least;
   });
   if (!standsOut || !run.IsNoisy()) return standsOut;
-  const std::vector<VRKMathPoint> rest = GetVertexPositions(run, Without(triangles, NumberSet(flat)));
+  const std::vector<VRKMathPoint> rest = GetVertexPositions(run, Without(triangles, OrderedNumbers(flat)));
   const auto form = Refit(run, region.form, rest);
   const auto getDistance = [&](const CanonicForm& f) {
     std::vector<double> distances;

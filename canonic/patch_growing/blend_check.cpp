@@ -12,12 +12,6 @@ namespace {
 
 using Wire = VRKPolyPlaneMeshIntersector::Wire;
 
-double GetDistanceToSegment(const VRKMathPoint& p, const VRKMathPoint& a, const VRKMathPoint& b) {
-  const VRKMathVector along = b - a;
-  const double length = along.SquareNorm();
-  return p.DistanceTo(Lerp(a, b, length > 0 ? std::clamp(Dot(p - a, along) / length, 0.0, 1.0) : 0));
-}
-
 // Where a line passes a point: between point `place` and the next one.
 struct Passage {
   const Wire* wire = nullptr;
@@ -29,7 +23,7 @@ Passage FindPassage(const std::vector<Wire>& wires, const VRKMathPoint& p) {
   for (const Wire& wire : wires)
     for (std::size_t i = 0; i + (wire.closed ? 0 : 1) < wire.points.size(); ++i) {
       const VRKMathPoint& next = wire.points[(i + 1) % wire.points.size()].position;
-      const double distance = GetDistanceToSegment(p, wire.points[i].position, next);
+      const double distance = p.DistanceTo(ProjectOnSegment(p, wire.points[i].position, next));
       if (distance >= smallest) continue;
       smallest = distance;
       nearest = {&wire, i};

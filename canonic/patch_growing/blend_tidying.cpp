@@ -46,7 +46,7 @@ class BlendTidier {
 
   // What bends much more or less than the ball, but not as a flat face does, stays on a noisy part only.
   VRKRawCollint FindRoundSurface(const VRKRawCollint& triangles, int seed) const {
-    const NumberSet grown(triangles);
+    const OrderedNumbers grown(triangles);
     return VRKWalkTriangles(
         m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && IsSmooth(from, t); });
   }
@@ -55,13 +55,13 @@ class BlendTidier {
     const auto torus = m_Path == VRKMathVector{} ? FindTorus(blend) : std::nullopt;
     if (!torus) return blend;
     constexpr double kMostSag = 2;  // by that of the blend, which need not hold the largest triangles
-    const double largestSag = kMostSag * GetLargestCentreDistance(m_Run, {NumberSet(blend), *torus});
+    const double largestSag = kMostSag * GetLargestCentreDistance(m_Run, {OrderedNumbers(blend), *torus});
     return VRKWalkTriangles(m_Mesh, blend, [&](int t) { return IsOn(*torus, largestSag, t); });
   }
 
   VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
     if (m_IsNoisy) return FindRoundSurface(triangles, seed);
-    const NumberSet grown(triangles);
+    const OrderedNumbers grown(triangles);
     return VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
       return IsBentAsBall(t, grown.Contains(t)) && IsSmooth(from, t) && !IsOfOtherRound(t);
     });

@@ -20,7 +20,7 @@ void TakeBetter(std::optional<GrownPatch> grown, int seed, std::optional<GrownPa
   constexpr int kNextToNothing = 10;
   if (!grown) return;
   if (best) {
-    const NumberSet &former = best->points, &points = grown->points;
+    const OrderedNumbers &former = best->points, &points = grown->points;
     const auto nbShared =
         std::count_if(former.begin(), former.end(), [&](int i) { return points.Contains(i); });
     if (points.GetSize() <= former.GetSize() || !points.Contains(seed) ||
@@ -38,7 +38,7 @@ void CloudGrowth::GrowByLeaves(int seed, GrownPatch& patch) {
   constexpr int kShare = 10;
   int seedLeaf = 0;
   m_Octree.GetLeaf(seed, seedLeaf);
-  NumberSet leaves;
+  OrderedNumbers leaves;
   VRKRawCollint around;
   m_Octree.GetOneRingOfLeaf(seedLeaf, around);
   leaves.Add(around);
@@ -56,7 +56,7 @@ void CloudGrowth::GrowByLeaves(int seed, GrownPatch& patch) {
   }
 }
 
-std::optional<GrownPatch> CloudGrowth::RecognizePlane(const NumberSet& points, bool isClicked) const {
+std::optional<GrownPatch> CloudGrowth::RecognizePlane(const OrderedNumbers& points, bool isClicked) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
   Recogniser recogniser(positions);
   recogniser.SetTolOnVertices(m_Settings._ToleranceDigit);
@@ -68,7 +68,7 @@ std::optional<GrownPatch> CloudGrowth::RecognizePlane(const NumberSet& points, b
     recogniser.Run();
   const CanonicForm form = GetFoundForm(recogniser);
   if (!Is<PlaneValues>(form) || recogniser.GetListOfPointsOK().Size() == 0) return std::nullopt;
-  NumberSet accepted;
+  OrderedNumbers accepted;
   for (const int place : recogniser.GetListOfPointsOK()) accepted.Add(points.GetNumbers()[place + 1]);
   return GrownPatch{accepted, accepted, form};
 }
@@ -91,7 +91,7 @@ bool CloudGrowth::UpdatePlanarPatch(GrownPatch& patch) const {
     const PlaneValues plane{mean.GetOrigin(),
                             m_Settings._PlaneConstraint ? m_Settings._FixedAxis : mean.GetNormal()};
     patch.form = plane;
-    NumberSet kept;
+    OrderedNumbers kept;
     for (const int point : patch.points)
       if (GetDistance(plane, m_Points[point - 1]) <= m_Settings._ToleranceDigit) kept.Add(point);
     if (kept.GetSize() == patch.points.GetSize()) break;
@@ -100,7 +100,7 @@ bool CloudGrowth::UpdatePlanarPatch(GrownPatch& patch) const {
   return patch.points.GetSize() >= 3;
 }
 
-NumberSet CloudGrowth::GetActiveOf(const VRKRawCollint& leaves, NumberSet active) {
+OrderedNumbers CloudGrowth::GetActiveOf(const VRKRawCollint& leaves, OrderedNumbers active) {
   for (const int leaf : leaves) {
     VRKRawCollint points;
     m_Octree.GetLeaf(leaf, points);
@@ -111,7 +111,7 @@ NumberSet CloudGrowth::GetActiveOf(const VRKRawCollint& leaves, NumberSet active
 
 // The points of the leaves around the seed's and of those around these, nearest first.
 VRKRawCollint CloudGrowth::SortNearest(int seed) {
-  NumberSet leaves;
+  OrderedNumbers leaves;
   VRKRawCollint around;
   int seedLeaf = 0;
   m_Octree.GetLeaf(seed, seedLeaf);
@@ -129,17 +129,17 @@ VRKRawCollint CloudGrowth::SortNearest(int seed) {
   return nearest;
 }
 
-std::vector<NumberSet> CloudGrowth::FindFurtherStarts(int seed) {
+std::vector<OrderedNumbers> CloudGrowth::FindFurtherStarts(int seed) {
   const VRKRawCollint nearest = SortNearest(seed);
-  std::vector<NumberSet> starts;
+  std::vector<OrderedNumbers> starts;
   for (const int nbLeaves : {4, 16, 64}) {
-    NumberSet& start = starts.emplace_back(StartWith(seed));
+    OrderedNumbers& start = starts.emplace_back(StartWith(seed));
     for (int i = 1; i <= std::min(nbLeaves * m_LeafSize, nearest.Size()); ++i) start.Add(nearest[i]);
   }
   return starts;
 }
 
-std::optional<GrownPatch> CloudGrowth::GrowPlane(int seed, const NumberSet& first) {
+std::optional<GrownPatch> CloudGrowth::GrowPlane(int seed, const OrderedNumbers& first) {
   std::optional<GrownPatch> patch = RecognizePlane(first, true);
   if (!patch) return std::nullopt;
   int size = 0;
@@ -159,14 +159,14 @@ std::optional<GrownPatch> CloudGrowth::ExpandPlaneAroundPoint(int seed) {
   int leaf = 0;
   m_Octree.GetLeaf(seed, leaf);
   std::optional<GrownPatch> best = GrowPlane(seed, GetActiveOf({leaf}, StartWith(seed)));
-  for (const NumberSet& start : FindFurtherStarts(seed)) TakeBetter(GrowPlane(seed, start), seed, best);
+  for (const OrderedNumbers& start : FindFurtherStarts(seed)) TakeBetter(GrowPlane(seed, start), seed, best);
   if (!best) VRKHVMOutput::GetOut() << " ------------------ On a pas trouve de Plan a l'Init : voir BQV \n";
   return best;
 }
 
 bool CloudGrowth::IsFlat(int leaf) {
   constexpr double kThin = 0.3;  // smallest extent over the middle one
-  const NumberSet active = GetActiveOf({leaf});
+  const OrderedNumbers active = GetActiveOf({leaf});
   if (active.GetSize() < kFewestPoints) return false;
   const auto frame = InertialFrame_P(GetPositions(active));
   return frame && frame->variances[2] < kThin * kThin * frame->variances[1];
@@ -192,7 +192,7 @@ std::optional<CylinderValues> CloudGrowth::SearchCylinder(std::span<const VRKMat
 }
 
 // Once with all points and once without those far off the first result: stray points bend it.
-std::optional<CylinderValues> CloudGrowth::FindCylinder(const NumberSet& points) const {
+std::optional<CylinderValues> CloudGrowth::FindCylinder(const OrderedNumbers& points) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
   const auto first = SearchCylinder(positions);
   if (!first) return std::nullopt;
@@ -207,7 +207,7 @@ std::optional<CylinderValues> CloudGrowth::FindCylinder(const NumberSet& points)
 }
 
 // Keeps what is imposed, and the start when the fit fails.
-CylinderValues CloudGrowth::FitCylinderTo(const NumberSet& points, const CylinderValues& start) const {
+CylinderValues CloudGrowth::FitCylinderTo(const OrderedNumbers& points, const CylinderValues& start) const {
   const std::vector<VRKMathPoint> positions = GetPositions(points);
   ImposedCylinder imposed;
   if (m_Settings._CylinderConstraint) {
@@ -227,7 +227,7 @@ std::vector<VRKMathPoint> CloudGrowth::GetNearerHalf(std::vector<VRKMathPoint> p
   return positions;
 }
 
-std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& first) {
+std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const OrderedNumbers& first) {
   if (first.GetSize() < kFewestPoints) return std::nullopt;
   const auto found = FindCylinder(first);
   if (!found) return std::nullopt;
@@ -258,9 +258,9 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const NumberSet& f
 }
 
 // Where a pipe ends on a wall or floor, most points around belong to that. None when the seed does, too.
-NumberSet CloudGrowth::LeaveOutWall(const NumberSet& points, int seed) const {
+OrderedNumbers CloudGrowth::LeaveOutWall(const OrderedNumbers& points, int seed) const {
   const auto wall = RecognizePlane(points, false);
-  NumberSet others;
+  OrderedNumbers others;
   const auto isOff = [&](int point) {
     return GetDistance(wall->form, m_Points[point - 1]) > m_Settings._ToleranceDigit;
   };
@@ -277,10 +277,10 @@ std::optional<GrownPatch> CloudGrowth::ExpandCylinderAroundPoint(int seed) {
   m_Octree.GetOneRingOfLeaf(seedLeaf, leaves);
   for (const int leaf : leaves)
     if (leaf != seedLeaf && IsFlat(leaf)) flat.Append(leaf);
-  const NumberSet first = GetActiveOf(flat, StartWith(seed));
+  const OrderedNumbers first = GetActiveOf(flat, StartWith(seed));
   std::optional<GrownPatch> best = GrowCylinder(seed, first);
-  const std::vector<NumberSet> starts = FindFurtherStarts(seed);
-  for (const NumberSet& start : starts) TakeBetter(GrowCylinder(seed, start), seed, best);
+  const std::vector<OrderedNumbers> starts = FindFurtherStarts(seed);
+  for (const OrderedNumbers& start : starts) TakeBetter(GrowCylinder(seed, start), seed, best);
   for (std::size_t i = 0; i < starts.size() && !best; ++i)
     TakeBetter(GrowCylinder(seed, LeaveOutWall(starts[i], seed)), seed, best);
   if (!best)

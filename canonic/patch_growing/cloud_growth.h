@@ -7,7 +7,7 @@
 #include "patch_growing/expansion_run.h"
 
 struct GrownPatch {
-  NumberSet seeds, points;
+  OrderedNumbers seeds, points;
   CanonicForm form;
 };
 
@@ -30,34 +30,34 @@ class CloudGrowth {
     const VRKMathPoint& p = m_Points[point - 1];
     return (m_Active.empty() || m_Active[point - 1] != 0) && std::isfinite(p.x + p.y + p.z);
   }
-  void AddActive(const VRKRawCollint& points, NumberSet& set) const {
+  void AddActive(const VRKRawCollint& points, OrderedNumbers& set) const {
     for (const int point : points)
       if (IsActive(point)) set.Add(point);
   }
-  std::vector<VRKMathPoint> GetPositions(const NumberSet& points) const {
+  std::vector<VRKMathPoint> GetPositions(const OrderedNumbers& points) const {
     std::vector<VRKMathPoint> positions;
     for (const int point : points) positions.push_back(m_Points[point - 1]);
     return positions;
   }
   std::vector<VRKMathPoint> GetNearerHalf(std::vector<VRKMathPoint> positions, int seed) const;
-  NumberSet StartWith(int seed) const {
-    NumberSet points;
+  OrderedNumbers StartWith(int seed) const {
+    OrderedNumbers points;
     AddActive({seed}, points);
     return points;
   }
-  NumberSet GetActiveOf(const VRKRawCollint& leaves, NumberSet active = {});  // added to these
+  OrderedNumbers GetActiveOf(const VRKRawCollint& leaves, OrderedNumbers active = {});  // added to these
   VRKRawCollint SortNearest(int seed);
-  std::vector<NumberSet> FindFurtherStarts(int seed);
-  NumberSet LeaveOutWall(const NumberSet& points, int seed) const;
+  std::vector<OrderedNumbers> FindFurtherStarts(int seed);
+  OrderedNumbers LeaveOutWall(const OrderedNumbers& points, int seed) const;
   bool IsFlat(int leaf);
-  std::optional<GrownPatch> GrowPlane(int seed, const NumberSet& first);
-  std::optional<GrownPatch> GrowCylinder(int seed, const NumberSet& first);
-  std::optional<GrownPatch> RecognizePlane(const NumberSet& points, bool isClicked) const;
+  std::optional<GrownPatch> GrowPlane(int seed, const OrderedNumbers& first);
+  std::optional<GrownPatch> GrowCylinder(int seed, const OrderedNumbers& first);
+  std::optional<GrownPatch> RecognizePlane(const OrderedNumbers& points, bool isClicked) const;
   void ReportPlane(const GrownPatch& patch, int nbAdded) const;
   bool UpdatePlanarPatch(GrownPatch& patch) const;
   std::optional<CylinderValues> SearchCylinder(std::span<const VRKMathPoint> points) const;
-  std::optional<CylinderValues> FindCylinder(const NumberSet& points) const;
-  CylinderValues FitCylinderTo(const NumberSet& points, const CylinderValues& start) const;
+  std::optional<CylinderValues> FindCylinder(const OrderedNumbers& points) const;
+  CylinderValues FitCylinderTo(const OrderedNumbers& points, const CylinderValues& start) const;
   void GrowByLeaves(int seed, GrownPatch& patch);  // adds to its points
 
   const PatchSettings& m_Settings;

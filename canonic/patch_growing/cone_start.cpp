@@ -83,8 +83,8 @@ void ReportSection(std::size_t count1, std::size_t count2) {
 }
 
 // The triangles of the region that the section through the seed crosses.
-NumberSet CutAcross(const ExpansionRun& run, const NumberSet& region, const VRKMathVector& axis) {
-  NumberSet cut;
+OrderedNumbers CutAcross(const ExpansionRun& run, const OrderedNumbers& region, const VRKMathVector& axis) {
+  OrderedNumbers cut;
   std::size_t nbPoints = 0, nbSegments = 0;
   const auto take = [&](std::span<const int> triangles) {
     for (const int t : triangles)
@@ -107,8 +107,8 @@ NumberSet CutAcross(const ExpansionRun& run, const NumberSet& region, const VRKM
 }
 
 // Takes what lies beside the section, as far from the centre as the region is.
-NumberSet WidenAcross(ExpansionRun& run, NumberSet region, const VRKMathVector& axis,
-                      const VRKMathPoint& centre) {
+OrderedNumbers WidenAcross(ExpansionRun& run, OrderedNumbers region, const VRKMathVector& axis,
+                           const VRKMathPoint& centre) {
   const auto getDistance = [&](int t) {  // squared
     return VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)).SquareDistanceTo(centre);
   };
@@ -118,7 +118,7 @@ NumberSet WidenAcross(ExpansionRun& run, NumberSet region, const VRKMathVector& 
     largest = std::max(largest, getDistance(t));
   }
   VRKHVMOutput::GetOut() << "MinH/MaxH = " << smallest << "      " << largest << "\n";
-  NumberSet beside;
+  OrderedNumbers beside;
   for (const int t : CutAcross(run, region, axis))
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t))
       if (!region.Contains(neighbour)) beside.Add(neighbour);
@@ -132,7 +132,8 @@ NumberSet WidenAcross(ExpansionRun& run, NumberSet region, const VRKMathVector& 
 }
 
 // Connected triangles between the heights that the region's vertices span along the axis, no flat ends.
-NumberSet CollectTrianglesInSlab(ExpansionRun& run, const NumberSet& region, const VRKMathVector& axis) {
+OrderedNumbers CollectTrianglesInSlab(ExpansionRun& run, const OrderedNumbers& region,
+                                      const VRKMathVector& axis) {
   const VRKMathPoint origin = GetSeedCentre(run);
   double low = 0, high = 0;
   for (const VRKMathPoint& p : GetVertexPositions(run, region.GetNumbers())) {
@@ -151,8 +152,8 @@ NumberSet CollectTrianglesInSlab(ExpansionRun& run, const NumberSet& region, con
   VRKRawCollint slab;
   for (const int t : region)
     if (isInside(t)) slab.Append(t);
-  return NumberSet(VRKWalkTriangles(run._Mesh, std::move(slab),
-                                    [&](int t) { return !run.IsDeactivated(t) && isInside(t); }));
+  return OrderedNumbers(VRKWalkTriangles(run._Mesh, std::move(slab),
+                                         [&](int t) { return !run.IsDeactivated(t) && isInside(t); }));
 }
 
 // False when the recognition failed; a form that is no cone changes nothing.

@@ -67,7 +67,7 @@ FormRegion SpreadOverFacets(const ExpansionRun& run, FormRegion region) {
     const double rounding = GetRounding(run, region.triangles.GetNumbers());
     const VRKRawCollint facets = GetFacets(run, region, rounding);
     if (facets.Size() == region.triangles.GetSize()) break;
-    region.triangles = NumberSet(facets);
+    region.triangles = OrderedNumbers(facets);
     const auto form = RefitToCornersOnForm(run, region.form, facets, rounding);
     if (!form) break;
     region.form = *form;

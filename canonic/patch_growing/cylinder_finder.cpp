@@ -1,7 +1,7 @@
 #include "patch_growing/cylinder_finder.h"
 
 #include "kernels/canonic_form.h"
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "kernels/oriented_fits.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
@@ -53,7 +53,7 @@ struct OrientedVertices {
 // would lean towards the quadrangle of which two are.
 OrientedVertices GetOrientedVertices(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets) {
   const VRKIPolySurface& surface = *data.GetSurface();
-  const NumberSet patch(facets);
+  const OrderedNumbers patch(facets);
   OrientedVertices found;
   for (const int vertex : GetVerticesOfFacets(surface, facets)) {
     VRKMathVector sum, normal;

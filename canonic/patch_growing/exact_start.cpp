@@ -46,7 +46,7 @@ class ExactStart {
     }
     constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
     if (best.triangles.Size() == 0) return std::nullopt;
-    FormRegion region{NumberSet(best.triangles), best.form};
+    FormRegion region{OrderedNumbers(best.triangles), best.form};
     // Between narrow rows few triangles of a long one are near.
     if (region.triangles.GetSize() < kFewest) region = Spread(std::move(region));
     return region.triangles.GetSize() >= kFewest ? std::optional(region) : std::nullopt;
@@ -60,7 +60,7 @@ class ExactStart {
           m_Run._CornerError, kRounded * GetBoxDiagonalOfTriangles(m_Run, region.triangles.GetNumbers()));
       const VRKRawCollint triangles = FindTrianglesOn(region.form, tolerance, [](int) { return true; });
       if (round > 0 && triangles.Size() <= region.triangles.GetSize()) break;
-      region.triangles = NumberSet(triangles);
+      region.triangles = OrderedNumbers(triangles);
       const auto form = Refit(m_Run, region.form, GetVertexPositions(m_Run, GetSample(triangles, kEnough)));
       if (!form) break;
       region.form = *form;
@@ -81,7 +81,7 @@ class ExactStart {
   // reach over the rims of a face that is one triangle wide.
   VRKRawCollint Draw(bool inRow) {
     const int count = inRow ? 5 : 7;
-    NumberSet drawn, front;
+    OrderedNumbers drawn, front;
     std::vector<int> candidates{GetSeed()};
     for (std::size_t nbBefore = 0; drawn.GetSize() < count && !candidates.empty();) {
       const std::size_t first = inRow && nbBefore < candidates.size() ? nbBefore : 0;
@@ -179,7 +179,7 @@ class ExactStart {
   // Most sets reach over a rim: they lie on no form, and their fits would go on for hundreds of iterations.
   static constexpr int kFitIterations = 100;
   ExpansionRun& m_Run;
-  const NumberSet m_Near;
+  const OrderedNumbers m_Near;
   std::mt19937 m_Random;  // the same draws for the same mesh
 };
 

@@ -145,7 +145,7 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   // turn by half a circle.
   constexpr double kMostOfTurn = 1.01 * VRKPI;
   if (GetLargestTurn(*fillet) > kMostOfTurn || fillet->radius > run._ModelDiagonal / 2 ||
-      GetBorderTriangles(run, NumberSet(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
+      GetBorderTriangles(run, OrderedNumbers(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
     return std::nullopt;
   fillet->triangles = KeepPiece(run, fillet->triangles);
   return fillet->triangles.Size() >= FilletRegion::kFewestTriangles ? fillet : std::nullopt;

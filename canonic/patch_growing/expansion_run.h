@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
 #include "patch_growing/flat_regions.h"
@@ -9,7 +9,7 @@
 
 // Triangles that grow, and the form on which they lie; nothing while none is known.
 struct FormRegion {
-  NumberSet triangles;
+  OrderedNumbers triangles;
   CanonicForm form;
 };
 

@@ -84,7 +84,7 @@ class SectionFitter {
   VRKRawCollint FindSlice(const BlendSection& section, const VRKRawCollint& from, double slack) const {
     const double height =
         std::max(slack, 2 * GetTolerance(section) + m_HalfThickness * m_HalfThickness / (8 * section.radius));
-    NumberSet slice, refused;
+    OrderedNumbers slice, refused;
     const auto meet = [&](int t) {
       if (t == 0 || slice.Contains(t) || refused.Contains(t)) return;
       if (!m_Run.IsDeactivated(t) && Follows(section, t, height))
@@ -299,15 +299,14 @@ class FilletWalk {
   // Every triangle goes by the section that is nearest to it. False when all were known.
   bool Take(const Station& station) {
     const BlendSection& section = station.section;
-    const int before = m_Triangles.GetSize();
+    const int before = m_Places.Size();
     for (const int t : station.triangles) {
       const VRKMathPoint centre = GetCentre(m_Run, t);
       const double distance = std::abs(Dot(centre - section.centre, section.axis));
-      if (m_Triangles.Add(t)) m_Places.push_back({VRKMathInfinite, false});
-      Place& place = m_Places[static_cast<std::size_t>(m_Triangles.GetPlace(t)) - 1];
-      if (distance < place.distance) place = {distance, IsOnArc(section, t)};
+      const Place* nearest = m_Places.Find(t);
+      if (!nearest || distance < nearest->distance) m_Places.Update(t, {distance, IsOnArc(section, t)});
     }
-    if (m_Triangles.GetSize() == before) return false;
+    if (m_Places.Size() == before) return false;
     if (station.fit.radiusError > 0) AverageRadius(station.fit);
     m_Sections.push_back({station.fit.error,
                           section.radius,
@@ -336,12 +335,10 @@ class FilletWalk {
   }
 
   // What a section has shown to lie beside the arc is set aside.
-  NumberSet GetRegion() const {
-    NumberSet onArc, besideArc;
-    for (int i = 1; i <= m_Triangles.GetSize(); ++i)
-      (m_Places[static_cast<std::size_t>(i) - 1].isOnArc ? onArc : besideArc)
-          .Add(m_Triangles.GetNumbers()[i]);
-    NumberSet region = GetPieceOfSeed(onArc);
+  OrderedNumbers GetRegion() const {
+    OrderedNumbers onArc, besideArc;
+    for (const auto& [t, place] : m_Places) (place.isOnArc ? onArc : besideArc).Add(t);
+    OrderedNumbers region = GetPieceOfSeed(onArc);
     if (!m_Run.IsOfScan()) return CloseFilletRegion(m_Run, region, besideArc);
     region.Add(m_Run._SeedTriangle);  // which noise may have moved off the arc
     // On a part a hole may be the flat end of a shaft.
@@ -350,19 +347,19 @@ class FilletWalk {
 
   // The seed itself may lie on the rim, or in the fringe that noise leaves there: the largest of the pieces
   // close to it counts.
-  NumberSet GetPieceOfSeed(const NumberSet& triangles) const {
+  OrderedNumbers GetPieceOfSeed(const OrderedNumbers& triangles) const {
     const VRKMathPoint seed = GetCentre(m_Run, m_Run._SeedTriangle);
     std::vector<std::pair<double, int>> byDistance;  // squared
     for (const int t : triangles) byDistance.emplace_back(GetCentre(m_Run, t).SquareDistanceTo(seed), t);
     std::ranges::sort(byDistance);
     // So far from the rim the arc leaves the tangent by no more than noise.
     const double fringe = std::sqrt(2 * m_Radius * m_Run._DigitTol);
-    NumberSet largest;
+    OrderedNumbers largest;
     for (const auto& [distance, t] : byDistance) {
       if (!largest.IsEmpty() && distance > fringe * fringe) break;
       if (largest.Contains(t)) continue;
       const VRKRawCollint piece = KeepPieceOfSeed(m_Run, triangles.GetNumbers(), t);
-      if (piece.Size() > largest.GetSize()) largest = NumberSet(piece);
+      if (piece.Size() > largest.GetSize()) largest = OrderedNumbers(piece);
     }
     return largest;
   }
@@ -377,8 +374,7 @@ class FilletWalk {
   const double m_Step;
   double m_Radius = 0, m_Weight = 0;  // the mean so far, and how sure it is
   bool m_IsClosed = false;
-  NumberSet m_Triangles;
-  std::vector<Place> m_Places;              // of these triangles
+  VRKHTable_K_D<int, Place> m_Places;       // of the triangles met
   std::vector<SectionOnVertex> m_Sections;  // in their order along the blend
 };
 

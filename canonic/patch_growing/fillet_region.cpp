@@ -45,7 +45,7 @@ class GrowthNearSeed {
     region.radius = GetMedian(GetRadii(region.sections));
     if (region.sections.size() < kFewestSections || !HasOneRadius(region)) return std::nullopt;
     for (SectionOnVertex& section : region.sections) section._Vertex = m_Copier.GetOldVertex(section._Vertex);
-    NumberSet triangles;
+    OrderedNumbers triangles;
     for (const int t : growth.GetTriangles()) triangles.Add(m_Near[t]);
     region.triangles = triangles.GetNumbers();
     if (m_Near.Size() >= kEnoughToTidy) region.triangles = TidyBlend(m_Run, region, m_Near[place]);
@@ -66,7 +66,7 @@ class GrowthNearSeed {
 // A blend runs on into the faces beside it; only its ends may be cut off.
 bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
   constexpr double kLeastShare = 0.2;  // of the border's length
-  const NumberSet region(blend);
+  const OrderedNumbers region(blend);
   double smooth = 0, border = 0;
   for (const int t : region)
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
@@ -82,7 +82,7 @@ bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
 std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
   const auto holdsSeed = [&](const std::optional<FilletRegion>& region) {
     return region && region->triangles.Size() >= FilletRegion::kFewestTriangles &&
-           NumberSet(region->triangles).Contains(run._SeedTriangle);
+           OrderedNumbers(region->triangles).Contains(run._SeedTriangle);
   };
   const auto isBlend = [&](const std::optional<FilletRegion>& region) {
     return holdsSeed(region) && RunsOnSmoothly(run, region->triangles);

@@ -1,7 +1,7 @@
 #include "patch_growing/finder_with_init.h"
 
 #include "kernels/folded_angle.h"
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 
@@ -27,7 +27,7 @@ HRESULT VRKPolyFinderWithInit::FindPatch(int seed, int patch, double tolerance) 
 
 // The form of all that was found refuses some of it: only what is still connected with the seed stays.
 HRESULT VRKPolyFinderWithInit::SecondWave(int seed, VRKRawCollint& facets) {
-  const NumberSet found(facets);
+  const OrderedNumbers found(facets);
   if (!found.Contains(seed)) return E_FAIL;
   if (ComputeCharacteristics(facets) < 0) return Fail("Can't calculate caracteristics at second wave");
   if (!IsFacetMatching(seed, m_Tolerance)) return Fail("Chosen facet doesn't match the canonique anymore");

@@ -1,7 +1,7 @@
 #include "patch_growing/flat_regions.h"
 
 #include "kernels/canonic_form.h"
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/region_tools.h"

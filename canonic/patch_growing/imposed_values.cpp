@@ -15,7 +15,7 @@ FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double to
   VRKRawCollint band;
   for (const int t : region.triangles)
     if (std::ranges::all_of(run._Mesh.GetTrianglePositions(t), isInside)) band.Append(t);
-  FormRegion kept{NumberSet(KeepPieceOfSeed(run, band, run._SeedTriangle)), region.form};
+  FormRegion kept{OrderedNumbers(KeepPieceOfSeed(run, band, run._SeedTriangle)), region.form};
   // The circles of the cone go to the ends of the band.
   if (const auto* cone = std::get_if<TruncatedCone>(&region.form))
     if (const auto whole = FindApex(*cone))

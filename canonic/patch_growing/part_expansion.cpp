@@ -33,7 +33,7 @@ FormRegion DropStrays(const ExpansionRun& run, FormRegion region) {
     const double refitted = GetLargestDistance(*form, points);
     if (!(refitted < largest)) return region;
     largest = refitted;
-    region = {NumberSet(kept), *form};
+    region = {OrderedNumbers(kept), *form};
   }
 }
 
@@ -108,15 +108,15 @@ std::vector<VRKRawCollint> FindFurtherStarts(ExpansionRun& run, const VRKRawColl
   for (const int count : {8, 24, 80, 250})
     starts.push_back(GrowRound(run, run._SeedTriangle, count, largestTurn));
   constexpr std::size_t kMostStarts = 10;
-  const NumberSet zone(first);
-  NumberSet met(first);
+  const OrderedNumbers zone(first);
+  OrderedNumbers met(first);
   for (const int t : GetBorderTriangles(run, zone))
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
       if (met.Contains(neighbour) || starts.size() >= kMostStarts) continue;
       if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) > kSmooth) continue;
       const VRKRawCollint next = GrowFromSeed(run, neighbour, FlatRule::ByArea);
       met.Add(next);
-      NumberSet both(first);
+      OrderedNumbers both(first);
       both.Add(next);
       starts.push_back(both.GetNumbers());
     }
@@ -172,9 +172,9 @@ class Attempts {
   // A flat end has all its corners on a round beside it: the patch that took it in would be the most exact.
   FormRegion LeaveOutEnds(FormRegion patch) const {
     if (m_Run.IsNoisy()) return patch;
-    const NumberSet own = LeaveOutSurroundedFaces(m_Run, patch);
+    const OrderedNumbers own = LeaveOutSurroundedFaces(m_Run, patch);
     if (own.GetSize() < patch.triangles.GetSize())
-      patch.triangles = NumberSet(KeepPieceOfSeed(m_Run, own.GetNumbers(), m_Run._SeedTriangle));
+      patch.triangles = OrderedNumbers(KeepPieceOfSeed(m_Run, own.GetNumbers(), m_Run._SeedTriangle));
     return patch;
   }
 
@@ -251,9 +251,9 @@ class Attempts {
     constexpr double kMost = 0.95;  // of the area; trimmed faces have inexact corners along their border
     core = KeepPieceOfSeed(m_Run, core, m_Run._SeedTriangle);
     if (AddUp(m_Run, core).area >= kMost * AddUp(m_Run, patch.triangles.GetNumbers()).area)
-      patch.triangles = NumberSet(core);
+      patch.triangles = OrderedNumbers(core);
     else if (!m_Run.IsNoisy() && core.Size() >= kEnough)
-      patch.triangles = NumberSet(KeepWhatRunsAlong(patch));
+      patch.triangles = OrderedNumbers(KeepWhatRunsAlong(patch));
     return patch;
   }
 

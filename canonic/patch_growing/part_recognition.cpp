@@ -64,15 +64,15 @@ std::optional<CanonicForm> FindForm(ExpansionRun& run, const VRKRawCollint& tria
 }
 
 // A region with what it surrounds, and the form that it shows, if any.
-std::optional<FormRegion> Recognise(ExpansionRun& run, const NumberSet& region, bool isForced,
+std::optional<FormRegion> Recognise(ExpansionRun& run, const OrderedNumbers& region, bool isForced,
                                     bool keepsFirst = false) {
   const VRKRawCollint triangles =
       ChoosePiece(run._Mesh, FillSmallHoles(run, region).GetNumbers(), keepsFirst);
   const auto form = FindForm(run, triangles, isForced);
-  return form ? std::optional(FormRegion{NumberSet(triangles), *form}) : std::nullopt;
+  return form ? std::optional(FormRegion{OrderedNumbers(triangles), *form}) : std::nullopt;
 }
 
-bool HasSameNumbers(const NumberSet& a, const NumberSet& b) {
+bool HasSameNumbers(const OrderedNumbers& a, const OrderedNumbers& b) {
   return a.GetSize() == b.GetSize() && std::ranges::all_of(a, [&](int number) { return b.Contains(number); });
 }
 
@@ -88,7 +88,7 @@ VRKRawCollint KeepNear(const ExpansionRun& run, const FormRegion& region) {
     return GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
   };
   double deepest = ScaleLimit(run, triangles, 0.01);
-  NumberSet near;
+  OrderedNumbers near;
   for (const int t : triangles)
     if (isNear(t)) {
       near.Add(t);
@@ -105,22 +105,22 @@ std::optional<FormRegion> CorrectStart(ExpansionRun& run, const VRKRawCollint& s
   constexpr int kMostPasses = 50, kTooFew = 4;  // triangles
   VRKRawCollint rest = start;
   bool isSeedLost = false;
-  FormRegion found{NumberSet(start), {}};
+  FormRegion found{OrderedNumbers(start), {}};
   for (int pass = 0; pass < kMostPasses; ++pass) {
-    const NumberSet before = found.triangles;
+    const OrderedNumbers before = found.triangles;
     const auto recognised = Recognise(run, before, false, isSeedLost);
     if (!recognised || IsNothing(recognised->form)) return recognised;
     found = *recognised;
     if (const VRKRawCollint kept = KeepNear(run, found); kept.Size() < found.triangles.GetSize()) {
       if (kept.Size() <= kTooFew) return FormRegion();
-      found.triangles = NumberSet(kept);
+      found.triangles = OrderedNumbers(kept);
       // A dimple that the filling of holes takes in again would come back for ever.
       if (!HasSameNumbers(found.triangles, before)) continue;
     }
     if (!triesOthers || found.triangles.Contains(run._SeedTriangle)) break;
     // The seed belongs to what is left.
     rest = Without(rest, found.triangles);
-    found.triangles = NumberSet(rest);
+    found.triangles = OrderedNumbers(rest);
     isSeedLost = true;
   }
   return found;
@@ -148,7 +148,7 @@ std::optional<FormRegion> TryOtherStarts(ExpansionRun& run) {
     const VRKRawCollint start = findStart();
     const VRKRawCollint six(std::vector<int>(start.begin(), start.begin() + std::min(start.Size(), kSix)));
     const bool isSixEnough = start.Size() > kSix && ShowsInSix(run, six);
-    const auto found = Recognise(run, NumberSet(isSixEnough ? six : start), !isSixEnough);
+    const auto found = Recognise(run, OrderedNumbers(isSixEnough ? six : start), !isSixEnough);
     if (!found || !IsNothing(found->form)) return found;
   }
   return std::nullopt;

@@ -27,7 +27,7 @@ class PartStep {
  public:
   // Without bounds triangles count by distance alone.
   PartStep(ExpansionRun& run, const FormRegion& region, PartTolerances& tolerances,
-           const PartTolerances* bounds, NumberSet& setAside)
+           const PartTolerances* bounds, OrderedNumbers& setAside)
       : m_Run(run),
         m_Region(region.triangles),
         m_Form(region.form),
@@ -44,7 +44,7 @@ class PartStep {
       m_SmallestCircumFactor = std::min(m_SmallestCircumFactor, GetCircumFactor(run, triangle));
   }
 
-  NumberSet Run() {
+  OrderedNumbers Run() {
     VRKRawCollint border;
     for (const int t : GetBorderTriangles(m_Run, m_Region))
       if (!IsBarred(t)) border.Append(t);
@@ -135,11 +135,11 @@ class PartStep {
 
   static constexpr double kClosely = 10;  // degrees
   ExpansionRun& m_Run;
-  NumberSet m_Region;
+  OrderedNumbers m_Region;
   const CanonicForm& m_Form;
   PartTolerances& m_Tolerances;
   const PartTolerances* const m_Bounds;
-  NumberSet& m_SetAside;
+  OrderedNumbers& m_SetAside;
   const double m_Slack;
   double m_Area, m_MeanArea, m_MeanSize, m_SeedSize;
   double m_SmallestCircumFactor = VRKMathInfinite;
@@ -148,8 +148,9 @@ class PartStep {
 
 // The flat region goes on beyond the patch into a face that is no facet of a curved form: not surrounded by
 // others of its size, and large.
-bool BelongsToFlatFace(ExpansionRun& run, const NumberSet& patch, const FlatRegion& flat, double patchArea) {
-  const NumberSet outside(Without(flat.triangles, patch));
+bool BelongsToFlatFace(ExpansionRun& run, const OrderedNumbers& patch, const FlatRegion& flat,
+                       double patchArea) {
+  const OrderedNumbers outside(Without(flat.triangles, patch));
   if (outside.IsEmpty()) return false;
   if (flat.nbBorders >= 2) return true;
   const double area = AddUp(run, outside.GetNumbers()).area;
@@ -161,27 +162,27 @@ bool BelongsToFlatFace(ExpansionRun& run, const NumberSet& patch, const FlatRegi
   return area > patchArea / 5;
 }
 
-NumberSet RemovePlanarFacets(ExpansionRun& run, const NumberSet& patch) {
+OrderedNumbers RemovePlanarFacets(ExpansionRun& run, const OrderedNumbers& patch) {
   const VRKechTimer timer;
   const double area = AddUp(run, patch.GetNumbers()).area;
   std::unordered_set<const FlatRegion*> examined;
-  NumberSet removed;
+  OrderedNumbers removed;
   for (const int triangle : GetBorderTriangles(run, patch)) {
     const FlatRegion& flat = GetFlatRegion(run, triangle);
     if (examined.insert(&flat).second && BelongsToFlatFace(run, patch, flat, area))
       removed.Add(flat.triangles);
   }
   ReportCPU(" CPU Remove Planar Facets = ", timer);
-  return removed.IsEmpty() ? patch : NumberSet(Without(patch.GetNumbers(), removed));
+  return removed.IsEmpty() ? patch : OrderedNumbers(Without(patch.GetNumbers(), removed));
 }
 
 }  // namespace
 
-NumberSet ExpandInPasses(ExpansionRun& run, const FormRegion& region, PartTolerances tolerances,
-                         const PartTolerances& bounds) {
+OrderedNumbers ExpandInPasses(ExpansionRun& run, const FormRegion& region, PartTolerances tolerances,
+                              const PartTolerances& bounds) {
   constexpr int kMostPasses = 999;
   FormRegion grown = region;
-  NumberSet setAside;
+  OrderedNumbers setAside;
   for (int pass = 0, size = 0; pass < kMostPasses && grown.triangles.GetSize() != size; ++pass) {
     size = grown.triangles.GetSize();
     grown.triangles = PartStep(run, grown, tolerances, &bounds, setAside).Run();
@@ -189,10 +190,12 @@ NumberSet ExpandInPasses(ExpansionRun& run, const FormRegion& region, PartTolera
   return grown.triangles;
 }
 
-NumberSet ExpandByDistance(ExpansionRun& run, const FormRegion& region, const PartTolerances& tolerances) {
+OrderedNumbers ExpandByDistance(ExpansionRun& run, const FormRegion& region,
+                                const PartTolerances& tolerances) {
   PartTolerances unchanged = tolerances;
-  NumberSet nothing;
-  const NumberSet grown = RemovePlanarFacets(run, PartStep(run, region, unchanged, nullptr, nothing).Run());
+  OrderedNumbers nothing;
+  const OrderedNumbers grown =
+      RemovePlanarFacets(run, PartStep(run, region, unchanged, nullptr, nothing).Run());
   if (grown.GetSize() != region.triangles.GetSize())
     VRKHVMOutput::GetOut() << " Propagation par distance Avant = " << region.triangles.GetSize()
                            << "      Apres = " << grown.GetSize() << "\n";

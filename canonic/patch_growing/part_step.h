@@ -10,8 +10,9 @@ struct PartTolerances {
 };
 
 // In passes, until one finds nothing. The tolerances rise to those of the triangles taken, up to the bounds.
-NumberSet ExpandInPasses(ExpansionRun& run, const FormRegion& region, PartTolerances tolerances,
-                         const PartTolerances& bounds);
+OrderedNumbers ExpandInPasses(ExpansionRun& run, const FormRegion& region, PartTolerances tolerances,
+                              const PartTolerances& bounds);
 // Once, over triangles of about the mean size. Those of large flat faces beside the patch leave it at the
 // end.
-NumberSet ExpandByDistance(ExpansionRun& run, const FormRegion& region, const PartTolerances& tolerances);
+OrderedNumbers ExpandByDistance(ExpansionRun& run, const FormRegion& region,
+                                const PartTolerances& tolerances);

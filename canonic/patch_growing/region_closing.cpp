@@ -10,17 +10,17 @@ namespace {
 // Smooths the border of the region without asking for a form.
 class RegionClosing {
  public:
-  RegionClosing(ExpansionRun& run, const NumberSet& region, const NumberSet& setAside)
+  RegionClosing(ExpansionRun& run, const OrderedNumbers& region, const OrderedNumbers& setAside)
       : m_Run(run), m_Region(region), m_SetAside(setAside) {
     const SizeSums sums = AddUp(run, m_Region.GetNumbers());
     m_Area = sums.area;
     m_MeanSize = sums.size / m_Region.GetSize();
   }
 
-  const NumberSet& GetRegion() const { return m_Region; }
+  const OrderedNumbers& GetRegion() const { return m_Region; }
 
   void CloseByEdges() {
-    NumberSet front;
+    OrderedNumbers front;
     for (const int t : m_Region) AddNeighbours(t, front);
     for (int i = 1; i <= front.GetSize(); ++i) {
       const int t = front.GetNumbers()[i];
@@ -36,12 +36,12 @@ class RegionClosing {
   }
 
   void CloseByFans() {
-    NumberSet vertices, refused;
+    OrderedNumbers vertices, refused;
     for (const int t : m_Region)
       for (const int v : m_Run._Mesh.GetTriangle(t)) vertices.Add(v);
     constexpr int kLargestFan = 6;
     for (const int v : vertices) {
-      NumberSet fan;
+      OrderedNumbers fan;
       int nbTouching = 0;
       for (const int t : m_Run._Mesh.GetFacetNeighborsOfVertex(v)) {
         if (m_Region.Contains(t) || refused.Contains(t)) continue;
@@ -62,7 +62,7 @@ class RegionClosing {
     const VRKRawCollint beyond = Without(flat.triangles, m_Region);
     return OpensWidely(flat, {beyond.Size(), AddUp(m_Run, beyond).area}, m_Area);
   }
-  void AddNeighbours(int triangle, NumberSet& front) const {
+  void AddNeighbours(int triangle, OrderedNumbers& front) const {
     for (const int t : VRKTrianglesBeside(m_Run._Mesh, triangle))
       if (!m_Region.Contains(t)) front.Add(t);
   }
@@ -82,7 +82,7 @@ class RegionClosing {
     return false;
   }
 
-  bool IsClosingCandidate(int triangle, NumberSet& refused) {
+  bool IsClosingCandidate(int triangle, OrderedNumbers& refused) {
     constexpr double kSmallestScore = 2.5;
     if (!OpensIntoFlatFace(triangle) && !m_SetAside.Contains(triangle) &&
         HasFittingSize(triangle, kSmallestScore))
@@ -93,7 +93,7 @@ class RegionClosing {
   }
 
   // Compares the two sides at the vertex with the outer sides of the fan.
-  bool ShortensBorderAroundVertex(int vertex, const NumberSet& fan) const {
+  bool ShortensBorderAroundVertex(int vertex, const OrderedNumbers& fan) const {
     const VRKIPolyMesh& mesh = m_Run._Mesh;
     const auto getLength = [&](const std::array<int, 2>& edge) {
       return mesh.GetVertexPosition(edge[0]).DistanceTo(mesh.GetVertexPosition(edge[1]));
@@ -119,13 +119,14 @@ class RegionClosing {
   }
 
   ExpansionRun& m_Run;
-  NumberSet m_Region, m_SetAside;
+  OrderedNumbers m_Region, m_SetAside;
   double m_Area, m_MeanSize;
 };
 
 }  // namespace
 
-NumberSet CloseFilletRegion(ExpansionRun& run, const NumberSet& triangles, const NumberSet& setAside) {
+OrderedNumbers CloseFilletRegion(ExpansionRun& run, const OrderedNumbers& triangles,
+                                 const OrderedNumbers& setAside) {
   if (triangles.IsEmpty()) return triangles;
   RegionClosing closing(run, triangles, setAside);
   closing.CloseByEdges();

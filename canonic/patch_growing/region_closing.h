@@ -4,4 +4,5 @@
 
 // Fills notches in the border of a fillet's triangles, whatever their form, save with those set aside and
 // those unlike their neighbours.
-NumberSet CloseFilletRegion(ExpansionRun& run, const NumberSet& triangles, const NumberSet& setAside);
+OrderedNumbers CloseFilletRegion(ExpansionRun& run, const OrderedNumbers& triangles,
+                                 const OrderedNumbers& setAside);

@@ -8,7 +8,7 @@
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/form_checks.h"
 
-VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const NumberSet& region) {
+VRKRawCollint GetBorderTriangles(const ExpansionRun& run, const OrderedNumbers& region) {
   VRKRawCollint border;
   for (const int triangle : region)
     if (std::ranges::any_of(VRKTrianglesBeside(run._Mesh, triangle),
@@ -45,7 +45,7 @@ std::vector<BorderLoop> GetBorderLoops(const VRKIPolyMesh& mesh, const VRKRawCol
   return loops;
 }
 
-VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted) {
+VRKRawCollint Without(const VRKRawCollint& triangles, const OrderedNumbers& unwanted) {
   VRKRawCollint kept;
   for (const int triangle : triangles)
     if (!unwanted.Contains(triangle)) kept.Append(triangle);

@@ -3,12 +3,12 @@
 #include "patch_growing/expansion_run.h"
 
 VRKRawCollint GetBorderTriangles(const ExpansionRun& run,
-                                 const NumberSet& region);  // with a neighbour outside
+                                 const OrderedNumbers& region);  // with a neighbour outside
 // The region, or when it falls into pieces, the one that holds the seed; empty when none does.
 VRKRawCollint KeepPieceOfSeed(const ExpansionRun& run, const VRKRawCollint& triangles, int seed);
 // The largest connected piece, the first of equal ones; with `ofFirst`, that of the first triangle.
 VRKRawCollint ChoosePiece(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, bool ofFirst = false);
-VRKRawCollint Without(const VRKRawCollint& triangles, const NumberSet& unwanted);
+VRKRawCollint Without(const VRKRawCollint& triangles, const OrderedNumbers& unwanted);
 
 // The borders of a set of triangles as closed lists of the mesh's vertices, as VRKPolyGetHolesOper gives
 // them.

@@ -3,7 +3,7 @@
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/triangle_shape.h"
 
-Beside Judge(ExpansionRun& run, const NumberSet& region, int triangle, double meanSize) {
+Beside Judge(ExpansionRun& run, const OrderedNumbers& region, int triangle, double meanSize) {
   constexpr double kSharpEdge = 60;  // degrees
   const TriangleShape shape = GetShape(run, triangle);
   if (!HasSimilarSize(shape.size, meanSize)) return Beside::HasOtherSize;
@@ -20,9 +20,9 @@ double GetMeanSize(ExpansionRun& run, const VRKRawCollint& triangles) {
   return AddUp(run, triangles).size / std::max(1, triangles.Size());
 }
 
-VRKRawCollint GetFront(ExpansionRun& run, const NumberSet& region) {
+VRKRawCollint GetFront(ExpansionRun& run, const OrderedNumbers& region) {
   const double meanSize = GetMeanSize(run, region.GetNumbers());
-  NumberSet front;
+  OrderedNumbers front;
   std::vector<std::pair<double, int>> byLikeness;
   for (const int t : region)
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
@@ -43,7 +43,7 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
   const double seedSize = GetShape(run, seed).size;
   VRKMathVector reference = GetShape(run, seed).normal;
   Rings rings;
-  NumberSet region;
+  OrderedNumbers region;
   region.Add(seed);
   const auto isLike = [&](int t) {
     const TriangleShape shape = GetShape(run, t);
@@ -72,8 +72,8 @@ Rings GetRingsAroundTriangle(ExpansionRun& run, int seed, int nbRings) {
   return rings;
 }
 
-int EstimateNRings(const VRKIPolyMesh& mesh, int start, const NumberSet& border) {
-  NumberSet seen;
+int EstimateNRings(const VRKIPolyMesh& mesh, int start, const OrderedNumbers& border) {
+  OrderedNumbers seen;
   seen.Add(start);
   for (int ring = 1, place = 1;; ++ring) {
     const int end = seen.GetSize();
@@ -89,7 +89,7 @@ int EstimateNRings(const VRKIPolyMesh& mesh, int start, const NumberSet& border)
 VRKRawCollint InitConeRegion(ExpansionRun& run, int seed) {
   constexpr double kLargestTurn = 20;  // degrees
   constexpr int kFrozen = 4;           // ring from which on the reference stays
-  NumberSet region;
+  OrderedNumbers region;
   region.Add(seed);
   VRKMathVector reference;
   std::vector<int> front{seed};

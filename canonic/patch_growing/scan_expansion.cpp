@@ -68,7 +68,7 @@ bool RefitOnScan(ExpansionRun& run, FormRegion& region) {
 void ExpandInPasses(ExpansionRun& run, FormRegion& region) {
   constexpr int kMostPasses = 999;
   for (int pass = 0; pass < kMostPasses; ++pass) {
-    const NumberSet before = std::exchange(region.triangles, ExpandStep(run, region));
+    const OrderedNumbers before = std::exchange(region.triangles, ExpandStep(run, region));
     const bool isLast = region.triangles.GetSize() - before.GetSize() <= before.GetSize() * 5 / 100;
     if (isLast && !run._Settings.scan->cleanResult) return;
     if (isLast || !RefitOnScan(run, region)) {
@@ -83,10 +83,10 @@ void ExpandInPasses(ExpansionRun& run, FormRegion& region) {
 void GrowAgain(ExpansionRun& run, FormRegion& region) {
   constexpr int kMostRounds = 6;
   for (int round = 0; round < kMostRounds; ++round) {
-    const NumberSet before = region.triangles;
-    NumberSet seed;
+    const OrderedNumbers before = region.triangles;
+    OrderedNumbers seed;
     seed.Add(run._SeedTriangle);
-    const NumberSet grown = ExpandStep(run, {seed, region.form}, FormState::Settled);
+    const OrderedNumbers grown = ExpandStep(run, {seed, region.form}, FormState::Settled);
     if (2 * grown.GetSize() < before.GetSize()) return;  // the seed itself lies badly
     region.triangles = grown;
     int nbNew = 0;
@@ -139,7 +139,7 @@ void LeaveNeighbours(ExpansionRun& run, FormRegion& region) {
 }
 
 // Noise frays the border: what has most of its neighbours on the other side goes there.
-NumberSet SmoothBorder(const ExpansionRun& run, NumberSet region) {
+OrderedNumbers SmoothBorder(const ExpansionRun& run, OrderedNumbers region) {
   constexpr int kRounds = 3;
   const auto countInside = [&](int triangle) {
     int count = 0;
@@ -147,7 +147,7 @@ NumberSet SmoothBorder(const ExpansionRun& run, NumberSet region) {
     return count;
   };
   for (int round = 0; round < kRounds; ++round) {
-    NumberSet next;
+    OrderedNumbers next;
     for (const int t : region)
       if (t == run._SeedTriangle || countInside(t) >= 2) next.Add(t);
     for (const int from : region)
@@ -217,12 +217,12 @@ void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
 }
 
 // Leaves out what lies off the form, or farther off than the seed.
-NumberSet CleanResult(const ExpansionRun& run, const FormRegion& region) {
+OrderedNumbers CleanResult(const ExpansionRun& run, const FormRegion& region) {
   VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
   const double slack = GetSlack(run, region.triangles.GetNumbers()),
                ofSeed = GetDistanceOfTriangle(run, region.form, run._SeedTriangle),
                tolerance = IsWithin(ofSeed, run._DigitTol, slack) ? run._DigitTol : 1.1 * ofSeed;
-  NumberSet kept;
+  OrderedNumbers kept;
   for (const int t : region.triangles)
     if (IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, slack)) kept.Add(t);
   return kept;
@@ -258,11 +258,11 @@ VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
 
 // In the order in which they are to be tried: where the noise hides the form, another first region may show
 // it.
-std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, const NumberSet& free) {
+std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, const OrderedNumbers& free) {
   constexpr int kFewest = 4;  // triangles
   std::vector<std::function<RecognitionStart()>> starts;
   const auto add = [&](const auto& findTriangles) {
-    starts.push_back([findTriangles] { return RecognitionStart{{NumberSet(findTriangles()), {}}}; });
+    starts.push_back([findTriangles] { return RecognitionStart{{OrderedNumbers(findTriangles()), {}}}; });
   };
   if (const auto start = FindScanStart(run); start && start->region.triangles.GetSize() >= kFewest)
     starts.push_back([start] { return *start; });
@@ -275,7 +275,7 @@ std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, cons
 }
 
 // The largest patch; of the free growth, see below, at least half.
-std::optional<FormRegion> FindPatch(ExpansionRun& run, const NumberSet& free) {
+std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& free) {
   constexpr int kCertain = 2000;  // triangles
   const VRKechTimer timer;
   FormRegion best;
@@ -292,19 +292,19 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, const NumberSet& free) {
 
 // The patch without imposed values. They are too strict for first regions that reach beyond the face, and
 // where they contradict the face they still suit a strip of it.
-NumberSet GrowFreely(const ExpansionRun& run) {
+OrderedNumbers GrowFreely(const ExpansionRun& run) {
   ExpansionSettings settings;
   settings.scan = run._Settings.scan;
   settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
   ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
   const auto patch = FindPatch(free, {});
-  return patch ? patch->triangles : NumberSet();
+  return patch ? patch->triangles : OrderedNumbers();
 }
 
 }  // namespace
 
 std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
-  auto patch = FindPatch(run, run.HasConstraint() ? GrowFreely(run) : NumberSet());
+  auto patch = FindPatch(run, run.HasConstraint() ? GrowFreely(run) : OrderedNumbers());
   if (patch) patch = KeepBand(run, *patch, run._DigitTol);
   if (patch) patch->triangles = LeaveOutFarFaces(run, *patch);
   return patch;

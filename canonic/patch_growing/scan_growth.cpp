@@ -41,8 +41,8 @@ ScanGrowth::ScanGrowth(const VRKIPolyMesh& mesh, const PatchSettings& settings)
 
 // The seed and all accepted triangles that it reaches over accepted ones.
 template <class Accepts>
-NumberSet ScanGrowth::Grow(int seed, Accepts&& accepts) const {
-  return NumberSet(
+OrderedNumbers ScanGrowth::Grow(int seed, Accepts&& accepts) const {
+  return OrderedNumbers(
       VRKWalkTriangles(m_Mesh, {seed}, [&](int t) { return !m_Run.IsDeactivated(t) && accepts(t); }));
 }
 
@@ -92,14 +92,15 @@ bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance)
   });
 }
 
-void ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch) {
+void ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance,
+                                              OrderedNumbers& patch) {
   patch.Add(VRKWalkTriangles(m_Mesh, patch.GetNumbers(),
                              [&](int t) { return !m_Run.IsDeactivated(t) && IsNear(t, form, tolerance); }));
 }
 
 int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
-                                             NumberSet& patch) {
-  const NumberSet region =
+                                             OrderedNumbers& patch) {
+  const OrderedNumbers region =
       Grow(seed, [&](int t) { return !patch.Contains(t) && IsNear(t, form, tolerance); });
   if (region.GetSize() == 1) return 0;
   const int before = patch.GetSize();
@@ -108,7 +109,7 @@ int ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tol
 }
 
 void ScanGrowth::GiveBackToNeighbours(const PlaneValues& plane, double noise, std::span<const int> seeds,
-                                      NumberSet& patch) {
+                                      OrderedNumbers& patch) {
   m_Run._DigitTol = kTolerancePerDeviation * noise;  // the caller's tolerance for planes is an angle
   const auto getHeight = [&](const VRKMathPoint& q) { return Dot(q - plane.origin, plane.normal); };
   ::GiveBackToNeighbours(m_Run, patch, seeds, getHeight, noise);

@@ -18,19 +18,20 @@ class ScanGrowth {
 
   // Both compare the distance of a triangle's corners from the form; on curved forms it must also run along
   // them. From the border of the patch:
-  void PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, NumberSet& patch);
+  void PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, OrderedNumbers& patch);
   // From a further seed; adds nothing when only the seed fits. Gives the number of triangles added.
-  int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed, NumberSet& patch);
+  int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
+                                   OrderedNumbers& patch);
 
   // What lies nearer to a face that goes on smoothly beyond the plane; see smooth_neighbours.h.
   void GiveBackToNeighbours(const PlaneValues& plane, double noise, std::span<const int> seeds,
-                            NumberSet& patch);
+                            OrderedNumbers& patch);
 
  private:
   bool FollowsPlane(int triangle, const PlaneValues& plane);
   bool IsNear(int triangle, const CanonicForm& form, double tolerance);
   template <class Accepts>
-  NumberSet Grow(int seed, Accepts&& accepts) const;
+  OrderedNumbers Grow(int seed, Accepts&& accepts) const;
 
   const VRKIPolyMesh& m_Mesh;
   const PatchSettings& m_Settings;

@@ -36,7 +36,7 @@ std::optional<CanonicForm> FindForm(ExpansionRun& run, const VRKRawCollint& tria
   const bool showsInNormalsAlone =
       run._Type == Form::Torus && !run.HasConstraint() && start.tube.points.empty();
   const auto form = showsInNormalsAlone ? CanonicForm() : RecognizeForced(run, triangles, options);
-  return form && run._Type == Form::Torus ? ChooseTorus(run, {NumberSet(triangles), *form}) : form;
+  return form && run._Type == Form::Torus ? ChooseTorus(run, {OrderedNumbers(triangles), *form}) : form;
 }
 
 // A forced detection always gives a form.
@@ -59,7 +59,7 @@ bool MoveToOneFace(const ExpansionRun& run, FormRegion& region) {
     if (kept.Size() < kFewest || kept.Size() == region.triangles.GetSize()) return false;
     const auto form = Refit(run, region.form, GetVertexPositions(run, kept));
     if (!form) return false;
-    region = {NumberSet(kept), *form};
+    region = {OrderedNumbers(kept), *form};
   }
   return IsExplained(run, region);
 }
@@ -72,7 +72,7 @@ std::optional<FormRegion> RecognizeOnScan(ExpansionRun& run, const RecognitionSt
   const VRKRawCollint triangles =
       ChoosePiece(run._Mesh, FillSmallHoles(run, start.region.triangles).GetNumbers());
   if (triangles.Size() < kFewest) return std::nullopt;
-  FormRegion region{NumberSet(triangles), FindForm(run, triangles, start).value_or(CanonicForm())};
+  FormRegion region{OrderedNumbers(triangles), FindForm(run, triangles, start).value_or(CanonicForm())};
   const bool isFound = GetRecordType(region.form) == run._Type && MoveToOneFace(run, region);
   ReportCPU(" CPU Pour Reconnaissance de canonique = ", timer);
   if (isFound) return region;

@@ -44,7 +44,7 @@ double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const PlaneValues& pl
 // Extends a plane and fits it again as long as it grows. Then the faces that it ran into get back theirs,
 // until that changes little.
 void ExtendPlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, ScanGrowth& growth,
-                 double tolerance, std::span<const int> seeds, NumberSet& patch, PlaneValues& plane) {
+                 double tolerance, std::span<const int> seeds, OrderedNumbers& patch, PlaneValues& plane) {
   const double noise = tolerance / kTolerancePerDeviation;
   constexpr int kMostRounds = 6;
   for (int size = 0; size < patch.GetSize();) {
@@ -253,18 +253,18 @@ std::optional<Expansion> GrowFromOneSeed(const PatchSettings& settings, int type
 // fitted to the triangles nearest to the seed, which come first, and extended by distance from there. These
 // are too near to each other to show errors that are smooth over many triangles: the whole patch tells them,
 // as far as they are no bend. Gives the tolerance.
-double KeepCore(const PatchSettings& settings, const VRKIPolyMesh& mesh, NumberSet& patch,
+double KeepCore(const PatchSettings& settings, const VRKIPolyMesh& mesh, OrderedNumbers& patch,
                 PlaneValues& plane) {
   constexpr int kCore = 400;
   const double noise = GetRoughness(GetCorners(mesh, patch.GetNumbers()), plane.normal);
   if (patch.GetSize() > kCore)
-    patch = NumberSet(VRKRawCollint(std::vector<int>(patch.begin(), patch.begin() + kCore)));
+    patch = OrderedNumbers(VRKRawCollint(std::vector<int>(patch.begin(), patch.begin() + kCore)));
   UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
   return std::max(kTolerancePerDeviation * noise, EstimateToleranceForPlane(mesh, plane, patch.GetNumbers()));
 }
 
 void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, const VRKIPolyMesh& mesh,
-                     ScanGrowth& growth, NumberSet& patch, PlaneValues& plane) {
+                     ScanGrowth& growth, OrderedNumbers& patch, PlaneValues& plane) {
   const double tolerance =
       settings._LastLevel == 1 ? KeepCore(settings, mesh, patch, plane) : settings._Tolerances._Exact;
   ExtendPlane(settings, mesh, growth, tolerance, seeds.first(1), patch, plane);
@@ -281,7 +281,7 @@ void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, 
 
 // Seeds that the form does not reach are grown by themselves; the patch takes them when one form suits both.
 void AddSeedsOfForm(const PatchSettings& settings, int type, std::span<const int> seeds,
-                    const VRKIPolyMesh& mesh, ScanGrowth& growth, NumberSet& patch, CanonicForm& form) {
+                    const VRKIPolyMesh& mesh, ScanGrowth& growth, OrderedNumbers& patch, CanonicForm& form) {
   const double tolerance = settings._ToleranceDigit;
   const auto extend = [&] {
     growth.PropagatePrimitiveByDistance(form, tolerance, patch);
@@ -298,7 +298,7 @@ void AddSeedsOfForm(const PatchSettings& settings, int type, std::span<const int
     }
     const auto ofSeed = GrowFromOneSeed(settings, type, seed, true, mesh);
     if (!ofSeed) continue;
-    NumberSet both = patch;
+    OrderedNumbers both = patch;
     both.Add(ofSeed->triangles);
     const auto common = FitTogether(settings, mesh, both.GetNumbers(), {ofSeed->form, form});
     if (!common) continue;
@@ -347,7 +347,7 @@ HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriang
   if (iType == Form::Fillet) return GrowFillet(settings, iSeedTriangles[1], iMesh, oTriangles, oForm);
   const auto first = GrowFromOneSeed(settings, iType, iSeedTriangles[1], true, iMesh);
   if (!first) return E_FAIL;
-  NumberSet patch(first->triangles);
+  OrderedNumbers patch(first->triangles);
   CanonicForm form = first->form;
   ScanGrowth growth(iMesh, settings);
   const std::span<const int> others(iSeedTriangles.begin() + 1, iSeedTriangles.end());

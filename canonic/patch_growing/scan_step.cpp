@@ -21,7 +21,7 @@ class ScanStep {
     m_Verdicts.resize(static_cast<std::size_t>(run._Mesh.GetMaxTriangleIndex()) + 1);
   }
 
-  NumberSet Run() {
+  OrderedNumbers Run() {
     VRKRawCollint border;
     for (const int t : GetBorderTriangles(m_Run, m_Region))
       if (!m_Run.IsDeactivated(t)) border.Append(t);
@@ -111,7 +111,7 @@ class ScanStep {
   }
 
   ExpansionRun& m_Run;
-  NumberSet m_Region;
+  OrderedNumbers m_Region;
   const CanonicForm& m_Form;
   const bool m_IsSettled;
   const double m_LargestMeanHeight;  // of several corners; imposed values may keep the form off its face
@@ -123,7 +123,7 @@ class ScanStep {
 
 }  // namespace
 
-NumberSet ExpandStep(ExpansionRun& run, const FormRegion& region, FormState state) {
+OrderedNumbers ExpandStep(ExpansionRun& run, const FormRegion& region, FormState state) {
   return ScanStep(run, region, state).Run();
 }
 

@@ -8,7 +8,7 @@
 enum class FormState { Rough, Settled };
 
 // Takes every triangle that is reached from the region and lies within the tolerance.
-NumberSet ExpandStep(ExpansionRun& run, const FormRegion& region, FormState state = FormState::Rough);
+OrderedNumbers ExpandStep(ExpansionRun& run, const FormRegion& region, FormState state = FormState::Rough);
 // The settled form runs through the triangles round the seed. The region holds the seed in any case, and may
 // reach a neighbouring face from there.
 bool FitsRoundSeed(ExpansionRun& run, const FormRegion& region);

@@ -29,7 +29,7 @@ struct Link {
   int triangle = 0;  // 0 = none
   double score = 0;
 };
-Link FindBestLink(ExpansionRun& run, const NumberSet& set, int triangle, double referenceAngle) {
+Link FindBestLink(ExpansionRun& run, const OrderedNumbers& set, int triangle, double referenceAngle) {
   Link best;
   for (const int neighbour : VRKTrianglesBeside(run._Mesh, triangle)) {
     if (!set.Contains(neighbour)) continue;
@@ -61,7 +61,7 @@ class CrossedEdges {
 }  // namespace
 
 double EstimateReferenceAngle(ExpansionRun& run, int seed) {
-  NumberSet path;
+  OrderedNumbers path;
   path.Add(seed);
   Link first;
   for (const int t : VRKTrianglesBeside(run._Mesh, seed)) {
@@ -72,7 +72,7 @@ double EstimateReferenceAngle(ExpansionRun& run, int seed) {
 
   constexpr int kLongestPath = 9;
   double smallest = VRKMathInfinite;
-  NumberSet candidates;
+  OrderedNumbers candidates;
   for (const int t : VRKTrianglesBeside(run._Mesh, seed)) candidates.Add(t);
   for (int i = 1; i <= candidates.GetSize() && path.GetSize() <= kLongestPath; ++i) {
     const int t = candidates.GetNumbers()[i];
@@ -102,7 +102,7 @@ int GetMost(const ExpansionRun& run) {  // triangles, but for the last one
 
 // The growth from the seed, with the sums that its rules ask for.
 struct Growth {
-  NumberSet region;
+  OrderedNumbers region;
   double area = 0;
   CrossedEdges edges;
 
@@ -137,7 +137,7 @@ bool IsOddArea(ExpansionRun& run, int triangle, const Growth& growth) {
 
 VRKRawCollint GrowFromSeed(ExpansionRun& run, int seed, FlatRule rule) {
   const double reference = EstimateReferenceAngle(run, seed);
-  NumberSet foreign;
+  OrderedNumbers foreign;
   Growth growth;
   growth.Take(run, seed);
   std::vector<int> front;
@@ -174,7 +174,7 @@ VRKRawCollint GrowBySimilarity(ExpansionRun& run, int seed, LikeSeed measure, do
     return measure == LikeSeed::InArea ? shape.area : shape.size;
   };
   const double seedValue = getValue(seed);
-  NumberSet region, setAside;
+  OrderedNumbers region, setAside;
   region.Add(seed);
   CrossedEdges edges;
   std::vector<int> front;
@@ -218,7 +218,7 @@ VRKRawCollint GrowRound(const ExpansionRun& run, int seed, int count,
   const VRKMathPoint centre = getCentre(seed);
   using Candidate = std::pair<double, int>;  // squared distance from the seed; triangle
   std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> front;
-  NumberSet region, met;
+  OrderedNumbers region, met;
   front.emplace(0, seed);
   met.Add(seed);
   while (!front.empty() && region.GetSize() < count) {

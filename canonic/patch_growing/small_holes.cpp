@@ -15,7 +15,7 @@ double GetArea(const VRKIPolyMesh& mesh, int triangle) {
 // Goes inwards from the border of a hole.
 class HoleWalk {
  public:
-  HoleWalk(const VRKIPolyMesh& mesh, const NumberSet& patch) : m_Mesh(mesh), m_Patch(patch) {}
+  HoleWalk(const VRKIPolyMesh& mesh, const OrderedNumbers& patch) : m_Mesh(mesh), m_Patch(patch) {}
 
   void Enter(const BorderLoop& border) {
     for (int i = 1; i < border.vertices.Size(); ++i)
@@ -23,7 +23,7 @@ class HoleWalk {
   }
   // False when more than the area is met, or a triangle beyond an open border: borders that touch each other
   // surround one zone together.
-  bool Fill(double largestArea, const NumberSet& open) {
+  bool Fill(double largestArea, const OrderedNumbers& open) {
     for (int i = 1; i <= m_Met.GetSize(); ++i) {
       const int t = m_Met.GetNumbers()[i];
       if (m_Area > largestArea || open.Contains(t)) return false;
@@ -31,7 +31,7 @@ class HoleWalk {
     }
     return true;
   }
-  const NumberSet& GetTriangles() const { return m_Met; }
+  const OrderedNumbers& GetTriangles() const { return m_Met; }
 
  private:
   void Take(int triangle) {
@@ -40,12 +40,12 @@ class HoleWalk {
   }
 
   const VRKIPolyMesh& m_Mesh;
-  const NumberSet& m_Patch;
-  NumberSet m_Met;
+  const OrderedNumbers& m_Patch;
+  OrderedNumbers m_Met;
   double m_Area = 0;
 };
 
-VRKRawCollint FindTrianglesInHoles(const VRKIPolyMesh& mesh, const NumberSet& patch) {
+VRKRawCollint FindTrianglesInHoles(const VRKIPolyMesh& mesh, const OrderedNumbers& patch) {
   const std::vector<BorderLoop> borders = GetBorderLoops(mesh, patch.GetNumbers());
   if (borders.size() < 2) return {};
   double area = 0;
@@ -56,7 +56,7 @@ VRKRawCollint FindTrianglesInHoles(const VRKIPolyMesh& mesh, const NumberSet& pa
   for (const BorderLoop& border : borders)
     if (isLong(border)) outside.Enter(border);
 
-  NumberSet found;
+  OrderedNumbers found;
   for (const BorderLoop& border : borders) {
     if (isLong(border)) continue;
     HoleWalk hole(mesh, patch);
@@ -68,9 +68,9 @@ VRKRawCollint FindTrianglesInHoles(const VRKIPolyMesh& mesh, const NumberSet& pa
 
 }  // namespace
 
-NumberSet FillSmallHoles(const ExpansionRun& run, const NumberSet& triangles) {
+OrderedNumbers FillSmallHoles(const ExpansionRun& run, const OrderedNumbers& triangles) {
   const VRKechTimer timer;
-  NumberSet filled = triangles;
+  OrderedNumbers filled = triangles;
   filled.Add(FindTrianglesInHoles(run._Mesh, triangles));
   ReportCPU(" ------------------ CPU FillHolesgenerateByExpand = ", timer);
   return filled;

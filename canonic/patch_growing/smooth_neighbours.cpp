@@ -12,8 +12,8 @@ using HeightOver = std::function<double(const VRKMathPoint&)>;
 
 class Neighbours {
  public:
-  Neighbours(ExpansionRun& run, NumberSet& patch, std::span<const int> seeds, const HeightOver& getHeight,
-             double noise)
+  Neighbours(ExpansionRun& run, OrderedNumbers& patch, std::span<const int> seeds,
+             const HeightOver& getHeight, double noise)
       : m_Run(run),
         m_Patch(patch),
         m_Seeds(seeds),
@@ -141,7 +141,7 @@ class Neighbours {
   // Over the border of the patch. A face that reaches a seed or most of the patch is the patch's own, which
   // the form does not meet well there.
   void Reclaim(const VRKRawCollint& face, const HeightFunction& beyond) {
-    NumberSet front(face);
+    OrderedNumbers front(face);
     const int before = front.GetSize();
     for (int place = 1; place <= front.GetSize(); ++place)
       for (const int t : VRKTrianglesBeside(m_Run._Mesh, front.GetNumbers()[place]))
@@ -153,11 +153,11 @@ class Neighbours {
   }
 
   ExpansionRun& m_Run;
-  NumberSet& m_Patch;
+  OrderedNumbers& m_Patch;
   const std::span<const int> m_Seeds;
   const HeightOver& m_GetHeight;
   const double m_Noise;
-  NumberSet m_Seen, m_Given;
+  OrderedNumbers m_Seen, m_Given;
   std::deque<Surroundings> m_Surroundings;
   VRKMapOfIntToInt m_PlaceOfSurroundings;  // by triangle
   std::vector<int> m_LastAround;           // by vertex: the last triangle in whose surroundings it was put
@@ -165,7 +165,7 @@ class Neighbours {
 
 }  // namespace
 
-void GiveBackToNeighbours(ExpansionRun& run, NumberSet& patch, std::span<const int> seeds,
+void GiveBackToNeighbours(ExpansionRun& run, OrderedNumbers& patch, std::span<const int> seeds,
                           const HeightOver& getHeight, double noise) {
   Neighbours(run, patch, seeds, getHeight, noise).GiveBack();
 }

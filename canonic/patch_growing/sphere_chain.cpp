@@ -84,9 +84,9 @@ VRKRawCollint SortTrianglesByAngle(const ExpansionRun& run, const VRKRawCollint&
 }
 
 // The next spheres along a tube begin with as many rings as the first one covers from its middle.
-int EstimateRingsOfTube(const ExpansionRun& run, const NumberSet& region) {
+int EstimateRingsOfTube(const ExpansionRun& run, const OrderedNumbers& region) {
   constexpr int kFewest = 5;
-  const NumberSet border(GetBorderTriangles(run, region));
+  const OrderedNumbers border(GetBorderTriangles(run, region));
   const int middle = ProjectCentroidOnTriangles(run._Mesh, region.GetNumbers()).triangle;
   const int nbRings = EstimateNRings(run._Mesh, middle, border);
   if (nbRings >= kFewest) return nbRings;
@@ -115,7 +115,7 @@ class SphereChain {
     }
   }
 
-  const NumberSet& GetRegion() const { return m_Region; }
+  const OrderedNumbers& GetRegion() const { return m_Region; }
   const std::vector<VRKMathPoint>& GetPoints() const { return m_Points; }
   double GetMeanRadius() const {
     return std::accumulate(m_Radii.begin(), m_Radii.end(), 0.0) / static_cast<double>(m_Radii.size());
@@ -198,8 +198,8 @@ class SphereChain {
   }
 
   ExpansionRun& m_Run;
-  NumberSet m_Region;   // of all spheres
-  NumberSet m_Refused;  // begin no sphere any more
+  OrderedNumbers m_Region;   // of all spheres
+  OrderedNumbers m_Refused;  // begin no sphere any more
   const double m_Radius, m_Tolerance, m_MeanSize;
   const std::optional<SphereValues> m_Inside;  // the first region's
   const int m_NbRings;                         // with which the next spheres begin

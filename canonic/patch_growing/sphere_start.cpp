@@ -34,10 +34,10 @@ VRKMathVector GetMeanVertexNormal(ExpansionRun& run, const VRKRawCollint& triang
 
 // Triangles that the last step added and that lean too far from the mean: along a cylinder or a cone the
 // sphere would creep round.
-NumberSet DropLeaningTriangles(ExpansionRun& run, const NumberSet& region, int nbBefore,
-                               const VRKMathVector& mean) {
+OrderedNumbers DropLeaningTriangles(ExpansionRun& run, const OrderedNumbers& region, int nbBefore,
+                                    const VRKMathVector& mean) {
   constexpr double kLargestTurn = 45;  // degrees
-  NumberSet kept;
+  OrderedNumbers kept;
   for (const int t : region) {
     const std::array<int, 3> corners = run._Mesh.GetTriangle(t);
     if (kept.GetSize() < nbBefore || std::all_of(corners.begin(), corners.end(), [&](int vertex) {
@@ -64,7 +64,7 @@ void GrowSphere(ExpansionRun& run, bool keepsDirection, SphereStart& start) {
   constexpr int kMostPasses = 999;
   constexpr double kEnough = 75;  // percent
   const bool isBounded = keepsDirection && (run._Type == Form::Cylinder || run._Type == Form::Cone);
-  NumberSet& region = start.region.triangles;
+  OrderedNumbers& region = start.region.triangles;
   VRKMathVector mean = GetMeanVertexNormal(run, region.GetNumbers());
   bool isRefitted = true;
   for (int pass = 0; pass < kMostPasses; ++pass) {
@@ -85,8 +85,8 @@ SphereStart RecognizeSphereAroundSeed(ExpansionRun& run, int seed, SphereOptions
   const bool isOfCone = options.isConeStart && run._Type == Form::Cone && run.HasConstraint();
   SphereStart start;
   FormRegion& region = start.region;
-  region.triangles = NumberSet(isOfCone ? InitConeRegion(run, seed)
-                                        : GetRingsAroundTriangle(run, seed, options.nbRings).triangles);
+  region.triangles = OrderedNumbers(isOfCone ? InitConeRegion(run, seed)
+                                             : GetRingsAroundTriangle(run, seed, options.nbRings).triangles);
   const VRKRawCollint& triangles = region.triangles.GetNumbers();
   const auto fitted = FitSphereToVertices(run, GetVerticesOfFacets(run._Mesh, triangles));
   if (!fitted) return start;
@@ -132,7 +132,7 @@ CylinderScore RecognizeCylinderOnTriangles(ExpansionRun& run, const VRKRawCollin
 }
 
 // Connected triangles of the list that lie within twice the tolerance of the cylinder.
-VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const NumberSet& list,
+VRKRawCollint FloodCylinderFromSeed(const ExpansionRun& run, const OrderedNumbers& list,
                                     const CylinderValues& cylinder) {
   const auto isNear = [&](int triangle) {
     const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(triangle);
@@ -185,5 +185,5 @@ std::optional<FormRegion> InitCylinderFromSpheres(ExpansionRun& run) {
   }
   const VRKRawCollint flooded = FloodCylinderFromSeed(run, triangles, cylinder);
   const bool isEnough = 100.0 * flooded.Size() / triangles.GetSize() > 0.75 * within;
-  return isEnough ? FormRegion{NumberSet(flooded), form} : best->region;
+  return isEnough ? FormRegion{OrderedNumbers(flooded), form} : best->region;
 }

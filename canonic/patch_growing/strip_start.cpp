@@ -15,7 +15,7 @@ constexpr int kNbRings = 100;
 VRKRawCollint BuildSeedDisk(ExpansionRun& run, int start) {
   const Rings rings = GetRingsAroundTriangle(run, start, kNbRings);
   if (!rings.touchesDeactivated) return {};
-  NumberSet disk(rings.triangles);
+  OrderedNumbers disk(rings.triangles);
   const double meanSize = GetMeanSize(run, rings.triangles);
   for (const int t : GetFront(run, disk)) {
     if (run.IsDeactivated(t) || disk.Contains(t) || Judge(run, disk, t, meanSize) != Beside::GoesOn) continue;
@@ -34,7 +34,7 @@ VRKRawCollint GetLongest(std::span<const BorderLoop> loops) {
 
 // The outer border. A ragged one touches itself and falls into several loops: the disk then takes in what
 // lies round the vertices of the longest.
-VRKRawCollint CloseBorder(const ExpansionRun& run, NumberSet& disk) {
+VRKRawCollint CloseBorder(const ExpansionRun& run, OrderedNumbers& disk) {
   const std::vector<BorderLoop> loops = GetBorderLoops(run._Mesh, disk.GetNumbers());
   if (loops.size() < 2) return GetLongest(loops);
   for (const int vertex : GetLongest(loops))
@@ -99,7 +99,7 @@ class Strip {
   Strip(ExpansionRun& run, const VRKRawCollint& disk)
       : m_Run(run), m_Region(disk), m_Closed(disk), m_MeanSize(GetMeanSize(run, disk)) {}
 
-  const NumberSet& GetRegion() const { return m_Region; }
+  const OrderedNumbers& GetRegion() const { return m_Region; }
 
   // The two zones beside the first disk, the larger one first; one of them may be empty.
   std::array<VRKRawCollint, 2> FindSides() {
@@ -135,8 +135,8 @@ class Strip {
  private:
   // Disks round the triangles beside a piece.
   VRKRawCollint GrowAcross(const VRKRawCollint& piece) {
-    NumberSet found;
-    for (const int t : GetFront(m_Run, NumberSet(piece))) {
+    OrderedNumbers found;
+    for (const int t : GetFront(m_Run, OrderedNumbers(piece))) {
       if (m_Run.IsDeactivated(t) || m_Region.Contains(t) || m_Closed.Contains(t) || found.Contains(t))
         continue;
       const Beside verdict = Judge(m_Run, m_Region, t, m_MeanSize);
@@ -149,7 +149,7 @@ class Strip {
   }
 
   ExpansionRun& m_Run;
-  NumberSet m_Region, m_Closed;  // closed: begin no disk any more
+  OrderedNumbers m_Region, m_Closed;  // closed: begin no disk any more
   double m_MeanSize;
 };
 
@@ -165,7 +165,7 @@ std::optional<RecognitionStart> PropagateInActiveCase(const ExpansionRun& given)
   if (!HasLivingDeactivated(given)) return std::nullopt;
   ExpansionRun run(given._Mesh, given._Type, given._SeedTriangle, given._Settings);
   run._NormalRule = NormalRule::OfTriangles;
-  NumberSet seedDisk(BuildSeedDisk(run, run._SeedTriangle));
+  OrderedNumbers seedDisk(BuildSeedDisk(run, run._SeedTriangle));
   if (seedDisk.IsEmpty() || !IsInStrip(DivideBorder(run, CloseBorder(run, seedDisk)))) return std::nullopt;
   const VRKRawCollint disk = seedDisk.GetNumbers();
   Strip strip(run, disk);

@@ -106,14 +106,14 @@ class SurroundedFaces {
 
   ExpansionRun& m_Run;
   const CanonicForm& m_Form;
-  const NumberSet& m_Patch;
+  const OrderedNumbers& m_Patch;
   std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
 };
 
 // What does not stand across the form, nor belongs to another face in a hole.
 template <class IsForeign>
-NumberSet LeaveOut(ExpansionRun& run, const FormRegion& region, IsForeign&& isForeign) {
-  NumberSet own;
+OrderedNumbers LeaveOut(ExpansionRun& run, const FormRegion& region, IsForeign&& isForeign) {
+  OrderedNumbers own;
   for (const int t : region.triangles)
     if (!IsOfFaceAcross(run, region.form, t) && !isForeign(t)) own.Add(t);
   return own;
@@ -121,12 +121,12 @@ NumberSet LeaveOut(ExpansionRun& run, const FormRegion& region, IsForeign&& isFo
 
 }  // namespace
 
-NumberSet LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
+OrderedNumbers LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
   SurroundedFaces faces(run, region);
   return LeaveOut(run, region, [&](int t) { return faces.Hold(t); });
 }
 
-NumberSet LeaveOutFarFaces(ExpansionRun& run, const FormRegion& region) {
+OrderedNumbers LeaveOutFarFaces(ExpansionRun& run, const FormRegion& region) {
   constexpr double kFarOff = 5;  // tolerances
   return LeaveOut(run, region, [&](int t) {
     const double distance = GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));

@@ -6,6 +6,6 @@
 // surrounds were dirt. But the flat end of a cone and a pocket in a pipe are faces of their own. The corners
 // of a flat end may all stand on the rim, so that their distance does not tell. Without the seed, too, when
 // that stands across the form.
-NumberSet LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region);
+OrderedNumbers LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region);
 // On a scan, where such faces lie far off the form.
-NumberSet LeaveOutFarFaces(ExpansionRun& run, const FormRegion& region);
+OrderedNumbers LeaveOutFarFaces(ExpansionRun& run, const FormRegion& region);

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/seed_growths.h"
@@ -32,7 +32,7 @@ namespace {
 
 // The triangles four steps away.
 std::vector<int> GetFourthRing(const VRKIPolyMesh& mesh, int triangle) {
-  NumberSet seen;
+  OrderedNumbers seen;
   seen.Add(triangle);
   std::vector<int> front;
   const auto advance = [&](int from, std::vector<int>& next) {
@@ -88,7 +88,7 @@ const TriangleShape& GetShape(ExpansionRun& run, int triangle) {
 const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
   if (const FaceView* known = run._FaceViews.Find(triangle)) return *known;
   constexpr std::size_t kMostOfVertex = 100;  // the tip of a fan has thousands
-  NumberSet around;
+  OrderedNumbers around;
   for (const int vertex : run._Mesh.GetTriangle(triangle)) {
     const std::span<const int> triangles = run._Mesh.GetFacetNeighborsOfVertex(vertex);
     for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostOfVertex + 1)

@@ -56,14 +56,13 @@ bool IsTorusOfCoarseRing(const FaceRecognition& state, const CanonicForm& form, 
 }
 
 bool CheckResult(FaceRecognition& state) {
-  constexpr double kFarthest = 0.1;  // middle of a triangle, whatever the radii; a share of the face's extent
   if (!state._Form || state._FilteredCenters.empty()) return true;
   const double distance = MeasureForm(*state._Form, state._FilteredCenters, 0).largest;
   const bool isNear =
       IsNearEnough(state, *state._Form, distance) ||
       (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form)) ||
       IsTorusOfCoarseRing(state, *state._Form, distance);
-  if (isNear && distance <= kFarthest * state._BoxDiagonal) return true;
+  if (isNear && distance <= kFarthestMiddle * state._BoxDiagonal) return true;
   state._Form.emplace();
   return false;
 }

@@ -5,10 +5,7 @@
 namespace {
 
 double GetDistanceFromStraight(const VRKMathPoint& from, const VRKMathPoint& to, const VRKMathPoint& p) {
-  const VRKMathVector along = to - from;
-  const double length2 = Dot(along, along),
-               t = length2 > 0 ? std::clamp(Dot(p - from, along) / length2, 0.0, 1.0) : 0;
-  return p.DistanceTo(Lerp(from, to, t));
+  return p.DistanceTo(ProjectOnSegment(p, from, to));
 }
 
 // Places are vertices that count on from the last one round a closed curve.

@@ -42,7 +42,7 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
 
  private:
   // A set of numbers that is emptied at the cost of what it holds.
-  class NumberSet {
+  class OrderedNumbers {
    public:
     bool Contains(int number) const { return number < static_cast<int>(m_Has.size()) && m_Has[number]; }
     void Add(int number) {
@@ -59,7 +59,7 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   bool FindBands(int seed, int smallest);
   bool TransferLargestBand(int startSeed, int smallest);
 
-  NumberSet m_IsTaken;
+  OrderedNumbers m_IsTaken;
   std::vector<GrowingBand> m_Kept;  // from the present seed
   VRKHTable_K_D<std::array<int, 2>, char> m_FailedSides;
   StraightRuns m_StraightRuns{*m_Data.GetSurface(), m_Tolerances._AlignExact};

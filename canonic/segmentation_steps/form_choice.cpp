@@ -162,8 +162,7 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
   if (fromPlane <= run.lengths.flat && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
   // The judge of forms asks for less: a few corners of cut facets, which lie under a pipe, would make it a
   // ring of many metres.
-  constexpr double kCloser = 0.5;    // a cone has one parameter more than a cylinder
-  constexpr double kFarthest = 0.1;  // middle of a triangle, whatever the radii; a share of the face's extent
+  constexpr double kCloser = 0.5;  // a cone has one parameter more than a cylinder
   CanonicForm closest = form;
   double distance = GetLargestDistance(form, shape.points);
   const auto offer = [&](auto&& fit, double closer) {
@@ -172,7 +171,7 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
     if (!other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
     if (fromOther > closer * distance ||
-        GetLargestDistance(*other, shape.centres) > kFarthest * shape.diagonal ||
+        GetLargestDistance(*other, shape.centres) > kFarthestMiddle * shape.diagonal ||
         !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
       return;
     closest = *other;

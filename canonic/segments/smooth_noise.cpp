@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "kernels/height_remainders.h"
-#include "kernels/number_set.h"
+#include "kernels/ordered_numbers.h"
 #include "kernels/plain_mesh.h"
 #include "segments/typical_edge.h"
 #include "system/parallel.h"
@@ -34,7 +34,7 @@ std::vector<int> GetMiddles(const VRKIPolySurface& mesh) {
 double GetRoughnessRound(const VRKIPolySurface& mesh, int middle, double radius) {
   constexpr double kSmooth = 0.95;  // the mean of the normals
   const VRKMathPoint origin = mesh.GetVertexPosition(middle);
-  NumberSet vertices(VRKRawCollint{middle});
+  OrderedNumbers vertices(VRKRawCollint{middle});
   std::vector<VRKMathPoint> points;
   VRKMathVector sum;
   double area = 0;

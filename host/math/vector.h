@@ -97,6 +97,12 @@ inline VRKMathPoint Lerp(const VRKMathPoint& a, const VRKMathPoint& b, double t)
   return {s * a.x + t * b.x, s * a.y + t * b.y, s * a.z + t * b.z};
 }
 
+inline VRKMathPoint ProjectOnSegment(const VRKMathPoint& p, const VRKMathPoint& a, const VRKMathPoint& b) {
+  const VRKMathVector along = b - a;
+  const double length2 = along.SquareNorm();
+  return length2 > 0 ? Lerp(a, b, std::clamp(Dot(p - a, along) / length2, 0.0, 1.0)) : a;
+}
+
 // Points and vectors are three packed doubles, so that an application's coordinates are read in place.
 static_assert(sizeof(VRKMathPoint) == 24 && std::is_standard_layout_v<VRKMathPoint> &&
               std::is_trivially_copyable_v<VRKMathPoint>);

@@ -236,7 +236,7 @@ TEST(IsAnswer, RefusesATorusThatIsNearlyABall) {
   const auto mesh = support::MakeMesh(zone);
   ExpansionRun run(*mesh, Form::Torus, 1, {});
   const VRKRawCollint all(support::NumberFrom1(zone.triangles.size()));
-  EXPECT_FALSE(IsAnswer(run, {NumberSet(all), leaning}));
+  EXPECT_FALSE(IsAnswer(run, {OrderedNumbers(all), leaning}));
 }
 
 // Its triangles are wider than the tube, but its corners leave no other torus.

@@ -1,24 +1,23 @@
 #pragma once
 
-#include "system/hash_table.h"
+#include "system/number_set.h"
 #include "system/raw_coll.h"
 
-// Triangles or vertices in the order in which they were added, each once. Costs what it holds.
-class NumberSet {
+// Triangles or vertices in the order in which they were added, each once.
+class OrderedNumbers {
  public:
-  NumberSet() = default;
-  explicit NumberSet(const VRKRawCollint& numbers) : m_Places(numbers.Size()) { Add(numbers); }
+  OrderedNumbers() = default;
+  explicit OrderedNumbers(const VRKRawCollint& numbers) { Add(numbers); }
 
   bool Add(int number) {  // false when it is there
-    if (!m_Places.Insert(number, GetSize() + 1)) return false;
+    if (!m_Members.Insert(number)) return false;
     m_Numbers.Append(number);
     return true;
   }
   void Add(const VRKRawCollint& numbers) {
     for (const int number : numbers) Add(number);
   }
-  bool Contains(int number) const { return m_Places.Find(number) != nullptr; }
-  int GetPlace(int number) const { return m_Places.Locate(number); }  // from 1; 0 = absent
+  bool Contains(int number) const { return m_Members.Contains(number); }
   const VRKRawCollint& GetNumbers() const { return m_Numbers; }
   int GetSize() const { return m_Numbers.Size(); }
   bool IsEmpty() const { return GetSize() == 0; }
@@ -28,5 +27,5 @@ class NumberSet {
 
  private:
   VRKRawCollint m_Numbers;
-  VRKMapOfIntToInt m_Places;
+  VRKNumberSet m_Members;
 };
