@@ -1,5 +1,8 @@
 #include "blocks/water_parting.h"
 
+#include <bit>
+#include <utility>
+
 #include "mesh/facet_geometry.h"
 
 using Arrival = WaterParting::Arrival_t;
@@ -98,17 +101,21 @@ bool WaterParting::FollowLine(PathPoint exit, const VRKMathPoint& start, Hand ha
                               Arrival_t& arrival) const {
   VRKMathPoint before = start;
   int triangle = spot.m_Triangle;
-  while (exit.m_Pos.m_Kind == PointPos::OnEdge) {
+  // Between walls that are almost vertical rounding may lead water back to where it has been (Brent 1980).
+  std::pair<int, VRKMathPoint> passed;
+  for (std::size_t count = 1; exit.m_Pos.m_Kind == PointPos::OnEdge; ++count) {
     const PointPos entry = GetTwinPosition(m_Mesh, exit.m_Pos);
     if (!entry || (!m_Drop.IsFlat(entry.m_Index) && m_Drop.GetRunoff(entry.m_Index, entry.m_CornerI) <= 0)) {
       arrival = JoinRiver(exit, hand);
       return true;
     }
     const PathPoint next = m_Drop.GetExit({exit.m_Point, entry}, exit.m_Point - before);
-    if (!next.m_Pos) {
+    const std::pair here{entry.m_Index, exit.m_Point};
+    if (!next.m_Pos || here == passed) {
       arrival = JoinRiver(exit, hand);
       return true;
     }
+    if (std::has_single_bit(count)) passed = here;
     triangle = entry.m_Index;
     before = exit.m_Point;
     exit = next;
