@@ -21,7 +21,7 @@ struct FaceRecognition;
 //   if (recogniser.Run() == 0) recogniser.GetType(form);
 //
 // Of a scan, set SetTolOnVertices to some three times its noise. Flat faces can do without as long as the
-// errors are much shorter than the face.
+// errors are much shorter than the face, also with rims that round off, up to half of the area.
 //
 // Construct one for each face, set it up, run it once, ask it. The face must be a mesh of its own whose
 // vertices and triangles are numbered from 1 without gaps, as such a copy is. The face and the imposed points

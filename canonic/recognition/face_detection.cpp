@@ -140,7 +140,7 @@ void PreferExactCylinder(FaceRecognition& state) {
 // their noise, as a cone passes through any six: they must lie near the plane by themselves.
 void PreferPlane(FaceRecognition& state) {
   constexpr double kNearPlane = 3;  // times its tolerance
-  const double tolerance = GetPlaneTolerance(state);
+  const double tolerance = GetPlaneTolerance(state, state._Noise);
   if (IsNothing(*state._Form) || IsExact(state, *state._Form) ||
       !IsPlaneAsNear(*state._Form, state._Points, tolerance / kTolerancePerDeviation))
     return;
@@ -170,6 +170,7 @@ void DetectForms(FaceRecognition& state) {
     if (on[detector.form]) nearest.Try(detector);
     if (nearest.IsExact()) break;
   }
+  if (on[Recogniser::Plane] && !nearest.IsFound() && DetectPlaneWithRims(state)) return;
   if (!nearest.IsSure()) DetectBySections(state, on);
   if (state._IsFillet || !IsNothing(*state._Form)) return;
   nearest.Publish();

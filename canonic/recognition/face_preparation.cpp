@@ -142,18 +142,23 @@ double MeasureSag(const FaceRecognition& state) {
   return *std::max_element(sags.begin(), sags.end());
 }
 
-// Of a face that is flat or hardly bent, as the normals of its triangles tell; else 0. More than this share
-// of the diagonal is its shape.
-double MeasureNoise(const FaceRecognition& state) {
-  constexpr double kFlat = 0.95, kLargest = 0.003;
+// Of a face that is flat or hardly bent, as the normals of its triangles tell; else 0.
+double MeasureNoiseOfFace(const FaceRecognition& state) {
+  constexpr double kFlat = 0.95;
   VRKMathVector sum;
   for (const VRKMathVector& normal : state._TriangleNormals) sum += normal;
   if (sum.Norm() < kFlat * static_cast<double>(state._TriangleNormals.size())) return 0;
-  const double noise = GetRoughness(state._Points, sum.Normalized());
-  return noise < kLargest * state._BoxDiagonal ? noise : 0;
+  return MeasureNoise(state, state._Points, sum.Normalized());
 }
 
 }  // namespace
+
+double MeasureNoise(const FaceRecognition& state, std::span<const VRKMathPoint> points,
+                    const VRKMathVector& normal) {
+  constexpr double kLargest = 0.003;  // of the diagonal; more is the shape of the face
+  const double noise = GetRoughness(points, normal);
+  return noise < kLargest * state._BoxDiagonal ? noise : 0;
+}
 
 bool ReadFace(FaceRecognition& state) {
   state._Mesh = state._Surface;
@@ -187,7 +192,7 @@ bool PrepareFace(FaceRecognition& state) {
   FindBorders(state);
   FilterPoints(state);
   state._MeshSag = MeasureSag(state);
-  state._Noise = MeasureNoise(state);
+  state._Noise = MeasureNoiseOfFace(state);
   state._TolCheck = state._TolOnVerticesIsSet ? state._TolOnVertices : state._MeshSag;
   if (!state._SagIsSet) state._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(*state._Mesh)));
   return true;

@@ -112,6 +112,9 @@ struct FaceRecognition {
 // triangles over, the second also all that the detectors need.
 bool ReadFace(FaceRecognition& state);
 bool PrepareFace(FaceRecognition& state);
+// The standard deviation of vertices of the face that lie nearly in one plane.
+double MeasureNoise(const FaceRecognition& state, std::span<const VRKMathPoint> points,
+                    const VRKMathVector& normal);
 
 // face_detection.cpp: all forms in their order, on a prepared face.
 void DetectForms(FaceRecognition& state);
@@ -122,7 +125,7 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points);
 
 // face_verdict.cpp: tests that a found form must pass; a refused one becomes a free surface.
 bool DetectIsPlane(FaceRecognition& state);
-double GetPlaneTolerance(const FaceRecognition& state);  // of the vertices
+double GetPlaneTolerance(const FaceRecognition& state, double noise);  // of the vertices
 bool CheckCylinderResult(FaceRecognition& state);
 bool CheckConeResult(FaceRecognition& state);
 bool CheckSphereResult(FaceRecognition& state);
@@ -137,6 +140,10 @@ void TestAndVerifyCylinder(FaceRecognition& state, const CylinderValues& given);
 void TestAndVerifyCone(FaceRecognition& state, const TruncatedCone& given);
 // Mean plane through the centroid; none when the points coincide or stand on one line.
 std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points);
+
+// face_rims.cpp: the plane of a scanned face whose rims round off, as they do where it meets others. The
+// middle tells it, and most of the area decides. Curved faces bend in their middle, too.
+bool DetectPlaneWithRims(FaceRecognition& state);
 
 // face_circles.cpp: circles of the borders as starts. True when there are some.
 bool ComputeInitsOnMesh(FaceRecognition& state);

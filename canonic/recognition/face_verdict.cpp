@@ -121,8 +121,8 @@ std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points) 
   return plane;
 }
 
-double GetPlaneTolerance(const FaceRecognition& state) {
-  const double tolerance = std::max(GetFlatness(state), kTolerancePerDeviation * state._Noise);
+double GetPlaneTolerance(const FaceRecognition& state, double noise) {
+  const double tolerance = std::max(GetFlatness(state), kTolerancePerDeviation * noise);
   return state._TolOnVerticesIsSet ? std::max(tolerance, state._TolOnVertices) : tolerance;
 }
 
@@ -138,7 +138,8 @@ bool DetectIsPlane(FaceRecognition& state) {
     if (state._BestForm) SetBestForm(state, form);
     return true;
   }
-  const double fewest = state._Points.size() > 10 ? 95 : 100, tolerance = GetPlaneTolerance(state);
+  const double fewest = state._Points.size() > 10 ? 95 : 100,
+               tolerance = GetPlaneTolerance(state, state._Noise);
   if (MeasureForm(form, state._Points, tolerance).within < fewest) return false;
   state._Form = form;
   return true;

@@ -273,6 +273,31 @@ TEST(FaceRecogniser, FindsThePlanesOfScans) {
     }
 }
 
+// A scan rounds the edges off, and a face is cut out with its half of them. What bends in its middle is no
+// plane, nor is a tray.
+TEST(FaceRecogniser, FindsThePlanesOfScansWithTheirRims) {
+  struct Sheet {
+    double bend, rim;  // depths of both
+    bool isPlane;
+  };
+  for (const double deviation : {0.0, 0.03})
+    for (const double depth : {15.0, 30.0})
+      for (const auto& [bend, rim, isPlane] :
+           {Sheet{0, 1, true}, {1, 1, false}, {1, 0, false}, {0, 8, false}}) {
+        Shape sheet = support::Patch(40, depth, 60, static_cast<int>(1.5 * depth));
+        for (VRKMathPoint& p : sheet.points) {
+          const double toBorder = std::min({p.x, 40 - p.x, p.y, depth - p.y});
+          p.z = -bend * std::pow(p.x / 20 - 1, 2) - rim * std::pow(std::max(0.0, 1 - toBorder / 2), 2);
+        }
+        const Form form = Recognise(support::WithSmoothNoise(sheet, deviation, 1, 1), false);
+        VRKMathPoint origin;
+        VRKMathVector normal;
+        EXPECT_EQ(form.GetPlaneParameters(origin, normal), isPlane)
+            << deviation << ' ' << depth << ' ' << bend << ' ' << rim;
+        EXPECT_TRUE(!isPlane || std::abs(normal.z) > 0.9999);  // within 0.8 degrees
+      }
+}
+
 // The second tolerance is a distance for planes.
 TEST(FaceRecogniser, TakesACallersToleranceForPlanes) {
   Shape wave = support::Patch(30, 25, 30, 25);

@@ -1,0 +1,58 @@
+#include "VRKPolyKDTree.h"
+#include "kernels/form_judge.h"
+#include "recognition/face_candidates.h"
+
+namespace {
+
+// The half of the vertices that stands farthest from the borders.
+std::vector<VRKMathPoint> GetMiddle(const FaceRecognition& state) {
+  std::vector<VRKMathPoint> border;
+  for (const VRKRawCollint& hole : state._Holes)
+    for (const int v : hole) border.push_back(state._Points[v - 1]);
+  if (border.empty()) return {};
+  VRKPolyKDTree tree;
+  tree.Build(border, 60);
+  std::vector<std::pair<double, std::size_t>> byDepth;
+  std::vector<int> nearest;
+  for (std::size_t i = 0; i < state._Points.size(); ++i) {
+    tree.FindKNearestNeighbors(state._Points[i], 1, nearest);
+    byDepth.emplace_back(state._Points[i].SquareDistanceTo(border[nearest.at(0)]), i);
+  }
+  std::sort(byDepth.begin(), byDepth.end(), std::greater());
+  std::vector<VRKMathPoint> middle;
+  for (std::size_t k = 0; k < byDepth.size() / 2; ++k) middle.push_back(state._Points[byDepth[k].second]);
+  return middle;
+}
+
+// Of the triangles with all corners within the tolerance.
+double GetShareOfArea(const FaceRecognition& state, const CanonicForm& form, double tolerance) {
+  double near = 0, all = 0;
+  for (const int t : state._Triangles) {
+    const auto corners = state._Mesh->GetTrianglePositions(t);
+    const double area = Cross(corners[1] - corners[0], corners[2] - corners[0]).Norm();
+    all += area;
+    if (GetLargestDistance(form, corners) <= tolerance) near += area;
+  }
+  return near / all;
+}
+
+}  // namespace
+
+bool DetectPlaneWithRims(FaceRecognition& state) {
+  constexpr std::size_t kFewest = 50;  // vertices that tell a noise
+  constexpr double kMostOfArea = 0.5;
+  constexpr double kFarthest = 0.1;    // vertex, a share of the face's extent, as for other forms
+  constexpr double kSlightBend = 0.3;  // of the tolerance: that of an arch that lies within it as a whole
+  constexpr double kSuddenly = 20;     // times the bend; the borders of balls and cones are 4 to 6 times off
+  const std::vector<VRKMathPoint> middle = GetMiddle(state);
+  const auto mean = middle.size() >= kFewest ? FindMeanPlane(middle) : std::nullopt;
+  if (!mean) return false;
+  const PlaneValues plane{mean->GetOrigin(), mean->GetNormal()};
+  const double noise = MeasureNoise(state, middle, plane.normal), tolerance = GetPlaneTolerance(state, noise);
+  const double bend = std::sqrt(std::max(0.0, GetMeanSquare(plane, middle) - noise * noise));
+  const double farthest = GetLargestDistance(plane, state._Points);
+  const bool isFlat = bend <= kSlightBend * tolerance && farthest >= kSuddenly * bend &&
+                      farthest <= kFarthest * state._BoxDiagonal &&
+                      GetShareOfArea(state, plane, tolerance) >= kMostOfArea;
+  return isFlat && Accept(state, plane);
+}
