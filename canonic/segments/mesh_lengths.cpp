@@ -56,9 +56,12 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   areaOfBody = area;
   largeUnit = size / kUsualBody;
   deviation = MeasureNoise(mesh);
+  const double largestError = GetLargestError(mesh.GetNbVertices());  // deviations
   smoothDeviation = std::max(leastDeviation, MeasureSmoothNoise(mesh, deviation));
+  // The facets of exact curves look like slight waves, too.
+  if (smoothDeviation * largestError < kLeastNoise * largeUnit) smoothDeviation = 0;
   deviation = std::max(deviation, smoothDeviation);
-  noise = deviation * GetLargestError(mesh.GetNbVertices());
+  noise = deviation * largestError;
   // More noise widens the limits themselves.
   const bool isSlight = noise < kLeastNoise * largeUnit;
   unit = std::min(largeUnit, isSlight ? std::max({1.0, leastUnit, noise / kCloseFit}) : 1.0);
