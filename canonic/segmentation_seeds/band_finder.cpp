@@ -43,18 +43,21 @@ void VRKPolyBandFinder::DropBand(const GrowingBand& band) {
 
 namespace {
 
-// Somewhere in a row the side of a flat stands between those of strips. Here no depth is too small to tell:
-// between narrow rounds flats are hardly deeper than exact, and their strips would be lost for these.
+// Somewhere in a row the side of a flat stands between those of strips. Between narrow rounds flats are
+// hardly deeper than exact, and their strips would be lost for these: only what the row's own vertices are
+// off their circle is too small to tell. So deep are two strips of a fine ring that pass for one plane.
 bool CrossesFlat(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle) {
   constexpr int kToEachSide = 4;
   const VRKRawCollint& row = circle._Chain;
   const auto getDepth = [&](int i) { return GetDepthOfEdge(mesh, circle, row[i], row[i + 1]); };
+  double noise = 0;
+  for (const int vertex : row) noise = std::max(noise, circle.DistanceToVertex(vertex));
   for (int i = 2; i + 1 < row.Size(); ++i) {
     std::array<double, 2 * kToEachSide> others{};
     std::size_t nbOthers = 0;
     for (int k = std::max(1, i - kToEachSide); k <= std::min(i + kToEachSide, row.Size() - 1); ++k)
       if (k != i) others[nbOthers++] = getDepth(k);
-    if (IsFlatBetween(getDepth(i), std::span(others).first(nbOthers), 0)) return true;
+    if (IsFlatBetween(getDepth(i), std::span(others).first(nbOthers), noise)) return true;
   }
   return false;
 }
