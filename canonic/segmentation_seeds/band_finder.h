@@ -41,8 +41,8 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   StraightRuns& GetStraightRuns() { return m_StraightRuns; }
 
  private:
-  // A set of numbers that is emptied at the cost of what it holds.
-  class OrderedNumbers {
+  // Of numbers; taken away again at the cost of those that were set.
+  class Marks {
    public:
     bool Contains(int number) const { return number < static_cast<int>(m_Has.size()) && m_Has[number]; }
     void Add(int number) {
@@ -59,7 +59,7 @@ class VRKPolyBandFinder : public VRKPolyPatchFinder {
   bool FindBands(int seed, int smallest);
   bool TransferLargestBand(int startSeed, int smallest);
 
-  OrderedNumbers m_IsTaken;
+  Marks m_IsTaken;
   std::vector<GrowingBand> m_Kept;  // from the present seed
   VRKHTable_K_D<std::array<int, 2>, char> m_FailedSides;
   StraightRuns m_StraightRuns{*m_Data.GetSurface(), m_Tolerances._AlignExact};
