@@ -194,15 +194,16 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
   return std::ranges::any_of(triangles, [&](int t) { return goesOn(t, 0) || goesOn(t, 1) || goesOn(t, 2); });
 }
 
-bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {
-  constexpr double kMost = 26, kMuch = 0.75;  // degrees, 22.5 on an octagon; of the area
+bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form,
+                   double most) {
+  constexpr double kMuch = 0.75;  // of the area
   double whole = 0, leaning = 0;
   for (const int t : triangles) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
     double area = 0;
     const VRKMathVector normal = VRKFacetNormal(corners, &area);
     whole += area;
-    if (GetMeanLean(form, corners, normal) <= kMost) leaning += area;
+    if (GetMeanLean(form, corners, normal) <= most) leaning += area;
   }
   return leaning >= kMuch * whole;
 }

@@ -42,8 +42,13 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
 
 // Whether the triangles lean with the surface of a form, most of their area at least: each by as much as the
 // facet of a round of eight does, or by what corners that are off the form turn it. Anything small has its
-// corners and middles near some form, but only a round one faces where the form does.
-bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form);
+// corners and middles near some form, but only a round one faces where the form does. Triangles of balls turn
+// both ways, and lean by more: where the corners prove the ball, that is allowed.
+inline constexpr double kMostLean = 26;  // degrees; 22.5 on an octagon
+inline constexpr double kMostLeanOnBall =
+    32;  // 28 where a block is rounded by three strips, 37 on an icosahedron
+bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form,
+                   double most = kMostLean);
 
 // Both: what the segmentation asks of triangles besides being near. The coarse triangles of tori turn by more
 // and need not lean. True where there is no form.

@@ -259,7 +259,9 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
       !IsMoreThanFold(run._Mesh, triangles, region.form))
     return false;
   if (Is<TorusValues>(region.form) && !IsNoTorusByChance(run, region)) return false;
-  const bool leans = LeansWithForm(run._Mesh, triangles, region.form);
+  const bool leans =
+      LeansWithForm(run._Mesh, triangles, region.form,
+                    Is<SphereValues>(region.form) && IsProven(run, region) ? kMostLeanOnBall : kMostLean);
   const Turns turns = MeasureTurns(run, region);
   return (leans && RunsAlongForm(turns) && IsBentEverywhere(run, region, turns)) ||
          (IsProven(run, region) && IsShownByManyCircles(run, region) &&

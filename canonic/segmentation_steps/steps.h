@@ -40,6 +40,8 @@ void JoinPiecesToBends(SegmentationRun& run);
 // which triangles of free surfaces belong to a form beside them.
 void FindExactTori(SegmentationRun& run);
 void GrowExactForms(SegmentationRun& run);
+// exact_balls.cpp: the same for balls, whose rows may have become cones.
+void FindExactBalls(SegmentationRun& run);
 // exact_parts.cpp: on such a mesh, a curved patch that holds more than one face keeps the one whose corners lie
 // exactly on a form, and the others get patches of their own.
 void KeepExactParts(SegmentationRun& run);

@@ -65,6 +65,66 @@ TEST(RefinedForms, FindTheRoundsOfCoarseBoxes) {
   }
 }
 
+// A corner of a block whose edges are rounded by three strips, with these edges and the sides of the block.
+support::Shape RoundedCorner() {
+  constexpr double kLength = 20, kDegree = support::kFullTurn / 360;
+  std::vector<VRKMathPoint> ball;
+  for (const auto& [polar, azimuth] : {std::pair{0.0, 0.0},
+                                       {30, 0},
+                                       {60, 0},
+                                       {90, 0},
+                                       {90, 30},
+                                       {90, 60},
+                                       {90, 90},
+                                       {60, 90},
+                                       {30, 90},
+                                       {45, 22.5},
+                                       {45, 67.5}})
+    ball.push_back({std::sin(polar * kDegree) * std::cos(azimuth * kDegree),
+                    std::sin(polar * kDegree) * std::sin(azimuth * kDegree), std::cos(polar * kDegree)});
+  support::Shape corner;
+  const auto add = [&](const VRKMathPoint& a, VRKMathPoint b, VRKMathPoint c) {
+    if (Dot(Cross(b - a, c - a), a + (b - a) / 3 + (c - a) / 3 - VRKMathPoint()) < 0) std::swap(b, c);
+    const int first = static_cast<int>(corner.points.size()) + 1;
+    corner.points.insert(corner.points.end(), {a, b, c});
+    corner.triangles.push_back({first, first + 1, first + 2});
+  };
+  const auto addStrip = [&](const VRKMathPoint& a, const VRKMathPoint& b, const VRKMathVector& along) {
+    add(a, b, b + along);
+    add(a, b + along, a + along);
+  };
+  for (const auto& [a, b, c] : std::vector<std::array<int, 3>>{{8, 1, 0},
+                                                               {4, 3, 2},
+                                                               {6, 5, 7},
+                                                               {9, 2, 1},
+                                                               {9, 4, 2},
+                                                               {10, 8, 7},
+                                                               {10, 5, 4},
+                                                               {10, 1, 8},
+                                                               {10, 9, 1},
+                                                               {10, 4, 9},
+                                                               {10, 7, 5}})
+    add(ball[a], ball[b], ball[c]);
+  const std::array<VRKMathVector, 3> edges{{{0, -kLength, 0}, {0, 0, -kLength}, {-kLength, 0, 0}}};
+  for (std::size_t edge = 0; edge < 3; ++edge) {
+    for (std::size_t i = 3 * edge; i < 3 * edge + 3; ++i) addStrip(ball[i], ball[(i + 1) % 9], edges[edge]);
+    addStrip(ball[3 * edge], ball[3 * edge] + edges[edge], edges[(edge + 2) % 3]);
+  }
+  return support::Welded(corner);
+}
+
+// Its rows of triangles lie on cones, and each triangle is large beside the ball.
+TEST(RefinedForms, FindTheBallInACoarselyRoundedCorner) {
+  const support::Shape corner = RoundedCorner();
+  for (const double size : {1.0, 30.0})
+    for (const support::Shape& shape : GetPlacements(support::Scaled(corner, size))) {
+      const Segmented found(support::Rounded(shape, 7));
+      EXPECT_EQ(found.Get(Form::Sphere).count, 1) << size;
+      EXPECT_EQ(found.Get(Form::Cylinder).count, 3) << size;
+      EXPECT_EQ(found.Get(Form::Plane).count, 3) << size;
+    }
+}
+
 // Millimetres, inches and metres.
 TEST(RefinedForms, AreTheSameInEveryUnit) {
   for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
