@@ -159,6 +159,7 @@ void CleanBorders(SegmentationRun& run) {
   TakePlainForms(run);
   JoinCutFacets(run);
   KeepExactParts(run);
+  JoinCrumbs(run);
   JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }

@@ -124,35 +124,6 @@ VRKRawCollint GetOthers(const SegmentationRun& run, const VRKRawCollint& facets,
   return others;
 }
 
-// The free surface or fillet that goes on over a piece of so few corners that these show no form; 0 without
-// one.
-int GetSurfaceThatGoesOn(const SegmentationRun& run, int piece) {
-  constexpr double kSmooth = 30;  // degrees
-  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(piece);
-  if (GetVerticesOfFacets(run.mesh, patch.GetElements()).Size() >= static_cast<int>(kEnoughVertices))
-    return 0;
-  const double area = EstimateAreaOfPatch(run, patch);
-  for (const int next : run.segments.GetPatchNeighbors(piece)) {
-    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-    if ((other.IsFreeSurf() || other.IsFillet()) && EstimateAreaOfPatch(run, other) > area &&
-        ComparePatches(run, other, patch) && AreSmoothlyJoined(run, piece, next, kSmooth))
-      return next;
-  }
-  return 0;
-}
-
-// The edge of a round between two pipes is near these, too: what one of them has taken there is no face. The
-// other pieces stay in the list.
-void ReturnToSurfaces(SegmentationRun& run, VRKRawCollint& pieces) {
-  VRKRawCollint returned;
-  for (const int piece : pieces)
-    if (const int surface = GetSurfaceThatGoesOn(run, piece)) {
-      run.segments.AbsorbPatch(surface, piece);
-      returned.Append(piece);
-    }
-  pieces.Remove(returned);
-}
-
 // The rest of the patch falls into connected pieces, which come as further trials.
 std::vector<Trial> KeepPart(SegmentationRun& run, const Trial& trial, const ExactPart& part) {
   const int kept = run.segments.AddPatchOfForm(part.form).GetId();
@@ -162,7 +133,6 @@ std::vector<Trial> KeepPart(SegmentationRun& run, const Trial& trial, const Exac
   const int rest = GiveForm(run, others, {});
   VRKRawCollint pieces = AnalyseConnexityOfPatch(run, rest, true);
   if (pieces.Size() == 0) pieces.Append(rest);
-  ReturnToSurfaces(run, pieces);
   std::vector<Trial> trials;
   for (const int piece : DetectForms(run, pieces, std::span(&kAllButFillets, 1), false)) {
     const CanonicForm& form = run.segments.GetPatch(piece)->_Form;

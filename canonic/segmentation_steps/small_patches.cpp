@@ -1,9 +1,11 @@
+#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 
 namespace {
 
@@ -123,5 +125,47 @@ void RemoveSmallPatches(SegmentationRun& run) {
       run.segments.AbsorbPatch(id, small);
       hasMerged = true;
     }
+  }
+}
+
+namespace {
+
+// The larger patch that goes on over a crumb: a form on which this lies as closely as its own triangles, or a
+// surface without one; 0 without any.
+int GetPatchThatGoesOn(const SegmentationRun& run, int crumb, std::span<const FacetDistance> largest) {
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(crumb);
+  const double area = EstimateAreaOfPatch(run, patch);
+  for (const int next : run.segments.GetPatchNeighbors(crumb)) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (other.IsFlat() || EstimateAreaOfPatch(run, other) <= area ||
+        !AreSmoothlyJoined(run, crumb, next, kSmooth))
+      continue;
+    if (other.IsCurved() ? LiesOnForm(run.data, patch.GetElements(), other._Form, largest[next])
+                         : ComparePatches(run, other, patch))
+      return next;
+  }
+  return 0;
+}
+
+}  // namespace
+
+void JoinCrumbs(SegmentationRun& run) {
+  if (run.lengths.noise > 0) return;
+  VRKRawCollint crumbs;
+  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
+  std::vector<FacetDistance> largest(run.segments.GetNbPatchs() + 1);
+  for (const int id : patches) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+    if (patch.IsCurved()) largest[id] = GetLargestDistances(run, patch);
+    if (GetVerticesOfFacets(run.mesh, patch.GetElements()).Size() < static_cast<int>(kEnoughVertices))
+      crumbs.Append(id);
+  }
+  for (bool hasJoined = true; hasJoined;) {
+    hasJoined = false;
+    for (const int id : crumbs)
+      if (const int taker = run.segments.IsPatchRegistred(id) ? GetPatchThatGoesOn(run, id, largest) : 0) {
+        run.segments.AbsorbPatch(taker, id);
+        hasJoined = true;
+      }
   }
 }

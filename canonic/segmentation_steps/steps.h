@@ -42,8 +42,8 @@ void FindExactTori(SegmentationRun& run);
 void GrowExactForms(SegmentationRun& run);
 // exact_balls.cpp: the same for balls, whose rows may have become cones.
 void FindExactBalls(SegmentationRun& run);
-// exact_parts.cpp: on such a mesh, a curved patch that holds more than one face keeps the one whose corners lie
-// exactly on a form, and the others get patches of their own.
+// exact_parts.cpp: on such a mesh, a curved patch that holds more than one face keeps the one whose corners
+// lie exactly on a form, and the others get patches of their own.
 void KeepExactParts(SegmentationRun& run);
 // cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
 // not lie on them.
@@ -81,6 +81,9 @@ void TakePlainForms(SegmentationRun& run);
 // small_patches.cpp
 void RemoveIsolateTriangles(SegmentationRun& run);
 void RemoveSmallPatches(SegmentationRun& run);
+// A surface of no exact form, as a round of changing radius, comes apart where no form is near enough. Pieces
+// of an exact mesh with so few corners that these show no form join what goes on smoothly over them.
+void JoinCrumbs(SegmentationRun& run);
 
 // Connexity. connexity.cpp: a patch in several pieces is split; its form stays with the largest one.
 void AnalyseConnexity(SegmentationRun& run);

@@ -249,10 +249,35 @@ TEST(ExactParts, ReturnWhatTheyHaveTakenFromAFreeSurface) {
   }
   ASSERT_EQ(nbTaken, 2);
   KeepExactParts(step.run);
+  JoinCrumbs(step.run);
   ExpectSoundPatches(step.run);
   EXPECT_EQ(step.GetNbPatches(), 2);
   for (const int facet : step.mesh->GetTriangleIterator())
     EXPECT_EQ(step.run.segments.GetElementPatch(facet) == flare, isFlare(step.run._FacetCenters[facet]));
+}
+
+// A round whose corners are slightly off its cylinder, as where its radius changes, and a flat that goes on
+// from it smoothly. A strip in the middle lies as near to the cylinder as the others do.
+TEST(JoinCrumbs, TakesStripsOfARoundThatIsNotExactButNoFlat) {
+  constexpr double kStrip = support::kFullTurn / 32;
+  support::Shape shape = support::Tube(10, 5, 16, 1, 16 * kStrip);
+  const auto getColumn = [](const VRKMathPoint& p) { return std::atan2(p.y, p.x) / kStrip; };
+  for (VRKMathPoint& p : shape.points) {
+    const long column = std::lround(getColumn(p));
+    const double radius = 10 + 0.01 * static_cast<double>(column % 3), angle = kStrip * 15;
+    p = column < 16 ? VRKMathPoint{radius * p.x / 10, radius * p.y / 10, p.z}
+                    : VRKMathPoint{10 * std::cos(angle) - 20 * std::sin(angle),
+                                   10 * std::sin(angle) + 20 * std::cos(angle), p.z};
+  }
+  StepRun step(shape);
+  const int round = step.AddPatch(CylinderValues{{}, {0, 0, 1}, 10.01}, IsAnywhere).GetId();
+  const auto isStrip = [&](const VRKMathPoint& p) { return getColumn(p) > 7 && getColumn(p) < 8; };
+  const auto isFlat = [&](const VRKMathPoint& p) { return p.x < -10; };
+  step.AddPatch(PlaneValues{}, isStrip);
+  const int flat = step.AddPatch(PlaneValues{}, isFlat).GetId();
+  JoinCrumbs(step.run);
+  for (const int facet : step.mesh->GetTriangleIterator())
+    EXPECT_EQ(step.run.segments.GetElementPatch(facet), isFlat(step.run._FacetCenters[facet]) ? flat : round);
 }
 
 // A shaft of 32 edges; the last one spans several of them.
