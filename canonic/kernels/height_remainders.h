@@ -18,3 +18,6 @@ HeightRemainders GetHeightRemainders(std::span<const VRKMathPoint> points, const
 // fourth degree follows. Errors count that are shorter than about a third of the face, whether neighbours err
 // alike or not; what is longer may be its shape. 0 for too few points.
 double GetRoughness(std::span<const VRKMathPoint> points, const VRKMathVector& normal);
+// How much the face bends as a whole: the standard deviation from its plane of the height function of the
+// second degree that follows the vertices. Noise adds little, the less the more vertices there are.
+double GetBend(std::span<const VRKMathPoint> points, const VRKMathVector& normal);

@@ -148,13 +148,13 @@ double MeasureNoiseOfFace(const FaceRecognition& state) {
   VRKMathVector sum;
   for (const VRKMathVector& normal : state._TriangleNormals) sum += normal;
   if (sum.Norm() < kFlat * static_cast<double>(state._TriangleNormals.size())) return 0;
-  return MeasureNoise(state, state._Points, sum.Normalized());
+  return MeasureNoiseOfFlat(state, state._Points, sum.Normalized());
 }
 
 }  // namespace
 
-double MeasureNoise(const FaceRecognition& state, std::span<const VRKMathPoint> points,
-                    const VRKMathVector& normal) {
+double MeasureNoiseOfFlat(const FaceRecognition& state, std::span<const VRKMathPoint> points,
+                          const VRKMathVector& normal) {
   constexpr double kLargest = 0.003;  // of the diagonal; more is the shape of the face
   const double noise = GetRoughness(points, normal);
   return noise < kLargest * state._BoxDiagonal ? noise : 0;

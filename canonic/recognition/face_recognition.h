@@ -113,8 +113,8 @@ struct FaceRecognition {
 bool ReadFace(FaceRecognition& state);
 bool PrepareFace(FaceRecognition& state);
 // The standard deviation of vertices of the face that lie nearly in one plane.
-double MeasureNoise(const FaceRecognition& state, std::span<const VRKMathPoint> points,
-                    const VRKMathVector& normal);
+double MeasureNoiseOfFlat(const FaceRecognition& state, std::span<const VRKMathPoint> points,
+                          const VRKMathVector& normal);
 
 // face_detection.cpp: all forms in their order, on a prepared face.
 void DetectForms(FaceRecognition& state);

@@ -1,5 +1,7 @@
 #include "VRKPolyKDTree.h"
+#include "kernels/exactness.h"
 #include "kernels/form_judge.h"
+#include "kernels/height_remainders.h"
 #include "recognition/face_candidates.h"
 
 namespace {
@@ -41,18 +43,17 @@ double GetShareOfArea(const FaceRecognition& state, const CanonicForm& form, dou
 bool DetectPlaneWithRims(FaceRecognition& state) {
   constexpr std::size_t kFewest = 50;  // vertices that tell a noise
   constexpr double kMostOfArea = 0.5;
-  constexpr double kFarthest = 0.1;    // vertex, a share of the face's extent, as for other forms
-  constexpr double kSlightBend = 0.3;  // of the tolerance: that of an arch that lies within it as a whole
-  constexpr double kSuddenly = 20;     // times the bend; the borders of balls and cones are 4 to 6 times off
+  constexpr double kFarthest = 0.1;  // vertex, a share of the face's extent, as for other forms
+  constexpr double kSlightBend =
+      0.8;  // of the noise: that of an arch that rises by five to eight times as much
   const std::vector<VRKMathPoint> middle = GetMiddle(state);
   const auto mean = middle.size() >= kFewest ? FindMeanPlane(middle) : std::nullopt;
   if (!mean) return false;
   const PlaneValues plane{mean->GetOrigin(), mean->GetNormal()};
-  const double noise = MeasureNoise(state, middle, plane.normal), tolerance = GetPlaneTolerance(state, noise);
-  const double bend = std::sqrt(std::max(0.0, GetMeanSquare(plane, middle) - noise * noise));
-  const double farthest = GetLargestDistance(plane, state._Points);
-  const bool isFlat = bend <= kSlightBend * tolerance && farthest >= kSuddenly * bend &&
-                      farthest <= kFarthest * state._BoxDiagonal &&
-                      GetShareOfArea(state, plane, tolerance) >= kMostOfArea;
+  const double noise = MeasureNoiseOfFlat(state, middle, plane.normal);
+  const bool isFlat =
+      GetBend(middle, plane.normal) <= std::max(kSlightBend * noise, kRounded * state._BoxDiagonal) &&
+      GetLargestDistance(plane, state._Points) <= kFarthest * state._BoxDiagonal &&
+      GetShareOfArea(state, plane, GetPlaneTolerance(state, noise)) >= kMostOfArea;
   return isFlat && Accept(state, plane);
 }

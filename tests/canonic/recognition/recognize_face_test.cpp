@@ -273,22 +273,28 @@ TEST(FaceRecogniser, FindsThePlanesOfScans) {
     }
 }
 
+// Bent along x, with rims that round off; by how much both sink.
+Shape SheetWithRims(double depth, double bend, double rim) {
+  Shape sheet = support::Patch(40, depth, 60, static_cast<int>(1.5 * depth));
+  for (VRKMathPoint& p : sheet.points) {
+    const double toBorder = std::min({p.x, 40 - p.x, p.y, depth - p.y});
+    p.z = -bend * std::pow(p.x / 20 - 1, 2) - rim * std::pow(std::max(0.0, 1 - toBorder / 2), 2);
+  }
+  return sheet;
+}
+
 // A scan rounds the edges off, and a face is cut out with its half of them. What bends in its middle is no
 // plane, nor is a tray.
 TEST(FaceRecogniser, FindsThePlanesOfScansWithTheirRims) {
   struct Sheet {
-    double bend, rim;  // depths of both
+    double bend, rim;
     bool isPlane;
   };
   for (const double deviation : {0.0, 0.03})
     for (const double depth : {15.0, 30.0})
       for (const auto& [bend, rim, isPlane] :
            {Sheet{0, 1, true}, {1, 1, false}, {1, 0, false}, {0, 8, false}}) {
-        Shape sheet = support::Patch(40, depth, 60, static_cast<int>(1.5 * depth));
-        for (VRKMathPoint& p : sheet.points) {
-          const double toBorder = std::min({p.x, 40 - p.x, p.y, depth - p.y});
-          p.z = -bend * std::pow(p.x / 20 - 1, 2) - rim * std::pow(std::max(0.0, 1 - toBorder / 2), 2);
-        }
+        const Shape sheet = SheetWithRims(depth, bend, rim);
         const Form form = Recognise(support::WithSmoothNoise(sheet, deviation, 1, 1), false);
         VRKMathPoint origin;
         VRKMathVector normal;
@@ -296,6 +302,14 @@ TEST(FaceRecogniser, FindsThePlanesOfScansWithTheirRims) {
             << deviation << ' ' << depth << ' ' << bend << ' ' << rim;
         EXPECT_TRUE(!isPlane || std::abs(normal.z) > 0.9999);  // within 0.8 degrees
       }
+}
+
+// The middle of a long one hardly shows that it is one.
+TEST(FaceRecogniser, TakesNoShallowArchWithRimsForAPlane) {
+  for (const auto& [deviation, bend] : {std::pair{0.0, 0.0}, {0.0, 0.1}, {0.01, 0.0}, {0.01, 0.3}}) {
+    const Shape arch = support::WithSmoothNoise(SheetWithRims(100, bend, 1), deviation, 1, 1);
+    EXPECT_EQ(Recognise(arch, false).IsPlane(), bend == 0) << deviation << ' ' << bend;
+  }
 }
 
 // The second tolerance is a distance for planes.
