@@ -23,7 +23,7 @@ struct ExpansionSettings {
   // A point of the cylinder's axis, or the sphere's centre. The form found without it is moved there.
   std::optional<VRKMathPoint> point;
 
-  double noise = 0;  // of a part's vertices, the standard deviation as of MeasureNoise
+  double noise = 0;  // of a part's vertices, the standard deviation as of MeasureVertexNoise
 
   // Of a mesh made from a scan: normals are smoothed over neighbours, and the form is fitted again while it
   // grows.

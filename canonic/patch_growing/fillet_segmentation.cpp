@@ -61,7 +61,7 @@ Fillet GrowOnScan(const VRKIPolyMesh& mesh, int seed, double noise) {
 
 Fillet Grow(const VRKIPolyMesh& mesh, int seed, bool keepsPoints) {
   const Fillet fillet = GrowOnPart(mesh, seed, keepsPoints);
-  const double noise = MeasureNoise(mesh);
+  const double noise = MeasureVertexNoise(mesh);
   return noise <= GetRoundingOfCorners(mesh) || IsAboveNoise(fillet, noise) ? fillet
                                                                             : GrowOnScan(mesh, seed, noise);
 }

@@ -102,7 +102,7 @@ HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int see
 // lie exactly on a form.
 KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
   if (kept.stamp == surface.GetStamp()) return kept;
-  const double noise = MeasureNoise(surface);
+  const double noise = MeasureVertexNoise(surface);
   kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0, {}};
   for (MeshBody& body : GetBodies(surface)) kept.bodies.push_back({std::move(body), nullptr});
   return kept;

@@ -55,7 +55,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   const auto [area, size] = GetLargestBody(mesh);
   areaOfBody = area;
   largeUnit = size / kUsualBody;
-  deviation = MeasureNoise(mesh);
+  deviation = MeasureVertexNoise(mesh);
   const double largestError = GetLargestError(mesh.GetNbVertices());  // deviations
   smoothDeviation = std::max(leastDeviation, MeasureSmoothNoise(mesh, deviation));
   // The facets of exact curves look like slight waves, too.

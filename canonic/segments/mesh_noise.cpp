@@ -285,7 +285,7 @@ double GetDeviationBesideCurvature(const VRKIPolySurface& mesh, const Estimate& 
 
 }  // namespace
 
-double MeasureNoise(const VRKIPolySurface& mesh) {
+double MeasureVertexNoise(const VRKIPolySurface& mesh) {
   constexpr double kFewPlaces = 0.4;  // of the vertices
   // Noise correlates neighbours by -0.3, a shape by nearly 1, and both by the mean where they do as much. So
   // many of them are alike then (Sheppard 1899): with more, the triangles are too coarse for the shape.

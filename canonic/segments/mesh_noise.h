@@ -8,4 +8,4 @@
 // A vertex and its neighbours lie on a quadric height function wherever the surface is smooth, as far as
 // there are more of them than such a function has coefficients. What is left is noise, or curvature that the
 // next degree follows. Without enough smooth places the folds between neighbouring triangles tell it.
-double MeasureNoise(const VRKIPolySurface& mesh);
+double MeasureVertexNoise(const VRKIPolySurface& mesh);

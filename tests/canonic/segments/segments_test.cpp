@@ -222,7 +222,7 @@ TEST(MeshLengths, TellNoiseFromShape) {
                                     {"small ball", Icosphere(10, 2)},
                                     {"few triangles", Box(30, 20, 10, 2)}}) {
     SCOPED_TRACE(name);
-    EXPECT_LT(MeasureNoise(*MakeMesh(shape)), thousandth);
+    EXPECT_LT(MeasureVertexNoise(*MakeMesh(shape)), thousandth);
   }
   // Spread evenly over ± 0.05, the noise has a deviation of 0.05 / √3. It grows with the part. Those of
   // the fine patch are nearly turned over by it; the next three have hardly a vertex inside a face, and the
@@ -234,7 +234,7 @@ TEST(MeshLengths, TellNoiseFromShape) {
                                Revolved(stepped, true, 60), Refined(Icosphere(40, 2))}) {
       const Shape noisy = Scaled(Turned(WithNoise(shape, 0.05, 1), {1, 2, 3}, 0.7), scale);
       const double deviation = 0.05 / std::sqrt(3) * scale;
-      const double found = MeasureNoise(*MakeMesh(noisy));
+      const double found = MeasureVertexNoise(*MakeMesh(noisy));
       EXPECT_GT(found, 0.8 * deviation);
       EXPECT_LT(found, 1.4 * deviation);
     }
@@ -249,7 +249,7 @@ TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
       const double deviation = 0.05 * scale;
       const Shape scan = Scaled(Turned(WithSmoothNoise(shape, 0.05, length, 1), {1, 2, 3}, 0.7), scale);
       const auto mesh = MakeMesh(scan);
-      const double found = MeasureSmoothNoise(*mesh, MeasureNoise(*mesh));
+      const double found = MeasureSmoothNoise(*mesh, MeasureVertexNoise(*mesh));
       EXPECT_GT(found, 0.6 * deviation) << length << ' ' << shape.points.size();
       EXPECT_LT(found, 1.6 * deviation) << length << ' ' << shape.points.size();
     }
@@ -257,7 +257,7 @@ TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
                              Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart()))})
     for (const double amplitude : {0.0, 0.002}) {
       const auto mesh = MakeMesh(WithNoise(shape, amplitude, 1));
-      EXPECT_EQ(MeasureSmoothNoise(*mesh, MeasureNoise(*mesh)), 0) << shape.points.size();
+      EXPECT_EQ(MeasureSmoothNoise(*mesh, MeasureVertexNoise(*mesh)), 0) << shape.points.size();
     }
 }
 
