@@ -34,6 +34,18 @@ double FacetLimits::GetTilt(const Corners& corners) const {
   return std::atan2(2 * m_Rounding, length) * VRKRadianToDegree;
 }
 
+// The rows of a ball widen towards its equator: there a facet is as wide as it is high.
+void FacetLimits::LearnWidestOfBall(const Corners& corners) {
+  std::array<double, 3> sides{corners[0].DistanceTo(corners[1]), corners[1].DistanceTo(corners[2]),
+                              corners[2].DistanceTo(corners[0])};
+  std::ranges::sort(sides);
+  const double radius = std::get<SphereValues>(m_Form).radius,
+               halfDiagonal = std::min(sides[1] / std::sqrt(2.0), radius);  // the longest side is a diagonal
+  m_Lean.round = std::max(m_Lean.round, std::asin(halfDiagonal / radius) * VRKRadianToDegree);
+  m_Heights.lowest =
+      std::min(m_Heights.lowest, std::sqrt(radius * radius - halfDiagonal * halfDiagonal) - radius);
+}
+
 void FacetLimits::Learn(int triangle) {
   constexpr double kAlong = 45;  // degrees
   const Corners corners = m_Mesh.GetTrianglePositions(triangle);
@@ -59,6 +71,7 @@ void FacetLimits::Learn(int triangle) {
   m_LiesOnWhole.clear();
   m_Lean = largest;
   m_Heights = {std::min(m_Heights.lowest, lowest), std::max(m_Heights.highest, highest)};
+  if (Is<SphereValues>(m_Form)) LearnWidestOfBall(corners);
 }
 
 bool FacetLimits::IsWithin(const Corners& corners) const {

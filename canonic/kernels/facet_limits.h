@@ -37,6 +37,7 @@ class FacetLimits {
   Lean GetLean(const Corners& corners, const VRKMathPoint& corner) const;
   // By which the rounding of the corners may turn the triangle, or the form's normal beside its axis.
   double GetTilt(const Corners& corners) const;
+  void LearnWidestOfBall(const Corners& corners);
   bool IsWithin(const Corners& corners) const;
   bool IsOnForm(const VRKMathPoint& p) const { return GetDistance(m_Form, p) <= m_Rounding; }
   bool GoesOnElsewhere(int triangle, int vertex) const;

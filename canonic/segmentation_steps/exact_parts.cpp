@@ -2,6 +2,7 @@
 #include "kernels/exactness.h"
 #include "kernels/facet_limits.h"
 #include "kernels/facets_on_form.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
 #include "recognition/face_recognition.h"
 #include "segmentation_steps/patch_type.h"
@@ -21,10 +22,14 @@ struct ExactPart {
 };
 
 // By which corners may be off a form whose facets are so deep: a modeller's edges are less exact than its
-// faces. The far side of a flat that is as wide as a facet is off by four times the depth.
+// faces. The far side of a flat that is as wide as a facet is off by four times the depth. Coarse facets are
+// so deep that corners which are off by a tenth of that would not tell how they lean.
 double GetLargestOffset(const SegmentationRun& run, const ExactPart& part) {
-  constexpr double kOfDepth = 0.1;
-  return kOfDepth * GetLargestDistance(part.form, GetCentres(run, part.facets));
+  constexpr double kOfDepth = 0.1, kOfHeight = 0.008;
+  double height = 0;  // of the widest facet
+  for (const int facet : part.facets)
+    height = std::max(height, VRKFacetSmallestHeight(run.mesh.GetTrianglePositions(facet)));
+  return std::min(kOfDepth * GetLargestDistance(part.form, GetCentres(run, part.facets)), kOfHeight * height);
 }
 
 // Looks for the form of a patch that holds more than one face. Where faces touch smoothly, the corners of all
