@@ -99,6 +99,11 @@ VRKRawCollint DetectForms(SegmentationRun& run, const VRKRawCollint& patches,
   return holders;
 }
 
+CanonicForm RecogniseForm(const SegmentationRun& run, const VRKRawCollint& facets) {
+  const auto found = Recognise(run, facets, kAllButFillets);
+  return found ? found->form : CanonicForm();
+}
+
 void JoinLoneFace(SegmentationRun& run) {
   constexpr int kFewest = 10;       // triangles; fewer lie on many forms
   constexpr double kDeepest = 0.2;  // of the radius, where the middle of a triangle may lie
@@ -106,18 +111,17 @@ void JoinLoneFace(SegmentationRun& run) {
   VRKRawCollint facets;
   for (const int patch : patches) facets.Append(run.segments.GetPatch(patch)->GetElements());
   if (facets.Size() < kFewest || 2 * patches.Size() <= facets.Size()) return;
-  const auto found = Recognise(run, facets, kAllButFillets);
-  if (!found || IsNothing(found->form) || Is<PlaneValues>(found->form)) return;
+  const CanonicForm form = RecogniseForm(run, facets);
+  if (IsNothing(form) || Is<PlaneValues>(form)) return;
   const auto isWithin = [&](const std::vector<VRKMathPoint>& points, double tolerance) {
-    return GetLargestDistance(found->form, points) <= tolerance;
+    return GetLargestDistance(form, points) <= tolerance;
   };
   // An estimated Sag expects triangles that are small beside the radius.
-  const double sag =
-      run.options._ForceComputeSag ? kDeepest * GetRadii(found->form).first : run.tolerances._Sag;
+  const double sag = run.options._ForceComputeSag ? kDeepest * GetRadii(form).first : run.tolerances._Sag;
   if (!isWithin(GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets)), run.tolerances._Exact) ||
       !isWithin(GetCentres(run, facets), sag))
     return;
-  const int whole = run.segments.AddPatchOfForm(found->form).GetId();
+  const int whole = run.segments.AddPatchOfForm(form).GetId();
   for (const int patch : patches) run.segments.AbsorbPatch(whole, patch);
 }
 

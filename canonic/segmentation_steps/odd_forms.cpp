@@ -12,6 +12,7 @@ bool IsSoundTorus(const SegmentationRun& run, TorusValues& torus) {
 }  // namespace
 
 void RecognizeOddForms(SegmentationRun& run) {
+  JoinRingsOfPlanes(run);
   FindExactBalls(run);
   FindExactTori(run);
   GrowExactForms(run);

@@ -30,6 +30,9 @@ void AnalyseCylinderPatchs(SegmentationRun& run);
 void GrowTori(SegmentationRun& run);
 // plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, which then grows.
 void JoinPlanesToRounds(SegmentationRun& run);
+// plane_rings.cpp: from twelve flat sides on a closed ring is round. The estimated Sag, by which the seeds
+// judge, may be smaller than the depth of so coarse ones, and depends on how the part is turned.
+void JoinRingsOfPlanes(SegmentationRun& run);
 // torus_rows.cpp: tori that come as a row of cylinders along the ring, or of cones across it. The first asks
 // for a third cylinder that goes on along the bend, or else for even steps; it gives true when there were
 // some.
@@ -113,6 +116,8 @@ inline constexpr VRKPolyCanonicRecognizePolyFace::Switches kAllButFillets{true, 
                                                                           true, true, false},
     kFillets{false, false, false, false, false, true};
 void LastCallForDetectForms(SegmentationRun& run);
+// What triangles are taken for by themselves, fillets left out; nothing for a free surface.
+CanonicForm RecogniseForm(const SegmentationRun& run, const VRKRawCollint& facets);
 // Of a coarse round that stands alone, no triangle is small beside the whole, and each would stay a plane.
 // Where most do, one form that has them all takes them.
 void JoinLoneFace(SegmentationRun& run);

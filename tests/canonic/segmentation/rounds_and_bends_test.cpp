@@ -125,6 +125,30 @@ TEST(RefinedForms, FindTheBallInACoarselyRoundedCorner) {
     }
 }
 
+// However high and however turned: so coarse sides lie about as deep as the estimated Sag allows.
+TEST(RefinedForms, TakeTwelveSidesForACylinderAndNineForAPrism) {
+  for (const double height : {2.0, 5.0, 10.0})
+    for (const int sides : {9, 12})
+      for (const support::Shape& shape : GetPlacements(support::CappedTube(10, height, sides, 1))) {
+        const Segmented found(shape);
+        EXPECT_EQ(found.Get(Form::Cylinder).count, sides == 12) << height;
+        EXPECT_EQ(found.Get(Form::Plane).count, sides == 12 ? 2 : sides + 2) << height;
+      }
+}
+
+// The row that was cut is wider than all whole ones: by itself it is a cone.
+TEST(RefinedForms, KeepTheCutRowOfABall) {
+  for (const int around : {12, 20, 32}) {
+    const support::Shape ball = support::LatitudeSphere(10, around, around / 2);
+    for (const support::Shape& shape : GetPlacements(support::CutOff(ball, {0, 0, 0.8}, {0, 0, -1}))) {
+      const Segmented found(support::Rounded(shape, 7));
+      EXPECT_EQ(found.Get(Form::Sphere).count, 1) << around;
+      EXPECT_EQ(found.Get(Form::Plane).count, 1) << around;
+      EXPECT_EQ(found.Get(Form::Cone).count, 0) << around;
+    }
+  }
+}
+
 // Millimetres, inches and metres.
 TEST(RefinedForms, AreTheSameInEveryUnit) {
   for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
