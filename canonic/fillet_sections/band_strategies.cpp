@@ -82,8 +82,8 @@ VRKRawCollint FindShortestWayAcross(const FilletBand& band) {
   for (const int v : band.borders[1]) isOnSecond[v] = 1;
   VRKPolyMeshGeodesicOperator paths(band.mesh);
   VRKRawCollint shortest;
-  if (paths.RunToNearest(band.borders[0], [&](int v) { return isOnSecond[v] != 0; }) == 0)
-    paths.GetShortestPath(shortest);
+  paths.SetStartExtremities(band.borders[0]);
+  if (paths.RunToNearest([&](int v) { return isOnSecond[v] != 0; }) == 0) paths.GetShortestPath(shortest);
   return shortest;
 }
 

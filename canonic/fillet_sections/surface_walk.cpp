@@ -22,9 +22,7 @@ class SurfaceWalk {
       for (const VRKMathPoint& p : sections[i]._Points)
         m_SectionsAt[ProjectPointOnPolyMesh(mesh, p, tree).vertex].push_back(i);
     }
-    for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(mesh))
-      for (const int vertex : border)
-        if (const Step step = FindNearest(vertex); step.section >= 0) m_IsAtEnd[step.section] = 1;
+    FindEnds(mesh);
   }
 
   // From a vertex to a section at an end; the start is not among the result.
@@ -52,6 +50,21 @@ class SurfaceWalk {
     int section = -1, vertex = 0;
     double length = 0;
   };
+  // The sections nearest to the vertices of the borders, in one search that starts at all sections.
+  void FindEnds(const VRKIPolyMesh& mesh) {
+    std::vector<int> starts;
+    for (int v = 1; v <= mesh.GetMaxVertexIndex(); ++v)
+      if (!m_SectionsAt[v].empty()) starts.push_back(v);
+    m_Paths.SetStartExtremities(starts);
+    VRKRawCollint path;
+    for (const VRKRawCollint& border : VRKPolyGetHolesOper::Run(mesh))
+      for (const int vertex : border) {
+        m_Paths.SetEndExtremity(vertex);
+        if (m_Paths.Run() != 0) continue;
+        m_Paths.GetShortestPath(path);
+        m_IsAtEnd[GetFreeSection(path[1])] = 1;
+      }
+  }
   int GetFreeSection(int vertex) const {
     for (const int section : m_SectionsAt[vertex])
       if (!m_IsUsed[section]) return section;

@@ -2,10 +2,17 @@
 
 #include <algorithm>
 
+void VRKPolyMeshGeodesicOperator::SetStartExtremities(std::span<const int> starts) {
+  m_IsFound = false;
+  if (std::ranges::equal(starts, m_Starts)) return;
+  m_Starts.assign(starts.begin(), starts.end());
+  m_HasSearch = false;
+}
+
 int VRKPolyMeshGeodesicOperator::Run() {
   m_IsFound = false;
-  if (!m_Mesh->IsValidVertex(m_Start) || !m_Mesh->IsValidVertex(m_End)) return 1;
-  if (m_SearchStart != m_Start || m_SearchStamp != m_Mesh->GetStamp()) StartSearch({&m_Start, 1});
+  if (!m_Mesh->IsValidVertex(m_End)) return 1;
+  if (!m_HasSearch || m_SearchStamp != m_Mesh->GetStamp()) StartSearch();
   while (!m_Reached[m_End].isFinal && !m_Queue.empty()) {
     const int vertex = m_Queue.top().vertex;
     m_Queue.pop();
@@ -16,13 +23,8 @@ int VRKPolyMeshGeodesicOperator::Run() {
 }
 
 int VRKPolyMeshGeodesicOperator::RunToNearest(const std::function<bool(int vertex)>& isWanted) {
-  return RunToNearest({&m_Start, 1}, isWanted);
-}
-
-int VRKPolyMeshGeodesicOperator::RunToNearest(std::span<const int> starts,
-                                              const std::function<bool(int vertex)>& isWanted) {
   m_IsFound = false;
-  StartSearch(starts);
+  StartSearch();
   while (!m_IsFound && !m_Queue.empty()) {
     const int vertex = m_Queue.top().vertex;
     m_Queue.pop();
@@ -34,16 +36,16 @@ int VRKPolyMeshGeodesicOperator::RunToNearest(std::span<const int> starts,
   return m_IsFound ? 0 : 1;
 }
 
-void VRKPolyMeshGeodesicOperator::StartSearch(std::span<const int> starts) {
+void VRKPolyMeshGeodesicOperator::StartSearch() {
   if (m_SearchStamp == m_Mesh->GetStamp())
     for (const int v : m_Met) m_Reached[v] = {};
   else
     m_Reached.assign(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1, {});
   m_Met.clear();
   m_Queue = {};
-  m_SearchStart = starts.size() == 1 ? starts[0] : 0;
+  m_HasSearch = true;
   m_SearchStamp = m_Mesh->GetStamp();
-  for (const int v : starts)
+  for (const int v : m_Starts)
     if (m_Mesh->IsValidVertex(v) && m_Reached[v].distance < 0) Reach(v, 0, 0);
 }
 

@@ -7,16 +7,14 @@
 
 #include "mesh/mesh.h"
 
-// Shortest paths along the edges of a mesh (Dijkstra 1959). The search from a start vertex is kept and goes
-// on where it stopped, so that asking for many ends costs little more than one.
+// Shortest paths along the edges of a mesh (Dijkstra 1959). The search from a start is kept and goes on where
+// it stopped, so that asking for many ends costs little more than one.
 class VRK_EXPORT VRKPolyMeshGeodesicOperator {
  public:
   explicit VRKPolyMeshGeodesicOperator(const VRKIPolyMesh& mesh) : m_Mesh(&mesh) {}
 
-  void SetStartExtremity(int v) {
-    m_Start = v;
-    m_IsFound = false;
-  }
+  void SetStartExtremity(int v) { SetStartExtremities({&v, 1}); }
+  void SetStartExtremities(std::span<const int> starts);  // a way begins at whichever makes it shortest
   void SetEndExtremity(int v) {
     m_End = v;
     m_IsFound = false;
@@ -24,8 +22,6 @@ class VRK_EXPORT VRKPolyMeshGeodesicOperator {
   int Run();  // 0 found, 1 unreachable or unknown vertex
   // Makes the nearest wanted vertex, the start included, the end and finds the way there; 1 without one.
   int RunToNearest(const std::function<bool(int vertex)>& isWanted);
-  // The same from whichever of several starts has the shortest way.
-  int RunToNearest(std::span<const int> starts, const std::function<bool(int vertex)>& isWanted);
   // Vertices from start to end, both included; gives the length. Of equally long ways the lower predecessor
   // wins. Empty, and 0, when the last Run did not find one.
   double GetShortestPath(VRKRawCollint& path) const;
@@ -43,16 +39,17 @@ class VRK_EXPORT VRKPolyMeshGeodesicOperator {
     int predecessor = 0;
     bool isFinal = false;
   };
-  void StartSearch(std::span<const int> starts);
+  void StartSearch();
   void Reach(int vertex, double distance, int predecessor);
   void Settle(int vertex);
 
   const VRKIPolyMesh* m_Mesh;
-  int m_Start = 0, m_End = 0;
-  int m_SearchStart = 0;  // of the search that is kept; 0 with several starts
-  std::uint64_t m_SearchStamp = 0;
-  std::vector<Reached> m_Reached;  // by vertex
-  std::vector<int> m_Met;          // vertices met by the search: a new one forgets these alone
+  std::vector<int> m_Starts;
+  int m_End = 0;
+  bool m_HasSearch = false;         // from these starts,
+  std::uint64_t m_SearchStamp = 0;  // on the mesh as it was then
+  std::vector<Reached> m_Reached;   // by vertex
+  std::vector<int> m_Met;           // vertices met by the search: a new one forgets these alone
   std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> m_Queue;
   bool m_IsFound = false;
 };

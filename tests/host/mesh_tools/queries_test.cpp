@@ -276,7 +276,8 @@ TEST(Geodesic, FindsTheShortestWayAlongEdges) {
     geodesic.SetStartExtremity(start);
     if (geodesic.RunToNearest(isWanted) == 0) shortest = std::min(shortest, geodesic.GetShortestPath(path));
   }
-  ASSERT_EQ(geodesic.RunToNearest(starts, isWanted), 0);
+  geodesic.SetStartExtremities(starts);
+  ASSERT_EQ(geodesic.RunToNearest(isWanted), 0);
   EXPECT_EQ(geodesic.GetShortestPath(path), shortest);
 }
 
