@@ -149,7 +149,10 @@ int Expander::Expand(int id) {
   m_VertexDistance =
       GetLargestDistance(patch._Form, GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets)));
   m_Distance = GetLargestDistance(patch._Form, GetCentres(m_Run, facets));
-  m_Rounding = kRounding * EstimateDiagonalOfPatch(m_Run, patch);
+  const double diagonal = EstimateDiagonalOfPatch(m_Run, patch);
+  m_Rounding = kRounding * diagonal;
+  if (m_Run.lengths.noise == 0 && m_VertexDistance <= kRounded * diagonal)  // exact but for its digits
+    m_Rounding = std::max(m_Rounding, 2 * m_VertexDistance);
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
     if (Continues(patch, *segments.GetPatch(next), expansion->coneAngle)) candidates.Append(next);
