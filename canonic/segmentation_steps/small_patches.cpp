@@ -1,3 +1,5 @@
+#include <set>
+
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
@@ -89,43 +91,79 @@ bool HasRaggedBorder(SegmentationRun& run, int id) {
   return nbTurns > std::max(4, static_cast<int>(kManyTurns * static_cast<double>(p.size())));
 }
 
+// Free surfaces take in what is negligible beside them, in rounds, by increasing number and one patch at a
+// time. Thousands of specks may lie beside one face, so that only those surfaces come round again whose
+// answer a merge may have changed.
+class SmallPatchRemover {
+ public:
+  explicit SmallPatchRemover(SegmentationRun& run) : m_Run(run) {}
+  void Run();
+
+ private:
+  static constexpr double kNegligible = 100, kDoubtful = 50;  // ratios of areas
+
+  struct Turn {
+    int round, surface;
+    auto operator<=>(const Turn&) const = default;
+  };
+  int GetNegligibleNeighbour(const VRKPolyGeometric2DPatch& surface);
+  void Absorb(const Turn& turn, int small);
+
+  SegmentationRun& m_Run;
+  std::set<Turn> m_Turns;
+  VRKHTable_K_D<std::pair<int, int>, char> m_Creased;  // surface and neighbour that meet in a crease
+};
+
 // The smallest neighbour that continues the free surface with triangles of its size, if it is small enough to
 // go; 0 without one.
-int GetNegligibleNeighbour(SegmentationRun& run, const VRKPolyGeometric2DPatch& surface) {
-  constexpr double kSimilar = 10, kNegligible = 100, kDoubtful = 50;  // ratios of sizes and of areas
-  const double area = EstimateAreaOfPatch(run, surface);
-  double largest = 1;
+int SmallPatchRemover::GetNegligibleNeighbour(const VRKPolyGeometric2DPatch& surface) {
+  constexpr double kSimilar = 10;  // ratio of sizes
+  const int id = surface.GetId();
+  const double area = EstimateAreaOfPatch(m_Run, surface);
+  double largest = kDoubtful;
   int smallest = 0;
-  for (const int next : run.segments.GetPatchNeighbors(surface.GetId())) {
-    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-    const double ratio = area / EstimateAreaOfPatch(run, other);
-    if (!(ratio > largest) || GetMedianRatio(run, surface, other) > kSimilar ||
-        GetAreaRatio(run, surface, other) > kSimilar ||
-        !AreSmoothlyJoined(run, surface.GetId(), next, kSmooth))
+  for (const int next : m_Run.segments.GetPatchNeighbors(id)) {
+    const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(next);
+    const double ratio = area / EstimateAreaOfPatch(m_Run, other);
+    if (!(ratio > largest) || m_Creased.Find({id, next}) ||
+        GetMedianRatio(m_Run, surface, other) > kSimilar || GetAreaRatio(m_Run, surface, other) > kSimilar)
       continue;
+    const Joint joint = GetJoint(m_Run, id, next, kSmooth);
+    if (joint == Joint::Creased) m_Creased.Insert({id, next}, 1);
+    if (joint != Joint::Smooth) continue;
     largest = ratio;
     smallest = next;
   }
   if (smallest == 0 || largest > kNegligible) return smallest;
-  const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(smallest);
-  return largest > kDoubtful && (other.IsCylinder() || other.IsCone()) && HasRaggedBorder(run, smallest)
-             ? smallest
-             : 0;
+  const VRKPolyGeometric2DPatch& other = *m_Run.segments.GetPatch(smallest);
+  return (other.IsCylinder() || other.IsCone()) && HasRaggedBorder(m_Run, smallest) ? smallest : 0;
+}
+
+void SmallPatchRemover::Absorb(const Turn& turn, int small) {
+  const auto comeAgain = [&](int surface) {
+    m_Turns.insert({surface > turn.surface ? turn.round : turn.round + 1, surface});
+  };
+  const double area = EstimateAreaOfPatch(m_Run, *m_Run.segments.GetPatch(turn.surface));
+  for (const int next : m_Run.segments.GetPatchNeighbors(small)) comeAgain(next);
+  m_Run.segments.AbsorbPatch(turn.surface, small);
+  comeAgain(turn.surface);
+  for (const int next : m_Run.segments.GetPatchNeighbors(turn.surface))
+    if (EstimateAreaOfPatch(m_Run, *m_Run.segments.GetPatch(next)) > kDoubtful * area) comeAgain(next);
+}
+
+void SmallPatchRemover::Run() {
+  for (const int id : m_Run.segments.GetPartition().GetSubSets()) m_Turns.insert({0, id});
+  while (!m_Turns.empty()) {
+    const Turn turn = m_Turns.extract(m_Turns.begin()).value();
+    const auto* surface = m_Run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(turn.surface);
+    if (const int small = surface ? GetNegligibleNeighbour(*surface) : 0) Absorb(turn, small);
+  }
 }
 
 }  // namespace
 
 void RemoveSmallPatches(SegmentationRun& run) {
-  for (bool hasMerged = true; hasMerged;) {
-    hasMerged = false;
-    for (const int id : run.segments.GetPartition().GetSubSets()) {
-      const auto* surface = run.segments.GetPatchAs<VRKPolyFreeSurfPatch>(id);
-      const int small = surface ? GetNegligibleNeighbour(run, *surface) : 0;
-      if (small == 0) continue;
-      run.segments.AbsorbPatch(id, small);
-      hasMerged = true;
-    }
-  }
+  SmallPatchRemover(run).Run();
 }
 
 namespace {

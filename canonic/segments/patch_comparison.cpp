@@ -39,9 +39,12 @@ bool HasSameInertialFrame(const SegmentationRun& run, const VRKPolyGeometric2DPa
   return a && b && HaveCommonDirection(*a, *b, degrees);
 }
 
-bool AreSmoothlyJoined(const SegmentationRun& run, int p, int q, double degrees) {
-  const std::vector<FacingFacets> pairs = ComputeNeighboorOfTwoPatchs(run, p, q);
-  return !pairs.empty() && std::all_of(pairs.begin(), pairs.end(), [&](const FacingFacets& pair) {
-    return FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]) < degrees;
+Joint GetJoint(const SegmentationRun& run, int p, int q, double degrees) {
+  Joint joint = Joint::Apart;
+  ForFacingFacets(run, p, q, [&](const FacingFacets& pair) {
+    const double turn = FoldedAngle(run._FacetNormals[pair.ofP], run._FacetNormals[pair.ofQ]);
+    joint = turn < degrees ? Joint::Smooth : Joint::Creased;
+    return joint == Joint::Smooth;
   });
+  return joint;
 }

@@ -40,5 +40,10 @@ bool HaveCommonDirection(const VRKMathPlane& a, const VRKMathPlane& b, double de
 bool HasSameInertialFrame(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                           const VRKPolyGeometric2DPatch& q, double degrees);
 
-// The patches touch, and everywhere along their common border the surface turns by less than the angle.
-bool AreSmoothlyJoined(const SegmentationRun& run, int p, int q, double degrees);
+// Along their common border the surface turns by less than the angle everywhere, or not. A crease stays one
+// as long as both patches only grow.
+enum class Joint { Apart, Creased, Smooth };
+Joint GetJoint(const SegmentationRun& run, int p, int q, double degrees);
+inline bool AreSmoothlyJoined(const SegmentationRun& run, int p, int q, double degrees) {
+  return GetJoint(run, p, q, degrees) == Joint::Smooth;
+}

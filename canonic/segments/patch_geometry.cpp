@@ -27,14 +27,14 @@ void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch) {
 }
 
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
-                                                         const VRKRawCollint& facets) {
-  VRKHTable_K_D<int, int> places(3 * facets.Size());
-  std::vector<VRKMathVector> normals;
+                                                         const VRKRawCollint& facets,
+                                                         const VRKRawCollint& vertices) {
+  VRKHTable_K_D<int, int> places(vertices.Size());
+  for (const int vertex : vertices) places.Insert(vertex, places.Size());
+  std::vector<VRKMathVector> normals(static_cast<std::size_t>(vertices.Size()));
   for (const int facet : facets)
-    for (const int vertex : run.mesh.GetTriangle(facet)) {
-      if (places.Insert(vertex, static_cast<int>(normals.size()))) normals.emplace_back();
-      normals[places.Locate(vertex)] += run._FacetNormals[facet];
-    }
+    for (const int vertex : run.mesh.GetTriangle(facet))
+      normals[*places.Find(vertex)] += run._FacetNormals[facet];
   for (VRKMathVector& normal : normals) normal.Normalize();
   return normals;
 }

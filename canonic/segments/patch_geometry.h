@@ -11,10 +11,11 @@ VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& fac
 // Puts a flat patch on the mean plane of its triangles, on the side of its present one. Other kinds stay.
 void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
 
-// One unit normal for each of GetVerticesOfFacets: the mean over those of the triangles that meet there. Near
-// the border of a patch it is the patch's own normal, not the mesh's.
+// One unit normal for each of the vertices, which are GetVerticesOfFacets: the mean over those of the
+// triangles that meet there. Near the border of a patch it is the patch's own normal, not the mesh's.
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
-                                                         const VRKRawCollint& facets);
+                                                         const VRKRawCollint& facets,
+                                                         const VRKRawCollint& vertices);
 
 // The triangle of the mesh nearest to the mean of the patch's vertices. It need not belong to the patch: the
 // mean of a bent one lies beside it.

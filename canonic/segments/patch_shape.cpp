@@ -9,7 +9,7 @@ PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
     : facets(std::move(givenFacets)),
       vertices(GetVerticesOfFacets(run.mesh, facets)),
       points(GetPositions(run.mesh, vertices)),
-      normals(ComputeNormalsVerticesOfPatch(run, facets)),
+      normals(ComputeNormalsVerticesOfPatch(run, facets, vertices)),
       centres(GetCentres(run, facets)),
       unit(run.lengths.unit),
       fitPoints(points) {

@@ -1,7 +1,7 @@
 #include "segments/patch_topology.h"
 
 #include "mesh_tools/facet_sets.h"
-#include "mesh_tools/triangle_walk.h"
+#include "system/number_set.h"
 #include "system/parallel_collect.h"
 
 namespace {
@@ -23,16 +23,46 @@ void UpdatePatchNeighborhoodBqv(SegmentationRun& run, int patch) {
     ConnectAcrossSides(run, facet, patch);
 }
 
+namespace {
+
+// The patch's triangles at vertices of its border, in their order. Where more than two triangles share a
+// side, any of them may be at one.
+VRKRawCollint GetFacetsAtBorder(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
+  VRKRawCollint facets = patch.GetElements();
+  if (!run.mesh.HasAtMostTwoTrianglesPerSide()) return facets;
+  VRKNumberSet onBorder;
+  for (const int facet : facets) {
+    const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
+    for (int k = 0; k < 3; ++k) {
+      if (run.segments.GetElementPatch(neighbours[k]) == patch.GetId()) continue;
+      const std::array<int, 3> corners = run.mesh.GetTriangle(facet);
+      onBorder.Insert(corners[k]);
+      onBorder.Insert(corners[(k + 1) % 3]);
+    }
+  }
+  VRKRawCollint atBorder;
+  for (const int facet : facets)
+    if (std::ranges::any_of(run.mesh.GetTriangle(facet), [&](int v) { return onBorder.Contains(v); }))
+      atBorder.Append(facet);
+  return atBorder;
+}
+
+}  // namespace
+
 void UpdatePatchTopologyBqv(SegmentationRun& run, int patch) {
   VRKPolyGeometric2DPatch* found = run.segments.GetPatch(patch);
   if (!found) return;
   VRKPolyContour& contour = found->GetContour();
   contour.Clear();
-  for (const int facet : found->GetElements()) {
+  const bool isSurface = run.mesh.HasAtMostTwoTrianglesPerSide();
+  for (const int facet : GetFacetsAtBorder(run, *found)) {
     const std::array<int, 3> corners = run.mesh.GetTriangle(facet);
     const std::array<int, 3> neighbours = run.mesh.GetTriangleNeighbors(facet);
-    for (int k = 0; k < 3; ++k)
-      contour.AddBar(corners[k], corners[(k + 1) % 3], run.segments.GetElementPatch(neighbours[k]));
+    for (int k = 0; k < 3; ++k) {
+      const int other = run.segments.GetElementPatch(neighbours[k]);
+      const bool isInside = isSurface && other == patch;
+      contour.AddBar(corners[k], corners[(k + 1) % 3], isInside ? VRKPolyContour::kInside : other);
+    }
   }
   contour.UpdateLoops();
 }
@@ -58,14 +88,10 @@ VRKRawCollint BoundaryFacetsOfPatch(const SegmentationRun& run, const VRKPolyGeo
 
 std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run, int p, int q) {
   std::vector<FacingFacets> pairs;
-  if (p == q) return pairs;
-  const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
-  const bool walksP = partition.GetNbElements(p) <= partition.GetNbElements(q);
-  const int beside = walksP ? q : p;
-  for (const int facet : partition.GetSubSetElements(walksP ? p : q))
-    for (const int next : VRKTrianglesBeside(run.mesh, facet))
-      if (run.segments.GetElementPatch(next) == beside)
-        pairs.push_back(walksP ? FacingFacets{facet, next} : FacingFacets{next, facet});
+  ForFacingFacets(run, p, q, [&](const FacingFacets& pair) {
+    pairs.push_back(pair);
+    return true;
+  });
   return pairs;
 }
 

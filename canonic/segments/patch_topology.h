@@ -1,5 +1,6 @@
 #pragma once
 
+#include "mesh_tools/triangle_walk.h"
 #include "segments/segmentation_run.h"
 
 // Which triangles bound a patch, which patches touch, and how large they are. Every step that moves triangles
@@ -25,6 +26,19 @@ struct FacingFacets {
   int ofP, ofQ;
 };
 std::vector<FacingFacets> ComputeNeighboorOfTwoPatchs(const SegmentationRun& run, int p, int q);
+// Hands them to goesOn(pair) until it answers false.
+template <class GoesOn>
+void ForFacingFacets(const SegmentationRun& run, int p, int q, GoesOn&& goesOn) {
+  if (p == q) return;
+  const VRKPolyIntegerSetPartition& partition = run.segments.GetPartition();
+  const bool walksP = partition.GetNbElements(p) <= partition.GetNbElements(q);
+  const int beside = walksP ? q : p;
+  for (const int facet : partition.GetSubSetElements(walksP ? p : q))
+    for (const int next : VRKTrianglesBeside(run.mesh, facet))
+      if (run.segments.GetElementPatch(next) == beside &&
+          !goesOn(walksP ? FacingFacets{facet, next} : FacingFacets{next, facet}))
+        return;
+}
 
 double GetArea(const SegmentationRun& run, const VRKRawCollint& facets);  // after InitAlloc, as the next one
 double EstimateAreaOfPatch(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);

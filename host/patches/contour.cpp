@@ -44,7 +44,7 @@ std::vector<Side> WalkBorder(const std::vector<Side>& sides) {
   const std::vector<int> partners = PairSides(sides);
   std::vector<bool> isWalked(sides.size());
   for (int first = 0; first < static_cast<int>(sides.size()); ++first) {
-    if (partners[first] >= 0 || isWalked[first]) continue;
+    if (partners[first] >= 0 || isWalked[first] || sides[first].other == VRKPolyContour::kInside) continue;
     const int start = static_cast<int>(border.size());
     int side = first, vertex = sides[first].vertex1;
     do {

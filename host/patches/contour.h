@@ -12,11 +12,14 @@
 //   for each triangle: contour.AddBar(a, b, across ab), (b, c, …), (c, a, …);
 //   contour.UpdateLoops();
 //
-// Sides that two triangles share are inside and drop out. Loops are simple: where the border meets one of its
+// Sides that two triangles share are inside and drop out. Triangles that meet the border nowhere may be left
+// out: the sides towards them are kInside. Loops are simple: where the border meets one of its
 // own vertices, it falls into two. Triangles that are turned differently or share a side three times do no
 // harm. Reading needs UpdateLoops first; costs n log n.
 class VRK_EXPORT VRKPolyContour {
  public:
+  static constexpr int kInside = -1;  // across a side: a triangle of the set that need not be given
+
   void Clear() { m_Sides = {}; }
   // A side in the triangle's direction, the three of one triangle in a row; `other` is what the caller knows
   // across it, 0 for the border of the mesh. The first side after UpdateLoops begins a new contour.

@@ -74,7 +74,8 @@ TEST(Patches, KnowTheFacesOfABox) {
     elements.QuickSort();
     EXPECT_EQ(region, elements);
     EXPECT_EQ(run.segments.GetElementPatch(ComputeSeedOfPatch(run, face)), id);
-    for (const VRKMathVector& n : ComputeNormalsVerticesOfPatch(run, face.GetElements()))
+    const VRKRawCollint vertices = GetVerticesOfFacets(run.mesh, face.GetElements());
+    for (const VRKMathVector& n : ComputeNormalsVerticesOfPatch(run, face.GetElements(), vertices))
       EXPECT_NEAR(Dot(n, run._FacetNormals[seed]), 1, 1e-12);
   }
 }

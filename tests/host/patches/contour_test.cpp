@@ -6,6 +6,7 @@
 #include <random>
 #include <set>
 
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/components.h"
 #include "support/shapes.h"
 
@@ -91,6 +92,33 @@ TEST(Contour, StandsTrianglesThatFitBadlyTogether) {
     }
     ExpectWholeSimpleBorder(triangles, MakeContour(triangles).GetLoops());
   }
+}
+
+TEST(Contour, NeedsOnlyTheTrianglesAtTheBorder) {
+  const auto mesh = support::MakeMesh(support::Patch(10, 10, 8, 8));
+  const auto isIn = [&](int t) {  // a square with a hole
+    const VRKMathPoint p = VRKFacetCentroid(mesh->GetTrianglePositions(t));
+    return t != 0 && p.x < 7 && !(p.x > 2.5 && p.x < 5 && p.y > 2.5 && p.y < 5);
+  };
+  VRKPolyContour whole, atBorder;
+  for (const int t : mesh->GetTriangleIterator()) {
+    if (!isIn(t)) continue;
+    const auto corners = mesh->GetTriangle(t);
+    const auto across = mesh->GetTriangleNeighbors(t);
+    const bool meetsBorder = std::ranges::any_of(corners, [&](int v) {
+      return mesh->IsBoundaryVertex(v) || !std::ranges::all_of(mesh->GetFacetNeighborsOfVertex(v), isIn);
+    });
+    for (int k = 0; k < 3; ++k) {
+      const int other = isIn(across[k]) ? VRKPolyContour::kInside : across[k];
+      whole.AddBar(corners[k], corners[(k + 1) % 3], other);
+      if (meetsBorder) atBorder.AddBar(corners[k], corners[(k + 1) % 3], other);
+    }
+  }
+  whole.UpdateLoops();
+  atBorder.UpdateLoops();
+  EXPECT_EQ(whole.GetLoops().size(), 2u);
+  EXPECT_EQ(atBorder.GetLoops(), whole.GetLoops());
+  EXPECT_EQ(atBorder.GetAllContourNeighbors(), whole.GetAllContourNeighbors());
 }
 
 TEST(Contour, WalksRoundAVertexFromPatchToPatch) {
