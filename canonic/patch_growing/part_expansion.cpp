@@ -5,6 +5,7 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
+#include "patch_growing/chamfer_corner.h"
 #include "patch_growing/cut_facets.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/form_checks.h"
@@ -303,7 +304,10 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
   run.Impose();
   if (!run.HasConstraint()) return patch;
   const VRKRawCollint& triangles = patch.triangles.GetNumbers();
-  const auto form = Refit(run, patch.form, GetVertexPositions(run, triangles));
+  std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles);
+  for (VRKMathPoint& p : points)  // corners on a cut stand inside the form
+    p -= GetHeight(patch.form, p) * GetNormal(patch.form, p);
+  const auto form = Refit(run, patch.form, points);
   if (!form || !SuitsFace(run._Mesh, {triangles, patch.form}, *form)) return std::nullopt;
   return KeepBand(run, {patch.triangles, *form}, GetSlack(run, triangles));
 }
@@ -338,6 +342,8 @@ std::optional<FormRegion> FindWholePatch(ExpansionRun& run) {
 }  // namespace
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
+  if (const auto corner = FindChamferCorner(run))
+    return run._Type == VRKPolyGeometricForm::Cone ? KeepImposedValues(run, *corner) : std::nullopt;
   const auto patch = FindWholePatch(run);
   if (run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle))) return patch;
   const int whole = FindWholeFacet(run);

@@ -160,6 +160,7 @@ void CleanBorders(SegmentationRun& run) {
   JoinCutFacets(run);
   KeepExactParts(run);
   JoinCrumbs(run);
+  JoinCornerChamfers(run);
   JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }

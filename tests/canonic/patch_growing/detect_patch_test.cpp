@@ -532,6 +532,31 @@ TEST(DetectPatch, FindsATaperWithTwoFlats) {
   }
 }
 
+// Each corner has two or three facets of the cone, too few to show it alone.
+TEST(DetectPatch, FindsTheConeOnTheCornersOfAHexagonHead) {
+  const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
+  for (const int around : {27, 32, 48}) {
+    const auto mesh =
+        support::MakeMesh(support::Sharpened(support::Revolved(profile, false, 6), 9, 1.73, around));
+    VRKPolyDetectPatch detection;
+    if (around == 32) detection.FixedConstraintsForCone({0, 0, 1}, 0, 0);
+    for (const int t : mesh->GetTriangleIterator()) {
+      double area = 0;
+      const double z = VRKFacetNormal(mesh->GetTrianglePositions(t), &area).z;
+      if (z < 0.1 || z > 0.9 || area < 0.1) continue;
+      SCOPED_TRACE(testing::Message() << around << ' ' << t);
+      VRKMathPoint wide, narrow;
+      VRKMathVector axis;
+      double radius = 0, smaller = 0;
+      Click(detection, Form::Cone, t, *mesh).form.GetConeParameters(wide, narrow, axis, radius, smaller);
+      EXPECT_NEAR(radius, 9 - 1.73 * wide.z, 1e-4);
+      EXPECT_NEAR(smaller, 9 - 1.73 * narrow.z, 1e-4);
+      for (const int other : {Form::Cylinder, Form::Sphere, Form::Torus, Form::Fillet})
+        EXPECT_EQ(Click(detection, other, t, *mesh).status, E_FAIL) << other;
+    }
+  }
+}
+
 // Most corners lie inside it, on the circles of the six cuts.
 TEST(DetectPatch, FindsABallThatWasCutToACube) {
   Shape ball = support::Turned(support::LatitudeSphere(10, 24, 12), {1, 2, 3}, 0.7);

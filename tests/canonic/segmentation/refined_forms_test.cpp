@@ -353,6 +353,35 @@ TEST(RefinedForms, GiveFacetsThatWereCutToTheirBall) {
   }
 }
 
+// A cone that was cut with a hexagon leaves two or three facets on each corner, or a ring with six waves.
+TEST(RefinedForms, GiveTheCornersOfHexagonHeadsTheirCone) {
+  const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
+  const support::Shape prism = support::Revolved(profile, false, 6);
+  const auto divide = [&](const support::Shape& head) {
+    return Segmented(support::Turned(head, {1, 2, 3}, 0.7)).Get(Form::Cone);
+  };
+  for (const int around : {24, 27, 38, 50})
+    for (const double slope : {1.2, 1.73, 2.5})
+      for (const double radius : {8.2, 8.9, 9.3}) {
+        SCOPED_TRACE(testing::Message() << around << ' ' << slope << ' ' << radius);
+        const support::Shape head = support::Sharpened(prism, radius, slope, around);
+        double area = 0;  // of what is neither flat nor upright
+        for (const auto& [a, b, c] : head.triangles) {
+          const VRKMathVector product =
+              Cross(head.points[b - 1] - head.points[a - 1], head.points[c - 1] - head.points[a - 1]);
+          if (product.z > 0.01 * product.Norm() && product.z < 0.99 * product.Norm())
+            area += product.Norm() / 2;
+        }
+        const Faces cones = divide(head);
+        EXPECT_EQ(cones.count, radius < 8.66 ? 1 : 6);
+        EXPECT_NEAR(cones.area, area, 0.001 * area);
+      }
+  // Wide facets are faces of their own, as on cut stones.
+  for (const int around : {6, 8, 12, 16})
+    for (const double radius : {8.9, 9.3})
+      EXPECT_EQ(divide(support::Sharpened(prism, radius, 1.73, around)).count, 0) << around << ' ' << radius;
+}
+
 // Its few rows come as one cone each.
 TEST(RefinedForms, FindTheBallOfACoarseLens) {
   const auto getHeight = [](double x) { return std::sqrt(203 * 203 - x * x) - 197.3; };

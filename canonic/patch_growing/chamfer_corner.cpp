@@ -1,0 +1,20 @@
+#include "patch_growing/chamfer_corner.h"
+
+#include "kernels/corner_chamfers.h"
+#include "mesh_tools/triangle_walk.h"
+
+std::optional<FormRegion> FindChamferCorner(ExpansionRun& run) {
+  if (run.IsNoisy()) return std::nullopt;
+  const VRKRawCollint facet = GetFlatRegion(run, run._SeedTriangle).triangles;
+  VRKNumberSet isMet(facet);
+  for (const int t : facet)
+    for (const int next : VRKTrianglesBeside(run._Mesh, t)) {
+      if (isMet.Contains(next)) continue;
+      const VRKRawCollint& face = GetFlatRegion(run, next).triangles;
+      for (const int met : face) isMet.Insert(met);
+      for (const CornerChamfer& chamfer : FindCornerChamfers(run._Mesh, face, run._PlaneError))
+        for (const VRKRawCollint& corner : chamfer.corners)
+          if (corner.Locate(run._SeedTriangle) != 0) return FormRegion{OrderedNumbers(corner), chamfer.cone};
+    }
+  return std::nullopt;
+}
