@@ -9,25 +9,33 @@ namespace {
 constexpr int kFewestVertices = 4;
 // Rises of a run above its chord, in deviations of the noise, times the square root of its number of
 // vertices. The error of a fitted one is 3.4: the radius is then known to 7 percent, and four vertices surely
-// bend.
-constexpr double kSureRise = 50, kLeastRise = 10;
+// bend. Of the runs of a long straight some rise by more than that; between corners there is but one.
+constexpr double kSureRise = 50, kLeastRise = 10, kRiseBetweenCorners = 5;
 
 }  // namespace
 
 void ArcFinder::Run(const std::vector<char>& isStart) {
   GrowArcs(isStart, kSureRise);
   GrowArcs(isStart, kLeastRise);  // short ones, which tell no more
-  DissolveFalseArcs();            // else they keep the ends of long ones
+  FindArcsBetweenCorners(isStart);
+  DissolveFalseArcs();  // else they keep the ends of long ones
   LetLongArcsTakeOver();
   DissolveFalseArcs();
   for (VRKPolyCircleChain& arc : m_Arcs) FitAllVertices(arc);
 }
 
+// Only where there are vertices: a wide circle across a straight has some at its ends alone. A vertex at the
+// distances a and b from the ends of a chord stands ab / 2r above it.
 bool ArcFinder::HasRise(const VRKPolyCircleChain& run, double leastRise) const {
   const int size = run._Chain.Size();
-  const double squareChord =
-      m_Curve.GetVertexPosition(run._Chain[1]).SquareDistanceTo(m_Curve.GetVertexPosition(run._Chain[size]));
-  return squareChord / (8 * run._Radius) * std::sqrt(size) >= leastRise * m_Noise;
+  const VRKMathPoint first = m_Curve.GetVertexPosition(run._Chain[1]),
+                     last = m_Curve.GetVertexPosition(run._Chain[size]);
+  double rise = 0;
+  for (const int v : run._Chain) {
+    const VRKMathPoint p = m_Curve.GetVertexPosition(v);
+    rise = std::max(rise, p.DistanceTo(first) * p.DistanceTo(last) / (2 * run._Radius));
+  }
+  return rise * std::sqrt(size) >= leastRise * m_Noise;
 }
 
 // The circle through a free vertex, the one before it and the two after it; where noise hides how much these
@@ -83,6 +91,37 @@ void ArcFinder::GrowCircleArc(int vertex, double leastRise) {
   for (const int v : run._Chain) m_Owners[v] = arc;
   for (const Direction direction : {Backward, Forward})
     Extend(arc, direction, [&](int v) { return IsFree(v); });
+}
+
+// Or an end of the curve.
+bool ArcFinder::IsCorner(int vertex) const {
+  constexpr double kSharp = 20;  // height above the chord of its neighbours, in deviations of the noise
+  const int before = m_Curve.GetPreviousVertex(vertex), after = m_Curve.GetNextVertex(vertex);
+  VRKMathLine chord;
+  return before == 0 || after == 0 ||
+         !chord.Set(m_Curve.GetVertexPosition(before), m_Curve.GetVertexPosition(after)) ||
+         chord.DistanceTo(m_Curve.GetVertexPosition(vertex)) > kSharp * m_Noise;
+}
+
+// As the tips of gears, which rise no more than some run in a long noisy straight does. Corners leave no
+// choice of the run.
+void ArcFinder::FindArcsBetweenCorners(const std::vector<char>& isStart) {
+  for (const int corner : m_Curve.GetVertexIterator()) {
+    if (!isStart[corner - 1] || !IsFree(corner) || !IsCorner(corner)) continue;
+    VRKPolyCircleChain run(&m_Data);
+    run._Chain.Append(corner);
+    int end = m_Curve.GetNextVertex(corner);
+    for (; end != 0 && end != corner && IsFree(end) && !IsCorner(end); end = m_Curve.GetNextVertex(end))
+      run._Chain.Append(end);
+    if (end == 0 || end == corner || !IsFree(end)) continue;
+    run._Chain.Append(end);
+    bool ok = false;
+    if (run._Chain.Size() < kFewestVertices || run.Fit(m_Tolerances, ok) < 0 || !ok ||
+        !HasRise(run, kRiseBetweenCorners))
+      continue;
+    m_Arcs.push_back(run);
+    for (const int v : run._Chain) m_Owners[v] = static_cast<int>(m_Arcs.size());
+  }
 }
 
 // Goes on as long as the next vertex lies on the circle, or on one fitted anew. Only the vertices before it

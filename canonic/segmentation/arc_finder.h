@@ -30,11 +30,13 @@ class ArcFinder {
 
   void GrowArcs(const std::vector<char>& isStart, double leastRise);
   void GrowCircleArc(int vertex, double leastRise);
+  void FindArcsBetweenCorners(const std::vector<char>& isStart);
   void DissolveFalseArcs();
   void LetLongArcsTakeOver();
   void FitAllVertices(VRKPolyCircleChain& arc) const;
 
   bool IsFree(int vertex) const { return m_Owners[vertex] == 0; }
+  bool IsCorner(int vertex) const;
   bool HasRise(const VRKPolyCircleChain& run, double leastRise) const;
   bool FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) const;
   int GetBeyond(int vertex, Direction direction) const {

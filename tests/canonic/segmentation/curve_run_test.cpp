@@ -141,6 +141,26 @@ TEST(CurveRun, FindsTheArcsOfDenseProfilesWhole) {
     }
 }
 
+// Of few points, which rise hardly more than a run of a long straight by noise.
+TEST(CurveRun, FindsTheTipsOfAGearInTheirNoise) {
+  constexpr int kTeeth = 12;
+  int nbFound = 0;
+  for (const std::uint32_t seed : {1u, 2u, 3u, 4u, 5u}) {
+    std::mt19937 random(seed);
+    std::normal_distribution<> error(0, 0.003);
+    std::vector<VRKMathPoint> points;
+    for (int i = 0; i < 2 * kTeeth; ++i)
+      for (int k = 0; k < 4; ++k) {
+        const double angle = support::kFullTurn * (i + 0.8 * k / 3) / (2 * kTeeth),
+                     radius = i % 2 == 0 ? 15 : 12;
+        points.push_back(
+            {radius * std::cos(angle) + error(random), radius * std::sin(angle) + error(random), 0});
+      }
+    nbFound += static_cast<int>(FindArcs(MakeCurve(points, true)).radii.size());
+  }
+  EXPECT_GE(nbFound, 0.9 * 5 * 2 * kTeeth);
+}
+
 TEST(CurveRun, FindsArcsInEveryUnit) {
   const double half = support::kFullTurn / 2;
   for (const double scale : {0.001, 0.04, 1.0}) {
