@@ -108,6 +108,16 @@ bool ShowRound(std::vector<double> turns, std::size_t fewest) {
   return *most <= kEqual * *least;
 }
 
+bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points) {
+    const double height = Dot(p - torus.centre, torus.axis);
+    const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
+    turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
+  }
+  return !turns.empty() && ShowRound(std::move(turns), 3);
+}
+
 bool AreEven(std::span<double> depths) {
   constexpr std::size_t kFewest = 2;
   constexpr double kAsDeep = 2;  // times; 1.4 times as wide

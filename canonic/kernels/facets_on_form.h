@@ -21,6 +21,10 @@ double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>
 // equal chamfers.
 bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 
+// Whether points on a torus show its tube. They stand on circles round its axis: three of them lie on a torus
+// always, and four where a land stands between equal chamfers. There only equal steps tell that it is round.
+bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points);
+
 // Whether strips of a round, by how deep their middles lie inside it, are about as wide, but for narrow ones,
 // as where a cut ends, and a few others. Only then a wider one between them is a flat: where strips are
 // uneven, as in a reduced mesh, or there is only one, it tells nothing. Sorts them.

@@ -1,6 +1,7 @@
 #include <unordered_map>
 
 #include "kernels/exactness.h"
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/form_choice.h"
@@ -35,7 +36,7 @@ bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
       rings.push_back(1);
   std::ranges::sort(rings, std::greater());
   const std::size_t inTwoRings = rings[0] + (rings.size() > 1 ? rings[1] : 0);
-  return points.size() - inTwoRings >= kFewestBetween;
+  return points.size() - inTwoRings >= kFewestBetween && ShowRoundTube(torus, points);
 }
 
 // All triangles face away from the tube, or all towards it. On a torus through the corners of a rounded block

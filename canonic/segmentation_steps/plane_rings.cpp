@@ -9,7 +9,7 @@ namespace {
 // Those that lean on a flat side as the next one round a circle does.
 VRKRawCollint GetNextSides(const SegmentationRun& run, int side) {
   constexpr double kLeast = 5, kMost = 31;  // degrees; sides are 30 apart on twelve
-  constexpr double kAlike = 2;              // ratio of the areas
+  constexpr double kAlike = 1.1;  // ratio of the areas, which the chamfers beside the sides do not have
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(side);
   VRKRawCollint next;
   for (const int id : run.segments.GetPatchNeighbors(side)) {

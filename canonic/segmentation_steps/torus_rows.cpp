@@ -105,19 +105,6 @@ bool AreCoaxial(const CanonicForm& a, const CanonicForm& b, double radius) {
          GetDistanceFromAxis(a, GetPoint(b)) <= kNear * radius;
 }
 
-// Points on a torus stand on circles round its axis. Three of them lie on a torus always, and four where a
-// land stands between equal chamfers: there only equal steps tell that the surface is round. Steps matter
-// here alone, as each row has a form of its own already, which may be the right one.
-bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
-  std::vector<double> turns;
-  for (const VRKMathPoint& p : points) {
-    const double height = Dot(p - torus.centre, torus.axis);
-    const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
-    turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
-  }
-  return !turns.empty() && ShowRound(std::move(turns), 3);
-}
-
 // The vertices of rows, and of the next ones beyond them, that lie on a torus about as well as on the row's
 // own form; some come twice. None when one of the rows themselves does not.
 std::vector<VRKMathPoint> GetPointsOnTorus(const SegmentationRun& run, const VRKRawCollint& rows,

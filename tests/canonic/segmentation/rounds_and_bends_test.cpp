@@ -136,6 +136,24 @@ TEST(RefinedForms, TakeTwelveSidesForACylinderAndNineForAPrism) {
       }
 }
 
+// Both edges of equal chamfers lie on one torus with those of the sides between.
+TEST(RefinedForms, TakeNoPrismWithChamfersForATorus) {
+  struct Case {
+    int sides;
+    double height, width, depth;  // of the chamfers the last two
+  };
+  for (const auto& [sides, height, width, depth] : {Case{6, 24, 3.3, 5.5},
+                                                    {6, 9.8, 2.2, 3.3},
+                                                    {7, 17.6, 4.2, 7.6},
+                                                    {8, 24, 1.2, 2.1},
+                                                    {9, 12.3, 2, 2.8}}) {
+    const std::vector<VRKMathPoint2D> profile{
+        {0, 0}, {10 - width, 0}, {10, depth}, {10, height - depth}, {10 - width, height}, {0, height}};
+    for (const support::Shape& shape : GetPlacements(support::Revolved(profile, false, sides)))
+      EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 3 * sides + 2) << height;
+  }
+}
+
 // The row that was cut is wider than all whole ones: by itself it is a cone.
 TEST(RefinedForms, KeepTheCutRowOfABall) {
   for (const int around : {12, 20, 32}) {
