@@ -126,6 +126,7 @@ HRESULT VRKPolyCircleChain::FitThroughThreeVertices(const VRKPolyCanonicToleranc
 
 bool VRKPolyCircleChain::FitAllVertices(const VRKPolyCanonicTolerances& tolerances) {
   std::vector<VRKMathPoint> points;
+  points.reserve(static_cast<std::size_t>(_Chain.Size()));
   for (const int vertex : _Chain) points.push_back(GetPosition(vertex));
   const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances._Exact);
   if (!circle) return false;

@@ -8,9 +8,17 @@ namespace {
 
 constexpr int kFewestVertices = 4;
 // Rises of a run above its chord, in deviations of the noise, times the square root of its number of
-// vertices. The error of a fitted one is 3.4: the radius is then known to 7 percent, and four vertices surely
+// vertices. With the error of a fitted one the radius is then known to 7 percent, and four vertices surely
 // bend. Of the runs of a long straight some rise by more than that; between corners there is but one.
-constexpr double kSureRise = 50, kLeastRise = 10, kRiseBetweenCorners = 5;
+constexpr double kSureRise = 50, kLeastRise = 10, kRiseBetweenCorners = 5, kErrorOfRise = 3.4;
+
+// Vertices to add on each side of a run that shows no more than this rise. On one circle it grows as the
+// length to the power of 2.5: no fit is worth its time before the run can have the least one.
+int GetNbMore(int size, double rise, double leastRise) {
+  constexpr double kLeastGrowth = 1.5;
+  const double growth = std::pow(leastRise / (rise + kErrorOfRise), 1 / 2.5);
+  return static_cast<int>((std::max(kLeastGrowth, growth) - 1) * size / 2);
+}
 
 }  // namespace
 
@@ -26,16 +34,17 @@ void ArcFinder::Run(const std::vector<char>& isStart) {
 
 // Only where there are vertices: a wide circle across a straight has some at its ends alone. A vertex at the
 // distances a and b from the ends of a chord stands ab / 2r above it.
-bool ArcFinder::HasRise(const VRKPolyCircleChain& run, double leastRise) const {
+double ArcFinder::GetRise(const VRKPolyCircleChain& run) const {
+  if (m_Noise == 0) return VRKMathInfinite;
   const int size = run._Chain.Size();
   const VRKMathPoint first = m_Curve.GetVertexPosition(run._Chain[1]),
                      last = m_Curve.GetVertexPosition(run._Chain[size]);
-  double rise = 0;
+  double square = 0;  // of the largest ab
   for (const int v : run._Chain) {
     const VRKMathPoint p = m_Curve.GetVertexPosition(v);
-    rise = std::max(rise, p.DistanceTo(first) * p.DistanceTo(last) / (2 * run._Radius));
+    square = std::max(square, p.SquareDistanceTo(first) * p.SquareDistanceTo(last));
   }
-  return rise * std::sqrt(size) >= leastRise * m_Noise;
+  return std::sqrt(square * size) / (2 * run._Radius * m_Noise);
 }
 
 // The circle through a free vertex, the one before it and the two after it; where noise hides how much these
@@ -50,8 +59,8 @@ bool ArcFinder::FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) 
   }
   bool ok = false;
   if (run.Fit(m_Tolerances, ok) < 0 || !ok) return false;
-  while (!HasRise(run, leastRise)) {
-    const int nbMore = run._Chain.Size() / 4;  // on each side
+  for (double rise; !((rise = GetRise(run)) >= leastRise);) {
+    const int nbMore = GetNbMore(run._Chain.Size(), rise, leastRise);
     if (run._Chain.Size() + 2 * nbMore >= m_Curve.GetNbVertices()) return false;
     VRKRawCollint before, behind;
     for (int i = 0; i < nbMore; ++i) {
@@ -70,14 +79,14 @@ bool ArcFinder::FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) 
 
 // The smallest first: between two equal rounds lies a wide circle across the straight that would eat both.
 void ArcFinder::GrowArcs(const std::vector<char>& isStart, double leastRise) {
-  constexpr int kAlike = 8;  // runs that begin within this part of their length show the same
+  constexpr int kShort = 8, kAlike = 3;  // longer runs that begin within this part of the rest show the same
   std::vector<std::pair<double, int>> byRadius;
   int next = 1;
   for (const int vertex : m_Curve.GetVertexIterator()) {
     if (!isStart[vertex - 1] || vertex < next) continue;
     VRKPolyCircleChain run(&m_Data);
     if (FitStart(vertex, leastRise, run)) byRadius.emplace_back(run._Radius, vertex);
-    next = vertex + run._Chain.Size() / kAlike;
+    next = vertex + std::max(run._Chain.Size() - kShort, 0) / kAlike;
   }
   std::sort(byRadius.begin(), byRadius.end());
   for (const auto& [radius, vertex] : byRadius) GrowCircleArc(vertex, leastRise);
@@ -117,7 +126,7 @@ void ArcFinder::FindArcsBetweenCorners(const std::vector<char>& isStart) {
     run._Chain.Append(end);
     bool ok = false;
     if (run._Chain.Size() < kFewestVertices || run.Fit(m_Tolerances, ok) < 0 || !ok ||
-        !HasRise(run, kRiseBetweenCorners))
+        !(GetRise(run) >= kRiseBetweenCorners))
       continue;
     m_Arcs.push_back(run);
     for (const int v : run._Chain) m_Owners[v] = static_cast<int>(m_Arcs.size());
@@ -215,7 +224,7 @@ void ArcFinder::FitAllVertices(VRKPolyCircleChain& arc) const {
   inner._Chain.RemoveAll();
   for (const int v : chain)
     if (!isNear(v, chain[1]) && !isNear(v, chain[chain.Size()])) inner._Chain.Append(v);
-  if (inner._Chain.Size() < kFewestVertices || !HasRise(inner, kSureRise) ||
+  if (inner._Chain.Size() < kFewestVertices || !(GetRise(inner) >= kSureRise) ||
       !inner.FitAllVertices(m_Tolerances))
     return;
   arc = inner;

@@ -37,7 +37,7 @@ class ArcFinder {
 
   bool IsFree(int vertex) const { return m_Owners[vertex] == 0; }
   bool IsCorner(int vertex) const;
-  bool HasRise(const VRKPolyCircleChain& run, double leastRise) const;
+  double GetRise(const VRKPolyCircleChain& run) const;  // infinite without noise
   bool FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) const;
   int GetBeyond(int vertex, Direction direction) const {
     return direction == Forward ? m_Curve.GetNextVertex(vertex) : m_Curve.GetPreviousVertex(vertex);

@@ -8,13 +8,17 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
   double extent = 0;
   for (const VRKMathPoint2D& p : points) extent = std::max({extent, std::abs(p.x), std::abs(p.y)});
   if (!(extent > 0) || !std::isfinite(extent)) return std::nullopt;
-  VRKMathNxNFullSymMatrix<4> matrix;
+  // Each product of the row (1, x, y, s = x² + y²) with itself is summed once: arcs are fitted very often.
+  double x1 = 0, y1 = 0, s1 = 0, xx = 0, xy = 0, xs = 0, yy = 0, ys = 0, ss = 0;
   for (const VRKMathPoint2D& p : points) {
-    const double x = p.x / extent, y = p.y / extent;
-    const Eigen::Vector4d row(1, x, y, x * x + y * y);
-    matrix += row * row.transpose();
+    const double x = p.x / extent, y = p.y / extent, s = x * x + y * y;
+    x1 += x, y1 += y, s1 += s;
+    xx += x * x, xy += x * y, xs += x * s;
+    yy += y * y, ys += y * s, ss += s * s;
   }
-  const Eigen::Vector4d c = matrix.EvalEigenVal().vectors.col(0);
+  const Eigen::Matrix4d sums{
+      {static_cast<double>(points.size()), x1, y1, s1}, {x1, xx, xy, xs}, {y1, xy, yy, ys}, {s1, xs, ys, ss}};
+  const Eigen::Vector4d c = VRKMathNxNFullSymMatrix<4>(sums).EvalEigenVal().vectors.col(0);
   if (c[3] == 0) return VRKMathCircle2D{};
   const double discriminant = c[1] * c[1] + c[2] * c[2] - 4 * c[0] * c[3];
   if (!(discriminant >= 0)) return std::nullopt;
@@ -28,9 +32,14 @@ namespace {
 // differs from the best one by a few times the tolerance at most.
 bool IsFarFromCircle(std::span<const VRKMathPoint2D> points, double tolerance) {
   const auto getFarthest = [&](auto&& distance) {
-    return *std::max_element(
-        points.begin(), points.end(),
-        [&](const VRKMathPoint2D& p, const VRKMathPoint2D& q) { return distance(p) < distance(q); });
+    VRKMathPoint2D farthest = points.front();
+    double largest = 0;
+    for (const VRKMathPoint2D& p : points)
+      if (const double d = distance(p); d > largest) {
+        largest = d;
+        farthest = p;
+      }
+    return farthest;
   };
   const VRKMathPoint2D origin = points.front();
   const VRKMathVector2D a = getFarthest([&](const auto& p) { return Dot(p - origin, p - origin); }) - origin;
