@@ -8,6 +8,8 @@
 #include "VRKPolyCanonicRecognizeOper.h"
 #include "canonic/patch_invariants.h"
 #include "mesh/facet_geometry.h"
+#include "segmentation_seeds/band_finder.h"
+#include "segmentation_seeds/plane_seeds.h"
 #include "support/form_families.h"
 #include "support/shapes.h"
 
@@ -124,6 +126,28 @@ TEST(Seeding, TakesWholeRingsUnderNoise) {
         << around;
     EXPECT_EQ(Segmented(support::WithNoise(tip, 0.005, 1)).GetTypes(), std::vector<int>{Form::Cone})
         << around;
+  }
+}
+
+// By chance two strips of a fine ring lie in one plane. Taken for a flat, they would break the ring, and it
+// would be grown anew from each of its strips.
+TEST(Seeding, GrowsAFineRingOnceUnderNoise) {
+  for (const std::uint32_t seed : {1, 2, 3, 4}) {
+    const auto mesh =
+        support::MakeMesh(support::WithNoise(support::Cone(120, 118, 8, 3200, 1), 0.0002, seed));
+    SegmentationOptions options;
+    SegmentationReport report;
+    VRKPolyIntegerSetPartition patches;
+    SegmentationRun run(*mesh, options, report, patches, nullptr);
+    VRKPolyPlaneSeedFinder planes(run.tolerances, run.segments);
+    for (const int t : mesh->GetTriangleIterator())
+      if (run.segments.IsElementAvailable(t)) planes.FindPlaneFromFacet(t);
+    planes.SetOutlines(1);
+    VRKPolyBandFinder bands(run.tolerances, run.segments);
+    int nbLetGo = 0;
+    for (int id = 1, count = run.segments.GetNbPatchs(); id <= count; ++id)
+      nbLetGo += bands.FindBands1Circle(id, 4);
+    EXPECT_EQ(nbLetGo, 0) << seed;
   }
 }
 
