@@ -29,16 +29,21 @@ std::vector<int> GetMiddles(const VRKIPolySurface& mesh) {
   return middles;
 }
 
-// Of the vertices so near to one of them; 0 where the surface bends as over an edge of the part, and where
-// triangles are larger.
-double GetRoughnessRound(const VRKIPolySurface& mesh, int middle, double radius) {
+// Of the vertices within so many typical edges from one of them; 0 where the surface bends as over an edge of
+// the part, and where triangles are larger, or so much smaller or narrower than others as on no scan: there a
+// disc might hold most of a fine part.
+double GetRoughnessRound(const VRKIPolySurface& mesh, int middle, double nbEdges, double edge) {
   constexpr double kSmooth = 0.95;  // the mean of the normals
+  constexpr double kCrowded = 4;    // vertices, of as many as there are in even triangles
+  const double radius = nbEdges * edge,
+               mostVertices = kCrowded * 2 / std::sqrt(3) * VRKPI * nbEdges * nbEdges;
   const VRKMathPoint origin = mesh.GetVertexPosition(middle);
   OrderedNumbers vertices(VRKRawCollint{middle});
   std::vector<VRKMathPoint> points;
   VRKMathVector sum;
   double area = 0;
   for (int i = 1; i <= vertices.GetSize(); ++i) {
+    if (vertices.GetSize() > mostVertices) return 0;
     const int from = vertices.GetNumbers()[i];
     points.push_back(mesh.GetVertexPosition(from));
     for (const int t : mesh.GetFacetNeighborsOfVertex(from)) {
@@ -56,10 +61,11 @@ double GetRoughnessRound(const VRKIPolySurface& mesh, int middle, double radius)
 }
 
 // In the smoother quarter of the discs, which lie inside a face; 0 with too few of them.
-double GetRoughnessOfDiscs(const VRKIPolySurface& mesh, const std::vector<int>& middles, double radius) {
+double GetRoughnessOfDiscs(const VRKIPolySurface& mesh, const std::vector<int>& middles, double nbEdges,
+                           double edge) {
   std::vector<double> found(middles.size());
   VRKParallelFor(0, static_cast<int>(found.size()),
-                 [&](int i) { found[i] = GetRoughnessRound(mesh, middles[i], radius); });
+                 [&](int i) { found[i] = GetRoughnessRound(mesh, middles[i], nbEdges, edge); });
   std::erase(found, 0);
   if (found.empty() || 12 * found.size() < middles.size()) return 0;
   const auto place = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 4);
@@ -81,9 +87,9 @@ double MeasureSmoothNoise(const VRKIPolySurface& mesh, double deviation) {
   constexpr double kMuchMore = 1.5;
   const double edge = GetTypicalEdge(mesh);
   const std::vector<int> middles = GetMiddles(mesh);
-  double found = GetRoughnessOfDiscs(mesh, middles, kNarrowest * edge), power = 0;
+  double found = GetRoughnessOfDiscs(mesh, middles, kNarrowest, edge), power = 0;
   for (double radius = kNarrowest * kWider; found > 0 && radius < kWidest; radius *= kWider) {
-    const double wider = GetRoughnessOfDiscs(mesh, middles, radius * edge);
+    const double wider = GetRoughnessOfDiscs(mesh, middles, radius, edge);
     if (wider == 0) break;
     power = std::max(std::log(wider / found) / std::log(kWider), 0.0);
     found = std::max(found, wider);
