@@ -182,15 +182,18 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run,
   return suitsAll ? torus : std::nullopt;
 }
 
-// Neighbours that may be further pieces of the same pipe.
+// Neighbours that may be further pieces of the same pipe. Rows of one ball are none.
 std::vector<PipePiece> GetPiecesBeside(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   constexpr double kSameRadius = 1.02;
+  const double radius = GetRadii(patch._Form).first;
   std::vector<PipePiece> pieces;
   for (const int next : run.segments.GetPatchNeighbors(patch.GetId())) {
     const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-    if (other.GetPatchType() == patch.GetPatchType() &&
-        GetSizeRatio(GetRadii(patch._Form).first, GetRadii(other._Form).first) <= kSameRadius)
-      pieces.emplace_back(run, next);
+    if (other.GetPatchType() != patch.GetPatchType() ||
+        GetSizeRatio(radius, GetRadii(other._Form).first) > kSameRadius ||
+        (patch.IsSphere() && GetPoint(patch._Form).DistanceTo(GetPoint(other._Form)) <= kRounded * radius))
+      continue;
+    pieces.emplace_back(run, next);
   }
   return pieces;
 }
