@@ -118,6 +118,33 @@ bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> point
   return !turns.empty() && ShowRound(std::move(turns), 3);
 }
 
+bool ShowBall(std::span<const VRKMathPoint> points, double tolerance) {
+  // Of any five points in two planes, three are in one of them. Those far apart tell it best.
+  constexpr std::size_t kEnough = 5;
+  std::vector<VRKMathPoint> apart;
+  while (apart.size() < std::min(kEnough, points.size()))
+    apart.push_back(*std::ranges::max_element(points, {}, [&](const VRKMathPoint& p) {
+      double nearest = VRKMathInfinite;
+      for (const VRKMathPoint& q : apart) nearest = std::min(nearest, p.SquareDistanceTo(q));
+      return nearest;
+    }));
+  const auto areInTwoPlanes = [&](const VRKMathPoint& origin, const VRKMathVector& normal) {
+    std::optional<double> other;  // height of the second plane
+    return std::ranges::all_of(points, [&](const VRKMathPoint& p) {
+      const double height = Dot(p - origin, normal);
+      if (std::abs(height) <= tolerance) return true;
+      if (!other) other = height;
+      return std::abs(height - *other) <= 2 * tolerance;
+    });
+  };
+  for (std::size_t i = 0; i < apart.size(); ++i)
+    for (std::size_t j = i + 1; j < apart.size(); ++j)
+      for (std::size_t k = j + 1; k < apart.size(); ++k)
+        if (areInTwoPlanes(apart[i], Cross(apart[j] - apart[i], apart[k] - apart[i]).Normalized()))
+          return false;
+  return apart.size() == kEnough;
+}
+
 bool AreEven(std::span<double> depths) {
   constexpr std::size_t kFewest = 2;
   constexpr double kAsDeep = 2;  // times; 1.4 times as wide

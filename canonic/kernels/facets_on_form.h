@@ -25,6 +25,10 @@ bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 // always, and four where a land stands between equal chamfers. There only equal steps tell that it is round.
 bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points);
 
+// Whether points on a ball show it: a ball passes through any two rings round one axis, and through a ring
+// and a tip, so that they must not all stand in two parallel planes.
+bool ShowBall(std::span<const VRKMathPoint> points, double tolerance);
+
 // Whether strips of a round, by how deep their middles lie inside it, are about as wide, but for narrow ones,
 // as where a cut ends, and a few others. Only then a wider one between them is a flat: where strips are
 // uneven, as in a reduced mesh, or there is only one, it tells nothing. Sorts them.

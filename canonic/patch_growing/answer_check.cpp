@@ -259,6 +259,9 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
       !IsMoreThanFold(run._Mesh, triangles, region.form))
     return false;
   if (Is<TorusValues>(region.form) && !IsNoTorusByChance(run, region)) return false;
+  if (Is<SphereValues>(region.form) &&
+      !ShowBall(GetVertexPositions(run, triangles), 3 * GetDeviation(run, triangles)))
+    return false;
   const bool leans =
       LeansWithForm(run._Mesh, triangles, region.form,
                     Is<SphereValues>(region.form) && IsProven(run, region) ? kMostLeanOnBall : kMostLean);

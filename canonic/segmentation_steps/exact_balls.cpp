@@ -5,6 +5,7 @@
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
 #include "segments/surface_on_form.h"
@@ -13,11 +14,11 @@
 
 namespace {
 
-// A row of a ball is a cone, and a coarse triangle or two are a plane.
+// A row of a ball is a cone, a coarse triangle or two are a plane, and what is left may be a ball already.
 bool MayBePartOfBall(const VRKPolyGeometric2DPatch* patch) {
-  constexpr int kFew = 8;
+  constexpr int kFew = 8, kFewOfBall = 32;
   return patch && (patch->IsFreeSurf() || patch->IsFillet() || patch->IsCone() ||
-                   (!patch->IsSphere() && patch->GetNbElements() <= kFew));
+                   patch->GetNbElements() <= (patch->IsSphere() ? kFewOfBall : kFew));
 }
 
 class BallFinder {
@@ -83,17 +84,23 @@ class BallFinder {
       return std::nullopt;
     return *sphere;
   }
-  // Two rings of corners, or one and a tip, always lie on a ball, and are a cone: there at most the tip has
-  // triangles all around.
+  // The corners of a flat side and the strips beside it may lie on a wide ball, too, but all of them are at
+  // the border of these.
   bool IsShownBy(const VRKRawCollint& facets) const {
     constexpr int kFewestInside = 2;
     const VRKRawCollint corners = GetVerticesOfFacets(m_Run.mesh, facets);
-    if (corners.Size() < static_cast<int>(kEnoughVertices)) return false;
     const VRKNumberSet isOwn(facets);
-    return std::ranges::count_if(corners, [&](int corner) {
-             return std::ranges::all_of(m_Run.mesh.GetFacetNeighborsOfVertex(corner),
-                                        [&](int facet) { return isOwn.Contains(facet); });
-           }) >= kFewestInside;
+    const auto nbInside = std::ranges::count_if(corners, [&](int corner) {
+      return std::ranges::all_of(m_Run.mesh.GetFacetNeighborsOfVertex(corner),
+                                 [&](int facet) { return isOwn.Contains(facet); });
+    });
+    return nbInside >= kFewestInside && corners.Size() >= static_cast<int>(kEnoughVertices) &&
+           ShowBall(GetPositions(m_Run.mesh, corners), 3 * GetRounding(facets));
+  }
+  bool IsOnOtherBall(int facet, const CanonicForm& form) const {
+    constexpr double kSame = 1.01;  // ratio of the radii
+    const auto* ball = m_Run.segments.GetPatchOn<SphereValues>(m_Run.segments.GetElementPatch(facet));
+    return ball && GetSizeRatio(GetRadii(ball->_Form).first, GetRadii(form).first) > kSame;
   }
   // Where a ball ends at a flat face, the corners of that one stand on it, too.
   VRKRawCollint GrowOn(const CanonicForm& form, const VRKRawCollint& start) const {
@@ -101,7 +108,8 @@ class BallFinder {
     const double most = kBeyond * GetRounding(start),
                  deepest = GetDeepestStrip(GetLargestDistance(form, GetCentres(m_Run, start)), 0);
     return VRKWalkTriangles(m_Run.mesh, start, [&](int next) {
-      return MayEnter(next) && GetDistance(form, m_Run._FacetCenters[next]) <= deepest &&
+      return MayEnter(next) && !IsOnOtherBall(next, form) &&
+             GetDistance(form, m_Run._FacetCenters[next]) <= deepest &&
              GetLargestDistance(form, m_Run.mesh.GetTrianglePositions(next)) <= most &&
              LeansWithForm(m_Run.mesh, {next}, form, kMostLeanOnBall);
     });

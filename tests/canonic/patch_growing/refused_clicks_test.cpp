@@ -52,6 +52,20 @@ TEST(DetectPatch, RefusesWhatIsNotThere) {
   }
 }
 
+// The edges of its end and of the chamfer beside lie on a ball.
+TEST(DetectPatch, TakesNoPrismWithChamfersForABall) {
+  for (const int sides : {5, 6, 8, 9})
+    for (const double depth : {1.2, 2.0, 3.5}) {
+      const std::vector<VRKMathPoint2D> profile{{0, 0},           {8, 0},  {10, depth},
+                                                {10, 20 - depth}, {8, 20}, {0, 20}};
+      const auto prism =
+          support::MakeMesh(support::Turned(support::Revolved(profile, false, sides), {1, 2, 3}, 0.7));
+      VRKPolyDetectPatch detection;
+      for (const int seed : prism->GetTriangleIterator())
+        EXPECT_EQ(Click(detection, Form::Sphere, seed, *prism).status, E_FAIL) << sides << ' ' << depth;
+    }
+}
+
 // All corners lie in two circles, and so also on a sphere and on tori.
 TEST(DetectPatch, TakesNoPipeForABall) {
   for (const double height : {3, 8, 20}) {
