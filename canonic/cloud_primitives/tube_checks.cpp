@@ -1,6 +1,7 @@
 #include "cloud_primitives/tube_checks.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 
 #include "cloud_primitives/bend_pieces.h"
@@ -9,6 +10,12 @@
 
 namespace {
 
+// From the axis.
+VRKMathVector GetOutward(const VRKMathPoint& p, const CylinderValues& cylinder) {
+  const VRKMathVector v = p - cylinder.point;
+  return v - Dot(v, cylinder.axis) * cylinder.axis;
+}
+
 // How far the region reaches from its middle towards the axis, a few points excepted.
 double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
   constexpr double kStray = 0.03;
@@ -16,8 +23,7 @@ double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cyli
   std::vector<VRKMathVector> outwards;
   VRKMathVector sum;
   for (const VRKMathPoint& p : points) {
-    const VRKMathVector v = p - cylinder.point;
-    outwards.push_back((v - Dot(v, cylinder.axis) * cylinder.axis).Normalized());
+    outwards.push_back(GetOutward(p, cylinder).Normalized());
     sum += outwards.back();
   }
   const VRKMathVector middle = sum.Normalized();
@@ -62,10 +68,12 @@ std::optional<CylinderValues> FindOtherSide(const CloudDetection& run, std::span
   return other;
 }
 
+using Belongs = std::function<bool(int point)>;  // to the pipe's own body
+
 // In the corner of a room single scan lines on both walls may lie on a cylinder, and nothing else near it.
 // The next lines are neighbours of theirs all the same.
 bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
-                     const std::optional<CylinderValues>& otherSide) {
+                     const Belongs& belongs) {
   constexpr double kFar = 3;      // tolerances
   constexpr double kMost = 0.05;  // of the neighbours between the region's ends
   constexpr std::size_t kEnough = 1000;
@@ -74,8 +82,7 @@ bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, con
   for (const int point : TakeEvery(1 + region.size() / kEnough, region))
     for (const int neighbor : run._Graph->GetNeighbors(point)) {
       const double place = GetPlaceAlong(run, neighbor, cylinder);
-      if (place < extent.low || place > extent.high || (otherSide && IsWelcome(run, neighbor, *otherSide)))
-        continue;
+      if (place < extent.low || place > extent.high || belongs(neighbor)) continue;
       ++nbNeighbors;
       nbFar += GetDistance(cylinder, run._Points[neighbor]) > kFar * run._ParamToleranceOnVertices;
     }
@@ -86,25 +93,79 @@ bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, con
 // to both sides. Normals would tell less: where a scanner's points lie dense in one direction only, they are
 // all but arbitrary.
 bool StandsOut(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
-               std::span<const int> beside, const std::optional<CylinderValues>& otherSide) {
+               std::span<const int> beside, const Belongs& belongs) {
   constexpr double kMostBeside = 0.15;  // on either side, for each point of the region: a pipe may sag
   const double most = kMostBeside * static_cast<double>(region.size());
   double nbOutside = 0, nbInside = 0;
   for (const int point : beside)
-    if (!otherSide || !IsWelcome(run, point, *otherSide))
-      ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
+    if (!belongs(point)) ++(GetHeight(cylinder, run._Points[point]) > 0 ? nbOutside : nbInside);
   return nbOutside < most && nbInside < most;
 }
 
 bool StandsAlone(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
-                 std::span<const int> beside) {
-  const auto standsAlone = [&](const std::optional<CylinderValues>& otherSide) {
-    return !HasFarNeighbors(run, region, cylinder, otherSide) &&
-           StandsOut(run, region, cylinder, beside, otherSide);
+                 std::span<const int> beside, const Belongs& belongs) {
+  return !HasFarNeighbors(run, region, cylinder, belongs) &&
+         StandsOut(run, region, cylinder, beside, belongs);
+}
+
+bool Touches(const CloudDetection& run, const PlaneValues& plane, const CylinderValues& cylinder) {
+  constexpr double kAlong = 0.05;  // cosine to the axis
+  constexpr double kNear = 2;      // tolerances
+  const double distance = std::abs(Dot(cylinder.point - plane.origin, plane.normal));
+  return std::abs(Dot(plane.normal, cylinder.axis)) < kAlong &&
+         std::abs(distance - cylinder.radius) < kNear * run._ParamToleranceOnVertices;
+}
+
+// The flat sides of a duct whose round one the region is: they touch the cylinder and leave it backwards. A
+// wall goes on to both sides of where a cylinder touches it, and the faces of a post meet in front of it.
+AbstractPrimitive::Set FindFlatSides(const CloudDetection& run, std::span<const int> region,
+                                     const CylinderValues& cylinder, std::span<const int> beside) {
+  constexpr double kFewInFront = 0.1;  // for each point behind
+  VRKMathVector middle;
+  for (const int point : region) middle += GetOutward(run._Points[point], cylinder).Normalized();
+  struct Count {
+    int inFront = 0, behind = 0;
   };
-  if (standsAlone(std::nullopt)) return true;
+  std::map<AbstractPrimitive*, Count, AbstractPrimitive::ByNumber> counts;
+  for (const int point : beside) {
+    const auto* plane = As<PlanePrimitive>(run._PrimitivesInv[point]);
+    if (!plane || !Touches(run, plane->_Plane, cylinder)) continue;
+    const VRKMathVector outward = GetOutward(run._Points[point], cylinder), &normal = plane->_Plane.normal;
+    Count& count = counts[run._PrimitivesInv[point]];
+    ++(Dot(outward - Dot(outward, normal) * normal, middle) > 0 ? count.inFront : count.behind);
+  }
+  AbstractPrimitive::Set flats;
+  for (const auto& [plane, count] : counts)
+    if (count.inFront < kFewInFront * count.behind) flats.insert(plane);
+  return flats;
+}
+
+// The round side of a duct. Narrow strips of flat faces lie on cylinders, too: it must bend by more than
+// them, and not consist of them.
+bool StandsBetweenFlatSides(const CloudDetection& run, std::span<const int> region,
+                            const CylinderValues& cylinder, std::span<const int> beside) {
+  constexpr double kLeastDepth = 0.15;   // in radii: 64 degrees of the round
+  constexpr double kMostOfFlats = 0.25;  // of the region
+  if (GetDepth(GetPositions(run, region), cylinder) < kLeastDepth * cylinder.radius) return false;
+  const AbstractPrimitive::Set flats = FindFlatSides(run, region, cylinder, beside);
+  const auto isOnFlat = [&](int point) {
+    AbstractPrimitive* const owner = run._PrimitivesInv[point];
+    return owner && flats.contains(owner);
+  };
+  return !flats.empty() &&
+         static_cast<double>(std::ranges::count_if(region, isOnFlat)) <
+             kMostOfFlats * static_cast<double>(region.size()) &&
+         StandsAlone(run, region, cylinder, beside, isOnFlat);
+}
+
+bool StandsAlone(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder,
+                 std::span<const int> beside) {
+  if (StandsAlone(run, region, cylinder, beside, [](int) { return false; }) ||
+      StandsBetweenFlatSides(run, region, cylinder, beside))
+    return true;
   const std::optional<CylinderValues> otherSide = FindOtherSide(run, region, cylinder);
-  return otherSide && standsAlone(otherSide);
+  return otherSide && StandsAlone(run, region, cylinder, beside,
+                                  [&](int point) { return IsWelcome(run, point, *otherSide); });
 }
 
 // Where two walls meet, both come near a cylinder, and what they leave over does so, too. Most points on it

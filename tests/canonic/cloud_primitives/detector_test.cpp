@@ -51,6 +51,14 @@ std::vector<FoundTube> GetTubes(const Detector& detector) {
   return tubes;
 }
 
+// With a noise of 1.5.
+void SetUpForScan(Detector& detector) {
+  detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+  detector.Setversion(2, false);
+  detector.SetToleranceOnVertices(5);
+  detector.SetMinPrimitiveNbrPoints(300);
+}
+
 double GetAngleBetweenLines(const VRKMathVector& a, const VRKMathVector& b) {
   return std::min(a.AngleTo(b), 180 - a.AngleTo(b));
 }
@@ -276,7 +284,26 @@ TEST_F(CloudPrimitives, TellPipesFromCornersWhateverTheNormals) {
   }
 }
 
-// From plane to plane one comes through a bend from one pipe into the next.
+// A flat-oval duct above the scanners: its round sides go on in its flat one without an edge.
+TEST_F(CloudPrimitives, IncludeTheRoundSidesOfADuct) {
+  constexpr double kRadius = 90;
+  for (const double width : {150.0, 400.0}) {  // between the axes
+    const std::vector<support::PlantPart> duct{Pipe{{0, 0, 0}, {4000, 0, 0}, kRadius},
+                                               Pipe{{0, width, 0}, {4000, width, 0}, kRadius},
+                                               Wall{{0, 0, -kRadius}, {4000, 0, 0}, {0, width, 0}},
+                                               Wall{{0, 0, kRadius}, {4000, 0, 0}, {0, width, 0}}};
+    const std::vector<VRKMathPoint> scanners{{1000, -2000, -1500}, {3000, width + 2000, -1500}};
+    const PlantCloud cloud = support::ScanPlant(duct, scanners, 0.35, 1.5, 5);
+    Detector detector(cloud.points);
+    SetUpForScan(detector);
+    ASSERT_EQ(detector.Run(), S_OK);
+    EXPECT_EQ(detector.GetNbPrimitives(), 3) << width;
+    const std::vector<FoundTube> tubes = GetTubes(detector);
+    EXPECT_EQ(tubes.size(), 2u) << width;
+    for (const FoundTube& tube : tubes) EXPECT_NEAR(tube.radius, kRadius, 2) << width;
+  }
+}
+
 // Scanners look into a bin: the far side of its wall shows its inner face close behind the outer one.
 TEST_F(CloudPrimitives, IncludeOpenVesselsWhoseWallIsSeenFromBothSides) {
   constexpr double kRadius = 300, kScanNoise = 1.5;
@@ -287,10 +314,7 @@ TEST_F(CloudPrimitives, IncludeOpenVesselsWhoseWallIsSeenFromBothSides) {
     const std::vector<VRKMathPoint> scanners{{2500, 0, 1700}, {-1200, 2000, 1700}, {-1200, -2000, 1700}};
     const PlantCloud cloud = support::ScanPlant(bin, scanners, 0.25, kScanNoise, 5);
     Detector detector(cloud.points);
-    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
-    detector.Setversion(2, false);
-    detector.SetToleranceOnVertices(5);
-    detector.SetMinPrimitiveNbrPoints(300);
+    SetUpForScan(detector);
     ASSERT_EQ(detector.Run(), S_OK);
     const std::vector<FoundTube> tubes = GetTubes(detector);
     ASSERT_FALSE(tubes.empty()) << wall;
@@ -319,6 +343,7 @@ TEST_F(CloudPrimitives, IncludeASewerSeenInRings) {
   EXPECT_NEAR(tubes[0].radius, kRadius, 1);
 }
 
+// From plane to plane one comes through a bend from one pipe into the next.
 TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
   constexpr double kRadius = 70, kBend = 210, kQuarter = VRKPI / 2;
   const std::vector<support::PlantPart> plant{
