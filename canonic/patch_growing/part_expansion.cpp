@@ -5,7 +5,6 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
-#include "patch_growing/chamfer_corner.h"
 #include "patch_growing/cut_facets.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/form_checks.h"
@@ -18,6 +17,7 @@
 #include "patch_growing/seed_growths.h"
 #include "patch_growing/surrounded_faces.h"
 #include "patch_growing/triangle_shape.h"
+#include "patch_growing/turned_corner.h"
 
 namespace {
 
@@ -342,8 +342,8 @@ std::optional<FormRegion> FindWholePatch(ExpansionRun& run) {
 }  // namespace
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
-  if (const auto corner = FindChamferCorner(run))
-    return run._Type == VRKPolyGeometricForm::Cone ? KeepImposedValues(run, *corner) : std::nullopt;
+  if (const auto corner = FindTurnedCorner(run))
+    return run._Type == GetRecordType(corner->form) ? KeepImposedValues(run, *corner) : std::nullopt;
   const auto patch = FindWholePatch(run);
   if (run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle))) return patch;
   const int whole = FindWholeFacet(run);

@@ -160,7 +160,7 @@ void CleanBorders(SegmentationRun& run) {
   JoinCutFacets(run);
   KeepExactParts(run);
   JoinCrumbs(run);
-  JoinCornerChamfers(run);
+  JoinTurnedCorners(run);
   JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }

@@ -51,8 +51,9 @@ void KeepExactParts(SegmentationRun& run);
 // cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
 // not lie on them.
 void JoinCutFacets(SegmentationRun& run);
-// corner_chamfers.cpp: what a cone leaves on the corners of a hexagon head becomes cones.
-void JoinCornerChamfers(SegmentationRun& run);
+// turned_corners.cpp: the few facets on each corner of a hexagon head or a turned bar get the form that all of
+// them show.
+void JoinTurnedCorners(SegmentationRun& run);
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
 // strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.

@@ -382,6 +382,25 @@ TEST(RefinedForms, GiveTheCornersOfHexagonHeadsTheirCone) {
       EXPECT_EQ(divide(support::Sharpened(prism, radius, 1.73, around)).count, 0) << around << ' ' << radius;
 }
 
+// Likewise of a cylinder that was cut with a bar.
+TEST(RefinedForms, GiveTheCornersOfTurnedBarsTheirCylinder) {
+  for (const int sides : {4, 6})
+    for (const int around : {24, 36, 48}) {
+      SCOPED_TRACE(testing::Message() << sides << ' ' << around);
+      support::Shape bar = support::CappedTube(10, 15, around, 1);
+      for (int i = 0; i < sides; ++i) {
+        const double angle = support::kFullTurn * (i + 0.3) / sides;
+        const VRKMathVector out(std::cos(angle), std::sin(angle), 0);
+        bar = support::CutOff(bar, VRKMathPoint() + 9.2 * out, out);
+      }
+      const Segmented found(support::Turned(bar, {1, 2, 3}, 0.7));
+      const Faces cylinders = found.Get(Form::Cylinder);
+      EXPECT_EQ(cylinders.count, sides);
+      for (const double radius : cylinders.radii) EXPECT_NEAR(radius, 10, 1e-6);
+      EXPECT_EQ(found.Get(Form::Plane).count, sides + 2);
+    }
+}
+
 // Its few rows come as one cone each.
 TEST(RefinedForms, FindTheBallOfACoarseLens) {
   const auto getHeight = [](double x) { return std::sqrt(203 * 203 - x * x) - 197.3; };

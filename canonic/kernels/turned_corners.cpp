@@ -1,4 +1,4 @@
-#include "kernels/corner_chamfers.h"
+#include "kernels/turned_corners.h"
 
 #include "kernels/exactness.h"
 #include "kernels/form_fits.h"
@@ -19,10 +19,11 @@ struct Side {
   VRKMathVector outwards;  // in the plane of the face, across the side
   int beyond = 0;          // a triangle of the facet; 0 on the border of the mesh
   double tilt = 0;         // by which rounding may turn that triangle, radians
-  double slope = 0;        // by which the facet moves outwards per depth below the face; 0 where upright
+  // Of the facet from upright, radians; positive where it moves outwards below the face. None where the face
+  // goes on.
+  std::optional<double> lean = {};
 
   double GetLength() const { return start.DistanceTo(end); }
-  double GetLean() const { return std::atan(slope); }
 };
 
 // The sides of a flat face in their order. What lies on one line is one side, whatever vertices stand there.
@@ -50,15 +51,15 @@ class FaceBorder {
 
  private:
   Side MakeSide(const VRKTriangleSide& side) const {
-    constexpr double kUpright = 0.09;  // of the normal, about 5 degrees
+    constexpr double kFlat = 0.09;  // of the normal, about 5 degrees
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(side.triangle);
     const VRKMathPoint &start = p[side.corner], &end = p[(side.corner + 1) % 3];
     Side made{start, end, Cross(end - start, m_Normal).Normalized(), GetFacetBeyond(side)};
     const std::array<VRKMathPoint, 3> beyond = m_Mesh.GetTrianglePositions(made.beyond);
     const VRKMathVector normal = VRKFacetNormal(beyond);
-    const double up = Dot(normal, m_Normal), aside = Dot(normal, made.outwards);
+    const double aside = Dot(normal, made.outwards);
     made.tilt = std::atan2(m_Rounding, VRKFacetSmallestHeight(beyond));
-    if (std::min(std::abs(up), std::abs(aside)) > kUpright) made.slope = up / aside;
+    if (std::abs(aside) > kFlat) made.lean = std::atan(Dot(normal, m_Normal) / aside);
     return made;
   }
 
@@ -121,27 +122,27 @@ class FaceBorder {
   const double m_Rounding;
 };
 
-// Where two facets of a cone meet at the flat face.
+// Where two facets of a cone or cylinder meet at the flat face.
 struct Fold {
   const Side *before, *after;
   double turn = 0;  // radians
 
   const VRKMathPoint& GetPlace() const { return before->end; }
   double GetLength() const { return std::min(before->GetLength(), after->GetLength()); }
-  double GetLean() const { return (before->GetLean() + after->GetLean()) / 2; }
+  double GetLean() const { return (*before->lean + *after->lean) / 2; }
   double GetTilt() const { return before->tilt + after->tilt; }
 };
 
 std::optional<Fold> GetFold(const Side& before, const Side& after) {
   constexpr double kLeast = 1, kMost = 20.5;  // degrees; the smallest facets of cut stones turn by 22.5
-  if (before.slope == 0 || after.slope == 0) return std::nullopt;
+  if (!before.lean || !after.lean) return std::nullopt;
   const Fold fold{&before, &after, before.outwards.GetAngleTo(after.outwards)};
   const double turn = fold.turn * VRKRadianToDegree;
-  const bool isOfOneCone = std::abs(before.GetLean() - after.GetLean()) < kAlike + fold.GetTilt();
-  return isOfOneCone && turn > kLeast && turn < kMost ? std::optional(fold) : std::nullopt;
+  const bool leanAlike = std::abs(*before.lean - *after.lean) < kAlike + fold.GetTilt();
+  return leanAlike && turn > kLeast && turn < kMost ? std::optional(fold) : std::nullopt;
 }
 
-// Those of one cone lean and turn alike. They point to the loop.
+// Those of one form lean and turn alike. They point to the loop.
 std::vector<std::vector<Fold>> GetFolds(const std::vector<Side>& loop) {
   std::vector<std::vector<Fold>> groups;
   for (std::size_t i = 0; i < loop.size(); ++i) {
@@ -216,46 +217,55 @@ std::optional<Circle> FitCircle(const std::vector<Fold>& folds, const VRKMathVec
   return std::nullopt;
 }
 
-// A cone and what its flat facets are like.
-class FacetedCone {
+// A cone or cylinder round the normal of the flat face, and what its flat facets are like.
+class FacetedForm {
  public:
-  FacetedCone(const VRKIPolyMesh& mesh, const std::vector<Fold>& folds, const Circle& circle,
+  FacetedForm(const VRKIPolyMesh& mesh, const std::vector<Fold>& folds, const Circle& circle,
               const VRKMathVector& normal, double off)
       : m_Mesh(mesh),
+        m_Circle(circle),
+        m_Normal(normal),
         m_Turn(std::ranges::max(folds, {}, &Fold::GetLength).turn),
         m_Shrinkage(std::cos(m_Turn / 2)),
-        m_Off(off) {
-    const double ofFacets = circle.radius * m_Shrinkage, slope = MeasureSlope(folds, circle, normal);
-    m_FacetAngle = std::atan(std::abs(slope));
-    m_Cone = {circle.centre + ofFacets / slope * normal, normal, std::atan(std::abs(slope) / m_Shrinkage)};
+        m_Slope(MeasureSlope(folds)),
+        m_Off(off) {}
+
+  // Between the ends of the points.
+  CanonicForm GetForm(std::span<const VRKMathPoint> points) const {
+    double deepest = 0;
+    for (const VRKMathPoint& p : points) deepest = std::max(deepest, std::abs(GetDepth(p)));
+    if (std::abs(m_Slope) * deepest <= m_Off)
+      return CylinderValues{m_Circle.centre, m_Normal, std::abs(m_Circle.radius)};
+    const double taper = m_Slope / m_Shrinkage;
+    const auto cone = Truncate(ConeValues{m_Circle.centre + m_Circle.radius / taper * m_Normal, m_Normal,
+                                          std::atan(std::abs(taper))},
+                               points);
+    return cone ? CanonicForm(*cone) : CanonicForm();
   }
-
-  const ConeValues& GetForm() const { return m_Cone; }
   double GetTurn() const { return m_Turn; }
+  double GetDepth(const VRKMathPoint& p) const { return Dot(m_Circle.centre - p, m_Normal); }
 
-  // Nothing of it lies outside of the cone, or deeper inside than the middle of a whole facet. A flat beside
-  // the facets has its corners on the cone, too.
+  // Nothing of it lies outside of the form, or deeper inside than the middle of a whole facet. A flat beside
+  // the facets has its corners on the form, too.
   bool HasFacet(int triangle) const {
-    constexpr double kSameLean = 1;  // degrees
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
     for (int k = 0; k < 3; ++k)
       if (!IsWithin(p[k]) || !IsWithin(Lerp(p[k], p[(k + 1) % 3], 0.5))) return false;
-    const double tilt = std::atan2(2 * m_Off, VRKFacetSmallestHeight(p));
-    const double angle = std::asin(std::min(1.0, std::abs(Dot(VRKFacetNormal(p), m_Cone.axis))));
-    return std::abs(angle - m_FacetAngle) < kSameLean / VRKRadianToDegree + tilt;
+    const double tilt = std::atan2(2 * m_Off, VRKFacetSmallestHeight(p)),
+                 lean = std::asin(std::min(1.0, std::abs(Dot(VRKFacetNormal(p), m_Normal))));
+    return std::abs(lean - std::atan(std::abs(m_Slope))) < kAlike + tilt;
   }
 
  private:
   // From the corners of the facets, by how far below the face they lie and how long their sides are.
-  double MeasureSlope(const std::vector<Fold>& folds, const Circle& circle,
-                      const VRKMathVector& normal) const {
+  double MeasureSlope(const std::vector<Fold>& folds) const {
     double sum = 0, weights = 0;
     for (const Fold& fold : folds)
       for (const Side* side : {fold.before, fold.after})
         for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(side->beyond)) {
-          const VRKMathVector fromCentre = p - circle.centre;
-          const double depth = -Dot(fromCentre, normal), weight = depth * std::pow(side->GetLength(), 2);
-          sum += weight * (Dot(fromCentre, side->outwards) - circle.radius * m_Shrinkage);
+          const double depth = GetDepth(p), weight = depth * std::pow(side->GetLength(), 2),
+                       outwards = Dot(p - m_Circle.centre, side->outwards);
+          sum += weight * (outwards - m_Circle.radius * m_Shrinkage);
           weights += weight * depth;
         }
     return sum / weights;
@@ -263,54 +273,59 @@ class FacetedCone {
 
   bool IsWithin(const VRKMathPoint& p) const {
     constexpr double kDeepest = 1.01;  // times the depth of a facet
-    const VRKMathVector fromApex = p - m_Cone.apex;
-    const double inside = std::abs(Dot(fromApex, m_Cone.axis)) * std::sin(m_Cone.halfAngle),
-                 height = Cross(fromApex, m_Cone.axis).Norm() * std::cos(m_Cone.halfAngle) - inside;
-    return height <= m_Off && height >= -m_Off - kDeepest * (1 - m_Shrinkage) * inside;
+    const double taper = m_Slope / m_Shrinkage, cosine = 1 / std::sqrt(1 + taper * taper),
+                 radius = cosine * std::abs(m_Circle.radius + GetDepth(p) * taper),
+                 height = cosine * Cross(p - m_Circle.centre, m_Normal).Norm() - radius;
+    return height <= m_Off && height >= -m_Off - kDeepest * (1 - m_Shrinkage) * radius;
   }
 
   const VRKIPolyMesh& m_Mesh;
+  const Circle m_Circle;
+  const VRKMathVector m_Normal;
   const double m_Turn;       // from facet to facet, radians
   const double m_Shrinkage;  // of facets towards the axis
+  const double m_Slope;      // by which these move outwards per depth below the face
   const double m_Off;
-  double m_FacetAngle;  // with the axis, radians
-  ConeValues m_Cone;
 };
 
-class ChamferFinder {
+class CornerFinder {
  public:
-  ChamferFinder(const VRKIPolyMesh& mesh, const VRKRawCollint& face, double rounding)
+  CornerFinder(const VRKIPolyMesh& mesh, const VRKRawCollint& face, double rounding)
       : m_Mesh(mesh),
         m_Face(face),
         m_IsInFace(face),
         m_Rounding(rounding),
         m_Off(std::max(5 * rounding, kRounded * GetBoxOfFacets(mesh, face).GetDiagonal())) {}
 
-  std::vector<CornerChamfer> Find() const {
-    std::vector<CornerChamfer> chamfers;
+  std::vector<TurnedCorners> Find() const {
+    std::vector<TurnedCorners> all;
     const auto plane = GetMeanPlane(m_Mesh, m_Face, VRKFacetNormal(m_Mesh.GetTrianglePositions(m_Face[1])));
-    if (!plane) return chamfers;
+    if (!plane) return all;
     const VRKMathVector& normal = plane->GetNormal();
     for (const std::vector<Side>& loop : FaceBorder(m_Mesh, m_IsInFace, normal, m_Rounding).GetLoops(m_Face))
       for (const std::vector<Fold>& folds : GetFolds(loop)) {
         const auto circle = FitCircle(folds, normal, m_Off);
         if (!circle) continue;
-        const FacetedCone cone(m_Mesh, folds, *circle, normal, m_Off);
-        const std::vector<VRKRawCollint> corners = Collect(cone, loop);
-        const bool goesHalfRound = static_cast<double>(folds.size()) * cone.GetTurn() > VRKPI;
-        const auto form = Truncate(cone.GetForm(), GetPoints(corners));
-        if (form && IsCut(corners, cone, goesHalfRound)) chamfers.push_back({*form, corners});
+        const FacetedForm faceted(m_Mesh, folds, *circle, normal, m_Off);
+        const std::vector<VRKRawCollint> corners = Collect(faceted, loop);
+        const std::vector<VRKMathPoint> points = GetPoints(corners);
+        const CanonicForm form = faceted.GetForm(points);
+        const bool goesHalfRound = static_cast<double>(folds.size()) * faceted.GetTurn() > VRKPI;
+        const bool isCut = corners.size() > 1 ? HaveCutEnds(corners, form, points)
+                                              : goesHalfRound && EndsAtManyDepths(corners, faceted);
+        if (isCut && (Is<CylinderValues>(form) ? corners.size() > 1 : !GoesOnSmoothly(corners, faceted)))
+          all.push_back({form, corners});
       }
-    return chamfers;
+    return all;
   }
 
  private:
-  std::vector<VRKRawCollint> Collect(const FacetedCone& cone, const std::vector<Side>& loop) const {
+  std::vector<VRKRawCollint> Collect(const FacetedForm& form, const std::vector<Side>& loop) const {
     std::vector<VRKRawCollint> corners;
     VRKNumberSet isTaken;
-    const auto isOwn = [&](int t) { return !m_IsInFace.Contains(t) && cone.HasFacet(t); };
+    const auto isOwn = [&](int t) { return !m_IsInFace.Contains(t) && form.HasFacet(t); };
     for (const Side& side : loop) {
-      if (side.slope == 0 || isTaken.Contains(side.beyond) || !isOwn(side.beyond)) continue;
+      if (!side.lean || isTaken.Contains(side.beyond) || !isOwn(side.beyond)) continue;
       corners.push_back(VRKWalkTriangles(m_Mesh, {side.beyond}, isOwn));
       for (const int t : corners.back()) isTaken.Insert(t);
     }
@@ -324,41 +339,60 @@ class ChamferFinder {
     return points;
   }
 
-  // The first row of a ball lies on a cone, too, but there the surface goes on smoothly, and that of any
-  // round ends at one height all round. A single corner may lie near the cone round another axis.
-  bool IsCut(const std::vector<VRKRawCollint>& corners, const FacetedCone& cone, bool goesHalfRound) const {
-    constexpr double kSmooth = 1.2;  // times the turn from facet to facet
-    constexpr double kFew = 0.25;    // of the border
-    double length = 0, smooth = 0, lowest = VRKMathInfinite, highest = -VRKMathInfinite;
+  // Strips of a reduced round that are alike have others between them, and all their vertices on the form.
+  bool HaveCutEnds(const std::vector<VRKRawCollint>& corners, const CanonicForm& form,
+                   std::span<const VRKMathPoint> points) const {
+    constexpr double kRounding = 0.4;  // of m_Off, twice what vertices may be off their place
+    const auto isCut = [&](const VRKMathPoint& p) { return GetHeight(form, p) < -kRounding * m_Off; };
+    return 2 * std::ranges::count_if(points, isCut) >= std::ssize(corners);
+  }
+
+  // The sides on which corners end, but for those at the flat face: visit(triangle, side, triangle beyond).
+  template <class Visit>
+  void ForEachEnd(const std::vector<VRKRawCollint>& corners, Visit&& visit) const {
     for (const VRKRawCollint& corner : corners) {
       const VRKNumberSet isOwn(corner);
       for (const int t : corner) {
-        const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
         const std::array<int, 3> beside = m_Mesh.GetTriangleNeighbors(t);
-        for (int k = 0; k < 3; ++k) {
-          if (beside[k] == 0 || isOwn.Contains(beside[k]) || m_IsInFace.Contains(beside[k])) continue;
-          const VRKMathVector next = VRKFacetNormal(m_Mesh.GetTrianglePositions(beside[k]));
-          const double own = p[k].DistanceTo(p[(k + 1) % 3]),
-                       height = Dot(p[k] - cone.GetForm().apex, cone.GetForm().axis);
-          length += own;
-          if (VRKFacetNormal(p).GetAngleTo(next) < kSmooth * cone.GetTurn()) smooth += own;
-          lowest = std::min(lowest, height);
-          highest = std::max(highest, height);
-        }
+        for (int k = 0; k < 3; ++k)
+          if (beside[k] != 0 && !isOwn.Contains(beside[k]) && !m_IsInFace.Contains(beside[k]))
+            visit(m_Mesh.GetTrianglePositions(t), k, m_Mesh.GetTrianglePositions(beside[k]));
       }
     }
-    return smooth <= kFew * length && (corners.size() > 1 || (goesHalfRound && highest - lowest > 2 * m_Off));
+  }
+
+  // The first row of any round lies on a cone, too, but it ends at one depth all round.
+  bool EndsAtManyDepths(const std::vector<VRKRawCollint>& corners, const FacetedForm& form) const {
+    double lowest = VRKMathInfinite, highest = -VRKMathInfinite;
+    ForEachEnd(corners, [&](const std::array<VRKMathPoint, 3>& p, int k, const auto&) {
+      lowest = std::min(lowest, form.GetDepth(p[k]));
+      highest = std::max(highest, form.GetDepth(p[k]));
+    });
+    return highest - lowest > 2 * m_Off;
+  }
+
+  // As below the first row of a ball, where the next one turns by no more than its facets do.
+  bool GoesOnSmoothly(const std::vector<VRKRawCollint>& corners, const FacetedForm& form) const {
+    constexpr double kSmooth = 1.2;  // times the turn from facet to facet
+    constexpr double kMuch = 0.25;   // of the length
+    double length = 0, smooth = 0;
+    ForEachEnd(corners, [&](const std::array<VRKMathPoint, 3>& p, int k, const auto& next) {
+      const double own = p[k].DistanceTo(p[(k + 1) % 3]);
+      length += own;
+      if (VRKFacetNormal(p).GetAngleTo(VRKFacetNormal(next)) < kSmooth * form.GetTurn()) smooth += own;
+    });
+    return smooth > kMuch * length;
   }
 
   const VRKIPolyMesh& m_Mesh;
   const VRKRawCollint& m_Face;
   const VRKNumberSet m_IsInFace;
-  const double m_Rounding, m_Off;  // by which vertices may be off their place, and off the cone
+  const double m_Rounding, m_Off;  // by which vertices may be off their place, and off the form
 };
 
 }  // namespace
 
-std::vector<CornerChamfer> FindCornerChamfers(const VRKIPolyMesh& mesh, const VRKRawCollint& face,
-                                              double rounding) {
-  return ChamferFinder(mesh, face, rounding).Find();
+std::vector<TurnedCorners> FindTurnedCorners(const VRKIPolyMesh& mesh, const VRKRawCollint& face,
+                                             double rounding) {
+  return CornerFinder(mesh, face, rounding).Find();
 }

@@ -1,9 +1,9 @@
-#include "patch_growing/chamfer_corner.h"
+#include "patch_growing/turned_corner.h"
 
-#include "kernels/corner_chamfers.h"
+#include "kernels/turned_corners.h"
 #include "mesh_tools/triangle_walk.h"
 
-std::optional<FormRegion> FindChamferCorner(ExpansionRun& run) {
+std::optional<FormRegion> FindTurnedCorner(ExpansionRun& run) {
   if (run.IsNoisy()) return std::nullopt;
   const VRKRawCollint facet = GetFlatRegion(run, run._SeedTriangle).triangles;
   VRKNumberSet isMet(facet);
@@ -12,9 +12,9 @@ std::optional<FormRegion> FindChamferCorner(ExpansionRun& run) {
       if (isMet.Contains(next)) continue;
       const VRKRawCollint& face = GetFlatRegion(run, next).triangles;
       for (const int met : face) isMet.Insert(met);
-      for (const CornerChamfer& chamfer : FindCornerChamfers(run._Mesh, face, run._PlaneError))
-        for (const VRKRawCollint& corner : chamfer.corners)
-          if (corner.Locate(run._SeedTriangle) != 0) return FormRegion{OrderedNumbers(corner), chamfer.cone};
+      for (const TurnedCorners& turned : FindTurnedCorners(run._Mesh, face, run._PlaneError))
+        for (const VRKRawCollint& corner : turned.corners)
+          if (corner.Locate(run._SeedTriangle) != 0) return FormRegion{OrderedNumbers(corner), turned.form};
     }
   return std::nullopt;
 }
