@@ -273,7 +273,11 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
 
 bool MayBeOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
   if (IsPlaneBesideForm(run, patch)) return true;
-  if (IsMostlyFlat(run, patch) || (!IsProven(run, patch) && MayBeChance(run, patch))) return true;
+  return IsMostlyFlat(run, patch) || (!IsProven(run, patch) && MayBeChance(run, patch)) ||
+         HasRival(run, patch);
+}
+
+bool HasRival(ExpansionRun& run, const FormRegion& patch) {
   Rivals rivals(run, patch);
   return std::ranges::any_of(std::array{Form::Sphere, Form::Cylinder, Form::Cone, Form::Torus},
                              [&](int type) { return type != run._Type && rivals.HaveForm(type); });

@@ -133,11 +133,12 @@ class Attempts {
     if (const auto region = RecognizeOnPart(m_Run, start, triesOthers)) Grow(*region);
   }
   void Grow(const FormRegion& recognised) {
+    Note(recognised);
     const FormRegion start = DropStrays(m_Run, recognised);
     const Evidence evidence = GetEvidence(m_Run, start);
     const FormRegion patch = LeaveOutEnds(GrowRecognised(m_Run, start));
     m_SizeOfLast = patch.triangles.GetSize();
-    NoteNearlyExact(patch);
+    Note(patch);
     if (IsAnswer(m_Run, patch))
       m_Attempts.push_back({patch, evidence});
     else if (evidence.error <= kExact && patch.triangles.Contains(m_Run._SeedTriangle))
@@ -158,8 +159,18 @@ class Attempts {
                        [](const Attempt& attempt) { return attempt.evidence.error <= kExact; });
   }
 
-  // The largest patch that holds the seed and lies nearly on its form, whether it was an answer or not.
-  const std::optional<FormRegion>& GetNearlyExact() const { return m_NearlyExact; }
+  // All that had the form at least nearly, whether it was an answer or not; the largest first. None on noisy
+  // parts.
+  std::vector<FormRegion> GetAll() const {
+    std::vector<std::pair<double, const FormRegion*>> byArea;
+    for (const FormRegion& region : m_All)
+      byArea.emplace_back(AddUp(m_Run, region.triangles.GetNumbers()).area, &region);
+    std::ranges::stable_sort(byArea, std::greater(), [](const auto& entry) { return entry.first; });
+    std::vector<FormRegion> all;
+    for (std::size_t i = 0; i < byArea.size(); ++i)
+      if (i == 0 || byArea[i].first != byArea[i - 1].first) all.push_back(*byArea[i].second);
+    return all;
+  }
 
   std::optional<FormRegion> GetBest() {
     DropInexact();
@@ -179,15 +190,8 @@ class Attempts {
     return patch;
   }
 
-  void NoteNearlyExact(const FormRegion& patch) {
-    const VRKRawCollint& triangles = patch.triangles.GetNumbers();
-    if (!patch.triangles.Contains(m_Run._SeedTriangle) ||
-        GetLargestVertexDistance(m_Run, patch) > kNearlyExact * GetBoxDiagonalOfTriangles(m_Run, triangles))
-      return;
-    const double area = AddUp(m_Run, triangles).area;
-    if (area <= m_AreaOfNearlyExact) return;
-    m_NearlyExact = patch;
-    m_AreaOfNearlyExact = area;
+  void Note(const FormRegion& region) {
+    if (!m_Run.IsNoisy() && !region.triangles.IsEmpty()) m_All.push_back(region);
   }
 
   struct Attempt {
@@ -270,8 +274,7 @@ class Attempts {
 
   ExpansionRun& m_Run;
   std::vector<Attempt> m_Attempts;
-  std::optional<FormRegion> m_NearlyExact;
-  double m_AreaOfNearlyExact = 0;
+  std::vector<FormRegion> m_All;
   int m_SizeOfLast = 0, m_NbGrownInVain = 0;  // triangles
 };
 
@@ -290,14 +293,6 @@ Attempts GrowCanonicForm(ExpansionRun& run) {
   return attempts;
 }
 
-// On a clean part a face may have an error of its own: modellers write circles as splines, and tools that
-// simplify a mesh move its corners. Such a patch is judged as on a part whose noise is what it shows itself.
-bool IsAnswerWithItsError(const ExpansionRun& run, const FormRegion& patch) {
-  const std::vector<VRKMathPoint> corners = GetVertexPositions(run, patch.triangles.GetNumbers());
-  ExpansionRun inexact(run, run._Type, std::sqrt(GetMeanSquare(patch.form, corners)));
-  return IsAnswer(inexact, patch) && !MayBeOfAnotherForm(inexact, patch);
-}
-
 // Growing with the imposed values would always find something: a strip of two rows of corners lies on
 // cylinders of any radius. So they have to suit the patch that grows without them.
 std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion& patch) {
@@ -312,11 +307,58 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
   return KeepBand(run, {patch.triangles, *form}, GetSlack(run, triangles));
 }
 
-std::optional<FormRegion> FindPatch(ExpansionRun& run) {
+// How deep the middles of triangles lie inside a form, or stand out of it; mean over the area.
+double GetMeanDepth(ExpansionRun& run, const FormRegion& region) {
+  double sum = 0, whole = 0;
+  for (const int t : region.triangles) {
+    const double area = GetShape(run, t).area;
+    sum += area * GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
+    whole += area;
+  }
+  return sum / whole;
+}
+
+// But for the plane round the seed, the patch lies on its form exactly.
+bool IsBesideExactFace(ExpansionRun& run, const FormRegion& patch) {
+  const OrderedNumbers flat(GetFlatRegion(run, run._SeedTriangle).triangles);
+  const VRKRawCollint rest = Without(patch.triangles.GetNumbers(), flat);
+  if (rest.Size() == 0) return true;
+  const auto form = Refit(run, patch.form, GetVertexPositions(run, rest));
+  return IsExact(run, {OrderedNumbers(rest), patch.form}) ||
+         (form && IsExact(run, {OrderedNumbers(rest), *form}));
+}
+
+// On a clean part a face may have an error of its own: modellers write circles as splines, and tools that
+// reduce a mesh move its corners off the curved faces, by about as much as facets lie inside them. Such a
+// face is grown as on a noisy part. What lies clearly nearer to another form has that one, and no error.
+std::optional<FormRegion> FindPatchWithItsError(ExpansionRun& run, const Attempts& attempts) {
+  constexpr double kOfError = 3;  // corners on creases are farther off than the others
+  constexpr std::size_t kMostTried = 4;
+  std::size_t nbTried = 0;
+  for (FormRegion start : attempts.GetAll()) {
+    start.triangles.Add(run._SeedTriangle);
+    const VRKRawCollint& triangles = start.triangles.GetNumbers();
+    const double error = std::sqrt(GetMeanSquare(start.form, GetVertexPositions(run, triangles)));
+    if (error > std::max(GetMeanDepth(run, start), kNearlyExact * GetBoxDiagonalOfTriangles(run, triangles)))
+      continue;
+    if (++nbTried > kMostTried) break;
+    ExpansionRun inexact(run, run._Type, kOfError * error);
+    if (!IsAnswer(inexact, start)) continue;
+    Attempts again(inexact);
+    again.Grow(start);
+    const auto patch = again.GetBest();
+    if (patch && !MayBeOfAnotherForm(inexact, *patch) && !HasRival(run, *patch) &&
+        !IsBesideExactFace(run, *patch))
+      return patch;
+  }
+  return std::nullopt;
+}
+
+// The face of the seed where corners lie on it, but for rounding, cuts, or the noise of the part.
+std::optional<FormRegion> FindPatch(ExpansionRun& run, Attempts& attempts) {
   const auto check = [&](const std::optional<FormRegion>& patch) {
     return patch && !MayBeOfAnotherForm(run, *patch) ? patch : std::nullopt;
   };
-  Attempts attempts = GrowCanonicForm(run);
   const auto grown = attempts.GetBest();
   auto patch = check(grown);
   if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown, WholeFacets::Most));
@@ -325,18 +367,35 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run) {
   // The largest patch may have reached into what is tangent to it.
   const auto face = run._CornerError == 0 ? FindExactFace(run) : std::nullopt;
   if (face && IsAnswer(run, *face)) patch = check(face);
-  if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown, WholeFacets::Few));
-  if (patch) return patch;
-  const auto& inexact = attempts.GetNearlyExact();
-  return inexact && IsAnswerWithItsError(run, *inexact) ? inexact : std::nullopt;
+  return grown && !patch ? check(SettleOnWholeFacets(run, *grown, WholeFacets::Few)) : patch;
 }
 
-std::optional<FormRegion> FindWholePatch(ExpansionRun& run) {
-  auto patch = FindPatch(run);
-  if (patch) patch = KeepImposedValues(run, *patch);
+// So many lie on no form by chance. Where facets were cut, others lie inside it.
+bool GoesThroughCorners(const ExpansionRun& run, const FormRegion& patch) {
+  const VRKRawCollint& triangles = patch.triangles.GetNumbers();
+  const double rounding = GetRounding(run, triangles);
+  const auto nbOn = std::ranges::count_if(GetVertexPositions(run, triangles), [&](const VRKMathPoint& p) {
+    return GetDistance(patch.form, p) <= rounding;
+  });
+  return nbOn >= static_cast<std::ptrdiff_t>(kEnoughVertices);
+}
+
+// With the imposed values and the facets that were cut.
+std::optional<FormRegion> Complete(ExpansionRun& run, const FormRegion& found) {
+  auto patch = KeepImposedValues(run, found);
   if (patch) patch = TakeCutFacets(run, *patch);
   if (patch) patch->triangles = LeaveOutSurroundedFaces(run, *patch);
   return patch;
+}
+
+// From a facet that was not cut, where the seed was.
+std::optional<FormRegion> FindFromWholeFacet(ExpansionRun& run) {
+  const int whole = FindWholeFacet(run);
+  if (whole == 0) return std::nullopt;
+  ExpansionRun besideSeed(run._Mesh, run._Type, whole, run._Settings);
+  Attempts attempts = GrowCanonicForm(besideSeed);
+  const auto patch = FindPatch(besideSeed, attempts);
+  return patch ? Complete(besideSeed, *patch) : std::nullopt;
 }
 
 }  // namespace
@@ -344,10 +403,22 @@ std::optional<FormRegion> FindWholePatch(ExpansionRun& run) {
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
   if (const auto corner = FindTurnedCorner(run))
     return run._Type == GetRecordType(corner->form) ? KeepImposedValues(run, *corner) : std::nullopt;
-  const auto patch = FindWholePatch(run);
-  if (run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle))) return patch;
-  const int whole = FindWholeFacet(run);
-  if (whole == 0) return std::nullopt;
-  ExpansionRun besideSeed(run._Mesh, run._Type, whole, run._Settings);
-  return FindWholePatch(besideSeed);
+  Attempts attempts = GrowCanonicForm(run);
+  auto patch = FindPatch(run, attempts);
+  const bool mayHaveError = !run.IsNoisy() && run._Type != VRKPolyGeometricForm::Torus;
+  if (patch) {
+    if (mayHaveError && !GoesThroughCorners(run, *patch))
+      if (const auto other = FindPatchWithItsError(run, attempts);
+          other && other->triangles.GetSize() > patch->triangles.GetSize())
+        patch = other;
+    patch = Complete(run, *patch);
+    const bool isWhole = run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle));
+    return isWhole ? patch : FindFromWholeFacet(run);
+  }
+  if (run.IsNoisy()) return std::nullopt;
+  if (const auto found = FindFromWholeFacet(run)) return found;
+  const auto grown = attempts.GetBest();
+  if (!mayHaveError || (grown && HasRival(run, *grown))) return std::nullopt;
+  const auto inexact = FindPatchWithItsError(run, attempts);
+  return inexact ? Complete(run, *inexact) : std::nullopt;
 }

@@ -427,8 +427,9 @@ TEST(DetectPatch, FindsElbowsWhoseNoiseDoesNotShow) {
   }
 }
 
-// A hole in a flat plate, whose corners stand a little off the circle: modellers write it as a spline, tools
-// that simplify a mesh move them, and single precision does so far from the origin.
+// A hole in a flat plate, whose corners stand a little off the circle: modellers write it as a spline, single
+// precision moves them far from the origin, and tools that reduce a mesh do so by as much as its facets lie
+// inside it, 0.004 of the radius.
 TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
   constexpr int kAround = 36;
   const std::vector<VRKMathPoint2D> profile{{3.5, 0}, {60, 0}, {60, 4}, {3.5, 4}};
@@ -446,7 +447,7 @@ TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
     return support::Turned(shape, {1, 2, 3}, 0.7);
   };
   const Shape stored = support::InSinglePrecision(support::Moved(asSpline(0), {155, 300, 200}));
-  for (const Shape& shape : {asSpline(1.5e-4), asSpline(7e-4), stored}) {
+  for (const Shape& shape : {asSpline(1.5e-4), asSpline(7e-4), asSpline(2.5e-3), stored}) {
     const auto mesh = support::MakeMesh(shape);
     VRKPolyDetectPatch detection;
     EXPECT_EQ(Click(detection, Form::Cylinder, hole[20], *mesh).triangles, hole);
