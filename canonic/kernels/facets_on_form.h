@@ -53,8 +53,8 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
 // corners and middles near some form, but only a round one faces where the form does. Triangles of balls turn
 // both ways, and lean by more: where the corners prove the ball, that is allowed.
 inline constexpr double kMostLean = 26;  // degrees; 22.5 on an octagon
-inline constexpr double kMostLeanOnBall =
-    32;  // 28 where a block is rounded by three strips, 37 on an icosahedron
+// Where a block is rounded by three strips a side 28, on an icosahedron 37.
+inline constexpr double kMostLeanOnBall = 32;
 bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form,
                    double most = kMostLean);
 

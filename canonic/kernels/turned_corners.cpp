@@ -243,6 +243,7 @@ class FacetedForm {
     return cone ? CanonicForm(*cone) : CanonicForm();
   }
   double GetTurn() const { return m_Turn; }
+  double GetDepthOfFacets() const { return (1 - m_Shrinkage) * std::abs(m_Circle.radius); }
   double GetDepth(const VRKMathPoint& p) const { return Dot(m_Circle.centre - p, m_Normal); }
 
   // Nothing of it lies outside of the form, or deeper inside than the middle of a whole facet. A flat beside
@@ -298,6 +299,7 @@ class CornerFinder {
         m_Off(std::max(5 * rounding, kRounded * GetBoxOfFacets(mesh, face).GetDiagonal())) {}
 
   std::vector<TurnedCorners> Find() const {
+    constexpr double kClearly = 8;  // times; else triangles of any round may pass for flat facets, or not
     std::vector<TurnedCorners> all;
     const auto plane = GetMeanPlane(m_Mesh, m_Face, VRKFacetNormal(m_Mesh.GetTrianglePositions(m_Face[1])));
     if (!plane) return all;
@@ -307,12 +309,14 @@ class CornerFinder {
         const auto circle = FitCircle(folds, normal, m_Off);
         if (!circle) continue;
         const FacetedForm faceted(m_Mesh, folds, *circle, normal, m_Off);
+        if (faceted.GetDepthOfFacets() < kClearly * m_Off) continue;
         const std::vector<VRKRawCollint> corners = Collect(faceted, loop);
         const std::vector<VRKMathPoint> points = GetPoints(corners);
         const CanonicForm form = faceted.GetForm(points);
         const bool goesHalfRound = static_cast<double>(folds.size()) * faceted.GetTurn() > VRKPI;
-        const bool isCut = corners.size() > 1 ? HaveCutEnds(corners, form, points)
-                                              : goesHalfRound && EndsAtManyDepths(corners, faceted);
+        const bool isCut = corners.size() > 1
+                               ? HaveCutEnds(corners, form, points) && !ArePieces(corners, folds)
+                               : goesHalfRound && EndsAtManyDepths(corners, faceted);
         if (isCut && (Is<CylinderValues>(form) ? corners.size() > 1 : !GoesOnSmoothly(corners, faceted)))
           all.push_back({form, corners});
       }
@@ -345,6 +349,26 @@ class CornerFinder {
     constexpr double kRounding = 0.4;  // of m_Off, twice what vertices may be off their place
     const auto isCut = [&](const VRKMathPoint& p) { return GetHeight(form, p) < -kRounding * m_Off; };
     return 2 * std::ranges::count_if(points, isCut) >= std::ssize(corners);
+  }
+
+  // Of one round, whose vertices are off by more than was allowed for: what turns like their own facets at
+  // both of its ends, and is as short, lies between them.
+  static bool ArePieces(const std::vector<VRKRawCollint>& corners, const std::vector<Fold>& folds) {
+    constexpr double kAsShort = 1.5;  // times
+    VRKNumberSet isOwn;
+    for (const VRKRawCollint& corner : corners)
+      for (const int t : corner) isOwn.Insert(t);
+    double longest = 0;
+    for (const Fold& fold : folds)
+      for (const Side* side : {fold.before, fold.after})
+        if (isOwn.Contains(side->beyond)) longest = std::max(longest, side->GetLength());
+    for (std::size_t i = 0; i < folds.size(); ++i) {
+      const Side* side = folds[i].after;
+      if (side == folds[(i + 1) % folds.size()].before && !isOwn.Contains(side->beyond) &&
+          side->GetLength() < kAsShort * longest)
+        return true;
+    }
+    return false;
   }
 
   // The sides on which corners end, but for those at the flat face: visit(triangle, side, triangle beyond).

@@ -211,7 +211,7 @@ class Rivals {
     constexpr double kMost = 0.9, kClearlyMore = 1.5;  // of the patch's area
     ExpansionRun other(m_Run, type);
     if (IsNearer(other)) return true;
-    const auto face = FindExactFace(other);
+    const std::optional<FormRegion>& face = GetExactFace(other);
     if (!face) return false;
     const VRKRawCollint& ofFace = face->triangles.GetNumbers();
     const double shared = AddUp(m_Run, VRKRawCollint::Intersection(ofFace, m_Triangles)).area;
@@ -223,6 +223,14 @@ class Rivals {
   }
 
  private:
+  // Each growth asks for it several times, for other patches.
+  const std::optional<FormRegion>& GetExactFace(ExpansionRun& other) const {
+    const auto known = m_Run._ExactFaces.find(other._Type);
+    return known != m_Run._ExactFaces.end()
+               ? known->second
+               : m_Run._ExactFaces.emplace(other._Type, FindExactFace(other)).first->second;
+  }
+
   // The patch as a whole lies clearly nearer to a form of the other type.
   bool IsNearer(ExpansionRun& other) const {
     constexpr double kClearly = 3;  // times
@@ -271,10 +279,13 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
           (leans || GetVertexPositions(run, triangles).size() > kMostOfBar));
 }
 
+bool IsFlatOrChance(ExpansionRun& run, const FormRegion& patch) {
+  return IsPlaneBesideForm(run, patch) || IsMostlyFlat(run, patch) ||
+         (!IsProven(run, patch) && MayBeChance(run, patch));
+}
+
 bool MayBeOfAnotherForm(ExpansionRun& run, const FormRegion& patch) {
-  if (IsPlaneBesideForm(run, patch)) return true;
-  return IsMostlyFlat(run, patch) || (!IsProven(run, patch) && MayBeChance(run, patch)) ||
-         HasRival(run, patch);
+  return IsFlatOrChance(run, patch) || HasRival(run, patch);
 }
 
 bool HasRival(ExpansionRun& run, const FormRegion& patch) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "kernels/ordered_numbers.h"
 #include "mesh_tools/geo_util.h"
 #include "patch_growing/expansion.h"
@@ -61,6 +63,7 @@ struct ExpansionRun {
   TriangleTable<double> _StraightRadii;  // of the straight rounds of a part
   VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::Plain;
+  std::map<int, std::optional<FormRegion>> _ExactFaces;  // round the seed, of other forms, by type
 
  private:
   ExpansionRun(const VRKIPolySurface& surface, int type, int seed, const ExpansionSettings& settings,

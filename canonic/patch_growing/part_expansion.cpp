@@ -330,8 +330,9 @@ bool IsBesideExactFace(ExpansionRun& run, const FormRegion& patch) {
 
 // On a clean part a face may have an error of its own: modellers write circles as splines, and tools that
 // reduce a mesh move its corners off the curved faces, by about as much as facets lie inside them. Such a
-// face is grown as on a noisy part. What lies clearly nearer to another form has that one, and no error.
-std::optional<FormRegion> FindPatchWithItsError(ExpansionRun& run, const Attempts& attempts) {
+// face is grown as on a noisy part. What lies clearly nearer to another form has that one, and no error. Only
+// one with more triangles than were found is of use.
+std::optional<FormRegion> FindPatchWithItsError(ExpansionRun& run, const Attempts& attempts, int nbFound) {
   constexpr double kOfError = 3;  // corners on creases are farther off than the others
   constexpr std::size_t kMostTried = 4;
   std::size_t nbTried = 0;
@@ -347,8 +348,8 @@ std::optional<FormRegion> FindPatchWithItsError(ExpansionRun& run, const Attempt
     Attempts again(inexact);
     again.Grow(start);
     const auto patch = again.GetBest();
-    if (patch && !MayBeOfAnotherForm(inexact, *patch) && !HasRival(run, *patch) &&
-        !IsBesideExactFace(run, *patch))
+    if (patch && patch->triangles.GetSize() > nbFound && !HasRival(run, *patch) &&
+        !IsBesideExactFace(run, *patch) && !IsFlatOrChance(inexact, *patch))
       return patch;
   }
   return std::nullopt;
@@ -408,17 +409,14 @@ std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
   const bool mayHaveError = !run.IsNoisy() && run._Type != VRKPolyGeometricForm::Torus;
   if (patch) {
     if (mayHaveError && !GoesThroughCorners(run, *patch))
-      if (const auto other = FindPatchWithItsError(run, attempts);
-          other && other->triangles.GetSize() > patch->triangles.GetSize())
-        patch = other;
+      if (const auto other = FindPatchWithItsError(run, attempts, patch->triangles.GetSize())) patch = other;
     patch = Complete(run, *patch);
     const bool isWhole = run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle));
     return isWhole ? patch : FindFromWholeFacet(run);
   }
   if (run.IsNoisy()) return std::nullopt;
   if (const auto found = FindFromWholeFacet(run)) return found;
-  const auto grown = attempts.GetBest();
-  if (!mayHaveError || (grown && HasRival(run, *grown))) return std::nullopt;
-  const auto inexact = FindPatchWithItsError(run, attempts);
+  if (!mayHaveError) return std::nullopt;
+  const auto inexact = FindPatchWithItsError(run, attempts, 0);
   return inexact ? Complete(run, *inexact) : std::nullopt;
 }

@@ -43,9 +43,8 @@ double GetShareOfArea(const FaceRecognition& state, const CanonicForm& form, dou
 bool DetectPlaneWithRims(FaceRecognition& state) {
   constexpr std::size_t kFewest = 50;  // vertices that tell a noise
   constexpr double kMostOfArea = 0.5;
-  constexpr double kFarthest = 0.1;  // vertex, a share of the face's extent, as for other forms
-  constexpr double kSlightBend =
-      0.8;  // of the noise: that of an arch that rises by five to eight times as much
+  constexpr double kFarthest = 0.1;    // vertex, a share of the face's extent, as for other forms
+  constexpr double kSlightBend = 0.8;  // of the noise; an arch that rises by six times as much bends so
   const std::vector<VRKMathPoint> middle = GetMiddle(state);
   const auto mean = middle.size() >= kFewest ? FindMeanPlane(middle) : std::nullopt;
   if (!mean) return false;

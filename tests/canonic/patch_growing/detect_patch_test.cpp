@@ -456,6 +456,20 @@ TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
   }
 }
 
+// Files of five digits move the corners of narrow facets by half of what these lie inside: some had passed
+// for what a turned bar keeps of its cylinder, the others for flats between.
+TEST(DetectPatch, KeepsSmallHolesWholeInFilesOfFiveDigits) {
+  constexpr int kAround = 64;
+  const std::vector<VRKMathPoint2D> profile{{0.5, 0}, {9, 0}, {9, 2}, {0.5, 2}};
+  const Shape plate = support::Revolved(profile, true, kAround);
+  for (const double x : {12.4, 27.3, 52.4}) {
+    const auto mesh = support::MakeMesh(support::Rounded(support::Moved(plate, {x, 6.1, 0.3}), 5));
+    VRKPolyDetectPatch detection;
+    for (int t = 6 * kAround + 1; t <= 8 * kAround; t += 13)
+      EXPECT_EQ(Click(detection, Form::Cylinder, t, *mesh).triangles.Size(), 2 * kAround) << x << ' ' << t;
+  }
+}
+
 // Five metres away its corners are off by half a thousandth of a millimetre, and lie on more forms by chance.
 TEST(DetectPatch, AnswersTheSameFarFromTheOriginInSinglePrecision) {
   const Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
