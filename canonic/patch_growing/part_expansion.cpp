@@ -307,15 +307,46 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
   return KeepBand(run, {patch.triangles, *form}, GetSlack(run, triangles));
 }
 
-// How deep the middles of triangles lie inside a form, or stand out of it; mean over the area.
-double GetMeanDepth(ExpansionRun& run, const FormRegion& region) {
-  double sum = 0, whole = 0;
-  for (const int t : region.triangles) {
+double GetError(const ExpansionRun& run, const FormRegion& patch) {  // of the corners, standard
+  return std::sqrt(GetMeanSquare(patch.form, GetVertexPositions(run, patch.triangles.GetNumbers())));
+}
+
+// Modellers write circles as splines, which are hardly off. Such a patch is judged as on a part whose noise
+// is what it shows itself.
+std::optional<FormRegion> FindNearlyExactPatch(ExpansionRun& run, const Attempts& attempts) {
+  const std::vector<FormRegion> all = attempts.GetAll();
+  const auto largest = std::ranges::find_if(all, [&](const FormRegion& patch) {
+    return patch.triangles.Contains(run._SeedTriangle) &&
+           GetLargestVertexDistance(run, patch) <=
+               kNearlyExact * GetBoxDiagonalOfTriangles(run, patch.triangles.GetNumbers());
+  });
+  if (largest == all.end()) return std::nullopt;
+  ExpansionRun inexact(run, run._Type, GetError(run, *largest));
+  return IsAnswer(inexact, *largest) && !MayBeOfAnotherForm(inexact, *largest) ? std::optional(*largest)
+                                                                               : std::nullopt;
+}
+
+// Tools that reduce a mesh move each corner off the curved faces by another amount, about as much as facets
+// lie inside. Another shape, such as the side of a letter, leaves the form slowly: corners side by side are
+// off alike.
+bool HasErrorOfCorners(ExpansionRun& run, const FormRegion& patch) {
+  constexpr double kRough = 0.2;  // of the square; 0.44 to 0.67 where corners have nothing in common
+  const double error = GetError(run, patch);
+  double depth = 0, rough = 0, whole = 0;
+  for (const int t : patch.triangles) {
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    double sum = 0, squares = 0;
+    for (const VRKMathPoint& p : corners) {
+      const double height = GetHeight(patch.form, p);
+      sum += height;
+      squares += height * height;
+    }
     const double area = GetShape(run, t).area;
-    sum += area * GetDistance(region.form, VRKFacetCentroid(run._Mesh.GetTrianglePositions(t)));
+    depth += area * std::abs(sum / 3 - GetHeight(patch.form, VRKFacetCentroid(corners)));
+    rough += area * (squares - sum * sum / 3) / 3;
     whole += area;
   }
-  return sum / whole;
+  return error * whole <= depth && rough >= kRough * error * error * whole;
 }
 
 // But for the plane round the seed, the patch lies on its form exactly.
@@ -328,28 +359,24 @@ bool IsBesideExactFace(ExpansionRun& run, const FormRegion& patch) {
          (form && IsExact(run, {OrderedNumbers(rest), *form}));
 }
 
-// On a clean part a face may have an error of its own: modellers write circles as splines, and tools that
-// reduce a mesh move its corners off the curved faces, by about as much as facets lie inside them. Such a
-// face is grown as on a noisy part. What lies clearly nearer to another form has that one, and no error. Only
-// one with more triangles than were found is of use.
-std::optional<FormRegion> FindPatchWithItsError(ExpansionRun& run, const Attempts& attempts, int nbFound) {
+// Such a face is grown as on a noisy part. What lies clearly nearer to another form has that one, and no
+// error. Only a patch with more triangles than were found is of use.
+std::optional<FormRegion> FindReducedPatch(ExpansionRun& run, const Attempts& attempts, int nbFound) {
   constexpr double kOfError = 3;  // corners on creases are farther off than the others
   constexpr std::size_t kMostTried = 4;
+  constexpr int kMany = 24;  // triangles; some walls of letters have up to so many that are off so by chance
   std::size_t nbTried = 0;
   for (FormRegion start : attempts.GetAll()) {
     start.triangles.Add(run._SeedTriangle);
-    const VRKRawCollint& triangles = start.triangles.GetNumbers();
-    const double error = std::sqrt(GetMeanSquare(start.form, GetVertexPositions(run, triangles)));
-    if (error > std::max(GetMeanDepth(run, start), kNearlyExact * GetBoxDiagonalOfTriangles(run, triangles)))
-      continue;
+    if (!HasErrorOfCorners(run, start)) continue;
     if (++nbTried > kMostTried) break;
-    ExpansionRun inexact(run, run._Type, kOfError * error);
+    ExpansionRun inexact(run, run._Type, kOfError * GetError(run, start));
     if (!IsAnswer(inexact, start)) continue;
     Attempts again(inexact);
     again.Grow(start);
     const auto patch = again.GetBest();
-    if (patch && patch->triangles.GetSize() > nbFound && !HasRival(run, *patch) &&
-        !IsBesideExactFace(run, *patch) && !IsFlatOrChance(inexact, *patch))
+    if (patch && patch->triangles.GetSize() > std::max(nbFound, kMany) && HasErrorOfCorners(run, *patch) &&
+        !HasRival(run, *patch) && !IsBesideExactFace(run, *patch) && !IsFlatOrChance(inexact, *patch))
       return patch;
   }
   return std::nullopt;
@@ -409,7 +436,7 @@ std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
   const bool mayHaveError = !run.IsNoisy() && run._Type != VRKPolyGeometricForm::Torus;
   if (patch) {
     if (mayHaveError && !GoesThroughCorners(run, *patch))
-      if (const auto other = FindPatchWithItsError(run, attempts, patch->triangles.GetSize())) patch = other;
+      if (const auto other = FindReducedPatch(run, attempts, patch->triangles.GetSize())) patch = other;
     patch = Complete(run, *patch);
     const bool isWhole = run.IsNoisy() || (patch && patch->triangles.Contains(run._SeedTriangle));
     return isWhole ? patch : FindFromWholeFacet(run);
@@ -417,6 +444,7 @@ std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
   if (run.IsNoisy()) return std::nullopt;
   if (const auto found = FindFromWholeFacet(run)) return found;
   if (!mayHaveError) return std::nullopt;
-  const auto inexact = FindPatchWithItsError(run, attempts, 0);
+  auto inexact = FindReducedPatch(run, attempts, 0);
+  if (!inexact) inexact = FindNearlyExactPatch(run, attempts);
   return inexact ? Complete(run, *inexact) : std::nullopt;
 }

@@ -257,4 +257,16 @@ TEST(DetectPatch, RefusesWrongImposedValuesOnShallowFaces) {
   }
 }
 
+// Pieces of it lie near cylinders, whose corners are off by little more than those of reduced meshes.
+TEST(DetectPatch, FindsNoCylinderOnAnOval) {
+  for (const int around : {36, 48, 72}) {
+    Shape oval = support::CappedTube(10, 4, around, 1);
+    for (VRKMathPoint& p : oval.points) p.y *= 0.6;
+    const auto mesh = support::MakeMesh(support::Turned(oval, {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (int seed = 1; seed <= 2 * around; seed += 5)
+      EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).status, E_FAIL) << around << ' ' << seed;
+  }
+}
+
 }  // namespace
