@@ -168,6 +168,17 @@ void RemoveSmallPatches(SegmentationRun& run) {
 
 namespace {
 
+// A wall of few corners between free-form rounds is no facet of theirs: its triangles are larger.
+bool IsFacetOfFreeSurface(const SegmentationRun& run, const VRKPolyGeometric2DPatch& crumb,
+                          const VRKPolyGeometric2DPatch& surface) {
+  constexpr double kLarger = 2;  // mean area
+  const auto getMean = [&](const VRKPolyGeometric2DPatch& patch) {
+    return EstimateAreaOfPatch(run, patch) / patch.GetNbElements();
+  };
+  return ComparePatches(run, surface, crumb) &&
+         (!crumb.IsFlat() || getMean(crumb) <= kLarger * getMean(surface));
+}
+
 // The larger patch that goes on over a crumb: a form on which this lies as closely as its own triangles, or a
 // surface without one; 0 without any.
 int GetPatchThatGoesOn(const SegmentationRun& run, int crumb, std::span<const FacetDistance> largest) {
@@ -179,7 +190,7 @@ int GetPatchThatGoesOn(const SegmentationRun& run, int crumb, std::span<const Fa
         !AreSmoothlyJoined(run, crumb, next, kSmooth))
       continue;
     if (other.IsCurved() ? LiesOnForm(run.data, patch.GetElements(), other._Form, largest[next])
-                         : ComparePatches(run, other, patch))
+                         : IsFacetOfFreeSurface(run, patch, other))
       return next;
   }
   return 0;

@@ -280,6 +280,37 @@ TEST(JoinCrumbs, TakesStripsOfARoundThatIsNotExactButNoFlat) {
     EXPECT_EQ(step.run.segments.GetElementPatch(facet), isFlat(step.run._FacetCenters[facet]) ? flat : round);
 }
 
+// A free-form round of strips that are 2 wide, and a wall of 6 on which it ends. Both have four corners, as
+// has a strip that came apart from the round.
+TEST(JoinCrumbs, TakesAFacetOfAFreeSurfaceButNoWallBesideIt) {
+  support::Shape shape = support::Patch(9, 10, 9, 1);
+  std::vector<VRKMathPoint2D> outline{{0, 0}};
+  double heading = 0;  // degrees
+  for (int strip = 0; strip < 9; ++strip) {
+    heading += strip % 3 == 0 ? 2 : 8;
+    const double length = strip < 8 ? 2 : 6, angle = heading / VRKRadianToDegree;
+    outline.push_back(
+        {outline.back().x + length * std::cos(angle), outline.back().y + length * std::sin(angle)});
+  }
+  for (VRKMathPoint& p : shape.points) {
+    const VRKMathPoint2D& at = outline[static_cast<std::size_t>(std::lround(p.x))];
+    p = {at.x, p.y, at.y};
+  }
+  StepRun step(shape);
+  const auto liesOn = [&](std::size_t strip) {
+    return [&outline, strip](const VRKMathPoint& p) {
+      return p.x > outline[strip].x && p.x < outline[strip + 1].x;
+    };
+  };
+  const int round = step.AddPatch({}, IsAnywhere).GetId();
+  step.AddPatch(PlaneValues{}, liesOn(3));
+  const int wall = step.AddPatch(PlaneValues{}, liesOn(8)).GetId();
+  JoinCrumbs(step.run);
+  for (const int facet : step.mesh->GetTriangleIterator())
+    EXPECT_EQ(step.run.segments.GetElementPatch(facet) == wall, liesOn(8)(step.run._FacetCenters[facet]));
+  EXPECT_EQ(step.run.segments.GetPatch(round)->GetNbElements(), 16);
+}
+
 // A shaft of 32 edges; the last one spans several of them.
 support::Shape ShaftWithFlat(int edgesOfFlat) {
   support::Shape shaft;
