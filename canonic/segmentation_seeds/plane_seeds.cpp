@@ -30,7 +30,8 @@ void VRKPolyPlaneSeedFinder::SetOutlines(int firstSeed) {
   });
 }
 
-// It faces as most of its area does: the first triangle may be one that is folded over.
+// It faces as most of its area does: the first triangle may be one that is folded over. A loose one without
+// area lies in many planes, of which any will do.
 void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
   const int first = seed.GetFirstElement();
   const VRKMathVector ofFirst = m_Normals[first];
@@ -49,9 +50,12 @@ void VRKPolyPlaneSeedFinder::Grow(VRKPolyPlanePatch& seed) {
     facingAlike += side;
     seed._Area += area;
   }
-  const VRKMathVector normal = sum.SquareNorm() > 0 ? sum.Normalized() : ofFirst;
-  seed._Form = PlaneValues{VRKFacetCentroid(m_Surface.GetTrianglePositions(first)),
-                           VRKMostFacesAgainst(facingAlike, seed._Area) ? -normal : normal};
+  const std::array<VRKMathPoint, 3> p = m_Surface.GetTrianglePositions(first);
+  const VRKMathVector normal = sum.SquareNorm() > 0         ? sum.Normalized()
+                               : ofFirst == VRKMathVector{} ? VRKMathPlane(p[0], p[1], p[2]).GetNormal()
+                                                            : ofFirst;
+  seed._Form =
+      PlaneValues{VRKFacetCentroid(p), VRKMostFacesAgainst(facingAlike, seed._Area) ? -normal : normal};
 }
 
 // The border itself when it is a single triangle or quadrangle, else its convex hull.

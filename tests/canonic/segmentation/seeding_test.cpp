@@ -173,6 +173,24 @@ TEST(Seeding, LeavesEveryTriangleInOnePatchAndNeighboursConnected) {
     }
 }
 
+// They face somewhere all the same.
+TEST(Seeding, GivesALooseTriangleWithoutAreaAPlane) {
+  for (const VRKMathVector& side : {VRKMathVector{}, VRKMathVector{1, 0, 1}}) {
+    const support::Shape loose{{{5, 0, 0}, VRKMathPoint{5, 0, 0} + side, VRKMathPoint{5, 0, 0} + 2 * side},
+                               {{1, 2, 3}}};
+    const Segmented part(support::Joined(support::Box(1, 2, 3, 2), loose));
+    EXPECT_EQ(part.GetTypes(), std::vector<int>(7, Form::Plane));
+    for (const int id : part.patches.GetSubSets()) {
+      VRKMathPoint point;
+      VRKMathVector normal;
+      part.forms.GetGeometricForm(id).GetPlaneParameters(point, normal);
+      EXPECT_NEAR(normal.Norm(), 1, 1e-12);
+      const bool isLoose = part.patches.GetSubSetElements(id).Size() == 1;
+      EXPECT_NEAR(isLoose ? Dot(normal, side) : 0, 0, 1e-12);
+    }
+  }
+}
+
 // Set for one scope.
 struct Environment {
   Environment(const char* variable, const char* value) : name(variable) { setenv(name, value, 1); }
