@@ -6,28 +6,10 @@
 #include <optional>
 
 #include "kernels/height_remainders.h"
-#include "mesh/facet_geometry.h"
+#include "segments/surroundings.h"
 #include "system/parallel.h"
 
 namespace {
-
-// Vertices round one of them, itself first, and the normals of the triangles there.
-struct Surroundings {
-  VRKRawCollint vertices;
-  std::vector<VRKMathVector> normals;
-};
-
-void AddRing(const VRKIPolySurface& mesh, Surroundings& around) {
-  VRKRawCollint ring;
-  for (const int vertex : VRKRawCollint(around.vertices)) {
-    ring.RemoveAll();
-    mesh.GetVertexNeighborsOfVertex(vertex, ring);
-    around.vertices.Append(ring);
-    for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex))
-      around.normals.push_back(VRKFacetNormal(mesh.GetTrianglePositions(facet)));
-  }
-  around.vertices.RemoveDuplicates();
-}
 
 // Cosines between the normals of triangles and their mean, below which they meet in an edge: of any surface,
 // and of one in triangles so coarse that its edges are as blunt as others bend.
@@ -35,18 +17,9 @@ constexpr double kSharpEdge = 0.7, kBluntEdge = 0.97;
 
 // None at an edge. Beyond the second degree it takes two rings of vertices.
 HeightRemainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degree, double edge) {
-  Surroundings around{{vertex}, {}};
-  AddRing(mesh, around);
-  if (degree > 2) AddRing(mesh, around);
-  VRKMathVector sum;
-  for (const VRKMathVector& normal : around.normals) sum += normal;
-  const VRKMathVector mean = sum.Normalized();
-  for (const VRKMathVector& normal : around.normals)
-    if (!(Dot(normal, mean) >= edge)) return {};
-
-  std::vector<VRKMathPoint> points;
-  for (const int other : around.vertices) points.push_back(mesh.GetVertexPosition(other));
-  return GetHeightRemainders(points, mean, degree);
+  const Surroundings around(mesh, vertex, degree > 2 ? 2 : 1);
+  return around.smallestCosine >= edge ? GetHeightRemainders(around.points, around.normal, degree)
+                                       : HeightRemainders();
 }
 
 // The value that a share of all does not exceed.

@@ -6,6 +6,7 @@
 #include "kernels/height_remainders.h"
 #include "kernels/ordered_numbers.h"
 #include "kernels/plain_mesh.h"
+#include "segments/surface_exactness.h"
 #include "segments/typical_edge.h"
 #include "system/parallel.h"
 
@@ -85,6 +86,8 @@ double MeasureSmoothNoise(const VRKIPolySurface& mesh, double deviation) {
   constexpr double kNarrowest = 4, kWidest = 16, kWider = 1.2;  // radii, in edges, and their steps
   constexpr double kLevel = 0.25, kOfShape = 3;  // powers of the radius; the fifth tells shape alone
   constexpr double kMuchMore = 1.5;
+  // Where flat faces turn into rounds, discs reach over both, which looks like waves.
+  if (IsSurfaceExact(mesh, deviation)) return 0;
   const double edge = GetTypicalEdge(mesh);
   const std::vector<int> middles = GetMiddles(mesh);
   double found = GetRoughnessOfDiscs(mesh, middles, kNarrowest, edge), power = 0;

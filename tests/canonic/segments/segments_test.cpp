@@ -241,8 +241,19 @@ TEST(MeshLengths, TellNoiseFromShape) {
     }
 }
 
+// With all edges and corners rounded; its flat faces are as wide as the rounds.
+support::Shape RoundedCube(double side, double radius, int cells) {
+  support::Shape cube = support::Box(side, side, side, cells);
+  const auto getInner = [&](double x) { return std::clamp(x, radius, side - radius); };
+  for (VRKMathPoint& p : cube.points) {
+    const VRKMathPoint inner{getInner(p.x), getInner(p.y), getInner(p.z)};
+    p = inner + radius * (p - inner).Normalized();
+  }
+  return cube;
+}
+
 // Neighbours err alike, so that they hardly tell it. The flat facets of refined rounds are no noise, nor is
-// what vertices err one by one.
+// what vertices err one by one, nor where flat faces turn into rounds.
 TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
   using namespace support;
   for (const auto& [length, scale] : {std::pair{1.5, 0.04}, {2.5, 1000.0}})
@@ -254,8 +265,9 @@ TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
       EXPECT_GT(found, 0.6 * deviation) << length << ' ' << shape.points.size();
       EXPECT_LT(found, 1.6 * deviation) << length << ' ' << shape.points.size();
     }
-  for (const Shape& shape : {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
-                             Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart()))})
+  for (const Shape& shape :
+       {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
+        Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart())), RoundedCube(20, 7, 24)})
     for (const double amplitude : {0.0, 0.002}) {
       const auto mesh = MakeMesh(WithNoise(shape, amplitude, 1));
       EXPECT_EQ(MeasureSmoothNoise(*mesh, MeasureVertexNoise(*mesh)), 0) << shape.points.size();
