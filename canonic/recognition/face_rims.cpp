@@ -38,6 +38,19 @@ double GetShareOfArea(const FaceRecognition& state, const CanonicForm& form, dou
   return near / all;
 }
 
+// The middle of a round along a rim lies in a plane, too, but leans across it. The normals of vertices tell,
+// which noise turns less than triangles.
+bool FacesAsItsPlane(const FaceRecognition& state, const PlaneValues& plane, double tolerance) {
+  constexpr double kAlike = 0.97;  // mean cosine; of 14 degrees
+  double sum = 0, count = 0;
+  for (std::size_t i = 0; i < state._Points.size(); ++i) {
+    if (GetDistance(plane, state._Points[i]) > tolerance) continue;
+    sum += std::abs(Dot(state._Normals[i], plane.normal));
+    ++count;
+  }
+  return sum >= kAlike * count;
+}
+
 }  // namespace
 
 bool DetectPlaneWithRims(FaceRecognition& state) {
@@ -50,9 +63,10 @@ bool DetectPlaneWithRims(FaceRecognition& state) {
   if (!mean) return false;
   const PlaneValues plane{mean->GetOrigin(), mean->GetNormal()};
   const double noise = MeasureNoiseOfFlat(state, middle, plane.normal);
+  const double tolerance = GetPlaneTolerance(state, noise);
   const bool isFlat =
       GetBend(middle, plane.normal) <= std::max(kSlightBend * noise, kRounded * state._BoxDiagonal) &&
       GetLargestDistance(plane, state._Points) <= kFarthest * state._BoxDiagonal &&
-      GetShareOfArea(state, plane, GetPlaneTolerance(state, noise)) >= kMostOfArea;
+      GetShareOfArea(state, plane, tolerance) >= kMostOfArea && FacesAsItsPlane(state, plane, tolerance);
   return isFlat && Accept(state, plane);
 }

@@ -89,12 +89,14 @@ TEST(FaceFillet, IsFoundHoweverLongItIs) {
   }
 }
 
-// The round along the rim of a rectangle whose corners are rounded, too, in so many steps.
+// The round along the rim of a rectangle whose corners are rounded, too, in so many steps. It ends flat on
+// top, and turns by so many degrees.
 support::Shape MakeRimOfRectangle(double length, double width, double cornerRadius, int steps, double radius,
-                                  int strips) {
+                                  int strips, double degrees) {
   const int around = 4 * (steps + 1);
-  support::Shape rim = support::Patch(around, support::kFullTurn / 4, around, strips);
+  support::Shape rim = support::Patch(around, degrees / 360 * support::kFullTurn, around, strips);
   for (VRKMathPoint& p : rim.points) {
+    p.y += (90 - degrees) / 360 * support::kFullTurn;
     const int place = static_cast<int>(std::lround(p.x)) % around, corner = place / (steps + 1);
     const double turn = support::kFullTurn / 4 * (corner + place % (steps + 1) / double(steps));
     const VRKMathPoint centre{(corner % 3 == 0 ? 1 : -1) * (length / 2 - cornerRadius),
@@ -106,25 +108,29 @@ support::Shape MakeRimOfRectangle(double length, double width, double cornerRadi
   return support::Welded(rim);
 }
 
-// Its triangles are long on the straight runs, and every section's plane also meets the far side.
+// Its triangles are long on the straight runs, and every section's plane also meets the far side. Its middle
+// lies in a plane, in which a scan would have such a face with rounded rims.
 TEST(FaceFillet, RunsPastCorners) {
   const struct {
     double length, width, cornerRadius;
     int steps;
     double radius;
     int strips;
-  } rims[] = {{40, 30, 4, 4, 1, 8},   {28, 14, 4, 12, 1, 4},    {84, 42, 12, 12, 2, 8},
-              {84, 42, 12, 12, 4, 4}, {210, 105, 30, 12, 4, 8}, {210, 105, 30, 12, 1, 16},
-              {60, 27, 9, 4, 0.6, 5}, {90, 40, 13, 4, 0.8, 8}};
-  for (const auto& [length, width, cornerRadius, steps, radius, strips] : rims) {
+    double turn;
+  } rims[] = {{40, 30, 4, 4, 1, 8, 90},   {28, 14, 4, 12, 1, 4, 90},    {84, 42, 12, 12, 2, 8, 90},
+              {84, 42, 12, 12, 4, 4, 90}, {210, 105, 30, 12, 4, 8, 90}, {210, 105, 30, 12, 1, 16, 90},
+              {60, 27, 9, 4, 0.6, 5, 90}, {90, 40, 13, 4, 0.8, 8, 90},  {210, 168, 21, 12, 1, 8, 90},
+              {84, 84, 17, 12, 1, 8, 50}, {210, 210, 42, 12, 2, 4, 50}};
+  for (const auto& [length, width, cornerRadius, steps, radius, strips, turn] : rims) {
     const auto mesh = support::MakeMesh(support::Turned(
-        MakeRimOfRectangle(length, width, cornerRadius, steps, radius, strips), {1, 2, 3}, 0.7));
+        MakeRimOfRectangle(length, width, cornerRadius, steps, radius, strips, turn), {1, 2, 3}, 0.7));
     VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
     ASSERT_EQ(recogniser.Run(), 0);
     VRKPolyGeometricForm form;
     recogniser.GetType(form);
     double found = 0;
-    EXPECT_TRUE(form.GetFilletParameters(found)) << length << ' ' << radius << ' ' << form.GetType();
+    EXPECT_TRUE(form.GetFilletParameters(found))
+        << length << ' ' << radius << ' ' << strips << ' ' << turn << ' ' << form.GetType();
     EXPECT_NEAR(found, radius, 0.01 * radius) << length;
   }
 }
