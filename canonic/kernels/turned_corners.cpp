@@ -234,9 +234,9 @@ class FacetedForm {
   CanonicForm GetForm(std::span<const VRKMathPoint> points) const {
     double deepest = 0;
     for (const VRKMathPoint& p : points) deepest = std::max(deepest, std::abs(GetDepth(p)));
-    if (std::abs(m_Slope) * deepest <= m_Off)
+    const double taper = MeasureTaper(points).value_or(m_Slope / m_Shrinkage);
+    if (std::abs(taper) * deepest <= m_Off)
       return CylinderValues{m_Circle.centre, m_Normal, std::abs(m_Circle.radius)};
-    const double taper = m_Slope / m_Shrinkage;
     const auto cone = Truncate(ConeValues{m_Circle.centre + m_Circle.radius / taper * m_Normal, m_Normal,
                                           std::atan(std::abs(taper))},
                                points);
@@ -270,6 +270,25 @@ class FacetedForm {
           weights += weight * depth;
         }
     return sum / weights;
+  }
+
+  // By which the radius grows per depth, where all points stand on one cone or cylinder: no facet was cut
+  // then, and where their rows are staggered, single triangles lean otherwise than the form.
+  std::optional<double> MeasureTaper(std::span<const VRKMathPoint> points) const {
+    const auto getGrowth = [&](const VRKMathPoint& p) {
+      const double distance = Cross(p - m_Circle.centre, m_Normal).Norm();
+      return std::copysign(distance, m_Circle.radius) - m_Circle.radius;
+    };
+    double sum = 0, weights = 0;
+    for (const VRKMathPoint& p : points) {
+      sum += GetDepth(p) * getGrowth(p);
+      weights += std::pow(GetDepth(p), 2);
+    }
+    const double taper = sum / weights;
+    const auto isOn = [&](const VRKMathPoint& p) {
+      return std::abs(getGrowth(p) - taper * GetDepth(p)) <= m_Off;
+    };
+    return std::ranges::all_of(points, isOn) ? std::optional(taper) : std::nullopt;
   }
 
   bool IsWithin(const VRKMathPoint& p) const {

@@ -572,6 +572,44 @@ TEST(DetectPatch, FindsTheConeOnTheCornersOfAHexagonHead) {
   }
 }
 
+// Lands of radius 10 between slots. One of them has other corners at its lower end, so that its triangles
+// lean.
+Shape SlottedWheel() {
+  Shape wheel{{{0, 0, 0}, {0, 0, 4}}, {}};
+  const auto addCorners = [&](double radius, double below, double above) {  // degrees
+    for (const auto& [degrees, z] : {std::pair{below, 0}, {above, 4}}) {
+      const double angle = degrees / 360 * support::kFullTurn;
+      wheel.points.push_back({radius * std::cos(angle), radius * std::sin(angle), static_cast<double>(z)});
+    }
+  };
+  for (int land = 0; land < 360; land += 45) {
+    for (const double step : {0, 4, 8, 12, 16, 20})
+      addCorners(10, land + step + (land == 0 && step > 0 && step < 20 ? 0.5 : 0), land + step);
+    for (const int step : {21, 44}) addCorners(8, land + step, land + step);
+  }
+  const int end = static_cast<int>(wheel.points.size());
+  for (int a = 3; a < end; a += 2) {
+    const int b = a + 2 < end ? a + 2 : 3;  // and above them a + 1, b + 1
+    wheel.triangles.insert(wheel.triangles.end(),
+                           {{a, b, b + 1}, {a, b + 1, a + 1}, {1, b, a}, {2, a + 1, b + 1}});
+  }
+  return wheel;
+}
+
+TEST(DetectPatch, FindsTheLandsOfASlottedWheel) {
+  constexpr int kPerCorner = 4;  // triangles: two of the wall, one of each end
+  const auto mesh = support::MakeMesh(support::Turned(SlottedWheel(), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 8 * kPerCorner)
+    for (const int t : {seed, seed + 2 * kPerCorner + 1}) {
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double radius = 0;
+      Click(detection, Form::Cylinder, t, *mesh).form.GetCylinderParameters(centre, axis, radius);
+      EXPECT_NEAR(radius, 10, 1e-6) << t;
+    }
+}
+
 // Most corners lie inside it, on the circles of the six cuts.
 TEST(DetectPatch, FindsABallThatWasCutToACube) {
   Shape ball = support::Turned(support::LatitudeSphere(10, 24, 12), {1, 2, 3}, 0.7);
