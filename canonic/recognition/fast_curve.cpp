@@ -2,7 +2,22 @@
 
 #include "kernels/canonic_form.h"
 #include "kernels/canonic_oper_data.h"
+#include "kernels/form_judge.h"
 #include "math/circle.h"
+#include "math/inertial_frame.h"
+
+namespace {
+
+// Within the errors of its vertices a straight edge lies on circles of any large radius. A circle through few
+// of them follows these errors, which are then larger than their distances from it.
+bool IsStraightAsNear(std::span<const VRKMathPoint> points, const CylinderValues& circle) {
+  constexpr double kClearly = 9;  // times the squared errors
+  const auto nbPoints = static_cast<double>(points.size());
+  const double errors = GetMeanSquare(circle, points) * nbPoints / std::max(nbPoints - 3, 1.0);
+  return InertialFrame_P(points)->variances[1] < kClearly * errors;
+}
+
+}  // namespace
 
 bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
                    VRKPolyGeometricForm& form) {
@@ -27,16 +42,17 @@ bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToler
   const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances.Sag);
   if (!circle) return false;
 
-  const VRKMathVector normal = Cross(circle->direction1, circle->direction2);
+  const CylinderValues cylinder{circle->centre, Cross(circle->direction1, circle->direction2),
+                                circle->radius};
+  if (!curve.IsClosed() && IsStraightAsNear(points, cylinder)) return false;
   const VRKPolyCanonicOperData data(&curve, tolerances.UseUVInterpolation);
   for (const int vertex : curve.GetVertexIterator()) {
     const int next = curve.GetNextVertex(vertex);  // a closed curve may close with a chord
     if (next == 0) break;
     VRKMathPoint middle;
     if (data.GetEdgeMiddle(vertex, next, middle) < 0) return false;
-    if (GetDistance(CylinderValues{circle->centre, normal, circle->radius}, middle) > tolerances.Sag)
-      return false;
+    if (GetDistance(cylinder, middle) > tolerances.Sag) return false;
   }
-  form.SetCircle(circle->centre, normal, circle->radius);
+  form.SetCircle(cylinder.point, cylinder.axis, cylinder.radius);
   return true;
 }

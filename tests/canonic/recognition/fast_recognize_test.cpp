@@ -437,6 +437,27 @@ TEST(FastRecognition, TellsCurvesAlikeInEveryUnit) {
       }
 }
 
+// A straight of vertices that are measured lies on circles of metres, too; an arc on no straight.
+TEST(FastRecognition, TellsMeasuredEdgesFromArcs) {
+  constexpr double length = 80, error = 0.01;
+  VRKPolyCanonicFastRecognizeOper recogniser;
+  recogniser.SetCircleRecognition(true);
+  std::mt19937 random(1);
+  std::normal_distribution<> normal(0, error);
+  for (const int count : {8, 80, 800})
+    for (int trial = 0; trial < 20; ++trial)
+      for (const double bulge : {0.0, 20 * error}) {
+        VRKIPolyCurve curve;
+        for (int i = 0; i <= count; ++i) {
+          const double t = 2.0 * i / count - 1;
+          curve.AppendVertex({length / 2 * t, bulge * (1 - t * t) + normal(random), normal(random)});
+        }
+        VRKPolyGeometricForm form;
+        recogniser.Run(curve, form);
+        EXPECT_EQ(form.IsCircle(), bulge > 0) << count << ' ' << trial;
+      }
+}
+
 TEST(FastRecognition, TellsWhatIsALine) {
   VRKPolyCanonicFastRecognizeOper recogniser;
   recogniser.SetLineRecognition(true);
