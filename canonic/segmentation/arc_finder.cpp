@@ -20,6 +20,14 @@ int GetNbMore(int size, double rise, double leastRise) {
   return static_cast<int>((std::max(kLeastGrowth, growth) - 1) * size / 2);
 }
 
+// Standard deviation of the vertex after a run from the circle fitted to it, in deviations of the noise: a
+// fit to few vertices follows their errors, and errs by more ahead of them. That of a parabola through evenly
+// spaced ones.
+double GetErrorAhead(int size) {
+  const double n = size;
+  return std::sqrt(1 + 3 * (3 * n * n + 3 * n + 2) / (n * (n - 1) * (n - 2)));
+}
+
 }  // namespace
 
 void ArcFinder::Run(const std::vector<char>& isStart) {
@@ -137,6 +145,7 @@ void ArcFinder::FindArcsBetweenCorners(const std::vector<char>& isStart) {
 // are fitted: with it, an arc would bend towards the straight that follows.
 template <class MayTake>
 void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
+  constexpr double kLargestErrorAhead = 2.5;  // standard deviations
   VRKPolyCircleChain& circle = m_Arcs[arc - 1];
   if (circle._Chain.Size() == 0) return;
   const int first = circle._Chain[1], last = circle._Chain[circle._Chain.Size()];
@@ -144,7 +153,8 @@ void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
   VRKRawCollint gained;  // join the chain together: at its front each one would move all others
   int end = direction == Forward ? last : first, nbFitted = 0;
   const auto isOnCircle = [&](int v) {
-    return circle.DistanceToVertex(v) <= m_Tolerances._Exact &&
+    const double reach = kLargestErrorAhead * m_Noise * GetErrorAhead(circle._Chain.Size());
+    return circle.DistanceToVertex(v) <= std::max(m_Tolerances._Exact, reach) &&
            circle.DistanceToEdgeMiddle(end, v) <= m_Tolerances._Sag;
   };
   for (int next; (next = GetBeyond(end, direction)) != 0 && next != closing && mayTake(next); end = next) {
@@ -212,18 +222,28 @@ void ArcFinder::DissolveFalseArcs() {
 }
 
 // Until a straight that follows an arc has left it by Exact, its vertices count as the arc's. They spoil the
-// radius, so that the ends are left out where the rest tells it.
+// radius, so that such an end is left out where the rest tells it. A straight whose next vertex is far has
+// none so near.
 void ArcFinder::FitAllVertices(VRKPolyCircleChain& arc) const {
+  constexpr double kFar = 2;  // times as far as vertices of a straight can count as the arc's
   const VRKRawCollint chain = arc._Chain;
   if (chain.Size() < kFewestVertices || !arc.FitAllVertices(m_Tolerances) || IsRing(arc)) return;
   const double largestExcess = std::sqrt(2 * arc._Radius * m_Tolerances._Exact);
-  const auto isNear = [&](int v, int end) {
-    return m_Curve.GetVertexPosition(v).DistanceTo(m_Curve.GetVertexPosition(end)) < largestExcess;
+  const auto getDistance = [&](int v, int w) {
+    return m_Curve.GetVertexPosition(v).DistanceTo(m_Curve.GetVertexPosition(w));
   };
+  const auto isSpoilt = [&](int end, Direction outwards) {
+    const int beyond = GetBeyond(end, outwards);
+    return beyond != 0 && getDistance(end, beyond) < kFar * largestExcess;
+  };
+  const int first = chain[1], last = chain[chain.Size()];
+  const bool isFirstSpoilt = isSpoilt(first, Backward), isLastSpoilt = isSpoilt(last, Forward);
   VRKPolyCircleChain inner = arc;
   inner._Chain.RemoveAll();
   for (const int v : chain)
-    if (!isNear(v, chain[1]) && !isNear(v, chain[chain.Size()])) inner._Chain.Append(v);
+    if (!(isFirstSpoilt && getDistance(v, first) < largestExcess) &&
+        !(isLastSpoilt && getDistance(v, last) < largestExcess))
+      inner._Chain.Append(v);
   if (inner._Chain.Size() < kFewestVertices || !(GetRise(inner) >= kSureRise) ||
       !inner.FitAllVertices(m_Tolerances))
     return;

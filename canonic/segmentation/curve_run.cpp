@@ -1,5 +1,6 @@
 #include "segmentation/curve_run.h"
 
+#include "kernels/canonic_form.h"
 #include "kernels/scale_limit.h"
 #include "segmentation/arc_finder.h"
 #include "segmentation/curve_corners.h"
@@ -27,39 +28,84 @@ std::vector<char> FindStarts(const VRKIPolyCurveVertexIterator& vertices, const 
   return isStart;
 }
 
-// Standard deviation of the vertices by noise, from their distances from the circles through their
-// neighbours. At the ends of arcs these say nothing, and short arcs have hardly more: so the tenth that is
-// nearest tells. 0 where there are few.
-double MeasureNoise(const VRKIPolyCurve& curve) {
-  constexpr std::size_t kFewest = 16;
+struct Neighbor {
+  int vertex = 0;  // 0 = none
+  int nbSteps = 0;
+};
+
+// The nearest vertex ahead that stands so far off along the curve.
+Neighbor FindNeighbor(const VRKIPolyCurve& curve, int vertex, double distance) {
+  constexpr int kMostSteps = 20;  // through a crowd
+  Neighbor found{vertex, 0};
+  for (double length = 0; found.vertex != 0 && length < distance && found.nbSteps < kMostSteps;
+       ++found.nbSteps) {
+    const VRKMathPoint from = curve.GetVertexPosition(found.vertex);
+    found.vertex = curve.GetNextVertex(found.vertex);
+    length += from.DistanceTo(curve.GetVertexPosition(found.vertex));
+  }
+  return found;
+}
+
+double GetMedianSide(const VRKIPolyCurve& curve) {
+  std::vector<double> sides;
+  for (const int vertex : curve.GetVertexIterator())
+    if (const int next = curve.GetNextVertex(vertex); next != 0)
+      sides.push_back(curve.GetVertexPosition(vertex).DistanceTo(curve.GetVertexPosition(next)));
+  if (sides.empty()) return 0;
+  const auto median = sides.begin() + static_cast<std::ptrdiff_t>(sides.size() / 2);
+  std::nth_element(sides.begin(), median, sides.end());
+  return *median;
+}
+
+// Standard deviation of vertices with these distances from the circles through their neighbours. At the ends
+// of arcs these say nothing, and short arcs have hardly more: so the tenth that is nearest tells.
+double GetDeviation(std::vector<double>& distances) {
   // A tenth of all normal errors lie within 0.126 deviations; those of three neighbours make them 1.5 times
   // as large.
   constexpr double kOfTenth = 0.19;
-  const VRKPolyCanonicOperData data(&curve, false);
-  std::vector<double> errors;
-  for (const int vertex : curve.GetVertexIterator()) {
-    const int before = curve.GetPreviousVertex(vertex), after = curve.GetNextVertex(vertex),
-              last = curve.GetNextVertex(after);
-    if (before == 0 || last == 0 || before == last) continue;
-    VRKPolyCircleChain circle(&data);
-    circle._Chain = {before, after, last};
-    bool ok = false;
-    circle.Fit({}, ok);
-    if (circle._Fitted) errors.push_back(circle.DistanceToVertex(vertex));
-  }
-  if (errors.size() < kFewest) return 0;
-  const auto tenth = errors.begin() + static_cast<std::ptrdiff_t>(errors.size() / 10);
-  std::nth_element(errors.begin(), tenth, errors.end());
+  const auto tenth = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 10);
+  std::nth_element(distances.begin(), tenth, distances.end());
   return *tenth / kOfTenth;
 }
 
+// Standard deviation of the vertices by noise; 0 where there are few. In the circles' planes and across them
+// they err independently: hardly any vertex has both errors small. In a section through a scan those within
+// one triangle err alike, so that neighbours stand about a side apart, and each step between them hides some
+// of the noise.
+double MeasureNoise(const VRKIPolyCurve& curve) {
+  constexpr std::size_t kFewest = 16;
+  constexpr double kApart = 0.7;  // median sides
+  const double apart = kApart * GetMedianSide(curve);
+  const VRKPolyCanonicOperData data(&curve, false);
+  std::vector<double> inPlane, across;
+  int nbSteps = 0;
+  for (const int before : curve.GetVertexIterator()) {
+    const Neighbor middle = FindNeighbor(curve, before, apart),
+                   after = FindNeighbor(curve, middle.vertex, apart),
+                   last = FindNeighbor(curve, after.vertex, apart);
+    if (last.vertex == 0 || before == last.vertex) continue;
+    VRKPolyCircleChain circle(&data);
+    circle._Chain = {before, after.vertex, last.vertex};
+    bool ok = false;
+    circle.Fit({}, ok);
+    if (!circle._Fitted) continue;
+    const VRKMathPoint p = curve.GetVertexPosition(middle.vertex);
+    inPlane.push_back(GetDistance(CylinderValues{circle._Centre, circle._Axis, circle._Radius}, p));
+    across.push_back(GetDistance(PlaneValues{circle._Centre, circle._Axis}, p));
+    nbSteps += middle.nbSteps + after.nbSteps + last.nbSteps;
+  }
+  if (inPlane.size() < kFewest) return 0;
+  const double meanSteps = nbSteps / (3.0 * static_cast<double>(inPlane.size()));
+  return std::sqrt(meanSteps) * std::hypot(GetDeviation(inPlane), GetDeviation(across));
+}
+
 // Small rounds of a long outline are as small as others: Exact does not grow with it, unless noise hides
-// them.
+// them. It is never so small that noise alone breaks arcs.
 VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, double size, double noise) {
-  constexpr double kLargestError = 5;  // standard deviations
-  const double unit = ScaleLimit(size, 1),
-               ofNoise = kLargestError * noise / VRKPolyCanonicTolerances()._Exact;
-  return options._Tolerances.GetIn(std::min(unit, std::max(1.0, ofNoise)), unit);
+  constexpr double kLargestError = 5, kLeastError = 3;  // standard deviations
+  const double unit = ScaleLimit(size, 1), deviation = noise / VRKPolyCanonicTolerances()._Exact;
+  const double exact = std::min(unit, std::max(1.0, kLargestError * deviation));
+  return options._Tolerances.GetIn(std::max(exact, kLeastError * deviation), unit);
 }
 
 }  // namespace

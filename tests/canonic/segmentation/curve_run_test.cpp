@@ -70,13 +70,18 @@ TEST(CurveRun, CutsASlotIntoTwoArcsWhereverItsNumberingStarts) {
   }
 }
 
-// A plate with rounded corners, as a plane cuts it out of a mesh: every edge has further vertices.
-std::vector<VRKMathPoint> MakeSectionOfPlate(double width, double height, double radius, int edges) {
+std::vector<VRKMathPoint> MakeRoundedPlate(double width, double height, double radius, int edges) {
   std::vector<VRKMathPoint> corners;
   for (int i = 0; i < 4; ++i)
     for (const VRKMathPoint& p :
          MakeArc(0, radius, i * support::kFullTurn / 4, support::kFullTurn / 4, edges, true))
       corners.push_back({p.x + (i == 0 || i == 3 ? width : 0), p.y + (i < 2 ? height : 0), 7});
+  return corners;
+}
+
+// As a plane cuts it out of a mesh: every edge has further vertices.
+std::vector<VRKMathPoint> MakeSectionOfPlate(double width, double height, double radius, int edges) {
+  const std::vector<VRKMathPoint> corners = MakeRoundedPlate(width, height, radius, edges);
   std::vector<VRKMathPoint> points;
   for (std::size_t i = 0; i < corners.size(); ++i)
     for (const double share : {0.0, 0.31, 0.9})
@@ -106,6 +111,83 @@ TEST(CurveRun, FindsALargeCircleInItsNoise) {
     ASSERT_EQ(arcs.sizes, (std::vector<int>{count, 0}));
     EXPECT_NEAR(arcs.radii[0], 100, 0.01);
   }
+}
+
+void AddNoise(std::vector<VRKMathPoint>& points, double deviation, std::uint32_t seed) {
+  std::mt19937 random(seed);
+  std::normal_distribution<> error(0, deviation);
+  for (VRKMathPoint& p : points) p += VRKMathVector{error(random), error(random), error(random)};
+}
+
+// Their first and last vertices tell as much of them as the others: the next ones are far.
+TEST(CurveRun, TellsTheRadiiOfSmallRoundsInNoise) {
+  for (std::uint32_t seed = 1; seed <= 50; ++seed) {
+    std::vector<VRKMathPoint> plate = MakeRoundedPlate(100, 60, 3, 6);
+    AddNoise(plate, 0.005, seed);
+    const Arcs arcs = FindArcs(MakeCurve(plate, true));
+    ASSERT_EQ(arcs.radii.size(), 4u) << seed;
+    for (const double radius : arcs.radii) EXPECT_NEAR(radius, 3, 0.09) << seed;
+  }
+}
+
+// Three bends, each in another plane than the one before.
+TEST(CurveRun, TellsTheBendsOfMeasuredTubes) {
+  constexpr double step = 2;
+  const std::vector<double> radii{30, 40, 50};
+  std::vector<VRKMathPoint> line;
+  VRKMathPoint p;
+  VRKMathVector ahead{1, 0, 0}, aside{0, 1, 0};
+  const auto walk = [&](double length, double bend) {
+    for (double done = 0; done < length; done += step) {
+      line.push_back(p);
+      const VRKMathVector next = std::cos(bend * step) * ahead + std::sin(bend * step) * aside;
+      p += step * (ahead + next).Normalized();
+      aside = (aside - Dot(aside, next) * next).Normalized();
+      ahead = next;
+    }
+  };
+  for (const double radius : radii) {
+    walk(80, 0);
+    walk(1.3 * radius, 1 / radius);
+    aside = Cross(ahead, aside);
+  }
+  walk(80, 0);
+  for (std::uint32_t seed = 1; seed <= 20; ++seed) {
+    std::vector<VRKMathPoint> measured = line;
+    AddNoise(measured, 0.01, seed);
+    Arcs arcs = FindArcs(MakeCurve(measured, false));
+    ASSERT_EQ(arcs.radii.size(), radii.size()) << seed;
+    std::ranges::sort(arcs.radii);
+    for (std::size_t i = 0; i < radii.size(); ++i) EXPECT_NEAR(arcs.radii[i], radii[i], 0.01 * radii[i]);
+  }
+}
+
+// Neighbouring points of such a section share a vertex of the mesh with its error.
+TEST(CurveRun, FindsMostRoundsOfSectionsThroughScans) {
+  constexpr double radius = 12, side = 0.6, error = 0.01;
+  const std::vector<VRKMathPoint> corners = MakeRoundedPlate(30, 20, radius, 30);
+  std::vector<VRKMathPoint> outline;
+  for (std::size_t i = 0; i < corners.size(); ++i) {
+    const VRKMathPoint &from = corners[i], &to = corners[(i + 1) % corners.size()];
+    const auto count = std::lround(from.DistanceTo(to) / side);
+    for (int k = 0; k < count; ++k) outline.push_back(Lerp(from, to, static_cast<double>(k) / count));
+  }
+  int nbRight = 0;
+  for (std::uint32_t seed = 1; seed <= 20; ++seed) {
+    std::vector<VRKMathPoint> below = outline, above = outline, section;
+    AddNoise(below, error, 2 * seed);
+    AddNoise(above, error, 2 * seed + 1);
+    for (std::size_t i = 0; i < outline.size(); ++i)
+      for (const std::size_t other : {i, (i + 1) % outline.size()}) {
+        section.push_back(Lerp(below[i], above[other], 0.4));
+        section.back().z = 0;
+      }
+    const std::vector<double> radii = FindArcs(MakeCurve(section, true)).radii;
+    nbRight += radii.size() == 4 && std::ranges::all_of(radii, [&](double found) {
+                 return std::abs(found - radius) < 0.05 * radius;
+               });
+  }
+  EXPECT_GE(nbRight, 16);
 }
 
 // As line lasers give them: four neighbouring points tell nothing of a radius. The straights between the arcs
