@@ -5,7 +5,6 @@
 using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
 
 HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
-  if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
@@ -16,7 +15,7 @@ HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::ve
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
-  if (start.m_Pos && !IsOnMesh(m_Mesh, start.m_Pos)) return RefuseStart();
+  if (start.m_Pos && !IsOnMesh(m_Mesh, start.m_Pos)) return RefuseStart();  // it could not be moved
   return RunGuarded({flag, path, MoveOntoMesh(start)}, " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
@@ -32,7 +31,6 @@ HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<Path
 
 HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path,
                       const BorderRule& border) const {
-  if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({flag, path, AtVertex(vertex), first.m_Elem ? std::optional(first) : std::nullopt},
                     " : error in RunInternal !", border);
 }
@@ -48,7 +46,6 @@ HRESULT DropPath::ClimbToVertex(int vertex, const Slope& first, std::vector<Path
 
 HRESULT DropPath::Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
                       std::vector<PathElem>& path) const {
-  if (!m_Mesh.IsValidVertex(vertex)) return RefuseStart();
   return RunGuarded({.flag = flag, .path = path, .current = AtVertex(vertex), .isPassed = &isPassed},
                     " : error in RunInternal ! ", GetOwnBorderRule());
 }
@@ -65,7 +62,8 @@ HRESULT DropPath::RefuseStart() const {
 }
 
 HRESULT DropPath::RunGuarded(Walk walk, const char* text, const BorderRule& border) const {
-  if (!m_Slopes.KnowsAllVertices()) return RefuseStart();
+  const PointPos& start = walk.current.m_Pos;
+  if ((start && !IsOnMesh(m_Mesh, start)) || !m_Slopes.KnowsAllVertices()) return RefuseStart();
   walk.border = border;
   try {
     return RunInternal(walk);

@@ -270,6 +270,9 @@ TEST(DropPath, RefusesWhatItCannotTrace) {
   EXPECT_TRUE(path.empty());
   ASSERT_EQ(drop->Init(), S_OK);
   EXPECT_EQ(drop->Run(999, kDown, path), E_FAIL);
+  const auto& own = dynamic_cast<const VRKPolyDropPathOnTerrainOperatorImpl&>(*drop);
+  const auto isPassed = [](int) { return true; };
+  EXPECT_EQ(own.Run({{}, PointPos::AtVertex(999)}, kDown, isPassed, path, {}), E_FAIL);
   EXPECT_EQ(drop->Run(VRKMathPoint{900, 0, 0}, 1, kDown, path), S_OK);
   EXPECT_TRUE(path.empty());
   EXPECT_EQ(drop->Run(1, kDown, path), S_OK);  // on the border
