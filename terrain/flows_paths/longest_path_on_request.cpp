@@ -15,7 +15,7 @@ class VRKPolyLongestPathInBasinOperImpl2 final : public VRKPolyLongestPathInBasi
                                      const VRKPolyWatershedPathExtender* extender)
       : VRKPolyLongestPathInBasinOperImpl(mesh, bottoms, segmentation, drop, extender),
         m_TriangleBasins(data.m_TriangleBasins),
-        m_Offset(std::min(0.1, 10 * tolerance.GetResolution())) {}
+        m_Offset(std::clamp(10 * tolerance.GetResolution(), 2 * kWeightResolution, 0.1)) {}
 
   HRESULT Run(int bottom, std::vector<PathElem>& path) override;
 
@@ -31,7 +31,9 @@ class VRKPolyLongestPathInBasinOperImpl2 final : public VRKPolyLongestPathInBasi
   }
 
   const std::vector<int> m_TriangleBasins;
-  const double m_Offset;  // weight of the two other corners for a start near a corner
+  // Weight of the two other corners for a start near a corner. With less of it water would start at the
+  // corner, on a watershed line, and end there.
+  const double m_Offset;
   const OperatorRun m_Messages{"VRKPolyLongestPathInBasinOperImpl2"};
 
   // Written by Init.

@@ -25,11 +25,10 @@ struct SegmentedTerrain {
     EXPECT_EQ(drop->Init(), S_OK);
     for (const auto& [bottom, cell] : data.m_Cells) bottoms.push_back(bottom);
   }
-  std::unique_ptr<Longest> Make(bool isOnRequest, const VRKPolyWatershedPathExtender* extender = nullptr) {
-    return isOnRequest ? Longest::CreateInstance(*mesh, VRKGetDefaultTolerance(), bottoms, *watershed, *drop,
-                                                 data, extender)
-                       : Longest::CreateInstance(*mesh, VRKGetDefaultTolerance(), bottoms, *watershed, *drop,
-                                                 extender);
+  std::unique_ptr<Longest> Make(bool isOnRequest, const VRKPolyWatershedPathExtender* extender = nullptr,
+                                const VRKTolerance& tolerance = VRKGetDefaultTolerance()) {
+    return isOnRequest ? Longest::CreateInstance(*mesh, tolerance, bottoms, *watershed, *drop, data, extender)
+                       : Longest::CreateInstance(*mesh, tolerance, bottoms, *watershed, *drop, extender);
   }
 
   const VRKPolyPtr<VRKIPolyMesh> terrain;
@@ -71,8 +70,12 @@ TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
       double& longest = lengths[path.back().m_End.m_Pos.m_Index];
       longest = std::max(longest, GetLength(path));
     }
-    for (const bool isOnRequest : {false, true}) {
-      const auto longest = terrain.Make(isOnRequest);
+    const struct {
+      bool isOnRequest;
+      double resolution;
+    } cases[] = {{false, 1e-3}, {true, 1e-3}, {true, 1e-5}};
+    for (const auto& [isOnRequest, resolution] : cases) {
+      const auto longest = terrain.Make(isOnRequest, nullptr, VRKTolerance(resolution));
       ASSERT_EQ(longest->Init(&terrain.data), S_OK);
       double sum = 0, expected = 0;
       for (const int bottom : terrain.bottoms) {
@@ -84,7 +87,7 @@ TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
         sum += GetLength(path);
         expected += lengths[bottom];
       }
-      EXPECT_GT(sum, 0.97 * expected) << isOnRequest;
+      EXPECT_GT(sum, 0.97 * expected) << isOnRequest << ' ' << resolution;
     }
   }
 }
