@@ -81,14 +81,20 @@ class VRKPolyWatershedPathExtenderByJournal final : public VRKPolyWatershedPathE
 
 using ByJournal = VRKPolyWatershedPathExtenderByJournal;
 
-std::array<double, 2> PlaceOf(const PathPoint& point) {  // seen from above
-  return {point.m_Point.x, point.m_Point.y};
+// Its vertex or edge and the weight there. The coordinates do not tell it: on a vertical wall two points have
+// the same x and y, and a path that runs on tilted ground has other heights.
+std::array<double, 3> PlaceOf(const PathPoint& point) {
+  const PointPos& position = point.m_Pos;
+  const double i = position.m_VertexI, j = position.m_VertexJ, w = position.m_Param, index = position.m_Index;
+  if (position.m_Kind == PointPos::OnVertex) return {index, index, 1};
+  if (position.m_Kind == PointPos::OnEdge) return i < j ? std::array{i, j, w} : std::array{j, i, 1 - w};
+  return {-index, point.m_Point.x, point.m_Point.y};
 }
 
 // Of two descents to one bottom leaves each only up to the place where they meet: the first start point that
 // they share, or one inside the steps before it, where one path has come upon an edge that the other follows.
 void TruncatePath(std::vector<PathElem>& first, std::vector<PathElem>& second) {
-  VRKHTable_K_D<std::array<double, 2>, std::size_t> places(static_cast<int>(second.size()));
+  VRKHTable_K_D<std::array<double, 3>, std::size_t> places(static_cast<int>(second.size()));
   for (std::size_t j = 0; j < second.size(); ++j) places.Insert(PlaceOf(second[j].m_Start), j);
   std::size_t i = 0, j = second.size();
   for (; i < first.size(); ++i)

@@ -14,7 +14,8 @@ using PointPos = VRKPolyDropPathOnTerrainOperator::PointPos_t;
 std::vector<support::Shape> MakeTerrains() {
   const support::Shape hills = support::HillyTerrain(50, 10, 60, 3);
   return {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
-          support::RandomTerrain(30, 10, 20, 2), support::PlateauTerrain(40, 10, 20, 1, 3)};
+          support::RandomTerrain(30, 10, 20, 2), support::PlateauTerrain(40, 10, 20, 1, 3),
+          support::WithBlock(support::RandomTerrain(30, 10, 20, 7), 30, 15, 23, 10)};
 }
 
 // Each step starts where the one before it has ended.
