@@ -62,7 +62,9 @@ HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
   if (!std::all_of(polyline.begin(), polyline.end(), isFinite)) return E_FAIL;
 
   m_IsClockwise = !VRKPolyTerrainFacing::IsUp(m_Mesh);
-  TrianglesByPixel pixels(m_Mesh, m_Tolerance);
+  VRKMathBox2D box;
+  for (const VRKMathPoint2D& p : polyline) box.AddInside(p);
+  TrianglesByPixel pixels(m_Mesh, box, m_Tolerance);
   for (std::size_t i = 0; i < polyline.size(); ++i) {
     const Target_t target{polyline[i], LocatePoint(polyline[i], pixels)};
     if (i == 0)

@@ -4,28 +4,57 @@
 #include <cmath>
 #include <numeric>
 
-VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
+#include "system/parallel_collect.h"
+
+namespace {
+
+template <class Triangles>
+VRKMathBox GetBoxOf(const Triangles& triangles, const VRKIPolyMesh& terrain) {
   VRKMathBox box;
-  for (const int t : terrain.GetTriangleIterator())
+  for (const int t : triangles)
     for (const VRKMathPoint& corner : terrain.GetTrianglePositions(t)) box.AddInside(corner);
   return box;
 }
 
-TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance) {
-  const VRKMathBox box = GetBoxOfTriangles(terrain);
-  const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
+// Also those a little beside it: a point that lies next to a triangle may be moved onto it.
+std::vector<int> FindTrianglesNear(const VRKMathBox2D& box, const VRKIPolyMesh& terrain) {
+  constexpr double kMargin = 0.01;  // of the triangle's size
+  const VRKMathPoint2D low = box.GetLowLimit(), high = box.GetHighLimit();
+  return VRKParallelCollect<int>(1, terrain.GetMaxTriangleIndex() + 1, [&](int t, std::vector<int>& found) {
+    if (!terrain.IsValidTriangle(t)) return;
+    const auto [a, b, c] = terrain.GetTrianglePositions(t);
+    const auto [left, right] = std::minmax({a.x, b.x, c.x});
+    const auto [bottom, top] = std::minmax({a.y, b.y, c.y});
+    const double margin = kMargin * std::max(right - left, top - bottom);
+    if (left - margin <= high.x && right + margin >= low.x && bottom - margin <= high.y &&
+        top + margin >= low.y)
+      found.push_back(t);
+  });
+}
+
+}  // namespace
+
+VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
+  return GetBoxOf(terrain.GetTriangleIterator(), terrain);
+}
+
+TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKMathBox2D& box,
+                                   const VRKTolerance& tolerance) {
+  const std::vector<int> triangles = FindTrianglesNear(box, terrain);
+  const VRKMathBox covered = GetBoxOf(triangles, terrain);
+  const VRKMathVector extent = covered.GetHighLimit() - covered.GetLowLimit();
   if (!(extent.x > 0 && extent.y > 0)) return;
   // Square, also on a long strip, where a triangle would else touch hundreds; no row has more than the list.
-  const double count = terrain.GetNbTriangles();
+  const double count = static_cast<double>(triangles.size());
   m_Size = std::max(std::sqrt(extent.x) * std::sqrt(extent.y / count), std::max(extent.x, extent.y) / count);
-  m_X = box.GetLowLimit().x;
-  m_Y = box.GetLowLimit().y;
+  m_X = covered.GetLowLimit().x;
+  m_Y = covered.GetLowLimit().y;
   m_NbColumns = static_cast<int>(std::ceil(extent.x / m_Size));
   m_NbRows = static_cast<int>(std::ceil(extent.y / m_Size));
 
   m_Raster.emplace(m_X, m_Y, m_Size, m_Size, m_NbColumns, m_NbRows, tolerance);
   const auto forEachEntry = [&](auto&& body) {
-    for (const int t : terrain.GetTriangleIterator()) {
+    for (const int t : triangles) {
       const auto [a, b, c] = terrain.GetTrianglePositions(t);
       m_Raster
           ->GetPixelsImpactedByTriangle(VRKMathPoint2D{a.x, a.y}, VRKMathPoint2D{b.x, b.y},

@@ -14,9 +14,13 @@ VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain);
 // many pixels as triangles, so that a point need be tried in a few triangles only.
 class TrianglesByPixel {
  public:
-  TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance);
+  TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
+      : TrianglesByPixel(terrain, VRKMathBox2D(GetBoxOfTriangles(terrain)), tolerance) {}
+  // Of those only that lie near a box, seen from above: enough for points and lines inside it.
+  TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKMathBox2D& box, const VRKTolerance& tolerance);
 
-  bool IsEmpty() const { return m_Triangles.empty(); }  // so it is on a terrain without extent in x or y
+  // So it is on a terrain without extent in x or y, and where none lies near the box.
+  bool IsEmpty() const { return m_Triangles.empty(); }
   // Of the pixel that holds the point, or the nearest one: increasing numbers.
   std::span<const int> GetTrianglesNear(const VRKMathPoint2D& p) const;
   // Beside a small triangle its neighbours accept a point too, moved onto a corner or side of their own:

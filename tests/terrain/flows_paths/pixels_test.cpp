@@ -4,6 +4,7 @@
 #include <random>
 
 #include "VRKPolyWatershedRaster.h"
+#include "blocks/drop_path.h"
 #include "flows_paths/segment_walker.h"
 #include "flows_paths/triangles_by_pixel.h"
 #include "support/terrains.h"
@@ -158,6 +159,25 @@ TEST(TrianglesByPixel, AreFewInEachWhereverAnUnusedVertexLies) {
       ASSERT_TRUE(!near.empty() && near.size() < 20);
     }
   }
+}
+
+TEST(TrianglesByPixel, OfABoxServeAllPointsInIt) {
+  const auto mesh = support::MakeMesh(support::RandomTerrain(40, 10, 20, 1));
+  const VRKPolyDropPathOnTerrainOperatorImpl places(*mesh, VRKGetDefaultTolerance());
+  const TrianglesByPixel all(*mesh, VRKGetDefaultTolerance()),
+      near(*mesh, VRKMathBox2D({130, 70}, {210, 125}), VRKGetDefaultTolerance());
+  for (double x = 130; x <= 210; x += 2.5)
+    for (double y = 70; y <= 125; y += 2.5) {
+      const auto place = [&](int t) -> std::optional<VRKMathPoint2D> {
+        const PathPoint placed = places.PlaceInTriangle({x, y, 0}, t);
+        return placed.m_Pos ? std::optional(VRKMathPoint2D{placed.m_Point.x, placed.m_Point.y})
+                            : std::nullopt;
+      };
+      ASSERT_NE(all.FindTriangle({x, y}, place), 0);
+      ASSERT_EQ(near.FindTriangle({x, y}, place), all.FindTriangle({x, y}, place));
+    }
+  EXPECT_EQ(all.GetTrianglesNear({0, 0}).front(), 1);
+  EXPECT_GT(near.GetTrianglesNear({0, 0}).front(), 1);
 }
 
 }  // namespace
