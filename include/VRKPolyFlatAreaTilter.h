@@ -16,7 +16,8 @@
 class VRK_EXPORT VRKPolyFlatAreaTilter {
  public:
   // A tolerance for the size of a terrain's triangles and slopes: the default one, or less where they are
-  // small, as in a height model whose x and y are degrees, or where another operator has cut the mesh.
+  // small, as on smooth ground with a point every metre, in a height model whose x and y are degrees, or
+  // where another operator has cut the mesh.
   static VRKTolerance SuggestTolerance(const VRKIPolyMesh& terrain);
 
   static std::unique_ptr<VRKPolyFlatAreaTilter> CreateInstance(VRKIPolyMesh& mesh,

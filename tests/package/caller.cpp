@@ -45,12 +45,12 @@ bool IsOnly(const std::vector<double>& radii) {
   return radii.size() == 1 && std::abs(radii[0] - kRadius) < 0.01 * kRadius;
 }
 
-// A pit of 2 × 2 in the middle.
+// A shallow pit in a yard that was measured every 5 cm.
 double GetBasinOfPit() {
   std::vector<VRKMathPoint> points;
   std::vector<std::array<int, 3>> triangles;
   for (int y = 0; y < 3; ++y)
-    for (int x = 0; x < 3; ++x) points.push_back({1.0 * x, 1.0 * y, x == 1 && y == 1 ? 0.0 : 1.0});
+    for (int x = 0; x < 3; ++x) points.push_back({0.05 * x, 0.05 * y, x == 1 && y == 1 ? 0 : 0.01});
   for (const int a : {1, 2, 4, 5}) {
     triangles.push_back({a, a + 1, a + 4});
     triangles.push_back({a, a + 4, a + 3});
@@ -62,8 +62,8 @@ double GetBasinOfPit() {
 
 int main() {
   const auto part = JoinTriangles(ListCorners());
-  const std::array isRight{part && IsOnly(GetRadiiOfCylinders(*part)), std::abs(GetBasinOfPit() - 4) < 1e-9,
-                           IsOnly(GetRadiiOfPipes(Scan(), 1, 20))};
+  const std::array isRight{part && IsOnly(GetRadiiOfCylinders(*part)),
+                           std::abs(GetBasinOfPit() - 0.01) < 1e-9, IsOnly(GetRadiiOfPipes(Scan(), 1, 20))};
   std::printf("cylinders of a part %d, basins %d, pipes %d\n", isRight[0], isRight[1], isRight[2]);
   return isRight[0] && isRight[1] && isRight[2] ? 0 : 1;
 }
