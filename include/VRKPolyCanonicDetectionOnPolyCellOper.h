@@ -7,6 +7,7 @@
 // line or circle. Exact geometry attached to the cell is read as it stands; else the form is recognised on
 // the tessellation.
 //
+//   body.sag = 0.05;  // of its tessellation: while it is 0, most curves pass for circles
 //   VRKPolyCanonicDetectionOnPolyCellOper cell;
 //   if (cell.Run(body) >= 0 && cell.IsACylinder(point, axis, radius) == S_OK) …
 //

@@ -46,8 +46,9 @@ class VRK_EXPORT VRKPolyCanonicFastRecognizeOper {
   int SetUseUVInterpolation(bool on) { return Set(_Tolerances.UseUVInterpolation, on); }
   HRESULT SetToleranceAlignExact(double) { return E_FAIL; }  // there is no such tolerance here
 
-  HRESULT Run(const VRKIPolyCurve& curve,
-              VRKPolyGeometricForm& form) const;  // 0; a form that is no line or circle stays
+  // 0; the form stays when the curve is neither. All vertices of a line lie within 0.01 radians of its last
+  // one, seen from the first, whatever the tolerances.
+  HRESULT Run(const VRKIPolyCurve& curve, VRKPolyGeometricForm& form) const;
   // The form comes back untyped when nothing fits. E_FAIL for a surface without vertices.
   HRESULT Run(const VRKIPolySurface& surface, VRKPolyGeometricForm& form) const;
 

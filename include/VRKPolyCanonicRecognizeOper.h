@@ -2,9 +2,10 @@
 
 #include "VRKPolyCanonicDetectOper.h"
 
-// Tells which one form a whole surface or curve has: plane, cylinder, cone, sphere or torus, circle or line.
-// It divides it into patches and answers when there is a single one, so that a coarse or uneven mesh is
-// recognised where the fast recogniser finds the angles of its triangles wrong.
+// Tells which one form a whole surface or curve has: plane, cylinder, cone, sphere or torus, or circle. It
+// divides it into patches and answers when there is a single one, so that a coarse or uneven mesh is
+// recognised where the fast recogniser finds the angles of its triangles wrong. Lines of more than two
+// vertices are left to that one.
 //
 //   VRKPolyGeometricForm form;  // stays untyped when there are several patches
 //   VRKPolyCanonicRecognizeOper().Run(surface, form);

@@ -28,8 +28,8 @@
 // Types are those of VRKPolyGeometricForm. Lengths are in the unit of the mesh: the size of the clicked body
 // sets the limits on parts, the caller those of scans and clouds. Only the resolution of the tolerance, and
 // with it the smallest radius that can be imposed, is meant for millimetres unless another one is given.
-// Triangles and points count from 1. A run gives 0, or E_FAIL when there is no such form at the seed. One
-// thread at a time.
+// Triangles and points count from 1, and so do the places in a VRKRawCollint. A run gives 0, or E_FAIL when
+// there is no such form at the seed. One thread at a time.
 class VRK_EXPORT VRKPolyDetectPatch {
  public:
   explicit VRKPolyDetectPatch(const VRKTolerance& iTolerance = VRKGetDefaultTolerance());
@@ -110,7 +110,8 @@ class VRK_EXPORT VRKPolyDetectPatch {
                    VRKPolyGeometricForm& oForm);
   // In any cloud, within the tolerance of each call, through an octree that is kept as long as the points
   // stay the same: planes; with one flag a point also cylinders, and only points whose flag is not 0 take
-  // part. The seed points are those from which the patch grew. GetErrors knows nothing of these runs.
+  // part. iType is one of VRKPolyGeometricForm: a pipe is Cylinder, 4, and not 2 as above. The seed points
+  // are those from which the patch grew. GetErrors knows nothing of these runs.
   HRESULT RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints, double iTolerance,
                    VRKRawCollint& oSeedPoints, VRKRawCollint& oPoints, VRKPolyGeometricForm& oForm);
   HRESULT RunCloud(int iType, int iSeedPoint, std::span<const VRKMathPoint> iPoints,

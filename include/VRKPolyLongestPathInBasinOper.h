@@ -26,8 +26,8 @@ class VRK_EXPORT VRKPolyLongestPathInBasinOper {
       const VRKPolyWatershedSegmentationOperator& segmentation, VRKPolyDropPathOnTerrainOperator& drop,
       const VRKPolyWatershedPathExtender* extender);
   // The same for one basin at a time: Init is quick, and each Run lets water drop from all round the basin,
-  // wherever it ends. Copies what it needs of the record, that of the segmentation. The path extender may be
-  // one by depth.
+  // wherever it ends. Copies what it needs of the record, which tells where a basin reaches: for merged ones
+  // that after merging. The path extender may be one by depth.
   static std::unique_ptr<VRKPolyLongestPathInBasinOper> CreateInstance(
       const VRKIPolyMesh& mesh, const VRKTolerance& tolerance, const std::vector<int>& bottoms,
       const VRKPolyWatershedSegmentationOperator& segmentation, VRKPolyDropPathOnTerrainOperator& drop,

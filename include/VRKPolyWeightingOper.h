@@ -20,8 +20,9 @@ class VRK_EXPORT VRKPolyWeightingOper {
   virtual ~VRKPolyWeightingOper() = default;
 
   // A bone is a segment with the triangles that it carries; they fix how far it reaches. Without triangles
-  // the nearest part of the mesh does. A bone that is set again keeps the triangles that it had: for another
-  // skeleton make another operator.
+  // the nearest part of the mesh does: half of an arm may then follow another bone, where its own lies close
+  // to the skin. A bone that is set again keeps the triangles that it had: for another skeleton make another
+  // operator.
   virtual HRESULT SetBones(int iBone, const VRKMathPoint& iStart, const VRKMathPoint& iEnd,
                            std::span<const int> iTriangles) = 0;
   virtual int GetNbBones() const = 0;
