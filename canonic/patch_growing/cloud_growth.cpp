@@ -1,6 +1,7 @@
 #include "patch_growing/cloud_growth.h"
 
 #include "VRKPolySegm_Utilities.h"
+#include "cloud_primitives/flat_faces.h"
 #include "cloud_primitives/region_fits.h"
 #include "kernels/form_judge.h"
 #include "kernels/imposed_fits.h"
@@ -132,9 +133,9 @@ VRKRawCollint CloudGrowth::SortNearest(int seed) {
 std::vector<OrderedNumbers> CloudGrowth::FindFurtherStarts(int seed) {
   const VRKRawCollint nearest = SortNearest(seed);
   std::vector<OrderedNumbers> starts;
-  for (const int nbLeaves : {4, 16, 64}) {
+  for (const int size : {100, 400, 1600}) {  // whatever a leaf holds
     OrderedNumbers& start = starts.emplace_back(StartWith(seed));
-    for (int i = 1; i <= std::min(nbLeaves * m_LeafSize, nearest.Size()); ++i) start.Add(nearest[i]);
+    for (int i = 1; i <= std::min(size, nearest.Size()); ++i) start.Add(nearest[i]);
   }
   return starts;
 }
@@ -248,6 +249,8 @@ std::optional<GrownPatch> CloudGrowth::GrowCylinder(int seed, const OrderedNumbe
   const std::vector<VRKMathPoint> positions = GetPositions(patch.points);
   const double noise = m_Settings._ToleranceDigit / kTolerancePerDeviation;
   if (!IsShown(patch.form, GetNearerHalf(positions, seed), noise)) return std::nullopt;
+  // Posts and beams have room for a cylinder between their faces.
+  if (!patch.points.Contains(seed) || AreRatherOfFlatFaces(positions, cylinder)) return std::nullopt;
   // A strip of every pipe lies within the tolerance of a cylinder with another radius.
   if (m_Settings._CylinderConstraint) {
     const auto free = FitCylinder(FitPoints(positions), cylinder);

@@ -18,9 +18,9 @@ class CloudGrowth {
   // That say anything about a form; a plane may also be a whole smaller cloud.
   static constexpr int kFewestPoints = 7;
 
-  CloudGrowth(const PatchSettings& settings, VRKPolyPointsOctreeOper& octree, int leafSize,
+  CloudGrowth(const PatchSettings& settings, VRKPolyPointsOctreeOper& octree,
               std::span<const VRKMathPoint> points, std::span<const int> active)
-      : m_Settings(settings), m_Octree(octree), m_LeafSize(leafSize), m_Points(points), m_Active(active) {}
+      : m_Settings(settings), m_Octree(octree), m_Points(points), m_Active(active) {}
 
   std::optional<GrownPatch> ExpandPlaneAroundPoint(int seed);
   std::optional<GrownPatch> ExpandCylinderAroundPoint(int seed);
@@ -62,7 +62,6 @@ class CloudGrowth {
 
   const PatchSettings& m_Settings;
   VRKPolyPointsOctreeOper& m_Octree;
-  const int m_LeafSize;  // points
   std::span<const VRKMathPoint> m_Points;
   std::span<const int> m_Active;
 };

@@ -91,7 +91,7 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
     return E_FAIL;
   }
   if (hasFlags) VRKHVMOutput::GetOut() << " ============ On rentre dans le nouveau Run ActivePoints \n";
-  CloudGrowth growth(state.settings, *state.octree.tree, leafSize, iPoints, iActive);
+  CloudGrowth growth(state.settings, *state.octree.tree, iPoints, iActive);
   const std::optional<GrownPatch> patch =
       isCylinder ? growth.ExpandCylinderAroundPoint(iSeedPoint) : growth.ExpandPlaneAroundPoint(iSeedPoint);
   if (!patch) {

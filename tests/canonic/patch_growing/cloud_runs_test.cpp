@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 
 #include "VRKPolyDetectPatch.h"
 #include "kernels/folded_angle.h"
+#include "patch_growing/cloud_growth.h"
 #include "support/plants.h"
 #include "support/shapes.h"
 
@@ -96,6 +98,54 @@ TEST(ClickedClouds, TakeNoWallForAPipe) {
       const Clicked found = Click(detection, scene.points, Form::Cylinder, seed, 6, byOctree);
       EXPECT_EQ(found.status, E_FAIL) << byOctree << ' ' << seed;
     }
+}
+
+// A square post, of which a scanner sees two sides.
+TEST(ClickedClouds, HardlyTakeAPostForAPipe) {
+  constexpr int kClicks = 40;
+  int nbPipes = 0;
+  for (const double width : {140.0, 300.0}) {
+    const VRKMathVector x{width, 0, 0}, y{0, width, 0}, z{0, 0, 2500};
+    const std::vector<support::PlantPart> post{
+        support::Wall{{0, 0, 0}, x, z}, support::Wall{{0, width, 0}, x, z}, support::Wall{{0, 0, 0}, y, z},
+        support::Wall{{width, 0, 0}, y, z}};
+    const std::vector<VRKMathPoint> scanners{{-2000, -2000, 1500}, {2500, 2000, 1500}};
+    const support::PlantCloud cloud = support::ScanPlant(post, scanners, 0.3, 1, 1);
+    VRKPolyDetectPatch detection;
+    std::mt19937 random(1);
+    for (int click = 0; click < kClicks / 2; ++click) {
+      const int seed = 1 + static_cast<int>(random() % cloud.points.size());
+      nbPipes += Click(detection, cloud.points, Form::Cylinder, seed, 4, true).status == S_OK;
+    }
+  }
+  EXPECT_LT(nbPipes, 0.25 * kClicks);
+}
+
+// In a cloud of more than a million points a leaf holds a thousand: four such reach from a pipe to the wall.
+TEST(ClickedClouds, GiveAPipeBesideAWallHoweverMuchALeafHolds) {
+  constexpr double kRadius = 30;
+  const std::vector<support::PlantPart> plant{support::Wall{{0, 0, 0}, {600, 0, 0}, {0, 0, 500}},
+                                              support::Pipe{{0, 90, 250}, {600, 90, 250}, kRadius}};
+  const std::vector<VRKMathPoint> scanners{{100, 1200, 300}, {500, 1200, 100}};
+  const support::PlantCloud cloud = support::ScanPlant(plant, scanners, 0.15, 1, 1);
+  std::vector<int> numbers(cloud.points.size());
+  std::iota(numbers.begin(), numbers.end(), 1);
+  VRKPolyPointsOctreeOper octree;
+  octree.BuildOctree(numbers, cloud.points, 1000);
+  PatchSettings settings{VRKGetDefaultTolerance()};
+  settings._ToleranceDigit = 4;
+  CloudGrowth growth(settings, octree, cloud.points, {});
+  constexpr int kClicks = 10;
+  int nbRight = 0;
+  std::mt19937 random(1);
+  for (int click = 0; click < kClicks;) {
+    const std::size_t seed = random() % cloud.points.size();
+    if (cloud.parts[seed] != 1) continue;
+    ++click;
+    const auto patch = growth.ExpandCylinderAroundPoint(static_cast<int>(seed) + 1);
+    nbRight += patch && std::abs(std::get<CylinderValues>(patch->form).radius - kRadius) < 1;
+  }
+  EXPECT_GE(nbRight, 0.9 * kClicks);
 }
 
 // A floor with a column, a pipe that stands on it and bends at its top, and a ball, seen by a scanner.
