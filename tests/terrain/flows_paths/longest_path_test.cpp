@@ -92,7 +92,7 @@ TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
   }
 }
 
-// Through the basins that have been merged, to the bottoms of the final ones.
+// Through the basins that have been merged, to the bottoms of the final ones; also for one at a time.
 TEST(LongestPath, GoesOnThroughMergedBasins) {
   SegmentedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
   VRKPolyWatershedSegmentationData_t merged;
@@ -114,17 +114,21 @@ TEST(LongestPath, GoesOnThroughMergedBasins) {
     double& longest = lengths[path.back().m_End.m_Pos.m_Index];
     longest = std::max(longest, GetLength(path));
   }
-  const auto longest = terrain.Make(false, extender.get());
-  ASSERT_EQ(longest->Init(&merged), S_OK);
-  double sum = 0, expected = 0;
-  for (const int bottom : terrain.bottoms) {
-    Path path;
-    ASSERT_EQ(longest->Run(bottom, path), S_OK);
-    ExpectPathOfBasin(terrain, bottom, path);
-    sum += GetLength(path);
-    expected += lengths[bottom];
+  const auto ofMerged = Longest::CreateInstance(*terrain.mesh, VRKGetDefaultTolerance(), terrain.bottoms,
+                                                *terrain.watershed, *terrain.drop, merged, extender.get());
+  const auto ofAll = terrain.Make(false, extender.get());
+  for (Longest* const longest : {ofAll.get(), ofMerged.get()}) {
+    ASSERT_EQ(longest->Init(&merged), S_OK);
+    double sum = 0, expected = 0;
+    for (const int bottom : terrain.bottoms) {
+      Path path;
+      ASSERT_EQ(longest->Run(bottom, path), S_OK);
+      ExpectPathOfBasin(terrain, bottom, path);
+      sum += GetLength(path);
+      expected += lengths[bottom];
+    }
+    EXPECT_GT(sum, 0.97 * expected);
   }
-  EXPECT_GT(sum, 0.97 * expected);
 }
 
 // By depth for one basin at a time: wherever the water ends.
