@@ -34,12 +34,14 @@ std::size_t CountGenerators(const VRKMathPlane& acrossAxis, std::span<const VRKM
 }
 
 // Triangles of a coarse mesh stand off a form that passes exactly through their corners, as the walls of a
-// prism do. A prism whose walls stand off so far has at most six, and few corners lie on a ball by chance:
-// those of a box do, too.
+// prism do, or nearly so where a mesher has moved them. A prism whose walls stand off so far has at most six,
+// and few corners lie on a ball by chance: those of a box do, too.
 bool IsExactButCoarse(const FaceRecognition& state, const CanonicForm& form) {
+  constexpr double kOfSag = 0.05;
   constexpr std::size_t kFewestGenerators = 8;  // six, of which one may be split where the angles begin
   if (IsNothing(form) || Is<TorusValues>(form)) return false;
-  if (!(MeasureForm(form, state._Points, 0).largest < kRounded * state._BoxDiagonal)) return false;
+  const double exact = std::max(kRounded * state._BoxDiagonal, kOfSag * state._MeshSag);
+  if (!(MeasureForm(form, state._Points, 0).largest < exact)) return false;
   return Is<SphereValues>(form) ? state._Points.size() >= kEnoughVertices
                                 : CountGenerators(VRKMathPlane(GetPoint(form), GetAxis(form)),
                                                   state._Points) >= kFewestGenerators;

@@ -42,6 +42,21 @@ TEST(FaceVerdict, RefusesFormsThatStandOffTheTriangles) {
     }
 }
 
+// Coarse triangles may stand off by twice as much where corners show the form: exact ones, and those that a
+// mesher has moved by a small part of what the triangles bulge.
+TEST(FaceVerdict, KeepsFormsOfCoarseTrianglesThatCornersShow) {
+  const CylinderValues cylinder{{}, {0, 0, 1}, 2};
+  for (const double share : {0.0, 0.04, 0.06}) {
+    const auto recognition = MakeRecognition(cylinder);
+    FaceRecognition& state = *recognition;
+    state._BoxDiagonal = state._Size = 20;
+    state._MeshSag = 0.3;
+    state._Points = support::Tube(2 - share * state._MeshSag, 5, 12, 1).points;
+    state._FilteredCenters = {{1.7, 0, 0}};
+    EXPECT_EQ(CheckCylinderResult(state), share < 0.05) << share;
+  }
+}
+
 // Of ten points none may stand off the plane, of twenty one.
 TEST(FaceVerdict, PlaneMayMissFewOfManyPoints) {
   for (const auto& [nbPoints, nbOff, isPlane] :

@@ -6,6 +6,7 @@
 #include "segmentation_steps/border_runs.h"
 #include "segmentation_steps/cleaning.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
 
 namespace {
 
@@ -278,6 +279,31 @@ TEST(PlainForms, MakeACylinderOfAConeThatDoesNotTaper) {
     const auto* patch = step.run.segments.GetPatch(step.partition.GetSubSets()[1]);
     EXPECT_EQ(patch->IsCylinder(), top == 10) << top;
     EXPECT_EQ(patch->IsCone(), top < 10) << top;
+  }
+}
+
+// A hole that was meshed anew: between its rims corners stand on the facets that it had before, up to a
+// fiftieth of a sag inside. A torus of many metres follows them; one that bends by more stays.
+TEST(PlainForms, MakeACylinderOfATorusThatFollowsAMesher) {
+  constexpr int kAround = 12;
+  constexpr double kHeight = 12;
+  const double sag = 10 * (1 - std::cos(support::kFullTurn / kAround / 2));
+  for (const bool isBent : {false, true}) {
+    support::Shape hole = support::Tube(10, kHeight, kAround, 4);
+    for (std::size_t i = 0; i < hole.points.size(); ++i) {
+      VRKMathPoint& p = hole.points[i];
+      if (p.z < 1 || p.z > kHeight - 1) continue;
+      const double depth = sag * (isBent ? 2 : 0.004 + 0.002 * static_cast<double>(i * 5 % 8)) / 10;
+      p = {p.x * (1 - depth), p.y * (1 - depth), p.z};
+    }
+    const double tube = isBent ? 30 : 4000;
+    const auto torus = FitAnew(TorusValues{{0, 0, kHeight / 2}, {0, 0, 1}, tube, tube + 10}, hole.points);
+    ASSERT_TRUE(torus);
+    StepRun step(hole);
+    step.AddPatch(*torus, IsAnywhere);
+    TakePlainForms(step.run);
+    const auto* patch = step.run.segments.GetPatch(step.partition.GetSubSets()[1]);
+    EXPECT_EQ(patch->IsCylinder(), !isBent);
   }
 }
 
