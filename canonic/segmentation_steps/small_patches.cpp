@@ -1,7 +1,9 @@
+#include <map>
 #include <set>
 
 #include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
+#include "math/box.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
@@ -35,20 +37,67 @@ int GetSmoothestNeighbour(const SegmentationRun& run, int facet) {
   return best != 0 && Takes(run, *run.segments.GetPatch(best), facet) ? best : 0;
 }
 
+// What lone triangles ask of the patches beside them, kept up: thousands may lie beside one large face.
+class PatchSurveys {
+ public:
+  explicit PatchSurveys(const SegmentationRun& run) : m_Run(run) {}
+
+  double GetDiagonal(int patch) { return Get(patch).box.GetDiagonal(); }
+  // Whether some triangle of the patch hardly turns from another one.
+  bool BendsLike(int patch, int facet);
+
+ private:
+  // Triangles by the direction of their normal: of the cells that directions lie in, few hold any.
+  using Cell = std::array<int, 3>;
+  struct Survey {
+    PatchFollower facets;
+    VRKMathBox box;
+    std::map<Cell, std::vector<int>> byNormal;
+  };
+  static constexpr double kCellSize = 0.25;
+
+  Survey& Get(int patch);
+
+  const SegmentationRun& m_Run;
+  std::map<int, Survey> m_Surveys;
+};
+
+PatchSurveys::Survey& PatchSurveys::Get(int patch) {
+  Survey& survey = m_Surveys[patch];
+  const auto forget = [&] {
+    survey.box = {};
+    survey.byNormal.clear();
+  };
+  for (const int facet : survey.facets.GetNew(m_Run.segments.GetPartition(), patch, forget)) {
+    for (const VRKMathPoint& p : m_Run.mesh.GetTrianglePositions(facet)) survey.box.AddInside(p);
+    const VRKMathVector cell = m_Run._FacetNormals[facet] / kCellSize;
+    const auto round = [](double x) { return static_cast<int>(std::lround(x)); };
+    survey.byNormal[{round(cell.x), round(cell.y), round(cell.z)}].push_back(facet);
+  }
+  return survey;
+}
+
+bool PatchSurveys::BendsLike(int patch, int facet) {
+  const VRKMathVector normal = m_Run._FacetNormals[facet];
+  const double farthest =  // from the middle of a cell that holds such a normal
+      2 * std::sin(kSmooth / 2 / VRKRadianToDegree) + std::sqrt(3.0) / 2 * kCellSize;
+  return std::ranges::any_of(Get(patch).byNormal, [&](const auto& entry) {
+    const auto& [cell, facets] = entry;
+    const VRKMathVector middle = kCellSize * VRKMathVector{1.0 * cell[0], 1.0 * cell[1], 1.0 * cell[2]};
+    return std::min((middle - normal).Norm(), (middle + normal).Norm()) <= farthest &&
+           std::ranges::any_of(
+               facets, [&](int of) { return FoldedAngle(m_Run._FacetNormals[of], normal) < kSmooth; });
+  });
+}
+
 // Of the neighbours that bend like the triangle somewhere and take it, the one nearest in size.
-int GetAcceptingNeighbour(const SegmentationRun& run, int id, int facet) {
+int GetAcceptingNeighbour(const SegmentationRun& run, PatchSurveys& surveys, int id, int facet) {
   const double diagonal = EstimateDiagonalOfPatch(run, *run.segments.GetPatch(id));
   int best = 0;
   double smallest = VRKMathInfinite;
   for (const int next : run.segments.GetPatchNeighbors(id)) {
-    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-    if (!Takes(run, other, facet)) continue;  // before a look at all its triangles
-    const VRKRawCollint facets = other.GetElements();
-    if (std::none_of(facets.begin(), facets.end(), [&](int of) {
-          return FoldedAngle(run._FacetNormals[of], run._FacetNormals[facet]) < kSmooth;
-        }))
-      continue;
-    const double difference = std::abs(EstimateDiagonalOfPatch(run, other) - diagonal);
+    if (!Takes(run, *run.segments.GetPatch(next), facet) || !surveys.BendsLike(next, facet)) continue;
+    const double difference = std::abs(surveys.GetDiagonal(next) - diagonal);
     if (!(difference < smallest)) continue;
     smallest = difference;
     best = next;
@@ -59,6 +108,7 @@ int GetAcceptingNeighbour(const SegmentationRun& run, int id, int facet) {
 }  // namespace
 
 void RemoveIsolateTriangles(SegmentationRun& run) {
+  PatchSurveys surveys(run);
   for (bool hasMerged = true; hasMerged;) {
     hasMerged = false;
     for (const int id : run.segments.GetPartition().GetSubSets()) {
@@ -66,7 +116,7 @@ void RemoveIsolateTriangles(SegmentationRun& run) {
       if (patch.GetNbElements() != 1) continue;
       const int facet = patch.GetFirstElement();
       int taker = GetSmoothestNeighbour(run, facet);
-      if (taker == 0) taker = GetAcceptingNeighbour(run, id, facet);
+      if (taker == 0) taker = GetAcceptingNeighbour(run, surveys, id, facet);
       if (taker == 0) continue;
       run.segments.AbsorbPatch(taker, id);
       hasMerged = true;
