@@ -189,6 +189,10 @@ std::optional<Eigen::Vector3d> Solve(std::span<const CircleRow> rows) {
 // Halfway between its two facets each fold faces away from the axis, all from the same distance. Needles on
 // the border may have moved a few.
 std::optional<Circle> FitCircle(const std::vector<Fold>& folds, const VRKMathVector& normal, double off) {
+  constexpr double kStaying = 0.75;  // of them; together they turn once round the circle at most
+  double turn = 0;
+  for (const Fold& fold : folds) turn += fold.turn;
+  if (kStaying * turn > 2 * VRKPI + kAlike) return std::nullopt;
   std::vector<VRKMathPoint> places;
   for (const Fold& fold : folds) places.push_back(fold.GetPlace());
   const VRKMathPlane frame(GetMeanPoint(places), normal);

@@ -413,6 +413,25 @@ TEST(ExpandPatch, RefusesATorusAlmostAsSoonAsSimplerForms) {
   }
 }
 
+// The corners of a flat face are searched for what a cone has left there, all at once.
+TEST(ExpandPatch, RefusesAConeBesideALongOutlineAsSoonWhereThatIsJagged) {
+  constexpr int kCorners = 60000;
+  const auto getTime = [](double depth) {  // of the teeth
+    Shape plate{{{0, 0, 0}}, {}};
+    for (int i = 0; i < kCorners; ++i) {
+      const double angle = support::kFullTurn * i / kCorners, radius = 100 + (i % 2) * depth;
+      for (const int z : {0, -10})
+        plate.points.push_back({2 * radius * std::cos(angle), radius * std::sin(angle), 1.0 * z});
+    }
+    for (int i = 0; i < kCorners; ++i) {
+      const int a = 2 * i + 2, b = 2 * ((i + 1) % kCorners) + 2;  // and below them a + 1, b + 1
+      plate.triangles.insert(plate.triangles.end(), {{a, a + 1, b + 1}, {a, b + 1, b}, {1, a, b}});
+    }
+    return TimeClick(*support::MakeMesh(plate), Form::Cone, 1, 0).time;
+  };
+  EXPECT_LT(getTime(0.001), 6 * getTime(0));
+}
+
 // All triangles of an end meet in its middle: what looks at the neighbours of each must not see all the
 // others.
 TEST(ExpandPatch, PassesFansOfTrianglesOnAScan) {
