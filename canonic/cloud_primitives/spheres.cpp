@@ -20,12 +20,15 @@ std::size_t CountOnSphere(const CloudDetection& run, std::span<const int> points
   });
 }
 
-// Half of the plane's points lie on the sphere and its normal points to the centre.
+// Half of the plane's points lie on the sphere and its normal points to the centre. A large face is asked for
+// each of the small planes beside it, so that not all of its points are counted.
 bool IsOnSphere(const CloudDetection& run, const PlanePrimitive& plane, const SphereValues& sphere) {
   constexpr double kLargestAngle = 10 / VRKRadianToDegree;
+  constexpr std::size_t kEnough = 5000;
   const VRKMathVector radial = plane._Plane.origin - sphere.centre;
-  return 2 * CountOnSphere(run, plane._Content, sphere) >= plane._Content.size() &&
-         std::abs(std::cos(radial.GetAngleTo(plane._Plane.normal))) >= std::cos(kLargestAngle);
+  if (!(std::abs(std::cos(radial.GetAngleTo(plane._Plane.normal))) >= std::cos(kLargestAngle))) return false;
+  const std::vector<int> some = TakeEvery(1 + plane._Content.size() / kEnough, plane._Content);
+  return 2 * CountOnSphere(run, some, sphere) >= some.size();
 }
 
 std::optional<SphereValues> RefineSphere(const CloudDetection& run, std::span<const int> points,
@@ -103,6 +106,28 @@ bool GoesOnBeside(const CloudDetection& run, std::span<const int> region, const 
   return beside.size() > most;
 }
 
+// Where one line of a scan crosses a step in a ceiling, its two arcs lie on a sphere as any two parallel
+// circles do. But the ceiling goes on inside it, between the region's ends: below a dome there is only the
+// floor.
+bool IsFilled(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
+  constexpr double kMostInside = 0.5;  // for each point of the region
+  constexpr double kDeep = 3;          // tolerances
+  constexpr double kStray = 0.03;      // of the region
+  VRKMathVector middle;
+  for (const int point : region) middle += (run._Points[point] - sphere.centre).Normalized();
+  const auto getPlace = [&](int point) { return Dot(run._Points[point] - sphere.centre, middle); };
+  std::vector<double> places;
+  for (const int point : region) places.push_back(getPlace(point));
+  const auto end = places.begin() + static_cast<std::ptrdiff_t>(kStray * static_cast<double>(places.size()));
+  std::nth_element(places.begin(), end, places.end());
+  std::vector<int> inside;
+  run._Tree->FindNeighborsInSphere(sphere.centre, sphere.radius - kDeep * run._ParamToleranceOnVertices,
+                                   inside);
+  return static_cast<double>(std::ranges::count_if(inside, [&](int point) {
+           return getPlace(point) > *end;
+         })) > kMostInside * static_cast<double>(region.size());
+}
+
 struct FoundSphere {
   SphereValues sphere;
   std::vector<AbstractPrimitive*> planes;
@@ -125,7 +150,8 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
   std::vector<int> points, others;
   Match(run, GetPoints(found.planes), found.sphere, points, others);
   if (std::ssize(points) < run._MinPrimitiveNbrPoints || !IsRound(run, points, found.sphere) ||
-      ArePartOfPipe(run, points) || GoesOnBeside(run, points, found.sphere))
+      ArePartOfPipe(run, points) || GoesOnBeside(run, points, found.sphere) ||
+      IsFilled(run, points, found.sphere))
     return std::nullopt;
   return found;
 }
