@@ -1,12 +1,14 @@
 #include "cloud_primitives/tube_checks.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <map>
 
 #include "cloud_primitives/bend_pieces.h"
 #include "cloud_primitives/flat_faces.h"
 #include "cloud_primitives/region_fits.h"
+#include "kernels/folded_angle.h"
 
 namespace {
 
@@ -140,14 +142,28 @@ AbstractPrimitive::Set FindFlatSides(const CloudDetection& run, std::span<const 
   return flats;
 }
 
+bool AreSomeParallel(const AbstractPrimitive::Set& planes) {
+  constexpr double kLargestAngle = 10;  // degrees
+  return std::ranges::any_of(planes, [&](AbstractPrimitive* a) {
+    return std::ranges::any_of(planes, [&](AbstractPrimitive* b) {
+      return a != b && FoldedAngle(As<PlanePrimitive>(a)->_Plane.normal,
+                                   As<PlanePrimitive>(b)->_Plane.normal) < kLargestAngle;
+    });
+  });
+}
+
 // The round side of a duct. Narrow strips of flat faces lie on cylinders, too: it must bend by more than
-// them, and not consist of them.
+// them, and not consist of them. The rounded edge between two walls bends by a quarter turn, the side of a
+// duct by more, or it goes on in two parallel sides.
 bool StandsBetweenFlatSides(const CloudDetection& run, std::span<const int> region,
                             const CylinderValues& cylinder, std::span<const int> beside) {
-  constexpr double kLeastDepth = 0.15;   // in radii: 64 degrees of the round
+  constexpr double kLeastDepth = 0.15;  // in radii: 64 degrees of the round
+  constexpr double kMoreThanQuarter = 0.33;
   constexpr double kMostOfFlats = 0.25;  // of the region
-  if (GetDepth(GetPositions(run, region), cylinder) < kLeastDepth * cylinder.radius) return false;
+  const double depth = GetDepth(GetPositions(run, region), cylinder) / cylinder.radius;
+  if (depth < kLeastDepth) return false;
   const AbstractPrimitive::Set flats = FindFlatSides(run, region, cylinder, beside);
+  if (depth < kMoreThanQuarter && !AreSomeParallel(flats)) return false;
   const auto isOnFlat = [&](int point) {
     AbstractPrimitive* const owner = run._PrimitivesInv[point];
     return owner && flats.contains(owner);
@@ -181,6 +197,32 @@ bool BelongToWalls(const CloudDetection& run, std::span<const int> onCylinder) {
   return 2 * nbOfWalls > onCylinder.size();
 }
 
+// One line of a scan that crosses a step in a ceiling lies on a pipe from the one level to the other. But
+// seen from the axis most of its points stand at one place; those of a pipe lie along it on every side.
+bool IsMoreThanALine(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
+  constexpr int kNbSides = 36;
+  constexpr double kShortest = 0.25;  // of the pipe's length
+  constexpr double kFewest = 0.2;     // of the region
+  const VRKMathVector first = GetOutward(run._Points[region[0]], cylinder).Normalized(),
+                      second = Cross(cylinder.axis, first);
+  std::array<AxialExtent, kNbSides> extents;
+  std::array<int, kNbSides> counts{};
+  for (const int point : region) {
+    const VRKMathVector outward = GetOutward(run._Points[point], cylinder);
+    const double turn = std::atan2(Dot(outward, second), Dot(outward, first)) / (2 * VRKPI) + 0.5;
+    const int side = std::clamp(static_cast<int>(kNbSides * turn), 0, kNbSides - 1);
+    const double place = GetPlaceAlong(run, point, cylinder);
+    extents[side].low = std::min(extents[side].low, place);
+    extents[side].high = std::max(extents[side].high, place);
+    ++counts[side];
+  }
+  const double length = GetAxialExtent(run, region, cylinder).GetLength();
+  int nbAlong = 0;
+  for (int side = 0; side < kNbSides; ++side)
+    if (counts[side] > 0 && extents[side].GetLength() > kShortest * length) nbAlong += counts[side];
+  return nbAlong > kFewest * static_cast<double>(region.size());
+}
+
 }  // namespace
 
 bool ReachesTowardsAxis(const CloudDetection& run, std::span<const VRKMathPoint> points,
@@ -193,7 +235,7 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   constexpr double kShortest = 1;  // in radii
   if (region.empty() || !HasSoughtRadius(run, cylinder.radius) ||
       GetAxialExtent(run, region, cylinder).GetLength() < kShortest * cylinder.radius ||
-      AreRatherOfFlatFaces(GetPositions(run, region), cylinder))
+      !IsMoreThanALine(run, region, cylinder) || AreRatherOfFlatFaces(GetPositions(run, region), cylinder))
     return false;
   // The growth may have reached only a part of what lies on the cylinder.
   const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);

@@ -496,6 +496,54 @@ TEST_F(CloudPrimitives, AreOnlyThePlanesOfAnEmptyRoom) {
   }
 }
 
+// Right above a scanner a single line of the scan crosses a beam in the ceiling: its arcs at both heights lie
+// on balls and on an upright pipe.
+TEST_F(CloudPrimitives, AreOnlyThePlanesOfACeilingWithABeam) {
+  const struct {
+    double height, depth, x, width, noise;
+  } cases[]{{6476, 44, 252, 304, 2}, {6300, 120, 60, 2000, 1}};
+  for (const auto& [height, depth, x, width, noise] : cases) {
+    const std::vector<support::PlantPart> ceiling{
+        Wall{{x, -2000, height}, {width, 0, 0}, {0, 4000, 0}},
+        Wall{{-2000, -2000, height + depth}, {4000, 0, 0}, {0, 4000, 0}},
+        Wall{{x, -2000, height}, {0, 0, depth}, {0, 4000, 0}}};
+    const PlantCloud cloud =
+        support::ScanPlant(ceiling, std::vector<VRKMathPoint>{{0, 0, 1700}}, 0.3, noise, 3);
+    Detector detector(cloud.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+    detector.SetToleranceOnVertices(2.5 * noise);
+    detector.SetMinRadius(15);
+    detector.SetMinPrimitiveNbrPoints(150);
+    ASSERT_EQ(detector.Run(), S_OK);
+    EXPECT_GE(detector.GetNbPrimitives(), 2) << depth;
+    for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+      EXPECT_EQ(detector.GetPrimitiveType(i), Detector::Plane) << depth;
+  }
+}
+
+// Two walls that meet in a round, as plaster and smoothing leave it.
+TEST_F(CloudPrimitives, AreNoPipesInTheRoundedCornersOfARoom) {
+  for (const double radius : {100.0, 120.0}) {
+    PlantCloud cloud = support::SamplePlant(
+        std::vector<support::PlantPart>{Wall{{radius, 0, 0}, {2000, 0, 0}, {0, 0, 2500}},
+                                        Wall{{0, radius, 0}, {0, 2000, 0}, {0, 0, 2500}}},
+        10000, 1, 3);
+    const Pipe round{{radius, radius, 0}, {radius, radius, 2500}, radius};
+    for (const VRKMathPoint& p :
+         support::SamplePlant(std::vector<support::PlantPart>{round}, 10000, 1, 4).points)
+      if (p.x < radius && p.y < radius) cloud.points.push_back(p);
+    Detector detector(cloud.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.SetToleranceOnVertices(2.5);
+    detector.SetMinRadius(15);
+    detector.SetMinPrimitiveNbrPoints(150);
+    ASSERT_EQ(detector.Run(), S_OK);
+    EXPECT_GE(detector.GetNbPrimitives(), 2) << radius;
+    for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+      EXPECT_EQ(detector.GetPrimitiveType(i), Detector::Plane) << radius;
+  }
+}
+
 // A depth camera errs alike on neighbouring points: a row of faces bent by a millimetre comes near a pipe.
 TEST_F(CloudPrimitives, KeepTheFacesOfBoxesBesidePipes) {
   for (const std::uint32_t seed : {1, 3, 13}) {
