@@ -150,6 +150,13 @@ void CleanPatches(SegmentationRun& run) {
 }
 
 void CleanBorders(SegmentationRun& run) {
+  const bool isExact = run.lengths.noise == 0;  // as a modeller makes a mesh
+  if (isExact) {
+    JoinRingsOfPlanes(run);
+    FindExactBalls(run);
+    FindExactTori(run);
+    GrowExactForms(run);
+  }
   RecognizeOddForms(run);
   MergeFilletStep(run);
   Check(run, "Apres MergeFilletStep ->_StepMerge=13 ");
@@ -157,10 +164,14 @@ void CleanBorders(SegmentationRun& run) {
   JoinSpecks(run);       // that it cuts off noisy faces
   GrowCurvedForms(run);  // strips of a neighbour have kept some apart till now
   TakePlainForms(run);
-  JoinCutFacets(run);
-  KeepExactParts(run);
-  JoinCrumbs(run);
-  JoinTurnedCorners(run);
+  if (isExact) {
+    JoinCutFacets(run);
+    KeepExactParts(run);
+    GrowExactForms(run);
+    MakeExactPlanes(run);
+    JoinCrumbs(run);
+    JoinTurnedCorners(run);
+  }
   JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }

@@ -64,7 +64,6 @@ bool TakeCutFacets(SegmentationRun& run, int id, double coordinateError) {
 }  // namespace
 
 void JoinCutFacets(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   std::vector<std::pair<double, int>> byArea;
   for (const int id : run.segments.GetPartition().GetSubSets())
     if (run.segments.GetPatch(id)->IsCurved()) byArea.emplace_back(-run.GetSums(id).area, id);

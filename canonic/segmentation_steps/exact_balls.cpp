@@ -122,7 +122,6 @@ class BallFinder {
 }  // namespace
 
 void FindExactBalls(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   const BallFinder finder(run);
   std::vector<char> isOnBall(static_cast<std::size_t>(run.mesh.GetNbTriangles()) + 1);
   VRKParallelFor(1, run.mesh.GetNbTriangles() + 1, [&](int facet) {

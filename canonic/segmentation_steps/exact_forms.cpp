@@ -151,7 +151,6 @@ bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& pat
 }  // namespace
 
 void FindExactTori(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   struct Trial {
     VRKRawCollint patches, facets;
     std::vector<InitialCircle> circles;  // of the border: each may be a ring
@@ -179,7 +178,6 @@ void FindExactTori(SegmentationRun& run) {
 }
 
 void GrowExactForms(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   bool hasGrown = false;
   ExactPatches exact(run);
   for (const int id : run.segments.GetPartition().GetSubSets())

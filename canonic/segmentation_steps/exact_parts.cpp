@@ -149,7 +149,6 @@ std::vector<Trial> KeepPart(SegmentationRun& run, const Trial& trial, const Exac
 }  // namespace
 
 void KeepExactParts(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   const double coordinateError = GetCoordinateError(run.mesh);
   std::vector<Trial> trials;
   for (const int id : run.segments.GetPartition().GetSubSets())
@@ -164,6 +163,4 @@ void KeepExactParts(SegmentationRun& run) {
       if (parts[i]) std::ranges::move(KeepPart(run, trials[i], *parts[i]), std::back_inserter(next));
     trials = std::move(next);
   }
-  GrowExactForms(run);
-  MakeExactPlanes(run);
 }

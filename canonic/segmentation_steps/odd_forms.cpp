@@ -12,10 +12,6 @@ bool IsSoundTorus(const SegmentationRun& run, TorusValues& torus) {
 }  // namespace
 
 void RecognizeOddForms(SegmentationRun& run) {
-  JoinRingsOfPlanes(run);
-  FindExactBalls(run);
-  FindExactTori(run);
-  GrowExactForms(run);
   VRKRawCollint odd;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);

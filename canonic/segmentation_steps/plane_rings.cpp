@@ -41,7 +41,7 @@ VRKRawCollint FollowRing(const SegmentationRun& run, int start, VRKNumberSet& is
 
 void JoinRingsOfPlanes(SegmentationRun& run) {
   constexpr int kFewest = 12;
-  if (run.lengths.noise > 0 || !run.options._ForceComputeSag) return;
+  if (!run.options._ForceComputeSag) return;
   VRKNumberSet isMet;
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     if (isMet.Contains(id) || !run.segments.IsPatchRegistred(id) || !run.segments.GetPatch(id)->IsFlat())

@@ -249,7 +249,6 @@ int GetPatchThatGoesOn(const SegmentationRun& run, int crumb, std::span<const Fa
 }  // namespace
 
 void JoinCrumbs(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   VRKRawCollint crumbs;
   const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
   std::vector<FacetDistance> largest(run.segments.GetNbPatchs() + 1);

@@ -30,34 +30,38 @@ void AnalyseCylinderPatchs(SegmentationRun& run);
 void GrowTori(SegmentationRun& run);
 // plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, which then grows.
 void JoinPlanesToRounds(SegmentationRun& run);
-// plane_rings.cpp: from twelve flat sides on a closed ring is round. The estimated Sag, by which the seeds
-// judge, may be smaller than the depth of so coarse ones, and depends on how the part is turned.
-void JoinRingsOfPlanes(SegmentationRun& run);
 // torus_rows.cpp: tori that come as a row of cylinders along the ring, or of cones across it. The first asks
 // for a third cylinder that goes on along the bend, or else for even steps; it gives true when there were
 // some.
 bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird);
 void JoinRowsToTori(SegmentationRun& run);
 void JoinPiecesToBends(SegmentationRun& run);
-// exact_forms.cpp: on a mesh that a modeller made, corners alone show a torus of few coarse triangles, and
-// which triangles of free surfaces belong to a form beside them.
-void FindExactTori(SegmentationRun& run);
-void GrowExactForms(SegmentationRun& run);
-// exact_balls.cpp: the same for balls, whose rows may have become cones.
-void FindExactBalls(SegmentationRun& run);
-// exact_parts.cpp: on such a mesh, a curved patch that holds more than one face keeps the one whose corners
-// lie exactly on a form, and the others get patches of their own.
-void KeepExactParts(SegmentationRun& run);
-// cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
-// not lie on them.
-void JoinCutFacets(SegmentationRun& run);
-// turned_corners.cpp: the few facets on each corner of a hexagon head or a turned bar get the form that all of
-// them show.
-void JoinTurnedCorners(SegmentationRun& run);
 // form_expansion.cpp: cylinders, cones and spheres take over smaller neighbours that continue them.
 void NewMethodForExpandCanonicsForms(SegmentationRun& run);
 // strip_return.cpp: a patch whose triangles lie on the forms of larger curved neighbours goes to these.
 void ReturnStripsToForms(SegmentationRun& run);
+
+// Exact meshes: these steps trust the corners, and are for meshes without noise alone.
+// plane_rings.cpp: from twelve flat sides on a closed ring is round. The estimated Sag, by which the seeds
+// judge, may be smaller than the depth of so coarse ones, and depends on how the part is turned.
+void JoinRingsOfPlanes(SegmentationRun& run);
+// exact_balls.cpp, exact_forms.cpp: corners alone show a ball, whose rows may have become cones, a torus of
+// few coarse triangles, and which triangles of free surfaces belong to a form beside them.
+void FindExactBalls(SegmentationRun& run);
+void FindExactTori(SegmentationRun& run);
+void GrowExactForms(SegmentationRun& run);
+// cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
+// not lie on them.
+void JoinCutFacets(SegmentationRun& run);
+// exact_parts.cpp: a curved patch that holds more than one face keeps the one whose corners lie exactly on a
+// form, and the others get patches of their own.
+void KeepExactParts(SegmentationRun& run);
+// small_patches.cpp: a surface of no exact form, as a round of changing radius, comes apart where no form is
+// near enough. Pieces with so few corners that these show no form join what goes on smoothly over them.
+void JoinCrumbs(SegmentationRun& run);
+// turned_corners.cpp: the few facets on each corner of a hexagon head or a turned bar get the form that all
+// of them show.
+void JoinTurnedCorners(SegmentationRun& run);
 
 // Free surfaces. free_surface_merge.cpp
 void MergesFreeSurfPatchs(SegmentationRun& run);
@@ -87,9 +91,6 @@ void TakePlainForms(SegmentationRun& run);
 // small_patches.cpp
 void RemoveIsolateTriangles(SegmentationRun& run);
 void RemoveSmallPatches(SegmentationRun& run);
-// A surface of no exact form, as a round of changing radius, comes apart where no form is near enough. Pieces
-// of an exact mesh with so few corners that these show no form join what goes on smoothly over them.
-void JoinCrumbs(SegmentationRun& run);
 
 // Connexity. connexity.cpp: a patch in several pieces is split; its form stays with the largest one.
 void AnalyseConnexity(SegmentationRun& run);

@@ -59,7 +59,6 @@ void RecogniseRests(SegmentationRun& run, const VRKRawCollint& patches) {
 }  // namespace
 
 void JoinTurnedCorners(SegmentationRun& run) {
-  if (run.lengths.noise > 0) return;
   const double rounding = GetRoundingOfCorners(run.mesh);
   const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
   std::vector<std::vector<TurnedCorners>> found(static_cast<std::size_t>(patches.Size()));
