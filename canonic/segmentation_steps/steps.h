@@ -50,8 +50,8 @@ void JoinRingsOfPlanes(SegmentationRun& run);
 void FindExactBalls(SegmentationRun& run);
 void FindExactTori(SegmentationRun& run);
 void GrowExactForms(SegmentationRun& run);
-// cut_facets.cpp: curved forms take those of their facets that were cut after faceting, whose corners need
-// not lie on them.
+// cut_facet_joining.cpp: curved forms take those of their facets that were cut after faceting, whose corners
+// need not lie on them.
 void JoinCutFacets(SegmentationRun& run);
 // exact_parts.cpp: a curved patch that holds more than one face keeps the one whose corners lie exactly on a
 // form, and the others get patches of their own.
@@ -59,8 +59,8 @@ void KeepExactParts(SegmentationRun& run);
 // small_patches.cpp: a surface of no exact form, as a round of changing radius, comes apart where no form is
 // near enough. Pieces with so few corners that these show no form join what goes on smoothly over them.
 void JoinCrumbs(SegmentationRun& run);
-// turned_corners.cpp: the few facets on each corner of a hexagon head or a turned bar get the form that all
-// of them show.
+// turned_corner_joining.cpp: the few facets on each corner of a hexagon head or a turned bar get the form
+// that all of them show.
 void JoinTurnedCorners(SegmentationRun& run);
 
 // Free surfaces. free_surface_merge.cpp

@@ -1,9 +1,8 @@
-#include "kernels/turned_corners.h"
-
 #include <map>
 
 #include "kernels/exactness.h"
 #include "kernels/form_measure.h"
+#include "kernels/turned_corners.h"
 #include "mesh_tools/facet_sets.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_topology.h"
