@@ -110,9 +110,8 @@ bool CylinderPick::FindPartnerByDistance() {
 void CylinderPick::Refit(std::span<const int> points) {
   constexpr int kNbIterations = 10000;
   constexpr std::size_t kEnough = 5000;
-  const std::vector<VRKMathPoint> positions =
-      DropStrays(GetPositions(m_Run, TakeEvery(1 + points.size() / kEnough, points)), m_Cylinder,
-                 m_Run._ParamToleranceOnVertices);
+  const std::vector<VRKMathPoint> positions = DropStrays(GetPositions(m_Run, TakeAtMost(kEnough, points)),
+                                                         m_Cylinder, m_Run._ParamToleranceOnVertices);
   const ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
                                 m_Run._Constraints.point};
   if (!imposed.axis && !imposed.radius && !imposed.axisPoint) {

@@ -61,7 +61,7 @@ class ElbowFit {
     const double reach = m_Radius + GetFarthest();
     std::erase_if(around,
                   [&](int point) { return std::abs(Dot(m_Run._Points[point] - m_Corner, across)) > reach; });
-    m_Points = GetPositions(m_Run, TakeEvery(1 + around.size() / kEnough, around));
+    m_Points = GetPositions(m_Run, TakeAtMost(kEnough, around));
   }
 
   // What lies farther off than a few tolerances belongs to other things.

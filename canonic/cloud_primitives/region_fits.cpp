@@ -235,8 +235,7 @@ CylinderValues Straighten(const CloudDetection& run, std::span<const int> region
   constexpr std::size_t kEnough = 20000;  // of the wall of a tunnel, which has as many points as a hall
   for (int i = 0; i < kMostFits; ++i) {
     const std::vector<int> abreast = FindPointsAbreast(run, region, cylinder);
-    const std::vector<VRKMathPoint> around =
-        GetPositions(run, TakeEvery(1 + abreast.size() / kEnough, abreast));
+    const std::vector<VRKMathPoint> around = GetPositions(run, TakeAtMost(kEnough, abreast));
     const auto fitted = FitCylinder(FitPoints(around), cylinder);
     if (!fitted || CountWelcome(run, around, *fitted) <= CountWelcome(run, around, cylinder)) break;
     cylinder = *fitted;

@@ -4,6 +4,7 @@
 
 #include "cloud_primitives/cloud_detection.h"
 #include "kernels/median.h"
+#include "kernels/sample.h"
 
 // Least-squares fits of a plane or cylinder to a region of the cloud, and how well points fit a form.
 
@@ -18,14 +19,6 @@ struct OrientedPoints {
   void Truncate(std::size_t size);
 };
 std::vector<int> GetPoints(std::span<AbstractPrimitive* const> primitives);  // of all, one after the other
-// Every so many of the points: a few tell soon enough what does not fit.
-template <class Points>
-auto TakeEvery(std::size_t step, const Points& points) {
-  std::vector<typename Points::value_type> taken;
-  taken.reserve(points.size() / step + 1);
-  for (std::size_t i = 0; i < points.size(); i += step) taken.push_back(points[i]);
-  return taken;
-}
 std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<const int> points);
 
 // The mean plane. True when the region is flat: it spreads across the plane by less than 0.3 times its

@@ -30,7 +30,7 @@ std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run) {
     if (entry.isTooLarge) return;
     const std::vector<int>& content = entry.plane->_Content;
     entry.nbPoints = content.size();
-    entry.points.Append(run, TakeEvery(1 + content.size() / kEnough, content));
+    entry.points.Append(run, TakeAtMost(kEnough, content));
     for (const int point : content) entry.box.AddInside(run._Points[point]);
     const VRKMathVector extent = entry.box.GetHighLimit() - entry.box.GetLowLimit();
     entry.volume = extent.x * extent.y * extent.z;

@@ -44,8 +44,7 @@ class TubeFit {
   void Refine() {
     constexpr int kNbIterations = 100;
     constexpr std::size_t kEnough = 5000;
-    RefineCylinder(m_Run, TakeEvery(1 + m_Points.Size() / kEnough, m_Points.positions), kNbIterations,
-                   m_Cylinder);
+    RefineCylinder(m_Run, TakeAtMost(kEnough, m_Points.positions), kNbIterations, m_Cylinder);
   }
 
   void Fit() {

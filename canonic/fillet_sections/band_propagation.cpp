@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "fillet_sections/fillet_band.h"
+#include "kernels/sample.h"
 #include "system/output.h"
 
 namespace {
@@ -55,10 +56,9 @@ class Trial {
 // The vertices joined to one; of the tip of a fan some, spread evenly.
 std::vector<int> FindNeighbours(const VRKIPolyMesh& mesh, int vertex) {
   constexpr std::size_t kMostTriangles = 30;
-  const std::span<const int> triangles = mesh.GetFacetNeighborsOfVertex(vertex);
   std::vector<int> neighbours;
-  for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTriangles + 1)
-    for (const int v : mesh.GetTriangle(triangles[i]))
+  for (const int t : TakeAtMost(kMostTriangles, mesh.GetFacetNeighborsOfVertex(vertex)))
+    for (const int v : mesh.GetTriangle(t))
       if (v != vertex) neighbours.push_back(v);
   std::ranges::sort(neighbours);
   neighbours.erase(std::unique(neighbours.begin(), neighbours.end()), neighbours.end());

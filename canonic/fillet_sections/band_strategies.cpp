@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "fillet_sections/fillet_band.h"
+#include "kernels/sample.h"
 #include "mesh_tools/geodesic.h"
 #include "system/output.h"
 
@@ -44,9 +45,7 @@ Sections CutFromVertices(FilletBand& band) {
   }
   // On a large band the rest is reached from these.
   constexpr std::size_t kMostStarts = 10000;
-  const std::size_t step = starts.size() / kMostStarts + 1;
-  for (std::size_t i = 0; i * step < starts.size(); ++i) starts[i] = starts[i * step];
-  starts.resize((starts.size() + step - 1) / step);
+  starts = TakeAtMost(kMostStarts, starts);
   auto cuts =
       CutInParallel(band.intersectors, static_cast<int>(starts.size()),
                     [&](BandIntersector& own, int i) { return CutTowardsBorder(band, own, starts[i]); });

@@ -8,6 +8,7 @@
 #include "fillet_sections/strip_section.h"
 #include "fillet_sections/triangle_decision.h"
 #include "kernels/form_measure.h"
+#include "kernels/sample.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 
@@ -114,11 +115,9 @@ int ChooseSeed(GrowthRun& run, int seed) {
   if (isAlone || (!candidates.empty() && candidates[0].spread <= kAgreement)) return seed;
   constexpr std::size_t kMostTrials = 30;  // at the tip of a fan
   std::vector<int> around;
-  for (const int v : corners) {
-    const std::span<const int> triangles = run.mesh.GetFacetNeighborsOfVertex(v);
-    for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTrials + 1)
-      if (triangles[i] != seed && run.IsSmooth(seed, triangles[i])) around.push_back(triangles[i]);
-  }
+  for (const int v : corners)
+    for (const int t : TakeAtMost(kMostTrials, run.mesh.GetFacetNeighborsOfVertex(v)))
+      if (t != seed && run.IsSmooth(seed, t)) around.push_back(t);
   std::sort(around.begin(), around.end());
   around.erase(std::unique(around.begin(), around.end()), around.end());
   for (const int t : around) offer(t, MeasureSections(run, t));

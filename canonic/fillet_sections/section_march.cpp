@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fillet_sections/vertex_normals.h"
+#include "kernels/sample.h"
 #include "math/curved_facets.h"
 #include "mesh_tools/triangle_walk.h"
 
@@ -46,8 +47,7 @@ VRKMathVector SectionMarch::GetNormal(int vertex) const {
   static const double smallestCosine = std::cos(kSmoothAngle);
   constexpr std::size_t kMostTriangles = 100;  // the tip of a fan is on the edge of all of its triangles
   VRKMathVector sum;
-  for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostTriangles + 1) {
-    const int t = triangles[i];
+  for (const int t : TakeAtMost(kMostTriangles, triangles)) {
     const Facet& facet = (*m_Facets)[t];
     if (Dot(facet.normal, (*m_Facets)[*inside].normal) > smallestCosine)
       sum += facet.angles[VRKFacetCorner(m_Mesh->GetTriangle(t), vertex)] * facet.normal;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernels/sample.h"
 #include "math/plane.h"
 
 HeightRemainders GetHeightRemainders(std::span<const VRKMathPoint> points, const VRKMathVector& normal,
@@ -39,28 +40,18 @@ HeightRemainders GetHeightRemainders(std::span<const VRKMathPoint> points, const
   return found;
 }
 
-namespace {
-
-std::vector<VRKMathPoint> TakeEnough(std::span<const VRKMathPoint> points) {
-  constexpr std::size_t kEnough = 300;
-  std::vector<VRKMathPoint> sample;
-  for (std::size_t i = 0, step = 1 + points.size() / kEnough; i < points.size(); i += step)
-    sample.push_back(points[i]);
-  return sample;
-}
-
-}  // namespace
+static constexpr std::size_t kEnough = 300;  // points
 
 double GetRoughness(std::span<const VRKMathPoint> points, const VRKMathVector& normal) {
   constexpr std::size_t kFewest = 30;
   if (points.size() < kFewest) return 0;
-  const std::vector<double> remainders = GetHeightRemainders(TakeEnough(points), normal, 4).values;
+  const std::vector<double> remainders = GetHeightRemainders(TakeAtMost(kEnough, points), normal, 4).values;
   double squares = 0;
   for (const double value : remainders) squares += value * value;
   return remainders.empty() ? 0 : std::sqrt(squares / static_cast<double>(remainders.size()));
 }
 
 double GetBend(std::span<const VRKMathPoint> points, const VRKMathVector& normal) {
-  const std::vector<VRKMathPoint> sample = TakeEnough(points);
+  const std::vector<VRKMathPoint> sample = TakeAtMost(kEnough, points);
   return GetHeightRemainders(sample, normal, 2).bend / std::sqrt(static_cast<double>(sample.size()));
 }

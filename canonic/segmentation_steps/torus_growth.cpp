@@ -1,4 +1,5 @@
 #include "kernels/exactness.h"
+#include "kernels/sample.h"
 #include "kernels/triangular_factor.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/steps.h"
@@ -17,9 +18,7 @@ class TorusTrend {
   TorusTrend(const TorusValues& torus, std::span<const VRKMathPoint> own) : m_Torus(torus), m_Form(torus) {
     constexpr std::size_t kMost = 1000;  // that many tell where the torus lies
     const std::size_t step = (own.size() + kMost - 1) / kMost;
-    std::vector<VRKMathPoint> sample;
-    for (std::size_t i = 0; i < own.size(); i += step) sample.push_back(own[i]);
-    Rows rows = std::sqrt(static_cast<double>(step)) * GetRows(sample);
+    Rows rows = std::sqrt(static_cast<double>(step)) * GetRows(TakeEvery(step, own));
     TakeIntoFactor(rows, m_Factor);
   }
 
