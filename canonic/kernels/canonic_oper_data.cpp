@@ -6,16 +6,6 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
 
-namespace {
-
-// Unit normal times the doubled area.
-VRKMathVector CrossProduct(const VRKIPolySurface& surface, int facet) {
-  const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(facet);
-  return Cross(p[1] - p[0], p[2] - p[0]);
-}
-
-}  // namespace
-
 HRESULT VRKPolyCanonicOperData::GetVertexPosition(int vertex, VRKMathPoint& point) const {
   if (_Surface && _Surface->IsValidVertex(vertex)) {
     point = _Surface->GetVertexPosition(vertex);
@@ -30,8 +20,8 @@ HRESULT VRKPolyCanonicOperData::GetVertexPosition(int vertex, VRKMathPoint& poin
 
 HRESULT VRKPolyCanonicOperData::GetFacetNormal(int facet, VRKMathVector& normal) const {
   if (!_Surface || !_Surface->IsValidTriangle(facet)) return E_FAIL;
-  const bool hasArea = VRKFacetHasArea(_Surface->GetTrianglePositions(facet), VRKGetDefaultTolerance());
-  normal = hasArea ? CrossProduct(*_Surface, facet).Normalized() : GetNormalOfNeighbourhood(facet);
+  const std::array<VRKMathPoint, 3> p = _Surface->GetTrianglePositions(facet);
+  normal = VRKFacetHasArea(p) ? VRKFacetDoubledArea(p).Normalized() : GetNormalOfNeighbourhood(facet);
   return S_OK;
 }
 
@@ -47,7 +37,7 @@ VRKMathVector VRKPolyCanonicOperData::GetNormalOfNeighbourhood(int facet) const 
   }
   VRKMathVector longest;
   for (std::size_t i = 1; i < found.size(); ++i) {
-    const VRKMathVector product = CrossProduct(*_Surface, found[i]);
+    const VRKMathVector product = VRKFacetDoubledArea(_Surface->GetTrianglePositions(found[i]));
     if (product.SquareNorm() > longest.SquareNorm()) longest = product;
   }
   return longest.Normalized();

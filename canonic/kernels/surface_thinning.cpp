@@ -118,7 +118,7 @@ double SurfaceThinning::RateWay(int corner, int target) {
     if (VRKFacetCorner(moved, target) >= 0) continue;
     std::ranges::replace(moved, corner, target);
     const Corners& now = m_New.emplace_back(At(moved));
-    const VRKMathVector across = Cross(now[1] - now[0], now[2] - now[0]);
+    const VRKMathVector across = VRKFacetDoubledArea(now);
     if (!(Dot(across, GetDirection(corner, old, now)) > 0)) return 0;
     const double longest = std::max(
         {now[0].SquareDistanceTo(now[1]), now[1].SquareDistanceTo(now[2]), now[2].SquareDistanceTo(now[0])});
@@ -133,7 +133,7 @@ double SurfaceThinning::RateWay(int corner, int target) {
 // Which way a new triangle must face: as the old one, or, where that is a mere line, as the surface round the
 // corner does nearest to it.
 VRKMathVector SurfaceThinning::GetDirection(int corner, const Corners& old, const Corners& now) const {
-  if (VRKFacetSmallestHeight(old) > m_Limit) return Cross(old[1] - old[0], old[2] - old[0]);
+  if (VRKFacetSmallestHeight(old) > m_Limit) return VRKFacetDoubledArea(old);
   const VRKMathPoint middle = VRKFacetCentroid(now);
   VRKMathVector direction;
   double least = kNever;
@@ -142,7 +142,7 @@ VRKMathVector SurfaceThinning::GetDirection(int corner, const Corners& old, cons
     const double distance = SquareDistance(middle, place);
     if (!(distance < least) || VRKFacetSmallestHeight(place) <= m_Limit) continue;
     least = distance;
-    direction = Cross(place[1] - place[0], place[2] - place[0]);
+    direction = VRKFacetDoubledArea(place);
   }
   return direction;
 }

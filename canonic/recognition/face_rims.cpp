@@ -2,6 +2,7 @@
 #include "kernels/exactness.h"
 #include "kernels/form_judge.h"
 #include "kernels/height_remainders.h"
+#include "mesh/facet_geometry.h"
 #include "recognition/face_candidates.h"
 
 namespace {
@@ -31,7 +32,7 @@ double GetShareOfArea(const FaceRecognition& state, const CanonicForm& form, dou
   double near = 0, all = 0;
   for (const int t : state._Triangles) {
     const auto corners = state._Mesh->GetTrianglePositions(t);
-    const double area = Cross(corners[1] - corners[0], corners[2] - corners[0]).Norm();
+    const double area = VRKFacetDoubledArea(corners).Norm();
     all += area;
     if (GetLargestDistance(form, corners) <= tolerance) near += area;
   }
@@ -56,7 +57,6 @@ bool FacesAsItsPlane(const FaceRecognition& state, const PlaneValues& plane, dou
 bool DetectPlaneWithRims(FaceRecognition& state) {
   constexpr std::size_t kFewest = 50;  // vertices that tell a noise
   constexpr double kMostOfArea = 0.5;
-  constexpr double kFarthest = 0.1;    // vertex, a share of the face's extent, as for other forms
   constexpr double kSlightBend = 0.8;  // of the noise; an arch that rises by six times as much bends so
   const std::vector<VRKMathPoint> middle = GetMiddle(state);
   const auto mean = middle.size() >= kFewest ? FindMeanPlane(middle) : std::nullopt;
@@ -66,7 +66,7 @@ bool DetectPlaneWithRims(FaceRecognition& state) {
   const double tolerance = GetPlaneTolerance(state, noise);
   const bool isFlat =
       GetBend(middle, plane.normal) <= std::max(kSlightBend * noise, kRounded * state._BoxDiagonal) &&
-      GetLargestDistance(plane, state._Points) <= kFarthest * state._BoxDiagonal &&
+      GetLargestDistance(plane, state._Points) <= kFarthestMiddle * state._BoxDiagonal &&
       GetShareOfArea(state, plane, tolerance) >= kMostOfArea && FacesAsItsPlane(state, plane, tolerance);
   return isFlat && Accept(state, plane);
 }

@@ -16,7 +16,7 @@ std::vector<int> FindSoundTriangles(const VRKIPolySurface& surface, double exact
     const double longest = std::sqrt(
         std::max({p[0].SquareDistanceTo(p[1]), p[1].SquareDistanceTo(p[2]), p[2].SquareDistanceTo(p[0])}));
     all.push_back(t);
-    if (longest > 0 && Cross(p[1] - p[0], p[2] - p[0]).Norm() >= exact * longest) sound.push_back(t);
+    if (longest > 0 && VRKFacetDoubledArea(p).Norm() >= exact * longest) sound.push_back(t);
   }
   return sound.empty() ? all : sound;
 }

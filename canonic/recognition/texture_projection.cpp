@@ -59,7 +59,7 @@ Projection::Fit Projection::ComputePlaneFitting(const VRKIPolySurface& surface) 
   double doubledArea = 0;
   for (const int t : surface.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = surface.GetTrianglePositions(t);
-    const VRKMathVector product = Cross(p[1] - p[0], p[2] - p[0]);
+    const VRKMathVector product = VRKFacetDoubledArea(p);
     sum += product;
     doubledArea += product.Norm();
   }

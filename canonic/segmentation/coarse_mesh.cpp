@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "math/matrix.h"
+#include "mesh/facet_geometry.h"
 
 namespace {
 
@@ -16,7 +17,7 @@ class CellPlace {
     m_Sum += ToEigen(p - m_Origin);
   }
   void AddTriangle(const std::array<VRKMathPoint, 3>& p) {
-    const Eigen::Vector3d normal = ToEigen(Cross(p[1] - p[0], p[2] - p[0]));
+    const Eigen::Vector3d normal = ToEigen(VRKFacetDoubledArea(p));
     m_Matrix += normal * normal.transpose();
     m_Right += normal.dot(ToEigen(p[0] - m_Origin)) * normal;
   }

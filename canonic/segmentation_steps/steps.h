@@ -56,8 +56,8 @@ void JoinCutFacets(SegmentationRun& run);
 // exact_parts.cpp: a curved patch that holds more than one face keeps the one whose corners lie exactly on a
 // form, and the others get patches of their own.
 void KeepExactParts(SegmentationRun& run);
-// small_patches.cpp: a surface of no exact form, as a round of changing radius, comes apart where no form is
-// near enough. Pieces with so few corners that these show no form join what goes on smoothly over them.
+// small_patches.cpp: a surface of no exact form comes apart where none is near enough. Pieces with so few
+// corners that these show no form join what goes on smoothly over them.
 void JoinCrumbs(SegmentationRun& run);
 // turned_corner_joining.cpp: the few facets on each corner of a hexagon head or a turned bar get the form
 // that all of them show.

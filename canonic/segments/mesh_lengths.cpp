@@ -22,7 +22,7 @@ Extent GetExtent(const VRKIPolySurface& mesh, const VRKRawCollint& facets) {
   double area = 0;
   for (const int facet : facets) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(facet);
-    const double own = Cross(corners[1] - corners[0], corners[2] - corners[0]).Norm() / 2;
+    const double own = VRKFacetDoubledArea(corners).Norm() / 2;
     sum += own * (VRKFacetCentroid(corners) - origin);
     area += own;
   }

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "kernels/height_remainders.h"
+#include "mesh/facet_geometry.h"
 #include "segments/surroundings.h"
 #include "system/parallel.h"
 
@@ -71,18 +72,14 @@ Estimate EstimateNoise(const VRKIPolySurface& mesh, int degree, double edge = kS
   return {GetDeviation(values), GetQuantile(bends, 0.1) / 0.7644, share};
 }
 
-VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
-  return Cross(p[1] - p[0], p[2] - p[0]);
-}
-
 // Noise as large as the triangles turns many of them over, which edges of a part do not.
 bool AreTurnedOver(const VRKIPolySurface& mesh, int step) {
   constexpr double kTurned = -0.3, kMany = 0.1;  // cosine, of the folds
   int nbFolds = 0, nbTurned = 0;
   for (int facet = 1; facet <= mesh.GetMaxTriangleIndex(); facet += step) {
-    const VRKMathVector area = GetDoubleArea(mesh.GetTrianglePositions(facet));
+    const VRKMathVector area = VRKFacetDoubledArea(mesh.GetTrianglePositions(facet));
     for (const int neighbour : mesh.GetTriangleNeighbors(facet)) {
-      const VRKMathVector other = GetDoubleArea(mesh.GetTrianglePositions(neighbour));
+      const VRKMathVector other = VRKFacetDoubledArea(mesh.GetTrianglePositions(neighbour));
       ++nbFolds;
       nbTurned += Dot(area, other) < kTurned * area.Norm() * other.Norm();
     }
@@ -96,7 +93,7 @@ VRKMathVector GetWideNormal(const VRKIPolySurface& mesh, int facet) {
   VRKMathVector sum;
   for (const int corner : mesh.GetTriangle(facet))
     for (const int around : mesh.GetFacetNeighborsOfVertex(corner))
-      sum += GetDoubleArea(mesh.GetTrianglePositions(around));
+      sum += VRKFacetDoubledArea(mesh.GetTrianglePositions(around));
   return sum.Normalized();
 }
 
@@ -114,9 +111,9 @@ double GetFold(const VRKIPolySurface& mesh, const VRKMathVector& up, int facet, 
   const auto square = [&](const VRKMathVector& area) {
     return up == VRKMathVector{} ? area.SquareNorm() : std::pow(Dot(area, up), 2);
   };
-  double squares = square(GetDoubleArea(p));
-  for (int k = 0; k < 3; ++k) squares += square(GetDoubleArea({p[k], p[(k + 1) % 3], q}));
-  return squares > 0 ? Dot(p[0] - q, GetDoubleArea(p)) / std::sqrt(squares) : 0;
+  double squares = square(VRKFacetDoubledArea(p));
+  for (int k = 0; k < 3; ++k) squares += square(VRKFacetDoubledArea({p[k], p[(k + 1) % 3], q}));
+  return squares > 0 ? Dot(p[0] - q, VRKFacetDoubledArea(p)) / std::sqrt(squares) : 0;
 }
 
 // Between all neighbouring triangles, or many of them.
@@ -197,7 +194,7 @@ class Bumps {
     if (!std::isnan(height)) return height;
     VRKMathVector up, offset;
     for (const int facet : m_Mesh.GetFacetNeighborsOfVertex(vertex))
-      up += GetDoubleArea(m_Mesh.GetTrianglePositions(facet));
+      up += VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(facet));
     const VRKRawCollint ring = GetRing(m_Mesh, vertex);
     const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex);
     for (const int next : ring) offset += p - m_Mesh.GetVertexPosition(next);

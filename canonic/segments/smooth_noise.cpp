@@ -6,24 +6,22 @@
 #include "kernels/height_remainders.h"
 #include "kernels/ordered_numbers.h"
 #include "kernels/plain_mesh.h"
+#include "mesh/facet_geometry.h"
 #include "segments/surface_exactness.h"
 #include "segments/typical_edge.h"
 #include "system/parallel.h"
 
 namespace {
 
-VRKMathVector GetDoubleArea(const std::array<VRKMathPoint, 3>& p) {  // across the triangle
-  return Cross(p[1] - p[0], p[2] - p[0]);
-}
-
 // Corners of triangles, spread evenly over the surface: a modeller puts most of them on small rounds.
 std::vector<int> GetMiddles(const VRKIPolySurface& mesh) {
   constexpr double kEnough = 600;
   double whole = 0, passed = 0;
-  for (const int t : mesh.GetTriangleIterator()) whole += GetDoubleArea(mesh.GetTrianglePositions(t)).Norm();
+  for (const int t : mesh.GetTriangleIterator())
+    whole += VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).Norm();
   std::vector<int> middles;
   for (const int t : mesh.GetTriangleIterator()) {
-    passed += GetDoubleArea(mesh.GetTrianglePositions(t)).Norm();
+    passed += VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).Norm();
     while (passed * kEnough > whole * (static_cast<double>(middles.size()) + 0.5))
       middles.push_back(mesh.GetTriangle(t)[0]);
   }
@@ -48,7 +46,7 @@ double GetRoughnessRound(const VRKIPolySurface& mesh, int middle, double nbEdges
     const int from = vertices.GetNumbers()[i];
     points.push_back(mesh.GetVertexPosition(from));
     for (const int t : mesh.GetFacetNeighborsOfVertex(from)) {
-      const VRKMathVector own = GetDoubleArea(mesh.GetTrianglePositions(t));
+      const VRKMathVector own = VRKFacetDoubledArea(mesh.GetTrianglePositions(t));
       sum += own;
       area += own.Norm();
       for (const int v : mesh.GetTriangle(t)) {

@@ -6,6 +6,11 @@
 
 #include "math/vector.h"
 
+// Along the normal that a triangle has from its corner order; as long as its area doubled.
+inline VRKMathVector VRKFacetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
+  return Cross(p[1] - p[0], p[2] - p[0]);
+}
+
 // Whether a triangle is more than a line: its doubled area must exceed a share of the square of its longest
 // side, whatever the unit of length, and the rounding of its corners' coordinates.
 inline bool VRKFacetHasArea(const std::array<VRKMathPoint, 3>& p,
@@ -20,7 +25,7 @@ inline bool VRKFacetHasArea(const std::array<VRKMathPoint, 3>& p,
 // Unit normal of a triangle from its corner order. Zero without area, because its direction then means
 // nothing.
 inline VRKMathVector VRKFacetNormal(const std::array<VRKMathPoint, 3>& p, double* area = nullptr) {
-  const VRKMathVector product = Cross(p[1] - p[0], p[2] - p[0]);
+  const VRKMathVector product = VRKFacetDoubledArea(p);
   if (area) *area = product.Norm() / 2;
   return VRKFacetHasArea(p) ? product.Normalized() : VRKMathVector{};
 }
@@ -38,7 +43,7 @@ inline VRKMathPoint VRKFacetCentroid(const std::array<VRKMathPoint, 3>& p) {
 
 inline double VRKFacetSmallestHeight(const std::array<VRKMathPoint, 3>& p) {
   const double longest = std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])});
-  return longest > 0 ? Cross(p[1] - p[0], p[2] - p[0]).Norm() / longest : 0;
+  return longest > 0 ? VRKFacetDoubledArea(p).Norm() / longest : 0;
 }
 
 // Squared length of the longest median: the size of a triangle, whatever its shape.
