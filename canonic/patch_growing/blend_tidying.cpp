@@ -4,6 +4,7 @@
 #include "fillet_sections/section_march.h"
 #include "fillet_sections/strip_section.h"
 #include "kernels/form_measure.h"
+#include "kernels/sample.h"
 #include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
@@ -12,10 +13,6 @@
 #include "patch_growing/form_of_surface.h"
 
 namespace {
-
-double GetDoubledArea(const std::array<VRKMathPoint, 3>& p) {
-  return Cross(p[1] - p[0], p[2] - p[0]).Norm();
-}
 
 // Zero on no straight round.
 double GetRadiusOfStraightRound(ExpansionRun& run, int triangle) {
@@ -150,10 +147,10 @@ class BlendTidier {
 
   double GetShrinkage(int triangle) const {
     std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(triangle);
-    const double area = GetDoubledArea(corners);
+    const double area = VRKFacetDoubledArea(corners).Norm();
     for (int k = 0; k < 3; ++k)
       corners[k] += m_Shift * GetNormal(triangle, m_Mesh.GetTriangle(triangle)[k], Weight::OfAngle);
-    return area > 0 ? GetDoubledArea(corners) / area : VRKMathInfinite;
+    return area > 0 ? VRKFacetDoubledArea(corners).Norm() / area : VRKMathInfinite;
   }
 
   // Rounds of up to twice the radius shrink as well, and where rounds meet the surface bends as the narrower
@@ -185,14 +182,12 @@ class BlendTidier {
   // Of the smooth surface that the triangle lies in: beyond a sharp edge another one begins.
   VRKMathVector GetNormal(int triangle, int vertex, Weight weight) const {
     constexpr std::size_t kMostTriangles = 50;  // the tip of a fan is a corner of all of its triangles
-    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(vertex);
     VRKMathVector sum;
-    for (std::size_t i = 0; i < around.size(); i += around.size() / kMostTriangles + 1) {
-      const int t = around[i];
+    for (const int t : TakeAtMost(kMostTriangles, m_Mesh.GetFacetNeighborsOfVertex(vertex))) {
       const int corner = VRKFacetCorner(m_Mesh.GetTriangle(t), vertex);
       if (!IsSmooth(triangle, t)) continue;
       const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-      sum += VRKFacetAngle(p, corner) * (weight == Weight::OfAngle ? 1 : GetDoubledArea(p)) *
+      sum += VRKFacetAngle(p, corner) * (weight == Weight::OfAngle ? 1 : VRKFacetDoubledArea(p).Norm()) *
              m_GeoUtil.GetTriangleNormal(t);
     }
     return sum.Normalized();

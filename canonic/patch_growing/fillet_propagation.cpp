@@ -1,6 +1,7 @@
 #include "patch_growing/fillet_propagation.h"
 
 #include "kernels/folded_angle.h"
+#include "kernels/sample.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_section.h"
@@ -131,15 +132,6 @@ class SectionFitter {
                                               m_Limits.mostOfThickness * m_HalfThickness));
   }
 
-  // Slices through long narrow triangles have thousands of corners.
-  static std::vector<VRKMathPoint> DrawEvenly(const std::vector<VRKMathPoint>& points) {
-    constexpr std::size_t kEnough = 300;
-    const std::size_t step = points.size() / kEnough + 1;
-    std::vector<VRKMathPoint> drawn;
-    for (std::size_t i = 0; i < points.size(); i += step) drawn.push_back(points[i]);
-    return drawn;
-  }
-
   // A face that looks along the blend lies beyond its end.
   bool LiesBeyondEnd(int triangle, const BlendSection& section) const {
     return std::abs(Dot(GetNormalOfFace(m_Run, triangle), section.axis)) > m_Limits.mostAlong;
@@ -158,8 +150,9 @@ class SectionFitter {
 
   // The path of a blend bends only when it can't be straight: noise would bend any path.
   void Fit(bool keepsRadius, Station& station) const {
-    constexpr double kOnSection = 1e-4;  // of the radius
-    const std::vector<VRKMathPoint> points = DrawEvenly(GetCorners(station));
+    constexpr double kOnSection = 1e-4;   // of the radius
+    constexpr std::size_t kEnough = 300;  // slices through long narrow triangles have thousands of corners
+    const std::vector<VRKMathPoint> points = TakeAtMost(kEnough, GetCorners(station));
     station.fit = FitBlendSection(points, {.keepsRadius = keepsRadius, .keepsPath = true}, station.section);
     const double largestError = std::max(m_Run._DigitTol / 2, kOnSection * station.section.radius);
     if (station.fit.error > largestError)

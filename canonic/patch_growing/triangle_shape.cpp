@@ -3,6 +3,7 @@
 #include <map>
 
 #include "kernels/ordered_numbers.h"
+#include "kernels/sample.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/seed_growths.h"
@@ -81,7 +82,7 @@ const TriangleShape& GetShape(ExpansionRun& run, int triangle) {
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
   const std::array<double, 3> angles = run._GeoUtil.GetAngles(triangle);
   return run._Shapes.Add({&triangle, 1},
-                         {Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2, std::sqrt(VRKFacetSquaredMedian(p)),
+                         {VRKFacetDoubledArea(p).Norm() / 2, std::sqrt(VRKFacetSquaredMedian(p)),
                           std::ranges::min(angles) * VRKRadianToDegree, GetNormal(run, triangle)});
 }
 
@@ -89,11 +90,8 @@ const FaceView& GetFaceView(ExpansionRun& run, int triangle) {
   if (const FaceView* known = run._FaceViews.Find(triangle)) return *known;
   constexpr std::size_t kMostOfVertex = 100;  // the tip of a fan has thousands
   OrderedNumbers around;
-  for (const int vertex : run._Mesh.GetTriangle(triangle)) {
-    const std::span<const int> triangles = run._Mesh.GetFacetNeighborsOfVertex(vertex);
-    for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / kMostOfVertex + 1)
-      around.Add(triangles[i]);
-  }
+  for (const int vertex : run._Mesh.GetTriangle(triangle))
+    for (const int t : TakeAtMost(kMostOfVertex, run._Mesh.GetFacetNeighborsOfVertex(vertex))) around.Add(t);
   around.Add(triangle);
   for (const int t : VRKRawCollint(around.GetNumbers()))
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) around.Add(neighbour);
