@@ -326,11 +326,12 @@ std::optional<FormRegion> FindNearlyExactPatch(ExpansionRun& run, const Attempts
                                                                                : std::nullopt;
 }
 
-// Tools that reduce a mesh move each corner off the curved faces by another amount, about as much as facets
-// lie inside. Another shape, such as the side of a letter, leaves the form slowly: corners side by side are
-// off alike.
+// Tools that reduce a mesh move each corner off the curved faces by another amount, less than facets lie
+// inside; a patch that reaches over the flats beside a round has more. Another shape, such as the side of a
+// letter, leaves the form slowly: corners side by side are off alike.
 bool HasErrorOfCorners(ExpansionRun& run, const FormRegion& patch) {
-  constexpr double kRough = 0.2;  // of the square; 0.44 to 0.67 where corners have nothing in common
+  constexpr double kLargest = 0.625;  // of the facets' mean depth
+  constexpr double kRough = 0.2;      // of the square; 0.44 to 0.67 where corners have nothing in common
   const double error = GetError(run, patch);
   double depth = 0, rough = 0, whole = 0;
   for (const int t : patch.triangles) {
@@ -346,7 +347,7 @@ bool HasErrorOfCorners(ExpansionRun& run, const FormRegion& patch) {
     rough += area * (squares - sum * sum / 3) / 3;
     whole += area;
   }
-  return error * whole <= depth && rough >= kRough * error * error * whole;
+  return error * whole <= kLargest * depth && rough >= kRough * error * error * whole;
 }
 
 // But for the plane round the seed, the patch lies on its form exactly.

@@ -297,6 +297,40 @@ TEST(DetectPatch, TakesNoWideStripOfAReducedShaftForAFlat) {
   }
 }
 
+// A round of 7 between two flats that was remeshed: its corners stand on the former facets, and most forms
+// that pass near them reach over the flats.
+TEST(DetectPatch, EndsARemeshedRoundWhereTheFlatsBegin) {
+  constexpr double kRadius = 7, kFlat = 14, kTurn = VRKPI / 2, kLength = 2 * kFlat + kTurn * kRadius;
+  constexpr int kFacets = 18, kCells = 25, kRows = 12;
+  const auto getPlace = [](int line) {
+    const double angle = kTurn * line / kFacets;
+    return VRKMathPoint(kRadius * std::sin(angle), 0, kRadius * std::cos(angle));
+  };
+  for (const double shift : {0.2, 0.35}) {  // of every second row, in cells
+    Shape sheet = support::Patch(kLength, 20, kCells, kRows);
+    for (VRKMathPoint& p : sheet.points) {
+      const bool isShifted = std::lround(p.y / 20 * kRows) % 2 == 1 && p.x > 0.1 && p.x < kLength - 0.1;
+      const double x = p.x + (isShifted ? shift * kLength / kCells : 0);
+      const double place = (x - kFlat) / (kRadius * kTurn) * kFacets;
+      const int facet = std::clamp(static_cast<int>(place), 0, kFacets - 1);
+      const VRKMathPoint onFacet = Lerp(getPlace(facet), getPlace(facet + 1), place - facet);
+      p = place < 0         ? VRKMathPoint(x - kFlat, p.y, kRadius)
+          : place > kFacets ? VRKMathPoint(kRadius, p.y, kLength - kFlat - x)
+                            : VRKMathPoint(onFacet.x, p.y, onFacet.z);
+    }
+    const auto mesh = support::MakeMesh(support::Turned(sheet, {1, 2, 3}, 0.7));
+    for (int column = kCells / 2 - 2; column <= kCells / 2 + 2; ++column) {
+      VRKPolyDetectPatch detection;
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double radius = 0;
+      Click(detection, Form::Cylinder, 2 * (kRows / 2 * kCells + column) + 1, *mesh)
+          .form.GetCylinderParameters(centre, axis, radius);
+      EXPECT_NEAR(radius, kRadius, 0.01 * kRadius) << shift << ' ' << column;
+    }
+  }
+}
+
 // All corners of the flat lie on the shaft. A chamfer beside it leans as much as it does.
 TEST(DetectPatch, LeavesTheFlatOfAShaftOut) {
   for (const int strips : {14, 40})
