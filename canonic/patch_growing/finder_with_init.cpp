@@ -22,6 +22,7 @@ HRESULT VRKPolyFinderWithInit::FindPatch(int seed, int patch, double tolerance) 
   facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
   if (SecondWave(seed, facets) < 0) return Fail("Fail to find patch");
   facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
+  if (CompletePatch(facets) < 0) return Fail("Fail to find patch");
   return AddFacetsToPatch(patch, facets) < 0 ? Fail("Fail to find patch") : S_OK;
 }
 

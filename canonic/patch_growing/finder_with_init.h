@@ -21,6 +21,8 @@ class VRKPolyFinderWithInit : public VRKPolyPatchFinder {
   virtual HRESULT InitPatch(int seed, VRKRawCollint& facets) = 0;
   virtual HRESULT ComputeCharacteristics(const VRKRawCollint& facets) = 0;  // fits the form
   virtual bool IsFacetMatching(int facet, double tolerance) const = 0;
+  // Takes what the form of the whole patch tells to belong to it.
+  virtual HRESULT CompletePatch(VRKRawCollint& /*facets*/) { return S_OK; }
 
   HRESULT SecondWave(int seed, VRKRawCollint& facets);
   HRESULT AddFacetsToPatch(int patch, const VRKRawCollint& facets);

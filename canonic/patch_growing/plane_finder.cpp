@@ -2,6 +2,7 @@
 
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
+#include "kernels/form_measure.h"
 #include "kernels/normal_errors.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
@@ -117,4 +118,27 @@ bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) co
          std::ranges::all_of(m_Data.GetSurface()->GetTrianglePositions(facet), [&](const VRKMathPoint& p) {
            return GetDistance(PlaneValues{m_Centre, m_Normal}, p) <= GetMostHeight(p);
          });
+}
+
+// Tools that reduce a mesh move corners a little off a plane, and narrow triangles between them lean by far
+// more than wide ones. They belong to it where their corners are hardly farther off than those of the others.
+HRESULT VRKPolyPlaneFinderWithInit::CompletePatch(VRKRawCollint& facets) {
+  if (m_Deviation > 0) return S_OK;  // with noise, corners have counted already
+  constexpr int kMostRounds = 30;
+  constexpr double kFarther = 1.5;
+  const VRKIPolySurface& surface = *m_Data.GetSurface();
+  for (int round = 0; round < kMostRounds; ++round) {
+    const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, facets));
+    const auto frame = InertialFrame_P(corners);
+    if (!frame) return E_FAIL;
+    const PlaneValues plane{frame->centroid, frame->axes[2]};
+    const double farthest = kFarther * GetLargestDistance(plane, corners);
+    const VRKRawCollint more = VRKWalkTriangles(surface, facets, [&](int facet) {
+      return GetLargestDistance(plane, surface.GetTrianglePositions(facet)) <= farthest;
+    });
+    if (more.Size() == facets.Size()) return S_OK;
+    facets = more;
+    if (ComputeCharacteristics(facets) < 0) return E_FAIL;
+  }
+  return S_OK;
 }

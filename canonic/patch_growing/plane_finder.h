@@ -18,6 +18,7 @@ class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
   HRESULT InitPatch(int seed, VRKRawCollint& facets) override;
   HRESULT ComputeCharacteristics(const VRKRawCollint& facets) override;
   bool IsFacetMatching(int facet, double tolerance) const override;
+  HRESULT CompletePatch(VRKRawCollint& facets) override;
 
   VRKMathVector GetLongestSide(int facet) const;
   double GetHeight(int facet) const;         // above its longest side

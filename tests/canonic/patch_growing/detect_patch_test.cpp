@@ -456,6 +456,21 @@ TEST(DetectPatch, FindsAHoleWithAnErrorOfItsOwn) {
   }
 }
 
+// Tools that reduce a mesh move corners a little off the planes, too, and the narrow triangles there lean.
+TEST(DetectPatch, FindsThePlaneOfAReducedPlateFromMostOfItsTriangles) {
+  constexpr int kAround = 24;
+  const std::vector<VRKMathPoint2D> profile{{3.5, 0}, {60, 0}, {60, 4}, {3.5, 4}};
+  Shape plate = support::Revolved(profile, true, kAround);
+  std::mt19937 random(3);
+  for (VRKMathPoint& p : plate.points) p.z += 0.01 * (random() / 2147483648.0 - 1);
+  const auto mesh = support::MakeMesh(support::Turned(plate, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  int nbWhole = 0;
+  for (int t = 4 * kAround + 1; t <= 6 * kAround; ++t)
+    nbWhole += Click(detection, Form::Plane, t, *mesh).triangles.Size() == 2 * kAround;
+  EXPECT_GE(nbWhole, 1.5 * kAround);
+}
+
 // Files of five digits move the corners of narrow facets by half of what these lie inside: some had passed
 // for what a turned bar keeps of its cylinder, the others for flats between.
 TEST(DetectPatch, KeepsSmallHolesWholeInFilesOfFiveDigits) {
