@@ -152,6 +152,10 @@ bool AreEven(std::span<double> depths) {
   return depths.size() >= kFewest && depths[depths.size() * 3 / 4] <= kAsDeep * depths[depths.size() / 2];
 }
 
+bool IsFlatBetween(double depth, std::span<double> others, double exact) {
+  return AreEven(others) && depth > GetDeepestStrip(others.back(), exact);
+}
+
 double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,
                       const VRKMathVector& normal) {
   double largest = 0;

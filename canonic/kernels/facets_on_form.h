@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 #include <vector>
@@ -33,6 +34,16 @@ bool ShowBall(std::span<const VRKMathPoint> points, double tolerance);
 // as where a cut ends, and a few others. Only then a wider one between them is a flat: where strips are
 // uneven, as in a reduced mesh, or there is only one, it tells nothing. Sorts them.
 bool AreEven(std::span<double> depths);
+
+// How far the middle of a strip may lie inside a form, given the same of its neighbours. What lies deeper is
+// a flat beside them: all its corners stand on the form, too. A strip twice as wide is four times as deep.
+inline double GetDeepestStrip(double ofOthers, double exact = 0) {
+  return std::max(exact, 4 * ofOthers);
+}
+
+// Whether a strip between others on a round is a flat, by how deep their middles lie inside it.
+// Sorts the others.
+bool IsFlatBetween(double depth, std::span<double> others, double exact);
 
 // More than two flat faces do; what noise and slivers turn does not count.
 bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles);

@@ -58,12 +58,11 @@ class SurroundedFaces {
 
  private:
   bool IsDeep(const VRKRawCollint& flat) const {
-    constexpr double kMuchDeeper = 4;  // times
     const auto getDepth = [&](int t) {
       return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)));
     };
     const double beside = std::max(m_Run._CornerError, GetLargest(GetNeighbours(flat), getDepth));
-    return GetLargest(flat, getDepth) > kMuchDeeper * beside;
+    return GetLargest(flat, getDepth) > GetDeepestStrip(beside);
   }
   // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
   // evenly.

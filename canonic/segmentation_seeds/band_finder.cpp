@@ -1,9 +1,9 @@
 #include "segmentation_seeds/band_finder.h"
 
+#include "kernels/facets_on_form.h"
 #include "segmentation_seeds/circle_bands.h"
 #include "segmentation_seeds/revolution_bands.h"
 #include "segmentation_seeds/uniform_bands.h"
-#include "segments/surface_on_form.h"
 
 bool VRKPolyBandFinder::FindBands1Circle(int seed, int smallest) {
   return FindBands<VRKPolyBand1CircleStrategy>(seed, smallest);

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "segments/surface_on_form.h"
+#include "kernels/facets_on_form.h"
 
 double GetDepthOfEdge(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle, int a, int b) {
   return mesh.GetVertexPosition(a).SquareDistanceTo(mesh.GetVertexPosition(b)) / (8 * circle._Radius);

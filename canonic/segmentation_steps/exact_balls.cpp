@@ -8,7 +8,6 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
-#include "segments/surface_on_form.h"
 #include "system/number_set.h"
 #include "system/parallel.h"
 
@@ -106,7 +105,7 @@ class BallFinder {
   VRKRawCollint GrowOn(const CanonicForm& form, const VRKRawCollint& start) const {
     constexpr double kBeyond = 4;  // times the rounding, as few corners do not tell the ball any better
     const double most = kBeyond * GetRounding(start),
-                 deepest = GetDeepestStrip(GetLargestDistance(form, GetCentres(m_Run, start)), 0);
+                 deepest = GetDeepestStrip(GetLargestDistance(form, GetCentres(m_Run, start)));
     return VRKWalkTriangles(m_Run.mesh, start, [&](int next) {
       return MayEnter(next) && !IsOnOtherBall(next, form) &&
              GetDistance(form, m_Run._FacetCenters[next]) <= deepest &&

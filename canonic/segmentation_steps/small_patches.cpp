@@ -250,14 +250,11 @@ int GetPatchThatGoesOn(const SegmentationRun& run, int crumb, std::span<const Fa
 
 void JoinCrumbs(SegmentationRun& run) {
   VRKRawCollint crumbs;
-  const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
-  std::vector<FacetDistance> largest(run.segments.GetNbPatchs() + 1);
-  for (const int id : patches) {
-    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
-    if (patch.IsCurved()) largest[id] = GetLargestDistances(run, patch);
-    if (GetVerticesOfFacets(run.mesh, patch.GetElements()).Size() < static_cast<int>(kEnoughVertices))
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (GetVerticesOfFacets(run.mesh, run.segments.GetPatch(id)->GetElements()).Size() <
+        static_cast<int>(kEnoughVertices))
       crumbs.Append(id);
-  }
+  const std::vector<FacetDistance> largest = GetLargestDistancesOfCurved(run);
   for (bool hasJoined = true; hasJoined;) {
     hasJoined = false;
     for (const int id : crumbs)

@@ -1,5 +1,3 @@
-#include <unordered_map>
-
 #include "kernels/folded_angle.h"
 #include "kernels/median.h"
 #include "segmentation_steps/steps.h"
@@ -9,47 +7,10 @@
 
 namespace {
 
-// The largest distances of patches' own triangles from their forms, before they take in others: a large patch
-// has many strips beside it.
-class OwnDistances {
- public:
-  explicit OwnDistances(const SegmentationRun& run) : m_Run(run) {}
-
-  const FacetDistance& Get(const VRKPolyGeometric2DPatch& patch) {
-    const auto [known, isNew] = m_Known.try_emplace(patch.GetId());
-    if (isNew) known->second = Measure(patch);
-    return known->second;
-  }
-
- private:
-  FacetDistance Measure(const VRKPolyGeometric2DPatch& patch) const {
-    const FacetDistance largest = GetLargestDistances(m_Run, patch);
-    return {std::max(m_Run.lengths.GetCloseFit(), largest.ofVertices), largest.ofCentre};
-  }
-
-  const SegmentationRun& m_Run;
-  std::unordered_map<int, FacetDistance> m_Known;  // by patch
-};
-
-// Whether triangles lie on the form of a patch about as closely as its own do.
-class FormOfNeighbour {
- public:
-  FormOfNeighbour(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch,
-                  const FacetDistance& largest)
-      : m_Run(run), m_Patch(patch), m_Largest(largest) {}
-
-  int GetId() const { return m_Patch.GetId(); }
-  // The middle too: the corners of a flat cut into a shaft lie on the shaft.
-  bool Takes(int facet) const {
-    constexpr double kAsDeep = 1.5;
-    const auto distance = DistanceFacetToPatch(m_Run, facet, m_Patch);
-    return distance->ofVertices <= m_Largest.ofVertices && distance->ofCentre <= kAsDeep * m_Largest.ofCentre;
-  }
-
- private:
-  const SegmentationRun& m_Run;
-  const VRKPolyGeometric2DPatch& m_Patch;
-  FacetDistance m_Largest;
+// A patch that may take a strip's triangles, and how far off its form these may lie.
+struct Taker {
+  const VRKPolyGeometric2DPatch& patch;
+  FacetDistance most;
 };
 
 // Degrees by which the surface turns at most across most of the common border, as needles in it may point
@@ -66,27 +27,29 @@ double GetTurnBetween(const SegmentationRun& run, int strip, int next) {
 void ReturnStripsToForms(SegmentationRun& run) {
   // Degrees. A quarter round of three strips turns by 30 from one to the next; there their corners must tell.
   constexpr double kSmooth = 30, kCoarse = 60;
-  OwnDistances distances(run);
+  constexpr double kAsDeep = 1.5;  // times; the corners of a flat cut into a shaft lie on the shaft
+  const double close = run.lengths.GetCloseFit();
+  const std::vector<FacetDistance> largest = GetLargestDistancesOfCurved(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
     const double area = EstimateAreaOfPatch(run, strip);
-    std::vector<FormOfNeighbour> forms;
+    std::vector<Taker> takers;
     for (const int next : run.segments.GetPatchNeighbors(id)) {
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
       if (!other.IsCurved() || EstimateAreaOfPatch(run, other) <= area) continue;
       const double turn = GetTurnBetween(run, id, next);
       if (turn >= kCoarse) continue;
-      FacetDistance most = distances.Get(other);
-      if (turn >= kSmooth) most.ofVertices = run.lengths.GetCloseFit();
-      forms.emplace_back(run, other, most);
+      const auto& [ofVertices, ofCentre] = largest[next];
+      takers.push_back({other, {turn < kSmooth ? std::max(close, ofVertices) : close, kAsDeep * ofCentre}});
     }
     std::vector<std::pair<int, int>> moves;  // triangle, patch
     const VRKRawCollint facets = strip.GetElements();
     for (const int facet : facets) {
-      const auto form =
-          std::find_if(forms.begin(), forms.end(), [&](const FormOfNeighbour& f) { return f.Takes(facet); });
-      if (form == forms.end()) break;
-      moves.emplace_back(facet, form->GetId());
+      const auto taker = std::ranges::find_if(takers, [&](const Taker& t) {
+        return GetDistances(run.data, facet, t.patch._Form).IsWithin(t.most);
+      });
+      if (taker == takers.end()) break;
+      moves.emplace_back(facet, taker->patch.GetId());
     }
     if (static_cast<int>(moves.size()) < facets.Size()) continue;
     for (const auto& [facet, patch] : moves) MoveFacetToPatch(run, facet, patch);

@@ -1,6 +1,5 @@
 #include "segments/surface_on_form.h"
 
-#include "kernels/facets_on_form.h"
 #include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
 #include "system/parallel_collect.h"
@@ -46,10 +45,6 @@ double GetShareOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& f
   return whole > 0 ? onForm / whole : 0;
 }
 
-bool IsFlatBetween(double depth, std::span<double> others, double exact) {
-  return AreEven(others) && depth > GetDeepestStrip(others.back(), exact);
-}
-
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
                       double distanceFromOther) {
   constexpr double kMuchFarther = 1.5, kBulge = 0.05;  // the latter of the radius, over a coarse triangle
@@ -65,4 +60,12 @@ std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, in
 FacetDistance GetLargestDistances(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
   const FacetDistance largest = GetLargestDistances(run.data, patch.GetElements(), patch._Form);
   return std::isfinite(largest.ofVertices) ? largest : FacetDistance{};
+}
+
+std::vector<FacetDistance> GetLargestDistancesOfCurved(const SegmentationRun& run) {
+  std::vector<FacetDistance> largest(static_cast<std::size_t>(run.segments.GetNbPatchs()) + 1);
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id); patch.IsCurved())
+      largest[id] = GetLargestDistances(run, patch);
+  return largest;
 }

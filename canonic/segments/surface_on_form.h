@@ -32,16 +32,6 @@ bool LiesOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
 double GetShareOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
                       const CanonicForm& form, const FacetDistance& most);
 
-// How far the middle of a strip may lie inside a form, given the same of its neighbours. What lies deeper is
-// a flat beside them: all its corners stand on the form, too. A strip twice as wide is four times as deep.
-inline double GetDeepestStrip(double ofOthers, double exact) {
-  return std::max(exact, 4 * ofOthers);
-}
-
-// Whether a strip between others on a round is a flat, by how deep their middles lie inside it.
-// Sorts the others.
-bool IsFlatBetween(double depth, std::span<double> others, double exact);
-
 // The middles of triangles lie inside a curved form. A form that bends where the triangles do not has them
 // much farther away than the one it is compared with.
 bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> centres,
@@ -52,3 +42,5 @@ bool AreCentresAsNear(const CanonicForm& form, std::span<const VRKMathPoint> cen
 std::optional<FacetDistance> DistanceFacetToPatch(const SegmentationRun& run, int facet,
                                                   const VRKPolyGeometric2DPatch& patch);
 FacetDistance GetLargestDistances(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
+// Of all curved patches, by patch: what others are compared with while these take them in.
+std::vector<FacetDistance> GetLargestDistancesOfCurved(const SegmentationRun& run);
