@@ -104,8 +104,8 @@ class ExactPatches {
 
  private:
   bool IsExact(const VRKPolyGeometric2DPatch& patch) const {
-    const auto points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, patch.GetElements()));
-    return GetLargestDistance(patch._Form, points) <= kRounded * EstimateDiagonalOfPatch(m_Run, patch);
+    return GetLargestDistances(m_Run.data, patch.GetElements(), patch._Form).ofVertices <=
+           kRounded * EstimateDiagonalOfPatch(m_Run, patch);
   }
 
   struct Answer {

@@ -6,6 +6,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 
 namespace {
 
@@ -61,9 +62,7 @@ class Expander {
 // would take in the first strip of every fillet. Twice the distance each time would end nowhere: on a free
 // form a cylinder would swallow hills and valleys.
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  const std::vector<VRKMathPoint> points =
-      GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, patch.GetElements()));
-  const double own = GetLargestDistance(patch._Form, points);
+  const double own = GetLargestDistances(run.data, patch.GetElements(), patch._Form).ofVertices;
   const double rounding = kRounded * EstimateDiagonalOfPatch(run, patch);
   if (run.lengths.noise == 0 && own <= rounding) return rounding;
   return std::max({run.lengths.Widen(run.lengths.exact / 4), own,
@@ -146,8 +145,7 @@ int Expander::Expand(int id) {
   if (!expansion) return 0;
   constexpr double kRounding = 1e-9;  // of the patch's extent, also where its form is carried on beyond it
   const VRKRawCollint facets = patch.GetElements();
-  m_VertexDistance =
-      GetLargestDistance(patch._Form, GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets)));
+  m_VertexDistance = GetLargestDistances(m_Run.data, facets, patch._Form).ofVertices;
   m_Distance = GetLargestDistance(patch._Form, GetCentres(m_Run, facets));
   const double diagonal = EstimateDiagonalOfPatch(m_Run, patch);
   m_Rounding = kRounding * diagonal;
