@@ -5,6 +5,7 @@
 #include "fillet_sections/conic_fit.h"
 #include "fillet_sections/section_march.h"
 #include "kernels/axis_across.h"
+#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "kernels/row_fit.h"
 #include "mesh/facet_geometry.h"
@@ -71,9 +72,9 @@ struct Arc {
 };
 
 std::optional<Arc> FitArc(std::span<const VRKMathPoint> points, const VRKMathPlane& plane) {
-  constexpr double kExact = 2e-4;  // largest distance from the circle, as a share of its radius
+  constexpr double kMostOff = 2e-4;  // of the radius
   const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
-  if (!circle || circle->errors.largest > kExact * circle->radius) return std::nullopt;
+  if (!circle || circle->errors.largest > kMostOff * circle->radius) return std::nullopt;
   return Arc{points, *circle};
 }
 
@@ -118,11 +119,10 @@ void SortRound(const CylinderValues& cylinder, std::vector<VRKMathPoint>& corner
 // enough, and those at two or three places round an axis on many, as do those of a wall and one strip on each
 // side: most of the turn then lies between two neighbours.
 bool TellCylinder(std::span<const VRKMathPoint> corners, const CylinderValues& cylinder) {
-  constexpr double kExact = 1e-7;       // of the radius
   constexpr double kLeastBulge = 100;   // errors
   constexpr double kWidestStep = 0.45;  // of the whole turn
   const double error = GetLargestDistance(cylinder, corners);
-  if (error > kExact * cylinder.radius) return false;
+  if (error > kExactOfRadius * cylinder.radius) return false;
   double turn = 0, widest = 0;
   for (std::size_t i = 1; i < corners.size(); ++i) {
     const double step = GetNormal(cylinder, corners[i - 1]).GetAngleTo(GetNormal(cylinder, corners[i]));

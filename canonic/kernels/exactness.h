@@ -8,6 +8,8 @@ inline constexpr double kExact = 1e-6;        // where coordinates have all thei
 inline constexpr double kRounded = 1e-5;      // where they may have been written with six, as files often are
 inline constexpr double kNearlyExact = 3e-4;  // where they have few decimals, and the face is small
 inline constexpr std::size_t kEnoughVertices = 10;  // so many lie on no form by chance
+// The same as a share of a round's radius, where only a strip or a triangle of it is asked.
+inline constexpr double kExactOfRadius = 1e-7;
 
 // How far corners are off because the whole mesh was written with so few digits, in millimetres or inches and
 // perhaps read in single precision; else 0.

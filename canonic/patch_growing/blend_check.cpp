@@ -3,6 +3,7 @@
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/section_march.h"
 #include "kernels/canonic_form.h"
+#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "kernels/median.h"
 #include "mesh_tools/plane_section.h"
@@ -117,10 +118,10 @@ std::vector<SectionOnVertex> FindSectionsAtSeed(const ExpansionRun& run, const F
 }
 
 bool HasExactSections(const FilletRegion& blend) {
-  constexpr double kExact = 0.0015;  // of the radius
+  constexpr double kMostOff = 0.0015;  // of the radius
   std::vector<double> errors;
   for (const SectionOnVertex& section : blend.sections) errors.push_back(section._FitError);
-  return GetMedian(errors) <= kExact * blend.radius;
+  return GetMedian(errors) <= kMostOff * blend.radius;
 }
 
 bool HaveOneRadius(std::span<const SectionOnVertex> sections) {
@@ -169,7 +170,6 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   if (isExact && turn > kMostOfOwn * GetLargestTurn(blend)) return false;
   const bool isSure = turn > kLeastTurn || largestMiss < kUpright * blend.radius;
   // Where the triangle lies exactly on the ball, another round may follow.
-  constexpr double kExactly = 1e-7;  // of the radius
-  const bool mayEnd = largestMiss <= kExactly * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
+  const bool mayEnd = largestMiss <= kExactOfRadius * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
   return turn < VRKPI && (!isExact || mayEnd);
 }

@@ -56,8 +56,7 @@ class ExactStart {
   FormRegion Spread(FormRegion region) {
     constexpr int kMostRounds = 30, kEnough = 3000;  // triangles for a fit
     for (int round = 0; round < kMostRounds; ++round) {
-      const double tolerance = std::max(
-          m_Run._CornerError, kRounded * GetBoxDiagonalOfTriangles(m_Run, region.triangles.GetNumbers()));
+      const double tolerance = GetRounding(m_Run, region.triangles.GetNumbers(), kRounded);
       const VRKRawCollint triangles = FindTrianglesOn(region.form, tolerance, [](int) { return true; });
       if (round > 0 && triangles.Size() <= region.triangles.GetSize()) break;
       region.triangles = OrderedNumbers(triangles);

@@ -1,6 +1,5 @@
 #include "patch_growing/form_checks.h"
 
-#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "kernels/median.h"
@@ -48,8 +47,8 @@ double GetSlack(const ExpansionRun& run, const VRKRawCollint& triangles) {
   return ScaleLimit(run, triangles, 0.001);
 }
 
-double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles) {
-  return std::max(run._CornerError, kExact * GetBoxDiagonalOfTriangles(run, triangles));
+double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles, double share) {
+  return std::max(run._CornerError, share * GetBoxDiagonalOfTriangles(run, triangles));
 }
 
 std::optional<ConeValues> FindApex(const TruncatedCone& cone) {

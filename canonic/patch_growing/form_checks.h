@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kernels/exactness.h"
 #include "kernels/form_fits.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/revolution_axes.h"
@@ -17,7 +18,7 @@ double GetLargestCentreDistance(const ExpansionRun& run, const FormRegion& regio
 // A distance that matters nowhere: a thousandth of a millimetre on a part of usual size.
 double GetSlack(const ExpansionRun& run, const VRKRawCollint& triangles);
 // By how much corners that lie exactly on a form may be off it.
-double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles);
+double GetRounding(const ExpansionRun& run, const VRKRawCollint& triangles, double share = kExact);
 // A little beyond a tolerance still counts: a tenth of it, or that distance.
 inline bool IsWithin(double distance, double tolerance, double slack) {
   return distance <= std::max(1.1 * tolerance, tolerance + slack);

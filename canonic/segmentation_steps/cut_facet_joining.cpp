@@ -38,7 +38,7 @@ bool IsFarOff(const CanonicForm& form, const CanonicForm& former, std::span<cons
   return std::sqrt(GetMeanSquare(form, corners)) > kMuchFarther * std::sqrt(GetMeanSquare(former, corners));
 }
 
-bool TakeCutFacets(SegmentationRun& run, int id, double coordinateError) {
+bool TakeCutFacets(SegmentationRun& run, int id) {
   constexpr int kMostRounds = 10;
   bool hasTaken = false;
   for (int round = 0; round < kMostRounds; ++round) {
@@ -46,7 +46,7 @@ bool TakeCutFacets(SegmentationRun& run, int id, double coordinateError) {
     if (!patch || !patch->IsCurved()) break;
     const VRKRawCollint own = patch->GetElements();
     const std::vector<VRKMathPoint> corners = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, own));
-    const double rounding = std::max(coordinateError, kExact * EstimateDiagonalOfPatch(run, *patch));
+    const double rounding = run.GetRounding(own);
     const auto form = FitToWholeFacets(GetTrueForm(patch->_Form), corners, rounding, FitAnew);
     if (!form || IsFarOff(*form, patch->_Form, corners)) break;
     FacetLimits limits(run.mesh, *form, rounding);
@@ -68,9 +68,8 @@ void JoinCutFacets(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets())
     if (run.segments.GetPatch(id)->IsCurved()) byArea.emplace_back(-run.GetSums(id).area, id);
   std::ranges::sort(byArea);
-  const double coordinateError = GetCoordinateError(run.mesh);
   bool hasTaken = false;
-  for (const auto& [area, id] : byArea) hasTaken |= TakeCutFacets(run, id, coordinateError);
+  for (const auto& [area, id] : byArea) hasTaken |= TakeCutFacets(run, id);
   if (!hasTaken) return;
   run.segments.RemoveMergedPatchs();
   AnalyseConnexity(run);  // what is left over may have fallen apart

@@ -22,8 +22,7 @@ bool MayBePartOfBall(const VRKPolyGeometric2DPatch* patch) {
 
 class BallFinder {
  public:
-  explicit BallFinder(const SegmentationRun& run)
-      : m_Run(run), m_CoordinateError(GetCoordinateError(run.mesh)) {}
+  explicit BallFinder(const SegmentationRun& run) : m_Run(run) {}
 
   // A triangle and its neighbours have six corners, two more than tell a ball.
   bool IsOnBall(int facet) const {
@@ -66,16 +65,13 @@ class BallFinder {
       return FoldedAngle(m_Run._FacetNormals[facet], m_Run._FacetNormals[facets[1]]) < kFine;
     });
   }
-  double GetRounding(const VRKRawCollint& facets) const {
-    return std::max(m_CoordinateError, kRounded * GetBoxOfFacets(m_Run.mesh, facets).GetDiagonal());
-  }
   // None unless all corners lie exactly on it, and all triangles face where it does. Within their rounding
   // the corners of faces that are almost flat lie on balls, too: the triangles have to be clearly inside.
   std::optional<CanonicForm> Fit(const VRKRawCollint& facets) const {
     constexpr double kClearly = 20;
     const auto points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets));
     const auto sphere = FitAlgebraicSphere(points);
-    const double rounding = GetRounding(facets);
+    const double rounding = m_Run.GetRounding(facets, kRounded);
     if (!sphere || GetLargestDistance(*sphere, points) > rounding ||
         GetLargestDistance(*sphere, GetCentres(m_Run, facets)) < kClearly * rounding ||
         !std::ranges::all_of(
@@ -94,7 +90,7 @@ class BallFinder {
                                  [&](int facet) { return isOwn.Contains(facet); });
     });
     return nbInside >= kFewestInside && corners.Size() >= static_cast<int>(kEnoughVertices) &&
-           ShowBall(GetPositions(m_Run.mesh, corners), 3 * GetRounding(facets));
+           ShowBall(GetPositions(m_Run.mesh, corners), 3 * m_Run.GetRounding(facets, kRounded));
   }
   bool IsOnOtherBall(int facet, const CanonicForm& form) const {
     constexpr double kSame = 1.01;  // ratio of the radii
@@ -104,7 +100,7 @@ class BallFinder {
   // Where a ball ends at a flat face, the corners of that one stand on it, too.
   VRKRawCollint GrowOn(const CanonicForm& form, const VRKRawCollint& start) const {
     constexpr double kBeyond = 4;  // times the rounding, as few corners do not tell the ball any better
-    const double most = kBeyond * GetRounding(start),
+    const double most = kBeyond * m_Run.GetRounding(start, kRounded),
                  deepest = GetDeepestStrip(GetLargestDistance(form, GetCentres(m_Run, start)));
     return VRKWalkTriangles(m_Run.mesh, start, [&](int next) {
       return MayEnter(next) && !IsOnOtherBall(next, form) &&
@@ -115,7 +111,6 @@ class BallFinder {
   }
 
   const SegmentationRun& m_Run;
-  const double m_CoordinateError;
 };
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"
+#include "segments/surface_on_form.h"
 #include "system/number_set.h"
 #include "system/parallel.h"
 
@@ -106,13 +107,12 @@ struct Trial {
   CanonicForm form;
 };
 
-std::optional<ExactPart> FindExactPart(const SegmentationRun& run, const Trial& trial,
-                                       double coordinateError) {
+std::optional<ExactPart> FindExactPart(const SegmentationRun& run, const Trial& trial) {
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(trial.patch);
   const VRKRawCollint facets = patch.GetElements();
-  const double rounding = std::max(coordinateError, kExact * EstimateDiagonalOfPatch(run, patch));
-  const auto points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
-  if (patch.IsFlat() || (patch.IsCurved() && GetLargestDistance(patch._Form, points) <= rounding))
+  const double rounding = run.GetRounding(facets);
+  if (patch.IsFlat() ||
+      (patch.IsCurved() && GetLargestDistances(run.data, facets, patch._Form).ofVertices <= rounding))
     return std::nullopt;
   const auto part = PartFinder(run, facets, GetTrueForm(trial.form), rounding).Find();
   return part && rounding <= GetLargestOffset(run, *part) ? part : std::nullopt;
@@ -149,7 +149,6 @@ std::vector<Trial> KeepPart(SegmentationRun& run, const Trial& trial, const Exac
 }  // namespace
 
 void KeepExactParts(SegmentationRun& run) {
-  const double coordinateError = GetCoordinateError(run.mesh);
   std::vector<Trial> trials;
   for (const int id : run.segments.GetPartition().GetSubSets())
     if (const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id); patch.IsCurved())
@@ -157,7 +156,7 @@ void KeepExactParts(SegmentationRun& run) {
   while (!trials.empty()) {
     std::vector<std::optional<ExactPart>> parts(trials.size());
     VRKParallelFor(0, static_cast<int>(trials.size()),
-                   [&](int i) { parts[i] = FindExactPart(run, trials[i], coordinateError); });
+                   [&](int i) { parts[i] = FindExactPart(run, trials[i]); });
     std::vector<Trial> next;
     for (std::size_t i = 0; i < trials.size(); ++i)
       if (parts[i]) std::ranges::move(KeepPart(run, trials[i], *parts[i]), std::back_inserter(next));

@@ -1,6 +1,7 @@
 #include "segments/segmentation_run.h"
 
 #include "mesh_attributes/smoothed_normals.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/geo_util.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
@@ -16,7 +17,8 @@ SegmentationRun::SegmentationRun(const VRKIPolySurface& surface, const Segmentat
       lengths(surface, givenOptions._Tolerances, givenOptions.leastUnit, givenOptions.leastDeviation),
       tolerances(lengths.tolerances),
       data(&surface, givenOptions._UseUVInterpolation),
-      segments(data, partition) {}
+      segments(data, partition),
+      m_CoordinateError(GetCoordinateError(surface)) {}
 
 const VRKPolyTriangleTree& SegmentationRun::GetTriangleTree() {
   if (!m_TriangleTree) m_TriangleTree = std::make_unique<VRKPolyTriangleTree>(mesh);
@@ -31,6 +33,10 @@ SegmentationRun::PatchSums SegmentationRun::GetSums(int patch) const {
     sums.medians += _FacetMedians[facet];
   }
   return sums;
+}
+
+double SegmentationRun::GetRounding(const VRKRawCollint& facets, double share) const {
+  return std::max(m_CoordinateError, share * GetBoxOfFacets(mesh, facets).GetDiagonal());
 }
 
 namespace {

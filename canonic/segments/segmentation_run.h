@@ -5,6 +5,7 @@
 
 #include "VRKPolyCanonicDetectFlags.h"
 #include "VRKPolyCanonicTolerances.h"
+#include "kernels/exactness.h"
 #include "mesh_tools/triangle_tree.h"
 #include "patches/segment_layer.h"
 #include "segments/mesh_lengths.h"
@@ -107,6 +108,9 @@ struct SegmentationRun {
     double area = 0, medians = 0;
   };
   PatchSums GetSums(int patch) const;
+  // By how much corners that lie exactly on a form may be off it: by such a share of the triangles' extent,
+  // or by more where the whole mesh was written with few digits.
+  double GetRounding(const VRKRawCollint& facets, double share = kExact) const;
 
  private:
   struct KnownSums {
@@ -114,6 +118,7 @@ struct SegmentationRun {
     PatchSums sums;
   };
   mutable std::vector<KnownSums> m_Sums;  // by patch
+  const double m_CoordinateError;
   std::unique_ptr<VRKPolyTriangleTree> m_TriangleTree;
 };
 

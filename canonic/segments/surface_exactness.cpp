@@ -9,8 +9,8 @@ namespace {
 
 // Whether points lie on a quadric, as cylinders, cones and balls are.
 bool LieOnQuadric(std::span<const VRKMathPoint> points, double deviation) {
-  constexpr double kExtent = 30;     // of any points, as fits transform them
-  constexpr double kExactly = 5e-5;  // of the extent, as files with five digits leave it
+  constexpr double kExtent = 30;        // of any points, as fits transform them
+  constexpr double kFiveDigits = 5e-5;  // of the extent, as files with so many leave it
   const FitPoints set(points);
   const auto quadric = FitAlgebraicQuadric(set);
   if (!quadric) return false;
@@ -20,7 +20,7 @@ bool LieOnQuadric(std::span<const VRKMathPoint> points, double deviation) {
     const Eigen::Vector4d halfGradient = *quadric * at;
     farthest = std::max(farthest, std::abs(at.dot(halfGradient)) / (2 * halfGradient.head<3>().norm()));
   }
-  return farthest <= std::max(kExactly * kExtent, kTolerancePerDeviation * deviation * set.GetScale());
+  return farthest <= std::max(kFiveDigits * kExtent, kTolerancePerDeviation * deviation * set.GetScale());
 }
 
 enum class Place { Other, Bent, OnForm };  // flat places tell nothing, nor do edges
