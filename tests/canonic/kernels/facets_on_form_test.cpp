@@ -73,4 +73,27 @@ TEST(IsMoreThanFold, SeesNoRoundInTrianglesWithoutArea) {
     EXPECT_FALSE(IsMoreThanFold(*mesh, triangles, form));
 }
 
+TEST(IsFlatBetween, MeasuresAStripByEvenOnes) {
+  constexpr double kRadius = 10;
+  const auto getDepth = [](double width) { return width * width / (8 * kRadius); };
+  struct Case {
+    const char* name;
+    double width;
+    std::vector<double> others;
+    bool isFlat;
+  };
+  for (const Case& c : {Case{"flat of a shaft", 7, {2, 2, 2, 2}, true},
+                        {"wide strip", 3.9, {2, 2, 2, 2}, false},
+                        {"narrow strips where a cut ends", 7, {0.1, 2, 2, 2, 2, 0.3}, true},
+                        {"reduced mesh", 9, {1, 2, 4}, false},
+                        {"one other", 7, {2}, false},
+                        {"two others, one of them narrow", 7, {0.5, 2}, true},
+                        {"wide strip beside a narrow one", 3.9, {0.5, 2}, false}}) {
+    std::vector<double> depths;
+    for (const double width : c.others) depths.push_back(getDepth(width));
+    EXPECT_EQ(IsFlatBetween(getDepth(c.width), depths, 0), c.isFlat) << c.name;
+    EXPECT_FALSE(IsFlatBetween(getDepth(c.width), depths, getDepth(c.width))) << c.name;  // within the noise
+  }
+}
+
 }  // namespace
