@@ -4,10 +4,41 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/normal_errors.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/corner_errors.h"
 #include "system/output.h"
+
+namespace {
+
+double GetDoubledArea(const VRKIPolySurface& surface, const VRKRawCollint& facets) {
+  double sum = 0;
+  for (const int facet : facets) sum += VRKFacetDoubledArea(surface.GetTrianglePositions(facet)).Norm();
+  return sum;
+}
+
+// Those round the given ones whose corners are so near to the plane, and that have a neighbour which leans
+// otherwise: where the surface bends away from the plane, neighbours lean alike.
+VRKRawCollint AddAskewFacets(const VRKIPolySurface& surface, const PlaneValues& plane, double farthest,
+                             const VRKRawCollint& facets) {
+  constexpr double kOtherwise = 0.3;  // of its own lean
+  const auto isNear = [&](int facet) {
+    return GetLargestDistance(plane, surface.GetTrianglePositions(facet)) <= farthest;
+  };
+  const auto getLean = [&](int facet) {  // with its direction; the same when the facet is turned over
+    const VRKMathVector normal = VRKFacetNormal(surface.GetTrianglePositions(facet));
+    return Dot(normal, plane.normal) * Cross(normal, plane.normal);
+  };
+  return VRKWalkTriangles(surface, facets, [&](int facet) {
+    return isNear(facet) && std::ranges::any_of(VRKTrianglesBeside(surface, facet), [&](int beside) {
+             const VRKMathVector lean = getLean(facet);
+             return isNear(beside) && (getLean(beside) - lean).Norm() >= kOtherwise * lean.Norm();
+           });
+  });
+}
+
+}  // namespace
 
 VRKPolyPlaneFinderWithInit::VRKPolyPlaneFinderWithInit(const VRKPolyCanonicTolerances& tolerances,
                                                        VRKPolySegmentManager& segments, double noise)
@@ -121,22 +152,23 @@ bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) co
 }
 
 // Tools that reduce a mesh move corners a little off a plane, and narrow triangles between them lean by far
-// more than wide ones. They belong to it where their corners are hardly farther off than those of the others.
+// more than wide ones. They belong to it where their corners are hardly farther off than those that were
+// found first. Where they are few, they may as well belong to a face beside it.
 HRESULT VRKPolyPlaneFinderWithInit::CompletePatch(VRKRawCollint& facets) {
   if (m_Deviation > 0) return S_OK;  // with noise, corners have counted already
   constexpr int kMostRounds = 30;
-  constexpr double kFarther = 1.5;
+  constexpr double kFarther = 2;
+  constexpr double kMany = 0.05;  // of the area
   const VRKIPolySurface& surface = *m_Data.GetSurface();
+  double farthest = 0;
   for (int round = 0; round < kMostRounds; ++round) {
     const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, facets));
     const auto frame = InertialFrame_P(corners);
     if (!frame) return E_FAIL;
     const PlaneValues plane{frame->centroid, frame->axes[2]};
-    const double farthest = kFarther * GetLargestDistance(plane, corners);
-    const VRKRawCollint more = VRKWalkTriangles(surface, facets, [&](int facet) {
-      return GetLargestDistance(plane, surface.GetTrianglePositions(facet)) <= farthest;
-    });
-    if (more.Size() == facets.Size()) return S_OK;
+    if (round == 0) farthest = kFarther * GetLargestDistance(plane, corners);
+    const VRKRawCollint more = AddAskewFacets(surface, plane, farthest, facets);
+    if (GetDoubledArea(surface, more) <= (1 + kMany) * GetDoubledArea(surface, facets)) return S_OK;
     facets = more;
     if (ComputeCharacteristics(facets) < 0) return E_FAIL;
   }

@@ -471,6 +471,20 @@ TEST(DetectPatch, FindsThePlaneOfAReducedPlateFromMostOfItsTriangles) {
   EXPECT_GE(nbWhole, 1.5 * kAround);
 }
 
+// Each strip of it leans hardly more than the one before.
+TEST(DetectPatch, EndsAPlaneWhereAWideArcRunsOutOfIt) {
+  constexpr double kFlat = 30, kRadius = 2000, kMostLean = 0.03;
+  Shape sheet = support::Patch(140, 20, 80, 1);
+  for (VRKMathPoint& p : sheet.points) p.z -= std::pow(std::max(p.x - kFlat, 0.0), 2) / (2 * kRadius);
+  const auto mesh = support::MakeMesh(support::Turned(sheet, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  double farthest = 0;
+  for (const int t : Click(detection, Form::Plane, 1, *mesh).triangles)
+    for (const int corner : mesh->GetTriangle(t)) farthest = std::max(farthest, sheet.points[corner - 1].x);
+  EXPECT_GE(farthest, kFlat);
+  EXPECT_LE(farthest, kFlat + kMostLean * kRadius);
+}
+
 // Files of five digits move the corners of narrow facets by half of what these lie inside: some had passed
 // for what a turned bar keeps of its cylinder, the others for flats between.
 TEST(DetectPatch, KeepsSmallHolesWholeInFilesOfFiveDigits) {
