@@ -5,9 +5,9 @@
 // Whether a patch on a part is what was asked for: it holds the seed and bends like its form.
 bool IsAnswer(ExpansionRun& run, const FormRegion& region);
 // On an exact part every face lies exactly on its own form. A patch that does not is a strip across a face of
-// another form, or a plane with what is tangent to it.
+// another form, or a plane with what is tangent to it. True when one of the next two is.
 bool MayBeOfAnotherForm(ExpansionRun& run, const FormRegion& region);
-// Of these whether it is mostly a plane, or lies on its form by chance;
+// The patch is mostly a plane, or so small that it lies on its form by chance.
 bool IsFlatOrChance(ExpansionRun& run, const FormRegion& region);
-// and whether it lies clearly nearer to another form, or is a strip across a face of it.
+// The patch lies clearly nearer to a form of another type, or is a strip across a face that has one.
 bool HasRival(ExpansionRun& run, const FormRegion& region);

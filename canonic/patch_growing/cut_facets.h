@@ -2,9 +2,9 @@
 
 #include "patch_growing/expansion_run.h"
 
-// Where many facets of a patch were cut, its form leans inwards so far that the patch lies nearer to others.
-// The patch with the form of its whole facets; nothing when they have none, or when it has that already. They
-// are most of them, or few, as beside a tee.
+// Facets that were cut have corners inside their form, so that one fitted to a patch with many of them lies
+// inside, too, and another form may seem to suit better. This gives the patch the form of the facets that are
+// whole: most of them, or few, as beside a tee. Nothing when these show none, or when it has that already.
 enum class WholeFacets { Most, Few };
 std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch, WholeFacets whole);
 // The patch of a part with those facets of its form that were cut after faceting, whose corners need not lie

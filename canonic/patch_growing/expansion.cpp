@@ -2,6 +2,7 @@
 
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_check.h"
+#include "patch_growing/clicked_corner.h"
 #include "patch_growing/corner_errors.h"
 #include "patch_growing/expansion_run.h"
 #include "patch_growing/fillet_propagation.h"
@@ -11,7 +12,6 @@
 #include "patch_growing/part_expansion.h"
 #include "patch_growing/region_tools.h"
 #include "patch_growing/scan_expansion.h"
-#include "patch_growing/turned_corner.h"
 #include "system/environment.h"
 #include "system/output.h"
 
@@ -140,7 +140,7 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   if (!surface.IsValidTriangle(seed)) return std::nullopt;
   ReportDeactivated(settings);
   ExpansionRun run(surface, Form::Fillet, seed, settings);
-  if (!run.IsOfScan() && FindTurnedCorner(run)) return std::nullopt;
+  if (!run.IsOfScan() && FindClickedCorner(run)) return std::nullopt;
   auto fillet = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
   if (!fillet) return std::nullopt;
   // Pipes and large cylinders are no blends, nor is what has no faces beside it. The end of a flat pin may

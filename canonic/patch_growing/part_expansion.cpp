@@ -5,6 +5,7 @@
 #include "kernels/form_measure.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
+#include "patch_growing/clicked_corner.h"
 #include "patch_growing/cut_facets.h"
 #include "patch_growing/exact_start.h"
 #include "patch_growing/form_checks.h"
@@ -17,7 +18,6 @@
 #include "patch_growing/seed_growths.h"
 #include "patch_growing/surrounded_faces.h"
 #include "patch_growing/triangle_shape.h"
-#include "patch_growing/turned_corner.h"
 
 namespace {
 
@@ -430,7 +430,7 @@ std::optional<FormRegion> FindFromWholeFacet(ExpansionRun& run) {
 }  // namespace
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
-  if (const auto corner = FindTurnedCorner(run))
+  if (const auto corner = FindClickedCorner(run))
     return run._Type == GetRecordType(corner->form) ? KeepImposedValues(run, *corner) : std::nullopt;
   Attempts attempts = GrowCanonicForm(run);
   auto patch = FindPatch(run, attempts);

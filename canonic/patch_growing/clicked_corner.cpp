@@ -1,9 +1,9 @@
-#include "patch_growing/turned_corner.h"
+#include "patch_growing/clicked_corner.h"
 
 #include "kernels/turned_corners.h"
 #include "mesh_tools/triangle_walk.h"
 
-std::optional<FormRegion> FindTurnedCorner(ExpansionRun& run) {
+std::optional<FormRegion> FindClickedCorner(ExpansionRun& run) {
   if (run.IsNoisy()) return std::nullopt;
   const VRKRawCollint facet = GetFlatRegion(run, run._SeedTriangle).triangles;
   VRKNumberSet isMet(facet);
