@@ -67,6 +67,13 @@ bool MayBeCone(const CylinderValues& cylinder, std::span<const VRKMathPoint> poi
   return !(left.cwiseAbs().maxCoeff() >= kCloser * heights.cwiseAbs().maxCoeff());
 }
 
+// Rims round off on scans, by more than a flat face may be off its plane: there its farthest corner may be
+// hardly farther off than from the form.
+bool IsNearPlane(const SegmentationRun& run, double fromPlane, double fromForm) {
+  constexpr double kHardlyFarther = 1.2;
+  return fromPlane <= run.lengths.flat || (run.lengths.noise > 0 && fromPlane <= kHardlyFarther * fromForm);
+}
+
 // Whether a plane that is near suits the triangles as well: where it is as near, or where the form bulges
 // over them by more than their vertices leave the plane, so that only these lie on it.
 bool IsAsGoodAsFlat(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
@@ -158,13 +165,14 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
 CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, const CanonicForm& form,
                        std::span<const InitialCircle> circles, bool mayBeTorus) {
   const CanonicForm plane = GetPlane(run, shape);
-  const double fromPlane = GetLargestDistance(plane, shape.points);
-  if (fromPlane <= run.lengths.flat && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
+  const double fromPlane = GetLargestDistance(plane, shape.points),
+               fromForm = GetLargestDistance(form, shape.points);
+  if (IsNearPlane(run, fromPlane, fromForm) && IsAsGoodAsFlat(run, shape, form, fromPlane)) return plane;
   // The judge of forms asks for less: a few corners of cut facets, which lie under a pipe, would make it a
   // ring of many metres.
   constexpr double kCloser = 0.5;  // a cone has one parameter more than a cylinder
   CanonicForm closest = form;
-  double distance = GetLargestDistance(form, shape.points);
+  double distance = fromForm;
   const auto offer = [&](auto&& fit, double closer) {
     if (distance <= run.lengths.GetCloseFit()) return;
     const std::optional<CanonicForm> other = fit();

@@ -476,4 +476,19 @@ TEST(FormExpansion, KeepsAWallBesideTheFirstStripOfAFillet) {
   EXPECT_EQ(GetKinds(step), (std::vector<int>{Form::Cylinder, Form::Cylinder}));
 }
 
+// The rims of a scanned face round off by more than it is off its plane elsewhere. A wide cylinder passes
+// through its middle as well, but no nearer to them.
+TEST(SettleForm, TakesAFlatFaceWithRoundedRimsForAPlane) {
+  constexpr double kDepth = 0.5;
+  support::Shape face = support::Patch(40, 30, 40, 30);
+  for (VRKMathPoint& p : face.points)
+    if (p.x == 0 || p.x == 40 || p.y == 0 || p.y == 30) p.z -= kDepth;
+  const StepRun step(support::WithSmoothNoise(face, 0.05, 2, 1));
+  ASSERT_GT(step.run.lengths.noise, 0);
+  VRKRawCollint all;
+  for (const int facet : step.mesh->GetTriangleIterator()) all.Append(facet);
+  const CylinderValues wide{{20, 15, -2000}, {1, 0, 0}, 2000};
+  EXPECT_TRUE(Is<PlaneValues>(SettleForm(step.run, PatchShape(step.run, all), wide, {})));
+}
+
 }  // namespace
