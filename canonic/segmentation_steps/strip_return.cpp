@@ -7,12 +7,6 @@
 
 namespace {
 
-// A patch that may take a strip's triangles, and how far off its form these may lie.
-struct Taker {
-  const VRKPolyGeometric2DPatch& patch;
-  FacetDistance most;
-};
-
 // Degrees by which the surface turns at most across most of the common border, as needles in it may point
 // anywhere. Infinite where the patches do not touch.
 double GetTurnBetween(const SegmentationRun& run, int strip, int next) {
@@ -22,26 +16,39 @@ double GetTurnBetween(const SegmentationRun& run, int strip, int next) {
   return turns.empty() ? VRKMathInfinite : GetMedian(std::move(turns));
 }
 
+// A patch that may take triangles of a strip, and how far off its form they may lie. The middles too: the
+// corners of a flat cut into a shaft lie on the shaft.
+struct Taker {
+  const VRKPolyGeometric2DPatch& patch;
+  FacetDistance most;
+};
+
+// Larger rounds beside the strip, on whose forms it has to lie about as closely as their own triangles.
+std::vector<Taker> FindTakers(const SegmentationRun& run, const VRKPolyGeometric2DPatch& strip,
+                              std::span<const FacetDistance> largest) {
+  // Degrees. A quarter round of three strips turns by 30 from one to the next; there their corners must tell.
+  constexpr double kSmooth = 30, kCoarse = 60;
+  constexpr double kAsDeep = 1.5;  // times
+  const double close = run.lengths.GetCloseFit(), area = EstimateAreaOfPatch(run, strip);
+  std::vector<Taker> takers;
+  for (const int next : run.segments.GetPatchNeighbors(strip.GetId())) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    if (!other.IsCurved() || EstimateAreaOfPatch(run, other) <= area) continue;
+    const double turn = GetTurnBetween(run, strip.GetId(), next);
+    if (turn >= kCoarse) continue;
+    const auto& [ofVertices, ofCentre] = largest[next];
+    takers.push_back({other, {turn < kSmooth ? std::max(close, ofVertices) : close, kAsDeep * ofCentre}});
+  }
+  return takers;
+}
+
 }  // namespace
 
 void ReturnStripsToForms(SegmentationRun& run) {
-  // Degrees. A quarter round of three strips turns by 30 from one to the next; there their corners must tell.
-  constexpr double kSmooth = 30, kCoarse = 60;
-  constexpr double kAsDeep = 1.5;  // times; the corners of a flat cut into a shaft lie on the shaft
-  const double close = run.lengths.GetCloseFit();
   const std::vector<FacetDistance> largest = GetLargestDistancesOfCurved(run);
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     const VRKPolyGeometric2DPatch& strip = *run.segments.GetPatch(id);
-    const double area = EstimateAreaOfPatch(run, strip);
-    std::vector<Taker> takers;
-    for (const int next : run.segments.GetPatchNeighbors(id)) {
-      const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
-      if (!other.IsCurved() || EstimateAreaOfPatch(run, other) <= area) continue;
-      const double turn = GetTurnBetween(run, id, next);
-      if (turn >= kCoarse) continue;
-      const auto& [ofVertices, ofCentre] = largest[next];
-      takers.push_back({other, {turn < kSmooth ? std::max(close, ofVertices) : close, kAsDeep * ofCentre}});
-    }
+    const std::vector<Taker> takers = FindTakers(run, strip, largest);
     std::vector<std::pair<int, int>> moves;  // triangle, patch
     const VRKRawCollint facets = strip.GetElements();
     for (const int facet : facets) {
