@@ -102,7 +102,7 @@ double MeasureNoise(const VRKIPolyCurve& curve) {
 // Small rounds of a long outline are as small as others: Exact does not grow with it, unless noise hides
 // them. It is never so small that noise alone breaks arcs.
 VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, double size, double noise) {
-  constexpr double kLargestError = 5, kLeastError = 3;  // standard deviations
+  constexpr double kLargestError = 5, kLeastError = 2.5;  // standard deviations
   const double unit = ScaleLimit(size, 1), deviation = noise / VRKPolyCanonicTolerances()._Exact;
   const double exact = std::min(unit, std::max(1.0, kLargestError * deviation));
   return options._Tolerances.GetIn(std::max(exact, kLeastError * deviation), unit);
