@@ -6,25 +6,12 @@
 #include <functional>
 
 #include "VRKPolyBasinMergerOperator.h"
-#include "VRKPolyWatershedSegmentationOperator.h"
 #include "support/measures.h"
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
 using BasinVolume = VRKPolyWatershedBasinVolumeOpe;
-
-struct Basins {
-  std::unique_ptr<VRKPolyWatershedSegmentationOperator> watershed;
-  VRKPolyWatershedSegmentationData_t data;
-  VRKPolyPtr<VRKIPolyMesh> mesh;
-  explicit Basins(const support::Shape& terrain)
-      : watershed(VRKPolyWatershedSegmentationOperator::CreateInstance(*support::MakeMesh(terrain),
-                                                                       VRKGetDefaultTolerance())) {
-    EXPECT_EQ(watershed->Run(data), S_OK);
-    mesh = watershed->GetMesh();
-  }
-};
 
 double Area(const support::Triangles& triangles) {
   double area = 0;
@@ -32,16 +19,10 @@ double Area(const support::Triangles& triangles) {
   return area;
 }
 
-// Nine bowls: pits 20 apart, each spills at the height 100 of its saddles.
 TEST(BasinVolume, MeasuresTheLakeOfABowl) {
   std::vector<double> errors;
   for (const int cells : {60, 120}) {
-    const Basins basins(support::Terrain(cells, cells, 60.0 / cells, [](double x, double y) {
-      const auto part = [](double c) {
-        return std::min({std::abs(c - 10), std::abs(c - 30), std::abs(c - 50)});
-      };
-      return part(x) * part(x) + part(y) * part(y);
-    }));
+    const SegmentedTerrain basins(NineBowls(cells));
     const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
     for (const auto& [bottom, cell] : basins.data.m_Cells) {
       if (basins.mesh->GetVertexPosition(bottom) != VRKMathPoint{30, 30, 0}) continue;
@@ -67,7 +48,7 @@ TEST(BasinVolume, ClosesEveryBodyOfARoughTerrain) {
   for (const support::Shape& shape :
        {support::RandomTerrain(25, 10, 8, 1), support::HillyTerrain(60, 10, 60, 2), plateaus,
         support::Turned(plateaus, {0, 0, 1}, 1), clockwise}) {
-    const Basins basins(shape);
+    const SegmentedTerrain basins(shape);
     const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
     for (const auto& [bottom, cell] : basins.data.m_Cells) {
       support::Triangles body, surface;
@@ -192,7 +173,7 @@ TEST(BasinVolume, FillsTheSurfaceAmongTrianglesWithoutArea) {
 
 // One bowl: nothing but the border of the terrain holds its water.
 TEST(BasinVolume, FillsALoneBasinToItsDepth) {
-  const Basins basins(support::Terrain(
+  const SegmentedTerrain basins(support::Terrain(
       40, 40, 1, [](double x, double y) { return ((x - 20) * (x - 20) + (y - 20) * (y - 20)) / 10; }));
   ASSERT_EQ(basins.data.m_Cells.size(), 1u);
   const auto& [id, cell] = *basins.data.m_Cells.begin();
@@ -212,7 +193,7 @@ TEST(BasinVolume, ForgetsTheSaddlesThatMergingTakesAway) {
     const support::Shape shape = support::Terrain(100, 100, 1, [&](double x, double y) {
       return std::min(std::hypot(x - middle, y - 50), 10 + std::hypot(x - 70, y - 50));
     });
-    const Basins basins(shape);
+    const SegmentedTerrain basins(shape);
     ASSERT_EQ(basins.data.m_Cells.size(), 2u);
     VRKPolyWatershedSegmentationData_t merged, inPlace = basins.data;
     const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*basins.mesh, basins.data);
@@ -235,18 +216,18 @@ TEST(BasinVolume, ForgetsTheSaddlesThatMergingTakesAway) {
 }
 
 TEST(BasinVolume, RefusesWhatIsNotThere) {
-  const Basins basins(support::RandomTerrain(10, 10, 8, 1));
+  const SegmentedTerrain basins(support::RandomTerrain(10, 10, 8, 1));
   const auto lake = BasinVolume::CreateInstance(basins.data, *basins.mesh);
   const int bottom = basins.data.m_Cells.begin()->first;
   support::Triangles triangles;
   EXPECT_LT(lake->ComputeBasinVolume(bottom, triangles, 2), 0);
   EXPECT_LT(lake->ComputeBasinVolume(-5, triangles, BasinVolume::kBody), 0);
-  const Basins single(support::Terrain(1, 1, 10, [](double x, double y) { return x + y; }));
+  const SegmentedTerrain single(support::Terrain(1, 1, 10, [](double x, double y) { return x + y; }));
   const auto none = BasinVolume::CreateInstance(single.data, *single.mesh);
   for (const auto& [id, cell] : single.data.m_Cells)  // dry
     EXPECT_EQ(none->ComputeBasinVolume(id, triangles, BasinVolume::kBody), S_OK);
   EXPECT_TRUE(triangles.empty());
-  const Basins closed(support::Icosphere(10, 2));  // nothing spills from it
+  const SegmentedTerrain closed(support::Icosphere(10, 2));  // nothing spills from it
   EXPECT_LT(BasinVolume::CreateInstance(closed.data, *closed.mesh)
                 ->ComputeBasinVolume(closed.data.m_Cells.begin()->first, triangles, BasinVolume::kBody),
             0);

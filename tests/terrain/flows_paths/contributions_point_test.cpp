@@ -65,11 +65,6 @@ support::Shape WithSlightTrend(support::Shape shape) {
   return shape;
 }
 
-support::Shape Clockwise(support::Shape shape) {
-  for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
-  return shape;
-}
-
 // Against a drop from every triangle. On heights in whole steps rivers run over passes, and much
 // water meets vertices exactly.
 TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
@@ -79,7 +74,7 @@ TEST(ContributionsOfAPoint, AreTheGroundWhoseWaterPassesIt) {
   for (const auto& shape :
        {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
         support::WithBlock(hills, 50, 20, 30, 40), support::RandomTerrain(40, 10, 20, 2), steps,
-        Clockwise(steps), support::Turned(steps, {0, 0, 1}, 1), WithSlightTrend(steps),
+        support::Inverted(steps), support::Turned(steps, {0, 0, 1}, 1), WithSlightTrend(steps),
         WithSlightTrend(support::PlateauTerrain(60, 78, 50, 1, 1))}) {
     SCOPED_TRACE(number++);
     const auto terrain = support::MakeMesh(shape);

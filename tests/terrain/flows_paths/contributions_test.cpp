@@ -10,7 +10,7 @@
 #include "VRKPolyWatershedContributorExtender.h"
 #include "mesh/mesh_copy.h"
 #include "support/measures.h"
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -156,11 +156,8 @@ TEST(ContributionsOfAPolyline, LieOnTheTerrain) {
 TEST(ContributionsOfATriangle, AreTheStripAboveItsLowerSides) {
   for (const Slope& slope : kSlopes) {
     SCOPED_TRACE(slope.angle);
-    const auto terrain = support::MakeMesh(slope.Make(40));
-    const VRKTolerance tolerance(0.001 * slope.scale);
-    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance);
-    VRKPolyWatershedSegmentationData_t basins;
-    ASSERT_EQ(watershed->Run(basins), S_OK);
+    const auto [terrain, mesh, watershed, basins] =
+        SegmentedTerrain(slope.Make(40), VRKTolerance(0.001 * slope.scale));
     const auto contributions = Contributions::CreateInstance2(*terrain, *watershed, basins);
     VRKPolyPtr<VRKIPolyMesh> area;
     std::map<int, double> shares;
@@ -176,7 +173,7 @@ TEST(ContributionsOfATriangle, AreTheStripAboveItsLowerSides) {
     area = {};
     EXPECT_LT(contributions->Run(0, area, shares), 0);
     EXPECT_LT(contributions->Run(99999, area, shares), 0);
-    for (int end = 2; terrain->GetMaxTriangleIndex() <= watershed->GetMesh()->GetMaxTriangleIndex();)
+    for (int end = 2; terrain->GetMaxTriangleIndex() <= mesh->GetMaxTriangleIndex();)
       end = terrain->SplitBar(1, end);
     EXPECT_LT(contributions->Run(terrain->GetMaxTriangleIndex(), area, shares), 0);  // in no basin
     EXPECT_FALSE(area);
@@ -207,12 +204,8 @@ TEST(ContributionsOfATriangle, StopWhenTheirObserverAsks) {
     bool IsInterrupted() override { return nbLeft-- == 0; }
     std::atomic<int> nbLeft{20};
   } observer;
-  const auto terrain = support::MakeMesh(support::HillyTerrain(30, 10, 60, 3));
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  VRKPolyWatershedSegmentationData_t basins;
-  ASSERT_EQ(watershed->Run(basins), S_OK);
-  const auto contributions = Contributions::CreateInstance2(*terrain, *watershed, basins);
+  const SegmentedTerrain land(support::HillyTerrain(30, 10, 60, 3));
+  const auto contributions = Contributions::CreateInstance2(*land.terrain, *land.watershed, land.data);
   ASSERT_EQ(contributions->Init(), S_OK);
   contributions->SetObserver(&observer);
   std::map<int, double> shares;
@@ -230,11 +223,8 @@ TEST(Contributions, TakeTrianglesListedTwice) {
   twice.triangles.insert(twice.triangles.end(), once.triangles.begin(), once.triangles.end());
   const int nbOnce = static_cast<int>(once.triangles.size());
   const auto getAreas = [](const support::Shape& shape, int offset) {
-    const auto terrain = support::MakeMesh(shape);
     const VRKTolerance tolerance = VRKGetDefaultTolerance();
-    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, tolerance);
-    VRKPolyWatershedSegmentationData_t basins;
-    EXPECT_EQ(watershed->Run(basins), S_OK);
+    const auto [terrain, mesh, watershed, basins] = SegmentedTerrain(shape);
     const auto ofTriangle = Contributions::CreateInstance2(*terrain, *watershed, basins);
     const auto ofPoint = Contributions::CreateInstance(*terrain, tolerance);
     EXPECT_EQ(ofTriangle->Init(), S_OK);

@@ -5,7 +5,7 @@
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
 #include "support/measures.h"
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -39,13 +39,9 @@ class DrawnPaths final : public VRKPolyWatershedPathExtender {
   const Data& m_Data;
 };
 
-// Nine equal bowls of 20 × 20.
-class ContributorExtender : public testing::Test {
+class ContributorExtender : public testing::Test, protected SegmentedTerrain {
  protected:
-  ContributorExtender() {
-    EXPECT_EQ(watershed->Run(data), S_OK);
-    mesh = watershed->GetMesh();
-  }
+  ContributorExtender() : SegmentedTerrain(NineBowls(60)) {}
   int BottomAt(double x, double y) const {
     for (const auto& [bottom, cell] : data.m_Cells)
       if (mesh->GetVertexPosition(bottom) == VRKMathPoint{x, y, 0}) return bottom;
@@ -55,17 +51,6 @@ class ContributorExtender : public testing::Test {
     return VRKPolyMeshCopyOper().Run(*mesh, data.m_Cells.at(bottom).m_Triangles);
   }
 
-  const VRKPolyPtr<VRKIPolyMesh> terrain =
-      support::MakeMesh(support::Terrain(60, 60, 1, [](double x, double y) {
-        const auto part = [](double c) {
-          return std::min({std::abs(c - 10), std::abs(c - 30), std::abs(c - 50)});
-        };
-        return part(x) * part(x) + part(y) * part(y);
-      }));
-  const std::unique_ptr<VRKPolyWatershedSegmentationOperator> watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  Data data;
-  VRKPolyPtr<VRKIPolyMesh> mesh;
   const std::unique_ptr<VRKPolyWatershedContributionsOperator> contributions =
       VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
 };
@@ -119,12 +104,10 @@ TEST_F(ContributorExtender, SaysSoWhenNothingIsAdded) {
 TEST(ContributorExtenderByMerges, AddsEveryBasinWhoseWayCrossesTheLine) {
   for (const bool isTurned : {false, true}) {
     const support::Shape land = support::PlateauTerrain(50, 10, 60, 1, 3);
-    const auto terrain = support::MakeMesh(isTurned ? support::Turned(land, {0, 0, 1}, 1) : land);
-    const auto watershed =
-        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-    Data data, merged;
-    ASSERT_EQ(watershed->Run(data), S_OK);
-    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+    const auto [terrain, mesh, watershed, data] =
+        SegmentedTerrain(isTurned ? support::Turned(land, {0, 0, 1}, 1) : land);
+    Data merged;
+    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*mesh, data);
     ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
     const auto paths = VRKPolyWatershedPathExtender::CreateInstance(
         *merger, *watershed, {merged.m_Cells.begin()->first}, data, VRKGetDefaultTolerance(), nullptr);

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "mesh/facet_geometry.h"
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -17,10 +17,8 @@ double GetLength(const Path& path) {
   return length;
 }
 
-struct SegmentedTerrain {
-  explicit SegmentedTerrain(const support::Shape& shape) : terrain(support::MakeMesh(shape)) {
-    EXPECT_EQ(watershed->Run(data), S_OK);
-    mesh = watershed->GetMesh();
+struct DrainedTerrain : SegmentedTerrain {
+  explicit DrainedTerrain(const support::Shape& shape) : SegmentedTerrain(shape) {
     drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance(), data, tilted);
     EXPECT_EQ(drop->Init(), S_OK);
     for (const auto& [bottom, cell] : data.m_Cells) bottoms.push_back(bottom);
@@ -31,17 +29,13 @@ struct SegmentedTerrain {
                        : Longest::CreateInstance(*mesh, tolerance, bottoms, *watershed, *drop, extender);
   }
 
-  const VRKPolyPtr<VRKIPolyMesh> terrain;
-  const std::unique_ptr<VRKPolyWatershedSegmentationOperator> watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  VRKPolyWatershedSegmentationData_t data;
-  VRKPolyPtr<VRKIPolyMesh> mesh, tilted;
+  VRKPolyPtr<VRKIPolyMesh> tilted;
   std::unique_ptr<VRKPolyDropPathOnTerrainOperator> drop;
   std::vector<int> bottoms;
 };
 
 // Whole, on the terrain, and between the bottom and higher ground.
-void ExpectPathOfBasin(const SegmentedTerrain& terrain, int bottom, const Path& path) {
+void ExpectPathOfBasin(const DrainedTerrain& terrain, int bottom, const Path& path) {
   ASSERT_FALSE(path.empty());
   const PointPos at = PointPos::AtVertex(bottom);
   const bool isClimb = path.front().m_Start.m_Pos == at;
@@ -60,7 +54,7 @@ TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
   for (const auto& shape :
        {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
         support::RandomTerrain(30, 10, 20, 2), support::PlateauTerrain(40, 10, 20, 1, 3)}) {
-    SegmentedTerrain terrain(shape);
+    DrainedTerrain terrain(shape);
     std::map<int, double> lengths;
     for (const int t : terrain.tilted->GetTriangleIterator()) {
       Path path;
@@ -94,7 +88,7 @@ TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
 
 // Through the basins that have been merged, to the bottoms of the final ones; also for one at a time.
 TEST(LongestPath, GoesOnThroughMergedBasins) {
-  SegmentedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
+  DrainedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
   VRKPolyWatershedSegmentationData_t merged;
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*terrain.mesh, terrain.data);
   ASSERT_EQ(merger->MergeBasins(merged, 5), S_OK);
@@ -133,7 +127,7 @@ TEST(LongestPath, GoesOnThroughMergedBasins) {
 
 // By depth for one basin at a time: wherever the water ends.
 TEST(LongestPath, GoesOnByDepth) {
-  SegmentedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
+  DrainedTerrain terrain(support::HillyTerrain(50, 10, 60, 3));
   const auto extender =
       VRKPolyWatershedPathExtender::CreateInstance(*terrain.mesh, VRKGetDefaultTolerance(), true);
   ASSERT_EQ(extender->Run(VRKMathInfinite), S_OK);
@@ -156,7 +150,7 @@ TEST(LongestPath, GoesOnByDepth) {
 // The caller may let water drop with the same operator at any time.
 TEST(LongestPath, LeavesTheLentDropPathAsItIs) {
   struct Dropping final : VRKIPolyOperatorObserver {
-    explicit Dropping(const SegmentedTerrain& at) : terrain(at) {}
+    explicit Dropping(const DrainedTerrain& at) : terrain(at) {}
     void Progress(double, const char*) override { nbSteps += CountSteps(); }
     std::size_t CountSteps() const {
       Path path;
@@ -164,10 +158,10 @@ TEST(LongestPath, LeavesTheLentDropPathAsItIs) {
         terrain.drop->Run(vertex, VRKPolyDropPathOnTerrainOperator::kDescending, path);
       return path.size();
     }
-    const SegmentedTerrain& terrain;
+    const DrainedTerrain& terrain;
     std::atomic<std::size_t> nbSteps{0};
   };
-  SegmentedTerrain terrain(support::HillyTerrain(20, 10, 60, 3));
+  DrainedTerrain terrain(support::HillyTerrain(20, 10, 60, 3));
   Dropping observer(terrain);
   for (const bool isOnRequest : {false, true}) {
     const auto longest = terrain.Make(isOnRequest);
@@ -180,7 +174,7 @@ TEST(LongestPath, LeavesTheLentDropPathAsItIs) {
 
 TEST(LongestPath, TakesOneTriangle) {
   const std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 3}, {5, 10, 10}};
-  SegmentedTerrain terrain({points, {{1, 2, 3}}});
+  DrainedTerrain terrain({points, {{1, 2, 3}}});
   for (const bool isOnRequest : {false, true}) {
     const auto longest = terrain.Make(isOnRequest);
     ASSERT_EQ(longest->Init(&terrain.data), S_OK);
@@ -191,7 +185,7 @@ TEST(LongestPath, TakesOneTriangle) {
 }
 
 TEST(LongestPath, RefusesTheInputOfTheSegmentation) {
-  SegmentedTerrain terrain(support::RandomTerrain(10, 10, 5, 1));
+  DrainedTerrain terrain(support::RandomTerrain(10, 10, 5, 1));
   EXPECT_LT(Longest::CreateInstance(*terrain.terrain, VRKGetDefaultTolerance(), terrain.bottoms,
                                     *terrain.watershed, *terrain.drop, nullptr)
                 ->Init(nullptr),
@@ -203,7 +197,7 @@ TEST(LongestPath, StopsWhenItsObserverAsks) {
     bool IsInterrupted() override { return nbLeft-- == 0; }
     std::atomic<int> nbLeft{0};
   };
-  SegmentedTerrain terrain(support::RandomTerrain(20, 10, 5, 1));
+  DrainedTerrain terrain(support::RandomTerrain(20, 10, 5, 1));
   const int bottom = terrain.bottoms[0];
   for (const bool isOnRequest : {false, true}) {
     const auto longest = terrain.Make(isOnRequest);

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -10,16 +10,12 @@ namespace {
 // last pit.
 TEST(MergeSequence, FollowsTheWaterFromSaddleToSaddle) {
   const double heights[] = {20, 8, 10, 6, 9, 4, 8, 0, 20};
-  const auto terrain = support::MakeMesh(support::Terrain(
+  const SegmentedTerrain land(support::Terrain(
       8, 4, 1, [&](double x, double y) { return heights[static_cast<int>(x)] + 15 * std::abs(y - 2); }));
   const auto at = [](int x) { return 2 * 9 + x + 1; };
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  VRKPolyWatershedSegmentationData_t data;
-  ASSERT_EQ(watershed->Run(data), S_OK);
-  ASSERT_EQ(data.m_Cells.size(), 4u);
+  ASSERT_EQ(land.data.m_Cells.size(), 4u);
 
-  const auto sequence = VRKPolyMergeSequenceOperator::CreateInstance(*watershed, data);
+  const auto sequence = VRKPolyMergeSequenceOperator::CreateInstance(*land.watershed, land.data);
   std::map<int, int> saddles;
   EXPECT_EQ(sequence->GetIncomingSaddles(at(6), 99, saddles), S_OK);  // before Run
   EXPECT_TRUE(saddles.empty());

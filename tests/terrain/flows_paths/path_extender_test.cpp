@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -92,15 +92,11 @@ TEST(PathExtenderByDepth, KeepsToTheDepth) {
 }
 
 TEST(PathExtenderByDepth, RefusesADropPathThatKeepsToItsBasin) {
-  const auto terrain = support::MakeMesh(support::RandomTerrain(10, 10, 5, 1));
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  Data data;
-  ASSERT_EQ(watershed->Run(data), S_OK);
+  const SegmentedTerrain land(support::RandomTerrain(10, 10, 5, 1));
   VRKPolyPtr<VRKIPolyMesh> tilted;
-  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*watershed->GetMesh(),
-                                                                     VRKGetDefaultTolerance(), data, tilted);
-  const auto extender = Extender::CreateInstance(*watershed->GetMesh(), VRKGetDefaultTolerance(), false);
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*land.mesh, VRKGetDefaultTolerance(),
+                                                                     land.data, tilted);
+  const auto extender = Extender::CreateInstance(*land.mesh, VRKGetDefaultTolerance(), false);
   extender->SetFlowOpe(drop.get());
   EXPECT_LT(extender->Run(1), 0);
 }
@@ -109,12 +105,8 @@ TEST(PathExtenderByDepth, RefusesADropPathThatKeepsToItsBasin) {
 TEST(PathExtenderByJournal, LeadsToTheFinalBasin) {
   for (const support::Shape& shape : MakeTerrains())
     for (const bool tracesMissingPaths : {true, false}) {
-      const auto terrain = support::MakeMesh(shape);
-      const auto watershed =
-          VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-      Data data, merged;
-      ASSERT_EQ(watershed->Run(data), S_OK);
-      const auto mesh = watershed->GetMesh();
+      const auto [terrain, mesh, watershed, data] = SegmentedTerrain(shape);
+      Data merged;
       const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*mesh, data);
       ASSERT_EQ(merger->MergeBasins(merged, 5), S_OK);
       std::vector<int> bottoms;
@@ -147,12 +139,8 @@ TEST(PathExtenderByJournal, LeadsToTheFinalBasin) {
 
 // Also when the merger merges again, for other extenders.
 TEST(PathExtenderByJournal, KeepsToTheMergesItWasMadeFor) {
-  const auto terrain = support::MakeMesh(support::PlateauTerrain(40, 10, 20, 1, 3));
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  Data data;
-  ASSERT_EQ(watershed->Run(data), S_OK);
-  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+  const auto [terrain, mesh, watershed, data] = SegmentedTerrain(support::PlateauTerrain(40, 10, 20, 1, 3));
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*mesh, data);
   const double depths[] = {2, VRKMathInfinite, 1};
   std::array<Data, 3> merged;
   std::vector<std::unique_ptr<Extender>> extenders;

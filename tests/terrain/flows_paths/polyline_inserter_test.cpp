@@ -20,11 +20,6 @@ double LengthInPlan(const VRKMathPoint& a, const VRKMathPoint& b) {
   return std::hypot(b.x - a.x, b.y - a.y);
 }
 
-support::Shape Clockwise(support::Shape shape) {
-  for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
-  return shape;
-}
-
 struct TerrainUnderTest {
   VRKPolyPtr<VRKIPolyMesh> mesh;
   VRKPolyTriangleTree tree;
@@ -76,7 +71,7 @@ TEST(PolylineInserter, InsertsRandomLinesWithoutATear) {
   for (std::size_t i = 25; i < 410; i += 35) doubled.points[i] = doubled.points[i + 1];
   for (const auto& [shape, move] : {std::pair{ground, VRKMathVector{}},
                                     {ground, {400000, 5000000, 100}},
-                                    {Clockwise(ground), {}},
+                                    {support::Inverted(ground), {}},
                                     {support::WithBlock(ground, 20, 6, 13, 9), {400000, 5000000, 100}},
                                     {doubled, {}}}) {
     const TerrainUnderTest terrain(support::Moved(shape, move));
@@ -125,7 +120,8 @@ TEST(PolylineInserter, CutsTheLineAtTheBorder) {
   std::mt19937 random(3);
   const support::Shape ground = support::PlateauTerrain(20, 1, 6, 1, 5);
   std::uniform_real_distribution<double> place(-15, 35);
-  for (const auto& [shape, angle] : {std::pair{ground, 0.0}, {Clockwise(ground), 0.0}, {ground, 0.7}}) {
+  for (const auto& [shape, angle] :
+       {std::pair{ground, 0.0}, {support::Inverted(ground), 0.0}, {ground, 0.7}}) {
     const TerrainUnderTest terrain(support::Turned(shape, {0, 0, 1}, angle));
     const auto turn = [&](const VRKMathPoint2D& p) {
       return VRKMathPoint2D{std::cos(angle) * p.x - std::sin(angle) * p.y,

@@ -2,10 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh/facet_geometry.h"
-#include "support/terrains.h"
 #include "system/parallel.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -15,14 +14,10 @@ constexpr int kDown = VRKPolyDropPathOnTerrainOperator::kDescending;
 TEST(DropPathInBasinThreads, EndsAtTheBottomOfItsBasin) {
   for (const auto& shape : {support::RandomTerrain(40, 10, 8, 3), support::HillyTerrain(60, 10, 60, 3),
                             support::PlateauTerrain(40, 10, 20, 1, 3)}) {
-    const auto terrain = support::MakeMesh(shape);
-    const auto watershed =
-        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-    VRKPolyWatershedSegmentationData_t data;
-    ASSERT_EQ(watershed->Run(data), S_OK);
+    const auto [terrain, mesh, watershed, data] = SegmentedTerrain(shape);
     VRKPolyPtr<VRKIPolyMesh> tilted;
-    const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(
-        *watershed->GetMesh(), VRKGetDefaultTolerance(), data, tilted);
+    const auto drop =
+        VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance(), data, tilted);
     ASSERT_EQ(drop->Init(), S_OK);
 
     VRKParallelFor(1, tilted->GetMaxTriangleIndex() + 1, [&](int t) {

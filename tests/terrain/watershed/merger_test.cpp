@@ -4,9 +4,8 @@
 #include <set>
 
 #include "VRKPolyBasinMergerOperator.h"
-#include "VRKPolyWatershedSegmentationOperator.h"
 #include "support/elder_rule.h"
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 #include "watershed/merge_journal.h"
 
 namespace {
@@ -14,30 +13,16 @@ namespace {
 using Data = VRKPolyWatershedSegmentationData_t;
 using Record = VRKPolyBasinMergerJournalOpe::MergeRecord_t;
 
-struct Segmented {
-  VRKPolyPtr<VRKIPolyMesh> terrain, mesh;
-  Data data;
-};
-
-Segmented Segment(const support::Shape& shape) {
-  Segmented result{support::MakeMesh(shape), {}, {}};
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*result.terrain, VRKGetDefaultTolerance());
-  EXPECT_EQ(watershed->Run(result.data), S_OK);
-  result.mesh = watershed->GetMesh();
-  return result;
-}
-
 // Pits off the border, where a basin has no depth.
-Segmented SegmentWithRim(int cells, std::uint32_t seed) {
+SegmentedTerrain SegmentWithRim(int cells, std::uint32_t seed) {
   support::Shape shape = support::RandomTerrain(cells, 10, 20, seed);
   for (VRKMathPoint& p : shape.points)
     if (p.x == 0 || p.y == 0 || p.x == 10 * cells || p.y == 10 * cells) p.z += 100;
-  return Segment(shape);
+  return SegmentedTerrain(shape);
 }
 
 TEST(BasinMerger, LeavesTheBasinsThatTheElderRuleLeaves) {
-  const Segmented s = SegmentWithRim(40, 8);
+  const SegmentedTerrain s = SegmentWithRim(40, 8);
   const auto pairs = support::ElderRulePairs(*s.terrain);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   double area = 0;
@@ -69,7 +54,7 @@ TEST(BasinMerger, LeavesTheBasinsThatTheElderRuleLeaves) {
 }
 
 TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
-  const Segmented s = SegmentWithRim(20, 2);
+  const SegmentedTerrain s = SegmentWithRim(20, 2);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   Data merged;
   EXPECT_EQ(merger->MergeBasins(merged, 0), S_OK);
@@ -97,7 +82,7 @@ TEST(BasinMerger, GivesNothingHalfDone) {
     bool IsInterrupted() override { return --nbLeft == 0; }
     int nbLeft = 20;
   } observer;
-  const Segmented s = SegmentWithRim(30, 2);
+  const SegmentedTerrain s = SegmentWithRim(30, 2);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   Data merged;
   ASSERT_EQ(merger->MergeBasins(merged, 7), S_OK);
@@ -128,12 +113,9 @@ TEST(BasinMerger, KeepsALakeWithAnIslandWhole) {
     const double ground = 100 + 0.05 * std::max(0.0, r - 500);
     return x > 750 && std::abs(y - 750) < 40 ? std::min(ground, 103 - 0.001 * (x - 750)) : ground;
   };
-  const auto terrain = support::MakeMesh(support::Terrain(50, 50, 30, getHeight));
-  const auto watershed =
-      VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  Data data, merged;
-  ASSERT_EQ(watershed->Run(data), S_OK);
-  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), data);
+  const SegmentedTerrain s(support::Terrain(50, 50, 30, getHeight));
+  Data merged;
+  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   ASSERT_EQ(merger->MergeBasins(merged, 1.0), S_OK);
   ASSERT_EQ(merged.m_Cells.size(), 1u);
   EXPECT_NEAR(merged.m_Cells.begin()->second.m_Depth, 2.25, 1e-5);
@@ -144,12 +126,8 @@ TEST(BasinMerger, KeepsALakeWithAnIslandWhole) {
 TEST(BasinMerger, LeavesOverTheSaddleThatWaterTakes) {
   const support::Shape land = support::PlateauTerrain(40, 10, 40, 1, 6);
   for (const support::Shape& shape : {land, support::Renumbered(land, 3)}) {
-    const auto terrain = support::MakeMesh(shape);
-    const auto watershed =
-        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-    Data data, merged;
-    ASSERT_EQ(watershed->Run(data), S_OK);
-    const auto mesh = watershed->GetMesh();
+    auto [terrain, mesh, watershed, data] = SegmentedTerrain(shape);
+    Data merged;
     const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*mesh, data);
     ASSERT_EQ(merger->MergeBasins(merged, 2.0), S_OK);
     int nbTies = 0;
@@ -172,7 +150,7 @@ TEST(BasinMerger, LeavesOverTheSaddleThatWaterTakes) {
 
 // One merge after the other gives what merging at once gives.
 TEST(BasinMerger, JoinsTwoBasinsAtATime) {
-  const Segmented s = SegmentWithRim(20, 2);
+  const SegmentedTerrain s = SegmentWithRim(20, 2);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   Data expected, merged = s.data;
   ASSERT_EQ(merger->MergeBasins(expected, 5), S_OK);
@@ -208,7 +186,7 @@ TEST(BasinMerger, JoinsTwoBasinsAtATime) {
 
 // On one copy of a record a basin goes into its neighbour, on the next the other way.
 TEST(BasinMerger, TakesOppositeMergesOnCopies) {
-  const Segmented s = SegmentWithRim(10, 2);
+  const SegmentedTerrain s = SegmentWithRim(10, 2);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   const Data::Frontier_t& frontier = s.data.m_Frontiers[0];
   const auto [a, b] = frontier.m_BasinCells;
@@ -221,7 +199,7 @@ TEST(BasinMerger, TakesOppositeMergesOnCopies) {
 
 // The water of every pit reaches the last basin over saddles that hang together.
 TEST(BasinMerger, KeepsAJournalOfWays) {
-  const Segmented s = SegmentWithRim(30, 4);
+  const SegmentedTerrain s = SegmentWithRim(30, 4);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   auto* journal = dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*merger).GetJournal();
   Data merged;
@@ -277,7 +255,7 @@ TEST(MergeJournal, GivesChainsTowardsTheFinalBasin) {
 }
 
 TEST(BasinMerger, MeasuresTheDepthOfABasin) {
-  const Segmented s = Segment(support::PlateauTerrain(40, 10, 40, 1, 6));  // with level ground
+  const SegmentedTerrain s(support::PlateauTerrain(40, 10, 40, 1, 6));  // with level ground
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   for (const auto& [id, cell] : s.data.m_Cells) {
     double lowest = VRKMathInfinite, depth = 0;

@@ -11,13 +11,12 @@
 
 #include "VRKPolyBasinMergerOperator.h"
 #include "VRKPolyFlatAreaTilter.h"
-#include "VRKPolyWatershedSegmentationOperator.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/checks.h"
 #include "support/measures.h"
 #include "support/obj_reader.h"
-#include "support/terrains.h"
 #include "system/output.h"
+#include "terrain/segmented_terrain.h"
 #include "watershed/segmentation.h"
 
 namespace {
@@ -101,12 +100,7 @@ void ExpectSoundLines(const VRKPolyWatershedSegmentationOperatorImpl& watershed,
 }
 
 TEST(Segmentation, FindsNineEqualBasinsExactly) {
-  const auto terrain = MakeMesh(support::Terrain(60, 60, 1, [](double x, double y) {
-    const auto part = [](double c) {
-      return std::min({std::abs(c - 10), std::abs(c - 30), std::abs(c - 50)});
-    };
-    return part(x) * part(x) + part(y) * part(y);
-  }));
+  const auto terrain = MakeMesh(NineBowls(60));
   VRKPolyWatershedSegmentationOperatorImpl watershed(*terrain, VRKGetDefaultTolerance());
   watershed.EnableKeepFlows();
   Data data;
@@ -176,13 +170,10 @@ TEST(Segmentation, FindsVoronoiCellsWithinTheGridSpacing) {
   };
   for (const int cells : {100, 200}) {
     const double spacing = kSize / cells;
-    const auto terrain = MakeMesh(support::Terrain(
-        cells, cells, spacing, [&](double x, double y) { return findNearest(x, y).second; }));
-    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, kTolerance);
-    Data data;
-    ASSERT_EQ(watershed->Run(data), S_OK);
+    const auto [terrain, mesh, watershed, data] = SegmentedTerrain(
+        support::Terrain(cells, cells, spacing, [&](double x, double y) { return findNearest(x, y).second; }),
+        kTolerance);
     ASSERT_EQ(data.m_Cells.size(), centres.size());
-    const auto mesh = watershed->GetMesh();
     double misplaced = 0, length = 0;  // area of the triangles that lie nearer to another centre
     for (const auto& [id, cell] : data.m_Cells) {
       const VRKMathPoint bottom = mesh->GetVertexPosition(id);
@@ -423,13 +414,9 @@ TEST(Segmentation, TakesTrianglesListedTwice) {
 // Two vertices at one point, as surveys give them, change no basin.
 TEST(Segmentation, TakesDoubledPoints) {
   const auto getAreas = [](const support::Shape& shape) {
-    const auto terrain = MakeMesh(shape);
-    const auto watershed =
-        VRKPolyWatershedSegmentationOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
-    Data data;
-    EXPECT_EQ(watershed->Run(data), S_OK);
+    const auto [terrain, mesh, watershed, data] = SegmentedTerrain(shape);
     EXPECT_EQ(std::count(data.m_TriangleBasins.begin(), data.m_TriangleBasins.end(), 0),
-              static_cast<int>(data.m_TriangleBasins.size()) - watershed->GetMesh()->GetNbTriangles());
+              static_cast<int>(data.m_TriangleBasins.size()) - mesh->GetNbTriangles());
     std::vector<double> areas;
     for (const auto& [bottom, cell] : data.m_Cells) areas.push_back(cell.m_Area2D);
     std::sort(areas.begin(), areas.end());

@@ -2,18 +2,12 @@
 
 #include <cmath>
 
-#include "VRKPolyWatershedSegmentationOperator.h"
 #include "blocks/drop_path.h"
 #include "blocks/flat_area_tilter.h"
 #include "mesh/facet_geometry.h"
-#include "support/terrains.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
-
-support::Shape Clockwise(support::Shape shape) {
-  for (auto& [a, b, c] : shape.triangles) std::swap(b, c);
-  return shape;
-}
 
 // With holes all over: rivers run along their borders and leave them again.
 support::Shape WithHoles(support::Shape shape) {
@@ -32,7 +26,7 @@ TEST(WatershedLines, AreNotCrossedByWater) {
   for (const support::Shape& shape :
        {support::RandomTerrain(40, 10, 8, 1), support::HillyTerrain(100, 10, 60, 2),
         support::PlateauTerrain(60, 10, 12, 1, 7), support::PlateauTerrain(60, 10, 5, 1, 8), hills,
-        WithHoles(support::PlateauTerrain(100, 10, 60, 1, 2)), Clockwise(hills),
+        WithHoles(support::PlateauTerrain(100, 10, 60, 1, 2)), support::Inverted(hills),
         support::Turned(hills, {0, 0, 1}, 0.7), support::Moved(hills, {4e5, 5e6, 300})}) {
     SCOPED_TRACE(i++);
     const auto terrain = support::MakeMesh(shape);
@@ -64,12 +58,9 @@ TEST(WatershedLines, DoNotDependOnTheUnit) {
   const support::Shape hills = support::PlateauTerrain(60, 10, 40, 1, 3);
   std::vector<std::vector<int>> basins;
   for (const double unit : {1.0, 1024.0}) {
-    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(
-        *support::MakeMesh(support::Scaled(hills, unit)), VRKTolerance(0.001 * unit));
-    VRKPolyWatershedSegmentationData_t data;
-    ASSERT_EQ(watershed->Run(data), S_OK);
-    ASSERT_GT(data.m_Cells.size(), 20u);
-    basins.push_back(data.m_TriangleBasins);
+    const SegmentedTerrain land(support::Scaled(hills, unit), VRKTolerance(0.001 * unit));
+    ASSERT_GT(land.data.m_Cells.size(), 20u);
+    basins.push_back(land.data.m_TriangleBasins);
   }
   EXPECT_EQ(basins[0], basins[1]);
 }
