@@ -21,6 +21,7 @@
 #include "support/terrains.h"
 #include "system/output.h"
 #include "system/parallel.h"
+#include "terrain/interrupter.h"
 
 namespace {
 
@@ -148,17 +149,6 @@ TEST(TerrainOperators, StayFailed) {
   EXPECT_EQ(edges->Run(), E_FAIL);
 }
 
-// Says yes once, at its n-th question.
-class Interrupter final : public VRKIPolyOperatorObserver {
- public:
-  explicit Interrupter(int n) : m_Left(n) {}
-  bool IsInterrupted() override { return --m_Left == 0; }
-  bool HasSaidYes() const { return m_Left <= 0; }
-
- private:
-  std::atomic<int> m_Left;
-};
-
 TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
   const auto mesh = support::MakeMesh(support::RandomTerrain(20, 10, 5, 3));
   std::vector<Results> expected;
@@ -166,15 +156,15 @@ TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
     operation.run();
     expected.push_back(operation.getResults());
   }
-  for (const int n : {1, 2, 100, 441, 500, 800, 900, 1600, 5000}) {
+  for (const int n : {0, 1, 99, 440, 499, 799, 899, 1599, 4999}) {
     const std::vector<Operator> operators = MakeOperators(*mesh);
     for (std::size_t i = 0; i < operators.size(); ++i) {
       SCOPED_TRACE(operators[i].name + " at question " + std::to_string(n));
       Interrupter interrupter(n);
       operators[i].setObserver(&interrupter);
       EXPECT_EQ(operators[i].run(), S_OK);
-      EXPECT_EQ(operators[i].isComputed(), !interrupter.HasSaidYes());
-      EXPECT_EQ(operators[i].getResults(), interrupter.HasSaidYes() ? Results{} : expected[i]);
+      EXPECT_EQ(operators[i].isComputed(), !interrupter.HasInterrupted());
+      EXPECT_EQ(operators[i].getResults(), interrupter.HasInterrupted() ? Results{} : expected[i]);
       operators[i].setObserver(nullptr);
       EXPECT_EQ(operators[i].run(), S_OK);
       EXPECT_EQ(operators[i].getResults(), expected[i]);
@@ -187,7 +177,7 @@ TEST(TerrainOperators, TilterStartsAfreshAfterAnInterruption) {
   const support::Shape shape = support::PlateauTerrain(20, 10, 6, 1, 3);
   const auto mesh = support::MakeMesh(shape);
   const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance());
-  Interrupter interrupter(1);
+  Interrupter interrupter(0);
   tilter->SetObserver(&interrupter);
   EXPECT_EQ(tilter->Run(), S_OK);
   EXPECT_FALSE(tilter->HasResults());

@@ -7,6 +7,7 @@
 #include "blocks/flow_at_saddle.h"
 #include "support/elder_rule.h"
 #include "support/terrains.h"
+#include "terrain/interrupter.h"
 
 namespace {
 
@@ -179,21 +180,15 @@ TEST(FlowAtSaddle, TakesTheDropPathOfItsOwner) {
   EXPECT_FALSE(drop.m_StartOnBoundary);
 }
 
-struct Impatient final : VRKIPolyOperatorObserver {
-  explicit Impatient(int nbSteps = 0) : nbLeft(nbSteps) {}
-  bool IsInterrupted() override { return nbLeft-- == 0; }
-  std::atomic<int> nbLeft;
-};
-
 TEST(FlowAtSaddle, StopsWhenItsObserverAsks) {
   const auto mesh = MakeMesh(support::HillyTerrain(20, 10, 100, 3));
   bool isOver = false;
   for (int moment = 0; !isOver; moment += 1 + moment / 30) {
-    Impatient observer(moment);
+    Interrupter observer(moment);
     VRKPolyFlowAtSaddleOperImpl flows(*mesh, VRKGetDefaultTolerance());
     flows.SetObserver(&observer);
     ASSERT_EQ(flows.Run(), S_OK);
-    isOver = observer.nbLeft >= 0;
+    isOver = !observer.HasInterrupted();
     ASSERT_EQ(flows.IsComputed(), isOver) << moment;
     ASSERT_EQ(flows.m_Flows.empty(), !isOver) << moment;
     flows.SetObserver(nullptr);
@@ -203,7 +198,7 @@ TEST(FlowAtSaddle, StopsWhenItsObserverAsks) {
 }
 
 TEST(FlowAtSaddle, RefusesKindsThatAreMissing) {
-  Impatient observer;
+  Interrupter observer(0);
   const auto mesh = MakeMesh(support::HillyTerrain(20, 10, 100, 3));
   const auto interrupted = Kind::CreateInstance2(*mesh), inner = Kind::CreateInstance(*mesh);
   interrupted->SetObserver(&observer);

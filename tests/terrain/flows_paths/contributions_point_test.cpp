@@ -10,6 +10,7 @@
 #include "support/measures.h"
 #include "support/tally.h"
 #include "support/terrains.h"
+#include "terrain/interrupter.h"
 
 namespace {
 
@@ -375,10 +376,6 @@ TEST(ContributionsOfAPoint, AreRefusedOutsideAllBasins) {
 }
 
 TEST(ContributionsOfAPoint, StopWhenTheirObserverAsks) {
-  struct Impatient final : VRKIPolyOperatorObserver {
-    bool IsInterrupted() override { return nbLeft-- == 0; }
-    std::atomic<int> nbLeft{0};
-  };
   const auto terrain = support::MakeMesh(MakeValley());
   VRKPolyPtr<VRKIPolyMesh> area;
   Contributions::ContributionPaths_t paths;
@@ -386,11 +383,10 @@ TEST(ContributionsOfAPoint, StopWhenTheirObserverAsks) {
   const int triangle = FindTriangle(*terrain, start);
   for (const int moment : {0, 1, 5, 50, 500, 5000}) {
     const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
-    Impatient observer;
-    observer.nbLeft = moment;
+    Interrupter observer(moment);
     contributions->SetObserver(&observer);
     ASSERT_EQ(contributions->Init(), S_OK);
-    ASSERT_LT(observer.nbLeft, 0) << "later moments test nothing";
+    ASSERT_TRUE(observer.HasInterrupted()) << "later moments test nothing";
     EXPECT_LT(contributions->Run(start, triangle, area, paths), 0);
     ASSERT_EQ(contributions->Init(), S_OK);  // starts over
     EXPECT_EQ(contributions->Run(start, triangle, area, paths), S_OK);

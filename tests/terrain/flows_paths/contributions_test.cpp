@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cmath>
 
 #include "VRKPolyBasinMergerOperator.h"
@@ -10,6 +9,7 @@
 #include "VRKPolyWatershedContributorExtender.h"
 #include "mesh/mesh_copy.h"
 #include "support/measures.h"
+#include "terrain/interrupter.h"
 #include "terrain/segmented_terrain.h"
 
 namespace {
@@ -200,10 +200,7 @@ TEST(ContributionsOfATriangle, CrossGentleGround) {
 }
 
 TEST(ContributionsOfATriangle, StopWhenTheirObserverAsks) {
-  struct Impatient final : VRKIPolyOperatorObserver {
-    bool IsInterrupted() override { return nbLeft-- == 0; }
-    std::atomic<int> nbLeft{20};
-  } observer;
+  Interrupter observer(20);
   const SegmentedTerrain land(support::HillyTerrain(30, 10, 60, 3));
   const auto contributions = Contributions::CreateInstance2(*land.terrain, *land.watershed, land.data);
   ASSERT_EQ(contributions->Init(), S_OK);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "mesh/facet_geometry.h"
+#include "terrain/interrupter.h"
 #include "terrain/segmented_terrain.h"
 
 namespace {
@@ -193,10 +194,6 @@ TEST(LongestPath, RefusesTheInputOfTheSegmentation) {
 }
 
 TEST(LongestPath, StopsWhenItsObserverAsks) {
-  struct Impatient final : VRKIPolyOperatorObserver {
-    bool IsInterrupted() override { return nbLeft-- == 0; }
-    std::atomic<int> nbLeft{0};
-  };
   DrainedTerrain terrain(support::RandomTerrain(20, 10, 5, 1));
   const int bottom = terrain.bottoms[0];
   for (const bool isOnRequest : {false, true}) {
@@ -204,11 +201,10 @@ TEST(LongestPath, StopsWhenItsObserverAsks) {
     Path path;
     EXPECT_LT(longest->Run(bottom, path), 0);  // before Init
     for (const int moment : {0, 1, 10, isOnRequest ? 50 : 300, isOnRequest ? 100 : 500}) {
-      Impatient observer;
-      observer.nbLeft = moment;
+      Interrupter observer(moment);
       longest->SetObserver(&observer);
       ASSERT_EQ(longest->Init(&terrain.data), S_OK);
-      ASSERT_LT(observer.nbLeft, 0);
+      ASSERT_TRUE(observer.HasInterrupted());
       EXPECT_LT(longest->Run(bottom, path), 0);
       EXPECT_TRUE(terrain.data.m_Cells[bottom].m_LongestPath.empty());
     }

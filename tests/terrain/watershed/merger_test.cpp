@@ -5,6 +5,7 @@
 
 #include "VRKPolyBasinMergerOperator.h"
 #include "support/elder_rule.h"
+#include "terrain/interrupter.h"
 #include "terrain/segmented_terrain.h"
 #include "watershed/merge_journal.h"
 
@@ -78,17 +79,14 @@ TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
 
 // The result, and the journal, are those of whole runs only.
 TEST(BasinMerger, GivesNothingHalfDone) {
-  struct Impatient final : VRKIPolyOperatorObserver {
-    bool IsInterrupted() override { return --nbLeft == 0; }
-    int nbLeft = 20;
-  } observer;
+  Interrupter observer(19);
   const SegmentedTerrain s = SegmentWithRim(30, 2);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   Data merged;
   ASSERT_EQ(merger->MergeBasins(merged, 7), S_OK);
   merger->SetObserver(&observer);
   ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
-  ASSERT_LE(observer.nbLeft, 0);
+  ASSERT_TRUE(observer.HasInterrupted());
   EXPECT_EQ(merged.m_Cells.size(), 7u);
   const auto* journal = dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*merger).GetJournal();
   Record record;

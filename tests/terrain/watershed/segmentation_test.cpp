@@ -16,6 +16,7 @@
 #include "support/measures.h"
 #include "support/obj_reader.h"
 #include "system/output.h"
+#include "terrain/interrupter.h"
 #include "terrain/segmented_terrain.h"
 #include "watershed/segmentation.h"
 
@@ -250,17 +251,6 @@ TEST(Segmentation, RestoresLevelWater) {
     }
 }
 
-// Interrupts at the n-th question and denies it afterwards.
-class Interrupter : public VRKIPolyOperatorObserver {
- public:
-  explicit Interrupter(int moment) : m_Left(moment) {}
-  bool IsInterrupted() override { return m_Left-- == 0; }
-  bool HasAsked() const { return m_Left < 0; }
-
- private:
-  std::atomic<int> m_Left;
-};
-
 TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
   const auto terrain = MakeMesh(support::PlateauTerrain(12, 10, 12, 2, 5));
   bool isOver = false;
@@ -273,7 +263,7 @@ TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
     ASSERT_EQ(watershed.Run(data), S_OK) << moment;
     for (const int v : terrain->GetVertexIterator())
       ASSERT_EQ(watershed.GetMesh()->GetVertexPosition(v), terrain->GetVertexPosition(v)) << moment;
-    isOver = !observer.HasAsked();
+    isOver = !observer.HasInterrupted();
     if (isOver) {
       ExpectSound(*terrain, *watershed.GetMesh(), data);
     } else {
