@@ -5,15 +5,10 @@
 #include "VRKPolyP2D_UtilKTW.h"
 #include "fillet_sections/canonic_point_set.h"
 #include "fillet_sections/whole_patch.h"
-#include "mesh_tools/checks.h"
+#include "support/measures.h"
 #include "support/shapes.h"
 
 namespace {
-
-int GetEulerCharacteristic(const VRKIPolyMesh& mesh) {
-  return mesh.GetNbVertices() - static_cast<int>(VRKPolyBarsExtractor::Run(mesh).size()) +
-         mesh.GetNbTriangles();
-}
 
 TEST(PatchUtilities, ExtractInTheOrderOfTheList) {
   const auto mesh = support::MakeMesh(support::Patch(3, 3, 3, 3));
@@ -38,7 +33,7 @@ TEST(PatchUtilities, RefineTowardsTheSurface) {
       VRKPolyPtr<VRKIPolyMesh> refined;
       ASSERT_EQ(VRKPolyP2D_UtilKTW(mesh.get()).LOD_PolyMesh(2, refined, isCurved), 0);
       EXPECT_EQ(refined->GetNbTriangles(), 16 * mesh->GetNbTriangles());
-      EXPECT_EQ(GetEulerCharacteristic(*refined), 2);
+      EXPECT_EQ(support::EulerNumber(*refined), 2);
       double error = 0;
       for (const int v : refined->GetVertexIterator())
         error = std::max(error,

@@ -12,10 +12,6 @@ namespace {
 
 using Form = VRKPolyGeometricForm;
 
-bool IsAnywhere(const VRKMathPoint&) {
-  return true;
-}
-
 TEST(FormDetection, GivesAFreeSurfaceItsForm) {
   using Kind = VRKPolyGeometric2DPatch;
   struct Case {

@@ -7,10 +7,6 @@
 
 namespace {
 
-bool IsAnywhere(const VRKMathPoint&) {
-  return true;
-}
-
 struct Counts {
   int planes = 0, freeSurfaces = 0, cylinders = 0;
   friend bool operator==(const Counts&, const Counts&) = default;

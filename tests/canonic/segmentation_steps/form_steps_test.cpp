@@ -10,10 +10,6 @@ namespace {
 
 using Form = VRKPolyGeometricForm;
 
-bool IsAnywhere(const VRKMathPoint&) {
-  return true;
-}
-
 std::vector<int> GetKinds(const StepRun& step) {
   std::vector<int> kinds;
   for (const int id : step.partition.GetSubSets())

@@ -6,10 +6,6 @@
 
 namespace {
 
-bool IsAnywhere(const VRKMathPoint&) {
-  return true;
-}
-
 TEST(Connexity, LeavesTheFormWithTheLargestPiece) {
   for (const bool keepForm : {true, false}) {
     StepRun step(support::Tube(10, 30, 16, 6));

@@ -28,3 +28,8 @@ struct StepRun {
   VRKPolySegmentLayer layer;
   SegmentationRun run;
 };
+
+// For a patch of all triangles.
+inline bool IsAnywhere(const VRKMathPoint&) {
+  return true;
+}
