@@ -181,6 +181,25 @@ Shape Icosphere(double radius, int subdivisions) {
   return shape;
 }
 
+Shape Loft(std::vector<VRKMathPoint> points, int around) {
+  Shape shape{std::move(points), {}};
+  const int top = static_cast<int>(shape.points.size()) - around + 1;
+  for (int first = 1; first < top; first += around)
+    for (int i = 0; i < around; ++i) {
+      const int a = first + i, b = first + (i + 1) % around;
+      shape.triangles.insert(shape.triangles.end(), {{a, b, b + around}, {a, b + around, a + around}});
+    }
+  return shape;
+}
+
+Shape CappedLoft(std::vector<VRKMathPoint> points, int around) {
+  Shape shape = Loft(std::move(points), around);
+  const int top = static_cast<int>(shape.points.size()) - around + 1;
+  for (int i = 1; i + 1 < around; ++i)
+    shape.triangles.insert(shape.triangles.end(), {{1, i + 2, i + 1}, {top, top + i, top + i + 1}});
+  return shape;
+}
+
 Shape RoundedLBlock(double radius, int strips, double height, int along) {
   std::vector<VRKMathPoint2D> base;
   for (int i = 0; i <= strips; ++i) {

@@ -41,6 +41,11 @@ Shape HelicalTube(double major, double rise, double minor, int around, int tube,
 Shape Revolved(std::span<const VRKMathPoint2D> profile, bool closedProfile, int around,
                double turn = kFullTurn);
 
+// The wall through sections of so many points each, the lowest first: section by section two triangles for
+// each side. Capped, the first and the last one are closed, which must be flat and convex.
+Shape Loft(std::vector<VRKMathPoint> points, int around);
+Shape CappedLoft(std::vector<VRKMathPoint> points, int around);
+
 // Block with an L-shaped base, legs 20 long and 10 wide, whose outer upright edge is a round of that many
 // strips. The round's triangles come first, 2 · strips · along of them.
 Shape RoundedLBlock(double radius, int strips, double height, int along);

@@ -71,19 +71,14 @@ TEST(DetectPatch, FindsTheFilletAtTheRimOfACoarseDisc) {
 // It turns by half a circle, give or take the last digits.
 TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
   constexpr int kStrips = 16, kAround = 2 * (kStrips + 1);
-  Shape pin;
+  std::vector<VRKMathPoint> points;
   for (const double z : {0.0, 12.0})
     for (int i = 0; i < kAround; ++i) {
       const bool isLeft = i > kStrips;
       const double angle = VRKPI * (i - isLeft) / kStrips - VRKPI / 2;
-      pin.points.push_back({(isLeft ? -10 : 10) + 1.25 * std::cos(angle), 1.25 * std::sin(angle), z});
+      points.push_back({(isLeft ? -10 : 10) + 1.25 * std::cos(angle), 1.25 * std::sin(angle), z});
     }
-  for (int i = 0; i < kAround; ++i) {
-    const int next = (i + 1) % kAround;
-    pin.triangles.push_back({i + 1, next + 1, next + kAround + 1});
-    pin.triangles.push_back({i + 1, next + kAround + 1, i + kAround + 1});
-  }
-  const auto mesh = support::MakeMesh(support::Turned(pin, {1, 2, 3}, 0.7));
+  const auto mesh = support::MakeMesh(support::Turned(support::Loft(points, kAround), {1, 2, 3}, 0.7));
   VRKPolyDetectPatch detection;
   for (const int seed : {3, 16, 30})
     EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
@@ -101,14 +96,14 @@ struct RoundedBlock {
 RoundedBlock MakeRoundedBlock(double upright, double top, int strips) {
   constexpr double kWidth = 60, kDepth = 45, kHeight = 30;
   const int around = 4 * (strips + 1);
-  RoundedBlock block;
+  std::vector<VRKMathPoint> points;
   const auto addRow = [&](double inset, double z) {
     for (int corner = 0; corner < 4; ++corner)
       for (int i = 0; i <= strips; ++i) {
         const double angle = support::kFullTurn / 4 * (corner + static_cast<double>(i) / strips);
         const double x = (corner == 1 || corner == 2 ? -1 : 1) * (kWidth / 2 - upright),
                      y = (corner < 2 ? 1 : -1) * (kDepth / 2 - upright), reach = upright - inset;
-        block.shape.points.push_back({x + reach * std::cos(angle), y + reach * std::sin(angle), z});
+        points.push_back({x + reach * std::cos(angle), y + reach * std::sin(angle), z});
       }
   };
   addRow(0, 0);
@@ -116,23 +111,10 @@ RoundedBlock MakeRoundedBlock(double upright, double top, int strips) {
     const double angle = support::kFullTurn / 4 * j / strips;
     addRow(top * (1 - std::cos(angle)), kHeight - top * (1 - std::sin(angle)));
   }
-  auto& triangles = block.shape.triangles;
-  for (int row = 0; row <= strips; ++row)
-    for (int i = 0; i < around; ++i) {
-      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
-      triangles.push_back({a, b, b + around});
-      triangles.push_back({a, b + around, a + around});
-      const int last = static_cast<int>(triangles.size());
-      if (row == 0 && i % (strips + 1) != strips)
-        for (const int t : {last - 1, last}) block.ofUprights.Append(t);
-    }
-  block.firstOfTopRound = 2 * around + 1;
-  block.lastOfTopRound = static_cast<int>(triangles.size());
-  const int lastRow = (strips + 1) * around;
-  for (int i = 2; i < around; ++i) {
-    triangles.push_back({1, i + 1, i});
-    triangles.push_back({lastRow + 1, lastRow + i, lastRow + i + 1});
-  }
+  RoundedBlock block{support::CappedLoft(points, around), {}, 2 * around + 1, 2 * around * (strips + 1)};
+  for (int i = 0; i < around; ++i)
+    if (i % (strips + 1) != strips)
+      for (const int t : {2 * i + 1, 2 * i + 2}) block.ofUprights.Append(t);
   return block;
 }
 
@@ -241,19 +223,11 @@ struct Section {
 
 // The walls between sections, two triangles each in the order of the outline, then both ends.
 Shape Bar(const std::vector<Section>& sections) {
-  Shape bar;
-  const int n = static_cast<int>(sections[0].outline.size());
+  const int around = static_cast<int>(sections[0].outline.size());
+  std::vector<VRKMathPoint> points;
   for (const auto& [height, outline] : sections)
-    for (const VRKMathPoint2D& p : outline) bar.points.push_back({p.x, p.y, height});
-  const int top = static_cast<int>(bar.points.size()) - n;
-  for (int below = 0; below < top; below += n)
-    for (int i = below + 1; i <= below + n; ++i) {
-      const int next = i < below + n ? i + 1 : below + 1;
-      bar.triangles.insert(bar.triangles.end(), {{i, next, n + next}, {i, n + next, n + i}});
-    }
-  for (int i = 3; i <= n; ++i)
-    bar.triangles.insert(bar.triangles.end(), {{1, i, i - 1}, {top + 1, top + i - 1, top + i}});
-  return bar;
+    for (const VRKMathPoint2D& p : outline) points.push_back({p.x, p.y, height});
+  return support::CappedLoft(points, around);
 }
 
 Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {

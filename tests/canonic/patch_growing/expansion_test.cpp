@@ -515,28 +515,21 @@ TEST(ExpandPatch, FindsARoundOfFewStripsAsFillet) {
 Shape ChamferedBlock(double degrees) {
   constexpr double kSide = 20, kRadius = 3, kChamfer = 1;
   constexpr int kStrips = 8;
-  Shape block;
+  std::vector<VRKMathPoint> points;
   const auto addRing = [&](double inset, double z) {
     for (int i = 0; i <= kStrips; ++i) {
       const double angle = support::kFullTurn / 4 * i / kStrips, reach = kRadius - inset;
-      block.points.push_back(
+      points.push_back(
           {kSide - kRadius + reach * std::cos(angle), kSide - kRadius + reach * std::sin(angle), z});
     }
     for (const VRKMathPoint& p :
          {VRKMathPoint{inset, kSide - inset, z}, {inset, inset, z}, {kSide - inset, inset, z}})
-      block.points.push_back(p);
+      points.push_back(p);
   };
   addRing(0, 0);
   addRing(0, 14);
   addRing(kChamfer, 14 + kChamfer * std::tan(degrees / VRKRadianToDegree));
-  const int size = static_cast<int>(block.points.size()) / 3;
-  for (int ring = 0; ring < 2; ++ring)
-    for (int i = 0; i < size; ++i) {
-      const int a = ring * size + i + 1, b = ring * size + (i + 1) % size + 1;
-      block.triangles.push_back({a, b, b + size});
-      block.triangles.push_back({a, b + size, a + size});
-    }
-  return block;
+  return support::Loft(points, kStrips + 4);
 }
 
 TEST(ExpandPatch, EndsARoundAtAChamfer) {

@@ -176,28 +176,25 @@ TEST(FilletSegmentation, GrowsFineRoundsWhole) {
 // A block whose upright edge has a round of 3; its top and bottom edges are chamfered all the way round. The
 // triangles of the round are listed.
 support::Shape ChamferedBlock(int strips, int along, std::vector<int>& round) {
-  support::Shape block;
+  std::vector<VRKMathPoint> points;
   const int nbCorners = strips + 4;
   const auto addRing = [&](double inset, double z) {
-    block.points.insert(block.points.end(), {{inset, inset, z}, {20 - inset, inset, z}});
+    points.insert(points.end(), {{inset, inset, z}, {20 - inset, inset, z}});
     for (int i = 0; i <= strips; ++i) {
       const double angle = VRKPI / 2 * i / strips, r = 3 - inset;
-      block.points.push_back({17 + r * std::cos(angle), 17 + r * std::sin(angle), z});
+      points.push_back({17 + r * std::cos(angle), 17 + r * std::sin(angle), z});
     }
-    block.points.push_back({inset, 20 - inset, z});
+    points.push_back({inset, 20 - inset, z});
   };
   addRing(1, 0);
   for (int i = 0; i <= along; ++i) addRing(0, 1 + 14.0 * i / along);
   addRing(1, 16);
-  for (int ring = 0; ring < along + 2; ++ring)
-    for (int i = 0; i < nbCorners; ++i) {
-      const int a = ring * nbCorners + i + 1, b = ring * nbCorners + (i + 1) % nbCorners + 1;
-      block.triangles.insert(block.triangles.end(),
-                             {{a, b, b + nbCorners}, {a, b + nbCorners, a + nbCorners}});
-      const auto last = static_cast<int>(block.triangles.size());
-      if (ring > 0 && ring <= along && i >= 2 && i < 2 + strips) round.insert(round.end(), {last - 1, last});
+  for (int ring = 1; ring <= along; ++ring)
+    for (int i = 2; i < 2 + strips; ++i) {
+      const int first = 2 * (ring * nbCorners + i) + 1;
+      round.insert(round.end(), {first, first + 1});
     }
-  return block;
+  return support::Loft(points, nbCorners);
 }
 
 // Such chamfers lean by 45 degrees, and on rounded coordinates by a little less.

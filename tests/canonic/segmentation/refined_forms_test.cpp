@@ -280,21 +280,15 @@ TEST(RefinedForms, FindTheSameFacesWhicheverSideTrianglesFace) {
 // A shaft of radius 10 with equal flats along all of it, so far from its axis.
 support::Shape FlattedShaft(double distance, int around, int along, double length = 30, int nbFlats = 1) {
   const double half = std::acos(distance / 10), turn = support::kFullTurn / nbFlats;
-  const int strips = around / nbFlats, columns = around + nbFlats;
-  support::Shape shaft;
+  const int strips = around / nbFlats;
+  std::vector<VRKMathPoint> points;
   for (int row = 0; row <= along; ++row)
     for (int flat = 0; flat < nbFlats; ++flat)
       for (int i = 0; i <= strips; ++i) {
         const double angle = flat * turn + half + (turn - 2 * half) * i / strips;
-        shaft.points.push_back({10 * std::cos(angle), 10 * std::sin(angle), length * row / along});
+        points.push_back({10 * std::cos(angle), 10 * std::sin(angle), length * row / along});
       }
-  for (int row = 0; row < along; ++row)
-    for (int i = 0; i < columns; ++i) {
-      const int a = row * columns + i + 1, b = row * columns + (i + 1) % columns + 1;
-      shaft.triangles.push_back({a, b, b + columns});
-      shaft.triangles.push_back({a, b + columns, a + columns});
-    }
-  return shaft;
+  return support::Loft(points, around + nbFlats);
 }
 
 TEST(RefinedForms, FindTheShaftBesideItsFlat) {

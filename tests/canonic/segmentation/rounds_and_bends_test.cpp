@@ -285,23 +285,15 @@ TEST(RefinedForms, LeaveTheFacesBesideAFineRoundWhole) {
 // Its upright edges are rounds of radius 1, of so many strips each.
 support::Shape RoundedBlock(double width, double depth, double height, int strips) {
   const int corners = 4 * (strips + 1);
-  support::Shape block;
+  std::vector<VRKMathPoint> points;
   for (const double z : {0.0, height})
     for (int i = 0; i < corners; ++i) {
       const int corner = i / (strips + 1);
       const double angle = support::kFullTurn / 4 * (corner + i % (strips + 1) / double(strips));
-      block.points.push_back({(corner % 3 == 0 ? width - 1 : 1) + std::cos(angle),
-                              (corner < 2 ? depth - 1 : 1) + std::sin(angle), z});
+      points.push_back({(corner % 3 == 0 ? width - 1 : 1) + std::cos(angle),
+                        (corner < 2 ? depth - 1 : 1) + std::sin(angle), z});
     }
-  for (int i = 1; i <= corners; ++i) {
-    const int next = i % corners + 1;
-    block.triangles.push_back({i, next, next + corners});
-    block.triangles.push_back({i, next + corners, i + corners});
-    if (i == 1 || next == 1) continue;
-    block.triangles.push_back({1, next, i});
-    block.triangles.push_back({1 + corners, i + corners, next + corners});
-  }
-  return block;
+  return support::CappedLoft(points, corners);
 }
 
 // The corners of a square one lie on a torus, and its flat sides on circles with the strips beside them: with
@@ -475,25 +467,16 @@ TEST(RefinedForms, TellChamfersFromARound) {
 // chamfered.
 support::Shape ChamferedBlock(int strips) {
   std::vector<VRKMathPoint2D> centres{{20, 3}, {-20, 3}, {-20, -3}, {20, -3}};
-  support::Shape block;
+  std::vector<VRKMathPoint> points;
   for (const auto& [radius, z] : {std::pair{1.8, 0.0}, {2.0, 0.2}, {2.0, 3.8}, {1.8, 4.0}})
     for (int k = 0; k < 4; ++k)
       for (int i = 0; i <= strips; ++i) {
         const double angle = support::kFullTurn / 4 * (k + static_cast<double>(i) / strips);
-        block.points.push_back(
+        points.push_back(
             {centres[k].x + radius * std::cos(angle), centres[k].y + radius * std::sin(angle), z});
       }
   const int around = 4 * (strips + 1);
-  for (int row = 0; row < 3; ++row)
-    for (int i = 0; i < around; ++i) {
-      const int a = row * around + i + 1, b = row * around + (i + 1) % around + 1;
-      block.triangles.insert(block.triangles.end(), {{a, b, b + around}, {a, b + around, a + around}});
-    }
-  for (int i = 2; i < around; ++i) {
-    block.triangles.push_back({1, i + 1, i});
-    block.triangles.push_back({3 * around + 1, 3 * around + i, 3 * around + i + 1});
-  }
-  return block;
+  return support::CappedLoft(points, around);
 }
 
 // The two edges of a chamfer lie on a ball as well, within the noise perhaps nearer.
