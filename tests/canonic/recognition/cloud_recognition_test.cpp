@@ -4,26 +4,22 @@
 
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/folded_angle.h"
-#include "support/shapes.h"
+#include "support/placements.h"
 
 namespace {
 
 using Form = VRKPolyGeometricForm;
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
-const VRKMathVector kTurnAxis{0.3, -0.8, 0.5};
-const VRKMathVector kShift{2000, -3000, 1000};
-const VRKMathPoint kOrigin = VRKMathPoint{} + kShift;
-
-std::vector<VRKMathPoint> Place(const support::Shape& shape) {
-  return support::Moved(support::Turned(shape, kTurnAxis, 1), kShift).points;
-}
-const VRKMathVector kAxis = Place({{{0, 0, 1}}, {}})[0] - kOrigin;
+const support::Placement kPlacement{1, 1, {2000, -3000, 1000}};
+const VRKMathPoint kOrigin = kPlacement.Place(VRKMathPoint{});
+const VRKMathVector kAxis = kPlacement.Turn({0, 0, 1});
 
 class ForcedCloud : public testing::TestWithParam<double> {  // noise
  protected:
   Form Recognise(int kind, const support::Shape& shape) {
-    const std::vector<VRKMathPoint> points = Place(support::WithNoise(shape, GetParam(), 1));
+    const std::vector<VRKMathPoint> points =
+        kPlacement.Place(support::WithNoise(shape, GetParam(), 1)).points;
     Recogniser recogniser(points, {}, true);
     recogniser.ForceDetection(kind);
     EXPECT_EQ(recogniser.Run(), 0);
@@ -96,7 +92,7 @@ TEST(Cloud, FindsWhatIsSwitchedOn) {
         Case{support::Patch(10, 10, 8, 8), none, Form::FreeSurface},
         Case{support::Box(10, 10, 10, 5), all, Form::FreeSurface}})
     for (const bool allPoints : {true, false}) {
-      const std::vector<VRKMathPoint> points = Place(shape);
+      const std::vector<VRKMathPoint> points = kPlacement.Place(shape).points;
       Recogniser recogniser(points, {}, allPoints);
       recogniser.SetDetectOption(switches);
       ASSERT_EQ(recogniser.Run(), 0);
@@ -114,7 +110,7 @@ TEST(Cloud, IsNoBallWhereItIsFlat) {
   int nbPlanes = 0;
   for (std::uint32_t seed = 1; seed <= 50; ++seed) {
     const support::Shape flat{support::SamplePoints(support::Patch(5, 5, 1, 1), 50, seed), {}};
-    Recogniser recogniser(Place(support::WithNoise(flat, noise, seed)));
+    Recogniser recogniser(kPlacement.Place(support::WithNoise(flat, noise, seed)).points);
     recogniser.SetTolOnVertices(1.5 * noise);
     ASSERT_EQ(recogniser.Run(), 0);
     Form form;
@@ -150,8 +146,8 @@ TEST(Cloud, RefusesNothingAndNonsense) {
 
 // A fit of fewer points that fails must not be measured against the plane of the earlier ones.
 TEST(Cloud, NewPointsForgetTheOldResults) {
-  const std::vector<VRKMathPoint> plane = Place(support::Patch(10, 10, 40, 40));
-  const std::vector<VRKMathPoint> ball = Place(support::Icosphere(7, 0));
+  const std::vector<VRKMathPoint> plane = kPlacement.Place(support::Patch(10, 10, 40, 40)).points;
+  const std::vector<VRKMathPoint> ball = kPlacement.Place(support::Icosphere(7, 0)).points;
   const std::array<void (*)(Recogniser&, std::span<const VRKMathPoint>), 2> takePoints{
       [](Recogniser& recogniser, std::span<const VRKMathPoint> points) {
         VRKMathPoint centre;

@@ -3,21 +3,16 @@
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/folded_angle.h"
 #include "support/messages.h"
-#include "support/shapes.h"
+#include "support/placements.h"
 
 namespace {
 
 using Form = VRKPolyGeometricForm;
 using Recogniser = VRKPolyCanonicRecognizePolyFace;
 
-const VRKMathVector kTurnAxis{0.3, -0.8, 0.5};
-const VRKMathVector kShift{2000, -3000, 1000};
-
-support::Shape Place(const support::Shape& shape) {
-  return support::Moved(support::Turned(shape, kTurnAxis, 1), kShift);
-}
-const VRKMathPoint kOrigin = VRKMathPoint{} + kShift;
-const VRKMathVector kAxis = Place({{{0, 0, 1}}, {}}).points[0] - kOrigin;
+const support::Placement kPlacement{1, 1, {2000, -3000, 1000}};
+const VRKMathPoint kOrigin = kPlacement.Place(VRKMathPoint{});
+const VRKMathVector kAxis = kPlacement.Turn({0, 0, 1});
 
 struct TorusPiece {
   const char* name;
@@ -29,8 +24,8 @@ class ConstrainedTorusPiece : public testing::TestWithParam<TorusPiece> {};
 // Every combination of an imposed axis, minor and major radius, on a face and on its points.
 TEST_P(ConstrainedTorusPiece, FindsTheFreeValues) {
   const auto& [name, sector, tubeStart, tubeEnd, noise, accuracy] = GetParam();
-  const support::Shape shape =
-      Place(support::WithNoise(support::Torus(30, 5, 60, 30, sector, tubeStart, tubeEnd), noise, 3));
+  const support::Shape shape = kPlacement.Place(
+      support::WithNoise(support::Torus(30, 5, 60, 30, sector, tubeStart, tubeEnd), noise, 3));
   const auto mesh = support::MakeMesh(shape);
   for (int imposed = 1; imposed < 8; ++imposed)
     for (const bool isCloud : {false, true})
@@ -76,7 +71,7 @@ TEST(ConstrainedTorus, IsFoundOnSlantingPiecesOfWideTubes) {
     for (const bool isMinorImposed : {false, true})
       for (const bool isMajorImposed : {false, true}) {
         const support::Shape piece =
-            Place(support::Torus(major, minor, 40, 20, sector, tubeStart, tubeStart + tubeTurn));
+            kPlacement.Place(support::Torus(major, minor, 40, 20, sector, tubeStart, tubeStart + tubeTurn));
         Recogniser recogniser(piece.points);
         VRKMathVector axis = kAxis;
         ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.01, axis, isMinorImposed ? minor : 0,
@@ -94,7 +89,7 @@ TEST(ConstrainedTorus, IsNearTheNoisyPointsOfShortElbows) {
     for (const double degrees : {20.0, 30.0}) {
       const double noise = 0.001 * (minor + degrees / 2);
       const support::Shape elbow = support::Torus(30, minor, 5, 24, degrees / VRKRadianToDegree);
-      const support::Shape noisy = Place(support::WithNoise(elbow, noise, 1));
+      const support::Shape noisy = kPlacement.Place(support::WithNoise(elbow, noise, 1));
       for (int imposed = 1; imposed < 4; ++imposed) {
         Recogniser recogniser(noisy.points);
         VRKMathVector axis = (imposed & 1) != 0 ? kAxis : VRKMathVector{};
@@ -110,8 +105,8 @@ TEST(ConstrainedTorus, IsNearTheNoisyPointsOfShortElbows) {
 
 // Hints of the caller start the fit: a solution, or points in the middle of the tube.
 TEST(ConstrainedTorus, StartsFromHints) {
-  const support::Shape piece = Place(support::Torus(30, 5, 40, 12, 1, 0.5, 2));
-  const support::Shape spine = Place(support::Tube(30, 1, 20, 1, 1));
+  const support::Shape piece = kPlacement.Place(support::Torus(30, 5, 40, 12, 1, 0.5, 2));
+  const support::Shape spine = kPlacement.Place(support::Tube(30, 1, 20, 1, 1));
   for (const bool isSolution : {true, false}) {
     Recogniser recogniser(piece.points, {}, true);
     if (isSolution)
@@ -136,7 +131,7 @@ class ConstrainedForms : public testing::TestWithParam<bool> {
   // True when the fit succeeded; its form is in `form`.
   template <class Fit>
   bool Run(const support::Shape& shape, Fit&& fit) {
-    const support::Shape placed = Place(shape);
+    const support::Shape placed = kPlacement.Place(shape);
     const auto mesh = support::MakeMesh(placed);
     Recogniser face(*mesh), cloud(placed.points, {}, true);
     Recogniser& recogniser = GetParam() ? cloud : face;
@@ -214,7 +209,7 @@ TEST_P(ConstrainedForms, SpheresAndPlanes) {
     return recogniser.Run_FixedConstraintsForPlane(0.01 * kAxis);
   }));
   ASSERT_TRUE(form.GetPlaneParameters(p, d));
-  EXPECT_LT(p.DistanceTo(Place({{{5, 10, 0}}, {}}).points[0]), 1e-9);
+  EXPECT_LT(p.DistanceTo(kPlacement.Place(VRKMathPoint{5, 10, 0})), 1e-9);
   EXPECT_LT((d - kAxis).Norm(), 1e-12);
   EXPECT_LT(largest, 1e-9);
 }
@@ -223,7 +218,8 @@ TEST_P(ConstrainedForms, SpheresAndPlanes) {
 // Noise carried the point of the axis away by up to a thousand lengths.
 TEST(ConstrainedFits, HaveTheAxisPointOfACylinderBesideItsPoints) {
   for (std::uint32_t seed = 1; seed <= 20; ++seed) {
-    const support::Shape tube = Place(support::WithNoise(support::Tube(20, 40, 30, 20, 2), 0.1, seed));
+    const support::Shape tube =
+        kPlacement.Place(support::WithNoise(support::Tube(20, 40, 30, 20, 2), 0.1, seed));
     Recogniser recogniser(tube.points);
     VRKMathVector free;
     ASSERT_EQ(recogniser.Run_FixedConstraintsForCylinder(0.1, free, 20, nullptr), 0);
