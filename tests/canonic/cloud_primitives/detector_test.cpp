@@ -16,10 +16,8 @@ namespace {
 
 using Detector = VRKPolyDetectPrimitivesInCloud;
 using support::Pipe;
-
 using support::PlantCloud;
 using support::SamplePart;
-
 using support::Wall;
 
 constexpr double kNoise = 0.5;

@@ -68,6 +68,17 @@ TEST(BasinVolume, ClosesEveryBodyOfARoughTerrain) {
   }
 }
 
+// On a record made by hand: the whole terrain is one basin that spills at a given vertex.
+support::Triangles FillTerrain(const VRKIPolyMesh& terrain, int spill, int part) {
+  VRKPolyWatershedSegmentationData_t data;
+  auto& cell = data.m_Cells[1];
+  for (const int t : terrain.GetTriangleIterator()) cell.m_Triangles.push_back(t);
+  cell.m_SaddleVertex = spill;
+  support::Triangles water;
+  EXPECT_EQ(BasinVolume::CreateInstance(data, terrain)->ComputeBasinVolume(1, water, part), S_OK);
+  return water;
+}
+
 // A terrain in small units has lakes as large, measured by its cells, as one in metres.
 TEST(BasinVolume, DoesNotDependOnTheUnit) {
   std::vector<double> volumes;
@@ -75,13 +86,7 @@ TEST(BasinVolume, DoesNotDependOnTheUnit) {
     const auto terrain = support::MakeMesh(support::Scaled(
         support::Terrain(40, 40, 1, [](double x, double y) { return std::hypot(x - 20, y - 20) / 10; }),
         unit));
-    VRKPolyWatershedSegmentationData_t data;
-    auto& cell = data.m_Cells[1];
-    for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
-    cell.m_SaddleVertex = 30;
-    support::Triangles body;
-    ASSERT_EQ(BasinVolume::CreateInstance(data, *terrain)->ComputeBasinVolume(1, body, BasinVolume::kBody),
-              S_OK);
+    const support::Triangles body = FillTerrain(*terrain, 30, BasinVolume::kBody);
     volumes.push_back(support::EnclosedVolume(body) / (unit * unit * unit));
   }
   EXPECT_GT(volumes[0], 100);
@@ -96,18 +101,9 @@ TEST(BasinVolume, FillsPuddlesTooSmallForTheirCoordinates) {
     return x + y == 0 ? 1e-6 : x == 22 && y == 22 ? -1 : isPit ? -1e-12 * (x + 40 * y) : 1.0;
   });
   const auto terrain = support::MakeMesh(support::Moved(std::move(shape), {5.4e5, 5.4e6, 0}));
-  VRKPolyWatershedSegmentationData_t data;
-  auto& cell = data.m_Cells[1];
-  for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
-  cell.m_SaddleVertex = 1;
-  support::Triangles surface;
-  ASSERT_EQ(
-      BasinVolume::CreateInstance(data, *terrain)->ComputeBasinVolume(1, surface, BasinVolume::kSurface),
-      S_OK);
-  EXPECT_NEAR(Area(surface), 0.75, 1e-6);
+  EXPECT_NEAR(Area(FillTerrain(*terrain, 1, BasinVolume::kSurface)), 0.75, 1e-6);
 }
 
-// Records made by hand: the whole terrain is one basin that spills at a given vertex.
 TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
   struct Lake {
     std::function<double(double, double)> height;
@@ -128,15 +124,11 @@ TEST(BasinVolume, FillsTheSurfaceOverIslandsAndUpToTheBorder) {
       {[](double x, double) { return x; }, {30, 20, 30}, 30 * 40, 0, 450 * 40}};
   for (const Lake& expected : lakes) {
     const auto terrain = support::MakeMesh(support::Terrain(160, 160, 0.25, expected.height));
-    VRKPolyWatershedSegmentationData_t data;
-    auto& cell = data.m_Cells[1];
-    for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
+    int spill = 0;
     for (const int v : terrain->GetVertexIterator())
-      if (terrain->GetVertexPosition(v) == expected.spill) cell.m_SaddleVertex = v;
-    const auto lake = BasinVolume::CreateInstance(data, *terrain);
-    support::Triangles body, surface;
-    ASSERT_EQ(lake->ComputeBasinVolume(1, surface, BasinVolume::kSurface), S_OK);
-    ASSERT_EQ(lake->ComputeBasinVolume(1, body, BasinVolume::kBody), S_OK);
+      if (terrain->GetVertexPosition(v) == expected.spill) spill = v;
+    const support::Triangles body = FillTerrain(*terrain, spill, BasinVolume::kBody);
+    support::Triangles surface = FillTerrain(*terrain, spill, BasinVolume::kSurface);
     EXPECT_NEAR(Area(surface), expected.surface, 0.002 * expected.surface);
     std::erase_if(surface, [](const auto& triangle) { return Area({triangle}) > 0; });
     EXPECT_NEAR(-Area(surface), expected.island, 0.01 * expected.island);
@@ -160,15 +152,8 @@ TEST(BasinVolume, FillsTheSurfaceAmongTrianglesWithoutArea) {
       if (k > 0) shape.triangles.push_back({1, at(ray, k - 1), at(ray, k)});
     }
   const auto terrain = support::MakeMesh(shape);
-  VRKPolyWatershedSegmentationData_t data;
-  auto& cell = data.m_Cells[1];
-  for (const int t : terrain->GetTriangleIterator()) cell.m_Triangles.push_back(t);
-  cell.m_SaddleVertex = 2;
-  support::Triangles surface;
-  ASSERT_EQ(
-      BasinVolume::CreateInstance(data, *terrain)->ComputeBasinVolume(1, surface, BasinVolume::kSurface),
-      S_OK);
-  EXPECT_NEAR(Area(surface), 3 * 9 * 9, 1e-3);  // a regular polygon with twelve corners
+  // A regular polygon with twelve corners.
+  EXPECT_NEAR(Area(FillTerrain(*terrain, 2, BasinVolume::kSurface)), 3 * 9 * 9, 1e-3);
 }
 
 // One bowl: nothing but the border of the terrain holds its water.

@@ -35,6 +35,25 @@ struct DrainedTerrain : SegmentedTerrain {
   std::vector<int> bottoms;
 };
 
+// The longest way of water to each vertex where some ends: of drops from every triangle, which an extender
+// leads on.
+std::map<int, double> GetLongestDrops(const DrainedTerrain& terrain,
+                                      const VRKPolyWatershedPathExtender* extender = nullptr) {
+  std::map<int, double> lengths;
+  for (const int t : terrain.tilted->GetTriangleIterator()) {
+    Path path;
+    terrain.drop->Run(VRKFacetCentroid(terrain.tilted->GetTrianglePositions(t)), t,
+                      VRKPolyDropPathOnTerrainOperator::kDescending, path);
+    if (path.empty() || path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex) continue;
+    if (extender) {
+      EXPECT_EQ(extender->ExtendPath(path), S_OK);
+    }
+    double& longest = lengths[path.back().m_End.m_Pos.m_Index];
+    longest = std::max(longest, GetLength(path));
+  }
+  return lengths;
+}
+
 // Whole, on the terrain, and between the bottom and higher ground.
 void ExpectPathOfBasin(const DrainedTerrain& terrain, int bottom, const Path& path) {
   ASSERT_FALSE(path.empty());
@@ -56,15 +75,7 @@ TEST(LongestPath, IsHardlyShorterThanAnyDrop) {
        {hills, support::Moved(support::Turned(hills, {0, 0, 1}, 1), {4e5, 5e6, 100}),
         support::RandomTerrain(30, 10, 20, 2), support::PlateauTerrain(40, 10, 20, 1, 3)}) {
     DrainedTerrain terrain(shape);
-    std::map<int, double> lengths;
-    for (const int t : terrain.tilted->GetTriangleIterator()) {
-      Path path;
-      terrain.drop->Run(VRKFacetCentroid(terrain.tilted->GetTrianglePositions(t)), t,
-                        VRKPolyDropPathOnTerrainOperator::kDescending, path);
-      if (path.empty() || path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex) continue;
-      double& longest = lengths[path.back().m_End.m_Pos.m_Index];
-      longest = std::max(longest, GetLength(path));
-    }
+    std::map<int, double> lengths = GetLongestDrops(terrain);
     const struct {
       bool isOnRequest;
       double resolution;
@@ -99,16 +110,7 @@ TEST(LongestPath, GoesOnThroughMergedBasins) {
       VRKPolyWatershedPathExtender::CreateInstance(*merger, *terrain.watershed, terrain.bottoms, terrain.data,
                                                    VRKGetDefaultTolerance(), terrain.drop.get());
   ASSERT_EQ(extender->Run(0), S_OK);
-  std::map<int, double> lengths;  // of drops from every triangle
-  for (const int t : terrain.tilted->GetTriangleIterator()) {
-    Path path;
-    terrain.drop->Run(VRKFacetCentroid(terrain.tilted->GetTrianglePositions(t)), t,
-                      VRKPolyDropPathOnTerrainOperator::kDescending, path);
-    if (path.empty() || path.back().m_End.m_Pos.m_Kind != PointPos::OnVertex) continue;
-    ASSERT_EQ(extender->ExtendPath(path), S_OK);
-    double& longest = lengths[path.back().m_End.m_Pos.m_Index];
-    longest = std::max(longest, GetLength(path));
-  }
+  std::map<int, double> lengths = GetLongestDrops(terrain, extender.get());
   const auto ofMerged = Longest::CreateInstance(*terrain.mesh, VRKGetDefaultTolerance(), terrain.bottoms,
                                                 *terrain.watershed, *terrain.drop, merged, extender.get());
   const auto ofAll = terrain.Make(false, extender.get());
