@@ -27,7 +27,7 @@ bool IsOnSphere(const CloudDetection& run, const PlanePrimitive& plane, const Sp
   constexpr std::size_t kEnough = 5000;
   const VRKMathVector radial = plane._Plane.origin - sphere.centre;
   if (!(std::abs(std::cos(radial.GetAngleTo(plane._Plane.normal))) >= std::cos(kLargestAngle))) return false;
-  const std::vector<int> some = TakeEvery(1 + plane._Content.size() / kEnough, plane._Content);
+  const std::vector<int> some = TakeAtMost(kEnough, plane._Content);
   return 2 * CountOnSphere(run, some, sphere) >= some.size();
 }
 

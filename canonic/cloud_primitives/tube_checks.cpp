@@ -81,7 +81,7 @@ bool HasFarNeighbors(const CloudDetection& run, std::span<const int> region, con
   constexpr std::size_t kEnough = 1000;
   const AxialExtent extent = GetAxialExtent(run, region, cylinder);
   std::size_t nbNeighbors = 0, nbFar = 0;
-  for (const int point : TakeEvery(1 + region.size() / kEnough, region))
+  for (const int point : TakeAtMost(kEnough, region))
     for (const int neighbor : run._Graph->GetNeighbors(point)) {
       const double place = GetPlaceAlong(run, neighbor, cylinder);
       if (place < extent.low || place > extent.high || belongs(neighbor)) continue;
