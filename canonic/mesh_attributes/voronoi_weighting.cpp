@@ -11,7 +11,7 @@ namespace {
 
 std::array<double, 3> CornerAreas(const std::array<VRKMathPoint, 3>& p, const VRKTolerance& tolerance) {
   if (!VRKFacetHasArea(p, tolerance)) return {};
-  const double doubledArea = Cross(p[2] - p[0], p[1] - p[0]).Norm();
+  const double doubledArea = VRKFacetDoubledArea(p).Norm();
   const double area = doubledArea / 2;
 
   std::array<double, 3> cotangents;  // at each corner

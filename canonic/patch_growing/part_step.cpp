@@ -17,7 +17,7 @@ namespace {
 // Four times the circumscribed circle's radius.
 double GetCircumFactor(const ExpansionRun& run, int triangle) {
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
-  const double area = Cross(p[1] - p[0], p[2] - p[0]).Norm() / 2;
+  const double area = VRKFacetDoubledArea(p).Norm() / 2;
   const double sides = p[0].DistanceTo(p[1]) * p[1].DistanceTo(p[2]) * p[2].DistanceTo(p[0]);
   return area > 0 ? sides / area : VRKMathInfinite;
 }
@@ -115,8 +115,7 @@ class PartStep {
 
   bool Fits(int triangle) {
     const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(triangle);
-    const double ofCorners = std::max({GetDistance(m_Form, corners[0]), GetDistance(m_Form, corners[1]),
-                                       GetDistance(m_Form, corners[2])}),
+    const double ofCorners = GetDistanceOfTriangle(m_Run, m_Form, triangle),
                  ofMiddle = GetDistance(m_Form, VRKFacetCentroid(corners));
     if (m_Bounds && ofCorners > m_Bounds->corners && ofMiddle > m_Bounds->middles) return false;
     // The middles of the large triangles at a trimmed border lie deeper under the surface than those of the

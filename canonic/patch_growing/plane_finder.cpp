@@ -52,9 +52,7 @@ VRKMathVector VRKPolyPlaneFinderWithInit::GetLongestSide(int facet) const {
 }
 
 double VRKPolyPlaneFinderWithInit::GetHeight(int facet) const {
-  const std::array<VRKMathPoint, 3> p = m_Data.GetSurface()->GetTrianglePositions(facet);
-  const double longest = GetLongestSide(facet).Norm();
-  return longest > 0 ? Cross(p[1] - p[0], p[2] - p[0]).Norm() / longest : 0;
+  return VRKFacetSmallestHeight(m_Data.GetSurface()->GetTrianglePositions(facet));
 }
 
 // Repaired meshes have triangles that are mere lines.

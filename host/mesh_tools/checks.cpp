@@ -83,10 +83,8 @@ HRESULT VRKPolyMeshConsistentOrientationChecker::MakeConsistent(VRKIPolyMesh& me
 
 bool VRKPolyTerrainFacing::IsUp(const VRKIPolyMesh& terrain) {
   double area = 0;
-  for (const int t : terrain.GetTriangleIterator()) {
-    const auto [a, b, c] = terrain.GetTrianglePositions(t);
-    area += Cross(b - a, c - a).z;
-  }
+  for (const int t : terrain.GetTriangleIterator())
+    area += VRKFacetDoubledArea(terrain.GetTrianglePositions(t)).z;
   return area >= 0;
 }
 

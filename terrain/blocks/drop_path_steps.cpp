@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "blocks/drop_path.h"
+#include "mesh/facet_geometry.h"
 #include "system/error.h"
 
 using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
@@ -109,7 +110,7 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
 
   const VRKMathPoint start = walk.current.m_Point;
   const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
-  const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]).Normalized();
+  const VRKMathVector normal = VRKFacetDoubledArea(p).Normalized();
   std::array<double, 3>
       side;  // of the line, signed: one value per corner, so that a line through a corner finds its sides
   for (int k = 0; k < 3; ++k) side[k] = Dot(Cross(p[k] - start, slope), normal);

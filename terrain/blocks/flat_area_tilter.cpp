@@ -61,12 +61,12 @@ namespace {
 
 // The slope times the doubled area on the plan: the length that decides whether a triangle counts as level.
 double GetSlopeBySize(const std::array<VRKMathPoint, 3>& p) {
-  const VRKMathVector n = Cross(p[1] - p[0], p[2] - p[0]);
+  const VRKMathVector n = VRKFacetDoubledArea(p);
   return std::sqrt(n.x * n.x + n.y * n.y);
 }
 
 double GetDoubledPlanArea(const std::array<VRKMathPoint, 3>& p) {
-  return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
+  return std::abs(VRKFacetDoubledArea(p).z);
 }
 
 // Seen from above, as a wall is too.

@@ -6,10 +6,6 @@
 
 namespace {
 
-double DoubledArea(const VRKMathPoint& a, const VRKMathPoint& b, const VRKMathPoint& c) {
-  return Cross(b - a, c - a).Norm();
-}
-
 // Gives the triangles of vertex b to a and takes away those between the two; false when that would pinch or
 // fold the terrain.
 bool Merge(VRKIPolyMesh& mesh, int a, int b) {
@@ -55,7 +51,8 @@ bool Repair(VRKIPolyMesh& mesh, int triangle, double smallest) {
   if (d == c || mesh.IsEdge(c, d)) return false;
   const VRKMathPoint pa = mesh.GetVertexPosition(a), pb = mesh.GetVertexPosition(b),
                      pc = mesh.GetVertexPosition(c), pd = mesh.GetVertexPosition(d);
-  const bool areSound = DoubledArea(pa, pd, pc) >= smallest && DoubledArea(pd, pb, pc) >= smallest;
+  const bool areSound = VRKFacetDoubledArea({pa, pd, pc}).Norm() >= smallest &&
+                        VRKFacetDoubledArea({pd, pb, pc}).Norm() >= smallest;
   if (!areSound && !(pc.DistanceTo(pd) < pa.DistanceTo(pb))) return false;
   mesh.SetTriangle(triangle, a, d, c);
   mesh.SetTriangle(across, d, b, c);
@@ -78,7 +75,7 @@ bool IsThin(const std::array<VRKMathPoint, 3>& triangle, double doubledArea) {
 
 bool IsSliver(const VRKIPolyMesh& mesh, int triangle, double smallestDoubledArea) {
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
-  const double area = DoubledArea(p[0], p[1], p[2]);
+  const double area = VRKFacetDoubledArea(p).Norm();
   return area < smallestDoubledArea && IsThin(p, area);
 }
 

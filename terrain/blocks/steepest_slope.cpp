@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "mesh/facet_geometry.h"
+
 std::unique_ptr<VRKPolySteepestSlopeOperator> VRKPolySteepestSlopeOperator::CreateInstance(
     const VRKIPolyMesh& mesh, const VRKTolerance& tolerance) {
   return std::make_unique<VRKPolySteepestSlopeOperatorImpl>(mesh, tolerance);
@@ -15,8 +17,7 @@ constexpr VRKMathVector kNone{2, 0, 0};  // no unit vector
 // to.
 std::optional<VRKMathVector> ComputeSteepestDescent(const std::array<VRKMathPoint, 3>& triangle,
                                                     const VRKTolerance& tolerance) {
-  const auto& [a, b, c] = triangle;
-  VRKMathVector n = Cross(b - a, c - a);
+  VRKMathVector n = VRKFacetDoubledArea(triangle);
   if (n.x * n.x + n.y * n.y < tolerance.GetSquareResolution()) return VRKMathVector{};
   if (n.x == 0 && n.y == 0) return VRKMathVector{};  // level, with a resolution of 0
   n.Normalize();

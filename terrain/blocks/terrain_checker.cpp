@@ -2,6 +2,7 @@
 
 #include "VRKPolyTerrainChecker.h"
 #include "blocks/operator_run.h"
+#include "mesh/facet_geometry.h"
 
 HRESULT VRKPolyTerrainChecker::GetOverhangingTriangles(std::vector<int>& triangles) const {
   const VRKPolyWatershedTimer timer("VRKPolyTerrainChecker::GetOverhangingTriangles");
@@ -13,8 +14,7 @@ HRESULT VRKPolyTerrainChecker::GetOverhangingTriangles(std::vector<int>& triangl
     if (m_IgnoreBoundaryTriangles &&
         std::any_of(corners.begin(), corners.end(), [&](int v) { return m_Mesh->IsBoundaryVertex(v); }))
       return;
-    const std::array<VRKMathPoint, 3> p = m_Mesh->GetTrianglePositions(t);
-    isOverhanging[t] = Cross(p[1] - p[0], p[2] - p[0]).z < 0;
+    isOverhanging[t] = VRKFacetDoubledArea(m_Mesh->GetTrianglePositions(t)).z < 0;
   });
   for (const int t : all)
     if (isOverhanging[t]) triangles.push_back(t);

@@ -2,7 +2,6 @@
 
 #include <ctime>
 
-#include "mesh/facet_geometry.h"
 #include "system/output.h"
 
 using LongestPath = VRKPolyLongestPathInBasinOperImpl;
@@ -141,7 +140,7 @@ HRESULT LongestPath::InitFallback() {
 HRESULT LongestPath::OfferClimbs(int bottom, LongestPath_t& longest) const {
   for (const int t : m_Mesh.GetFacetNeighborsOfVertex(bottom)) {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-    if (Cross(p[1] - p[0], p[2] - p[0]).z == 0) continue;
+    if (VRKFacetDoubledArea(p).z == 0) continue;
     std::vector<PathElem> path;
     if (m_Drop->Run(VRKFacetCentroid(p), t, VRKPolyDropPathOnTerrainOperator::kAscending, path) < 0) {
       m_Run.ReportError(kRun);

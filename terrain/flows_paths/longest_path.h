@@ -4,6 +4,7 @@
 
 #include "VRKPolyLongestPathInBasinOper.h"
 #include "flows_paths/path_pieces.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/holes.h"
 #include "watershed/segmentation.h"
 
@@ -79,10 +80,8 @@ HRESULT VRKPolyLongestPathInBasinOperImpl::VisitStarts(bool reportsProgress, Vis
   const auto visitEdge = [&](int a, int b) {
     VRKRawCollint triangles;
     m_Mesh.GetEdgeTriangles(a, b, triangles);
-    for (const int t : triangles) {
-      const auto [p, q, r] = m_Mesh.GetTrianglePositions(t);
-      if (Cross(q - p, r - p).z != 0) visit(t, a, b);
-    }
+    for (const int t : triangles)
+      if (VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).z != 0) visit(t, a, b);
   };
   const auto& lines = m_Segmentation->GetWatershedLines();
   for (const auto& line : lines) {

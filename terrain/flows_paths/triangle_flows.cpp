@@ -19,7 +19,7 @@ using Shares = std::array<double, 3>;  // of a triangle's water, by side
 // Water runs evenly over a triangle, so each side takes what its length across the slope lets through. None
 // leaves over a side along the slope, but for a sliver that has no other.
 Shares ComputeShares(const std::array<VRKMathPoint, 3>& p, const VRKMathVector& slope) {
-  const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]).Normalized();
+  const VRKMathVector normal = VRKFacetDoubledArea(p).Normalized();
   Shares shares{};
   for (const double sine : {VRKGetDefaultTolerance().GetParallelEpsilon(), 0.0}) {
     double sum = 0;
@@ -108,8 +108,7 @@ class Linking {
     return flow;
   }
   double GetPlanArea(int t) const {
-    const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z) / 2;
+    return std::abs(VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).z) / 2;
   }
 
  private:

@@ -2,6 +2,7 @@
 
 #include "VRKPolyWatershedTriangleAroundPathOpe.h"
 #include "blocks/path_points.h"
+#include "mesh/facet_geometry.h"
 
 namespace {
 
@@ -31,8 +32,7 @@ class VRKPolyWatershedTriangleAroundPathOpeImpl final : public VRKPolyWatershedT
 
  private:
   bool IsFlatTriangle(int t) const {
-    const auto [a, b, c] = m_Mesh.GetTrianglePositions(t);
-    const VRKMathVector normal = Cross(b - a, c - a).Normalized();
+    const VRKMathVector normal = VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).Normalized();
     return std::hypot(normal.x, normal.y) < m_MaxSine;
   }
 

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "VRKPolyWatershedSegmentationData.h"
+#include "mesh/facet_geometry.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
@@ -115,7 +116,7 @@ void Data::FillBasinInfos(Cell_t& cell, const VRKIPolyMesh& mesh, const std::vec
       const std::array<int, 3> corners = mesh.GetTriangle(t);
       for (int k = 0; k < 3; ++k) p[k].z = heightOf(corners[k]);
     }
-    const VRKMathVector normal = Cross(p[1] - p[0], p[2] - p[0]);
+    const VRKMathVector normal = VRKFacetDoubledArea(p);
     area3D += normal.Norm();
     area2D += std::abs(normal.z);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyRingOperator.h"
+#include "mesh/facet_geometry.h"
 #include "mesh/file_obj.h"
 #include "system/output.h"
 #include "system/parallel_collect.h"
@@ -16,12 +17,9 @@ void Print(const std::string& method, const std::string& text) {
 }  // namespace
 
 int FindLargestTriangle(const VRKIPolyMesh& mesh, const std::vector<int>& triangles) {
-  const auto getPlanArea = [&](int t) {
-    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
-    return std::abs(Cross(p[1] - p[0], p[2] - p[0]).z);
-  };
-  return *std::max_element(triangles.begin(), triangles.end(),
-                           [&](int t, int u) { return getPlanArea(t) < getPlanArea(u); });
+  return *std::ranges::max_element(triangles, {}, [&](int t) {  // seen from above
+    return std::abs(VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z);
+  });
 }
 
 BoundaryOpe::VRKPolyWatershedBoundaryOpe(const VRKIPolyMesh& mesh,

@@ -1,5 +1,6 @@
 // First step of a segmentation: prepares the terrain and its operators, finds the pits, and at every saddle
 // the directions in which water leaves it.
+#include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "watershed/segmentation.h"
 
@@ -64,8 +65,7 @@ HRESULT Segmentation::RunSubOperators() {
 
 void Segmentation::CollectDegenerateEdges() {
   for (const int t : m_Mesh->GetTriangleIterator()) {
-    const std::array<VRKMathPoint, 3> p = m_Mesh->GetTrianglePositions(t);
-    if (Cross(p[1] - p[0], p[2] - p[0]).z >= 0) continue;
+    if (VRKFacetDoubledArea(m_Mesh->GetTrianglePositions(t)).z >= 0) continue;
     const std::array<int, 3> corners = m_Mesh->GetTriangle(t);
     for (int k = 0; k < 3; ++k) m_DegenerateEdges.insert(std::minmax(corners[k], corners[(k + 1) % 3]));
   }
