@@ -120,11 +120,9 @@ std::vector<int> CutTails(const CloudDetection& run, std::vector<int>& region,
     across.Project(run._Points[point], u, v);
     isSeen[getSlice(point)].set(GetSector(u, v));
   }
-  std::vector<std::size_t> counts;
-  for (const auto& sectors : isSeen) counts.push_back(sectors.count());
-  std::nth_element(counts.begin(), counts.begin() + static_cast<std::ptrdiff_t>(counts.size() / 2),
-                   counts.end());
-  const double enough = kEnough * static_cast<double>(counts[counts.size() / 2]);
+  std::vector<double> counts;
+  for (const auto& sectors : isSeen) counts.push_back(static_cast<double>(sectors.count()));
+  const double enough = kEnough * GetMedian(std::move(counts));
   const auto isWhole = [&](const auto& sectors) { return static_cast<double>(sectors.count()) >= enough; };
   const std::size_t first = std::find_if(isSeen.begin(), isSeen.end(), isWhole) - isSeen.begin();
   const std::size_t end = isSeen.rend() - std::find_if(isSeen.rbegin(), isSeen.rend(), isWhole);

@@ -118,13 +118,12 @@ bool IsFilled(const CloudDetection& run, std::span<const int> region, const Sphe
   const auto getPlace = [&](int point) { return Dot(run._Points[point] - sphere.centre, middle); };
   std::vector<double> places;
   for (const int point : region) places.push_back(getPlace(point));
-  const auto end = places.begin() + static_cast<std::ptrdiff_t>(kStray * static_cast<double>(places.size()));
-  std::nth_element(places.begin(), end, places.end());
+  const double end = GetQuantile(places, kStray);
   std::vector<int> inside;
   run._Tree->FindNeighborsInSphere(sphere.centre, sphere.radius - kDeep * run._ParamToleranceOnVertices,
                                    inside);
   return static_cast<double>(std::ranges::count_if(inside, [&](int point) {
-           return getPlace(point) > *end;
+           return getPlace(point) > end;
          })) > kMostInside * static_cast<double>(region.size());
 }
 

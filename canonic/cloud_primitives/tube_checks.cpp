@@ -31,10 +31,7 @@ double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cyli
   const VRKMathVector middle = sum.Normalized();
   std::vector<double> cosines;
   for (const VRKMathVector& outward : outwards) cosines.push_back(Dot(outward, middle));
-  const auto lowest =
-      cosines.begin() + static_cast<std::ptrdiff_t>(kStray * static_cast<double>(cosines.size()));
-  std::nth_element(cosines.begin(), lowest, cosines.end());
-  return cylinder.radius * (1 - *lowest);
+  return cylinder.radius * (1 - GetQuantile(cosines, kStray));
 }
 
 // The other side of an open vessel's wall, which a scanner sees through the opening: most points beside the

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <vector>
 
-// 0 without values.
-inline double GetMedian(std::vector<double> values) {
+// The value that a share of all does not exceed; 0 without values. They change their order.
+inline double GetQuantile(std::vector<double>& values, double share) {
   if (values.empty()) return 0;
-  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-  std::nth_element(values.begin(), middle, values.end());
-  return *middle;
+  const auto place = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<double>(values.size()));
+  std::nth_element(values.begin(), place, values.end());
+  return *place;
+}
+inline double GetMedian(std::vector<double> values) {
+  return GetQuantile(values, 0.5);
 }

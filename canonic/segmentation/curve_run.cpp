@@ -1,6 +1,7 @@
 #include "segmentation/curve_run.h"
 
 #include "kernels/canonic_form.h"
+#include "kernels/median.h"
 #include "kernels/scale_limit.h"
 #include "segmentation/arc_finder.h"
 #include "segmentation/curve_corners.h"
@@ -51,10 +52,7 @@ double GetMedianSide(const VRKIPolyCurve& curve) {
   for (const int vertex : curve.GetVertexIterator())
     if (const int next = curve.GetNextVertex(vertex); next != 0)
       sides.push_back(curve.GetVertexPosition(vertex).DistanceTo(curve.GetVertexPosition(next)));
-  if (sides.empty()) return 0;
-  const auto median = sides.begin() + static_cast<std::ptrdiff_t>(sides.size() / 2);
-  std::nth_element(sides.begin(), median, sides.end());
-  return *median;
+  return GetMedian(std::move(sides));
 }
 
 // Standard deviation of vertices with these distances from the circles through their neighbours. At the ends
@@ -63,9 +61,7 @@ double GetDeviation(std::vector<double>& distances) {
   // A tenth of all normal errors lie within 0.126 deviations; those of three neighbours make them 1.5 times
   // as large.
   constexpr double kOfTenth = 0.19;
-  const auto tenth = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 10);
-  std::nth_element(distances.begin(), tenth, distances.end());
-  return *tenth / kOfTenth;
+  return GetQuantile(distances, 0.1) / kOfTenth;
 }
 
 // Standard deviation of the vertices by noise; 0 where there are few. In the circles' planes and across them

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "kernels/height_remainders.h"
+#include "kernels/median.h"
 #include "mesh/facet_geometry.h"
 #include "segments/surroundings.h"
 #include "system/parallel.h"
@@ -21,13 +22,6 @@ HeightRemainders GetRemainders(const VRKIPolySurface& mesh, int vertex, int degr
   const Surroundings around(mesh, vertex, degree > 2 ? 2 : 1);
   return around.smallestCosine >= edge ? GetHeightRemainders(around.points, around.normal, degree)
                                        : HeightRemainders();
-}
-
-// The value that a share of all does not exceed.
-double GetQuantile(std::vector<double>& values, double share) {
-  const auto place = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<double>(values.size()));
-  std::nth_element(values.begin(), place, values.end());
-  return *place;
 }
 
 // Of the values that noise alone has made, which are spread normally round 0. Creases and curvature add

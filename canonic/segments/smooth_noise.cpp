@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kernels/height_remainders.h"
+#include "kernels/median.h"
 #include "kernels/ordered_numbers.h"
 #include "kernels/plain_mesh.h"
 #include "mesh/facet_geometry.h"
@@ -67,9 +68,7 @@ double GetRoughnessOfDiscs(const VRKIPolySurface& mesh, const std::vector<int>& 
                  [&](int i) { found[i] = GetRoughnessRound(mesh, middles[i], nbEdges, edge); });
   std::erase(found, 0);
   if (found.empty() || 12 * found.size() < middles.size()) return 0;
-  const auto place = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 4);
-  std::ranges::nth_element(found, place);
-  return *place;
+  return GetQuantile(found, 0.25);
 }
 
 // The flat facets of a curve in much finer triangles look like waves, too.
