@@ -4,18 +4,12 @@
 
 #include "cloud_primitives/region_fits.h"
 #include "cloud_primitives/region_growing.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/parallel.h"
 
 SphereValues GetSurroundings(const CloudDetection& run, const AbstractPrimitive& primitive) {
-  VRKMathBox box;
-  const VRKMathPoint& first = run._Points[primitive._Content.front()];
-  VRKMathVector sum;
-  for (const int point : primitive._Content) {
-    box.AddInside(run._Points[point]);
-    sum += run._Points[point] - first;
-  }
-  return {first + sum / static_cast<double>(primitive._Content.size()), box.GetDiagonal()};
+  const std::vector<VRKMathPoint> points = GetPositions(run, primitive._Content);
+  return {GetMeanPoint(points), GetBoxOfPoints(points).GetDiagonal()};
 }
 
 std::vector<AbstractPrimitive*> FindPrimitivesAround(const CloudDetection& run,

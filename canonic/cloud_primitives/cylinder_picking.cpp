@@ -9,7 +9,7 @@
 #include "cloud_primitives/two_plane_forms.h"
 #include "kernels/folded_angle.h"
 #include "kernels/imposed_fits.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/output.h"
 
 namespace {
@@ -54,8 +54,7 @@ class CylinderPick {
 };
 
 double GetLargestExtent(const CloudDetection& run, std::span<const int> points) {
-  VRKMathBox box;
-  for (const int point : points) box.AddInside(run._Points[point]);
+  const VRKMathBox box = GetBoxOfPoints(GetPositions(run, points));
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
   return std::max({extent.x, extent.y, extent.z});
 }

@@ -7,6 +7,7 @@
 #include "kernels/folded_angle.h"
 #include "math/inertial_frame.h"
 #include "math/matrix.h"
+#include "mesh_tools/facet_sets.h"
 
 void OrientedPoints::Append(const CloudDetection& run, std::span<const int> points) {
   for (const int point : points) {
@@ -98,10 +99,7 @@ bool FitLeastSquareCylinder(const CloudDetection& run, const OrientedPoints& poi
 bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<const VRKMathPoint> points,
                                           const VRKMathVector& direction, CylinderValues& cylinder) {
   if (points.size() < kFewestForCylinder) return false;
-  const double count = static_cast<double>(points.size());
-  VRKMathVector sum;
-  for (const VRKMathPoint& p : points) sum += p - points[0];
-  const VRKMathPlane across(points[0] + sum / count, direction);
+  const VRKMathPlane across(GetMeanPoint(points), direction);
 
   double uu = 0, uv = 0, vv = 0, su = 0, sv = 0;  // s = u² + v²
   for (const VRKMathPoint& p : points) {
@@ -123,7 +121,7 @@ bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<c
     across.Project(p, u, v);
     radius += std::sqrt((u - centreU) * (u - centreU) + (v - centreV) * (v - centreV));
   }
-  cylinder = {across.EvalPoint(centreU, centreV), direction, radius / count};
+  cylinder = {across.EvalPoint(centreU, centreV), direction, radius / static_cast<double>(points.size())};
   return HasSoughtRadius(run, cylinder.radius);
 }
 

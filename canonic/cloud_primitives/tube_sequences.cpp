@@ -7,7 +7,7 @@
 #include "cloud_primitives/two_plane_forms.h"
 #include "cloud_primitives/version1_steps.h"
 #include "kernels/folded_angle.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 
 namespace {
 
@@ -25,8 +25,7 @@ class ParallelPlanes {
   explicit ParallelPlanes(const CloudDetection& run) : m_Run(run) {
     for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
       if (plane->_Content.empty()) continue;
-      VRKMathBox box;
-      for (const int point : plane->_Content) box.AddInside(run._Points[point]);
+      const VRKMathBox box = GetBoxOfPoints(GetPositions(run, plane->_Content));
       m_Planes.push_back({plane, plane->_Content.size(), box});
     }
     std::stable_sort(m_Planes.begin(), m_Planes.end(),

@@ -2,6 +2,7 @@
 
 #include "fillet_sections/fillet_band.h"
 #include "math/polyline.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/holes.h"
 
 namespace {
@@ -62,9 +63,7 @@ bool IsClosedBand(const FilletBand& band) {
                  meanStep = length / static_cast<double>(points.size() - 1);
     if (std::abs(2 * VRKPI * circle._Radius - length) >= 2 * meanStep) return false;
     if (!RunsAlongAxis(band, i, circle._Axis)) return false;
-    VRKMathVector sum;
-    for (const VRKMathPoint& p : points) sum += p - points[0];
-    centroids[i] = points[0] + sum / static_cast<double>(points.size());
+    centroids[i] = GetMeanPoint(points);
   }
   return centroids[0].DistanceTo(centroids[1]) > band.mesh.GetBoundingBox().GetDiagonal() / 10;
 }

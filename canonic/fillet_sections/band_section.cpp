@@ -4,10 +4,10 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/canonic_form.h"
-#include "math/box.h"
 #include "math/circle.h"
 #include "math/curved_facets.h"
 #include "math/polyline.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/geo_util.h"
 
 namespace {
@@ -20,9 +20,8 @@ bool FitCircleByThreePoints(std::span<const VRKMathPoint> points, SectionOnVerte
   if (points.size() < 3) return false;
   const std::array chosen{points.front(), points[points.size() / 2], points.back()};
   const auto found = VRKMathSetOfPointsND::FindCircle(chosen, VRKMathInfinite);
-  VRKMathBox box;
-  for (const VRKMathPoint& p : points) box.AddInside(p);
-  if (!found || found->radius >= 2 * box.GetDiagonal() || found->radius <= 0.1 || found->radius >= 1000)
+  if (!found || found->radius >= 2 * GetBoxOfPoints(points).GetDiagonal() || found->radius <= 0.1 ||
+      found->radius >= 1000)
     return false;
   circle._Radius = found->radius;
   circle._Center = found->centre;

@@ -7,7 +7,7 @@
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/surface_walk.h"
 #include "kernels/median.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/output.h"
 
 namespace {
@@ -95,14 +95,11 @@ int ComputeFilletSectionChain(const VRKIPolyMesh* iMesh, const VRKPolyCanonicOpe
     order = FollowSurface(*iMesh, ioTree, ioSections, isExcluded, start);
   } else {
     std::vector<VRKMathPoint> centres;
-    VRKMathBox box;
-    for (const SectionOnVertex& section : ioSections) {
-      centres.push_back(section._Center);
-      box.AddInside(section._Center);
-    }
+    for (const SectionOnVertex& section : ioSections) centres.push_back(section._Center);
     order = FollowCentres(centres, isExcluded, start, iMinDistance);
     // Triangles as long as the fillet make the spacing larger than its spine.
-    if (order.empty()) order = FollowCentres(centres, isExcluded, start, box.GetDiagonal() / 10);
+    if (order.empty())
+      order = FollowCentres(centres, isExcluded, start, GetBoxOfPoints(centres).GetDiagonal() / 10);
   }
   if (order.empty()) return 0;
   std::vector<SectionOnVertex> ordered;

@@ -1,18 +1,12 @@
 #include "kernels/algebraic_sphere.h"
 
-#include "math/box.h"
 #include "math/matrix.h"
+#include "mesh_tools/facet_sets.h"
 
 std::optional<SphereValues> FitAlgebraicSphere(std::span<const VRKMathPoint> points) {
-  VRKMathBox box;
-  VRKMathVector sum;
-  for (const VRKMathPoint& p : points) {
-    box.AddInside(p);
-    sum += p - points[0];
-  }
-  const double extent = box.GetDiagonal();
+  const double extent = GetBoxOfPoints(points).GetDiagonal();
   if (!(extent > 0)) return std::nullopt;
-  const VRKMathPoint centroid = points[0] + sum / static_cast<double>(points.size());
+  const VRKMathPoint centroid = GetMeanPoint(points);
   VRKMathNxNFullSymMatrix<5> matrix;
   for (const VRKMathPoint& point : points) {
     const Eigen::Vector3d p = ToEigen((point - centroid) / extent);

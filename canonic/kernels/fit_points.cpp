@@ -5,7 +5,7 @@
 
 #include "kernels/fit_places.h"
 #include "kernels/triangular_factor.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/parallel.h"
 
 namespace {
@@ -131,16 +131,10 @@ FitPoints::FitPoints(const FitPoints& known, std::span<const VRKMathPoint> point
 FitPoints::~FitPoints() = default;
 
 void FitPoints::SetFrame() {
-  VRKMathBox box;
-  VRKMathVector sum;
-  for (const VRKMathPoint& p : m_Points) {
-    box.AddInside(p);
-    sum += p - m_Points[0];
-  }
   if (m_Points.empty()) return;
-  m_Centre = m_Points[0] + sum / static_cast<double>(m_Points.size());
+  m_Centre = GetMeanPoint(m_Points);
   m_IsFinite = std::isfinite(m_Centre.x) && std::isfinite(m_Centre.y) && std::isfinite(m_Centre.z);
-  const double diagonal = box.GetDiagonal();
+  const double diagonal = GetBoxOfPoints(m_Points).GetDiagonal();
   if (diagonal > 0 && std::isfinite(2 * kHalfSize / diagonal)) m_Scale = 2 * kHalfSize / diagonal;
 }
 

@@ -3,10 +3,10 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/canonic_form.h"
 #include "kernels/form_fits.h"
-#include "math/box.h"
 #include "math/circle.h"
 #include "math/inertial_frame.h"
 #include "mesh_tools/checks.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/geo_util.h"
 
 int VRKPolySegm_Utilities::ComputeMeanPlane_P(std::span<const VRKMathPoint> points, VRKMathPlane& plane,
@@ -92,9 +92,7 @@ bool VRKPolySegm_Utilities::DetectCircle(std::span<const VRKMathPoint> points, b
   if (points.size() < 3) return false;
   std::optional<Circle> circle = FitAlgebraicCircle(points);
   if (!circle) return false;
-  VRKMathBox box;
-  for (const VRKMathPoint& p : points) box.AddInside(p);
-  if (!(2 * box.GetDiagonal() > circle->radius)) return false;
+  if (!(2 * GetBoxOfPoints(points).GetDiagonal() > circle->radius)) return false;
   if (refine) RefineByCylinder(points, *circle);
   radius = circle->radius;
   centre = circle->centre;

@@ -1,5 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/exactness.h"
+#include "kernels/form_judge.h"
 #include "kernels/height_remainders.h"
 #include "kernels/normal_errors.h"
 #include "mesh/mesh_copy.h"
@@ -34,10 +35,7 @@ void UpdatePlane(const PatchSettings& settings, const VRKIPolyMesh& mesh, const 
 // its corners.
 double EstimateToleranceForPlane(const VRKIPolyMesh& mesh, const PlaneValues& plane,
                                  const VRKRawCollint& triangles) {
-  const std::vector<VRKMathPoint> positions = GetCorners(mesh, triangles);
-  double squares = 0;
-  for (const VRKMathPoint& p : positions) squares += std::pow(GetDistance(plane, p), 2);
-  const double noise = std::sqrt(squares / static_cast<double>(positions.size()));
+  const double noise = std::sqrt(GetMeanSquare(plane, GetCorners(mesh, triangles)));
   return kTolerancePerDeviation * std::max(noise, GetRoundingOfCorners(mesh));
 }
 

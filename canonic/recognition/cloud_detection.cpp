@@ -1,6 +1,6 @@
 #include "kernels/algebraic_quadric.h"
 #include "kernels/folded_angle.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 #include "recognition/face_recognition.h"
 #include "system/output.h"
 
@@ -102,9 +102,8 @@ int RunOnCloud(FaceRecognition& state) {
   state._FiltreAlignPts = true;
   ClearForms(state);
   state._FixedConstraintForm = false;
-  VRKMathBox box;
-  for (const VRKMathPoint& p : state._Points) box.AddInside(p);
-  if (!state._MaxRadiusIsSet) state._MaxRadius = std::max(state._MaxRadius, box.GetDiagonal() / 100);
+  if (!state._MaxRadiusIsSet)
+    state._MaxRadius = std::max(state._MaxRadius, GetBoxOfPoints(state._Points).GetDiagonal() / 100);
 
   const Recogniser::Switches switches = GetSwitches(state);
   const bool isCurvedWanted =

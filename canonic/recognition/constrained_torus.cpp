@@ -4,6 +4,7 @@
 #include "kernels/imposed_fits.h"
 #include "kernels/torus_start.h"
 #include "math/inertial_frame.h"
+#include "mesh_tools/facet_sets.h"
 #include "recognition/constrained_fits.h"
 
 namespace {
@@ -83,9 +84,8 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
   if (const auto centre = FindTorusCentre(points)) centres.insert(centres.begin(), *centre);
   for (const VRKMathVector& axis : GetAxisDirections(state, imposed))
     AddStartsAlong(axis, state, centres, starts);
-  VRKMathBox box;
-  for (const VRKMathPoint& p : points.GetPoints()) box.AddInside(p);
-  const double exact = kExact * box.GetDiagonal();  // no other torus comes nearer
+  const double exact =
+      kExact * GetBoxOfPoints(points.GetPoints()).GetDiagonal();  // no other torus comes nearer
   for (const TorusValues& start : starts) {
     best.Offer(FitTorus(points, imposed, start));
     if (best.GetLargestDistance() <= exact) return;

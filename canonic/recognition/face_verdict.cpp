@@ -1,6 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/normal_errors.h"
-#include "math/box.h"
+#include "mesh_tools/facet_sets.h"
 #include "recognition/face_candidates.h"
 
 namespace {
@@ -130,9 +130,7 @@ double GetPlaneTolerance(const FaceRecognition& state, double noise) {
 
 bool DetectIsPlane(FaceRecognition& state) {
   if (!state._Form) return false;
-  VRKMathBox box;
-  for (const VRKMathPoint& p : state._Points) box.AddInside(p);
-  state._BoxDiagonal = box.GetDiagonal();
+  state._BoxDiagonal = GetBoxOfPoints(state._Points).GetDiagonal();
   const auto plane = FindMeanPlane(state._Points);
   if (!plane) return false;
   const PlaneValues form{plane->GetOrigin(), plane->GetNormal()};

@@ -5,6 +5,7 @@
 #include "kernels/canonic_oper_data.h"
 #include "math/inertial_frame.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/facet_sets.h"
 
 namespace {
 
@@ -50,20 +51,16 @@ FastSurface::FastSurface(const VRKIPolySurface& surface, const VRKPolyFastRecogn
   const std::vector<VRKMathVector> made =
       MakeNormals(surface, m_SoundTriangles, [&](int v) { return surface.GetVertexPosition(v); });
   m_Vertices.reserve(made.size());
-  VRKMathBox box;
-  VRKMathVector sum;
   for (const int v : surface.GetVertexIterator()) {
     const VRKMathPoint p = surface.GetVertexPosition(v);
     VRKMathVector normal = made[v - 1];
     const bool isGiven = surface.HasGivenNormal(v) && normal != VRKMathVector{};
     if (isGiven) normal = std::copysign(1.0, Dot(surface.GetNormal(v), normal)) * surface.GetNormal(v);
     m_Vertices.push_back({p, normal, isGiven});
-    box.AddInside(p);
-    sum += p - m_Vertices[0].position;
   }
-  if (m_Vertices.empty()) return;
-  m_Centroid = m_Vertices[0].position + sum / static_cast<double>(m_Vertices.size());
-  m_Diagonal = box.GetDiagonal();
+  const std::vector<VRKMathPoint> positions = GetPositions();
+  m_Centroid = GetMeanPoint(positions);
+  m_Diagonal = GetBoxOfPoints(positions).GetDiagonal();
 }
 
 bool FastSurface::HasNormals() const {

@@ -1,6 +1,5 @@
 #include "segments/patch_shape.h"
 
-#include "math/box.h"
 #include "math/inertial_frame.h"
 #include "segments/patch_geometry.h"
 #include "system/parallel_collect.h"
@@ -11,11 +10,9 @@ PatchShape::PatchShape(const SegmentationRun& run, VRKRawCollint givenFacets)
       points(GetPositions(run.mesh, vertices)),
       normals(ComputeNormalsVerticesOfPatch(run, facets, vertices)),
       centres(GetCentres(run, facets)),
+      diagonal(GetBoxOfPoints(points).GetDiagonal()),
       unit(run.lengths.unit),
       fitPoints(points) {
-  VRKMathBox box;
-  for (const VRKMathPoint& p : points) box.AddInside(p);
-  diagonal = box.GetDiagonal();
   for (const int facet : facets) {
     facetNormals.push_back(run._FacetNormals[facet]);
     area += run._FacetAreas[facet];

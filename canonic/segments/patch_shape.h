@@ -17,7 +17,8 @@ struct PatchShape {
   const std::vector<VRKMathVector> normals;  // there, over these triangles alone
   const std::vector<VRKMathPoint> centres;   // of the triangles
   std::vector<VRKMathVector> facetNormals;
-  double area = 0, diagonal = 0;
+  double area = 0;
+  const double diagonal;
   const double unit;  // of small lengths on the mesh
   const FitPoints fitPoints;
 };

@@ -20,10 +20,16 @@ std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCol
   return positions;
 }
 
-VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets) {
+VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh, std::span<const int> facets) {
   VRKMathBox box;
   for (const int facet : facets)
     for (const VRKMathPoint& p : mesh.GetTrianglePositions(facet)) box.AddInside(p);
+  return box;
+}
+
+VRKMathBox GetBoxOfPoints(std::span<const VRKMathPoint> points) {
+  VRKMathBox box;
+  for (const VRKMathPoint& p : points) box.AddInside(p);
   return box;
 }
 

@@ -11,8 +11,9 @@
 // In the order in which the triangles name them, each once.
 VRK_EXPORT VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets);
 VRK_EXPORT std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices);
-VRK_EXPORT VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets);
+VRK_EXPORT VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh, std::span<const int> facets);
 
+VRK_EXPORT VRKMathBox GetBoxOfPoints(std::span<const VRKMathPoint> points);
 VRK_EXPORT VRKMathPoint GetMeanPoint(std::span<const VRKMathPoint> points);  // the origin without points
 // The plane nearest to the triangles' vertices, its normal on the side of the given one. None for vertices on
 // one line.

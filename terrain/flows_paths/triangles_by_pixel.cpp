@@ -4,17 +4,11 @@
 #include <cmath>
 #include <numeric>
 
+#include "blocks/operator_run.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/parallel_collect.h"
 
 namespace {
-
-template <class Triangles>
-VRKMathBox GetBoxOf(const Triangles& triangles, const VRKIPolyMesh& terrain) {
-  VRKMathBox box;
-  for (const int t : triangles)
-    for (const VRKMathPoint& corner : terrain.GetTrianglePositions(t)) box.AddInside(corner);
-  return box;
-}
 
 // Also those a little beside it: a point that lies next to a triangle may be moved onto it.
 std::vector<int> FindTrianglesNear(const VRKMathBox2D& box, const VRKIPolyMesh& terrain) {
@@ -35,13 +29,13 @@ std::vector<int> FindTrianglesNear(const VRKMathBox2D& box, const VRKIPolyMesh& 
 }  // namespace
 
 VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
-  return GetBoxOf(terrain.GetTriangleIterator(), terrain);
+  return GetBoxOfFacets(terrain, CollectNumbers(terrain.GetTriangleIterator(), terrain.GetNbTriangles()));
 }
 
 TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKMathBox2D& box,
                                    const VRKTolerance& tolerance) {
   const std::vector<int> triangles = FindTrianglesNear(box, terrain);
-  const VRKMathBox covered = GetBoxOf(triangles, terrain);
+  const VRKMathBox covered = GetBoxOfFacets(terrain, triangles);
   const VRKMathVector extent = covered.GetHighLimit() - covered.GetLowLimit();
   if (!(extent.x > 0 && extent.y > 0)) return;
   // Square, also on a long strip, where a triangle would else touch hundreds; no row has more than the list.
