@@ -23,11 +23,22 @@ bool LieOnQuadric(std::span<const VRKMathPoint> points, double deviation) {
   return farthest <= std::max(kFiveDigits * kExtent, kTolerancePerDeviation * deviation * set.GetScale());
 }
 
+// All triangles of an end may meet in one vertex: two rings round one beside it hold them all.
+bool IsBesideFan(const VRKIPolySurface& mesh, int vertex) {
+  constexpr std::size_t kMany = 100;  // triangles
+  return std::ranges::any_of(mesh.GetFacetNeighborsOfVertex(vertex), [&](int facet) {
+    return std::ranges::any_of(mesh.GetTriangle(facet), [&](int corner) {
+      return mesh.GetFacetNeighborsOfVertex(corner).size() > kMany;
+    });
+  });
+}
+
 enum class Place { Other, Bent, OnForm };  // flat places tell nothing, nor do edges
 
 Place Judge(const VRKIPolySurface& mesh, int vertex, double deviation) {
   constexpr double kSharpEdge = 0.7, kFlat = 1 - 1e-6;  // cosines
   constexpr std::size_t kFewest = 14;                   // a quadric passes through any nine points
+  if (IsBesideFan(mesh, vertex)) return Place::Other;
   const Surroundings around(mesh, vertex, 2);
   if (around.points.size() < kFewest || !(around.smallestCosine >= kSharpEdge) ||
       around.smallestCosine >= kFlat)
