@@ -9,12 +9,15 @@
 namespace {
 
 // Within the errors of its vertices a straight edge lies on circles of any large radius. A circle through few
-// of them follows these errors, which are then larger than their distances from it.
+// of them follows these errors, which are then larger than their distances from it. Many show a slighter
+// bend: by how much the circle must be nearer follows from the ratio of both likelihoods (Wilks 1938).
 bool IsStraightAsNear(std::span<const VRKMathPoint> points, const CylinderValues& circle) {
-  constexpr double kClearly = 9;  // times the squared errors
-  const auto nbPoints = static_cast<double>(points.size());
-  const double errors = GetMeanSquare(circle, points) * nbPoints / std::max(nbPoints - 3, 1.0);
-  return InertialFrame_P(points)->variances[1] < kClearly * errors;
+  constexpr double kSure = 5;     // standard deviations
+  constexpr double kClearly = 9;  // times the squared errors; enough for any number of vertices
+  const double nbPoints = static_cast<double>(points.size()), nbFree = std::max(nbPoints - 3, 1.0);
+  const double errors = GetMeanSquare(circle, points) * nbPoints / nbFree;
+  return InertialFrame_P(points)->variances[1] <
+         std::min(kClearly, std::exp(kSure * kSure / nbFree)) * errors;
 }
 
 }  // namespace

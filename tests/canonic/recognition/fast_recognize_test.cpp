@@ -437,16 +437,17 @@ TEST(FastRecognition, TellsCurvesAlikeInEveryUnit) {
       }
 }
 
-// A straight of vertices that are measured lies on circles of metres, too; an arc on no straight.
+// A straight of vertices that are measured lies on circles of metres, too; an arc on no straight. The more
+// vertices, the slighter an arc they show: by its rise in standard deviations.
 TEST(FastRecognition, TellsMeasuredEdgesFromArcs) {
   constexpr double length = 80, error = 0.01;
   VRKPolyCanonicFastRecognizeOper recogniser;
   recogniser.SetCircleRecognition(true);
   std::mt19937 random(1);
   std::normal_distribution<> normal(0, error);
-  for (const int count : {8, 80, 800})
+  for (const auto& [count, least] : {std::pair{8, 20}, {80, 6}, {800, 4}})
     for (int trial = 0; trial < 20; ++trial)
-      for (const double bulge : {0.0, 20 * error}) {
+      for (const double bulge : {0.0, least * error, 20 * error}) {
         VRKIPolyCurve curve;
         for (int i = 0; i <= count; ++i) {
           const double t = 2.0 * i / count - 1;
