@@ -1,6 +1,7 @@
 #include "blocks/sliver_repair.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "mesh/facet_geometry.h"
 
@@ -25,13 +26,19 @@ bool Merge(VRKIPolyMesh& mesh, int a, int b) {
   return true;
 }
 
+// But for the last digits, in which points computed on two sides of a vertical wall differ.
+bool AreAtOnePoint(const VRKMathPoint& a, const VRKMathPoint& b) {
+  constexpr double kLastDigits = 1e-15;  // of the coordinates
+  return a.DistanceTo(b) <= kLastDigits * (std::abs(a.x) + std::abs(a.y) + std::abs(a.z));
+}
+
 // This one and the next give whether the mesh has changed.
 bool MergeCornersAtOnePoint(VRKIPolyMesh& mesh, int triangle) {
   const std::array<int, 3> corners = mesh.GetTriangle(triangle);
   const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(triangle);
   for (int k = 0; k < 3; ++k) {
     const auto [a, b] = std::minmax(corners[k], corners[(k + 1) % 3]);
-    if (p[k] == p[(k + 1) % 3] && Merge(mesh, a, b)) return true;
+    if (AreAtOnePoint(p[k], p[(k + 1) % 3]) && Merge(mesh, a, b)) return true;
   }
   return false;
 }

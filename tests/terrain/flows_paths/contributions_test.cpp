@@ -127,7 +127,27 @@ TEST(ContributionsOfAPolyline, CutTheLineAtTheBorder) {
     }
 }
 
-// A terrace is tilted so that its water runs; the answer has the terrain's own heights again.
+// Where a line crosses an exactly vertical wall, the vertices made on its two edges differ in the last digit.
+TEST(ContributionsOfAPolyline, CrossVerticalWalls) {
+  support::Shape step =
+      support::Terrain(6, 7, 1, [](double x, double y) { return (y < 3.5 ? 5 : 3.1) - 0.1 * y - 0.01 * x; });
+  for (VRKMathPoint& p : step.points)
+    if (p.y > 3.5) p.y -= 1;  // the wall was one cell wide
+  for (const double turn : {0.1, 0.3, 0.7, 1.1}) {
+    const support::Shape turned = support::Turned(step, {0, 0, 1}, turn);
+    const auto terrain = support::MakeMesh(turned);
+    const auto contributions =
+        Contributions::CreateInstanceForPolyline(*terrain, VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));
+    for (int i = 1; i < 50; ++i) {
+      const double x = 0.5 + 0.1 * i;
+      const support::Shape line = support::Turned({{{x, 2.4, 0}, {x + 0.3, 3.7, 0}}, {}}, {0, 0, 1}, turn);
+      VRKPolyPtr<VRKIPolyMesh> area;
+      EXPECT_EQ(contributions->Run(line.points, area), S_OK) << turn << ' ' << x;
+      EXPECT_TRUE(area) << turn << ' ' << x;
+    }
+  }
+}
+
 // Water on level ground runs to the nearest way off it: the line, or the border.
 TEST(ContributionsOfAPolyline, AreTheNearerGroundWhereAllIsLevel) {
   const auto terrain = MakeMesh(support::Patch(400, 100, 40, 10));
@@ -138,6 +158,7 @@ TEST(ContributionsOfAPolyline, AreTheNearerGroundWhereAllIsLevel) {
   EXPECT_NEAR(support::PlanArea(*area), 400 * 50, 400 * 10);  // one row of cells
 }
 
+// A terrace is tilted so that its water runs; the answer has the terrain's own heights again.
 TEST(ContributionsOfAPolyline, LieOnTheTerrain) {
   const auto height = [](double y) { return y < 20 ? y : std::max(20.0, y - 6); };
   const auto terrain =
