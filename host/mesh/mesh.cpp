@@ -22,6 +22,15 @@ bool Contains(const std::array<int, 3>& corners, int v) {
   return corners[0] == v || corners[1] == v || corners[2] == v;
 }
 
+// Unit vectors stay as they are to the last digit, so that a copy has the same. None where it is too short
+// to tell a direction.
+VRKMathVector MakeUnit(const VRKMathVector& normal) {
+  constexpr double kShortest = 0.001, kRounding = 1e-14;
+  const double length = normal.Norm();
+  if (length < kShortest) return {};
+  return std::abs(length - 1) <= kRounding ? normal : normal.Normalized();
+}
+
 std::uint32_t WithRoom(std::uint32_t count) {
   return (count + 3) / 4 * 4;
 }
@@ -393,7 +402,7 @@ HRESULT VRKIPolyMesh::SetNormal(int v, const VRKMathVector& n) {
   if (!IsValidVertex(v) || !std::isfinite(n.SquareNorm())) return E_FAIL;
   m_Normals.resize(m_Positions.size());
   if (static_cast<int>(m_IsNormalGiven.size()) <= v) m_IsNormalGiven.resize(m_Positions.size());
-  m_Normals[v] = n;
+  m_Normals[v] = MakeUnit(n);
   m_IsNormalGiven[v] = 1;
   ++m_Stamp;
   return S_OK;

@@ -240,7 +240,7 @@ TEST(Mesh, KeepsGivenNormalsThroughEdits) {
   mesh->SplitBar(2, 1);
   EXPECT_EQ(mesh->GetNormal(2), given);
   EXPECT_NE(mesh->GetNormal(3), up);
-  mesh->SetNormal(added, up);
+  mesh->SetNormal(added, 7 * up);  // its length says nothing
   EXPECT_EQ(mesh->GetNormal(added), up);
 }
 
