@@ -165,8 +165,8 @@ void VRKPolyBandMerger::RecognizeConeCylinder(int id, bool onlyExact) {
     form = TruncatedCone{second._Centre, first._Centre, axis, second._Radius, first._Radius};
     if (isCylinder || !isAligned || !ShowsForm(*band, form, m_Tolerances._Exact)) return;
   }
-  if (onlyExact && GetLargestDistances(m_Data, band->GetElements(), form).ofVertices >
-                       kRounded * std::max(first._Radius, second._Radius))
+  if (onlyExact && !HasCornersOnForm(m_Data, band->GetElements(), form,
+                                     kRounded * std::max(first._Radius, second._Radius)))
     return;
   VRKPolyBandPatch& patch = m_Segments.AddCurvedPatch(form);
   SetUp(patch, {second, first}, {id});

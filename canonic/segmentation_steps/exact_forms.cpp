@@ -104,8 +104,8 @@ class ExactPatches {
 
  private:
   bool IsExact(const VRKPolyGeometric2DPatch& patch) const {
-    return GetLargestDistances(m_Run.data, patch.GetElements(), patch._Form).ofVertices <=
-           kRounded * EstimateDiagonalOfPatch(m_Run, patch);
+    return HasCornersOnForm(m_Run.data, patch.GetElements(), patch._Form,
+                            kRounded * EstimateDiagonalOfPatch(m_Run, patch));
   }
 
   struct Answer {

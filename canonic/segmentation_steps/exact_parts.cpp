@@ -111,8 +111,7 @@ std::optional<ExactPart> FindExactPart(const SegmentationRun& run, const Trial& 
   const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(trial.patch);
   const VRKRawCollint facets = patch.GetElements();
   const double rounding = run.GetRounding(facets);
-  if (patch.IsFlat() ||
-      (patch.IsCurved() && GetLargestDistances(run.data, facets, patch._Form).ofVertices <= rounding))
+  if (patch.IsFlat() || (patch.IsCurved() && HasCornersOnForm(run.data, facets, patch._Form, rounding)))
     return std::nullopt;
   const auto part = PartFinder(run, facets, GetTrueForm(trial.form), rounding).Find();
   return part && rounding <= GetLargestOffset(run, *part) ? part : std::nullopt;

@@ -53,8 +53,7 @@ class Expander {
   int Join(int id, int other);
 
   SegmentationRun& m_Run;
-  // Of the patch's vertices, and of the middles of its triangles, before it takes in others.
-  double m_VertexDistance = 0, m_Distance = 0;
+  FacetDistance m_Own;    // the largest of the patch before it takes in others
   double m_Rounding = 0;  // of the coordinates there
 };
 
@@ -62,7 +61,7 @@ class Expander {
 // would take in the first strip of every fillet. Twice the distance each time would end nowhere: on a free
 // form a cylinder would swallow hills and valleys.
 double GetAccuracy(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch) {
-  const double own = GetLargestDistances(run.data, patch.GetElements(), patch._Form).ofVertices;
+  const double own = GetLargestDistances(run, patch).ofVertices;
   const double rounding = kRounded * EstimateDiagonalOfPatch(run, patch);
   if (run.lengths.noise == 0 && own <= rounding) return rounding;
   return std::max({run.lengths.Widen(run.lengths.exact / 4), own,
@@ -75,7 +74,7 @@ bool Expander::Continues(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
   if (EstimateAreaOfPatch(m_Run, other) > kMostArea * EstimateAreaOfPatch(m_Run, patch)) return false;
   const VRKRawCollint facets = other.GetElements();
   const double farthest =
-      m_Distance + m_Run.lengths.Widen(std::min(m_Distance / 10, 0.1 * m_Run.lengths.unit));
+      m_Own.ofCentre + m_Run.lengths.Widen(std::min(m_Own.ofCentre / 10, 0.1 * m_Run.lengths.unit));
   const double leastAngle = std::min(coneAngle / 2, 30.0);
   const VRKMathVector axis = GetAxis(GetTrueForm(patch._Form));
   int nbNear = 0, nbAcross = 0;
@@ -95,11 +94,11 @@ bool Expander::KeepsForm(const VRKPolyGeometric2DPatch& patch, const VRKPolyGeom
   constexpr double kSpeck = 0.1;  // of the patch's area
   const bool isSpeck = EstimateAreaOfPatch(m_Run, other) < kSpeck * EstimateAreaOfPatch(m_Run, patch);
   const double within = isSpeck ? m_Run.lengths.Widen(m_Rounding) : m_Rounding,
-               farthest = isSpeck && m_Run.lengths.noise == 0 ? std::max(within, m_VertexDistance) : within;
+               farthest = isSpeck && m_Run.lengths.noise == 0 ? std::max(within, m_Own.ofVertices) : within;
   const VRKRawCollint facets = other.GetElements();
   const std::vector<VRKMathPoint> points = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, facets));
   return GetLargestDistance(patch._Form, points) <= farthest &&
-         GetLargestDistance(patch._Form, GetCentres(m_Run, facets)) <= m_Distance + within;
+         GetLargestDistance(patch._Form, GetCentres(m_Run, facets)) <= m_Own.ofCentre + within;
 }
 
 int Expander::Join(int id, int otherId) {
@@ -122,11 +121,11 @@ int Expander::Join(int id, int otherId) {
   request.isLate = m_Run._LateStages;
   request.largestChange = m_Run._BandTolerance;
   request.grown = patch._Form;
-  request.grownDistance = m_Distance;
+  request.grownDistance = m_Own.ofCentre;
   request.others = GetPositions(m_Run.mesh, GetVerticesOfFacets(m_Run.mesh, other.GetElements()));
   request.farthest = GetAccuracy(m_Run, patch);
   // The rings of a wall and of one strip beside it lie on a torus as well, which bulges far over the wall.
-  request.farthestCentre = std::max(m_Run.lengths.Widen(m_Run.lengths.exact / 4), 2 * m_Distance);
+  request.farthestCentre = std::max(m_Run.lengths.Widen(m_Run.lengths.exact / 4), 2 * m_Own.ofCentre);
   VRKRawCollint facets = patch.GetElements();
   facets.Append(other.GetElements());
   const int joined = DetectTypeOfPatch(m_Run, PatchShape(m_Run, facets), request);
@@ -144,13 +143,11 @@ int Expander::Expand(int id) {
   const auto expansion = GetExpansion(patch);
   if (!expansion) return 0;
   constexpr double kRounding = 1e-9;  // of the patch's extent, also where its form is carried on beyond it
-  const VRKRawCollint facets = patch.GetElements();
-  m_VertexDistance = GetLargestDistances(m_Run.data, facets, patch._Form).ofVertices;
-  m_Distance = GetLargestDistance(patch._Form, GetCentres(m_Run, facets));
+  m_Own = GetLargestDistances(m_Run, patch);
   const double diagonal = EstimateDiagonalOfPatch(m_Run, patch);
   m_Rounding = kRounding * diagonal;
-  if (m_Run.lengths.noise == 0 && m_VertexDistance <= kRounded * diagonal)  // exact but for its digits
-    m_Rounding = std::max(m_Rounding, 2 * m_VertexDistance);
+  if (m_Run.lengths.noise == 0 && m_Own.ofVertices <= kRounded * diagonal)  // exact but for its digits
+    m_Rounding = std::max(m_Rounding, 2 * m_Own.ofVertices);
   VRKRawCollint candidates;
   for (const int next : segments.GetPatchNeighbors(id))
     if (Continues(patch, *segments.GetPatch(next), expansion->coneAngle)) candidates.Append(next);

@@ -27,6 +27,13 @@ FacetDistance GetLargestDistances(const VRKPolyCanonicOperData& data, const VRKR
   return largest;
 }
 
+bool HasCornersOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
+                      const CanonicForm& form, double most) {
+  return std::all_of(facets.begin(), facets.end(), [&](int facet) {
+    return GetLargestDistance(form, data.GetSurface()->GetTrianglePositions(facet)) <= most;
+  });
+}
+
 bool LiesOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets, const CanonicForm& form,
                 const FacetDistance& most) {
   return std::all_of(facets.begin(), facets.end(),

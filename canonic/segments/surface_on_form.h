@@ -9,7 +9,7 @@
 // slivers. So corners and middles are asked, and shares are those of the area. What is near depends on the
 // mesh: the distances of the triangles that show the form are the measure for others.
 //
-//   const FacetDistance own = GetLargestDistances(run.data, patch.GetElements(), patch._Form);
+//   const FacetDistance own = GetLargestDistances(run, patch);
 //   if (LiesOnForm(run.data, others, patch._Form, {own.ofVertices, 1.5 * own.ofCentre})) …
 
 // Distances from a form: those of one triangle, or the largest ones of several.
@@ -25,6 +25,9 @@ FacetDistance GetDistances(const VRKPolyCanonicOperData& data, int facet, const 
 FacetDistance GetLargestDistances(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
                                   const CanonicForm& form);
 
+// Every corner lies so near, wherever the middles are. Not to a form without a surface.
+bool HasCornersOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets,
+                      const CanonicForm& form, double most);
 // Every triangle lies within the distances.
 bool LiesOnForm(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets, const CanonicForm& form,
                 const FacetDistance& most);
