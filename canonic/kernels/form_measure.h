@@ -22,9 +22,9 @@ inline FormMeasure MeasureForm(const VRKPolyGeometricForm& form, std::span<const
   return MeasureForm(ReadRecord(form), points, tolerance);
 }
 
-// How far the middle of a triangle may lie from the form of its face, whatever the radii, and a corner from
-// its plane; a share of the face's extent.
-inline constexpr double kFarthestMiddle = 0.1;
+// How far the middles of triangles may lie from the form of their face, whatever its radii, and corners from
+// their plane; a share of the face's extent.
+inline constexpr double kFarthestFromForm = 0.1;
 
 struct MeasuredForm {
   CanonicForm form;

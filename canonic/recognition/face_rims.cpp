@@ -66,7 +66,7 @@ bool DetectPlaneWithRims(FaceRecognition& state) {
   const double tolerance = GetPlaneTolerance(state, noise);
   const bool isFlat =
       GetBend(middle, plane.normal) <= std::max(kSlightBend * noise, kRounded * state._BoxDiagonal) &&
-      GetLargestDistance(plane, state._Points) <= kFarthestMiddle * state._BoxDiagonal &&
+      GetLargestDistance(plane, state._Points) <= kFarthestFromForm * state._BoxDiagonal &&
       GetShareOfArea(state, plane, tolerance) >= kMostOfArea && FacesAsItsPlane(state, plane, tolerance);
   return isFlat && Accept(state, plane);
 }

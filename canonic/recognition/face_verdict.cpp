@@ -64,7 +64,7 @@ bool CheckResult(FaceRecognition& state) {
       IsNearEnough(state, *state._Form, distance) ||
       (IsNearEnough(state, *state._Form, distance / 2) && IsExactButCoarse(state, *state._Form)) ||
       IsTorusOfCoarseRing(state, *state._Form, distance);
-  if (isNear && distance <= kFarthestMiddle * state._BoxDiagonal) return true;
+  if (isNear && distance <= kFarthestFromForm * state._BoxDiagonal) return true;
   state._Form.emplace();
   return false;
 }

@@ -179,7 +179,7 @@ CanonicForm SettleForm(const SegmentationRun& run, const PatchShape& shape, cons
     if (!other) return;
     const double fromOther = GetLargestDistance(*other, shape.points);
     if (fromOther > closer * distance ||
-        GetLargestDistance(*other, shape.centres) > kFarthestMiddle * shape.diagonal ||
+        GetLargestDistance(*other, shape.centres) > kFarthestFromForm * shape.diagonal ||
         !AreCentresAsNear(*other, shape.centres, GetLargestDistance(form, shape.centres)))
       return;
     closest = *other;
