@@ -339,7 +339,7 @@ class CornerFinder {
         const bool goesHalfRound = static_cast<double>(folds.size()) * faceted.GetTurn() > VRKPI;
         const bool isCut = corners.size() > 1
                                ? HaveCutEnds(corners, form, points) && !ArePieces(corners, folds)
-                               : goesHalfRound && EndsAtManyDepths(corners, faceted);
+                               : goesHalfRound && !EndsLevel(corners, faceted);
         if (isCut && (Is<CylinderValues>(form) ? corners.size() > 1 : !GoesOnSmoothly(corners, faceted)))
           all.push_back({form, corners});
       }
@@ -408,14 +408,18 @@ class CornerFinder {
     }
   }
 
-  // The first row of any round lies on a cone, too, but it ends at one depth all round.
-  bool EndsAtManyDepths(const std::vector<VRKRawCollint>& corners, const FacetedForm& form) const {
-    double lowest = VRKMathInfinite, highest = -VRKMathInfinite;
+  // The first row of any round lies on a cone, too, but it ends at one depth nearly all round: one vertex may
+  // stand elsewhere.
+  bool EndsLevel(const std::vector<VRKRawCollint>& corners, const FacetedForm& form) const {
+    constexpr double kNearlyAll = 0.75;  // of the length
+    double length = 0, level = 0;
     ForEachEnd(corners, [&](const std::array<VRKMathPoint, 3>& p, int k, const auto&) {
-      lowest = std::min(lowest, form.GetDepth(p[k]));
-      highest = std::max(highest, form.GetDepth(p[k]));
+      const VRKMathPoint &start = p[k], &end = p[(k + 1) % 3];
+      const double own = start.DistanceTo(end);
+      length += own;
+      if (std::abs(form.GetDepth(end) - form.GetDepth(start)) <= 2 * m_Off) level += own;
     });
-    return highest - lowest > 2 * m_Off;
+    return level >= kNearlyAll * length;
   }
 
   // As below the first row of a ball, where the next one turns by no more than its facets do.

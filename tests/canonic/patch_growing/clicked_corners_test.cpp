@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+
+#include "canonic/patch_growing/clicked_face.h"
+#include "mesh/facet_geometry.h"
+#include "support/shapes.h"
+
+// Clicks on the corners that a cone or cylinder leaves on a part with flat sides, and on what resembles them.
+namespace {
+
+using Form = VRKPolyGeometricForm;
+using support::Shape;
+
+// Each corner has two or three facets of the cone, too few to show it alone.
+TEST(DetectPatch, FindsTheConeOnTheCornersOfAHexagonHead) {
+  const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
+  for (const int around : {27, 32, 48}) {
+    const auto mesh =
+        support::MakeMesh(support::Sharpened(support::Revolved(profile, false, 6), 9, 1.73, around));
+    VRKPolyDetectPatch detection;
+    if (around == 32) detection.FixedConstraintsForCone({0, 0, 1}, 0, 0);
+    for (const int t : mesh->GetTriangleIterator()) {
+      double area = 0;
+      const double z = VRKFacetNormal(mesh->GetTrianglePositions(t), &area).z;
+      if (z < 0.1 || z > 0.9 || area < 0.1) continue;
+      SCOPED_TRACE(testing::Message() << around << ' ' << t);
+      VRKMathPoint wide, narrow;
+      VRKMathVector axis;
+      double radius = 0, smaller = 0;
+      Click(detection, Form::Cone, t, *mesh).form.GetConeParameters(wide, narrow, axis, radius, smaller);
+      EXPECT_NEAR(radius, 9 - 1.73 * wide.z, 1e-4);
+      EXPECT_NEAR(smaller, 9 - 1.73 * narrow.z, 1e-4);
+      for (const int other : {Form::Cylinder, Form::Sphere, Form::Torus, Form::Fillet})
+        EXPECT_EQ(Click(detection, other, t, *mesh).status, E_FAIL) << other;
+    }
+  }
+}
+
+// Lands of radius 10 between slots. One of them has other corners at its lower end, so that its triangles
+// lean.
+Shape SlottedWheel() {
+  Shape wheel{{{0, 0, 0}, {0, 0, 4}}, {}};
+  const auto addCorners = [&](double radius, double below, double above) {  // degrees
+    for (const auto& [degrees, z] : {std::pair{below, 0}, {above, 4}}) {
+      const double angle = degrees / 360 * support::kFullTurn;
+      wheel.points.push_back({radius * std::cos(angle), radius * std::sin(angle), static_cast<double>(z)});
+    }
+  };
+  for (int land = 0; land < 360; land += 45) {
+    for (const double step : {0, 4, 8, 12, 16, 20})
+      addCorners(10, land + step + (land == 0 && step > 0 && step < 20 ? 0.5 : 0), land + step);
+    for (const int step : {21, 44}) addCorners(8, land + step, land + step);
+  }
+  const int end = static_cast<int>(wheel.points.size());
+  for (int a = 3; a < end; a += 2) {
+    const int b = a + 2 < end ? a + 2 : 3;  // and above them a + 1, b + 1
+    wheel.triangles.insert(wheel.triangles.end(),
+                           {{a, b, b + 1}, {a, b + 1, a + 1}, {1, b, a}, {2, a + 1, b + 1}});
+  }
+  return wheel;
+}
+
+TEST(DetectPatch, FindsTheLandsOfASlottedWheel) {
+  constexpr int kPerCorner = 4;  // triangles: two of the wall, one of each end
+  const auto mesh = support::MakeMesh(support::Turned(SlottedWheel(), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 8 * kPerCorner)
+    for (const int t : {seed, seed + 2 * kPerCorner + 1}) {
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double radius = 0;
+      Click(detection, Form::Cylinder, t, *mesh).form.GetCylinderParameters(centre, axis, radius);
+      EXPECT_NEAR(radius, 10, 1e-6) << t;
+    }
+}
+
+// With a corner more on the side that two triangles share.
+Shape WithCornerOnSide(Shape shape, int from, int to, const VRKMathPoint& place) {
+  shape.points.push_back(place);
+  const int added = static_cast<int>(shape.points.size());
+  for (std::size_t t = 0, end = shape.triangles.size(); t < end; ++t) {
+    std::array<int, 3> half = shape.triangles[t], otherHalf = half;
+    std::ranges::replace(half, from, added);
+    std::ranges::replace(otherHalf, to, added);
+    if (half == shape.triangles[t] || otherHalf == shape.triangles[t]) continue;
+    shape.triangles[t] = half;
+    shape.triangles.push_back(otherHalf);
+  }
+  return shape;
+}
+
+// Meshers leave such a corner on the seam of a round. Its first row does not end at one depth then.
+TEST(DetectPatch, FindsTheRoundBetweenAHoleAndAPlate) {
+  constexpr int kStrips = 3;
+  const auto getPlace = [](double strip) {
+    const double angle = support::kFullTurn / 4 * strip / kStrips;
+    return VRKMathPoint2D{4 - std::sin(angle), 7 + std::cos(angle)};
+  };
+  std::vector<VRKMathPoint2D> profile{{3, 0}, {12, 0}, {12, 8}};
+  for (int i = 0; i <= kStrips; ++i) profile.push_back(getPlace(i));
+  for (const int around : {24, 32}) {
+    const int onSeam = 3 * around + 1;
+    const Shape plate = WithCornerOnSide(support::Revolved(profile, true, around), onSeam, onSeam + around,
+                                         {getPlace(0.5).x, 0, getPlace(0.5).y});
+    const auto mesh = support::MakeMesh(support::Turned(plate, {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (int t = 6 * around + 1; t <= 12 * around; t += around)
+      EXPECT_EQ(Click(detection, Form::Torus, t, *mesh).triangles.Size(), 2 * kStrips * around + 2)
+          << around << ' ' << t;
+  }
+}
+
+}  // namespace
