@@ -234,13 +234,15 @@ class FacetedForm {
         m_Slope(MeasureSlope(folds)),
         m_Off(off) {}
 
-  // Between the ends of the points.
+  // Between the ends of the points. Nothing for a cone whose radii differ by less than facets lie inside: a
+  // few triangles that are turned make one of any cylinder.
   CanonicForm GetForm(std::span<const VRKMathPoint> points) const {
     double deepest = 0;
     for (const VRKMathPoint& p : points) deepest = std::max(deepest, std::abs(GetDepth(p)));
     const double taper = MeasureTaper(points).value_or(m_Slope / m_Shrinkage);
     if (std::abs(taper) * deepest <= m_Off)
       return CylinderValues{m_Circle.centre, m_Normal, std::abs(m_Circle.radius)};
+    if (std::abs(taper) * deepest <= GetDepthOfFacets()) return {};
     const auto cone = Truncate(ConeValues{m_Circle.centre + m_Circle.radius / taper * m_Normal, m_Normal,
                                           std::atan(std::abs(taper))},
                                points);
@@ -336,6 +338,7 @@ class CornerFinder {
         const std::vector<VRKRawCollint> corners = Collect(faceted, loop);
         const std::vector<VRKMathPoint> points = GetPoints(corners);
         const CanonicForm form = faceted.GetForm(points);
+        if (IsNothing(form)) continue;
         const bool goesHalfRound = static_cast<double>(folds.size()) * faceted.GetTurn() > VRKPI;
         const bool isCut = corners.size() > 1
                                ? HaveCutEnds(corners, form, points) && !ArePieces(corners, folds)

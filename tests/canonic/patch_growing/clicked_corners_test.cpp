@@ -109,4 +109,22 @@ TEST(DetectPatch, FindsTheRoundBetweenAHoleAndAPlate) {
   }
 }
 
+// Where it was cut, some corners lie inside the cylinder, and one that stands on it between two lines turns
+// the triangles there: by their facets it had a taper.
+TEST(DetectPatch, FindsAShaftThatWasCutAfterFaceting) {
+  constexpr int kAround = 42;
+  constexpr double kRadius = 7;
+  const double angle = support::kFullTurn * (kAround / 2 + 0.5) / kAround;
+  const Shape shaft =
+      WithCornerOnSide(support::CappedTube(kRadius, 46, kAround, 1), 2 + kAround / 2,
+                       3 + kAround / 2 + kAround, {kRadius * std::cos(angle), kRadius * std::sin(angle), 23});
+  const Shape cut = support::CutOff(shaft, {5, 0, 36}, {1, 0, 0.1});
+  const auto mesh = support::MakeMesh(support::Turned(cut, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (int t = kAround + 5; t <= 3 * kAround; t += 9) {
+    EXPECT_GE(Click(detection, Form::Cylinder, t, *mesh).triangles.Size(), 2 * kAround) << t;
+    EXPECT_EQ(Click(detection, Form::Cone, t, *mesh).status, E_FAIL) << t;
+  }
+}
+
 }  // namespace
