@@ -33,6 +33,12 @@ bool IsBesideFan(const VRKIPolySurface& mesh, int vertex) {
   });
 }
 
+// Where vertices err by as much as their surface bends, they lie on a quadric as well as on any other.
+bool BendClearly(std::span<const VRKMathPoint> points, double deviation) {
+  constexpr double kClear = 5;  // deviations
+  return std::sqrt(InertialFrame_P(points)->variances[2]) > kClear * deviation;
+}
+
 enum class Place { Other, Bent, OnForm };  // flat places tell nothing, nor do edges
 
 Place Judge(const VRKIPolySurface& mesh, int vertex, double deviation) {
@@ -41,7 +47,7 @@ Place Judge(const VRKIPolySurface& mesh, int vertex, double deviation) {
   if (IsBesideFan(mesh, vertex)) return Place::Other;
   const Surroundings around(mesh, vertex, 2);
   if (around.points.size() < kFewest || !(around.smallestCosine >= kSharpEdge) ||
-      around.smallestCosine >= kFlat)
+      around.smallestCosine >= kFlat || !BendClearly(around.points, deviation))
     return Place::Other;
   return LieOnQuadric(around.points, deviation) ? Place::OnForm : Place::Bent;
 }

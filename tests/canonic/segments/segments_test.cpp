@@ -256,14 +256,18 @@ support::Shape RoundedCube(double side, double radius, int cells) {
 // what vertices err one by one, nor where flat faces turn into rounds.
 TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
   using namespace support;
-  for (const auto& [length, scale] : {std::pair{1.5, 0.04}, {2.5, 1000.0}})
+  struct Errors {
+    double length, ofSingle, scale;  // the second ones are smaller, and vertices have them of their own
+  };
+  for (const auto& [length, ofSingle, scale] :
+       {Errors{1.5, 0, 0.04}, {2.5, 0, 1000}, {1.5, 0.02, 1}, {1.5, 0.03, 1}})
     for (const Shape& shape : {Box(40, 30, 20, 30), CappedTube(15, 40, 90, 40), Icosphere(20, 5)}) {
       const double deviation = 0.05 * scale;
-      const Shape scan = Scaled(Turned(WithSmoothNoise(shape, 0.05, length, 1), {1, 2, 3}, 0.7), scale);
-      const auto mesh = MakeMesh(scan);
+      const Shape scan = WithNoise(WithSmoothNoise(shape, 0.05, length, 1), ofSingle, 2);
+      const auto mesh = MakeMesh(Scaled(Turned(scan, {1, 2, 3}, 0.7), scale));
       const double found = MeasureSmoothNoise(*mesh, MeasureVertexNoise(*mesh));
-      EXPECT_GT(found, 0.6 * deviation) << length << ' ' << shape.points.size();
-      EXPECT_LT(found, 1.6 * deviation) << length << ' ' << shape.points.size();
+      EXPECT_GT(found, 0.6 * deviation) << length << ' ' << ofSingle << ' ' << shape.points.size();
+      EXPECT_LT(found, 1.6 * deviation) << length << ' ' << ofSingle << ' ' << shape.points.size();
     }
   for (const Shape& shape :
        {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
