@@ -153,6 +153,7 @@ bool AreEven(std::span<double> depths) {
 }
 
 bool IsFlatBetween(double depth, std::span<double> others, double exact) {
+  if (others.size() == 1) return depth > GetDeepestStrip(GetDeepestStrip(others[0]), exact);
   return AreEven(others) && depth > GetDeepestStrip(others.back(), exact);
 }
 

@@ -42,8 +42,8 @@ inline double GetDeepestStrip(double ofOthers, double exact = 0) {
   return std::max(exact, 4 * ofOthers);
 }
 
-// Whether a strip between others on a round is a flat, by how deep their middles lie inside it.
-// Sorts the others.
+// Whether a strip between others on a round is a flat, by how deep their middles lie inside it. A single
+// other one may be narrow itself: there it has to be more than four times as wide. Sorts the others.
 bool IsFlatBetween(double depth, std::span<double> others, double exact);
 
 // More than two flat faces do; what noise and slivers turn does not count.

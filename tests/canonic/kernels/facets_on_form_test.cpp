@@ -87,6 +87,7 @@ TEST(IsFlatBetween, MeasuresAStripByEvenOnes) {
                         {"narrow strips where a cut ends", 7, {0.1, 2, 2, 2, 2, 0.3}, true},
                         {"reduced mesh", 9, {1, 2, 4}, false},
                         {"one other", 7, {2}, false},
+                        {"wall beside a tiny round", 8.1, {2}, true},
                         {"two others, one of them narrow", 7, {0.5, 2}, true},
                         {"wide strip beside a narrow one", 3.9, {0.5, 2}, false}}) {
     std::vector<double> depths;
