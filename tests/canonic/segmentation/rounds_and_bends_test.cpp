@@ -390,6 +390,19 @@ TEST(RefinedForms, FindTheSameFacesHoweverFinelyTheyAreCut) {
   }
 }
 
+// Along the plane of the bend a row of facets runs flat over bend and straights, and is larger than what is
+// left of the bend.
+TEST(RefinedForms, FindNoHalvesOfABentRod) {
+  for (const int around : {14, 18, 22})
+    for (const support::Shape& shape :
+         GetPlacements(Pipe(10, around, {{200, 0, 1}, {20, support::kFullTurn / 4, 6}, {150, 0, 1}}))) {
+      const Segmented rod(shape);
+      EXPECT_EQ(rod.Get(Form::Cylinder).count, 2) << around;
+      EXPECT_EQ(rod.Get(Form::Torus).count, 1) << around;
+      EXPECT_EQ(rod.Get(Form::Plane).count, 0) << around;
+    }
+}
+
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
   const double quarter = support::kFullTurn / 4;
   for (const double second : {30, 60})
