@@ -150,8 +150,9 @@ void CleanPatches(SegmentationRun& run) {
 }
 
 void CleanBorders(SegmentationRun& run) {
-  const bool isExact = run.lengths.noise == 0;  // as a modeller makes a mesh
-  if (isExact) {
+  // As a modeller makes a mesh, or with noise that is slight or so large that it passes for waves.
+  const bool isClean = run.lengths.noise == 0;
+  if (isClean) {
     JoinRingsOfPlanes(run);
     FindExactBalls(run);
     FindExactTori(run);
@@ -164,7 +165,7 @@ void CleanBorders(SegmentationRun& run) {
   JoinSpecks(run);       // that it cuts off noisy faces
   GrowCurvedForms(run);  // strips of a neighbour have kept some apart till now
   TakePlainForms(run);
-  if (isExact) {
+  if (isClean) {
     JoinCutFacets(run);
     KeepExactParts(run);
     GrowExactForms(run);
