@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "kernels/facets_on_form.h"
+
 namespace {
 
 constexpr int kFewestVertices = 4;
@@ -55,6 +57,35 @@ double ArcFinder::GetRise(const VRKPolyCircleChain& run) const {
   return std::sqrt(square * size) / (2 * run._Radius * m_Noise);
 }
 
+// How far the middle of an edge may be off the circle of an arc. Both ends of a straight beside an arc may
+// stand on its circle, too, and it is told by how much deeper it lies than other edges. One of the arc's own
+// may be such a straight.
+double ArcFinder::GetFarthestMiddle(const VRKPolyCircleChain& arc) const {
+  double farthest = 0, second = 0;
+  for (int i = 1; i < arc._Chain.Size(); ++i) {
+    const double distance = arc.DistanceToEdgeMiddle(arc._Chain[i], arc._Chain[i + 1]);
+    second = std::max(second, std::min(distance, farthest));
+    farthest = std::max(distance, farthest);
+  }
+  return std::min(m_Tolerances._Sag, GetDeepestStrip(second, m_Tolerances._Exact));
+}
+
+bool ArcFinder::HasStraight(const VRKPolyCircleChain& arc) const {
+  const double most = GetFarthestMiddle(arc);
+  for (int i = 1; i < arc._Chain.Size(); ++i)
+    if (arc.DistanceToEdgeMiddle(arc._Chain[i], arc._Chain[i + 1]) > most) return true;
+  return false;
+}
+
+// Whether an edge beyond the end of an arc lies deeper than those of the arc because all do from here on, as
+// in a section through a shaft beside a cross hole: then the one after it does, too.
+bool ArcFinder::GrowsCoarser(const VRKPolyCircleChain& arc, int end, int next, Direction direction) const {
+  const int beyond = GetBeyond(next, direction);
+  const double depth = arc.DistanceToEdgeMiddle(end, next);
+  return beyond != 0 && std::max(depth, arc.DistanceToVertex(beyond)) <= m_Tolerances._Sag &&
+         depth <= GetDeepestStrip(arc.DistanceToEdgeMiddle(next, beyond));
+}
+
 // The circle through a free vertex, the one before it and the two after it; where noise hides how much these
 // bend, through as many more on both sides as tell it. The run then holds them all, also when it shows none.
 bool ArcFinder::FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) const {
@@ -82,7 +113,7 @@ bool ArcFinder::FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) 
     Join(run._Chain, behind, Forward);
     if (!run.FitAllVertices(m_Tolerances)) return false;
   }
-  return true;
+  return !HasStraight(run);
 }
 
 // The smallest first: between two equal rounds lies a wide circle across the straight that would eat both.
@@ -134,7 +165,7 @@ void ArcFinder::FindArcsBetweenCorners(const std::vector<char>& isStart) {
     run._Chain.Append(end);
     bool ok = false;
     if (run._Chain.Size() < kFewestVertices || run.Fit(m_Tolerances, ok) < 0 || !ok ||
-        !(GetRise(run) >= kRiseBetweenCorners))
+        !(GetRise(run) >= kRiseBetweenCorners) || HasStraight(run))
       continue;
     m_Arcs.push_back(run);
     for (const int v : run._Chain) m_Owners[v] = static_cast<int>(m_Arcs.size());
@@ -152,16 +183,19 @@ void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
   const int closing = direction == Forward ? first : last;
   VRKRawCollint gained;  // join the chain together: at its front each one would move all others
   int end = direction == Forward ? last : first, nbFitted = 0;
+  double farthestMiddle = GetFarthestMiddle(circle);
   const auto isOnCircle = [&](int v) {
     const double reach = kLargestErrorAhead * m_Noise * GetErrorAhead(circle._Chain.Size());
     return circle.DistanceToVertex(v) <= std::max(m_Tolerances._Exact, reach) &&
-           circle.DistanceToEdgeMiddle(end, v) <= m_Tolerances._Sag;
+           (circle.DistanceToEdgeMiddle(end, v) <= farthestMiddle || GrowsCoarser(circle, end, v, direction));
   };
   for (int next; (next = GetBeyond(end, direction)) != 0 && next != closing && mayTake(next); end = next) {
     if (!isOnCircle(next)) {
       Join(circle._Chain, std::exchange(gained, {}), direction);
       const int size = circle._Chain.Size();
-      if (size == nbFitted || !circle.FitAllVertices(m_Tolerances) || !isOnCircle(next)) break;
+      if (size == nbFitted || !circle.FitAllVertices(m_Tolerances)) break;
+      farthestMiddle = GetFarthestMiddle(circle);
+      if (!isOnCircle(next)) break;
       nbFitted = size;
     }
     gained.Append(next);
@@ -254,5 +288,5 @@ void ArcFinder::FitAllVertices(VRKPolyCircleChain& arc) const {
 bool ArcFinder::IsRing(const VRKPolyCircleChain& arc) const {
   const int size = arc._Chain.Size();
   return m_Curve.IsClosed() && size == m_Curve.GetNbVertices() &&
-         arc.DistanceToEdgeMiddle(arc._Chain[size], arc._Chain[1]) <= m_Tolerances._Sag;
+         arc.DistanceToEdgeMiddle(arc._Chain[size], arc._Chain[1]) <= GetFarthestMiddle(arc);
 }

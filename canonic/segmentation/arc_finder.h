@@ -38,6 +38,9 @@ class ArcFinder {
   bool IsFree(int vertex) const { return m_Owners[vertex] == 0; }
   bool IsCorner(int vertex) const;
   double GetRise(const VRKPolyCircleChain& run) const;  // infinite without noise
+  double GetFarthestMiddle(const VRKPolyCircleChain& arc) const;
+  bool HasStraight(const VRKPolyCircleChain& arc) const;
+  bool GrowsCoarser(const VRKPolyCircleChain& arc, int end, int next, Direction direction) const;
   bool FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) const;
   int GetBeyond(int vertex, Direction direction) const {
     return direction == Forward ? m_Curve.GetNextVertex(vertex) : m_Curve.GetPreviousVertex(vertex);

@@ -55,21 +55,24 @@ double GetMedianSide(const VRKIPolyCurve& curve) {
   return GetMedian(std::move(sides));
 }
 
-// Standard deviation of vertices with these distances from the circles through their neighbours. At the ends
-// of arcs these say nothing, and short arcs have hardly more: so the tenth that is nearest tells.
-double GetDeviation(std::vector<double>& distances) {
-  // A tenth of all normal errors lie within 0.126 deviations; those of three neighbours make them 1.5 times
-  // as large.
-  constexpr double kOfTenth = 0.19;
-  return GetQuantile(distances, 0.1) / kOfTenth;
+// Standard deviation of vertices by these distances from the circles through their neighbours, in the planes
+// of the circles and across them. They err independently in both: hardly any has both errors small. At the
+// ends of arcs the first ones say nothing, and short arcs have hardly more: so the tenth that is nearest
+// tells. Of few vertices that may be none; those of a bend and the straights beside it still lie in one
+// plane.
+double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across) {
+  constexpr std::size_t kFew = 16;
+  // A tenth of all normal errors lie within 0.126 deviations, a quarter within 0.319; those of three
+  // neighbours make them 1.5 times as large.
+  constexpr double kOfTenth = 0.19, kOfQuarter = 0.48;
+  return inPlane.size() < kFew ? std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter
+                               : std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth;
 }
 
-// Standard deviation of the vertices by noise; 0 where there are few. In the circles' planes and across them
-// they err independently: hardly any vertex has both errors small. In a section through a scan those within
-// one triangle err alike, so that neighbours stand about a side apart, and each step between them hides some
-// of the noise.
+// Standard deviation of the vertices by noise; 0 where few lie in one plane. In a section through a scan
+// those within one triangle err alike, so that neighbours stand about a side apart, and each step between
+// them hides some of the noise.
 double MeasureNoise(const VRKIPolyCurve& curve) {
-  constexpr std::size_t kFewest = 16;
   constexpr double kApart = 0.7;  // median sides
   const double apart = kApart * GetMedianSide(curve);
   const VRKPolyCanonicOperData data(&curve, false);
@@ -90,9 +93,9 @@ double MeasureNoise(const VRKIPolyCurve& curve) {
     across.push_back(GetDistance(PlaneValues{circle._Centre, circle._Axis}, p));
     nbSteps += middle.nbSteps + after.nbSteps + last.nbSteps;
   }
-  if (inPlane.size() < kFewest) return 0;
+  if (inPlane.empty()) return 0;
   const double meanSteps = nbSteps / (3.0 * static_cast<double>(inPlane.size()));
-  return std::sqrt(meanSteps) * std::hypot(GetDeviation(inPlane), GetDeviation(across));
+  return std::sqrt(meanSteps) * GetDeviation(inPlane, across);
 }
 
 // Small rounds of a long outline are as small as others: Exact does not grow with it, unless noise hides

@@ -100,6 +100,19 @@ TEST(CurveRun, FindsTheRoundsOfSectionsThroughMeshes) {
   }
 }
 
+// Both ends of the flat stand on the circle, and its middle is within Sag of it. Edges that are longer than
+// others are none: those beside a cross hole are short.
+TEST(CurveRun, LeavesTheFlatOfAShaftOut) {
+  constexpr double kFlat = 0.3, kFine = 1;  // radians
+  std::vector<VRKMathPoint> shaft = MakeArc(0, 20, kFlat, kFine, 40, false);
+  for (const VRKMathPoint& p : MakeArc(0, 20, kFlat + kFine, support::kFullTurn - kFlat - kFine, 40, true))
+    shaft.push_back(p);
+  const VRKMathPoint from = shaft.back(), to = shaft.front();
+  for (const double share : {0.2, 0.4, 0.6, 0.8}) shaft.push_back(Lerp(from, to, share));
+  for (std::size_t first = 0; first < shaft.size(); first += 7)
+    EXPECT_EQ(FindArcs(MakeCurve(shaft, true, first)).sizes, (std::vector<int>{81, 4})) << first;
+}
+
 // Noise beyond the tolerance that a small round would need.
 TEST(CurveRun, FindsALargeCircleInItsNoise) {
   std::mt19937 random(1);
@@ -160,6 +173,22 @@ TEST(CurveRun, TellsTheBendsOfMeasuredTubes) {
     std::ranges::sort(arcs.radii);
     for (std::size_t i = 0; i < radii.size(); ++i) EXPECT_NEAR(arcs.radii[i], radii[i], 0.01 * radii[i]);
   }
+}
+
+// Its few vertices tell the noise all the same.
+TEST(CurveRun, TellsTheBendOfAShortMeasuredLine) {
+  constexpr double kRadius = 30, kTurn = 1.2;
+  int nbRight = 0;
+  for (std::uint32_t seed = 1; seed <= 50; ++seed) {
+    std::vector<VRKMathPoint> line = MakeArc(0, kRadius, 0, kTurn, 6, true);
+    const VRKMathVector ahead{-std::sin(kTurn), std::cos(kTurn), 0};
+    line.insert(line.begin(), {{kRadius, -60, 0}, {kRadius, -30, 0}});
+    for (int i = 0; i < 2; ++i) line.push_back(line.back() + 25 * ahead);
+    AddNoise(line, 0.02, seed);
+    const Arcs arcs = FindArcs(MakeCurve(line, false));
+    nbRight += arcs.radii.size() == 1 && std::abs(arcs.radii[0] - kRadius) < 0.03 * kRadius;
+  }
+  EXPECT_GE(nbRight, 45);
 }
 
 // Neighbouring points of such a section share a vertex of the mesh with its error.
