@@ -107,24 +107,28 @@ bool GoesOnBeside(const CloudDetection& run, std::span<const int> region, const 
 }
 
 // Where one line of a scan crosses a step in a ceiling, its two arcs lie on a sphere as any two parallel
-// circles do. But the ceiling goes on inside it, between the region's ends: below a dome there is only the
-// floor.
-bool IsFilled(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
-  constexpr double kMostInside = 0.5;  // for each point of the region
-  constexpr double kDeep = 3;          // tolerances
-  constexpr double kStray = 0.03;      // of the region
-  VRKMathVector middle;
-  for (const int point : region) middle += (run._Points[point] - sphere.centre).Normalized();
-  const auto getPlace = [&](int point) { return Dot(run._Points[point] - sphere.centre, middle); };
-  std::vector<double> places;
-  for (const int point : region) places.push_back(getPlace(point));
-  const double end = GetQuantile(places, kStray);
-  std::vector<int> inside;
-  run._Tree->FindNeighborsInSphere(sphere.centre, sphere.radius - kDeep * run._ParamToleranceOnVertices,
-                                   inside);
-  return static_cast<double>(std::ranges::count_if(inside, [&](int point) {
-           return getPlace(point) > end;
-         })) > kMostInside * static_cast<double>(region.size());
+// circles do. But lines are narrow wherever one looks, and the points of a ball spread to all sides.
+bool AreSingleLines(const CloudDetection& run, std::span<const int> region) {
+  constexpr std::size_t kEnough = 10000, kNbPieces = 100;
+  constexpr double kReach = 0.5;  // of a piece, in standard deviations of the region
+  // Variance across a piece by that along it: 0.05 at most on lines, and hardly less than 0.14 on balls.
+  constexpr double kNarrow = 0.08;
+  const std::vector<VRKMathPoint> points = GetPositions(run, TakeAtMost(kEnough, region));
+  const auto frame = InertialFrame_P(points);
+  if (!frame) return false;
+  const auto [largest, middle, smallest] = frame->variances;
+  const double squareReach = kReach * kReach * (largest + middle + smallest);
+  const std::vector<VRKMathPoint> centres = TakeAtMost(kNbPieces, points);
+  std::size_t nbNarrow = 0;
+  std::vector<VRKMathPoint> piece;
+  for (const VRKMathPoint& centre : centres) {
+    piece.clear();
+    for (const VRKMathPoint& p : points)
+      if (centre.SquareDistanceTo(p) <= squareReach) piece.push_back(p);
+    const auto [along, across, height] = InertialFrame_P(piece)->variances;
+    nbNarrow += across < kNarrow * along;
+  }
+  return 2 * nbNarrow > centres.size();
 }
 
 struct FoundSphere {
@@ -149,8 +153,7 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
   std::vector<int> points, others;
   Match(run, GetPoints(found.planes), found.sphere, points, others);
   if (std::ssize(points) < run._MinPrimitiveNbrPoints || !IsRound(run, points, found.sphere) ||
-      ArePartOfPipe(run, points) || GoesOnBeside(run, points, found.sphere) ||
-      IsFilled(run, points, found.sphere))
+      ArePartOfPipe(run, points) || GoesOnBeside(run, points, found.sphere) || AreSingleLines(run, points))
     return std::nullopt;
   return found;
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "VRKPolyDetectPrimitivesInCloud.h"
 #include "support/messages.h"
 #include "support/plants.h"
@@ -19,6 +21,21 @@ class BallsInClouds : public testing::Test {
  protected:
   support::Messages m_Messages;
 };
+
+int CountBalls(std::span<const VRKMathPoint> points, double tolerance, int version = 2) {
+  Detector detector(points);
+  detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
+  detector.Setversion(version, 0);
+  detector.SetToleranceOnVertices(tolerance);
+  detector.SetMinRadius(20);
+  detector.SetMaxRadius(3000);
+  detector.SetMinPrimitiveNbrPoints(200);
+  EXPECT_EQ(detector.Run(), S_OK);
+  int nbBalls = 0;
+  for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
+    nbBalls += detector.GetPrimitiveType(i) == Detector::Sphere;
+  return nbBalls;
+}
 
 TEST_F(BallsInClouds, AreOneSphereHoweverDenseTheCloud) {
   for (const int nbPoints : {2500, 40000, 100000}) {
@@ -111,16 +128,7 @@ TEST_F(BallsInClouds, AreFoundOnceAsVesselsAre) {
                                                   Pipe{{4000, 3500, 0}, top, foot == 0 ? kRadius : 60}};
       const PlantCloud cloud =
           support::ScanPlant(plant, std::span(scanners).first(nbScanners), 0.4, kOfScan, 1);
-      Detector detector(cloud.points);
-      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
-      detector.Setversion(2, 0);
-      detector.SetToleranceOnVertices(7.5 * kOfScan);
-      detector.SetMinPrimitiveNbrPoints(200);
-      ASSERT_EQ(detector.Run(), S_OK);
-      int nbBalls = 0;
-      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
-        nbBalls += detector.GetPrimitiveType(i) == Detector::Sphere;
-      EXPECT_EQ(nbBalls, 1) << foot << ' ' << nbScanners;
+      EXPECT_EQ(CountBalls(cloud.points, 7.5 * kOfScan), 1) << foot << ' ' << nbScanners;
     }
 }
 
@@ -129,17 +137,36 @@ TEST_F(BallsInClouds, AreNotFoundOnABentPipe) {
   for (const double angle : {VRKPI / 2, VRKPI, 2 * VRKPI}) {
     const support::Bend bend{VRKMathAxis(), 100, 300, angle};
     const PlantCloud cloud = SamplePart(bend, 30000, 1, 5);
-    for (const int version : {1, 2}) {
-      Detector detector(cloud.points);
-      detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
-      detector.Setversion(version, 0);
-      detector.SetToleranceOnVertices(2.5);
-      detector.SetMinRadius(20);
-      detector.SetMinPrimitiveNbrPoints(200);
-      ASSERT_EQ(detector.Run(), S_OK);
-      for (int i = 1; i <= detector.GetNbPrimitives(); ++i)
-        EXPECT_NE(detector.GetPrimitiveType(i), Detector::Sphere) << angle << " " << version;
-    }
+    for (const int version : {1, 2})
+      EXPECT_EQ(CountBalls(cloud.points, 2.5, version), 0) << angle << " " << version;
+  }
+}
+
+// The wall of a dome or planter has two sides.
+TEST_F(BallsInClouds, AreFoundInsideOneAnother) {
+  for (const double wall : {200.0, 400.0}) {
+    PlantCloud dome = SamplePart(support::Ball{{0, 0, 0}, 2000}, 8000, 2, 1);
+    dome.Append(SamplePart(support::Ball{{0, 0, 0}, 2000 - wall}, 8000, 2, 2));
+    EXPECT_EQ(CountBalls(dome.points, 5), 2) << wall;
+  }
+}
+
+// A scanner takes many points on each turn, and its turns lie far apart. Where it stands below the edge of a
+// step in the ceiling, each turn is two half circles, which lie on a sphere.
+TEST_F(BallsInClouds, AreNotFoundBelowAStepInTheCeiling) {
+  constexpr double kCeiling = 1500, kLarge = 2 / VRKRadianToDegree, kSmall = 0.2 / VRKRadianToDegree;
+  for (const double step : {10.0, 20.0, 30.0}) {
+    std::mt19937 generator(1);
+    std::normal_distribution<double> error(0, 1);
+    std::vector<VRKMathPoint> points;
+    for (double lean = kLarge / 2; lean < VRKPI / 4; lean += kLarge)
+      for (double turn = 0; turn < 2 * VRKPI; turn += kSmall) {
+        const VRKMathVector ray{std::sin(lean) * std::cos(turn), std::sin(lean) * std::sin(turn),
+                                std::cos(lean)};
+        const double height = ray.x > 0 ? kCeiling + step : kCeiling;
+        points.push_back(VRKMathPoint() + (height / ray.z + error(generator)) * ray);
+      }
+    EXPECT_EQ(CountBalls(points, 2.5), 0) << step;
   }
 }
 
