@@ -32,7 +32,7 @@ bool ShowBall(std::span<const VRKMathPoint> points, double tolerance);
 
 // Whether strips of a round, by how deep their middles lie inside it, are about as wide, but for narrow ones,
 // as where a cut ends, and a few others. Only then a wider one between them is a flat: where strips are
-// uneven, as in a reduced mesh, or there is only one, it tells nothing. Two always are: one may be narrow,
+// uneven, as in a reduced mesh, or there is only one, it tells little. Two always are: one may be narrow,
 // and the other is the measure. Sorts them.
 bool AreEven(std::span<double> depths);
 
