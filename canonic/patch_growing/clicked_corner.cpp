@@ -1,14 +1,15 @@
 #include "patch_growing/clicked_corner.h"
 
 #include "kernels/turned_corners.h"
-#include "mesh_tools/triangle_walk.h"
+#include "mesh_tools/facet_sets.h"
 
 std::optional<FormRegion> FindClickedCorner(ExpansionRun& run) {
   if (run.IsNoisy()) return std::nullopt;
   const VRKRawCollint facet = GetFlatRegion(run, run._SeedTriangle).triangles;
   VRKNumberSet isMet(facet);
-  for (const int t : facet)
-    for (const int next : VRKTrianglesBeside(run._Mesh, t)) {
+  // Where triangles of a chamfer fan out, some meet the flat face in one vertex only.
+  for (const int v : GetVerticesOfFacets(run._Mesh, facet))
+    for (const int next : run._Mesh.GetFacetNeighborsOfVertex(v)) {
       if (isMet.Contains(next)) continue;
       const VRKRawCollint& face = GetFlatRegion(run, next).triangles;
       for (const int met : face) isMet.Insert(met);

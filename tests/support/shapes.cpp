@@ -376,6 +376,31 @@ Shape Sharpened(Shape convex, double radius, double slope, int around) {
   return convex;
 }
 
+Shape ChamferedPrism(int sides, double cornerRadius, double height, double radius, double slope, int strips) {
+  const double halfSide = kFullTurn / sides / 2, flat = cornerRadius * std::cos(halfSide),
+               reach = halfSide - std::acos(flat / radius);  // of the chamfer to both sides of a corner
+  std::array<std::vector<VRKMathPoint>, 3> sections;         // at the bottom, where the cone ends, at the top
+  for (int corner = 0; corner < sides; ++corner)
+    for (int i = 0; i <= strips; ++i) {
+      const double aside = reach * (2.0 * i / strips - 1), angle = 2 * halfSide * corner + aside,
+                   distance = flat / std::cos(halfSide - std::abs(aside));
+      const auto add = [&](int section, double r, double z) {
+        sections[section].push_back({r * std::cos(angle), r * std::sin(angle), z});
+      };
+      add(0, distance, -height);
+      add(1, distance, (radius - distance) / slope);
+      add(2, radius, 0);
+    }
+  std::vector<VRKMathPoint> all;
+  for (const std::vector<VRKMathPoint>& section : sections)
+    all.insert(all.end(), section.begin(), section.end());
+  Shape prism = Welded(CappedLoft(all, sides * (strips + 1)));  // the last two meet on the flats
+  std::erase_if(prism.triangles, [](const std::array<int, 3>& corners) {
+    return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
+  });
+  return prism;
+}
+
 Shape Rounded(Shape shape, int digits) {
   for (VRKMathPoint& p : shape.points)
     for (double* x : {&p.x, &p.y, &p.z}) {

@@ -78,6 +78,9 @@ Shape Renumbered(Shape shape, std::uint32_t seed);
 Shape CutOff(const Shape& convex, const VRKMathPoint& at, const VRKMathVector& normal);
 // Cut all around the z axis by so many planes, which lie along the triangles of a cone from z = 0 on.
 Shape Sharpened(Shape convex, double radius, double slope, int around);
+// A prism below z = 0 on whose corners alone the same cone was turned, its radius reaching beyond the flats.
+// As modellers mesh it, with so many strips on each corner, all of whose vertices stand on the cone.
+Shape ChamferedPrism(int sides, double cornerRadius, double height, double radius, double slope, int strips);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
 // One vertex where positions agree to 1e-6 of the size: bodies that were joined share the vertices where they
 // touch.

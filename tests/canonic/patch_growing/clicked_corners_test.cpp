@@ -10,19 +10,23 @@ namespace {
 using Form = VRKPolyGeometricForm;
 using support::Shape;
 
-// Each corner has two or three facets of the cone, too few to show it alone.
+// Each corner has two or three facets of the cone, or as few strips that end where flats cut it: too few to
+// show it alone.
 TEST(DetectPatch, FindsTheConeOnTheCornersOfAHexagonHead) {
   const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
-  for (const int around : {27, 32, 48}) {
-    const auto mesh =
-        support::MakeMesh(support::Sharpened(support::Revolved(profile, false, 6), 9, 1.73, around));
+  const Shape prism = support::Revolved(profile, false, 6);
+  std::vector<Shape> heads;
+  for (const int around : {27, 32, 48}) heads.push_back(support::Sharpened(prism, 9, 1.73, around));
+  for (const int strips : {2, 5}) heads.push_back(support::ChamferedPrism(6, 10, 8, 9, 1.73, strips));
+  for (std::size_t i = 0; i < heads.size(); ++i) {
+    const auto mesh = support::MakeMesh(heads[i]);
     VRKPolyDetectPatch detection;
-    if (around == 32) detection.FixedConstraintsForCone({0, 0, 1}, 0, 0);
+    if (i == 1) detection.FixedConstraintsForCone({0, 0, 1}, 0, 0);
     for (const int t : mesh->GetTriangleIterator()) {
       double area = 0;
       const double z = VRKFacetNormal(mesh->GetTrianglePositions(t), &area).z;
-      if (z < 0.1 || z > 0.9 || area < 0.1) continue;
-      SCOPED_TRACE(testing::Message() << around << ' ' << t);
+      if (z < 0.1 || z > 0.95 || area < 0.1) continue;
+      SCOPED_TRACE(testing::Message() << i << ' ' << t);
       VRKMathPoint wide, narrow;
       VRKMathVector axis;
       double radius = 0, smaller = 0;
@@ -88,25 +92,47 @@ Shape WithCornerOnSide(Shape shape, int from, int to, const VRKMathPoint& place)
   return shape;
 }
 
+// A round plate whose hole of radius 3 ends in a round of 1 at the top, a quarter in three strips. Its rows
+// of triangles come last.
+constexpr int kStrips = 3;
+VRKMathPoint2D GetPlaceOnRound(double strip) {
+  const double angle = support::kFullTurn / 4 * strip / kStrips;
+  return {4 - std::sin(angle), 7 + std::cos(angle)};
+}
+Shape PlateWithRoundedHole(int around) {
+  std::vector<VRKMathPoint2D> profile{{3, 0}, {12, 0}, {12, 8}};
+  for (int i = 0; i <= kStrips; ++i) profile.push_back(GetPlaceOnRound(i));
+  return support::Revolved(profile, true, around);
+}
+
 // Meshers leave such a corner on the seam of a round. Its first row does not end at one depth then.
 TEST(DetectPatch, FindsTheRoundBetweenAHoleAndAPlate) {
-  constexpr int kStrips = 3;
-  const auto getPlace = [](double strip) {
-    const double angle = support::kFullTurn / 4 * strip / kStrips;
-    return VRKMathPoint2D{4 - std::sin(angle), 7 + std::cos(angle)};
-  };
-  std::vector<VRKMathPoint2D> profile{{3, 0}, {12, 0}, {12, 8}};
-  for (int i = 0; i <= kStrips; ++i) profile.push_back(getPlace(i));
   for (const int around : {24, 32}) {
     const int onSeam = 3 * around + 1;
-    const Shape plate = WithCornerOnSide(support::Revolved(profile, true, around), onSeam, onSeam + around,
-                                         {getPlace(0.5).x, 0, getPlace(0.5).y});
+    const VRKMathPoint2D place = GetPlaceOnRound(0.5);
+    const Shape plate =
+        WithCornerOnSide(PlateWithRoundedHole(around), onSeam, onSeam + around, {place.x, 0, place.y});
     const auto mesh = support::MakeMesh(support::Turned(plate, {1, 2, 3}, 0.7));
     VRKPolyDetectPatch detection;
     for (int t = 6 * around + 1; t <= 12 * around; t += around)
       EXPECT_EQ(Click(detection, Form::Torus, t, *mesh).triangles.Size(), 2 * kStrips * around + 2)
           << around << ' ' << t;
   }
+}
+
+// All vertices of its first row stand on one cone, in several pieces, as on a chamfered head.
+TEST(DetectPatch, FindsARoundThatWasCutInPieces) {
+  constexpr int kAround = 24, kPieces = 4, kPerPiece = kAround / kPieces, kGap = 2;  // strips round the hole
+  Shape plate = PlateWithRoundedHole(kAround);
+  std::vector<std::array<int, 3>> kept;
+  for (int i = 0; i < static_cast<int>(plate.triangles.size()); ++i)
+    if (i < 6 * kAround || i / 2 % kPerPiece >= kGap) kept.push_back(plate.triangles[i]);
+  plate.triangles = kept;
+  const auto mesh = support::MakeMesh(support::Turned(plate, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (int t = 6 * kAround + 1; t <= 6 * kAround + 2 * kStrips * kPieces * (kPerPiece - kGap); t += 7)
+    EXPECT_EQ(Click(detection, Form::Torus, t, *mesh).triangles.Size(), 2 * kStrips * (kPerPiece - kGap))
+        << t;
 }
 
 // Where it was cut, some corners lie inside the cylinder, and one that stands on it between two lines turns

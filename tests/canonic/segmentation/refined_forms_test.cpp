@@ -376,6 +376,22 @@ TEST(RefinedForms, GiveTheCornersOfHexagonHeadsTheirCone) {
       EXPECT_EQ(divide(support::Sharpened(prism, radius, 1.73, around)).count, 0) << around << ' ' << radius;
 }
 
+// Where the chamfer was there before faceting, its triangles fan out to the flats.
+TEST(RefinedForms, GiveTheCornersOfChamferedHeadsTheirCone) {
+  for (const int sides : {4, 6, 8})
+    for (const int strips : {2, 4})
+      for (const double slope : {0.6, 1.73, 3.7})
+        for (const double share : {0.4, 0.8}) {  // of the way from the flats to the corners
+          SCOPED_TRACE(testing::Message() << sides << ' ' << strips << ' ' << slope << ' ' << share);
+          const double flat = 10 * std::cos(support::kFullTurn / 2 / sides),
+                       radius = flat + share * (10 - flat);
+          const Segmented found(
+              support::Turned(support::ChamferedPrism(sides, 10, 8, radius, slope, strips), {1, 2, 3}, 0.7));
+          EXPECT_EQ(found.Get(Form::Cone).count, sides);
+          EXPECT_EQ(found.Get(Form::Plane).count, sides + 2);
+        }
+}
+
 // Likewise of a cylinder that was cut with a bar.
 TEST(RefinedForms, GiveTheCornersOfTurnedBarsTheirCylinder) {
   for (const int sides : {4, 6})
