@@ -19,7 +19,7 @@ double GetShare(const CloudDetection& run, const AbstractPrimitive& primitive) {
 
 std::vector<PlaneEntry> MakePlaneEntries(const CloudDetection& run) {
   constexpr double kLargestShare = 30;
-  constexpr std::size_t kEnough = 500;
+  constexpr std::size_t kEnough = 1000;
   std::vector<PlaneEntry> entries(run._TabOfFirstPrimitives.size());
   VRKParallelFor(0, static_cast<int>(entries.size()), [&](int i) {
     PlaneEntry& entry = entries[i];
@@ -82,7 +82,7 @@ class CandidateSearch {
   const CloudDetection& m_Run;
   const std::span<const PlaneEntry> m_Entries;
   const int m_Start;
-  const std::size_t m_RecognitionLimit;  // smaller groups are refined
+  const std::size_t m_RecognitionLimit;  // groups of fewer points are refined
 
   std::vector<int> m_Planes;  // the result
   std::vector<int> m_Group;   // the planes whose points fix the cylinder
@@ -193,16 +193,19 @@ bool CandidateSearch::FitGroup() {
 bool CandidateSearch::TrimGroup() {
   constexpr double kEnough = 70, kAccepted = 65, kWorthRefining = 20;
   constexpr int kNbIterations = 100;
+  std::size_t nbPoints = 0;  // of whole planes: m_Points holds some of each
+  for (const int entry : m_Group) nbPoints += m_Entries[entry].nbPoints;
   double percentage = GetWelcomePercentage(m_Run, m_Points.positions, m_Cylinder);
   while (percentage < kEnough) {
     m_Visited.erase(m_Group.back());
+    nbPoints -= m_Entries[m_Group.back()].nbPoints;
     m_Group.pop_back();
     m_Ends.pop_back();
     if (m_Group.empty()) return false;
     m_Points.Truncate(m_Ends.back());
     FitLeastSquareCylinder(m_Run, m_Points, m_Cylinder);
     percentage = GetWelcomePercentage(m_Run, m_Points.positions, m_Cylinder);
-    if (!m_IsJoined && percentage > kWorthRefining && m_Points.Size() < m_RecognitionLimit)
+    if (!m_IsJoined && percentage > kWorthRefining && nbPoints < m_RecognitionLimit)
       percentage = RefineCylinder(m_Run, m_Points.positions, kNbIterations, m_Cylinder);
   }
   if (!m_IsJoined) m_Planes = m_Group;
