@@ -133,7 +133,9 @@ class ExactStart {
   }
 
   std::optional<Proposal> Propose(const VRKRawCollint& triangles, const std::optional<CanonicForm>& form) {
-    if (!form) return std::nullopt;
+    constexpr std::size_t kOnSomeTorus = 7;  // corners; through so many always goes one
+    if (!form || (Is<TorusValues>(*form) && GetVertexPositions(m_Run, triangles).size() <= kOnSomeTorus))
+      return std::nullopt;
     return Proposal{triangles, *form, GetError(triangles, *form)};
   }
 
@@ -163,12 +165,11 @@ class ExactStart {
   // Connected with the seed.
   template <class MayTake>
   VRKRawCollint FindTrianglesOn(const CanonicForm& form, double tolerance, MayTake&& mayTake) {
-    constexpr double kAlong = 30;  // degrees; the end of a pipe has its corners on the pipe
     const auto liesOn = [&](int t) {
       const std::array<VRKMathPoint, 3> corners = m_Run._Mesh.GetTrianglePositions(t);
       return std::all_of(corners.begin(), corners.end(),
                          [&](const VRKMathPoint& p) { return GetDistance(form, p) <= tolerance; }) &&
-             FoldedAngle(GetShape(m_Run, t).normal, GetNormal(form, VRKFacetCentroid(corners))) < kAlong;
+             FacesAsForm(m_Run, form, t);
     };
     return VRKWalkTriangles(m_Run._Mesh, {GetSeed()}, [&](int t) { return mayTake(t) && liesOn(t); });
   }

@@ -1,5 +1,6 @@
 #include "patch_growing/form_checks.h"
 
+#include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/imposed_fits.h"
 #include "kernels/median.h"
@@ -123,6 +124,16 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& re
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise) {
   return SelectWithin(region, GetDistancesOfTriangles(run, region),
                       std::max(noise, GetRounding(run, region.triangles.GetNumbers())));
+}
+
+double GetLeanInMiddle(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  const VRKMathPoint middle = VRKFacetCentroid(run._Mesh.GetTrianglePositions(triangle));
+  return FoldedAngle(GetShape(run, triangle).normal, GetNormal(form, middle));
+}
+
+bool FacesAsForm(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  constexpr double kMostLean = 30, kMostLeanOnTorus = 60;  // degrees
+  return GetLeanInMiddle(run, form, triangle) < (Is<TorusValues>(form) ? kMostLeanOnTorus : kMostLean);
 }
 
 double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle) {

@@ -29,6 +29,12 @@ VRKRawCollint GetTrianglesNearForm(const ExpansionRun& run, const FormRegion& re
                                    double leastLimit);
 // Those whose corners all lie on it up to rounding, or off by no more than that distance.
 VRKRawCollint GetExactTriangles(const ExpansionRun& run, const FormRegion& region, double noise = 0);
+// Degrees between a triangle's normal and that of the form in its middle.
+double GetLeanInMiddle(ExpansionRun& run, const CanonicForm& form, int triangle);
+// Whether a triangle with its corners on the form faces as that does. The end of a pipe has its corners on
+// it, too, but stands across. Triangles that cut across the tube of a thin, wide ring lean by more than
+// others.
+bool FacesAsForm(ExpansionRun& run, const CanonicForm& form, int triangle);
 // Degrees by which the distance of its farthest corner turns a triangle off the form.
 double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle);
 // Most of the region lies exactly on the form; the rest belongs to tangent neighbours.

@@ -3,7 +3,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "kernels/folded_angle.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
@@ -100,7 +99,7 @@ class PartStep {
   // By size, unless it runs along the form. The clicked triangle may be a narrow one between two rows.
   bool GoesOnFromRegion(int triangle) {
     constexpr double kSmallestScore = 2.5;
-    if (RunsAlong(triangle, kClosely)) return true;
+    if (RunsAlongClosely(triangle)) return true;
     const TriangleShape shape = GetShape(m_Run, triangle);
     if (std::max(GetSimilarity(shape.size, m_SeedSize), GetSimilarity(shape.size, m_MeanSize)) <
         kSmallestScore)
@@ -108,9 +107,9 @@ class PartStep {
     return m_Bounds || HasSimilarSize(shape.size, m_MeanSize) || HasSimilarSize(shape.area, m_MeanArea);
   }
 
-  bool RunsAlong(int triangle, double degrees) {
-    const VRKMathPoint centre = VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(triangle));
-    return FoldedAngle(GetShape(m_Run, triangle).normal, GetNormal(m_Form, centre)) < degrees;
+  bool RunsAlongClosely(int triangle) {
+    constexpr double kClosely = 10;  // degrees
+    return GetLeanInMiddle(m_Run, m_Form, triangle) < kClosely;
   }
 
   bool Fits(int triangle) {
@@ -120,19 +119,18 @@ class PartStep {
     if (m_Bounds && ofCorners > m_Bounds->corners && ofMiddle > m_Bounds->middles) return false;
     // The middles of the large triangles at a trimmed border lie deeper under the surface than those of the
     // regular ones inside. They belong to it when they run along it.
-    constexpr double kAlong = 30;  // degrees
     const bool isMiddleNear = IsWithin(ofMiddle, m_Tolerances.middles, m_Slack);
-    if (!IsWithin(ofCorners, m_Tolerances.corners, m_Slack) || !(isMiddleNear || RunsAlong(triangle, kAlong)))
+    if (!IsWithin(ofCorners, m_Tolerances.corners, m_Slack) ||
+        !(isMiddleNear || FacesAsForm(m_Run, m_Form, triangle)))
       return false;
     if (!m_Bounds) return true;
-    if (!RunsAlong(triangle, kClosely) && 2 * GetCircumFactor(m_Run, triangle) < m_SmallestCircumFactor)
+    if (!RunsAlongClosely(triangle) && 2 * GetCircumFactor(m_Run, triangle) < m_SmallestCircumFactor)
       return false;
     m_Tolerances.corners = std::max(m_Tolerances.corners, ofCorners);
     if (isMiddleNear) m_Tolerances.middles = std::max(m_Tolerances.middles, ofMiddle);
     return true;
   }
 
-  static constexpr double kClosely = 10;  // degrees
   ExpansionRun& m_Run;
   OrderedNumbers m_Region;
   const CanonicForm& m_Form;

@@ -176,6 +176,26 @@ TEST(DetectPatch, FindsTheThinRoundOfAWideDisc) {
         << place;
 }
 
+// Between its few corners the rim runs as deep as the round is wide: where the circles are turned against
+// each other, triangles cut across the tube.
+TEST(DetectPatch, FindsAThinRoundAlongACoarseRim) {
+  constexpr double kRound = 0.5, kTurn = -0.4;  // of a step
+  constexpr int kStrips = 4, kAround = 24;
+  for (const double radius : {12.0, 20.0}) {
+    Shape disc = MakeDisc(radius, kRound, kStrips, kAround);
+    for (VRKMathPoint& p : disc.points) {
+      const double turn = kTurn * support::kFullTurn / kAround * std::max(0.0, (p.z - 10) / kRound + 1);
+      p = {std::cos(turn) * p.x - std::sin(turn) * p.y, std::sin(turn) * p.x + std::cos(turn) * p.y, p.z};
+    }
+    const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (int place = 1; place <= 2 * kStrips * kAround; place += 25)  // after the end and the edge
+      EXPECT_EQ(Click(detection, Form::Torus, 3 * kAround + place, *mesh).triangles.Size(),
+                2 * kStrips * kAround)
+          << radius << ' ' << place;
+  }
+}
+
 // Every corner is moved along its circle, so that slivers lean on the round and normals tell little.
 TEST(DetectPatch, FindsTheWholeRoundOfADiscWithAnUnevenMesh) {
   constexpr double kRadius = 20, kRound = 0.3;
