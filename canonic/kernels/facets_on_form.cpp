@@ -33,6 +33,11 @@ class Turns {
   const std::vector<double>& Get() const { return m_Turns; }
   double GetWhole() const { return m_Turns.empty() ? 0 : m_Turns.back() - m_Turns.front(); }
   double GetApart() const { return std::max(kApart * GetWhole(), kFlat); }
+  double GetWidestStep() const {
+    double widest = 0;
+    for (std::size_t i = 1; i < m_Turns.size(); ++i) widest = std::max(widest, m_Turns[i] - m_Turns[i - 1]);
+    return widest;
+  }
   int CountApart() const {
     int count = 0;
     double last = -VRKMathInfinite;
@@ -64,6 +69,14 @@ class TurnRoundAxis {
  private:
   const VRKMathPlane m_Across;
 };
+
+Turns GetTurns(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  const TurnRoundAxis getTurn(form);
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points)
+    if (!IsAtTip(form, p)) turns.push_back(getTurn(p - GetPoint(form)));
+  return Turns(std::move(turns));
+}
 
 // Degrees between a triangle's normal and the form's at a corner. Those of a flat cone hardly differ from its
 // axis, whatever side they are on: there the turn round it tells.
@@ -189,11 +202,11 @@ bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangle
 
 bool StandOnFourLines(const CanonicForm& form, std::span<const VRKMathPoint> points) {
   if (!Is<CylinderValues>(form) && !Is<TruncatedCone>(form)) return true;
-  const TurnRoundAxis getTurn(form);
-  std::vector<double> turns;
-  for (const VRKMathPoint& p : points)
-    if (!IsAtTip(form, p)) turns.push_back(getTurn(p - GetPoint(form)));
-  return Turns(std::move(turns)).CountApart() >= 4;
+  return GetTurns(form, points).CountApart() >= 4;
+}
+
+double GetWidestStep(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  return GetTurns(form, points).GetWidestStep() * VRKRadianToDegree;
 }
 
 bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form) {

@@ -53,6 +53,9 @@ bool FaceThreeDirections(const VRKIPolyMesh& mesh, const VRKRawCollint& triangle
 // and a cone through any that meet. True for other forms.
 bool StandOnFourLines(const CanonicForm& form, std::span<const VRKMathPoint> points);
 
+// Degrees from one point to the next round the axis of a form, at the widest place but for the end of an arc.
+double GetWidestStep(const CanonicForm& form, std::span<const VRKMathPoint> points);
+
 // Whether triangles on a cylinder or cone are round, and no fold between two flat faces: the three parallel
 // edges of a roof lie on a cylinder always, those of a pointed one on a cone. Round ones face three
 // directions and have corners on more than four lines of the form, or on four evenly spaced ones, or the
@@ -63,10 +66,11 @@ bool IsMoreThanFold(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, co
 // Whether the triangles lean with the surface of a form, most of their area at least: each by as much as the
 // facet of a round of eight does, or by what corners that are off the form turn it. Anything small has its
 // corners and middles near some form, but only a round one faces where the form does. Triangles of balls turn
-// both ways, and lean by more: where the corners prove the ball, that is allowed.
+// both ways, and those of coarse bores that were meshed anew run across them: they lean by more, which is
+// allowed where the corners tell the form.
 inline constexpr double kMostLean = 26;  // degrees; 22.5 on an octagon
-// Where a block is rounded by three strips a side 28, on an icosahedron 37.
-inline constexpr double kMostLeanOnBall = 32;
+// Where a block is rounded by three strips a side 28, on a bore of seven sides 30, on an icosahedron 37.
+inline constexpr double kMostLeanOfCoarse = 32;
 bool LeansWithForm(const VRKIPolyMesh& mesh, const VRKRawCollint& triangles, const CanonicForm& form,
                    double most = kMostLean);
 

@@ -160,6 +160,19 @@ bool ShowsItsForm(ExpansionRun& run, const FormRegion& region) {
   return IsShown(region.form, GetVertexPositions(run, judged), GetDeviation(run, triangles), middles);
 }
 
+// The triangles of a coarse ball or bore lean by more than others may, where the corners tell its form all
+// the same: on a cylinder because they follow each other round it more closely than those of a hexagon.
+double GetMostLean(ExpansionRun& run, const FormRegion& region) {
+  constexpr double kWidestStep = 52;  // degrees; of seven sides
+  const auto hasManySides = [&] {
+    return GetWidestStep(region.form, GetVertexPositions(run, region.triangles.GetNumbers())) <= kWidestStep;
+  };
+  const bool isShown = Is<CylinderValues>(region.form)
+                           ? hasManySides()
+                           : Is<SphereValues>(region.form) && IsProven(run, region);
+  return isShown ? kMostLeanOfCoarse : kMostLean;
+}
+
 // Round the seed.
 bool IsMostlyFlat(ExpansionRun& run, const FormRegion& region) {
   constexpr double kMost = 0.6;  // of the area; half when a coarse round has two facets
@@ -280,9 +293,7 @@ bool IsAnswer(ExpansionRun& run, const FormRegion& region) {
   if (Is<SphereValues>(region.form) &&
       !ShowBall(GetVertexPositions(run, triangles), 3 * GetDeviation(run, triangles)))
     return false;
-  const bool leans =
-      LeansWithForm(run._Mesh, triangles, region.form,
-                    Is<SphereValues>(region.form) && IsProven(run, region) ? kMostLeanOnBall : kMostLean);
+  const bool leans = LeansWithForm(run._Mesh, triangles, region.form, GetMostLean(run, region));
   const Turns turns = MeasureTurns(run, region);
   return (leans && RunsAlongForm(turns) && IsBentEverywhere(run, region, turns)) ||
          (IsProven(run, region) && IsShownByManyCircles(run, region) &&

@@ -46,10 +46,23 @@ bool IsBesideExactFace(ExpansionRun& run, const FormRegion& patch) {
          (form && IsExact(run, {OrderedNumbers(rest), *form}));
 }
 
-// A face whose corners were moved by such a tool is grown as on a noisy part. What lies clearly nearer to
-// another form has that one, and no error. Only a patch with more triangles than were found is of use.
-std::optional<FormRegion> FindReducedPatch(ExpansionRun& run, const Attempts& attempts, int nbFound) {
+// A face whose corners were moved by such a tool is grown as on a part with the noise that the start shows.
+// What lies clearly nearer to another form has that one, and no error. Only a patch with more triangles than
+// so many is of use.
+std::optional<FormRegion> GrowReducedPatch(ExpansionRun& run, const FormRegion& start, int nbFound) {
   constexpr double kOfError = 3;  // corners on creases are farther off than the others
+  ExpansionRun inexact(run, run._Type, kOfError * GetError(run, start));
+  if (!IsAnswer(inexact, start)) return std::nullopt;
+  Attempts attempts(inexact);
+  attempts.Grow(start);
+  const auto patch = attempts.GetBest();
+  return patch && patch->triangles.GetSize() > nbFound && HasErrorOfCorners(run, *patch) &&
+                 !HasRival(run, *patch) && !IsBesideExactFace(run, *patch) && !IsFlatOrChance(inexact, *patch)
+             ? patch
+             : std::nullopt;
+}
+
+std::optional<FormRegion> FindReducedPatch(ExpansionRun& run, const Attempts& attempts, int nbFound) {
   constexpr std::size_t kMostTried = 4;
   constexpr int kMany = 24;  // triangles; some walls of letters have up to so many that are off so by chance
   std::size_t nbTried = 0;
@@ -57,14 +70,11 @@ std::optional<FormRegion> FindReducedPatch(ExpansionRun& run, const Attempts& at
     start.triangles.Add(run._SeedTriangle);
     if (!HasErrorOfCorners(run, start)) continue;
     if (++nbTried > kMostTried) break;
-    ExpansionRun inexact(run, run._Type, kOfError * GetError(run, start));
-    if (!IsAnswer(inexact, start)) continue;
-    Attempts again(inexact);
-    again.Grow(start);
-    const auto patch = again.GetBest();
-    if (patch && patch->triangles.GetSize() > std::max(nbFound, kMany) && HasErrorOfCorners(run, *patch) &&
-        !HasRival(run, *patch) && !IsBesideExactFace(run, *patch) && !IsFlatOrChance(inexact, *patch))
-      return patch;
+    auto patch = GrowReducedPatch(run, start, std::max(nbFound, kMany));
+    if (!patch) continue;
+    // A few triangles show too small an error, which ends the patch early.
+    while (auto larger = GrowReducedPatch(run, *patch, patch->triangles.GetSize())) patch = std::move(larger);
+    return patch;
   }
   return std::nullopt;
 }

@@ -74,8 +74,9 @@ class BallFinder {
     const double rounding = m_Run.GetRounding(facets, kRounded);
     if (!sphere || GetLargestDistance(*sphere, points) > rounding ||
         GetLargestDistance(*sphere, GetCentres(m_Run, facets)) < kClearly * rounding ||
-        !std::ranges::all_of(
-            facets, [&](int facet) { return LeansWithForm(m_Run.mesh, {facet}, *sphere, kMostLeanOnBall); }))
+        !std::ranges::all_of(facets, [&](int facet) {
+          return LeansWithForm(m_Run.mesh, {facet}, *sphere, kMostLeanOfCoarse);
+        }))
       return std::nullopt;
     return *sphere;
   }
@@ -106,7 +107,7 @@ class BallFinder {
       return MayEnter(next) && !IsOnOtherBall(next, form) &&
              GetDistance(form, m_Run._FacetCenters[next]) <= deepest &&
              GetLargestDistance(form, m_Run.mesh.GetTrianglePositions(next)) <= most &&
-             LeansWithForm(m_Run.mesh, {next}, form, kMostLeanOnBall);
+             LeansWithForm(m_Run.mesh, {next}, form, kMostLeanOfCoarse);
     });
   }
 

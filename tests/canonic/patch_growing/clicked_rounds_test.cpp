@@ -291,6 +291,32 @@ TEST(DetectPatch, TakesNoWideStripOfAReducedShaftForAFlat) {
   }
 }
 
+// A bore that was meshed anew with few, even triangles: its corners stand on the former facets, and triangles
+// run across it.
+TEST(DetectPatch, FindsARemeshedBoreOfSevenSides) {
+  constexpr int kSides = 7, kRows = 6, kFacets = 96;
+  constexpr double kRadius = 10, kSide = support::kFullTurn / kSides, kFacet = support::kFullTurn / kFacets;
+  for (std::uint32_t draw = 1; draw <= 4; ++draw) {
+    std::mt19937 random(draw);
+    const auto getShift = [&] { return 0.6 * (static_cast<double>(random()) / std::mt19937::max() - 0.5); };
+    std::vector<VRKMathPoint> points;
+    for (int row = 0; row <= kRows; ++row)
+      for (int side = 0; side < kSides; ++side) {
+        const double angle = (side - 0.5 * row + getShift()) * kSide;
+        const double fromMiddle = std::remainder(angle, kFacet);
+        const double radius = kRadius * std::cos(kFacet / 2) / std::cos(fromMiddle);
+        const bool isAtEnd = row == 0 || row == kRows;
+        points.push_back({radius * std::cos(angle), radius * std::sin(angle),
+                          0.87 * kRadius * kSide * (row + (isAtEnd ? 0 : getShift()))});
+      }
+    const auto mesh = support::MakeMesh(support::Inverted(support::CappedLoft(points, kSides)));
+    VRKPolyDetectPatch detection;
+    for (int seed = 1; seed <= 2 * kSides * kRows; seed += 9)
+      EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), 2 * kSides * kRows)
+          << draw << ' ' << seed;
+  }
+}
+
 // A round of 7 between two flats that was remeshed: its corners stand on the former facets, and most forms
 // that pass near them reach over the flats.
 TEST(DetectPatch, EndsARemeshedRoundWhereTheFlatsBegin) {
