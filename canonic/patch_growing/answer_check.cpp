@@ -115,22 +115,13 @@ bool IsShownByManyCircles(ExpansionRun& run, const FormRegion& region) {
 // Corners. A bar has several alike on each side of its middle, and so lies on some torus.
 constexpr std::size_t kMostOfBar = 50;
 
-// Over both rounds of a rim lies a torus, too, but they are off it by 0.005 to 0.03 of its tube; corners that
-// a tool has moved which reduces meshes, by 0.0035 at most.
-bool IsNearForTube(const ExpansionRun& run, const FormRegion& region) {
-  constexpr double kMost = 0.0045;  // of the tube's radius
-  const std::vector<VRKMathPoint> corners = GetVertexPositions(run, region.triangles.GetNumbers());
-  return std::sqrt(GetMeanSquare(region.form, corners)) <= kMost * std::get<TorusValues>(region.form).minor;
-}
-
 // Tori are so many that some lie near every round face. Without noise only one that goes exactly through more
-// than any three circles counts; or nearly through many, as noise may not show on a small or coarse part. The
+// than any three circles counts; or through many, as noise may not show on a small or coarse part. The
 // segmentation is content with less: it has tried the simpler forms before, while a click may ask any face
 // for a torus.
 bool IsNoTorusByChance(ExpansionRun& run, const FormRegion& region) {
-  if (run.IsNoisy()) return true;
-  return IsExact(run, region) ? StandInCircles(run, region, 4, 2)
-                              : IsShownByManyCircles(run, region) && IsNearForTube(run, region);
+  return run.IsNoisy() ||
+         (IsExact(run, region) ? StandInCircles(run, region, 4, 2) : IsShownByManyCircles(run, region));
 }
 
 // Not so a plane with a strip of its neighbour, which lies on a wide cylinder, and a cylinder, which lies on

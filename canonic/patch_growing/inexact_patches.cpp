@@ -72,8 +72,10 @@ std::optional<FormRegion> FindReducedPatch(ExpansionRun& run, const Attempts& at
     if (++nbTried > kMostTried) break;
     auto patch = GrowReducedPatch(run, start, std::max(nbFound, kMany));
     if (!patch) continue;
-    // A few triangles show too small an error, which ends the patch early.
-    while (auto larger = GrowReducedPatch(run, *patch, patch->triangles.GetSize())) patch = std::move(larger);
+    // A few triangles show too small an error, which ends the patch early. What little is gained later comes
+    // from neighbours.
+    while (auto larger = GrowReducedPatch(run, *patch, 3 * patch->triangles.GetSize() / 2))
+      patch = std::move(larger);
     return patch;
   }
   return std::nullopt;
