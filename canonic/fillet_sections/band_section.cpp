@@ -51,7 +51,7 @@ std::vector<Point> CutAtSharpTurns(std::vector<Point> line, const VRKMathPoint& 
 
 VRKMathVector BandIntersector::GetNormal(int vertex) const {
   const VRKMathVector normal = m_Mesh.GetNormal(vertex);
-  return normal.Norm() >= 0.001 ? normal : VRKPolyGeoUtil(m_Mesh).GetVertexNormal(vertex);
+  return normal != VRKMathVector{} ? normal : VRKPolyGeoUtil(m_Mesh).GetVertexNormal(vertex);
 }
 
 std::vector<Point> BandIntersector::CutNear(const VRKMathPlane& plane, const VRKMathPoint& seed) {

@@ -132,8 +132,8 @@ double GetLeanInMiddle(ExpansionRun& run, const CanonicForm& form, int triangle)
 }
 
 bool FacesAsForm(ExpansionRun& run, const CanonicForm& form, int triangle) {
-  constexpr double kMostLean = 30, kMostLeanOnTorus = 60;  // degrees
-  return GetLeanInMiddle(run, form, triangle) < (Is<TorusValues>(form) ? kMostLeanOnTorus : kMostLean);
+  constexpr double kAlong = 30, kAlongTorus = 60;  // degrees
+  return GetLeanInMiddle(run, form, triangle) < (Is<TorusValues>(form) ? kAlongTorus : kAlong);
 }
 
 double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle) {

@@ -13,14 +13,8 @@
 
 namespace {
 
-constexpr double kShortNormal = 0.001;
-
 bool IsNumberedWithoutGaps(const VRKIPolyMesh& mesh) {
   return mesh.GetNbTriangles() > 0 && mesh.GetMaxTriangleIndex() == mesh.GetNbTriangles();
-}
-
-bool IsShort(const VRKMathVector& normal) {
-  return normal.Norm() < kShortNormal;
 }
 
 // True when every triangle has a normal, at least that of its neighbourhood.
@@ -32,7 +26,7 @@ bool ReadTriangles(FaceRecognition& state) {
     state._OperData->GetFacetNormal(t, state._TriangleNormals[t - 1]);
     state._OperData->GetTriangleCenter(t, state._TriangleCenters[t - 1]);
   });
-  return std::none_of(state._TriangleNormals.begin(), state._TriangleNormals.end(), IsShort);
+  return std::ranges::count(state._TriangleNormals, VRKMathVector{}) == 0;
 }
 
 VRKMathVector GetMeanNormal(const FaceRecognition& state, int vertex) {
@@ -68,7 +62,7 @@ void ReadVertexNormals(FaceRecognition& state) {
   state._Normals.resize(state._Points.size());
   VRKParallelFor(1, mesh.GetNbVertices() + 1, [&](int v) {
     const VRKMathVector normal = mesh.GetNormal(v);
-    state._Normals[v - 1] = IsShort(normal) ? GetMeanNormal(state, v) : normal;
+    state._Normals[v - 1] = normal == VRKMathVector{} ? GetMeanNormal(state, v) : normal;
   });
   std::vector<int> lonely;
   for (const int v : mesh.GetVertexIterator())

@@ -54,7 +54,7 @@ struct FaceRecognition {
   const VRKIPolyMesh* _Mesh = nullptr;
   VRKRawCollint _Triangles;
   std::vector<VRKMathPoint> _Points;
-  std::vector<VRKMathVector> _Normals;  // one a point, or none; not always unit vectors
+  std::vector<VRKMathVector> _Normals;  // one a point, or none; given with points, of any length
   std::vector<VRKMathVector> _TriangleNormals;
   std::vector<VRKMathPoint> _TriangleCenters;
   std::vector<double>

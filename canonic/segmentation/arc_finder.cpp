@@ -30,6 +30,17 @@ double GetErrorAhead(int size) {
   return std::sqrt(1 + 3 * (3 * n * n + 3 * n + 2) / (n * (n - 1) * (n - 2)));
 }
 
+// By how much the middles of an arc's edges are off its circle: the largest distance, and the next one.
+std::pair<double, double> GetTwoDeepestEdges(const VRKPolyCircleChain& arc) {
+  double deepest = 0, second = 0;
+  for (int i = 1; i < arc._Chain.Size(); ++i) {
+    const double depth = arc.DistanceToEdgeMiddle(arc._Chain[i], arc._Chain[i + 1]);
+    second = std::max(second, std::min(depth, deepest));
+    deepest = std::max(depth, deepest);
+  }
+  return {deepest, second};
+}
+
 }  // namespace
 
 void ArcFinder::Run(const std::vector<char>& isStart) {
@@ -61,20 +72,12 @@ double ArcFinder::GetRise(const VRKPolyCircleChain& run) const {
 // stand on its circle, too, and it is told by how much deeper it lies than other edges. One of the arc's own
 // may be such a straight.
 double ArcFinder::GetFarthestMiddle(const VRKPolyCircleChain& arc) const {
-  double farthest = 0, second = 0;
-  for (int i = 1; i < arc._Chain.Size(); ++i) {
-    const double distance = arc.DistanceToEdgeMiddle(arc._Chain[i], arc._Chain[i + 1]);
-    second = std::max(second, std::min(distance, farthest));
-    farthest = std::max(distance, farthest);
-  }
-  return std::min(m_Tolerances._Sag, GetDeepestStrip(second, m_Tolerances._Exact));
+  const double ofOthers = GetTwoDeepestEdges(arc).second;
+  return std::min(m_Tolerances._Sag, GetDeepestStrip(ofOthers, m_Tolerances._Exact));
 }
 
 bool ArcFinder::HasStraight(const VRKPolyCircleChain& arc) const {
-  const double most = GetFarthestMiddle(arc);
-  for (int i = 1; i < arc._Chain.Size(); ++i)
-    if (arc.DistanceToEdgeMiddle(arc._Chain[i], arc._Chain[i + 1]) > most) return true;
-  return false;
+  return GetTwoDeepestEdges(arc).first > GetFarthestMiddle(arc);
 }
 
 // Whether an edge beyond the end of an arc lies deeper than those of the arc because all do from here on, as

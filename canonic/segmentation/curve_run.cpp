@@ -69,9 +69,9 @@ double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across) {
                                : std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth;
 }
 
-// Standard deviation of the vertices by noise; 0 where few lie in one plane. In a section through a scan
-// those within one triangle err alike, so that neighbours stand about a side apart, and each step between
-// them hides some of the noise.
+// Standard deviation of the vertices by noise; 0 for a few that all lie in one plane. In a section through a
+// scan those within one triangle err alike, so that neighbours stand about a side apart, and each step
+// between them hides some of the noise.
 double MeasureNoise(const VRKIPolyCurve& curve) {
   constexpr double kApart = 0.7;  // median sides
   const double apart = kApart * GetMedianSide(curve);

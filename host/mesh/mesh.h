@@ -65,8 +65,8 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
     const std::array<int, 3> corners = GetTriangle(t);
     return {m_Positions[corners[0]], m_Positions[corners[1]], m_Positions[corners[2]]};
   }
-  // The one given by SetNormal, as a unit vector; without one the mean of the triangle normals weighted by
-  // their angles at the vertex.
+  // A unit vector, or zero where there is none: the one given by SetNormal; without one the mean of the
+  // triangle normals weighted by their angles at the vertex.
   VRKMathVector GetNormal(int v) const;
   bool HasGivenNormal(int v) const {
     return v > 0 && v < static_cast<int>(m_IsNormalGiven.size()) && m_IsNormalGiven[v] != 0;
