@@ -33,11 +33,11 @@ class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlig
 
  private:
   void ProjectPoint(PathPoint& point) const {
-    const auto place = [&](int triangle) -> std::optional<VRKMathPoint2D> {
+    const auto place = [&](int triangle) -> std::optional<VRKMathPoint> {
       const PathPoint placed = m_DropPathOpe->PlaceInTriangle(point.m_Point, triangle);
-      return placed.m_Pos ? std::optional(VRKMathPoint2D{placed.m_Point.x, placed.m_Point.y}) : std::nullopt;
+      return placed.m_Pos ? std::optional(placed.m_Point) : std::nullopt;
     };
-    if (const int triangle = m_Triangles->FindTriangle({point.m_Point.x, point.m_Point.y}, place))
+    if (const int triangle = m_Triangles->FindTriangle(point.m_Point, place))
       point.m_Pos = m_DropPathOpe->GetPointPositionInTriangle(point.m_Point, triangle);
     else
       m_Run.Print("Run", " : fail to project point");

@@ -152,6 +152,7 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::SplitOneRing() {
 }
 
 // A trench below all ground, also where that is level, that falls from both ends to the middle of the line.
+// One that has no vertex between its ends lies at the bottom whole.
 void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VRKMathBox& box) {
   const double lowest = box.GetLowLimit().z, relief = box.GetHighLimit().z - lowest;
   const double bottom = lowest - std::max(relief / 2, 100 * m_Tolerance.GetResolution());
@@ -160,8 +161,9 @@ void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VR
     const VRKMathVector step = m_InsertedPoints[i] - m_InsertedPoints[i - 1];
     lengths.push_back(lengths.back() + std::hypot(step.x, step.y));
   }
+  const bool hasMiddle = lengths.size() > 2 && lengths.back() > 0;
   for (std::size_t i = 0; i < lengths.size(); ++i) {
-    const double t = lengths.back() > 0 ? lengths[i] / lengths.back() : 0.5;
+    const double t = hasMiddle ? lengths[i] / lengths.back() : 0.5;
     const VRKMathPoint& p = m_InsertedPoints[i];
     m_WorkMesh->SetVertexPosition(m_InsertedVertices[i].first,
                                   {p.x, p.y, bottom + (lowest - bottom) * std::abs(2 * t - 1)});

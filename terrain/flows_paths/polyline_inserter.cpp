@@ -77,12 +77,13 @@ HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
   return S_OK;
 }
 
-// −1 off the terrain.
+// At the foot of a vertical wall: what drains to its outline comes from the ground, too. −1 off the terrain.
 int Inserter::LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels) {
-  const int triangle = pixels.FindTriangle(p, [&](int t) -> std::optional<VRKMathPoint2D> {
+  const auto place = [&](int t) -> std::optional<VRKMathPoint> {
     const std::optional<Node_t> placed = ClassifyPointInTriangle(p, t);
-    return placed ? std::optional(VRKMathPoint2D{placed->position.x, placed->position.y}) : std::nullopt;
-  });
+    return placed ? std::optional(placed->position) : std::nullopt;
+  };
+  const int triangle = pixels.FindTriangle({p.x, p.y, pixels.GetLowestHeight()}, place);
   return triangle != 0 ? GetNodeAt(p, triangle) : -1;
 }
 

@@ -72,7 +72,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   std::vector<int> GetTrianglesAt(const PointLocation_t& location) const;
   bool IsAlongEdge(const PointLocation_t& a, const PointLocation_t& b) const;
   std::optional<int> GetPieceTriangle(int from, int to) const;
-  int FindOutsidePoint(int from, const VRKMathPoint2D& b);
+  int FindOutsidePoint(int from, const VRKMathPoint2D& b, double rounding);
   bool IsOnWallWith(int node, int other) const;
   int FindOtherOnWall(const std::vector<int>& passed);
   void AddPiece(int from, int to, int triangle);

@@ -35,7 +35,7 @@ HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& tar
     std::optional<int> triangle = next >= 0 ? GetPieceTriangle(m_Current, next) : std::nullopt;
     if (!triangle) {
       if (next >= 0 && IsOnWallWith(m_Current, next)) break;
-      next = FindOutsidePoint(m_Current, target.position);
+      next = FindOutsidePoint(m_Current, target.position, pixels.GetRounding());
       if (next >= 0) {
         passedOnWall.clear();
       } else {
@@ -136,24 +136,22 @@ std::optional<int> Inserter::GetPieceTriangle(int from, int to) const {
   return common != atA.end() ? std::optional(*common) : std::nullopt;
 }
 
-// Where the straight way to the target leaves the triangles at a node: the nearest vertex on that way, else a
-// point on an edge. −1 where it leaves the terrain.
-int Inserter::FindOutsidePoint(int from, const VRKMathPoint2D& b) {
+// Where the straight way to the target leaves the triangles at a node: the nearest vertex on that way, on a
+// vertical wall the lowest, else a point on an edge. −1 where it leaves the terrain.
+int Inserter::FindOutsidePoint(int from, const VRKMathPoint2D& b, double rounding) {
   const PointLocation_t here = m_Nodes[from].location;
   const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
   const std::vector<int> triangles = GetTrianglesAt(here);
-  int nearest = 0;
-  double shortest = VRKMathInfinite;
+  int found = 0;
+  NearestInPlan nearest(rounding);
   for (const int t : triangles)
     for (const int v : m_Mesh.GetTriangle(t)) {
       if (here.kind == PointLocation_t::OnVertex && v == here.first) continue;
-      const VRKMathPoint2D q = InPlan(m_Mesh.GetVertexPosition(v));
-      if (const double distance = (q - a).Norm(); distance < shortest && IsBetween(q, a, b)) {
-        shortest = distance;
-        nearest = v;
-      }
+      const VRKMathPoint p = m_Mesh.GetVertexPosition(v);
+      const VRKMathPoint2D q = InPlan(p);
+      if (IsBetween(q, a, b) && nearest.Improves((q - a).Norm(), p.z)) found = v;
     }
-  if (nearest != 0) return GetNodeOnVertex(nearest);
+  if (found != 0) return GetNodeOnVertex(found);
 
   // Seen along the way, the edge where it leaves runs from right to left.
   for (const int t : triangles) {

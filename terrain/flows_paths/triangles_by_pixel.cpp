@@ -34,19 +34,22 @@ VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
 
 TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKMathBox2D& box,
                                    const VRKTolerance& tolerance) {
+  constexpr double kRounding = 1e-13;  // of the coordinates
   const std::vector<int> triangles = FindTrianglesNear(box, terrain);
   const VRKMathBox covered = GetBoxOfFacets(terrain, triangles);
-  const VRKMathVector extent = covered.GetHighLimit() - covered.GetLowLimit();
+  const VRKMathPoint high = covered.GetHighLimit();
+  m_Low = covered.GetLowLimit();
+  m_Rounding =
+      kRounding * std::max({std::abs(m_Low.x), std::abs(m_Low.y), std::abs(high.x), std::abs(high.y)});
+  const VRKMathVector extent = high - m_Low;
   if (!(extent.x > 0 && extent.y > 0)) return;
   // Square, also on a long strip, where a triangle would else touch hundreds; no row has more than the list.
   const double count = static_cast<double>(triangles.size());
   m_Size = std::max(std::sqrt(extent.x) * std::sqrt(extent.y / count), std::max(extent.x, extent.y) / count);
-  m_X = covered.GetLowLimit().x;
-  m_Y = covered.GetLowLimit().y;
   m_NbColumns = static_cast<int>(std::ceil(extent.x / m_Size));
   m_NbRows = static_cast<int>(std::ceil(extent.y / m_Size));
 
-  m_Raster.emplace(m_X, m_Y, m_Size, m_Size, m_NbColumns, m_NbRows, tolerance);
+  m_Raster.emplace(m_Low.x, m_Low.y, m_Size, m_Size, m_NbColumns, m_NbRows, tolerance);
   const auto forEachEntry = [&](auto&& body) {
     for (const int t : triangles) {
       const auto [a, b, c] = terrain.GetTrianglePositions(t);
@@ -71,6 +74,6 @@ std::span<const int> TrianglesByPixel::GetTrianglesNear(const VRKMathPoint2D& p)
   const auto place = [](double coordinate, int count) {
     return static_cast<int>(std::min(std::max(0.0, coordinate), count - 1.0));  // 0 for NaN too
   };
-  return GetTrianglesOfPixel(place((p.y - m_Y) / m_Size, m_NbRows) * m_NbColumns +
-                             place((p.x - m_X) / m_Size, m_NbColumns));
+  return GetTrianglesOfPixel(place((p.y - m_Low.y) / m_Size, m_NbRows) * m_NbColumns +
+                             place((p.x - m_Low.x) / m_Size, m_NbColumns));
 }

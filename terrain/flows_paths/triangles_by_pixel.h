@@ -1,10 +1,12 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "VRKPolyWatershedRaster.h"
+#include "flows_paths/nearest_in_plan.h"
 #include "mesh/mesh.h"
 
 // What a terrain covers. Vertices without triangles, which its bounding box includes, may lie anywhere.
@@ -21,22 +23,26 @@ class TrianglesByPixel {
 
   // So it is on a terrain without extent in x or y, and where none lies near the box.
   bool IsEmpty() const { return m_Triangles.empty(); }
+  // Of the triangles, seen from the side.
+  double GetLowestHeight() const { return m_Low.z; }
+  // How far two places may differ in plan that are one.
+  double GetRounding() const { return m_Rounding; }
   // Of the pixel that holds the point, or the nearest one: increasing numbers.
   std::span<const int> GetTrianglesNear(const VRKMathPoint2D& p) const;
   // Beside a small triangle its neighbours accept a point too, moved onto a corner or side of their own:
-  // gives the triangle that moves it least, of equal ones the first. `place(triangle)` tells where that one
-  // sees the point, if at all. 0 = none does.
+  // gives the triangle that moves it least, seen from above; of equal ones, as at the foot and the top of a
+  // vertical wall, the nearest in height. `place(triangle)` tells where that one sees the point, if at all.
+  // 0 = none does.
   template <class Place>
-  int FindTriangle(const VRKMathPoint2D& p, Place&& place) const {
-    int nearest = 0;
-    double shortest = VRKMathInfinite;
-    for (const int t : GetTrianglesNear(p))
-      if (const std::optional<VRKMathPoint2D> placed = place(t))
-        if (const double distance = (*placed - p).Norm(); distance < shortest) {
-          shortest = distance;
-          nearest = t;
-        }
-    return nearest;
+  int FindTriangle(const VRKMathPoint& p, Place&& place) const {
+    int found = 0;
+    NearestInPlan nearest(GetRounding());
+    for (const int t : GetTrianglesNear({p.x, p.y}))
+      if (const std::optional<VRKMathPoint> placed = place(t)) {
+        const VRKMathVector move = *placed - p;
+        if (nearest.Improves(std::hypot(move.x, move.y), std::abs(move.z))) found = t;
+      }
+    return found;
   }
   // Calls visit(triangle) for all that may touch a segment, some of them several times. For one thread.
   template <class Visit>
@@ -52,7 +58,9 @@ class TrianglesByPixel {
     return std::span<const int>(m_Triangles).subspan(m_Starts[pixel], m_Starts[pixel + 1] - m_Starts[pixel]);
   }
 
-  double m_X = 0, m_Y = 0, m_Size = 0;  // the grid's corner, and the side of a pixel
+  VRKMathPoint m_Low;  // the grid's corner, below all triangles
+  double m_Size = 0;   // side of a pixel
+  double m_Rounding = 0;
   int m_NbColumns = 0, m_NbRows = 0;
   std::optional<VRKPolyWatershedRaster> m_Raster;
   std::vector<int> m_Starts;  // by pixel, row by row: its first place in the list; one more entry ends it

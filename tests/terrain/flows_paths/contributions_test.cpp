@@ -148,14 +148,42 @@ TEST(ContributionsOfAPolyline, CrossVerticalWalls) {
   }
 }
 
-// Water on level ground runs to the nearest way off it: the line, or the border.
+// Foot and top of its walls stand at one place, seen from above, whichever of their triangles comes first.
+TEST(ContributionsOfAPolyline, OfTheOutlineOfAHouseAreItsRoofAndTheGroundAboveIt) {
+  const support::Shape slope = support::Terrain(15, 15, 1, [](double, double y) { return 0.1 * y; });
+  support::Shape house = support::WithBlock(slope, 15, 5, 9, 8);
+  const support::Shape outline{{{5, 5, 0}, {9, 5, 0}, {9, 9, 0}, {5, 9, 0}, {5, 5, 0}}, {}};
+  const auto isOnRoof = [&](const std::array<int, 3>& triangle) {
+    return std::ranges::all_of(triangle, [&](int v) { return house.points[v - 1].z == 8; });
+  };
+  for (const bool isRoofFirst : {false, true}) {
+    std::ranges::stable_partition(house.triangles, [&](const auto& t) { return isOnRoof(t) == isRoofFirst; });
+    for (const double turn : {0.0, 0.3, 1.0}) {
+      const auto terrain = support::MakeMesh(support::Turned(house, {0, 0, 1}, turn));
+      const auto contributions = Contributions::CreateInstanceForPolyline(
+          *terrain, VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));
+      VRKPolyPtr<VRKIPolyMesh> area;
+      ASSERT_EQ(contributions->Run(support::Turned(outline, {0, 0, 1}, turn).points, area), S_OK);
+      EXPECT_NEAR(support::PlanArea(*area), 4 * 10, 2) << isRoofFirst << ' ' << turn;
+    }
+  }
+}
+
+// Water on level ground runs to the nearest way off it: the line, or the border. Those of a short line lie
+// between two parabolas at each end.
 TEST(ContributionsOfAPolyline, AreTheNearerGroundWhereAllIsLevel) {
   const auto terrain = MakeMesh(support::Patch(400, 100, 40, 10));
-  VRKPolyPtr<VRKIPolyMesh> area;
-  ASSERT_EQ(Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance())
-                ->Run(std::vector<VRKMathPoint>{{1, 50, 0}, {399, 50, 0}}, area),
-            S_OK);
-  EXPECT_NEAR(support::PlanArea(*area), 400 * 50, 400 * 10);  // one row of cells
+  const struct {
+    std::vector<VRKMathPoint> line;
+    double expected, cells;  // one row of these may be off
+  } cases[]{{{{1, 50, 0}, {399, 50, 0}}, 400 * 50, 40},
+            {{{200, 50, 0}, {210, 50, 0}}, 10 * 50 + 2 * 5000 / 3.0, 10}};
+  for (const auto& [line, expected, cells] : cases) {
+    VRKPolyPtr<VRKIPolyMesh> area;
+    ASSERT_EQ(Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance())->Run(line, area),
+              S_OK);
+    EXPECT_NEAR(support::PlanArea(*area), expected, cells * 100);
+  }
 }
 
 // A terrace is tilted so that its water runs; the answer has the terrain's own heights again.

@@ -168,6 +168,23 @@ TEST(AlignmentProjector, FollowsAnEdgeBetweenTwoPlacesInsideIt) {
   EXPECT_EQ(terrain->GetVertexPosition(b).x, 3);
 }
 
+// Seen from above, foot and top of a vertical wall are one line.
+TEST(AlignmentProjector, FollowsTheFootOrTheTopOfAWall) {
+  const auto level = [](double, double) { return 0; };
+  const auto terrain = support::MakeMesh(support::WithBlock(support::Terrain(12, 12, 1, level), 12, 4, 8, 3));
+  const auto projector =
+      VRKPolyWatershedAlignmentProjector::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(projector->Init(), S_OK);
+  const VRKPolyDropPathOnTerrainOperatorImpl places(*terrain, VRKGetDefaultTolerance());
+  for (const double side : {4.0, 8.0})
+    for (const double height : {0.0, 3.0}) {
+      std::vector<PathElem> path;
+      ASSERT_EQ(projector->Run({{side, 5.2, height}, {side, 5.7, height}}, path), S_OK);
+      for (const int v : {places.GetEdgeOfElem(path[0]).first, places.GetEdgeOfElem(path[0]).second})
+        EXPECT_EQ(terrain->GetVertexPosition(v).z, height) << side;
+    }
+}
+
 // Inserted lines leave triangles so small that a point's neighbours would take it too.
 TEST(AlignmentProjector, TakesEveryLineThatWasInserted) {
   const auto terrain = support::MakeMesh(support::RandomTerrain(20, 1, 1, 9));

@@ -168,13 +168,12 @@ TEST(TrianglesByPixel, OfABoxServeAllPointsInIt) {
       near(*mesh, VRKMathBox2D({130, 70}, {210, 125}), VRKGetDefaultTolerance());
   for (double x = 130; x <= 210; x += 2.5)
     for (double y = 70; y <= 125; y += 2.5) {
-      const auto place = [&](int t) -> std::optional<VRKMathPoint2D> {
+      const auto place = [&](int t) -> std::optional<VRKMathPoint> {
         const PathPoint placed = places.PlaceInTriangle({x, y, 0}, t);
-        return placed.m_Pos ? std::optional(VRKMathPoint2D{placed.m_Point.x, placed.m_Point.y})
-                            : std::nullopt;
+        return placed.m_Pos ? std::optional(placed.m_Point) : std::nullopt;
       };
-      ASSERT_NE(all.FindTriangle({x, y}, place), 0);
-      ASSERT_EQ(near.FindTriangle({x, y}, place), all.FindTriangle({x, y}, place));
+      ASSERT_NE(all.FindTriangle({x, y, 0}, place), 0);
+      ASSERT_EQ(near.FindTriangle({x, y, 0}, place), all.FindTriangle({x, y, 0}, place));
     }
   EXPECT_EQ(all.GetTrianglesNear({0, 0}).front(), 1);
   EXPECT_GT(near.GetTrianglesNear({0, 0}).front(), 1);
