@@ -8,7 +8,6 @@
 #include "math/curved_facets.h"
 #include "math/polyline.h"
 #include "mesh_tools/facet_sets.h"
-#include "mesh_tools/geo_util.h"
 
 namespace {
 
@@ -48,11 +47,6 @@ std::vector<Point> CutAtSharpTurns(std::vector<Point> line, const VRKMathPoint& 
 }
 
 }  // namespace
-
-VRKMathVector BandIntersector::GetNormal(int vertex) const {
-  const VRKMathVector normal = m_Mesh.GetNormal(vertex);
-  return normal != VRKMathVector{} ? normal : VRKPolyGeoUtil(m_Mesh).GetVertexNormal(vertex);
-}
 
 std::vector<Point> BandIntersector::CutNear(const VRKMathPlane& plane, const VRKMathPoint& seed) {
   if (m_NbPointsLeft < 0) return {};

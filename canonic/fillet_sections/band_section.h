@@ -25,8 +25,7 @@ class BandIntersector {
 
   // Takes the part of the cut that lies nearest to the seed. A closed one ends with its first point.
   Cut ComputeSection(const VRKMathPlane& plane, const VRKMathPoint& seed);
-  // Normal given by the application, or else that of the triangles.
-  VRKMathVector GetNormal(int vertex) const;
+  VRKMathVector GetNormal(int vertex) const { return m_Mesh.GetNormal(vertex); }
 
  private:
   std::vector<VRKPolyPlaneMeshIntersector::Point> CutNear(const VRKMathPlane& plane,

@@ -403,7 +403,8 @@ HRESULT VRKIPolyMesh::SetNormal(int v, const VRKMathVector& n) {
   m_Normals.resize(m_Positions.size());
   if (static_cast<int>(m_IsNormalGiven.size()) <= v) m_IsNormalGiven.resize(m_Positions.size());
   m_Normals[v] = MakeUnit(n);
-  m_IsNormalGiven[v] = 1;
+  m_IsNormalGiven[v] = m_Normals[v] != VRKMathVector{};
+  if (!HasGivenNormal(v)) m_HasNormals.Set(false);
   ++m_Stamp;
   return S_OK;
 }

@@ -101,7 +101,7 @@ class VRK_EXPORT VRKIPolyMesh final : public VRKPolyRefCounted {
   // on the half at b. 0 when a–b is no edge.
   int SplitBar(int a, int b);
   HRESULT SetVertexPosition(int v, const VRKMathPoint& p);
-  HRESULT SetNormal(int v, const VRKMathVector& n);
+  HRESULT SetNormal(int v, const VRKMathVector& n);  // shorter than 0.001: none, the mesh makes its own again
 
  private:
   friend struct VRKPolyMeshCopier;

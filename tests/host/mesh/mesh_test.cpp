@@ -242,6 +242,10 @@ TEST(Mesh, KeepsGivenNormalsThroughEdits) {
   EXPECT_NE(mesh->GetNormal(3), up);
   mesh->SetNormal(added, 7 * up);  // its length says nothing
   EXPECT_EQ(mesh->GetNormal(added), up);
+  const VRKMathVector made = mesh->GetNormal(1);
+  for (const VRKMathVector& n : {given, 1e-4 * given}) mesh->SetNormal(1, n);  // the last one tells nothing
+  EXPECT_FALSE(mesh->HasGivenNormal(1));
+  EXPECT_EQ(mesh->GetNormal(1), made);
 }
 
 TEST(Mesh, WalksWhatLivedAtTheStart) {
