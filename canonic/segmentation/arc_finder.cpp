@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "kernels/facets_on_form.h"
@@ -68,16 +69,19 @@ double ArcFinder::GetRise(const VRKPolyCircleChain& run) const {
   return std::sqrt(square * size) / (2 * run._Radius * m_Noise);
 }
 
-// How far the middle of an edge may be off the circle of an arc. Both ends of a straight beside an arc may
-// stand on its circle, too, and it is told by how much deeper it lies than other edges. One of the arc's own
-// may be such a straight.
-double ArcFinder::GetFarthestMiddle(const VRKPolyCircleChain& arc) const {
-  const double ofOthers = GetTwoDeepestEdges(arc).second;
+// How far the middle of an edge may be off the circle of an arc, given the deepest of the others. Both ends
+// of a straight beside an arc may stand on its circle, too, and it is told by how much deeper it lies.
+double ArcFinder::GetFarthestMiddle(double ofOthers) const {
   return std::min(m_Tolerances._Sag, GetDeepestStrip(ofOthers, m_Tolerances._Exact));
 }
 
+double ArcFinder::GetFarthestMiddle(const VRKPolyCircleChain& arc) const {
+  return GetFarthestMiddle(GetTwoDeepestEdges(arc).first);
+}
+
 bool ArcFinder::HasStraight(const VRKPolyCircleChain& arc) const {
-  return GetTwoDeepestEdges(arc).first > GetFarthestMiddle(arc);
+  const auto [deepest, second] = GetTwoDeepestEdges(arc);
+  return deepest > GetFarthestMiddle(second);
 }
 
 // Whether an edge beyond the end of an arc lies deeper than those of the arc because all do from here on, as
@@ -116,32 +120,36 @@ bool ArcFinder::FitStart(int vertex, double leastRise, VRKPolyCircleChain& run) 
     Join(run._Chain, behind, Forward);
     if (!run.FitAllVertices(m_Tolerances)) return false;
   }
-  return !HasStraight(run);
+  return true;
 }
 
 // The smallest first: between two equal rounds lies a wide circle across the straight that would eat both.
+// Those that hold a straight come last, when the arcs beside a real one have taken its ends. In a section
+// through a taper all do: there a long edge follows two short ones, over and over.
 void ArcFinder::GrowArcs(const std::vector<char>& isStart, double leastRise) {
   constexpr int kShort = 8, kAlike = 3;  // longer runs that begin within this part of the rest show the same
-  std::vector<std::pair<double, int>> byRadius;
+  std::vector<std::tuple<bool, double, int>> starts;
   int next = 1;
   for (const int vertex : m_Curve.GetVertexIterator()) {
     if (!isStart[vertex - 1] || vertex < next) continue;
     VRKPolyCircleChain run(&m_Data);
-    if (FitStart(vertex, leastRise, run)) byRadius.emplace_back(run._Radius, vertex);
+    if (FitStart(vertex, leastRise, run)) starts.emplace_back(HasStraight(run), run._Radius, vertex);
     next = vertex + std::max(run._Chain.Size() - kShort, 0) / kAlike;
   }
-  std::sort(byRadius.begin(), byRadius.end());
-  for (const auto& [radius, vertex] : byRadius) GrowCircleArc(vertex, leastRise);
+  std::sort(starts.begin(), starts.end());
+  for (const auto& [hasStraight, radius, vertex] : starts) GrowCircleArc(vertex, leastRise);
 }
 
 void ArcFinder::GrowCircleArc(int vertex, double leastRise) {
   VRKPolyCircleChain run(&m_Data);
   if (!FitStart(vertex, leastRise, run)) return;
+  const bool hadStraight = HasStraight(run);
   m_Arcs.push_back(run);
   const int arc = static_cast<int>(m_Arcs.size());
   for (const int v : run._Chain) m_Owners[v] = arc;
   for (const Direction direction : {Backward, Forward})
     Extend(arc, direction, [&](int v) { return IsFree(v); });
+  if (hadStraight && HasStraight(m_Arcs.back())) Dissolve(m_Arcs.back());  // a real one
 }
 
 // Or an end of the curve.
@@ -253,9 +261,13 @@ bool ArcFinder::IsStraight(const VRKPolyCircleChain& arc) const {
 void ArcFinder::DissolveFalseArcs() {
   for (VRKPolyCircleChain& arc : m_Arcs) {
     if (arc._Chain.Size() >= kFewestVertices && !IsStraight(arc)) continue;
-    for (const int vertex : arc._Chain) m_Owners[vertex] = 0;
-    arc._Chain.RemoveAll();
+    Dissolve(arc);
   }
+}
+
+void ArcFinder::Dissolve(VRKPolyCircleChain& arc) {
+  for (const int vertex : arc._Chain) m_Owners[vertex] = 0;
+  arc._Chain.RemoveAll();
 }
 
 // Until a straight that follows an arc has left it by Exact, its vertices count as the arc's. They spoil the

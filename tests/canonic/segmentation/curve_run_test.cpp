@@ -113,6 +113,21 @@ TEST(CurveRun, LeavesTheFlatOfAShaftOut) {
     EXPECT_EQ(FindArcs(MakeCurve(shaft, true, first)).sizes, (std::vector<int>{81, 4})) << first;
 }
 
+// Where a plane cuts the triangles of a taper, a long edge follows two short ones.
+TEST(CurveRun, TakesASectionThroughATaperAsOneArc) {
+  constexpr int kFacets = 24;
+  for (const double share : {0.05, 0.15, 0.25}) {  // of a facet, a short edge
+    std::vector<VRKMathPoint> section;
+    for (int i = 0; i < kFacets; ++i)
+      for (const VRKMathPoint& p : MakeArc(0, 12, i * support::kFullTurn / kFacets,
+                                           2 * share * support::kFullTurn / kFacets, 2, true))
+        section.push_back(p);
+    const Arcs arcs = FindArcs(MakeCurve(section, true));
+    ASSERT_EQ(arcs.sizes, (std::vector<int>{3 * kFacets, 0})) << share;
+    EXPECT_NEAR(arcs.radii[0], 12, 1e-6);
+  }
+}
+
 // Noise beyond the tolerance that a small round would need.
 TEST(CurveRun, FindsALargeCircleInItsNoise) {
   std::mt19937 random(1);
