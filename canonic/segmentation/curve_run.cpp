@@ -1,5 +1,7 @@
 #include "segmentation/curve_run.h"
 
+#include <span>
+
 #include "kernels/canonic_form.h"
 #include "kernels/median.h"
 #include "kernels/scale_limit.h"
@@ -55,18 +57,31 @@ double GetMedianSide(const VRKIPolyCurve& curve) {
   return GetMedian(std::move(sides));
 }
 
+// Whether vertices at these heights above the planes of their neighbours change sides as errors do, every
+// other time. Those of a curve that winds through space hardly ever do.
+bool ChangeSides(std::span<const double> heights) {
+  constexpr double kFewest = 1 / 3.0;  // of the steps; a single one tells nothing
+  int nbSteps = 0, nbChanges = 0;
+  for (std::size_t i = 1; i < heights.size(); ++i, ++nbSteps)
+    nbChanges += (heights[i] < 0) != (heights[i - 1] < 0);
+  return nbSteps < 2 || nbChanges >= kFewest * nbSteps;
+}
+
 // Standard deviation of vertices by these distances from the circles through their neighbours, in the planes
-// of the circles and across them. They err independently in both: hardly any has both errors small. At the
-// ends of arcs the first ones say nothing, and short arcs have hardly more: so the tenth that is nearest
-// tells. Of few vertices that may be none; those of a bend and the straights beside it still lie in one
-// plane.
+// of the circles and, with a sign, across them. They err independently in both: hardly any has both errors
+// small. At the ends of arcs the first ones say nothing, and short arcs have hardly more: so the tenth that
+// is nearest tells. Of few vertices that may be none; those of a bend and the straights beside it still lie
+// in one plane.
 double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across) {
   constexpr std::size_t kFew = 16;
   // A tenth of all normal errors lie within 0.126 deviations, a quarter within 0.319; those of three
   // neighbours make them 1.5 times as large.
   constexpr double kOfTenth = 0.19, kOfQuarter = 0.48;
-  return inPlane.size() < kFew ? std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter
-                               : std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth;
+  const bool areFew = inPlane.size() < kFew;
+  if (areFew && !ChangeSides(across)) return 0;
+  for (double& height : across) height = std::abs(height);
+  return areFew ? std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter
+                : std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth;
 }
 
 // Standard deviation of the vertices by noise; 0 for a few that all lie in one plane. In a section through a
@@ -90,7 +105,7 @@ double MeasureNoise(const VRKIPolyCurve& curve) {
     if (!circle._Fitted) continue;
     const VRKMathPoint p = curve.GetVertexPosition(middle.vertex);
     inPlane.push_back(GetDistance(CylinderValues{circle._Centre, circle._Axis, circle._Radius}, p));
-    across.push_back(GetDistance(PlaneValues{circle._Centre, circle._Axis}, p));
+    across.push_back(GetHeight(PlaneValues{circle._Centre, circle._Axis}, p));
     nbSteps += middle.nbSteps + after.nbSteps + last.nbSteps;
   }
   if (inPlane.empty()) return 0;

@@ -206,6 +206,16 @@ TEST(CurveRun, TellsTheBendOfAShortMeasuredLine) {
   EXPECT_GE(nbRight, 45);
 }
 
+// It winds through space, which is no noise: wide arcs would be more than a millimetre off it.
+TEST(CurveRun, FindsNoArcWhereABranchMeetsAPipe) {
+  constexpr double kPipe = 35, kBranch = 25;
+  for (const int nbEdges : {8, 10, 12}) {  // an odd number lets the middle four stand on a circle
+    std::vector<VRKMathPoint> edge = MakeArc(0, kBranch, 0, support::kFullTurn / 2, nbEdges, true);
+    for (VRKMathPoint& p : edge) p.z = std::sqrt(kPipe * kPipe - p.x * p.x);
+    EXPECT_EQ(FindArcs(MakeCurve(edge, false)).sizes, std::vector<int>{nbEdges + 1});
+  }
+}
+
 // Neighbouring points of such a section share a vertex of the mesh with its error.
 TEST(CurveRun, FindsMostRoundsOfSectionsThroughScans) {
   constexpr double radius = 12, side = 0.6, error = 0.01;
