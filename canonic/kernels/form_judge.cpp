@@ -1,5 +1,7 @@
 #include "kernels/form_judge.h"
 
+#include <array>
+
 #include "kernels/algebraic_sphere.h"
 #include "kernels/form_fits.h"
 #include "math/inertial_frame.h"
@@ -85,6 +87,21 @@ bool RunsAcross(const SphereValues& ball, const CanonicForm& pipe, std::span<con
          GetMeanDistance(ball, middles) > kClearly * GetMeanDistance(pipe, middles) + 3 * noise;
 }
 
+// How many neighbours on a curve err alike, as where a straight edge has slight waves: a sum of so many
+// errors grows with their number, one of independent errors with its root.
+double CountAlike(const CylinderValues& circle, std::span<const VRKMathPoint> vertices) {
+  constexpr std::size_t kParts = 8;  // of the curve, each with its sum
+  std::array<double, kParts> sums{};
+  double ofSingle = 0, ofSums = 0;  // squares
+  for (std::size_t i = 0; i < vertices.size(); ++i) {
+    const double error = GetHeight(circle, vertices[i]);
+    sums[i * kParts / vertices.size()] += error;
+    ofSingle += error * error;
+  }
+  for (const double sum : sums) ofSums += sum * sum;
+  return ofSums > ofSingle ? ofSums / ofSingle : 1;
+}
+
 }  // namespace
 
 bool IsShown(const CanonicForm& form, std::span<const VRKMathPoint> points, double noise,
@@ -125,6 +142,21 @@ bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> poin
   const double square = GetMeanSquare(fitted, points);
   return frame && frame->variances[2] - square <=
                       std::max(noise * noise, GetNoiseSquare(fitted, points.size(), square));
+}
+
+// A circle through few vertices follows their errors, which are then larger than their distances from it.
+// Many show a slighter bend: by how much the circle must be nearer follows from the ratio of both likelihoods
+// (Wilks 1938), in which errors count that are independent.
+bool IsLineAsNear(const CylinderValues& circle, const VRKIPolyCurve& curve, double enough) {
+  constexpr double kClearly = 9;  // times the squared errors; enough for any number of vertices
+  if (curve.IsClosed()) return false;
+  std::vector<VRKMathPoint> vertices;
+  for (const int vertex : curve.GetVertexIterator()) vertices.push_back(curve.GetVertexPosition(vertex));
+  const double nbErrors = static_cast<double>(vertices.size()) / CountAlike(circle, vertices),
+               nbFree = std::max(nbErrors - 3, 1.0);
+  const double square = GetMeanSquare(circle, vertices) * nbErrors / nbFree;
+  return InertialFrame_P(vertices)->variances[1] <
+         std::min(kClearly, std::exp(enough * enough / nbFree)) * square;
 }
 
 std::optional<CanonicForm> FindSimplerForm(const CanonicForm& form, std::span<const VRKMathPoint> points,

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "kernels/canonic_form.h"
+#include "mesh/curve.h"
 
 // Of the distances of points from a form.
 double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points);
@@ -25,6 +26,11 @@ bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const
 // The same of their plane and a curved form that was fitted to them. A fit to few points follows their noise,
 // which is then larger than their distances from it.
 bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> points, double noise);
+
+// Whether an open curve is as near to a straight line as to a circle that was fitted to it, given as the
+// cylinder through it: within its errors a straight lies on circles of any large radius. So many standard
+// deviations are enough to tell. False for closed curves.
+bool IsLineAsNear(const CylinderValues& circle, const VRKIPolyCurve& curve, double enough);
 
 // The closest of the simpler forms on which points lie about as well: a cylinder for a cone that hardly
 // tapers. The middles of the triangles between the points tell which is closest: two circles lie on a

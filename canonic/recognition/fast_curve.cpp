@@ -4,23 +4,6 @@
 #include "kernels/canonic_oper_data.h"
 #include "kernels/form_judge.h"
 #include "math/circle.h"
-#include "math/inertial_frame.h"
-
-namespace {
-
-// Within the errors of its vertices a straight edge lies on circles of any large radius. A circle through few
-// of them follows these errors, which are then larger than their distances from it. Many show a slighter
-// bend: by how much the circle must be nearer follows from the ratio of both likelihoods (Wilks 1938).
-bool IsStraightAsNear(std::span<const VRKMathPoint> points, const CylinderValues& circle) {
-  constexpr double kSure = 5;     // standard deviations
-  constexpr double kClearly = 9;  // times the squared errors; enough for any number of vertices
-  const double nbPoints = static_cast<double>(points.size()), nbFree = std::max(nbPoints - 3, 1.0);
-  const double errors = GetMeanSquare(circle, points) * nbPoints / nbFree;
-  return InertialFrame_P(points)->variances[1] <
-         std::min(kClearly, std::exp(kSure * kSure / nbFree)) * errors;
-}
-
-}  // namespace
 
 bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
                    VRKPolyGeometricForm& form) {
@@ -40,6 +23,7 @@ bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToleran
 
 bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
                      VRKPolyGeometricForm& form) {
+  constexpr double kEnough = 4.75;  // standard deviations
   std::vector<VRKMathPoint> points;
   for (const int vertex : curve.GetVertexIterator()) points.push_back(curve.GetVertexPosition(vertex));
   const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances.Sag);
@@ -47,7 +31,7 @@ bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToler
 
   const CylinderValues cylinder{circle->centre, Cross(circle->direction1, circle->direction2),
                                 circle->radius};
-  if (!curve.IsClosed() && IsStraightAsNear(points, cylinder)) return false;
+  if (IsLineAsNear(cylinder, curve, kEnough)) return false;
   const VRKPolyCanonicOperData data(&curve, tolerances.UseUVInterpolation);
   for (const int vertex : curve.GetVertexIterator()) {
     const int next = curve.GetNextVertex(vertex);  // a closed curve may close with a chord

@@ -1,5 +1,7 @@
 #include "VRKPolyCanonicRecognizeOper.h"
 
+#include "kernels/form_judge.h"
+
 VRKPolyCanonicRecognizeOper::VRKPolyCanonicRecognizeOper() {
   m_Detection.SetBands2Circles(1);
   m_Detection.SetBands1Circle(1);
@@ -12,9 +14,20 @@ VRKPolyCanonicRecognizeOper::VRKPolyCanonicRecognizeOper() {
 
 namespace {
 
-void TakeSingleForm(const VRKPolyIntegerSetPartition& patches, const VRKPolySegmentLayer& forms,
+bool TakeSingleForm(const VRKPolyIntegerSetPartition& patches, const VRKPolySegmentLayer& forms,
                     VRKPolyGeometricForm& form) {
-  if (const VRKRawCollint ids = patches.GetSubSets(); ids.Size() == 1) form = forms.GetGeometricForm(ids[1]);
+  const VRKRawCollint ids = patches.GetSubSets();
+  if (ids.Size() != 1) return false;
+  form = forms.GetGeometricForm(ids[1]);
+  return true;
+}
+
+// The detection asks only whether vertices bend more than their errors do, and takes these as independent.
+bool IsStraight(const VRKIPolyCurve& curve, const VRKPolyGeometricForm& form) {
+  constexpr double kEnough = 3;  // standard deviations
+  CylinderValues circle;
+  return form.GetCircleParameters(circle.point, circle.axis, circle.radius) &&
+         IsLineAsNear(circle, curve, kEnough);
 }
 
 // The closing edge of an arc may be a chord, which has no vertex that would not belong to the arc. So the
@@ -49,7 +62,7 @@ HRESULT VRKPolyCanonicRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPolyGeom
   VRKPolyCanonicDetectOper detection = m_Detection;
   const VRKIPolyCurve whole = curve.IsClosed() ? DivideLongestEdge(curve) : curve;
   const HRESULT status = detection.Run(whole, whole.GetVertexIterator(), arcs, &forms);
-  if (status >= 0) TakeSingleForm(arcs, forms, form);
+  if (status >= 0 && TakeSingleForm(arcs, forms, form) && IsStraight(curve, form)) form = {};
   return status;
 }
 

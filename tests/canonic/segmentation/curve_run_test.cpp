@@ -342,6 +342,31 @@ TEST(RecognizeOper, TakesNoArcWithAChordForACircle) {
   }
 }
 
+// As a machine leaves them on an edge: neighbouring vertices err alike.
+TEST(RecognizeOper, TakesNoStraightWithSlightWavesForACircle) {
+  constexpr int kVertices = 500;
+  constexpr double kLength = 100, kNoise = 0.02;
+  VRKPolyCanonicFastRecognizeOper fast;
+  fast.SetCircleRecognition(true);
+  int nbCircles = 0, nbOfFast = 0;
+  for (const double waves : {1.4, 1.6, 2.4, 2.6})
+    for (std::uint32_t seed = 1; seed <= 20; ++seed) {
+      std::vector<VRKMathPoint> edge;
+      for (int i = 0; i < kVertices; ++i) {
+        const double t = i / (kVertices - 1.0);
+        edge.push_back({kLength * t, kNoise * std::sin(waves * support::kFullTurn * t + seed), 0});
+      }
+      AddNoise(edge, kNoise, seed);
+      VRKPolyGeometricForm form, ofFast;
+      VRKPolyCanonicRecognizeOper().Run(MakeCurve(edge, false), form);
+      fast.Run(MakeCurve(edge, false), ofFast);
+      nbCircles += form.IsCircle();
+      nbOfFast += ofFast.IsCircle();
+    }
+  EXPECT_LE(nbCircles, 2);
+  EXPECT_LE(nbOfFast, 2);
+}
+
 TEST(RecognizeOper, NamesTheFormOfACurve) {
   VRKPolyGeometricForm form;
   EXPECT_EQ(VRKPolyCanonicRecognizeOper().Run(MakeCurve(MakeArc(3, 10, 1, 2, 40, true), false), form), S_OK);
