@@ -243,7 +243,8 @@ bool JoinCylindersToBends(SegmentationRun& run, bool isWithThird) {
 
 // A turned surface whose rows of triangles differ in height comes as one cone a row.
 void JoinRowsToTori(SegmentationRun& run) {
-  constexpr double kSmooth = 30;  // degrees
+  constexpr double kSmooth = 30;   // degrees
+  constexpr double kBulge = 0.03;  // of the tube's radius, over rows that turn by 30 degrees
   for (const int id : run.segments.GetPartition().GetSubSets()) {
     if (!run.segments.IsPatchRegistred(id)) continue;
     const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
@@ -267,7 +268,10 @@ void JoinRowsToTori(SegmentationRun& run) {
     // Three chamfers are near some ball as well.
     if (Is<SphereValues>(form) && GetLargestDistance(form, shape.points) > kRounded * shape.diagonal)
       continue;
-    if (!AreCentresAsNear(form, shape.centres, GetLargestDistance(patch._Form, own.centres)) ||
+    // Triangles lie inside their row's form as the ring bulges over them, and inside the tube by its bulge,
+    // too.
+    const double inside = GetLargestDistance(patch._Form, own.centres) + kBulge * GetSmallestRadius(form);
+    if (!AreCentresAsNear(form, shape.centres, inside) ||
         !ShowRoundTube(*torus, GetPointsOnTorus(run, rows, *torus)))
       continue;
     if (FindChamfer(shape, *torus)) continue;

@@ -199,6 +199,22 @@ TEST(RefinedForms, FindTheFacesOfAPin) {
     }
 }
 
+// Modellers mesh it in few rows, of which some are twice as high as others.
+TEST(RefinedForms, FindTheRoundOfACoarsePin) {
+  for (const double round : {0.5, 1.0, 2.0}) {
+    std::vector<VRKMathPoint2D> profile{{0, 0}, {10, 0}};
+    for (const int i : {0, 2, 3, 5, 6}) {
+      const double angle = support::kFullTurn / 24 * i;
+      profile.push_back({10 - round + round * std::cos(angle), 20 - round + round * std::sin(angle)});
+    }
+    profile.push_back({0, 20});
+    const Segmented pin(support::Revolved(profile, false, 24));
+    EXPECT_EQ(pin.Get(Form::Cone).count, 0) << round;
+    ASSERT_EQ(pin.Get(Form::Torus).count, 1) << round;
+    EXPECT_NEAR(pin.Get(Form::Torus).radii[0], round, 1e-3);
+  }
+}
+
 // Corners and middles of anything small lie near some cone or cylinder.
 TEST(RefinedForms, LeaveSmallFlatFacesFlat) {
   const support::Shape body = support::Moved(support::Box(40, 30, 20, 1), {-100, 0, 0});
