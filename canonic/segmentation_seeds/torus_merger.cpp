@@ -72,8 +72,10 @@ std::optional<TorusValues> VRKPolyTorusBandMerger::FitMeridian(std::span<const S
   const auto fromCircle = [&](const VRKMathPoint& p) {
     return std::abs(p.DistanceTo(circle->centre) - circle->radius);
   };
+  constexpr double kDeepest = 0.12;  // of the radius: the sides of a bent hexagon bar lie at 0.134
+  const double deepest = std::min(m_Tolerances._Sag, kDeepest * circle->radius);
   for (std::size_t i = 0; i + 1 < meridian.size(); ++i)
-    if (!(fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5)) <= m_Tolerances._Sag)) return std::nullopt;
+    if (!(fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5)) <= deepest)) return std::nullopt;
   if (!IsBent(meridian, fromCircle, GetNoise(circles))) return std::nullopt;
   const TorusValues torus{origin + circle->centre.y * axis, axis, circle->radius, std::abs(circle->centre.x)};
   // A torus without a hole has no form of its own; without later steps its rows are better off as cones.

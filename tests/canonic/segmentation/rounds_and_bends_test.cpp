@@ -192,15 +192,16 @@ struct PipePiece {
   int rows;
 };
 
-// Pieces that go on smoothly, with the turns in one plane.
-support::Shape Pipe(double radius, int around, const std::vector<PipePiece>& pieces) {
+// Pieces that go on smoothly, with the turns in one plane. The first of the lines along it starts so many
+// strips from there.
+support::Shape Pipe(double radius, int around, const std::vector<PipePiece>& pieces, double start = 0) {
   support::Shape pipe;
   VRKMathPoint middle;
   double direction = 0;
   const auto addRing = [&] {
     const VRKMathVector across{-std::sin(direction), std::cos(direction), 0}, up{0, 0, 1};
     for (int i = 0; i < around; ++i) {
-      const double angle = support::kFullTurn * i / around;
+      const double angle = support::kFullTurn * (i + start) / around;
       pipe.points.push_back(middle + radius * std::cos(angle) * across + radius * std::sin(angle) * up);
     }
   };
@@ -401,6 +402,15 @@ TEST(RefinedForms, FindNoHalvesOfABentRod) {
       EXPECT_EQ(rod.Get(Form::Torus).count, 1) << around;
       EXPECT_EQ(rod.Get(Form::Plane).count, 0) << around;
     }
+}
+
+// The corners of a hexagon stand on a circle, too.
+TEST(RefinedForms, TakeNoBentHexagonBarForATorus) {
+  for (const double radius : {8, 15})
+    for (const int rows : {4, 8})
+      for (const support::Shape& shape :
+           GetPlacements(Pipe(5, 6, {{60, 0, 1}, {radius, support::kFullTurn / 4, rows}, {90, 0, 1}}, 0.5)))
+        EXPECT_EQ(Segmented(shape).Get(Form::Torus).count, 0) << radius << " " << rows;
 }
 
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
