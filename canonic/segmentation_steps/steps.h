@@ -28,7 +28,8 @@ void AnalyseTorusPatchs(SegmentationRun& run);
 void AnalyseConePatchs(SegmentationRun& run);
 void AnalyseCylinderPatchs(SegmentationRun& run);
 void GrowTori(SegmentationRun& run);
-// plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, which then grows.
+// plane_rows.cpp: strips of a wide round that are flat within the noise become a cylinder, and pieces of a
+// shallow dome a sphere, which then grow.
 void JoinPlanesToRounds(SegmentationRun& run);
 // torus_rows.cpp: tori that come as a row of cylinders along the ring, or of cones across it. The first asks
 // for a third cylinder that goes on along the bend, or else for even steps; it gives true when there were

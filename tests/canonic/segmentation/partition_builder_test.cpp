@@ -68,14 +68,17 @@ TEST(BuildPartitionOfMesh, FindsTheSameFacesInEveryUnit) {
   }
 }
 
-// Within the noise a wide round consists of flat strips. Three flat faces that lean as much are none.
+// Within the noise a wide round consists of flat strips, and a shallow dome of flat pieces. Three flat faces
+// that lean as much are none.
 TEST(BuildPartitionOfMesh, TellsWideRoundsFromLeaningFacesUnderNoise) {
-  support::Shape roof = support::Patch(90, 60, 36, 24);
+  support::Shape roof = support::Patch(90, 60, 36, 24), dome = roof;
   for (VRKMathPoint& p : roof.points) p.z = -0.07 * std::max({0.0, 30 - p.x, p.x - 60});
+  for (VRKMathPoint& p : dome.points)
+    p.z = std::sqrt(300 * 300 - std::pow(p.x - 45, 2) - std::pow(p.y - 30, 2));
   for (const std::uint32_t seed : {1u, 2u, 3u})
     for (const auto& [shape, type] :
          {std::pair{support::Tube(85, 60, 36, 36, support::kFullTurn / 10), VRKPolyGeometricForm::Cylinder},
-          std::pair{roof, VRKPolyGeometricForm::Plane}}) {
+          std::pair{dome, VRKPolyGeometricForm::Sphere}, std::pair{roof, VRKPolyGeometricForm::Plane}}) {
       const auto mesh = support::MakeMesh(support::WithNoise(shape, 0.05, seed));
       VRKPolyBuildPartitionOfMesh builder(mesh.get());
       ASSERT_EQ(builder.Run(), 0);
