@@ -1,6 +1,7 @@
 #include "cloud_primitives/spheres.h"
 
 #include <algorithm>
+#include <array>
 #include <unordered_set>
 
 #include "cloud_primitives/joining.h"
@@ -10,6 +11,7 @@
 #include "cloud_primitives/tube_checks.h"
 #include "cloud_primitives/two_plane_forms.h"
 #include "math/inertial_frame.h"
+#include "math/matrix.h"
 
 namespace {
 
@@ -66,15 +68,6 @@ bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& pl
   return true;
 }
 
-// A short piece of a pipe lies near a sphere, too, but nearer to its cylinder.
-bool ArePartOfPipe(const CloudDetection& run, std::span<const int> region) {
-  OrientedPoints points;
-  points.Append(run, region);
-  CylinderValues cylinder;
-  FitLeastSquareCylinder(run, points, cylinder);
-  return cylinder.radius > 0 && !AreRatherOfBall(points.positions, cylinder);
-}
-
 // Whether the region is more than a strip or a flat patch, which lie on spheres of many radii: its narrower
 // side reaches towards the centre, too.
 bool IsRound(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
@@ -106,29 +99,42 @@ bool GoesOnBeside(const CloudDetection& run, std::span<const int> region, const 
   return beside.size() > most;
 }
 
-// Where one line of a scan crosses a step in a ceiling, its two arcs lie on a sphere as any two parallel
-// circles do. But lines are narrow wherever one looks, and the points of a ball spread to all sides.
-bool AreSingleLines(const CloudDetection& run, std::span<const int> region) {
-  constexpr std::size_t kEnough = 10000, kNbPieces = 100;
-  constexpr double kReach = 0.5;  // of a piece, in standard deviations of the region
-  // Variance across a piece by that along it: 0.05 at most on lines, and hardly less than 0.14 on balls.
-  constexpr double kNarrow = 0.08;
-  const std::vector<VRKMathPoint> points = GetPositions(run, TakeAtMost(kEnough, region));
-  const auto frame = InertialFrame_P(points);
-  if (!frame) return false;
-  const auto [largest, middle, smallest] = frame->variances;
-  const double squareReach = kReach * kReach * (largest + middle + smallest);
-  const std::vector<VRKMathPoint> centres = TakeAtMost(kNbPieces, points);
-  std::size_t nbNarrow = 0;
-  std::vector<VRKMathPoint> piece;
-  for (const VRKMathPoint& centre : centres) {
-    piece.clear();
-    for (const VRKMathPoint& p : points)
-      if (centre.SquareDistanceTo(p) <= squareReach) piece.push_back(p);
-    const auto [along, across, height] = InertialFrame_P(piece)->variances;
-    nbNarrow += across < kNarrow * along;
+// Whether the region bends along an axis through the centre as the sphere does. A straight wall rises above
+// the sphere by half the radius times the square of the latitude; the parabola that fits the region best
+// shows 0.1 of that at most on balls, and 0.6 or more on low round walls. What hardly bulges on most sides is
+// too narrow to show it: where one line of a scan crosses a step in a ceiling, its two arcs lie on a sphere
+// as any two parallel circles do.
+bool BendsAlong(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere,
+                const VRKMathVector& axis) {
+  constexpr double kStraight = 0.25;
+  constexpr double kLeastBulge = 0.1;  // tolerances
+  const auto getAngle = [&](int point) { return axis.GetAngleTo(run._Points[point] - sphere.centre); };
+  const double narrow = std::sqrt(8 * kLeastBulge * run._ParamToleranceOnVertices / sphere.radius);
+  if (2 * CountOnLongSides(run, region, {sphere.centre, axis, sphere.radius}, getAngle, narrow) <
+      region.size())
+    return false;
+  Eigen::MatrixX3d powers(region.size(), 3);
+  Eigen::VectorXd heights(region.size());
+  for (Eigen::Index i = 0; i < heights.size(); ++i) {
+    const int point = region[static_cast<std::size_t>(i)];
+    const double angle = getAngle(point);
+    powers.row(i) << 1, angle, angle * angle;
+    heights[i] = GetHeight(sphere, run._Points[point]);
   }
-  return 2 * nbNarrow > centres.size();
+  return std::abs(powers.colPivHouseholderQr().solve(heights)[2]) < kStraight * sphere.radius / 2;
+}
+
+// Along each of its own axes, and halfway between two of them: a piece of a pipe may lie askew. Low walls and
+// single lines show themselves along the shortest.
+bool BendsAsSphere(const CloudDetection& run, std::span<const int> region, const SphereValues& sphere) {
+  constexpr std::size_t kEnough = 10000;
+  const std::vector<int> some = TakeAtMost(kEnough, region);
+  const auto frame = InertialFrame_P(GetPositions(run, some));
+  if (!frame) return false;
+  const auto& [x, y, z] = frame->axes;
+  return std::ranges::all_of(
+      std::array{z, y, x, x + y, x - y, y + z, y - z, z + x, z - x},
+      [&](const VRKMathVector& axis) { return BendsAlong(run, some, sphere, axis.Normalized()); });
 }
 
 struct FoundSphere {
@@ -153,7 +159,7 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
   std::vector<int> points, others;
   Match(run, GetPoints(found.planes), found.sphere, points, others);
   if (std::ssize(points) < run._MinPrimitiveNbrPoints || !IsRound(run, points, found.sphere) ||
-      ArePartOfPipe(run, points) || GoesOnBeside(run, points, found.sphere) || AreSingleLines(run, points))
+      !BendsAsSphere(run, points, found.sphere) || GoesOnBeside(run, points, found.sphere))
     return std::nullopt;
   return found;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <map>
 
 #include "cloud_primitives/bend_pieces.h"
@@ -197,27 +196,12 @@ bool BelongToWalls(const CloudDetection& run, std::span<const int> onCylinder) {
 // One line of a scan that crosses a step in a ceiling lies on a pipe from the one level to the other. But
 // seen from the axis most of its points stand at one place; those of a pipe lie along it on every side.
 bool IsMoreThanALine(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {
-  constexpr int kNbSides = 36;
   constexpr double kShortest = 0.25;  // of the pipe's length
   constexpr double kFewest = 0.2;     // of the region
-  const VRKMathVector first = GetOutward(run._Points[region[0]], cylinder).Normalized(),
-                      second = Cross(cylinder.axis, first);
-  std::array<AxialExtent, kNbSides> extents;
-  std::array<int, kNbSides> counts{};
-  for (const int point : region) {
-    const VRKMathVector outward = GetOutward(run._Points[point], cylinder);
-    const double turn = std::atan2(Dot(outward, second), Dot(outward, first)) / (2 * VRKPI) + 0.5;
-    const int side = std::clamp(static_cast<int>(kNbSides * turn), 0, kNbSides - 1);
-    const double place = GetPlaceAlong(run, point, cylinder);
-    extents[side].low = std::min(extents[side].low, place);
-    extents[side].high = std::max(extents[side].high, place);
-    ++counts[side];
-  }
+  const auto getPlace = [&](int point) { return GetPlaceAlong(run, point, cylinder); };
   const double length = GetAxialExtent(run, region, cylinder).GetLength();
-  int nbAlong = 0;
-  for (int side = 0; side < kNbSides; ++side)
-    if (counts[side] > 0 && extents[side].GetLength() > kShortest * length) nbAlong += counts[side];
-  return nbAlong > kFewest * static_cast<double>(region.size());
+  return static_cast<double>(CountOnLongSides(run, region, cylinder, getPlace, kShortest * length)) >
+         kFewest * static_cast<double>(region.size());
 }
 
 }  // namespace
@@ -226,6 +210,29 @@ bool ReachesTowardsAxis(const CloudDetection& run, std::span<const VRKMathPoint>
                         const CylinderValues& cylinder) {
   constexpr double kShallowest = 2;  // tolerances
   return GetDepth(points, cylinder) > kShallowest * run._ParamToleranceOnVertices;
+}
+
+std::size_t CountOnLongSides(const CloudDetection& run, std::span<const int> region,
+                             const CylinderValues& cylinder, const std::function<double(int point)>& getPlace,
+                             double length) {
+  constexpr int kNbSides = 36;
+  const VRKMathVector first = GetOutward(run._Points[region[0]], cylinder).Normalized(),
+                      second = Cross(cylinder.axis, first);
+  std::array<AxialExtent, kNbSides> extents;
+  std::array<std::size_t, kNbSides> counts{};
+  for (const int point : region) {
+    const VRKMathVector outward = GetOutward(run._Points[point], cylinder);
+    const double turn = std::atan2(Dot(outward, second), Dot(outward, first)) / (2 * VRKPI) + 0.5;
+    const int side = std::clamp(static_cast<int>(kNbSides * turn), 0, kNbSides - 1);
+    const double place = getPlace(point);
+    extents[side].low = std::min(extents[side].low, place);
+    extents[side].high = std::max(extents[side].high, place);
+    ++counts[side];
+  }
+  std::size_t nbOnLong = 0;
+  for (int side = 0; side < kNbSides; ++side)
+    if (counts[side] > 0 && extents[side].GetLength() > length) nbOnLong += counts[side];
+  return nbOnLong;
 }
 
 bool IsTube(const CloudDetection& run, std::span<const int> region, const CylinderValues& cylinder) {

@@ -170,4 +170,26 @@ TEST_F(BallsInClouds, AreNotFoundBelowAStepInTheCeiling) {
   }
 }
 
+// Of a planter or a round step a scanner sees a low band, which lies on a sphere within the tolerance.
+TEST_F(BallsInClouds, AreNotFoundOnLowRoundWalls) {
+  constexpr double kRadius = 600, kOfScan = 2;
+  const std::vector<support::PlantPart> plant{Wall{{-3000, -3000, 0}, {6000, 0, 0}, {0, 6000, 0}},
+                                              Pipe{{0, 0, 0}, {0, 0, 150}, kRadius}};
+  for (const double distance : {800, 1500, 2500}) {
+    const std::vector<VRKMathPoint> scanners{{-kRadius - distance, 0, 1700}};
+    const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.35, kOfScan, 1);
+    EXPECT_EQ(CountBalls(cloud.points, 2.5 * kOfScan), 0) << distance;
+  }
+}
+
+// As between the ribs of a dome.
+TEST_F(BallsInClouds, AreFoundInNarrowZones) {
+  constexpr double kLowest = 200;
+  for (const double width : {100, 150, 200}) {
+    std::vector<VRKMathPoint> zone = SamplePart(support::Ball{{0, 0, 0}, 1000}, 50000, 2, 1).points;
+    std::erase_if(zone, [&](const VRKMathPoint& p) { return p.z < kLowest || p.z > kLowest + width; });
+    EXPECT_EQ(CountBalls(zone, 5), 1) << width;
+  }
+}
+
 }  // namespace
