@@ -91,4 +91,5 @@ void CompleteTubes(CloudDetection& run) {
   JoinPiecesOfPipes(run);
   MergeCylindersWithPlanesBqv(run);
   FitToTheirPoints(run);
+  JoinPiecesOfPipes(run);  // some have their true radius only now
 }

@@ -372,6 +372,26 @@ TEST_F(CloudPrimitives, PartAPipeAtItsBends) {
     }
 }
 
+// Beside a bend a piece of the pipe may come up with another radius, and gets the right one only later.
+TEST_F(CloudPrimitives, AreTwoPipesWhereOneBendsAlongAWall) {
+  constexpr double kRadius = 70, kBend = 280, kHeight = 1800;
+  const VRKMathAxis frame{{1000 + kBend, 400, kHeight}, {-1, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+  const VRKMathPoint end1{1000 + kBend, 400, kHeight + kBend}, end2{3000 + kBend, 400, kHeight + kBend};
+  for (const std::uint32_t seed : {1, 17}) {
+    PlantCloud cloud = SamplePart(Wall{{0, 0, 0}, {4000, 0, 0}, {0, 0, 2500}}, 50000, 1, seed);
+    cloud.Append(SamplePart(Pipe{{1000, 400, 0}, {1000, 400, kHeight}, kRadius}, 15000, 1, seed + 100));
+    cloud.Append(SamplePart(support::Bend{frame, kRadius, kBend, VRKPI / 2}, 4000, 1, seed + 200));
+    cloud.Append(SamplePart(Pipe{end1, end2, kRadius}, 15000, 1, seed + 300));
+    Detector detector(cloud.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.SetToleranceOnVertices(2.5);
+    detector.SetMinRadius(25);
+    detector.SetMinPrimitiveNbrPoints(200);
+    ASSERT_EQ(detector.Run(), S_OK);
+    EXPECT_EQ(GetTubes(detector).size(), 2u) << seed;
+  }
+}
+
 TEST_F(CloudPrimitives, IncludeAPipeOfWhichAQuarterIsSeen) {
   PlantCloud pipe = SamplePart(Pipe{{0, 0, 0}, {2500, 0, 0}, 80}, 60000, kNoise, 1);
   std::erase_if(pipe.points, [](const VRKMathPoint& p) { return p.y < 0 || p.z < 0; });
