@@ -51,8 +51,10 @@ class CornerFinder {
     const auto taper = circle->MeasureTaper(beyond);
     const CanonicForm form = taper ? circle->GetForm(*taper, beyond) : CanonicForm();
     if (!Is<TruncatedCone>(form)) return std::nullopt;
-    const auto corners = Collect(loop, [&](int t) { return StandsOn(form, t, circle->turn); });
-    if (corners.size() < 2 || EndsLevel(corners, *circle) || GoesOnSmoothly(corners, *circle))
+    const double most = GetMostTurn(*circle, *taper);
+    const auto corners = Collect(loop, [&](int t) { return StandsOn(form, t, most); });
+    if (corners.size() < 2 || EndsLevel(corners, *circle) || GoesOnSmoothly(corners, most) ||
+        EndInFacets(corners))
       return std::nullopt;
     return TurnedCorners{circle->GetForm(*taper, GetPoints(corners)), corners};
   }
@@ -82,7 +84,9 @@ class CornerFinder {
     const bool goesHalfRound = static_cast<double>(folds.size()) * circle->turn > VRKPI;
     const bool isCut = corners.size() > 1 ? HaveCutEnds(corners, form, points) && !ArePieces(corners, folds)
                                           : goesHalfRound && !EndsLevel(corners, *circle);
-    if (!isCut || (Is<CylinderValues>(form) ? corners.size() < 2 : GoesOnSmoothly(corners, *circle)))
+    if (!isCut ||
+        (Is<CylinderValues>(form) ? corners.size() < 2
+                                  : GoesOnSmoothly(corners, GetMostTurn(*circle, faceted.GetTaper()))))
       return std::nullopt;
     return TurnedCorners{form, corners};
   }
@@ -163,17 +167,33 @@ class CornerFinder {
     return level > whole / 2;
   }
 
-  // As below the first row of a ball, where the next one turns by no more than its facets do.
-  bool GoesOnSmoothly(const std::vector<VRKRawCollint>& corners, const FaceCircle& circle) const {
+  // What turns from the cone by less still belongs to it: halfway to the flats, which stand along the axis.
+  static double GetMostTurn(const FaceCircle& circle, double taper) {
     constexpr double kSmooth = 1.2;  // times the turn from facet to facet
-    constexpr double kMuch = 0.25;   // of the length
+    return std::max(kSmooth * circle.turn, std::atan(std::abs(taper)) / 2);
+  }
+
+  // As below the first row of a ball, where the next one turns by hardly more than its facets do.
+  bool GoesOnSmoothly(const std::vector<VRKRawCollint>& corners, double most) const {
+    constexpr double kMuch = 0.25;  // of the length
     double length = 0, smooth = 0;
     ForEachEnd(corners, [&](const std::array<VRKMathPoint, 3>& p, int k, const auto& next) {
       const double own = p[k].DistanceTo(p[(k + 1) % 3]);
       length += own;
-      if (VRKFacetNormal(p).GetAngleTo(VRKFacetNormal(next)) < kSmooth * circle.turn) smooth += own;
+      if (VRKFacetNormal(p).GetAngleTo(VRKFacetNormal(next)) < most) smooth += own;
     });
     return smooth > kMuch * length;
+  }
+
+  // Where the next triangle lies in the same plane, the facet was cut afterwards, and the cone goes on.
+  bool EndInFacets(const std::vector<VRKRawCollint>& corners) const {
+    bool isInside = false;
+    ForEachEnd(corners, [&](const std::array<VRKMathPoint, 3>& p, int, const auto& next) {
+      const double height = std::min(VRKFacetSmallestHeight(p), VRKFacetSmallestHeight(next)),
+                   turn = VRKFacetNormal(p).GetAngleTo(VRKFacetNormal(next));
+      isInside |= turn + std::atan2(m_Off, height) < kAlikeFacets;  // needles face anywhere
+    });
+    return isInside;
   }
 
   const VRKIPolyMesh& m_Mesh;

@@ -55,6 +55,13 @@ Shape Welded(const Shape& shape) {
     welded.triangles.push_back({numbers[a], numbers[b], numbers[c]});
   return welded;
 }
+Shape Cleaned(const Shape& shape) {
+  Shape clean = Welded(shape);
+  std::erase_if(clean.triangles, [](const std::array<int, 3>& corners) {
+    return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
+  });
+  return clean;
+}
 
 Shape Joined(const Shape& a, const Shape& b) {
   Shape joined = a;
@@ -394,11 +401,7 @@ Shape ChamferedPrism(int sides, double cornerRadius, double height, double radiu
   std::vector<VRKMathPoint> all;
   for (const std::vector<VRKMathPoint>& section : sections)
     all.insert(all.end(), section.begin(), section.end());
-  Shape prism = Welded(CappedLoft(all, sides * (strips + 1)));  // the last two meet on the flats
-  std::erase_if(prism.triangles, [](const std::array<int, 3>& corners) {
-    return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
-  });
-  return prism;
+  return Cleaned(CappedLoft(all, sides * (strips + 1)));  // the last two sections meet on the flats
 }
 
 Shape Rounded(Shape shape, int digits) {

@@ -85,6 +85,7 @@ Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
 // One vertex where positions agree to 1e-6 of the size: bodies that were joined share the vertices where they
 // touch.
 Shape Welded(const Shape& shape);
+Shape Cleaned(const Shape& shape);  // and no triangle that has lost a side by it
 
 // A cloud: random points spread evenly over the triangles. Where a regular one will do, take shape.points.
 std::vector<VRKMathPoint> SamplePoints(const Shape& shape, int count, std::uint32_t seed);

@@ -39,6 +39,35 @@ TEST(DetectPatch, FindsTheConeOnTheCornersOfAHexagonHead) {
   }
 }
 
+// A chamfer that goes all round, of a nut that was cut after faceting. Some of its triangles have all their
+// vertices on the cone, as on the corners of a head, but it goes on beside them.
+TEST(DetectPatch, FindsTheWholeChamferOfANut) {
+  const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
+  const Shape nut = support::Cleaned(support::Sharpened(support::Revolved(profile, false, 6), 8.4, 1.73, 40));
+  const auto turn = [](const Shape& shape) { return support::Turned(shape, {1, 2, 3}, 0.7); };
+  const VRKMathVector axis = turn({{{0, 0, 1}}, {}}).points[0] - VRKMathPoint();
+  // As a file of six digits holds it, too: there some triangles lean.
+  for (const Shape& shape : {support::Refined(turn(nut)), support::Rounded(turn(nut), 6)}) {
+    const auto mesh = support::MakeMesh(shape);
+    std::vector<double> areas{0};  // by triangle
+    VRKRawCollint chamfer;
+    double whole = 0;
+    for (const int t : mesh->GetTriangleIterator()) {
+      const double z = Dot(VRKFacetNormal(mesh->GetTrianglePositions(t), &areas.emplace_back()), axis);
+      if (z < 0.1 || z > 0.99) continue;
+      chamfer.Append(t);
+      whole += areas[t];
+    }
+    VRKPolyDetectPatch detection;
+    for (const int seed : chamfer) {
+      if (areas[seed] < 0.005 * whole) continue;
+      double found = 0;
+      for (const int t : Click(detection, Form::Cone, seed, *mesh).triangles) found += areas[t];
+      EXPECT_NEAR(found, whole, 0.05 * whole) << mesh->GetNbTriangles() << ' ' << seed;
+    }
+  }
+}
+
 // Lands of radius 10 between slots. One of them has other corners at its lower end, so that its triangles
 // lean.
 Shape SlottedWheel() {
