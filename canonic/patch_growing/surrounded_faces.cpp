@@ -1,6 +1,7 @@
 #include "patch_growing/surrounded_faces.h"
 
 #include <map>
+#include <set>
 
 #include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
@@ -46,29 +47,51 @@ double GetDeflection(double size, const CanonicForm& form) {
 class SurroundedFaces {
  public:
   SurroundedFaces(ExpansionRun& run, const FormRegion& patch)
-      : m_Run(run), m_Form(patch.form), m_Patch(patch.triangles) {}
+      : m_Run(run), m_Form(patch.form), m_Patch(patch.triangles), m_Depths(GetDepthsOfStrips()) {}
 
   bool Hold(int triangle) {
     constexpr int kMostOfFacet = 6;  // triangles
     const VRKRawCollint& flat = GetFlatRegion(m_Run, triangle).triangles;
     const auto [place, isNew] = m_IsHeld.try_emplace(&flat);
-    if (isNew) place->second = CutsAcross(flat) || (flat.Size() > kMostOfFacet && IsDeep(flat));
+    if (isNew && flat.Size() > 1)  // a narrow triangle may lean by itself
+      place->second = CutsAcross(flat) || IsSideOfBar(flat) || (flat.Size() > kMostOfFacet && IsDeep(flat));
     return place->second;
   }
 
  private:
   bool IsDeep(const VRKRawCollint& flat) const {
-    const auto getDepth = [&](int t) {
+    return GetDepth(flat) > GetDeepestStrip(std::max(m_Run._CornerError, GetDepth(GetNeighbours(flat))));
+  }
+  // A bar whose corners were turned round has several sides that are equally deep, and only much shallower
+  // strips besides. Shafts that lost lines have some between.
+  bool IsSideOfBar(const VRKRawCollint& flat) const {
+    constexpr double kAsDeep = 0.8;  // times
+    const double depth = GetDepth(flat);
+    const auto sides = std::ranges::lower_bound(m_Depths, kAsDeep * depth);
+    const auto nbSides = m_Depths.end() - sides, nbOthers = sides - m_Depths.begin();
+    return nbSides > 1 && nbOthers > nbSides &&
+           depth > GetDeepestStrip(std::max(m_Run._CornerError, *(sides - 1)));
+  }
+  std::vector<double> GetDepthsOfStrips() const {
+    std::vector<double> depths;
+    std::set<const VRKRawCollint*> isMet;
+    for (const int t : m_Patch) {
+      const VRKRawCollint& strip = GetFlatRegion(m_Run, t).triangles;
+      if (!StandsAcross(m_Run, m_Form, t) && isMet.insert(&strip).second) depths.push_back(GetDepth(strip));
+    }
+    std::ranges::sort(depths);
+    return depths;
+  }
+  // Of the deepest middle of those in the patch.
+  double GetDepth(const VRKRawCollint& triangles) const {
+    return GetLargest(triangles, [&](int t) {
       return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)));
-    };
-    const double beside = std::max(m_Run._CornerError, GetLargest(GetNeighbours(flat), getDepth));
-    return GetLargest(flat, getDepth) > GetDeepestStrip(beside);
+    });
   }
   // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
   // evenly.
   bool CutsAcross(const VRKRawCollint& flat) const {
     constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
-    if (flat.Size() < 2) return false;             // a narrow triangle may lean by itself
     const double lean = GetLargest(flat, [&](int t) { return GetLean(t); });
     if (lean < kLeast) return false;
     const double beside = GetLargest(GetNeighbours(flat),
@@ -107,6 +130,7 @@ class SurroundedFaces {
   const CanonicForm& m_Form;
   const OrderedNumbers& m_Patch;
   std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
+  const std::vector<double> m_Depths;             // of all strips of the patch, increasing
 };
 
 // What does not stand across the form, nor belongs to another face in a hole.

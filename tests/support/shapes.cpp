@@ -404,6 +404,18 @@ Shape ChamferedPrism(int sides, double cornerRadius, double height, double radiu
   return Cleaned(CappedLoft(all, sides * (strips + 1)));  // the last two sections meet on the flats
 }
 
+Shape TurnedBar(int sides, double flat, double radius, double height, int strips) {
+  const double halfSide = kFullTurn / sides / 2, reach = halfSide - std::acos(flat / radius);
+  std::vector<VRKMathPoint> points;
+  for (const double z : {0.0, height})
+    for (int corner = 0; corner < sides; ++corner)
+      for (int i = 0; i <= strips; ++i) {
+        const double angle = 2 * halfSide * corner + reach * (2.0 * i / strips - 1);
+        points.push_back({radius * std::cos(angle), radius * std::sin(angle), z});
+      }
+  return CappedLoft(points, sides * (strips + 1));
+}
+
 Shape Rounded(Shape shape, int digits) {
   for (VRKMathPoint& p : shape.points)
     for (double* x : {&p.x, &p.y, &p.z}) {

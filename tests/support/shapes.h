@@ -81,6 +81,9 @@ Shape Sharpened(Shape convex, double radius, double slope, int around);
 // A prism below z = 0 on whose corners alone the same cone was turned, its radius reaching beyond the flats.
 // As modellers mesh it, with so many strips on each corner, all of whose vertices stand on the cone.
 Shape ChamferedPrism(int sides, double cornerRadius, double height, double radius, double slope, int strips);
+// A bar along z whose corners alone were turned to that radius, its sides as far from the axis as told. Each
+// corner has so many strips and one side follows it, of two triangles each; the ends come last.
+Shape TurnedBar(int sides, double flat, double radius, double height, int strips);
 Shape Joined(const Shape& a, const Shape& b);  // side by side, nothing merged
 // One vertex where positions agree to 1e-6 of the size: bodies that were joined share the vertices where they
 // touch.

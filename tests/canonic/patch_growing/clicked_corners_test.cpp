@@ -68,6 +68,31 @@ TEST(DetectPatch, FindsTheWholeChamferOfANut) {
   }
 }
 
+// All vertices of the flat sides stand on the cylinder, and these turn from it by no more than coarse facets
+// do.
+TEST(DetectPatch, TellsTheCornersOfATurnedBarFromItsSides) {
+  constexpr int kSides = 6, kStrips = 3;
+  for (const double radius : {6.7, 6.9}) {
+    const auto mesh = support::MakeMesh(
+        support::Turned(support::TurnedBar(kSides, 6.5, radius, 30, kStrips), {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (int t = 1; t <= 2 * kSides * (kStrips + 1); t += 2) {
+      SCOPED_TRACE(testing::Message() << radius << ' ' << t);
+      const Clicked clicked = Click(detection, Form::Cylinder, t, *mesh);
+      if ((t - 1) / 2 % (kStrips + 1) == kStrips) {
+        EXPECT_EQ(clicked.status, E_FAIL);
+        continue;
+      }
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double found = 0;
+      clicked.form.GetCylinderParameters(centre, axis, found);
+      EXPECT_NEAR(found, radius, 1e-6);
+      EXPECT_EQ(clicked.triangles.Size(), 2 * kStrips);
+    }
+  }
+}
+
 // Lands of radius 10 between slots. One of them has other corners at its lower end, so that its triangles
 // lean.
 Shape SlottedWheel() {
