@@ -158,16 +158,11 @@ bool ShowBall(std::span<const VRKMathPoint> points, double tolerance) {
   return apart.size() == kEnough;
 }
 
-bool AreEven(std::span<double> depths) {
-  constexpr std::size_t kFewest = 2;
-  constexpr double kAsDeep = 2;  // times; 1.4 times as wide
-  std::ranges::sort(depths);
-  return depths.size() >= kFewest && depths[depths.size() * 3 / 4] <= kAsDeep * depths[depths.size() / 2];
-}
-
 bool IsFlatBetween(double depth, std::span<double> others, double exact) {
   if (others.size() == 1) return depth > GetDeepestStrip(GetDeepestStrip(others[0]), exact);
-  return AreEven(others) && depth > GetDeepestStrip(others.back(), exact);
+  std::ranges::sort(others);
+  return AreEven(others.size(), [&](std::size_t rank) { return others[rank]; }) &&
+         depth > GetDeepestStrip(others.back(), exact);
 }
 
 double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,

@@ -33,8 +33,13 @@ bool ShowBall(std::span<const VRKMathPoint> points, double tolerance);
 // Whether strips of a round, by how deep their middles lie inside it, are about as wide, but for narrow ones,
 // as where a cut ends, and a few others. Only then a wider one between them is a flat: where strips are
 // uneven, as in a reduced mesh, or there is only one, it tells little. Two always are: one may be narrow,
-// and the other is the measure. Sorts them.
-bool AreEven(std::span<double> depths);
+// and the other is the measure. `getDepth(rank)` gives them in order, from 0.
+template <class GetDepth>
+bool AreEven(std::size_t nbStrips, GetDepth&& getDepth) {
+  constexpr std::size_t kFewest = 2;
+  constexpr double kAsDeep = 2;  // times; 1.4 times as wide
+  return nbStrips >= kFewest && getDepth(nbStrips * 3 / 4) <= kAsDeep * getDepth(nbStrips / 2);
+}
 
 // How far the middle of a strip may lie inside a form, given the same of its neighbours. What lies deeper is
 // a flat beside them: all its corners stand on the form, too. A strip twice as wide is four times as deep.

@@ -90,7 +90,7 @@ class SurroundedFaces {
   }
   // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
   // evenly.
-  bool CutsAcross(const VRKRawCollint& flat) const {
+  bool CutsAcross(const VRKRawCollint& flat) {
     constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
     const double lean = GetLargest(flat, [&](int t) { return GetLean(t); });
     if (lean < kLeast) return false;
@@ -98,14 +98,25 @@ class SurroundedFaces {
                                      [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : GetLean(t); });
     return beside > 0 && lean > kFarther * beside && AreOthersEven(flat);
   }
-  bool AreOthersEven(const VRKRawCollint& flat) const {
-    const VRKNumberSet own(flat);
-    std::vector<double> depths;
-    for (const int t : m_Patch)
-      if (!own.Contains(t) && !StandsAcross(m_Run, m_Form, t)) depths.push_back(std::pow(GetLean(t), 2));
-    return AreEven(depths);
+  // Noise turns thousands of flats as far: so all triangles are measured once, and each time those of the
+  // flat are passed over.
+  bool AreOthersEven(const VRKRawCollint& flat) {
+    if (m_Squares.empty()) m_Squares = GetSquaresOfLeans(m_Patch.GetNumbers());
+    const std::vector<double> own = GetSquaresOfLeans(flat);
+    return AreEven(m_Squares.size() - own.size(), [&](std::size_t rank) {
+      for (const double square : own) rank += square <= m_Squares[rank];
+      return m_Squares[rank];
+    });
   }
-  // As half of its width turns round the form, so that its depth grows with the square.
+  // Of those in the patch, increasing. The depth of a strip grows with them.
+  std::vector<double> GetSquaresOfLeans(const VRKRawCollint& triangles) const {
+    std::vector<double> squares;
+    for (const int t : triangles)
+      if (m_Patch.Contains(t) && !StandsAcross(m_Run, m_Form, t)) squares.push_back(std::pow(GetLean(t), 2));
+    std::ranges::sort(squares);
+    return squares;
+  }
+  // As half of its width turns round the form.
   double GetLean(int t) const {
     return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(t), GetNormalOfFace(m_Run, t));
   }
@@ -131,6 +142,7 @@ class SurroundedFaces {
   const OrderedNumbers& m_Patch;
   std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
   const std::vector<double> m_Depths;             // of all strips of the patch, increasing
+  std::vector<double> m_Squares;  // of the leans of its triangles; empty until they are asked for
 };
 
 // What does not stand across the form, nor belongs to another face in a hole.
