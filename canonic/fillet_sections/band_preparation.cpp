@@ -12,7 +12,7 @@ namespace {
 bool RunsAlongAxis(const FilletBand& band, int border, const VRKMathVector& axis) {
   constexpr double kLargestSlope = 0.25;
   double sum = 0;
-  for (const int v : band.borders[border]) sum += std::abs(Dot(band.intersectors[0].GetNormal(v), axis));
+  for (const int v : band.borders[border]) sum += std::abs(Dot(band.mesh.GetNormal(v), axis));
   return sum < kLargestSlope * static_cast<double>(band.borders[border].size());
 }
 

@@ -93,7 +93,7 @@ std::optional<Cut> CutAtVertex(const FilletBand& band, BandIntersector& intersec
   Trial across(band, intersector, reference), along(band, intersector, reference);
   across.OfferAcross(p, neighbours);
   if (across.IsGood()) return across.TakeGood();
-  const VRKMathVector normal = intersector.GetNormal(vertex);
+  const VRKMathVector normal = band.mesh.GetNormal(vertex);
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << " _Normals_V[iv] non definie ! 3152\n";
   for (const int v : neighbours) {
     const VRKMathPoint q = band.mesh.GetVertexPosition(v);

@@ -74,7 +74,8 @@ std::vector<Point> BandIntersector::CutNear(const VRKMathPlane& plane, const VRK
 VRKMathPoint BandIntersector::GetCurvedPosition(const Point& point) const {
   if (point.vertex2 == 0) return point.position;
   const VRKMathPoint p = m_Mesh.GetVertexPosition(point.vertex1), q = m_Mesh.GetVertexPosition(point.vertex2);
-  return VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, GetNormal(point.vertex1), GetNormal(point.vertex2),
+  return VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, m_Mesh.GetNormal(point.vertex1),
+                                                    m_Mesh.GetNormal(point.vertex2),
                                                     p.DistanceTo(point.position) / p.DistanceTo(q));
 }
 

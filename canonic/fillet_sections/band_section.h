@@ -25,7 +25,6 @@ class BandIntersector {
 
   // Takes the part of the cut that lies nearest to the seed. A closed one ends with its first point.
   Cut ComputeSection(const VRKMathPlane& plane, const VRKMathPoint& seed);
-  VRKMathVector GetNormal(int vertex) const { return m_Mesh.GetNormal(vertex); }
 
  private:
   std::vector<VRKPolyPlaneMeshIntersector::Point> CutNear(const VRKMathPlane& plane,

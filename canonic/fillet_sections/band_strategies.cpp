@@ -20,7 +20,7 @@ std::optional<SectionOnVertex> CutTowardsBorder(const FilletBand& band, BandInte
                                                 const VertexCut& start) {
   const VRKMathPoint p = band.mesh.GetVertexPosition(start.vertex);
   const BorderLines::Closest closest = band.borderLines->GetClosest(p, start.isAdmitted);
-  const VRKMathVector normal = intersector.GetNormal(start.vertex);
+  const VRKMathVector normal = band.mesh.GetNormal(start.vertex);
   const VRKMathVector across = (closest.point - p).Normalized();
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << start.warning << "\n";
   if (closest.distance == VRKMathInfinite || Cross(normal, across).SquareNorm() < 1e-6) return std::nullopt;

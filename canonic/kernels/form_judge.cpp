@@ -147,11 +147,8 @@ bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> poin
 // A circle through few vertices follows their errors, which are then larger than their distances from it.
 // Many show a slighter bend: by how much the circle must be nearer follows from the ratio of both likelihoods
 // (Wilks 1938), in which errors count that are independent.
-bool IsLineAsNear(const CylinderValues& circle, const VRKIPolyCurve& curve, double enough) {
+bool IsLineAsNear(const CylinderValues& circle, std::span<const VRKMathPoint> vertices, double enough) {
   constexpr double kClearly = 9;  // times the squared errors; enough for any number of vertices
-  if (curve.IsClosed()) return false;
-  std::vector<VRKMathPoint> vertices;
-  for (const int vertex : curve.GetVertexIterator()) vertices.push_back(curve.GetVertexPosition(vertex));
   const double nbErrors = static_cast<double>(vertices.size()) / CountAlike(circle, vertices),
                nbFree = std::max(nbErrors - 3, 1.0);
   const double square = GetMeanSquare(circle, vertices) * nbErrors / nbFree;

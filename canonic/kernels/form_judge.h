@@ -4,7 +4,6 @@
 #include <span>
 
 #include "kernels/canonic_form.h"
-#include "mesh/curve.h"
 
 // Of the distances of points from a form.
 double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points);
@@ -27,10 +26,10 @@ bool IsAsNear(const CanonicForm& form, const CanonicForm& other, std::span<const
 // which is then larger than their distances from it.
 bool IsPlaneAsNear(const CanonicForm& fitted, std::span<const VRKMathPoint> points, double noise);
 
-// Whether an open curve is as near to a straight line as to a circle that was fitted to it, given as the
-// cylinder through it: within its errors a straight lies on circles of any large radius. So many standard
-// deviations are enough to tell. False for closed curves.
-bool IsLineAsNear(const CylinderValues& circle, const VRKIPolyCurve& curve, double enough);
+// Whether an open curve, given by its vertices in order, is as near to a straight line as to a circle that
+// was fitted to it, given as the cylinder through it: within its errors a straight lies on circles of any
+// large radius. So many standard deviations are enough to tell.
+bool IsLineAsNear(const CylinderValues& circle, std::span<const VRKMathPoint> vertices, double enough);
 
 // The closest of the simpler forms on which points lie about as well: a cylinder for a cone that hardly
 // tapers. The middles of the triangles between the points tell which is closest: two circles lie on a

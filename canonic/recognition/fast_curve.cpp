@@ -31,7 +31,7 @@ bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToler
 
   const CylinderValues cylinder{circle->centre, Cross(circle->direction1, circle->direction2),
                                 circle->radius};
-  if (IsLineAsNear(cylinder, curve, kEnough)) return false;
+  if (!curve.IsClosed() && IsLineAsNear(cylinder, points, kEnough)) return false;
   const VRKPolyCanonicOperData data(&curve, tolerances.UseUVInterpolation);
   for (const int vertex : curve.GetVertexIterator()) {
     const int next = curve.GetNextVertex(vertex);  // a closed curve may close with a chord

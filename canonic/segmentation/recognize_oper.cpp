@@ -26,8 +26,10 @@ bool TakeSingleForm(const VRKPolyIntegerSetPartition& patches, const VRKPolySegm
 bool IsStraight(const VRKIPolyCurve& curve, const VRKPolyGeometricForm& form) {
   constexpr double kEnough = 3;  // standard deviations
   CylinderValues circle;
-  return form.GetCircleParameters(circle.point, circle.axis, circle.radius) &&
-         IsLineAsNear(circle, curve, kEnough);
+  if (curve.IsClosed() || !form.GetCircleParameters(circle.point, circle.axis, circle.radius)) return false;
+  std::vector<VRKMathPoint> vertices;
+  for (const int vertex : curve.GetVertexIterator()) vertices.push_back(curve.GetVertexPosition(vertex));
+  return IsLineAsNear(circle, vertices, kEnough);
 }
 
 // The closing edge of an arc may be a chord, which has no vertex that would not belong to the arc. So the
