@@ -1,7 +1,6 @@
 // Follows the water on a terrain: terrain_flows [TERRAIN.obj [OUT.ply [X Y]]]
 // With a point it also tells how much ground drains there, or to the valley to which that point's water runs.
 #include <VRKPolyBasinMergerOperator.h>
-#include <VRKPolyBasinSplitterOperator.h>
 #include <VRKPolyFlatAreaTilter.h>
 #include <VRKPolyLongestPathInBasinOper.h>
 #include <VRKPolyWatershedBasinVolumeOpe.h>
@@ -84,26 +83,17 @@ void ReportBasins(std::ostream& report, const VRKIPolyMesh& terrain, const VRKTo
 }
 
 // All the ground that drains to a place, also through pits, of which measured ground is full: each spills
-// over into the next, down to the border, which stands on a cliff higher than any pit is deep.
+// over into the next, down to an outlet below the border.
 class Catchments {
  public:
   Catchments(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
       : m_Ground(VRKPolyMeshCopier::Copy(terrain)) {
-    const VRKMathBox box = terrain.GetBoundingBox();
-    const double cliff = box.GetDiagonal(), foot = box.GetLowLimit().z - cliff;
-    const auto walls = VRKPolyBasinSplitterOperator::CreateInstance(*m_Ground, foot);
-    walls->DisableCheck();  // holes in the ground may touch in a vertex
-    Check(walls->Run(VRKPolyBasinSplitterOperator::kAbove), "the border");
-    for (const int t : m_Ground->GetTriangleIterator()) {
-      const auto [a, b, c] = m_Ground->GetTrianglePositions(t);
-      if (std::max({a.z, b.z, c.z}) == foot) m_Ground->RemoveTriangle(t);  // the floor between the walls
-    }
-
+    support::AddOutlets(*m_Ground);
     m_Watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_Ground, tolerance);
     Check(m_Watershed->Run(m_Basins), "the basins");
     const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*m_Watershed->GetMesh(), m_Basins);
     Data merged;
-    Check(merger->MergeBasins(merged, cliff), "where pits spill over");
+    Check(merger->MergeBasins(merged, terrain.GetBoundingBox().GetDiagonal()), "where pits spill over");
     std::vector<int> bottoms;
     for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
     m_Ways = VRKPolyWatershedPathExtender::CreateInstance(*merger, *m_Watershed, bottoms, m_Basins, tolerance,

@@ -19,23 +19,25 @@ struct VRKPolyWatershedFlowGraph;
 //   if (drained->Init() < 0 || drained->Run(polyline, area) < 0) …
 //
 // Water that stands on the way is not counted: what drains to a place ends at a pit or a level lake above it,
-// and measured ground is full of pits. To have all of it, put the border on a cliff that is higher than any
-// pit is deep, let the pits spill over into each other, and ask with a closed line round the place, three
-// triangles wide:
+// and measured ground is full of pits. To have all of it, let the pits spill over into each other, down to
+// outlets: from each edge of the border hangs a triangle that ends deeper than any pit. Ask with a closed
+// line round the place, three triangles wide:
 //
 //   const VRKMathBox box = terrain.GetBoundingBox();
-//   const double cliff = box.GetDiagonal(), foot = box.GetLowLimit().z - cliff;
+//   const double deepest = box.GetDiagonal(), outlets = box.GetLowLimit().z - 2 * deepest;
 //   const auto ground = VRKPolyMeshCopier::Copy(terrain);
-//   const auto walls = VRKPolyBasinSplitterOperator::CreateInstance(*ground, foot);
-//   walls->DisableCheck();   // holes in the ground may touch in a vertex
-//   walls->Run(VRKPolyBasinSplitterOperator::kAbove);
-//   for (const int t : ground->GetTriangleIterator())   // the floor that came with the walls
-//     if (const auto [a, b, c] = ground->GetTrianglePositions(t); std::max({a.z, b.z, c.z}) == foot)
-//       ground->RemoveTriangle(t);
+//   for (const int t : terrain.GetTriangleIterator())
+//     for (int k = 0; k < 3; ++k) {
+//       if (terrain.GetTriangleNeighbors(t)[k] != 0) continue;
+//       const int a = terrain.GetTriangle(t)[k], b = terrain.GetTriangle(t)[(k + 1) % 3];
+//       VRKMathPoint outlet = Lerp(terrain.GetVertexPosition(a), terrain.GetVertexPosition(b), 0.5);
+//       outlet.z = outlets;
+//       ground->AddTriangle(b, a, ground->AddVertex(outlet));
+//     }
 //   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*ground, tolerance);
 //   watershed->Run(basins);
 //   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
-//   merger->MergeBasins(merged, cliff);
+//   merger->MergeBasins(merged, deepest);
 //   for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
 //   const auto ways = VRKPolyWatershedPathExtender::CreateInstance(
 //       *merger, *watershed, bottoms, basins, tolerance, nullptr);

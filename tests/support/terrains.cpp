@@ -86,6 +86,18 @@ Shape WithBlock(Shape terrain, int cells, int from, int to, double top) {
   return terrain;
 }
 
+void AddOutlets(VRKIPolyMesh& terrain) {
+  const VRKMathBox box = terrain.GetBoundingBox();
+  for (const int t : terrain.GetTriangleIterator())
+    for (int k = 0; k < 3; ++k) {
+      if (terrain.GetTriangleNeighbors(t)[k] != 0) continue;
+      const int a = terrain.GetTriangle(t)[k], b = terrain.GetTriangle(t)[(k + 1) % 3];
+      VRKMathPoint outlet = Lerp(terrain.GetVertexPosition(a), terrain.GetVertexPosition(b), 0.5);
+      outlet.z = box.GetLowLimit().z - 2 * box.GetDiagonal();
+      terrain.AddTriangle(b, a, terrain.AddVertex(outlet));
+    }
+}
+
 VRKPolyPtr<VRKIPolyMesh> ReadTerrain(const std::string& path) {
   const VRKPolyPtr<VRKIPolyMesh> terrain =
       MakeMesh(path.empty() ? HillyTerrain(200, 10, 120, 7) : ReadObj(path));

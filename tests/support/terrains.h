@@ -22,6 +22,9 @@ Shape PlateauTerrain(int cells, double spacing, double relief, double step, std:
 // A terrain of cells × cells on which the cells from one row and column to another stand as a block with a
 // level top, or lie as a pit. Its walls are exactly vertical.
 Shape WithBlock(Shape terrain, int cells, int from, int to, double top);
+// Hangs a triangle from every edge of the border down to a vertex of its own, twice the terrain's diagonal
+// below the lowest ground: where pits spill over, water leaves the terrain there and nowhere else.
+void AddOutlets(VRKIPolyMesh& terrain);
 
 // What the examples work on: the mesh of an OBJ file, or hills when no path is given. Throws
 // std::runtime_error for a closed mesh.

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "VRKPolyBasinMergerOperator.h"
-#include "VRKPolyBasinSplitterOperator.h"
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "VRKPolyWatershedContributorExtender.h"
@@ -63,37 +62,33 @@ TEST(ContributionsOfAPolyline, AreTheStripAboveIt) {
     }
 }
 
-// A valley between slopes, rough enough for dozens of pits, asked as the header shows.
+// Two valleys side by side, rough enough for dozens of pits, asked as the header shows; also at their mouths,
+// where their water leaves the terrain.
 TEST(ContributionsOfAPolyline, ComeThroughPitsThatSpillOver) {
   const auto terrain = support::MakeMesh(support::WithNoise(
-      support::Terrain(40, 80, 1, [](double x, double y) { return 0.5 * std::abs(x - 20) + 0.25 * y; }), 0.35,
-      1));
+      support::Terrain(80, 80, 1,
+                       [](double x, double y) { return 0.5 * std::abs(std::fmod(x, 40) - 20) + 0.25 * y; }),
+      0.35, 2));
   const VRKTolerance tolerance = VRKGetDefaultTolerance();
   VRKPolyWatershedSegmentationData_t basins, merged;
   std::vector<int> bottoms;
 
-  const VRKMathBox box = terrain->GetBoundingBox();
-  const double cliff = box.GetDiagonal(), foot = box.GetLowLimit().z - cliff;
   const auto ground = VRKPolyMeshCopier::Copy(*terrain);
-  const auto walls = VRKPolyBasinSplitterOperator::CreateInstance(*ground, foot);
-  walls->DisableCheck();
-  walls->Run(VRKPolyBasinSplitterOperator::kAbove);
-  for (const int t : ground->GetTriangleIterator())
-    if (const auto [a, b, c] = ground->GetTrianglePositions(t); std::max({a.z, b.z, c.z}) == foot)
-      ground->RemoveTriangle(t);
+  support::AddOutlets(*ground);
   const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*ground, tolerance);
   watershed->Run(basins);
   EXPECT_GT(basins.m_Cells.size(), 50u);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
-  merger->MergeBasins(merged, cliff);
+  merger->MergeBasins(merged, terrain->GetBoundingBox().GetDiagonal());
   for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
   const auto ways =
       VRKPolyWatershedPathExtender::CreateInstance(*merger, *watershed, bottoms, basins, tolerance, nullptr);
   ways->Run(0);
   const auto drained = Contributions::CreateInstanceForPolyline(*ground, tolerance);
-  for (const double y : {10.0, 30.0, 50.0}) {
-    const std::vector<VRKMathPoint> line{
-        {18.5, y - 1.5, 0}, {21.5, y - 1.5, 0}, {21.5, y + 1.5, 0}, {18.5, y + 1.5, 0}, {18.5, y - 1.5, 0}};
+  for (const auto& [x, y] : {std::pair{20, 0}, {60, 0}, {20, 10}, {20, 30}, {60, 50}}) {
+    const support::Shape square{
+        {{-1.5, -1.5, 0}, {1.5, -1.5, 0}, {1.5, 1.5, 0}, {-1.5, 1.5, 0}, {-1.5, -1.5, 0}}, {}};
+    const std::vector<VRKMathPoint> line = support::Moved(square, {1.0 * x, 1.0 * y, 0}).points;
     VRKPolyPtr<VRKIPolyMesh> area, all;
     ASSERT_EQ(drained->Run(line, area), S_OK);
     all = area;
