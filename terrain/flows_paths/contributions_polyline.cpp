@@ -16,9 +16,7 @@ class VRKPolyWatershedContributionsOperator_Polyline final
     : public VRKPolyWatershedContributionsOperatorPriv {
  public:
   VRKPolyWatershedContributionsOperator_Polyline(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
-      : VRKPolyWatershedContributionsOperatorPriv(mesh),
-        m_Tolerance(tolerance),
-        m_FineTolerance(kRingShare * tolerance.GetResolution()) {}
+      : VRKPolyWatershedContributionsOperatorPriv(mesh), m_Tolerance(tolerance) {}
   using VRKPolyWatershedContributionsOperator::Run;
 
   void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
@@ -40,13 +38,13 @@ class VRKPolyWatershedContributionsOperator_Polyline final
   HRESULT InsertPolylineIntoMesh(std::span<const VRKMathPoint> polyline);
   void ReportBadMesh() const;
   HRESULT SplitOneRing();
+  VRKTolerance GetFineTolerance() const;
   void SetPolylineProfile(const VRKMathBox& box);
   HRESULT FindOutlets();
   HRESULT CollectArea(const VRKIPolyMesh& divided, const VRKPolyWatershedSegmentationData_t& basins,
                       VRKPolyPtr<VRKIPolyMesh>& area) const;
 
   const VRKTolerance m_Tolerance;
-  const VRKTolerance m_FineTolerance;  // for the working copy, whose triangles beside the line are small
   OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Polyline"};
 
   // Of the last run:
@@ -66,14 +64,15 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::Run(std::span<const VRKM
   SetPolylineProfile(box);
 
   InterruptionWatch watch(m_Run);
-  VRKPolyFlatAreaTilterImpl tilter(*m_WorkMesh, m_FineTolerance);
+  const VRKTolerance tolerance = GetFineTolerance();
+  VRKPolyFlatAreaTilterImpl tilter(*m_WorkMesh, tolerance);
   tilter.SetObserver(&watch);
   tilter.Run();
   if (m_Run.IsInterrupted()) return S_OK;
   if (FindOutlets() < 0) return E_FAIL;
   tilter.RestoreHeights(*m_WorkMesh);  // the segmentation tilts a copy of its own
 
-  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_WorkMesh, m_FineTolerance);
+  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_WorkMesh, tolerance);
   watershed->SetObserver(&watch);
   VRKPolyWatershedSegmentationData_t basins;
   const HRESULT status = watershed->Run(basins);
@@ -168,6 +167,12 @@ void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VR
     m_WorkMesh->SetVertexPosition(m_InsertedVertices[i].first,
                                   {p.x, p.y, bottom + (lowest - bottom) * std::abs(2 * t - 1)});
   }
+}
+
+// For the working copy, whose triangles beside the line are small, above all where it runs close to an edge.
+VRKTolerance VRKPolyWatershedContributionsOperator_Polyline::GetFineTolerance() const {
+  return VRKTolerance(std::min(kRingShare * m_Tolerance.GetResolution(),
+                               VRKPolyFlatAreaTilter::SuggestTolerance(*m_WorkMesh).GetResolution()));
 }
 
 HRESULT VRKPolyWatershedContributionsOperator_Polyline::FindOutlets() {

@@ -164,6 +164,24 @@ TEST(ContributionsOfAPolyline, OfTheOutlineOfAHouseAreItsRoofAndTheGroundAboveIt
   }
 }
 
+// Points measured along its sides stand beside the lines from corner to corner by a hair, which leaves
+// slivers.
+TEST(ContributionsOfAPolyline, OfTheOutlineOfAPitAreItsFloorAndTheGroundAboveIt) {
+  const support::Shape slope = support::Terrain(15, 15, 1, [](double, double y) { return 0.1 * y; }),
+                       pit = support::WithBlock(slope, 15, 5, 9, -4),
+                       outline{{{5, 5, 0}, {9, 5, 0}, {9, 9, 0}, {5, 9, 0}, {5, 5, 0}}, {}};
+  for (double turn = 0.05; turn < 1.5; turn += 0.05) {
+    const auto terrain = support::MakeMesh(support::Rounded(support::Turned(pit, {0, 0, 1}, turn), 4));
+    const auto contributions =
+        Contributions::CreateInstanceForPolyline(*terrain, VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));
+    VRKPolyPtr<VRKIPolyMesh> area;
+    ASSERT_EQ(contributions->Run(support::Rounded(support::Turned(outline, {0, 0, 1}, turn), 4).points, area),
+              S_OK)
+        << turn;
+    EXPECT_NEAR(support::PlanArea(*area), 4 * 10, 2) << turn;
+  }
+}
+
 // Water on level ground runs to the nearest way off it: the line, or the border. Those of a short line lie
 // between two parabolas at each end.
 TEST(ContributionsOfAPolyline, AreTheNearerGroundWhereAllIsLevel) {
