@@ -311,7 +311,7 @@ bool ConstrainedTriangulation::CrossBar(const Piece& piece, int crossed) {
     vertex = static_cast<int>(m_Points.size());
     m_Points.push_back(point);
     m_Outgoing.push_back(-1);
-    m_Crossings.push_back({point, piece.bar});
+    m_Crossings.push_back({point, piece.bar, m_Holds[crossed / 2].bar});
     if (CanBeSplitAt(crossed, vertex)) {
       InsertVertex(vertex, {Place::OnEdge, crossed});
       return LeadThrough(piece, vertex);

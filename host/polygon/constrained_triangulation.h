@@ -18,7 +18,7 @@ class ConstrainedTriangulation {
  public:
   struct Crossing {
     VRKMathPoint2D position;
-    int bar;  // of the two that cross, the one that was inserted later
+    int bar, crossed;  // the one that was inserted later comes first
   };
 
   // Equal points become one vertex, the first one. Magnitudes up to 1e100.

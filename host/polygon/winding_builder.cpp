@@ -78,10 +78,12 @@ HRESULT VRKPolyPolygonWNBuilder2D::Triangulate() {
   ConstrainedTriangulation triangulation(m_Points);
   for (const int i : OrderInRounds(static_cast<int>(m_Bars.size())))
     if (triangulation.InsertBar(m_Bars[i].from, m_Bars[i].to, m_Bars[i].weight, i) < 0) return E_FAIL;
-  for (const auto& [position, index] : triangulation.GetCrossings()) {
-    const Bar& bar = m_Bars[index];
-    const VRKMathPoint2D from = m_Points[bar.from];
-    const double t = (position - from).Norm() / (m_Points[bar.to] - from).Norm();
+  constexpr double kMuchLonger = 1000;
+  const auto getLength = [&](const Bar& bar) { return (m_Points[bar.to] - m_Points[bar.from]).Norm(); };
+  for (const auto& [position, index, crossed] : triangulation.GetCrossings()) {
+    const bool isShort = getLength(m_Bars[crossed]) > kMuchLonger * getLength(m_Bars[index]);
+    const Bar& bar = m_Bars[isShort ? crossed : index];
+    const double t = (position - m_Points[bar.from]).Norm() / getLength(bar);
     m_NewVertices.push_back({position, bar.from, bar.to, std::min(t, 1.0)});
   }
   triangulation.ForEachEnclosedTriangle([&](const std::array<int, 3>& corners, int winding) {

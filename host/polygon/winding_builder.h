@@ -23,6 +23,7 @@
 class VRK_EXPORT VRKPolyPolygonWNBuilder2D {
  public:
   // Where bars cross away from any vertex: on the bar from → to, t = 0 … 1 of its length from its start.
+  // Never on the one that is a thousand times shorter: along it t would change too much with the last digits.
   struct NewVertex {
     VRKMathPoint2D position;
     int from, to;

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "VRKPolyPolylineMeshInserterOperator.h"
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
@@ -93,6 +94,33 @@ TEST(MeshMerger, KeepsVerticalWalls) {
       EXPECT_EQ(support::EulerNumber(*merged), 1);
       const double volume = support::VolumeBelow(support::GetTriangles(*terrain), 50);
       EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 50), volume, 1e-9 * volume);
+    }
+}
+
+// Where a piece was cut, its walls end in upright edges, which the other piece crosses.
+TEST(MeshMerger, KeepsWallsThroughWhichOverlappingPiecesWereCut) {
+  const auto level = [](double, double) { return 0; };
+  for (const double top : {3.0, -3.0})
+    for (const double turn : {0.0, 0.3, 0.9}) {
+      const auto terrain = support::MakeMesh(support::Turned(
+          support::WithBlock(support::Moved(support::Terrain(3, 3, 4, level), {-6, -6, 0}), 3, 1, 2, top),
+          {0, 0, 1}, turn));
+      const auto cut = [&](double x, bool isLeft) {
+        const auto whole = VRKPolyMeshCopier::Copy(*terrain);
+        std::vector<int> vertices, kept;
+        EXPECT_EQ(VRKPolyPolylineMeshInserterOperator::CreateInstance(*whole, VRKGetDefaultTolerance())
+                      ->Run({{x, -20}, {x, 20}}, vertices),
+                  S_OK);
+        for (const int t : whole->GetTriangleIterator())
+          if (const auto [a, b, c] = whole->GetTrianglePositions(t); ((a.x + b.x + c.x) / 3 < x) == isLeft)
+            kept.push_back(t);
+        return VRKPolyMeshCopyOper().Run(*whole, kept);
+      };
+      const auto left = cut(0.9, true), right = cut(0.2, false);
+      VRKPolyPtr<VRKIPolyMesh> merged;
+      ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({left.get(), right.get()})->Run(merged), S_OK);
+      EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3), 12 * 12 * 3 - 4 * 4 * top, 1e-4)
+          << turn;
     }
 }
 
