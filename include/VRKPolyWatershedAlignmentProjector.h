@@ -9,7 +9,8 @@
 // them to a path as drop-path operators make it. Points keep their coordinates. Neighbouring points must lie
 // on one side of a triangle, or one of them inside a side and the other elsewhere in the triangle. Those of a
 // line do, with its crossings, once VRKPolyPolylineMeshInserterOperator has inserted it: GetInsertedPoints of
-// VRKPolyWatershedContributionsOperator lists them.
+// VRKPolyWatershedContributionsOperator lists them. Heights only tell the foot of a vertical wall from its
+// top; where they do not, as on a map, the line runs at the foot.
 //
 //   auto projector = VRKPolyWatershedAlignmentProjector::CreateInstance(terrain, tolerance);
 //   std::vector<VRKPolyDropPathOnTerrainOperator::PathElem_t> path;

@@ -16,34 +16,45 @@ class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlig
     return m_Triangles->IsEmpty() ? E_FAIL : S_OK;
   }
 
+  // Where a line passes vertical walls, heights that are not those of the ground put one point at the foot
+  // and the next one at the top: such a line runs at the foot.
   HRESULT Run(const std::vector<VRKMathPoint>& points, std::vector<PathElem>& path) const override {
     if (points.empty() || !m_DropPathOpe) return E_FAIL;
-    std::vector<PathPoint> located;
-    for (const VRKMathPoint& p : points) located.push_back({p, {}});
-    m_Run.ForEach(located, "ProjectionOpe", true, [&](PathPoint& point) { ProjectPoint(point); });
-    for (const PathPoint& point : located)
-      if (!point.m_Pos) return E_FAIL;
-
-    std::vector<PathElem> steps;
-    for (std::size_t i = 1; i < located.size(); ++i)
-      if (AddStep(located[i - 1], located[i], steps) < 0) return E_FAIL;
-    path.insert(path.end(), steps.begin(), steps.end());
-    return S_OK;
+    for (const bool isAtFoot : {false, true}) {
+      std::vector<PathPoint> located;
+      for (const VRKMathPoint& p : points) located.push_back({p, {}});
+      m_Run.ForEach(located, "ProjectionOpe", true, [&](PathPoint& point) { ProjectPoint(point, isAtFoot); });
+      for (const PathPoint& point : located)
+        if (!point.m_Pos) return E_FAIL;
+      if (AddSteps(located, isAtFoot, path) >= 0) return S_OK;
+    }
+    return E_FAIL;
   }
 
  private:
-  void ProjectPoint(PathPoint& point) const {
+  void ProjectPoint(PathPoint& point, bool isAtFoot) const {
+    VRKMathPoint p = point.m_Point;
+    if (isAtFoot) p.z = m_Triangles->GetLowestHeight();
     const auto place = [&](int triangle) -> std::optional<VRKMathPoint> {
-      const PathPoint placed = m_DropPathOpe->PlaceInTriangle(point.m_Point, triangle);
+      const PathPoint placed = m_DropPathOpe->PlaceInTriangle(p, triangle);
       return placed.m_Pos ? std::optional(placed.m_Point) : std::nullopt;
     };
-    if (const int triangle = m_Triangles->FindTriangle(point.m_Point, place))
-      point.m_Pos = m_DropPathOpe->GetPointPositionInTriangle(point.m_Point, triangle);
+    if (const int triangle = m_Triangles->FindTriangle(p, place))
+      point.m_Pos = m_DropPathOpe->GetPointPositionInTriangle(p, triangle);
     else
       m_Run.Print("Run", " : fail to project point");
   }
 
-  HRESULT AddStep(const PathPoint& a, const PathPoint& b, std::vector<PathElem>& steps) const {
+  HRESULT AddSteps(const std::vector<PathPoint>& located, bool isLastTry, std::vector<PathElem>& path) const {
+    std::vector<PathElem> steps;
+    for (std::size_t i = 1; i < located.size(); ++i)
+      if (AddStep(located[i - 1], located[i], isLastTry, steps) < 0) return E_FAIL;
+    path.insert(path.end(), steps.begin(), steps.end());
+    return S_OK;
+  }
+
+  HRESULT AddStep(const PathPoint& a, const PathPoint& b, bool isLastTry,
+                  std::vector<PathElem>& steps) const {
     const bool areOnEdges = a.m_Pos.m_Kind == PointPos::OnEdge && b.m_Pos.m_Kind == PointPos::OnEdge;
     if (areOnEdges && m_DropPathOpe->GetEdgeOfPosition(a) == m_DropPathOpe->GetEdgeOfPosition(b)) {
       steps.push_back({a, b, PathElem::AlongEdge, -1});
@@ -53,7 +64,7 @@ class VRKPolyWatershedAlignmentProjectorImpl final : public VRKPolyWatershedAlig
     if (triangle == 0) return E_FAIL;
     const bool isCrossing = type == PathElem::AcrossTriangle;
     if (isCrossing && a.m_Pos.m_Kind != PointPos::OnEdge && b.m_Pos.m_Kind != PointPos::OnEdge) {
-      m_Run.Print("Run", " : at least one vertex should lie on edge interior");
+      if (isLastTry) m_Run.Print("Run", " : at least one vertex should lie on edge interior");
       return E_FAIL;
     }
     steps.push_back({a, b, type, isCrossing ? triangle : -1});

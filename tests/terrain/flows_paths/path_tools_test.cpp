@@ -185,6 +185,23 @@ TEST(AlignmentProjector, FollowsTheFootOrTheTopOfAWall) {
     }
 }
 
+// As drawn on a map: here their top is nearer to height 0, there their foot.
+TEST(AlignmentProjector, FollowsTheFootOfWallsWhenHeightsDoNotTell) {
+  const auto slope = [](double x, double) { return x - 9; };
+  const auto terrain =
+      support::MakeMesh(support::WithBlock(support::Terrain(12, 12, 1, slope), 12, 4, 8, 1.5));
+  const auto projector =
+      VRKPolyWatershedAlignmentProjector::CreateInstance(*terrain, VRKGetDefaultTolerance());
+  ASSERT_EQ(projector->Init(), S_OK);
+  std::vector<PathElem> path;
+  ASSERT_EQ(projector->Run({{4, 4, 0}, {5, 4, 0}, {6, 4, 0}, {7, 4, 0}, {8, 4, 0}, {8, 5, 0}}, path), S_OK);
+  for (const PathElem& step : path) {
+    const VRKMathPoint p = terrain->GetVertexPosition(step.m_Start.m_Pos.m_Index);
+    EXPECT_EQ(p.z, slope(p.x, p.y));
+    EXPECT_EQ(step.m_Start.m_Point.z, 0);
+  }
+}
+
 // Inserted lines leave triangles so small that a point's neighbours would take it too.
 TEST(AlignmentProjector, TakesEveryLineThatWasInserted) {
   const auto terrain = support::MakeMesh(support::RandomTerrain(20, 1, 1, 9));
