@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -22,6 +23,8 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   const std::vector<std::vector<int>>& GetVerticesOnPolyline() const { return m_VerticesOnPolyline; }
 
  private:
+  static constexpr double kBarycentricEpsilon = 3e-5;  // nearer to a corner or a side counts as on it
+
   HRESULT TryToInsert(const std::vector<VRKMathPoint2D>& polyline);
 
   // Where a point lies: on a vertex (first), on an edge (first < second), or in a triangle (first).
@@ -65,16 +68,20 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
 
   // The walk.
   HRESULT FollowSegment(const VRKMathPoint2D& start, const Target_t& target, TrianglesByPixel& pixels);
+  HRESULT ReportDeadEnd() const;
+  bool ClimbWall(const std::function<bool(int node)>& willDo);
+  void GoTo(int node);
+  void StartAt(int node);
   int EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left, double& entered,
                    TrianglesByPixel& pixels);
-  void StartAt(int node);
   bool IsOnBorder(const PointLocation_t& location) const;
+  bool IsOnWall(const PointLocation_t& location) const;
   std::vector<int> GetTrianglesAt(const PointLocation_t& location) const;
   bool IsAlongEdge(const PointLocation_t& a, const PointLocation_t& b) const;
   std::optional<int> GetPieceTriangle(int from, int to) const;
-  int FindOutsidePoint(int from, const VRKMathPoint2D& b, double rounding);
-  bool IsOnWallWith(int node, int other) const;
-  int FindOtherOnWall(const std::vector<int>& passed);
+  int FindNext(int from, const Target_t& target, double rounding);
+  int FindVertexAhead(int from, const VRKMathPoint2D& b, double rounding) const;
+  int FindCrossing(int from, const VRKMathPoint2D& b);
   void AddPiece(int from, int to, int triangle);
 
   // Dividing triangles.

@@ -24,40 +24,70 @@ bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPo
 }  // namespace
 
 // Straight to the next point of the line, as far as the terrain reaches: the line is cut where it leaves the
-// terrain, and goes on where it comes back.
+// terrain, and goes on where it comes back. On a vertical wall it may end above or below that point.
 HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& target,
                                 TrianglesByPixel& pixels) {
   double entered = 0;
   if (m_Current < 0) StartAt(EnterTerrain(start, target, -1, entered, pixels));
-  std::vector<int> passedOnWall;  // nodes at the place of the current one
   for (int nbSteps = 0; m_Current >= 0 && m_Current != target.node; ++nbSteps) {
-    int next = target.node;
-    std::optional<int> triangle = next >= 0 ? GetPieceTriangle(m_Current, next) : std::nullopt;
-    if (!triangle) {
-      if (next >= 0 && IsOnWallWith(m_Current, next)) break;
-      next = FindOutsidePoint(m_Current, target.position, pixels.GetRounding());
-      if (next >= 0) {
-        passedOnWall.clear();
-      } else {
-        passedOnWall.push_back(m_Current);
-        next = FindOtherOnWall(passedOnWall);
-      }
-      if (next < 0 && IsOnBorder(m_Nodes[m_Current].location)) {
-        StartAt(EnterTerrain(start, target, m_Current, entered, pixels));
-        continue;
-      }
-      if (next >= 0) triangle = GetPieceTriangle(m_Current, next);
-    }
-    if (!triangle || nbSteps > m_Mesh.GetNbTriangles()) {
-      static constexpr const char* kHandlers[] = {"HandleOnVertex", "HandleOnEdge", "HandleInTriangle"};
-      m_Run.Print(kHandlers[m_Nodes[m_Current].location.kind], " : can not find outside point");
-      m_Run.Print("Run", " : error in HandleOnVertex");
-      return E_FAIL;
-    }
-    AddPiece(m_Current, next, *triangle);
-    m_Current = next;
+    int next = -1;
+    bool isThere = false;
+    const auto goesOn = [&](int node) {
+      next = FindNext(node, target, pixels.GetRounding());
+      isThere |= next == node;
+      return next >= 0 && next != node;
+    };
+    const auto isOnBorder = [&](int node) { return IsOnBorder(m_Nodes[node].location); };
+    if (nbSteps > m_Mesh.GetNbTriangles()) return ReportDeadEnd();
+    if (ClimbWall(goesOn))
+      GoTo(next);
+    else if (isThere)
+      break;
+    else if (ClimbWall(isOnBorder))
+      StartAt(EnterTerrain(start, target, m_Current, entered, pixels));
+    else
+      return ReportDeadEnd();
   }
   return S_OK;
+}
+
+HRESULT Inserter::ReportDeadEnd() const {
+  static constexpr const char* kHandlers[] = {"HandleOnVertex", "HandleOnEdge", "HandleInTriangle"};
+  m_Run.Print(kHandlers[m_Nodes[m_Current].location.kind], " : can not find outside point");
+  m_Run.Print("Run", " : error in HandleOnVertex");
+  return E_FAIL;
+}
+
+// Up or down a vertical wall, whose vertices stand at one place seen from above, to the nearest node that
+// will do. That may be the one reached already. Stays there when none does.
+bool Inserter::ClimbWall(const std::function<bool(int node)>& willDo) {
+  struct Reached {
+    int node;
+    std::size_t from;  // its place in the list
+  };
+  std::vector<Reached> reached{{m_Current, 0}};
+  for (std::size_t i = 0; i < reached.size(); ++i) {
+    const int node = reached[i].node;
+    if (willDo(node)) {
+      std::vector<int> way;
+      for (std::size_t k = i; k != 0; k = reached[k].from) way.push_back(reached[k].node);
+      std::for_each(way.rbegin(), way.rend(), [&](int step) { GoTo(step); });
+      return true;
+    }
+    for (const int t : GetTrianglesAt(m_Nodes[node].location))
+      for (const int v : m_Mesh.GetTriangle(t)) {
+        if (InPlan(m_Mesh.GetVertexPosition(v)) != InPlan(m_Nodes[node].position)) continue;
+        const int other = GetNodeOnVertex(v);
+        if (std::none_of(reached.begin(), reached.end(), [&](const Reached& r) { return r.node == other; }))
+          reached.push_back({other, i});
+      }
+  }
+  return false;
+}
+
+void Inserter::GoTo(int node) {
+  AddPiece(m_Current, node, *GetPieceTriangle(m_Current, node));
+  m_Current = node;
 }
 
 void Inserter::StartAt(int node) {
@@ -107,6 +137,12 @@ bool Inserter::IsOnBorder(const PointLocation_t& location) const {
   return location.kind == PointLocation_t::OnEdge && m_Mesh.IsBoundaryEdge(location.first, location.second);
 }
 
+bool Inserter::IsOnWall(const PointLocation_t& location) const {
+  const std::vector<int> triangles = GetTrianglesAt(location);
+  return std::any_of(triangles.begin(), triangles.end(),
+                     [&](int t) { return !TriangleView(m_Mesh.GetTrianglePositions(t)).IsFromAbove(); });
+}
+
 std::vector<int> Inserter::GetTrianglesAt(const PointLocation_t& location) const {
   if (location.kind == PointLocation_t::InTriangle) return {location.first};
   if (location.kind == PointLocation_t::OnVertex) {
@@ -136,25 +172,39 @@ std::optional<int> Inserter::GetPieceTriangle(int from, int to) const {
   return common != atA.end() ? std::optional(*common) : std::nullopt;
 }
 
-// Where the straight way to the target leaves the triangles at a node: the nearest vertex on that way, on a
-// vertical wall the lowest, else a point on an edge. −1 where it leaves the terrain.
-int Inserter::FindOutsidePoint(int from, const VRKMathPoint2D& b, double rounding) {
-  const PointLocation_t here = m_Nodes[from].location;
+// The next node on the straight way to the target. Where this stands above or below it on a vertical wall,
+// that place is taken instead, also when it is the node itself. −1 where the way leaves the terrain.
+int Inserter::FindNext(int from, const Target_t& target, double rounding) {
+  if (target.node >= 0 && GetPieceTriangle(from, target.node)) return target.node;
+  for (const int t : GetTrianglesAt(m_Nodes[from].location))
+    if (const std::optional<Node_t> there = ClassifyPointInTriangle(target.position, t);
+        there && IsOnWall(there->location))
+      return GetNodeAt(target.position, t);
+  const int vertex = FindVertexAhead(from, target.position, rounding);
+  return vertex != 0 ? GetNodeOnVertex(vertex) : FindCrossing(from, target.position);
+}
+
+// The nearest one on the way to b, on a vertical wall the lowest; 0 = there is none.
+int Inserter::FindVertexAhead(int from, const VRKMathPoint2D& b, double rounding) const {
+  const PointLocation_t& here = m_Nodes[from].location;
   const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
-  const std::vector<int> triangles = GetTrianglesAt(here);
   int found = 0;
   NearestInPlan nearest(rounding);
-  for (const int t : triangles)
+  for (const int t : GetTrianglesAt(here))
     for (const int v : m_Mesh.GetTriangle(t)) {
       if (here.kind == PointLocation_t::OnVertex && v == here.first) continue;
       const VRKMathPoint p = m_Mesh.GetVertexPosition(v);
       const VRKMathPoint2D q = InPlan(p);
       if (IsBetween(q, a, b) && nearest.Improves((q - a).Norm(), p.z)) found = v;
     }
-  if (found != 0) return GetNodeOnVertex(found);
+  return found;
+}
 
-  // Seen along the way, the edge where it leaves runs from right to left.
-  for (const int t : triangles) {
+// Where the way to b leaves the triangles at a node: on an edge that runs from right to left, seen along it.
+int Inserter::FindCrossing(int from, const VRKMathPoint2D& b) {
+  const PointLocation_t here = m_Nodes[from].location;
+  const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
+  for (const int t : GetTrianglesAt(here)) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
     for (int k = 0; k < 3; ++k) {
       int v = corners[k], w = corners[(k + 1) % 3];
@@ -171,37 +221,12 @@ int Inserter::FindOutsidePoint(int from, const VRKMathPoint2D& b, double roundin
         continue;
       const double toRight = std::abs(Cross(b - a, right - a)), toLeft = std::abs(Cross(b - a, left - a));
       const double weight = toLeft / (toRight + toLeft);
-      // Along a wall the target may lie above or below this triangle.
-      const bool isBeyond = Dot(left + weight * (right - left) - b, b - a) > 0;
-      const int atTarget = isBeyond ? GetNodeAt(b, t) : -1;
-      return atTarget >= 0 ? atTarget : GetNodeOnEdge(v, w, weight);
+      // Edges of a wall along the way cross it anywhere, also behind, or nowhere (0 / 0).
+      const VRKMathVector2D edge = right - left, ahead = left + weight * edge - a;
+      if (Dot(ahead, b - a) >= -kBarycentricEpsilon * edge.Norm() * (b - a).Norm())
+        return GetNodeOnEdge(v, w, weight);
     }
   }
-  return -1;
-}
-
-// Whether a node on a wall has another one above or below it. Each may have been moved onto its own edge.
-bool Inserter::IsOnWallWith(int node, int other) const {
-  constexpr double kFarthest = 1e-4;  // of the wall's width
-  const double distance = (InPlan(m_Nodes[node].position) - InPlan(m_Nodes[other].position)).Norm();
-  const std::vector<int> triangles = GetTrianglesAt(m_Nodes[node].location);
-  return std::any_of(triangles.begin(), triangles.end(), [&](int t) {
-    const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
-    const VRKMathPoint2D a = InPlan(corners[0]), b = InPlan(corners[1]), c = InPlan(corners[2]);
-    return !TriangleView(corners).IsFromAbove() &&
-           distance <= kFarthest * std::max((b - a).Norm(), (c - a).Norm());
-  });
-}
-
-// From the last one passed to a vertex above or below it; −1 where there is none but those passed.
-int Inserter::FindOtherOnWall(const std::vector<int>& passed) {
-  const Node_t here = m_Nodes[passed.back()];
-  for (const int t : GetTrianglesAt(here.location))
-    for (const int v : m_Mesh.GetTriangle(t)) {
-      if (InPlan(m_Mesh.GetVertexPosition(v)) != InPlan(here.position)) continue;
-      const int node = GetNodeOnVertex(v);
-      if (std::find(passed.begin(), passed.end(), node) == passed.end()) return node;
-    }
   return -1;
 }
 

@@ -98,6 +98,41 @@ void AddOutlets(VRKIPolyMesh& terrain) {
     }
 }
 
+Shape Blocks(int cellsX, int cellsY, const std::function<int(int, int)>& height) {
+  Shape shape;
+  std::map<std::array<int, 2>, std::map<int, int>> columns;  // by place: vertices by height
+  const auto forEachCell = [&](auto&& body) {
+    for (int j = 0; j < cellsY; ++j)
+      for (int i = 0; i < cellsX; ++i)
+        body(std::array<std::array<int, 2>, 4>{{{i, j}, {i + 1, j}, {i + 1, j + 1}, {i, j + 1}}},
+             height(i, j));
+  };
+  forEachCell([&](const auto& corners, int top) {
+    for (const auto& [x, y] : corners)
+      if (columns[{x, y}].try_emplace(top, static_cast<int>(shape.points.size()) + 1).second)
+        shape.points.push_back({static_cast<double>(x), static_cast<double>(y), static_cast<double>(top)});
+  });
+  // Up from the foot, past the corners of other cells that stand on the wall's upright sides.
+  const auto addWall = [&](const std::map<int, int>& from, const std::map<int, int>& to, int foot, int top) {
+    for (auto a = from.find(foot), b = to.find(foot); a->first < top || b->first < top;) {
+      const int lastA = a->second, lastB = b->second;
+      shape.triangles.push_back({lastA, lastB, (a->first <= b->first ? ++a : ++b)->second});
+    }
+  };
+  forEachCell([&](const auto& corners, int top) {
+    const auto [a, b, c, d] = corners;
+    const auto at = [&](const std::array<int, 2>& corner) { return columns[corner][top]; };
+    shape.triangles.push_back({at(a), at(b), at(c)});
+    shape.triangles.push_back({at(a), at(c), at(d)});
+    const auto [x, y] = a;
+    const std::array<std::array<int, 2>, 4> beside{{{x, y - 1}, {x + 1, y}, {x, y + 1}, {x - 1, y}}};
+    for (std::size_t k = 0; k < 4; ++k)
+      if (const auto [i, j] = beside[k]; i >= 0 && i < cellsX && j >= 0 && j < cellsY && height(i, j) < top)
+        addWall(columns[corners[k]], columns[corners[(k + 1) % 4]], height(i, j), top);
+  });
+  return shape;
+}
+
 VRKPolyPtr<VRKIPolyMesh> ReadTerrain(const std::string& path) {
   const VRKPolyPtr<VRKIPolyMesh> terrain =
       MakeMesh(path.empty() ? HillyTerrain(200, 10, 120, 7) : ReadObj(path));

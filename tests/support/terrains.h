@@ -25,6 +25,9 @@ Shape WithBlock(Shape terrain, int cells, int from, int to, double top);
 // Hangs a triangle from every edge of the border down to a vertex of its own, twice the terrain's diagonal
 // below the lowest ground: where pits spill over, water leaves the terrain there and nowhere else.
 void AddOutlets(VRKIPolyMesh& terrain);
+// Houses side by side, or pits: each cell of a grid of unit squares is level, and the walls between them are
+// exactly vertical. Two cells that meet at a corner only may not both be higher than the others there.
+Shape Blocks(int cellsX, int cellsY, const std::function<int(int, int)>& height);
 
 // What the examples work on: the mesh of an OBJ file, or hills when no path is given. Throws
 // std::runtime_error for a closed mesh.

@@ -104,6 +104,41 @@ TEST(PolylineInserter, InsertsLinesBetweenGridPoints) {
   }
 }
 
+// Foot, eaves and ridges of their common walls are one line, seen from above.
+TEST(PolylineInserter, InsertsLinesAlongWallsBetweenHouses) {
+  std::mt19937 random(4);
+  for (int street = 0; street < 40; ++street) {
+    std::array<int, 10> heights{};
+    for (std::size_t i = 2; i < 8; ++i) heights[i] = static_cast<int>(random() % 5u);
+    const support::Shape shape =
+        support::Blocks(10, 6, [&](int i, int j) { return j == 2 || j == 3 ? heights[i] : 0; });
+    const double angle = 0.1 * street;
+    const TerrainUnderTest terrain(support::Turned(shape, {0, 0, 1}, angle));
+    for (int i = 0; i < 50; ++i) {
+      Polyline line(2 + i % 5);
+      for (VRKMathPoint2D& p : line) {
+        const double x = 2 + random() % 7u, y = static_cast<double>(random() % 13u) / 2;
+        p = {std::cos(angle) * x - std::sin(angle) * y, std::sin(angle) * x + std::cos(angle) * y};
+      }
+      ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, LengthOf(line))) << street << ' ' << i;
+    }
+  }
+}
+
+// What drains to the outline of a house comes from the ground, too. Here a point on the higher eaves leads
+// the line up.
+TEST(PolylineInserter, ComesBackToTheGroundBehindTwoHouses) {
+  const support::Shape shape = support::Blocks(2, 3, [](int i, int j) { return j == 1 ? 1 + i : 0; });
+  const auto mesh = support::MakeMesh(shape);
+  const auto find = [&](const VRKMathPoint& p) {
+    return static_cast<int>(std::ranges::find(shape.points, p) - shape.points.begin()) + 1;
+  };
+  mesh->SetVertexPosition(mesh->SplitBar(find({1, 1, 2}), find({1, 2, 2})), {1, 1.5, 2});
+  Inserter inserter(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(inserter.Insert({{1, 1}, {1, 2}}), S_OK);
+  EXPECT_EQ(inserter.GetVerticesOnPolyline()[0].back(), find({1, 2, 0}));
+}
+
 // The length of a segment inside a square from (0, 0) (Liang and Barsky 1984).
 double LengthInSquare(const VRKMathPoint2D& a, const VRKMathPoint2D& b, double side) {
   double from = 0, to = 1;
@@ -149,15 +184,18 @@ TEST(PolylineInserter, MovesPointsHardlyBesideLargeTriangles) {
   for (int i = 1; i <= 100; ++i)
     if (i > 1) shape.triangles.push_back({i, corner, i + 1});
   shape.triangles[0] = {1, corner, 2};
-  const auto mesh = support::MakeMesh(shape);
-  Inserter inserter(*mesh, VRKGetDefaultTolerance());
-  const Polyline line{{0.0043, 0.0021}, {0.9012, 0.0007}};
-  ASSERT_EQ(inserter.Insert(line), S_OK);
-  ASSERT_EQ(inserter.GetVerticesOnPolyline().size(), 1u);
-  const std::vector<int>& path = inserter.GetVerticesOnPolyline()[0];
-  for (const auto& [vertex, expected] : {std::pair{path.front(), line.front()}, {path.back(), line.back()}}) {
-    const VRKMathPoint p = mesh->GetVertexPosition(vertex);
-    EXPECT_LT(std::hypot(p.x - expected.x, p.y - expected.y), 1e-6);
+  for (const Polyline& line :
+       {Polyline{{0.0043, 0.0021}, {0.9012, 0.0007}}, Polyline{{0.5021, -3000}, {0.5021, 0.0507}}}) {
+    const auto mesh = support::MakeMesh(shape);
+    Inserter inserter(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(inserter.Insert(line), S_OK);
+    ASSERT_EQ(inserter.GetVerticesOnPolyline().size(), 1u);
+    const std::vector<int>& path = inserter.GetVerticesOnPolyline()[0];
+    for (const auto& [vertex, expected] :
+         {std::pair{path.front(), line.front()}, {path.back(), line.back()}}) {
+      const VRKMathPoint p = mesh->GetVertexPosition(vertex);
+      EXPECT_LT(std::hypot(p.x - expected.x, p.y - expected.y), 1e-6);
+    }
   }
 }
 
