@@ -34,6 +34,14 @@ bool IsAngular(const VRKPolyCircleChain& circle) {
   return false;
 }
 
+// The corners of a bent bar stand on a circle, too, but its sides lie deep inside: at 0.293 of the radius in
+// a square one, at 0.134 in a hexagon. A tube in five strips lies at 0.191. Rows that run right round the
+// axis belong to no bar but to a round rim, of which three make half a hexagon.
+bool IsSideOfBar(double depth, bool runsRound) {  // of the radius
+  constexpr double kSquare = 0.24, kLeastOfHexagon = 0.12, kMostOfHexagon = 0.16;
+  return depth > kSquare || (!runsRound && depth > kLeastOfHexagon && depth < kMostOfHexagon);
+}
+
 // The points leave the line through their ends by three times what they are off their circle, and by three
 // times the noise: a cone with a little noise has circles of any large radius.
 template <class Distance>
@@ -72,10 +80,13 @@ std::optional<TorusValues> VRKPolyTorusBandMerger::FitMeridian(std::span<const S
   const auto fromCircle = [&](const VRKMathPoint& p) {
     return std::abs(p.DistanceTo(circle->centre) - circle->radius);
   };
-  constexpr double kDeepest = 0.12;  // of the radius: the sides of a bent hexagon bar lie at 0.134
-  const double deepest = std::min(m_Tolerances._Sag, kDeepest * circle->radius);
-  for (std::size_t i = 0; i + 1 < meridian.size(); ++i)
-    if (!(fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5)) <= deepest)) return std::nullopt;
+  const bool runsRound = std::ranges::all_of(circles, [&](const Circle& c) {
+    return m_Data.GetSurface()->IsEdge(c._Chain[1], c._Chain[c._Chain.Size()]);
+  });
+  for (std::size_t i = 0; i + 1 < meridian.size(); ++i) {
+    const double depth = fromCircle(Lerp(meridian[i], meridian[i + 1], 0.5));
+    if (!(depth <= m_Tolerances._Sag) || IsSideOfBar(depth / circle->radius, runsRound)) return std::nullopt;
+  }
   if (!IsBent(meridian, fromCircle, GetNoise(circles))) return std::nullopt;
   const TorusValues torus{origin + circle->centre.y * axis, axis, circle->radius, std::abs(circle->centre.x)};
   // A torus without a hole has no form of its own; without later steps its rows are better off as cones.

@@ -404,13 +404,38 @@ TEST(RefinedForms, FindNoHalvesOfABentRod) {
     }
 }
 
-// The corners of a hexagon stand on a circle, too.
-TEST(RefinedForms, TakeNoBentHexagonBarForATorus) {
-  for (const double radius : {8, 15})
-    for (const int rows : {4, 8})
-      for (const support::Shape& shape :
-           GetPlacements(Pipe(5, 6, {{60, 0, 1}, {radius, support::kFullTurn / 4, rows}, {90, 0, 1}}, 0.5)))
-        EXPECT_EQ(Segmented(shape).Get(Form::Torus).count, 0) << radius << " " << rows;
+// The corners of a square and of a hexagon stand on a circle, too.
+TEST(RefinedForms, TakeNoBentBarForATorus) {
+  for (const int sides : {4, 6})
+    for (const double radius : {8, 15})
+      for (const int rows : {4, 8})
+        for (const support::Shape& shape : GetPlacements(
+                 Pipe(5, sides, {{60, 0, 1}, {radius, support::kFullTurn / 4, rows}, {90, 0, 1}}, 0.5)))
+          EXPECT_EQ(Segmented(shape).Get(Form::Torus).count, 0) << sides << " " << radius << " " << rows;
+}
+
+// A ring and a bent wire with five strips round their tube, and a disc whose rim is half a tube in three.
+TEST(RefinedForms, FindTubesInFewStrips) {
+  std::vector<VRKMathPoint2D> disc{{0, -1}};
+  for (int i = 0; i <= 3; ++i) {
+    const double angle = support::kFullTurn / 6 * i;
+    disc.push_back({14 + std::sin(angle), -std::cos(angle)});
+  }
+  disc.push_back({0, 1});
+  struct Case {
+    support::Shape shape;
+    double tube, ring;
+  };
+  for (const auto& [part, tube, ring] :
+       {Case{support::Torus(12, 1, 30, 5), 1, 12},
+        {Pipe(0.5, 5, {{10, 0, 1}, {8, support::kFullTurn / 4, 8}, {10, 0, 1}}), 0.5, 8},
+        {support::Revolved(disc, false, 32), 1, 14}})
+    for (const support::Shape& shape : GetPlacements(part)) {
+      const Faces tori = Segmented(shape).Get(Form::Torus);
+      ASSERT_EQ(tori.count, 1) << ring;
+      EXPECT_NEAR(tori.radii[0], tube, 1e-3 * tube);
+      EXPECT_NEAR(tori.radii[1], ring, 1e-3 * ring);
+    }
 }
 
 TEST(RefinedForms, TellTwoBendsOfOnePipeApart) {
