@@ -1,4 +1,5 @@
 #include "kernels/exactness.h"
+#include "kernels/folded_angle.h"
 #include "kernels/sample.h"
 #include "kernels/triangular_factor.h"
 #include "segmentation_steps/form_choice.h"
@@ -102,7 +103,8 @@ class TorusGrowth {
     return std::all_of(facets.begin(), facets.end(),
                        [&](int facet) {
                          const double turn = GetTurnOfChord(facet);
-                         return turn < VRKMathInfinite && turn <= kFarther * GetLargestTurn();
+                         return turn < VRKMathInfinite && turn <= kFarther * GetLargestTurn() &&
+                                (!other.IsFlat() || FacesAlong(facet, turn));
                        }) &&
            (!torus || GetLargestDistance(*torus, m_Points) <= GetRounding(*torus));
   }
@@ -135,6 +137,15 @@ class TorusGrowth {
     }
     const double depth = std::abs(GetHeight(form, m_Run._FacetCenters[facet]));
     return depth <= kDepth * length * turn ? turn : VRKMathInfinite;
+  }
+
+  // As the torus does at its corners, within the turn between these. A flat face in which the torus ends has
+  // its corners there, too, but faces elsewhere.
+  bool FacesAlong(int facet, double turn) const {
+    return std::ranges::all_of(m_Run.mesh.GetTrianglePositions(facet), [&](const VRKMathPoint& corner) {
+      return FoldedAngle(m_Run._FacetNormals[facet], GetNormal(m_Torus._Form, corner)) <=
+             turn * VRKRadianToDegree;
+    });
   }
 
   // Fits both to one torus; the cost depends on the neighbour's size alone.

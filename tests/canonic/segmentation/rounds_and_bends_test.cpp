@@ -352,6 +352,30 @@ TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
   }
 }
 
+// Their triangles reach across them, from the rim to the rim.
+TEST(RefinedForms, KeepTheFlatEndsOfWheelsWithARoundRim) {
+  constexpr int kRows = 4;
+  for (const auto& [height, bulge] : {std::pair(2.0, 0.6), {10.0, 4.0}, {5.0, -1.5}})
+    for (const int around : {24, 32}) {
+      SCOPED_TRACE(testing::Message() << height << " " << around);
+      const double tube = (height * height / 4 + bulge * bulge) / (2 * std::abs(bulge));
+      const double half = std::asin(height / 2 / tube);
+      std::vector<VRKMathPoint> points;
+      for (int row = 0; row <= kRows; ++row) {
+        const double angle = half * (2.0 * row / kRows - 1);
+        const double radius = 10 + std::copysign(tube * (std::cos(angle) - std::cos(half)), bulge);
+        for (int i = 0; i < around; ++i) {
+          const double turn = support::kFullTurn * (i + row / 2.0) / around;
+          points.push_back({radius * std::cos(turn), radius * std::sin(turn), tube * std::sin(angle)});
+        }
+      }
+      const Segmented wheel(support::Turned(support::CappedLoft(points, around), {1, 2, 3}, 0.7));
+      EXPECT_EQ(wheel.Get(Form::Plane).count, 2);
+      ASSERT_EQ(wheel.Get(Form::Torus).count, 1);
+      EXPECT_NEAR(wheel.Get(Form::Torus).radii[0], tube, 1e-3);
+    }
+}
+
 // There the triangles outside are several times as large as those inside.
 TEST(RefinedForms, FindTightBendsOfFewRowsWhole) {
   struct Bend {
