@@ -93,13 +93,23 @@ class ChainFinder {
       const VRKMathPlane* plane = m_Planes.Find(next);
       if (!plane || m_IsUsed.Find(next) || (best != 0 && next > best)) continue;
       const VRKPolyGeometric2DPatch& other = *segments.GetPatch(next);
-      if (GetSizeRatio(area, EstimateAreaOfPatch(m_Run, other)) <= kComparable &&
-          HaveCommonDirection(*m_Planes.Find(current), *plane, kAligned) &&
+      const bool areAlike = GetSizeRatio(area, EstimateAreaOfPatch(m_Run, other)) <= kComparable &&
+                            ComparePatches(m_Run, *segments.GetPatch(start), other);
+      if (HaveCommonDirection(*m_Planes.Find(current), *plane, kAligned) &&
           FoldedAngle(GetAxis(patch._Form), GetAxis(other._Form)) < kParallel &&
-          ComparePatches(m_Run, *segments.GetPatch(start), other))
+          (areAlike || FoldAlong(current, next, kAligned)))
         best = next;
     }
     return best;
+  }
+  // Strips of an exact round go on side by side, whether few long triangles make them or many small ones. Two
+  // triangles alone show no length, and a rib that meets the end of a strip folds across it.
+  bool FoldAlong(int current, int next, double degrees) const {
+    const VRKPolyGeometric2DPatch &p = *m_Run.segments.GetPatch(current), &q = *m_Run.segments.GetPatch(next);
+    if (m_Run.lengths.noise > 0 || p.GetNbElements() + q.GetNbElements() == 2) return false;
+    const VRKMathVector fold = Cross(GetAxis(p._Form), GetAxis(q._Form));
+    return FoldedAngle(fold, m_Planes.Find(current)->GetFirstDirection()) < degrees &&
+           FoldedAngle(fold, m_Planes.Find(next)->GetFirstDirection()) < degrees;
   }
   void Join(const VRKRawCollint& chain) {
     const int id = m_Run.segments.AddFreeSurfPatch().GetId();

@@ -125,6 +125,40 @@ TEST(RefinedForms, FindTheBallInACoarselyRoundedCorner) {
     }
 }
 
+// A box whose sides lean inwards, with corners of three strips: the rows between its ends cut only the middle
+// one, and both ends are cut twice as finely.
+support::Shape DraftedBox(double radius, double height, double slope, int rows) {
+  constexpr int kHalfStrips = 6;
+  std::vector<VRKMathPoint> points;
+  for (int row = 0; row <= rows; ++row)
+    for (int corner = 0; corner < 4; ++corner)
+      for (int half = 0; half <= kHalfStrips; ++half) {
+        const double share = static_cast<double>(row) / rows;
+        // What a row does not cut goes to the next vertex that is there, and is cleaned away.
+        const double z = height * (half % kHalfStrips == 0 ? std::round(share) : share);
+        const int place = row % rows == 0 || half % 2 == 0 ? half : half == 1 ? 2 : half - 1;
+        const double turn = support::kFullTurn / 4 * (corner + static_cast<double>(place) / kHalfStrips);
+        const double r = radius - slope * z;
+        points.push_back({(corner % 3 == 0 ? 35 : -35) + r * std::cos(turn),
+                          (corner < 2 ? 20 : -20) + r * std::sin(turn), z});
+      }
+  return support::Cleaned(support::CappedLoft(points, 4 * (kHalfStrips + 1)));
+}
+
+TEST(RefinedForms, FindTheRoundedCornersOfBoxesWithDraft) {
+  for (const double height : {20, 40})
+    for (const double slope : {0.01, 0.03})
+      for (const int rows : {5, 9}) {
+        SCOPED_TRACE(testing::Message() << height << " " << slope << " " << rows);
+        const Segmented box(support::Turned(DraftedBox(5, height, slope, rows), {1, 2, 3}, 0.7));
+        const Faces cones = box.Get(Form::Cone);
+        EXPECT_EQ(box.Get(Form::Plane).count, 6);
+        EXPECT_EQ(cones.count, 4);
+        const double whole = support::kFullTurn * (5 - slope * height / 2) * height;
+        EXPECT_NEAR(cones.area, whole, 0.02 * whole);
+      }
+}
+
 // However high and however turned: so coarse sides lie about as deep as the estimated Sag allows.
 TEST(RefinedForms, TakeTwelveSidesForACylinderAndNineForAPrism) {
   for (const double height : {2.0, 5.0, 10.0})
