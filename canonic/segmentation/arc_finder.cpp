@@ -189,7 +189,7 @@ template <class MayTake>
 void ArcFinder::Extend(int arc, Direction direction, MayTake&& mayTake) {
   constexpr double kLargestErrorAhead = 2.5;  // standard deviations
   VRKPolyCircleChain& circle = m_Arcs[arc - 1];
-  if (circle._Chain.Size() == 0) return;
+  if (circle._Chain.Size() < kFewestVertices) return;  // others took them; two tell no error ahead
   const int first = circle._Chain[1], last = circle._Chain[circle._Chain.Size()];
   const int closing = direction == Forward ? first : last;
   VRKRawCollint gained;  // join the chain together: at its front each one would move all others

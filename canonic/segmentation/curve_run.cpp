@@ -57,41 +57,47 @@ double GetMedianSide(const VRKIPolyCurve& curve) {
   return GetMedian(std::move(sides));
 }
 
-// Whether vertices at these heights above the planes of their neighbours change sides as errors do, every
-// other time. Those of a curve that winds through space hardly ever do.
-bool ChangeSides(std::span<const double> heights) {
-  constexpr double kFewest = 1 / 3.0;  // of the steps; a single one tells nothing
-  int nbSteps = 0, nbChanges = 0;
-  for (std::size_t i = 1; i < heights.size(); ++i, ++nbSteps)
-    nbChanges += (heights[i] < 0) != (heights[i - 1] < 0);
-  return nbSteps < 2 || nbChanges >= kFewest * nbSteps;
+// Whether vertices lie by errors at these signed distances from the circles or planes of their neighbours,
+// which stood so many places off. Errors lean away from those beside them; where a smooth curve winds or
+// bends more and more, its vertices hardly ever do.
+bool AreErrors(std::span<const double> distances, std::size_t apart) {
+  constexpr double kFewest = 0.25;  // of the vertices
+  int nbAway = 0;
+  for (std::size_t i = 0; i < distances.size(); ++i) {
+    const double before = i >= apart ? distances[i - apart] : 0,
+                 after = i + apart < distances.size() ? distances[i + apart] : 0;
+    nbAway += distances[i] * (before + after) <= 0;  // 0 across a plane curve
+  }
+  return nbAway >= kFewest * static_cast<double>(distances.size());
 }
 
-// Standard deviation of vertices by these distances from the circles through their neighbours, in the planes
-// of the circles and, with a sign, across them. They err independently in both: hardly any has both errors
-// small. At the ends of arcs the first ones say nothing, and short arcs have hardly more: so the tenth that
-// is nearest tells. Of few vertices that may be none; those of a bend and the straights beside it still lie
-// in one plane.
-double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across) {
+// Standard deviation of vertices by these signed distances from the circles through their neighbours, in the
+// planes of the circles and across them. They err independently in both: hardly any has both errors small. At
+// the ends of arcs the first ones say nothing, and short arcs have hardly more: so the tenth that is nearest
+// tells. Of few vertices that may be none, and of others the first ones may tell how the curve bends: the
+// second ones still tell the noise, as bends lie in one plane with the straights beside them.
+double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across, std::size_t apart) {
   constexpr std::size_t kFew = 16;
   // A tenth of all normal errors lie within 0.126 deviations, a quarter within 0.319; those of three
   // neighbours make them 1.5 times as large.
   constexpr double kOfTenth = 0.19, kOfQuarter = 0.48;
-  const bool areFew = inPlane.size() < kFew;
-  if (areFew && !ChangeSides(across)) return 0;
-  for (double& height : across) height = std::abs(height);
-  return areFew ? std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter
-                : std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth;
+  if (!AreErrors(across, apart)) return 0;
+  const bool doBothTell = inPlane.size() >= kFew && AreErrors(inPlane, apart);
+  for (std::vector<double>* distances : {&inPlane, &across})
+    for (double& distance : *distances) distance = std::abs(distance);
+  return doBothTell ? std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth
+                    : std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter;
 }
 
-// Standard deviation of the vertices by noise; 0 for a few that all lie in one plane. In a section through a
-// scan those within one triangle err alike, so that neighbours stand about a side apart, and each step
-// between them hides some of the noise.
+// Standard deviation of the vertices by noise; hardly any for smooth curves, and for a few vertices that all
+// lie in one plane. In a section through a scan those within one triangle err alike, so that neighbours stand
+// about a side apart, and each step between them hides some of the noise.
 double MeasureNoise(const VRKIPolyCurve& curve) {
   constexpr double kApart = 0.7;  // median sides
   const double apart = kApart * GetMedianSide(curve);
   const VRKPolyCanonicOperData data(&curve, false);
   std::vector<double> inPlane, across;
+  VRKMathVector up;  // signs stay the same along the curve, also where it begins to bend the other way
   int nbSteps = 0;
   for (const int before : curve.GetVertexIterator()) {
     const Neighbor middle = FindNeighbor(curve, before, apart),
@@ -104,13 +110,16 @@ double MeasureNoise(const VRKIPolyCurve& curve) {
     circle.Fit({}, ok);
     if (!circle._Fitted) continue;
     const VRKMathPoint p = curve.GetVertexPosition(middle.vertex);
-    inPlane.push_back(GetDistance(CylinderValues{circle._Centre, circle._Axis, circle._Radius}, p));
-    across.push_back(GetHeight(PlaneValues{circle._Centre, circle._Axis}, p));
+    const double sense = Dot(circle._Axis, up) < 0 ? -1 : 1;
+    up = sense * circle._Axis;
+    inPlane.push_back(sense * GetHeight(CylinderValues{circle._Centre, up, circle._Radius}, p));
+    across.push_back(GetHeight(PlaneValues{circle._Centre, up}, p));
     nbSteps += middle.nbSteps + after.nbSteps + last.nbSteps;
   }
   if (inPlane.empty()) return 0;
   const double meanSteps = nbSteps / (3.0 * static_cast<double>(inPlane.size()));
-  return std::sqrt(meanSteps) * GetDeviation(inPlane, across);
+  return std::sqrt(meanSteps) *
+         GetDeviation(inPlane, across, static_cast<std::size_t>(std::lround(meanSteps)));
 }
 
 // Small rounds of a long outline are as small as others: Exact does not grow with it, unless noise hides

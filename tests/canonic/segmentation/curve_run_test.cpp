@@ -5,6 +5,7 @@
 #include "VRKPolyCanonicDetectOper.h"
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "VRKPolyCanonicRecognizeOper.h"
+#include "kernels/canonic_form.h"
 #include "support/shapes.h"
 
 namespace {
@@ -29,6 +30,7 @@ std::vector<VRKMathPoint> MakeArc(double x, double radius, double start, double 
 struct Arcs {
   std::vector<int> sizes;  // of the arcs, then of the remainder, 0 without one
   std::vector<double> radii;
+  double farthestOff = 0;  // of the vertices from their arcs
 };
 
 Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false) {
@@ -47,6 +49,12 @@ Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false) {
     if (forms.GetGeometricForm(id).GetCircleParameters(centre, axis, radius)) {
       arcs.sizes.push_back(cover.GetNbElements(id));
       arcs.radii.push_back(radius);
+      for (const int vertex : cover.GetSubSetElements(id)) {
+        const VRKMathPoint p = curve.GetVertexPosition(vertex);
+        const double off = std::hypot(GetHeight(PlaneValues{centre, axis}, p),
+                                      GetHeight(CylinderValues{centre, axis, radius}, p));
+        arcs.farthestOff = std::max(arcs.farthestOff, off);
+      }
     } else {
       EXPECT_EQ(remainder, 0);
       remainder = cover.GetNbElements(id);
@@ -213,6 +221,23 @@ TEST(CurveRun, FindsNoArcWhereABranchMeetsAPipe) {
     std::vector<VRKMathPoint> edge = MakeArc(0, kBranch, 0, support::kFullTurn / 2, nbEdges, true);
     for (VRKMathPoint& p : edge) p.z = std::sqrt(kPipe * kPipe - p.x * p.x);
     EXPECT_EQ(FindArcs(MakeCurve(edge, false)).sizes, std::vector<int>{nbEdges + 1});
+  }
+}
+
+// Where a pipe ends on another one, and where a plane cuts it obliquely: that they wind, and bend more here
+// than there, is no noise either.
+TEST(CurveRun, FindsNoArcThatIsOffASmoothEdge) {
+  constexpr double kPipe = 50, kBranch = 30, kSlope = 0.8;
+  for (const int nbVertices : {20, 24, 30, 48, 96}) {
+    std::vector<VRKMathPoint> branch = MakeArc(5, kBranch, 0, support::kFullTurn, nbVertices, false),
+                              cut = MakeArc(0, kPipe, 0, support::kFullTurn, nbVertices, false);
+    for (VRKMathPoint& p : branch) {
+      p.z = std::sqrt(kPipe * kPipe - p.x * p.x);
+      p.y += kSlope * p.z;
+    }
+    for (VRKMathPoint& p : cut) p.z = kSlope * p.x;
+    for (const auto& edge : {branch, cut})
+      EXPECT_LT(FindArcs(MakeCurve(edge, true)).farthestOff, kPipe / 1000) << nbVertices;
   }
 }
 
