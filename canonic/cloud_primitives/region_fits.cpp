@@ -248,21 +248,18 @@ double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> poi
   return sum / static_cast<double>(points.size());
 }
 
-namespace {
-
-// From the point to the nearest one of the tube's axis between its ends.
-VRKMathVector GetWayToAxis(const VRKMathPoint& point, const TubePrimitive& tube) {
-  return ProjectOnSegment(point, tube._End1, tube._End2) - point;
+VRKMathVector GetWayBetweenAxes(const TubePrimitive& a, const TubePrimitive& b) {
+  const VRKMathVector alongA = a._End2 - a._End1, alongB = b._End2 - b._End1, across = Cross(alongA, alongB);
+  const double square = across.SquareNorm();
+  const double onA = square > 0 ? Dot(Cross(b._End1 - a._End1, alongB), across) / square : 0;
+  const VRKMathPoint onB =
+      ProjectOnSegment(Lerp(a._End1, a._End2, std::clamp(onA, 0.0, 1.0)), b._End1, b._End2);
+  return onB - ProjectOnSegment(onB, a._End1, a._End2);
 }
-
-}  // namespace
 
 bool AreCoaxial(const TubePrimitive& a, const TubePrimitive& b, double largestAngle) {
   if (FoldedAngle(a._Cylinder.axis, b._Cylinder.axis) > largestAngle) return false;
-  const std::array ways{GetWayToAxis(a._End1, b), GetWayToAxis(a._End2, b), GetWayToAxis(b._End1, a),
-                        GetWayToAxis(b._End2, a)};
-  const VRKMathVector& between = *std::min_element(
-      ways.begin(), ways.end(), [](const auto& v, const auto& w) { return v.SquareNorm() < w.SquareNorm(); });
+  const VRKMathVector between = GetWayBetweenAxes(a, b);
   return Cross(between, a._Cylinder.axis).Norm() < a._Cylinder.radius &&
          Cross(between, b._Cylinder.axis).Norm() < b._Cylinder.radius;
 }

@@ -114,6 +114,8 @@ double GetMeanDistanceToLine(const CloudDetection& run, std::span<const int> poi
                              const VRKMathPoint& point,
                              const VRKMathVector& direction);  // a unit vector
 
+// From the axis of one tube to that of the other, where they come nearest to each other between their ends.
+VRKMathVector GetWayBetweenAxes(const TubePrimitive& a, const TubePrimitive& b);
 // Whether the axes of two tubes are parallel up to an angle, in degrees, and lie side by side by less than
 // either radius where they come nearest to each other between their ends. Farther away a pipe that sags may
 // leave the line of the other one. Whether two tubes are one pipe is asked here first, and callers add what

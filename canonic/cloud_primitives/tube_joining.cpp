@@ -74,13 +74,15 @@ int MergeCylindersBqv(CloudDetection& run) {
 
 void JoinPiecesOfPipes(CloudDetection& run) {
   constexpr double kCovered = 90;
+  constexpr double kFarthest = 2;  // tolerances between the axes: the next pipe may be hardly out of line
   run._Primitives.SortPrimitivesByDecreasingSize();
   JoinTubes(
       run, [&](const TubePrimitive& tube) { return FindPiecesAround(run, tube); },
       [&](const TubePrimitive& tube, const TubePrimitive& piece) {
         const double difference = std::abs(piece._Cylinder.radius - tube._Cylinder.radius);
         return piece._Content.size() <= tube._Content.size() &&
-               ((difference <= run._ParamToleranceOnVertices && AreAbreast(tube, piece)) ||
+               ((difference <= run._ParamToleranceOnVertices && AreAbreast(tube, piece) &&
+                 GetWayBetweenAxes(tube, piece).Norm() <= kFarthest * run._ParamToleranceOnVertices) ||
                 GetCoverage(run, tube._Cylinder, piece) > kCovered);
       });
 }

@@ -99,6 +99,18 @@ TEST(Joining, FollowsASaggingPipeFromEitherEnd) {
       }
 }
 
+// The first tube has taken a few points along the second one, which goes on out of its line, or sags: then
+// their axes cross.
+TEST(Joining, KeepsPipesApartThatAreOutOfLine) {
+  for (const auto& [angle, offset, isJoined] :
+       {std::tuple{0.0, 0.3 * kRadius, false}, {0.0, kTolerance, true}, {2.0, -0.15 * kRadius, true}}) {
+    TwoPieces pieces(angle, 0, offset);
+    pieces.run._Primitives.GetAll<TubePrimitive>()[0]->_End2.x = 1900;
+    JoinPiecesOfPipes(pieces.run);
+    EXPECT_EQ(pieces.CountTubes(), isJoined ? 1u : 2u) << angle << ' ' << offset;
+  }
+}
+
 // A plane on the wall of a tube joins it, one across its end does not.
 TEST(Joining, GivesTubesThePlanesOnTheirWall) {
   for (const auto& [normal, share, isJoined] : {std::tuple{VRKMathVector{0, 0, 1}, 0.95, true},
