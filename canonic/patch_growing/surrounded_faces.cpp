@@ -47,11 +47,11 @@ double GetDeflection(double size, const CanonicForm& form) {
 class SurroundedFaces {
  public:
   SurroundedFaces(ExpansionRun& run, const FormRegion& patch)
-      : m_Run(run), m_Form(patch.form), m_Patch(patch.triangles), m_Depths(GetDepthsOfStrips()) {}
+      : m_Run(run), m_Form(patch.form), m_Patch(patch.triangles) {}
 
   bool Hold(int triangle) {
     constexpr int kMostOfFacet = 6;  // triangles
-    const VRKRawCollint& flat = GetFlatRegion(m_Run, triangle).triangles;
+    const VRKRawCollint& flat = GetFlat(triangle);
     const auto [place, isNew] = m_IsHeld.try_emplace(&flat);
     if (isNew && flat.Size() > 1)  // a narrow triangle may lean by itself
       place->second = CutsAcross(flat) || IsSideOfBar(flat) || (flat.Size() > kMostOfFacet && IsDeep(flat));
@@ -59,34 +59,44 @@ class SurroundedFaces {
   }
 
  private:
-  bool IsDeep(const VRKRawCollint& flat) const {
-    return GetDepth(flat) > GetDeepestStrip(std::max(m_Run._CornerError, GetDepth(GetNeighbours(flat))));
+  // Where a hole ends just past a line, only slivers of the flats beside it may touch this one.
+  bool IsDeep(const VRKRawCollint& flat) {
+    double beside = m_Run._CornerError;
+    for (const int t : GetNeighbours(flat)) beside = std::max(beside, GetDepth(GetFlat(t)));
+    return GetDepth(flat) > GetDeepestStrip(beside);
   }
-  // A bar whose corners were turned round has several sides that are equally deep, and only much shallower
-  // strips besides. Shafts that lost lines have some between.
-  bool IsSideOfBar(const VRKRawCollint& flat) const {
-    constexpr double kAsDeep = 0.8;  // times
-    const double depth = GetDepth(flat);
-    const auto sides = std::ranges::lower_bound(m_Depths, kAsDeep * depth);
-    const auto nbSides = m_Depths.end() - sides, nbOthers = sides - m_Depths.begin();
-    return nbSides > 1 && nbOthers > nbSides &&
-           depth > GetDeepestStrip(std::max(m_Run._CornerError, *(sides - 1)));
+  // The sides of a bar whose corners were turned round make much of it. Rounds whose strips have two widths
+  // and shafts that lost lines have few strips as deep.
+  bool IsSideOfBar(const VRKRawCollint& flat) {
+    constexpr double kMuch = 1.0 / 3;  // of the area
+    if (!IsDeepAllAlong(flat)) return false;
+    if (!m_ShareOfSides) m_ShareOfSides = GetShareOfSides();
+    return *m_ShareOfSides > kMuch;
   }
-  std::vector<double> GetDepthsOfStrips() const {
-    std::vector<double> depths;
+  bool IsDeepAllAlong(const VRKRawCollint& flat) {
+    return IsDeep(flat) && std::ranges::all_of(flat, [&](int t) {
+             return !m_Patch.Contains(t) || GetDepthOfMiddle(t) > GetDepth(flat) / 2;
+           });
+  }
+  double GetShareOfSides() {
+    double whole = 0, ofSides = 0;
     std::set<const VRKRawCollint*> isMet;
     for (const int t : m_Patch) {
-      const VRKRawCollint& strip = GetFlatRegion(m_Run, t).triangles;
-      if (!StandsAcross(m_Run, m_Form, t) && isMet.insert(&strip).second) depths.push_back(GetDepth(strip));
+      const FlatRegion& flat = GetFlatRegion(m_Run, t);
+      if (!isMet.insert(&flat.triangles).second) continue;
+      whole += flat.area;
+      if (flat.triangles.Size() > 1 && IsDeepAllAlong(flat.triangles)) ofSides += flat.area;
     }
-    std::ranges::sort(depths);
-    return depths;
+    return ofSides / whole;
+  }
+  double GetDepthOfMiddle(int t) const {
+    return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)));
   }
   // Of the deepest middle of those in the patch.
-  double GetDepth(const VRKRawCollint& triangles) const {
-    return GetLargest(triangles, [&](int t) {
-      return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)));
-    });
+  double GetDepth(const VRKRawCollint& flat) {
+    const auto [place, isNew] = m_Depths.try_emplace(&flat);
+    if (isNew) place->second = GetLargest(flat, [&](int t) { return GetDepthOfMiddle(t); });
+    return place->second;
   }
   // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
   // evenly.
@@ -94,6 +104,7 @@ class SurroundedFaces {
     constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
     const double lean = GetLargest(flat, [&](int t) { return GetLean(t); });
     if (lean < kLeast) return false;
+    if (lean > kMostLeanOfCoarse) return true;
     const double beside = GetLargest(GetNeighbours(flat),
                                      [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : GetLean(t); });
     return beside > 0 && lean > kFarther * beside && AreOthersEven(flat);
@@ -120,12 +131,13 @@ class SurroundedFaces {
   double GetLean(int t) const {
     return GetLargestLean(m_Form, m_Run._Mesh.GetTrianglePositions(t), GetNormalOfFace(m_Run, t));
   }
-  VRKRawCollint GetNeighbours(const VRKRawCollint& flat) const {
-    const VRKNumberSet own(flat);
+  const VRKRawCollint& GetFlat(int t) { return GetFlatRegion(m_Run, t).triangles; }
+  // Of the flat, those in the patch.
+  VRKRawCollint GetNeighbours(const VRKRawCollint& flat) {
     VRKRawCollint neighbours;
     for (const int t : flat)
       for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
-        if (!own.Contains(next)) neighbours.Append(next);
+        if (m_Patch.Contains(next) && &GetFlat(next) != &flat) neighbours.Append(next);
     return neighbours;
   }
   // Of those in the patch; 0 without any.
@@ -140,8 +152,9 @@ class SurroundedFaces {
   ExpansionRun& m_Run;
   const CanonicForm& m_Form;
   const OrderedNumbers& m_Patch;
-  std::map<const VRKRawCollint*, bool> m_IsHeld;  // by flat region
-  const std::vector<double> m_Depths;             // of all strips of the patch, increasing
+  std::map<const VRKRawCollint*, bool> m_IsHeld;    // by flat region
+  std::map<const VRKRawCollint*, double> m_Depths;  // by flat region
+  std::optional<double> m_ShareOfSides;             // of the patch's area; empty until it is asked for
   std::vector<double> m_Squares;  // of the leans of its triangles; empty until they are asked for
 };
 

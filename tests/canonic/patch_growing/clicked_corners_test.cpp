@@ -93,6 +93,61 @@ TEST(DetectPatch, TellsTheCornersOfATurnedBarFromItsSides) {
   }
 }
 
+// Corners at both ends of a shaft of radius 10, at these shares of the turn.
+std::vector<VRKMathPoint> GetCorners(const std::vector<double>& places) {
+  std::vector<VRKMathPoint> corners;
+  for (const double z : {0.0, 25.0})
+    for (const double place : places) {
+      const double angle = support::kFullTurn * place;
+      corners.push_back({10 * std::cos(angle), 10 * std::sin(angle), z});
+    }
+  return corners;
+}
+
+// The wall of a rim with notches in its lower end: narrow triangles run to the roofs of these, wide ones from
+// one to the next.
+Shape NotchedRim() {
+  constexpr int kNotches = 12, kStrips = 3, kEach = 2 * kStrips + 3;
+  Shape rim;
+  const auto add = [&](double place, double z) {
+    const double angle = support::kFullTurn * place / kNotches;
+    rim.points.push_back({10 * std::cos(angle), 10 * std::sin(angle), z});
+  };
+  for (int notch = 0; notch < kNotches; ++notch) {
+    add(notch, 5);
+    for (int k = 0; k <= kStrips; ++k) add(notch + 0.6 * k / kStrips - 0.3, 2);
+    for (int k = 0; k <= kStrips; ++k) add(notch + 0.4 * k / kStrips + 0.3, 0);
+    const int end = notch * kEach + 1, last = end + kStrips + 1,
+              nextEnd = notch + 1 < kNotches ? end + kEach : 1;
+    for (int k = 1; k <= kStrips; ++k) {
+      rim.triangles.push_back({end, end + k, end + k + 1});
+      rim.triangles.push_back({last, last + k, last + k + 1});
+    }
+    rim.triangles.push_back({last, last + kStrips + 1, nextEnd + 1});
+    rim.triangles.push_back({end, last, nextEnd + 1});
+    rim.triangles.push_back({end, nextEnd + 1, nextEnd});
+  }
+  return rim;
+}
+
+// They resemble a bar whose corners were turned: a circle drawn as a long and two short arcs of as many
+// segments each, a shaft that lost two neighbouring lines at two places, and lands between notches.
+TEST(DetectPatch, FindsShaftsWithStripsOfTwoWidths) {
+  std::vector<double> arcs, lines;
+  for (int i = 0; i < 12; ++i) arcs.push_back(0.6 * i / 12);
+  for (int i = 0; i < 24; ++i) arcs.push_back(0.6 + 0.4 * i / 24);
+  for (int i = 0; i < 36; ++i)
+    if (i % 18 != 3 && i % 18 != 4) lines.push_back(i / 36.0);
+  for (const Shape& shaft :
+       {support::Loft(GetCorners(arcs), 36), support::Loft(GetCorners(lines), 32), NotchedRim()}) {
+    const auto mesh = support::MakeMesh(support::Turned(shaft, {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 5)
+      EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), mesh->GetNbTriangles())
+          << seed;
+  }
+}
+
 // Lands of radius 10 between slots. One of them has other corners at its lower end, so that its triangles
 // lean.
 Shape SlottedWheel() {

@@ -354,12 +354,14 @@ TEST(DetectPatch, EndsARemeshedRoundWhereTheFlatsBegin) {
 // All corners of the flat lie on the shaft. A chamfer beside it leans as much as it does.
 TEST(DetectPatch, LeavesTheFlatOfAShaftOut) {
   for (const int strips : {14, 40})
-    for (const double half : {0.45, 0.8}) {  // of the flat, radians
+    // Of the flat, radians; and by how much of their width strips are off even places.
+    for (const auto& [half, uneven] : {std::pair{0.45, 0.0}, {0.8, 0.0}, {0.8, 0.2}}) {
       const auto getSection = [&](double height, double radius) {
         const double end = std::acos(10 * std::cos(half) / radius);
         Section section{height, {}};
         for (int i = 0; i <= strips; ++i) {
-          const double angle = end + (2 * VRKPI - 2 * end) * i / strips;
+          const double place = i < strips ? i - uneven * (i % 3) : i;
+          const double angle = end + (2 * VRKPI - 2 * end) * place / strips;
           section.outline.push_back({radius * std::cos(angle), radius * std::sin(angle)});
         }
         return section;
