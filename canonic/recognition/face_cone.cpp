@@ -42,8 +42,9 @@ std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point,
   return fitted;
 }
 
+// Of many vertices some are off by more than three times the noise.
 bool IsNearVertices(const FaceRecognition& state, const CandidateErrors& errors, double tolerance) {
-  return errors.GetLargest() <= tolerance || (state._FiltreAlignPts && errors.GetShare(tolerance) > 90);
+  return errors.GetShare(tolerance) > (state._FiltreAlignPts ? 90 : 99);
 }
 
 bool IsConeOfFace(const FaceRecognition& state, const FittedCone& fitted) {

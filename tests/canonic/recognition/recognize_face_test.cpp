@@ -596,4 +596,19 @@ TEST(FaceRecogniser, FindsNoisyFacesWithinTheToleranceOfTheirVertices) {
       }
 }
 
+// Of a thousand vertices a few are farther off than that.
+TEST(FaceRecogniser, FindsConesWithinThreeTimesTheirNoise) {
+  constexpr double kNoise = 0.1, kIndependent = 0.01;
+  for (std::uint32_t draw = 1; draw <= 6; ++draw) {
+    const auto mesh = support::MakeMesh(
+        support::WithSmoothNoise(support::Cone(20, 10, 20, 48, 20, 4), kNoise, kIndependent, draw));
+    Recogniser recogniser(*mesh);
+    recogniser.SetTolOnVertices(3 * kNoise);
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_EQ(form.GetType(), Form::Cone) << draw;
+  }
+}
+
 }  // namespace
