@@ -93,11 +93,10 @@ class ChainFinder {
       const VRKMathPlane* plane = m_Planes.Find(next);
       if (!plane || m_IsUsed.Find(next) || (best != 0 && next > best)) continue;
       const VRKPolyGeometric2DPatch& other = *segments.GetPatch(next);
-      const bool areAlike = GetSizeRatio(area, EstimateAreaOfPatch(m_Run, other)) <= kComparable &&
-                            ComparePatches(m_Run, *segments.GetPatch(start), other);
-      if (HaveCommonDirection(*m_Planes.Find(current), *plane, kAligned) &&
+      if (GetSizeRatio(area, EstimateAreaOfPatch(m_Run, other)) <= kComparable &&
+          HaveCommonDirection(*m_Planes.Find(current), *plane, kAligned) &&
           FoldedAngle(GetAxis(patch._Form), GetAxis(other._Form)) < kParallel &&
-          (areAlike || FoldAlong(current, next, kAligned)))
+          (ComparePatches(m_Run, *segments.GetPatch(start), other) || FoldAlong(current, next, kAligned)))
         best = next;
     }
     return best;
