@@ -35,6 +35,9 @@ struct TruncatedCone {
   double GetHeight() const { return Dot(centre2 - centre1, axis); }
   // By how much the radius grows along the axis.
   double GetSlope() const { return (radius2 - radius1) / GetHeight(); }
+  double GetRadiusAt(const VRKMathPoint& q) const {  // beside it, along the axis
+    return radius1 + GetSlope() * Dot(q - centre1, axis);
+  }
 };
 struct SphereValues {
   VRKMathPoint centre;
@@ -70,9 +73,8 @@ inline double GetHeight(const CylinderValues& cylinder, const VRKMathPoint& q) {
 }
 inline double GetHeight(const TruncatedCone& cone, const VRKMathPoint& q) {  // infinite without height
   if (cone.GetHeight() == 0) return VRKMathInfinite;
-  const VRKMathVector u = q - cone.centre1;
-  const double slope = cone.GetSlope(), radius = cone.radius1 + slope * Dot(u, cone.axis);
-  return (Cross(u, cone.axis).Norm() - radius) / std::sqrt(1 + slope * slope);
+  const double slope = cone.GetSlope(), fromAxis = Cross(q - cone.centre1, cone.axis).Norm();
+  return (fromAxis - cone.GetRadiusAt(q)) / std::sqrt(1 + slope * slope);
 }
 inline double GetHeight(const SphereValues& sphere, const VRKMathPoint& q) {
   return q.DistanceTo(sphere.centre) - sphere.radius;

@@ -5,17 +5,25 @@
 #include "mesh_tools/triangle_walk.h"
 
 namespace {
+
 constexpr double kClear = 1;  // degrees; a triangle that rounding may turn by more faces anywhere
+
+// Where a triangle may be farthest off a form: its corners, the middles of its sides and its centre.
+std::array<VRKMathPoint, 7> GetPlaces(const std::array<VRKMathPoint, 3>& p) {
+  return {p[0],
+          p[1],
+          p[2],
+          Lerp(p[0], p[1], 0.5),
+          Lerp(p[1], p[2], 0.5),
+          Lerp(p[2], p[0], 0.5),
+          VRKFacetCentroid(p)};
 }
 
-FacetLimits::Heights FacetLimits::GetHeights(const Corners& p) const {
-  Heights heights;
-  for (const VRKMathPoint& q : {p[0], p[1], p[2], Lerp(p[0], p[1], 0.5), Lerp(p[1], p[2], 0.5),
-                                Lerp(p[2], p[0], 0.5), VRKFacetCentroid(p)}) {
-    const double height = GetHeight(m_Form, q);
-    heights = {std::min(heights.lowest, height), std::max(heights.highest, height)};
-  }
-  return heights;
+}  // namespace
+
+double FacetLimits::GetWidth(const VRKMathPoint& p) const {
+  const auto* cone = std::get_if<TruncatedCone>(&m_Form);
+  return cone ? cone->GetRadiusAt(p) : 1;
 }
 
 FacetLimits::Lean FacetLimits::GetLean(const Corners& corners, const VRKMathPoint& corner) const {
@@ -64,21 +72,28 @@ void FacetLimits::Learn(int triangle) {
     // A cut may leave a corner anywhere on a side, and there facets of cones lean along the axis, too.
     if (Is<TruncatedCone>(m_Form) && IsOnForm(next)) learnAt(Lerp(p, next, 0.5));
   }
-  const auto [lowest, highest] = GetHeights(corners);
+  Heights heights = m_Heights;
+  for (const VRKMathPoint& p : GetPlaces(corners)) {
+    const double height = GetHeight(m_Form, p);
+    heights = {std::min(heights.lowest, height / GetWidth(p)), std::max(heights.highest, height)};
+  }
   // Only round the inner half of a torus do facets stand out of their form.
-  const bool standsOut = highest > m_Rounding && !Is<TorusValues>(m_Form);
+  const bool standsOut = heights.highest > m_Rounding && !Is<TorusValues>(m_Form);
   if (!isOn || standsOut || std::max(largest.along, largest.round) > kAlong) return;
   m_LiesOnWhole.clear();
   m_Lean = largest;
-  m_Heights = {std::min(m_Heights.lowest, lowest), std::max(m_Heights.highest, highest)};
+  m_Heights = heights;
   if (Is<SphereValues>(m_Form)) LearnWidestOfBall(corners);
 }
 
 bool FacetLimits::IsWithin(const Corners& corners) const {
   constexpr double kSame = 1.01;  // times
-  const auto [lowest, highest] = GetHeights(corners);
-  if (lowest < kSame * m_Heights.lowest - m_Rounding || highest > kSame * m_Heights.highest + m_Rounding)
-    return false;
+  const bool isNear = std::ranges::all_of(GetPlaces(corners), [&](const VRKMathPoint& p) {
+    const double height = GetHeight(m_Form, p);
+    return height >= kSame * m_Heights.lowest * GetWidth(p) - m_Rounding &&
+           height <= kSame * m_Heights.highest + m_Rounding;
+  });
+  if (!isNear) return false;
   const double tilt = GetTilt(corners);
   return std::ranges::all_of(corners, [&](const VRKMathPoint& p) {
     const Lean lean = GetLean(corners, p);
@@ -94,7 +109,9 @@ bool FacetLimits::GoesOnElsewhere(int triangle, int vertex) const {
   return std::ranges::any_of(m_Mesh.GetFacetNeighborsOfVertex(vertex), [&](int next) {
     const Corners corners = m_Mesh.GetTrianglePositions(next);
     return next != triangle && VRKFacetNormal(corners).AngleTo(normal) < kSmooth && !IsWithin(corners) &&
-           GetHeights(corners).highest <= m_Heights.highest + m_Rounding;
+           std::ranges::all_of(GetPlaces(corners), [&](const VRKMathPoint& p) {
+             return GetHeight(m_Form, p) <= m_Heights.highest + m_Rounding;
+           });
   });
 }
 

@@ -26,14 +26,14 @@ class FacetLimits {
  private:
   using Corners = std::array<VRKMathPoint, 3>;
   struct Heights {
-    double lowest = 0, highest = 0;  // of the corners, the middles of the sides and the centre
+    double lowest = 0, highest = 0;  // the lowest of a cone per radius, with which its facets get deeper
   };
   // From the form's normal at a corner, degrees: towards the axis or along it, and round it. All round a
   // sphere.
   struct Lean {
     double along = 0, round = 0;
   };
-  Heights GetHeights(const Corners& corners) const;
+  double GetWidth(const VRKMathPoint& p) const;  // of a cone beside that point; 1 for other forms
   Lean GetLean(const Corners& corners, const VRKMathPoint& corner) const;
   // By which the rounding of the corners may turn the triangle, or the form's normal beside its axis.
   double GetTilt(const Corners& corners) const;

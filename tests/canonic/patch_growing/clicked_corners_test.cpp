@@ -40,14 +40,20 @@ TEST(DetectPatch, FindsTheConeOnTheCornersOfAHexagonHead) {
 }
 
 // A chamfer that goes all round, of a nut that was cut after faceting. Some of its triangles have all their
-// vertices on the cone, as on the corners of a head, but it goes on beside them.
-TEST(DetectPatch, FindsTheWholeChamferOfANut) {
-  const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
-  const Shape nut = support::Cleaned(support::Sharpened(support::Revolved(profile, false, 6), 8.4, 1.73, 40));
+// vertices on the cone, as on the corners of a head, but it goes on beside them. And the taper between a bar
+// and its turned end: on the corners of the bar it is wider, and its facets run deeper inside the cone.
+TEST(DetectPatch, FindsTheWholeConeOnNutsAndBars) {
+  const auto sharpen = [](int sides, double radius, double slope, int around) {
+    const std::vector<VRKMathPoint2D> profile{{0, -8}, {10, -8}, {10, 0}, {0, 0}};
+    return support::Cleaned(
+        support::Sharpened(support::Revolved(profile, false, sides), radius, slope, around));
+  };
+  const Shape nut = sharpen(6, 8.4, 1.73, 40), bar = sharpen(5, 6, 1, 16);
   const auto turn = [](const Shape& shape) { return support::Turned(shape, {1, 2, 3}, 0.7); };
   const VRKMathVector axis = turn({{{0, 0, 1}}, {}}).points[0] - VRKMathPoint();
   // As a file of six digits holds it, too: there some triangles lean.
-  for (const Shape& shape : {support::Refined(turn(nut)), support::Rounded(turn(nut), 6)}) {
+  for (const Shape& shape :
+       {support::Refined(turn(nut)), support::Rounded(turn(nut), 6), support::Rounded(turn(bar), 6)}) {
     const auto mesh = support::MakeMesh(shape);
     std::vector<double> areas{0};  // by triangle
     VRKRawCollint chamfer;
