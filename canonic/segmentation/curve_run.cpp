@@ -58,17 +58,18 @@ double GetMedianSide(const VRKIPolyCurve& curve) {
 }
 
 // Whether vertices lie by errors at these signed distances from the circles or planes of their neighbours,
-// which stood so many places off. Errors lean away from those beside them; where a smooth curve winds or
-// bends more and more, its vertices hardly ever do.
+// which stood so many places off. Where a smooth curve winds or bends more and more, the mean of the two
+// beside it tells the distance of nearly each vertex better than none would.
 bool AreErrors(std::span<const double> distances, std::size_t apart) {
-  constexpr double kFewest = 0.25;  // of the vertices
-  int nbAway = 0;
+  constexpr double kFewest = 1 / 3.0;  // of the vertices
+  int nbErrors = 0;
   for (std::size_t i = 0; i < distances.size(); ++i) {
     const double before = i >= apart ? distances[i - apart] : 0,
                  after = i + apart < distances.size() ? distances[i + apart] : 0;
-    nbAway += distances[i] * (before + after) <= 0;  // 0 across a plane curve
+    // Both are 0 across a plane curve.
+    nbErrors += std::abs(distances[i] - (before + after) / 2) >= std::abs(distances[i]);
   }
-  return nbAway >= kFewest * static_cast<double>(distances.size());
+  return nbErrors >= kFewest * static_cast<double>(distances.size());
 }
 
 // Standard deviation of vertices by these signed distances from the circles through their neighbours, in the

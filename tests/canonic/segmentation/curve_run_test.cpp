@@ -214,6 +214,33 @@ TEST(CurveRun, TellsTheBendOfAShortMeasuredLine) {
   EXPECT_GE(nbRight, 45);
 }
 
+// Nothing across it tells the noise, and most of its vertices stand near an end of a bend.
+TEST(CurveRun, TellsTheBendsOfAMeasuredPathInAPlane) {
+  constexpr double kRadius = 10, kStep = support::kFullTurn / 16;
+  int nbRight = 0;
+  for (std::uint32_t seed = 1; seed <= 50; ++seed) {
+    std::vector<VRKMathPoint> path{{0, 0, 0}};
+    double direction = 0;
+    const auto walk = [&](double length) {
+      path.push_back(path.back() + length * VRKMathVector{std::cos(direction), std::sin(direction), 0});
+    };
+    for (const int side : {1, -1, 1, -1}) {
+      walk(30);
+      for (int i = 0; i < 4; ++i) {
+        direction += side * kStep / 2;
+        walk(2 * kRadius * std::sin(kStep / 2));
+        direction += side * kStep / 2;
+      }
+    }
+    walk(30);
+    AddNoise(path, 0.02, seed);
+    for (VRKMathPoint& p : path) p.z = 0;
+    for (const double radius : FindArcs(MakeCurve(path, false)).radii)
+      nbRight += std::abs(radius - kRadius) < 0.03 * kRadius;
+  }
+  EXPECT_GE(nbRight, 195);  // of 200
+}
+
 // It winds through space, which is no noise: wide arcs would be more than a millimetre off it.
 TEST(CurveRun, FindsNoArcWhereABranchMeetsAPipe) {
   constexpr double kPipe = 35, kBranch = 25;
