@@ -13,7 +13,8 @@ using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
 
 namespace {
 
-constexpr double kAreaEpsilon = 1e-7;  // doubled area by squared side: flatter triangles hold no point
+constexpr double kBarycentricEpsilon = 3e-5;  // nearer to a corner or a side counts as on it
+constexpr double kAreaEpsilon = 1e-7;         // doubled area by squared side: flatter triangles hold no point
 
 }  // namespace
 

@@ -23,8 +23,6 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   const std::vector<std::vector<int>>& GetVerticesOnPolyline() const { return m_VerticesOnPolyline; }
 
  private:
-  static constexpr double kBarycentricEpsilon = 3e-5;  // nearer to a corner or a side counts as on it
-
   HRESULT TryToInsert(const std::vector<VRKMathPoint2D>& polyline);
 
   // Where a point lies: on a vertex (first), on an edge (first < second), or in a triangle (first).
@@ -81,7 +79,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   std::optional<int> GetPieceTriangle(int from, int to) const;
   int FindNext(int from, const Target_t& target, double rounding);
   int FindVertexAhead(int from, const VRKMathPoint2D& b, double rounding) const;
-  int FindCrossing(int from, const VRKMathPoint2D& b);
+  int FindCrossing(int from, const VRKMathPoint2D& b, double rounding);
   void AddPiece(int from, int to, int triangle);
 
   // Dividing triangles.

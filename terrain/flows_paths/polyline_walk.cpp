@@ -181,7 +181,7 @@ int Inserter::FindNext(int from, const Target_t& target, double rounding) {
         there && IsOnWall(there->location))
       return GetNodeAt(target.position, t);
   const int vertex = FindVertexAhead(from, target.position, rounding);
-  return vertex != 0 ? GetNodeOnVertex(vertex) : FindCrossing(from, target.position);
+  return vertex != 0 ? GetNodeOnVertex(vertex) : FindCrossing(from, target.position, rounding);
 }
 
 // The nearest one on the way to b, on a vertical wall the lowest; 0 = there is none.
@@ -201,7 +201,7 @@ int Inserter::FindVertexAhead(int from, const VRKMathPoint2D& b, double rounding
 }
 
 // Where the way to b leaves the triangles at a node: on an edge that runs from right to left, seen along it.
-int Inserter::FindCrossing(int from, const VRKMathPoint2D& b) {
+int Inserter::FindCrossing(int from, const VRKMathPoint2D& b, double rounding) {
   const PointLocation_t here = m_Nodes[from].location;
   const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
   for (const int t : GetTrianglesAt(here)) {
@@ -221,10 +221,10 @@ int Inserter::FindCrossing(int from, const VRKMathPoint2D& b) {
         continue;
       const double toRight = std::abs(Cross(b - a, right - a)), toLeft = std::abs(Cross(b - a, left - a));
       const double weight = toLeft / (toRight + toLeft);
-      // Edges of a wall along the way cross it anywhere, also behind, or nowhere (0 / 0).
-      const VRKMathVector2D edge = right - left, ahead = left + weight * edge - a;
-      if (Dot(ahead, b - a) >= -kBarycentricEpsilon * edge.Norm() * (b - a).Norm())
-        return GetNodeOnEdge(v, w, weight);
+      // Where a wall hangs over, the way leads back. Edges along the way, as of a wall, cross it anywhere or
+      // nowhere (0 / 0): they count ahead only.
+      const bool isAcross = toRight + toLeft > rounding * (b - a).Norm();
+      if (isAcross || Dot(left + weight * (right - left) - a, b - a) >= 0) return GetNodeOnEdge(v, w, weight);
     }
   }
   return -1;

@@ -139,6 +139,19 @@ TEST(PolylineInserter, ComesBackToTheGroundBehindTwoHouses) {
   EXPECT_EQ(inserter.GetVerticesOnPolyline()[0].back(), find({1, 2, 0}));
 }
 
+// Measured to a millimetre, the top of a wall may stand before its foot: on the wall the line runs backwards.
+TEST(PolylineInserter, CrossesWallsThatHangOver) {
+  support::Shape shape = support::Blocks(3, 3, [](int i, int j) { return i == 1 && j == 1 ? 2 : 0; });
+  for (VRKMathPoint& p : shape.points) p.y += 0.001 * p.z;
+  for (const Polyline& line : {Polyline{{1.4, 0.3}, {1.6, 2.8}}, Polyline{{1.6, 2.8}, {1.4, 0.3}}}) {
+    const auto mesh = support::MakeMesh(shape);
+    Inserter inserter(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(inserter.Insert(line), S_OK);
+    const VRKMathPoint end = mesh->GetVertexPosition(inserter.GetVerticesOnPolyline()[0].back());
+    EXPECT_NEAR(end.y, line[1].y, 1e-9);
+  }
+}
+
 // The length of a segment inside a square from (0, 0) (Liang and Barsky 1984).
 double LengthInSquare(const VRKMathPoint2D& a, const VRKMathPoint2D& b, double side) {
   double from = 0, to = 1;
