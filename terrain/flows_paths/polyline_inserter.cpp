@@ -65,6 +65,7 @@ HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
   VRKMathBox2D box;
   for (const VRKMathPoint2D& p : polyline) box.AddInside(p);
   TrianglesByPixel pixels(m_Mesh, box, m_Tolerance);
+  m_Rounding = pixels.GetRounding();
   for (std::size_t i = 0; i < polyline.size(); ++i) {
     const Target_t target{polyline[i], LocatePoint(polyline[i], pixels)};
     if (i == 0)

@@ -67,6 +67,10 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   // The walk.
   HRESULT FollowSegment(const VRKMathPoint2D& start, const Target_t& target, TrianglesByPixel& pixels);
   HRESULT ReportDeadEnd() const;
+  // Seen from above, but for the last digits.
+  bool AreOnePlace(const VRKMathPoint2D& p, const VRKMathPoint2D& q) const {
+    return (p - q).Norm() <= m_Rounding;
+  }
   bool ClimbWall(const std::function<bool(int node)>& willDo);
   void GoTo(int node);
   void StartAt(int node);
@@ -77,9 +81,9 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   std::vector<int> GetTrianglesAt(const PointLocation_t& location) const;
   bool IsAlongEdge(const PointLocation_t& a, const PointLocation_t& b) const;
   std::optional<int> GetPieceTriangle(int from, int to) const;
-  int FindNext(int from, const Target_t& target, double rounding);
-  int FindVertexAhead(int from, const VRKMathPoint2D& b, double rounding) const;
-  int FindCrossing(int from, const VRKMathPoint2D& b, double rounding);
+  int FindNext(int from, const Target_t& target);
+  int FindVertexAhead(int from, const VRKMathPoint2D& b) const;
+  int FindCrossing(int from, const VRKMathPoint2D& b);
   void AddPiece(int from, int to, int triangle);
 
   // Dividing triangles.
@@ -99,6 +103,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   const OperatorRun m_Run{"VRKPolyPolylineMeshInserterOperatorImpl"};
 
   bool m_IsClockwise = false;  // seen from above: the triangles of the terrain
+  double m_Rounding = 0;       // how far two places may differ in plan that are one
   std::vector<Node_t> m_Nodes;
   VRKMapOfIntToInt m_VertexNodes;                                    // by vertex: node + 1
   std::map<std::pair<int, int>, std::map<double, int>> m_EdgeNodes;  // by weight of the lower vertex

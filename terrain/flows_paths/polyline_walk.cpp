@@ -13,9 +13,8 @@ VRKMathPoint2D InPlan(const VRKMathPoint& p) {
   return {p.x, p.y};
 }
 
-// Whether q lies between a and b, or at b, but for a bend of less than 3e-5.
+// Whether q lies between a and b, but for a bend of less than 3e-5.
 bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPoint2D& b) {
-  if (q == b) return true;
   constexpr double kLargestSine = 3e-5;
   const VRKMathVector2D toA = a - q, toB = b - q;
   return Dot(toA, toB) <= 0 && std::abs(Cross(toA, toB)) < kLargestSine * toA.Norm() * toB.Norm();
@@ -33,7 +32,7 @@ HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& tar
     int next = -1;
     bool isThere = false;
     const auto goesOn = [&](int node) {
-      next = FindNext(node, target, pixels.GetRounding());
+      next = FindNext(node, target);
       isThere |= next == node;
       return next >= 0 && next != node;
     };
@@ -76,7 +75,7 @@ bool Inserter::ClimbWall(const std::function<bool(int node)>& willDo) {
     }
     for (const int t : GetTrianglesAt(m_Nodes[node].location))
       for (const int v : m_Mesh.GetTriangle(t)) {
-        if (InPlan(m_Mesh.GetVertexPosition(v)) != InPlan(m_Nodes[node].position)) continue;
+        if (!AreOnePlace(InPlan(m_Mesh.GetVertexPosition(v)), InPlan(m_Nodes[node].position))) continue;
         const int other = GetNodeOnVertex(v);
         if (std::none_of(reached.begin(), reached.end(), [&](const Reached& r) { return r.node == other; }))
           reached.push_back({other, i});
@@ -174,34 +173,38 @@ std::optional<int> Inserter::GetPieceTriangle(int from, int to) const {
 
 // The next node on the straight way to the target. Where this stands above or below it on a vertical wall,
 // that place is taken instead, also when it is the node itself. −1 where the way leaves the terrain.
-int Inserter::FindNext(int from, const Target_t& target, double rounding) {
-  if (target.node >= 0 && GetPieceTriangle(from, target.node)) return target.node;
+int Inserter::FindNext(int from, const Target_t& target) {
+  if (target.node >= 0) {
+    if (GetPieceTriangle(from, target.node)) return target.node;
+    if (AreOnePlace(InPlan(m_Nodes[from].position), InPlan(m_Nodes[target.node].position))) return from;
+  }
   for (const int t : GetTrianglesAt(m_Nodes[from].location))
     if (const std::optional<Node_t> there = ClassifyPointInTriangle(target.position, t);
         there && IsOnWall(there->location))
       return GetNodeAt(target.position, t);
-  const int vertex = FindVertexAhead(from, target.position, rounding);
-  return vertex != 0 ? GetNodeOnVertex(vertex) : FindCrossing(from, target.position, rounding);
+  const int vertex = FindVertexAhead(from, target.position);
+  return vertex != 0 ? GetNodeOnVertex(vertex) : FindCrossing(from, target.position);
 }
 
 // The nearest one on the way to b, on a vertical wall the lowest; 0 = there is none.
-int Inserter::FindVertexAhead(int from, const VRKMathPoint2D& b, double rounding) const {
+int Inserter::FindVertexAhead(int from, const VRKMathPoint2D& b) const {
   const PointLocation_t& here = m_Nodes[from].location;
   const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
   int found = 0;
-  NearestInPlan nearest(rounding);
+  NearestInPlan nearest(m_Rounding);
   for (const int t : GetTrianglesAt(here))
     for (const int v : m_Mesh.GetTriangle(t)) {
       if (here.kind == PointLocation_t::OnVertex && v == here.first) continue;
       const VRKMathPoint p = m_Mesh.GetVertexPosition(v);
       const VRKMathPoint2D q = InPlan(p);
-      if (IsBetween(q, a, b) && nearest.Improves((q - a).Norm(), p.z)) found = v;
+      const bool isAhead = !AreOnePlace(q, a) && (AreOnePlace(q, b) || IsBetween(q, a, b));
+      if (isAhead && nearest.Improves((q - a).Norm(), p.z)) found = v;
     }
   return found;
 }
 
 // Where the way to b leaves the triangles at a node: on an edge that runs from right to left, seen along it.
-int Inserter::FindCrossing(int from, const VRKMathPoint2D& b, double rounding) {
+int Inserter::FindCrossing(int from, const VRKMathPoint2D& b) {
   const PointLocation_t here = m_Nodes[from].location;
   const VRKMathPoint2D a = InPlan(m_Nodes[from].position);
   for (const int t : GetTrianglesAt(here)) {
@@ -223,8 +226,10 @@ int Inserter::FindCrossing(int from, const VRKMathPoint2D& b, double rounding) {
       const double weight = toLeft / (toRight + toLeft);
       // Where a wall hangs over, the way leads back. Edges along the way, as of a wall, cross it anywhere or
       // nowhere (0 / 0): they count ahead only.
-      const bool isAcross = toRight + toLeft > rounding * (b - a).Norm();
-      if (isAcross || Dot(left + weight * (right - left) - a, b - a) >= 0) return GetNodeOnEdge(v, w, weight);
+      const bool isAcross = toRight + toLeft > m_Rounding * (b - a).Norm();
+      const VRKMathVector2D ahead = left + weight * (right - left) - a;
+      const bool endsAboveOrBelow = AreOnePlace(left, a) || AreOnePlace(right, a);
+      if (!endsAboveOrBelow && (isAcross || Dot(ahead, b - a) >= 0)) return GetNodeOnEdge(v, w, weight);
     }
   }
   return -1;

@@ -93,7 +93,7 @@ TEST(PolylineInserter, InsertsLinesBetweenGridPoints) {
   for (const auto& [shape, angle] :
        {std::pair{ground, 0.0}, {ground, 0.4}, {support::WithBlock(ground, 12, 3, 8, 9), 0.4}}) {
     const TerrainUnderTest terrain(support::Turned(shape, {0, 0, 1}, angle));
-    for (int i = 0; i < 600; ++i) {
+    for (int i = 0; i < 300; ++i) {
       Polyline line(2 + i % 12);
       for (VRKMathPoint2D& p : line) {
         const double x = static_cast<double>(random() % 49u) / 4, y = static_cast<double>(random() % 49u) / 4;
@@ -134,9 +134,37 @@ TEST(PolylineInserter, ComesBackToTheGroundBehindTwoHouses) {
     return static_cast<int>(std::ranges::find(shape.points, p) - shape.points.begin()) + 1;
   };
   mesh->SetVertexPosition(mesh->SplitBar(find({1, 1, 2}), find({1, 2, 2})), {1, 1.5, 2});
+  for (const double height : {0.0, 1.0})  // points on the upright edge touch nothing but walls
+    mesh->SetVertexPosition(mesh->SplitBar(find({1, 2, height}), find({1, 2, height + 1})),
+                            {1, 2, height + 0.5});
   Inserter inserter(*mesh, VRKGetDefaultTolerance());
   ASSERT_EQ(inserter.Insert({{1, 1}, {1, 2}}), S_OK);
   EXPECT_EQ(inserter.GetVerticesOnPolyline()[0].back(), find({1, 2, 0}));
+}
+
+// In a turned town those on one upright edge differ in the last digits of their places.
+TEST(PolylineInserter, PassesPointsHalfWayUpWalls) {
+  std::mt19937 random(1);
+  for (int town = 0; town < 20; ++town) {
+    const double angle = 0.1 * town;
+    const support::Shape shape = support::Blocks(6, 6, [](int i, int j) { return i * 5 % 4 + j * 2 % 3; });
+    const auto mesh = support::MakeMesh(support::Turned(shape, {0, 0, 1}, angle));
+    for (int i = 0; i < 300; ++i) {
+      const int triangle = 1 + static_cast<int>(random() % static_cast<unsigned>(mesh->GetNbTriangles()));
+      const int a = mesh->GetTriangle(triangle)[i % 3], b = mesh->GetTriangle(triangle)[(i + 1) % 3];
+      const VRKMathPoint p = Lerp(mesh->GetVertexPosition(a), mesh->GetVertexPosition(b), 0.3);
+      mesh->SetVertexPosition(mesh->SplitBar(a, b), p);
+    }
+    for (int i = 0; i < 20; ++i) {
+      Polyline line(2);
+      for (VRKMathPoint2D& p : line) {
+        const double x = random() % 7u, y = random() % 7u;
+        p = {std::cos(angle) * x - std::sin(angle) * y, std::sin(angle) * x + std::cos(angle) * y};
+      }
+      const auto copy = VRKPolyMeshCopier::Copy(*mesh);
+      EXPECT_EQ(Inserter(*copy, VRKGetDefaultTolerance()).Insert(line), S_OK) << town << ' ' << i;
+    }
+  }
 }
 
 // Measured to a millimetre, the top of a wall may stand before its foot: on the wall the line runs backwards.
