@@ -59,17 +59,20 @@ class SurroundedFaces {
   }
 
  private:
+  bool IsDeep(const VRKRawCollint& flat) { return GetDepth(flat) > GetDeepestStrip(GetDepthBeside(flat)); }
   // Where a hole ends just past a line, only slivers of the flats beside it may touch this one.
-  bool IsDeep(const VRKRawCollint& flat) {
+  double GetDepthBeside(const VRKRawCollint& flat) {
     double beside = m_Run._CornerError;
     for (const int t : GetNeighbours(flat)) beside = std::max(beside, GetDepth(GetFlat(t)));
-    return GetDepth(flat) > GetDeepestStrip(beside);
+    return beside;
   }
   // The sides of a bar whose corners were turned round make much of it. Rounds whose strips have two widths
-  // and shafts that lost lines have few strips as deep.
+  // and shafts that lost lines have few strips as deep, and none that is more than four times as wide as
+  // those beside it: this is a flat.
   bool IsSideOfBar(const VRKRawCollint& flat) {
     constexpr double kMuch = 1.0 / 3;  // of the area
     if (!IsDeepAllAlong(flat)) return false;
+    if (GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
     if (!m_ShareOfSides) m_ShareOfSides = GetShareOfSides();
     return *m_ShareOfSides > kMuch;
   }

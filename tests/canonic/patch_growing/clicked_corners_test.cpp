@@ -154,6 +154,22 @@ TEST(DetectPatch, FindsShaftsWithStripsOfTwoWidths) {
   }
 }
 
+// Two shallow ones, each as wide as six strips, which make a fifth of the shaft.
+TEST(DetectPatch, LeavesNarrowFlatsOfAShaftOut) {
+  constexpr int kLines = 64, kStripsBetween = 26;
+  std::vector<double> lines;
+  for (int i = 0; i < kLines; ++i)
+    if (const int place = i % (kLines / 2); place <= kStripsBetween) lines.push_back(double(i) / kLines);
+  const auto mesh = support::MakeMesh(
+      support::Turned(support::Loft(GetCorners(lines), static_cast<int>(lines.size())), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (int seed = 1; seed <= 2 * kStripsBetween; seed += 5)
+    EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).triangles,
+              VRKRawCollint(support::NumberFrom1(2 * kStripsBetween)))
+        << seed;
+  EXPECT_EQ(Click(detection, Form::Cylinder, 2 * kStripsBetween + 1, *mesh).status, E_FAIL);
+}
+
 // Lands of radius 10 between slots. One of them has other corners at its lower end, so that its triangles
 // lean.
 Shape SlottedWheel() {
