@@ -59,6 +59,11 @@ class SurroundedFaces {
   }
 
  private:
+  struct Strips {  // of the patch: those that may be sides of a bar, and the others
+    int nbSides = 0, nbOthers = 0;
+    double ofSides = 0, ofOthers = 0;  // their areas
+  };
+
   bool IsDeep(const VRKRawCollint& flat) { return GetDepth(flat) > GetDeepestStrip(GetDepthBeside(flat)); }
   // Where a hole ends just past a line, only slivers of the flats beside it may touch this one.
   double GetDepthBeside(const VRKRawCollint& flat) {
@@ -66,31 +71,33 @@ class SurroundedFaces {
     for (const int t : GetNeighbours(flat)) beside = std::max(beside, GetDepth(GetFlat(t)));
     return beside;
   }
-  // The sides of a bar whose corners were turned round make much of it. Rounds whose strips have two widths
-  // and shafts that lost lines have few strips as deep, and none that is more than four times as wide as
-  // those beside it: this is a flat.
+  // The sides of a bar whose corners were turned round make much of it, and each corner has several strips.
+  // Rounds whose strips have two widths and shafts that lost lines have few strips as deep, or have them in
+  // turn with others. None is more than four times as wide as those beside it: this is a flat.
   bool IsSideOfBar(const VRKRawCollint& flat) {
     constexpr double kMuch = 1.0 / 3;  // of the area
     if (!IsDeepAllAlong(flat)) return false;
     if (GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
-    if (!m_ShareOfSides) m_ShareOfSides = GetShareOfSides();
-    return *m_ShareOfSides > kMuch;
+    if (!m_Strips) m_Strips = CountStrips();
+    return m_Strips->nbSides < m_Strips->nbOthers &&
+           m_Strips->ofSides > kMuch * (m_Strips->ofSides + m_Strips->ofOthers);
   }
   bool IsDeepAllAlong(const VRKRawCollint& flat) {
     return IsDeep(flat) && std::ranges::all_of(flat, [&](int t) {
              return !m_Patch.Contains(t) || GetDepthOfMiddle(t) > GetDepth(flat) / 2;
            });
   }
-  double GetShareOfSides() {
-    double whole = 0, ofSides = 0;
+  Strips CountStrips() {
+    Strips strips;
     std::set<const VRKRawCollint*> isMet;
     for (const int t : m_Patch) {
       const FlatRegion& flat = GetFlatRegion(m_Run, t);
-      if (!isMet.insert(&flat.triangles).second) continue;
-      whole += flat.area;
-      if (flat.triangles.Size() > 1 && IsDeepAllAlong(flat.triangles)) ofSides += flat.area;
+      if (StandsAcross(m_Run, m_Form, t) || !isMet.insert(&flat.triangles).second) continue;
+      const bool isSide = flat.triangles.Size() > 1 && IsDeepAllAlong(flat.triangles);
+      ++(isSide ? strips.nbSides : strips.nbOthers);
+      (isSide ? strips.ofSides : strips.ofOthers) += flat.area;
     }
-    return ofSides / whole;
+    return strips;
   }
   double GetDepthOfMiddle(int t) const {
     return GetDistance(m_Form, VRKFacetCentroid(m_Run._Mesh.GetTrianglePositions(t)));
@@ -157,7 +164,7 @@ class SurroundedFaces {
   const OrderedNumbers& m_Patch;
   std::map<const VRKRawCollint*, bool> m_IsHeld;    // by flat region
   std::map<const VRKRawCollint*, double> m_Depths;  // by flat region
-  std::optional<double> m_ShareOfSides;             // of the patch's area; empty until it is asked for
+  std::optional<Strips> m_Strips;                   // empty until they are asked for
   std::vector<double> m_Squares;  // of the leans of its triangles; empty until they are asked for
 };
 

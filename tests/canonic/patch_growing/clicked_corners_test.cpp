@@ -137,15 +137,16 @@ Shape NotchedRim() {
 }
 
 // They resemble a bar whose corners were turned: a circle drawn as a long and two short arcs of as many
-// segments each, a shaft that lost two neighbouring lines at two places, and lands between notches.
+// segments each, a shaft that lost two neighbouring lines at two places, one with wide and narrow strips in
+// turn, and lands between notches.
 TEST(DetectPatch, FindsShaftsWithStripsOfTwoWidths) {
   std::vector<double> arcs, lines;
   for (int i = 0; i < 12; ++i) arcs.push_back(0.6 * i / 12);
   for (int i = 0; i < 24; ++i) arcs.push_back(0.6 + 0.4 * i / 24);
   for (int i = 0; i < 36; ++i)
     if (i % 18 != 3 && i % 18 != 4) lines.push_back(i / 36.0);
-  for (const Shape& shaft :
-       {support::Loft(GetCorners(arcs), 36), support::Loft(GetCorners(lines), 32), NotchedRim()}) {
+  for (const Shape& shaft : {support::Loft(GetCorners(arcs), 36), support::Loft(GetCorners(lines), 32),
+                             support::WithUnevenStrips(support::Tube(10, 25, 20, 1), 20), NotchedRim()}) {
     const auto mesh = support::MakeMesh(support::Turned(shaft, {1, 2, 3}, 0.7));
     VRKPolyDetectPatch detection;
     for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 5)
