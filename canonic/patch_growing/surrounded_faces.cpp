@@ -108,13 +108,15 @@ class SurroundedFaces {
     if (isNew) place->second = GetLargest(flat, [&](int t) { return GetDepthOfMiddle(t); });
     return place->second;
   }
+  // The coarse triangles of balls and tori lean by more.
+  bool TurnsBothWays() const { return Is<SphereValues>(m_Form) || Is<TorusValues>(m_Form); }
   // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
   // evenly.
   bool CutsAcross(const VRKRawCollint& flat) {
     constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
     const double lean = GetLargest(flat, [&](int t) { return GetLean(t); });
     if (lean < kLeast) return false;
-    if (lean > kMostLeanOfCoarse) return true;
+    if (lean > kMostLeanOfCoarse && !TurnsBothWays()) return true;
     const double beside = GetLargest(GetNeighbours(flat),
                                      [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : GetLean(t); });
     return beside > 0 && lean > kFarther * beside && AreOthersEven(flat);

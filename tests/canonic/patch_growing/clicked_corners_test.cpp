@@ -155,6 +155,14 @@ TEST(DetectPatch, FindsShaftsWithStripsOfTwoWidths) {
   }
 }
 
+// Its triangles lean by more than those of any coarse shaft.
+TEST(DetectPatch, FindsACoarseRingWithSixStrips) {
+  const auto mesh = support::MakeMesh(support::Turned(support::Torus(20, 10, 12, 6), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (const int seed : {1, 8, 50})
+    EXPECT_EQ(Click(detection, Form::Torus, seed, *mesh).triangles.Size(), mesh->GetNbTriangles()) << seed;
+}
+
 // Two shallow ones, each as wide as six strips, which make a fifth of the shaft.
 TEST(DetectPatch, LeavesNarrowFlatsOfAShaftOut) {
   constexpr int kLines = 64, kStripsBetween = 26;
