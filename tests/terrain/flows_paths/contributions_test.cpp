@@ -62,43 +62,51 @@ TEST(ContributionsOfAPolyline, AreTheStripAboveIt) {
     }
 }
 
-// Two valleys side by side, rough enough for dozens of pits, asked as the header shows; also at their mouths,
-// where their water leaves the terrain.
+// Valleys between slopes, 40 wide, rough enough for dozens of pits, asked as the header shows; of two side by
+// side also the mouths, where their water leaves the terrain.
 TEST(ContributionsOfAPolyline, ComeThroughPitsThatSpillOver) {
-  const auto terrain = support::MakeMesh(support::WithNoise(
-      support::Terrain(80, 80, 1,
-                       [](double x, double y) { return 0.5 * std::abs(std::fmod(x, 40) - 20) + 0.25 * y; }),
-      0.35, 2));
-  const VRKTolerance tolerance = VRKGetDefaultTolerance();
-  VRKPolyWatershedSegmentationData_t basins, merged;
-  std::vector<int> bottoms;
+  const struct {
+    int width;
+    std::vector<std::pair<int, int>> places;
+  } cases[] = {{40, {{20, 10}, {20, 30}, {20, 50}}}, {80, {{20, 0}, {60, 0}}}};
+  for (const auto& [width, places] : cases) {
+    const auto getHeight = [](double x, double y) {
+      return 0.5 * std::abs(std::fmod(x, 40) - 20) + 0.25 * y;
+    };
+    const auto terrain =
+        support::MakeMesh(support::WithNoise(support::Terrain(width, 80, 1, getHeight), 0.35, 1));
+    const VRKTolerance tolerance = VRKGetDefaultTolerance();
+    VRKPolyWatershedSegmentationData_t basins, merged;
+    std::vector<int> bottoms;
 
-  const auto ground = VRKPolyMeshCopier::Copy(*terrain);
-  support::AddOutlets(*ground);
-  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*ground, tolerance);
-  watershed->Run(basins);
-  EXPECT_GT(basins.m_Cells.size(), 50u);
-  const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
-  merger->MergeBasins(merged, terrain->GetBoundingBox().GetDiagonal());
-  for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
-  const auto ways =
-      VRKPolyWatershedPathExtender::CreateInstance(*merger, *watershed, bottoms, basins, tolerance, nullptr);
-  ways->Run(0);
-  const auto drained = Contributions::CreateInstanceForPolyline(*ground, tolerance);
-  for (const auto& [x, y] : {std::pair{20, 0}, {60, 0}, {20, 10}, {20, 30}, {60, 50}}) {
-    const support::Shape square{
-        {{-1.5, -1.5, 0}, {1.5, -1.5, 0}, {1.5, 1.5, 0}, {-1.5, 1.5, 0}, {-1.5, -1.5, 0}}, {}};
-    const std::vector<VRKMathPoint> line = support::Moved(square, {1.0 * x, 1.0 * y, 0}).points;
-    VRKPolyPtr<VRKIPolyMesh> area, all;
-    ASSERT_EQ(drained->Run(line, area), S_OK);
-    all = area;
-    ASSERT_EQ(VRKPolyWatershedContributorExtender::CreateInstance(drained.get(), line, *ways)
-                  ->Run(*area, 0, all, true),
-              S_OK);
-    // Water comes down the valley by half of what it comes in from the sides.
-    const double expected = 40 * (80 - y) - 0.5 * 20 * 20;
-    EXPECT_LT(support::PlanArea(*area), 0.2 * expected);
-    EXPECT_NEAR(support::PlanArea(*all), expected, 0.15 * expected);
+    const auto ground = VRKPolyMeshCopier::Copy(*terrain);
+    support::AddOutlets(*ground);
+    const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*ground, tolerance);
+    watershed->Run(basins);
+    EXPECT_GT(basins.m_Cells.size(), 50u);
+    const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*watershed->GetMesh(), basins);
+    merger->MergeBasins(merged, terrain->GetBoundingBox().GetDiagonal());
+    for (const auto& [bottom, basin] : merged.m_Cells) bottoms.push_back(bottom);
+    const auto ways = VRKPolyWatershedPathExtender::CreateInstance(*merger, *watershed, bottoms, basins,
+                                                                   tolerance, nullptr);
+    ways->Run(0);
+    const auto drained = Contributions::CreateInstanceForPolyline(*ground, tolerance);
+    for (const auto& [x, y] : places) {
+      SCOPED_TRACE(testing::Message() << x << ' ' << y);
+      const support::Shape square{
+          {{-1.5, -1.5, 0}, {1.5, -1.5, 0}, {1.5, 1.5, 0}, {-1.5, 1.5, 0}, {-1.5, -1.5, 0}}, {}};
+      const std::vector<VRKMathPoint> line = support::Moved(square, {1.0 * x, 1.0 * y, 0}).points;
+      VRKPolyPtr<VRKIPolyMesh> area, all;
+      ASSERT_EQ(drained->Run(line, area), S_OK);
+      all = area;
+      ASSERT_EQ(VRKPolyWatershedContributorExtender::CreateInstance(drained.get(), line, *ways)
+                    ->Run(*area, 0, all, true),
+                S_OK);
+      // Water comes down the valley by half of what it comes in from the sides.
+      const double expected = 40 * (80 - y) - 0.5 * 20 * 20;
+      EXPECT_LT(support::PlanArea(*area), 0.2 * expected);
+      EXPECT_NEAR(support::PlanArea(*all), expected, 0.15 * expected);
+    }
   }
 }
 

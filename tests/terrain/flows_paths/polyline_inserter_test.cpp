@@ -93,7 +93,7 @@ TEST(PolylineInserter, InsertsLinesBetweenGridPoints) {
   for (const auto& [shape, angle] :
        {std::pair{ground, 0.0}, {ground, 0.4}, {support::WithBlock(ground, 12, 3, 8, 9), 0.4}}) {
     const TerrainUnderTest terrain(support::Turned(shape, {0, 0, 1}, angle));
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < 600; ++i) {
       Polyline line(2 + i % 12);
       for (VRKMathPoint2D& p : line) {
         const double x = static_cast<double>(random() % 49u) / 4, y = static_cast<double>(random() % 49u) / 4;
