@@ -1,83 +1,18 @@
 #include "kernels/touching_bodies.h"
 
 #include <algorithm>
-#include <cmath>
 #include <unordered_map>
 
 #include "kernels/ordered_numbers.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
-#include "mesh_tools/triangle_walk.h"
+#include "mesh_tools/shared_side.h"
 
 namespace {
 
-// The triangles on a common side, seen along it: which goes on to which on the same body.
-class SharedSide {
- public:
-  SharedSide(const VRKIPolyMesh& mesh, int triangle, int side, const VRKTrianglesBeside& others) {
-    const std::array<int, 3> corners = mesh.GetTriangle(triangle);
-    const int from = corners[side], to = corners[(side + 1) % 3];
-    const VRKMathPoint origin = mesh.GetVertexPosition(from);
-    const VRKMathVector along = (mesh.GetVertexPosition(to) - origin).Normalized();
-    const auto getThird = [&](int t) {
-      return mesh.GetVertexPosition(VRKFacetThirdVertex(mesh.GetTriangle(t), from, to)) - origin;
-    };
-    const VRKMathVector x = Cross(along, getThird(triangle)), y = Cross(along, x);
-    std::array<std::vector<Leaf>, 2> leaves;  // by direction
-    const auto add = [&](int t) {
-      const std::array<int, 3> c = mesh.GetTriangle(t);
-      const VRKMathVector across = Cross(along, getThird(t));
-      const double angle = std::atan2(Dot(across, y), Dot(across, x));
-      const bool runsAlong = c[(VRKFacetCorner(c, from) + 1) % 3] == to;
-      leaves[runsAlong].push_back({Wrap(runsAlong ? angle : -angle), t});
-    };
-    add(triangle);
-    for (const int t : others) add(t);
-    PairUp(leaves);
-  }
-
-  // The one that a triangle goes on to; 0 when the triangles do not all pair up.
-  int GetNext(int triangle) const {
-    const auto next = m_Next.find(triangle);
-    return next != m_Next.end() ? next->second : 0;
-  }
-
- private:
-  // Triangles that run along the side have their material on one hand, the others on the other one. Angles
-  // count so that the turn through the material between two of different kinds is their sum.
-  struct Leaf {
-    double angle;  // radians, from 0 to a full turn
-    int triangle;
-  };
-
-  static double Wrap(double angle) { return angle - 2 * VRKPI * std::floor(angle / (2 * VRKPI)); }
-
-  void PairUp(std::array<std::vector<Leaf>, 2>& leaves) {
-    if (leaves[0].size() != leaves[1].size()) return;
-    for (std::vector<Leaf>& alike : leaves) std::ranges::stable_sort(alike, {}, &Leaf::angle);
-    std::unordered_map<int, int> next;
-    for (const int kind : {0, 1})
-      for (const Leaf& leaf : leaves[kind]) {
-        const Leaf& other = FindNext(leaf, leaves[1 - kind]);
-        if (&FindNext(other, leaves[kind]) != &leaf) return;
-        next.emplace(leaf.triangle, other.triangle);
-      }
-    m_Next = std::move(next);
-  }
-
-  static const Leaf& FindNext(const Leaf& leaf, const std::vector<Leaf>& others) {
-    constexpr double kThinnest =
-        0.01;  // radians: faces of two bodies that lie on each other have none between
-    const auto next = std::ranges::lower_bound(others, Wrap(kThinnest - leaf.angle), {}, &Leaf::angle);
-    return next != others.end() ? *next : others.front();
-  }
-
-  std::unordered_map<int, int> m_Next;  // by triangle
-};
-
 // The sides round a vertex that more than two triangles share, by their other ends.
-using SharedSides = std::unordered_map<int, SharedSide>;
+using SharedSides = std::unordered_map<int, VRKSharedSide>;
 
 // Across a side of a triangle, on the same body as far as that shows.
 VRKRawCollint GetTrianglesOfBody(const VRKIPolyMesh& mesh, int triangle, int side, int otherEnd,
@@ -85,7 +20,7 @@ VRKRawCollint GetTrianglesOfBody(const VRKIPolyMesh& mesh, int triangle, int sid
   const VRKTrianglesBeside all(mesh, triangle, side);
   if (all.end() - all.begin() > 1) {
     const auto& known = shared.try_emplace(otherEnd, mesh, triangle, side, all).first->second;
-    if (const int next = known.GetNext(triangle); next != 0) return {next};
+    if (known.IsBetweenBodies()) return {known.GetNext(triangle)};
   }
   return VRKRawCollint(std::vector<int>(all.begin(), all.end()));
 }

@@ -1,6 +1,9 @@
 #include "mesh_tools/plane_section.h"
 
 #include <algorithm>
+#include <map>
+
+#include "mesh_tools/shared_side.h"
 
 namespace {
 
@@ -26,7 +29,19 @@ class SectionWalk {
   double Height(int vertex) const { return m_Plane.GetHeight(m_Mesh.GetVertexPosition(vertex)); }
   bool IsAbove(int vertex) const { return Height(vertex) >= 0; }
   bool IsDone(int t) const { return m_LastCut[t] == m_Cut; }
-  int Neighbour(int t, int side) const { return m_Mesh.GetTriangleNeighbors(t)[side]; }
+  int Neighbour(int t, int side) {
+    return m_Mesh.HasAtMostTwoTrianglesPerSide() ? m_Mesh.GetTriangleNeighbors(t)[side]
+                                                 : NeighbourOnBody(t, side);
+  }
+  int NeighbourOnBody(int t, int side) {  // triangles of other bodies may share the side
+    const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
+    const std::pair<int, int> ends = std::minmax(corners[side], corners[(side + 1) % 3]);
+    const auto known = m_SharedSides.find(ends);
+    if (known != m_SharedSides.end()) return known->second.GetNext(t);
+    const VRKTrianglesBeside others(m_Mesh, t, side);
+    if (others.end() - others.begin() < 2) return m_Mesh.GetTriangleNeighbors(t)[side];
+    return m_SharedSides.try_emplace(ends, m_Mesh, t, side, others).first->second.GetNext(t);
+  }
 
   // The side that falls from above to below, −1 when the plane misses the triangle.
   int Entry(int t) const {
@@ -54,7 +69,7 @@ class SectionWalk {
       if (wire.closed) break;
       AddPoint(t, exit, wire);
       if (next == 0 || IsDone(next)) break;
-      entry = SharedSide(next, t, exit);
+      entry = FindSide(next, t, exit);
       t = next;
     }
     if (wire.closed && wire.points.size() > 1 && IsSame(wire.points.front(), wire.points.back()))
@@ -62,7 +77,7 @@ class SectionWalk {
     if (wire.points.size() > 1) m_Wires.push_back(std::move(wire));
   }
 
-  int SharedSide(int next, int t, int exit) const {
+  int FindSide(int next, int t, int exit) const {  // of the next triangle, where t is left
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t), there = m_Mesh.GetTriangle(next);
     const int a = corners[exit], b = corners[(exit + 1) % 3];
     for (int k = 0; k < 3; ++k) {
@@ -92,6 +107,8 @@ class SectionWalk {
   const VRKIPolyMesh& m_Mesh;
   std::vector<int>& m_LastCut;
   int m_Cut;
+  std::map<std::pair<int, int>, VRKSharedSide>
+      m_SharedSides;  // by their ends: those that the section crosses
   std::vector<Intersector::Wire> m_Wires;
 };
 

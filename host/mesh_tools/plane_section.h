@@ -7,8 +7,8 @@
 
 // Cuts a mesh with planes. A vertex lies above a plane when its height is at least 0, else below: one rule
 // for all triangles, so sections are complete also through vertices and along edges, and closed on closed
-// meshes. What lies above is on the left of a wire seen from outside. One object serves many planes and keeps
-// its search tree while the mesh stays as it is; each thread takes a copy, which shares the tree.
+// bodies, each by itself where they touch. What lies above is on the left of a wire seen from outside. One
+// object serves many planes and keeps its search tree while the mesh stays; each thread takes a copy.
 class VRK_EXPORT VRKPolyPlaneMeshIntersector {
  public:
   struct Point {

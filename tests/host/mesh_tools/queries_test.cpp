@@ -226,6 +226,35 @@ TEST(PlaneSection, CutsKnownShapes) {
   }
 }
 
+// Bodies that share corners: each has a wire of its own, also one that is inside out, and so has a body whose
+// triangles are partly there twice.
+TEST(PlaneSection, KeepsTouchingBodiesApart) {
+  const support::Shape box = support::Box(1, 1, 1, 3), beside = support::Moved(box, {1, 1, 0});
+  support::Shape twice = box;
+  for (std::size_t i = 0; i < box.triangles.size(); i += 7) twice.triangles.push_back(box.triangles[i]);
+  const support::Shape ring =
+      support::Joined(support::Joined(box, beside),
+                      support::Joined(support::Moved(box, {2, 0, 0}), support::Moved(box, {1, -1, 0})));
+  const struct {
+    support::Shape shape;
+    long nbBodies;
+  } cases[] = {{support::Joined(box, beside), 2},
+               {ring, 4},
+               {support::Joined(box, support::Moved(box, {1, 0, 0})), 2},
+               {support::Joined(box, support::Inverted(beside)), 2},
+               {twice, 1}};
+  for (const auto& [shape, nbBodies] : cases)
+    for (std::uint32_t seed = 1; seed <= 5; ++seed) {
+      const support::Shape whole = support::Renumbered(support::Welded(shape), seed);
+      const auto wires = VRKPolyPlaneMeshIntersector().Intersect({{0, 0, 0.4}, {0, 0, 1}}, *MakeMesh(whole));
+      EXPECT_EQ(
+          std::ranges::count_if(
+              wires, [](const auto& wire) { return wire.closed && std::abs(GetLength(wire) - 4) < 1e-9; }),
+          nbBodies)
+          << &shape - &cases[0].shape;
+    }
+}
+
 TEST(Geodesic, FindsTheShortestWayAlongEdges) {
   const auto mesh = MakeMesh(support::Joined(support::RandomTerrain(12, 1, 2, 1),
                                              support::Moved(support::Patch(1, 1, 1, 1), {50, 0, 0})));
