@@ -35,8 +35,8 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
     int GetSaddle() const { return m_Descending == 1 ? m_Saddle : m_Minimum; }
   };
 
-  // By depth. With `lowestSaddleOnly` a bottom is left over its lowest saddle alone. The mesh is kept by
-  // address.
+  // By depth. With `lowestSaddleOnly` the pieces from a bottom are those of the one way that a path takes
+  // from there, else of all ways. The mesh is kept by address.
   static std::unique_ptr<VRKPolyWatershedPathExtender> CreateInstance(const VRKIPolyMesh& mesh,
                                                                       const VRKTolerance& tolerance,
                                                                       bool lowestSaddleOnly);
@@ -63,8 +63,9 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
   // saddle that leads to a new one, until the border or a bottom without such a saddle: over a low place of
   // the border no way leads on. Both fail before Run.
   virtual HRESULT ExtendPath(std::vector<PathElem_t>& path) const = 0;
-  // The pieces of the ways from a bottom, by depth of all that branch off; one that has none leaves the list
-  // as it was.
+  // The pieces of the way from a bottom. By depth they are those of all ways that branch off, each climb
+  // before the descents behind it, unless only lowest saddles are wanted. A bottom that has none leaves the
+  // list as it was.
   virtual HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const = 0;
   virtual std::vector<int> GetExtendedBottoms() const = 0;  // increasing; none when extended by depth
   virtual void GetBottomToSaddle(BottomToSaddle_t& /*saddles*/) const {}

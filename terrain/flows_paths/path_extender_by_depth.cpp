@@ -52,7 +52,9 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
   HRESULT RunSubOperators(VRKPolyDropPathOnTerrainOperatorImpl& drop);
   HRESULT TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop);
   std::vector<std::pair<double, int>> GetSaddlesByDrop(int bottom) const;
-  Crossing FindWayOn(int bottom, const std::set<int>& bottoms, std::set<int>& saddles) const;
+  Crossing FindWayOn(int bottom, const std::set<int>& bottoms) const;
+  std::vector<PathPiece> FindWay(int bottom) const;
+  std::vector<PathPiece> FindAllWays(int bottom) const;
   HRESULT RefuseBeforeRun() const;
 
   const VRKIPolyMesh& m_Mesh;
@@ -149,23 +151,31 @@ std::vector<std::pair<double, int>> ByDepth::GetSaddlesByDrop(int bottom) const 
   return saddles;
 }
 
-// Over the lowest saddle that has not been crossed and from which water runs to a bottom where it has not
-// been.
-ByDepth::Crossing ByDepth::FindWayOn(int bottom, const std::set<int>& bottoms, std::set<int>& saddles) const {
+// Over the lowest saddle from which water runs to a bottom where it has not been.
+ByDepth::Crossing ByDepth::FindWayOn(int bottom, const std::set<int>& bottoms) const {
   for (const auto& [drop, saddle] : GetSaddlesByDrop(bottom)) {
-    if (saddles.contains(saddle)) continue;
     Crossing crossing;
     for (const Path& path : m_PathsFromSaddle.at(saddle)) {
       if (!crossing.climb && path.m_Minimum == bottom) crossing.climb = &path;
       if (!crossing.descent && !bottoms.contains(path.m_Minimum)) crossing.descent = &path;
     }
-    if (crossing.descent) {
-      saddles.insert(saddle);
-      return crossing;
-    }
-    if (m_LowestSaddleOnly) break;
+    if (crossing.descent) return crossing;
   }
   return {};
+}
+
+std::vector<PathPiece> ByDepth::FindWay(int bottom) const {
+  std::vector<PathPiece> way;
+  std::set<int> bottoms;
+  while (bottom != -1 && !m_Mesh.IsBoundaryVertex(bottom)) {
+    bottoms.insert(bottom);
+    const Crossing crossing = FindWayOn(bottom, bottoms);
+    if (!crossing.descent) break;
+    way.push_back(MakeClimb(*crossing.climb));
+    way.push_back(MakeDescent(*crossing.descent));
+    bottom = crossing.descent->m_Minimum;
+  }
+  return way;
 }
 
 HRESULT ByDepth::ExtendPath(std::vector<PathElem_t>& path) const {
@@ -178,23 +188,22 @@ HRESULT ByDepth::ExtendPath(std::vector<PathElem_t>& path) const {
   }
   if (end.m_Kind != PointPos::OnVertex)
     return m_Run.Fail(5, "ExtendPath", " : the last point of the path does not lie on a mesh vertex");
-  std::set<int> bottoms, saddles;
-  for (int bottom = end.m_Index; bottom != -1 && !m_Mesh.IsBoundaryVertex(bottom);) {
-    bottoms.insert(bottom);
-    const Crossing crossing = FindWayOn(bottom, bottoms, saddles);
-    if (!crossing.descent) break;
-    AppendPiece(MakeClimb(*crossing.climb), path);
-    AppendPiece(MakeDescent(*crossing.descent), path);
-    bottom = crossing.descent->m_Minimum;
-  }
+  for (const PathPiece& piece : FindWay(end.m_Index)) AppendPiece(piece, path);
   return S_OK;
 }
 
-// Depth first, over every saddle (or the lowest one) of each bottom reached.
 HRESULT ByDepth::ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const {
   if (!m_Run.IsComputed()) return RefuseBeforeRun();
   if (m_Mesh.IsBoundaryVertex(bottom)) return S_OK;
-  std::vector<FlaggedPathFromSaddle_t> found;
+  std::vector<PathPiece> found = m_LowestSaddleOnly ? FindWay(bottom) : FindAllWays(bottom);
+  for (PathPiece& piece : found) FillPoints(piece);
+  if (!found.empty()) pieces = std::move(found);
+  return S_OK;
+}
+
+// Depth first, over every saddle of each bottom reached.
+std::vector<PathPiece> ByDepth::FindAllWays(int bottom) const {
+  std::vector<PathPiece> found;
   std::set<int> bottoms, saddles;
   std::vector<int> waiting{bottom};
   while (!waiting.empty()) {
@@ -202,23 +211,20 @@ HRESULT ByDepth::ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pi
     waiting.pop_back();
     if (!bottoms.insert(from).second) continue;
     std::vector<std::pair<double, int>> next = GetSaddlesByDrop(from);
-    std::erase_if(next, [&](const auto& saddle) { return saddles.contains(saddle.second); });
-    if (m_LowestSaddleOnly && !next.empty()) next.resize(1);
-    std::sort(next.begin(), next.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
+    std::ranges::sort(next, {}, &std::pair<double, int>::second);
     for (const auto& [drop, saddle] : next) {
-      saddles.insert(saddle);
       const std::vector<Path>& paths = m_PathsFromSaddle.at(saddle);
-      if (paths.size() < 2) continue;
+      if (!saddles.insert(saddle).second || paths.size() < 2) continue;
+      for (const Path& path : paths)
+        if (path.m_Minimum == from) found.push_back(MakeClimb(path));
       for (const Path& path : paths) {
-        const bool isClimb = path.m_Minimum == from;
-        found.push_back(isClimb ? MakeClimb(path) : MakeDescent(path));
-        FillPoints(found.back());
-        if (!isClimb) waiting.push_back(path.m_Minimum);
+        if (path.m_Minimum == from) continue;
+        found.push_back(MakeDescent(path));
+        waiting.push_back(path.m_Minimum);
       }
     }
   }
-  if (!found.empty()) pieces = std::move(found);
-  return S_OK;
+  return found;
 }
 
 }  // namespace

@@ -91,6 +91,36 @@ TEST(PathExtenderByDepth, KeepsToTheDepth) {
   }
 }
 
+// Each piece starts at the bottom or where one before it has led, and the one way over the lowest saddles
+// ends only where all saddles lead back.
+TEST(PathExtenderByDepth, ListsPiecesAsTheyAreWalked) {
+  for (const support::Shape& shape : MakeTerrains())
+    for (const bool lowestSaddleOnly : {false, true}) {
+      const auto terrain = support::MakeMesh(shape);
+      const auto extender = Extender::CreateInstance(*terrain, VRKGetDefaultTolerance(), lowestSaddleOnly);
+      ASSERT_EQ(extender->Run(VRKMathInfinite), S_OK);
+      Extender::BottomToSaddle_t saddles;
+      Extender::PathsFromSaddle_t paths;
+      extender->GetBottomToSaddle(saddles);
+      extender->GetPathsFromSaddle(paths);
+      for (const auto& [bottom, ofBottom] : saddles) {
+        if (terrain->IsBoundaryVertex(bottom)) continue;
+        std::vector<Extender::FlaggedPathFromSaddle_t> pieces;
+        ASSERT_EQ(extender->ExtendPath(bottom, pieces), S_OK);
+        if (lowestSaddleOnly) ExpectWhole(pieces);
+        std::set<int> reached{bottom};
+        for (const auto& piece : pieces) {
+          EXPECT_TRUE(reached.contains(piece.m_Points.front().m_Pos.m_Index)) << bottom;
+          reached.insert(piece.m_Points.back().m_Pos.m_Index);
+        }
+        const int last = pieces.empty() ? bottom : pieces.back().m_Minimum;
+        if (!lowestSaddleOnly || last == -1 || terrain->IsBoundaryVertex(last)) continue;
+        for (const auto& [saddle, drop] : saddles[last])
+          for (const auto& path : paths[saddle]) EXPECT_TRUE(reached.contains(path.m_Minimum)) << bottom;
+      }
+    }
+}
+
 TEST(PathExtenderByDepth, RefusesADropPathThatKeepsToItsBasin) {
   const SegmentedTerrain land(support::RandomTerrain(10, 10, 5, 1));
   VRKPolyPtr<VRKIPolyMesh> tilted;
