@@ -25,18 +25,20 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
 
   HRESULT Run(std::shared_ptr<VRKPolyWatershedFlowGraph>& graph) override {
     graph.reset();
-    auto slopes = std::make_unique<SlopeOperators>(m_Mesh, m_Tolerance, m_SlopeOpe, m_RidgeValleyOpe);
+    const auto slopes = std::make_shared<SlopeOperators>(m_Mesh, m_Tolerance, m_SlopeOpe, m_RidgeValleyOpe);
     if (slopes->Run() < 0) return E_FAIL;
     if (!slopes->AreComputed()) return S_OK;
+    const auto result = std::make_shared<VRKPolyWatershedFlowGraph>();
+    if (ComputeTriangleFlows(m_Mesh, slopes->GetSlopes(), *result) < 0) return E_FAIL;
+
+    // Once initialised a drop path keeps what it has read, so one that is given waits until nothing else can
+    // fail on a bad mesh.
     VRKPolyDropPathOnTerrainOperatorImpl ownFlowOpe(m_Mesh, m_Tolerance);
     ownFlowOpe.ChangeSlopeTestStatus(false);
     VRKPolyDropPathOnTerrainOperator& drop = m_GivenFlowOpe ? *m_GivenFlowOpe : ownFlowOpe;
-    const bool isInitialised = drop.IsComputed();
-    if (!isInitialised && InitFlowOpe(drop, *slopes) < 0) return E_FAIL;
+    if (!drop.IsComputed() && InitFlowOpe(drop, slopes) < 0) return E_FAIL;
     if (!drop.IsComputed()) return S_OK;
 
-    const auto result = std::make_shared<VRKPolyWatershedFlowGraph>();
-    if (ComputeTriangleFlows(m_Mesh, slopes->GetSlopes(), *result) < 0) return E_FAIL;
     ValleyGraph valleys(m_Mesh, *result);
     valleys.AddValleys(slopes->GetEdges());
     valleys.PropagateFlows(m_FlowMode);
@@ -46,16 +48,16 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
       return m_GivenFlowOpe ? m_GivenFlowOpe->Run(vertex, kDescending, path)
                             : ownFlowOpe.Run(vertex, kDescending, isPassed, path);
     };
-    if (m_GivenFlowOpe && !isInitialised) m_SlopesOfGivenFlowOpe = std::move(slopes);
     if (valleys.AddOutletPaths(valleys.FindOutlets(), trace, [](ValleyGraph::Path_t&&) {}) < 0) return E_FAIL;
     graph = result;
     return S_OK;
   }
 
  private:
-  static HRESULT InitFlowOpe(VRKPolyDropPathOnTerrainOperator& drop, SlopeOperators& slopes) {
-    drop.SetSlopeOpe(&slopes.GetSlopes());
-    drop.SetRidgeValleyOpe(&slopes.GetEdges());
+  HRESULT InitFlowOpe(VRKPolyDropPathOnTerrainOperator& drop, const std::shared_ptr<SlopeOperators>& slopes) {
+    drop.SetSlopeOpe(&slopes->GetSlopes());
+    drop.SetRidgeValleyOpe(&slopes->GetEdges());
+    if (m_GivenFlowOpe) m_SlopesOfGivenFlowOpe = slopes;
     return drop.Init();
   }
 
@@ -63,7 +65,7 @@ class VRKPolyWatershedFlowGraphOpeImpl final : public VRKPolyWatershedFlowGraphO
   const VRKTolerance m_Tolerance;
   VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;  // lent
   VRKPolyRidgeValleyOperator* m_RidgeValleyOpe = nullptr;
-  std::unique_ptr<SlopeOperators> m_SlopesOfGivenFlowOpe;            // which goes on reading them
+  std::shared_ptr<SlopeOperators> m_SlopesOfGivenFlowOpe;            // which goes on reading them
   std::unique_ptr<VRKPolyDropPathOnTerrainOperator> m_GivenFlowOpe;  // serves instead of an own one
   int m_FlowMode = 0;
 };

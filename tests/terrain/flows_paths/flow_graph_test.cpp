@@ -289,6 +289,34 @@ TEST(FlowGraph, HasNoGraphWhenALentOperatorWasInterrupted) {
   EXPECT_TRUE(graph);
 }
 
+// Nothing of a failed run stays with a drop path that was given.
+TEST(FlowGraph, ServesAfterAFailure) {
+  const support::Shape after = support::HillyTerrain(30, 10, 60, 2);
+  const auto terrain = support::MakeMesh(support::HillyTerrain(30, 10, 60, 1));
+  const auto make = [&] {
+    auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    drop->ChangeSlopeTestStatus(false);
+    auto ope = VRKPolyWatershedFlowGraphOpe::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    ope->SetFlowOpe(std::move(drop));
+    return ope;
+  };
+  const auto used = make();
+  std::shared_ptr<Graph> graph, expected;
+  const int onInnerEdge = terrain->AddTriangle(480, 481, terrain->AddVertex({155, 155, 300}));
+  ASSERT_LT(used->Run(graph), 0);
+  terrain->RemoveTriangle(onInnerEdge);
+  for (std::size_t i = 0; i < after.points.size(); ++i)
+    terrain->SetVertexPosition(static_cast<int>(i) + 1, after.points[i]);
+  ASSERT_EQ(used->Run(graph), S_OK);
+  ASSERT_EQ(make()->Run(expected), S_OK);
+  const auto getFlows = [](const Graph& flows) {
+    std::vector<double> ofEdges;
+    for (const auto& edge : flows.m_EdgeGraph.m_Edges) ofEdges.push_back(edge.m_CumulatedFlow);
+    return ofEdges;
+  };
+  EXPECT_EQ(getFlows(*graph), getFlows(*expected));
+}
+
 TEST(FlowGraph, TakesSmallAndFlatTerrain) {
   const auto single = VRKIPolyMesh::New(std::vector<VRKMathPoint>{{0, 0, 0}, {10, 0, 3}, {5, 10, 10}},
                                         std::vector<std::array<int, 3>>{{1, 2, 3}});
