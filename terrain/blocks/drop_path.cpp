@@ -72,20 +72,22 @@ HRESULT DropPath::InitInternal() {
   return m_Run.Finish();
 }
 
-// Those that are lent skip what they have done; the others are made here.
+// Those that are lent skip what they have done. The others are made here, anew after a run that failed: the
+// terrain may have been edited since.
 HRESULT DropPath::RunSubOperators() {
-  if (!m_SlopeOpe) {
+  const auto isLent = [](const auto* ope, const auto& own) { return ope && ope != own.get(); };
+  if (!isLent(m_SlopeOpe, m_OwnSlopeOpe)) {
     m_OwnSlopeOpe = std::make_unique<VRKPolySteepestSlopeOperatorImpl>(m_Mesh, m_Tolerance);
     m_OwnSlopeOpe->SetObserver(m_Run.GetObserver());
     m_SlopeOpe = m_OwnSlopeOpe.get();
   }
-  if (!m_RidgeValleyOpe) {
+  if (!isLent(m_RidgeValleyOpe, m_OwnRidgeValleyOpe)) {
     m_OwnRidgeValleyOpe = std::make_unique<VRKPolyRidgeValleyOperatorImpl2>(m_Mesh, m_Tolerance);
     m_OwnRidgeValleyOpe->SetObserver(m_Run.GetObserver());
     m_OwnRidgeValleyOpe->SetSlopeOpe(m_SlopeOpe);
     m_RidgeValleyOpe = m_OwnRidgeValleyOpe.get();
   }
-  if (!m_IndexOpe) {
+  if (!isLent(m_IndexOpe, m_OwnIndexOpe)) {
     m_OwnIndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImpl>(m_Mesh);
     m_OwnIndexOpe->SetObserver(m_Run.GetObserver());
     m_IndexOpe = m_OwnIndexOpe.get();

@@ -10,14 +10,7 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
  public:
   VRKPolyWatershedPathExtenderByDepth(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance,
                                       bool lowestSaddleOnly)
-      : VRKPolyWatershedPathExtender(tolerance),
-        m_Mesh(mesh),
-        m_LowestSaddleOnly(lowestSaddleOnly),
-        m_OwnRingOpe(mesh),
-        m_OwnIndexOpe(mesh),
-        m_OwnFlowOpe(mesh, tolerance) {
-    m_OwnFlowOpe.ChangeSlopeTestStatus(false);
-  }
+      : VRKPolyWatershedPathExtender(tolerance), m_Mesh(mesh), m_LowestSaddleOnly(lowestSaddleOnly) {}
 
   void SetFlowOpe(VRKPolyDropPathOnTerrainOperator* flowOpe) override {
     if (flowOpe) m_FlowOpe = flowOpe;
@@ -28,12 +21,7 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
   void SetRingOpe(VRKPolyRingOperator* ringOpe) override {
     if (ringOpe) m_RingOpe = ringOpe;
   }
-  void SetObserver(VRKIPolyOperatorObserver* observer) override {
-    m_Run.SetObserver(observer);
-    m_OwnRingOpe.SetObserver(observer);
-    m_OwnIndexOpe.SetObserver(observer);
-    m_OwnFlowOpe.SetObserver(observer);
-  }
+  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
 
   HRESULT Run(double maxDepth) override;
   HRESULT ExtendPath(std::vector<PathElem_t>& path) const override;
@@ -49,8 +37,15 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
     const Path *climb = nullptr, *descent = nullptr;
   };
 
-  HRESULT RunSubOperators(VRKPolyDropPathOnTerrainOperatorImpl& drop);
-  HRESULT TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop);
+  // Own or lent.
+  struct SubOperators {
+    VRKPolyRingOperator& rings;
+    VRKPolyCriticalMorseIndexOperator& kinds;
+    VRKPolyDropPathOnTerrainOperatorImpl& drop;
+  };
+
+  HRESULT RunSubOperators(const SubOperators& operators) const;
+  HRESULT TraceDescents(const SubOperators& operators);
   std::vector<std::pair<double, int>> GetSaddlesByDrop(int bottom) const;
   Crossing FindWayOn(int bottom, const std::set<int>& bottoms) const;
   std::vector<PathPiece> FindWay(int bottom) const;
@@ -60,12 +55,9 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
   const VRKIPolyMesh& m_Mesh;
   const bool m_LowestSaddleOnly;
   OperatorRun m_Run{"VRKPolyWatershedPathExtenderByDepth"};
-  VRKPolyRingOperatorImpl m_OwnRingOpe;
-  VRKPolyCriticalMorseIndexOperatorImplGen m_OwnIndexOpe;
-  VRKPolyDropPathOnTerrainOperatorImpl m_OwnFlowOpe;
-  VRKPolyRingOperator* m_RingOpe = &m_OwnRingOpe;  // own or lent
-  VRKPolyCriticalMorseIndexOperator* m_IndexOpe = &m_OwnIndexOpe;
-  VRKPolyDropPathOnTerrainOperator* m_FlowOpe = &m_OwnFlowOpe;
+  VRKPolyRingOperator* m_RingOpe = nullptr;  // lent, as all of them
+  VRKPolyCriticalMorseIndexOperator* m_IndexOpe = nullptr;
+  VRKPolyDropPathOnTerrainOperator* m_FlowOpe = nullptr;
 
   // Written by Run.
   double m_MaxDepth = 0;
@@ -80,42 +72,48 @@ HRESULT ByDepth::Run(double maxDepth) {
     m_Run.Print("Run", " : has already been computed -> skip");
     return S_OK;
   }
-  auto* const drop = dynamic_cast<VRKPolyDropPathOnTerrainOperatorImpl*>(m_FlowOpe);
+  // Own operators serve one run: the terrain may be edited after one that fails.
+  VRKPolyRingOperatorImpl ownRings(m_Mesh);
+  VRKPolyCriticalMorseIndexOperatorImplGen ownKinds(m_Mesh);
+  VRKPolyDropPathOnTerrainOperatorImpl ownDrop(m_Mesh, m_Tolerance);
+  ownRings.SetObserver(m_Run.GetObserver());
+  ownKinds.SetObserver(m_Run.GetObserver());
+  ownDrop.SetObserver(m_Run.GetObserver());
+  ownDrop.ChangeSlopeTestStatus(false);
+  auto* const drop = m_FlowOpe ? dynamic_cast<VRKPolyDropPathOnTerrainOperatorImpl*>(m_FlowOpe) : &ownDrop;
   if (!drop || dynamic_cast<VRKPolyDropPathInBasinOperatorImpl*>(drop))
     return m_Run.Fail(kNoSubOperator, "Run", " : a drop path that keeps to its basin does not serve");
+  const SubOperators operators{m_RingOpe ? *m_RingOpe : ownRings, m_IndexOpe ? *m_IndexOpe : ownKinds, *drop};
+  if (!m_FlowOpe) drop->SetIndexOpe(&operators.kinds);
+
   m_BottomToSaddle.clear();
   m_PathsFromSaddle.clear();
   m_MaxDepth = maxDepth;
-  if (RunSubOperators(*drop) < 0) return E_FAIL;
-  if (!m_RingOpe->IsComputed() || !m_IndexOpe->IsComputed() || !drop->IsComputed()) return S_OK;
-  return TraceDescents(*drop);
+  if (RunSubOperators(operators) < 0) return E_FAIL;
+  const bool areComputed =
+      operators.rings.IsComputed() && operators.kinds.IsComputed() && operators.drop.IsComputed();
+  return areComputed ? TraceDescents(operators) : S_OK;
 }
 
-HRESULT ByDepth::RunSubOperators(VRKPolyDropPathOnTerrainOperatorImpl& drop) {
-  const auto run = [&](auto& ope, auto start, int code) {
-    if (ope.IsComputed() || start() >= 0) return S_OK;
+HRESULT ByDepth::RunSubOperators(const SubOperators& operators) const {
+  const auto& [rings, kinds, drop] = operators;
+  const auto report = [&](HRESULT status, int code) {
+    if (status >= 0) return S_OK;
     m_Run.ReportError(code);
     return E_FAIL;
   };
-  if (run(
-          *m_RingOpe, [&] { return m_RingOpe->Run(); }, kRingRun) < 0)
-    return E_FAIL;
-  if (run(
-          *m_IndexOpe, [&] { return m_IndexOpe->Run(); }, kIndexRun) < 0)
-    return E_FAIL;
-  if (!m_IndexOpe->IsComputed()) return S_OK;
-  if (&drop == &m_OwnFlowOpe) drop.SetIndexOpe(m_IndexOpe);
-  return run(
-      drop, [&] { return drop.Init(); }, kInit);
+  if (!rings.IsComputed() && report(rings.Run(), kRingRun) < 0) return E_FAIL;
+  if (!kinds.IsComputed() && report(kinds.Run(), kIndexRun) < 0) return E_FAIL;
+  return kinds.IsComputed() && !drop.IsComputed() ? report(drop.Init(), kInit) : S_OK;
 }
 
 // Water goes on along the border, to the lowest place there.
-HRESULT ByDepth::TraceDescents(VRKPolyDropPathOnTerrainOperatorImpl& drop) {
+HRESULT ByDepth::TraceDescents(const SubOperators& operators) {
   VRKPolyFlowAtSaddleOperImpl flows(m_Mesh, m_Tolerance);
   flows.SetObserver(m_Run.GetObserver());
-  flows.SetRingOpe(*m_RingOpe);
-  flows.SetCriticalOpe(*m_IndexOpe);
-  flows.SetFlowOpe(drop);
+  flows.SetRingOpe(operators.rings);
+  flows.SetCriticalOpe(operators.kinds);
+  flows.SetFlowOpe(operators.drop);
   flows.TraceDescentsOnly();
   flows.ContinueOnBoundary();
   if (flows.Run() < 0) {

@@ -221,6 +221,23 @@ TEST(DropPath, KeepsItsDirectionAcrossFlatLand) {
   }
 }
 
+// Slopes of the terrain as it was then would lead the water to the shelf.
+TEST(DropPath, ForgetsWhatAFailedRunHasSeen) {
+  const auto mesh = MakeMesh(support::Terrain(9, 3, 10, [](double x, double) { return std::max(x, 40.0); }));
+  VRKPolyDropPathOnTerrainOperatorImpl drop(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop.Init(), E_FAIL);  // horizontal triangles
+  for (const int v : mesh->GetVertexIterator()) {
+    VRKMathPoint p = mesh->GetVertexPosition(v);
+    p.z = -p.x;
+    mesh->SetVertexPosition(v, p);
+  }
+  ASSERT_EQ(drop.Init(), S_OK);
+  const int t = mesh->GetFacetNeighborsOfVertex(15)[0];
+  Path path;
+  ASSERT_EQ(drop.Run(Centroid(*mesh, t), t, kDown, path), S_OK);
+  EXPECT_NEAR(path.back().m_End.m_Point.x, 90, 1e-9);
+}
+
 // Triangles so small that many count as level: a walk that meets a slope against it does not turn back.
 TEST(DropPath, EndsOnFineGround) {
   for (std::uint32_t seed = 1; seed <= 3; ++seed) {
