@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "kernels/algebraic_sphere.h"
 #include "kernels/form_fits.h"
 #include "math/matrix.h"
 #include "support/distance_fit.h"
@@ -237,6 +238,20 @@ TEST(Cylinders, AreNoWiderThanDistancesCanBeTold) {
       EXPECT_EQ(FitCylinder(FitPoints(points), start).has_value(), radius < 1e9) << scale << ' ' << radius;
     }
   }
+}
+
+// What rounding leaves of a plane is a ball whose distances vanish in rounding.
+TEST(Spheres, AreNotMadeOfPlanes) {
+  for (const double scale : {0.001, 1.0, 1000.0})
+    for (int turn = 0; turn < 50; ++turn) {
+      const Placement placement{
+          scale,
+          {12, -7, 30},
+          Eigen::Quaterniond(Eigen::AngleAxisd(turn, Eigen::Vector3d(1, 2, -1).normalized()))};
+      std::vector<VRKMathPoint> points;
+      for (int i = 0; i < 25; ++i) points.push_back(placement.Place({2.0 * (i % 5), 2.0 * (i / 5), 0}));
+      EXPECT_FALSE(FitAlgebraicSphere(points)) << scale << ' ' << turn;
+    }
 }
 
 // The arc rises by 0.34 above its chord, and the noise hides a third of that.
