@@ -74,7 +74,10 @@ class PlaneGrower {
 };
 
 bool PlaneGrower::FindSeeds() {
+  constexpr int kFewestPoints = 4;  // any three lie on a plane
   m_Planes = FindLeafPlanes(m_Octree, m_Points, m_Tolerance, [](int) { return 10; });
+  for (LeafPlane& plane : m_Planes)
+    if (plane.points.Size() < kFewestPoints) plane = {};
   m_Owners.resize(m_Points.size() + 1);
   for (const LeafPlane& plane : m_Planes)
     for (const int point : plane.points) m_Owners[point] = plane.leaf;

@@ -91,8 +91,11 @@ TEST(DetectOperOnCloud, RefusesCloudsWithoutPlanes) {
   std::uniform_real_distribution<double> place(0, 10);
   std::vector<VRKMathPoint> cube(5000);
   for (VRKMathPoint& p : cube) p = {place(random), place(random), place(random)};
-  for (const std::vector<VRKMathPoint>& points :
-       {cube, std::vector<VRKMathPoint>{}, {{1, 2, 3}}, std::vector<VRKMathPoint>(100, {1, 2, 3})}) {
+  for (const std::vector<VRKMathPoint>& points : {cube,
+                                                  std::vector<VRKMathPoint>{},
+                                                  {{1, 2, 3}},
+                                                  {{1, 2, 3}, {4, 2, 3}, {1, 5, 4}},
+                                                  std::vector<VRKMathPoint>(100, {1, 2, 3})}) {
     VRKPolyCanonicDetectOperOnCloud detection(points);
     EXPECT_EQ(detection.Run(), E_FAIL);
     EXPECT_EQ(detection.GetNbOfPlanes(), 0);
