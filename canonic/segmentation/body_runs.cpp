@@ -92,12 +92,13 @@ std::vector<BodyFaces> RunOnModels(const SegmentationRun& run, const std::vector
 void AddFaces(SegmentationRun& run, const BodyFaces& faces, const VRKRawCollint& triangles,
               const VRKMathVector& shift) {
   for (const int face : faces.patches.GetSubSets()) {
+    const VRKRawCollint elements = faces.patches.GetSubSetElements(face);
     VRKPolyGeometricForm form = faces.forms.GetGeometricForm(face);
     form.Move(shift);
-    if (form.GetSeed() != 0) form.SetSeed(triangles[form.GetSeed()]);
+    // The seed may be a seed plane of the body's own run, which nobody knows here.
+    if (form.GetSeed() != 0) form.SetSeed(triangles[elements[1]]);
     const int patch = AddPatchOfRecord(run.segments, form).GetId();
-    for (const int t : faces.patches.GetSubSetElements(face))
-      run.segments.AddElementToPatch(triangles[t], patch);
+    for (const int t : elements) run.segments.AddElementToPatch(triangles[t], patch);
     if (run.layer) run.layer->SetGeometricForm(patch, form);
   }
   run.report._ZonesToDebug.Append(faces.report._ZonesToDebug);

@@ -68,6 +68,30 @@ TEST(BodyRuns, FindTheFacesOfEachBodyAsIfItWereAlone) {
   }
 }
 
+// The walls of a bent bar are planar faces that grew from a seed plane, which has a number in its body's run
+// alone.
+TEST(BodyRuns, NameATriangleOfEachFaceAsItsSeed) {
+  support::Shape bar = support::CappedTube(10, 40, 8, 4);
+  for (VRKMathPoint& p : bar.points) {
+    p.x *= 1.5 * (1 + 0.02 * p.z);
+    p.y += 0.005 * p.z * p.z;
+  }
+  const auto mesh =
+      support::MakeMesh(support::Joined(support::Moved(support::Box(10, 20, 30, 1), {200, 0, 0}), bar));
+  VRKPolyCanonicDetectOper segmentation;
+  support::SwitchOnFamilies(segmentation);
+  VRKPolyIntegerSetPartition patches;
+  VRKPolySegmentLayer forms;
+  ASSERT_EQ(segmentation.Run(*mesh, mesh->GetTriangleIterator(), patches, &forms, true), S_OK);
+  int nbSeeds = 0;
+  for (const int face : patches.GetSubSets())
+    if (const int seed = forms.GetGeometricForm(face).GetSeed(); seed != 0) {
+      EXPECT_EQ(patches.GetSubSetOfElement(seed), face);
+      ++nbSeeds;
+    }
+  EXPECT_GT(nbSeeds, 0);
+}
+
 TEST(BodyRuns, StartFromTheGivenTrianglesAlone) {
   support::Shape tube = support::CappedTube(10, 10, 24, 1);
   for (int round = 0; round < 3; ++round, tube = support::Refined(tube)) {
