@@ -2,6 +2,7 @@
 
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/steps.h"
+#include "segments/patch_geometry.h"
 #include "segments/surface_on_form.h"
 
 std::vector<SizeClasses::Class>::iterator SizeClasses::Find(std::uint64_t number) {
@@ -62,18 +63,29 @@ double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patc
   return std::max(largest.ofVertices, largest.ofCentre);
 }
 
+namespace {
+
+// The patch that holds all neighbours of a triangle; 0 without one. Across two sides these have all of its
+// corners. Across one they leave the third corner free: folded away from them, it is a face of its own.
+int GetEnclosingPatch(const SegmentationRun& run, int facet) {
+  const VRKTrianglesBeside beside(run.mesh, facet);
+  const int patch = beside.begin() != beside.end() ? run.segments.GetElementPatch(*beside.begin()) : 0;
+  if (patch == 0 || std::any_of(beside.begin(), beside.end(),
+                                [&](int next) { return run.segments.GetElementPatch(next) != patch; }))
+    return 0;
+  const bool isHeld = std::ranges::count(run.mesh.GetTriangleNeighbors(facet), 0) < 2;
+  return isHeld || AddFacetToCanonicPatch(run, facet, *run.segments.GetPatch(patch)) ? patch : 0;
+}
+
+}  // namespace
+
 std::vector<EnclosedFacet> GetEnclosedFacets(const SegmentationRun& run, int patch,
                                              const VRKRawCollint& facets) {
   std::vector<EnclosedFacet> enclosed;
-  for (const int facet : facets) {
-    if (run.segments.GetElementPatch(facet) != patch) continue;
-    const VRKTrianglesBeside beside(run.mesh, facet);
-    const int by = beside.begin() != beside.end() ? run.segments.GetElementPatch(*beside.begin()) : 0;
-    if (by != 0 && by != patch && std::all_of(beside.begin(), beside.end(), [&](int next) {
-          return run.segments.GetElementPatch(next) == by;
-        }))
-      enclosed.push_back({facet, by});
-  }
+  for (const int facet : facets)
+    if (run.segments.GetElementPatch(facet) == patch)
+      if (const int by = GetEnclosingPatch(run, facet); by != 0 && by != patch)
+        enclosed.push_back({facet, by});
   return enclosed;
 }
 

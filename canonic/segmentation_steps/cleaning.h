@@ -51,7 +51,7 @@ class SizeStatistics {
 double GetSpread(const SegmentationRun& run, const VRKPolyGeometric2DPatch& patch);
 
 // Those of some triangles that belong to the patch while all their neighbours lie in one other patch, with
-// that patch.
+// that patch. One that has neighbours across a single side must fit the form of that patch.
 struct EnclosedFacet {
   int facet, by;
 };

@@ -120,6 +120,23 @@ TEST(BorderCleaner, GivesTrianglesBackToTheFormOnWhichTheyLie) {
   }
 }
 
+// Folded up at the rim of a plate, where it has one neighbour only.
+TEST(BorderCleaner, LeavesAFlapItsOwnFace) {
+  support::Shape plate = support::Patch(20, 20, 10, 10);
+  plate.points.push_back({1, -1, 1});
+  plate.triangles.push_back({2, 1, static_cast<int>(plate.points.size())});
+  StepRun step(support::Turned(plate, {1, 2, 3}, 0.4));
+  const int flap = step.mesh->GetNbTriangles();
+  const auto getPlane = [&](int facet) {
+    return PlaneValues{step.run._FacetCenters[facet], step.run._FacetNormals[facet]};
+  };
+  step.AddPatch(getPlane(1), IsAnywhere);
+  const VRKPolyGeometric2DPatch& alone = step.run.segments.AddPatchOfForm(getPlane(flap));
+  MoveFacetToPatch(step.run, flap, alone.GetId());
+  PatchsBorderCleaner(step.run);
+  EXPECT_EQ(step.GetNbPatches(), 2);
+}
+
 TEST(StripReturn, JoinsAPieceToTheLargerCylinderOnWhichItLies) {
   for (const double height : {10.0, 20.0}) {  // of the piece, out of 30
     StepRun step(support::Tube(10, 30, 32, 6));
