@@ -57,7 +57,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   largeUnit = size / kUsualBody;
   deviation = MeasureVertexNoise(mesh);
   const double largestError = GetLargestError(mesh.GetNbVertices());  // deviations
-  smoothDeviation = std::max(leastDeviation, MeasureSmoothNoise(mesh, deviation));
+  smoothDeviation = std::max(leastDeviation, MeasureSmoothNoise(mesh, deviation, areaOfBody));
   // The facets of exact curves look like slight waves, too.
   if (smoothDeviation * largestError < kLeastNoise * largeUnit) smoothDeviation = 0;
   deviation = std::max(deviation, smoothDeviation);

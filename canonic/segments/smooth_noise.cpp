@@ -79,25 +79,29 @@ bool IsRefined(const VRKIPolySurface& mesh, double deviation) {
 
 }  // namespace
 
-double MeasureSmoothNoise(const VRKIPolySurface& mesh, double deviation) {
+double MeasureSmoothNoise(const VRKIPolySurface& mesh, double deviation, double areaOfBody) {
   constexpr double kNarrowest = 4, kWidest = 16, kWider = 1.2;  // radii, in edges, and their steps
   constexpr double kLevel = 0.25, kOfShape = 3;  // powers of the radius; the fifth tells shape alone
   constexpr double kMuchMore = 1.5;
   // Where flat faces turn into rounds, discs reach over both, which looks like waves.
   if (IsSurfaceExact(mesh, deviation)) return 0;
   const double edge = GetTypicalEdge(mesh);
+  const double wholeBody = std::sqrt(areaOfBody / VRKPI) / edge;  // the radius of a disc as large
   const std::vector<int> middles = GetMiddles(mesh);
-  double found = GetRoughnessOfDiscs(mesh, middles, kNarrowest, edge), power = 0;
-  for (double radius = kNarrowest * kWider; found > 0 && radius < kWidest; radius *= kWider) {
+  double found = GetRoughnessOfDiscs(mesh, middles, kNarrowest, edge), power = 0, widest = kNarrowest;
+  for (double radius = kNarrowest * kWider; found > 0 && radius < std::min(kWidest, wholeBody);
+       radius *= kWider) {
     const double wider = GetRoughnessOfDiscs(mesh, middles, radius, edge);
     if (wider == 0) break;
+    widest = radius;
     power = std::max(std::log(wider / found) / std::log(kWider), 0.0);
     found = std::max(found, wider);
     if (power < kLevel) break;
   }
-  if (power > kOfShape) return 0;
   // Of errors that are smooth over a length a, discs of a radius r show about exp(-(a / r)²), which grows
-  // with the power 2 (a / r)². So it tells what is missing where no wider disc fits into the faces.
+  // with the power 2 (a / r)². So it tells what is missing where no wider disc fits into the faces. What is
+  // smooth over a length as large as the body is its shape.
+  if (power > kOfShape || widest * std::sqrt(power / 2) > wholeBody) return 0;
   found *= std::exp(power / 2);
   return found > kMuchMore * deviation && !IsRefined(mesh, deviation) ? found : 0;
 }

@@ -253,9 +253,12 @@ support::Shape RoundedCube(double side, double radius, int cells) {
 }
 
 // Neighbours err alike, so that they hardly tell it. The flat facets of refined rounds are no noise, nor is
-// what vertices err one by one, nor where flat faces turn into rounds.
+// what vertices err one by one, nor where flat faces turn into rounds, nor the shape of a coarse sheet.
 TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
   using namespace support;
+  const auto measure = [](const VRKIPolyMesh& mesh) {
+    return MeasureSmoothNoise(mesh, MeasureVertexNoise(mesh), MeshLengths(mesh, {}).areaOfBody);
+  };
   struct Errors {
     double length, ofSingle, scale;  // the second ones are smaller, and vertices have them of their own
   };
@@ -265,16 +268,18 @@ TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
       const double deviation = 0.05 * scale;
       const Shape scan = WithNoise(WithSmoothNoise(shape, 0.05, length, 1), ofSingle, 2);
       const auto mesh = MakeMesh(Scaled(Turned(scan, {1, 2, 3}, 0.7), scale));
-      const double found = MeasureSmoothNoise(*mesh, MeasureVertexNoise(*mesh));
+      const double found = measure(*mesh);
       EXPECT_GT(found, 0.6 * deviation) << length << ' ' << ofSingle << ' ' << shape.points.size();
       EXPECT_LT(found, 1.6 * deviation) << length << ' ' << ofSingle << ' ' << shape.points.size();
     }
+  Shape dome = Patch(100, 80, 20, 16);
+  for (VRKMathPoint& p : dome.points) p.z = 10 * std::sin(VRKPI / 100 * p.x) * std::sin(VRKPI / 80 * p.y);
   for (const Shape& shape :
        {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
-        Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart())), RoundedCube(20, 7, 24)})
+        Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart())), RoundedCube(20, 7, 24), dome})
     for (const double amplitude : {0.0, 0.002}) {
       const auto mesh = MakeMesh(WithNoise(shape, amplitude, 1));
-      EXPECT_EQ(MeasureSmoothNoise(*mesh, MeasureVertexNoise(*mesh)), 0) << shape.points.size();
+      EXPECT_EQ(measure(*mesh), 0) << shape.points.size();
     }
 }
 
