@@ -15,6 +15,7 @@
 #include "segmentation/seeding.h"
 #include "segmentation/trim_run.h"
 #include "segmentation_steps/quick_planar_merge.h"
+#include "segmentation_steps/steps.h"
 #include "segments/patch_record.h"
 #include "segments/patch_topology.h"
 #include "system/environment.h"
@@ -236,7 +237,10 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
         << "        NbPatchesOK = " << partition.GetSubSets().Size() << "\n";
   }
   if (run._MergeSteps && !isDone) RunMergeStages(run);
-  if (!hasForms) WriteForms(run);
+  if (!hasForms) {
+    DropSectionsOffFillets(run);
+    WriteForms(run);
+  }
   PrintResults(run, seedingSeconds);
   out << "\n CPU TOTALE pour Segmentation = " << total.GetCPU() / 1000 << "\n\n";
   return S_OK;

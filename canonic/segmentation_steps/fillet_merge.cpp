@@ -22,14 +22,13 @@ double GetMeanSize(const SegmentationRun& run, const VRKRawCollint& facets) {
 }
 
 // Brings the sections into their order along the spine; false when that fails.
-bool OrderSections(const SegmentationRun& run, const VRKRawCollint& facets, bool alongSurface,
-                   Fillet& fillet) {
+bool OrderSections(const SegmentationRun& run, const VRKRawCollint& facets, Fillet& fillet) {
   const VRKPolyPtr<VRKIPolyMesh> mesh = VRKPolyMeshCopyOper().Run(run.mesh, facets);
   if (!mesh) return false;
   std::unique_ptr<VRKPolyTriangleTree> tree;
   return ComputeFilletSectionChain(mesh.get(), {mesh.get(), run.options._UseUVInterpolation},
                                    GetMeanSize(run, facets), fillet.isClosed, tree, fillet.sections,
-                                   alongSurface) == 0;
+                                   false) == 0;
 }
 
 // The fillet that two patches form together, if they do. When the triangles that do not fit are as many as
@@ -54,7 +53,7 @@ std::optional<Fillet> IsKTWFillet(const SegmentationRun& run, const VRKPolyGeome
   std::span<const SectionOnVertex> sections;
   if (recogniser.GetPtrStructureSection(sections) >= 0)
     fillet.sections.assign(sections.begin(), sections.end());
-  if (!OrderSections(run, facets, false, fillet)) fillet.sections.clear();
+  if (!OrderSections(run, facets, fillet)) fillet.sections.clear();
   return fillet;
 }
 
@@ -153,11 +152,17 @@ void GrowFillets(SegmentationRun& run) {
 void MergeFilletStep(SegmentationRun& run) {
   PairTubes(run);
   GrowFillets(run);
+}
+
+void DropSectionsOffFillets(SegmentationRun& run) {
+  constexpr double kOffFillet = 1.1;  // of its radius, between a section's centre and the surface
   for (const int id : run.segments.GetPartition().GetSubSets()) {
-    auto* patch = run.segments.GetPatchAs<VRKPolyFilletPatch>(id);
-    if (!patch || !patch->_Closed) continue;
-    Fillet fillet{patch->_Radius, patch->_Closed, patch->_Sections};
-    if (OrderSections(run, patch->GetElements(), true, fillet))
-      patch->SetSections(true, std::move(fillet.sections));
+    auto* fillet = run.segments.GetPatchAs<VRKPolyFilletPatch>(id);
+    if (!fillet || fillet->_Sections.empty()) continue;
+    const VRKRawCollint facets = fillet->GetElements();
+    const VRKPolyTriangleTree surface(run.mesh, {&*facets.begin(), static_cast<std::size_t>(facets.Size())});
+    std::erase_if(fillet->_Sections, [&](const SectionOnVertex& section) {
+      return surface.GetClosest(section._Center).distance > kOffFillet * section._Radius;
+    });
   }
 }

@@ -138,4 +138,6 @@ void PatchsCleaner_Step2(SegmentationRun& run, int patch);
 
 // Fillets. fillet_merge.cpp, fillet_trim.cpp
 void MergeFilletStep(SegmentationRun& run);
+// Where other patches have taken a fillet's triangles since its sections were cut, its spine ends.
+void DropSectionsOffFillets(SegmentationRun& run);
 void TrimFilletStep(SegmentationRun& run);

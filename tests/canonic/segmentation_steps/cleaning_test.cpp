@@ -137,6 +137,39 @@ TEST(BorderCleaner, LeavesAFlapItsOwnFace) {
   EXPECT_EQ(step.GetNbPatches(), 2);
 }
 
+// A pipe that turns into a fillet with a ragged border: one side of it reaches farther up. The sections run
+// along the whole pipe.
+TEST(FilletMerge, KeepsTheSpineAsFarAsTheFilletGoes) {
+  constexpr double kRadius = 5, kLength = 60, kReach = 44, kStep = 2;
+  StepRun step(support::Tube(kRadius, kLength, 16, 30));
+  step.AddPatch(CylinderValues{{}, {0, 0, 1}, kRadius}, IsAnywhere);
+  VRKPolyFilletPatch& fillet = step.run.segments.AddFilletPatch();
+  for (const int facet : step.mesh->GetTriangleIterator()) {
+    const VRKMathPoint centre = step.run._FacetCenters[facet];
+    if (centre.z < (centre.x * centre.y > 0 ? kReach : kReach - 14))
+      MoveFacetToPatch(step.run, facet, fillet.GetId());
+  }
+  std::vector<SectionOnVertex> sections;
+  for (double z = kStep / 2; z < kLength; z += kStep) {
+    SectionOnVertex& section = sections.emplace_back();
+    section._Center = {0, 0, z};
+    section._Axis = {0, 0, 1};
+    section._Radius = kRadius;
+    for (int k = 0; k <= 16; ++k) {
+      const double angle = support::kFullTurn / 16 * k;
+      section._Points.push_back({kRadius * std::cos(angle), kRadius * std::sin(angle), z});
+    }
+  }
+  fillet._Radius = kRadius;
+  fillet.SetSections(true, std::move(sections));
+  MergeFilletStep(step.run);
+  DropSectionsOffFillets(step.run);
+  ASSERT_GT(fillet._Sections.size(), 1u);
+  for (std::size_t i = 0; i < fillet._Sections.size(); ++i)
+    EXPECT_EQ(fillet._Sections[i]._Center.z, kStep * (static_cast<double>(i) + 0.5));
+  EXPECT_NEAR(fillet._Sections.back()._Center.z, kReach, kRadius / 2);
+}
+
 TEST(StripReturn, JoinsAPieceToTheLargerCylinderOnWhichItLies) {
   for (const double height : {10.0, 20.0}) {  // of the piece, out of 30
     StepRun step(support::Tube(10, 30, 32, 6));
