@@ -17,8 +17,7 @@ std::optional<VRKPolyP2D_ConicFit2D> VRKPolyP2D_ConicFit2D::Fit(std::span<const 
   const VRKMathVector2D mean = sum / static_cast<double>(points.size());
   for (VRKMathPoint2D& p : uv) p = p - mean;
   const auto circle = VRKFitCircle(uv);
-  if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
-    return std::nullopt;
+  if (!circle || circle->radius > VRKGetDefaultTolerance().GetLargeValue()) return std::nullopt;
   VRKPolyP2D_ConicFit2D fit;
   fit.centre = plane.EvalPoint(mean.x + circle->centre.x, mean.y + circle->centre.y);
   fit.radius = circle->radius;

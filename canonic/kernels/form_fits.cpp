@@ -18,7 +18,7 @@ std::optional<FormValues> FitAcross(const FitPoints& points, const VRKMathVector
     section.Project(p, q.x, q.y);
   }
   const auto circle = VRKFitCircle(uv);
-  if (!circle || circle->radius == 0) return std::nullopt;
+  if (!circle) return std::nullopt;
   return TransformBack(
       FormValues(section.EvalPoint(circle->centre.x, circle->centre.y), axis.Normalized(), circle->radius),
       points);

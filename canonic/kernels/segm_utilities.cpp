@@ -32,8 +32,7 @@ struct Circle {
   VRKMathVector normal;
 };
 
-// Circle in the mean plane. Radius 0 at the centroid when the points lie on one line; none when no real
-// circle comes out.
+// Circle in the mean plane; none when the points lie on one line or no real circle comes out.
 std::optional<Circle> FitAlgebraicCircle(std::span<const VRKMathPoint> points) {
   const auto frame = InertialFrame_P(points);
   const VRKMathPlane plane(frame->centroid, frame->axes[0], frame->axes[1]);
@@ -77,7 +76,7 @@ bool VRKPolySegm_Utilities::DetectBestCircle(std::span<const VRKMathPoint> point
   normal = {};
   if (points.size() < 3) return false;
   const std::optional<Circle> circle = FitAlgebraicCircle(points);
-  if (!circle || circle->radius == 0) return false;
+  if (!circle) return false;
   radius = circle->radius;
   centre = circle->centre;
   normal = circle->normal;

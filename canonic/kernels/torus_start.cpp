@@ -13,7 +13,7 @@ std::optional<TorusValues> StartTorusFromProfile(std::span<const VRKMathPoint> p
   const VRKMathVector2D mean = sum / static_cast<double>(profile.size());
   for (VRKMathPoint2D& p : profile) p = p - mean;
   const auto circle = VRKFitCircle(profile);
-  if (!circle || circle->radius == 0) return std::nullopt;
+  if (!circle) return std::nullopt;
   return TorusValues{axisPoint + (circle->centre.y + mean.y) * axis, axis, circle->radius,
                      std::abs(circle->centre.x + mean.x)};
 }

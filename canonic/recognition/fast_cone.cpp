@@ -81,7 +81,7 @@ bool ComputeSectionCircle(const FastSurface& surface, Cone& cone) {
     plane.Project(p - plane.GetHeight(p) / Dot(cone.axis, line) * line, q.x, q.y);
   }
   const auto circle = VRKFitCircle(uv);
-  if (!circle || circle->radius == 0) return false;
+  if (!circle) return false;
   cone.centre = plane.EvalPoint(circle->centre.x, circle->centre.y);
   cone.radius = circle->radius;
   return true;

@@ -5,6 +5,7 @@
 #include "math/plane.h"
 
 std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> points) {
+  constexpr double kStraight = 1e6;  // radius in extents of the points
   double extent = 0;
   for (const VRKMathPoint2D& p : points) extent = std::max({extent, std::abs(p.x), std::abs(p.y)});
   if (!(extent > 0) || !std::isfinite(extent)) return std::nullopt;
@@ -19,11 +20,10 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
   const Eigen::Matrix4d sums{
       {static_cast<double>(points.size()), x1, y1, s1}, {x1, xx, xy, xs}, {y1, xy, yy, ys}, {s1, xs, ys, ss}};
   const Eigen::Vector4d c = VRKMathNxNFullSymMatrix<4>(sums).EvalEigenVal().vectors.col(0);
-  if (c[3] == 0) return VRKMathCircle2D{};
   const double discriminant = c[1] * c[1] + c[2] * c[2] - 4 * c[0] * c[3];
-  if (!(discriminant >= 0)) return std::nullopt;
-  return VRKMathCircle2D{{-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])},
-                         extent * std::sqrt(discriminant) / (2 * std::abs(c[3]))};
+  const double radius = std::sqrt(discriminant) / (2 * std::abs(c[3]));
+  if (!(radius > 0 && radius <= kStraight)) return std::nullopt;
+  return VRKMathCircle2D{{-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])}, extent * radius};
 }
 
 namespace {
@@ -60,8 +60,7 @@ bool IsFarFromCircle(std::span<const VRKMathPoint2D> points, double tolerance) {
 std::optional<VRKMathCircle2D> VRKFindCircle(std::span<const VRKMathPoint2D> points, double tolerance) {
   if (points.size() < 3 || IsFarFromCircle(points, tolerance)) return std::nullopt;
   const auto circle = VRKFitCircle(points);
-  if (!circle || circle->radius == 0 || circle->radius > VRKGetDefaultTolerance().GetLargeValue())
-    return std::nullopt;
+  if (!circle || circle->radius > VRKGetDefaultTolerance().GetLargeValue()) return std::nullopt;
   for (const VRKMathPoint2D& p : points)
     if (!(std::abs((p - circle->centre).Norm() - circle->radius) <= tolerance)) return std::nullopt;
   return circle;

@@ -83,9 +83,17 @@ TEST(Circles, AreFoundInAnyPlane) {
   double radius = 7, error = 7;
   VRKMathPoint centre;
   VRKMathVector axis;
-  const std::vector<VRKMathPoint> line{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}};
-  EXPECT_FALSE(Utilities::DetectCircle(line, true, radius, centre, axis, error));
   EXPECT_FALSE(Utilities::DetectBestCircle({}, radius, centre, axis, error));
+  // A straight row is none, however rounding bends it; a very shallow arc is one.
+  for (int i = 0; i < 100; ++i) {
+    const VRKMathVector way{unit(random), unit(random), unit(random)};
+    std::vector<VRKMathPoint> row;
+    for (int k = 0; k < 12; ++k) row.push_back(VRKMathPoint{1000, 20, 3} + k * way);
+    EXPECT_FALSE(Utilities::DetectCircle(row, true, radius, centre, axis, error));
+    EXPECT_FALSE(Utilities::DetectBestCircle(row, radius, centre, axis, error));
+  }
+  ASSERT_TRUE(Utilities::DetectBestCircle(Arc({}, 1e4, 1e-5, 12), radius, centre, axis, error));
+  EXPECT_NEAR(radius, 1e4, 10);
 }
 
 // A cylinder of imposed axis is the circle across the axis.
