@@ -186,19 +186,23 @@ int CellOper::DecodeSupport(const VRKIPolyCurve& curve, const VRKPolyMathCurve& 
   return 0;
 }
 
-// Piece by piece, as an angle between two vertices never exceeds half a turn.
+// From vertex to vertex as seen along the axis, in the sense in which they go round an area. Errors of close
+// vertices lead back a little; what seems to lead far back is more than half a turn.
 double CellOper::GetArcAngle(const VRKIPolyCurve& curve) const {
   if (curve.IsClosed()) return 2 * VRKPI;
-  const int n = curve.GetNbVertices();
-  const auto angle = [&](int v, int w) {
-    const VRKMathVector a = curve.GetVertexPosition(v) - _Point, b = curve.GetVertexPosition(w) - _Point;
-    return a == VRKMathVector{} || b == VRKMathVector{} ? 0.0 : a.GetAngleTo(b);
-  };
-  constexpr int kNbPieces = 4;
+  std::vector<VRKMathVector> spokes;
+  for (const int vertex : curve.GetVertexIterator())
+    spokes.push_back(curve.GetVertexPosition(vertex) - _Point);
+  VRKMathVector area;
+  for (std::size_t i = 1; i < spokes.size(); ++i) area += Cross(spokes[i - 1], spokes[i]);
+  if (spokes.size() > 2) area += Cross(spokes.back(), spokes.front());  // two go the shorter way
+  const VRKMathVector axis = (Dot(area, _Axis) < 0 ? -_Axis : _Axis).Normalized();
   double sum = 0;
-  for (int i = 0; i < kNbPieces; ++i)
-    sum += angle(1 + (n - 1) * i / kNbPieces, 1 + (n - 1) * (i + 1) / kNbPieces);
-  return sum;
+  for (std::size_t i = 1; i < spokes.size(); ++i) {
+    const double step = std::atan2(Dot(Cross(spokes[i - 1], spokes[i]), axis), Dot(spokes[i - 1], spokes[i]));
+    sum += step < -VRKPI / 2 ? step + 2 * VRKPI : step;
+  }
+  return std::abs(sum);
 }
 
 HRESULT CellOper::IsAPlane(VRKMathPlane& plane) const {

@@ -48,6 +48,15 @@ TEST(CellDetection, RecognisesFacesAndEdges) {
     ASSERT_EQ(edge.IsACircle(p, d, r, angle, length), S_OK);
     EXPECT_NEAR(angle, turn, 1e-9);
   }
+  VRKPolyBody uneven = Arc(5, 6, 4);  // close vertices at its end make no difference
+  for (int i = 1; i <= 100; ++i) {
+    const double turn = 5 + 0.005 * i;
+    uneven.edges[0].curve.AppendVertex({4 * std::cos(turn), 4 * std::sin(turn), 0});
+  }
+  uneven.sag = 1;
+  ASSERT_EQ(edge.Run(uneven), S_OK);
+  ASSERT_EQ(edge.IsACircle(p, d, r, angle, length), S_OK);
+  EXPECT_NEAR(angle, 5.5, 1e-6);
   VRKPolyBody two = Arc(1, 2, 4);
   ASSERT_EQ(edge.Run(two), S_OK);
   EXPECT_EQ(edge.IsALine(), S_OK);
@@ -238,6 +247,13 @@ TEST(CellDetection, ReadsAttachedCurvesAndFindsLinesItself) {
   EXPECT_TRUE(cell.IsDecorationRead());
   ASSERT_EQ(cell.IsACircle(p, d, r, angle, length), S_OK);
   EXPECT_NEAR(length, 4 * VRKPI, 1e-9);
+  const std::pair<VRKIPolyCurve, double> others[] = {{Arc(-2, 2, 4).edges[0].curve, 2}, {{}, 0}};
+  for (const auto& [curve, turn] : others) {  // clockwise about the axis, and without a vertex
+    body.edges[0].curve = curve;
+    ASSERT_EQ(cell.Run(body), S_OK);
+    ASSERT_EQ(cell.IsACircle(p, d, r, angle, length), S_OK);
+    EXPECT_NEAR(angle, turn, 1e-9);
+  }
   EXPECT_EQ(cell.DecodeSupport(body.edges[0].curve, {}), 1);
   EXPECT_EQ(cell.DecodeSupport(nullptr), 1);
 
