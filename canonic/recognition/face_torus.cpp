@@ -78,11 +78,8 @@ bool DetectTorusBySections(FaceRecognition& state) {
     return torus && HasRadiusOfSections(state, torus->minor) &&
            IsTorusOfFace(state, *torus, state._TolCheck) && Accept(state, *torus);
   };
-  if (const auto spine = FindSpine(state)) {
-    const TorusValues start = MakeTubeRoundSpine(state, *spine);
-    Test_wrt_BestForm(state, start);
-    if (detectFrom(start)) return true;
-  }
+  if (const auto spine = FindSpine(state))
+    if (detectFrom(MakeTubeRoundSpine(state, *spine))) return true;
   if (!state._FilletFound) return false;
   return std::ranges::any_of(GetDistinctCircles(state), [&](const InitialCircle& circle) {
     return detectFrom({circle.centre, circle.axis, state._FilletRadius, circle.radius});
