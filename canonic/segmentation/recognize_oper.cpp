@@ -74,7 +74,7 @@ HRESULT VRKPolyCanonicRecognizeOper::Run(const VRKIPolySurface& surface, VRKPoly
   for (const bool merge : {false, true}) {
     VRKPolyCanonicDetectOper detection = m_Detection;
     const HRESULT status = detection.Run(surface, surface.GetTriangleIterator(), patches, &forms, merge);
-    if (status < 0) return status;
+    if (status != S_OK) return status;
     VRKPolyGeometricForm found;
     TakeSingleForm(patches, forms, found);
     if (found.GetType() == VRKPolyGeometricForm::Untyped || (merge && found.GetType() == found.FreeSurface))
