@@ -66,7 +66,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   void SetRefTriangle(int iTriangle);                // without effect
   // Fillet sections are cut at these points; the distance is the expected radius.
   void ImposedPlaneMeshIntersector(std::span<const VRKMathPoint> iPoints, double iDistance);
-  // One more start for tori of imposed values: centre, axis, minor and major radius.
+  // Start for tori of imposed values: centre (not the origin), axis, minor and major radius. Those that the
+  // points suggest are tried only when the fit from it fails.
   void InitSolutionForPropagation(const VRKMathPoint& iPoint, const VRKMathVector& iAxis, double iValue1,
                                   double iValue2);
   // Number of draws of the plane search (0: from the number of points). When iNb2 is not negative, a drawn
