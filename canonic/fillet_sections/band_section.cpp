@@ -46,6 +46,15 @@ std::vector<Point> CutAtSharpTurns(std::vector<Point> line, const VRKMathPoint& 
   return {line.begin() + first, line.begin() + last + 1};
 }
 
+// A plane through a vertex meets each of its edges beside it.
+std::vector<VRKMathPoint> WithoutRepeats(std::span<const VRKMathPoint> points) {
+  const double shortestStep = 0.001 * GetPolylineLength(points);
+  std::vector<VRKMathPoint> apart;
+  for (const VRKMathPoint& p : points)
+    if (apart.empty() || apart.back().DistanceTo(p) > shortestStep) apart.push_back(p);
+  return apart;
+}
+
 }  // namespace
 
 std::vector<Point> BandIntersector::CutNear(const VRKMathPlane& plane, const VRKMathPoint& seed) {
@@ -89,6 +98,7 @@ BandIntersector::Cut BandIntersector::ComputeSection(const VRKMathPlane& plane, 
     cut.vertices.push_back(isAtSecond ? point.vertex2 : point.vertex1);
     points.push_back(GetCurvedPosition(point));
   }
+  points = WithoutRepeats(points);
   SectionOnVertex& section = cut.section;
   section._Radius = section._FitError = 0;
   if (GetPolylineLength(points) < m_ShortestCut) return cut;

@@ -25,24 +25,26 @@ std::optional<SectionOnVertex> CutTowardsBorder(const FilletBand& band, BandInte
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << start.warning << "\n";
   if (closest.distance == VRKMathInfinite || Cross(normal, across).SquareNorm() < 1e-6) return std::nullopt;
   BandIntersector::Cut cut = intersector.ComputeSection({p, across, normal}, closest.point);
-  if (!cut.isAccepted) cut = intersector.ComputeSection({p, across}, p);
+  // Where one border goes all round, its nearest part may be an end of the band. The section along a band is
+  // the larger one.
+  if (!cut.isAccepted || band.borders.size() == 1) {
+    BandIntersector::Cut other = intersector.ComputeSection({p, across}, p);
+    if (!cut.isAccepted || (other.isAccepted && other.section._Radius < cut.section._Radius))
+      cut = std::move(other);
+  }
   return cut.isAccepted ? std::optional(std::move(cut.section)) : std::nullopt;
 }
 
-// From each inner vertex to the nearest border; from each vertex of the first border to the other one, or
-// without it to the nearest point of its part that lies away, past a quarter of it.
+// From each inner vertex to the nearest border, and from each vertex of the first border to the other one.
 Sections CutFromVertices(FilletBand& band) {
   std::vector<VertexCut> starts;
   for (const int v : band.mesh.GetVertexIterator())
     if (!band.vertices[v].isOnBorder) starts.push_back({v, " _Normals_V[i] non definie ! 2035", {}});
-  const int size = static_cast<int>(band.borders[0].size()), quarter = std::max(1, size / 4);
-  for (int i = 0; i < size; ++i) {
-    const auto isAway = [=, isAlone = band.borders.size() == 1](int segment) {
-      const int offset = (segment - i + size) % size;
-      return isAlone ? offset >= quarter && offset < size - quarter : segment >= size;
-    };
-    starts.push_back({band.borders[0][i], " _Normals_V[iv-1] non definie ! 2124", isAway});
-  }
+  const int size = static_cast<int>(band.borders[0].size());
+  const auto isOnOther = [size](int segment) { return segment >= size; };
+  if (band.borders.size() == 2)
+    for (const int v : band.borders[0])
+      starts.push_back({v, " _Normals_V[iv-1] non definie ! 2124", isOnOther});
   // On a large band the rest is reached from these.
   constexpr std::size_t kMostStarts = 10000;
   starts = TakeAtMost(kMostStarts, starts);

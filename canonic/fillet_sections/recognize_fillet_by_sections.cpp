@@ -41,7 +41,7 @@ struct VRKPolyRecognizeFilletBySections::State {
                                                    VRKPolyTriangleTree& tree);
   void Measure(std::vector<SectionOnVertex> found);
   void Report();
-  bool IsFillet() const { return (angle < VRKPI || isClosed) && radius < 200; }
+  bool IsFillet() const;
 
   const VRKIPolyMesh* mesh;
   double radiusReference = 0;
@@ -78,6 +78,12 @@ bool VRKPolyRecognizeFilletBySections::State::Run() {
   Measure(std::move(found));
   Report();
   return true;
+}
+
+// Fully rounded edges open by exactly half a turn; coarse ones measure up to two degrees more.
+bool VRKPolyRecognizeFilletBySections::State::IsFillet() const {
+  constexpr double kHalfTurn = 182 / VRKRadianToDegree;
+  return (angle < kHalfTurn || isClosed) && radius < 200;
 }
 
 void VRKPolyRecognizeFilletBySections::State::Measure(std::vector<SectionOnVertex> found) {

@@ -35,6 +35,8 @@ TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
       {"quarter", support::Tube(5, 20, 8, 12, 90 * degree), 5, 90},
       {"150 degrees", support::Tube(5, 20, 12, 12, 150 * degree), 5, 150},
       {"175 degrees", support::Tube(5, 20, 14, 12, 175 * degree), 5, 175},
+      {"half a turn", support::Tube(5, 20, 12, 12, 180 * degree), 5, 180},
+      {"short piece of a bend", support::Torus(15, 5, 3, 6, 0.5, 0, 90 * degree), 5, 90},
       {"shorter than wide", support::Tube(30, 10, 12, 4, 170 * degree), 30, 170},
       {"tube", support::Tube(5, 20, 24, 12), 5, 360},
       {"tube one triangle long", support::Tube(5, 20, 24, 1), 5, 360},
@@ -72,6 +74,7 @@ TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
                {"all points equal", equal, 1},
                {"slivers only", slivers, 1},
                {"flat", support::Patch(20, 20, 20, 20), 1},
+               {"wider than half a turn", support::Torus(40, 5, 2, 14, 0.4, 0, 3.8), 0},
                {"radius above 200", support::Tube(250, 200, 30, 12, 1), 0}};
   for (const auto& c : cases) {
     const Verdict verdict = Recognise(c.shape);
