@@ -4,6 +4,7 @@
 
 #include "fillet_sections/fillet_band.h"
 #include "fillet_sections/mesh_projection.h"
+#include "kernels/canonic_form.h"
 #include "kernels/median.h"
 #include "system/output.h"
 
@@ -13,6 +14,14 @@ double GetMedianOf(const std::vector<SectionOnVertex>& sections, double SectionO
   std::vector<double> values;
   for (const SectionOnVertex& section : sections) values.push_back(section.*value);
   return GetMedian(std::move(values));
+}
+
+// Whether the points bulge as their circle does. Those of a wave do not.
+bool IsRound(const SectionOnVertex& section) {
+  const CylinderValues cylinder{section._Center, section._Axis, section._Radius};
+  const double bulge = section._Radius * (1 - std::cos(section._Angle / 2));
+  return std::ranges::all_of(section._Points,
+                             [&](const VRKMathPoint& p) { return GetDistance(cylinder, p) <= bulge / 4; });
 }
 
 // The largest group of sections whose radii are within half of that of the first one.
@@ -52,6 +61,7 @@ struct VRKPolyRecognizeFilletBySections::State {
   std::vector<SectionOnVertex> sections;
   double radius = 0, angle = -1;  // medians of the sections
   bool isClosed = false;
+  bool isRound = false;                    // most sections are
   double largestError = 0, meanError = 0;  // at the vertices of the triangles reached
   VRKPolyGeometricForm form;
 };
@@ -83,7 +93,7 @@ bool VRKPolyRecognizeFilletBySections::State::Run() {
 // Fully rounded edges open by exactly half a turn; coarse ones measure up to two degrees more.
 bool VRKPolyRecognizeFilletBySections::State::IsFillet() const {
   constexpr double kHalfTurn = 182 / VRKRadianToDegree;
-  return (angle < kHalfTurn || isClosed) && radius < 200;
+  return (angle < kHalfTurn || isClosed) && isRound && radius < 200;
 }
 
 void VRKPolyRecognizeFilletBySections::State::Measure(std::vector<SectionOnVertex> found) {
@@ -97,6 +107,7 @@ void VRKPolyRecognizeFilletBySections::State::Measure(std::vector<SectionOnVerte
   radius = GetMedianOf(sections, &SectionOnVertex::_Radius);
   angle = GetMedianOf(sections, &SectionOnVertex::_Angle);
   isClosed = std::abs(largestAngle * VRKRadianToDegree - 360) < 1;
+  isRound = 2 * std::ranges::count_if(sections, IsRound) > std::ssize(sections);
   if (IsFillet()) form.SetFillet(radius);
 }
 

@@ -32,8 +32,8 @@ class VRKPolyRecognizeFilletBySections {
 
   int Run();  // 0 done, whatever was found; 1 failure
 
-  // True when the band is a fillet: its sections open by half a turn at most, or close, and its radius is
-  // below 200. Also lists the triangles that no good section reaches; none after imposed planes.
+  // True when the band is a fillet: its sections are round and open by half a turn at most, or close, and its
+  // radius is below 200. Also lists the triangles that no good section reaches; none after imposed planes.
   bool GetKOTriangles(VRKRawCollint& oTriangles, double& oRadius) const;
   void GetMeanRadius(double& oRadius) const;  // the median of the section radii
   std::span<const SectionOnVertex> GetSections() const;

@@ -50,7 +50,8 @@ bool RecogniseByCrossSections(FaceRecognition& state) {
   if (recogniser.Run() != 0) return false;
   state._FilletFound = recogniser.GetKOTriangles(state._KOTriangles, state._FilletRadius);
   if (state._FilletFound) recogniser.GetMeanRadius(state._FilletRadius);
-  if (state._FilletRadius <= 0) state._FilletFound = false;  // no imposed point met a round section
+  // Without a radius no imposed point met a round section.
+  if (state._FilletRadius <= 0 || state._FilletRadius >= GetMaxRadius(state)) state._FilletFound = false;
   const std::span<const Section> sections = recogniser.GetSections();
   if (sections.empty()) return true;
   state._FilletSections.assign(sections.begin(), sections.end());

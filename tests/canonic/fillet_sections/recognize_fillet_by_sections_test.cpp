@@ -61,7 +61,8 @@ TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
 }
 
 TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
-  support::Shape equal = support::Patch(1, 1, 30, 30), slivers = equal;
+  support::Shape equal = support::Patch(1, 1, 30, 30), slivers = equal, wave = support::Patch(20, 20, 30, 30);
+  for (VRKMathPoint& p : wave.points) p.z = std::sin(p.x / 2) * std::sin(p.y / 2);
   for (VRKMathPoint& p : equal.points) p = {7, 7, 7};
   for (VRKMathPoint& p : slivers.points) p = {p.x, 0, 0};
   const struct {
@@ -75,6 +76,7 @@ TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
                {"slivers only", slivers, 1},
                {"flat", support::Patch(20, 20, 20, 20), 1},
                {"wider than half a turn", support::Torus(40, 5, 2, 14, 0.4, 0, 3.8), 0},
+               {"wave", wave, 0},
                {"radius above 200", support::Tube(250, 200, 30, 12, 1), 0}};
   for (const auto& c : cases) {
     const Verdict verdict = Recognise(c.shape);

@@ -64,6 +64,20 @@ TEST(FaceFillet, HasTheRadiusOfTheBlend) {
   }
 }
 
+TEST(FaceFillet, IsNoLargerThanAllowed) {
+  const auto mesh = support::MakeMesh(support::HelicalTube(30, 10, 5, 40, 6, 2, 1.5));
+  for (const bool isCutAcross : {false, true})
+    for (const double largest : {4.0, 6.0}) {
+      VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
+      recogniser.SetFilletVersion(isCutAcross, true);
+      recogniser.SetMaxRadius(largest);
+      ASSERT_EQ(recogniser.Run(), 0);
+      VRKPolyGeometricForm form;
+      recogniser.GetType(form);
+      EXPECT_EQ(form.IsFillet(), largest > 5) << isCutAcross;
+    }
+}
+
 // The round along the outer edge of an oval boss, a quarter of a turn high.
 support::Shape MakeOvalRound(double a, double b, double radius) {
   support::Shape s = support::Patch(support::kFullTurn, support::kFullTurn / 4, 120, 8);
