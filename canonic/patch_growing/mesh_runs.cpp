@@ -6,6 +6,7 @@
 #include "patch_growing/plane_finder.h"
 #include "patch_growing/report_cpu.h"
 #include "patch_growing/sphere_finder.h"
+#include "segments/mesh_lengths.h"
 #include "segments/mesh_noise.h"
 #include "system/output.h"
 
@@ -99,11 +100,14 @@ HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int see
 }
 
 // More noise counts here than in a segmentation, whose tolerances cover some: a click asks whether corners
-// lie exactly on a form.
+// lie exactly on a form. But on a plain solid the corners of a few large facets look like much of it.
 KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
+  constexpr double kMostNoise = 0.02;  // of the largest body's size
   if (kept.stamp == surface.GetStamp()) return kept;
   const double noise = MeasureVertexNoise(surface);
-  kept = {surface.GetStamp(), noise > GetRoundingOfCorners(surface) ? noise : 0, {}};
+  const bool isNoise =
+      noise > GetRoundingOfCorners(surface) && noise <= kMostNoise * GetSizeOfLargestBody(surface);
+  kept = {surface.GetStamp(), isNoise ? noise : 0, {}};
   for (MeshBody& body : GetBodies(surface)) kept.bodies.push_back({std::move(body), nullptr});
   return kept;
 }

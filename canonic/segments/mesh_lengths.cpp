@@ -46,6 +46,10 @@ Extent GetLargestBody(const VRKIPolySurface& mesh) {
 
 }  // namespace
 
+double GetSizeOfLargestBody(const VRKIPolySurface& mesh) {
+  return GetLargestBody(mesh).size;
+}
+
 MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit,
                          double leastDeviation) {
   constexpr double kSmallest = 40;      // one Sag serves bodies from here to the usual size

@@ -36,6 +36,9 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
   bool m_IsExactSet = false, m_IsSagSet = false, m_IsSNTSet = false;
 };
 
+// The diagonal of a box round the largest body of a mesh, however it is turned.
+double GetSizeOfLargestBody(const VRKIPolySurface& mesh);
+
 // What counts as near, and as large, on one mesh. The steps ask here, so that none tells apart what the noise
 // hides; the seeds know the tolerances alone, which it has widened. Limits are millimetres on a body that is
 // 180 long from corner to corner. On smaller ones they shrink with it, so that such a part has the same faces

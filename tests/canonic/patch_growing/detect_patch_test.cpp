@@ -471,6 +471,27 @@ TEST(DetectPatch, FindsThePlaneOfAReducedPlateFromMostOfItsTriangles) {
   EXPECT_GE(nbWhole, 1.5 * kAround);
 }
 
+// The shape of such a solid had passed for noise, and most of its faces for one plane.
+TEST(DetectPatch, KeepsToTheClickedFaceOfATwistedColumn) {
+  constexpr int kSides = 5;
+  constexpr std::array kRadii{10.0, 7.0, 12.0, 10.0};
+  std::vector<VRKMathPoint> corners;
+  for (int row = 0; row < 4; ++row)
+    for (int i = 0; i < kSides; ++i) {
+      const double angle = support::kFullTurn * (i + 0.3 * (row % 2)) / kSides;
+      corners.push_back({kRadii[row] * std::cos(angle), kRadii[row] * std::sin(angle), 3.0 * row});
+    }
+  const auto mesh = support::MakeMesh(support::CappedLoft(corners, kSides));
+  const auto getNormal = [&](int t) { return VRKFacetNormal(mesh->GetTrianglePositions(t)); };
+  VRKPolyDetectPatch detection;
+  for (const int t : mesh->GetTriangleIterator()) {
+    const Clicked found = Click(detection, Form::Plane, t, *mesh);
+    EXPECT_EQ(found.status, S_OK) << t;
+    for (const int own : found.triangles)
+      EXPECT_LT(getNormal(own).GetAngleTo(getNormal(t)), 0.01) << t << ' ' << own;
+  }
+}
+
 // Each strip of it leans hardly more than the one before.
 TEST(DetectPatch, EndsAPlaneWhereAWideArcRunsOutOfIt) {
   constexpr double kFlat = 30, kRadius = 2000, kMostLean = 0.03;
