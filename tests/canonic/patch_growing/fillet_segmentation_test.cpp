@@ -239,6 +239,17 @@ TEST(FilletSegmentation, TellsTheRadiusFromLongTriangles) {
     }
 }
 
+// Single triangles inside it had been refused for one section that leans.
+TEST(FilletSegmentation, LeavesNoGapsInARoundAboutAShaft) {
+  constexpr int kFirst = 449, kLast = 1984;
+  const support::Shape part = support::TurnedPart();
+  for (const int seed : {kFirst, 1000, kLast}) {
+    const VRKRawCollint grown = Grow(part, seed).triangles;
+    EXPECT_EQ(grown.Size(), kLast - kFirst + 1) << seed;
+    EXPECT_TRUE(std::ranges::all_of(grown, [](int t) { return t >= kFirst && t <= kLast; })) << seed;
+  }
+}
+
 // Where a section leans, the growth still goes on to both ends.
 TEST(FilletSegmentation, GrowsNarrowBandsBothWays) {
   const support::Shape band = support::Torus(43.8, 1.99, 64, 3, 0.79, 5.15, 6.47);
