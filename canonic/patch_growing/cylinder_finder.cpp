@@ -1,6 +1,7 @@
 #include "patch_growing/cylinder_finder.h"
 
 #include "kernels/canonic_form.h"
+#include "kernels/folded_angle.h"
 #include "kernels/ordered_numbers.h"
 #include "kernels/oriented_fits.h"
 #include "mesh/facet_geometry.h"
@@ -49,23 +50,26 @@ struct OrientedVertices {
   std::vector<VRKMathVector> normals;
 };
 
-// Those at which exactly three of the triangles meet. Normals are weighted by the angles there: a plain mean
-// would lean towards the quadrangle of which two are.
+// Those at which exactly three of the triangles meet, and these lean on each other: where a patch ends beside
+// one of its strips, all three lie in this, and have its normal. Normals are weighted by the angles there: a
+// plain mean would lean towards the quadrangle of which two are.
 OrientedVertices GetOrientedVertices(const VRKPolyCanonicOperData& data, const VRKRawCollint& facets) {
   const VRKIPolySurface& surface = *data.GetSurface();
   const OrderedNumbers patch(facets);
   OrientedVertices found;
   for (const int vertex : GetVerticesOfFacets(surface, facets)) {
-    VRKMathVector sum, normal;
+    VRKMathVector sum, first, normal;
     int count = 0;
+    double lean = 0;
     for (const int facet : surface.GetFacetNeighborsOfVertex(vertex))
       if (patch.Contains(facet) && data.GetFacetNormal(facet, normal) >= 0) {
         sum += VRKFacetAngle(surface.GetTrianglePositions(facet),
                              VRKFacetCorner(surface.GetTriangle(facet), vertex)) *
                normal;
-        ++count;
+        if (++count == 1) first = normal;
+        lean = std::max(lean, FoldedAngle(first, normal));
       }
-    if (count != 3) continue;
+    if (count != 3 || lean < kFlatQuadrangle) continue;
     found.vertices.Append(vertex);
     found.normals.push_back(sum.Normalized());
   }
@@ -106,6 +110,7 @@ HRESULT VRKPolyCylinderFinderWithInit::ComputeCharacteristics(const VRKRawCollin
 }
 
 bool VRKPolyCylinderFinderWithInit::IsFacetMatching(int facet, double tolerance) const {
+  constexpr double kOnCylinder = 0.015;  // of the radius
   VRKMathVector normal;
   if (m_Data.GetFacetNormal(facet, normal) < 0) return false;
   const double angle = normal.AngleTo(m_Axis), lean = std::abs(90 - angle);
@@ -119,7 +124,7 @@ bool VRKPolyCylinderFinderWithInit::IsFacetMatching(int facet, double tolerance)
   }
   for (const VRKMathPoint& corner : m_Data.GetSurface()->GetTrianglePositions(facet)) {
     const double distance = GetDistanceFromAxis(CylinderValues{m_Centre, m_Axis}, corner);
-    if (std::abs(distance - m_Radius) <= tolerance / 2) continue;
+    if (std::abs(distance - m_Radius) <= kOnCylinder * m_Radius) continue;
     VRKHVMOutput::GetOut() << "facette " << facet
                            << " refus\xE9"
                               "e, dist="

@@ -15,7 +15,7 @@ class VRKPolyCylinderFinderWithInit final : public VRKPolyFinderWithInit {
  private:
   HRESULT InitPatch(int seed, VRKRawCollint& facets) override;
   HRESULT ComputeCharacteristics(const VRKRawCollint& facets) override;
-  // The tolerance is the largest angle with the axis, in degrees, and twice the largest distance.
+  // The tolerance is the largest angle with the axis, in degrees.
   bool IsFacetMatching(int facet, double tolerance) const override;
 
   VRKMathPoint m_Centre;

@@ -36,7 +36,6 @@ class StripFinder {
 
   // With the neighbour over the longest side, the diagonal of a quadrangle, as far as several are flat.
   Found MakeMicroPlane(int triangle) const {
-    constexpr double kFlat = 0.5;  // degrees
     VRKMathVector normal, beside;
     if (m_Data.GetFacetNormal(triangle, normal) < 0) return std::nullopt;
     Found found;
@@ -46,7 +45,7 @@ class StripFinder {
       const double length =
           m_Surface.GetVertexPosition(side[0]).DistanceTo(m_Surface.GetVertexPosition(side[1]));
       if (length <= longest || m_Data.GetFacetNormal(neighbour, beside) < 0 ||
-          FoldedAngle(normal, beside) >= kFlat)
+          FoldedAngle(normal, beside) >= kFlatQuadrangle)
         continue;
       longest = length;
       found = MakeMicroPlane(triangle, neighbour, (normal + beside) / 2);

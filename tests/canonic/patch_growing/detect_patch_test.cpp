@@ -137,6 +137,25 @@ TEST(DetectPatch, FindsAPipeByItsStrips) {
   }
 }
 
+// In any unit. Its outer strips have corners whose triangles all lie in one plane, and whose normals are not
+// those of the round.
+TEST(DetectPatch, FindsTheRoundOfABlockByItsStrips) {
+  constexpr int kStrips = 16, kAlong = 10;
+  for (const double unit : {1.0, 0.001})
+    for (const double radius : {1.0, 3.0}) {
+      const Shape block = support::Scaled(support::RoundedLBlock(radius, kStrips, 20, kAlong), unit);
+      VRKPolyDetectPatch detection;
+      detection.SetNewVersion(false);
+      const Clicked found = Click(detection, Form::Cylinder, kStrips * kAlong, *support::MakeMesh(block));
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double own = 0;
+      found.form.GetCylinderParameters(centre, axis, own);
+      EXPECT_NEAR(own / unit, radius, 0.005 * radius) << unit;
+      EXPECT_EQ(found.triangles.Size(), 2 * kStrips * kAlong) << unit << ' ' << radius;
+    }
+}
+
 // A turned part in millimetres, in other units, and beside a part of a large machine.
 TEST(DetectPatch, FindsTheSameFacesInEveryUnit) {
   const Shape part = support::TurnedPart();
