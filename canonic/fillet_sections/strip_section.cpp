@@ -184,6 +184,10 @@ std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const 
   return MakeSection(mesh, row[seed], *smallest, onSmallest);
 }
 
+int GetShortestSide(const std::array<VRKMathPoint, 3>& corners) {
+  return std::ranges::min({0, 1, 2}, {}, [&](int side) { return GetSideLength(corners, side); });
+}
+
 // The section of a straight round that is meshed in long strips: through the corners of a few triangles in a
 // row that tell a cylinder exactly, else, as on rounded coordinates, through the lines between the strips.
 // Sections cut at single corners would be spoiled where the round ends in a mitre. None when fewer than four
@@ -191,8 +195,7 @@ std::optional<SectionOnVertex> FindSectionOfRow(const VRKIPolyMesh& mesh, const 
 std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh, int triangle) {
   const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(triangle);
   if (!IsLong(corners)) return std::nullopt;
-  const int shortest =
-      std::ranges::min({0, 1, 2}, {}, [&](int side) { return GetSideLength(corners, side); });
+  const int shortest = GetShortestSide(corners);
   Way before = CrossStrips(mesh, triangle, (shortest + 1) % 3),
       after = CrossStrips(mesh, triangle, (shortest + 2) % 3);
   // Lines are better where coordinates are rounded, but show nothing where the ends have different corners.
@@ -215,6 +218,22 @@ std::optional<SectionOnVertex> FindSectionAcrossStrips(const VRKIPolyMesh& mesh,
                      arc->points);
 }
 
+// Whether the surface bends more beyond a triangle's short end than a circle does across its long sides. So
+// do the cells of a ring that are longer across its round than along it: there the circle runs round the
+// ring. Much shorter triangles belong to a round in which this one ends.
+bool BendsMoreBeyondEnd(const VRKIPolyMesh& mesh, int triangle, double radius) {
+  constexpr double kAsLong = 0.8;
+  const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(triangle);
+  const int end = GetShortestSide(corners);
+  const VRKMathVector area = VRKFacetDoubledArea(corners);
+  return std::ranges::any_of(VRKTrianglesBeside(mesh, triangle, end), [&](int next) {
+    const VRKMathVector nextArea = VRKFacetDoubledArea(mesh.GetTrianglePositions(next));
+    const double turn = area.GetAngleTo(nextArea);
+    return turn < kSmoothAngle && nextArea.Norm() > kAsLong * area.Norm() &&
+           turn * radius > area.Norm() / GetSideLength(corners, end);
+  });
+}
+
 }  // namespace
 
 bool IsLong(const std::array<VRKMathPoint, 3>& p) {
@@ -225,7 +244,7 @@ bool IsLong(const std::array<VRKMathPoint, 3>& p) {
 
 std::optional<StraightRound> FindStraightRound(const VRKIPolyMesh& mesh, int triangle) {
   auto section = FindSectionAcrossStrips(mesh, triangle);
-  if (!section) return std::nullopt;
+  if (!section || BendsMoreBeyondEnd(mesh, triangle, section->_Radius)) return std::nullopt;
   const CylinderValues cylinder{section->_Center, section->_Axis, section->_Radius};
   const auto getNormal = [&](int t) { return VRKFacetNormal(mesh.GetTrianglePositions(t)); };
   VRKRawCollint triangles = VRKWalkTriangles(mesh, {triangle}, [&](int from, int to) {

@@ -185,6 +185,6 @@ BlendFit FitBlendSection(std::span<const VRKMathPoint> points, const BlendFitOpt
   const auto [left, right] = Linearise(points, section, reach, options);
   const auto inverse = left.inverse().eval();
   const double error = std::sqrt(squares / static_cast<double>(points.size()));
-  return {error, section.radius + inverse.row(kRadius).dot(right),
-          error * std::sqrt(inverse(kRadius, kRadius))};
+  const double openness = std::sqrt(inverse(kRadius, kRadius));
+  return {error, section.radius + inverse.row(kRadius).dot(right), error * openness, openness};
 }

@@ -49,6 +49,8 @@ struct BlendFit {
   double error = 0;  // root mean square of the heights
   // What would suit the points best, also when the radius was kept; and its standard deviation.
   double radius = 0, radiusError = 0;
+  // The latter by the error: about 2 where the points show an arc, thousands where any radius suits them.
+  double openness = 0;
 };
 // Moves a section to where it is nearest to some points.
 BlendFit FitBlendSection(std::span<const VRKMathPoint> points, const BlendFitOptions& options,

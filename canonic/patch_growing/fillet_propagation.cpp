@@ -1,5 +1,7 @@
 #include "patch_growing/fillet_propagation.h"
 
+#include "fillet_sections/section_march.h"
+#include "fillet_sections/strip_section.h"
 #include "kernels/folded_angle.h"
 #include "kernels/sample.h"
 #include "mesh_tools/facet_sets.h"
@@ -80,6 +82,23 @@ class SectionFitter {
            section.halfTurn < VRKPI / 2;
   }
 
+  // Where the search for a blend starts. Two strips and one face beside them lie on arcs of any radius. The
+  // long triangles of the other face tell it, which a section that leans leaves out.
+  bool RefineFirst(Station& station) const {
+    constexpr double kOpen = 100;  // openness of the radius
+    if (!Refine(station, true)) return false;
+    if (station.fit.openness < kOpen) return true;
+    const VRKRawCollint found = station.triangles;
+    for (const int t : found)
+      for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
+        if (IsLong(m_Run._Mesh.GetTrianglePositions(next)) && IsSmooth(t, next))
+          station.triangles.Append(next);
+    station.triangles.RemoveDuplicates();
+    if (station.triangles.Size() == found.Size()) return true;
+    Fit(false, station);
+    return Refine(station, true);
+  }
+
   // The triangles of a slice that are reached from some of it, along the arc and a first stretch of the faces
   // beside it. Their centres lie no higher than the slack, or as noise and bending explain.
   VRKRawCollint FindSlice(const BlendSection& section, const VRKRawCollint& from, double slack) const {
@@ -100,6 +119,11 @@ class SectionFitter {
   }
 
  private:
+  bool IsSmooth(int triangle, int next) const {
+    const VRKPolyGeoUtil& geometry = m_Run._GeoUtil;
+    return geometry.GetTriangleNormal(triangle).GetAngleTo(geometry.GetTriangleNormal(next)) < kSmoothAngle;
+  }
+
   // The section turns as its triangles do from one to the next. Not so an arc of a large radius over a flat
   // face with a strip of its neighbour.
   bool RunsAlongTriangles(const Station& station) const {
@@ -223,7 +247,7 @@ std::optional<Station> FindStart(ExpansionRun& run, const SectionFitter& fitter)
     if (!section) continue;
     Station station{*section, {run._SeedTriangle}, {}};
     station.section.centre += Dot(seed - section->centre, section->axis) * section->axis;
-    if (!fitter.Refine(station, true) || station.fit.radiusError > kSureRadius * station.section.radius)
+    if (!fitter.RefineFirst(station) || station.fit.radiusError > kSureRadius * station.section.radius)
       continue;
     if (std::abs(station.section.Locate(seed).beyond) > limits.mostBeside * fitter.GetHalfThickness()) {
       VRKHVMOutput::GetOut() << " On rentre dans RattrapeInitList1 \n";

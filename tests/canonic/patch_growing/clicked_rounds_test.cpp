@@ -52,6 +52,34 @@ TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
     }
 }
 
+// Two strips and one of the faces beside them lie on rounds of any radius. And cells that are longer across
+// the round than along it are long strips, too, but of the ring.
+TEST(DetectPatch, TellsTheRadiusOfTheRoundAtAShoulder) {
+  struct Case {
+    double shaft;
+    int strips, around;
+  };
+  for (const auto& [shaft, strips, around] : {Case{5, 2, 24}, {15, 2, 60}, {9, 3, 324}}) {
+    std::vector<VRKMathPoint2D> profile{{0, 0}, {shaft + 3, 0}, {shaft + 3, 2}};
+    for (int i = 0; i <= strips; ++i) {
+      const double angle = VRKPI / 2 * i / strips;
+      profile.push_back({shaft + 1 - std::sin(angle), 3 - std::cos(angle)});
+    }
+    profile.insert(profile.end(), {{shaft, 20}, {0, 20}});
+    const auto mesh = support::MakeMesh(support::Revolved(profile, false, around));
+    const int size = 2 * strips * around;
+    VRKPolyDetectPatch detection;
+    for (const double place : {0.12, 0.35, 0.5, 0.74}) {
+      const int seed = 5 * around + 1 + static_cast<int>(place * size);
+      const Clicked found = Click(detection, Form::Fillet, seed, *mesh);
+      double radius = 0;
+      found.form.GetFilletParameters(radius);
+      EXPECT_NEAR(radius, 1, 0.01) << shaft << ' ' << seed;
+      EXPECT_EQ(found.triangles.Size(), size) << shaft << ' ' << seed;
+    }
+  }
+}
+
 // Of two strips, between flat faces that are fans of triangles. The other triangle of each facet is refused.
 TEST(DetectPatch, FindsTheFilletAtTheRimOfACoarseDisc) {
   const double cut = std::sqrt(0.5);
