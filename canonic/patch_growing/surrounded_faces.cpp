@@ -59,8 +59,13 @@ class SurroundedFaces {
   }
 
  private:
+  struct Side {
+    VRKMathVector normal;
+    double depth = 0;
+  };
   struct Strips {  // of the patch: those that may be sides of a bar, and the others
-    int nbSides = 0, nbOthers = 0;
+    std::vector<Side> sides;
+    std::size_t nbOthers = 0;
     double ofSides = 0, ofOthers = 0;  // their areas
   };
 
@@ -72,15 +77,28 @@ class SurroundedFaces {
     return beside;
   }
   // The sides of a bar whose corners were turned round make much of it, and each corner has several strips.
-  // Rounds whose strips have two widths and shafts that lost lines have few strips as deep, or have them in
-  // turn with others. None is more than four times as wide as those beside it: this is a flat.
+  // Rounds whose strips have two widths and shafts that lost lines have few strips as deep, have them in turn
+  // with others, or have some that are deeper still. None is more than four times as wide as those beside it:
+  // this is a flat.
   bool IsSideOfBar(const VRKRawCollint& flat) {
     constexpr double kMuch = 1.0 / 3;  // of the area
     if (!IsDeepAllAlong(flat)) return false;
     if (GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
     if (!m_Strips) m_Strips = CountStrips();
-    return m_Strips->nbSides < m_Strips->nbOthers &&
-           m_Strips->ofSides > kMuch * (m_Strips->ofSides + m_Strips->ofOthers);
+    return m_Strips->sides.size() < m_Strips->nbOthers &&
+           m_Strips->ofSides > kMuch * (m_Strips->ofSides + m_Strips->ofOthers) && AreOfBar(m_Strips->sides);
+  }
+  // Its sides are all equally deep, or, where it is wider than high, each and the opposite one.
+  static bool AreOfBar(std::span<const Side> sides) {
+    constexpr double kAlike = 1.1, kOpposite = -0.999;  // ratio; cosine
+    const auto areAlike = [&](const Side& a, const Side& b) {
+      return std::max(a.depth, b.depth) <= kAlike * std::min(a.depth, b.depth);
+    };
+    return std::ranges::all_of(sides, [&](const Side& a) { return areAlike(a, sides[0]); }) ||
+           std::ranges::all_of(sides, [&](const Side& a) {
+             return std::ranges::any_of(
+                 sides, [&](const Side& b) { return Dot(a.normal, b.normal) < kOpposite && areAlike(a, b); });
+           });
   }
   bool IsDeepAllAlong(const VRKRawCollint& flat) {
     return IsDeep(flat) && std::ranges::all_of(flat, [&](int t) {
@@ -94,8 +112,11 @@ class SurroundedFaces {
       const FlatRegion& flat = GetFlatRegion(m_Run, t);
       if (StandsAcross(m_Run, m_Form, t) || !isMet.insert(&flat.triangles).second) continue;
       const bool isSide = flat.triangles.Size() > 1 && IsDeepAllAlong(flat.triangles);
-      ++(isSide ? strips.nbSides : strips.nbOthers);
       (isSide ? strips.ofSides : strips.ofOthers) += flat.area;
+      if (isSide)
+        strips.sides.push_back({GetNormalOfFace(m_Run, t), GetDepth(flat.triangles)});
+      else
+        ++strips.nbOthers;
     }
     return strips;
   }
