@@ -53,10 +53,10 @@ struct KeptOctree {
 // small.
 struct KeptPart {
   struct Body : MeshBody {
+    double noise = 0;  // the standard deviation of its vertices; 0 when hardly more than rounding
     std::unique_ptr<PlainMesh> plain;  // null until a form other than a plane is asked for
   };
   std::uint64_t stamp = 0;  // of the mesh as given
-  double noise = 0;         // the standard deviation of its vertices; 0 when it is hardly more than rounding
   std::vector<Body> bodies;
 };
 

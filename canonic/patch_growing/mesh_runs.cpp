@@ -100,15 +100,18 @@ HRESULT RunFinder(const PatchSettings& settings, double noise, int type, int see
 }
 
 // More noise counts here than in a segmentation, whose tolerances cover some: a click asks whether corners
-// lie exactly on a form. But on a plain solid the corners of a few large facets look like much of it.
+// lie exactly on a form. But on a plain solid the corners of a few large facets look like much of it, and how
+// much it can be must not grow with other bodies.
 KeptPart& LookAtPart(const VRKIPolySurface& surface, KeptPart& kept) {
-  constexpr double kMostNoise = 0.02;  // of the largest body's size
+  constexpr double kMostNoise = 0.02;  // of a body's size
   if (kept.stamp == surface.GetStamp()) return kept;
   const double noise = MeasureVertexNoise(surface);
-  const bool isNoise =
-      noise > GetRoundingOfCorners(surface) && noise <= kMostNoise * GetSizeOfLargestBody(surface);
-  kept = {surface.GetStamp(), isNoise ? noise : 0, {}};
-  for (MeshBody& body : GetBodies(surface)) kept.bodies.push_back({std::move(body), nullptr});
+  const bool isNoise = noise > GetRoundingOfCorners(surface);
+  kept = {surface.GetStamp(), {}};
+  for (MeshBody& body : GetBodies(surface)) {
+    const double size = isNoise ? GetSizeOfLargestBody(body.mesh ? *body.mesh : surface) : 0;
+    kept.bodies.push_back({std::move(body), noise <= kMostNoise * size ? noise : 0, nullptr});
+  }
   return kept;
 }
 
@@ -207,9 +210,9 @@ HRESULT VRKPolyDetectPatch::Run(int iType, int iSeedTriangle, const VRKIPolySurf
   KeptPart::Body& body = GetBodyOf(iSeedTriangle, part);
   const auto findOnBody = [&](const VRKIPolySurface& mesh, int seed) {
     if (settings._NewVersion)
-      return RunWithExpand(settings, part.noise, body, iType, seed, mesh, oPartition, ioLayer);
+      return RunWithExpand(settings, body.noise, body, iType, seed, mesh, oPartition, ioLayer);
     const auto find = [&](VRKPolySegmentManager& segments, int& patch, Form& form) {
-      return RunFinder(settings, part.noise, iType, seed, segments, patch, form);
+      return RunFinder(settings, body.noise, iType, seed, segments, patch, form);
     };
     return FindOnePatch(find, mesh, oPartition, ioLayer);
   };

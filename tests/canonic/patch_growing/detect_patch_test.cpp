@@ -490,7 +490,8 @@ TEST(DetectPatch, FindsThePlaneOfAReducedPlateFromMostOfItsTriangles) {
   EXPECT_GE(nbWhole, 1.5 * kAround);
 }
 
-// The shape of such a solid had passed for noise, and most of its faces for one plane.
+// The shape of such a solid had passed for noise, and most of its faces for one plane; so beside a
+// large body, too.
 TEST(DetectPatch, KeepsToTheClickedFaceOfATwistedColumn) {
   constexpr int kSides = 5;
   constexpr std::array kRadii{10.0, 7.0, 12.0, 10.0};
@@ -500,14 +501,19 @@ TEST(DetectPatch, KeepsToTheClickedFaceOfATwistedColumn) {
       const double angle = support::kFullTurn * (i + 0.3 * (row % 2)) / kSides;
       corners.push_back({kRadii[row] * std::cos(angle), kRadii[row] * std::sin(angle), 3.0 * row});
     }
-  const auto mesh = support::MakeMesh(support::CappedLoft(corners, kSides));
-  const auto getNormal = [&](int t) { return VRKFacetNormal(mesh->GetTrianglePositions(t)); };
-  VRKPolyDetectPatch detection;
-  for (const int t : mesh->GetTriangleIterator()) {
-    const Clicked found = Click(detection, Form::Plane, t, *mesh);
-    EXPECT_EQ(found.status, S_OK) << t;
-    for (const int own : found.triangles)
-      EXPECT_LT(getNormal(own).GetAngleTo(getNormal(t)), 0.01) << t << ' ' << own;
+  const Shape column = support::CappedLoft(corners, kSides);
+  const Shape two = support::Joined(column, support::Moved(column, {0, 30, 0}));
+  const Shape plate = support::Moved(support::Box(400, 400, 20, 1), {50, 0, 0});
+  for (const Shape& shape : {column, support::Joined(two, plate)}) {
+    const auto mesh = support::MakeMesh(shape);
+    const auto getNormal = [&](int t) { return VRKFacetNormal(mesh->GetTrianglePositions(t)); };
+    VRKPolyDetectPatch detection;
+    for (const int t : mesh->GetTriangleIterator()) {
+      const Clicked found = Click(detection, Form::Plane, t, *mesh);
+      EXPECT_EQ(found.status, S_OK) << t;
+      for (const int own : found.triangles)
+        EXPECT_LT(getNormal(own).GetAngleTo(getNormal(t)), 0.01) << t << ' ' << own;
+    }
   }
 }
 
