@@ -23,8 +23,9 @@ int FitQuadricToVertexNormals(const VRKPolyCanonicOperData& data, const VRKRawCo
 
 HRESULT VRKPolyCylinderFinderWithInit::FindPatch(int seed, int& patch) {
   constexpr double kTolerance = 0.5;
+  constexpr int kMostFits = 10;  // the radius of the first strip is far off where there is noise
   const int id = m_Segments.AddCurvedPatch(CylinderValues()).GetId();
-  if (VRKPolyFinderWithInit::FindPatch(seed, id, kTolerance) < 0) return E_FAIL;
+  if (VRKPolyFinderWithInit::FindPatch(seed, id, kTolerance, kMostFits) < 0) return E_FAIL;
   patch = id;
   return S_OK;
 }

@@ -14,14 +14,17 @@ HRESULT Fail(const char* reason) {
 
 }  // namespace
 
-HRESULT VRKPolyFinderWithInit::FindPatch(int seed, int patch, double tolerance) {
+HRESULT VRKPolyFinderWithInit::FindPatch(int seed, int patch, double tolerance, int mostFits) {
   m_Tolerance = tolerance;
   const auto isMatching = [&](int facet) { return IsFacetMatching(facet, tolerance); };
   VRKRawCollint facets;
   if (InitPatch(seed, facets) < 0 || ComputeCharacteristics(facets) < 0) return Fail("Fail to find patch");
   facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
-  if (SecondWave(seed, facets) < 0) return Fail("Fail to find patch");
-  facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
+  for (int fit = 0, size = 0; fit < mostFits && facets.Size() > size; ++fit) {
+    size = facets.Size();
+    if (SecondWave(seed, facets) < 0) return Fail("Fail to find patch");
+    facets = VRKWalkTriangles(*m_Data.GetSurface(), facets, isMatching);
+  }
   if (CompletePatch(facets) < 0) return Fail("Fail to find patch");
   return AddFacetsToPatch(patch, facets) < 0 ? Fail("Fail to find patch") : S_OK;
 }

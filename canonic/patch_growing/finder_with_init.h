@@ -14,8 +14,9 @@ class VRKPolyFinderWithInit : public VRKPolyPatchFinder {
   virtual ~VRKPolyFinderWithInit() = default;
 
  protected:
-  // The patch must be new. Triangles that belong to another one are crossed, but stay there.
-  HRESULT FindPatch(int seed, int patch, double tolerance);
+  // The patch must be new. Triangles that belong to another one are crossed, but stay there. The form is
+  // fitted anew as long as the patch grows by it, but no more often than told.
+  HRESULT FindPatch(int seed, int patch, double tolerance, int mostFits = 1);
 
  private:
   virtual HRESULT InitPatch(int seed, VRKRawCollint& facets) = 0;

@@ -137,6 +137,16 @@ TEST(DetectPatch, FindsAPipeByItsStrips) {
   }
 }
 
+// A strip alone tells its radius only roughly.
+TEST(DetectPatch, FindsAPipeWithSlightNoiseByItsStrips) {
+  const Shape tube = support::WithNoise(support::Tube(3, 9, 60, 8), 0.0009, 2);
+  const auto mesh = support::MakeMesh(tube);
+  VRKPolyDetectPatch detection;
+  detection.SetNewVersion(false);
+  for (int seed = 1; seed <= 960; seed += 29)
+    EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), 960) << seed;
+}
+
 // In any unit. Its outer strips have corners whose triangles all lie in one plane, and whose normals are not
 // those of the round.
 TEST(DetectPatch, FindsTheRoundOfABlockByItsStrips) {
