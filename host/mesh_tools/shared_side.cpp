@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
+#include <utility>
 
 #include "mesh/facet_geometry.h"
 
@@ -14,23 +15,42 @@ struct Leaf {
   int triangle;
 };
 
+// Square to a side and to a triangle on it. A sliver, as modellers leave on sides that they have split,
+// points anywhere: what counts is the surface beyond it.
+VRKMathVector GetAcross(const VRKIPolyMesh& mesh, int triangle, int from, int to) {
+  constexpr double kSliver = 1e-5;   // width by length, as rounded to single precision
+  constexpr int kMostSlivers = 100;  // in a row
+  const VRKMathPoint origin = mesh.GetVertexPosition(from);
+  const VRKMathVector side = mesh.GetVertexPosition(to) - origin;
+  VRKMathVector across;
+  for (int i = 0; i < kMostSlivers && triangle != 0; ++i) {
+    const std::array<int, 3> corners = mesh.GetTriangle(triangle);
+    const int third = VRKFacetThirdVertex(corners, from, to);
+    const VRKMathPoint p = mesh.GetVertexPosition(third);
+    across = Cross(side, p - origin);
+    if (across.Norm() > kSliver * side.SquareNorm()) break;
+    // On across the longer of its other sides.
+    const bool isNearFrom =
+        p.DistanceTo(mesh.GetVertexPosition(from)) < p.DistanceTo(mesh.GetVertexPosition(to));
+    const int left = std::exchange(isNearFrom ? from : to, third);
+    triangle = mesh.GetTriangleNeighbors(triangle)[(VRKFacetCorner(corners, left) + 1) % 3];
+  }
+  return across;
+}
+
 std::vector<Leaf> GetLeaves(const VRKIPolyMesh& mesh, int triangle, int side,
                             const VRKTrianglesBeside& others) {
   constexpr double kThinnest = 0.01;  // faces of two bodies that lie on each other have none between them
   const std::array<int, 3> corners = mesh.GetTriangle(triangle);
   const int from = corners[side], to = corners[(side + 1) % 3];
-  const VRKMathPoint origin = mesh.GetVertexPosition(from);
-  const VRKMathVector along = (mesh.GetVertexPosition(to) - origin).Normalized();
-  const auto getAcross = [&](int t) {
-    const int third = VRKFacetThirdVertex(mesh.GetTriangle(t), from, to);
-    return Cross(along, mesh.GetVertexPosition(third) - origin);
-  };
-  const VRKMathVector x = getAcross(triangle), y = Cross(along, x);
+  const VRKMathVector along = (mesh.GetVertexPosition(to) - mesh.GetVertexPosition(from)).Normalized();
+  const VRKMathVector x = GetAcross(mesh, triangle, from, to), y = Cross(along, x);
   std::vector<Leaf> leaves;
   const auto add = [&](int t) {
     const std::array<int, 3> c = mesh.GetTriangle(t);
     const bool ends = c[(VRKFacetCorner(c, from) + 1) % 3] == to;
-    const double angle = std::atan2(Dot(getAcross(t), y), Dot(getAcross(t), x)) - (ends ? kThinnest : 0);
+    const VRKMathVector across = GetAcross(mesh, t, from, to);
+    const double angle = std::atan2(Dot(across, y), Dot(across, x)) - (ends ? kThinnest : 0);
     leaves.push_back({angle < 0 ? angle + 2 * VRKPI : angle, ends, t});
   };
   add(triangle);

@@ -226,10 +226,27 @@ TEST(PlaneSection, CutsKnownShapes) {
   }
 }
 
+// The triangle that runs from a to b cut in two there, with hardly any area between it and its neighbour.
+support::Shape WithSliver(support::Shape shape, const VRKMathPoint& a, const VRKMathPoint& b) {
+  const auto isAt = [&](int v, const VRKMathPoint& p) { return shape.points[v - 1].DistanceTo(p) < 1e-9; };
+  const auto cut = std::ranges::find_if(shape.triangles, [&](const auto& t) {
+    return (isAt(t[0], a) && isAt(t[1], b)) || (isAt(t[1], a) && isAt(t[2], b)) ||
+           (isAt(t[2], a) && isAt(t[0], b));
+  });
+  while (!isAt((*cut)[0], a)) std::ranges::rotate(*cut, cut->begin() + 1);
+  const auto [from, to, third] = *cut;
+  shape.points.push_back(Lerp(a, b, 0.3) + VRKMathVector{1e-10, 1e-10, 0});
+  const int middle = static_cast<int>(shape.points.size());
+  *cut = {from, middle, third};
+  shape.triangles.insert(shape.triangles.end(), {{middle, to, third}, {from, to, middle}});
+  return shape;
+}
+
 // Bodies that share corners: each has a wire of its own, also one that is inside out, and so has a body whose
-// triangles are partly there twice.
+// triangles are partly there twice. A sliver on the side that they share leads nowhere else.
 TEST(PlaneSection, KeepsTouchingBodiesApart) {
   const support::Shape box = support::Box(1, 1, 1, 3), beside = support::Moved(box, {1, 1, 0});
+  const support::Shape split = WithSliver(support::Box(1, 1, 1, 1), {1, 1, 0}, {1, 1, 1});
   support::Shape twice = box;
   for (std::size_t i = 0; i < box.triangles.size(); i += 7) twice.triangles.push_back(box.triangles[i]);
   const support::Shape ring =
@@ -242,6 +259,7 @@ TEST(PlaneSection, KeepsTouchingBodiesApart) {
                {ring, 4},
                {support::Joined(box, support::Moved(box, {1, 0, 0})), 2},
                {support::Joined(box, support::Inverted(beside)), 2},
+               {support::Joined(split, support::Moved(support::Box(1, 1, 1, 1), {1, 1, 0})), 2},
                {twice, 1}};
   for (const auto& [shape, nbBodies] : cases)
     for (std::uint32_t seed = 1; seed <= 5; ++seed) {
