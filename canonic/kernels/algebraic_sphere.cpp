@@ -18,7 +18,7 @@ std::optional<SphereValues> FitAlgebraicSphere(std::span<const VRKMathPoint> poi
   const double discriminant = a.segment<3>(1).squaredNorm() - 4 * a[0] * a[4];
   // Points on a plane give the ball that their rounding makes of them.
   constexpr double kLargestRadius = 1e6;  // in extents
-  const double radius = std::sqrt(discriminant) / (2 * std::abs(a[4]));
-  if (!(discriminant > 0) || !(radius <= kLargestRadius)) return std::nullopt;
-  return SphereValues{centroid + ToVector(-a.segment<3>(1) / (2 * a[4]) * extent), radius * extent};
+  const double radius = extent * std::sqrt(discriminant) / (2 * std::abs(a[4]));
+  if (!(discriminant > 0) || !(radius <= kLargestRadius * extent)) return std::nullopt;
+  return SphereValues{centroid + ToVector(-a.segment<3>(1) / (2 * a[4]) * extent), radius};
 }

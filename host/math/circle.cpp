@@ -21,9 +21,9 @@ std::optional<VRKMathCircle2D> VRKFitCircle(std::span<const VRKMathPoint2D> poin
       {static_cast<double>(points.size()), x1, y1, s1}, {x1, xx, xy, xs}, {y1, xy, yy, ys}, {s1, xs, ys, ss}};
   const Eigen::Vector4d c = VRKMathNxNFullSymMatrix<4>(sums).EvalEigenVal().vectors.col(0);
   const double discriminant = c[1] * c[1] + c[2] * c[2] - 4 * c[0] * c[3];
-  const double radius = std::sqrt(discriminant) / (2 * std::abs(c[3]));
-  if (!(radius > 0 && radius <= kStraight)) return std::nullopt;
-  return VRKMathCircle2D{{-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])}, extent * radius};
+  const double radius = extent * std::sqrt(discriminant) / (2 * std::abs(c[3]));
+  if (!(radius > 0 && radius <= kStraight * extent)) return std::nullopt;
+  return VRKMathCircle2D{{-extent * c[1] / (2 * c[3]), -extent * c[2] / (2 * c[3])}, radius};
 }
 
 namespace {
