@@ -13,7 +13,8 @@ inline constexpr double kOnStraightRound = 0.0015;
 
 // A straight round that is meshed in long strips: what lies on one cylinder and is reached from the triangle
 // without an edge between. None when fewer than four lines along the strips lie on a cylinder, or these are
-// the cells of a ring. The plane of the section stands at the triangle's first corner; its angle is not known.
+// the cells of a ring. The plane of the section stands at the triangle's first corner; its angle is not
+// known.
 struct StraightRound {
   SectionOnVertex section;
   VRKRawCollint triangles;

@@ -2,6 +2,7 @@
 
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_check.h"
+#include "patch_growing/blend_spine.h"
 #include "patch_growing/clicked_corner.h"
 #include "patch_growing/corner_errors.h"
 #include "patch_growing/expansion_run.h"
@@ -150,5 +151,7 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
       GetBorderTriangles(run, OrderedNumbers(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
     return std::nullopt;
   fillet->triangles = KeepPiece(run, fillet->triangles);
-  return fillet->triangles.Size() >= FilletRegion::kFewestTriangles ? fillet : std::nullopt;
+  if (fillet->triangles.Size() < FilletRegion::kFewestTriangles) return std::nullopt;
+  OrderSections(run, *fillet);
+  return fillet;
 }

@@ -47,13 +47,14 @@ struct Expansion {
 std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, int seed,
                                      const ExpansionSettings& settings);
 
-// A rolling-ball blend: rounds of one radius that run on smoothly.
+// A rolling-ball blend: rounds of one radius that run on smoothly. ExpandFillet gives its sections in their
+// order along it.
 struct FilletRegion {
   static constexpr int kFewestTriangles = 8;  // corners of a plane have sections too
   VRKRawCollint triangles;                    // the seed among them
   double radius = 0;
   std::vector<SectionOnVertex> sections;  // near the seed; their vertices are the mesh's, or 0
-  bool isClosed = false;                  // followed from section to section it comes back to its beginning
+  bool isClosed = false;                  // along them it comes back to its beginning
 };
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
                                          const ExpansionSettings& settings);

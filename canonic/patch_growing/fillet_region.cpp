@@ -37,7 +37,7 @@ class GrowthNearSeed {
   // Places count from 1, nearest triangles first, the seed itself before all others.
   std::optional<FilletRegion> RunFrom(int place) {
     if (GetSize() < FilletRegion::kFewestTriangles) return std::nullopt;
-    FilletGrowth growth(*m_Copy, false);
+    FilletGrowth growth(*m_Copy, true);
     growth.Run(place);
     if (!growth.IsFillet()) return std::nullopt;
     FilletRegion region;

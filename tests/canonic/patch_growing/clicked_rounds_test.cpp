@@ -3,6 +3,7 @@
 #include <random>
 
 #include "canonic/patch_growing/clicked_face.h"
+#include "math/polyline.h"
 #include "support/shapes.h"
 
 namespace {
@@ -77,6 +78,38 @@ TEST(DetectPatch, TellsTheRadiusOfTheRoundAtAShoulder) {
       EXPECT_NEAR(radius, 1, 0.01) << shaft << ' ' << seed;
       EXPECT_EQ(found.triangles.Size(), size) << shaft << ' ' << seed;
     }
+  }
+}
+
+// The ball's centres in their order along the round: from end to end, or once about the shaft.
+TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
+  constexpr int kStrips = 6, kAround = 60;
+  std::vector<VRKMathPoint2D> shaft{{0, 0}, {8, 0}, {8, 2}};
+  for (int i = 0; i <= kStrips; ++i) {
+    const double angle = VRKPI / 2 * i / kStrips;
+    shaft.push_back({6 - std::sin(angle), 3 - std::cos(angle)});
+  }
+  shaft.insert(shaft.end(), {{5, 20}, {0, 20}});
+  struct Case {
+    Shape shape;
+    int seed;
+    bool isClosed;
+    double length;
+  };
+  for (const auto& [shape, seed, isClosed, length] :
+       {Case{support::RoundedLBlock(3, kStrips, 20, 20), 36, false, 20},
+        {support::Revolved(shaft, false, kAround), (5 + kStrips) * kAround, true, 2 * VRKPI * 6}}) {
+    VRKPolyDetectPatch detection;
+    const Clicked found = Click(detection, Form::Fillet, seed, *support::MakeMesh(shape));
+    VRKRawColldouble centres, axes;
+    bool isRing = !isClosed;
+    ASSERT_TRUE(found.form.GetFilletSpineParameters(centres, axes, isRing));
+    EXPECT_EQ(isRing, isClosed);
+    std::vector<VRKMathPoint> spine;
+    for (int i = 1; i <= centres.Size(); i += 3)
+      spine.push_back({centres[i], centres[i + 1], centres[i + 2]});
+    if (isClosed) spine.push_back(spine.front());
+    EXPECT_NEAR(GetPolylineLength(spine), length, 0.02 * length);
   }
 }
 
