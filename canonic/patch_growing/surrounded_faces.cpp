@@ -76,19 +76,22 @@ class SurroundedFaces {
     for (const int t : GetNeighbours(flat)) beside = std::max(beside, GetDepth(GetFlat(t)));
     return beside;
   }
-  // The sides of a bar whose corners were turned round make much of it, and each corner has several strips.
-  // Rounds whose strips have two widths and shafts that lost lines have few strips as deep, have them in turn
-  // with others, or have some that are deeper still. None is more than four times as wide as those beside it:
-  // this is a flat.
+  // None of the strips of a round is more than four times as wide as those beside it: this is a flat.
   bool IsSideOfBar(const VRKRawCollint& flat) {
-    constexpr double kMuch = 1.0 / 3;  // of the area
     if (!IsDeepAllAlong(flat)) return false;
     if (GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
-    if (!m_Strips) m_Strips = CountStrips();
-    return m_Strips->sides.size() < m_Strips->nbOthers &&
-           m_Strips->ofSides > kMuch * (m_Strips->ofSides + m_Strips->ofOthers) && AreOfBar(m_Strips->sides);
+    if (!m_IsTurnedBar) m_IsTurnedBar = IsTurnedBar(CountStrips());
+    return *m_IsTurnedBar;
   }
-  // Its sides are all equally deep, or, where it is wider than high, each and the opposite one.
+  // The sides of a bar whose corners were turned round make much of it, and each corner has several strips.
+  // Rounds whose strips have two widths and shafts that lost lines have few strips as deep, have them in turn
+  // with others, or have some that are deeper still.
+  static bool IsTurnedBar(const Strips& strips) {
+    constexpr double kMuch = 1.0 / 3;  // of the area
+    return strips.sides.size() < strips.nbOthers &&
+           strips.ofSides > kMuch * (strips.ofSides + strips.ofOthers) && AreOfBar(strips.sides);
+  }
+  // They are all equally deep, or, where the bar is wider than high, each and the opposite one.
   static bool AreOfBar(std::span<const Side> sides) {
     constexpr double kAlike = 1.1, kOpposite = -0.999;  // ratio; cosine
     const auto areAlike = [&](const Side& a, const Side& b) {
@@ -187,7 +190,7 @@ class SurroundedFaces {
   const OrderedNumbers& m_Patch;
   std::map<const VRKRawCollint*, bool> m_IsHeld;    // by flat region
   std::map<const VRKRawCollint*, double> m_Depths;  // by flat region
-  std::optional<Strips> m_Strips;                   // empty until they are asked for
+  std::optional<bool> m_IsTurnedBar;                // empty until it is asked for
   std::vector<double> m_Squares;  // of the leans of its triangles; empty until they are asked for
 };
 
