@@ -143,11 +143,16 @@ bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {
   return true;
 }
 
-double ComputeSectionAngle(const SectionOnVertex& section) {
+bool GoesAllRound(const SectionOnVertex& section) {
   const std::vector<VRKMathPoint>& points = section._Points;
-  if (points.size() < 2) return 0;
-  const double length = GetPolylineLength(points), meanStep = length / static_cast<double>(points.size() - 1);
-  if (std::abs(2 * VRKPI * section._Radius - length) < 2 * meanStep) return 2 * VRKPI;
+  if (points.size() < 4) return false;
+  const double meanStep = GetPolylineLength(points) / static_cast<double>(points.size() - 1);
+  return points.front().DistanceTo(points.back()) < meanStep / 2;
+}
+
+double ComputeSectionAngle(const SectionOnVertex& section) {
+  if (GoesAllRound(section)) return 2 * VRKPI;
+  const std::vector<VRKMathPoint>& points = section._Points;
   double angle = 0;
   for (std::size_t i = 1; i < points.size(); ++i)
     angle += (points[i - 1] - section._Center).GetAngleTo(points[i] - section._Center);

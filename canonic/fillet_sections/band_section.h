@@ -44,5 +44,8 @@ class BandIntersector {
 // none.
 bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle);
 
-// Opening of a section round its centre, radians; 2π when its points go all the way round.
+// Whether the section ends where it begins.
+bool GoesAllRound(const SectionOnVertex& section);
+
+// Opening of a section round its centre, radians; 2π when it goes all round.
 double ComputeSectionAngle(const SectionOnVertex& section);

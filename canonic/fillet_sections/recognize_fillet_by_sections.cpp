@@ -19,7 +19,7 @@ double GetMedianOf(const std::vector<SectionOnVertex>& sections, double SectionO
 // Whether the points bulge as their circle does. Those of a wave do not.
 bool IsRound(const SectionOnVertex& section) {
   const CylinderValues cylinder{section._Center, section._Axis, section._Radius};
-  const double bulge = section._Radius * (1 - std::cos(section._Angle / 2));
+  const double bulge = section._Radius * (1 - std::cos(std::min(section._Angle, VRKPI) / 2));
   return std::ranges::all_of(section._Points,
                              [&](const VRKMathPoint& p) { return GetDistance(cylinder, p) <= bulge / 4; });
 }
@@ -98,15 +98,14 @@ bool VRKPolyRecognizeFilletBySections::State::IsFillet() const {
 
 void VRKPolyRecognizeFilletBySections::State::Measure(std::vector<SectionOnVertex> found) {
   sections = std::move(found);
-  double largestAngle = -1;
-  for (SectionOnVertex& section : sections) {
-    section._Angle = ComputeSectionAngle(section);
-    largestAngle = std::max(largestAngle, section._Angle);
-  }
+  for (SectionOnVertex& section : sections) section._Angle = ComputeSectionAngle(section);
   // Cuts at the ends of a band may run along it: the median passes over them.
   radius = GetMedianOf(sections, &SectionOnVertex::_Radius);
   angle = GetMedianOf(sections, &SectionOnVertex::_Angle);
-  isClosed = std::abs(largestAngle * VRKRadianToDegree - 360) < 1;
+  // A plane that leans against a band may cut a closed curve out of it, too.
+  isClosed = std::ranges::any_of(sections, [&](const SectionOnVertex& section) {
+    return GoesAllRound(section) && IsRound(section) && std::abs(section._Radius - radius) < radius / 10;
+  });
   isRound = 2 * std::ranges::count_if(sections, IsRound) > std::ssize(sections);
   if (IsFillet()) form.SetFillet(radius);
 }

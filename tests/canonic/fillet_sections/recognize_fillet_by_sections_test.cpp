@@ -76,6 +76,7 @@ TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
                {"slivers only", slivers, 1},
                {"flat", support::Patch(20, 20, 20, 20), 1},
                {"wider than half a turn", support::Torus(40, 5, 2, 14, 0.4, 0, 3.8), 0},
+               {"open by hardly more than a strip", support::Tube(5, 20, 9, 7, 5.25), 0},
                {"wave", wave, 0},
                {"radius above 200", support::Tube(250, 200, 30, 12, 1), 0}};
   for (const auto& c : cases) {
