@@ -23,6 +23,10 @@ struct RadiusStatistics {
 // else the last ones that could be made.
 bool FilterRadii(std::span<SectionOnVertex> sections, RadiusStatistics& statistics);
 
+// Largest opening of a fillet that does not go all round, radians. Fully rounded edges open by half a turn,
+// and coarse ones measure up to two degrees more.
+inline constexpr double kFullyRounded = 182 / VRKRadianToDegree;
+
 // Limits of the first pass, and before it.
 inline constexpr double kRadiusToError = 7.5 / 1.1;  // least ratio of a radius to its error or deviation
 inline constexpr double kSectionPercent = 75 / 1.1;  // least share of vertices that have a good section

@@ -4,6 +4,7 @@
 
 #include "fillet_sections/fillet_band.h"
 #include "fillet_sections/mesh_projection.h"
+#include "fillet_sections/radius_filter.h"
 #include "kernels/canonic_form.h"
 #include "kernels/median.h"
 #include "system/output.h"
@@ -90,10 +91,8 @@ bool VRKPolyRecognizeFilletBySections::State::Run() {
   return true;
 }
 
-// Fully rounded edges open by exactly half a turn; coarse ones measure up to two degrees more.
 bool VRKPolyRecognizeFilletBySections::State::IsFillet() const {
-  constexpr double kHalfTurn = 182 / VRKRadianToDegree;
-  return (angle < kHalfTurn || isClosed) && isRound && radius < 200;
+  return (angle < kFullyRounded || isClosed) && isRound && radius < 200;
 }
 
 void VRKPolyRecognizeFilletBySections::State::Measure(std::vector<SectionOnVertex> found) {

@@ -1,5 +1,6 @@
 #include "patch_growing/expansion.h"
 
+#include "fillet_sections/radius_filter.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_check.h"
 #include "patch_growing/blend_spine.h"
@@ -144,10 +145,8 @@ std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int see
   if (!run.IsOfScan() && FindClickedCorner(run)) return std::nullopt;
   auto fillet = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
   if (!fillet) return std::nullopt;
-  // Pipes and large cylinders are no blends, nor is what has no faces beside it. The end of a flat pin may
-  // turn by half a circle.
-  constexpr double kMostOfTurn = 1.01 * VRKPI;
-  if (GetLargestTurn(*fillet) > kMostOfTurn || fillet->radius > run._ModelDiagonal / 2 ||
+  // Pipes and large cylinders are no blends, nor is what has no faces beside it.
+  if (GetLargestTurn(*fillet) >= kFullyRounded || fillet->radius > run._ModelDiagonal / 2 ||
       GetBorderTriangles(run, OrderedNumbers(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
     return std::nullopt;
   fillet->triangles = KeepPiece(run, fillet->triangles);

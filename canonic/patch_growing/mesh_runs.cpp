@@ -1,3 +1,4 @@
+#include "fillet_sections/radius_filter.h"
 #include "kernels/exactness.h"
 #include "patch_growing/cylinder_finder.h"
 #include "patch_growing/detect_patch.h"
@@ -54,7 +55,7 @@ HRESULT CallFilletOperator(VRKPolySegmentManager& segments, int seed, int& patch
   const auto fillet = FindFilletRegion(run);
   if (!fillet) return E_FAIL;
   const double angle = GetLargestTurn(*fillet);
-  if (fillet->radius > kLargestRadius || angle >= VRKPI) {
+  if (fillet->radius > kLargestRadius || angle >= kFullyRounded) {
     VRKHVMOutput::GetOut() << " Fillet : Fillet de trop grand Rayon = " << fillet->radius
                            << " Rayon Max = " << kLargestRadius
                            << "\n              ou de trop grand Angle = " << angle * VRKRadianToDegree

@@ -29,7 +29,7 @@ bool RecogniseByVertexSections(FaceRecognition& state) {
   if (form.GetFilletParameters(radius)) {
     recogniser.GetAngleFillet(angle);
     state._FilletClosed = std::abs(angle * VRKRadianToDegree - 360) < 1;
-    state._FilletFound = radius < GetMaxRadius(state) && (angle < VRKPI || state._FilletClosed);
+    state._FilletFound = radius < GetMaxRadius(state) && (angle < kFullyRounded || state._FilletClosed);
     if (state._FilletFound) state._FilletRadius = radius;
   }
   std::span<const Section> sections;

@@ -1,4 +1,5 @@
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
+#include "fillet_sections/radius_filter.h"
 #include "fillet_sections/section_chain.h"
 #include "kernels/folded_angle.h"
 #include "mesh/mesh_copy.h"
@@ -49,7 +50,7 @@ std::optional<Fillet> IsKTWFillet(const SegmentationRun& run, const VRKPolyGeome
       fillet.radius > run.options._FilletMaxRadius || recogniser.GetAngleFillet(angle) < 0)
     return std::nullopt;
   fillet.isClosed = std::abs(angle * VRKRadianToDegree - 360) < 1;
-  if (angle >= VRKPI && !fillet.isClosed) return std::nullopt;
+  if (angle >= kFullyRounded && !fillet.isClosed) return std::nullopt;
   std::span<const SectionOnVertex> sections;
   if (recogniser.GetPtrStructureSection(sections) >= 0)
     fillet.sections.assign(sections.begin(), sections.end());

@@ -78,6 +78,22 @@ TEST(FaceFillet, IsNoLargerThanAllowed) {
     }
 }
 
+// It opens by half a turn, give or take what rounding makes of it.
+TEST(FaceFillet, MayBeAFullyRoundedEdge) {
+  for (const double angle : {0.0, 0.7, 1.4, 2.1}) {
+    const support::Shape edge = support::HelicalTube(30, 10, 5, 40, 8, 2, VRKPI);
+    const auto mesh = support::MakeMesh(support::Turned(edge, {1, 2, 3}, angle));
+    for (const bool isCutAcross : {false, true}) {
+      VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
+      recogniser.SetFilletVersion(isCutAcross, true);
+      ASSERT_EQ(recogniser.Run(), 0);
+      VRKPolyGeometricForm form;
+      recogniser.GetType(form);
+      EXPECT_TRUE(form.IsFillet()) << angle << ' ' << isCutAcross;
+    }
+  }
+}
+
 // The round along the outer edge of an oval boss, a quarter of a turn high.
 support::Shape MakeOvalRound(double a, double b, double radius) {
   support::Shape s = support::Patch(support::kFullTurn, support::kFullTurn / 4, 120, 8);
