@@ -24,8 +24,8 @@ struct RadiusStatistics {
 bool FilterRadii(std::span<SectionOnVertex> sections, RadiusStatistics& statistics);
 
 // Largest opening of a fillet that does not go all round, radians. Fully rounded edges open by half a turn,
-// and coarse ones measure up to two degrees more.
-inline constexpr double kFullyRounded = 182 / VRKRadianToDegree;
+// and coarse ones measure up to three degrees more.
+inline constexpr double kFullyRounded = 183 / VRKRadianToDegree;
 
 // Limits of the first pass, and before it.
 inline constexpr double kRadiusToError = 7.5 / 1.1;  // least ratio of a radius to its error or deviation

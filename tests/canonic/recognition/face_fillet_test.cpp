@@ -80,16 +80,15 @@ TEST(FaceFillet, IsNoLargerThanAllowed) {
 
 // It opens by half a turn, give or take what rounding makes of it.
 TEST(FaceFillet, MayBeAFullyRoundedEdge) {
-  for (const double angle : {0.0, 0.7, 1.4, 2.1}) {
-    const support::Shape edge = support::HelicalTube(30, 10, 5, 40, 8, 2, VRKPI);
-    const auto mesh = support::MakeMesh(support::Turned(edge, {1, 2, 3}, angle));
+  for (const auto& [around, tube] : {std::pair{20, 5}, {40, 8}, {80, 10}}) {
+    const auto mesh = support::MakeMesh(support::HelicalTube(30, 10, 5, around, tube, 2, VRKPI));
     for (const bool isCutAcross : {false, true}) {
       VRKPolyCanonicRecognizePolyFace recogniser(*mesh);
       recogniser.SetFilletVersion(isCutAcross, true);
       ASSERT_EQ(recogniser.Run(), 0);
       VRKPolyGeometricForm form;
       recogniser.GetType(form);
-      EXPECT_TRUE(form.IsFillet()) << angle << ' ' << isCutAcross;
+      EXPECT_TRUE(form.IsFillet()) << tube << ' ' << isCutAcross;
     }
   }
 }
