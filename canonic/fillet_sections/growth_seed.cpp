@@ -37,9 +37,9 @@ double GetTurnRound(const VRKIPolyMesh& mesh, const SectionOnVertex& section,
 
 // Along the fillet a straight round may go on in a bend. What lies beside its long sides is another face.
 bool TakeStraightRound(GrowthRun& run, int seed) {
-  auto round = FindStraightRound(run.mesh, seed);
-  if (!round) return false;
-  auto& [section, triangles] = *round;
+  auto round = FindRoundOfStrips(run.mesh, seed);
+  if (!round || !round->isStraight) return false;
+  auto& [section, triangles, isStraight] = *round;
   section._Angle = GetTurnRound(run.mesh, section, triangles);
   for (const int t : triangles) {
     run.isCrossed[t] = 1;

@@ -242,14 +242,17 @@ bool IsLong(const std::array<VRKMathPoint, 3>& p) {
   return longest > kLong * VRKFacetSmallestHeight(p);
 }
 
-std::optional<StraightRound> FindStraightRound(const VRKIPolyMesh& mesh, int triangle) {
+std::optional<RoundOfStrips> FindRoundOfStrips(const VRKIPolyMesh& mesh, int triangle) {
   auto section = FindSectionAcrossStrips(mesh, triangle);
-  if (!section || BendsMoreBeyondEnd(mesh, triangle, section->_Radius)) return std::nullopt;
+  if (!section) return std::nullopt;
   const CylinderValues cylinder{section->_Center, section->_Axis, section->_Radius};
+  const bool isStraight = !BendsMoreBeyondEnd(mesh, triangle, cylinder.radius);
   const auto getNormal = [&](int t) { return VRKFacetNormal(mesh.GetTrianglePositions(t)); };
   VRKRawCollint triangles = VRKWalkTriangles(mesh, {triangle}, [&](int from, int to) {
     return getNormal(from).GetAngleTo(getNormal(to)) < kSmoothAngle &&
-           GetLargestDistance(cylinder, mesh.GetTrianglePositions(to)) <= kOnStraightRound * cylinder.radius;
+           GetLargestDistance(cylinder, mesh.GetTrianglePositions(to)) <=
+               kOnStraightRound * cylinder.radius &&
+           (isStraight || BendsMoreBeyondEnd(mesh, to, cylinder.radius));
   });
-  return StraightRound{std::move(*section), std::move(triangles)};
+  return RoundOfStrips{std::move(*section), std::move(triangles), isStraight};
 }

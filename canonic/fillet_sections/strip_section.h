@@ -11,12 +11,12 @@ bool IsLong(const std::array<VRKMathPoint, 3>& corners);
 // Largest distance of corners from the cylinder of a straight round, as a share of its radius.
 inline constexpr double kOnStraightRound = 0.0015;
 
-// A straight round that is meshed in long strips: what lies on one cylinder and is reached from the triangle
-// without an edge between. None when fewer than four lines along the strips lie on a cylinder, or these are
-// the cells of a ring. The plane of the section stands at the triangle's first corner; its angle is not
-// known.
-struct StraightRound {
+// What lies on one cylinder with a long triangle, as a straight round in long strips does, and is reached
+// from it without an edge between. None when fewer than four lines along the strips lie on a cylinder. The
+// plane of the section stands at the triangle's first corner; its angle is not known.
+struct RoundOfStrips {
   SectionOnVertex section;
   VRKRawCollint triangles;
+  bool isStraight;  // else these are cells of a ring, longer across its round than along it
 };
-std::optional<StraightRound> FindStraightRound(const VRKIPolyMesh& mesh, int triangle);
+std::optional<RoundOfStrips> FindRoundOfStrips(const VRKIPolyMesh& mesh, int triangle);

@@ -17,11 +17,11 @@ namespace {
 // Zero on no straight round.
 double GetRadiusOfStraightRound(ExpansionRun& run, int triangle) {
   if (const double* known = run._StraightRadii.Find(triangle)) return *known;
-  const auto round = FindStraightRound(run._Mesh, triangle);
+  const auto round = FindRoundOfStrips(run._Mesh, triangle);
   if (!round) return run._StraightRadii.Add({&triangle, 1}, 0);
   return run._StraightRadii.Add(
       {&*round->triangles.begin(), static_cast<std::size_t>(round->triangles.Size())},
-      double{round->section._Radius});
+      round->isStraight ? round->section._Radius : 0);
 }
 
 // Moved inwards by the radius, along the normals at its corners, a triangle of the blend shrinks to a piece
