@@ -18,8 +18,7 @@
 //   if (extender->Run(0) < 0) …
 //   extender->ExtendPath(path);   // of a drop path that keeps to the basins, ending in a bottom
 //
-// The other kind follows saddles up to a depth and needs no merger. On rough ground most of its ways end in a
-// pit on the way.
+// The other kind follows saddles up to a depth and needs no merger.
 class VRK_EXPORT VRKPolyWatershedPathExtender {
  public:
   using Data_t = VRKPolyWatershedSegmentationData_t;

@@ -46,12 +46,17 @@ std::vector<Point> CutAtSharpTurns(std::vector<Point> line, const VRKMathPoint& 
   return {line.begin() + first, line.begin() + last + 1};
 }
 
-// A plane through a vertex meets each of its edges beside it.
+double GetMeanStep(std::span<const VRKMathPoint> points) {
+  return points.size() < 2 ? 0 : GetPolylineLength(points) / static_cast<double>(points.size() - 1);
+}
+
+// A plane through a vertex meets each of its edges beside it. The last point stays: it may close the section.
 std::vector<VRKMathPoint> WithoutRepeats(std::span<const VRKMathPoint> points) {
-  const double shortestStep = 0.001 * GetPolylineLength(points);
+  const double shortestStep = GetMeanStep(points) / 20;
   std::vector<VRKMathPoint> apart;
   for (const VRKMathPoint& p : points)
     if (apart.empty() || apart.back().DistanceTo(p) > shortestStep) apart.push_back(p);
+  if (!apart.empty()) apart.back() = points.back();
   return apart;
 }
 
@@ -146,8 +151,7 @@ bool FitCircle(std::span<const VRKMathPoint> points, SectionOnVertex& circle) {
 bool GoesAllRound(const SectionOnVertex& section) {
   const std::vector<VRKMathPoint>& points = section._Points;
   if (points.size() < 4) return false;
-  const double meanStep = GetPolylineLength(points) / static_cast<double>(points.size() - 1);
-  return points.front().DistanceTo(points.back()) < meanStep / 2;
+  return points.front().DistanceTo(points.back()) < GetMeanStep(points) / 2;
 }
 
 double ComputeSectionAngle(const SectionOnVertex& section) {

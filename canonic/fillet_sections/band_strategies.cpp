@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "fillet_sections/fillet_band.h"
+#include "kernels/median.h"
 #include "kernels/sample.h"
 #include "mesh_tools/geodesic.h"
 #include "system/output.h"
@@ -16,23 +17,56 @@ struct VertexCut {
   std::function<bool(int segment)> isAdmitted;  // of the border's segments; empty = all
 };
 
-std::optional<SectionOnVertex> CutTowardsBorder(const FilletBand& band, BandIntersector& intersector,
-                                                const VertexCut& start) {
+// Towards the border, and where one border goes all round, across that way too: its nearest part may be an
+// end of the band. The smaller circle comes first.
+Sections CutTowardsBorder(const FilletBand& band, BandIntersector& intersector, const VertexCut& start) {
   const VRKMathPoint p = band.mesh.GetVertexPosition(start.vertex);
   const BorderLines::Closest closest = band.borderLines->GetClosest(p, start.isAdmitted);
   const VRKMathVector normal = band.mesh.GetNormal(start.vertex);
   const VRKMathVector across = (closest.point - p).Normalized();
   if (normal == VRKMathVector{}) VRKHVMOutput::GetOut() << start.warning << "\n";
-  if (closest.distance == VRKMathInfinite || Cross(normal, across).SquareNorm() < 1e-6) return std::nullopt;
-  BandIntersector::Cut cut = intersector.ComputeSection({p, across, normal}, closest.point);
-  // Where one border goes all round, its nearest part may be an end of the band. The section along a band is
-  // the larger one.
-  if (!cut.isAccepted || band.borders.size() == 1) {
-    BandIntersector::Cut other = intersector.ComputeSection({p, across}, p);
-    if (!cut.isAccepted || (other.isAccepted && other.section._Radius < cut.section._Radius))
-      cut = std::move(other);
+  if (closest.distance == VRKMathInfinite || Cross(normal, across).SquareNorm() < 1e-6) return {};
+  Sections sections;
+  const auto cutWith = [&](const VRKMathPlane& plane, const VRKMathPoint& seed) {
+    BandIntersector::Cut cut = intersector.ComputeSection(plane, seed);
+    if (cut.isAccepted) sections.push_back(std::move(cut.section));
+  };
+  cutWith({p, across, normal}, closest.point);
+  if (sections.empty() || band.borders.size() == 1) cutWith({p, across}, p);
+  std::ranges::stable_sort(sections, {}, &SectionOnVertex::_Radius);
+  return sections;
+}
+
+// The circles of one size at the vertices that have two.
+struct CirclesOfSize {
+  std::vector<double> radii, nbPoints;
+
+  void Add(const SectionOnVertex& section) {
+    radii.push_back(section._Radius);
+    nbPoints.push_back(static_cast<double>(section._Points.size()));
   }
-  return cut.isAccepted ? std::optional(std::move(cut.section)) : std::nullopt;
+  double GetSpread() const {  // of the radii, as a share of them
+    const double median = GetMedian(radii);
+    std::vector<double> deviations;
+    for (const double radius : radii) deviations.push_back(std::abs(radius - median));
+    return GetMedian(std::move(deviations)) / median;
+  }
+};
+
+// The ball that rolls along a band has one radius. Mostly the smaller circles are its, but crowned and
+// waisted bodies are narrower than it: their own circles differ from place to place. Few points tell little.
+bool IsBallOfLargerCircles(std::span<const Sections> cuts) {
+  constexpr double kMoreClosely = 3, kFewPoints = 5;
+  constexpr double kEqual = 1e-6;  // spread of radii that differ by rounding
+  CirclesOfSize smaller, larger;
+  for (const Sections& sections : cuts) {
+    if (sections.empty()) continue;
+    smaller.Add(sections.front());
+    larger.Add(sections.back());
+  }
+  const double nbPoints = GetMedian(smaller.nbPoints);
+  return nbPoints > kFewPoints && GetMedian(larger.nbPoints) <= nbPoints &&
+         kMoreClosely * std::max(larger.GetSpread(), kEqual) <= smaller.GetSpread();
 }
 
 // From each inner vertex to the nearest border, and from each vertex of the first border to the other one.
@@ -51,12 +85,13 @@ Sections CutFromVertices(FilletBand& band) {
   auto cuts =
       CutInParallel(band.intersectors, static_cast<int>(starts.size()),
                     [&](BandIntersector& own, int i) { return CutTowardsBorder(band, own, starts[i]); });
+  const bool isLarger = IsBallOfLargerCircles(cuts);
   Sections sections;
-  for (std::size_t i = 0; i < cuts.size(); ++i)
-    if (cuts[i]) {
-      band.Record(starts[i].vertex, *cuts[i]);
-      sections.push_back(std::move(*cuts[i]));
-    }
+  for (std::size_t i = 0; i < cuts.size(); ++i) {
+    if (cuts[i].empty()) continue;
+    sections.push_back(std::move(isLarger ? cuts[i].back() : cuts[i].front()));
+    band.Record(starts[i].vertex, sections.back());
+  }
   return sections;
 }
 

@@ -31,12 +31,12 @@ class PointChains {
   void ExtendNearestEnd(std::vector<int>& chain, double reach);
 
   double GetLength(std::span<const int> chain) const;
-  std::vector<int> JoinAtNearestEnds(std::vector<int> a, std::vector<int> b) const;
   void OpenAtLargestGap(std::vector<int>& chain) const;  // turns it, taken as closed
 
  private:
   int FindNext(int from, const VRKMathVector& direction, double reach);
   void GoOn(std::vector<int>& chain, VRKMathVector direction, double reach);
+  std::vector<int> JoinAtNearestEnds(std::vector<int> a, std::vector<int> b) const;
   VRKMathVector GetStep(int from, int to) const { return (m_Points[to] - m_Points[from]).Normalized(); }
 
   std::span<const VRKMathPoint> m_Points;

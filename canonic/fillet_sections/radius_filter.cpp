@@ -4,10 +4,23 @@
 #include <array>
 #include <cmath>
 
+#include "kernels/median.h"
+
 std::vector<double> GetRadii(std::span<const SectionOnVertex> sections) {
   std::vector<double> radii;
   for (const SectionOnVertex& section : sections) radii.push_back(section._Radius);
   return radii;
+}
+
+std::vector<char> FindLeaning(std::span<const SectionOnVertex> sections) {
+  const std::vector<double> radii = GetRadii(sections);
+  std::vector<double> deviations;
+  const double median = GetMedian(radii);
+  for (const double radius : radii) deviations.push_back(std::abs(radius - median));
+  const double limit = std::max(0.01 * median, 3 * GetMedian(deviations));
+  std::vector<char> isLeaning;
+  for (const double deviation : deviations) isLeaning.push_back(deviation > limit);
+  return isLeaning;
 }
 
 RadiusStatistics RadiusStatistics::Measure(std::span<const SectionOnVertex> sections) {

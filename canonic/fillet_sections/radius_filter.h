@@ -7,6 +7,10 @@
 
 std::vector<double> GetRadii(std::span<const SectionOnVertex> sections);
 
+// Sections whose radius stands out from the others. They lean against the fillet, and their centres lie off
+// its spine.
+std::vector<char> FindLeaning(std::span<const SectionOnVertex> sections);
+
 // Radii of the sections that still count, those whose vertex is positive.
 struct RadiusStatistics {
   int count = 0;

@@ -5,25 +5,10 @@
 
 #include "fillet_sections/point_chain.h"
 #include "fillet_sections/radius_filter.h"
-#include "fillet_sections/surface_walk.h"
-#include "kernels/median.h"
 #include "mesh_tools/facet_sets.h"
 #include "system/output.h"
 
 namespace {
-
-// Sections whose radius stands out from the others. They lean against the fillet, and their centres lie off
-// its spine.
-std::vector<char> FindLeaning(const std::vector<SectionOnVertex>& sections) {
-  const std::vector<double> radii = GetRadii(sections);
-  std::vector<double> deviations;
-  const double median = GetMedian(radii);
-  for (const double radius : radii) deviations.push_back(std::abs(radius - median));
-  const double limit = std::max(0.01 * median, 3 * GetMedian(deviations));
-  std::vector<char> isLeaning;
-  for (const double deviation : deviations) isLeaning.push_back(deviation > limit);
-  return isLeaning;
-}
 
 // Sections that take no part: leaning ones, those of fewer than two points and, on an open fillet, those
 // whose centres lie on the side of the surface where the fewer centres are.
@@ -80,7 +65,7 @@ std::vector<int> FollowCentres(std::span<const VRKMathPoint> centres, const std:
 int ComputeFilletSectionChain(const VRKIPolyMesh* iMesh, const VRKPolyCanonicOperData& iOperData,
                               double iMinDistance, bool iClosedFillet,
                               std::unique_ptr<VRKPolyTriangleTree>& ioTree,
-                              std::vector<SectionOnVertex>& ioSections, bool iGeodesicOrder) {
+                              std::vector<SectionOnVertex>& ioSections) {
   if (!iMesh || ioSections.empty()) return 1;
   const std::vector<char> isExcluded = FindExcluded(*iMesh, iOperData, iClosedFillet, ioTree, ioSections);
   const auto first = std::find(isExcluded.begin(), isExcluded.end(), 0);
@@ -90,17 +75,12 @@ int ComputeFilletSectionChain(const VRKIPolyMesh* iMesh, const VRKPolyCanonicOpe
   }
   const int start = static_cast<int>(first - isExcluded.begin());
 
-  std::vector<int> order;
-  if (iClosedFillet && iGeodesicOrder) {
-    order = FollowSurface(*iMesh, ioTree, ioSections, isExcluded, start);
-  } else {
-    std::vector<VRKMathPoint> centres;
-    for (const SectionOnVertex& section : ioSections) centres.push_back(section._Center);
-    order = FollowCentres(centres, isExcluded, start, iMinDistance);
-    // Triangles as long as the fillet make the spacing larger than its spine.
-    if (order.empty())
-      order = FollowCentres(centres, isExcluded, start, GetBoxOfPoints(centres).GetDiagonal() / 10);
-  }
+  std::vector<VRKMathPoint> centres;
+  for (const SectionOnVertex& section : ioSections) centres.push_back(section._Center);
+  std::vector<int> order = FollowCentres(centres, isExcluded, start, iMinDistance);
+  // Triangles as long as the fillet make the spacing larger than its spine.
+  if (order.empty())
+    order = FollowCentres(centres, isExcluded, start, GetBoxOfPoints(centres).GetDiagonal() / 10);
   if (order.empty()) return 0;
   std::vector<SectionOnVertex> ordered;
   for (const int i : order) ordered.push_back(std::move(ioSections[i]));

@@ -85,12 +85,21 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, Attempts& attempts) {
   return grown && !patch ? check(SettleOnWholeFacets(run, *grown, WholeFacets::Few)) : patch;
 }
 
+// Other faces that the patch took in may have corners off its form, as those round a slot, which bent it.
+FormRegion KeepOwnFace(ExpansionRun& run, FormRegion patch) {
+  const int nbBefore = patch.triangles.GetSize();
+  patch.triangles = LeaveOutSurroundedFaces(run, patch);
+  if (patch.triangles.GetSize() == nbBefore || run.IsNoisy() || IsExact(run, patch)) return patch;
+  const auto form = Refit(run, patch.form, GetVertexPositions(run, patch.triangles.GetNumbers()));
+  if (form && IsExact(run, {patch.triangles, *form})) patch.form = *form;
+  return patch;
+}
+
 // With the imposed values and the facets that were cut.
 std::optional<FormRegion> Complete(ExpansionRun& run, const FormRegion& found) {
   auto patch = KeepImposedValues(run, found);
   if (patch) patch = TakeCutFacets(run, *patch);
-  if (patch) patch->triangles = LeaveOutSurroundedFaces(run, *patch);
-  return patch;
+  return patch ? std::optional(KeepOwnFace(run, std::move(*patch))) : std::nullopt;
 }
 
 // From a facet that was not cut, where the seed was.

@@ -93,7 +93,7 @@ class SurroundedFaces {
   }
   // They are all equally deep, or, where the bar is wider than high, each and the opposite one.
   static bool AreOfBar(std::span<const Side> sides) {
-    constexpr double kAlike = 1.1, kOpposite = -0.999;  // ratio; cosine
+    constexpr double kAlike = 1.2, kOpposite = -0.999;  // ratio; cosine
     const auto areAlike = [&](const Side& a, const Side& b) {
       return std::max(a.depth, b.depth) <= kAlike * std::min(a.depth, b.depth);
     };

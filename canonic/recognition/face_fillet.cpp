@@ -137,7 +137,7 @@ bool InitFillet(FaceRecognition& state) {
   ModifyFillet(state);
   std::unique_ptr<VRKPolyTriangleTree> tree;
   if (ComputeFilletSectionChain(state._Mesh, *state._OperData, state._MeanTriangleMedian, state._FilletClosed,
-                                tree, state._FilletSections, false) != 0)
+                                tree, state._FilletSections) != 0)
     state._FilletSections.clear();
   return true;
 }

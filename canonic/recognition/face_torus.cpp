@@ -24,13 +24,18 @@ bool IsSphere(const FaceRecognition& state, const TorusValues& torus) {
   return ball && !IsAsNear(torus, *ball, state._FilteredPoints, kRounded * state._BoxDiagonal);
 }
 
+// A ring so much wider than the face does not bend there: a cylinder.
+bool IsStraight(const FaceRecognition& state, const TorusValues& torus) {
+  constexpr double kStraight = 1000;
+  return std::max(torus.minor, torus.major) > kStraight * state._BoxDiagonal;
+}
+
 }  // namespace
 
 std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start) {
   const auto torus = FitTorus(*state._FitPoints, start, kIterationsOfFace);
   if (!torus || IsSphere(state, *torus)) return std::nullopt;
-  constexpr double kStraight = 500;  // a ring so much wider than the face does not bend there: a cylinder
-  if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;
+  if (IsStraight(state, *torus)) return std::nullopt;
   Test_wrt_BestForm(state, *torus);
   if (std::max(torus->minor, torus->major) > GetMaxRadius(state)) return std::nullopt;
   return torus;
@@ -78,8 +83,12 @@ bool DetectTorusBySections(FaceRecognition& state) {
     return torus && HasRadiusOfSections(state, torus->minor) &&
            IsTorusOfFace(state, *torus, state._TolCheck) && Accept(state, *torus);
   };
-  if (const auto spine = FindSpine(state))
-    if (detectFrom(MakeTubeRoundSpine(state, *spine))) return true;
+  if (const auto spine = FindSpine(state)) {
+    const TorusValues start = MakeTubeRoundSpine(state, *spine);
+    // On rough meshes the fit may end beside the ring; the start is then the nearest form.
+    if (start.major > start.minor && !IsStraight(state, start)) Test_wrt_BestForm(state, start);
+    if (detectFrom(start)) return true;
+  }
   if (!state._FilletFound) return false;
   return std::ranges::any_of(GetDistinctCircles(state), [&](const InitialCircle& circle) {
     return detectFrom({circle.centre, circle.axis, state._FilletRadius, circle.radius});

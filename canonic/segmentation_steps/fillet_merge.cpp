@@ -28,8 +28,7 @@ bool OrderSections(const SegmentationRun& run, const VRKRawCollint& facets, Fill
   if (!mesh) return false;
   std::unique_ptr<VRKPolyTriangleTree> tree;
   return ComputeFilletSectionChain(mesh.get(), {mesh.get(), run.options._UseUVInterpolation},
-                                   GetMeanSize(run, facets), fillet.isClosed, tree, fillet.sections,
-                                   false) == 0;
+                                   GetMeanSize(run, facets), fillet.isClosed, tree, fillet.sections) == 0;
 }
 
 // The fillet that two patches form together, if they do. When the triangles that do not fit are as many as

@@ -100,7 +100,8 @@ class VRKPolyGeometricForm {
            Put(major, m_Radius2);
   }
   bool GetFilletParameters(double& radius) const { return Is(Fillet) && Put(radius, m_Radius1); }
-  // Empty lists for a fillet without a spine.
+  // Empty lists for a fillet without a spine. `closed` tells of a clicked fillet that its spine comes back to
+  // its beginning, of one from a division that the fillet makes a full turn round its spine.
   bool GetFilletSpineParameters(VRKRawColldouble& points, VRKRawColldouble& axes, bool& closed) const {
     if (!Is(Fillet)) return false;
     const Spine spine = m_Spine ? *m_Spine : Spine{};

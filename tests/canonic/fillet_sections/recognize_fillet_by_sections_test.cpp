@@ -25,6 +25,18 @@ Verdict Recognise(const support::Shape& shape) {
   return verdict;
 }
 
+// A quarter turn of a roller: its profile is an arc that bulges from the radius told, in the middle.
+support::Shape MakeCrown(double body, double radius, double length) {
+  constexpr int kStrips = 8;
+  const double half = std::asin(length / 2 / radius);
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= kStrips; ++i) {
+    const double angle = half * (2.0 * i / kStrips - 1);
+    profile.push_back({body - radius * (1 - std::cos(angle)), radius * std::sin(angle)});
+  }
+  return support::Revolved(profile, false, 12, VRKPI / 2);
+}
+
 TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
   const double degree = VRKPI / 180;
   const struct {
@@ -40,13 +52,15 @@ TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
       {"shorter than wide", support::Tube(30, 10, 12, 4, 170 * degree), 30, 170},
       {"tube", support::Tube(5, 20, 24, 12), 5, 360},
       {"tube one triangle long", support::Tube(5, 20, 24, 1), 5, 360},
+      {"tube of 1003 strips", support::Tube(3, 6, 1003, 4), 3, 360},
       {"along a curve", support::Torus(30, 5, 24, 8, 90 * degree, 0, 90 * degree), 5, 90},
       {"round a shaft", support::Torus(30, 5, 96, 8, 360 * degree, 0, 90 * degree), 5, 90},
       {"round a shaft, two strips", support::Torus(30, 5, 60, 2, 360 * degree, 0, 90 * degree), 5, 90},
       {"round a thin pin", support::Torus(8, 5, 60, 8, 360 * degree, 0, 90 * degree), 5, 90},
       {"at the foot of a thin pin", support::Torus(8, 5, 60, 8, 360 * degree, 90 * degree, 180 * degree), 5,
        90},
-      {"one strip a facet", support::Tube(5, 20, 8, 1, 90 * degree), 5, 90}};
+      {"one strip a facet", support::Tube(5, 20, 8, 1, 90 * degree), 5, 90},
+      {"crowned, wider than its body", MakeCrown(15, 40, 8), 40, 2 * std::asin(0.1) / degree}};
   for (const auto& c : cases)
     for (const VRKMathVector& away : {VRKMathVector{}, {100000, -100000, 50000}})
       for (const std::uint32_t seed : {1u, 2u}) {

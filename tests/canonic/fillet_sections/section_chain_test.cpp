@@ -47,13 +47,13 @@ TEST(FilletSectionChain, FollowsTheSpineFromEndToEnd) {
       const int count = spacing < 1 ? 20 : 8;
       std::vector<SectionOnVertex> sections = MakeSections(30, 5, count, VRKPI / 2, VRKPI / 2);
       std::shuffle(sections.begin(), sections.end(), std::mt19937(seed));
-      ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, spacing, false, tree, sections, false), 0);
+      ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, spacing, false, tree, sections), 0);
       ExpectInOrder(sections, count);
     }
   for (const std::uint32_t seed : {1u, 2u, 3u, 4u}) {
     std::vector<SectionOnVertex> sections = MakeSections(30, 5, 20, VRKPI, 2 * VRKPI);
     std::shuffle(sections.begin(), sections.end(), std::mt19937(seed));
-    ASSERT_EQ(ComputeFilletSectionChain(tube.get(), tubeData, 0.5, true, tree, sections, true), 0);
+    ASSERT_EQ(ComputeFilletSectionChain(tube.get(), tubeData, 0.5, true, tree, sections), 0);
     ExpectInOrder(sections, 20);
   }
 }
@@ -71,7 +71,7 @@ TEST(FilletSectionChain, LeadsOverGapsBetweenGroups) {
       sections[i]._Radius = 5 + 0.001 * i;
     }
     std::shuffle(sections.begin(), sections.end(), std::mt19937(seed));
-    ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.05, false, tree, sections, false), 0);
+    ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.05, false, tree, sections), 0);
     ExpectInOrder(sections, 100);
   }
 }
@@ -85,16 +85,16 @@ TEST(FilletSectionChain, DropsPoorSectionsAndThoseBeyondTheSurface) {
   sections.insert(sections.begin() + 7, outside.begin(), outside.end());
   sections.push_back(sections[3]);
   sections.back()._Points.clear();
-  ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.5, false, tree, sections, false), 0);
+  ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.5, false, tree, sections), 0);
   ExpectInOrder(sections, 20);
 
   std::vector<SectionOnVertex> poor = sections;
   for (SectionOnVertex& section : poor) section._Points.resize(1);
-  ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.5, false, tree, poor, false), 0);
+  ASSERT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.5, false, tree, poor), 0);
   EXPECT_EQ(poor.size(), sections.size());
   poor.clear();
-  EXPECT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.5, false, tree, poor, false), 1);
-  EXPECT_EQ(ComputeFilletSectionChain(nullptr, data, 0.5, false, tree, sections, false), 1);
+  EXPECT_EQ(ComputeFilletSectionChain(mesh.get(), data, 0.5, false, tree, poor), 1);
+  EXPECT_EQ(ComputeFilletSectionChain(nullptr, data, 0.5, false, tree, sections), 1);
 }
 
 }  // namespace

@@ -74,13 +74,39 @@ TEST(DetectPatch, FindsTheWholeConeOnNutsAndBars) {
   }
 }
 
+// In place of triangles t and t + 1, which form a rectangle, a frame of eight and a pocket as deep as told.
+Shape WithSlot(Shape shape, int t, double depth) {
+  const std::array<int, 3>&first = shape.triangles[t - 1], &second = shape.triangles[t];
+  const std::array frame{first[0], first[1], first[2], second[2]};
+  const VRKMathPoint corner = shape.points[frame[0] - 1];
+  const VRKMathVector across = shape.points[frame[1] - 1] - corner,
+                      along = shape.points[frame[3] - 1] - corner;
+  const VRKMathVector down = -depth * Cross(across, along).Normalized();
+  const int rim = static_cast<int>(shape.points.size()) + 1, bottom = rim + 4;
+  for (const VRKMathVector& level : {VRKMathVector{}, down})
+    for (const auto& [u, v] : {std::pair{0.25, 0.3}, {0.75, 0.3}, {0.75, 0.7}, {0.25, 0.7}})
+      shape.points.push_back(corner + u * across + v * along + level);
+  for (int i = 0; i < 4; ++i) {
+    const int next = (i + 1) % 4;
+    shape.triangles.push_back({frame[i], frame[next], rim + next});
+    shape.triangles.push_back({frame[i], rim + next, rim + i});
+    shape.triangles.push_back({rim + i, rim + next, bottom + next});
+    shape.triangles.push_back({rim + i, bottom + next, bottom + i});
+  }
+  shape.triangles[t - 1] = {bottom, bottom + 1, bottom + 2};
+  shape.triangles[t] = {bottom, bottom + 2, bottom + 3};
+  return shape;
+}
+
 // All vertices of the flat sides stand on the cylinder, and these turn from it by no more than coarse facets
-// do.
+// do. Round a slot the triangles are others, and their middles lie deeper.
 TEST(DetectPatch, TellsTheCornersOfATurnedBarFromItsSides) {
   constexpr int kSides = 6, kStrips = 3;
-  for (const double radius : {6.7, 6.9}) {
-    const auto mesh = support::MakeMesh(
-        support::Turned(support::TurnedBar(kSides, 6.5, radius, 30, kStrips), {1, 2, 3}, 0.7));
+  const Shape bar = support::TurnedBar(kSides, 6.5, 6.7, 30, kStrips),
+              slimmer = support::TurnedBar(kSides, 6.5, 6.9, 30, kStrips);
+  for (const auto& [radius, shape] :
+       {std::pair{6.7, bar}, {6.9, slimmer}, {6.7, WithSlot(bar, 2 * kStrips + 1, 2)}}) {
+    const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
     VRKPolyDetectPatch detection;
     for (int t = 1; t <= 2 * kSides * (kStrips + 1); t += 2) {
       SCOPED_TRACE(testing::Message() << radius << ' ' << t);

@@ -81,38 +81,6 @@ TEST(DetectPatch, TellsTheRadiusOfTheRoundAtAShoulder) {
   }
 }
 
-// The ball's centres in their order along the round: from end to end, or once about the shaft.
-TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
-  constexpr int kStrips = 6, kAround = 60;
-  std::vector<VRKMathPoint2D> shaft{{0, 0}, {8, 0}, {8, 2}};
-  for (int i = 0; i <= kStrips; ++i) {
-    const double angle = VRKPI / 2 * i / kStrips;
-    shaft.push_back({6 - std::sin(angle), 3 - std::cos(angle)});
-  }
-  shaft.insert(shaft.end(), {{5, 20}, {0, 20}});
-  struct Case {
-    Shape shape;
-    int seed;
-    bool isClosed;
-    double length;
-  };
-  for (const auto& [shape, seed, isClosed, length] :
-       {Case{support::RoundedLBlock(3, kStrips, 20, 20), 36, false, 20},
-        {support::Revolved(shaft, false, kAround), (5 + kStrips) * kAround, true, 2 * VRKPI * 6}}) {
-    VRKPolyDetectPatch detection;
-    const Clicked found = Click(detection, Form::Fillet, seed, *support::MakeMesh(shape));
-    VRKRawColldouble centres, axes;
-    bool isRing = !isClosed;
-    ASSERT_TRUE(found.form.GetFilletSpineParameters(centres, axes, isRing));
-    EXPECT_EQ(isRing, isClosed);
-    std::vector<VRKMathPoint> spine;
-    for (int i = 1; i <= centres.Size(); i += 3)
-      spine.push_back({centres[i], centres[i + 1], centres[i + 2]});
-    if (isClosed) spine.push_back(spine.front());
-    EXPECT_NEAR(GetPolylineLength(spine), length, 0.02 * length);
-  }
-}
-
 // Of two strips, between flat faces that are fans of triangles. The other triangle of each facet is refused.
 TEST(DetectPatch, FindsTheFilletAtTheRimOfACoarseDisc) {
   const double cut = std::sqrt(0.5);
@@ -313,6 +281,70 @@ Shape Bar(const std::vector<Section>& sections) {
 
 Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {
   return Bar({{0, outline}, {height, outline}});
+}
+
+// 30 by 20 and 10 high, its top edge rounded by 2 and its corners by 6: all four, or two, and the edge then
+// ends at the side between the others.
+Shape PlateWithRoundedEdge(bool isClosed) {
+  constexpr int kStrips = 6;
+  constexpr double kCorner = 6, kRound = 2;
+  std::vector<Section> sections{{0, {}}};
+  for (int i = 0; i <= kStrips; ++i) sections.push_back({8 + kRound * std::sin(VRKPI / 2 * i / kStrips), {}});
+  for (std::size_t i = 0; i < sections.size(); ++i) {
+    const double inset =
+        i == 0 ? 0 : kRound * (1 - std::cos(VRKPI / 2 * static_cast<double>(i - 1) / kStrips));
+    const auto addCorner = [&](double x, double y, int quarter) {
+      for (int k = 0; k <= kStrips; ++k) {
+        const double angle = VRKPI / 2 * (quarter + static_cast<double>(k) / kStrips);
+        sections[i].outline.push_back(
+            {x + (kCorner - inset) * std::cos(angle), y + (kCorner - inset) * std::sin(angle)});
+      }
+    };
+    addCorner(9, 4, 0);
+    if (isClosed) {
+      addCorner(-9, 4, 1);
+      addCorner(-9, -4, 2);
+    } else {
+      sections[i].outline.push_back({-15, 10 - inset});
+      sections[i].outline.push_back({-15, inset - 10});
+    }
+    addCorner(9, -4, 3);
+  }
+  return Bar(sections);
+}
+
+// The ball's centres in their order along the round: from end to end, or once about the shaft or the plate.
+TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
+  constexpr int kStrips = 6, kAround = 60;
+  std::vector<VRKMathPoint2D> shaft{{0, 0}, {8, 0}, {8, 2}};
+  for (int i = 0; i <= kStrips; ++i) {
+    const double angle = VRKPI / 2 * i / kStrips;
+    shaft.push_back({6 - std::sin(angle), 3 - std::cos(angle)});
+  }
+  shaft.insert(shaft.end(), {{5, 20}, {0, 20}});
+  struct Case {
+    Shape shape;
+    int seed;
+    bool isClosed;
+    double length;
+  };
+  for (const auto& [shape, seed, isClosed, length] :
+       {Case{support::RoundedLBlock(3, kStrips, 20, 20), 36, false, 20},
+        {support::Revolved(shaft, false, kAround), (5 + kStrips) * kAround, true, 2 * VRKPI * 6},
+        {PlateWithRoundedEdge(true), 160, true, 52 + 2 * VRKPI * 4},
+        {PlateWithRoundedEdge(false), 100, false, 56 + VRKPI * 4}}) {
+    VRKPolyDetectPatch detection;
+    const Clicked found = Click(detection, Form::Fillet, seed, *support::MakeMesh(shape));
+    VRKRawColldouble centres, axes;
+    bool isRing = !isClosed;
+    ASSERT_TRUE(found.form.GetFilletSpineParameters(centres, axes, isRing));
+    EXPECT_EQ(isRing, isClosed);
+    std::vector<VRKMathPoint> spine;
+    for (int i = 1; i <= centres.Size(); i += 3)
+      spine.push_back({centres[i], centres[i + 1], centres[i + 2]});
+    if (isClosed) spine.push_back(spine.front());
+    EXPECT_NEAR(GetPolylineLength(spine), length, 0.02 * length);
+  }
 }
 
 // The corners of each lie on balls and tori, and those of some of their walls on cylinders.
