@@ -24,18 +24,15 @@ bool IsSphere(const FaceRecognition& state, const TorusValues& torus) {
   return ball && !IsAsNear(torus, *ball, state._FilteredPoints, kRounded * state._BoxDiagonal);
 }
 
-// A ring so much wider than the face does not bend there: a cylinder.
-bool IsStraight(const FaceRecognition& state, const TorusValues& torus) {
-  constexpr double kStraight = 1000;
-  return std::max(torus.minor, torus.major) > kStraight * state._BoxDiagonal;
-}
-
 }  // namespace
 
 std::optional<TorusValues> FitTorusOfFace(FaceRecognition& state, const TorusValues& start) {
   const auto torus = FitTorus(*state._FitPoints, start, kIterationsOfFace);
   if (!torus || IsSphere(state, *torus)) return std::nullopt;
-  if (IsStraight(state, *torus)) return std::nullopt;
+  // A ring so much wider than the face does not bend there: a cylinder. Fits that go farther end on the waist
+  // of a huge tube, which takes the place of tori with the pipe's own radius.
+  constexpr double kStraight = 500;
+  if (std::max(torus->minor, torus->major) > kStraight * state._BoxDiagonal) return std::nullopt;
   Test_wrt_BestForm(state, *torus);
   if (std::max(torus->minor, torus->major) > GetMaxRadius(state)) return std::nullopt;
   return torus;
@@ -78,20 +75,22 @@ TorusValues MakeTubeRoundSpine(const FaceRecognition& state, const InitialCircle
 
 bool DetectTorusBySections(FaceRecognition& state) {
   if (state._FilletSections.size() <= 2) return false;
-  const auto detectFrom = [&](const TorusValues& start) {
-    const auto torus = FitTorusOfFace(state, start);
+  const auto isFound = [&](const std::optional<TorusValues>& torus) {
     return torus && HasRadiusOfSections(state, torus->minor) &&
            IsTorusOfFace(state, *torus, state._TolCheck) && Accept(state, *torus);
   };
   if (const auto spine = FindSpine(state)) {
     const TorusValues start = MakeTubeRoundSpine(state, *spine);
-    // On rough meshes the fit may end beside the ring; the start is then the nearest form.
-    if (start.major > start.minor && !IsStraight(state, start)) Test_wrt_BestForm(state, start);
-    if (detectFrom(start)) return true;
+    const auto torus = FitTorusOfFace(state, start);
+    if (isFound(torus)) return true;
+    // On rough meshes the fit may run away from the ring; the start is then the nearest form.
+    constexpr double kWidestRing = 1000;  // beside the face; beyond, the sections are those of straight pipes
+    if (!torus && start.major > start.minor && start.major < kWidestRing * state._BoxDiagonal)
+      Test_wrt_BestForm(state, start);
   }
   if (!state._FilletFound) return false;
   return std::ranges::any_of(GetDistinctCircles(state), [&](const InitialCircle& circle) {
-    return detectFrom({circle.centre, circle.axis, state._FilletRadius, circle.radius});
+    return isFound(FitTorusOfFace(state, {circle.centre, circle.axis, state._FilletRadius, circle.radius}));
   });
 }
 

@@ -516,6 +516,33 @@ TEST(FaceRecogniser, ForcesAForm) {
     }
 }
 
+// A straight pipe lies on rings hundreds of times as wide as itself, and in the waist of tubes as huge. On an
+// elbow the fit is nearer to the truth than where it starts, whichever comes nearer to the farthest vertex.
+TEST(FaceRecogniser, ForcesToriWithTheRadiusOfNoisyTubes) {
+  struct Tube {
+    support::Shape shape;
+    double noise;
+    std::uint32_t seed;
+    double tolerance;  // of the vertices; 0: not set
+  };
+  for (const auto& [shape, noise, seed, tolerance] :
+       {Tube{support::Tube(10, 60, 24, 8), 0.02, 6, 0.06}, Tube{support::Tube(10, 30, 24, 8), 0.02, 1, 0.06},
+        Tube{support::Torus(50, 10, 12, 24, 1), 0.3, 4, 0}}) {
+    const auto mesh = support::MakeMesh(support::WithNoise(shape, noise, seed));
+    Recogniser recogniser(*mesh);
+    recogniser.ForceDetection(5);
+    if (tolerance > 0) recogniser.SetTolOnVertices(tolerance);
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    double minor = 0, major = 0;
+    ASSERT_TRUE(form.GetTorusParameters(centre, axis, minor, major)) << "seed " << seed;
+    EXPECT_NEAR(minor, 10, 0.01) << "seed " << seed;
+  }
+}
+
 // Sections stand round the spine, a helix of radius 30, and follow it from one end to the other.
 void ExpectSectionsAlongHelix(const std::vector<Recogniser::Section>& sections) {
   ASSERT_GT(sections.size(), 5u);
