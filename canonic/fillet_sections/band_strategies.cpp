@@ -3,6 +3,7 @@
 #include "fillet_sections/fillet_band.h"
 #include "kernels/median.h"
 #include "kernels/sample.h"
+#include "math/polyline.h"
 #include "mesh_tools/geodesic.h"
 #include "system/output.h"
 
@@ -39,11 +40,12 @@ Sections CutTowardsBorder(const FilletBand& band, BandIntersector& intersector, 
 
 // The circles of one size at the vertices that have two.
 struct CirclesOfSize {
-  std::vector<double> radii, nbPoints;
+  std::vector<double> radii, nbPoints, turns;
 
   void Add(const SectionOnVertex& section) {
     radii.push_back(section._Radius);
     nbPoints.push_back(static_cast<double>(section._Points.size()));
+    turns.push_back(GetPolylineLength(section._Points) / section._Radius);
   }
   double GetSpread() const {  // of the radii, as a share of them
     const double median = GetMedian(radii);
@@ -54,23 +56,27 @@ struct CirclesOfSize {
 };
 
 // The ball that rolls along a band has one radius. Mostly the smaller circles are its, but crowned and
-// waisted bodies are narrower than it: their own circles differ from place to place. Few points tell little.
+// waisted bodies are narrower than it: their own circles differ from place to place. So do those of a round
+// that widens along a bend, but there the larger ones are not equal either. Few points tell little, and so do
+// arcs that hardly go further round than the larger ones: their radii may differ by noise alone.
 bool IsBallOfLargerCircles(std::span<const Sections> cuts) {
-  constexpr double kMoreClosely = 3, kFewPoints = 5;
-  constexpr double kEqual = 1e-6;  // spread of radii that differ by rounding
+  constexpr double kMoreClosely = 3, kFurther = 1.5, kFewPoints = 5;
+  constexpr double kOneRadius = 0.01, kEqual = 1e-6;  // spread of the ball's radii, and by rounding
   CirclesOfSize smaller, larger;
   for (const Sections& sections : cuts) {
     if (sections.empty()) continue;
     smaller.Add(sections.front());
     larger.Add(sections.back());
   }
-  const double nbPoints = GetMedian(smaller.nbPoints);
-  return nbPoints > kFewPoints && GetMedian(larger.nbPoints) <= nbPoints &&
-         kMoreClosely * std::max(larger.GetSpread(), kEqual) <= smaller.GetSpread();
+  const double nbPoints = GetMedian(smaller.nbPoints), spread = larger.GetSpread();
+  const bool isMeasured = smaller.radii.size() > kFewPoints && nbPoints > kFewPoints &&
+                          GetMedian(larger.nbPoints) <= nbPoints &&
+                          kFurther * GetMedian(larger.turns) <= GetMedian(smaller.turns);
+  return isMeasured && spread < kOneRadius && kMoreClosely * std::max(spread, kEqual) <= smaller.GetSpread();
 }
 
 // From each inner vertex to the nearest border, and from each vertex of the first border to the other one.
-Sections CutFromVertices(FilletBand& band) {
+std::vector<VertexCut> FindStarts(const FilletBand& band) {
   std::vector<VertexCut> starts;
   for (const int v : band.mesh.GetVertexIterator())
     if (!band.vertices[v].isOnBorder) starts.push_back({v, " _Normals_V[i] non definie ! 2035", {}});
@@ -81,15 +87,28 @@ Sections CutFromVertices(FilletBand& band) {
       starts.push_back({v, " _Normals_V[iv-1] non definie ! 2124", isOnOther});
   // On a large band the rest is reached from these.
   constexpr std::size_t kMostStarts = 10000;
-  starts = TakeAtMost(kMostStarts, starts);
-  auto cuts =
-      CutInParallel(band.intersectors, static_cast<int>(starts.size()),
-                    [&](BandIntersector& own, int i) { return CutTowardsBorder(band, own, starts[i]); });
-  const bool isLarger = IsBallOfLargerCircles(cuts);
+  return TakeAtMost(kMostStarts, starts);
+}
+
+Sections CutFromVertices(FilletBand& band) {
+  const std::vector<VertexCut> starts = FindStarts(band);
+  std::optional<bool> isLarger;  // as soon as it is known, only these circles are kept
+  const auto cutFrom = [&](const std::vector<VertexCut>& some) {
+    return CutInParallel(band.intersectors, static_cast<int>(some.size()), [&](BandIntersector& own, int i) {
+      Sections sections = CutTowardsBorder(band, own, some[i]);
+      if (isLarger && sections.size() > 1) sections.erase(*isLarger ? sections.begin() : sections.end() - 1);
+      return sections;
+    });
+  };
+  // Both circles of all vertices of a large band may take a gigabyte: there a part of them tells.
+  constexpr std::size_t kMany = 5000;
+  if (starts.size() > kMany) isLarger = IsBallOfLargerCircles(cutFrom(TakeAtMost(kMany / 10, starts)));
+  auto cuts = cutFrom(starts);
+  if (!isLarger) isLarger = IsBallOfLargerCircles(cuts);
   Sections sections;
   for (std::size_t i = 0; i < cuts.size(); ++i) {
     if (cuts[i].empty()) continue;
-    sections.push_back(std::move(isLarger ? cuts[i].back() : cuts[i].front()));
+    sections.push_back(std::move(*isLarger ? cuts[i].back() : cuts[i].front()));
     band.Record(starts[i].vertex, sections.back());
   }
   return sections;

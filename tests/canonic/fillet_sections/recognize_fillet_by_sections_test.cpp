@@ -74,6 +74,26 @@ TEST(RecognizeFilletBySections, MeasuresBandsWhereverTheyLie) {
       }
 }
 
+// A shallow round along a bend whose radius grows from one end to the other by that share.
+support::Shape MakeWideningRound(double bend, double radius, double growth) {
+  support::Shape round = support::Patch(1, 1, 17, 27);
+  for (VRKMathPoint& p : round.points) {
+    const double along = 0.42 * p.x, across = 0.53 * (p.y - 0.5), r = radius * (1 + growth * p.x);
+    const double reach = bend + r * std::cos(across);
+    p = {reach * std::cos(along), reach * std::sin(along), r * std::sin(across)};
+  }
+  return round;
+}
+
+// The circles along the bend may differ less from one another than those across the round.
+TEST(RecognizeFilletBySections, MeasuresRoughAndWideningRoundsAcrossTheirBend) {
+  EXPECT_NEAR(Recognise(MakeWideningRound(55, 9, 0.3)).radius, 10.3, 0.5);
+  const double degree = VRKPI / 180;
+  const support::Shape round = support::Torus(9.4, 2.6, 6, 12, 98 * degree, 165 * degree, 195 * degree);
+  for (const std::uint32_t seed : {1u, 2u, 3u, 4u, 5u, 6u})
+    EXPECT_NEAR(Recognise(support::WithNoise(round, 0.01, seed)).radius, 2.6, 0.2) << seed;
+}
+
 TEST(RecognizeFilletBySections, RefusesOtherSurfacesAndHostileInputAtOnce) {
   support::Shape equal = support::Patch(1, 1, 30, 30), slivers = equal, wave = support::Patch(20, 20, 30, 30);
   for (VRKMathPoint& p : wave.points) p.z = std::sin(p.x / 2) * std::sin(p.y / 2);
