@@ -61,11 +61,11 @@ class SurroundedFaces {
  private:
   struct Side {
     VRKMathVector normal;
-    double depth = 0;
+    double lean = 0;  // degrees
   };
   struct Strips {  // of the patch: those that may be sides of a bar, and the others
     std::vector<Side> sides;
-    std::size_t nbOthers = 0;
+    int nbDeep = 0, nbOthers = 0;      // those as deep as sides, even if a slot parts them; the rest
     double ofSides = 0, ofOthers = 0;  // their areas
   };
 
@@ -76,10 +76,13 @@ class SurroundedFaces {
     for (const int t : GetNeighbours(flat)) beside = std::max(beside, GetDepth(GetFlat(t)));
     return beside;
   }
-  // None of the strips of a round is more than four times as wide as those beside it: this is a flat.
+  // None of the strips of a round is more than four times as wide as those beside it: this is a flat. On a
+  // bar that its other sides show, one with a slot has more triangles than a strip, and some are less deep.
   bool IsSideOfBar(const VRKRawCollint& flat) {
-    if (!IsDeepAllAlong(flat)) return false;
-    if (GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
+    constexpr int kOfStrip = 2;  // triangles
+    const bool isAllAlong = IsDeepAllAlong(flat);
+    if (!isAllAlong && (flat.Size() <= kOfStrip || !IsDeep(flat))) return false;
+    if (isAllAlong && GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
     if (!m_IsTurnedBar) m_IsTurnedBar = IsTurnedBar(CountStrips());
     return *m_IsTurnedBar;
   }
@@ -88,14 +91,16 @@ class SurroundedFaces {
   // with others, or have some that are deeper still.
   static bool IsTurnedBar(const Strips& strips) {
     constexpr double kMuch = 1.0 / 3;  // of the area
-    return strips.sides.size() < strips.nbOthers &&
+    constexpr double kSeveral = 1.5;   // for each side; at open ends and slots a few are missing
+    return strips.nbOthers > kSeveral * strips.nbDeep &&
            strips.ofSides > kMuch * (strips.ofSides + strips.ofOthers) && AreOfBar(strips.sides);
   }
-  // They are all equally deep, or, where the bar is wider than high, each and the opposite one.
+  // They are all equally wide, or, where the bar is wider than high, each and the opposite one. Their long
+  // edges tell, however a side is meshed round a slot.
   static bool AreOfBar(std::span<const Side> sides) {
-    constexpr double kAlike = 1.2, kOpposite = -0.999;  // ratio; cosine
+    constexpr double kAlike = 1.05, kOpposite = -0.999;  // ratio; cosine
     const auto areAlike = [&](const Side& a, const Side& b) {
-      return std::max(a.depth, b.depth) <= kAlike * std::min(a.depth, b.depth);
+      return std::max(a.lean, b.lean) <= kAlike * std::min(a.lean, b.lean);
     };
     return std::ranges::all_of(sides, [&](const Side& a) { return areAlike(a, sides[0]); }) ||
            std::ranges::all_of(sides, [&](const Side& a) {
@@ -114,12 +119,13 @@ class SurroundedFaces {
     for (const int t : m_Patch) {
       const FlatRegion& flat = GetFlatRegion(m_Run, t);
       if (StandsAcross(m_Run, m_Form, t) || !isMet.insert(&flat.triangles).second) continue;
-      const bool isSide = flat.triangles.Size() > 1 && IsDeepAllAlong(flat.triangles);
+      const bool isDeep = flat.triangles.Size() > 1 && IsDeep(flat.triangles),
+                 isSide = isDeep && IsDeepAllAlong(flat.triangles);
+      ++(isDeep ? strips.nbDeep : strips.nbOthers);
       (isSide ? strips.ofSides : strips.ofOthers) += flat.area;
       if (isSide)
-        strips.sides.push_back({GetNormalOfFace(m_Run, t), GetDepth(flat.triangles)});
-      else
-        ++strips.nbOthers;
+        strips.sides.push_back(
+            {GetNormalOfFace(m_Run, t), GetLargest(flat.triangles, [&](int s) { return GetLean(s); })});
     }
     return strips;
   }

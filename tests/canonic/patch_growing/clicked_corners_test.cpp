@@ -74,8 +74,9 @@ TEST(DetectPatch, FindsTheWholeConeOnNutsAndBars) {
   }
 }
 
-// In place of triangles t and t + 1, which form a rectangle, a frame of eight and a pocket as deep as told.
-Shape WithSlot(Shape shape, int t, double depth) {
+// In place of triangles t and t + 1, which form a rectangle, a frame of eight and a pocket as deep as told;
+// or a frame of six, where the slot is open at its end.
+Shape WithSlot(Shape shape, int t, double depth, bool isOpen = false) {
   const std::array<int, 3>&first = shape.triangles[t - 1], &second = shape.triangles[t];
   const std::array frame{first[0], first[1], first[2], second[2]};
   const VRKMathPoint corner = shape.points[frame[0] - 1];
@@ -83,10 +84,12 @@ Shape WithSlot(Shape shape, int t, double depth) {
                       along = shape.points[frame[3] - 1] - corner;
   const VRKMathVector down = -depth * Cross(across, along).Normalized();
   const int rim = static_cast<int>(shape.points.size()) + 1, bottom = rim + 4;
+  const double end = isOpen ? 1 : 0.7;
   for (const VRKMathVector& level : {VRKMathVector{}, down})
-    for (const auto& [u, v] : {std::pair{0.25, 0.3}, {0.75, 0.3}, {0.75, 0.7}, {0.25, 0.7}})
+    for (const auto& [u, v] : {std::pair{0.25, 0.3}, {0.75, 0.3}, {0.75, end}, {0.25, end}})
       shape.points.push_back(corner + u * across + v * along + level);
   for (int i = 0; i < 4; ++i) {
+    if (isOpen && i == 2) continue;
     const int next = (i + 1) % 4;
     shape.triangles.push_back({frame[i], frame[next], rim + next});
     shape.triangles.push_back({frame[i], rim + next, rim + i});
@@ -101,15 +104,21 @@ Shape WithSlot(Shape shape, int t, double depth) {
 // All vertices of the flat sides stand on the cylinder, and these turn from it by no more than coarse facets
 // do. Round a slot the triangles are others, and their middles lie deeper.
 TEST(DetectPatch, TellsTheCornersOfATurnedBarFromItsSides) {
-  constexpr int kSides = 6, kStrips = 3;
-  const Shape bar = support::TurnedBar(kSides, 6.5, 6.7, 30, kStrips),
-              slimmer = support::TurnedBar(kSides, 6.5, 6.9, 30, kStrips);
-  for (const auto& [radius, shape] :
-       {std::pair{6.7, bar}, {6.9, slimmer}, {6.7, WithSlot(bar, 2 * kStrips + 1, 2)}}) {
+  constexpr int kStrips = 3, kSide = 2 * kStrips + 1;  // triangle of the first side
+  struct Case {
+    int sides;
+    double radius;
+    int nbSlots = 0;
+    bool isOpen = false;
+  };
+  for (const auto& [sides, radius, nbSlots, isOpen] :
+       {Case{6, 6.7}, {6, 6.9}, {6, 6.7, 1}, {5, 6.8, 1, true}, {8, 6.6, 2, true}}) {
+    Shape shape = support::TurnedBar(sides, 6.5, radius, 30, kStrips);
+    for (int i = 0; i < nbSlots; ++i) shape = WithSlot(shape, kSide + 4 * i * (kStrips + 1), 2, isOpen);
     const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, 0.7));
     VRKPolyDetectPatch detection;
-    for (int t = 1; t <= 2 * kSides * (kStrips + 1); t += 2) {
-      SCOPED_TRACE(testing::Message() << radius << ' ' << t);
+    for (int t = 1; t <= 2 * sides * (kStrips + 1); t += 2) {
+      SCOPED_TRACE(testing::Message() << sides << ' ' << radius << ' ' << t);
       const Clicked clicked = Click(detection, Form::Cylinder, t, *mesh);
       if ((t - 1) / 2 % (kStrips + 1) == kStrips) {
         EXPECT_EQ(clicked.status, E_FAIL);
@@ -179,6 +188,21 @@ TEST(DetectPatch, FindsShaftsWithStripsOfTwoWidths) {
       EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), mesh->GetNbTriangles())
           << seed;
   }
+}
+
+// Its wide strips are no sides of a bar because slots part some of them.
+TEST(DetectPatch, FindsAShaftWithSlotsAndStripsOfTwoWidths) {
+  constexpr int kStrips = 20;
+  Shape shaft = support::WithUnevenStrips(support::Tube(10, 25, kStrips, 1), kStrips);
+  int nbOfWall = 2 * kStrips;
+  for (const int strip : {0, 4, 10}) {
+    shaft = WithSlot(shaft, 2 * strip + 1, 1, true);
+    nbOfWall += 4;  // six in place of two
+  }
+  const auto mesh = support::MakeMesh(support::Turned(shaft, {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (int strip = 1; strip < kStrips; strip += 2)
+    EXPECT_EQ(Click(detection, Form::Cylinder, 2 * strip + 1, *mesh).triangles.Size(), nbOfWall) << strip;
 }
 
 // Its triangles lean by more than those of any coarse shaft.
