@@ -28,7 +28,7 @@ BorderLines::Closest BorderLines::GetClosest(const VRKMathPoint& p,
       if (isAdmitted && !isAdmitted(i)) continue;
       const VRKMathPoint point = ProjectOnSegment(p, m_Starts[i], m_Ends[i]);
       if (const double distance = p.DistanceTo(point); distance < closest.distance)
-        closest = {distance, point};
+        closest = {distance, point, i};
     }
     if (near.size() == m_Middles.size() || reach == 0) break;
     reach *= 2;

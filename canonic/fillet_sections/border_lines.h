@@ -17,6 +17,7 @@ class BorderLines {
   struct Closest {
     double distance = VRKMathInfinite;  // stays so without an admitted segment or a finite point
     VRKMathPoint point;
+    int segment = -1;  // the number of the one that the point lies on
   };
   // Segments are numbered from 0, line after line, each from its own point to the next.
   Closest GetClosest(const VRKMathPoint& p, const std::function<bool(int segment)>& isAdmitted = {}) const;

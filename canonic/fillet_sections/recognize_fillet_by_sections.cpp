@@ -155,7 +155,7 @@ bool VRKPolyRecognizeFilletBySections::State::RunWithImposedPlanes() {
 // it is within a fifth of it, or at least two fifths.
 std::optional<SectionOnVertex> VRKPolyRecognizeFilletBySections::State::CutAtImposedPoint(
     const VRKMathPoint& origin, const VRKMathVector& along, VRKPolyTriangleTree& tree) {
-  const auto [distance, target] = band->borderLines->GetClosest(origin);
+  const auto [distance, target, segment] = band->borderLines->GetClosest(origin);
   if (distance == VRKMathInfinite) return std::nullopt;
   VRKMathVector normal;
   band->operData.GetFacetNormal(tree.GetClosest(target).triangle, normal);

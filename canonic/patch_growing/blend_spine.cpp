@@ -1,8 +1,8 @@
 #include "patch_growing/blend_spine.h"
 
+#include <functional>
 #include <queue>
 
-#include "VRKPolyKDTree.h"
 #include "fillet_sections/border_lines.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/vertex_normals.h"
@@ -10,161 +10,174 @@
 
 namespace {
 
-// Where the centre of the ball stands when it touches a corner of the blend's triangles, and the ways between
-// these places along the mesh. They lead nowhere across the round, and along the whole of a straight piece,
-// however long its triangles are. Vertices are those of the blend's own mesh.
-class SpinePlaces {
- public:
-  using SectionsByVertex = std::vector<const SectionOnVertex*>;  // null without one
+// Where the centre of the ball stands when it touches a corner of the blend's triangles: one radius along the
+// normal, or at the centre of the section there, which is more accurate.
+struct BallPlace {
+  VRKMathPoint centre;
+  const SectionOnVertex* section = nullptr;  // null without one, or where it leans
+  double deviation = 0;                      // of the section's centre from the normal
+};
+using BallPlaces = std::vector<BallPlace>;  // by vertex of the blend's own mesh
 
-  SpinePlaces(const VRKIPolyMesh& blend, double radius, SectionsByVertex sections)
-      : m_Blend(blend),
-        m_Sections(std::move(sections)),
-        m_Places(m_Sections.size()),
-        m_Joined(m_Sections.size()) {
-    PlaceVertices(radius);
-    JoinNearSections(radius / 4);
+// To the side of the surface where the centres of the sections are.
+BallPlaces PlaceBalls(const VRKIPolyMesh& blend, double radius,
+                      const std::vector<const SectionOnVertex*>& sections) {
+  const std::vector<VRKMathVector> normals = ComputeVertexNormals(blend);
+  int nbAbove = 0;  // less those below
+  for (const int v : blend.GetVertexIterator())
+    if (sections[v])
+      nbAbove += Dot(sections[v]->_Center - blend.GetVertexPosition(v), normals[v]) > 0 ? 1 : -1;
+  const double height = nbAbove > 0 ? radius : -radius;
+  BallPlaces places(sections.size());
+  for (const int v : blend.GetVertexIterator()) {
+    const VRKMathPoint onNormal = blend.GetVertexPosition(v) + height * normals[v];
+    places[v].centre = onNormal;
+    if (!sections[v]) continue;
+    const double deviation = sections[v]->_Center.DistanceTo(onNormal);
+    if (deviation <= radius / 2) places[v] = {sections[v]->_Center, sections[v], deviation};
   }
+  return places;
+}
 
-  struct Ways {  // the shortest ones from a vertex
-    explicit Ways(std::size_t nbVertices) : lengths(nbVertices, VRKMathInfinite), before(nbVertices) {}
-    std::vector<double> lengths;  // by vertex; infinite where none leads
-    std::vector<int> before;      // by vertex; 0 at the start
-    std::vector<int> sections;    // the vertices with a section that they reach, the nearest first
-  };
-  Ways FindWays(int start) const {
-    Ways ways(m_Places.size());
-    Search(start, ways);
-    return ways;
-  }
-  // Of the connected piece with most sections, the one farthest from another; 0 without any.
-  int FindEnd() const {
-    std::vector<int> largest;
-    Ways ways(m_Places.size());
-    for (int v = 0; v < std::ssize(m_Sections); ++v) {
-      if (!m_Sections[v] || ways.lengths[v] < VRKMathInfinite) continue;
-      ways.sections.clear();
-      Search(v, ways);
-      if (ways.sections.size() > largest.size()) largest = ways.sections;
-    }
-    return largest.empty() ? 0 : largest.back();
-  }
-  std::vector<VRKMathPoint> GetWay(const Ways& ways, int end) const {
+// The shortest ways of the ball from a vertex along the mesh. They lead nowhere across the round, and along
+// the whole of a straight piece, however long its triangles are.
+struct BallWays {
+  std::vector<double> lengths;  // by vertex; infinite where none leads
+  std::vector<int> before;      // by vertex; 0 at the start
+  int farthest = 0;             // of those with a section, else the start
+
+  std::vector<VRKMathPoint> GetWay(const BallPlaces& places, int end) const {
     std::vector<VRKMathPoint> way;
-    for (int v = end; v != 0; v = ways.before[v]) way.push_back(m_Places[v]);
+    for (int v = end; v != 0; v = before[v]) way.push_back(places[v].centre);
+    std::ranges::reverse(way);
     return way;
   }
-  const SectionOnVertex& GetSection(int vertex) const { return *m_Sections[vertex]; }
-
- private:
-  // At the centre of the section, else one radius along the normal, to the side where the centres are. A
-  // section whose centre is elsewhere leans.
-  void PlaceVertices(double radius) {
-    const std::vector<VRKMathVector> normals = ComputeVertexNormals(m_Blend);
-    int nbAbove = 0;  // less those below
-    for (const int v : m_Blend.GetVertexIterator())
-      if (m_Sections[v])
-        nbAbove += Dot(m_Sections[v]->_Center - m_Blend.GetVertexPosition(v), normals[v]) > 0 ? 1 : -1;
-    const double height = nbAbove > 0 ? radius : -radius;
-    for (const int v : m_Blend.GetVertexIterator()) {
-      m_Places[v] = m_Blend.GetVertexPosition(v) + height * normals[v];
-      if (m_Sections[v] && m_Sections[v]->_Center.DistanceTo(m_Places[v]) > radius / 2)
-        m_Sections[v] = nullptr;
-      if (m_Sections[v]) m_Places[v] = m_Sections[v]->_Center;
-    }
-  }
-  // The triangles of a blend may leave gaps, over which its sections lead.
-  void JoinNearSections(double reach) {
-    constexpr int kMostJoined = 8;
-    std::vector<int> vertices, near;
-    std::vector<VRKMathPoint> centres;
-    for (int v = 0; v < std::ssize(m_Sections); ++v)
-      if (m_Sections[v]) {
-        vertices.push_back(v);
-        centres.push_back(m_Places[v]);
-      }
-    VRKPolyKDTree tree;
-    tree.Build(centres, 60);
-    for (int i = 0; i < std::ssize(centres); ++i) {
-      tree.FindKNearestNeighbors(i, kMostJoined, near);
-      for (const int j : near)
-        if (j != i && centres[i].DistanceTo(centres[j]) < reach) {
-          m_Joined[vertices[i]].push_back(vertices[j]);
-          m_Joined[vertices[j]].push_back(vertices[i]);
-        }
-    }
-  }
-  // Adds the ways from a vertex that none has reached (Dijkstra 1959).
-  void Search(int start, Ways& ways) const {
-    using Candidate = std::pair<double, int>;  // length, vertex
-    std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> queue;
-    ways.lengths[start] = 0;
-    queue.emplace(0, start);
-    VRKRawCollint neighbours;
-    while (!queue.empty()) {
-      const auto [length, v] = queue.top();
-      queue.pop();
-      if (length > ways.lengths[v]) continue;
-      if (m_Sections[v]) ways.sections.push_back(v);
-      const auto reach = [&](int next) {
-        const double further = length + m_Places[v].DistanceTo(m_Places[next]);
-        if (further >= ways.lengths[next]) return;
-        ways.lengths[next] = further;
-        ways.before[next] = v;
-        queue.emplace(further, next);
-      };
-      m_Blend.GetVertexNeighborsOfVertex(v, neighbours);
-      std::ranges::for_each(neighbours, reach);
-      std::ranges::for_each(m_Joined[v], reach);
-    }
-  }
-
-  const VRKIPolyMesh& m_Blend;
-  SectionsByVertex m_Sections;
-  std::vector<VRKMathPoint> m_Places;      // by vertex
-  std::vector<std::vector<int>> m_Joined;  // by vertex: those of sections near its own
 };
 
-struct Spine {
-  std::vector<int> vertices;  // of its sections, in their order
-  bool isClosed = false;
+// Dijkstra 1959. A step is left out unless it is free.
+BallWays FindWays(const VRKIPolyMesh& blend, const BallPlaces& places, int start,
+                  const std::function<bool(int from, int to)>& isFree = {}) {
+  BallWays ways{std::vector<double>(places.size(), VRKMathInfinite), std::vector<int>(places.size()), start};
+  using Candidate = std::pair<double, int>;  // length, vertex
+  std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> queue;
+  ways.lengths[start] = 0;
+  queue.emplace(0, start);
+  VRKRawCollint neighbours;
+  while (!queue.empty()) {
+    const auto [length, v] = queue.top();
+    queue.pop();
+    if (length > ways.lengths[v]) continue;
+    if (places[v].section) ways.farthest = v;
+    blend.GetVertexNeighborsOfVertex(v, neighbours);
+    for (const int next : neighbours) {
+      const double further = length + places[v].centre.DistanceTo(places[next].centre);
+      if (further >= ways.lengths[next] || (isFree && !isFree(v, next))) continue;
+      ways.lengths[next] = further;
+      ways.before[next] = v;
+      queue.emplace(further, next);
+    }
+  }
+  return ways;
+}
+
+struct SpineWay {
+  SpineWay(std::vector<VRKMathPoint> line, bool closes) : centres(std::move(line)), isClosed(closes) {
+    for (std::size_t i = 1; i < centres.size(); ++i)
+      lengths.push_back(lengths.back() + centres[i - 1].DistanceTo(centres[i]));
+  }
+  std::vector<VRKMathPoint> centres;
+  std::vector<double> lengths{0};  // up to each centre
+  bool isClosed;
 };
 
-// From one end to the other. On a ring these are the ends of either half, and the sections that lie off the
-// way between them follow on the way back.
-Spine FindSpine(const SpinePlaces& places, double radius) {
-  constexpr double kOff = 0.5, kStep = 0.25;  // of the radius
-  constexpr double kOffShortWay = 1.0 / 8;    // of its length
-  constexpr double kLeastShare = 0.2;         // of the others; slanted ends have a few beyond them
-  const int start = places.FindEnd();
-  if (start == 0) return {};
-  const SpinePlaces::Ways ways = places.FindWays(start);
-  const int end = ways.sections.back();
-  if (end == start) return {{start}, false};
-  const std::vector<VRKMathPoint> way = places.GetWay(ways, end);
-  const BorderLines line({&way, 1});
-  const double off = std::min(kOff * radius, kOffShortWay * ways.lengths[end]);
-  std::vector<int> onward, back;
-  for (const int v : ways.sections) {
-    const auto isOnWay = [&](int segment) { return segment + 1 < std::ssize(way); };  // not from end to start
-    (line.GetClosest(places.GetSection(v)._Center, isOnWay).distance > off ? back : onward).push_back(v);
-  }
-  const bool isClosed =
-      static_cast<double>(back.size()) >= kLeastShare * static_cast<double>(onward.size()) &&
-      ways.lengths[back.back()] - ways.lengths[back.front()] > kOff * radius;
-  Spine spine{{}, isClosed};
-  const auto follow = [&](const std::vector<int>& half) {
-    double last = -VRKMathInfinite;
-    for (const int v : half) {
-      if (std::abs(ways.lengths[v] - last) < kStep * radius) continue;
-      last = ways.lengths[v];
-      spine.vertices.push_back(v);
-    }
+// Cut in the middle of the way from one end to the other, a ring still leads from one side of the cut to the
+// other. That way, from the cut on; empty where there is none, or only one round a gap beside the cut.
+std::vector<VRKMathPoint> FindRing(const VRKIPolyMesh& blend, const BallPlaces& places, const BallWays& ways,
+                                   double radius) {
+  const double length = ways.lengths[ways.farthest], half = length / 2;
+  int after = ways.farthest;
+  while (ways.lengths[ways.before[after]] > half) after = ways.before[after];
+  const int before = ways.before[after];
+  const auto getMiddle = [&](int from, int to) {
+    const double share = (half - ways.lengths[from]) / (ways.lengths[to] - ways.lengths[from]);
+    return Lerp(places[from].centre, places[to].centre, share);
   };
-  follow(onward);
-  std::ranges::reverse(back);
-  if (isClosed) follow(back);
-  return spine;
+  const VRKMathPoint cut = getMiddle(before, after);
+  const double reach = std::min(radius / 2, length / 4);
+  const BallWays round = FindWays(blend, places, after, [&](int from, int to) {
+    const bool passesMiddle = (ways.lengths[from] > half) != (ways.lengths[to] > half);
+    return !passesMiddle || getMiddle(from, to).DistanceTo(cut) > reach;
+  });
+  if (round.lengths[before] == VRKMathInfinite || round.lengths[before] <= length) return {};
+  std::vector<VRKMathPoint> ring{cut};
+  std::ranges::copy(round.GetWay(places, before), std::back_inserter(ring));
+  return ring;
+}
+
+// From one end to the other, or once round a ring.
+SpineWay FindSpineWay(const VRKIPolyMesh& blend, const BallPlaces& places, int anyVertex, double radius) {
+  const int start = FindWays(blend, places, anyVertex).farthest;
+  const BallWays ways = FindWays(blend, places, start);
+  if (ways.lengths[ways.farthest] > 0)
+    if (std::vector<VRKMathPoint> ring = FindRing(blend, places, ways, radius); !ring.empty())
+      return {std::move(ring), true};
+  return {ways.GetWay(places, ways.farthest), false};
+}
+
+struct Station {
+  double length = 0;  // of the way up to there
+  SectionOnVertex section;
+};
+
+// The sections beside the way, one for each quarter of the radius: that whose centre is nearest to the
+// normal.
+std::vector<Station> FindStations(const SpineWay& way, const BallPlaces& places, double radius) {
+  const BorderLines line({&way.centres, 1});
+  const auto isOnWay = [&](int segment) {  // not from the end to the beginning
+    return way.isClosed || segment == 0 || segment + 1 < std::ssize(way.centres);
+  };
+  std::vector<std::pair<double, int>> beside;  // length, vertex
+  for (int v = 0; v < std::ssize(places); ++v) {
+    if (!places[v].section) continue;
+    const BorderLines::Closest closest = line.GetClosest(places[v].centre, isOnWay);
+    if (closest.distance <= radius / 2)
+      beside.emplace_back(
+          way.lengths[closest.segment] + way.centres[closest.segment].DistanceTo(closest.point), v);
+  }
+  std::ranges::sort(beside);
+  std::vector<std::pair<double, int>> chosen;
+  double first = -VRKMathInfinite;  // of a quarter
+  for (const auto& [length, v] : beside)
+    if (length - first >= radius / 4) {
+      first = length;
+      chosen.emplace_back(length, v);
+    } else if (places[v].deviation < places[chosen.back().second].deviation) {
+      chosen.back() = {length, v};
+    }
+  std::vector<Station> stations;
+  for (const auto& [length, v] : chosen) stations.push_back({length, *places[v].section});
+  return stations;
+}
+
+// Sections are cut near the seed alone. On a fine ring the way itself tells the rest, like any other section.
+void FillGaps(const SpineWay& way, const SectionOnVertex& other, double radius,
+              std::vector<Station>& stations) {
+  std::vector<Station> added;
+  for (std::size_t i = 0; i < way.centres.size(); ++i) {
+    const double length = way.lengths[i];
+    const auto next = std::ranges::upper_bound(stations, length, {}, &Station::length);
+    if (next != stations.end() && next->length - length < radius) continue;
+    if (next != stations.begin() && length - std::prev(next)->length < radius) continue;
+    if (!added.empty() && length - added.back().length < radius) continue;
+    added.push_back({length, other});
+    SectionOnVertex& section = added.back().section;
+    section._Center = way.centres[i];
+    const VRKMathVector along =
+        way.centres[std::min(i + 1, way.centres.size() - 1)] - way.centres[i > 0 ? i - 1 : 0];
+    if (along.Norm() > 0) section._Axis = along.Normalized();
+  }
+  std::ranges::move(added, std::back_inserter(stations));
+  std::ranges::sort(stations, {}, &Station::length);
 }
 
 }  // namespace
@@ -175,14 +188,21 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
   const VRKPolyPtr<VRKIPolyMesh> mesh = copier.Run(run._Mesh, blend.triangles);
   if (!mesh) return;
   const std::vector<char> isLeaning = FindLeaning(blend.sections);
-  SpinePlaces::SectionsByVertex sections(static_cast<std::size_t>(mesh->GetMaxVertexIndex()) + 1);
+  std::vector<const SectionOnVertex*> sections(static_cast<std::size_t>(mesh->GetMaxVertexIndex()) + 1);
+  int any = 0;
   for (std::size_t i = 0; i < blend.sections.size(); ++i)
-    if (const int v = copier.GetNewVertex(blend.sections[i]._Vertex); v != 0 && !isLeaning[i])
+    if (const int v = copier.GetNewVertex(blend.sections[i]._Vertex); v != 0 && !isLeaning[i]) {
       sections[v] = &blend.sections[i];
-  const SpinePlaces places(*mesh, blend.radius, std::move(sections));
-  const Spine spine = FindSpine(places, blend.radius);
-  std::vector<SectionOnVertex> ordered;
-  for (const int v : spine.vertices) ordered.push_back(places.GetSection(v));
-  blend.sections = std::move(ordered);
-  blend.isClosed = spine.isClosed;
+      any = v;
+    }
+  std::vector<Station> stations;
+  if (any != 0) {
+    const BallPlaces places = PlaceBalls(*mesh, blend.radius, sections);
+    const SpineWay way = FindSpineWay(*mesh, places, any, blend.radius);
+    stations = FindStations(way, places, blend.radius);
+    FillGaps(way, *sections[any], blend.radius, stations);
+    blend.isClosed = way.isClosed;
+  }
+  blend.sections.clear();
+  for (Station& station : stations) blend.sections.push_back(std::move(station.section));
 }

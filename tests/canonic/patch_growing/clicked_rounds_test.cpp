@@ -283,32 +283,31 @@ Shape Bar(const std::vector<VRKMathPoint2D>& outline, double height) {
   return Bar({{0, outline}, {height, outline}});
 }
 
-// 30 by 20 and 10 high, its top edge rounded by 2 and its corners by 6: all four, or two, and the edge then
-// ends at the side between the others.
-Shape PlateWithRoundedEdge(bool isClosed) {
-  constexpr int kStrips = 6;
-  constexpr double kCorner = 6, kRound = 2;
+// 30 by 20 and 10 high, its top edge rounded by 2 and its corners by more: all four, or two, and the edge
+// then ends at the side between the others.
+Shape PlateWithRoundedEdge(bool isClosed, double corner, int strips) {
+  constexpr double kRound = 2;
   std::vector<Section> sections{{0, {}}};
-  for (int i = 0; i <= kStrips; ++i) sections.push_back({8 + kRound * std::sin(VRKPI / 2 * i / kStrips), {}});
+  for (int i = 0; i <= strips; ++i) sections.push_back({8 + kRound * std::sin(VRKPI / 2 * i / strips), {}});
   for (std::size_t i = 0; i < sections.size(); ++i) {
     const double inset =
-        i == 0 ? 0 : kRound * (1 - std::cos(VRKPI / 2 * static_cast<double>(i - 1) / kStrips));
+        i == 0 ? 0 : kRound * (1 - std::cos(VRKPI / 2 * static_cast<double>(i - 1) / strips));
     const auto addCorner = [&](double x, double y, int quarter) {
-      for (int k = 0; k <= kStrips; ++k) {
-        const double angle = VRKPI / 2 * (quarter + static_cast<double>(k) / kStrips);
+      for (int k = 0; k <= strips; ++k) {
+        const double angle = VRKPI / 2 * (quarter + static_cast<double>(k) / strips);
         sections[i].outline.push_back(
-            {x + (kCorner - inset) * std::cos(angle), y + (kCorner - inset) * std::sin(angle)});
+            {x + (corner - inset) * std::cos(angle), y + (corner - inset) * std::sin(angle)});
       }
     };
-    addCorner(9, 4, 0);
+    addCorner(15 - corner, 10 - corner, 0);
     if (isClosed) {
-      addCorner(-9, 4, 1);
-      addCorner(-9, -4, 2);
+      addCorner(corner - 15, 10 - corner, 1);
+      addCorner(corner - 15, corner - 10, 2);
     } else {
       sections[i].outline.push_back({-15, 10 - inset});
       sections[i].outline.push_back({-15, inset - 10});
     }
-    addCorner(9, -4, 3);
+    addCorner(15 - corner, corner - 10, 3);
   }
   return Bar(sections);
 }
@@ -331,8 +330,10 @@ TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
   for (const auto& [shape, seed, isClosed, length] :
        {Case{support::RoundedLBlock(3, kStrips, 20, 20), 36, false, 20},
         {support::Revolved(shaft, false, kAround), (5 + kStrips) * kAround, true, 2 * VRKPI * 6},
-        {PlateWithRoundedEdge(true), 160, true, 52 + 2 * VRKPI * 4},
-        {PlateWithRoundedEdge(false), 100, false, 56 + VRKPI * 4}}) {
+        {PlateWithRoundedEdge(true, 6, kStrips), 160, true, 52 + 2 * VRKPI * 4},
+        {PlateWithRoundedEdge(true, 2.3, kStrips), 160, true, 81.6 + 2 * VRKPI * 0.3},
+        {PlateWithRoundedEdge(true, 6, 40), 7000, true, 52 + 2 * VRKPI * 4},
+        {PlateWithRoundedEdge(false, 6, kStrips), 100, false, 56 + VRKPI * 4}}) {
     VRKPolyDetectPatch detection;
     const Clicked found = Click(detection, Form::Fillet, seed, *support::MakeMesh(shape));
     VRKRawColldouble centres, axes;
