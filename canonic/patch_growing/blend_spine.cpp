@@ -44,7 +44,7 @@ BallPlaces PlaceBalls(const VRKIPolyMesh& blend, double radius,
 struct BallWays {
   std::vector<double> lengths;  // by vertex; infinite where none leads
   std::vector<int> before;      // by vertex; 0 at the start
-  int farthest = 0;             // of those with a section, else the start
+  int farthest = 0;             // vertex
 
   std::vector<VRKMathPoint> GetWay(const BallPlaces& places, int end) const {
     std::vector<VRKMathPoint> way;
@@ -54,7 +54,8 @@ struct BallWays {
   }
 };
 
-// Dijkstra 1959. A step is left out unless it is free.
+// Dijkstra 1959. A step is left out unless it is free. The farthest vertex has a section, or lies among
+// others without one: a single one may be the corner of a flat triangle that has joined the blend.
 BallWays FindWays(const VRKIPolyMesh& blend, const BallPlaces& places, int start,
                   const std::function<bool(int from, int to)>& isFree = {}) {
   BallWays ways{std::vector<double>(places.size(), VRKMathInfinite), std::vector<int>(places.size()), start};
@@ -67,7 +68,7 @@ BallWays FindWays(const VRKIPolyMesh& blend, const BallPlaces& places, int start
     const auto [length, v] = queue.top();
     queue.pop();
     if (length > ways.lengths[v]) continue;
-    if (places[v].section) ways.farthest = v;
+    if (places[v].section || !places[ways.before[v]].section) ways.farthest = v;
     blend.GetVertexNeighborsOfVertex(v, neighbours);
     for (const int next : neighbours) {
       const double further = length + places[v].centre.DistanceTo(places[next].centre);
@@ -159,22 +160,24 @@ std::vector<Station> FindStations(const SpineWay& way, const BallPlaces& places,
   return stations;
 }
 
-// Sections are cut near the seed alone. On a fine ring the way itself tells the rest, like any other section.
-void FillGaps(const SpineWay& way, const SectionOnVertex& other, double radius,
-              std::vector<Station>& stations) {
+// Sections are cut near the seed alone. On a fine mesh the way itself tells centres and axes of the rest.
+void FillGaps(const SpineWay& way, double radius, std::vector<Station>& stations) {
+  const auto isNear = [&](const Station& a, double length) { return std::abs(a.length - length) < radius; };
   std::vector<Station> added;
   for (std::size_t i = 0; i < way.centres.size(); ++i) {
     const double length = way.lengths[i];
     const auto next = std::ranges::upper_bound(stations, length, {}, &Station::length);
-    if (next != stations.end() && next->length - length < radius) continue;
-    if (next != stations.begin() && length - std::prev(next)->length < radius) continue;
-    if (!added.empty() && length - added.back().length < radius) continue;
-    added.push_back({length, other});
-    SectionOnVertex& section = added.back().section;
-    section._Center = way.centres[i];
+    if ((next != stations.end() && isNear(*next, length)) ||
+        (next != stations.begin() && isNear(*std::prev(next), length)) ||
+        (!added.empty() && isNear(added.back(), length)))
+      continue;
     const VRKMathVector along =
         way.centres[std::min(i + 1, way.centres.size() - 1)] - way.centres[i > 0 ? i - 1 : 0];
-    if (along.Norm() > 0) section._Axis = along.Normalized();
+    SectionOnVertex section;
+    section._Radius = radius;
+    section._Center = way.centres[i];
+    section._Axis = along.Normalized();
+    added.push_back({length, std::move(section)});
   }
   std::ranges::move(added, std::back_inserter(stations));
   std::ranges::sort(stations, {}, &Station::length);
@@ -200,7 +203,7 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
     const BallPlaces places = PlaceBalls(*mesh, blend.radius, sections);
     const SpineWay way = FindSpineWay(*mesh, places, any, blend.radius);
     stations = FindStations(way, places, blend.radius);
-    FillGaps(way, *sections[any], blend.radius, stations);
+    FillGaps(way, blend.radius, stations);
     blend.isClosed = way.isClosed;
   }
   blend.sections.clear();

@@ -53,8 +53,9 @@ struct FilletRegion {
   static constexpr int kFewestTriangles = 8;  // corners of a plane have sections too
   VRKRawCollint triangles;                    // the seed among them
   double radius = 0;
-  std::vector<SectionOnVertex> sections;  // near the seed; their vertices are the mesh's, or 0
-  bool isClosed = false;                  // along them it comes back to its beginning
+  // Their vertices are the mesh's, or 0. On parts they are cut near the seed; those beyond have no vertex.
+  std::vector<SectionOnVertex> sections;
+  bool isClosed = false;  // along them it comes back to its beginning
 };
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
                                          const ExpansionSettings& settings);

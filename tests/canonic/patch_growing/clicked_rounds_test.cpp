@@ -333,7 +333,8 @@ TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
         {PlateWithRoundedEdge(true, 6, kStrips), 160, true, 52 + 2 * VRKPI * 4},
         {PlateWithRoundedEdge(true, 2.3, kStrips), 160, true, 81.6 + 2 * VRKPI * 0.3},
         {PlateWithRoundedEdge(true, 6, 40), 7000, true, 52 + 2 * VRKPI * 4},
-        {PlateWithRoundedEdge(false, 6, kStrips), 100, false, 56 + VRKPI * 4}}) {
+        {PlateWithRoundedEdge(false, 6, kStrips), 100, false, 56 + VRKPI * 4},
+        {PlateWithRoundedEdge(false, 6, 40), 4000, false, 56 + VRKPI * 4}}) {
     VRKPolyDetectPatch detection;
     const Clicked found = Click(detection, Form::Fillet, seed, *support::MakeMesh(shape));
     VRKRawColldouble centres, axes;
