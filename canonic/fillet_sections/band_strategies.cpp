@@ -38,7 +38,7 @@ Sections CutTowardsBorder(const FilletBand& band, BandIntersector& intersector, 
   return sections;
 }
 
-// The circles of one size at the vertices that have two.
+// The smaller circles of all vertices, or the larger ones.
 struct CirclesOfSize {
   std::vector<double> radii, nbPoints, turns;
 

@@ -155,8 +155,9 @@ bool VRKPolyRecognizeFilletBySections::State::RunWithImposedPlanes() {
 // it is within a fifth of it, or at least two fifths.
 std::optional<SectionOnVertex> VRKPolyRecognizeFilletBySections::State::CutAtImposedPoint(
     const VRKMathPoint& origin, const VRKMathVector& along, VRKPolyTriangleTree& tree) {
-  const auto [distance, target, segment] = band->borderLines->GetClosest(origin);
-  if (distance == VRKMathInfinite) return std::nullopt;
+  const BorderLines::Closest closest = band->borderLines->GetClosest(origin);
+  if (closest.distance == VRKMathInfinite) return std::nullopt;
+  const VRKMathPoint& target = closest.point;
   VRKMathVector normal;
   band->operData.GetFacetNormal(tree.GetClosest(target).triangle, normal);
   const SectionOnVertex across = band->intersectors[0].ComputeSection({origin, along}, origin).section;
