@@ -49,9 +49,7 @@ struct CirclesOfSize {
   }
   double GetSpread() const {  // of the radii, as a share of them
     const double median = GetMedian(radii);
-    std::vector<double> deviations;
-    for (const double radius : radii) deviations.push_back(std::abs(radius - median));
-    return GetMedian(std::move(deviations)) / median;
+    return GetMedian(GetDeviations(radii, median)) / median;
   }
 };
 

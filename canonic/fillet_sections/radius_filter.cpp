@@ -14,9 +14,8 @@ std::vector<double> GetRadii(std::span<const SectionOnVertex> sections) {
 
 std::vector<char> FindLeaning(std::span<const SectionOnVertex> sections) {
   const std::vector<double> radii = GetRadii(sections);
-  std::vector<double> deviations;
   const double median = GetMedian(radii);
-  for (const double radius : radii) deviations.push_back(std::abs(radius - median));
+  const std::vector<double> deviations = GetDeviations(radii, median);
   const double limit = std::max(0.01 * median, 3 * GetMedian(deviations));
   std::vector<char> isLeaning;
   for (const double deviation : deviations) isLeaning.push_back(deviation > limit);

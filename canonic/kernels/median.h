@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 // The value that a share of all does not exceed; 0 without values. They change their order.
@@ -12,4 +13,8 @@ inline double GetQuantile(std::vector<double>& values, double share) {
 }
 inline double GetMedian(std::vector<double> values) {
   return GetQuantile(values, 0.5);
+}
+inline std::vector<double> GetDeviations(std::vector<double> values, double middle) {
+  for (double& value : values) value = std::abs(value - middle);
+  return values;
 }

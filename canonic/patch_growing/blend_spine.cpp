@@ -92,7 +92,7 @@ struct SpineWay {
 };
 
 // Cut in the middle of the way from one end to the other, a ring still leads from one side of the cut to the
-// other. That way, from the cut on; empty where there is none, or only one round a gap beside the cut.
+// other. That way, from the cut on; empty where there is none.
 std::vector<VRKMathPoint> FindRing(const VRKIPolyMesh& blend, const BallPlaces& places, const BallWays& ways,
                                    double radius) {
   const double length = ways.lengths[ways.farthest], half = length / 2;
@@ -104,15 +104,19 @@ std::vector<VRKMathPoint> FindRing(const VRKIPolyMesh& blend, const BallPlaces& 
     return Lerp(places[from].centre, places[to].centre, share);
   };
   const VRKMathPoint cut = getMiddle(before, after);
-  const double reach = std::min(radius / 2, length / 4);
-  const BallWays round = FindWays(blend, places, after, [&](int from, int to) {
-    const bool passesMiddle = (ways.lengths[from] > half) != (ways.lengths[to] > half);
-    return !passesMiddle || getMiddle(from, to).DistanceTo(cut) > reach;
-  });
-  if (round.lengths[before] == VRKMathInfinite || round.lengths[before] <= length) return {};
-  std::vector<VRKMathPoint> ring{cut};
-  std::ranges::copy(round.GetWay(places, before), std::back_inserter(ring));
-  return ring;
+  // Vertices beside the cut may lead round it: then a wider cut tells. The other side of a thin ring is near.
+  for (const double reach : {radius / 2, radius}) {
+    const BallWays round = FindWays(blend, places, after, [&](int from, int to) {
+      const bool passesMiddle = (ways.lengths[from] > half) != (ways.lengths[to] > half);
+      return !passesMiddle || getMiddle(from, to).DistanceTo(cut) > std::min(reach, length / 4);
+    });
+    if (round.lengths[before] == VRKMathInfinite) return {};
+    if (round.lengths[before] <= length) continue;
+    std::vector<VRKMathPoint> ring{cut};
+    std::ranges::copy(round.GetWay(places, before), std::back_inserter(ring));
+    return ring;
+  }
+  return {};
 }
 
 // From one end to the other, or once round a ring.
@@ -183,6 +187,17 @@ void FillGaps(const SpineWay& way, double radius, std::vector<Station>& stations
   std::ranges::sort(stations, {}, &Station::length);
 }
 
+// By vertex of the blend's own mesh; null without one, or where it leans.
+std::vector<const SectionOnVertex*> FindSections(const VRKPolyMeshCopyOper& copier, const VRKIPolyMesh& blend,
+                                                 const std::vector<SectionOnVertex>& sections) {
+  const std::vector<char> isLeaning = FindLeaning(sections);
+  std::vector<const SectionOnVertex*> byVertex(static_cast<std::size_t>(blend.GetMaxVertexIndex()) + 1);
+  for (std::size_t i = 0; i < sections.size(); ++i)
+    if (const int v = copier.GetNewVertex(sections[i]._Vertex); v != 0 && !isLeaning[i])
+      byVertex[v] = &sections[i];
+  return byVertex;
+}
+
 }  // namespace
 
 void OrderSections(ExpansionRun& run, FilletRegion& blend) {
@@ -190,18 +205,12 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
   VRKPolyMeshCopyOper copier;
   const VRKPolyPtr<VRKIPolyMesh> mesh = copier.Run(run._Mesh, blend.triangles);
   if (!mesh) return;
-  const std::vector<char> isLeaning = FindLeaning(blend.sections);
-  std::vector<const SectionOnVertex*> sections(static_cast<std::size_t>(mesh->GetMaxVertexIndex()) + 1);
-  int any = 0;
-  for (std::size_t i = 0; i < blend.sections.size(); ++i)
-    if (const int v = copier.GetNewVertex(blend.sections[i]._Vertex); v != 0 && !isLeaning[i]) {
-      sections[v] = &blend.sections[i];
-      any = v;
-    }
+  const std::vector<const SectionOnVertex*> sections = FindSections(copier, *mesh, blend.sections);
+  const auto any = std::ranges::find_if(sections, [](const SectionOnVertex* s) { return s != nullptr; });
   std::vector<Station> stations;
-  if (any != 0) {
+  if (any != sections.end()) {
     const BallPlaces places = PlaceBalls(*mesh, blend.radius, sections);
-    const SpineWay way = FindSpineWay(*mesh, places, any, blend.radius);
+    const SpineWay way = FindSpineWay(*mesh, places, static_cast<int>(any - sections.begin()), blend.radius);
     stations = FindStations(way, places, blend.radius);
     FillGaps(way, blend.radius, stations);
     blend.isClosed = way.isClosed;

@@ -80,8 +80,9 @@ class SurroundedFaces {
   // bar that its other sides show, one with a slot has more triangles than a strip, and some are less deep.
   bool IsSideOfBar(const VRKRawCollint& flat) {
     constexpr int kOfStrip = 2;  // triangles
-    const bool isAllAlong = IsDeepAllAlong(flat);
-    if (!isAllAlong && (flat.Size() <= kOfStrip || !IsDeep(flat))) return false;
+    if (!IsDeep(flat)) return false;
+    const bool isAllAlong = IsEvenlyDeep(flat);
+    if (!isAllAlong && flat.Size() <= kOfStrip) return false;
     if (isAllAlong && GetDepth(flat) > GetDeepestStrip(GetDeepestStrip(GetDepthBeside(flat)))) return true;
     if (!m_IsTurnedBar) m_IsTurnedBar = IsTurnedBar(CountStrips());
     return *m_IsTurnedBar;
@@ -108,10 +109,9 @@ class SurroundedFaces {
                  sides, [&](const Side& b) { return Dot(a.normal, b.normal) < kOpposite && areAlike(a, b); });
            });
   }
-  bool IsDeepAllAlong(const VRKRawCollint& flat) {
-    return IsDeep(flat) && std::ranges::all_of(flat, [&](int t) {
-             return !m_Patch.Contains(t) || GetDepthOfMiddle(t) > GetDepth(flat) / 2;
-           });
+  bool IsEvenlyDeep(const VRKRawCollint& flat) {
+    return std::ranges::all_of(
+        flat, [&](int t) { return !m_Patch.Contains(t) || GetDepthOfMiddle(t) > GetDepth(flat) / 2; });
   }
   Strips CountStrips() {
     Strips strips;
@@ -120,7 +120,7 @@ class SurroundedFaces {
       const FlatRegion& flat = GetFlatRegion(m_Run, t);
       if (StandsAcross(m_Run, m_Form, t) || !isMet.insert(&flat.triangles).second) continue;
       const bool isDeep = flat.triangles.Size() > 1 && IsDeep(flat.triangles),
-                 isSide = isDeep && IsDeepAllAlong(flat.triangles);
+                 isSide = isDeep && IsEvenlyDeep(flat.triangles);
       ++(isDeep ? strips.nbDeep : strips.nbOthers);
       (isSide ? strips.ofSides : strips.ofOthers) += flat.area;
       if (isSide)
