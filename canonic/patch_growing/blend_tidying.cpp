@@ -48,12 +48,15 @@ class BlendTidier {
         m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && IsSmooth(from, t); });
   }
 
-  VRKRawCollint Complete(const VRKRawCollint& blend) const {
-    const auto torus = m_Path == VRKMathVector{} ? FindTorus(blend) : std::nullopt;
-    if (!torus) return blend;
+  void Complete(FilletRegion& blend) const {
+    const auto torus = m_Path == VRKMathVector{} ? FindTorus(blend.triangles) : std::nullopt;
+    if (!torus) return;
     constexpr double kMostSag = 2;  // by that of the blend, which need not hold the largest triangles
-    const double largestSag = kMostSag * GetLargestCentreDistance(m_Run, {OrderedNumbers(blend), *torus});
-    return VRKWalkTriangles(m_Mesh, blend, [&](int t) { return IsOn(*torus, largestSag, t); });
+    const double largestSag =
+        kMostSag * GetLargestCentreDistance(m_Run, {OrderedNumbers(blend.triangles), *torus});
+    blend.triangles =
+        VRKWalkTriangles(m_Mesh, blend.triangles, [&](int t) { return IsOn(*torus, largestSag, t); });
+    blend.rounds = {*torus};
   }
 
   VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
@@ -212,6 +215,6 @@ VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int
   return BlendTidier(run, blend).FindRoundSurface(blend.triangles, seed);
 }
 
-VRKRawCollint CompleteOnTorus(ExpansionRun& run, const FilletRegion& blend) {
-  return BlendTidier(run, blend).Complete(blend.triangles);
+void CompleteBlend(ExpansionRun& run, FilletRegion& blend) {
+  BlendTidier(run, blend).Complete(blend);
 }

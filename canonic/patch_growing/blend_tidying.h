@@ -11,6 +11,6 @@ VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed);
 // cone show a blend of their own radius, which is but a band on it.
 VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed);
 
-// The blend with what it lacks of the torus on which it lies, as most do that don't run straight. Where large
+// Adds what the blend lacks of the torus on which it lies, as most do that don't run straight. Where large
 // triangles meet small ones, normals and sections are poor, and parts of the blend were left out.
-VRKRawCollint CompleteOnTorus(ExpansionRun& run, const FilletRegion& blend);
+void CompleteBlend(ExpansionRun& run, FilletRegion& blend);

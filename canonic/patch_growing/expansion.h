@@ -55,7 +55,8 @@ struct FilletRegion {
   double radius = 0;
   // Their vertices are the mesh's, or 0. On parts they are cut near the seed; those beyond have no vertex.
   std::vector<SectionOnVertex> sections;
-  bool isClosed = false;  // along them it comes back to its beginning
+  bool isClosed = false;            // along them it comes back to its beginning
+  std::vector<CanonicForm> rounds;  // tori and cylinders of which a part's blend consists, as far as known
 };
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
                                          const ExpansionSettings& settings);

@@ -273,7 +273,7 @@ class FilletWalk {
       std::reverse(m_Sections.begin(), m_Sections.end());
       Follow(start, -1);
     }
-    return {GetRegion().GetNumbers(), m_Radius, m_Sections, m_IsClosed};
+    return {GetRegion().GetNumbers(), m_Radius, m_Sections, m_IsClosed, {}};
   }
 
  private:

@@ -116,6 +116,6 @@ double GetLargestTurn(const FilletRegion& region) {
 
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
   auto region = FindBlend(run);
-  if (region) region->triangles = CompleteOnTorus(run, *region);
+  if (region) CompleteBlend(run, *region);
   return region;
 }
