@@ -121,14 +121,18 @@ bool ShowRound(std::vector<double> turns, std::size_t fewest) {
   return *most <= kEqual * *least;
 }
 
-bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+std::vector<double> GetTurnsRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   std::vector<double> turns;
   for (const VRKMathPoint& p : points) {
     const double height = Dot(p - torus.centre, torus.axis);
     const double turn = std::atan2(height, GetDistanceFromAxis(torus, p) - torus.major);
     turns.push_back(turns.empty() ? turn : turns[0] + std::remainder(turn - turns[0], 2 * VRKPI));
   }
-  return !turns.empty() && ShowRound(std::move(turns), 3);
+  return turns;
+}
+
+bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  return !points.empty() && ShowRound(GetTurnsRoundTube(torus, points), 3);
 }
 
 bool ShowBall(std::span<const VRKMathPoint> points, double tolerance) {

@@ -22,6 +22,9 @@ double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>
 // equal chamfers.
 bool ShowRound(std::vector<double> turns, std::size_t fewestSteps);
 
+// Angles of points round the tube of a torus, radians, within half a turn from the first.
+std::vector<double> GetTurnsRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points);
+
 // Whether points on a torus show its tube. They stand on circles round its axis: three of them lie on a torus
 // always, and four where a land stands between equal chamfers. There only equal steps tell that it is round.
 bool ShowRoundTube(const TorusValues& torus, std::span<const VRKMathPoint> points);

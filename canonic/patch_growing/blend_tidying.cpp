@@ -1,12 +1,10 @@
 #include "patch_growing/blend_tidying.h"
 
-#include "fillet_sections/conic_fit.h"
 #include "fillet_sections/section_march.h"
-#include "fillet_sections/strip_section.h"
 #include "kernels/form_measure.h"
 #include "kernels/sample.h"
-#include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/blend_rounds.h"
 #include "patch_growing/blend_section.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
@@ -14,32 +12,17 @@
 
 namespace {
 
-// Zero on no straight round.
-double GetRadiusOfStraightRound(ExpansionRun& run, int triangle) {
-  if (const double* known = run._StraightRadii.Find(triangle)) return *known;
-  const auto round = FindRoundOfStrips(run._Mesh, triangle);
-  if (!round) return run._StraightRadii.Add({&triangle, 1}, 0);
-  return run._StraightRadii.Add(
-      {&*round->triangles.begin(), static_cast<std::size_t>(round->triangles.Size())},
-      round->isStraight ? round->section._Radius : 0);
-}
-
 // Moved inwards by the radius, along the normals at its corners, a triangle of the blend shrinks to a piece
 // of the ball's path, which is a line; one of a flat face keeps its shape.
 class BlendTidier {
  public:
-  BlendTidier(ExpansionRun& run, const FilletRegion& region)
+  BlendTidier(ExpansionRun& run, const FilletRegion& region, int seed)
       : m_Run(run),
         m_Mesh(run._Mesh),
         m_GeoUtil(run._GeoUtil),
         m_IsNoisy(run.IsNoisy()),
-        m_Path(FindStraightPath(run, region.triangles)) {
-    double side = 0;  // of the surface on which the ball lies
-    for (const SectionOnVertex& section : region.sections)
-      side += Dot(section._Center - m_Mesh.GetVertexPosition(section._Vertex),
-                  m_GeoUtil.GetVertexNormal(section._Vertex));
-    m_Shift = std::copysign(region.radius, side);
-  }
+        m_Path(FindStraightPath(run, region.triangles)),
+        m_Shift(FindWayToBall(run, region, seed)) {}
 
   // What bends much more or less than the ball, but not as a flat face does, stays on a noisy part only.
   VRKRawCollint FindRoundSurface(const VRKRawCollint& triangles, int seed) const {
@@ -48,27 +31,17 @@ class BlendTidier {
         m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && IsSmooth(from, t); });
   }
 
-  void Complete(FilletRegion& blend) const {
-    const auto torus = m_Path == VRKMathVector{} ? FindTorus(blend.triangles) : std::nullopt;
-    if (!torus) return;
-    constexpr double kMostSag = 2;  // by that of the blend, which need not hold the largest triangles
-    const double largestSag =
-        kMostSag * GetLargestCentreDistance(m_Run, {OrderedNumbers(blend.triangles), *torus});
-    blend.triangles =
-        VRKWalkTriangles(m_Mesh, blend.triangles, [&](int t) { return IsOn(*torus, largestSag, t); });
-    blend.rounds = {*torus};
-  }
-
   VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
     if (m_IsNoisy) return FindRoundSurface(triangles, seed);
     const OrderedNumbers grown(triangles);
-    return VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
+    OrderedNumbers blend(VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
       return IsBentAsBall(t, grown.Contains(t)) && IsSmooth(from, t) && !IsOfOtherRound(t);
-    });
+    }));
+    FillGaps(grown, blend);
+    return blend.GetNumbers();
   }
 
  private:
-  static constexpr double kOnTorus = 2e-4;  // largest distance of corners, as a share of the tube's radius
   enum class Weight { OfAngle, OfAngleAndArea };  // of the triangles in the normal at their corner
 
   // Of the ball, where most of the blend runs straight; else zero. What leans along it, as a chamfer does in
@@ -91,14 +64,42 @@ class BlendTidier {
     return getArea() > kMost * whole ? path : VRKMathVector();
   }
 
+  // Narrow strips beside wide ones seem to bend otherwise than the ball. What was grown and runs on smoothly
+  // into the blend alone belongs to it, unless it is flat.
+  void FillGaps(const OrderedNumbers& grown, OrderedNumbers& blend) const {
+    VRKNumberSet isMet;
+    for (const int start : grown) {
+      if (blend.Contains(start) || isMet.Contains(start)) continue;
+      bool meetsBlend = false, leadsOut = false;
+      const VRKRawCollint piece = VRKWalkTriangles(m_Mesh, {start}, [&](int from, int t) {
+        if (!TurnsLittle(from, t)) return false;
+        if (blend.Contains(t))
+          meetsBlend = true;
+        else if (!grown.Contains(t))
+          leadsOut = true;
+        else
+          return true;
+        return false;
+      });
+      for (const int t : piece) isMet.Insert(t);
+      if (!meetsBlend || leadsOut) continue;
+      if (std::ranges::none_of(piece, [&](int t) { return IsOfFlatFace(m_Run, t) || IsOfOtherRound(t); }))
+        blend.Add(piece);
+    }
+  }
+
   // Along a straight path a smaller turn is an edge than across it, where the blend turns itself.
   bool IsSmooth(int from, int to) const {
     constexpr double kLargestTurn = 0.2;  // of the sine
+    const VRKMathVector turn = m_GeoUtil.GetTriangleNormal(to) - m_GeoUtil.GetTriangleNormal(from);
+    return TurnsLittle(from, to) && std::abs(Dot(turn, m_Path)) <= kLargestTurn;
+  }
+
+  // No angles: this is asked of all neighbours at each corner. A sliver without a normal is smooth.
+  bool TurnsLittle(int from, int to) const {
     const VRKMathVector a = m_GeoUtil.GetTriangleNormal(from), b = m_GeoUtil.GetTriangleNormal(to);
-    // No angles: this is asked of all neighbours at each corner. A sliver without a normal is smooth.
     const double product = Dot(a, b);
-    return product >= 0 && product * product >= m_Smooth * a.SquareNorm() * b.SquareNorm() &&
-           std::abs(Dot(b - a, m_Path)) <= kLargestTurn;
+    return product >= 0 && product * product >= m_Smooth * a.SquareNorm() * b.SquareNorm();
   }
 
   // Whole rounds tell their radius more exactly than single triangles; less so where few lines show it.
@@ -108,39 +109,8 @@ class BlendTidier {
   }
 
   bool IsOfOtherRound(int triangle) const {
-    const double radius = GetRadiusOfStraightRound(m_Run, triangle);
-    return radius > 0 && !IsRadiusOfBall(radius);
-  }
-
-  // On which the whole blend lies. The ball's centre has moved along a circle.
-  std::optional<TorusValues> FindTorus(const VRKRawCollint& blend) const {
-    constexpr int kEnough = 100;     // triangles
-    constexpr int kMostSteps = 200;  // more than corners on a torus need
-    const VRKRawCollint sample = GetSample(blend, kEnough);
-    std::vector<VRKMathPoint> path;
-    for (const SurfacePoint& p : GetPlainSurface(m_Run, sample))
-      path.push_back(p.position + m_Shift * p.normal);
-    const auto frame = InertialFrame_P(path);
-    if (!frame) return std::nullopt;
-    const VRKMathVector axis = frame->axes[2];
-    const auto ring = VRKPolyP2D_ConicFit2D::Fit(path, {frame->centroid, axis});
-    if (!ring) return std::nullopt;
-    const std::vector<VRKMathPoint> corners = GetVertexPositions(m_Run, sample);
-    const auto torus =
-        FitTorus(FitPoints(corners), {ring->centre, axis, std::abs(m_Shift), ring->radius}, kMostSteps);
-    if (!torus || !IsRadiusOfBall(torus->minor) ||
-        GetLargestDistance(*torus, GetVertexPositions(m_Run, blend)) > kOnTorus * torus->minor)
-      return std::nullopt;
-    return torus;
-  }
-
-  // A face beside the blend may have its corners on the rim. Then it's flat, or its triangles lie farther
-  // below the torus. Slivers lean too much to be told by their normals.
-  bool IsOn(const TorusValues& torus, double largestSag, int triangle) const {
-    constexpr int kMostInPlane = 2;  // triangles of a strip
-    return GetDistanceOfTriangle(m_Run, torus, triangle) <= kOnTorus * torus.minor &&
-           GetDistance(torus, VRKFacetCentroid(m_Mesh.GetTrianglePositions(triangle))) <= largestSag &&
-           GetFlatRegion(m_Run, triangle).triangles.Size() <= kMostInPlane;
+    const std::optional<CylinderValues>& round = GetStraightRound(m_Run, triangle);
+    return round && !IsRadiusOfBall(round->radius);
   }
 
   bool Shrinks(int triangle, bool isGrown) const {
@@ -202,19 +172,15 @@ class BlendTidier {
   const bool m_IsNoisy;
   const VRKMathVector m_Path;
   const double m_Smooth = std::pow(std::cos(kSmoothAngle), 2);
-  double m_Shift;  // from the surface to the ball's centre, along the normal
+  const double m_Shift;  // from the surface to the ball's centre, along the normal
 };
 
 }  // namespace
 
 VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed) {
-  return BlendTidier(run, grown).Run(grown.triangles, seed);
+  return BlendTidier(run, grown, seed).Run(grown.triangles, seed);
 }
 
 VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed) {
-  return BlendTidier(run, blend).FindRoundSurface(blend.triangles, seed);
-}
-
-void CompleteBlend(ExpansionRun& run, FilletRegion& blend) {
-  BlendTidier(run, blend).Complete(blend);
+  return BlendTidier(run, blend, seed).FindRoundSurface(blend.triangles, seed);
 }

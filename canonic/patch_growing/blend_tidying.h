@@ -10,7 +10,3 @@ VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed);
 // The blend with all that runs on smoothly from it and is no flatter than twice its radius. Sections of a
 // cone show a blend of their own radius, which is but a band on it.
 VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed);
-
-// Adds what the blend lacks of the torus on which it lies, as most do that don't run straight. Where large
-// triangles meet small ones, normals and sections are poor, and parts of the blend were left out.
-void CompleteBlend(ExpansionRun& run, FilletRegion& blend);

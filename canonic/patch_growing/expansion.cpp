@@ -37,7 +37,7 @@ ExpansionRun::ExpansionRun(const VRKIPolySurface& surface, int type, int seed,
       _Shapes(surface),
       _FaceViews(surface),
       _FlatRegions(surface),
-      _StraightRadii(surface) {
+      _StraightRounds(surface) {
   if (!settings.scan) return;
   _DigitTol = settings.scan->tolerance;
   _NormalRule = NormalRule::OfVertices;
@@ -67,7 +67,7 @@ ExpansionRun::ExpansionRun(const ExpansionRun& run, int type, double noise)
       _Shapes(run._Shapes),
       _FaceViews(_Mesh),
       _FlatRegions(_Mesh),
-      _StraightRadii(_Mesh) {}
+      _StraightRounds(_Mesh) {}
 
 void ExpansionRun::Impose() {
   constexpr double kNullAxis = 1e-6;  // squared length

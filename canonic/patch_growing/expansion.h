@@ -50,7 +50,7 @@ std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, i
 // A rolling-ball blend: rounds of one radius that run on smoothly. ExpandFillet gives its sections in their
 // order along it.
 struct FilletRegion {
-  static constexpr int kFewestTriangles = 8;  // corners of a plane have sections too
+  static constexpr int kFewestTriangles = 6;  // corners of a plane have sections too
   VRKRawCollint triangles;                    // the seed among them
   double radius = 0;
   // Their vertices are the mesh's, or 0. On parts they are cut near the seed; those beyond have no vertex.

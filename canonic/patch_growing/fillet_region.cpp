@@ -6,6 +6,7 @@
 #include "kernels/median.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/blend_rounds.h"
 #include "patch_growing/blend_tidying.h"
 #include "patch_growing/fillet_propagation.h"
 #include "patch_growing/form_checks.h"
