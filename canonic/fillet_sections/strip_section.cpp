@@ -72,9 +72,13 @@ struct Arc {
 };
 
 std::optional<Arc> FitArc(std::span<const VRKMathPoint> points, const VRKMathPlane& plane) {
-  constexpr double kMostOff = 2e-4;  // of the radius
+  constexpr double kMostOff = 2e-4;   // of the radius
+  constexpr double kLeastBulge = 10;  // errors; points of a flat face lie near wide circles
   const auto circle = VRKPolyP2D_ConicFit2D::Fit(points, plane);
-  if (!circle || circle->errors.largest > kMostOff * circle->radius) return std::nullopt;
+  if (!circle || circle->errors.largest > kMostOff * circle->radius ||
+      kLeastBulge * circle->errors.largest >
+          points.front().SquareDistanceTo(points.back()) / (8 * circle->radius))
+    return std::nullopt;
   return Arc{points, *circle};
 }
 

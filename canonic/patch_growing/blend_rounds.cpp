@@ -9,9 +9,13 @@
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
+#include "patch_growing/form_of_surface.h"
 #include "patch_growing/seed_growths.h"
 
 namespace {
+
+// Of corners from a round on which they lie, by the rounding of their coordinates; shares of its radius.
+constexpr double kLeastTolerance = 2e-4, kLargestTolerance = 1e-3;
 
 // One of the surfaces on which the ball rolls.
 struct Round {
@@ -27,7 +31,8 @@ class BlendCompleter {
         m_Blend(blend),
         m_Whole(blend.triangles),
         m_WayToBall(FindWayToBall(run, blend, run._SeedTriangle)),
-        m_Tolerance(std::clamp(run._CornerError, 2e-4 * blend.radius, 1e-3 * blend.radius)) {}
+        m_Tolerance(
+            std::clamp(run._CornerError, kLeastTolerance * blend.radius, kLargestTolerance * blend.radius)) {}
 
   // First the rounds of which the blend holds a part, then those that begin beside its border.
   void Run() {
@@ -41,30 +46,47 @@ class BlendCompleter {
   }
 
  private:
+  static constexpr double kSameRadius = 0.01;  // as the ball's
+
   void AddRoundAt(int triangle) {
     constexpr int kMostFitsInVain = 25;  // rounds of free curves have no tori
     if (m_NbFitsInVain >= kMostFitsInVain || !m_IsAsked.Insert(triangle) || IsOfFlatFace(m_Run, triangle))
       return;
-    const auto round = FindRound(triangle);
+    auto round = FindRound(triangle);
     if (!round) return;
-    const VRKRawCollint triangles =
-        VRKWalkTriangles(m_Mesh, {triangle}, [&](int t) { return IsOn(*round, t); });
+    const VRKRawCollint triangles = Spread(*round, triangle);
     for (const int t : triangles) m_IsAsked.Insert(t);
     m_Whole.Add(triangles);
     m_Blend.rounds.push_back(round->form);
   }
 
+  // What showed a round may be small: it is fitted anew to all that lies on it until that is no more.
+  VRKRawCollint Spread(Round& round, int start) {
+    constexpr int kEnough = 500;  // triangles for a fit
+    for (VRKRawCollint triangles;;) {
+      VRKRawCollint next = VRKWalkTriangles(m_Mesh, {start}, [&](int t) { return IsOn(round, t); });
+      if (next.Size() <= triangles.Size()) return triangles;
+      triangles = std::move(next);
+      const auto form = Refit(m_Run, round.form, GetVertexPositions(m_Run, GetSample(triangles, kEnough)));
+      if (!form || !IsRadiusOfBall(GetRadii(*form).first, kSameRadius)) return triangles;
+      round.form = *form;
+    }
+  }
+
   std::optional<Round> FindRound(int triangle) {
     const std::optional<CylinderValues>& straight = GetStraightRound(m_Run, triangle);
+    // The cells of a coarse ring look like straight rounds, too, but don't lie on their cylinders.
     if (straight && GetDistanceOfTriangle(m_Run, *straight, triangle) <= m_Tolerance) {
-      constexpr double kSameRadius = 0.04;
-      if (!IsRadiusOfBall(straight->radius, kSameRadius)) return std::nullopt;
+      constexpr double kSameStraight = 0.04;
+      if (!IsRadiusOfBall(straight->radius, kSameStraight)) return std::nullopt;
       return MakeRound(*straight, triangle, {triangle});
     }
+    int last = 0;
     for (const int count : {100, 30, 12}) {
       const VRKRawCollint near = GrowRound(m_Run, triangle, count, [&](int from, int to) {
         return IsSmooth(from, to) && !IsOfFlatFace(m_Run, to) && (straight || !GetStraightRound(m_Run, to));
       });
+      if (std::exchange(last, near.Size()) == near.Size()) continue;
       if (const auto torus = FitTorusToRound(near)) return MakeRound(*torus, triangle, near);
       ++m_NbFitsInVain;
     }
@@ -80,7 +102,6 @@ class BlendCompleter {
 
   std::optional<TorusValues> FitTorusToRound(const VRKRawCollint& triangles) const {
     constexpr int kMostSteps = 200;  // more than corners on a torus need
-    constexpr double kSameRadius = 0.01;
     std::vector<VRKMathPoint> path;
     for (const SurfacePoint& p : GetPlainSurface(m_Run, triangles))
       path.push_back(p.position + m_WayToBall * p.normal);

@@ -60,7 +60,7 @@ struct ExpansionRun {
   TriangleTable<TriangleShape> _Shapes;
   TriangleTable<FaceView> _FaceViews;  // of a scan
   TriangleTable<FlatRegion> _FlatRegions;
-  TriangleTable<std::optional<CylinderValues>> _StraightRounds;  // of a part
+  TriangleTable<std::optional<CylinderValues>> _StraightRounds;              // of a part
   VRKHTable_K_D<int, VRKMathVector> _VertexNormals, _SmoothedVertexNormals;  // of a scan
   NormalRule _NormalRule = NormalRule::Plain;
   std::map<int, std::optional<FormRegion>> _ExactFaces;  // round the seed, of other forms, by type
