@@ -51,7 +51,7 @@ ShortestWays FindWays(const VRKIPolyMesh& mesh, const BallPlaces& places, int st
     const auto [length, v] = queue.top();
     queue.pop();
     if (length > ways.lengths[v]) continue;
-    if (mesh.GetFacetNeighborsOfVertex(v).size() > 1) ways.farthest = v;
+    if (places[v].isOnRound || mesh.GetFacetNeighborsOfVertex(v).size() > 1) ways.farthest = v;
     mesh.GetVertexNeighborsOfVertex(v, neighbours);
     for (const int next : neighbours) {
       const double further = length + places[v].centre.DistanceTo(places[next].centre);
@@ -75,7 +75,7 @@ bool GoesRound(const std::vector<VRKMathPoint>& ring, double length, const std::
 }
 
 // Cut in the middle of the way from one end to the other, a ring still leads from one side of the cut to the
-// other. That way, from the cut on; empty where there is none.
+// other. That way, once round; empty where there is none.
 std::vector<VRKMathPoint> FindRing(const VRKIPolyMesh& mesh, const BallPlaces& places,
                                    const ShortestWays& ways, double radius) {
   const double length = ways.lengths[ways.farthest], half = length / 2;
@@ -95,9 +95,8 @@ std::vector<VRKMathPoint> FindRing(const VRKIPolyMesh& mesh, const BallPlaces& p
     });
     if (round.lengths[before] == VRKMathInfinite) return {};
     if (round.lengths[before] <= length) continue;
-    std::vector<VRKMathPoint> ring{cut};
-    std::ranges::copy(round.GetWay(places, before), std::back_inserter(ring));
-    ring.push_back(cut);
+    std::vector<VRKMathPoint> ring = round.GetWay(places, before);
+    ring.push_back(ring.front());
     if (GoesRound(ring, round.lengths[before], ways.GetWay(places, ways.farthest), radius)) return ring;
   }
   return {};
@@ -118,11 +117,10 @@ BallPlaces PlaceBalls(const VRKIPolyMesh& mesh, const FilletRegion& blend,
   for (const int v : mesh.GetVertexIterator()) {
     const VRKMathPoint corner = mesh.GetVertexPosition(v);
     const auto onRound = FindCentreOnRounds(blend.rounds, corner);
-    places[v].centre = onRound ? *onRound : corner + height * normals[v];
-    if (!sections[v]) continue;
+    places[v] = {onRound.value_or(corner + height * normals[v]), onRound.has_value()};
+    if (onRound || !sections[v]) continue;
     const double deviation = sections[v]->_Center.DistanceTo(places[v].centre);
-    if (deviation > blend.radius / 2) continue;
-    places[v] = {onRound ? *onRound : sections[v]->_Center, sections[v], deviation};
+    if (deviation <= blend.radius / 2) places[v] = {sections[v]->_Center, false, sections[v], deviation};
   }
   return places;
 }

@@ -5,6 +5,7 @@
 // Where the centre of the ball stands when it touches a corner of a blend's triangles.
 struct BallPlace {
   VRKMathPoint centre;
+  bool isOnRound = false;                    // of those that are known
   const SectionOnVertex* section = nullptr;  // null without one, or where it leans
   double deviation = 0;                      // of the section's centre
 };

@@ -23,7 +23,7 @@ std::vector<Station> FindStations(const BallWay& way, const BallPlaces& places, 
   std::vector<std::pair<double, int>> beside;  // length, vertex
   for (int v = 0; v < std::ssize(places); ++v) {
     if (!places[v].section) continue;
-    const BorderLines::Closest closest = line.GetClosest(places[v].centre, isOnWay);
+    const BorderLines::Closest closest = line.GetClosest(places[v].section->_Center, isOnWay);
     if (closest.distance <= radius / 2)
       beside.emplace_back(
           way.lengths[closest.segment] + way.centres[closest.segment].DistanceTo(closest.point), v);
@@ -104,12 +104,14 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
   const BallPlaces places = PlaceBalls(*mesh, blend, FindSections(copier, *mesh, blend.sections));
   const BallWay way = FindBallWay(*mesh, places, blend.radius);
   blend.isClosed = way.isClosed;
-  if (FollowWay(blend.sections, way)) {
+  if (blend.rounds.empty() && FollowWay(blend.sections, way)) {
     if (way.isClosed) EndBeforeBeginning(blend.sections);
     return;
   }
+  constexpr int kFewestSteps = 8;  // a ring may be much smaller than the ball
   std::vector<Station> stations = FindStations(way, places, blend.radius);
-  FillGaps(way, blend.radius, run.IsNoisy() ? blend.radius : blend.radius / 2, stations);
+  const double step = run.IsNoisy() ? blend.radius : blend.radius / 2;
+  FillGaps(way, blend.radius, std::min(step, way.GetLength() / kFewestSteps), stations);
   blend.sections.clear();
   for (Station& station : stations) blend.sections.push_back(std::move(station.section));
 }
