@@ -5,20 +5,23 @@
 
 #include "fillet_sections/border_lines.h"
 #include "fillet_sections/vertex_normals.h"
+#include "patch_growing/blend_rounds.h"
 
 namespace {
 
+// On the ring or axis of the round that holds the corner. Others may pass through it across the surface: the
+// nearest centre to the expected one counts.
 std::optional<VRKMathPoint> FindCentreOnRounds(const std::vector<CanonicForm>& rounds,
-                                               const VRKMathPoint& corner) {
-  double least = 1e-3;  // distance from a round, in its radii
-  std::optional<VRKMathPoint> centre;
+                                               const VRKMathPoint& corner, const VRKMathPoint& expected) {
+  constexpr double kOnRound = 1e-3;  // of its radius
+  std::optional<VRKMathPoint> nearest;
   for (const CanonicForm& round : rounds) {
-    const double radius = GetRadii(round).first, distance = GetDistance(round, corner) / radius;
-    if (distance >= least) continue;
-    least = distance;
-    centre = corner - radius * GetNormal(round, corner);
+    const double radius = GetRadii(round).first;
+    if (GetDistance(round, corner) > kOnRound * radius) continue;
+    const VRKMathPoint centre = corner - radius * GetNormal(round, corner);
+    if (!nearest || centre.DistanceTo(expected) < nearest->DistanceTo(expected)) nearest = centre;
   }
-  return centre;
+  return nearest;
 }
 
 // The shortest ways of the ball from a vertex along the mesh. They lead nowhere across the round, and along
@@ -104,22 +107,20 @@ std::vector<VRKMathPoint> FindRing(const VRKIPolyMesh& mesh, const BallPlaces& p
 
 }  // namespace
 
-// Beside the rounds, on the side of the surface where the centres of the sections are.
-BallPlaces PlaceBalls(const VRKIPolyMesh& mesh, const FilletRegion& blend,
+BallPlaces PlaceBalls(const ExpansionRun& run, const FilletRegion& blend, const VRKIPolyMesh& mesh,
                       const std::vector<const SectionOnVertex*>& sections) {
   const std::vector<VRKMathVector> normals = ComputeVertexNormals(mesh);
-  int nbAbove = 0;  // less those below
-  for (const int v : mesh.GetVertexIterator())
-    if (sections[v])
-      nbAbove += Dot(sections[v]->_Center - mesh.GetVertexPosition(v), normals[v]) > 0 ? 1 : -1;
-  const double height = nbAbove > 0 ? blend.radius : -blend.radius;
+  const double height = FindWayToBall(run, blend, run._SeedTriangle);
   BallPlaces places(sections.size());
   for (const int v : mesh.GetVertexIterator()) {
-    const VRKMathPoint corner = mesh.GetVertexPosition(v);
-    const auto onRound = FindCentreOnRounds(blend.rounds, corner);
-    places[v] = {onRound.value_or(corner + height * normals[v]), onRound.has_value()};
-    if (onRound || !sections[v]) continue;
-    const double deviation = sections[v]->_Center.DistanceTo(places[v].centre);
+    const VRKMathPoint corner = mesh.GetVertexPosition(v), onNormal = corner + height * normals[v];
+    if (const auto centre = FindCentreOnRounds(blend.rounds, corner, onNormal)) {
+      places[v] = {*centre, true};
+      continue;
+    }
+    places[v].centre = onNormal;
+    if (!sections[v]) continue;
+    const double deviation = sections[v]->_Center.DistanceTo(onNormal);
     if (deviation <= blend.radius / 2) places[v] = {sections[v]->_Center, false, sections[v], deviation};
   }
   return places;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion.h"
+#include "patch_growing/expansion_run.h"
 
 // Where the centre of the ball stands when it touches a corner of a blend's triangles.
 struct BallPlace {
@@ -13,7 +13,7 @@ using BallPlaces = std::vector<BallPlace>;  // by vertex of the blend's own mesh
 
 // On the ring or axis of the round that holds the corner, which is exact; else at the centre of the section
 // there, or one radius along the normal. The sections are by vertex.
-BallPlaces PlaceBalls(const VRKIPolyMesh& mesh, const FilletRegion& blend,
+BallPlaces PlaceBalls(const ExpansionRun& run, const FilletRegion& blend, const VRKIPolyMesh& mesh,
                       const std::vector<const SectionOnVertex*>& sections);
 
 // The line along which the ball's centre moves: from one end of a blend to the other, or once round a ring,

@@ -101,7 +101,7 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
   VRKPolyMeshCopyOper copier;
   const VRKPolyPtr<VRKIPolyMesh> mesh = copier.Run(run._Mesh, blend.triangles);
   if (!mesh) return;
-  const BallPlaces places = PlaceBalls(*mesh, blend, FindSections(copier, *mesh, blend.sections));
+  const BallPlaces places = PlaceBalls(run, blend, *mesh, FindSections(copier, *mesh, blend.sections));
   const BallWay way = FindBallWay(*mesh, places, blend.radius);
   blend.isClosed = way.isClosed;
   if (blend.rounds.empty() && FollowWay(blend.sections, way)) {
