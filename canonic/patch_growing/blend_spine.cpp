@@ -85,12 +85,17 @@ bool FollowWay(const std::vector<SectionOnVertex>& sections, const BallWay& way)
   return GetPolylineLength(line) >= kNearlyWhole * way.GetLength();
 }
 
-// The last ones of a ring may lie beyond the first again.
-void EndBeforeBeginning(std::vector<SectionOnVertex>& sections) {
-  while (sections.size() > 2) {
-    const VRKMathPoint first = sections[0]._Center;
-    if (Dot(first - sections.back()._Center, sections[1]._Center - first) > 0) return;
-    sections.pop_back();
+// Those of a ring may have been cut on past the first one.
+void EndAfterOneRound(double radius, std::vector<SectionOnVertex>& sections) {
+  const VRKMathPoint first = sections[0]._Center;
+  for (std::size_t i = 2; i < sections.size(); ++i) {
+    const VRKMathPoint &before = sections[i - 1]._Center, &after = sections[i]._Center;
+    const VRKMathVector along = sections[1]._Center - first;
+    if (Dot(before - first, along) >= 0 || Dot(after - first, along) < 0 ||
+        first.DistanceTo(ProjectOnSegment(first, before, after)) > radius / 2)
+      continue;
+    sections.resize(i);
+    return;
   }
 }
 
@@ -105,7 +110,7 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
   const BallWay way = FindBallWay(*mesh, places, blend.radius);
   blend.isClosed = way.isClosed;
   if (blend.rounds.empty() && FollowWay(blend.sections, way)) {
-    if (way.isClosed) EndBeforeBeginning(blend.sections);
+    if (way.isClosed) EndAfterOneRound(blend.radius, blend.sections);
     return;
   }
   constexpr int kFewestSteps = 8;  // a ring may be much smaller than the ball
