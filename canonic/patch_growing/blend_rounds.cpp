@@ -31,8 +31,7 @@ class BlendCompleter {
         m_Blend(blend),
         m_Whole(blend.triangles),
         m_WayToBall(FindWayToBall(run, blend, run._SeedTriangle)),
-        m_Tolerance(
-            std::clamp(run._CornerError, kLeastTolerance * blend.radius, kLargestTolerance * blend.radius)) {}
+        m_Tolerance(std::max(run._CornerError, kLeastTolerance * blend.radius)) {}
 
   // First the rounds of which the blend holds a part, then those that begin beside its border.
   void Run() {
@@ -197,5 +196,6 @@ double FindWayToBall(const ExpansionRun& run, const FilletRegion& blend, int see
 }
 
 void CompleteBlend(ExpansionRun& run, FilletRegion& blend) {
-  BlendCompleter(run, blend).Run();
+  // Under more noise no corners lie on one round.
+  if (run._CornerError <= kLargestTolerance * blend.radius) BlendCompleter(run, blend).Run();
 }

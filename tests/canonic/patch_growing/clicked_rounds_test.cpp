@@ -312,6 +312,21 @@ Shape PlateWithRoundedEdge(bool isClosed, double corner, int strips) {
   return Bar(sections);
 }
 
+// Long strips beside the small triangles of the corners: sections that are cut there lean, and lose the way.
+TEST(DetectPatch, FindsTheWholeRoundAlongTheEdgeOfACoarsePlate) {
+  constexpr int kStrips = 3, kRow = 8 * (kStrips + 1);
+  for (const double corner : {3.0, 5.0}) {
+    const Shape plate = PlateWithRoundedEdge(true, corner, kStrips);
+    const auto mesh = support::MakeMesh(support::Turned(plate, {1, 2, 3}, 0.7));
+    const auto isOwn = [](int t) { return t > kRow && t <= kRow * (kStrips + 1); };  // above the walls
+    for (int seed = kRow + 1; isOwn(seed); seed += 5) {
+      VRKPolyDetectPatch detection;
+      const VRKRawCollint found = Click(detection, Form::Fillet, seed, *mesh).triangles;
+      EXPECT_EQ(std::ranges::count_if(found, isOwn), kRow * kStrips) << corner << ' ' << seed;
+    }
+  }
+}
+
 // The ball's centres in their order along the round: from end to end, or once about the shaft or the plate.
 TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
   constexpr int kStrips = 6, kAround = 60;
