@@ -86,7 +86,7 @@ class BlendCompleter {
         return IsSmooth(from, to) && !IsOfFlatFace(m_Run, to) && (straight || !GetStraightRound(m_Run, to));
       });
       if (std::exchange(last, near.Size()) == near.Size()) continue;
-      if (const auto torus = FitTorusToRound(near)) return MakeRound(*torus, triangle, near);
+      if (const auto form = FitTorusOrBall(near)) return MakeRound(*form, triangle, near);
       ++m_NbFitsInVain;
     }
     return std::nullopt;
@@ -99,8 +99,10 @@ class BlendCompleter {
     return Round{form, std::min(kDeepest * m_Blend.radius, GetDeepestStrip(ofShown))};
   }
 
-  std::optional<TorusValues> FitTorusToRound(const VRKRawCollint& triangles) const {
-    constexpr int kMostSteps = 200;  // more than corners on a torus need
+  // A ball where three edges meet, and its centre stands still.
+  std::optional<CanonicForm> FitTorusOrBall(const VRKRawCollint& triangles) const {
+    constexpr int kMostSteps = 200;        // more than corners on a torus need
+    constexpr double kSmallestRing = 0.1;  // of the tube's radius
     std::vector<VRKMathPoint> path;
     for (const SurfacePoint& p : GetPlainSurface(m_Run, triangles))
       path.push_back(p.position + m_WayToBall * p.normal);
@@ -112,16 +114,18 @@ class BlendCompleter {
     const std::vector<VRKMathPoint> corners = GetVertexPositions(m_Run, triangles);
     const auto torus =
         FitTorus(FitPoints(corners), {ring->centre, axis, m_Blend.radius, ring->radius}, kMostSteps);
-    return torus && IsRadiusOfBall(torus->minor, kSameRadius) &&
-                   GetLargestDistance(*torus, corners) <= m_Tolerance && StandOnThreeCircles(*torus, corners)
-               ? torus
-               : std::nullopt;
+    if (!torus || !IsRadiusOfBall(torus->minor, kSameRadius)) return std::nullopt;
+    const CanonicForm form = GetTrueForm(*torus, {.smallestRing = kSmallestRing * torus->minor});
+    return GetLargestDistance(form, corners) <= m_Tolerance && IsShownBy(form, corners) ? std::optional(form)
+                                                                                        : std::nullopt;
   }
 
-  // Round the tube: two rims lie on many tori.
-  static bool StandOnThreeCircles(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  // Two rims lie on many tori: so corners have to stand on more than two circles along the tube.
+  bool IsShownBy(const CanonicForm& form, std::span<const VRKMathPoint> corners) const {
     constexpr double kApart = 0.01;  // radians
-    std::vector<double> turns = GetTurnsRoundTube(torus, points);
+    const auto* torus = std::get_if<TorusValues>(&form);
+    if (!torus) return ShowBall(corners, m_Tolerance);
+    std::vector<double> turns = GetTurnsRoundTube(*torus, corners);
     std::ranges::sort(turns);
     int nbCircles = 1;
     for (std::size_t i = 1; i < turns.size(); ++i) nbCircles += turns[i] - turns[i - 1] > kApart;

@@ -56,7 +56,7 @@ struct FilletRegion {
   // Their vertices are the mesh's, or 0. On parts they are cut near the seed; those beyond have no vertex.
   std::vector<SectionOnVertex> sections;
   bool isClosed = false;            // along them it comes back to its beginning
-  std::vector<CanonicForm> rounds;  // tori and cylinders of which a part's blend consists, as far as known
+  std::vector<CanonicForm> rounds;  // tori, balls and cylinders of a part's blend, as far as known
 };
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
                                          const ExpansionSettings& settings);
