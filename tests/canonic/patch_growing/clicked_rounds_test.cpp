@@ -327,15 +327,21 @@ TEST(DetectPatch, FindsTheWholeRoundAlongTheEdgeOfACoarsePlate) {
   }
 }
 
-// The ball's centres in their order along the round: from end to end, or once about the shaft or the plate.
-TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
-  constexpr int kStrips = 6, kAround = 60;
-  std::vector<VRKMathPoint2D> shaft{{0, 0}, {8, 0}, {8, 2}};
-  for (int i = 0; i <= kStrips; ++i) {
-    const double angle = VRKPI / 2 * i / kStrips;
-    shaft.push_back({6 - std::sin(angle), 3 - std::cos(angle)});
+// With a round of 1 at its shoulder.
+Shape ShaftWithShoulder(int strips, int around) {
+  std::vector<VRKMathPoint2D> profile{{0, 0}, {8, 0}, {8, 2}};
+  for (int i = 0; i <= strips; ++i) {
+    const double angle = VRKPI / 2 * i / strips;
+    profile.push_back({6 - std::sin(angle), 3 - std::cos(angle)});
   }
-  shaft.insert(shaft.end(), {{5, 20}, {0, 20}});
+  profile.insert(profile.end(), {{5, 20}, {0, 20}});
+  return support::Revolved(profile, false, around);
+}
+
+// The ball's centres in their order along the round: from end to end, or once about the shaft or the plate.
+// On coarse ones normals tell nothing of them.
+TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
+  constexpr int kStrips = 6;
   struct Case {
     Shape shape;
     int seed;
@@ -344,8 +350,10 @@ TEST(DetectPatch, GivesTheSpineOfAClickedFillet) {
   };
   for (const auto& [shape, seed, isClosed, length] :
        {Case{support::RoundedLBlock(3, kStrips, 20, 20), 36, false, 20},
-        {support::Revolved(shaft, false, kAround), (5 + kStrips) * kAround, true, 2 * VRKPI * 6},
+        {ShaftWithShoulder(kStrips, 60), 660, true, 2 * VRKPI * 6},
+        {ShaftWithShoulder(2, 36), 197, true, 2 * VRKPI * 6},
         {PlateWithRoundedEdge(true, 6, kStrips), 160, true, 52 + 2 * VRKPI * 4},
+        {PlateWithRoundedEdge(true, 4, 4), 52, true, 68 + 2 * VRKPI * 2},
         {PlateWithRoundedEdge(true, 2.3, kStrips), 160, true, 81.6 + 2 * VRKPI * 0.3},
         {PlateWithRoundedEdge(true, 6, 40), 7000, true, 52 + 2 * VRKPI * 4},
         {PlateWithRoundedEdge(false, 6, kStrips), 100, false, 56 + VRKPI * 4},
