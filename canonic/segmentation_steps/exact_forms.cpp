@@ -3,6 +3,7 @@
 #include "kernels/exactness.h"
 #include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
+#include "kernels/torus_start.h"
 #include "mesh_tools/triangle_walk.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
@@ -52,20 +53,22 @@ bool FacesOneWay(const SegmentationRun& run, const VRKRawCollint& facets, const 
   return std::min(outwards, inwards) <= kHardlyAny * (outwards + inwards);
 }
 
+constexpr int kFewestOfTorus = 16;  // triangles; a chamfered pin has 14
+constexpr int kMostOfTorus = 2000;  // finer ones are found by how they bend
+
+bool IsExactTorus(const SegmentationRun& run, const PatchShape& shape, const TorusValues& torus) {
+  constexpr double kDeepest = 0.15;  // of the whole radius; a rounded block has its corners on tori, too
+  const FacetDistance most{run.GetRounding(shape.facets, kRounded), kDeepest * (torus.major + torus.minor)};
+  return LiesOnForm(run.data, shape.facets, torus, most) && IsSure(torus, shape.points) &&
+         FacesOneWay(run, shape.facets, torus);
+}
+
 std::optional<CanonicForm> FindExactTorus(const SegmentationRun& run, const VRKRawCollint& facets,
                                           std::span<const InitialCircle> circles) {
-  constexpr int kFewest = 16, kMost = 2000;  // a chamfered pin has 14; finer ones are found by how they bend
-  constexpr double kDeepest = 0.15;  // of the whole radius; a rounded block has its corners on tori, too
-  if (facets.Size() < kFewest || facets.Size() > kMost) return std::nullopt;
+  if (facets.Size() < kFewestOfTorus || facets.Size() > kMostOfTorus) return std::nullopt;
   const PatchShape shape(run, facets);
   const auto form = FitClosestTorus(shape, circles);
-  if (!form) return form;
-  const auto& torus = std::get<TorusValues>(*form);
-  const FacetDistance most{kRounded * shape.diagonal, kDeepest * (torus.major + torus.minor)};
-  return LiesOnForm(run.data, facets, *form, most) && IsSure(torus, shape.points) &&
-                 FacesOneWay(run, facets, *form)
-             ? form
-             : std::nullopt;
+  return form && IsExactTorus(run, shape, std::get<TorusValues>(*form)) ? form : std::nullopt;
 }
 
 // Coarse triangles turn so much that each pair may have become a patch of its own.
@@ -89,6 +92,74 @@ std::vector<VRKRawCollint> GroupPieces(const SegmentationRun& run) {
           group.Append(next);
   }
   return groups;
+}
+
+// Patches that may be strips of one torus.
+struct TorusStrips {
+  void Add(const SegmentationRun& run, int id) {
+    patches.Append(id);
+    facets.Append(run.segments.GetPatch(id)->GetElements());
+  }
+  VRKRawCollint patches, facets;
+};
+
+bool MayGoOn(const SegmentationRun& run, int strip, int next) {
+  constexpr double kSmooth = 40;  // degrees; the sides of a turned hexagon have their corners on tori, too
+  return run.segments.GetPatch(next)->GetNbElements() <= kMostOfTorus &&
+         AreSmoothlyJoined(run, strip, next, kSmooth);
+}
+
+// Through a cone and one neighbour, which show it: its ring has the cone's axis.
+std::optional<TorusValues> FitTorusRound(const TruncatedCone& cone, const PatchShape& shape) {
+  const auto start = StartTorusFromProfile(shape.points, cone.centre1, cone.axis);
+  return start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
+}
+
+// The strips and all that goes on from them with its corners on the torus; nothing when theirs are not.
+TorusStrips GrowStrips(const SegmentationRun& run, TorusStrips strips, const TorusValues& torus) {
+  const double rounding = run.GetRounding(strips.facets, kRounded);
+  if (!HasCornersOnForm(run.data, strips.facets, torus, rounding)) return {};
+  VRKNumberSet isStrip(strips.patches);
+  for (int i = 1; i <= strips.patches.Size(); ++i)
+    for (const int next : run.segments.GetPatchNeighbors(strips.patches[i]))
+      if (!isStrip.Contains(next) && MayGoOn(run, strips.patches[i], next) &&
+          HasCornersOnForm(run.data, run.segments.GetPatch(next)->GetElements(), torus, rounding)) {
+        isStrip.Insert(next);
+        strips.Add(run, next);
+      }
+  return strips;
+}
+
+// Cones, cylinders and flat ends about one axis do not: the rings of a symmetric taper lie on a torus always.
+bool RunAcross(const SegmentationRun& run, const VRKRawCollint& patches, const VRKMathVector& axis) {
+  constexpr double kParallel = 1;  // degrees
+  return !std::ranges::all_of(patches, [&](int id) {
+    return FoldedAngle(GetAxis(run.segments.GetPatch(id)->_Form), axis) < kParallel;
+  });
+}
+
+// Where its strips differ in width, a small torus comes as a cone and in pieces that run across that. True
+// when there was one.
+bool JoinStripsRoundCone(SegmentationRun& run, int id) {
+  const TruncatedCone cone = std::get<TruncatedCone>(run.segments.GetPatch(id)->_Form);
+  VRKNumberSet isTried;  // what has joined with one neighbour shows the same torus
+  for (const int next : run.segments.GetPatchNeighbors(id)) {
+    if (isTried.Contains(next) || !MayGoOn(run, id, next)) continue;
+    TorusStrips start;
+    start.Add(run, id);
+    start.Add(run, next);
+    const auto torus = FitTorusRound(cone, PatchShape(run, start.facets));
+    if (!torus) continue;
+    const auto [patches, facets] = GrowStrips(run, start, *torus);
+    for (const int patch : patches) isTried.Insert(patch);
+    if (facets.Size() < kFewestOfTorus || !RunAcross(run, patches, cone.axis) ||
+        !IsExactTorus(run, PatchShape(run, facets), *torus))
+      continue;
+    GiveForm(run, facets, *torus);
+    for (const int patch : patches) run.segments.RemovePatch(patch);
+    return true;
+  }
+  return false;
 }
 
 // Whether all corners of a patch lie exactly on its form; found anew when its triangles have changed.
@@ -174,6 +245,10 @@ void FindExactTori(SegmentationRun& run) {
     for (const int id : trial.patches) run.segments.RemovePatch(id);
     hasFound = true;
   }
+  for (const int id : run.segments.GetPartition().GetSubSets())
+    if (const auto* cone = run.segments.GetPatchOn<TruncatedCone>(id);
+        cone && cone->GetNbElements() <= kMostOfTorus)
+      hasFound |= JoinStripsRoundCone(run, id);
   if (hasFound) GrowTori(run);
 }
 

@@ -47,7 +47,8 @@ void ReturnStripsToForms(SegmentationRun& run);
 // judge, may be smaller than the depth of so coarse ones, and depends on how the part is turned.
 void JoinRingsOfPlanes(SegmentationRun& run);
 // exact_balls.cpp, exact_forms.cpp: corners alone show a ball, whose rows may have become cones, a torus of
-// few coarse triangles, and which triangles of free surfaces belong to a form beside them.
+// few coarse triangles or of uneven strips, and which triangles of free surfaces belong to a form beside
+// them.
 void FindExactBalls(SegmentationRun& run);
 void FindExactTori(SegmentationRun& run);
 void GrowExactForms(SegmentationRun& run);

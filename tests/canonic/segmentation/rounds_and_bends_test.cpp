@@ -386,6 +386,47 @@ TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
   }
 }
 
+// A plate whose upright edges and upper rim are rounded, the rim by a tube of radius 2 that runs on round the
+// edges. As modellers place them, the points between two borders of a face stand otherwise than those on
+// them.
+support::Shape PlateWithRoundRim(double ring, int stepsOfEdge) {
+  constexpr double kTube = 2, kToEdge = 15, kHeight = 8, kDegree = support::kFullTurn / 360, kDrawnIn = 0.3;
+  std::vector<VRKMathPoint> points;
+  const auto addSection = [&](double radius, double z, double drawnIn) {
+    for (int edge = 0; edge < 4; ++edge)
+      for (int i = 0; i <= stepsOfEdge; ++i) {
+        const double middle = (90 * edge + 45) * kDegree,
+                     fromMiddle = (90.0 * i / stepsOfEdge - 45) * kDegree;
+        const bool isOnBorder = i == 0 || i == stepsOfEdge;
+        const double turn = middle + fromMiddle * (isOnBorder ? 1 : 1 - drawnIn);
+        points.push_back({kToEdge * std::cos(middle) + radius * std::cos(turn),
+                          kToEdge * std::sin(middle) + radius * std::sin(turn), z});
+      }
+  };
+  addSection(ring + kTube, -kHeight, 0);
+  for (const double angle : {0, 30, 45, 75, 90})
+    addSection(ring + kTube * std::cos(angle * kDegree), kTube * std::sin(angle * kDegree),
+               angle > 0 && angle < 90 ? kDrawnIn : 0);
+  return support::CappedLoft(points, 4 * (stepsOfEdge + 1));
+}
+
+// Their strips differ in width: some make cones, the others run across these.
+TEST(RefinedForms, FindTheSmallToriAtTheCornersOfAPlate) {
+  for (const auto& [ring, stepsOfEdge] : {std::pair(0.6, 18), {1.0, 18}, {1.0, 3}, {8.0, 3}})
+    for (const support::Shape& shape : GetPlacements(PlateWithRoundRim(ring, stepsOfEdge))) {
+      SCOPED_TRACE(testing::Message() << ring << " " << stepsOfEdge);
+      const Segmented plate(shape);
+      EXPECT_EQ(plate.Get(Form::Plane).count, 6);
+      EXPECT_EQ(plate.Get(Form::Cylinder).count, 8);
+      const Faces tori = plate.Get(Form::Torus);
+      ASSERT_EQ(tori.count, 4);
+      for (std::size_t i = 0; i < tori.radii.size(); i += 2) {
+        EXPECT_NEAR(tori.radii[i], 2, 1e-4);
+        EXPECT_NEAR(tori.radii[i + 1], ring, 1e-4);
+      }
+    }
+}
+
 // Their triangles reach across them, from the rim to the rim.
 TEST(RefinedForms, KeepTheFlatEndsOfWheelsWithARoundRim) {
   constexpr int kRows = 4;
