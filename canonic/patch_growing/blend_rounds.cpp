@@ -29,39 +29,95 @@ class BlendCompleter {
       : m_Run(run),
         m_Mesh(run._Mesh),
         m_Blend(blend),
-        m_Whole(blend.triangles),
+        m_Grown(blend.triangles),
         m_WayToBall(FindWayToBall(run, blend, run._SeedTriangle)),
         m_Tolerance(std::max(run._CornerError, kLeastTolerance * blend.radius)) {}
 
-  // First the rounds of which the blend holds a part, then those that begin beside its border.
+  // From the seed on, over what has grown and over whole rounds.
   void Run() {
-    for (const int t : m_Blend.triangles) AddRoundAt(t);
+    const int seed = m_Run._SeedTriangle;
+    AddRoundOfAll(seed);
+    RollTo(seed);
+    m_Whole.Add(seed);
     for (int i = 1; i <= m_Whole.GetSize(); ++i) {
       const int from = m_Whole.GetNumbers()[i];
       for (const int next : VRKTrianglesBeside(m_Mesh, from))
-        if (!m_Whole.Contains(next) && IsSmooth(from, next)) AddRoundAt(next);
+        if (!m_Whole.Contains(next) &&
+            (m_Grown.Contains(next) || (IsSmooth(from, next) && LeadsOn(from, next))) && RollTo(next, from) &&
+            m_Grown.Contains(next))
+          m_Whole.Add(next);
     }
     m_Blend.triangles = m_Whole.GetNumbers();
   }
 
  private:
-  static constexpr double kSameRadius = 0.01;  // as the ball's
+  static constexpr double kSameRadius = 0.01, kSameStraight = 0.04;  // as the ball's
+  static constexpr int kEnough = 500;                                // triangles for a fit
 
-  void AddRoundAt(int triangle) {
+  // A whole ring tells its torus best, above all where it lies on one only nearly.
+  void AddRoundOfAll(int seed) {
+    if (GetStraightRound(m_Run, seed)) return;
+    const VRKRawCollint sample = GetSample(m_Blend.triangles, kEnough);
+    if (const auto form = FitTorusOrBall(sample))
+      if (auto round = MakeRound(*form, seed, sample)) Add(*round, seed);
+  }
+
+  // Adds the round at a triangle, if there is one. False where the ball does not roll on to there from the
+  // triangle beside: where straight rounds end in a mitre, coarse strips near the rim lean little.
+  bool RollTo(int triangle, int from = 0) {
     constexpr int kMostFitsInVain = 25;  // rounds of free curves have no tori
-    if (m_NbFitsInVain >= kMostFitsInVain || !m_IsAsked.Insert(triangle) || IsOfFlatFace(m_Run, triangle))
-      return;
+    if (!m_IsAsked.Insert(triangle)) return false;
+    if (m_NbFitsInVain >= kMostFitsInVain || IsOfFlatFace(m_Run, triangle)) return true;
     auto round = FindRound(triangle);
-    if (!round) return;
-    const VRKRawCollint triangles = Spread(*round, triangle);
+    if (!round) return true;
+    if (from != 0 && !RunsOn(round->form, from, triangle)) return false;
+    Add(*round, triangle);
+    return true;
+  }
+
+  void Add(Round& round, int start) {
+    const VRKRawCollint triangles = Spread(round, start);
     for (const int t : triangles) m_IsAsked.Insert(t);
     m_Whole.Add(triangles);
-    m_Blend.rounds.push_back(round->form);
+    m_Blend.rounds.push_back(round.form);
+  }
+
+  // Whether the ball goes on in about the same direction as on a round known there, if any is.
+  bool RunsOn(const CanonicForm& form, int from, int to) const {
+    const VRKMathPoint side = m_Mesh.GetVertexPosition(m_Mesh.GetBar(from, to)[0]);
+    const VRKMathVector way = GetWayOfBall(form, side);
+    bool isKnown = false;
+    for (const CanonicForm& known : m_Blend.rounds) {
+      if (GetDistanceOfTriangle(m_Run, known, from) > m_Tolerance) continue;
+      isKnown = true;
+      const VRKMathVector before = GetWayOfBall(known, side);
+      if (std::abs(Dot(way, before)) >= std::cos(kSmoothAngle) * way.Norm() * before.Norm()) return true;
+    }
+    return !isKnown;
+  }
+
+  // Whether a side lies at the end of a known round. Those along the way of the ball lead to faces beside it.
+  bool LeadsOn(int from, int to) const {
+    constexpr double kAlong = 0.8;  // cosine
+    const auto [a, b] = m_Mesh.GetBar(from, to);
+    const VRKMathPoint p = m_Mesh.GetVertexPosition(a);
+    const VRKMathVector side = m_Mesh.GetVertexPosition(b) - p;
+    return std::ranges::any_of(m_Blend.rounds, [&](const CanonicForm& known) {
+      const VRKMathVector way = GetWayOfBall(known, p);
+      return std::abs(Dot(side, way)) <= kAlong * side.Norm() * way.Norm() &&
+             GetDistanceOfTriangle(m_Run, known, from) <= m_Tolerance;
+    });
+  }
+
+  // Zero in a corner where it stands still, and may go on anywhere.
+  static VRKMathVector GetWayOfBall(const CanonicForm& form, const VRKMathPoint& p) {
+    if (const auto* cylinder = std::get_if<CylinderValues>(&form)) return cylinder->axis;
+    const auto* torus = std::get_if<TorusValues>(&form);
+    return torus ? Cross(torus->axis, p - torus->centre) : VRKMathVector();
   }
 
   // What showed a round may be small: it is fitted anew to all that lies on it until that is no more.
   VRKRawCollint Spread(Round& round, int start) {
-    constexpr int kEnough = 500;  // triangles for a fit
     for (VRKRawCollint triangles;;) {
       VRKRawCollint next = VRKWalkTriangles(m_Mesh, {start}, [&](int t) { return IsOn(round, t); });
       if (next.Size() <= triangles.Size()) return triangles;
@@ -74,22 +130,37 @@ class BlendCompleter {
 
   std::optional<Round> FindRound(int triangle) {
     const std::optional<CylinderValues>& straight = GetStraightRound(m_Run, triangle);
-    // The cells of a coarse ring look like straight rounds, too, but don't lie on their cylinders.
-    if (straight && GetDistanceOfTriangle(m_Run, *straight, triangle) <= m_Tolerance) {
-      constexpr double kSameStraight = 0.04;
-      if (!IsRadiusOfBall(straight->radius, kSameStraight)) return std::nullopt;
-      return MakeRound(*straight, triangle, {triangle});
-    }
+    // The cells of a coarse ring look like straight rounds, too, and few strips lie on their cylinders as
+    // well.
+    const bool isOnStraight = straight && GetDistanceOfTriangle(m_Run, *straight, triangle) <= m_Tolerance;
+    if (isOnStraight && !IsRadiusOfBall(straight->radius, kSameStraight)) return std::nullopt;
+    if (isOnStraight && !BendsBeyond(*straight, triangle)) return MakeRound(*straight, triangle, {triangle});
+    // On a fine mesh a dozen triangles are so small that they lie on many tori and balls.
+    const double leastArea = std::pow(0.4 * m_Blend.radius, 2);
     int last = 0;
     for (const int count : {100, 30, 12}) {
       const VRKRawCollint near = GrowRound(m_Run, triangle, count, [&](int from, int to) {
-        return IsSmooth(from, to) && !IsOfFlatFace(m_Run, to) && (straight || !GetStraightRound(m_Run, to));
+        if (!IsSmooth(from, to) || IsOfFlatFace(m_Run, to)) return false;
+        const std::optional<CylinderValues>& other = GetStraightRound(m_Run, to);
+        return isOnStraight ? other && IsRadiusOfBall(other->radius, kSameStraight) : straight || !other;
       });
       if (std::exchange(last, near.Size()) == near.Size()) continue;
+      if (count < 100 && AddUp(m_Run, near).area < leastArea) break;
       if (const auto form = FitTorusOrBall(near)) return MakeRound(*form, triangle, near);
-      ++m_NbFitsInVain;
+      m_NbFitsInVain += !isOnStraight;
     }
-    return std::nullopt;
+    return isOnStraight ? MakeRound(*straight, triangle, {triangle}) : std::nullopt;
+  }
+
+  // Whether another straight round of the same radius begins beside the triangle.
+  bool BendsBeyond(const CylinderValues& straight, int triangle) {
+    constexpr double kSame = 0.001;  // sine
+    return std::ranges::any_of(VRKTrianglesBeside(m_Mesh, triangle), [&](int next) {
+      if (!IsSmooth(triangle, next)) return false;
+      const std::optional<CylinderValues>& other = GetStraightRound(m_Run, next);
+      return other && Cross(other->axis, straight.axis).Norm() > kSame &&
+             IsRadiusOfBall(other->radius, kSameStraight);
+    });
   }
 
   std::optional<Round> MakeRound(const CanonicForm& form, int triangle, const VRKRawCollint& shown) {
@@ -125,6 +196,14 @@ class BlendCompleter {
     constexpr double kApart = 0.01;  // radians
     const auto* torus = std::get_if<TorusValues>(&form);
     if (!torus) return ShowBall(corners, m_Tolerance);
+    // The ball never reaches across the axis. But where a wider tube does, it looks like the outside of a
+    // ring.
+    if (std::ranges::any_of(corners, [&](const VRKMathPoint& p) {
+          const VRKMathVector centre = p - torus->minor * GetNormal(form, p) - torus->centre;
+          return Dot(centre, p - torus->centre) <
+                 Dot(centre, torus->axis) * Dot(p - torus->centre, torus->axis);
+        }))
+      return false;
     std::vector<double> turns = GetTurnsRoundTube(*torus, corners);
     std::ranges::sort(turns);
     int nbCircles = 1;
@@ -158,6 +237,7 @@ class BlendCompleter {
   ExpansionRun& m_Run;
   const VRKIPolyMesh& m_Mesh;
   FilletRegion& m_Blend;
+  const OrderedNumbers m_Grown;
   OrderedNumbers m_Whole;
   const double m_WayToBall, m_Tolerance;
   VRKNumberSet m_IsAsked;
