@@ -130,8 +130,7 @@ class BlendCompleter {
 
   std::optional<Round> FindRound(int triangle) {
     const std::optional<CylinderValues>& straight = GetStraightRound(m_Run, triangle);
-    // The cells of a coarse ring look like straight rounds, too, and few strips lie on their cylinders as
-    // well.
+    // The cells of a coarse ring look like straight rounds, too. Few strips even lie on their cylinders.
     const bool isOnStraight = straight && GetDistanceOfTriangle(m_Run, *straight, triangle) <= m_Tolerance;
     if (isOnStraight && !IsRadiusOfBall(straight->radius, kSameStraight)) return std::nullopt;
     if (isOnStraight && !BendsBeyond(*straight, triangle)) return MakeRound(*straight, triangle, {triangle});
@@ -196,12 +195,10 @@ class BlendCompleter {
     constexpr double kApart = 0.01;  // radians
     const auto* torus = std::get_if<TorusValues>(&form);
     if (!torus) return ShowBall(corners, m_Tolerance);
-    // The ball never reaches across the axis. But where a wider tube does, it looks like the outside of a
-    // ring.
+    // A wide tube reaches across the axis, and looks like the outside of a ring there. The ball never does
+    // so.
     if (std::ranges::any_of(corners, [&](const VRKMathPoint& p) {
-          const VRKMathVector centre = p - torus->minor * GetNormal(form, p) - torus->centre;
-          return Dot(centre, p - torus->centre) <
-                 Dot(centre, torus->axis) * Dot(p - torus->centre, torus->axis);
+          return Dot(GetWayOfBall(form, p), GetWayOfBall(form, p - torus->minor * GetNormal(form, p))) < 0;
         }))
       return false;
     std::vector<double> turns = GetTurnsRoundTube(*torus, corners);
