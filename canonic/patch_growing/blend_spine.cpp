@@ -46,14 +46,16 @@ std::vector<Station> FindStations(const BallWay& way, const BallPlaces& places, 
 // Sections are cut near the seed alone, and few on a coarse mesh. The way itself tells centres and axes of
 // the rest.
 void FillGaps(const BallWay& way, double radius, double step, std::vector<Station>& stations) {
-  const auto isNear = [&](const Station& a, double length) { return std::abs(a.length - length) < step; };
   std::vector<Station> added;
   for (std::size_t i = 0; i + way.isClosed < way.centres.size(); ++i) {
     const double length = way.lengths[i];
+    const bool isEnd = !way.isClosed && (i == 0 || i + 1 == way.centres.size());
+    const auto isNear = [&](const Station& a) {
+      return std::abs(a.length - length) < (isEnd ? step / 4 : step);
+    };
     const auto next = std::ranges::upper_bound(stations, length, {}, &Station::length);
-    if ((next != stations.end() && isNear(*next, length)) ||
-        (next != stations.begin() && isNear(*std::prev(next), length)) ||
-        (!added.empty() && isNear(added.back(), length)))
+    if ((next != stations.end() && isNear(*next)) || (next != stations.begin() && isNear(*std::prev(next))) ||
+        (!added.empty() && isNear(added.back())))
       continue;
     SectionOnVertex section;
     section._Radius = radius;
