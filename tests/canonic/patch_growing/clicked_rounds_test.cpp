@@ -327,6 +327,24 @@ TEST(DetectPatch, FindsTheWholeRoundAlongTheEdgeOfACoarsePlate) {
   }
 }
 
+// Where two edges of a block meet without a round between, their coarse strips near the top lean little.
+TEST(DetectPatch, EndsARoundedEdgeAtTheMitre) {
+  constexpr int kStrips = 3, kRow = 8;
+  std::vector<Section> block{{0, {{15, 10}, {-15, 10}, {-15, -10}, {15, -10}}}};
+  for (int i = 0; i <= kStrips; ++i) {
+    const double angle = VRKPI / 2 * i / kStrips, x = 13 + 2 * std::cos(angle), y = x - 5;
+    block.push_back({8 + 2 * std::sin(angle), {{x, y}, {-x, y}, {-x, -y}, {x, -y}}});
+  }
+  const auto mesh = support::MakeMesh(support::Turned(Bar(block), {1, 2, 3}, 0.7));
+  const auto getEdge = [](int t) { return (t - 1) % kRow / 2; };
+  for (int seed = kRow + 1; seed <= kRow * (kStrips + 1); ++seed) {
+    VRKPolyDetectPatch detection;
+    const VRKRawCollint found = Click(detection, Form::Fillet, seed, *mesh).triangles;
+    EXPECT_EQ(found.Size(), 2 * kStrips) << seed;
+    EXPECT_TRUE(std::ranges::all_of(found, [&](int t) { return getEdge(t) == getEdge(seed); })) << seed;
+  }
+}
+
 // With a round of 1 at its shoulder.
 Shape ShaftWithShoulder(int strips, int around) {
   std::vector<VRKMathPoint2D> profile{{0, 0}, {8, 0}, {8, 2}};
