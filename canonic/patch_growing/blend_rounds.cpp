@@ -96,7 +96,8 @@ class BlendCompleter {
     return !isKnown;
   }
 
-  // Whether a side lies at the end of a known round. Those along the way of the ball lead to faces beside it.
+  // Whether a side lies at the end of a known round. Those along the way of the ball lead to faces beside it,
+  // or to deeper strips of its own.
   bool LeadsOn(int from, int to) const {
     constexpr double kAlong = 0.8;  // cosine
     const auto [a, b] = m_Mesh.GetBar(from, to);
@@ -104,8 +105,9 @@ class BlendCompleter {
     const VRKMathVector side = m_Mesh.GetVertexPosition(b) - p;
     return std::ranges::any_of(m_Blend.rounds, [&](const CanonicForm& known) {
       const VRKMathVector way = GetWayOfBall(known, p);
-      return std::abs(Dot(side, way)) <= kAlong * side.Norm() * way.Norm() &&
-             GetDistanceOfTriangle(m_Run, known, from) <= m_Tolerance;
+      return GetDistanceOfTriangle(m_Run, known, from) <= m_Tolerance &&
+             (std::abs(Dot(side, way)) <= kAlong * side.Norm() * way.Norm() ||
+              GetDistanceOfTriangle(m_Run, known, to) <= m_Tolerance);
     });
   }
 
