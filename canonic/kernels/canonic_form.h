@@ -50,6 +50,8 @@ struct TorusValues {
 
   // Else the tube reaches across the axis, as on the domed head of a screw.
   bool HasHole() const { return major > minor; }
+  // The ring at the corner of a plate may be smaller than its tube. Much smaller ones are those of balls.
+  bool HasRing() const { return major > 0.1 * minor; }
 };
 
 using CanonicForm =

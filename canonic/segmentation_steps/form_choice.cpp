@@ -126,6 +126,12 @@ std::optional<CanonicForm> FindChamfer(const PatchShape& shape, const CanonicFor
   return cone && kMuchCloser * GetLargestDistance(*cone, shape.points) <= distance ? cone : std::nullopt;
 }
 
+bool IsBendSure(const TorusValues& torus, const PatchShape& shape) {
+  constexpr std::size_t kFewest = 24;
+  return torus.HasHole() || (shape.points.size() >= kFewest &&
+                             GetLargestDistance(torus, shape.points) <= kExact * shape.diagonal);
+}
+
 std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<const InitialCircle> circles) {
   std::vector<std::pair<VRKMathPoint, VRKMathVector>> axes;
   const VRKMathPlane frame = GetFrame(shape);
@@ -145,8 +151,6 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
     if (torus) starts[i] = {torus, GetLargestDistance(*torus, shape.points)};
   });
   constexpr std::size_t kMostFits = 3;  // they cost much more than starts
-  // A torus without a hole bends as any patch does: it counts where so many points lie on it exactly.
-  constexpr std::size_t kFewest = 24;
   std::erase_if(starts, [](const Start& start) { return !start.torus; });
   std::stable_sort(starts.begin(), starts.end(),
                    [](const Start& a, const Start& b) { return a.distance < b.distance; });
@@ -154,11 +158,7 @@ std::optional<CanonicForm> FitClosestTorus(const PatchShape& shape, std::span<co
   if (!starts.empty()) shape.fitPoints.GetPlaces(4);  // once for all fits
   return FitClosest(shape, starts, [&](const Start& start) {
     const auto torus = FitTorus(shape.fitPoints, *start.torus, kTorusIterations);
-    const auto isSure = [&] {
-      return shape.points.size() >= kFewest &&
-             GetLargestDistance(*torus, shape.points) <= kExact * shape.diagonal;
-    };
-    return torus && (torus->HasHole() || isSure()) ? torus : std::nullopt;
+    return torus && IsBendSure(*torus, shape) ? torus : std::nullopt;
   });
 }
 

@@ -6,6 +6,9 @@
 
 // Chooses between the forms that fit a set of triangles. Within the tolerances a narrow strip lies on many.
 
+// A torus without a hole bends as any patch does: it counts where many points lie on it exactly.
+bool IsBendSure(const TorusValues& torus, const PatchShape& shape);
+
 // The closest cone, or torus, found from several axes; none without a sound one. The circles may lie round
 // the torus' axis or round its tube.
 std::optional<CanonicForm> FitClosestCone(const PatchShape& shape);

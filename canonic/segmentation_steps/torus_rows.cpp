@@ -20,12 +20,6 @@ VRKRawCollint GetAllFacets(const VRKPolyGeometric2DPatch& p, const VRKPolyGeomet
   return facets;
 }
 
-// The ring at the corner of a plate may be smaller than its tube. Much smaller ones are those of balls.
-bool HasRing(const TorusValues& torus) {
-  constexpr double kSmallest = 0.1;  // of the tube
-  return torus.major > kSmallest * torus.minor;
-}
-
 VRKMathPoint GetMiddleOfAxis(const CylinderValues& cylinder, std::span<const VRKMathPoint> points) {
   return cylinder.point + Dot(GetMeanPoint(points) - cylinder.point, cylinder.axis) * cylinder.axis;
 }
@@ -50,7 +44,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run, const VRKPolyGeo
   const VRKMathPoint centre = p + Dot(q - p, b.axis) / Dot(across, b.axis) * across;
   const auto torus = FitTorus(
       shape.fitPoints, {centre, axis, (a.radius + b.radius) / 2, centre.DistanceTo(p)}, kTorusIterations);
-  if (!torus || !HasRing(*torus)) return std::nullopt;
+  if (!torus || !torus->HasRing() || !IsBendSure(*torus, shape)) return std::nullopt;
   const double deviation = run.lengths.deviation;
   if (GetLargestDistance(*torus, shape.points) > run.lengths.GetTolerance(torus->minor) ||
       (IsAsNear(a, *torus, ofA.points, deviation) && IsAsNear(b, *torus, ofB.points, deviation)) ||
@@ -178,7 +172,7 @@ std::optional<TorusValues> FindBend(const SegmentationRun& run,
   }
   const PatchShape shape(run, facets);
   const auto torus = FitTorus(shape.fitPoints, *start, kTorusIterations);
-  if (!torus || !HasRing(*torus) ||
+  if (!torus || !torus->HasRing() || !IsBendSure(*torus, shape) ||
       GetLargestDistance(*torus, shape.points) > std::max(run.lengths.GetCloseFit(), largest.ofVertices) ||
       !AreCentresAsNear(*torus, shape.centres, largest.ofCentre))
     return std::nullopt;
