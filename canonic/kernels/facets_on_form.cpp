@@ -169,6 +169,18 @@ bool IsFlatBetween(double depth, std::span<double> others, double exact) {
          depth > GetDeepestStrip(others.back(), exact);
 }
 
+double GetTurnOfChord(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners) {
+  constexpr double kDepth = 0.3;  // per length and turn; it is two ninths where two sides turn alike
+  double turn = 0, length = 0;
+  for (int i = 0; i < 3; ++i) {
+    const VRKMathPoint &p = corners[i], &q = corners[(i + 1) % 3];
+    turn = std::max(turn, GetNormal(form, p).GetAngleTo(GetNormal(form, q)));
+    length = std::max(length, p.DistanceTo(q));
+  }
+  const double depth = std::abs(GetHeight(form, VRKFacetCentroid(corners)));
+  return depth <= kDepth * length * turn ? turn : VRKMathInfinite;
+}
+
 double GetLargestLean(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners,
                       const VRKMathVector& normal) {
   double largest = 0;

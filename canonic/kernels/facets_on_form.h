@@ -44,6 +44,11 @@ bool AreEven(std::size_t nbStrips, GetDepth&& getDepth) {
   return nbStrips >= kFewest && getDepth(nbStrips * 3 / 4) <= kAsDeep * getDepth(nbStrips / 2);
 }
 
+// How far a curved form turns between the corners of a triangle that stand on it, in radians. Infinite for
+// one that is no chord of it: its middle lies deeper than so small a turn explains, as in a flat face in
+// which a torus ends.
+double GetTurnOfChord(const CanonicForm& form, const std::array<VRKMathPoint, 3>& corners);
+
 // How far the middle of a strip may lie inside a form, given the same of its neighbours. What lies deeper is
 // a flat beside them: all its corners stand on the form, too. A strip twice as wide is four times as deep.
 inline double GetDeepestStrip(double ofOthers, double exact = 0) {

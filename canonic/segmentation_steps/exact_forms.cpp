@@ -19,15 +19,16 @@
 namespace {
 
 // Any two rings of corners lie on tori, and on one with any further corner. So more than that one must stand
-// between the rings. No more of them than that: the torus is exact, and the triangles are left over from all
-// simpler forms, whereas a click for a torus has to rule these out by more circles.
+// between the rings. A ring's mirror image lies on the same tori and counts with it. No more of them than
+// that: the torus is exact, and the triangles are left over from all simpler forms, whereas a click for a
+// torus has to rule these out by more circles.
 bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
   constexpr double kSameRing = 0.01;  // radians round the tube
   constexpr std::size_t kFewestBetween = 3;
   std::vector<double> turns;
   for (const VRKMathPoint& p : points)
     turns.push_back(
-        std::atan2(Dot(p - torus.centre, torus.axis), GetDistanceFromAxis(torus, p) - torus.major));
+        std::atan2(std::abs(Dot(p - torus.centre, torus.axis)), GetDistanceFromAxis(torus, p) - torus.major));
   std::ranges::sort(turns);
   std::vector<std::size_t> rings;  // numbers of corners
   for (std::size_t i = 0; i < turns.size(); ++i)
@@ -109,21 +110,34 @@ bool MayGoOn(const SegmentationRun& run, int strip, int next) {
          AreSmoothlyJoined(run, strip, next, kSmooth);
 }
 
-// Through a cone and one neighbour, which show it: its ring has the cone's axis.
-std::optional<TorusValues> FitTorusRound(const TruncatedCone& cone, const PatchShape& shape) {
-  const auto start = StartTorusFromProfile(shape.points, cone.centre1, cone.axis);
-  return start ? FitTorus(shape.fitPoints, *start, kTorusIterations) : std::nullopt;
+// Through a cone and one neighbour, which show it: its ring has the cone's axis. So the start is all but
+// exact where there is one; fits take long, and most neighbours of most cones show none.
+std::optional<TorusValues> FitTorusRound(const SegmentationRun& run, const TruncatedCone& cone,
+                                         const VRKRawCollint& facets) {
+  constexpr double kNearly = 1e-4;
+  const auto points = GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets));
+  const auto start = StartTorusFromProfile(points, cone.centre1, cone.axis);
+  if (!start || GetLargestDistance(*start, points) > run.GetRounding(facets, kNearly)) return std::nullopt;
+  return FitTorus(FitPoints(points), *start, kTorusIterations);
 }
 
-// The strips and all that goes on from them with its corners on the torus; nothing when theirs are not.
+bool AreChords(const SegmentationRun& run, const VRKRawCollint& facets, const TorusValues& torus,
+               double rounding) {
+  return HasCornersOnForm(run.data, facets, torus, rounding) && std::ranges::all_of(facets, [&](int facet) {
+           return GetTurnOfChord(torus, run.mesh.GetTrianglePositions(facet)) < VRKMathInfinite;
+         });
+}
+
+// The strips and all that goes on from them with chords of the torus; nothing when theirs are none. The flat
+// face in which it ends has its corners there, too.
 TorusStrips GrowStrips(const SegmentationRun& run, TorusStrips strips, const TorusValues& torus) {
   const double rounding = run.GetRounding(strips.facets, kRounded);
-  if (!HasCornersOnForm(run.data, strips.facets, torus, rounding)) return {};
+  if (!AreChords(run, strips.facets, torus, rounding)) return {};
   VRKNumberSet isStrip(strips.patches);
   for (int i = 1; i <= strips.patches.Size(); ++i)
     for (const int next : run.segments.GetPatchNeighbors(strips.patches[i]))
       if (!isStrip.Contains(next) && MayGoOn(run, strips.patches[i], next) &&
-          HasCornersOnForm(run.data, run.segments.GetPatch(next)->GetElements(), torus, rounding)) {
+          AreChords(run, run.segments.GetPatch(next)->GetElements(), torus, rounding)) {
         isStrip.Insert(next);
         strips.Add(run, next);
       }
@@ -148,8 +162,8 @@ bool JoinStripsRoundCone(SegmentationRun& run, int id) {
     TorusStrips start;
     start.Add(run, id);
     start.Add(run, next);
-    const auto torus = FitTorusRound(cone, PatchShape(run, start.facets));
-    if (!torus) continue;
+    const auto torus = FitTorusRound(run, cone, start.facets);
+    if (!torus || !torus->HasRing()) continue;
     const auto [patches, facets] = GrowStrips(run, start, *torus);
     for (const int patch : patches) isTried.Insert(patch);
     if (facets.Size() < kFewestOfTorus || !RunAcross(run, patches, cone.axis) ||
@@ -213,6 +227,7 @@ bool TakeExactTriangles(SegmentationRun& run, const VRKPolyGeometric2DPatch& pat
     return other && other != &patch && isOn(run.mesh.GetTrianglePositions(facet)) &&
            (IsPiece(*other) || IsRowOfBall(patch, *other) || (other->IsCurved() && !exact.Contain(*other))) &&
            GetDistance(patch._Form, centre) <= deepest &&
+           GetTurnOfChord(patch._Form, run.mesh.GetTrianglePositions(facet)) < VRKMathInfinite &&
            FoldedAngle(run._FacetNormals[facet], GetNormal(patch._Form, centre)) < kAlong;
   });
   for (int i = own.Size() + 1; i <= whole.Size(); ++i) MoveFacetToPatch(run, whole[i], patch.GetId());

@@ -1,4 +1,5 @@
 #include "kernels/exactness.h"
+#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/sample.h"
 #include "kernels/triangular_factor.h"
@@ -121,22 +122,13 @@ class TorusGrowth {
 
   static double GetRounding(const TorusValues& torus) { return kRounded * (torus.major + torus.minor); }
 
-  // How far the torus turns between the corners of a triangle, in radians. Infinite for one that is no chord
-  // of it: a corner lies off it, or the middle deeper than so small a turn explains, as in a flat face in
-  // which the torus ends.
+  // Infinite also for a triangle with a corner off the torus.
   double GetTurnOfChord(int facet) const {
-    constexpr double kDepth = 0.3;  // per length and turn; it is two ninths where two sides turn alike
     const CanonicForm& form = m_Torus._Form;
     const auto corners = m_Run.mesh.GetTrianglePositions(facet);
-    if (GetLargestDistance(form, corners) > GetRounding(std::get<TorusValues>(form))) return VRKMathInfinite;
-    double turn = 0, length = 0;
-    for (int i = 0; i < 3; ++i) {
-      const VRKMathPoint &p = corners[i], &q = corners[(i + 1) % 3];
-      turn = std::max(turn, GetNormal(form, p).GetAngleTo(GetNormal(form, q)));
-      length = std::max(length, p.DistanceTo(q));
-    }
-    const double depth = std::abs(GetHeight(form, m_Run._FacetCenters[facet]));
-    return depth <= kDepth * length * turn ? turn : VRKMathInfinite;
+    return GetLargestDistance(form, corners) <= GetRounding(std::get<TorusValues>(form))
+               ? ::GetTurnOfChord(form, corners)
+               : VRKMathInfinite;
   }
 
   // As the torus does at its corners, within the turn between these. A flat face in which the torus ends has

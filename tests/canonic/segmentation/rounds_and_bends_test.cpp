@@ -386,6 +386,28 @@ TEST(RefinedForms, KeepTheFlatFaceInWhichATorusEnds) {
   }
 }
 
+// A flat face of few triangles looks like a piece of the torus.
+TEST(RefinedForms, KeepTheSmallFlatFaceInWhichACoarseTorusEnds) {
+  constexpr int kSides = 8;
+  constexpr double kRing = 4, kTube = 2, kTwist = 0.4;  // of a step, every other section
+  std::vector<VRKMathPoint> points;
+  const auto addSection = [&](double radius, double z, double twist) {
+    for (int i = 0; i < kSides; ++i) {
+      const double turn = support::kFullTurn * (i + twist) / kSides;
+      points.push_back({radius * std::cos(turn), radius * std::sin(turn), z});
+    }
+  };
+  addSection(kRing + kTube, -2 * kTube, 0);
+  for (const auto& [degrees, twist] :
+       {std::pair(0.0, 0.0), {30.0, 0.0}, {45.0, kTwist}, {75.0, 0.0}, {90.0, 0.0}}) {
+    const double angle = degrees * support::kFullTurn / 360;
+    addSection(kRing + kTube * std::cos(angle), kTube * std::sin(angle), twist);
+  }
+  const Segmented disc(support::Turned(support::CappedLoft(points, kSides), {1, 2, 3}, 0.7));
+  EXPECT_EQ(disc.Get(Form::Plane).count, kSides + 2);  // the sides are flat as well
+  EXPECT_EQ(disc.Get(Form::Torus).count, 1);
+}
+
 // A plate whose upright edges and upper rim are rounded, the rim by a tube of radius 2 that runs on round the
 // edges. As modellers place them, the points between two borders of a face stand otherwise than those on
 // them.
