@@ -19,16 +19,11 @@
 namespace {
 
 // Any two rings of corners lie on tori, and on one with any further corner. So more than that one must stand
-// between the rings. A ring's mirror image lies on the same tori and counts with it. No more of them than
-// that: the torus is exact, and the triangles are left over from all simpler forms, whereas a click for a
-// torus has to rule these out by more circles.
-bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
-  constexpr double kSameRing = 0.01;  // radians round the tube
+// between the rings. No more of them than that: the torus is exact, and the triangles are left over from all
+// simpler forms, whereas a click for a torus has to rule these out by more circles.
+bool StandOnThreeRings(std::vector<double> turns) {  // radians round the tube
+  constexpr double kSameRing = 0.01;
   constexpr std::size_t kFewestBetween = 3;
-  std::vector<double> turns;
-  for (const VRKMathPoint& p : points)
-    turns.push_back(
-        std::atan2(std::abs(Dot(p - torus.centre, torus.axis)), GetDistanceFromAxis(torus, p) - torus.major));
   std::ranges::sort(turns);
   std::vector<std::size_t> rings;  // numbers of corners
   for (std::size_t i = 0; i < turns.size(); ++i)
@@ -38,7 +33,26 @@ bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
       rings.push_back(1);
   std::ranges::sort(rings, std::greater());
   const std::size_t inTwoRings = rings[0] + (rings.size() > 1 ? rings[1] : 0);
-  return points.size() - inTwoRings >= kFewestBetween && ShowRoundTube(torus, points);
+  return turns.size() - inTwoRings >= kFewestBetween;
+}
+
+std::vector<double> GetTurns(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  std::vector<double> turns;
+  for (const VRKMathPoint& p : points)
+    turns.push_back(
+        std::atan2(Dot(p - torus.centre, torus.axis), GetDistanceFromAxis(torus, p) - torus.major));
+  return turns;
+}
+
+bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  return StandOnThreeRings(GetTurns(torus, points)) && ShowRoundTube(torus, points);
+}
+
+// The mirror images of two rings lie on a torus through these: so do the sides of a turned bar.
+bool IsMoreThanMirrored(const TorusValues& torus, std::span<const VRKMathPoint> points) {
+  std::vector<double> turns = GetTurns(torus, points);
+  for (double& turn : turns) turn = std::abs(turn);
+  return StandOnThreeRings(turns);
 }
 
 // All triangles face away from the tube, or all towards it. On a torus through the corners of a rounded block
@@ -166,9 +180,9 @@ bool JoinStripsRoundCone(SegmentationRun& run, int id) {
     if (!torus || !torus->HasRing()) continue;
     const auto [patches, facets] = GrowStrips(run, start, *torus);
     for (const int patch : patches) isTried.Insert(patch);
-    if (facets.Size() < kFewestOfTorus || !RunAcross(run, patches, cone.axis) ||
-        !IsExactTorus(run, PatchShape(run, facets), *torus))
-      continue;
+    if (facets.Size() < kFewestOfTorus || !RunAcross(run, patches, cone.axis)) continue;
+    const PatchShape shape(run, facets);
+    if (!IsExactTorus(run, shape, *torus) || !IsMoreThanMirrored(*torus, shape.points)) continue;
     GiveForm(run, facets, *torus);
     for (const int patch : patches) run.segments.RemovePatch(patch);
     return true;
