@@ -54,9 +54,9 @@ class BlendCompleter {
   static constexpr double kSameRadius = 0.01, kSameStraight = 0.04;  // as the ball's
   static constexpr int kEnough = 500;                                // triangles for a fit
 
-  // A whole ring tells its torus best, above all where it lies on one only nearly.
+  // A whole ring tells its torus best: also where it lies on one only nearly, and where the mesh tells no
+  // border to the faces beside it.
   void AddRoundOfAll(int seed) {
-    if (GetStraightRound(m_Run, seed)) return;
     const VRKRawCollint sample = GetSample(m_Blend.triangles, kEnough);
     if (const auto form = FitTorusOrBall(sample))
       if (auto round = MakeRound(*form, seed, sample)) Add(*round, seed);
@@ -140,14 +140,19 @@ class BlendCompleter {
     const double leastArea = std::pow(0.4 * m_Blend.radius, 2);
     int last = 0;
     for (const int count : {100, 30, 12}) {
-      const VRKRawCollint near = GrowRound(m_Run, triangle, count, [&](int from, int to) {
+      VRKRawCollint near = GrowRound(m_Run, triangle, count, [&](int from, int to) {
         if (!IsSmooth(from, to) || IsOfFlatFace(m_Run, to)) return false;
         const std::optional<CylinderValues>& other = GetStraightRound(m_Run, to);
         return isOnStraight ? other && IsRadiusOfBall(other->radius, kSameStraight) : straight || !other;
       });
       if (std::exchange(last, near.Size()) == near.Size()) continue;
       if (count < 100 && AddUp(m_Run, near).area < leastArea) break;
-      if (const auto form = FitTorusOrBall(near)) return MakeRound(*form, triangle, near);
+      if (const auto form = FitTorusOrBall(near)) {
+        // Some torus holds two rims and a corner of the face beside them: that face lies deeper than the rest.
+        near.Remove({triangle});
+        const auto round = MakeRound(*form, triangle, near);
+        return round && IsOn(*round, triangle) ? round : std::nullopt;
+      }
       m_NbFitsInVain += !isOnStraight;
     }
     return isOnStraight ? MakeRound(*straight, triangle, {triangle}) : std::nullopt;
@@ -278,7 +283,10 @@ double FindWayToBall(const ExpansionRun& run, const FilletRegion& blend, int see
   return std::copysign(blend.radius, atSeed != 0 ? atSeed : all);
 }
 
+bool ShowsRounds(const ExpansionRun& run, double radius) {
+  return run._CornerError <= kLargestTolerance * radius;
+}
+
 void CompleteBlend(ExpansionRun& run, FilletRegion& blend) {
-  // Under more noise no corners lie on one round.
-  if (run._CornerError <= kLargestTolerance * blend.radius) BlendCompleter(run, blend).Run();
+  if (ShowsRounds(run, blend.radius)) BlendCompleter(run, blend).Run();
 }

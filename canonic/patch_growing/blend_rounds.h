@@ -11,6 +11,9 @@ bool IsOfFlatFace(ExpansionRun& run, int triangle);
 // From the surface at the seed to the ball's centre, along the normal: negative where the ball lies below.
 double FindWayToBall(const ExpansionRun& run, const FilletRegion& blend, int seed);
 
+// Under more noise no corners lie on one round of that radius.
+bool ShowsRounds(const ExpansionRun& run, double radius);
+
 // Adds what the blend of a part lacks of the tori and straight rounds on which the ball rolls, and names
 // them. Where large triangles meet small ones, normals and sections are poor, and growth by them leaves out
 // whole rounds.

@@ -82,7 +82,10 @@ bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
 
 std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
   const auto holdsSeed = [&](const std::optional<FilletRegion>& region) {
-    return region && region->triangles.Size() >= FilletRegion::kFewestTriangles &&
+    constexpr int kFewestOfNoisy = 8;  // less show any radius
+    return region &&
+           region->triangles.Size() >=
+               (ShowsRounds(run, region->radius) ? FilletRegion::kFewestTriangles : kFewestOfNoisy) &&
            OrderedNumbers(region->triangles).Contains(run._SeedTriangle);
   };
   const auto isBlend = [&](const std::optional<FilletRegion>& region) {
