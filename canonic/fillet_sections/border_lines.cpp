@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
-BorderLines::BorderLines(std::span<const std::vector<VRKMathPoint>> lines) {
+BorderLines::BorderLines(std::span<const std::vector<VRKMathPoint>> lines, Ends ends) {
   for (const std::vector<VRKMathPoint>& line : lines)
     for (std::size_t i = 0; i < line.size(); ++i) {
+      if (ends == Ends::Open && i > 0 && i + 1 == line.size()) break;
       m_Starts.push_back(line[i]);
       m_Ends.push_back(line[(i + 1) % line.size()]);
       m_Middles.push_back(Lerp(m_Starts.back(), m_Ends.back(), 0.5));

@@ -9,8 +9,8 @@
 // Segments of lines, searched for the one nearest to a point.
 class BorderLines {
  public:
-  // Each line closes on itself.
-  explicit BorderLines(std::span<const std::vector<VRKMathPoint>> lines);
+  enum class Ends { Joined, Open };  // whether a segment leads from the last point of each line to its first
+  explicit BorderLines(std::span<const std::vector<VRKMathPoint>> lines, Ends ends = Ends::Joined);
   BorderLines(const BorderLines&) = delete;
   BorderLines& operator=(const BorderLines&) = delete;
 

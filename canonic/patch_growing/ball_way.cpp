@@ -70,11 +70,10 @@ ShortestWays FindWays(const VRKIPolyMesh& mesh, const BallPlaces& places, int st
 // Whether a line that comes back to its beginning leads round something, not along the way and back.
 bool GoesRound(const std::vector<VRKMathPoint>& ring, double length, const std::vector<VRKMathPoint>& way,
                double radius) {
-  const BorderLines line({&way, 1});
-  const auto isOnWay = [&](int segment) { return segment + 1 < std::ssize(way); };
+  const BorderLines line({&way, 1}, BorderLines::Ends::Open);
   const double apart = std::min(radius, length / 2) / 4;
   return std::ranges::any_of(
-      ring, [&](const VRKMathPoint& p) { return line.GetClosest(p, isOnWay).distance > apart; });
+      ring, [&](const VRKMathPoint& p) { return line.GetClosest(p).distance > apart; });
 }
 
 // Cut in the middle of the way from one end to the other, a ring still leads from one side of the cut to the

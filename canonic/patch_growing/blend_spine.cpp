@@ -16,14 +16,11 @@ struct Station {
 // The sections beside the way, one for each quarter of the radius: that whose centre is nearest to the
 // ball's.
 std::vector<Station> FindStations(const BallWay& way, const BallPlaces& places, double radius) {
-  const BorderLines line({&way.centres, 1});
-  const auto isOnWay = [&](int segment) {  // not from the end to the beginning
-    return segment == 0 || segment + 1 < std::ssize(way.centres);
-  };
+  const BorderLines line({&way.centres, 1}, BorderLines::Ends::Open);
   std::vector<std::pair<double, int>> beside;  // length, vertex
   for (int v = 0; v < std::ssize(places); ++v) {
     if (!places[v].section) continue;
-    const BorderLines::Closest closest = line.GetClosest(places[v].section->_Center, isOnWay);
+    const BorderLines::Closest closest = line.GetClosest(places[v].section->_Center);
     if (closest.distance <= radius / 2)
       beside.emplace_back(
           way.lengths[closest.segment] + way.centres[closest.segment].DistanceTo(closest.point), v);
