@@ -36,22 +36,14 @@ bool StandOnThreeRings(std::vector<double> turns) {  // radians round the tube
   return turns.size() - inTwoRings >= kFewestBetween;
 }
 
-std::vector<double> GetTurns(const TorusValues& torus, std::span<const VRKMathPoint> points) {
-  std::vector<double> turns;
-  for (const VRKMathPoint& p : points)
-    turns.push_back(
-        std::atan2(Dot(p - torus.centre, torus.axis), GetDistanceFromAxis(torus, p) - torus.major));
-  return turns;
-}
-
 bool IsSure(const TorusValues& torus, std::span<const VRKMathPoint> points) {
-  return StandOnThreeRings(GetTurns(torus, points)) && ShowRoundTube(torus, points);
+  return StandOnThreeRings(GetTurnsRoundTube(torus, points)) && ShowRoundTube(torus, points);
 }
 
 // The mirror images of two rings lie on a torus through these: so do the sides of a turned bar.
 bool IsMoreThanMirrored(const TorusValues& torus, std::span<const VRKMathPoint> points) {
-  std::vector<double> turns = GetTurns(torus, points);
-  for (double& turn : turns) turn = std::abs(turn);
+  std::vector<double> turns = GetTurnsRoundTube(torus, points);
+  for (double& turn : turns) turn = std::abs(std::remainder(turn, 2 * VRKPI));
   return StandOnThreeRings(turns);
 }
 
