@@ -80,19 +80,19 @@ bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
   return smooth >= kLeastShare * border;
 }
 
+constexpr int kFew = 8;  // triangles of a blend
+
 std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
-  const auto holdsSeed = [&](const std::optional<FilletRegion>& region) {
-    constexpr int kFewestOfNoisy = 8;  // less show any radius
-    return region &&
-           region->triangles.Size() >=
-               (ShowsRounds(run, region->radius) ? FilletRegion::kFewestTriangles : kFewestOfNoisy) &&
+  const auto holdsSeed = [&](const std::optional<FilletRegion>& region, int fewest = kFew) {
+    return region && region->triangles.Size() >= fewest &&
            OrderedNumbers(region->triangles).Contains(run._SeedTriangle);
   };
-  const auto isBlend = [&](const std::optional<FilletRegion>& region) {
-    return holdsSeed(region) && RunsOnSmoothly(run, region->triangles);
+  const auto isBlend = [&](const std::optional<FilletRegion>& region, int fewest = kFew) {
+    return holdsSeed(region, fewest) && RunsOnSmoothly(run, region->triangles);
   };
-  const auto isGrownBlend = [&](const std::optional<FilletRegion>& region) {
-    return isBlend(region) && RunsOnSmoothly(run, FindRoundSurface(run, *region, run._SeedTriangle));
+  const auto isGrownBlend = [&](const std::optional<FilletRegion>& region, int fewest = kFew) {
+    return isBlend(region, fewest) &&
+           RunsOnSmoothly(run, FindRoundSurface(run, *region, run._SeedTriangle));
   };
   constexpr int kMany = 4000, kEnough = 1000;  // triangles
   const auto ofSeed = GrowthNearSeed(run, kMany).RunFrom(1);
@@ -107,6 +107,8 @@ std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
   GrowthNearSeed growth(run, kEnough);
   for (int place = 2; place <= std::min(kMostPlaces, growth.GetSize()); ++place)
     if (auto region = growth.RunFrom(place); isGrownBlend(region)) return region;
+  // Less may be a whole coarse round where there is nothing else, but shows any radius under noise.
+  if (isGrownBlend(ofSeed, FilletRegion::kFewestTriangles) && ShowsRounds(run, ofSeed->radius)) return ofSeed;
   return std::nullopt;
 }
 
