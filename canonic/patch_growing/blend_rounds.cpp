@@ -266,6 +266,11 @@ bool IsOfFlatFace(ExpansionRun& run, int triangle) {
   return GetFlatRegion(run, triangle).triangles.Size() > kMostInStrip;
 }
 
+double GetHeight(const ExpansionRun& run, const SectionOnVertex& section) {
+  return Dot(section._Center - run._Mesh.GetVertexPosition(section._Vertex),
+             run._GeoUtil.GetVertexNormal(section._Vertex));
+}
+
 // Farther away, rounds that the growth has taken may bend the other way.
 double FindWayToBall(const ExpansionRun& run, const FilletRegion& blend, int seed) {
   constexpr double kSameRadius = 0.04;
@@ -273,8 +278,7 @@ double FindWayToBall(const ExpansionRun& run, const FilletRegion& blend, int see
   double atSeed = 0, all = 0;
   for (const SectionOnVertex& section : blend.sections) {
     if (section._Vertex == 0) continue;
-    const double height = Dot(section._Center - run._Mesh.GetVertexPosition(section._Vertex),
-                              run._GeoUtil.GetVertexNormal(section._Vertex));
+    const double height = GetHeight(run, section);
     all += height;
     if (std::abs(section._Radius - blend.radius) <= kSameRadius * blend.radius &&
         std::ranges::find(corners, section._Vertex) != corners.end())

@@ -8,6 +8,9 @@ const std::optional<CylinderValues>& GetStraightRound(ExpansionRun& run, int tri
 // Of more triangles than a strip has in one plane.
 bool IsOfFlatFace(ExpansionRun& run, int triangle);
 
+// Of a section's centre above the surface at its vertex.
+double GetHeight(const ExpansionRun& run, const SectionOnVertex& section);
+
 // From the surface at the seed to the ball's centre, along the normal: negative where the ball lies below.
 double FindWayToBall(const ExpansionRun& run, const FilletRegion& blend, int seed);
 

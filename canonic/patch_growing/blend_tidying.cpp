@@ -22,7 +22,12 @@ class BlendTidier {
         m_GeoUtil(run._GeoUtil),
         m_IsNoisy(run.IsNoisy()),
         m_Path(FindStraightPath(run, region.triangles)),
-        m_Shift(FindWayToBall(run, region, seed)) {}
+        m_Shift(FindWayToBall(run, region, seed)) {
+    for (const SectionOnVertex& section : region.sections)
+      if (section._Vertex != 0 && IsRadiusOfBall(section._Radius) &&
+          GetHeight(run, section) * m_Shift < 0)
+        m_IsOnOtherSide.Insert(section._Vertex);
+  }
 
   // What bends much more or less than the ball, but not as a flat face does, stays on a noisy part only.
   VRKRawCollint FindRoundSurface(const VRKRawCollint& triangles, int seed) const {
@@ -108,9 +113,12 @@ class BlendTidier {
     return std::abs(radius - std::abs(m_Shift)) <= kSameRadius * std::abs(m_Shift);
   }
 
+  // Of another radius, or with the ball on the other side: a rib with a round end has one above its foot.
   bool IsOfOtherRound(int triangle) const {
     const std::optional<CylinderValues>& round = GetStraightRound(m_Run, triangle);
-    return round && !IsRadiusOfBall(round->radius);
+    return (round && !IsRadiusOfBall(round->radius)) ||
+           std::ranges::count_if(m_Mesh.GetTriangle(triangle),
+                                 [&](int corner) { return m_IsOnOtherSide.Contains(corner); }) > 1;
   }
 
   bool Shrinks(int triangle, bool isGrown) const {
@@ -173,6 +181,7 @@ class BlendTidier {
   const VRKMathVector m_Path;
   const double m_Smooth = std::pow(std::cos(kSmoothAngle), 2);
   const double m_Shift;  // from the surface to the ball's centre, along the normal
+  VRKNumberSet m_IsOnOtherSide;  // vertices with a section of the ball's radius
 };
 
 }  // namespace
