@@ -72,8 +72,8 @@ bool GoesRound(const std::vector<VRKMathPoint>& ring, double length, const std::
                double radius) {
   const BorderLines line({&way, 1}, BorderLines::Ends::Open);
   const double apart = std::min(radius, length / 2) / 4;
-  return std::ranges::any_of(
-      ring, [&](const VRKMathPoint& p) { return line.GetClosest(p).distance > apart; });
+  return std::ranges::any_of(ring,
+                             [&](const VRKMathPoint& p) { return line.GetClosest(p).distance > apart; });
 }
 
 // Cut in the middle of the way from one end to the other, a ring still leads from one side of the cut to the

@@ -148,7 +148,8 @@ class BlendCompleter {
       if (std::exchange(last, near.Size()) == near.Size()) continue;
       if (count < 100 && AddUp(m_Run, near).area < leastArea) break;
       if (const auto form = FitTorusOrBall(near)) {
-        // Some torus holds two rims and a corner of the face beside them: that face lies deeper than the rest.
+        // Some torus holds two rims and a corner of the face beside them: that face lies deeper than the
+        // rest.
         near.Remove({triangle});
         const auto round = MakeRound(*form, triangle, near);
         return round && IsOn(*round, triangle) ? round : std::nullopt;

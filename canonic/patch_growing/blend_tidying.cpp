@@ -24,8 +24,7 @@ class BlendTidier {
         m_Path(FindStraightPath(run, region.triangles)),
         m_Shift(FindWayToBall(run, region, seed)) {
     for (const SectionOnVertex& section : region.sections)
-      if (section._Vertex != 0 && IsRadiusOfBall(section._Radius) &&
-          GetHeight(run, section) * m_Shift < 0)
+      if (section._Vertex != 0 && IsRadiusOfBall(section._Radius) && GetHeight(run, section) * m_Shift < 0)
         m_IsOnOtherSide.Insert(section._Vertex);
   }
 
@@ -180,7 +179,7 @@ class BlendTidier {
   const bool m_IsNoisy;
   const VRKMathVector m_Path;
   const double m_Smooth = std::pow(std::cos(kSmoothAngle), 2);
-  const double m_Shift;  // from the surface to the ball's centre, along the normal
+  const double m_Shift;          // from the surface to the ball's centre, along the normal
   VRKNumberSet m_IsOnOtherSide;  // vertices with a section of the ball's radius
 };
 

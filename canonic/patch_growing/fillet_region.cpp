@@ -91,8 +91,7 @@ std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
     return holdsSeed(region, fewest) && RunsOnSmoothly(run, region->triangles);
   };
   const auto isGrownBlend = [&](const std::optional<FilletRegion>& region, int fewest = kFew) {
-    return isBlend(region, fewest) &&
-           RunsOnSmoothly(run, FindRoundSurface(run, *region, run._SeedTriangle));
+    return isBlend(region, fewest) && RunsOnSmoothly(run, FindRoundSurface(run, *region, run._SeedTriangle));
   };
   constexpr int kMany = 4000, kEnough = 1000;  // triangles
   const auto ofSeed = GrowthNearSeed(run, kMany).RunFrom(1);

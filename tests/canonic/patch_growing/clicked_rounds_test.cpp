@@ -267,7 +267,7 @@ TEST(DetectPatch, FindsARoundFromItsStripBesideAFlatEnd) {
 
 struct Section {
   double height;
-  std::vector<VRKMathPoint2D> outline;  // convex, with as many corners as the others
+  std::vector<VRKMathPoint2D> outline;  // seen whole from its first corner; as many as the others have
 };
 
 // The walls between sections, two triangles each in the order of the outline, then both ends.
@@ -342,6 +342,37 @@ TEST(DetectPatch, EndsARoundedEdgeAtTheMitre) {
     const VRKRawCollint found = Click(detection, Form::Fillet, seed, *mesh).triangles;
     EXPECT_EQ(found.Size(), 2 * kStrips) << seed;
     EXPECT_TRUE(std::ranges::all_of(found, [&](int t) { return getEdge(t) == getEdge(seed); })) << seed;
+  }
+}
+
+// The inner corner of an L and its lower edge are rounded by 2. The ball lies outside the one and inside the
+// other, which hardly leaves the first in its nearest rows.
+TEST(DetectPatch, EndsTheRoundOfAnInnerCornerWhereTheBallChangesSides) {
+  constexpr int kStrips = 12, kMostRows = 3;
+  constexpr double kRadius = 2;
+  const auto getOutline = [](double inset) {
+    std::vector<VRKMathPoint2D> outline{{inset, inset}, {20 - inset, inset}, {20 - inset, 10 - inset}};
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = VRKPI / 2 * i / kStrips, radius = kRadius + inset;
+      outline.push_back({12 - radius * std::sin(angle), 12 - radius * std::cos(angle)});
+    }
+    outline.insert(outline.end(), {{10 - inset, 20 - inset}, {inset, 20 - inset}});
+    return outline;
+  };
+  std::vector<Section> block;
+  for (int i = kStrips; i >= 0; --i) {
+    const double angle = VRKPI / 2 * i / kStrips;
+    block.push_back({-kRadius * std::sin(angle), getOutline(kRadius * (1 - std::cos(angle)))});
+  }
+  block.push_back({8, getOutline(0)});
+  const auto mesh = support::MakeMesh(support::Turned(Bar(block), {1, 2, 3}, 0.7));
+  const int first = 2 * kStrips * static_cast<int>(block[0].outline.size()) + 7;  // of the wall
+  const auto isOwn = [&](int t) { return t >= first && t < first + 2 * kStrips; };
+  for (int seed = first; isOwn(seed); ++seed) {
+    VRKPolyDetectPatch detection;
+    const VRKRawCollint found = Click(detection, Form::Fillet, seed, *mesh).triangles;
+    EXPECT_EQ(std::ranges::count_if(found, isOwn), 2 * kStrips) << seed;
+    EXPECT_LE(found.Size(), 2 * kStrips * (1 + kMostRows)) << seed;
   }
 }
 
