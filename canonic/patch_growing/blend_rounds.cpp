@@ -41,11 +41,11 @@ class BlendCompleter {
     m_Whole.Add(seed);
     for (int i = 1; i <= m_Whole.GetSize(); ++i) {
       const int from = m_Whole.GetNumbers()[i];
-      for (const int next : VRKTrianglesBeside(m_Mesh, from))
-        if (!m_Whole.Contains(next) &&
-            (m_Grown.Contains(next) || (IsSmooth(from, next) && LeadsOn(from, next))) && RollTo(next, from) &&
-            m_Grown.Contains(next))
-          m_Whole.Add(next);
+      for (const int next : VRKTrianglesBeside(m_Mesh, from)) {
+        const bool hasGrown = m_Grown.Contains(next);
+        if (m_Whole.Contains(next) || (!hasGrown && !(IsSmooth(from, next) && LeadsOn(from, next)))) continue;
+        if (RollTo(next, from) && hasGrown) m_Whole.Add(next);
+      }
     }
     m_Blend.triangles = m_Whole.GetNumbers();
   }
