@@ -147,13 +147,17 @@ class BlendCompleter {
       });
       if (std::exchange(last, near.Size()) == near.Size()) continue;
       if (count < 100 && AddUp(m_Run, near).area < leastArea) break;
-      if (const auto form = FitTorusOrBall(near)) {
+      // Where less than that runs on smoothly, it is the same from all of its triangles.
+      const bool isAll = near.Size() < count && !straight;
+      if (const auto form = isAll && m_ShowNoTorus.Contains(triangle) ? std::nullopt : FitTorusOrBall(near)) {
         // Some torus holds two rims and a corner of the face beside them: that face lies deeper than the
         // rest.
         near.Remove({triangle});
         const auto round = MakeRound(*form, triangle, near);
         return round && IsOn(*round, triangle) ? round : std::nullopt;
       }
+      if (isAll)
+        for (const int t : near) m_ShowNoTorus.Insert(t);
       m_NbFitsInVain += !isOnStraight;
     }
     return isOnStraight ? MakeRound(*straight, triangle, {triangle}) : std::nullopt;
@@ -245,7 +249,7 @@ class BlendCompleter {
   const OrderedNumbers m_Grown;
   OrderedNumbers m_Whole;
   const double m_WayToBall, m_Tolerance;
-  VRKNumberSet m_IsAsked;
+  VRKNumberSet m_IsAsked, m_ShowNoTorus;
   int m_NbFitsInVain = 0;
 };
 
