@@ -135,7 +135,24 @@ class BlendCompleter {
     // The cells of a coarse ring look like straight rounds, too. Few strips even lie on their cylinders.
     const bool isOnStraight = straight && GetDistanceOfTriangle(m_Run, *straight, triangle) <= m_Tolerance;
     if (isOnStraight && !IsRadiusOfBall(straight->radius, kSameStraight)) return std::nullopt;
-    if (isOnStraight && !BendsBeyond(*straight, triangle)) return MakeRound(*straight, triangle, {triangle});
+    if (!isOnStraight || BendsBeyond(*straight, triangle))
+      if (auto bend = FindBend(triangle, straight.has_value(), isOnStraight)) {
+        // Some torus holds two rims and a corner of the face beside them: that face lies deeper than the
+        // rest.
+        bend->triangles.Remove({triangle});
+        const auto round = MakeRound(bend->form, triangle, bend->triangles);
+        return round && IsOn(*round, triangle) ? round : std::nullopt;
+      }
+    return isOnStraight ? MakeRound(*straight, triangle, {triangle}) : std::nullopt;
+  }
+
+  struct Bend {
+    CanonicForm form;
+    VRKRawCollint triangles;  // that showed it
+  };
+
+  // Through the nearest triangles, the fewer the smaller the torus may be.
+  std::optional<Bend> FindBend(int triangle, bool isInStrips, bool isOnStraight) {
     // On a fine mesh a dozen triangles are so small that they lie on many tori and balls.
     const double leastArea = std::pow(0.4 * m_Blend.radius, 2);
     int last = 0;
@@ -143,24 +160,19 @@ class BlendCompleter {
       VRKRawCollint near = GrowRound(m_Run, triangle, count, [&](int from, int to) {
         if (!IsSmooth(from, to) || IsOfFlatFace(m_Run, to)) return false;
         const std::optional<CylinderValues>& other = GetStraightRound(m_Run, to);
-        return isOnStraight ? other && IsRadiusOfBall(other->radius, kSameStraight) : straight || !other;
+        return isOnStraight ? other && IsRadiusOfBall(other->radius, kSameStraight) : isInStrips || !other;
       });
       if (std::exchange(last, near.Size()) == near.Size()) continue;
       if (count < 100 && AddUp(m_Run, near).area < leastArea) break;
       // Where less than that runs on smoothly, it is the same from all of its triangles.
-      const bool isAll = near.Size() < count && !straight;
-      if (const auto form = isAll && m_ShowNoTorus.Contains(triangle) ? std::nullopt : FitTorusOrBall(near)) {
-        // Some torus holds two rims and a corner of the face beside them: that face lies deeper than the
-        // rest.
-        near.Remove({triangle});
-        const auto round = MakeRound(*form, triangle, near);
-        return round && IsOn(*round, triangle) ? round : std::nullopt;
-      }
+      const bool isAll = near.Size() < count && !isInStrips;
+      if (!isAll || !m_ShowNoTorus.Contains(triangle))
+        if (const auto form = FitTorusOrBall(near)) return Bend{*form, std::move(near)};
       if (isAll)
         for (const int t : near) m_ShowNoTorus.Insert(t);
       m_NbFitsInVain += !isOnStraight;
     }
-    return isOnStraight ? MakeRound(*straight, triangle, {triangle}) : std::nullopt;
+    return std::nullopt;
   }
 
   // Whether another straight round of the same radius begins beside the triangle.
@@ -183,8 +195,7 @@ class BlendCompleter {
 
   // A ball where three edges meet, and its centre stands still.
   std::optional<CanonicForm> FitTorusOrBall(const VRKRawCollint& triangles) const {
-    constexpr int kMostSteps = 200;        // more than corners on a torus need
-    constexpr double kSmallestRing = 0.1;  // of the tube's radius
+    constexpr int kMostSteps = 200;  // more than corners on a torus need
     std::vector<VRKMathPoint> path;
     for (const SurfacePoint& p : GetPlainSurface(m_Run, triangles))
       path.push_back(p.position + m_WayToBall * p.normal);
@@ -197,7 +208,8 @@ class BlendCompleter {
     const auto torus =
         FitTorus(FitPoints(corners), {ring->centre, axis, m_Blend.radius, ring->radius}, kMostSteps);
     if (!torus || !IsRadiusOfBall(torus->minor, kSameRadius)) return std::nullopt;
-    const CanonicForm form = GetTrueForm(*torus, {.smallestRing = kSmallestRing * torus->minor});
+    const CanonicForm form =
+        torus->HasRing() ? CanonicForm(*torus) : GetTrueForm(*torus, {.smallestRing = torus->minor});
     return GetLargestDistance(form, corners) <= m_Tolerance && IsShownBy(form, corners) ? std::optional(form)
                                                                                         : std::nullopt;
   }
