@@ -5,8 +5,9 @@
 #include "kernels/canonic_form.h"
 #include "kernels/median.h"
 #include "kernels/scale_limit.h"
+#include "recognition/curve_corners.h"
+#include "recognition/even_ring.h"
 #include "segmentation/arc_finder.h"
-#include "segmentation/curve_corners.h"
 
 namespace {
 
@@ -132,29 +133,56 @@ VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, doubl
   return options._Tolerances.GetIn(std::max(exact, kLeastError * deviation), unit);
 }
 
-}  // namespace
+// A Sag that is set bounds how deep edges lie inside their circle, and so do tangents that bend them. An
+// Exact that is not set is no bound here.
+std::optional<CylinderValues> FindRingOfDeepEdges(const VRKIPolyCurve& curve,
+                                                  const SegmentationOptions& options) {
+  if (options._Tolerances.IsSagSet() || (options._UseUVInterpolation && curve.HasTangents()))
+    return std::nullopt;
+  return FindEvenRing(curve, options._Tolerances.GetIn(VRKMathInfinite, 1)._Exact);
+}
+
+struct Arc {
+  int first, last;  // vertices
+  CylinderValues circle;
+};
 
 // Where a plane cuts a mesh, vertices also lie on the chords of the arcs, and these would break them. So the
 // corners alone are searched, and the others join the arc that goes round them.
-void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& options,
-                     const VRKIPolyCurveVertexIterator& vertices, VRKPolyIntegerSetCover& cover,
-                     VRKPolySegmentLayer* layer) {
+std::vector<Arc> FindArcs(const VRKIPolyCurve& curve, const SegmentationOptions& options,
+                          const VRKIPolyCurveVertexIterator& starts) {
   constexpr double kStraight = 0.1;  // of Exact
-  cover.Empty();
+  if (starts.IsEnd()) return {};
+  if (const auto ring = FindRingOfDeepEdges(curve, options))
+    return {{curve.GetFirstVertex(), curve.GetLastVertex(), *ring}};
   const double size = curve.GetBoundingBox().GetDiagonal();
   const std::vector<int> corners =
       FindCornersOfCurve(curve, kStraight * GetTolerances(options, size, 0)._Exact);
   const VRKIPolyCurve outline = MakeCurveOf(curve, corners);
   const double noise = MeasureNoise(outline);
   ArcFinder finder(outline, GetTolerances(options, size, noise), options._UseUVInterpolation, noise);
-  finder.Run(FindStarts(vertices, corners));
+  finder.Run(FindStarts(starts, corners));
 
-  std::vector<char> isFree(static_cast<std::size_t>(curve.GetNbVertices()) + 1, 1);
+  std::vector<Arc> arcs;
   for (const VRKPolyCircleChain& arc : finder.GetArcs()) {
     if (arc._Chain.Size() == 0) continue;
-    const int id = cover.MakeSubSet(), first = corners[arc._Chain[1] - 1];
+    const int first = corners[arc._Chain[1] - 1];
     const int last =
         finder.IsRing(arc) ? curve.GetPreviousVertex(first) : corners[arc._Chain[arc._Chain.Size()] - 1];
+    arcs.push_back({first, last, {arc._Centre, arc._Axis, arc._Radius}});
+  }
+  return arcs;
+}
+
+}  // namespace
+
+void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& options,
+                     const VRKIPolyCurveVertexIterator& vertices, VRKPolyIntegerSetCover& cover,
+                     VRKPolySegmentLayer* layer) {
+  cover.Empty();
+  std::vector<char> isFree(static_cast<std::size_t>(curve.GetNbVertices()) + 1, 1);
+  for (const auto& [first, last, circle] : FindArcs(curve, options, vertices)) {
+    const int id = cover.MakeSubSet();
     for (int vertex = first;; vertex = curve.GetNextVertex(vertex)) {
       cover.AddElementToSubSet(vertex, id);
       isFree[vertex] = 0;
@@ -162,7 +190,7 @@ void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& opti
     }
     if (!layer) continue;
     VRKPolyGeometricForm form;
-    form.SetCircle(arc._Centre, arc._Axis, arc._Radius);
+    form.SetCircle(circle.point, circle.axis, circle.radius);
     layer->SetGeometricForm(id, form);
   }
   int remainder = 0;

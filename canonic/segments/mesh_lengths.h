@@ -22,6 +22,7 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
     m_IsSNTSet = true;
     return VRKPolyCanonicTolerances::SetToleranceSNT(value);
   }
+  bool IsSagSet() const { return m_IsSagSet; }
 
   // With those that are not set in such units.
   VRKPolyCanonicTolerances GetIn(double exactUnit, double sagUnit) const {

@@ -394,6 +394,48 @@ TEST(RecognizeOper, TakesNoArcWithAChordForACircle) {
   }
 }
 
+// As modellers write holes, whose edges lie deeper than those of other arcs may.
+TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
+  const auto makeRing = [](int edges, double radius) {
+    return MakeArc(0, radius, 0.1, support::kFullTurn, edges, false);
+  };
+  std::vector<VRKMathPoint> closedByVertex = makeRing(12, 5), oval = makeRing(12, 50), chamferedBar,
+                            faraway = support::Moved(support::Turned({makeRing(12, 5), {}}, {1, 2, 3}, 1),
+                                                     {900, 0, 0})
+                                          .points;
+  closedByVertex.push_back(closedByVertex.front());
+  for (VRKMathPoint& p : oval) p.x *= 0.98;
+  for (VRKMathPoint& p : faraway)
+    p = {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
+  for (int i = 0; i < 6; ++i)
+    for (const VRKMathPoint& p :
+         MakeArc(0, 8, i * support::kFullTurn / 6, 0.45 * support::kFullTurn / 6, 1, true))
+      chamferedBar.push_back(p);
+  const struct {
+    const char* name;
+    std::vector<VRKMathPoint> points;
+    bool isClosed, isCircle;
+  } cases[]{{"of twelve edges", makeRing(12, 50), true, true},
+            {"of sixteen", makeRing(16, 0.5), true, true},
+            {"turned, in single precision", faraway, true, true},
+            {"closed by a vertex", closedByVertex, false, true},
+            {"open", makeRing(12, 5), false, false},
+            {"of eleven edges", makeRing(11, 50), true, false},
+            {"oval", oval, true, false},
+            {"hexagonal bar with chamfers", chamferedBar, true, false}};
+  for (const auto& [name, points, isClosed, isCircle] : cases) {
+    const VRKIPolyCurve curve = MakeCurve(points, isClosed);
+    EXPECT_EQ(FindArcs(curve).sizes == (std::vector<int>{curve.GetNbVertices(), 0}), isCircle) << name;
+    VRKPolyCanonicRecognizeOper recogniser;
+    VRKPolyGeometricForm form, withSag;
+    recogniser.Run(curve, form);
+    EXPECT_EQ(form.IsCircle(), isCircle) << name;
+    recogniser.SetToleranceSag(0.005f);
+    recogniser.Run(curve, withSag);
+    EXPECT_FALSE(withSag.IsCircle()) << name;
+  }
+}
+
 // As a machine leaves them on an edge: neighbouring vertices err alike.
 TEST(RecognizeOper, TakesNoStraightWithSlightWavesForACircle) {
   constexpr int kVertices = 500;

@@ -1,4 +1,4 @@
-#include "segmentation/curve_corners.h"
+#include "recognition/curve_corners.h"
 
 #include <algorithm>
 
