@@ -3,6 +3,7 @@
 
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/form_record.h"
+#include "recognition/even_ring.h"
 #include "recognition/fast_curve.h"
 #include "recognition/fast_surface.h"
 
@@ -33,7 +34,10 @@ VRKPolyFastRecognizeTolerances VRKPolyCanonicFastRecognizeOper::GetTolerances(co
 HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPolyGeometricForm& form) const {
   const VRKPolyFastRecognizeTolerances tolerances = GetTolerances(curve.GetBoundingBox());
   if (_Line) RecognizeLine(curve, tolerances, form);
-  if (_Circle && form.GetType() == VRKPolyGeometricForm::Untyped) RecognizeCircle(curve, tolerances, form);
+  if (!_Circle || form.GetType() != VRKPolyGeometricForm::Untyped) return S_OK;
+  // A Sag that is set bounds how deep edges lie inside their circle, and so do curved middles.
+  if (RecognizeCircle(curve, tolerances, form) || _IsSagSet || tolerances.UseUVInterpolation) return S_OK;
+  if (const auto ring = FindEvenRing(curve)) form.SetCircle(ring->point, ring->axis, ring->radius);
   return S_OK;
 }
 

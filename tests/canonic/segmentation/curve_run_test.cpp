@@ -426,13 +426,18 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
   for (const auto& [name, points, isClosed, isCircle] : cases) {
     const VRKIPolyCurve curve = MakeCurve(points, isClosed);
     EXPECT_EQ(FindArcs(curve).sizes == (std::vector<int>{curve.GetNbVertices(), 0}), isCircle) << name;
-    VRKPolyCanonicRecognizeOper recogniser;
-    VRKPolyGeometricForm form, withSag;
-    recogniser.Run(curve, form);
-    EXPECT_EQ(form.IsCircle(), isCircle) << name;
-    recogniser.SetToleranceSag(0.005f);
-    recogniser.Run(curve, withSag);
-    EXPECT_FALSE(withSag.IsCircle()) << name;
+    VRKPolyCanonicFastRecognizeOper fast;
+    fast.SetCircleRecognition(true);
+    const auto check = [&](auto recogniser) {
+      VRKPolyGeometricForm form, withSag;
+      recogniser.Run(curve, form);
+      EXPECT_EQ(form.IsCircle(), isCircle) << name;
+      recogniser.SetToleranceSag(0.005f);
+      recogniser.Run(curve, withSag);
+      EXPECT_FALSE(withSag.IsCircle()) << name;
+    };
+    check(VRKPolyCanonicRecognizeOper());
+    check(fast);
   }
 }
 
