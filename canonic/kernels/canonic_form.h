@@ -50,7 +50,8 @@ struct TorusValues {
 
   // Else the tube reaches across the axis, as on the domed head of a screw.
   bool HasHole() const { return major > minor; }
-  // The ring at the corner of a plate may be smaller than its tube. Much smaller ones are those of balls.
+  // The ring at the corner of a plate may be smaller than its tube. Of a fit to a few triangles, much smaller
+  // ones are those of balls; a form that is known stays a torus for longer (GetTrueForm).
   bool HasRing() const { return major > 0.1 * minor; }
 };
 

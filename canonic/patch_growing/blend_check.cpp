@@ -7,7 +7,9 @@
 #include "kernels/form_measure.h"
 #include "kernels/median.h"
 #include "mesh_tools/plane_section.h"
+#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/fillet_region.h"
+#include "patch_growing/rolling_ball.h"
 
 namespace {
 
@@ -170,6 +172,22 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   if (isExact && turn > kMostOfOwn * GetLargestTurn(blend)) return false;
   const bool isSure = turn > kLeastTurn || largestMiss < kUpright * blend.radius;
   // Where the triangle lies exactly on the ball, another round may follow.
-  const bool mayEnd = largestMiss <= kExactOfRadius * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
+  const bool mayEnd = !blend.rounds.GetAt(run._SeedTriangle).empty() ||
+                      largestMiss <= kExactOfRadius * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
   return turn < VRKPI && (!isExact || mayEnd);
+}
+
+bool RunsOnSmoothly(const ExpansionRun& run, const VRKRawCollint& blend) {
+  constexpr double kLeastShare = 0.2;  // of the border's length
+  const OrderedNumbers region(blend);
+  double smooth = 0, border = 0;
+  for (const int t : region)
+    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
+      if (region.Contains(neighbour)) continue;
+      const auto [a, b] = run._Mesh.GetBar(t, neighbour);
+      const double length = run._Mesh.GetVertexPosition(a).DistanceTo(run._Mesh.GetVertexPosition(b));
+      border += length;
+      if (IsSmooth(run, t, neighbour)) smooth += length;
+    }
+  return smooth >= kLeastShare * border;
 }

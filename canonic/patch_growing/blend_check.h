@@ -7,3 +7,6 @@
 // triangle must lie on the sections at its corners, and the surface may not turn on beyond the ball: cones
 // and the flat faces between blends have sections that look like circles, too.
 bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend);
+
+// A blend runs on into the faces beside it; only its ends may be cut off.
+bool RunsOnSmoothly(const ExpansionRun& run, const VRKRawCollint& blend);

@@ -4,26 +4,26 @@
 #include "fillet_sections/radius_filter.h"
 #include "math/polyline.h"
 #include "mesh/mesh_copy.h"
-#include "patch_growing/ball_way.h"
+#include "patch_growing/ball_path.h"
 
 namespace {
 
 struct Station {
-  double length = 0;  // of the way up to there
+  double length = 0;  // of the path up to there
   SectionOnVertex section;
 };
 
-// The sections beside the way, one for each quarter of the radius: that whose centre is nearest to the
+// The sections beside the path, one for each quarter of the radius: that whose centre is nearest to the
 // ball's.
-std::vector<Station> FindStations(const BallWay& way, const BallPlaces& places, double radius) {
-  const BorderLines line({&way.centres, 1}, BorderLines::Ends::Open);
+std::vector<Station> FindStations(const BallPath& path, const BallPlaces& places, double radius) {
+  const BorderLines line({&path.centres, 1}, BorderLines::Ends::Open);
   std::vector<std::pair<double, int>> beside;  // length, vertex
   for (int v = 0; v < std::ssize(places); ++v) {
     if (!places[v].section) continue;
     const BorderLines::Closest closest = line.GetClosest(places[v].section->_Center);
     if (closest.distance <= radius / 2)
       beside.emplace_back(
-          way.lengths[closest.segment] + way.centres[closest.segment].DistanceTo(closest.point), v);
+          path.lengths[closest.segment] + path.centres[closest.segment].DistanceTo(closest.point), v);
   }
   std::ranges::sort(beside);
   std::vector<std::pair<double, int>> chosen;
@@ -40,13 +40,13 @@ std::vector<Station> FindStations(const BallWay& way, const BallPlaces& places, 
   return stations;
 }
 
-// Sections are cut near the seed alone, and few on a coarse mesh. The way itself tells centres and axes of
+// Sections are cut near the seed alone, and few on a coarse mesh. The path itself tells centres and axes of
 // the rest.
-void FillGaps(const BallWay& way, double radius, double step, std::vector<Station>& stations) {
+void FillGaps(const BallPath& path, double radius, double step, std::vector<Station>& stations) {
   std::vector<Station> added;
-  for (std::size_t i = 0; i + way.isClosed < way.centres.size(); ++i) {
-    const double length = way.lengths[i];
-    const bool isEnd = !way.isClosed && (i == 0 || i + 1 == way.centres.size());
+  for (std::size_t i = 0; i + path.isClosed < path.centres.size(); ++i) {
+    const double length = path.lengths[i];
+    const bool isEnd = !path.isClosed && (i == 0 || i + 1 == path.centres.size());
     const auto isNear = [&](const Station& a) {
       return std::abs(a.length - length) < (isEnd ? step / 4 : step);
     };
@@ -56,8 +56,8 @@ void FillGaps(const BallWay& way, double radius, double step, std::vector<Statio
       continue;
     SectionOnVertex section;
     section._Radius = radius;
-    section._Center = way.centres[i];
-    section._Axis = (way.GetPoint(length + radius / 4) - way.GetPoint(length - radius / 4)).Normalized();
+    section._Center = path.centres[i];
+    section._Axis = (path.GetPoint(length + radius / 4) - path.GetPoint(length - radius / 4)).Normalized();
     added.push_back({length, std::move(section)});
   }
   std::ranges::move(added, std::back_inserter(stations));
@@ -75,13 +75,13 @@ std::vector<const SectionOnVertex*> FindSections(const VRKPolyMeshCopyOper& copi
   return byVertex;
 }
 
-// Sections that were cut one after the other, along nearly the whole way.
-bool FollowWay(const std::vector<SectionOnVertex>& sections, const BallWay& way) {
+// Sections that were cut one after the other, along nearly the whole path.
+bool FollowPath(const std::vector<SectionOnVertex>& sections, const BallPath& path) {
   constexpr double kNearlyWhole = 0.8;
   if (!sections.front()._Points.empty()) return false;
   std::vector<VRKMathPoint> line;
   for (const SectionOnVertex& section : sections) line.push_back(section._Center);
-  return GetPolylineLength(line) >= kNearlyWhole * way.GetLength();
+  return GetPolylineLength(line) >= kNearlyWhole * path.GetLength();
 }
 
 // Those of a ring may have been cut on past the first one.
@@ -106,16 +106,16 @@ void OrderSections(ExpansionRun& run, FilletRegion& blend) {
   const VRKPolyPtr<VRKIPolyMesh> mesh = copier.Run(run._Mesh, blend.triangles);
   if (!mesh) return;
   const BallPlaces places = PlaceBalls(run, blend, *mesh, FindSections(copier, *mesh, blend.sections));
-  const BallWay way = FindBallWay(*mesh, places, blend.radius);
-  blend.isClosed = way.isClosed;
-  if (blend.rounds.empty() && FollowWay(blend.sections, way)) {
-    if (way.isClosed) EndAfterOneRound(blend.radius, blend.sections);
+  const BallPath path = FindBallPath(*mesh, places, blend.radius);
+  blend.isClosed = path.isClosed;
+  if (blend.rounds.IsEmpty() && FollowPath(blend.sections, path)) {
+    if (path.isClosed) EndAfterOneRound(blend.radius, blend.sections);
     return;
   }
   constexpr int kFewestSteps = 8;  // a ring may be much smaller than the ball
-  std::vector<Station> stations = FindStations(way, places, blend.radius);
+  std::vector<Station> stations = FindStations(path, places, blend.radius);
   const double step = run.IsNoisy() ? blend.radius : blend.radius / 2;
-  FillGaps(way, blend.radius, std::min(step, way.GetLength() / kFewestSteps), stations);
+  FillGaps(path, blend.radius, std::min(step, path.GetLength() / kFewestSteps), stations);
   blend.sections.clear();
   for (Station& station : stations) blend.sections.push_back(std::move(station.section));
 }

@@ -4,11 +4,12 @@
 #include "kernels/form_measure.h"
 #include "kernels/sample.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/blend_rounds.h"
 #include "patch_growing/blend_section.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/form_checks.h"
 #include "patch_growing/form_of_surface.h"
+#include "patch_growing/rolling_ball.h"
+#include "patch_growing/straight_round.h"
 
 namespace {
 
@@ -21,10 +22,11 @@ class BlendTidier {
         m_Mesh(run._Mesh),
         m_GeoUtil(run._GeoUtil),
         m_IsNoisy(run.IsNoisy()),
-        m_Path(FindStraightPath(run, region.triangles)),
-        m_Shift(FindWayToBall(run, region, seed)) {
+        m_Direction(FindStraightDirection(run, region.triangles)),
+        m_Shift(FindSignedRadius(run, region, seed)) {
     for (const SectionOnVertex& section : region.sections)
-      if (section._Vertex != 0 && IsRadiusOfBall(section._Radius) && GetHeight(run, section) * m_Shift < 0)
+      if (section._Vertex != 0 && IsRadiusOfBall(section._Radius, region.radius) &&
+          GetHeight(run, section) * m_Shift < 0)
         m_IsOnOtherSide.Insert(section._Vertex);
   }
 
@@ -48,9 +50,9 @@ class BlendTidier {
  private:
   enum class Weight { OfAngle, OfAngleAndArea };  // of the triangles in the normal at their corner
 
-  // Of the ball, where most of the blend runs straight; else zero. What leans along it, as a chamfer does in
-  // which the blend ends, is left out step by step.
-  static VRKMathVector FindStraightPath(const ExpansionRun& run, const VRKRawCollint& triangles) {
+  // In which the ball moves, where most of the blend runs straight; else zero. What leans along it, as a
+  // chamfer does in which the blend ends, is left out step by step.
+  static VRKMathVector FindStraightDirection(const ExpansionRun& run, const VRKRawCollint& triangles) {
     constexpr double kMost = 0.6;  // of the area
     std::vector<SurfacePoint> surface = GetPlainSurface(run, triangles);
     const auto getArea = [&] {
@@ -59,13 +61,13 @@ class BlendTidier {
       return area;
     };
     const double whole = getArea();
-    VRKMathVector path;
+    VRKMathVector direction;
     for (const double largestSine : {0.3, 0.1, 0.01}) {
-      path = FindBlendAxis(surface);
+      direction = FindBlendAxis(surface);
       std::erase_if(surface,
-                    [&](const SurfacePoint& p) { return std::abs(Dot(p.normal, path)) > largestSine; });
+                    [&](const SurfacePoint& p) { return std::abs(Dot(p.normal, direction)) > largestSine; });
     }
-    return getArea() > kMost * whole ? path : VRKMathVector();
+    return getArea() > kMost * whole ? direction : VRKMathVector();
   }
 
   // Narrow strips beside wide ones seem to bend otherwise than the ball. What was grown and runs on smoothly
@@ -92,11 +94,11 @@ class BlendTidier {
     }
   }
 
-  // Along a straight path a smaller turn is an edge than across it, where the blend turns itself.
+  // Along a straight piece a smaller turn is an edge than across it, where the blend turns itself.
   bool IsSmooth(int from, int to) const {
     constexpr double kLargestTurn = 0.2;  // of the sine
     const VRKMathVector turn = m_GeoUtil.GetTriangleNormal(to) - m_GeoUtil.GetTriangleNormal(from);
-    return TurnsLittle(from, to) && std::abs(Dot(turn, m_Path)) <= kLargestTurn;
+    return TurnsLittle(from, to) && std::abs(Dot(turn, m_Direction)) <= kLargestTurn;
   }
 
   // No angles: this is asked of all neighbours at each corner. A sliver without a normal is smooth.
@@ -106,16 +108,10 @@ class BlendTidier {
     return product >= 0 && product * product >= m_Smooth * a.SquareNorm() * b.SquareNorm();
   }
 
-  // Whole rounds tell their radius more exactly than single triangles; less so where few lines show it.
-  bool IsRadiusOfBall(double radius) const {
-    constexpr double kSameRadius = 0.04;
-    return std::abs(radius - std::abs(m_Shift)) <= kSameRadius * std::abs(m_Shift);
-  }
-
   // Of another radius, or with the ball on the other side: a rib with a round end has one above its foot.
   bool IsOfOtherRound(int triangle) const {
     const std::optional<CylinderValues>& round = GetStraightRound(m_Run, triangle);
-    return (round && !IsRadiusOfBall(round->radius)) ||
+    return (round && !IsRadiusOfBall(round->radius, std::abs(m_Shift))) ||
            std::ranges::count_if(m_Mesh.GetTriangle(triangle),
                                  [&](int corner) { return m_IsOnOtherSide.Contains(corner); }) > 1;
   }
@@ -177,7 +173,7 @@ class BlendTidier {
   const VRKIPolyMesh& m_Mesh;
   const VRKPolyGeoUtil& m_GeoUtil;
   const bool m_IsNoisy;
-  const VRKMathVector m_Path;
+  const VRKMathVector m_Direction;
   const double m_Smooth = std::pow(std::cos(kSmoothAngle), 2);
   const double m_Shift;          // from the surface to the ball's centre, along the normal
   VRKNumberSet m_IsOnOtherSide;  // vertices with a section of the ball's radius
@@ -189,6 +185,7 @@ VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed) 
   return BlendTidier(run, grown, seed).Run(grown.triangles, seed);
 }
 
-VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed) {
+VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend) {
+  const int seed = run._SeedTriangle;
   return BlendTidier(run, blend, seed).FindRoundSurface(blend.triangles, seed);
 }

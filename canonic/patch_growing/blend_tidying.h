@@ -9,4 +9,4 @@ VRKRawCollint TidyBlend(ExpansionRun& run, const FilletRegion& grown, int seed);
 
 // The blend with all that runs on smoothly from it and is no flatter than twice its radius. Sections of a
 // cone show a blend of their own radius, which is but a band on it.
-VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend, int seed);
+VRKRawCollint FindRoundSurface(ExpansionRun& run, const FilletRegion& blend);

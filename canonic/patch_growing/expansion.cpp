@@ -137,18 +137,31 @@ std::optional<Expansion> ExpandPatch(const VRKIPolySurface& surface, int type, i
   return patch.triangles.Locate(seed) != 0 ? std::optional(patch) : std::nullopt;
 }
 
+namespace {
+
+// Pipes and large cylinders are no blends, nor is what has no faces beside it.
+bool IsFillet(const ExpansionRun& run, const FilletRegion& region) {
+  return GetLargestTurn(region) < kFullyRounded && region.radius <= run._ModelDiagonal / 2 &&
+         GetBorderTriangles(run, OrderedNumbers(region.triangles)).Size() > 0 && IsBlendAtSeed(run, region);
+}
+
+std::optional<FilletRegion> FindFillet(ExpansionRun& run) {
+  const auto isFillet = [&](const FilletRegion& region) { return IsFillet(run, region); };
+  if (!run.IsOfScan()) return FindFilletRegion(run, isFillet);
+  auto fillet = PropagateFillet(run);
+  return fillet && isFillet(*fillet) ? std::move(fillet) : std::nullopt;
+}
+
+}  // namespace
+
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
                                          const ExpansionSettings& settings) {
   if (!surface.IsValidTriangle(seed)) return std::nullopt;
   ReportDeactivated(settings);
   ExpansionRun run(surface, Form::Fillet, seed, settings);
   if (!run.IsOfScan() && FindClickedCorner(run)) return std::nullopt;
-  auto fillet = run.IsOfScan() ? PropagateFillet(run) : FindFilletRegion(run);
+  auto fillet = FindFillet(run);
   if (!fillet) return std::nullopt;
-  // Pipes and large cylinders are no blends, nor is what has no faces beside it.
-  if (GetLargestTurn(*fillet) >= kFullyRounded || fillet->radius > run._ModelDiagonal / 2 ||
-      GetBorderTriangles(run, OrderedNumbers(fillet->triangles)).Size() == 0 || !IsBlendAtSeed(run, *fillet))
-    return std::nullopt;
   fillet->triangles = KeepPiece(run, fillet->triangles);
   if (fillet->triangles.Size() < FilletRegion::kFewestTriangles) return std::nullopt;
   OrderSections(run, *fillet);

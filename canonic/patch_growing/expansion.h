@@ -6,6 +6,7 @@
 #include "SectionOnVertex.h"
 #include "kernels/form_record.h"
 #include "mesh/mesh.h"
+#include "patch_growing/known_rounds.h"
 
 // Grows one patch from a triangle: recognises the requested form round the triangle and spreads it over the
 // mesh as long as it fits.
@@ -55,8 +56,8 @@ struct FilletRegion {
   double radius = 0;
   // Their vertices are the mesh's, or 0. On parts they are cut near the seed; those beyond have no vertex.
   std::vector<SectionOnVertex> sections;
-  bool isClosed = false;            // along them it comes back to its beginning
-  std::vector<CanonicForm> rounds;  // tori, balls and cylinders of a part's blend, as far as known
+  bool isClosed = false;  // along them it comes back to its beginning
+  KnownRounds rounds;     // of a part
 };
 std::optional<FilletRegion> ExpandFillet(const VRKIPolySurface& surface, int seed,
                                          const ExpansionSettings& settings);

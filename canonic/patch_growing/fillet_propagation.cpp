@@ -10,6 +10,7 @@
 #include "patch_growing/form_checks.h"
 #include "patch_growing/region_closing.h"
 #include "patch_growing/region_tools.h"
+#include "patch_growing/rolling_ball.h"
 #include "patch_growing/seed_growths.h"
 #include "patch_growing/small_holes.h"
 #include "patch_growing/triangle_shape.h"
@@ -91,7 +92,7 @@ class SectionFitter {
     const VRKRawCollint found = station.triangles;
     for (const int t : found)
       for (const int next : VRKTrianglesBeside(m_Run._Mesh, t))
-        if (IsLong(m_Run._Mesh.GetTrianglePositions(next)) && IsSmooth(t, next))
+        if (IsLong(m_Run._Mesh.GetTrianglePositions(next)) && IsSmooth(m_Run, t, next))
           station.triangles.Append(next);
     station.triangles.RemoveDuplicates();
     if (station.triangles.Size() == found.Size()) return true;
@@ -119,11 +120,6 @@ class SectionFitter {
   }
 
  private:
-  bool IsSmooth(int triangle, int next) const {
-    const VRKPolyGeoUtil& geometry = m_Run._GeoUtil;
-    return geometry.GetTriangleNormal(triangle).GetAngleTo(geometry.GetTriangleNormal(next)) < kSmoothAngle;
-  }
-
   // The section turns as its triangles do from one to the next. Not so an arc of a large radius over a flat
   // face with a strip of its neighbour.
   bool RunsAlongTriangles(const Station& station) const {

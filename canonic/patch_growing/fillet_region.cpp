@@ -6,16 +6,16 @@
 #include "kernels/median.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/triangle_walk.h"
+#include "patch_growing/blend_check.h"
 #include "patch_growing/blend_rounds.h"
 #include "patch_growing/blend_tidying.h"
 #include "patch_growing/fillet_propagation.h"
 #include "patch_growing/form_checks.h"
+#include "patch_growing/ring_of_seed.h"
+#include "patch_growing/round_finder.h"
 #include "patch_growing/seed_growths.h"
-#include "patch_growing/triangle_shape.h"
 
 namespace {
-
-constexpr double kSmooth = kSmoothAngle * VRKRadianToDegree;
 
 bool HasOneRadius(const FilletRegion& region) {  // half of the sections about the same
   constexpr double kAgreement = 0.08;
@@ -64,22 +64,6 @@ class GrowthNearSeed {
   const VRKPolyPtr<VRKIPolyMesh> m_Copy;
 };
 
-// A blend runs on into the faces beside it; only its ends may be cut off.
-bool RunsOnSmoothly(ExpansionRun& run, const VRKRawCollint& blend) {
-  constexpr double kLeastShare = 0.2;  // of the border's length
-  const OrderedNumbers region(blend);
-  double smooth = 0, border = 0;
-  for (const int t : region)
-    for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
-      if (region.Contains(neighbour)) continue;
-      const auto [a, b] = run._Mesh.GetBar(t, neighbour);
-      const double length = run._Mesh.GetVertexPosition(a).DistanceTo(run._Mesh.GetVertexPosition(b));
-      border += length;
-      if (GetShape(run, t).normal.AngleTo(GetShape(run, neighbour).normal) < kSmooth) smooth += length;
-    }
-  return smooth >= kLeastShare * border;
-}
-
 constexpr int kFew = 8;  // triangles of a blend
 
 std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
@@ -91,7 +75,7 @@ std::optional<FilletRegion> FindBlend(ExpansionRun& run) {
     return holdsSeed(region, fewest) && RunsOnSmoothly(run, region->triangles);
   };
   const auto isGrownBlend = [&](const std::optional<FilletRegion>& region, int fewest = kFew) {
-    return isBlend(region, fewest) && RunsOnSmoothly(run, FindRoundSurface(run, *region, run._SeedTriangle));
+    return isBlend(region, fewest) && RunsOnSmoothly(run, FindRoundSurface(run, *region));
   };
   constexpr int kMany = 4000, kEnough = 1000;  // triangles
   const auto ofSeed = GrowthNearSeed(run, kMany).RunFrom(1);
@@ -119,8 +103,15 @@ double GetLargestTurn(const FilletRegion& region) {
   return turn;
 }
 
-std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run) {
-  auto region = FindBlend(run);
-  if (region) CompleteBlend(run, *region);
-  return region;
+std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run,
+                                             const std::function<bool(const FilletRegion&)>& isAnswer) {
+  constexpr int kFewOfRing = 60;  // triangles; on irregular meshes sections may show but a piece of it
+  const auto complete = [&](std::optional<FilletRegion> blend) {
+    if (blend) CompleteBlend(run, *blend);
+    return blend && isAnswer(*blend) ? std::move(blend) : std::nullopt;
+  };
+  auto blend = complete(FindBlend(run));
+  if (blend && (blend->triangles.Size() >= kFewOfRing || !blend->rounds.IsEmpty())) return blend;
+  auto ring = complete(FindRingOfSeed(run));
+  return ring && (!blend || ring->triangles.Size() > blend->triangles.Size()) ? ring : blend;
 }

@@ -1,7 +1,11 @@
 #pragma once
 
+#include <functional>
+
 #include "patch_growing/expansion_run.h"
 
 double GetLargestTurn(const FilletRegion& region);  // of a section, radians; a whole turn for a pipe
-// The blend on a part that holds the run's seed; none when there is none of enough triangles.
-std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run);
+// The blend on a part that holds the run's seed; none when there is none of enough triangles for which that
+// holds.
+std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run,
+                                             const std::function<bool(const FilletRegion&)>& isAnswer);

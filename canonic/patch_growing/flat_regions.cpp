@@ -56,3 +56,8 @@ bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTake
   return flat.nbBorders >= 2 ||
          (beyond.count > 1 && beyond.area > areaTaken / 5 && !HasEqualArea(beyond.area, areaTaken));
 }
+
+bool IsOfFlatFace(ExpansionRun& run, int triangle) {
+  constexpr int kMostInStrip = 2;
+  return GetFlatRegion(run, triangle).triangles.Size() > kMostInStrip;
+}

@@ -21,3 +21,5 @@ struct FlatRest {
 // There a flat face begins that is no facet of the growing region: it has a hole, or is more than a fifth as
 // large as all that was taken. One as large as that may be the second facet of a coarse form.
 bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTaken);
+// Of more triangles than a strip of a round has in one plane.
+bool IsOfFlatFace(ExpansionRun& run, int triangle);

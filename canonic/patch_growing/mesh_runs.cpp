@@ -52,7 +52,7 @@ HRESULT FindSphere(const PatchSettings& settings, VRKPolySegmentManager& segment
 HRESULT CallFilletOperator(VRKPolySegmentManager& segments, int seed, int& patch, Form& form) {
   constexpr double kLargestRadius = 200;
   ExpansionRun run(*segments.GetData().GetSurface(), Form::Fillet, seed, {});
-  const auto fillet = FindFilletRegion(run);
+  const auto fillet = FindFilletRegion(run, [](const FilletRegion&) { return true; });
   if (!fillet) return E_FAIL;
   const double angle = GetLargestTurn(*fillet);
   if (fillet->radius > kLargestRadius || angle >= kFullyRounded) {

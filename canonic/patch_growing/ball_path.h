@@ -6,7 +6,7 @@
 struct BallPlace {
   VRKMathPoint centre;
   bool isOnRound = false;                    // of those that are known
-  const SectionOnVertex* section = nullptr;  // null without one, or where it leans
+  const SectionOnVertex* section = nullptr;  // null on known rounds, without one, and where it leans
   double deviation = 0;                      // of the section's centre
 };
 using BallPlaces = std::vector<BallPlace>;  // by vertex of the blend's own mesh
@@ -18,8 +18,8 @@ BallPlaces PlaceBalls(const ExpansionRun& run, const FilletRegion& blend, const 
 
 // The line along which the ball's centre moves: from one end of a blend to the other, or once round a ring,
 // whose last point is the first again.
-struct BallWay {
-  BallWay(std::vector<VRKMathPoint> line, bool closes);
+struct BallPath {
+  BallPath(std::vector<VRKMathPoint> line, bool closes);
   double GetLength() const { return lengths.back(); }
   VRKMathPoint GetPoint(double length) const;
 
@@ -27,4 +27,4 @@ struct BallWay {
   std::vector<double> lengths{0};  // up to each centre
   bool isClosed;
 };
-BallWay FindBallWay(const VRKIPolyMesh& mesh, const BallPlaces& places, double radius);
+BallPath FindBallPath(const VRKIPolyMesh& mesh, const BallPlaces& places, double radius);
