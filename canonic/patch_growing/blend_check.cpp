@@ -172,8 +172,7 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   if (isExact && turn > kMostOfOwn * GetLargestTurn(blend)) return false;
   const bool isSure = turn > kLeastTurn || largestMiss < kUpright * blend.radius;
   // Where the triangle lies exactly on the ball, another round may follow.
-  const bool mayEnd = !blend.rounds.GetAt(run._SeedTriangle).empty() ||
-                      largestMiss <= kExactOfRadius * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
+  const bool mayEnd = largestMiss <= kExactOfRadius * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
   return turn < VRKPI && (!isExact || mayEnd);
 }
 

@@ -14,6 +14,7 @@
 #include "patch_growing/ring_of_seed.h"
 #include "patch_growing/round_finder.h"
 #include "patch_growing/seed_growths.h"
+#include "patch_growing/triangle_shape.h"
 
 namespace {
 
@@ -105,13 +106,17 @@ double GetLargestTurn(const FilletRegion& region) {
 
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run,
                                              const std::function<bool(const FilletRegion&)>& isAnswer) {
-  constexpr int kFewOfRing = 60;  // triangles; on irregular meshes sections may show but a piece of it
   const auto complete = [&](std::optional<FilletRegion> blend) {
     if (blend) CompleteBlend(run, *blend);
     return blend && isAnswer(*blend) ? std::move(blend) : std::nullopt;
   };
+  // On irregular meshes sections may show but a piece of a ring.
+  constexpr double kArea = 16;  // squared radii: a quarter of a turn, ten radii long
+  const auto isWhole = [&](const FilletRegion& blend) {
+    return !blend.rounds.IsEmpty() || AddUp(run, blend.triangles).area >= kArea * blend.radius * blend.radius;
+  };
   auto blend = complete(FindBlend(run));
-  if (blend && (blend->triangles.Size() >= kFewOfRing || !blend->rounds.IsEmpty())) return blend;
+  if (blend && isWhole(*blend)) return blend;
   auto ring = complete(FindRingOfSeed(run));
   return ring && (!blend || ring->triangles.Size() > blend->triangles.Size()) ? ring : blend;
 }

@@ -11,20 +11,28 @@
 
 namespace {
 
-// Through two rims of a shaft and a circle between them goes a torus, too.
-bool ShowsTorus(const ExpansionRun& run, const std::optional<FormRegion>& face) {
-  const auto* torus = face ? std::get_if<TorusValues>(&face->form) : nullptr;
-  return torus && ShowRoundTube(*torus, GetVertexPositions(run, face->triangles.GetNumbers()));
+double GetTurn(const TorusValues& torus, std::span<const VRKMathPoint> corners) {  // round its tube
+  const auto [first, last] = std::ranges::minmax(GetTurnsRoundTube(torus, corners));
+  return last - first;
 }
 
-SectionOnVertex CutTube(const TorusValues& torus, double angle, const VRKIPolyMesh& mesh, int vertex) {
+// Through two rims of a shaft and a circle between them goes a torus, too; a ball lies on one without a ring,
+// and a pipe turns on round its tube.
+bool IsRing(const ExpansionRun& run, const std::optional<FormRegion>& face) {
+  const auto* torus = face ? std::get_if<TorusValues>(&face->form) : nullptr;
+  if (!torus || !torus->HasRing() || !face->triangles.Contains(run._SeedTriangle)) return false;
+  const std::vector<VRKMathPoint> corners = GetVertexPositions(run, face->triangles.GetNumbers());
+  return ShowRoundTube(*torus, corners) && GetTurn(*torus, corners) < kFullyRounded;
+}
+
+SectionOnVertex CutTube(const TorusValues& torus, double turn, const VRKIPolyMesh& mesh, int vertex) {
   const VRKMathPoint p = mesh.GetVertexPosition(vertex);
   return {GetDistance(torus, p),
           torus.minor,
           p - torus.minor * GetNormal(torus, p),
           Cross(torus.axis, p - torus.centre).Normalized(),
           vertex,
-          angle,
+          turn,
           {}};
 }
 
@@ -32,18 +40,16 @@ SectionOnVertex CutTube(const TorusValues& torus, double angle, const VRKIPolyMe
 
 std::optional<FilletRegion> FindRingOfSeed(ExpansionRun& run) {
   const int seed = run._SeedTriangle;
-  if (run.IsNoisy() || IsOfFlatFace(run, seed) || GetStraightRound(run, seed)) return std::nullopt;
-  ExpansionRun ofTorus(run, VRKPolyGeometricForm::Torus);
-  if (!ShowsTorus(run, FindExactFace(ofTorus))) return std::nullopt;  // tells quickly that there is none
-  const auto patch = ExpandOnPart(ofTorus);
-  if (!ShowsTorus(run, patch) || !patch->triangles.Contains(seed)) return std::nullopt;
-  const VRKRawCollint& triangles = patch->triangles.GetNumbers();
-  const auto& torus = std::get<TorusValues>(patch->form);
-  const auto [first, last] =
-      std::ranges::minmax(GetTurnsRoundTube(torus, GetVertexPositions(run, triangles)));
-  if (last - first >= kFullyRounded || !RunsOnSmoothly(run, triangles)) return std::nullopt;
+  if (IsOfFlatFace(run, seed) || GetStraightRound(run, seed)) return std::nullopt;
+  ExpansionRun ofTorus(run._Mesh, VRKPolyGeometricForm::Torus, seed, {});
+  if (!IsRing(run, FindExactFace(ofTorus))) return std::nullopt;  // tells soon that there is none
+  const auto face = ExpandOnPart(ofTorus);
+  if (!IsRing(run, face) || !RunsOnSmoothly(run, face->triangles.GetNumbers())) return std::nullopt;
+  const auto& torus = std::get<TorusValues>(face->form);
+  const VRKRawCollint& triangles = face->triangles.GetNumbers();
+  const double turn = GetTurn(torus, GetVertexPositions(run, triangles));
   FilletRegion ring{triangles, torus.minor, {}, false, {}};
   for (const int corner : run._Mesh.GetTriangle(seed))
-    ring.sections.push_back(CutTube(torus, last - first, run._Mesh, corner));
+    ring.sections.push_back(CutTube(torus, turn, run._Mesh, corner));
   return ring;
 }

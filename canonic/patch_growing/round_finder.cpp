@@ -43,7 +43,13 @@ RoundFinder::RoundFinder(ExpansionRun& run, const FilletRegion& blend)
 std::optional<RoundFinder::Round> RoundFinder::FindOfAll(const VRKRawCollint& blend) {
   const VRKRawCollint sample = GetSample(blend, kEnough);
   const auto form = FitTorusOrBall(sample, kSameAsSections);
-  auto round = form ? MakeRound(*form, m_Run._SeedTriangle, sample) : std::nullopt;
+  if (!form) return std::nullopt;
+  // Through three circles of corners goes some torus of nearly any radius.
+  const auto* torus = std::get_if<TorusValues>(&*form);
+  if (torus && !IsAlike(torus->minor, m_Radius, kSameRadius) &&
+      !ShowRoundTube(*torus, GetVertexPositions(m_Run, sample)))
+    return std::nullopt;
+  auto round = MakeRound(*form, m_Run._SeedTriangle, sample);
   if (!round) return std::nullopt;
   m_Radius = GetRadii(*form).first;
   m_SignedRadius = std::copysign(m_Radius, m_SignedRadius);

@@ -225,17 +225,22 @@ TEST(DetectPatch, FindsAThinRoundAlongACoarseRim) {
   }
 }
 
-// Every corner is moved along its circle, so that slivers lean on the round and normals tell little.
+// Every corner of a turned part is moved along its circle, so that slivers lean on its rounds and normals
+// tell little.
+Shape MakeUneven(Shape turned, int around) {
+  std::mt19937 random(1);
+  for (VRKMathPoint& p : turned.points) {
+    const double share = static_cast<double>(random()) / std::mt19937::max() - 0.5;
+    const double angle = 0.8 * share * support::kFullTurn / around;
+    p = {std::cos(angle) * p.x - std::sin(angle) * p.y, std::sin(angle) * p.x + std::cos(angle) * p.y, p.z};
+  }
+  return turned;
+}
+
 TEST(DetectPatch, FindsTheWholeRoundOfADiscWithAnUnevenMesh) {
   constexpr double kRadius = 20, kRound = 0.3;
   constexpr int kStrips = 10, kAround = 96;
-  Shape disc = MakeDisc(kRadius, kRound, kStrips, kAround);
-  std::mt19937 random(1);
-  for (VRKMathPoint& p : disc.points) {
-    const double share = static_cast<double>(random()) / std::mt19937::max() - 0.5;
-    const double angle = 0.8 * share * support::kFullTurn / kAround;
-    p = {std::cos(angle) * p.x - std::sin(angle) * p.y, std::sin(angle) * p.x + std::cos(angle) * p.y, p.z};
-  }
+  const Shape disc = MakeUneven(MakeDisc(kRadius, kRound, kStrips, kAround), kAround);
   const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
   VRKRawCollint whole;  // after the end and the edge
   for (int t = 3 * kAround + 1; t <= (3 + 2 * kStrips) * kAround; ++t) whole.Append(t);
@@ -243,6 +248,42 @@ TEST(DetectPatch, FindsTheWholeRoundOfADiscWithAnUnevenMesh) {
   for (const int place : {487, 878, 1269}) {  // away from the rims
     const VRKRawCollint found = Click(detection, Form::Fillet, whole[place], *mesh).triangles;
     EXPECT_TRUE(found == whole) << place << ' ' << found.Size();
+  }
+}
+
+// As at the shoulder of a bottle. Sections tell the radius of a wide round by some percent, and nothing of a
+// narrow one, whose slivers even look like noise.
+TEST(DetectPatch, FindsTheWholeRoundBetweenTapersWithAnUnevenMesh) {
+  struct Case {
+    double radius;
+    int strips, around;
+  };
+  for (const auto& [radius, strips, around] : {Case{2, 4, 96}, {0.5, 4, 48}, {0.5, 6, 48}}) {
+    constexpr double kFirst = 0.5, kTurn = 0.9;  // of the normal above the horizontal
+    std::vector<VRKMathPoint2D> round;
+    for (int i = 0; i <= strips; ++i) {
+      const double angle = kFirst + kTurn * i / strips;
+      round.push_back({18 + radius * std::cos(angle), 10 + radius * std::sin(angle)});
+    }
+    const VRKMathPoint2D low{round.front().x + 8 * std::sin(kFirst), round.front().y - 8 * std::cos(kFirst)},
+        high{round.back().x - 10 * std::sin(kFirst + kTurn), round.back().y + 10 * std::cos(kFirst + kTurn)};
+    std::vector<VRKMathPoint2D> profile{{0, low.y}, low};
+    profile.insert(profile.end(), round.begin(), round.end());
+    profile.insert(profile.end(), {high, {0, high.y}});
+    const Shape bottle = MakeUneven(support::Revolved(profile, false, around), around);
+    const auto mesh = support::MakeMesh(support::Turned(bottle, {1, 2, 3}, 0.7));
+    const int before = 3 * around, own = 2 * strips * around;  // triangles
+    int nbWhole = 0;
+    constexpr int kClicks = 12;
+    for (int i = 0; i < kClicks; ++i) {
+      VRKPolyDetectPatch detection;
+      const Clicked found = Click(detection, Form::Fillet, before + 1 + i * own / kClicks, *mesh);
+      double foundRadius = 0;
+      found.form.GetFilletParameters(foundRadius);
+      nbWhole += std::abs(found.triangles.Size() - own) <= own / 100 &&
+                 std::abs(foundRadius - radius) <= 1e-3 * radius;
+    }
+    EXPECT_GE(nbWhole, kClicks - 1) << radius << ' ' << strips;
   }
 }
 
@@ -324,6 +365,34 @@ TEST(DetectPatch, FindsTheWholeRoundAlongTheEdgeOfACoarsePlate) {
       const VRKRawCollint found = Click(detection, Form::Fillet, seed, *mesh).triangles;
       EXPECT_EQ(std::ranges::count_if(found, isOwn), kRow * kStrips) << corner << ' ' << seed;
     }
+  }
+}
+
+// A rib whose ends are as round as its foot: on the rim that they share, sections show both.
+TEST(DetectPatch, FindsTheWholeFootOfARib) {
+  constexpr double kRadius = 1.5;
+  constexpr int kStrips = 4, kAroundEnd = 12, kRow = 4 * (kAroundEnd + 1);
+  const auto getOutline = [](double offset) {
+    std::vector<VRKMathPoint2D> outline;
+    for (const int end : {1, -1})
+      for (int i = 0; i <= kAroundEnd; ++i) {
+        const double angle = VRKPI * i / kAroundEnd - end * VRKPI / 2;
+        outline.push_back(
+            {end * 12 + (kRadius + offset) * std::cos(angle), (kRadius + offset) * std::sin(angle)});
+      }
+    return outline;
+  };
+  std::vector<Section> rib{{-4, getOutline(12)}, {0, getOutline(12)}};
+  for (int i = 0; i <= kStrips; ++i) {
+    const double angle = VRKPI / 2 * i / kStrips;
+    rib.push_back({kRadius * (1 - std::cos(angle)), getOutline(kRadius * (1 - std::sin(angle)))});
+  }
+  rib.push_back({10, getOutline(0)});
+  const auto mesh = support::MakeMesh(support::Turned(Bar(rib), {1, 2, 3}, 0.7));
+  const int first = 2 * kRow + 1;  // after the plate
+  for (int seed = first; seed < first + kStrips * kRow; seed += 5) {
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), kStrips * kRow) << seed;
   }
 }
 
