@@ -34,14 +34,14 @@ class BlendTidier {
   VRKRawCollint FindRoundSurface(const VRKRawCollint& triangles, int seed) const {
     const OrderedNumbers grown(triangles);
     return VRKWalkTriangles(
-        m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && IsSmooth(from, t); });
+        m_Mesh, {seed}, [&](int from, int t) { return Shrinks(t, grown.Contains(t)) && RunsOn(from, t); });
   }
 
   VRKRawCollint Run(const VRKRawCollint& triangles, int seed) const {
     if (m_IsNoisy) return FindRoundSurface(triangles, seed);
     const OrderedNumbers grown(triangles);
     OrderedNumbers blend(VRKWalkTriangles(m_Mesh, {seed}, [&](int from, int t) {
-      return IsBentAsBall(t, grown.Contains(t)) && IsSmooth(from, t) && !IsOfOtherRound(t);
+      return IsBentAsBall(t, grown.Contains(t)) && RunsOn(from, t) && !IsOfOtherRound(t);
     }));
     FillGaps(grown, blend);
     return blend.GetNumbers();
@@ -78,7 +78,7 @@ class BlendTidier {
       if (blend.Contains(start) || isMet.Contains(start)) continue;
       bool meetsBlend = false, leadsOut = false;
       const VRKRawCollint piece = VRKWalkTriangles(m_Mesh, {start}, [&](int from, int t) {
-        if (!TurnsLittle(from, t)) return false;
+        if (!IsSmooth(m_Run, from, t)) return false;
         if (blend.Contains(t))
           meetsBlend = true;
         else if (!grown.Contains(t))
@@ -95,17 +95,10 @@ class BlendTidier {
   }
 
   // Along a straight piece a smaller turn is an edge than across it, where the blend turns itself.
-  bool IsSmooth(int from, int to) const {
+  bool RunsOn(int from, int to) const {
     constexpr double kLargestTurn = 0.2;  // of the sine
     const VRKMathVector turn = m_GeoUtil.GetTriangleNormal(to) - m_GeoUtil.GetTriangleNormal(from);
-    return TurnsLittle(from, to) && std::abs(Dot(turn, m_Direction)) <= kLargestTurn;
-  }
-
-  // No angles: this is asked of all neighbours at each corner. A sliver without a normal is smooth.
-  bool TurnsLittle(int from, int to) const {
-    const VRKMathVector a = m_GeoUtil.GetTriangleNormal(from), b = m_GeoUtil.GetTriangleNormal(to);
-    const double product = Dot(a, b);
-    return product >= 0 && product * product >= m_Smooth * a.SquareNorm() * b.SquareNorm();
+    return IsSmooth(m_Run, from, to) && std::abs(Dot(turn, m_Direction)) <= kLargestTurn;
   }
 
   // Of another radius, or with the ball on the other side: a rib with a round end has one above its foot.
@@ -161,7 +154,7 @@ class BlendTidier {
     VRKMathVector sum;
     for (const int t : TakeAtMost(kMostTriangles, m_Mesh.GetFacetNeighborsOfVertex(vertex))) {
       const int corner = VRKFacetCorner(m_Mesh.GetTriangle(t), vertex);
-      if (!IsSmooth(triangle, t)) continue;
+      if (!RunsOn(triangle, t)) continue;
       const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
       sum += VRKFacetAngle(p, corner) * (weight == Weight::OfAngle ? 1 : VRKFacetDoubledArea(p).Norm()) *
              m_GeoUtil.GetTriangleNormal(t);
@@ -174,7 +167,6 @@ class BlendTidier {
   const VRKPolyGeoUtil& m_GeoUtil;
   const bool m_IsNoisy;
   const VRKMathVector m_Direction;
-  const double m_Smooth = std::pow(std::cos(kSmoothAngle), 2);
   const double m_Shift;          // from the surface to the ball's centre, along the normal
   VRKNumberSet m_IsOnOtherSide;  // vertices with a section of the ball's radius
 };

@@ -32,6 +32,10 @@ VRKMathVector GetDirectionOfBall(const CanonicForm& round, const VRKMathPoint& p
   return torus ? Cross(torus->axis, p - torus->centre) : VRKMathVector();
 }
 
+// No angles: this is asked of all neighbours at each corner.
 bool IsSmooth(const ExpansionRun& run, int from, int to) {
-  return run._GeoUtil.GetTriangleNormal(from).GetAngleTo(run._GeoUtil.GetTriangleNormal(to)) < kSmoothAngle;
+  const double smooth = std::pow(std::cos(kSmoothAngle), 2);
+  const VRKMathVector a = run._GeoUtil.GetTriangleNormal(from), b = run._GeoUtil.GetTriangleNormal(to);
+  const double product = Dot(a, b);
+  return product >= 0 && product * product >= smooth * a.SquareNorm() * b.SquareNorm();
 }

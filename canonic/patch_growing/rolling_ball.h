@@ -20,5 +20,6 @@ double FindSignedRadius(const ExpansionRun& run, const FilletRegion& blend, int 
 // corner where it stands still, and may go on anywhere.
 VRKMathVector GetDirectionOfBall(const CanonicForm& round, const VRKMathPoint& p);
 
-// Whether two neighbouring triangles may lie on one round, without an edge between them.
+// Whether two neighbouring triangles may lie on one round, without an edge between them. A sliver without a
+// normal may.
 bool IsSmooth(const ExpansionRun& run, int from, int to);

@@ -16,16 +16,10 @@ namespace {
 
 // Of corners from a round on which they lie, by the rounding of their coordinates; shares of its radius.
 constexpr double kLeastTolerance = 2e-4, kLargestTolerance = 1e-3;
-// A torus through exact corners tells its radius better than sections do.
-constexpr double kSameRadius = 0.01, kSameAsSections = 0.04;
 constexpr int kEnough = 500;  // triangles for a fit
 // Fits take long, and the rounds of free curves have no tori. After so many that showed none no more are
 // made.
 constexpr int kMostInVain = 25;
-
-bool IsAlike(double radius, double ofBall, double share) {
-  return std::abs(radius - ofBall) <= share * ofBall;
-}
 
 }  // namespace
 
@@ -35,24 +29,21 @@ bool ShowsRounds(const ExpansionRun& run, double radius) {
 
 RoundFinder::RoundFinder(ExpansionRun& run, const FilletRegion& blend)
     : m_Run(run),
-      m_Radius(blend.radius),
       m_SignedRadius(FindSignedRadius(run, blend, run._SeedTriangle)),
       m_Tolerance(
           std::max(ShowsRounds(run, blend.radius) ? run._CornerError : 0, kLeastTolerance * blend.radius)) {}
 
 std::optional<RoundFinder::Round> RoundFinder::FindOfAll(const VRKRawCollint& blend) {
   const VRKRawCollint sample = GetSample(blend, kEnough);
-  const auto form = FitTorusOrBall(sample, kSameAsSections);
+  const auto form = FitTorusOrBall(sample);
   if (!form) return std::nullopt;
   // Through three circles of corners goes some torus of nearly any radius.
   const auto* torus = std::get_if<TorusValues>(&*form);
-  if (torus && !IsAlike(torus->minor, m_Radius, kSameRadius) &&
-      !ShowRoundTube(*torus, GetVertexPositions(m_Run, sample)))
+  if (torus && !HasExactRadius(*form) && !ShowRoundTube(*torus, GetVertexPositions(m_Run, sample)))
     return std::nullopt;
   auto round = MakeRound(*form, m_Run._SeedTriangle, sample);
   if (!round) return std::nullopt;
-  m_Radius = GetRadii(*form).first;
-  m_SignedRadius = std::copysign(m_Radius, m_SignedRadius);
+  m_SignedRadius = std::copysign(GetRadii(*form).first, m_SignedRadius);
   return round;
 }
 
@@ -60,12 +51,13 @@ std::optional<RoundFinder::Round> RoundFinder::FindAt(int triangle) {
   if (IsOfFlatFace(m_Run, triangle)) return std::nullopt;
   const std::optional<CylinderValues>& straight = GetStraightRound(m_Run, triangle);
   // The cells of a coarse ring look like straight rounds, too. Few strips even lie on their cylinders.
-  const bool isOnStraight = straight && HasCornersOn(*straight, triangle);
-  if (isOnStraight && !IsRadiusOfBall(straight->radius, m_Radius)) return std::nullopt;
+  const Strips strips = !straight                            ? Strips::None
+                        : !HasCornersOn(*straight, triangle) ? Strips::Around
+                                                             : Strips::OfItsRound;
+  const bool isOnStraight = strips == Strips::OfItsRound;
+  if (isOnStraight && !IsRadiusOfBall(straight->radius, GetRadius())) return std::nullopt;
   if (m_NbFitsInVain < kMostInVain && (!isOnStraight || BendsBeyond(*straight, triangle)))
-    if (const auto bend = FindBend(triangle, !straight      ? Strips::None
-                                             : isOnStraight ? Strips::OfItsRound
-                                                            : Strips::Around)) {
+    if (const auto bend = FindBend(triangle, strips)) {
       const auto round = MakeRound(bend->form, triangle, bend->others);
       return round && IsOn(*round, triangle) ? round : std::nullopt;
     }
@@ -78,7 +70,7 @@ VRKRawCollint RoundFinder::Spread(Round& round, int start) {
     if (next.Size() <= triangles.Size()) return triangles;
     triangles = std::move(next);
     const auto form = Refit(m_Run, round.form, GetVertexPositions(m_Run, GetSample(triangles, kEnough)));
-    if (!form || !IsAlike(GetRadii(*form).first, m_Radius, kSameRadius)) return triangles;
+    if (!form || !HasExactRadius(*form)) return triangles;
     round.form = *form;
   }
 }
@@ -87,17 +79,22 @@ bool RoundFinder::HasCornersOn(const CanonicForm& form, int triangle) const {
   return GetDistanceOfTriangle(m_Run, form, triangle) <= m_Tolerance;
 }
 
+bool RoundFinder::HasExactRadius(const CanonicForm& form) const {
+  constexpr double kAlike = 0.01;
+  return std::abs(GetRadii(form).first - GetRadius()) <= kAlike * GetRadius();
+}
+
 // Through the nearest triangles, the fewer the smaller the torus may be.
 std::optional<RoundFinder::Bend> RoundFinder::FindBend(int triangle, Strips strips) {
   constexpr int kMany = 100;
   // On a fine mesh a dozen triangles are so small that they lie on many tori and balls.
-  const double leastArea = std::pow(0.4 * m_Radius, 2);
+  const double leastArea = std::pow(0.4 * GetRadius(), 2);
   int last = 0;
   for (const int count : {kMany, 30, 12}) {
     VRKRawCollint near = GrowRound(m_Run, triangle, count, [&](int from, int to) {
       if (!IsSmooth(m_Run, from, to) || IsOfFlatFace(m_Run, to)) return false;
       const std::optional<CylinderValues>& other = GetStraightRound(m_Run, to);
-      return strips == Strips::OfItsRound ? other && IsRadiusOfBall(other->radius, m_Radius)
+      return strips == Strips::OfItsRound ? other && IsRadiusOfBall(other->radius, GetRadius())
                                           : strips == Strips::Around || !other;
     });
     if (std::exchange(last, near.Size()) == near.Size()) continue;
@@ -105,7 +102,7 @@ std::optional<RoundFinder::Bend> RoundFinder::FindBend(int triangle, Strips stri
     // Where less than that runs on smoothly, it is the same from all of its triangles.
     const bool isAll = near.Size() < count && strips == Strips::None;
     if (!isAll || !m_ShowNoTorus.Contains(triangle))
-      if (const auto form = FitTorusOrBall(near, kSameRadius)) {
+      if (const auto form = FitTorusOrBall(near); form && HasExactRadius(*form)) {
         m_NbFitsInVain = 0;
         near.Remove({triangle});
         return Bend{*form, std::move(near)};
@@ -124,7 +121,7 @@ bool RoundFinder::BendsBeyond(const CylinderValues& straight, int triangle) {
     if (!IsSmooth(m_Run, triangle, next)) return false;
     const std::optional<CylinderValues>& other = GetStraightRound(m_Run, next);
     return other && Cross(other->axis, straight.axis).Norm() > kSame &&
-           IsRadiusOfBall(other->radius, m_Radius);
+           IsRadiusOfBall(other->radius, GetRadius());
   });
 }
 
@@ -136,12 +133,11 @@ std::optional<RoundFinder::Round> RoundFinder::MakeRound(const CanonicForm& form
   if (Dot(GetNormal(form, middle), m_Run._GeoUtil.GetTriangleNormal(triangle)) * m_SignedRadius >= 0)
     return std::nullopt;
   const double ofShown = GetLargestCentreDistance(m_Run, {OrderedNumbers(shown), form});
-  return Round{form, std::min(kDeepest * m_Radius, GetDeepestStrip(ofShown))};
+  return Round{form, std::min(kDeepest * GetRadius(), GetDeepestStrip(ofShown))};
 }
 
 // A ball where three edges meet, and its centre stands still.
-std::optional<CanonicForm> RoundFinder::FitTorusOrBall(const VRKRawCollint& triangles,
-                                                       double sameRadius) const {
+std::optional<CanonicForm> RoundFinder::FitTorusOrBall(const VRKRawCollint& triangles) const {
   constexpr int kMostSteps = 200;  // more than corners on a torus need
   std::vector<VRKMathPoint> path;
   for (const SurfacePoint& p : GetPlainSurface(m_Run, triangles))
@@ -152,8 +148,9 @@ std::optional<CanonicForm> RoundFinder::FitTorusOrBall(const VRKRawCollint& tria
   const auto ring = VRKPolyP2D_ConicFit2D::Fit(path, {frame->centroid, axis});
   if (!ring) return std::nullopt;
   const std::vector<VRKMathPoint> corners = GetVertexPositions(m_Run, triangles);
-  const auto torus = FitTorus(FitPoints(corners), {ring->centre, axis, m_Radius, ring->radius}, kMostSteps);
-  if (!torus || !IsAlike(torus->minor, m_Radius, sameRadius)) return std::nullopt;
+  const auto torus =
+      FitTorus(FitPoints(corners), {ring->centre, axis, GetRadius(), ring->radius}, kMostSteps);
+  if (!torus || !IsRadiusOfBall(torus->minor, GetRadius())) return std::nullopt;
   const CanonicForm form =
       torus->HasRing() ? CanonicForm(*torus) : GetTrueForm(*torus, {.smallestRing = torus->minor});
   return GetLargestDistance(form, corners) <= m_Tolerance && IsShownBy(form, corners) ? std::optional(form)

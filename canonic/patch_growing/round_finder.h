@@ -27,6 +27,10 @@ class RoundFinder {
   // What a triangle has to do with a straight round in long strips.
   enum class Strips { None, Around, OfItsRound };  // around: it does not lie on their cylinder itself
 
+  double GetRadius() const { return std::abs(m_SignedRadius); }  // of the ball
+  // The ball's, as exactly as a torus or cylinder through exact corners tells it: better than sections do.
+  bool HasExactRadius(const CanonicForm& form) const;
+
   struct Bend {
     CanonicForm form;
     // That showed it, but for the triangle itself: some torus holds two rims and a corner of the face beside
@@ -36,13 +40,13 @@ class RoundFinder {
   std::optional<Bend> FindBend(int triangle, Strips strips);
   bool BendsBeyond(const CylinderValues& straight, int triangle);
   std::optional<Round> MakeRound(const CanonicForm& form, int triangle, const VRKRawCollint& shown) const;
-  std::optional<CanonicForm> FitTorusOrBall(const VRKRawCollint& triangles, double sameRadius) const;
+  std::optional<CanonicForm> FitTorusOrBall(const VRKRawCollint& triangles) const;
   bool IsShownBy(const CanonicForm& form, std::span<const VRKMathPoint> corners) const;
   bool IsOn(const Round& round, int triangle);
 
   ExpansionRun& m_Run;
-  double m_Radius, m_SignedRadius;  // of the ball; negative where it lies below the surface
-  const double m_Tolerance;         // of corners on a round
+  double m_SignedRadius;     // of the ball; negative where it lies below the surface
+  const double m_Tolerance;  // of corners on a round
   VRKNumberSet m_ShowNoTorus;
   int m_NbFitsInVain = 0;  // in a row
 };
