@@ -41,6 +41,8 @@ SectionOnVertex CutTube(const TorusValues& torus, double turn, const VRKIPolyMes
 std::optional<FilletRegion> FindRingOfSeed(ExpansionRun& run) {
   const int seed = run._SeedTriangle;
   if (IsOfFlatFace(run, seed) || GetStraightRound(run, seed)) return std::nullopt;
+  // Without noise, also where the run has some: an uneven mesh only seems to be noisy, and else none is
+  // found.
   ExpansionRun ofTorus(run._Mesh, VRKPolyGeometricForm::Torus, seed, {});
   if (!IsRing(run, FindExactFace(ofTorus))) return std::nullopt;  // tells soon that there is none
   const auto face = ExpandOnPart(ofTorus);
