@@ -1,6 +1,5 @@
 #include "patch_growing/blend_tidying.h"
 
-#include "fillet_sections/section_march.h"
 #include "kernels/form_measure.h"
 #include "kernels/sample.h"
 #include "mesh_tools/triangle_walk.h"

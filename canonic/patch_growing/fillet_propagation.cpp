@@ -1,6 +1,5 @@
 #include "patch_growing/fillet_propagation.h"
 
-#include "fillet_sections/section_march.h"
 #include "fillet_sections/strip_section.h"
 #include "kernels/folded_angle.h"
 #include "kernels/sample.h"

@@ -2,10 +2,8 @@
 
 #include "fillet_sections/fillet_growth.h"
 #include "fillet_sections/radius_filter.h"
-#include "fillet_sections/section_march.h"
 #include "kernels/median.h"
 #include "mesh/mesh_copy.h"
-#include "mesh_tools/triangle_walk.h"
 #include "patch_growing/blend_check.h"
 #include "patch_growing/blend_rounds.h"
 #include "patch_growing/blend_tidying.h"

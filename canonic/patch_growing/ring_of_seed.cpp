@@ -11,18 +11,16 @@
 
 namespace {
 
-double GetTurn(const TorusValues& torus, std::span<const VRKMathPoint> corners) {  // round its tube
-  const auto [first, last] = std::ranges::minmax(GetTurnsRoundTube(torus, corners));
-  return last - first;
-}
-
-// Through two rims of a shaft and a circle between them goes a torus, too; a ball lies on one without a ring,
-// and a pipe turns on round its tube.
-bool IsRing(const ExpansionRun& run, const std::optional<FormRegion>& face) {
+// By how much a face with the run's seed turns round its tube, radians; none where it is no ring. Through two
+// rims of a shaft and a circle between them goes a torus, too; a ball lies on one without a ring, and a pipe
+// turns on round its tube.
+std::optional<double> FindTurnOfRing(const ExpansionRun& run, const std::optional<FormRegion>& face) {
   const auto* torus = face ? std::get_if<TorusValues>(&face->form) : nullptr;
-  if (!torus || !torus->HasRing() || !face->triangles.Contains(run._SeedTriangle)) return false;
+  if (!torus || !torus->HasRing() || !face->triangles.Contains(run._SeedTriangle)) return std::nullopt;
   const std::vector<VRKMathPoint> corners = GetVertexPositions(run, face->triangles.GetNumbers());
-  return ShowRoundTube(*torus, corners) && GetTurn(*torus, corners) < kFullyRounded;
+  if (!ShowRoundTube(*torus, corners)) return std::nullopt;
+  const auto [first, last] = std::ranges::minmax(GetTurnsRoundTube(*torus, corners));
+  return last - first < kFullyRounded ? std::optional(last - first) : std::nullopt;
 }
 
 SectionOnVertex CutTube(const TorusValues& torus, double turn, const VRKIPolyMesh& mesh, int vertex) {
@@ -44,14 +42,13 @@ std::optional<FilletRegion> FindRingOfSeed(ExpansionRun& run) {
   // Without noise, also where the run has some: an uneven mesh only seems to be noisy, and else none is
   // found.
   ExpansionRun ofTorus(run._Mesh, VRKPolyGeometricForm::Torus, seed, {});
-  if (!IsRing(run, FindExactFace(ofTorus))) return std::nullopt;  // tells soon that there is none
+  if (!FindTurnOfRing(run, FindExactFace(ofTorus))) return std::nullopt;  // tells soon that there is none
   const auto face = ExpandOnPart(ofTorus);
-  if (!IsRing(run, face) || !RunsOnSmoothly(run, face->triangles.GetNumbers())) return std::nullopt;
+  const auto turn = FindTurnOfRing(run, face);
+  if (!turn || !RunsOnSmoothly(run, face->triangles.GetNumbers())) return std::nullopt;
   const auto& torus = std::get<TorusValues>(face->form);
-  const VRKRawCollint& triangles = face->triangles.GetNumbers();
-  const double turn = GetTurn(torus, GetVertexPositions(run, triangles));
-  FilletRegion ring{triangles, torus.minor, {}, false, {}};
+  FilletRegion ring{face->triangles.GetNumbers(), torus.minor, {}, false, {}};
   for (const int corner : run._Mesh.GetTriangle(seed))
-    ring.sections.push_back(CutTube(torus, turn, run._Mesh, corner));
+    ring.sections.push_back(CutTube(torus, *turn, run._Mesh, corner));
   return ring;
 }
