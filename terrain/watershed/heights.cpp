@@ -22,6 +22,8 @@ HRESULT Segmentation::EmbeedFlows(Data&) {
               ? m_ComplexConvex->AppendVerticesOnEdge(element.m_Start, element.m_End,
                                                       m_FlowOpe->GetEdgeOfElem(element), flow.m_PathVertices)
               : append(element.m_Start);
+      if (const int end = m_ComplexConvex->GetExchangedEnd(element.m_Triangle, element.m_Start); end != 0)
+        flow.m_PathVertices.push_back(end);
     }
     if (status >= 0 && !flow.m_Path.empty()) status = append(flow.m_Path.back().m_End);
     if (status < 0) return m_Run.Fail(28, "EmbeedFlows", " : error in m_ComplexConvex->GetVertexInd");

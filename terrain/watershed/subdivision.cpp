@@ -78,6 +78,12 @@ HRESULT Subdivision::GetVertexInd(const PathPoint& point, int& vertex) const {
   return S_OK;
 }
 
+int Subdivision::GetExchangedEnd(int triangle, const PathPoint& from) const {
+  for (const Chord& chord : std::ranges::equal_range(m_Exchanged, triangle, {}, &Chord::triangle))
+    if (chord.from == GetNode(from)) return GetVertexOfNode(chord.to);
+  return 0;
+}
+
 HRESULT Subdivision::AppendVerticesOnEdge(const PathPoint& from, const PathPoint& to,
                                           const std::pair<int, int>& edge, std::vector<int>& vertices) const {
   std::vector<Node> nodes = GetNodesOnEdge(edge);

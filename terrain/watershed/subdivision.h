@@ -44,6 +44,9 @@ class VRKPolyConvexComplexSubdivision {
   // Those of one edge stand together, from its first vertex to its second.
   const std::vector<InsertedVertex_t>& GetInsertedVertices() const { return m_Points; }
   HRESULT GetVertexInd(const PathPoint& point, int& vertex) const;
+  // Where a step from a point through a triangle ends beside its own end, which rounding has put in the wrong
+  // order; 0 for all others.
+  int GetExchangedEnd(int triangle, const PathPoint& from) const;
   // Those along an edge of the mesh before, from one point on it up to another that is left out: also the
   // vertices that other paths have made between the two.
   HRESULT AppendVerticesOnEdge(const PathPoint& from, const PathPoint& to, const std::pair<int, int>& edge,
@@ -85,7 +88,8 @@ class VRKPolyConvexComplexSubdivision {
   void AppendNodesInside(int from, int to, std::vector<Node>& nodes) const;
   std::vector<Node> GetNodesOnEdge(const std::pair<int, int>& edge) const;  // with its ends
   Polygon_t MakePolygonOf(int triangle) const;
-  HRESULT SplitPolygons(const Polygon_t& polygon, std::vector<Polygon_t>& pieces) const;
+  bool PutEndsInOrder(int triangle, const Polygon_t& polygon);
+  static bool SplitPolygons(const Polygon_t& polygon, std::vector<Polygon_t>& pieces);
   HRESULT TriangulatePolygon(const Polygon_t& piece, std::vector<int>& triangles);
   void DumpPolygon(int triangle, const Polygon_t& polygon) const;
   HRESULT AddBarriersOnEdge(const Segment& segment, std::vector<std::pair<int, int>>& edges) const;
@@ -100,5 +104,6 @@ class VRKPolyConvexComplexSubdivision {
   std::vector<int> m_OldTriangles;  // by new triangle
   std::vector<int> m_Triangles;     // with points on their sides, increasing
   std::vector<Chord> m_Chords;      // sorted by triangle in Triangulate
+  std::vector<Chord> m_Exchanged;   // those of m_Chords with the end of another one
   std::vector<Segment> m_Segments;
 };

@@ -1,7 +1,9 @@
 // How the subdivision replaces the triangles that paths cross: each is cut along the paths into convex
 // pieces, and each piece becomes a fan.
 #include <algorithm>
+#include <cmath>
 #include <fstream>
+#include <utility>
 
 #include "system/environment.h"
 #include "watershed/subdivision.h"
@@ -23,9 +25,10 @@ HRESULT Subdivision::Triangulate(std::map<int, std::vector<int>>& subTriangles) 
   std::vector<Polygon_t> pieces;
   double count = 0;
   for (const int triangle : m_Triangles) {
-    const Polygon_t polygon = MakePolygonOf(triangle);
-    pieces.clear();
-    if (SplitPolygons(polygon, pieces) < 0) {
+    Polygon_t polygon = MakePolygonOf(triangle);
+    if (!SplitPolygons(polygon, pieces) &&
+        !(PutEndsInOrder(triangle, polygon) && SplitPolygons(polygon = MakePolygonOf(triangle), pieces))) {
+      m_Messages.Fail(kNoKind, "Polygon_t::GetVertexPosition", " : can not retrieve vertex");
       m_Messages.Fail(30, "Triangulate", " : error in SplitPolygons");
       if (stopAtError) return E_FAIL;
       DumpPolygon(triangle, polygon);
@@ -52,16 +55,48 @@ Subdivision::Polygon_t Subdivision::MakePolygonOf(int triangle) const {
     polygon.nodes.push_back(corners[k]);
     AppendNodesInside(corners[k], corners[(k + 1) % 3], polygon.nodes);
   }
-  auto chord = std::lower_bound(m_Chords.begin(), m_Chords.end(), triangle,
-                                [](const Chord& c, int t) { return c.triangle < t; });
-  for (; chord != m_Chords.end() && chord->triangle == triangle; ++chord)
-    polygon.chords.emplace_back(chord->from, chord->to);
+  for (const Chord& chord : std::ranges::equal_range(m_Chords, triangle, {}, &Chord::triangle))
+    polygon.chords.emplace_back(chord.from, chord.to);
   return polygon;
+}
+
+// Lines that climb the same slope may come so close to each other that rounding exchanges their ends on a
+// side. They are parallel: round the triangle all starts follow one another, and then, backwards, the ends.
+bool Subdivision::PutEndsInOrder(int triangle, const Polygon_t& polygon) {
+  VRKHTable_K_D<Node, int> places;
+  double largest = 0;  // coordinate
+  for (const Node node : polygon.nodes) {
+    places.Insert(node, places.Size());
+    const VRKMathPoint p = GetPointOfNode(node);
+    largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  }
+  const auto getWay = [&](Node from, Node to) {  // counter-clockwise, in nodes
+    return (places.Locate(to) - places.Locate(from) + places.Size()) % places.Size();
+  };
+  const auto lines = std::ranges::equal_range(m_Chords, triangle, {}, &Chord::triangle);
+  const Node start = lines.front().from, end = lines.front().to;
+  std::ranges::sort(lines, {}, [&](const Chord& line) {
+    return std::pair(getWay(end, line.from), getWay(line.to, start));
+  });
+  std::vector<Node> ends;
+  for (const Chord& line : lines) ends.push_back(line.to);
+  std::ranges::sort(ends, {}, [&](Node node) { return getWay(node, start); });
+
+  constexpr double kRounding = 1e-13;  // of the largest coordinate; lines that lie farther apart do cross
+  const auto isNear = [&](Node a, const Chord& line) {
+    return GetPointOfNode(a).DistanceTo(GetPointOfNode(line.to)) <= kRounding * largest;
+  };
+  if (!std::ranges::equal(ends, lines, isNear)) return false;
+  for (std::size_t i = 0; i < ends.size(); ++i)
+    if (std::exchange(lines[i].to, ends[i]) != ends[i]) m_Exchanged.push_back(lines[i]);
+  return true;
 }
 
 // Each cut gives the chords that start strictly inside a half to that half. Steepest lines in one triangle
 // are parallel: of several chords that start at one node the others are repetitions and are dropped.
-HRESULT Subdivision::SplitPolygons(const Polygon_t& polygon, std::vector<Polygon_t>& pieces) const {
+// False for chords that cross.
+bool Subdivision::SplitPolygons(const Polygon_t& polygon, std::vector<Polygon_t>& pieces) {
+  pieces.clear();
   std::vector<Polygon_t> waiting{polygon};
   while (!waiting.empty()) {
     Polygon_t current = std::move(waiting.back());
@@ -78,8 +113,7 @@ HRESULT Subdivision::SplitPolygons(const Polygon_t& polygon, std::vector<Polygon
     // The middle one: thousands of lines through one triangle would else be looked at once for each.
     const auto [a, b] = current.chords[current.chords.size() / 2];
     const std::size_t placeOfA = findPlace(a), placeOfB = findPlace(b);
-    if (placeOfA == n || placeOfB == n)
-      return m_Messages.Fail(kNoKind, "Polygon_t::GetVertexPosition", " : can not retrieve vertex");
+    if (placeOfA == n || placeOfB == n) return false;
 
     const auto takeNodes = [&](std::size_t from, std::size_t to, Polygon_t& half) {  // strictly between them
       for (std::size_t i = (from + 1) % n; i != to; i = (i + 1) % n) {
@@ -96,7 +130,7 @@ HRESULT Subdivision::SplitPolygons(const Polygon_t& polygon, std::vector<Polygon
     waiting.push_back(std::move(first));
     waiting.push_back(std::move(second));
   }
-  return S_OK;
+  return true;
 }
 
 // Nodes in a row on one side give triangles without area. They stay: the mesh hangs together through them.

@@ -99,6 +99,38 @@ TEST_F(Subdivision, DrawsWhatItCannotCut) {
   EXPECT_NE(script.find("(0, 1, 0, 1),(0, 1, 0, 1)])"), std::string::npos) << script;
 }
 
+// Far from the origin rounding exchanges the ends of parallel lines that almost touch.
+TEST(SubdivisionFarAway, GivesParallelLinesTheirEndsInOrder) {
+  const auto mesh = VRKIPolyMesh::New(
+      std::vector<VRKMathPoint>{{612345, 4812345, 0}, {612445, 4812345, 50}, {612345, 4812445, 0}},
+      std::vector<std::array<int, 3>>{{1, 2, 3}});
+  const OperatorRun run("Test");
+  VRKPolyConvexComplexSubdivision subdivision(*mesh, run);
+  constexpr double kHair = 1e-11;  // of a side
+  std::vector<std::pair<PathPoint, PathPoint>> lines;
+  for (const auto& [start, end] : {std::pair{0.5, 0.5}, {0.5 + kHair, 0.5 + kHair}, {0.3, 0.7}})
+    lines.emplace_back(MakePointOnEdge(*mesh, 1, 2, start), MakePointOnEdge(*mesh, 1, 1, end));
+  for (const auto& [start, end] : lines)
+    for (const PathPoint& point : {start, end}) ASSERT_EQ(subdivision.AddPointOnEdge(point), S_OK);
+  ASSERT_EQ(subdivision.MakePolygon(), S_OK);
+  for (const auto& [start, end] : lines) ASSERT_EQ(subdivision.AddEdgeInTriangle(1, start, end), S_OK);
+  std::map<int, std::vector<int>> subTriangles;
+  ASSERT_EQ(subdivision.Triangulate(subTriangles), S_OK);
+  EXPECT_EQ(subTriangles[1].size(), 7u);  // a polygon with nine corners
+
+  std::vector<std::pair<int, int>> edges;
+  ASSERT_EQ(subdivision.GetForbiddenEdges(edges), S_OK);
+  EXPECT_EQ(edges.size(), 3u);
+  for (const auto& [a, b] : edges) EXPECT_TRUE(mesh->IsEdge(a, b));
+  for (const auto& [start, end] : lines) {
+    int from = 0, to = 0;
+    ASSERT_EQ(subdivision.GetVertexInd(start, from), S_OK);
+    ASSERT_EQ(subdivision.GetVertexInd(end, to), S_OK);
+    const int exchanged = subdivision.GetExchangedEnd(1, start);
+    EXPECT_TRUE(mesh->IsEdge(from, exchanged == 0 ? to : exchanged));
+  }
+}
+
 TEST(BasinExtraction, FloodsUpToTheBarriers) {
   // A level grid, a closed barrier round its middle square and an open one from border to border.
   const auto mesh =
