@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "blocks/flat_triangle.h"
+#include "mesh_tools/triangle_tree.h"
 #include "polygon/winding_builder.h"
 #include "system/hash_table.h"
 #include "system/output.h"
@@ -16,48 +18,56 @@ namespace {
 // it.
 class StepsFromWalls {
  public:
-  explicit StepsFromWalls(const std::vector<const VRKIPolyMesh*>& meshes) {
+  explicit StepsFromWalls(const std::vector<const VRKIPolyMesh*>& meshes) : m_Meshes(meshes) {
     VRKMathBox box;
-    ForEachTriangle(meshes, [&](const std::array<VRKMathPoint, 3>& triangle, bool isWall) {
+    ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
       for (const VRKMathPoint& p : triangle) {
         box.AddInside(p);
-        if (isWall) m_Steps.Insert(GetKey(p), {});
+        if (!view.IsFromAbove()) m_Grounds.Insert(GetKey(p), {});
       }
     });
-    if (m_Steps.Size() == 0) return;
+    if (m_Grounds.Size() == 0) return;
     const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
     // Some hundred times what the overlay takes for one place.
     m_Hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) +
              1e-12 * std::max(std::hypot(low.x, low.y), std::hypot(high.x, high.y));
-    ForEachTriangle(meshes, [&](const std::array<VRKMathPoint, 3>& triangle, bool isWall) {
-      for (int k = 0; k < 3 && !isWall; ++k)
-        if (const VRKMathVector2D* const sum = m_Steps.Find(GetKey(triangle[k])))
-          m_Steps.Update(GetKey(triangle[k]), *sum + GetMeanDirection(triangle, k));
+    ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
+      if (!view.IsFromAbove() || view.GetDoubledArea() == 0) return;
+      for (int k = 0; k < 3; ++k)
+        if (const Ground* const ground = m_Grounds.Find(GetKey(triangle[k])))
+          m_Grounds.Update(GetKey(triangle[k]), {true, ground->sum + GetMeanDirection(triangle, k)});
+    });
+    ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
+      if (!view.IsFromAbove() && IsWall(triangle))
+        for (const VRKMathPoint& p : triangle) m_Steps.Insert(GetKey(p), GetStep(p));
     });
   }
 
-  VRKMathVector2D Get(const VRKMathPoint& p) const {
-    const VRKMathVector2D sum = m_Steps.Locate(GetKey(p));
-    const double length = sum.Norm();
-    return length > 1e-6 ? m_Hair / length * sum : VRKMathVector2D{};
-  }
+  VRKMathVector2D Get(const VRKMathPoint& p) const { return m_Steps.Locate(GetKey(p)); }
 
  private:
+  using Triangle = std::array<VRKMathPoint, 3>;
+  using Place = std::array<double, 3>;
+  struct Ground {  // or roof, round a vertex
+    bool isThere = false;
+    VRKMathVector2D sum;  // of the directions towards it
+  };
+
   // The same for all meshes, so that they stay joined where a wall passes from one to the next.
-  static std::array<double, 3> GetKey(const VRKMathPoint& p) { return {p.x, p.y, p.z}; }
+  static Place GetKey(const VRKMathPoint& p) { return {p.x, p.y, p.z}; }
 
   template <class Visit>
-  static void ForEachTriangle(const std::vector<const VRKIPolyMesh*>& meshes, Visit&& visit) {
-    for (const VRKIPolyMesh* mesh : meshes)
+  void ForEachTriangle(Visit&& visit) const {
+    for (const VRKIPolyMesh* mesh : m_Meshes)
       for (const int t : mesh->GetTriangleIterator()) {
-        const std::array<VRKMathPoint, 3> triangle = mesh->GetTrianglePositions(t);
-        visit(triangle, !TriangleView(triangle).IsFromAbove());
+        const Triangle triangle = mesh->GetTrianglePositions(t);
+        visit(triangle, TriangleView(triangle));
       }
   }
 
   // The integral of the unit vectors that point from a corner into the triangle: of triangles side by side it
   // is the sum.
-  static VRKMathVector2D GetMeanDirection(const std::array<VRKMathPoint, 3>& triangle, int corner) {
+  static VRKMathVector2D GetMeanDirection(const Triangle& triangle, int corner) {
     const auto getDirection = [&](int k) {
       const VRKMathVector to = triangle[(corner + k) % 3] - triangle[corner];
       const double length = std::hypot(to.x, to.y);
@@ -67,8 +77,47 @@ class StepsFromWalls {
     return Cross(next, last) > 0 ? VRKMathVector2D{turn.y, -turn.x} : VRKMathVector2D{-turn.y, turn.x};
   }
 
+  VRKMathVector2D GetStep(const VRKMathPoint& p) const {
+    const VRKMathVector2D sum = m_Grounds.Locate(GetKey(p)).sum;
+    const double length = sum.Norm();
+    return length > 1e-6 ? m_Hair / length * sum : VRKMathVector2D{};
+  }
+
+  // Triangles without width also lie along a straight border whose points were rounded. There the ground
+  // ends, or goes on at the same height.
+  bool IsWall(const Triangle& triangle) {
+    std::array<double, 3> lengths;  // of its sides, seen from above
+    for (int k = 0; k < 3; ++k) {
+      const VRKMathVector side = triangle[(k + 1) % 3] - triangle[k];
+      lengths[k] = std::hypot(side.x, side.y);
+      if (lengths[k] == 0 || !m_Grounds.Locate(GetKey(triangle[k])).isThere) return true;
+    }
+    const auto longest = std::ranges::max_element(lengths) - lengths.begin();
+    const VRKMathPoint &a = triangle[longest], &b = triangle[(longest + 1) % 3],
+                       &c = triangle[(longest + 2) % 3];
+    const double length = lengths[longest], lengthToC = lengths[(longest + 2) % 3];
+    const VRKMathPoint middle = Lerp(a, b, 0.5);
+    const double x = m_Hair / length * (b.y - a.y), y = m_Hair / length * (a.x - b.x);
+    const std::optional<double> right = FindHeight(middle.x + x, middle.y + y),
+                                left = FindHeight(middle.x - x, middle.y - y);
+    // Above the middle a triangle is at least half as high as at the corner across.
+    const double height = std::abs(c.z - Lerp(a, b, lengthToC / length).z) / 2;
+    return left && right && std::abs(*left - *right) > height / 2;
+  }
+
+  std::optional<double> FindHeight(double x, double y) {
+    if (m_Trees.empty())
+      for (const VRKIPolyMesh* mesh : m_Meshes) m_Trees.emplace_back(*mesh);
+    for (const VRKPolyTriangleTree& tree : m_Trees)
+      if (const auto hits = tree.GetVerticalHits(x, y); !hits.empty()) return hits[0].point.z;
+    return {};
+  }
+
+  const std::vector<const VRKIPolyMesh*>& m_Meshes;
+  std::vector<VRKPolyTriangleTree> m_Trees;  // by mesh, once a height is asked for
   double m_Hair = 0;
-  VRKHTable_K_D<std::array<double, 3>, VRKMathVector2D> m_Steps;  // by position, before they get their length
+  VRKHTable_K_D<Place, Ground> m_Grounds;         // at all triangles without width
+  VRKHTable_K_D<Place, VRKMathVector2D> m_Steps;  // at walls
 };
 
 class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOpe {

@@ -6,6 +6,7 @@
 
 #include "VRKPolyPolylineMeshInserterOperator.h"
 #include "VRKPolyWatershedMeshMergerOpe.h"
+#include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
 #include "support/measures.h"
@@ -122,6 +123,38 @@ TEST(MeshMerger, KeepsWallsThroughWhichOverlappingPiecesWereCut) {
       EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3), 12 * 12 * 3 - 4 * 4 * top, 1e-4)
           << turn;
     }
+}
+
+// Points along a straight border, rounded to centimetres, have triangles without width between them. Their
+// longest sides run far above or below the ground.
+TEST(MeshMerger, TakesNoStraightBorderForAWall) {
+  const auto survey = [](int side) {  // of a line from the southwest; both have the same points on it
+    support::Shape ground = support::RandomTerrain(8, 1, 3, 1);
+    for (VRKMathPoint& p : ground.points) {
+      const auto round = [](double v) { return std::round(100 * v) / 100; };
+      const double across = side * p.y;
+      p = {round(350000 + 4.53 * p.x + across), round(4250000 + 1.6 * p.x + 4.53 * across), p.z};
+    }
+    for (int v = 3; v < 9; ++v) ground.triangles.push_back({2, v + 1, v});
+    return support::MakeMesh(side > 0 ? ground : support::Inverted(ground));
+  };
+  const auto left = survey(1), right = survey(-1);
+  const auto getPart = [&](double west, double east) {
+    std::vector<int> part;
+    for (const int t : left->GetTriangleIterator())
+      if (const double x = VRKFacetCentroid(left->GetTrianglePositions(t)).x - 350000; west < x && x < east)
+        part.push_back(t);
+    return VRKPolyMeshCopyOper().Run(*left, part);
+  };
+  const auto getVolume = [](const VRKIPolyMesh& mesh) {
+    return support::VolumeBelow(support::GetTriangles(mesh), 3);
+  };
+  const auto west = getPart(-100, 20), east = getPart(5, 100);
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({west.get(), east.get()})->Run(merged), S_OK);
+  EXPECT_NEAR(getVolume(*merged), getVolume(*left), 1e-3);
+  ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({left.get(), right.get()})->Run(merged), S_OK);
+  EXPECT_NEAR(getVolume(*merged), getVolume(*left) + getVolume(*right), 1e-3);
 }
 
 // Parts that a line goes round in the two directions cancel each other, in both areas.
