@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <random>
 
 #include "VRKPolyCanonicDetectOper.h"
@@ -404,6 +405,8 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
                                                      {900, 0, 0})
                                           .points;
   closedByVertex.push_back(closedByVertex.front());
+  std::vector<VRKMathPoint> unknown = makeRing(12, 5);
+  unknown.insert(unknown.begin() + 4, {std::nan(""), 0, 0});
   for (VRKMathPoint& p : oval) p.x *= 0.98;
   for (VRKMathPoint& p : faraway)
     p = {static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z)};
@@ -422,6 +425,7 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
             {"open", makeRing(12, 5), false, false},
             {"of eleven edges", makeRing(11, 50), true, false},
             {"oval", oval, true, false},
+            {"with a vertex that is no number", unknown, true, false},
             {"hexagonal bar with chamfers", chamferedBar, true, false}};
   for (const auto& [name, points, isClosed, isCircle] : cases) {
     const VRKIPolyCurve curve = MakeCurve(points, isClosed);
@@ -439,6 +443,34 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
     check(VRKPolyCanonicRecognizeOper());
     check(fast);
   }
+}
+
+// A hatch, to and fro, and a spiral: neither is divided into its corners first.
+TEST(RecognizeOper, RefusesLongOutlinesAsSoonAsItFindsACircle) {
+  constexpr int kVertices = 100000;
+  const auto getTime = [](bool isCircle, auto getPoint) {
+    VRKIPolyCurve curve;
+    for (int i = 0; i < kVertices; ++i) curve.AppendVertex(getPoint(i));
+    curve.SetClosed(true);
+    VRKPolyCanonicFastRecognizeOper fast;
+    fast.SetCircleRecognition(true);
+    VRKPolyGeometricForm form;
+    const std::clock_t start = std::clock();
+    fast.Run(curve, form);
+    EXPECT_EQ(form.IsCircle(), isCircle);
+    return static_cast<double>(std::clock() - start);
+  };
+  const auto getOnCircle = [](double turns, double radius) {
+    return VRKMathPoint{radius * std::cos(turns * support::kFullTurn),
+                        radius * std::sin(turns * support::kFullTurn), 0};
+  };
+  const double ofCircle = getTime(true, [&](int i) { return getOnCircle(1.0 * i / kVertices, 100); });
+  const double ofHatch = getTime(false, [](int i) {
+    return VRKMathPoint{(i + 1) / 2 % 2 * 100.0, i / 2 * 0.1, 0};
+  });
+  const double ofSpiral = getTime(false, [&](int i) { return getOnCircle(i / 200.0, 100 - 5e-5 * i); });
+  EXPECT_LT(ofHatch, 10 * ofCircle);
+  EXPECT_LT(ofSpiral, 10 * ofCircle);
 }
 
 // As a machine leaves them on an edge: neighbouring vertices err alike.
