@@ -4,6 +4,7 @@
 #include "kernels/canonic_oper_data.h"
 #include "kernels/form_judge.h"
 #include "math/circle.h"
+#include "recognition/curve_corners.h"
 
 bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
                    VRKPolyGeometricForm& form) {
@@ -21,25 +22,40 @@ bool RecognizeLine(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToleran
   return true;
 }
 
-bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
-                     VRKPolyGeometricForm& form) {
-  constexpr double kEnough = 4.75;  // standard deviations
-  std::vector<VRKMathPoint> points;
-  for (const int vertex : curve.GetVertexIterator()) points.push_back(curve.GetVertexPosition(vertex));
-  const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances.Sag);
-  if (!circle) return false;
+namespace {
 
+// The circle that fits the points best, when these and the middles of all edges lie within Sag of it.
+std::optional<CylinderValues> FitCircle(const VRKIPolyCurve& curve, std::span<const VRKMathPoint> points,
+                                        const VRKPolyFastRecognizeTolerances& tolerances) {
+  const auto circle = VRKMathSetOfPointsND::FindCircle(points, tolerances.Sag);
+  if (!circle) return std::nullopt;
   const CylinderValues cylinder{circle->centre, Cross(circle->direction1, circle->direction2),
                                 circle->radius};
-  if (!curve.IsClosed() && IsLineAsNear(cylinder, points, kEnough)) return false;
   const VRKPolyCanonicOperData data(&curve, tolerances.UseUVInterpolation);
   for (const int vertex : curve.GetVertexIterator()) {
     const int next = curve.GetNextVertex(vertex);  // a closed curve may close with a chord
     if (next == 0) break;
     VRKMathPoint middle;
-    if (data.GetEdgeMiddle(vertex, next, middle) < 0) return false;
-    if (GetDistance(cylinder, middle) > tolerances.Sag) return false;
+    if (data.GetEdgeMiddle(vertex, next, middle) < 0) return std::nullopt;
+    if (GetDistance(cylinder, middle) > tolerances.Sag) return std::nullopt;
   }
-  form.SetCircle(cylinder.point, cylinder.axis, cylinder.radius);
+  return cylinder;
+}
+
+}  // namespace
+
+// Where a plane has cut a mesh, vertices on the chords make an arc too small. Its corners alone tell it.
+bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
+                     VRKPolyGeometricForm& form) {
+  constexpr double kEnough = 4.75;   // standard deviations
+  constexpr double kStraight = 0.1;  // of Exact
+  std::vector<VRKMathPoint> points, corners;
+  for (const int vertex : curve.GetVertexIterator()) points.push_back(curve.GetVertexPosition(vertex));
+  const auto circle = FitCircle(curve, points, tolerances);
+  if (!circle || (!curve.IsClosed() && IsLineAsNear(*circle, points, kEnough))) return false;
+  for (const int vertex : FindCornersOfCurve(curve, kStraight * tolerances.Exact))
+    corners.push_back(curve.GetVertexPosition(vertex));
+  const CylinderValues found = FitCircle(curve, corners, tolerances).value_or(*circle);
+  form.SetCircle(found.point, found.axis, found.radius);
   return true;
 }

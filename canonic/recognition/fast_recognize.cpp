@@ -36,8 +36,11 @@ HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPoly
   if (_Line) RecognizeLine(curve, tolerances, form);
   if (!_Circle || form.GetType() != VRKPolyGeometricForm::Untyped) return S_OK;
   // A Sag that is set bounds how deep edges lie inside their circle, and so do curved middles.
-  if (RecognizeCircle(curve, tolerances, form) || _IsSagSet || tolerances.UseUVInterpolation) return S_OK;
-  if (const auto ring = FindEvenRing(curve)) form.SetCircle(ring->point, ring->axis, ring->radius);
+  const bool mayBeDeep = !_IsSagSet && !tolerances.UseUVInterpolation;
+  if (const auto ring = mayBeDeep ? FindEvenRing(curve) : std::nullopt)
+    form.SetCircle(ring->point, ring->axis, ring->radius);
+  else
+    RecognizeCircle(curve, tolerances, form);
   return S_OK;
 }
 

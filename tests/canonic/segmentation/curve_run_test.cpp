@@ -445,6 +445,39 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
   }
 }
 
+// It also has vertices on the chords, which lie nearer to the axis.
+TEST(RecognizeOper, TellsTheRadiusOfARoundThatAPlaneHasCut) {
+  const struct {
+    int edges;
+    double radius, turn;
+  } cases[]{{12, 4, 1}, {12, 300, 1}, {24, 0.5, 1}, {72, 4, 1}, {72, 300, 1}, {40, 4, 0.5}};
+  for (const auto& [edges, radius, turn] : cases)
+    for (const double share : {0.1, 0.5}) {  // of an edge, where the plane meets the diagonals
+      const bool isClosed = turn == 1;
+      const std::vector<VRKMathPoint> corners =
+          MakeArc(7, radius, 1, turn * support::kFullTurn, edges, !isClosed);
+      std::vector<VRKMathPoint> section;
+      for (std::size_t i = 0; i < corners.size(); ++i)
+        for (const double t : {0.0, share})
+          section.push_back(Lerp(corners[i], corners[(i + 1) % corners.size()], t));
+      if (!isClosed) section.pop_back();
+      AddNoise(section, 1e-6 * radius, 1);
+      const auto getRadius = [&](auto recogniser) {
+        VRKPolyGeometricForm form;
+        VRKMathPoint centre;
+        VRKMathVector axis;
+        double found = 0;
+        recogniser.Run(MakeCurve(section, isClosed), form);
+        form.GetCircleParameters(centre, axis, found);
+        return found;
+      };
+      VRKPolyCanonicFastRecognizeOper fast;
+      fast.SetCircleRecognition(true);
+      EXPECT_NEAR(getRadius(fast), radius, 1e-5 * radius) << edges << ' ' << share;
+      EXPECT_NEAR(getRadius(VRKPolyCanonicRecognizeOper()), radius, 1e-5 * radius) << edges << ' ' << share;
+    }
+}
+
 // A hatch, to and fro, and a spiral: neither is divided into its corners first.
 TEST(RecognizeOper, RefusesLongOutlinesAsSoonAsItFindsACircle) {
   constexpr int kVertices = 100000;
