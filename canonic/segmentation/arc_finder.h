@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "mesh/curve.h"
@@ -22,6 +23,9 @@ class ArcFinder {
   void Run(const std::vector<char>& isStart);
   // Some may be empty.
   const std::vector<VRKPolyCircleChain>& GetArcs() const { return m_Arcs; }
+  std::ptrdiff_t CountVerticesOnArcs() const {
+    return std::ssize(m_Owners) - std::ranges::count(m_Owners, 0);
+  }
   // Whether an arc goes all round a closed curve, whose closing edge may also be a chord.
   bool IsRing(const VRKPolyCircleChain& arc) const;
 

@@ -1,5 +1,7 @@
 #include "segmentation/curve_run.h"
 
+#include <memory>
+#include <optional>
 #include <span>
 
 #include "kernels/canonic_form.h"
@@ -91,6 +93,42 @@ double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across, s
                     : std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter;
 }
 
+// Of all rows of so many neighbouring vertices, a fiftieth is no farther off one circle than this.
+double GetDistanceOfNearestRows(const VRKIPolyCurve& curve, int size) {
+  constexpr double kShare = 0.02;
+  const VRKPolyCanonicOperData data(&curve, false);
+  std::vector<double> distances;
+  for (const int first : curve.GetVertexIterator()) {
+    VRKPolyCircleChain row(&data);
+    for (int v = first; v != 0 && row._Chain.Size() < size; v = curve.GetNextVertex(v)) row._Chain.Append(v);
+    bool ok = false;
+    if (row._Chain.Size() < size || row.Fit({}, ok) < 0 || !row._Fitted) continue;
+    double square = 0;
+    for (const int v : row._Chain) square += std::pow(row.DistanceToVertex(v), 2);
+    distances.push_back(std::sqrt(square));
+  }
+  return distances.empty() ? VRKMathInfinite : GetQuantile(distances, kShare);
+}
+
+// Where many vertices of an outline are sharp corners, these pass for noise, and it hides the rounds between
+// them. Rows within the rounds then show far less: by chance alone hardly any curve has such ones, but small
+// errors have them by symmetry where a plane cuts faces that bend both ways. Nothing where none are found.
+std::optional<double> FindNoiseOfRounds(const VRKIPolyCurve& curve, double noise) {
+  constexpr struct {
+    int size;
+    double ofNearest;  // distance of the nearest rows, in deviations of the noise in a plane
+    double least;      // noise in median sides
+    double farLess;    // than the noise; four vertices lie on a circle more easily than five
+  } kRows[]{{4, 0.037, 0.1, 0.001}, {5, 0.257, 0.03, 0.02}};
+  const double medianSide = GetMedianSide(curve);
+  for (const auto& [size, ofNearest, least, farLess] : kRows) {
+    if (noise < least * medianSide) continue;
+    const double ofRounds = GetDistanceOfNearestRows(curve, size) / ofNearest;
+    if (ofRounds < farLess * noise) return ofRounds;
+  }
+  return std::nullopt;
+}
+
 // Standard deviation of the vertices by noise; hardly any for smooth curves, and for a few vertices that all
 // lie in one plane. In a section through a scan those within one triangle err alike, so that neighbours stand
 // about a side apart, and each step between them hides some of the noise.
@@ -142,6 +180,24 @@ std::optional<CylinderValues> FindRingOfDeepEdges(const VRKIPolyCurve& curve,
   return FindEvenRing(curve, options._Tolerances.GetIn(VRKMathInfinite, 1)._Exact);
 }
 
+// Runs the search on a curve whose vertices are all corners, which must outlive it. Where its rounds tell
+// less noise than all vertices do, that one is right with which more of them lie on arcs.
+std::unique_ptr<ArcFinder> RunArcFinder(const VRKIPolyCurve& outline, const SegmentationOptions& options,
+                                        double size, const std::vector<char>& isStart) {
+  const auto run = [&](double noise) {
+    auto finder = std::make_unique<ArcFinder>(outline, GetTolerances(options, size, noise),
+                                              options._UseUVInterpolation, noise);
+    finder->Run(isStart);
+    return finder;
+  };
+  const double noise = MeasureNoise(outline);
+  std::unique_ptr<ArcFinder> finder = run(noise);
+  if (const auto ofRounds = FindNoiseOfRounds(outline, noise))
+    if (auto other = run(*ofRounds); other->CountVerticesOnArcs() > finder->CountVerticesOnArcs())
+      return other;
+  return finder;
+}
+
 struct Arc {
   int first, last;  // vertices
   CylinderValues circle;
@@ -159,16 +215,14 @@ std::vector<Arc> FindArcs(const VRKIPolyCurve& curve, const SegmentationOptions&
   const std::vector<int> corners =
       FindCornersOfCurve(curve, kStraight * GetTolerances(options, size, 0)._Exact);
   const VRKIPolyCurve outline = MakeCurveOf(curve, corners);
-  const double noise = MeasureNoise(outline);
-  ArcFinder finder(outline, GetTolerances(options, size, noise), options._UseUVInterpolation, noise);
-  finder.Run(FindStarts(starts, corners));
+  const std::unique_ptr<ArcFinder> finder = RunArcFinder(outline, options, size, FindStarts(starts, corners));
 
   std::vector<Arc> arcs;
-  for (const VRKPolyCircleChain& arc : finder.GetArcs()) {
+  for (const VRKPolyCircleChain& arc : finder->GetArcs()) {
     if (arc._Chain.Size() == 0) continue;
     const int first = corners[arc._Chain[1] - 1];
     const int last =
-        finder.IsRing(arc) ? curve.GetPreviousVertex(first) : corners[arc._Chain[arc._Chain.Size()] - 1];
+        finder->IsRing(arc) ? curve.GetPreviousVertex(first) : corners[arc._Chain[arc._Chain.Size()] - 1];
     arcs.push_back({first, last, {arc._Centre, arc._Axis, arc._Radius}});
   }
   return arcs;

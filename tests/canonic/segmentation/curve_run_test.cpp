@@ -242,6 +242,42 @@ TEST(CurveRun, TellsTheBendsOfAMeasuredPathInAPlane) {
   EXPECT_GE(nbRight, 195);  // of 200
 }
 
+// As drawn shafts and frames have them. No other vertices tell the noise, and corners lie off all circles.
+TEST(CurveRun, FindsTheOnlyRoundOfAnOutlineWithManySharpCorners) {
+  constexpr double kRadius = 2;
+  const struct {
+    int edges;  // of the round
+    double noise;
+  } cases[]{{3, 1e-6}, {8, 1e-6}, {8, 0.002}};
+  for (const double unit : {1.0, 0.001, 10.0})
+    for (const auto& [edges, noise] : cases) {
+      std::vector<VRKMathPoint> outline =
+          MakeArc(0, kRadius, support::kFullTurn / 2, support::kFullTurn / 4, edges, true);
+      for (int i = 0; i < 9; ++i) {  // steps of many sizes
+        outline.push_back(outline.back() + VRKMathVector{3 + i * i % 5 * 1.3, 0, 0});
+        outline.push_back(outline.back() + VRKMathVector{0, 2 + i * i % 7 * 0.9, 0});
+      }
+      outline.push_back({-kRadius, outline.back().y, 0});
+      AddNoise(outline, noise, 1);
+      for (VRKMathPoint& p : outline) p = {unit * p.x, unit * p.y, unit * p.z};
+      const Arcs arcs = FindArcs(MakeCurve(outline, true));
+      ASSERT_EQ(arcs.radii.size(), 1u) << unit << ' ' << edges << ' ' << noise;
+      EXPECT_NEAR(arcs.radii[0], unit * kRadius, unit * 10 * noise) << edges;
+    }
+}
+
+// Where a plane cuts a round that bends both ways, every second vertex is off the circle, here more and there
+// less. By symmetry some rows still lie on one, but that is no reason to take the ring for an exact one.
+TEST(CurveRun, KeepsASectionThroughABellyWhole) {
+  constexpr int kVertices = 100;
+  std::vector<VRKMathPoint> ring = MakeArc(0, 20, 0, support::kFullTurn, kVertices, false);
+  for (int i = 0; i < kVertices; ++i) {
+    const double grow = 1 + (i % 2 == 0 ? -1 : 1) * 0.001 * std::cos(support::kFullTurn * i / kVertices);
+    ring[i] = {grow * ring[i].x, grow * ring[i].y, 0};
+  }
+  EXPECT_EQ(FindArcs(MakeCurve(ring, true)).sizes, (std::vector<int>{kVertices, 0}));
+}
+
 // It winds through space, which is no noise: wide arcs would be more than a millimetre off it.
 TEST(CurveRun, FindsNoArcWhereABranchMeetsAPipe) {
   constexpr double kPipe = 35, kBranch = 25;
