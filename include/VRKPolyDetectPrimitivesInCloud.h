@@ -23,11 +23,12 @@ struct CloudDetection;
 //
 // Points, primitives and the places in a VRKRawCollint count from 1. The defaults mean millimetres. The
 // tolerance on vertices should be two to three times the noise of the scan, and at most a fifth of the
-// smallest radius: pipes thinner than that may be missed. Results with fewer than 1000 points are left out
-// unless SetMinPrimitiveNbrPoints says otherwise: half of the pipes of a scan thinned to 20 mm. The round
-// sides of flat-oval ducts come back as half pipes. Equal clouds give equal primitives, with any number of
-// threads. The points are borrowed; one with a coordinate that is not a number belongs to nothing. One thread
-// at a time.
+// smallest radius: pipes thinner than that may be missed. Balls need at least three times the squared
+// distance of neighbouring points over their radius as well, which is more in precise and in thinned scans.
+// Results with fewer than 1000 points are left out unless SetMinPrimitiveNbrPoints says otherwise: half of
+// the pipes of a scan thinned to 20 mm. The round sides of flat-oval ducts come back as half pipes. Equal
+// clouds give equal primitives, with any number of threads. The points are borrowed; one with a coordinate
+// that is not a number belongs to nothing. One thread at a time.
 class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
  public:
   enum PrimitiveType { Plane, Tube, Coupler, Elbow, Tee, Sphere, Cone, FreeForm };  // cones are never found
