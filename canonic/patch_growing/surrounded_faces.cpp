@@ -35,6 +35,55 @@ bool IsOfFaceAcross(ExpansionRun& run, const CanonicForm& form, int triangle) {
   });
 }
 
+// The coarse triangles of balls and tori lean by more than others.
+bool TurnsBothWays(const CanonicForm& form) {
+  return Is<SphereValues>(form) || Is<TorusValues>(form);
+}
+
+// How far a triangle faces outwards, as the form does at its corners: a cosine, negative inwards. At its
+// middle the tube of a torus may be as near on one side as on the other. Where a torus runs through itself,
+// its triangles are turned over beyond the axis.
+double GetFacing(ExpansionRun& run, const CanonicForm& form, int triangle) {
+  const VRKMathVector normal = GetNormalOfFace(run, triangle);
+  const auto* torus = std::get_if<TorusValues>(&form);
+  double sum = 0;
+  int nbBeyondAxis = 0;  // of the corners, as seen from the middle of the tube
+  for (const VRKMathPoint& p : run._Mesh.GetTrianglePositions(triangle)) {
+    const VRKMathVector ofForm = GetNormal(form, p);
+    sum += Dot(normal, ofForm);
+    if (torus) nbBeyondAxis += Dot(p - torus->minor * ofForm - torus->centre, p - torus->centre) < 0;
+  }
+  return (nbBeyondAxis >= 2 ? -sum : sum) / 3;
+}
+
+// The wall of a bore through a ball on a part, or of a ring whose outside is domed, has its corners on that
+// form, but faces the other way than the rest.
+class WallsOfBores {
+ public:
+  WallsOfBores(ExpansionRun& run, const FormRegion& patch) : m_Run(run), m_Form(patch.form) {
+    if (!TurnsBothWays(m_Form)) return;
+    constexpr double kMuchMore = 4;  // times; the wall of a ring has up to three times the area of its dome
+    double outwards = 0, inwards = 0;
+    for (const int t : patch.triangles)
+      (GetFacing(run, m_Form, t) > 0 ? outwards : inwards) += GetShape(run, t).area;
+    const bool isOutwards = GetFacing(run, m_Form, run._SeedTriangle) > 0;
+    if (!isOutwards) std::swap(outwards, inwards);
+    const bool isSeedOfWall = inwards > kMuchMore * outwards;
+    m_Side = isOutwards != isSeedOfWall ? 1 : -1;
+  }
+
+  bool Hold(int triangle) const {
+    constexpr double kLeast = 0.45;  // a cosine; 0.58 on an octahedron, 0.5 on a ring of four by four strips
+    return m_Side != 0 && !StandsAcross(m_Run, m_Form, triangle) &&
+           m_Side * GetFacing(m_Run, m_Form, triangle) < kLeast;
+  }
+
+ private:
+  ExpansionRun& m_Run;
+  const CanonicForm& m_Form;
+  int m_Side = 0;
+};
+
 // How far the middle of a triangle whose corners lie on the form may be from it.
 double GetDeflection(double size, const CanonicForm& form) {
   return size * size / (4 * GetSmallestRadius(form));
@@ -138,15 +187,13 @@ class SurroundedFaces {
     if (isNew) place->second = GetLargest(flat, [&](int t) { return GetDepthOfMiddle(t); });
     return place->second;
   }
-  // The coarse triangles of balls and tori lean by more.
-  bool TurnsBothWays() const { return Is<SphereValues>(m_Form) || Is<TorusValues>(m_Form); }
   // It turns off the form farther than the facets beside it, which all turn alike where a form was divided
   // evenly.
   bool CutsAcross(const VRKRawCollint& flat) {
     constexpr double kLeast = 20, kFarther = 1.7;  // degrees; times
     const double lean = GetLargest(flat, [&](int t) { return GetLean(t); });
     if (lean < kLeast) return false;
-    if (lean > kMostLeanOfCoarse && !TurnsBothWays()) return true;
+    if (lean > kMostLeanOfCoarse && !TurnsBothWays(m_Form)) return true;
     const double beside = GetLargest(GetNeighbours(flat),
                                      [&](int t) { return StandsAcross(m_Run, m_Form, t) ? 0 : GetLean(t); });
     return beside > 0 && lean > kFarther * beside && AreOthersEven(flat);
@@ -212,8 +259,9 @@ OrderedNumbers LeaveOut(ExpansionRun& run, const FormRegion& region, IsForeign&&
 }  // namespace
 
 OrderedNumbers LeaveOutSurroundedFaces(ExpansionRun& run, const FormRegion& region) {
+  const WallsOfBores walls(run, region);
   SurroundedFaces faces(run, region);
-  return LeaveOut(run, region, [&](int t) { return faces.Hold(t); });
+  return LeaveOut(run, region, [&](int t) { return walls.Hold(t) || faces.Hold(t); });
 }
 
 OrderedNumbers LeaveOutFarFaces(ExpansionRun& run, const FormRegion& region) {

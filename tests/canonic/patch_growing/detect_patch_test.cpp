@@ -405,6 +405,38 @@ TEST(DetectPatch, LeavesAFlatSpotOnABallOut) {
     }
 }
 
+// A bead, or a ring whose outside is domed: all corners of the bore's wall stand on the dome, but it faces
+// the other way. On the last two rings the tube is wider than the ring, or goes on beyond its middle.
+TEST(DetectPatch, LeavesTheBoreOfABallOut) {
+  constexpr int kAround = 20, kStrips = 4;
+  const struct {
+    double ring, tube, toSide;  // radii, and degrees of the dome to each side
+  } domes[] = {{0, 10, 35}, {0, 10, 60}, {10, 3, 30}, {5, 20, 50}, {10, 8, 110}};
+  for (const auto& [ring, tube, toSide] : domes) {
+    std::vector<VRKMathPoint2D> profile;
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = toSide / VRKRadianToDegree * (2.0 * i / kStrips - 1);
+      profile.push_back({ring + tube * std::cos(angle), tube * std::sin(angle)});
+    }
+    const Shape dome = support::Turned(support::Revolved(profile, true, kAround), {1, 2, 3}, 0.7);
+    const auto mesh = support::MakeMesh(dome);
+    const int type = ring > 0 ? Form::Torus : Form::Sphere, ofDome = 2 * kStrips * kAround;
+    VRKPolyDetectPatch detection;
+    for (int t = 1; t <= ofDome; t += 97)
+      EXPECT_EQ(Click(detection, type, t, *mesh).triangles, VRKRawCollint(support::NumberFrom1(ofDome)))
+          << ring << ' ' << toSide << ' ' << t;
+    EXPECT_EQ(Click(detection, type, ofDome + 5, *mesh).status, E_FAIL) << ring << ' ' << toSide;
+  }
+}
+
+// The inner part of its surface lies beyond the axis.
+TEST(DetectPatch, FindsTheWholeOfARingThatRunsThroughItself) {
+  const auto ring = support::MakeMesh(support::Turned(support::Torus(5, 20, 40, 60), {1, 2, 3}, 0.7));
+  VRKPolyDetectPatch detection;
+  for (const int seed : {7, 1200, 2400})
+    EXPECT_EQ(Click(detection, Form::Torus, seed, *ring).triangles.Size(), ring->GetNbTriangles()) << seed;
+}
+
 TEST(FitQuadricToVertexNormals, KnowsACylinder) {
   const double r = 4;
   for (const VRKMathVector& shift : {VRKMathVector{}, kFar}) {
