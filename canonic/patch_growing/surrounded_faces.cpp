@@ -56,20 +56,19 @@ double GetFacing(ExpansionRun& run, const CanonicForm& form, int triangle) {
   return (nbBeyondAxis >= 2 ? -sum : sum) / 3;
 }
 
-// The wall of a bore through a ball on a part, or of a ring whose outside is domed, has its corners on that
-// form, but faces the other way than the rest.
+// The wall of a bore through a ball, or of a ring whose outside is domed, has its corners on that form, but
+// faces the other way than the seed. Where it was clicked itself, it is much smaller than the rest.
 class WallsOfBores {
  public:
   WallsOfBores(ExpansionRun& run, const FormRegion& patch) : m_Run(run), m_Form(patch.form) {
     if (!TurnsBothWays(m_Form)) return;
-    constexpr double kMuchMore = 4;  // times; the wall of a ring has up to three times the area of its dome
-    double outwards = 0, inwards = 0;
+    constexpr double kMuchLarger = 4;  // times; the wall of a ring has up to three times the area of its dome
+    double outwards = 0, inwards = 0;  // areas
     for (const int t : patch.triangles)
       (GetFacing(run, m_Form, t) > 0 ? outwards : inwards) += GetShape(run, t).area;
-    const bool isOutwards = GetFacing(run, m_Form, run._SeedTriangle) > 0;
-    if (!isOutwards) std::swap(outwards, inwards);
-    const bool isSeedOfWall = inwards > kMuchMore * outwards;
-    m_Side = isOutwards != isSeedOfWall ? 1 : -1;
+    const bool isOutside = GetFacing(run, m_Form, run._SeedTriangle) > 0 ? inwards <= kMuchLarger * outwards
+                                                                         : outwards > kMuchLarger * inwards;
+    m_Side = isOutside ? 1 : -1;
   }
 
   bool Hold(int triangle) const {
@@ -81,7 +80,7 @@ class WallsOfBores {
  private:
   ExpansionRun& m_Run;
   const CanonicForm& m_Form;
-  int m_Side = 0;
+  int m_Side = 0;  // of the form on which the face lies: 1 outside, -1 inside; 0 on other forms
 };
 
 // How far the middle of a triangle whose corners lie on the form may be from it.
