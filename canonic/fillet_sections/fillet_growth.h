@@ -6,7 +6,10 @@
 // corners, which cross only what is found so far and the triangles round the corner.
 class FilletGrowth {
  public:
-  FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints) : m_Run(mesh, keepsPoints) {}
+  // Points of a section may miss its circle by a share of the radius.
+  static constexpr double kLargestError = 0.05;
+  FilletGrowth(const VRKIPolyMesh& mesh, bool keepsPoints, double errorOfSections = kLargestError)
+      : m_Run(mesh, keepsPoints, errorOfSections) {}
   void Run(int seed);
 
   const GrowthRun::Radii& GetRadii() const { return m_Run.radii; }  // of the sections at the seed

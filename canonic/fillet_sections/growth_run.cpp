@@ -15,9 +15,10 @@ double GetDistanceFromCircle(const SectionOnVertex& section, const VRKMathPoint&
   return GetDistance(CylinderValues{section._Center, section._Axis, section._Radius}, p);
 }
 
-GrowthRun::GrowthRun(const VRKIPolyMesh& givenMesh, bool keepsAllPoints)
+GrowthRun::GrowthRun(const VRKIPolyMesh& givenMesh, bool keepsAllPoints, double largestError)
     : mesh(givenMesh),
       keepsPoints(keepsAllPoints),
+      errorOfSections(largestError),
       cutter(mesh, SectionMarch::Normals::OfSmoothTriangles),
       isCrossed(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
       normals(isCrossed.size()),

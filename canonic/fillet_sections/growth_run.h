@@ -19,7 +19,7 @@ enum class VertexState : char { Unknown, HasSection, Rejected, Waiting1, Waiting
 
 // What all steps of a fillet's growth share.
 struct GrowthRun {
-  GrowthRun(const VRKIPolyMesh& mesh, bool keepsPoints);
+  GrowthRun(const VRKIPolyMesh& mesh, bool keepsPoints, double errorOfSections);
   GrowthRun(const GrowthRun&) = delete;  // the cutter points to isCrossed
   GrowthRun& operator=(const GrowthRun&) = delete;
 
@@ -34,6 +34,7 @@ struct GrowthRun {
 
   const VRKIPolyMesh& mesh;
   const bool keepsPoints;
+  const double errorOfSections;  // largest distance of their points from the circle, as a share of the radius
   VertexSections cutter;
   std::vector<char> isCrossed;         // by triangle: sections may pass it
   std::vector<VRKMathVector> normals;  // of the triangles

@@ -153,7 +153,7 @@ bool EndSeedWave(GrowthRun& run) {
   const double furthest = std::max(radii.mean - radii.smallest, radii.largest - radii.mean);
   if (radii.IsWithin(3.5 / 1.1) && furthest > 0.1 * radii.mean) return false;
   VRKHVMOutput::GetOut() << " ****** Rayon moyen de la graine = " << radii.mean << "\n";
-  run.cutter.tolerance = radii.mean / 20;
+  run.cutter.tolerance = run.errorOfSections * radii.mean;
   run.cutter.march.SetReach(2 * (1 + run.radiusBand) * radii.mean + run.cutter.tolerance);
   return true;
 }

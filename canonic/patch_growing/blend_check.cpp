@@ -119,13 +119,6 @@ std::vector<SectionOnVertex> FindSectionsAtSeed(const ExpansionRun& run, const F
       blend.sections, {}, [&](const SectionOnVertex& s) { return s._Center.SquareDistanceTo(seed); })};
 }
 
-bool HasExactSections(const FilletRegion& blend) {
-  constexpr double kMostOff = 0.0015;  // of the radius
-  std::vector<double> errors;
-  for (const SectionOnVertex& section : blend.sections) errors.push_back(section._FitError);
-  return GetMedian(errors) <= kMostOff * blend.radius;
-}
-
 bool HaveOneRadius(std::span<const SectionOnVertex> sections) {
   constexpr double kLargestRatio = 1.5;
   const auto [smallest, largest] = std::ranges::minmax(GetRadii(sections));
@@ -133,6 +126,13 @@ bool HaveOneRadius(std::span<const SectionOnVertex> sections) {
 }
 
 }  // namespace
+
+bool HasExactSections(const FilletRegion& blend) {
+  constexpr double kMostOff = 0.0015;  // of the radius
+  std::vector<double> errors;
+  for (const SectionOnVertex& section : blend.sections) errors.push_back(section._FitError);
+  return GetMedian(errors) <= kMostOff * blend.radius;
+}
 
 bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   if (blend.sections.empty()) return true;
@@ -171,8 +171,13 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   constexpr double kMostOfOwn = 2;  // turns of the blend
   if (isExact && turn > kMostOfOwn * GetLargestTurn(blend)) return false;
   const bool isSure = turn > kLeastTurn || largestMiss < kUpright * blend.radius;
-  // Where the triangle lies exactly on the ball, another round may follow.
-  const bool mayEnd = largestMiss <= kExactOfRadius * blend.radius || !isSure || !outline.TurnsOnBeyondBall();
+  // Where the triangle lies exactly on the ball, another round may follow; or where it lies on a known round
+  // that turns far. A narrow flat between two rounds lies on a wider one with their nearest strips, which
+  // turns less.
+  constexpr double kFar = 50 / VRKRadianToDegree;  // a quarter of a turn measures little more
+  const bool isOnRound = turn > kFar && !blend.rounds.GetAt(run._SeedTriangle).empty();
+  const bool mayEnd =
+      largestMiss <= kExactOfRadius * blend.radius || isOnRound || !isSure || !outline.TurnsOnBeyondBall();
   return turn < VRKPI && (!isExact || mayEnd);
 }
 

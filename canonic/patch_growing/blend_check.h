@@ -8,5 +8,8 @@
 // and the flat faces between blends have sections that look like circles, too.
 bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend);
 
+// Whether most of its sections are circles, as on exact parts.
+bool HasExactSections(const FilletRegion& blend);
+
 // A blend runs on into the faces beside it; only its ends may be cut off.
 bool RunsOnSmoothly(const ExpansionRun& run, const VRKRawCollint& blend);

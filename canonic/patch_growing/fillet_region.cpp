@@ -23,6 +23,18 @@ bool HasOneRadius(const FilletRegion& region) {  // half of the sections about t
   return radii[radii.size() * 3 / 4] - radii[radii.size() / 4] < kAgreement * region.radius;
 }
 
+// Of sections that are circles, by their points, as a share of the radius.
+constexpr double kSmallError = 1.0 / 300;
+
+// Whether some sections may have run over a narrow flat into the next round: they miss their circles, where
+// others do not, and turn by more than most blends do.
+bool MayReachAcross(const FilletRegion& region) {
+  constexpr double kMostTurn = 100 / VRKRadianToDegree;
+  return GetLargestTurn(region) > kMostTurn && HasExactSections(region) &&
+         std::ranges::any_of(region.sections,
+                             [](const SectionOnVertex& s) { return s._FitError > kSmallError * s._Radius; });
+}
+
 // Growths from triangles round the seed. Sections at every vertex take long on a fine mesh: those of so many
 // triangles near the seed tell the radius, and with it the rest.
 class GrowthNearSeed {
@@ -37,7 +49,15 @@ class GrowthNearSeed {
   // Places count from 1, nearest triangles first, the seed itself before all others.
   std::optional<FilletRegion> RunFrom(int place) {
     if (GetSize() < FilletRegion::kFewestTriangles) return std::nullopt;
-    FilletGrowth growth(*m_Copy, true);
+    auto region = Grow(place, FilletGrowth::kLargestError);
+    if (!region || !MayReachAcross(*region)) return region;
+    auto exact = Grow(place, kSmallError);
+    return exact ? exact : region;
+  }
+
+ private:
+  std::optional<FilletRegion> Grow(int place, double errorOfSections) {
+    FilletGrowth growth(*m_Copy, true, errorOfSections);
     growth.Run(place);
     if (!growth.IsFillet()) return std::nullopt;
     FilletRegion region;
@@ -52,7 +72,6 @@ class GrowthNearSeed {
     return region;
   }
 
- private:
   static constexpr double kAnyTurn = 360;  // degrees
   static constexpr int kEnoughToTidy = 25;
   static constexpr std::size_t kFewestSections = 8;  // a triangle or two give less

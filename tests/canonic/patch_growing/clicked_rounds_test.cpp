@@ -25,6 +25,19 @@ TEST(DetectPatch, FindsAllStripsOfARoundInAFileOfSixDigits) {
       }
 }
 
+// With a round of so many rows along both rims, and a flat edge between them.
+Shape MakeDiscWithTwoRounds(double radius, double round, double edge, int rows, int around) {
+  std::vector<VRKMathPoint2D> profile{{0, 0}};
+  for (const double top : {0.0, 1.0})
+    for (int k = 0; k <= rows; ++k) {
+      const double angle = VRKPI / 2 * (top + static_cast<double>(k) / rows);
+      profile.push_back(
+          {radius - round + round * std::sin(angle), round + top * edge - round * std::cos(angle)});
+    }
+  profile.push_back({0, 2 * round + edge});
+  return support::Welded(support::Revolved(profile, false, around));
+}
+
 // The rounds' first rows leave the edge by so little that they lie within any tolerance. The triangles of the
 // edge are long beside theirs.
 TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
@@ -32,15 +45,7 @@ TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
   constexpr double kRadius = 10, kRound = 0.3;
   for (const int rows : {8, 16})
     for (const double edge : {0.3, 1.0}) {
-      std::vector<VRKMathPoint2D> profile{{0, 0}};
-      for (const double top : {0.0, 1.0})
-        for (int k = 0; k <= rows; ++k) {
-          const double angle = VRKPI / 2 * (top + static_cast<double>(k) / rows);
-          profile.push_back(
-              {kRadius - kRound + kRound * std::sin(angle), kRound + top * edge - kRound * std::cos(angle)});
-        }
-      profile.push_back({0, 2 * kRound + edge});
-      const auto mesh = support::MakeMesh(support::Welded(support::Revolved(profile, false, kAround)));
+      const auto mesh = support::MakeMesh(MakeDiscWithTwoRounds(kRadius, kRound, edge, rows, kAround));
       VRKRawCollint own;
       for (const int t : mesh->GetTriangleIterator())
         if (std::ranges::all_of(mesh->GetTrianglePositions(t), [](const VRKMathPoint& p) {
@@ -51,6 +56,20 @@ TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
       VRKPolyDetectPatch detection;
       EXPECT_EQ(Click(detection, Form::Cylinder, own[kAround], *mesh).triangles, own) << rows << ' ' << edge;
     }
+}
+
+// Another one follows so soon that sections run over the flat between them.
+TEST(DetectPatch, FindsTheFilletBesideANarrowFlat) {
+  constexpr int kAround = 24, kRows = 8;
+  for (const double edge : {0.2, 0.4}) {
+    const Shape disc = MakeDiscWithTwoRounds(10, 1, edge, kRows, kAround);
+    const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (int row = 0; row < kRows - 1; ++row)
+      EXPECT_EQ(Click(detection, Form::Fillet, kAround * (2 * row + 1) + kAround / 2, *mesh).triangles.Size(),
+                2 * kRows * kAround)
+          << edge << ' ' << row;
+  }
 }
 
 // Two strips and one of the faces beside them lie on rounds of any radius. And cells that are longer across
