@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <unordered_map>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "blocks/flat_triangle.h"
@@ -13,9 +14,18 @@
 
 namespace {
 
+using Triangle = std::array<VRKMathPoint, 3>;
+using Place = std::array<double, 3>;
+
+// The same for all meshes, so that they stay joined where a wall passes from one to the next.
+Place GetKey(const VRKMathPoint& p) {
+  return {p.x, p.y, p.z};
+}
+
 // Seen from above the foot and the top of a wall are one line, which can have one height only. While meshes
 // are laid over each other, each vertex of a wall steps aside by a hair, towards the ground or roof around
-// it.
+// it. Where several walls meet, these may lie on several sides, as where houses touch at a corner: triangles
+// then share the vertex, but not its steps.
 class StepsFromWalls {
  public:
   explicit StepsFromWalls(const std::vector<const VRKIPolyMesh*>& meshes) : m_Meshes(meshes) {
@@ -23,10 +33,10 @@ class StepsFromWalls {
     ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
       for (const VRKMathPoint& p : triangle) {
         box.AddInside(p);
-        if (!view.IsFromAbove()) m_Grounds.Insert(GetKey(p), {});
+        if (!view.IsFromAbove()) m_Grounds[{p.x, p.y}];
       }
     });
-    if (m_Grounds.Size() == 0) return;
+    if (m_Grounds.empty()) return;
     const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
     // Some hundred times what the overlay takes for one place.
     m_Hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) +
@@ -34,27 +44,52 @@ class StepsFromWalls {
     ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
       if (!view.IsFromAbove() || view.GetDoubledArea() == 0) return;
       for (int k = 0; k < 3; ++k)
-        if (const Ground* const ground = m_Grounds.Find(GetKey(triangle[k])))
-          m_Grounds.Update(GetKey(triangle[k]), {true, ground->sum + GetMeanDirection(triangle, k)});
+        if (const auto found = m_Grounds.find({triangle[k].x, triangle[k].y}); found != m_Grounds.end())
+          AddGround(found->second, triangle, k);
     });
     ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
       if (!view.IsFromAbove() && IsWall(triangle))
-        for (const VRKMathPoint& p : triangle) m_Steps.Insert(GetKey(p), GetStep(p));
+        for (const VRKMathPoint& p : triangle) m_Vertices.Insert(GetKey(p), MakeVertex(p));
     });
   }
 
-  VRKMathVector2D Get(const VRKMathPoint& p) const { return m_Steps.Locate(GetKey(p)); }
+  VRKMathVector2D Get(const VRKMathPoint& p) const { return m_Vertices.Locate(GetKey(p)).step; }
+
+  bool IsShared(const VRKMathPoint& p) const { return m_Vertices.Locate(GetKey(p)).grounds; }
+
+  // The same, unless the vertex is shared: then towards what the triangle bounds. Between the foot and the
+  // top of a wall a corner goes as far from the one's step to the other's.
+  VRKMathVector2D Get(const Triangle& triangle, int corner) const {
+    const VRKMathPoint& p = triangle[corner];
+    const Vertex vertex = m_Vertices.Locate(GetKey(p));
+    if (!vertex.grounds) return vertex.step;
+    const double turn = GetTurnOfLongerSide(triangle, corner);
+    const auto getDistance = [&](const Ground& ground) {
+      const double beside = std::abs(std::remainder(ground.turn - turn, 2 * VRKPI)) - ground.halfWidth;
+      return std::pair(std::max(beside, kSameTurn), std::abs(ground.height - p.z));
+    };
+    const Ground *foot = nullptr, *top = nullptr;
+    for (const Ground& ground : *vertex.grounds) {
+      if (ground.height <= p.z && (!foot || getDistance(ground) < getDistance(*foot))) foot = &ground;
+      if (ground.height >= p.z && (!top || getDistance(ground) < getDistance(*top))) top = &ground;
+    }
+    if (!foot || !top) return {};
+    const VRKMathVector2D step = GetStep(*foot);
+    if (foot == top) return step;
+    return step + (p.z - foot->height) / (top->height - foot->height) * (GetStep(*top) - step);
+  }
 
  private:
-  using Triangle = std::array<VRKMathPoint, 3>;
-  using Place = std::array<double, 3>;
-  struct Ground {  // or roof, round a vertex
-    bool isThere = false;
-    VRKMathVector2D sum;  // of the directions towards it
+  struct Ground {  // or roof, from wall to wall round a vertex
+    double height;
+    double turn, halfWidth;  // of its middle from the x axis, and from there to its ends, in radians
+    VRKMathVector2D sum;     // of the directions towards it
   };
-
-  // The same for all meshes, so that they stay joined where a wall passes from one to the next.
-  static Place GetKey(const VRKMathPoint& p) { return {p.x, p.y, p.z}; }
+  struct Vertex {
+    VRKMathVector2D step;
+    const std::vector<Ground>* grounds = nullptr;  // at all heights, if it is shared
+  };
+  static constexpr double kSameTurn = 1e-6;
 
   template <class Visit>
   void ForEachTriangle(Visit&& visit) const {
@@ -63,6 +98,32 @@ class StepsFromWalls {
         const Triangle triangle = mesh->GetTrianglePositions(t);
         visit(triangle, TriangleView(triangle));
       }
+  }
+
+  static double GetTurn(const VRKMathVector& v) { return std::atan2(v.y, v.x); }
+
+  static double GetTurnOfLongerSide(const Triangle& triangle, int corner) {
+    const VRKMathVector next = triangle[(corner + 1) % 3] - triangle[corner],
+                        last = triangle[(corner + 2) % 3] - triangle[corner];
+    return GetTurn(std::hypot(next.x, next.y) > std::hypot(last.x, last.y) ? next : last);
+  }
+
+  // Joined with those of the same height that it touches.
+  static void AddGround(std::vector<Ground>& grounds, const Triangle& triangle, int corner) {
+    const VRKMathPoint& p = triangle[corner];
+    const double first = GetTurn(triangle[(corner + 1) % 3] - p),
+                 last = GetTurn(triangle[(corner + 2) % 3] - p),
+                 width = std::remainder(last - first, 2 * VRKPI);
+    Ground whole{p.z, first + width / 2, std::abs(width) / 2, GetMeanDirection(triangle, corner)};
+    std::erase_if(grounds, [&](const Ground& part) {
+      const double turn = std::remainder(part.turn - whole.turn, 2 * VRKPI);
+      if (part.height != p.z || std::abs(turn) > whole.halfWidth + part.halfWidth + kSameTurn) return false;
+      const double from = std::min(-whole.halfWidth, turn - part.halfWidth),
+                   to = std::max(whole.halfWidth, turn + part.halfWidth);
+      whole = {p.z, whole.turn + (from + to) / 2, (to - from) / 2, part.sum + whole.sum};
+      return true;
+    });
+    grounds.push_back(whole);
   }
 
   // The integral of the unit vectors that point from a corner into the triangle: of triangles side by side it
@@ -77,10 +138,22 @@ class StepsFromWalls {
     return Cross(next, last) > 0 ? VRKMathVector2D{turn.y, -turn.x} : VRKMathVector2D{-turn.y, turn.x};
   }
 
-  VRKMathVector2D GetStep(const VRKMathPoint& p) const {
-    const VRKMathVector2D sum = m_Grounds.Locate(GetKey(p)).sum;
-    const double length = sum.Norm();
-    return length > 1e-6 ? m_Hair / length * sum : VRKMathVector2D{};
+  VRKMathVector2D GetStep(const Ground& ground) const {
+    const double length = ground.sum.Norm();
+    return length > 1e-6 ? m_Hair / length * ground.sum : VRKMathVector2D{};
+  }
+
+  const Ground* FindGround(const VRKMathPoint& p) const {
+    const std::vector<Ground>& grounds = m_Grounds.at({p.x, p.y});
+    const auto found = std::ranges::find(grounds, p.z, &Ground::height);
+    return found != grounds.end() ? &*found : nullptr;
+  }
+
+  Vertex MakeVertex(const VRKMathPoint& p) const {
+    const std::vector<Ground>& grounds = m_Grounds.at({p.x, p.y});
+    const Ground* const ground = FindGround(p);
+    const bool isShared = grounds.size() > 2 || std::ranges::count(grounds, p.z, &Ground::height) > 1;
+    return {ground ? GetStep(*ground) : VRKMathVector2D{}, isShared ? &grounds : nullptr};
   }
 
   // Triangles without width also lie along a straight border whose points were rounded. There the ground
@@ -90,7 +163,7 @@ class StepsFromWalls {
     for (int k = 0; k < 3; ++k) {
       const VRKMathVector side = triangle[(k + 1) % 3] - triangle[k];
       lengths[k] = std::hypot(side.x, side.y);
-      if (lengths[k] == 0 || !m_Grounds.Locate(GetKey(triangle[k])).isThere) return true;
+      if (lengths[k] == 0 || !FindGround(triangle[k])) return true;
     }
     const auto longest = std::ranges::max_element(lengths) - lengths.begin();
     const VRKMathPoint &a = triangle[longest], &b = triangle[(longest + 1) % 3],
@@ -116,8 +189,9 @@ class StepsFromWalls {
   const std::vector<const VRKIPolyMesh*>& m_Meshes;
   std::vector<VRKPolyTriangleTree> m_Trees;  // by mesh, once a height is asked for
   double m_Hair = 0;
-  VRKHTable_K_D<Place, Ground> m_Grounds;         // at all triangles without width
-  VRKHTable_K_D<Place, VRKMathVector2D> m_Steps;  // at walls
+  // By x and y, at all triangles without width.
+  std::unordered_map<std::array<double, 2>, std::vector<Ground>, VRKHash> m_Grounds;
+  VRKHTable_K_D<Place, Vertex> m_Vertices;  // of walls
 };
 
 class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOpe {
@@ -132,17 +206,26 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
     VRKPolyPolygonWNBuilder2D builder;
     std::vector<VRKMathPoint> points;  // by vertex of the builder
     std::vector<VRKMathVector2D> steps;
+    const auto add = [&](const VRKMathPoint& p, const VRKMathVector2D& step) {
+      points.push_back(p);
+      steps.push_back(step);
+      return builder.AddVertex(VRKMathPoint2D{p.x, p.y} + step);
+    };
     for (const VRKIPolyMesh* mesh : m_Meshes) {
       const int before = static_cast<int>(points.size()) - 1;  // vertices of a mesh count from 1
       for (const int v : mesh->GetVertexIterator()) {
         const VRKMathPoint p = mesh->GetVertexPosition(v);
-        points.push_back(p);
-        steps.push_back(walls.Get(p));
-        builder.AddVertex(VRKMathPoint2D{p.x, p.y} + steps.back());
+        add(p, walls.Get(p));
       }
       for (const int t : mesh->GetTriangleIterator()) {
-        const auto [a, b, c] = mesh->GetTriangle(t);
-        builder.AddFace(before + a, before + b, before + c);
+        const Triangle triangle = mesh->GetTrianglePositions(t);
+        std::array<int, 3> corners = mesh->GetTriangle(t);
+        for (int k = 0; k < 3; ++k) {
+          corners[k] += before;
+          const VRKMathVector2D step = walls.Get(triangle, k);
+          if (step != steps[corners[k]]) corners[k] = add(triangle[k], step);
+        }
+        builder.AddFace(corners[0], corners[1], corners[2]);
       }
     }
     if (builder.Run([](int winding) { return winding > 0; }) < 0) {
@@ -153,21 +236,28 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
       const VRKMathPoint2D p = position - (steps[from] + t * (steps[to] - steps[from]));
       points.push_back({p.x, p.y, points[from].z + t * (points[to].z - points[from].z)});
     }
-    merged = MakeMesh(points, builder.GetTriangles());
+    merged = MakeMesh(points, builder.GetTriangles(), walls);
     return S_OK;
   }
 
  private:
-  // With the vertices in use only, in their order.
+  // With the vertices in use only, in their order, and once each.
   static VRKPolyPtr<VRKIPolyMesh> MakeMesh(const std::vector<VRKMathPoint>& points,
-                                           const std::vector<std::array<int, 3>>& triangles) {
+                                           const std::vector<std::array<int, 3>>& triangles,
+                                           const StepsFromWalls& walls) {
     std::vector<int> numbers(points.size(), 0);
     for (const auto& triangle : triangles)
       for (const int v : triangle) numbers[v] = 1;
     const VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
     mesh->Reserve(static_cast<int>(points.size()), static_cast<int>(triangles.size()));
-    for (std::size_t i = 0; i < points.size(); ++i)
-      if (numbers[i] != 0) numbers[i] = mesh->AddVertex(points[i]);
+    VRKHTable_K_D<Place, int> shared;
+    for (std::size_t i = 0; i < points.size(); ++i) {
+      if (numbers[i] == 0) continue;
+      numbers[i] = shared.Locate(GetKey(points[i]));
+      if (numbers[i] != 0) continue;
+      numbers[i] = mesh->AddVertex(points[i]);
+      if (walls.IsShared(points[i])) shared.Insert(GetKey(points[i]), numbers[i]);
+    }
     for (const auto& [a, b, c] : triangles) mesh->AddTriangle(numbers[a], numbers[b], numbers[c]);
     return mesh;
   }

@@ -98,6 +98,30 @@ TEST(MeshMerger, KeepsVerticalWalls) {
     }
 }
 
+// Then one vertex has ground, or roof, on several sides, or walls go past it.
+TEST(MeshMerger, KeepsWallsThatMeetAtACorner) {
+  for (const std::array<int, 4>& heights :
+       {std::array{1, 0, 0, 1}, std::array{1, 2, 3, 1}, std::array{0, 3, 2, 1}, std::array{0, 2, 1, 3}}) {
+    const auto terrain = support::MakeMesh(support::Moved(
+        support::Turned(support::Blocks(2, 2, [&](int i, int j) { return heights[i + 2 * j]; }), {0, 0, 1},
+                        0.3),
+        {612345, 4812345, 0}));
+    std::vector<int> parts[2];
+    for (const int t : terrain->GetTriangleIterator()) parts[t % 2].push_back(t);
+    VRKPolyMeshCopyOper copy;
+    const auto one = copy.Run(*terrain, parts[0]), other = copy.Run(*terrain, parts[1]);
+    for (const auto& pieces :
+         {std::vector<const VRKIPolyMesh*>{one.get(), other.get()}, {one.get(), terrain.get()}}) {
+      VRKPolyPtr<VRKIPolyMesh> merged;
+      ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pieces)->Run(merged), S_OK);
+      EXPECT_EQ(merged->GetNbTriangles(), terrain->GetNbTriangles());
+      EXPECT_EQ(merged->GetNbVertices(), terrain->GetNbVertices());
+      EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3),
+                  support::VolumeBelow(support::GetTriangles(*terrain), 3), 1e-6);
+    }
+  }
+}
+
 // Where a piece was cut, its walls end in upright edges, which the other piece crosses.
 TEST(MeshMerger, KeepsWallsThroughWhichOverlappingPiecesWereCut) {
   const auto level = [](double, double) { return 0; };
