@@ -3,6 +3,8 @@
 TriangleView::TriangleView(const std::array<VRKMathPoint, 3>& triangle) {
   const auto& [a, b, c] = triangle;
   const VRKMathVector toNext = b - a, toLast = c - a;
+  for (const VRKMathPoint& p : triangle)
+    m_Rounding = std::max({m_Rounding, 1e-15 * std::abs(p.x), 1e-15 * std::abs(p.y)});
   if (TryAxis(AlongZ, toNext, toLast)) return;
   const VRKMathVector n = Cross(toNext, toLast);
   if (TryAxis(std::abs(n.x) > std::abs(n.y) ? AlongX : AlongY, toNext, toLast)) return;
@@ -15,7 +17,9 @@ bool TriangleView::TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMath
   const VRKMathVector2D next = Project(toNext), last = Project(toLast);
   m_Area = Cross(next, last);
   const double longest = std::max(Dot(next, next), Dot(last, last));
-  if (std::abs(m_Area) <= VRKGetDefaultTolerance().GetDegeneracyEpsilon() * longest) m_Area = 0;
+  if (std::abs(m_Area) <= VRKGetDefaultTolerance().GetDegeneracyEpsilon() * longest ||
+      std::abs(m_Area) <= m_Rounding * std::sqrt(longest))
+    m_Area = 0;
   return m_Area != 0;
 }
 

@@ -21,6 +21,7 @@ class TriangleView {
   bool TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMathVector& toLast);
 
   Axis m_Axis = AlongZ;
+  double m_Rounding = 0;  // by which points of one wall may lie beside each other
   double m_Area = 0;
 };
 

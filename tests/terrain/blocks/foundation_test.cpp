@@ -8,6 +8,7 @@
 #include "VRKPolyRingOperator.h"
 #include "VRKPolyTerrainChecker.h"
 #include "blocks/dependencies.h"
+#include "blocks/flat_triangle.h"
 #include "blocks/laplacian_solver.h"
 #include "blocks/sliver_repair.h"
 #include "mesh_tools/checks.h"
@@ -248,6 +249,18 @@ TEST(FlatAreaTilter, LiftsNothingOutOfSight) {
 
 // A vertex that hangs among thousands of others adds up their rounding: its equation holds in its own
 // measure.
+// In a national grid the points between its ends are rounded to a billionth of a metre.
+TEST(TriangleView, SeesAShortWallFromTheSide) {
+  const VRKMathPoint a{350000.37, 4250000.81, 0}, b{350000.54, 4250000.93, 0};
+  for (int i = 1; i < 20; ++i) {
+    VRKMathPoint top = Lerp(a, b, i / 20.0);
+    top.z = 3;
+    EXPECT_FALSE(TriangleView({a, b, top}).IsFromAbove()) << i;
+    top.x += 1e-6;
+    EXPECT_TRUE(TriangleView({a, b, top}).IsFromAbove()) << i;
+  }
+}
+
 TEST(LaplacianSolver, TakesAVertexOfManyNeighbours) {
   constexpr int kAround = 4000;
   constexpr double kHeight = 1000;
