@@ -83,7 +83,6 @@ class StepsFromWalls {
   struct Ground {  // or roof, from wall to wall round a vertex
     double height;
     double turn, halfWidth;  // of its middle from the x axis, and from there to its ends, in radians
-    VRKMathVector2D sum;     // of the directions towards it
   };
   struct Vertex {
     VRKMathVector2D step;
@@ -114,33 +113,22 @@ class StepsFromWalls {
     const double first = GetTurn(triangle[(corner + 1) % 3] - p),
                  last = GetTurn(triangle[(corner + 2) % 3] - p),
                  width = std::remainder(last - first, 2 * VRKPI);
-    Ground whole{p.z, first + width / 2, std::abs(width) / 2, GetMeanDirection(triangle, corner)};
+    Ground whole{p.z, first + width / 2, std::abs(width) / 2};
     std::erase_if(grounds, [&](const Ground& part) {
       const double turn = std::remainder(part.turn - whole.turn, 2 * VRKPI);
       if (part.height != p.z || std::abs(turn) > whole.halfWidth + part.halfWidth + kSameTurn) return false;
       const double from = std::min(-whole.halfWidth, turn - part.halfWidth),
                    to = std::max(whole.halfWidth, turn + part.halfWidth);
-      whole = {p.z, whole.turn + (from + to) / 2, (to - from) / 2, part.sum + whole.sum};
+      whole = {p.z, whole.turn + (from + to) / 2, (to - from) / 2};
       return true;
     });
     grounds.push_back(whole);
   }
 
-  // The integral of the unit vectors that point from a corner into the triangle: of triangles side by side it
-  // is the sum.
-  static VRKMathVector2D GetMeanDirection(const Triangle& triangle, int corner) {
-    const auto getDirection = [&](int k) {
-      const VRKMathVector to = triangle[(corner + k) % 3] - triangle[corner];
-      const double length = std::hypot(to.x, to.y);
-      return length > 0 ? VRKMathVector2D{to.x / length, to.y / length} : VRKMathVector2D{};
-    };
-    const VRKMathVector2D next = getDirection(1), last = getDirection(2), turn = last - next;
-    return Cross(next, last) > 0 ? VRKMathVector2D{turn.y, -turn.x} : VRKMathVector2D{-turn.y, turn.x};
-  }
-
+  // Towards its middle. Where it lies all round, as at the end of a wall that runs out, there is none.
   VRKMathVector2D GetStep(const Ground& ground) const {
-    const double length = ground.sum.Norm();
-    return length > 1e-6 ? m_Hair / length * ground.sum : VRKMathVector2D{};
+    if (ground.halfWidth > VRKPI - kSameTurn) return {};
+    return {m_Hair * std::cos(ground.turn), m_Hair * std::sin(ground.turn)};
   }
 
   const Ground* FindGround(const VRKMathPoint& p) const {

@@ -122,6 +122,25 @@ TEST(MeshMerger, KeepsWallsThatMeetAtACorner) {
   }
 }
 
+// Ground that lies in several pieces has no more weight beside a wall than the rest.
+TEST(MeshMerger, KeepsASlantingHouseBesideWhichPiecesOverlap) {
+  support::Shape shape = support::Blocks(3, 3, [](int i, int j) { return i == 1 && j == 1; });
+  for (VRKMathPoint& p : shape.points) p.x += 0.9 * p.y;
+  const auto terrain = support::MakeMesh(shape);
+  const double volume = support::VolumeBelow(support::GetTriangles(*terrain), 1);
+  for (int row = 0; row < 3; ++row) {
+    std::vector<int> part;
+    for (const int t : terrain->GetTriangleIterator())
+      if (static_cast<int>(VRKFacetCentroid(terrain->GetTrianglePositions(t)).y) == row) part.push_back(t);
+    const auto strip = VRKPolyMeshCopyOper().Run(*terrain, part);
+    VRKPolyPtr<VRKIPolyMesh> merged;
+    ASSERT_EQ(
+        VRKPolyWatershedMeshMergerOpe::CreateInstance({terrain.get(), strip.get(), strip.get()})->Run(merged),
+        S_OK);
+    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 1), volume, 1e-6) << row;
+  }
+}
+
 // Where a piece was cut, its walls end in upright edges, which the other piece crosses.
 TEST(MeshMerger, KeepsWallsThroughWhichOverlappingPiecesWereCut) {
   const auto level = [](double, double) { return 0; };
