@@ -29,7 +29,7 @@ constexpr double kSmallError = 1.0 / 300;
 // Whether some sections may have run over a narrow flat into the next round: they miss their circles, where
 // others do not, and turn by more than most blends do.
 bool MayReachAcross(const FilletRegion& region) {
-  constexpr double kMostTurn = 100 / VRKRadianToDegree;
+  constexpr double kMostTurn = 120 / VRKRadianToDegree;
   return GetLargestTurn(region) > kMostTurn && HasExactSections(region) &&
          std::ranges::any_of(region.sections,
                              [](const SectionOnVertex& s) { return s._FitError > kSmallError * s._Radius; });

@@ -58,16 +58,20 @@ TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
     }
 }
 
-// Another one follows so soon that sections run over the flat between them.
+// Another one follows so soon that sections run over the flat between them, and over the narrowest into it.
 TEST(DetectPatch, FindsTheFilletBesideANarrowFlat) {
-  constexpr int kAround = 24, kRows = 8;
-  for (const double edge : {0.2, 0.4}) {
-    const Shape disc = MakeDiscWithTwoRounds(10, 1, edge, kRows, kAround);
+  constexpr int kRows = 8;
+  const struct {
+    int around;
+    double edge;
+  } discs[] = {{24, 0.2}, {24, 0.4}, {48, 0.1}};
+  for (const auto& [around, edge] : discs) {
+    const Shape disc = MakeDiscWithTwoRounds(10, 1, edge, kRows, around);
     const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
     VRKPolyDetectPatch detection;
     for (int row = 0; row < kRows - 1; ++row)
-      EXPECT_EQ(Click(detection, Form::Fillet, kAround * (2 * row + 1) + kAround / 2, *mesh).triangles.Size(),
-                2 * kRows * kAround)
+      EXPECT_EQ(Click(detection, Form::Fillet, around * (2 * row + 1) + around / 2, *mesh).triangles.Size(),
+                2 * kRows * around)
           << edge << ' ' << row;
   }
 }
