@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 
 // Where the centre of the ball stands when it touches a corner of a blend's triangles.
 struct BallPlace {

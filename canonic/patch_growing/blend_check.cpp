@@ -8,7 +8,6 @@
 #include "kernels/median.h"
 #include "mesh_tools/plane_section.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/fillet_region.h"
 #include "patch_growing/rolling_ball.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 
 // Whether the surface at the seed is that of a blend: however fine the mesh and small the region, it runs
 // round the ball by less than half a circle, and a pipe, a ball or a ring by more. On exact parts the seed's

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 
 // Adds what the blend of a part lacks of the tori and straight rounds on which the ball rolls, and names
 // them. Where large triangles meet small ones, normals and sections are poor, and growth by them leaves out

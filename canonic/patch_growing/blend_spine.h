@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 
 // Makes the sections of a part's blend its spine, in their order from end to end or once round: at most one
 // for each quarter of the radius of those that were cut at corners, and others half a radius apart where

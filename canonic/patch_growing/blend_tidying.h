@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 
 // The blend that a growth by sections has shown, on exact and noisy parts: growth leaves out triangles here
 // and there, where a corner has no section of its own, and takes some beside the rim and of other rounds.

@@ -4,10 +4,11 @@
 
 #include "kernels/ordered_numbers.h"
 #include "mesh_tools/geo_util.h"
-#include "patch_growing/expansion.h"
+#include "patch_growing/expansion_settings.h"
 #include "patch_growing/flat_regions.h"
 #include "patch_growing/triangle_shape.h"
 #include "patch_growing/triangle_table.h"
+#include "patches/geometric_form.h"
 
 // Triangles that grow, and the form on which they lie; nothing while none is known.
 struct FormRegion {

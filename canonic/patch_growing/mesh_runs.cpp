@@ -1,5 +1,6 @@
 #include "fillet_sections/radius_filter.h"
 #include "kernels/exactness.h"
+#include "kernels/form_record.h"
 #include "patch_growing/cylinder_finder.h"
 #include "patch_growing/detect_patch.h"
 #include "patch_growing/expansion_run.h"

@@ -1,5 +1,6 @@
 #include "patch_growing/part_expansion.h"
 
+#include "kernels/form_record.h"
 #include "mesh_tools/triangle_walk.h"
 #include "patch_growing/answer_check.h"
 #include "patch_growing/clicked_corner.h"

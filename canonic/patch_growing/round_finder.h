@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patch_growing/expansion_run.h"
+#include "patch_growing/fillet_region.h"
 
 // Under more noise no corners lie on one round of that radius.
 bool ShowsRounds(const ExpansionRun& run, double radius);

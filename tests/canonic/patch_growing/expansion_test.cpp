@@ -5,6 +5,7 @@
 #include <ctime>
 #include <functional>
 
+#include "kernels/form_record.h"
 #include "mesh/facet_geometry.h"
 #include "patch_growing/answer_check.h"
 #include "patch_growing/expansion_run.h"
