@@ -17,10 +17,9 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/VRKPoly)
 
 install(TARGETS ${installed_targets} EXPORT VRKPolyTargets)
 install(EXPORT VRKPolyTargets NAMESPACE VRKPoly:: DESTINATION ${package_folder})
-install(DIRECTORY host/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/VRKPoly FILES_MATCHING PATTERN "*.h")
-if(EXISTS ${PROJECT_SOURCE_DIR}/include)
-  install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/VRKPoly FILES_MATCHING PATTERN "*.h")
-endif()
+# Side by side as here: headers include each other relative to themselves, as an application may have a
+# mesh/mesh.h of its own, earlier on its include path.
+install(DIRECTORY host include DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/VRKPoly FILES_MATCHING PATTERN "*.h")
 configure_package_config_file(cmake/VRKPolyConfig.cmake.in ${PROJECT_BINARY_DIR}/VRKPolyConfig.cmake
   INSTALL_DESTINATION ${package_folder})
 write_basic_package_version_file(${PROJECT_BINARY_DIR}/VRKPolyConfigVersion.cmake COMPATIBILITY SameMajorVersion)

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "math/vector.h"
+#include "../host/math/vector.h"
 
 // One plane section of a fillet: the circle that fits it best. Every fillet recogniser gives its sections as
 // such records. Lengths in model units, −1 = not known.

@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "system/export.h"
-#include "system/status.h"
+#include "../host/system/export.h"
+#include "../host/system/status.h"
 
 // The merges that a basin merger has made, and the way that they open for the water of each basin. Basins are
 // those of the segmentation, before any merge, by their bottom vertex.

@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "../host/mesh/mesh.h"
 #include "VRKIPolyOperatorObserver.h"
-#include "mesh/mesh.h"
 
 // Cuts a terrain at a level: the level line becomes mesh edges. On request only what lies below the level, or
 // above it, stays and is closed to a solid by vertical walls and a flat cap.

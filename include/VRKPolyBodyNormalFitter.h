@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mesh/body.h"
-#include "system/export.h"
+#include "../host/mesh/body.h"
+#include "../host/system/export.h"
 
 // Makes a body anew with a face for each flat region, whose vertices all carry the exact normal of its plane,
 // so that it is shaded flat up to its edges. What is not flat keeps normals from the mesh.

@@ -2,10 +2,10 @@
 
 #include <memory>
 
-#include "mesh/curve.h"
-#include "mesh/mesh.h"
-#include "patches/partition.h"
-#include "patches/segment_layer.h"
+#include "../host/mesh/curve.h"
+#include "../host/mesh/mesh.h"
+#include "../host/patches/partition.h"
+#include "../host/patches/segment_layer.h"
 
 // Divides the triangles of a surface into patches and gives each its form: plane, cylinder, cone, sphere,
 // torus, fillet or free surface. On a curve it finds circular arcs. VRKPolyBuildPartitionOfMesh does all this

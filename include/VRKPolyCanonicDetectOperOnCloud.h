@@ -3,9 +3,9 @@
 #include <span>
 #include <vector>
 
-#include "math/plane.h"
-#include "system/export.h"
-#include "system/status.h"
+#include "../host/math/plane.h"
+#include "../host/system/export.h"
+#include "../host/system/status.h"
 
 // Finds the flat regions of a point cloud: planes are fitted to the leaves of an octree and grow from leaf to
 // leaf. Needs neither normals nor a mesh; a million points take about a second.

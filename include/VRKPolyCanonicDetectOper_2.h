@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "math/plane.h"
-#include "mesh/mesh.h"
+#include "../host/math/plane.h"
+#include "../host/mesh/mesh.h"
 
 // What the limit of SetCriterionForPlane counts, and by what planes are compared.
 enum class VRKPolyCriterionForDetectPrimitives { NumberOfPlanes, Area };

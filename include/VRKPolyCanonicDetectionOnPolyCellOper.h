@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mesh/body.h"
-#include "patches/geometric_form.h"
+#include "../host/mesh/body.h"
+#include "../host/patches/geometric_form.h"
 
 // Tells which form carries one cell of a body: a face's plane, cylinder, cone, sphere or torus, or an edge's
 // line or circle. Exact geometry attached to the cell is read as it stands; else the form is recognised on

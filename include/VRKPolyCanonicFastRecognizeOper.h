@@ -1,8 +1,8 @@
 #pragma once
 
-#include "mesh/curve.h"
-#include "mesh/mesh.h"
-#include "patches/geometric_form.h"
+#include "../host/mesh/curve.h"
+#include "../host/mesh/mesh.h"
+#include "../host/patches/geometric_form.h"
 
 // Limits within which every vertex, normal and triangle must agree with a form.
 struct VRKPolyFastRecognizeTolerances {

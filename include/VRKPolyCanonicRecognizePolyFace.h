@@ -5,9 +5,9 @@
 #include <span>
 #include <vector>
 
+#include "../host/mesh/mesh.h"
+#include "../host/patches/geometric_form.h"
 #include "SectionOnVertex.h"
-#include "mesh/mesh.h"
-#include "patches/geometric_form.h"
 
 struct FaceRecognition;
 

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "../host/mesh/mesh.h"
 #include "VRKIPolyOperatorObserver.h"
-#include "mesh/mesh.h"
 
 // The kind of every vertex of a terrain: slope, peak, pit or pass.
 //

@@ -2,10 +2,10 @@
 
 #include <span>
 
-#include "math/vector.h"
-#include "system/export.h"
-#include "system/raw_coll.h"
-#include "system/status.h"
+#include "../host/math/vector.h"
+#include "../host/system/export.h"
+#include "../host/system/raw_coll.h"
+#include "../host/system/status.h"
 
 // Parts the points of a scan into those of the scanned surfaces, the inliers, and noise beside them.
 //

@@ -4,11 +4,11 @@
 #include <memory>
 #include <span>
 
-#include "mesh/mesh.h"
-#include "patches/geometric_form.h"
-#include "patches/partition.h"
-#include "patches/segment_layer.h"
-#include "system/hash_table.h"
+#include "../host/mesh/mesh.h"
+#include "../host/patches/geometric_form.h"
+#include "../host/patches/partition.h"
+#include "../host/patches/segment_layer.h"
+#include "../host/system/hash_table.h"
 
 // Grows the one patch that a user has clicked on: all triangles of a mesh or a scan, or all points of a
 // cloud, that belong to the requested form round a seed, with the form's parameters.

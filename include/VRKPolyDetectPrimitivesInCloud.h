@@ -4,10 +4,10 @@
 #include <span>
 #include <vector>
 
+#include "../host/patches/geometric_form.h"
+#include "../host/system/status.h"
 #include "VRKPolyKDTree.h"
 #include "VRKPolyNeighborsGraph.h"
-#include "patches/geometric_form.h"
-#include "system/status.h"
 
 struct CloudDetection;
 

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "../host/mesh/mesh.h"
 #include "VRKPolyPersistenceSimplificationOperatorData.h"
-#include "mesh/mesh.h"
 
 // Lists the vertices of a terrain from the lowest to the highest, each followed by its edges to earlier ones.
 // Points are ordered by z, x and y, equal ones by their number.

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "../host/mesh/mesh.h"
 #include "VRKIPolyOperatorObserver.h"
-#include "mesh/mesh.h"
 
 // Water cannot be traced across a horizontal triangle. The tilter lifts the inner vertices of every flat
 // region of a terrain into a dome above its rim, each to the mean height of its neighbours plus a small rise.

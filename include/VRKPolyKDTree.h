@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../host/math/vector.h"
+#include "../host/system/export.h"
 
 class VRKPolyNeighborsGraph;
 

@@ -3,8 +3,8 @@
 #include <memory>
 #include <span>
 
-#include "math/sparse.h"
-#include "mesh/mesh.h"
+#include "../host/math/sparse.h"
+#include "../host/mesh/mesh.h"
 
 // Deforms a mesh in place: some vertices, the handles, are displaced as told, and all others follow smoothly.
 //

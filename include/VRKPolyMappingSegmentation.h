@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // What the elements of a mesh are clustered by.
 enum class VRKPolyCriterionForMappingSegmentation { NORMALS = 0, VORONOI = 1, CURVATURES = 2 };

@@ -2,9 +2,9 @@
 
 #include <vector>
 
+#include "../host/math/tolerance.h"
 #include "VRKPolyMeshKRingOpe.h"
 #include "VRKPolyVertexNormalAttributeOpe.h"
-#include "math/tolerance.h"
 
 // Smooths a mesh in place and keeps its sharp edges: a vertex moves along its normal by a mean of its height
 // above its neighbours, in which far ones and those across a sharp edge (a large height) count little

@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Gradient of a scalar field given at the vertices of a mesh: on each triangle that of the linear
 // interpolant, a vector in the triangle's plane; zero on a triangle without area.

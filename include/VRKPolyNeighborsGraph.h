@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "system/export.h"
+#include "../host/system/export.h"
 
 // The neighbours of each point of a cloud, in rows of a fixed capacity. Points are numbered from 0; a point
 // may stand in its own row. Different rows may be written from different threads.

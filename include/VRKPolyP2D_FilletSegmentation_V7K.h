@@ -3,9 +3,9 @@
 #include <memory>
 #include <span>
 
+#include "../host/mesh/mesh.h"
+#include "../host/patches/geometric_form.h"
 #include "SectionOnVertex.h"
-#include "mesh/mesh.h"
-#include "patches/geometric_form.h"
 
 // Grows the fillet that a triangle belongs to: all triangles round it whose plane sections are circles of
 // about one radius, up to sharp edges and to where the surface goes on across the fillet. Where noise hides

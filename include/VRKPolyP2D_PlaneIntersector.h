@@ -3,9 +3,9 @@
 #include <array>
 #include <memory>
 
+#include "../host/math/plane.h"
+#include "../host/mesh/mesh.h"
 #include "SectionOnVertex.h"
-#include "math/plane.h"
-#include "mesh/mesh.h"
 
 struct VertexSections;
 

@@ -3,9 +3,9 @@
 #include <memory>
 #include <span>
 
+#include "../host/mesh/mesh.h"
+#include "../host/patches/geometric_form.h"
 #include "SectionOnVertex.h"
-#include "mesh/mesh.h"
-#include "patches/geometric_form.h"
 
 // Tells whether triangles of a mesh form a fillet, a tube of constant radius along any curve, by fitting
 // circles to plane sections at some 500 of its vertices. Cones pass mostly as fillets: try the cone first. A

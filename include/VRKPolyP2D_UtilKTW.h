@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // One side of a section or of a border, on its way from a first to a second point.
 struct StructBarresOfFreeEdges {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "system/export.h"
+#include "../host/system/export.h"
 
 // Records that the three persistence operators hand on: filtration → pairing → simplification (Edelsbrunner,
 // Letscher and Zomorodian 2002). Nodes and edges are named by their place in the tree's lists.

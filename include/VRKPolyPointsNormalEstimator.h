@@ -3,9 +3,9 @@
 #include <span>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
-#include "system/status.h"
+#include "../host/math/vector.h"
+#include "../host/system/export.h"
+#include "../host/system/status.h"
 
 #pragma push_macro("None")  // Xlib.h defines it
 #undef None

@@ -7,10 +7,10 @@
 #include <span>
 #include <vector>
 
-#include "math/box.h"
-#include "math/vector.h"
-#include "system/export.h"
-#include "system/raw_coll.h"
+#include "../host/math/box.h"
+#include "../host/math/vector.h"
+#include "../host/system/export.h"
+#include "../host/system/raw_coll.h"
 
 // Sorts numbered points into cubes: a cube around all of them is cut into eight children, and these again,
 // until a leaf holds few enough points or is small enough. Three cursors move through the tree; the last one

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "../host/math/plane.h"
 #include "VRKPolyPointsOctree.h"
-#include "math/plane.h"
 
 // Answers which points of a cloud lie together: the leaves of an octree, the leaves and points around one,
 // the points near a plane.

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Lays a line of points vertically onto a terrain and thins it: where several in a row fall into one triangle
 // only the first and the last stay. Points beside the terrain are dropped.

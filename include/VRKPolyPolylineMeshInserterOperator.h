@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Makes a line, given in plan, part of a terrain: afterwards it runs along mesh edges. Its points and its
 // crossings with edges become vertices at the terrain's height, and the triangles that it touches are

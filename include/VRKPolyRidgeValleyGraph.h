@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "math/vector.h"
+#include "../host/math/vector.h"
 
 // The ridge and valley lines of a terrain as a graph. Its parts name one another by their place in the lists,
 // −1 = none.

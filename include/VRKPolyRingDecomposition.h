@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "system/export.h"
+#include "../host/system/export.h"
 
 // The neighbourhood of a terrain vertex as fans: each part is a chain vertex, triangle, vertex, … round the
 // centre. A closed part (clockwise seen from above) ends with a triangle; an open one (counter-clockwise, at

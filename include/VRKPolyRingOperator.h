@@ -4,9 +4,9 @@
 #include <tuple>
 #include <vector>
 
+#include "../host/mesh/mesh.h"
 #include "VRKIPolyOperatorObserver.h"
 #include "VRKPolyRingDecomposition.h"
-#include "mesh/mesh.h"
 
 // Questions about the neighbourhood of a terrain vertex: its neighbours in cyclic order, its fans, the runs
 // of neighbours that lie higher or lower. Queries may come from any number of threads.

@@ -4,7 +4,7 @@
 #include <map>
 #include <vector>
 
-#include "system/export.h"
+#include "../host/system/export.h"
 
 // Colours for one number per element, from blue through green and yellow to red. They follow the rank of a
 // value among the distinct ones, so that they spread evenly whatever the distribution; the highest of n

@@ -2,9 +2,9 @@
 
 #include <span>
 
-#include "math/plane.h"
-#include "mesh/mesh.h"
-#include "system/export.h"
+#include "../host/math/plane.h"
+#include "../host/mesh/mesh.h"
+#include "../host/system/export.h"
 
 // Geometry that recognisers share: mean plane, circles through points, smallest rectangle, and distances of
 // points to forms. Directions are unit vectors; nothing normalises them. All functions may run on several

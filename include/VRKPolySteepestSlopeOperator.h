@@ -2,9 +2,9 @@
 
 #include <memory>
 
+#include "../host/mesh/mesh.h"
+#include "../host/mesh/operator_interfaces.h"
 #include "VRKIPolyOperatorObserver.h"
-#include "mesh/mesh.h"
-#include "mesh/operator_interfaces.h"
 
 // The unit vector that points straight downhill in every triangle of a terrain; zero for a horizontal one. A
 // triangle counts as horizontal when the horizontal part of its corners' cross product is shorter than the

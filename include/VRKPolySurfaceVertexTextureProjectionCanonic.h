@@ -1,6 +1,6 @@
 #pragma once
 
-#include "patches/texture_projection.h"
+#include "../host/patches/texture_projection.h"
 
 // Texture coordinates from the plane or the cylinder that fits a surface better: components along two
 // directions of the plane, or arc length round the cylinder and height along its axis.

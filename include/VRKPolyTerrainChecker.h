@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Lists the triangles of a terrain that face downwards. A vertical triangle does not.
 //

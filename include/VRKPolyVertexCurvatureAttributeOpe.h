@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "../host/math/matrix.h"
 #include "VRKPolyVertexNormalAttributeOpe.h"
 #include "VRKPolyVoronoiWeighting.h"
-#include "math/matrix.h"
 
 // Principal curvatures and directions at every vertex. Each triangle gets the second fundamental form that
 // explains best how the vertex normals vary along its edges; a vertex has the mean of its triangles' forms,

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // The directions in which a line of the drainage can leave a vertex: along valley and ridge edges, and across
 // the triangles whose steepest line passes through the vertex.

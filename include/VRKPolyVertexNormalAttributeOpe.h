@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "math/tolerance.h"
-#include "mesh/mesh.h"
+#include "../host/math/tolerance.h"
+#include "../host/mesh/mesh.h"
 
 // One unit normal per vertex, in which small and well-shaped triangles weigh more than long thin ones: a
 // triangle counts its normal times sin θ / (|e1| |e2|), θ being its angle at the vertex and e1, e2 the edges

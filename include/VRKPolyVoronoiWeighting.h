@@ -3,8 +3,8 @@
 #include <array>
 #include <vector>
 
-#include "math/tolerance.h"
-#include "mesh/mesh.h"
+#include "../host/math/tolerance.h"
+#include "../host/mesh/mesh.h"
 
 // Splits every triangle's area among its corners: each gets the part nearer to it than to the others; in an
 // obtuse triangle, where that part would leave it, the obtuse corner gets half and the others a quarter

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Finds, among segments between vertices of a mesh, the one that comes closest in space to the line through
 // two points: to the whole line, not only to the part between them.

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
 // pieces stay; where two cross, a new vertex arises with the height of one of them. Of vertices at one place

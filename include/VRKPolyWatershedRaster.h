@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../host/math/vector.h"
+#include "../host/system/export.h"
 
 // Tells which pixels of a grid a triangle or a segment touches, seen from above. What comes within the
 // tolerance's resolution of a pixel's border touches the pixel beyond it too. A query costs time by the rows

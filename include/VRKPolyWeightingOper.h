@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "mesh/mesh.h"
+#include "../host/mesh/mesh.h"
 
 // Tells how strongly each vertex of a mesh follows the bones inside it, for animating the mesh by its
 // skeleton.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "math/plane.h"
+#include "plane.h"
 
 // Axis-aligned box. An empty one answers (0, 0, 0) for both corners and 0 for its diagonal, contains nothing
 // and stays empty when inflated. Coordinates that are not numbers are passed over.

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../system/export.h"
+#include "vector.h"
 
 using VRKMathSetOfPoints = std::vector<VRKMathPoint>;
 

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "math/vector.h"
+#include "vector.h"
 
 // Curved point-normal triangles (Vlachos, Peters, Boyd and Mitchell 2001): a cubic patch that touches the
 // normals at its corners.

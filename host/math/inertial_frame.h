@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "math/vector.h"
+#include "vector.h"
 
 // Centroid and principal axes of a point set, right-handed, the direction of the largest variance first.
 struct InertialFrame {

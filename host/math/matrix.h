@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "math/vector.h"
+#include "vector.h"
 
 using VRKMath2x2Matrix = Eigen::Matrix2d;
 using VRKMath3x3Matrix = Eigen::Matrix3d;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../system/export.h"
+#include "vector.h"
 
 // A plane with a frame: always orthonormal and right-handed (first × second = normal), whatever it is made
 // from. Directions that the input leaves open are filled in from the coordinate axes.

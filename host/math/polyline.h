@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../system/export.h"
+#include "vector.h"
 
 VRK_EXPORT double GetPolylineLength(std::span<const VRKMathPoint> line);  // from the first point to the last
 

@@ -3,7 +3,7 @@
 #include <Eigen/SparseCore>
 #include <memory>
 
-#include "system/export.h"
+#include "../system/export.h"
 
 class MultifrontalFactors;
 using VRKMathSparseMxNMatrix = Eigen::SparseMatrix<double, Eigen::RowMajor>;

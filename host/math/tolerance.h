@@ -3,7 +3,7 @@
 #include <limits>
 #include <numbers>
 
-#include "system/export.h"
+#include "../system/export.h"
 
 inline constexpr double VRKPI = std::numbers::pi;
 inline constexpr double VRKRadianToDegree = 180.0 / VRKPI;

@@ -8,8 +8,8 @@
 #include <span>
 #include <type_traits>
 
-#include "math/tolerance.h"
-#include "system/raw_coll.h"
+#include "../system/raw_coll.h"
+#include "tolerance.h"
 
 // Directions and displacements. Nothing here throws or gives NaN for finite input; a vector without a
 // direction (zero, too small to square, not finite) normalises to the zero vector, and its angle with

@@ -4,8 +4,8 @@
 #include <variant>
 #include <vector>
 
-#include "mesh/curve.h"
-#include "mesh/mesh.h"
+#include "curve.h"
+#include "mesh.h"
 
 // Exact geometry that an application may attach to a cell. The kind is a type of VRKPolyGeometricForm: plane,
 // cylinder, cone, sphere or torus.

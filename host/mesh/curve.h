@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "math/box.h"
-#include "mesh/number_iterator.h"
+#include "../math/box.h"
+#include "number_iterator.h"
 
 class VRKIPolyCurve;
 struct VRKCurveVertices {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "math/vector.h"
+#include "../math/vector.h"
 
 // The point of a triangle that is nearest to another one, also as weights of the corners.
 struct VRKFacetFoot {

@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "math/vector.h"
+#include "../math/vector.h"
 
 // Along the normal that a triangle has from its corner order; as long as its area doubled.
 inline VRKMathVector VRKFacetDoubledArea(const std::array<VRKMathPoint, 3>& p) {

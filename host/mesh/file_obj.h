@@ -4,7 +4,7 @@
 #include <locale>
 #include <string>
 
-#include "mesh/mesh.h"
+#include "mesh.h"
 
 // Writes meshes into a Wavefront OBJ file, for debugging. Gaps in the numbering are closed up, and reading
 // the file back gives the same coordinates. Closed by the destructor.

@@ -7,11 +7,11 @@
 #include <span>
 #include <vector>
 
-#include "math/box.h"
-#include "mesh/number_iterator.h"
-#include "system/export.h"
-#include "system/ref_counted.h"
-#include "system/status.h"
+#include "../math/box.h"
+#include "../system/export.h"
+#include "../system/ref_counted.h"
+#include "../system/status.h"
+#include "number_iterator.h"
 
 class VRKIPolyMesh;
 struct VRKMeshVertices {

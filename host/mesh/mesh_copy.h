@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "mesh/mesh.h"
-#include "system/hash_table.h"
+#include "../system/hash_table.h"
+#include "mesh.h"
 
 // Copies a mesh, or some of its triangles, into a new one without gaps in its numbering. Triangle i of the
 // copy is the i-th of the list; vertices are numbered by first appearance, for a whole mesh as in the source.

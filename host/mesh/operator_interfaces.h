@@ -2,10 +2,10 @@
 
 #include <memory>
 
-#include "math/tolerance.h"
-#include "math/vector.h"
-#include "system/object_model.h"
-#include "system/status.h"
+#include "../math/tolerance.h"
+#include "../math/vector.h"
+#include "../system/object_model.h"
+#include "../system/status.h"
 
 class VRKIPolyMesh;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mesh/facet_geometry.h"
-#include "mesh/mesh.h"
+#include "../mesh/facet_geometry.h"
+#include "../mesh/mesh.h"
 
 // A side of a triangle: from its corner to the next. Without a triangle, none.
 struct VRKTriangleSide {

@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 struct VRK_EXPORT VRKPolyMeshOpenOrCloseChecker {
   static bool IsMeshClosed(

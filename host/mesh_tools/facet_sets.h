@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 // What is asked of sets of triangles on a mesh.
 

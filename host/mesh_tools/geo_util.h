@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mesh/facet_geometry.h"
-#include "mesh/mesh.h"
+#include "../mesh/facet_geometry.h"
+#include "../mesh/mesh.h"
 
 // Normals and angles of a mesh, always from its present geometry.
 class VRKPolyGeoUtil {

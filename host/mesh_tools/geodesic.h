@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 // Shortest paths along the edges of a mesh (Dijkstra 1959). The search from a start is kept and goes on where
 // it stopped, so that asking for many ends costs little more than one.

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 // Borders of a mesh, the outer one too; none for a closed mesh. Each runs as in its triangles (the outer
 // border counter-clockwise seen from outside), starts at its lowest vertex, and its last entry repeats the

@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 // The body between a terrain and a level above it: the water that stands up to there, or the fill of a pit.
 // Closed, triangles counter-clockwise seen from outside. At the terrain's border it ends in a vertical wall.

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "mesh_tools/triangle_tree.h"
+#include "triangle_tree.h"
 
 // Cuts a mesh with planes. A vertex lies above a plane when its height is at least 0, else below: one rule
 // for all triangles, so sections are complete also through vertices and along edges, and closed on closed

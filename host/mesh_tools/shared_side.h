@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-#include "mesh_tools/triangle_walk.h"
+#include "triangle_walk.h"
 
 // The triangles on one side that more than two of them share, as where bodies touch: which goes on to which
 // on the same body. Round the side, triangles that run along it one way begin a body and the others end one.

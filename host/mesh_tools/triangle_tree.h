@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 // Search tree over the triangles of a mesh: an unchangeable snapshot whose queries may run on any number of
 // threads. Holders ask IsFor before every run and build it anew when the mesh has changed. Building takes

@@ -4,8 +4,8 @@
 #include <limits>
 #include <type_traits>
 
-#include "mesh/mesh.h"
-#include "system/number_set.h"
+#include "../mesh/mesh.h"
+#include "../system/number_set.h"
 
 // All other triangles across the sides of one, side after side; one that shares two sides comes twice. Ask
 // for these to go on over a mesh: where more than two triangles share a side, as between bodies that touch,

@@ -3,8 +3,8 @@
 #include <array>
 #include <vector>
 
-#include "system/export.h"
-#include "system/raw_coll.h"
+#include "../system/export.h"
+#include "../system/raw_coll.h"
 
 // The border of a set of triangles, as closed loops with the set on their left.
 //

@@ -3,8 +3,8 @@
 #include <array>
 #include <memory>
 
-#include "math/plane.h"
-#include "system/raw_coll.h"
+#include "../math/plane.h"
+#include "../system/raw_coll.h"
 
 // One recognised form with its parameters, in the order in which its setter takes them. Values are kept as
 // given: no unit vectors are forced, negative radii and equal cone ends are legal.

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "system/raw_coll.h"
+#include "../system/raw_coll.h"
 
 // Disjoint sets of numbers from 1, such as the triangles of each patch: what a segmentation leaves to its
 // caller. Subsets count from 1 and their numbers are never used again until Empty. An element lies in one

@@ -3,9 +3,9 @@
 #include <memory>
 #include <vector>
 
-#include "patches/partition.h"
-#include "system/export.h"
-#include "system/status.h"
+#include "../system/export.h"
+#include "../system/status.h"
+#include "partition.h"
 
 class VRKPolyPartitionManager;
 

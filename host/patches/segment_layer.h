@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-#include "patches/geometric_form.h"
+#include "geometric_form.h"
 
 // The form of each patch by its number. Runs never clear it, so forms of vanished patches stay: go by the
 // partition for which patches there are.

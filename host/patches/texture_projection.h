@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "mesh/mesh.h"
+#include "../mesh/mesh.h"
 
 // Texture coordinates (s, t) of a surface's vertices.
 class VRKPolySurfaceVertexTextureChart {

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/status.h"
+#include "../math/vector.h"
+#include "../system/status.h"
 
 // Delaunay triangulation of a box around given points in which given bars are edges. Where bars cross, new
 // vertices arise; a bar that passes a vertex within a small distance is led through it.

@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../math/vector.h"
+#include "../system/export.h"
 
 // Convex hull of points in the plane. Exact: no tolerance decides which points are corners. O(n log n).
 struct VRK_EXPORT VRKPolyConvexHullOper2D {

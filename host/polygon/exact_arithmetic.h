@@ -1,7 +1,7 @@
 #pragma once
 
-#include "math/vector.h"
-#include "system/export.h"
+#include "../math/vector.h"
+#include "../system/export.h"
 
 // On which side of a line a point lies, decided exactly for all finite coordinates with magnitudes between
 // 1e-140 and 1e140 (or 0). Antisymmetric, and the same for every rotation of the arguments.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "math/box.h"
+#include "../math/box.h"
 
 // Grid of square pixels over a box. Columns and rows count from 0.
 class VRKPolySpatialPartition2D {

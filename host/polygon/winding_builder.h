@@ -4,9 +4,9 @@
 #include <functional>
 #include <vector>
 
-#include "math/vector.h"
-#include "system/export.h"
-#include "system/status.h"
+#include "../math/vector.h"
+#include "../system/export.h"
+#include "../system/status.h"
 
 // Triangulates what closed lines enclose, also lines that cross or overlap: outlines with holes, unions of
 // meshes. The lines are given as bars in any order. A place has the winding w when they turn w times round

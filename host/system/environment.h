@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "system/export.h"
+#include "export.h"
 
 using VRKUnicodeString = std::string;  // UTF-8
 

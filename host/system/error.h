@@ -4,7 +4,7 @@
 #include <source_location>
 #include <string>
 
-#include "system/export.h"
+#include "export.h"
 
 // Failure deep inside a terrain computation; the operator's public entry catches it, prints its message and
 // returns a failure status. Not a std::runtime_error: standard errors pass that entry and reach the caller.

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "system/export.h"
+#include "export.h"
 
 // Base of what an application creates by name.
 class VRK_EXPORT VRKBaseUnknown {

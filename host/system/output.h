@@ -2,7 +2,7 @@
 
 #include <ostream>
 
-#include "system/export.h"
+#include "export.h"
 
 // Where operators write their messages. Each thread has a stream of its own; its text is gathered up to the
 // end of a line and written as whole lines, so that workers neither race nor mix their lines.

@@ -3,7 +3,7 @@
 #include <memory>
 #include <type_traits>
 
-#include "system/export.h"
+#include "export.h"
 
 // Hands consecutive parts of [first, end) to `part` on several threads; `body` is passed on to it. It stands
 // in the host library, which stays loaded: a worker thread may still be on its way out of the loop when the

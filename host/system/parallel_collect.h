@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "system/parallel.h"
+#include "parallel.h"
 
 // The results of body(first, end) for consecutive parts of a range, `size` numbers long but for the last one,
 // in their order. What is made of them so does not depend on the number of threads, rounding included.

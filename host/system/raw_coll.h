@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "system/hash_table.h"
+#include "hash_table.h"
 
 // A std::vector counted from 1: the form in which lists of vertices, triangles and numbers are handed round.
 // Contiguous, so it converts to std::span. A new list owns no memory; RemoveAll keeps it for the next use.
