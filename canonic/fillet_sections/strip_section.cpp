@@ -5,12 +5,12 @@
 #include "fillet_sections/conic_fit.h"
 #include "fillet_sections/section_march.h"
 #include "kernels/axis_across.h"
-#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
 #include "kernels/row_fit.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/exactness.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "VRKPolyFeatureLinesDetector.h"
-#include "kernels/exactness.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/exactness.h"
 #include "system/hash_table.h"
 #include "system/parallel_collect.h"
 

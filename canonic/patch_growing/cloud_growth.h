@@ -2,9 +2,9 @@
 
 #include <optional>
 
+#include "growth/expansion_run.h"
 #include "kernels/form_measure.h"
 #include "patch_growing/detect_patch.h"
-#include "patch_growing/expansion_run.h"
 
 struct GrownPatch {
   OrderedNumbers seeds, points;

@@ -1,8 +1,8 @@
 #include <numeric>
 #include <string_view>
 
+#include "growth/report_cpu.h"
 #include "patch_growing/cloud_growth.h"
-#include "patch_growing/report_cpu.h"
 #include "system/output.h"
 
 using Form = VRKPolyGeometricForm;

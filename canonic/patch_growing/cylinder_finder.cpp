@@ -2,10 +2,10 @@
 
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
-#include "kernels/ordered_numbers.h"
 #include "kernels/oriented_fits.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
+#include "part_surface/ordered_numbers.h"
 #include "patch_growing/micro_planes.h"
 #include "system/output.h"
 

@@ -4,8 +4,8 @@
 #include "VRKPolyDetectPatch.h"
 #include "VRKPolyDetectPrimitivesInCloud.h"
 #include "VRKPolyPointsOctreeOper.h"
-#include "kernels/plain_mesh.h"
-#include "kernels/touching_bodies.h"
+#include "part_surface/plain_mesh.h"
+#include "part_surface/touching_bodies.h"
 #include "patch_growing/expansion.h"
 
 // What a caller has set. Copied as a whole.

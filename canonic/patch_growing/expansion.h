@@ -1,7 +1,7 @@
 #pragma once
 
-#include "patch_growing/expansion_settings.h"
-#include "patch_growing/fillet_region.h"
+#include "growth/expansion_settings.h"
+#include "growth_of_rounds/fillet_region.h"
 
 // Grows one patch from a triangle: recognises the requested form round the triangle and spreads it over the
 // mesh as long as it fits. None when the form is not found, or there is no such triangle.

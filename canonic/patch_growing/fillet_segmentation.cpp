@@ -6,8 +6,8 @@
 #include "fillet_sections/fillet_growth.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/working_patch.h"
-#include "kernels/exactness.h"
 #include "kernels/normal_errors.h"
+#include "part_surface/exactness.h"
 #include "patch_growing/expansion.h"
 #include "segments/mesh_noise.h"
 

@@ -1,8 +1,8 @@
 #include "patch_growing/finder_with_init.h"
 
 #include "kernels/folded_angle.h"
-#include "kernels/ordered_numbers.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/ordered_numbers.h"
 #include "system/output.h"
 
 namespace {

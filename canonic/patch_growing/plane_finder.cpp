@@ -1,5 +1,6 @@
 #include "patch_growing/plane_finder.h"
 
+#include "growth/corner_errors.h"
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
@@ -7,7 +8,6 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/corner_errors.h"
 #include "system/output.h"
 
 namespace {

@@ -1,13 +1,13 @@
 #include "patch_growing/scan_growth.h"
 
+#include "growth/seed_growths.h"
+#include "growth/triangle_shape.h"
+#include "growth_on_scans/smooth_neighbours.h"
 #include "kernels/folded_angle.h"
 #include "kernels/median.h"
 #include "kernels/normal_errors.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
-#include "patch_growing/seed_growths.h"
-#include "patch_growing/smooth_neighbours.h"
-#include "patch_growing/triangle_shape.h"
 
 namespace {
 

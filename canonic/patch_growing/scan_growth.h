@@ -1,7 +1,7 @@
 #pragma once
 
+#include "growth/expansion_run.h"
 #include "patch_growing/detect_patch.h"
-#include "patch_growing/expansion_run.h"
 
 // Adds triangles of a mesh made from a scan to a patch, breadth first. Normals are smoothed over the vertices
 // around, so that noise cancels out.

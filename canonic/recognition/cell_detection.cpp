@@ -1,10 +1,10 @@
 #include "VRKPolyCanonicDetectionOnPolyCellOper.h"
 #include "VRKPolyCanonicFastRecognizeOper.h"
-#include "kernels/exactness.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_record.h"
 #include "kernels/scale_limit.h"
 #include "mesh/facet_geometry.h"
+#include "part_surface/exactness.h"
 
 using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
 using Form = VRKPolyGeometricForm;

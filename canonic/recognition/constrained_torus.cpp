@@ -1,10 +1,10 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_torus.h"
-#include "kernels/exactness.h"
 #include "kernels/imposed_fits.h"
 #include "kernels/torus_start.h"
 #include "math/inertial_frame.h"
 #include "mesh_tools/facet_sets.h"
+#include "part_surface/exactness.h"
 #include "recognition/constrained_fits.h"
 
 namespace {

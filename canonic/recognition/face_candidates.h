@@ -1,8 +1,8 @@
 #pragma once
 
-#include "kernels/exactness.h"
 #include "kernels/form_fits.h"
 #include "kernels/scale_limit.h"
+#include "part_surface/exactness.h"
 #include "recognition/face_recognition.h"
 
 // What the detectors of a mesh face do with a candidate: measure it, offer it as the best one of a forced

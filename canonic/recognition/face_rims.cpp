@@ -1,8 +1,8 @@
 #include "VRKPolyKDTree.h"
-#include "kernels/exactness.h"
 #include "kernels/form_judge.h"
 #include "kernels/height_remainders.h"
 #include "mesh/facet_geometry.h"
+#include "part_surface/exactness.h"
 #include "recognition/face_candidates.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/canonic_form.h"
-#include "kernels/exactness.h"
+#include "part_surface/exactness.h"
 
 // What the recognisers of one surface share: its vertices with their normals, and the tests that accept a
 // form.

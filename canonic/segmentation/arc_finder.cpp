@@ -5,7 +5,7 @@
 #include <tuple>
 #include <utility>
 
-#include "kernels/facets_on_form.h"
+#include "part_surface/facets_on_form.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <array>
 #include <map>
 
-#include "kernels/exactness.h"
-#include "kernels/touching_bodies.h"
+#include "part_surface/exactness.h"
+#include "part_surface/touching_bodies.h"
 #include "segmentation/merge_stages.h"
 #include "segments/patch_record.h"
 #include "system/parallel.h"

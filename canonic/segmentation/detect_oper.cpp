@@ -3,9 +3,9 @@
 
 #include "VRKPolyCanonicDetectOper.h"
 #include "kernels/default_sag.h"
-#include "kernels/plain_mesh.h"
-#include "kernels/touching_bodies.h"
 #include "mesh_tools/checks.h"
+#include "part_surface/plain_mesh.h"
+#include "part_surface/touching_bodies.h"
 #include "segmentation/body_runs.h"
 #include "segmentation/coarse_run.h"
 #include "segmentation/curve_run.h"

@@ -1,6 +1,6 @@
 #include "segmentation/plain_run.h"
 
-#include "kernels/plain_mesh.h"
+#include "part_surface/plain_mesh.h"
 #include "segmentation/faces_on_mesh.h"
 #include "segmentation/merge_stages.h"
 

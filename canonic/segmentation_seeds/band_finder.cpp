@@ -1,6 +1,6 @@
 #include "segmentation_seeds/band_finder.h"
 
-#include "kernels/facets_on_form.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_seeds/circle_bands.h"
 #include "segmentation_seeds/revolution_bands.h"
 #include "segmentation_seeds/uniform_bands.h"

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "kernels/facets_on_form.h"
+#include "part_surface/facets_on_form.h"
 
 double GetDepthOfEdge(const VRKIPolySurface& mesh, const VRKPolyCircleChain& circle, int a, int b) {
   return mesh.GetVertexPosition(a).SquareDistanceTo(mesh.GetVertexPosition(b)) / (8 * circle._Radius);

@@ -1,10 +1,10 @@
 #include "segmentation_seeds/band_merger.h"
 
 #include "VRKPolySegm_Utilities.h"
-#include "kernels/exactness.h"
-#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
+#include "part_surface/exactness.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_seeds/seed_absorber.h"
 #include "segments/patch_geometry.h"
 #include "segments/surface_on_form.h"

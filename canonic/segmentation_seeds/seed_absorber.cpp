@@ -1,7 +1,7 @@
 #include "segmentation_seeds/seed_absorber.h"
 
-#include "kernels/exactness.h"
-#include "kernels/facets_on_form.h"
+#include "part_surface/exactness.h"
+#include "part_surface/facets_on_form.h"
 
 void VRKPolyPlaneSeedAbsorber::AbsorbNeighbourSeeds(int id) {
   const VRKPolyGeometric2DPatch* form = m_Segments.GetPatch(id);

@@ -1,10 +1,10 @@
 #include <unordered_map>
 
-#include "kernels/exactness.h"
-#include "kernels/facet_limits.h"
 #include "kernels/form_judge.h"
-#include "kernels/whole_facet_fit.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/exactness.h"
+#include "part_surface/facet_limits.h"
+#include "part_surface/whole_facet_fit.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"

@@ -1,10 +1,10 @@
 #include <unordered_map>
 
-#include "kernels/exactness.h"
-#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
 #include "kernels/torus_start.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/exactness.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"

@@ -2,10 +2,10 @@
 
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_sphere.h"
-#include "kernels/exactness.h"
 #include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
 #include "math/circle.h"
+#include "part_surface/exactness.h"
 #include "segments/patch_geometry.h"
 #include "segments/surface_on_form.h"
 #include "system/parallel.h"

@@ -1,6 +1,6 @@
-#include "kernels/facets_on_form.h"
 #include "kernels/form_measure.h"
 #include "mesh/mesh_copy.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"
 #include "segments/patch_topology.h"

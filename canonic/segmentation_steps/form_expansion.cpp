@@ -1,5 +1,5 @@
-#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
+#include "part_surface/exactness.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"

@@ -1,4 +1,4 @@
-#include "kernels/facets_on_form.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_steps/form_choice.h"
 #include "segmentation_steps/patch_type.h"
 #include "segmentation_steps/start_circles.h"

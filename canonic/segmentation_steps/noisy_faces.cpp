@@ -1,6 +1,6 @@
-#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
+#include "part_surface/exactness.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"

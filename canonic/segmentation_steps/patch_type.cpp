@@ -1,8 +1,8 @@
 #include "segmentation_steps/patch_type.h"
 
 #include "kernels/algebraic_sphere.h"
-#include "kernels/facets_on_form.h"
 #include "kernels/folded_angle.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_steps/form_choice.h"
 #include "segments/patch_topology.h"
 

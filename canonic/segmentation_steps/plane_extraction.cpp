@@ -1,7 +1,7 @@
-#include "kernels/facets_on_form.h"
 #include "kernels/form_measure.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/facets_on_form.h"
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_geometry.h"

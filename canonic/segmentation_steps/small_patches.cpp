@@ -1,10 +1,10 @@
 #include <map>
 #include <set>
 
-#include "kernels/exactness.h"
 #include "kernels/folded_angle.h"
 #include "math/box.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/exactness.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_comparison.h"
 #include "segments/patch_geometry.h"

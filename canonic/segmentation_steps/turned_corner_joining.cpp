@@ -1,9 +1,9 @@
 #include <map>
 
-#include "kernels/exactness.h"
 #include "kernels/form_measure.h"
-#include "kernels/turned_corners.h"
 #include "mesh_tools/facet_sets.h"
+#include "part_surface/exactness.h"
+#include "part_surface/turned_corners.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_topology.h"
 #include "system/number_set.h"

@@ -5,8 +5,8 @@
 
 #include "VRKPolyCanonicDetectFlags.h"
 #include "VRKPolyCanonicTolerances.h"
-#include "kernels/exactness.h"
 #include "mesh_tools/triangle_tree.h"
+#include "part_surface/exactness.h"
 #include "patches/segment_layer.h"
 #include "segments/mesh_lengths.h"
 #include "segments/patch_follower.h"

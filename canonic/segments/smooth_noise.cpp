@@ -5,9 +5,9 @@
 
 #include "kernels/height_remainders.h"
 #include "kernels/median.h"
-#include "kernels/ordered_numbers.h"
-#include "kernels/plain_mesh.h"
 #include "mesh/facet_geometry.h"
+#include "part_surface/ordered_numbers.h"
+#include "part_surface/plain_mesh.h"
 #include "segments/surface_exactness.h"
 #include "segments/typical_edge.h"
 #include "system/parallel.h"

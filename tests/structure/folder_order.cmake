@@ -1,8 +1,9 @@
 # Inside canonic/ and terrain/ a later folder of these lists uses an earlier one, never the other way. Lists the
 # includes that run against it:  cmake -D SOURCE=<root> -P folder_order.cmake
 cmake_minimum_required(VERSION 3.25)
-set(canonic kernels mesh_attributes fillet_sections recognition segments segmentation_seeds segmentation_steps
-            segmentation cloud_primitives patch_growing)
+set(canonic point_search kernels part_surface mesh_attributes fillet_sections recognition segments segmentation_seeds
+            segmentation_steps segmentation cloud_primitives growth growth_on_parts growth_of_rounds growth_on_scans
+            patch_growing)
 set(terrain blocks watershed flows_paths)
 
 foreach(top IN ITEMS canonic terrain)

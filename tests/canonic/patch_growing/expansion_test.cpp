@@ -5,10 +5,10 @@
 #include <ctime>
 #include <functional>
 
+#include "growth/expansion_run.h"
+#include "growth_on_parts/answer_check.h"
 #include "kernels/form_record.h"
 #include "mesh/facet_geometry.h"
-#include "patch_growing/answer_check.h"
-#include "patch_growing/expansion_run.h"
 #include "support/shapes.h"
 #include "support/tally.h"
 

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "growth/expansion_run.h"
+
+// The largest set of triangles near the seed whose corners all lie on one form of the requested type, up to
+// rounding, and that form. None on a noisy mesh. Finds also what other first regions miss: narrow faces that
+// go on smoothly into others.
+std::optional<FormRegion> FindExactStart(ExpansionRun& run);
+// All that is connected with it and lies on that form.
+std::optional<FormRegion> FindExactFace(ExpansionRun& run);

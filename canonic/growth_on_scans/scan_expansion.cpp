@@ -1,0 +1,311 @@
+#include "growth_on_scans/scan_expansion.h"
+
+#include <functional>
+
+#include "growth/form_checks.h"
+#include "growth/form_of_surface.h"
+#include "growth/imposed_values.h"
+#include "growth/part_step.h"
+#include "growth/report_cpu.h"
+#include "growth/seed_growths.h"
+#include "growth/small_holes.h"
+#include "growth/surface_torus.h"
+#include "growth/surrounded_faces.h"
+#include "growth/triangle_shape.h"
+#include "growth_on_scans/cone_start.h"
+#include "growth_on_scans/scan_recognition.h"
+#include "growth_on_scans/scan_step.h"
+#include "growth_on_scans/smooth_neighbours.h"
+#include "growth_on_scans/sphere_chain.h"
+#include "growth_on_scans/sphere_start.h"
+#include "growth_on_scans/strip_start.h"
+#include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
+#include "kernels/form_measure.h"
+#include "kernels/median.h"
+#include "kernels/normal_errors.h"
+#include "mesh_tools/triangle_walk.h"
+#include "system/output.h"
+
+namespace {
+
+using Form = VRKPolyGeometricForm;
+
+// Strips of tangent neighbours, which the region takes within the tolerance, would pull the form after them.
+// Their normals tell them.
+VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run, const FormRegion& region) {
+  std::vector<double> turns;
+  for (const int t : region.triangles) {
+    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
+    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, GetNormal(region.form, centre)));
+  }
+  constexpr double kAlong = 3;  // degrees, or as much as half of the triangles lean
+  const double limit = std::max(kAlong, GetMedian(turns));
+  VRKRawCollint along;
+  for (int i = 1; i <= region.triangles.GetSize(); ++i)
+    if (turns[static_cast<std::size_t>(i) - 1] <= limit) along.Append(region.triangles.GetNumbers()[i]);
+  return along;
+}
+
+// False when the form no longer explains three quarters of its vertices. Cylinders and cones that keep their
+// direction may do worse while they grow.
+bool RefitOnScan(ExpansionRun& run, FormRegion& region) {
+  constexpr double kEnough = 75, kHalf = 50;  // percent
+  constexpr double kSameDirection = 10;       // degrees
+  const double tolerance = run._DigitTol;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run, region));
+  const auto form = Refit(run, region.form, points);
+  if (!form) return false;
+  const FormMeasure measure = MeasureForm(*form, points, tolerance);
+  const bool keepsDirection = (Is<CylinderValues>(*form) || Is<TruncatedCone>(*form)) &&
+                              (measure.within > kHalf || measure.largest < 2 * tolerance) &&
+                              FoldedAngle(GetAxis(*form), GetAxis(region.form)) < kSameDirection;
+  if (measure.within < kEnough && !keepsDirection) return false;
+  region.form = *form;
+  return true;
+}
+
+void ExpandInPasses(ExpansionRun& run, FormRegion& region) {
+  constexpr int kMostPasses = 999;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const OrderedNumbers before = std::exchange(region.triangles, ExpandStep(run, region));
+    const bool isLast = region.triangles.GetSize() - before.GetSize() <= before.GetSize() * 5 / 100;
+    if (isLast && !run._Settings.scan->cleanResult) return;
+    if (isLast || !RefitOnScan(run, region)) {
+      region.triangles = before;
+      return;
+    }
+  }
+}
+
+// The first passes took triangles by forms that were not yet good. With the last one the patch is grown once
+// more from the seed, and the form fitted to it, until that changes little.
+void GrowAgain(ExpansionRun& run, FormRegion& region) {
+  constexpr int kMostRounds = 6;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const OrderedNumbers before = region.triangles;
+    OrderedNumbers seed;
+    seed.Add(run._SeedTriangle);
+    const OrderedNumbers grown = ExpandStep(run, {seed, region.form}, FormState::Settled);
+    if (2 * grown.GetSize() < before.GetSize()) return;  // the seed itself lies badly
+    region.triangles = grown;
+    int nbNew = 0;
+    for (const int t : grown) nbNew += !before.Contains(t);
+    const int nbChanged = 2 * nbNew + before.GetSize() - grown.GetSize();
+    if (100 * nbChanged < before.GetSize() || !RefitOnScan(run, region)) return;
+  }
+}
+
+// A small first region lies on many tori, and the fit to a larger one stays near the torus that it starts
+// from. So it is started anew from how the whole region bends. False when that finds nothing nearer.
+bool FindBetterTorus(ExpansionRun& run, FormRegion& region) {
+  if (run._Type != Form::Torus || run.HasConstraint()) return false;
+  constexpr int kEnough = 2000;  // triangles
+  const VRKRawCollint sample = GetSample(region.triangles.GetNumbers(), kEnough);
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, sample);
+  const auto torus = FitTorusOfSurface(points, GetSurface(run, sample));
+  if (!torus) return false;
+  const auto getSquares = [&](const CanonicForm& form) {
+    double sum = 0;
+    for (const VRKMathPoint& p : points) sum += std::pow(GetHeight(form, p), 2);
+    return sum;
+  };
+  constexpr double kClearly = 0.98;
+  if (!(getSquares(*torus) < kClearly * getSquares(region.form))) return false;
+  region.form = *torus;
+  return true;
+}
+
+void GrowFurther(ExpansionRun& run, FormRegion& region) {
+  constexpr int kMostRounds = 4;
+  for (int round = 0; round < kMostRounds && FindBetterTorus(run, region); ++round) {
+    ExpandInPasses(run, region);
+    GrowAgain(run, region);
+  }
+}
+
+// The faces that the region ran into get back theirs, until that changes little.
+void LeaveNeighbours(ExpansionRun& run, FormRegion& region) {
+  constexpr int kMostRounds = 4, kFewest = 4;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const int size = region.triangles.GetSize();
+    if (round > 0) region.triangles = ExpandStep(run, region, FormState::Settled);
+    const auto getHeight = [&](const VRKMathPoint& q) { return GetHeight(region.form, q); };
+    GiveBackToNeighbours(run, region.triangles, std::array{run._SeedTriangle}, getHeight,
+                         run._DigitTol / kTolerancePerDeviation);
+    const bool isSettled = 100 * std::abs(size - region.triangles.GetSize()) <= size;
+    if (region.triangles.GetSize() < kFewest || !RefitOnScan(run, region) || isSettled) return;
+  }
+}
+
+// Noise frays the border: what has most of its neighbours on the other side goes there.
+OrderedNumbers SmoothBorder(const ExpansionRun& run, OrderedNumbers region) {
+  constexpr int kRounds = 3;
+  const auto countInside = [&](int triangle) {
+    int count = 0;
+    for (const int t : VRKTrianglesBeside(run._Mesh, triangle)) count += region.Contains(t);
+    return count;
+  };
+  for (int round = 0; round < kRounds; ++round) {
+    OrderedNumbers next;
+    for (const int t : region)
+      if (t == run._SeedTriangle || countInside(t) >= 2) next.Add(t);
+    for (const int from : region)
+      for (const int t : VRKTrianglesBeside(run._Mesh, from))
+        if (!region.Contains(t) && !run.IsDeactivated(t) && countInside(t) >= 2) next.Add(t);
+    region = next;
+  }
+  return region;
+}
+
+// With imposed values the start is judged more strictly.
+std::optional<FormRegion> StartCone(ExpansionRun& run) {
+  if (!run.HasConstraint()) return InitConeWithConstraints(run);
+  ExpansionSettings settings = run._Settings;
+  settings.scan->tolerance /= 2;
+  ExpansionRun strict(run._Mesh, run._Type, run._SeedTriangle, settings);
+  return InitConeWithConstraints(strict);
+}
+
+std::optional<RecognitionStart> FindStartOfForm(ExpansionRun& run) {
+  const auto withoutTube = [](const std::optional<FormRegion>& region) {
+    return region ? std::optional(RecognitionStart{*region}) : std::nullopt;
+  };
+  switch (run._Type) {
+    case Form::Cylinder:
+      return withoutTube(InitCylinderFromSpheres(run));
+    case Form::Cone:
+      return withoutTube(StartCone(run));
+    case Form::Sphere:
+      return RecognitionStart{RecognizeSphereAroundSeed(run, run._SeedTriangle).region};
+    case Form::Torus:
+      return InitTorusFromSpheres(run);
+    default:
+      return std::nullopt;
+  }
+}
+
+std::optional<RecognitionStart> FindScanStart(ExpansionRun& run) {
+  const VRKechTimer timer;
+  auto start = PropagateInActiveCase(run);
+  ReportCPU(" --------------- CPU de PropagateInActiveCase = ", timer);
+  if (start) {
+    VRKHVMOutput::GetOut() << " Print Bqv : Proche d'une zone desactivee \n";
+  } else {
+    start = FindStartOfForm(run);
+  }
+  ReportCPU(" CPU Pour ExpandFunction = ", timer);
+  return start;
+}
+
+// A tube thinner than the tolerance is a line near which vertices lie, no surface.
+bool IsThread(const ExpansionRun& run, const CanonicForm& form) {
+  return !Is<TruncatedCone>(form) && GetSmallestRadius(form) < run._DigitTol;
+}
+
+// By what runs along the form: rows of the next faces at its borders would bend any plane.
+bool IsGenuine(ExpansionRun& run, const FormRegion& region) {
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, FindTrianglesAlongForm(run, region));
+  return !IsThread(run, region.form) && IsShown(region.form, points, run._DigitTol / kTolerancePerDeviation);
+}
+
+void ReportTolerance(const ExpansionRun& run, const FormRegion& region) {
+  VRKHVMOutput::GetOut() << " On a modifie la tolerance : _EstimateTol = "
+                         << std::max(GetLargestVertexDistance(run, region),
+                                     GetSlack(run, region.triangles.GetNumbers()))
+                         << "     _DigitTol =  " << run._DigitTol << "\n";
+}
+
+// Leaves out what lies off the form, or farther off than the seed.
+OrderedNumbers CleanResult(const ExpansionRun& run, const FormRegion& region) {
+  VRKHVMOutput::GetOut() << " On rentre dans Cleanresult \n";
+  const double slack = GetSlack(run, region.triangles.GetNumbers()),
+               ofSeed = GetDistanceOfTriangle(run, region.form, run._SeedTriangle),
+               tolerance = IsWithin(ofSeed, run._DigitTol, slack) ? run._DigitTol : 1.1 * ofSeed;
+  OrderedNumbers kept;
+  for (const int t : region.triangles)
+    if (IsWithin(GetDistanceOfTriangle(run, region.form, t), tolerance, slack)) kept.Add(t);
+  return kept;
+}
+
+// Counts the triangles grown before the patch is trimmed: they tell the time spent.
+std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStart& start, int& nbGrown) {
+  auto region = RecognizeOnScan(run, start);
+  if (!region) return std::nullopt;
+  ReportTolerance(run, *region);
+  ExpandInPasses(run, *region);
+  GrowAgain(run, *region);
+  GrowFurther(run, *region);
+  nbGrown += region->triangles.GetSize();
+  if (!IsGenuine(run, *region)) return std::nullopt;  // what follows only trims the patch
+  LeaveNeighbours(run, *region);
+  region->triangles = FillSmallHoles(run, SmoothBorder(run, region->triangles));
+  if (run._Settings.scan->cleanResult) region->triangles = CleanResult(run, *region);
+  const bool isAnswer =
+      region->triangles.Contains(run._SeedTriangle) && FitsRoundSeed(run, *region) && IsGenuine(run, *region);
+  return isAnswer ? region : std::nullopt;
+}
+
+// What is reached from the seed over triangles that look its way, as their surroundings show them: round the
+// middle of a narrow face the nearest triangles would soon be those of its neighbours.
+VRKRawCollint GrowFaceOfSeed(ExpansionRun& run, double largestTurn) {
+  const VRKMathVector normal = GetFaceView(run, run._SeedTriangle).normal;
+  const auto looksSeedsWay = [&](int t) {
+    return !run.IsDeactivated(t) && GetFaceView(run, t).normal.AngleTo(normal) < largestTurn;
+  };
+  return VRKWalkTriangles(run._Mesh, {run._SeedTriangle}, looksSeedsWay, kLargestStart);
+}
+
+// In the order in which they are to be tried: where the noise hides the form, another first region may show
+// it.
+std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, const OrderedNumbers& free) {
+  constexpr int kFewest = 4;  // triangles
+  std::vector<std::function<RecognitionStart()>> starts;
+  const auto add = [&](const auto& findTriangles) {
+    starts.push_back([findTriangles] { return RecognitionStart{{OrderedNumbers(findTriangles()), {}}}; });
+  };
+  if (const auto start = FindScanStart(run); start && start->region.triangles.GetSize() >= kFewest)
+    starts.push_back([start] { return *start; });
+  add([&run] { return FindStart(run); });
+  for (const int count : {60, 250, 1000, 4000})
+    add([&run, count] { return GrowRound(run, run._SeedTriangle, count); });
+  for (const double degrees : {10, 20, 30}) add([&run, degrees] { return GrowFaceOfSeed(run, degrees); });
+  if (!free.IsEmpty()) add([&free] { return free.GetNumbers(); });
+  return starts;
+}
+
+// The largest patch; of the free growth, see below, at least half.
+std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& free) {
+  constexpr int kCertain = 2000;  // triangles
+  const VRKechTimer timer;
+  FormRegion best;
+  int nbGrown = 0;
+  for (const auto& findStart : GetStarts(run, free)) {
+    if (best.triangles.GetSize() >= kCertain || nbGrown > kEnoughWork) break;
+    const auto patch = GrowFromStart(run, findStart(), nbGrown);
+    if (patch && patch->triangles.GetSize() > best.triangles.GetSize()) best = *patch;
+  }
+  ReportCPU(" CPU Propagation par distance = ", timer);
+  const bool isEnough = !best.triangles.IsEmpty() && 2 * best.triangles.GetSize() >= free.GetSize();
+  return isEnough ? std::optional(best) : std::nullopt;
+}
+
+// The patch without imposed values. They are too strict for first regions that reach beyond the face, and
+// where they contradict the face they still suit a strip of it.
+OrderedNumbers GrowFreely(const ExpansionRun& run) {
+  ExpansionSettings settings;
+  settings.scan = run._Settings.scan;
+  settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
+  ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
+  const auto patch = FindPatch(free, {});
+  return patch ? patch->triangles : OrderedNumbers();
+}
+
+}  // namespace
+
+std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
+  auto patch = FindPatch(run, run.HasConstraint() ? GrowFreely(run) : OrderedNumbers());
+  if (patch) patch = KeepBand(run, *patch, run._DigitTol);
+  if (patch) patch->triangles = LeaveOutFarFaces(run, *patch);
+  return patch;
+}

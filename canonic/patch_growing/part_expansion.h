@@ -1,6 +1,0 @@
-#pragma once
-
-#include "patch_growing/expansion_run.h"
-
-// The whole growth on an exact part.
-std::optional<FormRegion> ExpandOnPart(ExpansionRun& run);

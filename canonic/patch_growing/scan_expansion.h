@@ -1,6 +1,0 @@
-#pragma once
-
-#include "patch_growing/expansion_run.h"
-
-// The whole growth on a mesh made from a scan.
-std::optional<FormRegion> ExpandOnScan(ExpansionRun& run);

@@ -1,7 +1,0 @@
-#pragma once
-
-#include "patch_growing/scan_recognition.h"
-
-// On a scan: what spheres one after the other along the tube of a torus cover, and from three on the points
-// that lead its sections.
-std::optional<RecognitionStart> InitTorusFromSpheres(ExpansionRun& run);

@@ -1,0 +1,81 @@
+#include "part_surface/exactness.h"
+
+#include <gtest/gtest.h>
+
+#include "support/shapes.h"
+
+namespace {
+
+// A part may stand far from the origin, where few digits are left for it.
+TEST(GetCoordinateError, IsThatOfTheFile) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 4), {1, 2, 3}, 0.7);
+  for (const double place : {0.0, 20e3})
+    for (const int digits : {6, 7, 8}) {
+      const support::Shape shape = support::Moved(turned, {place, -place, 0});
+      const support::Shape rounded = support::Rounded(shape, digits);
+      double largest = 0;
+      for (std::size_t i = 0; i < shape.points.size(); ++i)
+        largest = std::max(largest, shape.points[i].DistanceTo(rounded.points[i]));
+      const double error = GetCoordinateError(*support::MakeMesh(rounded));
+      EXPECT_GE(error, largest) << place << ' ' << digits;
+      EXPECT_LE(error, 3 * largest) << place << ' ' << digits;
+      EXPECT_EQ(GetCoordinateError(*support::MakeMesh(shape)), 0) << place;
+    }
+}
+
+// The middles of sides have a digit more, and two more where a side leads over a power of ten.
+TEST(GetCoordinateError, IsThatOfTheFileBeforeItWasRefined) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 30), {1, 2, 3}, 0.7);
+  for (const int digits : {6, 8, 9}) {
+    const support::Shape rounded = support::Rounded(turned, digits);
+    const double error = GetCoordinateError(*support::MakeMesh(rounded), {.most = digits});
+    EXPECT_GT(error, 0) << digits;
+    EXPECT_EQ(GetCoordinateError(*support::MakeMesh(support::Refined(rounded)), {.most = digits}), error)
+        << digits;
+  }
+}
+
+// Single precision hides that the digits end, and a file in inches has other ones.
+TEST(GetCoordinateError, IsThatOfFilesReadInSinglePrecision) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 10), {1, 2, 3}, 0.7);
+  for (const double lengthUnit : {1.0, 25.4}) {
+    const support::Shape stored = support::Stored(turned, lengthUnit);
+    double largest = 0;
+    for (std::size_t i = 0; i < turned.points.size(); ++i)
+      largest = std::max(largest, turned.points[i].DistanceTo(stored.points[i]));
+    const double error = GetCoordinateError(*support::MakeMesh(stored));
+    EXPECT_GE(error, 0.99 * largest) << lengthUnit;
+    EXPECT_LE(error, 3 * largest) << lengthUnit;
+  }
+}
+
+// Such coordinates are numbers of single precision, too, but none that were rounded.
+TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
+  for (const double place : {0.0, 1e3, 5e4, 1e6})
+    for (const support::Shape& shape : {support::Box(400, 300, 20, 20), support::Box(20, 20, 20, 20)}) {
+      const auto mesh = support::MakeMesh(support::Moved(shape, {place, place, 0}));
+      EXPECT_EQ(GetCoordinateError(*mesh), 0) << place;
+      EXPECT_EQ(GetErrorOfSinglePrecision(*mesh), 0) << place;
+    }
+}
+
+// Also after a text with nine digits, which all single numbers survive and no others.
+TEST(GetErrorOfSinglePrecision, IsThatOfTheLargestCoordinate) {
+  const support::Shape turned = support::Turned(support::Box(40, 30, 20, 10), {1, 2, 3}, 0.7);
+  for (const double place : {0.0, 20e3}) {
+    const support::Shape shape = support::Moved(turned, {place, -place, 0});
+    const support::Shape stored = support::InSinglePrecision(shape);
+    double largest = 0;
+    for (std::size_t i = 0; i < shape.points.size(); ++i)
+      largest = std::max(largest, shape.points[i].DistanceTo(stored.points[i]));
+    for (const support::Shape& read : {stored, support::Rounded(stored, 9)}) {
+      const double error = GetErrorOfSinglePrecision(*support::MakeMesh(read));
+      EXPECT_GE(error, largest) << place;
+      EXPECT_LE(error, 3 * largest) << place;
+    }
+    for (const support::Shape& read : {shape, support::Rounded(shape, 9)})
+      EXPECT_EQ(GetErrorOfSinglePrecision(*support::MakeMesh(read)), 0) << place;
+  }
+}
+
+}  // namespace
