@@ -47,11 +47,10 @@ double GetFacing(ExpansionRun& run, const CanonicForm& form, int triangle) {
   const VRKMathVector normal = GetNormalOfFace(run, triangle);
   const auto* torus = std::get_if<TorusValues>(&form);
   double sum = 0;
-  int nbBeyondAxis = 0;  // of the corners, as seen from the middle of the tube
+  int nbBeyondAxis = 0;  // of the corners
   for (const VRKMathPoint& p : run._Mesh.GetTrianglePositions(triangle)) {
-    const VRKMathVector ofForm = GetNormal(form, p);
-    sum += Dot(normal, ofForm);
-    if (torus) nbBeyondAxis += Dot(p - torus->minor * ofForm - torus->centre, p - torus->centre) < 0;
+    sum += Dot(normal, GetNormal(form, p));
+    nbBeyondAxis += torus && IsBeyondAxis(*torus, p);
   }
   return (nbBeyondAxis >= 2 ? -sum : sum) / 3;
 }

@@ -162,12 +162,9 @@ bool RoundFinder::IsShownBy(const CanonicForm& form, std::span<const VRKMathPoin
   constexpr double kApart = 0.01;  // radians
   const auto* torus = std::get_if<TorusValues>(&form);
   if (!torus) return ShowBall(corners, m_Tolerance);
-  // A wide tube reaches across the axis, and looks like the outside of a ring there. The ball never does so.
-  const auto isAcrossAxis = [&](const VRKMathPoint& p) {
-    const VRKMathPoint centre = p - torus->minor * GetNormal(form, p);
-    return Dot(GetDirectionOfBall(form, p), GetDirectionOfBall(form, centre)) < 0;
-  };
-  if (std::ranges::any_of(corners, isAcrossAxis)) return false;
+  // Beyond the axis a wide tube looks like the outside of a ring. The ball never touches it there.
+  if (std::ranges::any_of(corners, [&](const VRKMathPoint& p) { return IsBeyondAxis(*torus, p); }))
+    return false;
   std::vector<double> turns = GetTurnsRoundTube(*torus, corners);
   std::ranges::sort(turns);
   int nbCircles = 1;

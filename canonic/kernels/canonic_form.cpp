@@ -16,6 +16,17 @@ VRKMathVector GetOutwards(const VRKMathPoint& q, const VRKMathPoint& point, cons
   return (u - Dot(u, axis) * axis).Normalized();
 }
 
+struct PlaceOnTube {
+  VRKMathVector fromMiddle;  // of the tube
+  bool isBeyondAxis;
+};
+PlaceOnTube GetPlaceOnTube(const TorusValues& torus, const VRKMathPoint& q) {
+  const VRKMathVector u = q - torus.centre, outwards = GetOutwards(q, torus.centre, torus.axis),
+                      near = u - torus.major * outwards, far = u + torus.major * outwards;
+  const bool isNear = std::abs(near.Norm() - torus.minor) <= std::abs(far.Norm() - torus.minor);
+  return {isNear ? near : far, !isNear};
+}
+
 }  // namespace
 
 double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q) {
@@ -33,15 +44,13 @@ VRKMathVector GetNormal(const CanonicForm& form, const VRKMathPoint& q) {
                return (outwards - cone.GetSlope() * cone.axis).Normalized();
              },
              [&](const SphereValues& sphere) { return (q - sphere.centre).Normalized(); },
-             [&](const TorusValues& torus) {
-               // The far side of a tube may reach across the axis.
-               const VRKMathVector u = q - torus.centre, outwards = GetOutwards(q, torus.centre, torus.axis),
-                                   near = u - torus.major * outwards, far = u + torus.major * outwards;
-               const bool isNear = std::abs(near.Norm() - torus.minor) <= std::abs(far.Norm() - torus.minor);
-               return (isNear ? near : far).Normalized();
-             },
+             [&](const TorusValues& torus) { return GetPlaceOnTube(torus, q).fromMiddle.Normalized(); },
              [](std::monostate) { return VRKMathVector{}; }},
       form);
+}
+
+bool IsBeyondAxis(const TorusValues& torus, const VRKMathPoint& q) {
+  return GetPlaceOnTube(torus, q).isBeyondAxis;
 }
 
 VRKMathVector GetAxis(const CanonicForm& form) {

@@ -112,6 +112,8 @@ double GetDistance(const Form& form, const VRKMathPoint& q) {
 double GetDistanceFromAxis(const CanonicForm& form, const VRKMathPoint& q);
 // Of the surface beside the point, outwards; a plane's own. Zero for nothing.
 VRKMathVector GetNormal(const CanonicForm& form, const VRKMathPoint& q);
+// Whether the surface beside a point is the far side of a wide tube, which reaches across the axis.
+bool IsBeyondAxis(const TorusValues& torus, const VRKMathPoint& q);
 
 VRKMathVector GetAxis(const CanonicForm& form);  // a plane's normal; zero for spheres and nothing
 VRKMathPoint GetPoint(const CanonicForm& form);  // on the axis: the centre, if there is one; a plane's origin

@@ -55,7 +55,8 @@ bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeToler
   if (!circle || (!curve.IsClosed() && IsLineAsNear(*circle, points, kEnough))) return false;
   for (const int vertex : FindCornersOfCurve(curve, kStraight * tolerances.Exact))
     corners.push_back(curve.GetVertexPosition(vertex));
-  const CylinderValues found = FitCircle(curve, corners, tolerances).value_or(*circle);
+  const bool hasChords = corners.size() < points.size();
+  const CylinderValues found = hasChords ? FitCircle(curve, corners, tolerances).value_or(*circle) : *circle;
   form.SetCircle(found.point, found.axis, found.radius);
   return true;
 }

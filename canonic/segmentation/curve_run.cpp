@@ -180,8 +180,8 @@ std::optional<CylinderValues> FindRingOfDeepEdges(const VRKIPolyCurve& curve,
   return FindEvenRing(curve, options._Tolerances.GetIn(VRKMathInfinite, 1)._Exact);
 }
 
-// Runs the search on a curve whose vertices are all corners, which must outlive it. Where its rounds tell
-// less noise than all vertices do, that one is right with which more of them lie on arcs.
+// Runs the search on a curve whose vertices are all corners, which must outlive it. Where its rounds show
+// less noise than all vertices do, it runs with both, and that with more vertices on arcs is right.
 std::unique_ptr<ArcFinder> RunArcFinder(const VRKIPolyCurve& outline, const SegmentationOptions& options,
                                         double size, const std::vector<char>& isStart) {
   const auto run = [&](double noise) {

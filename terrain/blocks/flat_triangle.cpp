@@ -3,22 +3,24 @@
 TriangleView::TriangleView(const std::array<VRKMathPoint, 3>& triangle) {
   const auto& [a, b, c] = triangle;
   const VRKMathVector toNext = b - a, toLast = c - a;
+  double rounding = 0;
   for (const VRKMathPoint& p : triangle)
-    m_Rounding = std::max({m_Rounding, 1e-15 * std::abs(p.x), 1e-15 * std::abs(p.y)});
-  if (TryAxis(AlongZ, toNext, toLast)) return;
+    rounding = std::max({rounding, 1e-15 * std::abs(p.x), 1e-15 * std::abs(p.y)});
+  if (TryAxis(AlongZ, toNext, toLast, rounding)) return;
   const VRKMathVector n = Cross(toNext, toLast);
-  if (TryAxis(std::abs(n.x) > std::abs(n.y) ? AlongX : AlongY, toNext, toLast)) return;
+  if (TryAxis(std::abs(n.x) > std::abs(n.y) ? AlongX : AlongY, toNext, toLast, rounding)) return;
   const bool isUpright = a.x == b.x && a.y == b.y && a.x == c.x && a.y == c.y;
   if (!isUpright) m_Axis = AlongZ;
 }
 
-bool TriangleView::TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMathVector& toLast) {
+bool TriangleView::TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMathVector& toLast,
+                           double rounding) {
   m_Axis = axis;
   const VRKMathVector2D next = Project(toNext), last = Project(toLast);
   m_Area = Cross(next, last);
   const double longest = std::max(Dot(next, next), Dot(last, last));
   if (std::abs(m_Area) <= VRKGetDefaultTolerance().GetDegeneracyEpsilon() * longest ||
-      std::abs(m_Area) <= m_Rounding * std::sqrt(longest))
+      std::abs(m_Area) <= rounding * std::sqrt(longest))
     m_Area = 0;
   return m_Area != 0;
 }

@@ -18,10 +18,10 @@ class TriangleView {
 
  private:
   enum Axis { AlongX, AlongY, AlongZ };
-  bool TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMathVector& toLast);
+  // Points of one wall may lie beside each other by the rounding of their coordinates.
+  bool TryAxis(Axis axis, const VRKMathVector& toNext, const VRKMathVector& toLast, double rounding);
 
   Axis m_Axis = AlongZ;
-  double m_Rounding = 0;  // by which points of one wall may lie beside each other
   double m_Area = 0;
 };
 

@@ -26,8 +26,12 @@ HRESULT Subdivision::Triangulate(std::map<int, std::vector<int>>& subTriangles) 
   double count = 0;
   for (const int triangle : m_Triangles) {
     Polygon_t polygon = MakePolygonOf(triangle);
-    if (!SplitPolygons(polygon, pieces) &&
-        !(PutEndsInOrder(triangle, polygon) && SplitPolygons(polygon = MakePolygonOf(triangle), pieces))) {
+    bool isSplit = SplitPolygons(polygon, pieces);
+    if (!isSplit && PutEndsInOrder(triangle, polygon)) {
+      polygon = MakePolygonOf(triangle);
+      isSplit = SplitPolygons(polygon, pieces);
+    }
+    if (!isSplit) {
       m_Messages.Fail(kNoKind, "Polygon_t::GetVertexPosition", " : can not retrieve vertex");
       m_Messages.Fail(30, "Triangulate", " : error in SplitPolygons");
       if (stopAtError) return E_FAIL;

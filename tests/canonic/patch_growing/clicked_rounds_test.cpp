@@ -58,7 +58,8 @@ TEST(DetectPatch, FindsTheEdgeOfADiscBetweenFineRounds) {
     }
 }
 
-// Another one follows so soon that sections run over the flat between them, and over the narrowest into it.
+// Another round follows so soon that sections run over the flat between them, and over the narrowest one into
+// that round.
 TEST(DetectPatch, FindsTheFilletBesideANarrowFlat) {
   constexpr int kRows = 8;
   const struct {

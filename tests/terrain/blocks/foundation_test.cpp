@@ -247,8 +247,6 @@ TEST(FlatAreaTilter, LiftsNothingOutOfSight) {
   for (const int v : closed->GetVertexIterator()) EXPECT_EQ(closed->GetVertexPosition(v).z, 5);
 }
 
-// A vertex that hangs among thousands of others adds up their rounding: its equation holds in its own
-// measure.
 // In a national grid the points between its ends are rounded to a billionth of a metre.
 TEST(TriangleView, SeesAShortWallFromTheSide) {
   const VRKMathPoint a{350000.37, 4250000.81, 0}, b{350000.54, 4250000.93, 0};
@@ -261,6 +259,8 @@ TEST(TriangleView, SeesAShortWallFromTheSide) {
   }
 }
 
+// A vertex that hangs among thousands of others adds up their rounding: its equation holds in its own
+// measure.
 TEST(LaplacianSolver, TakesAVertexOfManyNeighbours) {
   constexpr int kAround = 4000;
   constexpr double kHeight = 1000;
