@@ -17,7 +17,6 @@ std::unique_ptr<VRKPolyWeightingOper> VRKCreatePolyWeightingOper(VRKIPolyMesh* i
 HRESULT VRKPolyWeightingOperImp::SetBones(int iBone, const VRKMathPoint& iStart, const VRKMathPoint& iEnd,
                                           std::span<const int> iTriangles) {
   if (!m_Mesh || iBone < 0 || iBone >= GetNbBones()) return E_FAIL;
-  m_Vertices.resize(m_Mesh->GetNbVertices());  // the mesh may have grown
   Bone& bone = m_Bones[iBone];
   if (!bone.line.Set(iStart, iEnd)) {
     bone.length = 0;
@@ -30,7 +29,12 @@ HRESULT VRKPolyWeightingOperImp::SetBones(int iBone, const VRKMathPoint& iStart,
   bone.radius = std::max({reach, 0.0001, bone.length / 8});
   VRKHVMOutput::GetOut() << " Bone " << iBone << " Radius = " << bone.radius
                          << " Nombre de sommets lie = " << linked.Size() << "\n";
-  for (const int vertex : linked) m_Vertices[vertex - 1].SetInitialBone(iBone);
+  m_CarrierOfTriangle.resize(m_Mesh->GetMaxTriangleIndex(), kNoBone);  // the mesh may have grown
+  for (const int triangle : iTriangles)
+    if (m_Mesh->IsValidTriangle(triangle)) {
+      int& carrier = m_CarrierOfTriangle[triangle - 1];
+      carrier = carrier == kNoBone || carrier == iBone ? iBone : kSeveralBones;
+    }
   return S_OK;
 }
 
@@ -77,9 +81,22 @@ VRKPolyWeightingOperImp::Hold VRKPolyWeightingOperImp::Bone::GetHold(const VRKMa
   return {reach, squareDistance};
 }
 
-// Beyond the end of a short bone, as in a hand, a longer one beside it reaches farther. So the bone that
-// carries the vertex reaches as far as any other, and scores at least as high.
-std::vector<BoneShare> VRKPolyWeightingOperImp::EstimateShares(int vertex, int initialBone) const {
+// The bones whose triangles hold the vertex: two where they meet. A triangle that several bones list tells
+// nothing.
+std::vector<int> VRKPolyWeightingOperImp::GetCarriers(int vertex) const {
+  std::vector<int> carriers;
+  for (const int triangle : m_Mesh->GetFacetNeighborsOfVertex(vertex))
+    if (triangle <= std::ssize(m_CarrierOfTriangle))
+      if (const int bone = m_CarrierOfTriangle[triangle - 1];
+          bone >= 0 && !std::ranges::count(carriers, bone))
+        carriers.push_back(bone);
+  return carriers;
+}
+
+// Beyond the end of a short bone, as in a hand, a longer one beside it reaches farther, and so does the thick
+// one of a thigh beside a finger. So the bones that carry the vertex reach as far as any other, and score at
+// least as high.
+std::vector<BoneShare> VRKPolyWeightingOperImp::EstimateShares(int vertex) const {
   const VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
   std::vector<BoneShare> shares;
   double farthest = 0, highest = 0;
@@ -89,14 +106,16 @@ std::vector<BoneShare> VRKPolyWeightingOperImp::EstimateShares(int vertex, int i
     farthest = std::max(farthest, hold.squareReach);
     highest = std::max(highest, shares.back().share);
   }
-  if (initialBone >= 0 && m_Bones[initialBone].HasDirection()) {
-    const Hold own{farthest, m_Bones[initialBone].GetHold(p).squareDistance};
-    shares[initialBone].share = std::max(highest, own.GetScore());
-  }
+  const std::vector<int> carriers = GetCarriers(vertex);
+  for (const int bone : carriers)
+    if (m_Bones[bone].HasDirection()) {
+      const Hold own{farthest, m_Bones[bone].GetHold(p).squareDistance};
+      shares[bone].share = std::max(highest, own.GetScore());
+    }
   double sum = 0;
   for (const BoneShare& share : shares) sum += share.share;
   std::erase_if(shares, [&](const BoneShare& share) {
-    return share.bone != initialBone && !(share.share > 0.1 * sum);
+    return !(share.share > 0.1 * sum) && !std::ranges::count(carriers, share.bone);
   });
   return shares;
 }
@@ -108,9 +127,11 @@ void VRKPolyWeightingOperImp::WeighPiecesOutOfReach() {
     if (std::any_of(vertices.begin(), vertices.end(),
                     [&](int v) { return m_Vertices[v - 1].GetMaxWeight() > 0; }))
       continue;
-    for (const int vertex : vertices)
-      if (const int bone = m_Vertices[vertex - 1].initialBone; bone >= 0)
-        m_Vertices[vertex - 1].SetWeights(std::array{BoneShare{bone, 1}});
+    for (const int vertex : vertices) {
+      std::vector<BoneShare> shares;
+      for (const int bone : GetCarriers(vertex)) shares.push_back({bone, 1});
+      m_Vertices[vertex - 1].SetWeights(shares);
+    }
   }
 }
 
@@ -120,7 +141,7 @@ HRESULT VRKPolyWeightingOperImp::ComputeWeights() {
   m_Vertices.resize(nbVertices);
   std::vector<char> isWithout(nbVertices, 0);
   VRKParallelFor(0, nbVertices, [&](int k) {
-    const std::vector<BoneShare> shares = EstimateShares(k + 1, m_Vertices[k].initialBone);
+    const std::vector<BoneShare> shares = EstimateShares(k + 1);
     if (shares.empty())
       isWithout[k] = 1;
     else

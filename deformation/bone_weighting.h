@@ -39,11 +39,14 @@ class VRKPolyWeightingOperImp final : public VRKPolyWeightingOper {
   VRKRawCollint GetLinkedVertices(std::span<const int> triangles) const;
   double GetMeanDistance(const Bone& bone, std::span<const int> vertices) const;
   double GetDistanceToNearestTriangle(const Bone& bone);
-  std::vector<BoneShare> EstimateShares(int vertex, int initialBone) const;
+  std::vector<int> GetCarriers(int vertex) const;
+  std::vector<BoneShare> EstimateShares(int vertex) const;
   void WeighPiecesOutOfReach();
 
   VRKIPolyMesh* m_Mesh;  // borrowed, may be null
   std::vector<Bone> m_Bones;
+  std::vector<int> m_CarrierOfTriangle;  // its bone, or one of the two below; entry t - 1 is triangle t
+  static constexpr int kNoBone = -1, kSeveralBones = -2;
   std::vector<VertexWeights_t> m_Vertices =
       std::vector<VertexWeights_t>(m_Mesh ? m_Mesh->GetNbVertices() : 0);
   std::optional<VRKPolyTriangleTree> m_Tree;  // for bones without triangles

@@ -14,12 +14,6 @@ struct BoneShare {
 struct VertexWeights_t {
   std::vector<short> bones;
   std::vector<float> weights;  // parallel to the bones
-  int initialBone = -1;        // the bone whose triangles hold the vertex; -1 = none, or two
-
-  // A second bone takes the first one's place away, a third one gets it.
-  void SetInitialBone(int bone) {
-    if (bone != initialBone) initialBone = initialBone >= 0 ? -1 : bone;
-  }
 
   // The weights add up to 1, unless the shares add up to almost nothing: these are kept as they are.
   void SetWeights(std::span<const BoneShare> shares) {

@@ -19,9 +19,10 @@ class VRK_EXPORT VRKPolyWeightingOper {
  public:
   virtual ~VRKPolyWeightingOper() = default;
 
-  // A bone is a segment with the triangles that it carries; they fix how far it reaches. Without triangles
-  // the nearest part of the mesh does: half of an arm may then follow another bone, where its own lies close
-  // to the skin. A bone that is set again keeps the triangles that it had: for another skeleton make another
+  // A bone is a segment with the triangles that it carries; they fix how far it reaches, and follow it also
+  // where a thicker bone is near, unless other bones list them, too. Without triangles the nearest part of
+  // the mesh fixes the reach: half of an arm may then follow another bone, where its own lies close to the
+  // skin. A bone that is set again keeps the triangles that it had: for another skeleton make another
   // operator.
   virtual HRESULT SetBones(int iBone, const VRKMathPoint& iStart, const VRKMathPoint& iEnd,
                            std::span<const int> iTriangles) = 0;
@@ -39,6 +40,7 @@ class VRK_EXPORT VRKPolyWeightingOper {
   VRKPolyWeightingOper& operator=(const VRKPolyWeightingOper&) = default;
 };
 
-// Null when the number of bones is not 0 … 32,767. The mesh outlives the operator and keeps its vertices.
+// Null when the number of bones is not 0 … 32,767. The mesh outlives the operator and keeps the numbers of
+// its vertices and triangles.
 VRK_EXPORT std::unique_ptr<VRKPolyWeightingOper> VRKCreatePolyWeightingOper(VRKIPolyMesh* iMesh,
                                                                             int iNbBones);

@@ -97,6 +97,40 @@ TEST_F(BoneWeighting, WhatLiesBeyondAShortBoneFollowsIt) {
   }
 }
 
+// Its two bones share the vertices between them, which the thigh must not get.
+TEST_F(BoneWeighting, AHangingFingerDoesNotFollowTheThigh) {
+  const support::Shape thigh = support::Tube(75, 420, 24, 20);
+  constexpr double bottom = 200, joint = 222, top = 244, x = 93;
+  const auto mesh =
+      support::MakeMesh(support::Joined(thigh, support::Moved(support::Tube(8, 44, 8, 4), {x, 0, bottom})));
+  const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 3);
+  const int nbOfThigh = static_cast<int>(thigh.triangles.size());
+  const auto getOfFinger = [&](double low, double high) {
+    std::vector<int> triangles = GetTrianglesBetween(*mesh, low, high);
+    std::erase_if(triangles, [&](int t) { return t <= nbOfThigh; });
+    return triangles;
+  };
+  weighting->SetBones(0, {0, 0, 0}, {0, 0, 420}, support::NumberFrom1(thigh.triangles.size()));
+  weighting->SetBones(1, {x, 0, bottom}, {x, 0, joint}, getOfFinger(bottom, joint));
+  weighting->SetBones(2, {x, 0, joint}, {x, 0, top}, getOfFinger(joint, top));
+  ASSERT_EQ(weighting->ComputeWeights(), S_OK);
+  for (int v = static_cast<int>(thigh.points.size()) + 1; v <= mesh->GetNbVertices(); ++v)
+    EXPECT_EQ(GetWeights(*weighting, v).count(0), 0U) << v;
+}
+
+TEST_F(BoneWeighting, DistanceDecidesWhereAllBonesListATriangle) {
+  const auto mesh = support::MakeMesh(support::Tube(1, 30, 24, 30));
+  const auto weighting = VRKCreatePolyWeightingOper(mesh.get(), 3);
+  for (int bone = 0; bone < 3; ++bone)
+    weighting->SetBones(bone, {0, 0, 10.0 * bone}, {0, 0, 10.0 * (bone + 1)},
+                        support::NumberFrom1(mesh->GetMaxTriangleIndex()));
+  ASSERT_EQ(weighting->ComputeWeights(), S_OK);
+  for (const int v : mesh->GetVertexIterator())
+    if (const double z = mesh->GetVertexPosition(v).z; std::abs(std::remainder(z, 10)) > 2) {
+      EXPECT_GT(GetWeights(*weighting, v)[static_cast<int>(z / 10)], 0.5) << v;
+    }
+}
+
 TEST_F(BoneWeighting, FarPartsFollowTheBoneThatCarriesThem) {
   // The bone lies in the first sheet; the second sheet is carried by it but out of reach, the third is on its
   // own.
