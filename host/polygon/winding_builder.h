@@ -8,6 +8,9 @@
 #include "../system/export.h"
 #include "../system/status.h"
 
+#pragma push_macro("WindingRule")  // X.h defines it
+#undef WindingRule
+
 // Triangulates what closed lines enclose, also lines that cross or overlap: outlines with holes, unions of
 // meshes. The lines are given as bars in any order. A place has the winding w when they turn w times round
 // it, counter-clockwise counting as positive; the rule says which windings belong to the result.
@@ -64,3 +67,5 @@ class VRK_EXPORT VRKPolyPolygonWNBuilder2D {
   std::vector<std::array<int, 3>> m_Triangles;
   std::vector<NewVertex> m_NewVertices;
 };
+
+#pragma pop_macro("WindingRule")
