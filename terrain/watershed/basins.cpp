@@ -60,6 +60,7 @@ void BoundaryOpe::MarkNonManifoldSides() {
 
 std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {
   std::vector<int> reached;
+  bool meetsBadEdge = false;
   while (!triangles.empty()) {
     const int t = triangles.back();
     triangles.pop_back();
@@ -68,13 +69,11 @@ std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {
     reached.push_back(t);
     const std::array<int, 3> neighbours = m_Mesh.GetTriangleNeighbors(t);
     for (int k = 0; k < 3; ++k) {
-      if (m_Sides[t][k] == NonManifold) {
-        Print("FillTriangleSet", " : [E] bad edge - non manifold");
-        return {};
-      }
+      meetsBadEdge |= m_Sides[t][k] == NonManifold;
       if (m_Sides[t][k] == Open && neighbours[k] != 0) triangles.push_back(neighbours[k]);
     }
   }
+  if (meetsBadEdge) Print("FillTriangleSet", " : [E] bad edge - non manifold");
   std::sort(reached.begin(), reached.end());
   return reached;
 }

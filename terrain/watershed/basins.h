@@ -18,7 +18,8 @@ class VRKPolyWatershedBoundaryOpe {
                               const std::vector<std::pair<int, int>>& forbiddenEdges, const OperatorRun& run);
 
   // The triangles that hang together with the given ones, increasing; none that an earlier call has reached.
-  // Empty when the flood meets an edge with more than two triangles.
+  // The flood goes round edges with more than two triangles, as round the forbidden ones, and prints that it
+  // met some.
   std::vector<int> FillTriangleSet(std::vector<int> triangles);
   // The bottom to which a part of the terrain drains that no minimum reaches; 0 = not known.
   using FindBottom_t = std::function<int(const std::vector<int>& triangles)>;

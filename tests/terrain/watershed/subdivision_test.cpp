@@ -166,7 +166,7 @@ TEST(BasinExtraction, FloodsUpToTheBarriers) {
   EXPECT_EQ(open.m_Saddle, at(0, 5));
 }
 
-TEST(BasinExtraction, SkipsABasinAtAnEdgeWithThreeTriangles) {
+TEST(BasinExtraction, GoesRoundAnEdgeWithThreeTriangles) {
   const auto mesh =
       VRKIPolyMesh::New(std::vector<VRKMathPoint>{{0, 0, 0}, {10, 0, 1}, {0, 10, 2}, {10, 10, 3}, {5, 5, 20}},
                         std::vector<std::array<int, 3>>{{1, 2, 3}, {3, 2, 4}, {2, 3, 5}});
@@ -174,8 +174,8 @@ TEST(BasinExtraction, SkipsABasinAtAnEdgeWithThreeTriangles) {
   VRKPolyWatershedSegmentationData_t data;
   int nbRemaining = 0;
   EXPECT_EQ(VRKPolyWatershedBoundaryOpe(*mesh, {}, run).Run({1}, data, nbRemaining), S_OK);
-  EXPECT_TRUE(data.m_Cells.empty());
-  EXPECT_EQ(nbRemaining, 3);
+  EXPECT_EQ(nbRemaining, 2);
+  EXPECT_EQ(data.m_TriangleBasins, (std::vector{0, 1, 2, 2}));  // by the lowest vertex of each part
 }
 
 // A closed-off region whose lowest vertex is the bottom of a basin joins that basin.
