@@ -93,8 +93,8 @@ class VRK_EXPORT VRKPolyDropPathOnTerrainOperator {
   virtual void SetIndexOpe(VRKPolyCriticalMorseIndexOperator* kinds) = 0;
   virtual void SetRidgeValleyOpe(VRKPolyRidgeValleyOperator* edges) = 0;
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
-  // Fails where two neighbours run along their edge in the same direction, and on a horizontal triangle
-  // unless that test is off.
+  // Fails where two neighbours run along their edge in the same direction, and on level ground unless that
+  // test is off.
   virtual HRESULT Init() = 0;
   // Init has completed, and does nothing from then on: after an edit of the terrain make a new operator. With
   // vertices added, paths fail.

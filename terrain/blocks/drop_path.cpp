@@ -17,7 +17,7 @@ DropPath::VRKPolyDropPathOnTerrainOperatorImpl(const VRKIPolyMesh& mesh, const V
       m_Tolerance(tolerance),
       m_Resolution(tolerance.GetResolution()),
       m_Run("VRKPolyDropPathOnTerrainOperatorImpl"),
-      m_Slopes(mesh) {}
+      m_Slopes(mesh, tolerance) {}
 
 void DropPath::SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) {
   if (slopes) m_SlopeOpe = slopes;

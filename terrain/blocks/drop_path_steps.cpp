@@ -102,14 +102,14 @@ PathPoint DropPath::FindExit(int triangle, int skippedCorner, const Walk& walk) 
     m_Run.ReportError(kVertexSlope);
     throw VRKInternalError("error in m_SlopeOpe.GetSlopeAtTriangle", "VRKPolyDropPathOnTerrainOperatorImpl");
   }
-  if (m_SlopeTestStatus && slope == VRKMathVector{}) {
+  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
+  if (m_SlopeTestStatus && slope == VRKMathVector{} && HasRoomOnPlan(p, m_Tolerance)) {
     m_Run.ReportError(kVertexSlope);
     throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
   }
   if (slope == VRKMathVector{}) return FindExitOfFlatTriangle(triangle, skippedCorner, walk);
 
   const VRKMathPoint start = walk.current.m_Point;
-  const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(triangle);
   const VRKMathVector normal = VRKFacetDoubledArea(p).Normalized();
   std::array<double, 3>
       side;  // of the line, signed: one value per corner, so that a line through a corner finds its sides

@@ -92,7 +92,7 @@ bool VRKPolyFlatAreaTilterImpl::CollectFlatTriangles(std::vector<int>& flatTrian
   if (!hasSlopes) return false;
   for (const int t : level) {
     const std::array<VRKMathPoint, 3> p = m_Mesh.GetTrianglePositions(t);
-    if (GetDoubledPlanArea(p) >= m_Tolerance.GetSquareResolution())
+    if (HasRoomOnPlan(p, m_Tolerance))
       flatTriangles.push_back(t);
     else if (!IsThinOnPlan(p))
       return false;

@@ -27,6 +27,10 @@ std::optional<VRKMathVector> ComputeSteepestDescent(const std::array<VRKMathPoin
   return VRKMathVector{n.x * n.z / horizontal, n.y * n.z / horizontal, -horizontal};
 }
 
+bool HasRoomOnPlan(const std::array<VRKMathPoint, 3>& triangle, const VRKTolerance& tolerance) {
+  return std::abs(VRKFacetDoubledArea(triangle).z) >= tolerance.GetSquareResolution();
+}
+
 HRESULT VRKPolySteepestSlopeOperatorImpl::Run() {
   m_Run.Announce();
   return RunImpl();

@@ -10,6 +10,10 @@
 std::optional<VRKMathVector> ComputeSteepestDescent(const std::array<VRKMathPoint, 3>& triangle,
                                                     const VRKTolerance& tolerance);
 
+// Seen from above. Level triangles without room are no level ground: slivers, and walls too small to have a
+// slope.
+bool HasRoomOnPlan(const std::array<VRKMathPoint, 3>& triangle, const VRKTolerance& tolerance);
+
 class VRKPolySteepestSlopeOperatorImpl final : public VRKPolySteepestSlopeOperator {
  public:
   VRKPolySteepestSlopeOperatorImpl(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "VRKPolyRingOperator.h"
+#include "blocks/steepest_slope.h"
 #include "mesh/facet_geometry.h"
 #include "system/error.h"
 
@@ -45,15 +46,22 @@ void VertexSlopes::Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorR
   m_IsOnBorder.assign(m_Steepest.size(), 0);
   std::vector<int> vertices = CollectNumbers(m_Mesh.GetVertexIterator(), m_Mesh.GetNbVertices());
   const auto hasSlopes = [&](int vertex) {
-    for (const int triangle : m_Mesh.GetFacetNeighborsOfVertex(vertex)) {
+    const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(vertex);
+    std::size_t nbFlat = 0;
+    bool isOnLevelGround = false;
+    for (const int triangle : around) {
       VRKMathVector slope;
-      const HRESULT status = m_SlopeOpe->GetSlopeAtTriangle(triangle, slope);
-      const bool isFlat = isFlatTested && slope == VRKMathVector{};
-      if (status < 0 || isFlat) run.ReportError(kVertexSlope);
-      if (status < 0) return false;
-      if (isFlat) throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
+      if (m_SlopeOpe->GetSlopeAtTriangle(triangle, slope) < 0) {
+        run.ReportError(kVertexSlope);
+        return false;
+      }
+      if (!isFlatTested || slope != VRKMathVector{}) continue;
+      ++nbFlat;
+      isOnLevelGround |= HasRoomOnPlan(m_Mesh.GetTrianglePositions(triangle), m_Tolerance);
     }
-    return true;
+    if (nbFlat == 0 || (nbFlat < around.size() && !isOnLevelGround)) return true;
+    run.ReportError(kVertexSlope);
+    throw VRKInternalError("Null triangle slope", "VRKPolyDropPathOnTerrainOperatorImpl");
   };
   TimedParallelForEach(
       vertices,

@@ -14,10 +14,12 @@
 // kinds are kept, the others are found again when one asks for them.
 class VertexSlopes {
  public:
-  explicit VertexSlopes(const VRKIPolyMesh& mesh) : m_Mesh(mesh) {}
+  VertexSlopes(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
+      : m_Mesh(mesh), m_Tolerance(tolerance) {}
 
-  // Throws VRKError "Null triangle slope" on a horizontal triangle when these are tested for. Marks the
-  // vertices at which a steepest line begins or ends.
+  // When level ground is tested for, throws VRKError "Null triangle slope" on a horizontal triangle that has
+  // room on the plan, and at a vertex with no other triangles than horizontal ones. Marks the vertices at
+  // which a steepest line begins or ends.
   void Compute(VRKPolySteepestSlopeOperator& slopes, const OperatorRun& run, bool isFlatTested,
                AtomicMarks& singular);
 
@@ -48,6 +50,7 @@ class VertexSlopes {
   Slope MakeSlope(int vertex, int flag, const Record& record) const;
 
   const VRKIPolyMesh& m_Mesh;
+  VRKTolerance m_Tolerance;
   VRKPolySteepestSlopeOperator* m_SlopeOpe = nullptr;
   std::vector<std::array<Record, 2>> m_Steepest;  // by vertex: ascending, descending
   std::vector<std::uint8_t> m_IsOnBorder;         // by vertex

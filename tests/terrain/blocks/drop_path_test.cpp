@@ -221,6 +221,26 @@ TEST(DropPath, KeepsItsDirectionAcrossFlatLand) {
   }
 }
 
+// Three points nearly in line, as of a kerb, leave a sliver without a slope between their heights. Where x
+// and y are degrees, nothing slopes.
+TEST(DropPath, PassesALevelSliverWithoutRoomOnThePlan) {
+  for (const double unit : {1.0, 1e-5}) {
+    std::vector<VRKMathPoint> points{{0, 0, 0}, {10, 0, 0},     {0, 10, 0},
+                                     {3, 3, 0}, {3.1, 3.06, 0}, {3.05, 3.03, 0.001}};
+    for (VRKMathPoint& p : points) p = {unit * p.x, unit * p.y, p.z + 0.1 * p.x + 0.05 * p.y};
+    const auto mesh = VRKIPolyMesh::New(
+        points, std::vector<std::array<int, 3>>{
+                    {1, 2, 5}, {2, 3, 5}, {1, 5, 4}, {4, 5, 6}, {6, 5, 3}, {4, 6, 3}, {4, 3, 1}});
+    const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    ASSERT_EQ(drop->Init(), unit == 1 ? S_OK : E_FAIL);
+    if (unit != 1) continue;
+    Path path;
+    ASSERT_EQ(drop->Run(5, kDown, path), S_OK);
+    ASSERT_FALSE(path.empty());
+    EXPECT_NEAR(path.back().m_End.m_Point.x, 0, 1e-9);  // the lower border
+  }
+}
+
 // Slopes of the terrain as it was then would lead the water to the shelf.
 TEST(DropPath, ForgetsWhatAFailedRunHasSeen) {
   const auto mesh = MakeMesh(support::Terrain(9, 3, 10, [](double x, double) { return std::max(x, 40.0); }));
