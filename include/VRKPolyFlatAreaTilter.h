@@ -8,7 +8,7 @@
 // Water cannot be traced across a horizontal triangle. The tilter lifts the inner vertices of every flat
 // region of a terrain into a dome above its rim, each to the mean height of its neighbours plus a small rise.
 // A flat triangle between rim vertices is split at its centroid first. Of triangles that are listed twice,
-// between which no water finds its way, the first stays.
+// between which no water finds its way, the first stays; stray ones that lie over their neighbours go.
 //
 // Works in place on the caller's mesh: vertices and triangles are added, and heights are no longer those of
 // the land. By the default tolerance a lake of 10 cells across rises by 2 in its middle, one of 100 cells by

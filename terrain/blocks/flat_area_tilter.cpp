@@ -9,6 +9,7 @@
 #include "blocks/repeated_triangles.h"
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
+#include "blocks/stray_triangles.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "system/parallel_collect.h"
@@ -43,6 +44,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
   m_Run.Begin();
   if (HidesRelief()) return RefuseResolution();
   m_RepeatedTriangles = RemoveRepeatedTriangles(m_Mesh);
+  RemoveStrayTriangles(m_Mesh);
   for (int pass = 0;; ++pass) {
     RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
     std::vector<int> flatTriangles;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyRingOperator.h"
+#include "blocks/stray_triangles.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/file_obj.h"
 #include "system/output.h"
@@ -29,7 +30,7 @@ BoundaryOpe::VRKPolyWatershedBoundaryOpe(const VRKIPolyMesh& mesh,
       m_Run(run),
       m_Sides(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
       m_IsReached(m_Sides.size()) {
-  MarkNonManifoldSides();
+  for (const auto& [a, b] : FindNonManifoldEdges(mesh)) MarkSides(a, b, NonManifold);
   for (const auto& [a, b] : forbiddenEdges) MarkSides(a, b, Barrier);
 }
 
@@ -41,21 +42,6 @@ void BoundaryOpe::MarkSides(int a, int b, SideMark mark) {
     for (int k = 0; k < 3; ++k)
       if (std::minmax(corners[k], corners[(k + 1) % 3]) == std::minmax(a, b)) m_Sides[t][k] = mark;
   }
-}
-
-// Of three triangles on an edge the highest does not find itself as the neighbour of its neighbour.
-void BoundaryOpe::MarkNonManifoldSides() {
-  const auto edges = VRKParallelCollect<std::pair<int, int>>(
-      1, m_Mesh.GetMaxTriangleIndex() + 1, [&](int t, std::vector<std::pair<int, int>>& found) {
-        const std::array<int, 3> corners = m_Mesh.GetTriangle(t), neighbours = m_Mesh.GetTriangleNeighbors(t);
-        for (int k = 0; k < 3; ++k) {
-          if (neighbours[k] == 0) continue;
-          const std::array<int, 3> back = m_Mesh.GetTriangleNeighbors(neighbours[k]);
-          if (std::find(back.begin(), back.end(), t) == back.end())
-            found.emplace_back(corners[k], corners[(k + 1) % 3]);
-        }
-      });
-  for (const auto& [a, b] : edges) MarkSides(a, b, NonManifold);
 }
 
 std::vector<int> BoundaryOpe::FillTriangleSet(std::vector<int> triangles) {

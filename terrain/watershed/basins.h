@@ -41,7 +41,6 @@ class VRKPolyWatershedBoundaryOpe {
   void FloodRemaining(const FindBottom_t& findBottom, Data& data);
   bool GoesOn(std::size_t nbSteps);
   void MarkSides(int a, int b, SideMark mark);
-  void MarkNonManifoldSides();
   int FindLowestVertex(const std::vector<int>& triangles) const;
   void AddBasin(int id, std::vector<int> triangles, Data& data) const;
   int CountRemaining(const Data& data) const;

@@ -401,6 +401,20 @@ TEST(Segmentation, TakesTrianglesListedTwice) {
   }
 }
 
+// One that lies over two neighbours changes no basin, whichever number it has.
+TEST(Segmentation, TakesStrayTriangles) {
+  const support::Shape ground = support::HillyTerrain(20, 10, 60, 4);
+  const auto expected = SegmentedTerrain(ground).data.m_Cells;
+  for (int v = 45; v < 240; v += 23)  // between three vertices of a row
+    for (const bool isFirst : {false, true}) {
+      support::Shape odd = ground;
+      odd.triangles.insert(isFirst ? odd.triangles.begin() : odd.triangles.end(), {v, v + 2, v + 1});
+      const auto cells = SegmentedTerrain(odd).data.m_Cells;
+      ASSERT_EQ(cells.size(), expected.size());
+      for (const auto& [id, cell] : expected) EXPECT_NEAR(cells.at(id).m_Area2D, cell.m_Area2D, 1e-6) << v;
+    }
+}
+
 // Two vertices at one point, as surveys give them, change no basin.
 TEST(Segmentation, TakesDoubledPoints) {
   const auto getAreas = [](const support::Shape& shape) {
