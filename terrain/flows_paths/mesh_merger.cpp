@@ -1,12 +1,55 @@
 #include "flows_paths/mesh_merger.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "flows_paths/steps_from_walls.h"
+#include "flows_paths/triangles_by_pixel.h"
+#include "mesh/mesh_copy.h"
 #include "polygon/winding_builder.h"
 #include "system/hash_table.h"
 #include "system/output.h"
 
 namespace {
+
+using Pieces = std::vector<VRKPolyPtr<VRKIPolyMesh>>;
+
+// Each tile of a raster counts its places from its own corner, so that points on a common border differ in
+// their last digits. Seen from above, such points all come to lie on the first one: from then on equal places
+// have equal coordinates.
+Pieces CopyToCommonPlaces(const std::vector<const VRKIPolyMesh*>& meshes) {
+  Pieces pieces;
+  std::vector<VRKMathBox2D> boxes;
+  double largest = 0;  // coordinate
+  for (const VRKIPolyMesh* mesh : meshes) {
+    pieces.push_back(VRKPolyMeshCopier::Copy(*mesh));
+    const VRKMathBox box = GetBoxOfTriangles(*mesh);
+    boxes.emplace_back(box);
+    for (const VRKMathPoint& p : {box.GetLowLimit(), box.GetHighLimit()})
+      largest = std::max({largest, std::abs(p.x), std::abs(p.y)});
+  }
+  const double rounding = 2e-14 * largest;  // a file may hold 15 digits
+  const auto cellOf = [perLength = 1 / (16 * rounding)](double x, double y) {
+    return std::array{std::floor(perLength * x), std::floor(perLength * y)};
+  };
+  VRKHTable_K_D<std::array<double, 2>, VRKMathPoint2D> places;  // by cell
+  for (const auto& piece : pieces)
+    for (const int v : piece->GetVertexIterator()) {
+      const VRKMathPoint p = piece->GetVertexPosition(v);
+      const auto isIn = [&](const VRKMathBox2D& box) { return box.IsContaining({p.x, p.y}, rounding); };
+      if (std::ranges::count_if(boxes, isIn) < 2) continue;
+      const VRKMathPoint2D* place = nullptr;  // perhaps just across the border of a cell
+      for (const double x : {p.x - rounding, p.x + rounding})
+        for (const double y : {p.y - rounding, p.y + rounding})
+          if (!place) place = places.Find(cellOf(x, y));
+      if (place)
+        piece->SetVertexPosition(v, {place->x, place->y, p.z});
+      else
+        places.Insert(cellOf(p.x, p.y), {p.x, p.y});
+    }
+  return pieces;
+}
 
 class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOpe {
  public:
@@ -16,7 +59,8 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
   }
 
   HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) override {
-    const StepsFromWalls walls(m_Meshes);
+    const Pieces pieces = CopyToCommonPlaces(m_Meshes);
+    const StepsFromWalls walls(pieces);
     VRKPolyPolygonWNBuilder2D builder;
     std::vector<VRKMathPoint> points;  // by vertex of the builder
     std::vector<VRKMathVector2D> steps;
@@ -25,17 +69,21 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
       steps.push_back(step);
       return builder.AddVertex(VRKMathPoint2D{p.x, p.y} + step);
     };
-    for (const VRKIPolyMesh* mesh : m_Meshes) {
-      const int before = static_cast<int>(points.size()) - 1;  // vertices of a mesh count from 1
+    for (const auto& mesh : pieces) {
+      // In the builder. Vertices that no triangle uses stay out: they are no points of the ground.
+      std::vector<int> numbers(static_cast<std::size_t>(mesh->GetMaxVertexIndex()) + 1, 0);
+      for (const int t : mesh->GetTriangleIterator())
+        for (const int v : mesh->GetTriangle(t)) numbers[v] = 1;
       for (const int v : mesh->GetVertexIterator()) {
+        if (numbers[v] == 0) continue;
         const VRKMathPoint p = mesh->GetVertexPosition(v);
-        add(p, walls.Get(p));
+        numbers[v] = add(p, walls.Get(p));
       }
       for (const int t : mesh->GetTriangleIterator()) {
         const StepsFromWalls::Triangle triangle = mesh->GetTrianglePositions(t);
         std::array<int, 3> corners = mesh->GetTriangle(t);
         for (int k = 0; k < 3; ++k) {
-          corners[k] += before;
+          corners[k] = numbers[corners[k]];
           const VRKMathVector2D step = walls.Get(triangle, k);
           if (step != steps[corners[k]]) corners[k] = add(triangle[k], step);
         }

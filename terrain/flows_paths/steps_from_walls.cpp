@@ -23,14 +23,14 @@ double GetTurnOfLongerSide(const StepsFromWalls::Triangle& triangle, int corner)
 
 template <class Visit>
 void StepsFromWalls::ForEachTriangle(Visit&& visit) const {
-  for (const VRKIPolyMesh* mesh : m_Meshes)
+  for (const auto& mesh : m_Meshes)
     for (const int t : mesh->GetTriangleIterator()) {
       const Triangle triangle = mesh->GetTrianglePositions(t);
       visit(triangle, TriangleView(triangle));
     }
 }
 
-StepsFromWalls::StepsFromWalls(const std::vector<const VRKIPolyMesh*>& meshes) : m_Meshes(meshes) {
+StepsFromWalls::StepsFromWalls(const std::vector<VRKPolyPtr<VRKIPolyMesh>>& meshes) : m_Meshes(meshes) {
   VRKMathBox box;
   ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
     for (const VRKMathPoint& p : triangle) {
@@ -135,7 +135,7 @@ bool StepsFromWalls::IsWall(const Triangle& triangle) {
 
 std::optional<double> StepsFromWalls::FindHeight(double x, double y) {
   if (m_Trees.empty())
-    for (const VRKIPolyMesh* mesh : m_Meshes) m_Trees.emplace_back(*mesh);
+    for (const auto& mesh : m_Meshes) m_Trees.emplace_back(*mesh);
   for (const VRKPolyTriangleTree& tree : m_Trees)
     if (const auto hits = tree.GetVerticalHits(x, y); !hits.empty()) return hits[0].point.z;
   return {};

@@ -18,7 +18,7 @@ class StepsFromWalls {
   using Triangle = std::array<VRKMathPoint, 3>;
   using Place = std::array<double, 3>;
 
-  explicit StepsFromWalls(const std::vector<const VRKIPolyMesh*>& meshes);  // borrowed
+  explicit StepsFromWalls(const std::vector<VRKPolyPtr<VRKIPolyMesh>>& meshes);  // borrowed
 
   // The same for all meshes, so that they stay joined where a wall passes from one to the next.
   static Place GetKey(const VRKMathPoint& p) { return {p.x, p.y, p.z}; }
@@ -49,7 +49,7 @@ class StepsFromWalls {
   bool IsWall(const Triangle& triangle);
   std::optional<double> FindHeight(double x, double y);
 
-  const std::vector<const VRKIPolyMesh*>& m_Meshes;
+  const std::vector<VRKPolyPtr<VRKIPolyMesh>>& m_Meshes;
   std::vector<VRKPolyTriangleTree> m_Trees;  // by mesh, once a height is asked for
   double m_Hair = 0;
   // By x and y, at all triangles without width.
