@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "flows_paths/steps_from_walls.h"
@@ -49,6 +50,32 @@ Pieces CopyToCommonPlaces(const std::vector<const VRKIPolyMesh*>& meshes) {
         places.Insert(cellOf(p.x, p.y), {p.x, p.y});
     }
   return pieces;
+}
+
+// By vertex: the first one at its place, −1 without triangles. Vertices that walls share are there once for
+// each of their steps.
+std::vector<int> FindFirstsAtPlaces(const std::vector<VRKMathPoint>& points,
+                                    const std::vector<std::array<int, 3>>& triangles,
+                                    const StepsFromWalls& walls) {
+  std::vector<int> firsts(points.size(), -1);
+  for (const auto& triangle : triangles)
+    for (const int v : triangle) firsts[v] = v;
+  const auto join = [&](int a, int b) {
+    while (firsts[a] != a) a = firsts[a];
+    while (firsts[b] != b) b = firsts[b];
+    firsts[std::max(a, b)] = std::min(a, b);
+  };
+  for (const auto& [a, b, c] : triangles)
+    for (const auto& [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, a)})
+      if (walls.AreOnePlace(points[from], points[to])) join(from, to);
+  VRKHTable_K_D<StepsFromWalls::Place, int> shared;
+  for (int v = 0; v < static_cast<int>(points.size()); ++v) {
+    const StepsFromWalls::Place key = StepsFromWalls::GetKey(points[v]);
+    if (firsts[v] >= 0 && walls.IsShared(points[v]) && !shared.Insert(key, v)) join(v, shared.Locate(key));
+  }
+  for (int& first : firsts)
+    if (first >= 0) first = firsts[first];  // increasing: that one is right already
+  return firsts;
 }
 
 class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOpe {
@@ -107,19 +134,12 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
   static VRKPolyPtr<VRKIPolyMesh> MakeMesh(const std::vector<VRKMathPoint>& points,
                                            const std::vector<std::array<int, 3>>& triangles,
                                            const StepsFromWalls& walls) {
-    std::vector<int> numbers(points.size(), 0);
-    for (const auto& triangle : triangles)
-      for (const int v : triangle) numbers[v] = 1;
+    const std::vector<int> firsts = FindFirstsAtPlaces(points, triangles, walls);
     const VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
     mesh->Reserve(static_cast<int>(points.size()), static_cast<int>(triangles.size()));
-    VRKHTable_K_D<StepsFromWalls::Place, int> shared;
-    for (std::size_t i = 0; i < points.size(); ++i) {
-      if (numbers[i] == 0) continue;
-      numbers[i] = shared.Locate(StepsFromWalls::GetKey(points[i]));
-      if (numbers[i] != 0) continue;
-      numbers[i] = mesh->AddVertex(points[i]);
-      if (walls.IsShared(points[i])) shared.Insert(StepsFromWalls::GetKey(points[i]), numbers[i]);
-    }
+    std::vector<int> numbers(points.size(), 0);
+    for (int v = 0; v < static_cast<int>(points.size()); ++v)
+      if (firsts[v] >= 0) numbers[v] = firsts[v] < v ? numbers[firsts[v]] : mesh->AddVertex(points[v]);
     for (const auto& [a, b, c] : triangles) mesh->AddTriangle(numbers[a], numbers[b], numbers[c]);
     return mesh;
   }

@@ -43,6 +43,7 @@ StepsFromWalls::StepsFromWalls(const std::vector<VRKPolyPtr<VRKIPolyMesh>>& mesh
   // Some hundred times what the overlay takes for one place.
   m_Hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) +
            1e-12 * std::max(std::hypot(low.x, low.y), std::hypot(high.x, high.y));
+  m_Rise = 1e-6 * (high.z - low.z);
   ForEachTriangle([&](const Triangle& triangle, const TriangleView& view) {
     if (!view.IsFromAbove() || view.GetDoubledArea() == 0) return;
     for (int k = 0; k < 3; ++k)
@@ -92,10 +93,13 @@ void StepsFromWalls::AddGround(std::vector<Ground>& grounds, const Triangle& tri
   grounds.push_back(whole);
 }
 
-// Towards its middle. Where it lies all round, as at the end of a wall that runs out, there is none.
+// Towards its middle, and a hair away from the walls on both sides: where a piece ends it shows half of the
+// ground only, and its walls still stand in line with those of the next piece. Where the ground lies all
+// round, as at the end of a wall that runs out, there is no step.
 VRKMathVector2D StepsFromWalls::GetStep(const Ground& ground) const {
   if (ground.halfWidth > VRKPI - kSameTurn) return {};
-  return {m_Hair * std::cos(ground.turn), m_Hair * std::sin(ground.turn)};
+  const double length = m_Hair / std::max(std::sin(ground.halfWidth), 0.1);
+  return {length * std::cos(ground.turn), length * std::sin(ground.turn)};
 }
 
 const StepsFromWalls::Ground* StepsFromWalls::FindGround(const VRKMathPoint& p) const {

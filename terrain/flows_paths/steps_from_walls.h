@@ -24,6 +24,11 @@ class StepsFromWalls {
   static Place GetKey(const VRKMathPoint& p) { return {p.x, p.y, p.z}; }
 
   VRKMathVector2D Get(const VRKMathPoint& p) const { return m_Vertices.Locate(GetKey(p)).step; }
+  // An edge that ends at a wall turns a little with its step. Where another mesh has a part of that edge
+  // only, the two cross beside its end: such points are one.
+  bool AreOnePlace(const VRKMathPoint& p, const VRKMathPoint& q) const {
+    return std::max(std::abs(p.x - q.x), std::abs(p.y - q.y)) <= 10 * m_Hair && std::abs(p.z - q.z) <= m_Rise;
+  }
   bool IsShared(const VRKMathPoint& p) const { return m_Vertices.Locate(GetKey(p)).grounds; }
   // The same, unless the vertex is shared: then towards what the triangle bounds. Between the foot and the
   // top of a wall a corner goes as far from the one's step to the other's.
@@ -51,7 +56,7 @@ class StepsFromWalls {
 
   const std::vector<VRKPolyPtr<VRKIPolyMesh>>& m_Meshes;
   std::vector<VRKPolyTriangleTree> m_Trees;  // by mesh, once a height is asked for
-  double m_Hair = 0;
+  double m_Hair = 0, m_Rise = 0;             // on the plan, and between heights that count as one
   // By x and y, at all triangles without width.
   std::unordered_map<std::array<double, 2>, std::vector<Ground>, VRKHash> m_Grounds;
   VRKHTable_K_D<Place, Vertex> m_Vertices;  // of walls

@@ -40,6 +40,14 @@ Outline Clip(Outline outline, const Outline& by) {
   return outline;
 }
 
+double GetSmallestDistance(const VRKIPolyMesh& mesh) {  // between two vertices
+  double smallest = VRKMathInfinite;
+  for (const int v : mesh.GetVertexIterator())
+    for (int w = 1; w < v; ++w)
+      smallest = std::min(smallest, mesh.GetVertexPosition(v).DistanceTo(mesh.GetVertexPosition(w)));
+  return smallest;
+}
+
 TEST(MeshMerger, CoversTheUnionOnce) {
   // Two turned pieces of one slope; the second also lies clockwise.
   const auto place = [](support::Shape shape, double angle, const VRKMathVector& move) {
@@ -166,6 +174,7 @@ TEST(MeshMerger, KeepsWallsThroughWhichOverlappingPiecesWereCut) {
       ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({left.get(), right.get()})->Run(merged), S_OK);
       EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3), 12 * 12 * 3 - 4 * 4 * top, 1e-4)
           << turn;
+      EXPECT_GT(GetSmallestDistance(*merged), 1e-3) << turn;
     }
 }
 
