@@ -14,6 +14,7 @@ constexpr int kFewestVertices = 4;
 // vertices. With the error of a fitted one the radius is then known to 7 percent, and four vertices surely
 // bend. Of the runs of a long straight some rise by more than that; between corners there is but one.
 constexpr double kSureRise = 50, kLeastRise = 10, kRiseBetweenCorners = 5, kErrorOfRise = 3.4;
+constexpr double kErrorsOfEdge = 4;  // by which the length of an edge may be off, in deviations of the noise
 
 // Vertices to add on each side of a run that shows no more than this rise. On one circle it grows as the
 // length to the power of 2.5: no fit is worth its time before the run can have the least one.
@@ -258,10 +259,31 @@ bool ArcFinder::IsStraight(const VRKPolyCircleChain& arc) const {
          });
 }
 
+// No round is drawn in so few steps. The corners of a tooth or notch stand on a circle, too, where both its
+// sides are alike; and about on one where sharp corners pass for noise.
+bool ArcFinder::HasLongEdge(const VRKPolyCircleChain& arc) const {
+  constexpr double kLongest = 1.05;  // radii; the edges of a hexagon have one
+  for (int i = 1; i < arc._Chain.Size(); ++i)
+    if (GetDistance(arc._Chain[i], arc._Chain[i + 1]) > kLongest * arc._Radius - kErrorsOfEdge * m_Noise)
+      return true;
+  return false;
+}
+
+// Shallow ones have no long edge. Four corners on a circle that stand alike from both ends are those of a
+// round only where its steps are equal.
+bool ArcFinder::IsTooth(const VRKPolyCircleChain& arc) const {
+  constexpr double kAlike = 0.02;  // by how much edges differ, in the middle one
+  const VRKRawCollint& chain = arc._Chain;
+  if (chain.Size() != 4) return false;
+  const double first = GetDistance(chain[1], chain[2]), middle = GetDistance(chain[2], chain[3]),
+               last = GetDistance(chain[3], chain[4]), tolerance = kAlike * middle + kErrorsOfEdge * m_Noise;
+  return std::abs(first - last) <= tolerance && std::abs(first - middle) > tolerance;
+}
+
 void ArcFinder::DissolveFalseArcs() {
   for (VRKPolyCircleChain& arc : m_Arcs) {
-    if (arc._Chain.Size() >= kFewestVertices && !IsStraight(arc)) continue;
-    Dissolve(arc);
+    if (arc._Chain.Size() < kFewestVertices || IsStraight(arc) || HasLongEdge(arc) || IsTooth(arc))
+      Dissolve(arc);
   }
 }
 
@@ -278,20 +300,17 @@ void ArcFinder::FitAllVertices(VRKPolyCircleChain& arc) const {
   const VRKRawCollint chain = arc._Chain;
   if (chain.Size() < kFewestVertices || !arc.FitAllVertices(m_Tolerances) || IsRing(arc)) return;
   const double largestExcess = std::sqrt(2 * arc._Radius * m_Tolerances._Exact);
-  const auto getDistance = [&](int v, int w) {
-    return m_Curve.GetVertexPosition(v).DistanceTo(m_Curve.GetVertexPosition(w));
-  };
   const auto isSpoilt = [&](int end, Direction outwards) {
     const int beyond = GetBeyond(end, outwards);
-    return beyond != 0 && getDistance(end, beyond) < kFar * largestExcess;
+    return beyond != 0 && GetDistance(end, beyond) < kFar * largestExcess;
   };
   const int first = chain[1], last = chain[chain.Size()];
   const bool isFirstSpoilt = isSpoilt(first, Backward), isLastSpoilt = isSpoilt(last, Forward);
   VRKPolyCircleChain inner = arc;
   inner._Chain.RemoveAll();
   for (const int v : chain)
-    if (!(isFirstSpoilt && getDistance(v, first) < largestExcess) &&
-        !(isLastSpoilt && getDistance(v, last) < largestExcess))
+    if (!(isFirstSpoilt && GetDistance(v, first) < largestExcess) &&
+        !(isLastSpoilt && GetDistance(v, last) < largestExcess))
       inner._Chain.Append(v);
   if (inner._Chain.Size() < kFewestVertices || !(GetRise(inner) >= kSureRise) ||
       !inner.FitAllVertices(m_Tolerances))

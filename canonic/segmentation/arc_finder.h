@@ -55,7 +55,12 @@ class ArcFinder {
   void Extend(int arc, Direction direction, MayTake&& mayTake);
   static void Join(VRKRawCollint& chain, VRKRawCollint gained, Direction direction);
   void DropLostVertices(int arc);
+  double GetDistance(int v, int w) const {
+    return m_Curve.GetVertexPosition(v).DistanceTo(m_Curve.GetVertexPosition(w));
+  }
   bool IsStraight(const VRKPolyCircleChain& arc) const;
+  bool HasLongEdge(const VRKPolyCircleChain& arc) const;
+  bool IsTooth(const VRKPolyCircleChain& arc) const;
 
   const VRKIPolyCurve& m_Curve;
   const VRKPolyCanonicOperData m_Data;

@@ -266,6 +266,30 @@ TEST(CurveRun, FindsTheOnlyRoundOfAnOutlineWithManySharpCorners) {
     }
 }
 
+// The corners of a symmetrical tooth stand on a circle, too, or nearly.
+TEST(CurveRun, FindsNoArcsInTeethOfStraightEdges) {
+  constexpr int kTeeth = 20;
+  const struct {
+    const char* name;
+    std::vector<VRKMathPoint2D> half;  // of a tooth, from its tip on, in pitches
+  } cases[]{{"thread", {{0.0625, 0.613}, {0.375, 0}}},
+            {"rack", {{0.12, 0.72}, {0.38, 0}}},
+            {"shallow teeth", {{0.155, 0.28}, {0.46, 0}}},
+            {"comb of squares", {{0.25, 0.5}, {0.25, 0}}},
+            {"blunt pins", {{0.05, 0.5}, {0.45, 0.25}, {0.45, 0}}}};
+  for (const double pitch : {0.5, 20.0})
+    for (const auto& [name, half] : cases) {
+      std::vector<VRKMathPoint> outline{{pitch * kTeeth, -3 * pitch, 0}, {0, -3 * pitch, 0}};
+      for (int i = 0; i < kTeeth; ++i) {
+        for (auto p = half.rbegin(); p != half.rend(); ++p)
+          outline.push_back({pitch * (i + 0.5 - p->x), pitch * p->y, 0});
+        for (const VRKMathPoint2D& p : half) outline.push_back({pitch * (i + 0.5 + p.x), pitch * p.y, 0});
+      }
+      const VRKIPolyCurve curve = MakeCurve(outline, true);
+      EXPECT_EQ(FindArcs(curve).sizes, std::vector<int>{curve.GetNbVertices()}) << name << ' ' << pitch;
+    }
+}
+
 // Where a plane cuts a round that bends both ways, every second vertex is off the circle, here more and there
 // less. By symmetry some rows still lie on one, but that is no reason to take the ring for an exact one.
 TEST(CurveRun, KeepsASectionThroughABellyWhole) {
