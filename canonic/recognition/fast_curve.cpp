@@ -44,16 +44,20 @@ std::optional<CylinderValues> FitCircle(const VRKIPolyCurve& curve, std::span<co
 
 }  // namespace
 
-// Where a plane has cut a mesh, vertices on the chords make an arc too small. Its corners alone tell it.
+// Where a plane has cut a mesh, vertices on the chords make an arc too small. Its corners alone tell it. Of
+// noisy vertices nearly all are corners.
 bool RecognizeCircle(const VRKIPolyCurve& curve, const VRKPolyFastRecognizeTolerances& tolerances,
                      VRKPolyGeometricForm& form) {
   constexpr double kEnough = 4.75;   // standard deviations
   constexpr double kStraight = 0.1;  // of Exact
+  constexpr double kOnChord = 0.5;   // of the distance of all vertices from their circle
   std::vector<VRKMathPoint> points, corners;
   for (const int vertex : curve.GetVertexIterator()) points.push_back(curve.GetVertexPosition(vertex));
   const auto circle = FitCircle(curve, points, tolerances);
   if (!circle || (!curve.IsClosed() && IsLineAsNear(*circle, points, kEnough))) return false;
-  for (const int vertex : FindCornersOfCurve(curve, kStraight * tolerances.Exact))
+  const double misfit = std::sqrt(GetMeanSquare(*circle, points));
+  for (const int vertex :
+       FindCornersOfCurve(curve, std::min(kStraight * tolerances.Exact, kOnChord * misfit)))
     corners.push_back(curve.GetVertexPosition(vertex));
   const bool hasChords = corners.size() < points.size();
   const CylinderValues found = hasChords ? FitCircle(curve, corners, tolerances).value_or(*circle) : *circle;

@@ -538,6 +538,30 @@ TEST(RecognizeOper, TellsTheRadiusOfARoundThatAPlaneHasCut) {
     }
 }
 
+// However far Exact is above the noise: that is no reason to leave vertices out.
+TEST(RecognizeOper, TellsTheRadiusOfAShallowNoisyArcByAllItsVertices) {
+  constexpr double kRadius = 50, kNoise = 0.001;
+  constexpr int kArcs = 20;
+  for (const double exact : {10.0, 100.0}) {  // times the noise
+    VRKPolyCanonicFastRecognizeOper fast;
+    fast.SetCircleRecognition(true);
+    fast.SetToleranceExact(exact * kNoise);
+    double square = 0;
+    for (std::uint32_t seed = 1; seed <= kArcs; ++seed) {
+      std::vector<VRKMathPoint> arc = MakeArc(0, kRadius, 0, 0.5, 500, true);
+      AddNoise(arc, kNoise, seed);
+      VRKPolyGeometricForm form;
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double radius = 0;
+      fast.Run(MakeCurve(arc, false), form);
+      ASSERT_TRUE(form.GetCircleParameters(centre, axis, radius));
+      square += std::pow(radius - kRadius, 2);
+    }
+    EXPECT_LT(std::sqrt(square / kArcs), 0.0003 * kRadius) << exact;
+  }
+}
+
 // A hatch, to and fro, and a spiral: neither is divided into its corners first.
 TEST(RecognizeOper, RefusesLongOutlinesAsSoonAsItFindsACircle) {
   constexpr int kVertices = 100000;
