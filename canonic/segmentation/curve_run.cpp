@@ -24,6 +24,23 @@ VRKIPolyCurve MakeCurveOf(const VRKIPolyCurve& curve, const std::vector<int>& ve
   return part;
 }
 
+bool IsKnown(const VRKIPolyCurve& curve, int vertex) {  // no coordinate is infinite or not a number
+  const VRKMathPoint p = curve.GetVertexPosition(vertex);
+  return std::isfinite(p.x + p.y + p.z);
+}
+
+// As if the curve had no vertices but the known ones.
+std::vector<int> FindCorners(const VRKIPolyCurve& curve, double tolerance) {
+  std::vector<int> known;
+  known.reserve(static_cast<std::size_t>(curve.GetNbVertices()));
+  for (const int vertex : curve.GetVertexIterator())
+    if (IsKnown(curve, vertex)) known.push_back(vertex);
+  if (std::ssize(known) == curve.GetNbVertices()) return FindCornersOfCurve(curve, tolerance);
+  std::vector<int> corners = FindCornersOfCurve(MakeCurveOf(curve, known), tolerance);
+  for (int& corner : corners) corner = known[corner - 1];
+  return corners;
+}
+
 // The last corner at or before each of the vertices; before the first corner that is the last one of all.
 std::vector<char> FindStarts(const VRKIPolyCurveVertexIterator& vertices, const std::vector<int>& corners) {
   std::vector<char> isStart(corners.size());
@@ -212,8 +229,8 @@ std::vector<Arc> FindArcs(const VRKIPolyCurve& curve, const SegmentationOptions&
   if (const auto ring = FindRingOfDeepEdges(curve, options))
     return {{curve.GetFirstVertex(), curve.GetLastVertex(), *ring}};
   const double size = curve.GetBoundingBox().GetDiagonal();
-  const std::vector<int> corners =
-      FindCornersOfCurve(curve, kStraight * GetTolerances(options, size, 0)._Exact);
+  const std::vector<int> corners = FindCorners(curve, kStraight * GetTolerances(options, size, 0)._Exact);
+  if (corners.empty()) return {};
   const VRKIPolyCurve outline = MakeCurveOf(curve, corners);
   const std::unique_ptr<ArcFinder> finder = RunArcFinder(outline, options, size, FindStarts(starts, corners));
 
@@ -238,8 +255,10 @@ void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& opti
   for (const auto& [first, last, circle] : FindArcs(curve, options, vertices)) {
     const int id = cover.MakeSubSet();
     for (int vertex = first;; vertex = curve.GetNextVertex(vertex)) {
-      cover.AddElementToSubSet(vertex, id);
-      isFree[vertex] = 0;
+      if (IsKnown(curve, vertex)) {
+        cover.AddElementToSubSet(vertex, id);
+        isFree[vertex] = 0;
+      }
       if (vertex == last) break;
     }
     if (!layer) continue;

@@ -410,6 +410,21 @@ TEST(CurveRun, FindsTheTipsOfAGearInTheirNoise) {
   EXPECT_GE(nbFound, 0.9 * 5 * 2 * kTeeth);
 }
 
+TEST(CurveRun, LeavesVerticesThatAreNoNumbersOutOfArcs) {
+  constexpr int kEdges = 40;
+  for (const int place : {0, 1, 20, kEdges}) {
+    std::vector<VRKMathPoint> arc = MakeArc(0, 10, 0, 3, kEdges, true);
+    arc.insert(arc.begin() + place, {std::nan(""), 0, 0});
+    const VRKIPolyCurve curve = MakeCurve(arc, false);
+    EXPECT_EQ(FindArcs(curve).sizes, (std::vector<int>{kEdges + 1, 1})) << place;
+    VRKPolyGeometricForm form;
+    VRKPolyCanonicRecognizeOper().Run(curve, form);
+    EXPECT_FALSE(form.IsCircle()) << place;
+  }
+  const std::vector<VRKMathPoint> nowhere(9, {std::nan(""), 0, 0});
+  EXPECT_EQ(FindArcs(MakeCurve(nowhere, true)).sizes, std::vector<int>{9});
+}
+
 TEST(CurveRun, FindsArcsInEveryUnit) {
   const double half = support::kFullTurn / 2;
   for (const double scale : {0.001, 0.04, 1.0}) {
