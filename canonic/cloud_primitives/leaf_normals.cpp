@@ -49,7 +49,7 @@ bool LeafNormals::BuildOctree() {
   constexpr int kMaxPointsPerLeaf = 100;
   std::vector<int> numbers;
   for (std::size_t i = 0; i < m_Points.size(); ++i)
-    if (IsFinite(m_Points[i])) numbers.push_back(static_cast<int>(i) + 1);
+    if (m_Points[i].IsFinite()) numbers.push_back(static_cast<int>(i) + 1);
   if (numbers.empty()) return false;
   m_Octree.BuildOctree(numbers, m_Points, kMaxPointsPerLeaf);
   m_Leaves = m_Octree.GetAllLeaves();

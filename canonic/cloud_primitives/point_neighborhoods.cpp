@@ -6,10 +6,6 @@
 #include "math/inertial_frame.h"
 #include "system/parallel.h"
 
-bool IsFinite(const VRKMathPoint& point) {
-  return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
-}
-
 std::vector<VRKMathVector> ComputePrincipalNormals(std::span<const VRKMathPoint> points,
                                                    const VRKPolyNeighborsGraph& graph) {
   constexpr int kBlock = 1000;  // points that share a list

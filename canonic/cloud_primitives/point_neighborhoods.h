@@ -9,8 +9,6 @@
 // Neighbourhoods and normals of a cloud, for all its operators. A point with a coordinate that is not finite
 // has no neighbours, stands in no row and gets a zero normal.
 
-bool IsFinite(const VRKMathPoint& point);
-
 // Direction in which the neighbours of each point spread least: a unit vector of either sign. Zero when they
 // all lie at one place.
 std::vector<VRKMathVector> ComputePrincipalNormals(std::span<const VRKMathPoint> points,

@@ -133,7 +133,7 @@ FitPoints::~FitPoints() = default;
 void FitPoints::SetFrame() {
   if (m_Points.empty()) return;
   m_Centre = GetMeanPoint(m_Points);
-  m_IsFinite = std::isfinite(m_Centre.x) && std::isfinite(m_Centre.y) && std::isfinite(m_Centre.z);
+  m_IsFinite = m_Centre.IsFinite();
   const double diagonal = GetBoxOfPoints(m_Points).GetDiagonal();
   if (diagonal > 0 && std::isfinite(2 * kHalfSize / diagonal)) m_Scale = 2 * kHalfSize / diagonal;
 }

@@ -27,8 +27,7 @@ class CloudGrowth {
 
  private:
   bool IsActive(int point) const {  // one with a coordinate that is not a number belongs to nothing
-    const VRKMathPoint& p = m_Points[point - 1];
-    return (m_Active.empty() || m_Active[point - 1] != 0) && std::isfinite(p.x + p.y + p.z);
+    return (m_Active.empty() || m_Active[point - 1] != 0) && m_Points[point - 1].IsFinite();
   }
   void AddActive(const VRKRawCollint& points, OrderedNumbers& set) const {
     for (const int point : points)

@@ -80,8 +80,7 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iType, int iSeedPoint, std::span<const 
       iSeedPoint > std::ssize(iPoints) || (hasFlags && iActive.size() != iPoints.size()) ||
       !(iTolerance >= 0))
     return E_FAIL;
-  const VRKMathPoint& clicked = iPoints[iSeedPoint - 1];
-  if (!std::isfinite(clicked.x + clicked.y + clicked.z)) return E_FAIL;
+  if (!iPoints[iSeedPoint - 1].IsFinite()) return E_FAIL;
   state.settings._ToleranceDigit = iTolerance;
   const int leafSize = GetLeafSize(iPoints.size(), hasFlags);
   PrepareOctree(state.octree, iPoints, leafSize);

@@ -64,7 +64,7 @@ bool ImposeRadius(const PatchSettings& settings, double radius, double& fixed) {
 }
 
 bool ImposePoint(PatchSettings& settings, const VRKMathPoint& point) {
-  if (!std::isfinite(point.x + point.y + point.z)) return false;
+  if (!point.IsFinite()) return false;
   settings._FixedPoint = point;
   settings._PointConstraint = true;
   return true;

@@ -19,10 +19,6 @@ int Classify(double value, double split) {
   return split <= value ? kRightSide : 0;
 }
 
-bool IsFinite(const VRKMathPoint& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
-}
-
 std::array<double, 3> ToArray(const VRKMathPoint& p) {
   return {p.x, p.y, p.z};
 }
@@ -122,7 +118,7 @@ void VRKPolyKDTree::Build(std::span<const VRKMathPoint> iPoints, int iMaxPointsP
   VRKParallelFor(0, count, [&](int i) {
     constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
     const VRKMathPoint& p = iPoints[i];
-    points[i] = {IsFinite(p) ? ToArray(p) : std::array{nowhere, nowhere, nowhere}, i};
+    points[i] = {p.IsFinite() ? ToArray(p) : std::array{nowhere, nowhere, nowhere}, i};
   });
   _Indices.resize(points.size());
   _LeafCoords.resize(3 * points.size());
@@ -204,7 +200,7 @@ void VRKPolyKDTree::FindKNearestNeighbors(const VRKMathPoint& iPoint, int iMaxCo
 void VRKPolyKDTree::FindKNearest(const VRKMathPoint& iPoint, int iSelf, int iMaxCount,
                                  std::vector<int>& oIndices) const {
   if (iMaxCount < 1) VRKFatalError("AssertionFailed:iMaxCount > 0", "VRKPolyKDTree", __LINE__);
-  const std::size_t size = IsFinite(iPoint) ? std::min<std::size_t>(iMaxCount, _Indices.size()) : 0;
+  const std::size_t size = iPoint.IsFinite() ? std::min<std::size_t>(iMaxCount, _Indices.size()) : 0;
   oIndices.resize(size);
   if (size == 0) return;
 
@@ -255,7 +251,7 @@ void VRKPolyKDTree::FindKNearestNeighbors(int iIndex, int iMaxCount, std::vector
 void VRKPolyKDTree::FindNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius,
                                           std::vector<int>& oIndices) const {
   oIndices.clear();
-  if (!IsFinite(iPoint) || !(iRadius >= 0)) return;
+  if (!iPoint.IsFinite() || !(iRadius >= 0)) return;
   const double reach = iRadius * iRadius;
   const auto position = ToArray(iPoint);
   Search(position, reach, [&](const Node& leaf) {
@@ -273,7 +269,7 @@ void VRKPolyKDTree::FindNeighborsInSphere(int iIndex, double iRadius, std::vecto
 }
 
 int VRKPolyKDTree::CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRadius) const {
-  if (_Nodes.empty() || !IsFinite(iPoint) || !(iRadius >= 0)) return 0;
+  if (_Nodes.empty() || !iPoint.IsFinite() || !(iRadius >= 0)) return 0;
   const double reach = iRadius * iRadius;
   const auto position = ToArray(iPoint);
   int count = 0;
@@ -295,7 +291,7 @@ int VRKPolyKDTree::CountNeighborsInSphere(const VRKMathPoint& iPoint, double iRa
 
 void VRKPolyKDTree::FindNearestNeighbor(int iIndex, int& oIndex) const {
   oIndex = -1;
-  if (_Coords.empty() || !IsFinite(_Coords[iIndex])) return;
+  if (_Coords.empty() || !_Coords[iIndex].IsFinite()) return;
   double reach = VRKMathInfinite;
   const auto position = ToArray(_Coords[iIndex]);
   Search(position, reach, [&](const Node& leaf) {

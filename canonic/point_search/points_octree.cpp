@@ -84,7 +84,7 @@ void VRKPolyPointsOctree::CalcRootOriginAndSize() {
   VRKMathBox box;
   for (const int point : _PointNumbers) {
     const VRKMathPoint& p = _Coords[point - 1];
-    if (std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z)) box.AddInside(p);
+    if (p.IsFinite()) box.AddInside(p);
   }
   const VRKMathPoint low = box.GetLowLimit();
   const VRKMathVector extents = box.GetHighLimit() - low;

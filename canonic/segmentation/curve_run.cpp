@@ -24,17 +24,12 @@ VRKIPolyCurve MakeCurveOf(const VRKIPolyCurve& curve, const std::vector<int>& ve
   return part;
 }
 
-bool IsKnown(const VRKIPolyCurve& curve, int vertex) {  // no coordinate is infinite or not a number
-  const VRKMathPoint p = curve.GetVertexPosition(vertex);
-  return std::isfinite(p.x + p.y + p.z);
-}
-
-// As if the curve had no vertices but the known ones.
+// As if the curve had no vertices with a coordinate that is infinite or not a number.
 std::vector<int> FindCorners(const VRKIPolyCurve& curve, double tolerance) {
   std::vector<int> known;
   known.reserve(static_cast<std::size_t>(curve.GetNbVertices()));
   for (const int vertex : curve.GetVertexIterator())
-    if (IsKnown(curve, vertex)) known.push_back(vertex);
+    if (curve.GetVertexPosition(vertex).IsFinite()) known.push_back(vertex);
   if (std::ssize(known) == curve.GetNbVertices()) return FindCornersOfCurve(curve, tolerance);
   std::vector<int> corners = FindCornersOfCurve(MakeCurveOf(curve, known), tolerance);
   for (int& corner : corners) corner = known[corner - 1];
@@ -255,7 +250,7 @@ void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& opti
   for (const auto& [first, last, circle] : FindArcs(curve, options, vertices)) {
     const int id = cover.MakeSubSet();
     for (int vertex = first;; vertex = curve.GetNextVertex(vertex)) {
-      if (IsKnown(curve, vertex)) {
+      if (curve.GetVertexPosition(vertex).IsFinite()) {
         cover.AddElementToSubSet(vertex, id);
         isFree[vertex] = 0;
       }

@@ -69,6 +69,7 @@ struct VRKMathPoint {
 
   double SquareDistanceTo(const VRKMathPoint& p) const;
   double DistanceTo(const VRKMathPoint& p) const { return std::sqrt(SquareDistanceTo(p)); }
+  bool IsFinite() const { return std::isfinite(x) && std::isfinite(y) && std::isfinite(z); }
 
   VRKMathPoint& operator+=(const VRKMathVector& v) { return *this = {x + v.x, y + v.y, z + v.z}; }
   VRKMathPoint& operator-=(const VRKMathVector& v) { return *this = {x - v.x, y - v.y, z - v.z}; }

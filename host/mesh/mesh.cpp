@@ -14,10 +14,6 @@ std::uint64_t NextFirstStamp() {
   return last += std::uint64_t{1} << 32;
 }
 
-bool IsFinite(const VRKMathPoint& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
-}
-
 bool Contains(const std::array<int, 3>& corners, int v) {
   return corners[0] == v || corners[1] == v || corners[2] == v;
 }
@@ -65,7 +61,7 @@ VRKPolyPtr<VRKIPolyMesh> VRKIPolyMesh::New() {
 VRKPolyPtr<VRKIPolyMesh> VRKIPolyMesh::New(std::span<const VRKMathPoint> points,
                                            std::span<const std::array<int, 3>> triangles) {
   VRKPolyPtr<VRKIPolyMesh> mesh = New();
-  if (const auto bad = std::find_if_not(points.begin(), points.end(), IsFinite); bad != points.end()) {
+  if (const auto bad = std::ranges::find_if_not(points, &VRKMathPoint::IsFinite); bad != points.end()) {
     VRKHVMOutput::GetOut() << "VRKIPolyMesh::New : point " << bad - points.begin() + 1 << " is not finite\n";
     return {};
   }
@@ -320,7 +316,7 @@ void VRKIPolyMesh::NoteEdit() {
 }
 
 int VRKIPolyMesh::AddVertex(const VRKMathPoint& p) {
-  if (!IsFinite(p)) return 0;
+  if (!p.IsFinite()) return 0;
   m_Positions.push_back(p);
   if (m_HasRows.IsSet()) m_Rows.push_back({static_cast<std::uint32_t>(m_Pool.size()), 0, 0});
   if (!m_IsNormalGiven.empty()) m_Normals.resize(m_Positions.size());
@@ -392,7 +388,7 @@ int VRKIPolyMesh::SplitBar(int a, int b) {
 }
 
 HRESULT VRKIPolyMesh::SetVertexPosition(int v, const VRKMathPoint& p) {
-  if (!IsValidVertex(v) || !IsFinite(p)) return E_FAIL;
+  if (!IsValidVertex(v) || !p.IsFinite()) return E_FAIL;
   m_Positions[v] = p;
   NoteEdit();
   return S_OK;
