@@ -72,7 +72,9 @@ class WallsOfBores {
 
   bool Hold(int triangle) const {
     constexpr double kLeast = 0.45;  // a cosine; 0.58 on an octahedron, 0.5 on a ring of four by four strips
+    constexpr double kNarrow = 4;    // deviations; noise may turn what is narrower anywhere
     return m_Side != 0 && !StandsAcross(m_Run, m_Form, triangle) &&
+           VRKFacetSmallestHeight(m_Run._Mesh.GetTrianglePositions(triangle)) > kNarrow * m_Run._Deviation &&
            m_Side * GetFacing(m_Run, m_Form, triangle) < kLeast;
   }
 

@@ -429,6 +429,21 @@ TEST(DetectPatch, LeavesTheBoreOfABallOut) {
   }
 }
 
+// Noise turns every second strip anywhere.
+TEST(DetectPatch, KeepsTheNarrowTrianglesOfANoisyBall) {
+  constexpr int kAround = 60, kRows = 40;
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= kRows; ++i)
+    for (const double narrow : {0.0, 0.01}) {
+      const double angle = VRKPI * ((i + narrow) / (kRows + 1) - 0.49);
+      profile.push_back({20 * std::cos(angle), 20 * std::sin(angle)});
+    }
+  const auto ball = support::MakeMesh(support::WithNoise(support::Revolved(profile, false, kAround), 0.1, 1));
+  VRKPolyDetectPatch detection;
+  EXPECT_GE(Click(detection, Form::Sphere, kAround * kRows, *ball).triangles.Size(),
+            0.87 * ball->GetNbTriangles());
+}
+
 // The inner part of its surface lies beyond the axis.
 TEST(DetectPatch, FindsTheWholeOfARingThatRunsThroughItself) {
   const auto ring = support::MakeMesh(support::Turned(support::Torus(5, 20, 40, 60), {1, 2, 3}, 0.7));
