@@ -4,6 +4,7 @@
 #include "growth/form_checks.h"
 #include "growth/form_of_surface.h"
 #include "growth/region_tools.h"
+#include "growth/surrounded_faces.h"
 #include "growth/triangle_shape.h"
 #include "growth_on_parts/exact_start.h"
 #include "kernels/folded_angle.h"
@@ -256,12 +257,14 @@ class Rivals {
            IsAnswer(other, {m_Patch.triangles, *form});
   }
 
-  // The patch is but a strip across the other face, on which its corners lie as well.
+  // The patch is but a strip across the other face, on which its corners lie as well. So do those of a bore
+  // that meets a ball in a sharp edge, but its wall is none of the ball's face.
   bool HoldsStrip(ExpansionRun& other, const FormRegion& face) const {
     constexpr double kWithinNoise = 1.1;  // times its square
     const double noise = std::pow(GetDeviation(other, m_Triangles), 2);
     return GetMeanSquare(face.form, m_Corners) <= std::max(m_MeanSquare, kWithinNoise * noise) &&
-           (!IsProven(m_Run, m_Patch) || IsExact(other, face)) && IsAnswer(other, face) &&
+           (!IsProven(m_Run, m_Patch) || IsExact(other, face)) &&
+           IsAnswer(other, {LeaveOutSurroundedFaces(other, face), face.form}) &&
            (!Is<TorusValues>(face.form) || IsShownByManyCircles(other, face));
   }
 

@@ -81,7 +81,8 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, Attempts& attempts) {
   // Tori are so many that one would always be found then.
   if (patch || run.IsNoisy() || run._Type == VRKPolyGeometricForm::Torus) return patch;
   // The largest patch may have reached into what is tangent to it.
-  const auto face = run._CornerError == 0 ? FindExactFace(run) : std::nullopt;
+  auto face = run._CornerError == 0 ? FindExactFace(run) : std::nullopt;
+  if (face) face->triangles = LeaveOutSurroundedFaces(run, *face);
   if (face && IsAnswer(run, *face)) patch = check(face);
   return grown && !patch ? check(SettleOnWholeFacets(run, *grown, WholeFacets::Few)) : patch;
 }

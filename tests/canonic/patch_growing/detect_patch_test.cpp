@@ -411,7 +411,7 @@ TEST(DetectPatch, LeavesTheBoreOfABallOut) {
   constexpr int kAround = 20, kStrips = 4;
   const struct {
     double ring, tube, toSide;  // radii, and degrees of the dome to each side
-  } domes[] = {{0, 10, 35}, {0, 10, 60}, {10, 3, 30}, {5, 20, 50}, {10, 8, 110}};
+  } domes[] = {{0, 10, 15}, {0, 10, 35}, {0, 10, 60}, {10, 3, 30}, {5, 20, 50}, {10, 8, 110}};
   for (const auto& [ring, tube, toSide] : domes) {
     std::vector<VRKMathPoint2D> profile;
     for (int i = 0; i <= kStrips; ++i) {
@@ -426,6 +426,8 @@ TEST(DetectPatch, LeavesTheBoreOfABallOut) {
       EXPECT_EQ(Click(detection, type, t, *mesh).triangles, VRKRawCollint(support::NumberFrom1(ofDome)))
           << ring << ' ' << toSide << ' ' << t;
     EXPECT_EQ(Click(detection, type, ofDome + 5, *mesh).status, E_FAIL) << ring << ' ' << toSide;
+    EXPECT_EQ(Click(detection, Form::Cylinder, ofDome + 5, *mesh).triangles.Size(), 2 * kAround)
+        << ring << ' ' << toSide;
   }
 }
 
