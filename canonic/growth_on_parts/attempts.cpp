@@ -82,7 +82,6 @@ FormRegion GrowRecognised(ExpansionRun& run, FormRegion region) {
 
 // A flat end has all its corners on a round beside it: the patch that took it in would be the most exact.
 FormRegion LeaveOutEnds(ExpansionRun& run, FormRegion patch) {
-  if (run.IsNoisy()) return patch;
   const OrderedNumbers own = LeaveOutSurroundedFaces(run, patch);
   if (own.GetSize() < patch.triangles.GetSize())
     patch.triangles = OrderedNumbers(KeepPieceOfSeed(run, own.GetNumbers(), run._SeedTriangle));

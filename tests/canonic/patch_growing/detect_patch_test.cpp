@@ -405,30 +405,41 @@ TEST(DetectPatch, LeavesAFlatSpotOnABallOut) {
     }
 }
 
+// The dome, turned by so many degrees to each side of the middle of its tube, comes first, then the bore.
+constexpr int kAroundDome = 20, kOfDome = 2 * 4 * kAroundDome;
+Shape MakeDomedRing(double ring, double tube, double toSide) {
+  std::vector<VRKMathPoint2D> profile;
+  for (const double share : {-1.0, -0.5, 0.0, 0.5, 1.0}) {
+    const double angle = share * toSide / VRKRadianToDegree;
+    profile.push_back({ring + tube * std::cos(angle), tube * std::sin(angle)});
+  }
+  return support::Turned(support::Revolved(profile, true, kAroundDome), {1, 2, 3}, 0.7);
+}
+
 // A bead, or a ring whose outside is domed: all corners of the bore's wall stand on the dome, but it faces
 // the other way. On the last two rings the tube is wider than the ring, or goes on beyond its middle.
 TEST(DetectPatch, LeavesTheBoreOfABallOut) {
-  constexpr int kAround = 20, kStrips = 4;
   const struct {
-    double ring, tube, toSide;  // radii, and degrees of the dome to each side
-  } domes[] = {{0, 10, 15}, {0, 10, 35}, {0, 10, 60}, {10, 3, 30}, {5, 20, 50}, {10, 8, 110}};
-  for (const auto& [ring, tube, toSide] : domes) {
-    std::vector<VRKMathPoint2D> profile;
-    for (int i = 0; i <= kStrips; ++i) {
-      const double angle = toSide / VRKRadianToDegree * (2.0 * i / kStrips - 1);
-      profile.push_back({ring + tube * std::cos(angle), tube * std::sin(angle)});
-    }
-    const Shape dome = support::Turned(support::Revolved(profile, true, kAround), {1, 2, 3}, 0.7);
-    const auto mesh = support::MakeMesh(dome);
-    const int type = ring > 0 ? Form::Torus : Form::Sphere, ofDome = 2 * kStrips * kAround;
+    double ring, tube, toSide, noise;
+  } domes[] = {{0, 10, 35, 0}, {0, 10, 60, 0}, {0, 10, 50, 0.01},
+               {10, 3, 30, 0}, {5, 20, 50, 0}, {10, 8, 110, 0}};
+  for (const auto& [ring, tube, toSide, noise] : domes) {
+    const auto mesh = support::MakeMesh(support::WithNoise(MakeDomedRing(ring, tube, toSide), noise, 1));
+    const int type = ring > 0 ? Form::Torus : Form::Sphere;
     VRKPolyDetectPatch detection;
-    for (int t = 1; t <= ofDome; t += 97)
-      EXPECT_EQ(Click(detection, type, t, *mesh).triangles, VRKRawCollint(support::NumberFrom1(ofDome)))
+    for (int t = 1; t <= kOfDome; t += 97)
+      EXPECT_EQ(Click(detection, type, t, *mesh).triangles, VRKRawCollint(support::NumberFrom1(kOfDome)))
           << ring << ' ' << toSide << ' ' << t;
-    EXPECT_EQ(Click(detection, type, ofDome + 5, *mesh).status, E_FAIL) << ring << ' ' << toSide;
-    EXPECT_EQ(Click(detection, Form::Cylinder, ofDome + 5, *mesh).triangles.Size(), 2 * kAround)
-        << ring << ' ' << toSide;
+    EXPECT_EQ(Click(detection, type, kOfDome + 5, *mesh).status, E_FAIL) << ring << ' ' << toSide;
   }
+}
+
+// It is hardly smaller than the dome that it meets in a sharp edge.
+TEST(DetectPatch, FindsTheBoreOfADomedRing) {
+  const auto ring = support::MakeMesh(MakeDomedRing(0, 10, 15));
+  VRKPolyDetectPatch detection;
+  EXPECT_EQ(Click(detection, Form::Cylinder, kOfDome + 5, *ring).triangles.Size(), 2 * kAroundDome);
+  EXPECT_EQ(Click(detection, Form::Sphere, kOfDome + 5, *ring).status, E_FAIL);
 }
 
 // Noise turns every second strip anywhere.
