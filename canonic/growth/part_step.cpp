@@ -143,12 +143,42 @@ class PartStep {
   std::unordered_map<const FlatRegion*, Beside> m_Beside;
 };
 
+// Directions of the sides across which a triangle of a flat region has another facet of the patch, hardly
+// narrower than itself.
+std::vector<VRKMathVector> GetSidesBesideFacets(ExpansionRun& run, const OrderedNumbers& patch,
+                                                const FlatRegion& flat, int triangle) {
+  constexpr double kAsWide = 1.2;
+  std::vector<VRKMathVector> sides;
+  const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
+  for (int side = 0; side < 3; ++side)
+    for (const int across : VRKTrianglesBeside(run._Mesh, triangle, side))
+      if (patch.Contains(across) && run._FlatRegions.Find(across) != &flat &&
+          GetShape(run, triangle).area < kAsWide * GetShape(run, across).area)
+        sides.push_back((p[(side + 1) % 3] - p[side]).Normalized());
+  return sides;
+}
+
+// The strip on top of a bend lies in one plane with those of the pipes at its ends. Two triangles of it show
+// its width between other strips; a flat on top of a bent bar is wider.
+bool HoldsStripOfBend(ExpansionRun& run, const OrderedNumbers& patch, const FlatRegion& flat) {
+  constexpr double kOpposite = -0.9;  // cosine, or less
+  return std::ranges::any_of(flat.triangles, [&](int triangle) {
+    for (const VRKMathVector& side : GetSidesBesideFacets(run, patch, flat, triangle))
+      for (const int next : VRKTrianglesBeside(run._Mesh, triangle))
+        if (run._FlatRegions.Find(next) == &flat)
+          for (const VRKMathVector& opposite : GetSidesBesideFacets(run, patch, flat, next))
+            if (Dot(side, opposite) < kOpposite) return true;
+    return false;
+  });
+}
+
 // The flat region goes on beyond the patch into a face that is no facet of a curved form: not surrounded by
 // others of its size, and large.
 bool BelongsToFlatFace(ExpansionRun& run, const OrderedNumbers& patch, const FlatRegion& flat,
                        double patchArea) {
   const OrderedNumbers outside(Without(flat.triangles, patch));
   if (outside.IsEmpty()) return false;
+  if (run._Type == VRKPolyGeometricForm::Torus && HoldsStripOfBend(run, patch, flat)) return false;
   if (flat.nbBorders >= 2) return true;
   const double area = AddUp(run, outside.GetNumbers()).area;
   for (const int t : outside)

@@ -755,6 +755,16 @@ TEST(DetectPatch, KeepsTheFacetsOfAPipeThatGoOnInItsBend) {
   VRKPolyDetectPatch detection;
   EXPECT_GE(Click(detection, Form::Cylinder, 9, *mesh).triangles.Size(), 2 * kAround);
   EXPECT_EQ(Click(detection, Form::Torus, 2 * kAround + 9, *mesh).triangles.Size(), 2 * kAround * kAlongBend);
+
+  // It had been cut out of a bend between long pipes, which fell in halves.
+  Shape second = support::Inverted(pipe);
+  for (VRKMathPoint& p : second.points) p = {3 * p.y, p.x, p.z};
+  const auto between =
+      support::MakeMesh(support::Welded(support::Joined(support::Joined(pipe, bend), second)));
+  for (const int seed : {9, 150})
+    EXPECT_EQ(Click(detection, Form::Torus, 2 * kAround + seed, *between).triangles.Size(),
+              2 * kAround * kAlongBend)
+        << seed;
 }
 
 // A bend of three degrees ends a plane on a part, but not one on a scan.
