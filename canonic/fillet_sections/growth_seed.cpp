@@ -9,6 +9,7 @@
 #include "fillet_sections/triangle_decision.h"
 #include "kernels/form_measure.h"
 #include "kernels/sample.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
 
@@ -17,18 +18,25 @@ namespace {
 // Of a radius to the smallest one near: larger ones show flat faces.
 constexpr double kLargestRatio = 1.2;
 
-// Of triangles round the axis of a section, radians. A slit narrower than the turn between two triangles of a
-// round is none.
-double GetTurnRound(const VRKIPolyMesh& mesh, const SectionOnVertex& section,
-                    const VRKRawCollint& triangles) {
-  const VRKMathPlane plane(section._Center, section._Axis);
+// Of triangles round the axis of a section, radians, where the seed has its middle: beside it a round that
+// runs round a disc leaves the axis, and reaches farther round it. A slit narrower than the turn between two
+// triangles of a round is none.
+double GetTurnRound(const VRKIPolyMesh& mesh, const SectionOnVertex& section, const VRKRawCollint& triangles,
+                    int seed) {
+  const VRKMathPlane middle(VRKFacetCentroid(mesh.GetTrianglePositions(seed)), section._Axis),
+      plane(middle.Project(section._Center), section._Axis);
   std::vector<double> turns;
-  for (const int t : triangles)
-    for (const VRKMathPoint& p : mesh.GetTrianglePositions(t)) {
+  for (const int t : triangles) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    const auto nbAbove =
+        std::ranges::count_if(corners, [&](const VRKMathPoint& p) { return plane.GetHeight(p) > 0; });
+    if (nbAbove == 0 || nbAbove == 3) continue;
+    for (const VRKMathPoint& p : corners) {
       double x = 0, y = 0;
       plane.Project(p, x, y);
       turns.push_back(std::atan2(y, x));
     }
+  }
   std::sort(turns.begin(), turns.end());
   double gap = turns.front() + 2 * VRKPI - turns.back();
   for (std::size_t i = 1; i < turns.size(); ++i) gap = std::max(gap, turns[i] - turns[i - 1]);
@@ -40,7 +48,7 @@ bool TakeStraightRound(GrowthRun& run, int seed) {
   auto round = FindRoundOfStrips(run.mesh, seed);
   if (!round || !round->isStraight) return false;
   auto& [section, triangles, isStraight] = *round;
-  section._Angle = GetTurnRound(run.mesh, section, triangles);
+  section._Angle = GetTurnRound(run.mesh, section, triangles, seed);
   for (const int t : triangles) {
     run.isCrossed[t] = 1;
     run.triangles[t] = TriangleState::Accepted;

@@ -137,6 +137,20 @@ TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
     EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
 }
 
+// Their cells beside the clicked one lie near its cylinder as well, and reach farther round it.
+TEST(DetectPatch, FindsTheFilletRoundADiscWhoseEdgeIsOneRound) {
+  constexpr int kRows = 16, kAround = 64;  // rows of a quarter
+  for (const double round : {1.0, 3.0}) {
+    const Shape disc = support::Cleaned(MakeDiscWithTwoRounds(20, round, 0, kRows, kAround));
+    const auto mesh = support::MakeMesh(support::Turned(disc, {1, 2, 3}, 0.7));
+    VRKPolyDetectPatch detection;
+    for (const int row : {5, 21})
+      EXPECT_EQ(Click(detection, Form::Fillet, kAround * (2 * row + 1), *mesh).triangles.Size(),
+                4 * kRows * kAround)
+          << round << ' ' << row;
+  }
+}
+
 // A block of 60 by 45 by 30 with four rounded uprights and a smaller round along its top, each turning by a
 // quarter in so many strips. Rows of triangles go round it: the uprights stand in the first one, the top's
 // round above; at last come bottom and top.
