@@ -178,18 +178,21 @@ TEST(MeshMerger, KeepsWallsThroughWhichOverlappingPiecesWereCut) {
     }
 }
 
-// Each tile of a raster counts its places from its own corner: 3 cells of 0.3 end at 0.8999999999999999. An
-// upright step runs across the border. A vertex that no triangle uses is no point of the ground.
+// Each tile of a raster counts its places from its own corner: 3 cells of 0.3 end at 0.8999999999999999, or
+// farther off where a file tells the corner with a few digits. An upright step runs across the border. A
+// vertex that no triangle uses is no point of the ground.
 TEST(MeshMerger, JoinsTilesWhoseBorderPointsDifferInTheLastDigit) {
   support::Shape tile = support::Blocks(3, 2, [](int, int row) { return row; });
   for (VRKMathPoint& p : tile.points) p = {0.3 * p.x, 0.3 * p.y, p.z};
   tile.points.push_back({0.4, 0.2, -5});
-  const auto west = support::MakeMesh(tile), east = support::MakeMesh(support::Moved(tile, {0.9, 0, 0}));
-  VRKPolyPtr<VRKIPolyMesh> merged;
-  ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({west.get(), east.get()})->Run(merged), S_OK);
-  EXPECT_EQ(merged->GetNbVertices(), 4 * (4 + 3));
-  EXPECT_EQ(merged->GetNbTriangles(), 2 * 3 * (4 + 2));
-  EXPECT_EQ(support::EulerNumber(*merged), 1);
+  for (const double corner : {0.9, 0.90001}) {
+    const auto west = support::MakeMesh(tile), east = support::MakeMesh(support::Moved(tile, {corner, 0, 0}));
+    VRKPolyPtr<VRKIPolyMesh> merged;
+    ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({west.get(), east.get()})->Run(merged), S_OK);
+    EXPECT_EQ(merged->GetNbVertices(), 4 * (4 + 3));
+    EXPECT_EQ(merged->GetNbTriangles(), 2 * 3 * (4 + 2));
+    EXPECT_EQ(support::EulerNumber(*merged), 1);
+  }
 }
 
 // Points along a straight border, rounded to centimetres, have triangles without width between them. Their
