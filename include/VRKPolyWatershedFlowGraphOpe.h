@@ -4,8 +4,8 @@
 #include "VRKPolyWatershedFlowGraph.h"
 
 // Adds up the water that runs over a terrain: how much ground drains through each triangle, onto each valley
-// edge, and along the valleys. On level ground water stops, and triangles listed twice are refused:
-// tilt the terrain first, which mends both.
+// edge, and along the valleys. On level ground water stops, and triangles that lie over others are
+// refused: tilt the terrain first, which mends both.
 //
 //   VRKPolyFlatAreaTilter::CreateInstance(terrain, tolerance)->Run();
 //   std::shared_ptr<VRKPolyWatershedFlowGraph> flows;

@@ -5,11 +5,10 @@
 #include <limits>
 #include <sstream>
 
+#include "blocks/extra_triangles.h"
 #include "blocks/laplacian_solver.h"
-#include "blocks/repeated_triangles.h"
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
-#include "blocks/stray_triangles.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "system/parallel_collect.h"
@@ -28,7 +27,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::Run() {
   if (m_Run.IsComputed()) return status;
   VRKPolyMeshCopier::Swap(m_Mesh, *former);
   m_Rise = 100 * m_Tolerance.GetResolution();
-  m_RepeatedTriangles.clear();
+  m_ExtraTriangles.clear();
   m_SplitTriangles.clear();
   m_FormerHeights.clear();
   return status;
@@ -43,8 +42,7 @@ HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {
   }
   m_Run.Begin();
   if (HidesRelief()) return RefuseResolution();
-  m_RepeatedTriangles = RemoveRepeatedTriangles(m_Mesh);
-  RemoveStrayTriangles(m_Mesh);
+  m_ExtraTriangles = RemoveExtraTriangles(m_Mesh);
   for (int pass = 0;; ++pass) {
     RepairSlivers(m_Mesh, m_Tolerance.GetSquareResolution());
     std::vector<int> flatTriangles;

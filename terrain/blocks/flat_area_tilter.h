@@ -24,8 +24,8 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
   bool HasResults() const override { return m_Run.IsComputed(); }
   const std::vector<SplitTriangle_t>& GetSplitTriangles() const { return m_SplitTriangles; }
-  // Triangles that were listed again and are gone, each with the first one.
-  const std::vector<std::pair<int, int>>& GetRepeatedTriangles() const { return m_RepeatedTriangles; }
+  // What RemoveExtraTriangles has given.
+  const std::vector<std::pair<int, int>>& GetExtraTriangles() const { return m_ExtraTriangles; }
   // Lets the lifted vertices down again, on the mesh or on a copy with the same vertices; those added come to
   // lie in the triangles that they split.
   void RestoreHeights(VRKIPolyMesh& mesh) const;
@@ -53,7 +53,7 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   VRKTolerance m_Tolerance;
   OperatorRun m_Run;
   double m_Rise;  // of an inner vertex above the mean of its neighbours; ten times more after every pass
-  std::vector<std::pair<int, int>> m_RepeatedTriangles;
+  std::vector<std::pair<int, int>> m_ExtraTriangles;
   std::vector<SplitTriangle_t> m_SplitTriangles;
   std::vector<std::pair<int, double>> m_FormerHeights;  // vertex and height before each lift
 };

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "VRKPolyWatershedContributionsOperator.h"
+#include "blocks/extra_triangles.h"
 #include "blocks/operator_run.h"
-#include "blocks/repeated_triangles.h"
 #include "flows_paths/basin_triangles.h"
 #include "mesh/mesh_copy.h"
 
@@ -24,7 +24,7 @@ class VRKPolyWatershedContributionsOperator_Triangle final
   using VRKPolyWatershedContributionsOperator::Run;
 
   void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
-  HRESULT Init() override { return m_Basins.Init(); }
+  HRESULT Init() override;
   HRESULT Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area, std::map<int, double>& shares) override;
 
  private:
@@ -36,9 +36,17 @@ class VRKPolyWatershedContributionsOperator_Triangle final
   static int DigPit(VRKIPolyMesh& terrain, int triangle);
 
   BasinTriangles m_Basins;
+  VRKHTable_K_D<int, int> m_Extra;     // by triangle whose ground others cover: the one in its place
   const VRKTolerance m_FineTolerance;  // for the small triangles round the pit
   OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Triangle"};
 };
+
+HRESULT VRKPolyWatershedContributionsOperator_Triangle::Init() {
+  m_Extra.RemoveAll();
+  for (const auto& [triangle, other] : RemoveExtraTriangles(*VRKPolyMeshCopier::Copy(m_Mesh)))
+    m_Extra.Insert(triangle, other);
+  return m_Basins.Init();
+}
 
 // The triangles of all basins that the triangle lies in, and one ring of triangles round them.
 HRESULT VRKPolyWatershedContributionsOperator_Triangle::BuildSubTerrainMesh(
@@ -48,7 +56,8 @@ HRESULT VRKPolyWatershedContributionsOperator_Triangle::BuildSubTerrainMesh(
     for (const int v : m_Mesh.GetTriangle(t)) isVertexIn[v] = true;
   for (const int v : m_Mesh.GetVertexIterator())
     if (isVertexIn[v])
-      for (const int t : m_Mesh.GetFacetNeighborsOfVertex(v)) terrainTriangles.push_back(t);
+      for (const int t : m_Mesh.GetFacetNeighborsOfVertex(v))
+        if (!m_Extra.Find(t)) terrainTriangles.push_back(t);
   std::sort(terrainTriangles.begin(), terrainTriangles.end());
   terrainTriangles.erase(std::unique(terrainTriangles.begin(), terrainTriangles.end()),
                          terrainTriangles.end());
@@ -82,14 +91,13 @@ int VRKPolyWatershedContributionsOperator_Triangle::DigPit(VRKIPolyMesh& terrain
 HRESULT VRKPolyWatershedContributionsOperator_Triangle::Run(int triangle, VRKPolyPtr<VRKIPolyMesh>& area,
                                                             std::map<int, double>&) {
   m_Run.Begin();
-  triangle = FindFirstListed(m_Mesh, triangle);
+  while (const int* other = m_Extra.Find(triangle)) triangle = *other;
   std::vector<int> terrainTriangles;
   if (BuildSubTerrainMesh(triangle, terrainTriangles) < 0) {
     m_Run.Print("Run", " : can not build sub terrain mesh");
     return E_FAIL;
   }
   const VRKPolyPtr<VRKIPolyMesh> terrain = VRKPolyMeshCopyOper().Run(m_Mesh, terrainTriangles);
-  RemoveRepeatedTriangles(*terrain);
   const auto place = std::lower_bound(terrainTriangles.begin(), terrainTriangles.end(), triangle);
   const int ownTriangle = static_cast<int>(place - terrainTriangles.begin()) + 1;
   const auto [a, b, c] = terrain->GetTrianglePositions(ownTriangle);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "blocks/extra_triangles.h"
 #include "blocks/sliver_repair.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
@@ -40,12 +41,11 @@ HRESULT Inserter::Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<i
 
 // Where the terrain has doubled points they may be in the way: then it is tried once more without them.
 HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
+  const VRKPolyPtr<VRKIPolyMesh> former = VRKPolyMeshCopier::Copy(m_Mesh);
+  const std::uint64_t stamp = m_Mesh.GetStamp();
   if (TryToInsert(polyline) >= 0) return S_OK;
-  const VRKPolyPtr<VRKIPolyMesh> other = VRKPolyMeshCopier::Copy(m_Mesh);
-  if (!MergeDoubledPoints(*other)) return E_FAIL;
-  VRKPolyMeshCopier::Swap(m_Mesh, *other);
-  if (TryToInsert(polyline) >= 0) return S_OK;
-  VRKPolyMeshCopier::Swap(m_Mesh, *other);
+  if (MergeDoubledPoints(m_Mesh) && TryToInsert(polyline) >= 0) return S_OK;
+  if (m_Mesh.GetStamp() != stamp) VRKPolyMeshCopier::Swap(m_Mesh, *former);
   return E_FAIL;
 }
 
@@ -61,6 +61,7 @@ HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
   const auto isFinite = [](const VRKMathPoint2D& p) { return std::isfinite(p.x) && std::isfinite(p.y); };
   if (!std::all_of(polyline.begin(), polyline.end(), isFinite)) return E_FAIL;
 
+  RemoveExtraTriangles(m_Mesh);
   m_IsClockwise = !VRKPolyTerrainFacing::IsUp(m_Mesh);
   VRKMathBox2D box;
   for (const VRKMathPoint2D& p : polyline) box.AddInside(p);

@@ -10,7 +10,8 @@
 #include "flows_paths/triangles_by_pixel.h"
 #include "system/hash_table.h"
 
-// The terrain is only read until all new triangles are known; so a failure leaves it as it was.
+// Until all new triangles are known, the terrain only loses what would be in the way. A failure gives that
+// back.
 class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMeshInserterOperator {
  public:
   VRKPolyPolylineMeshInserterOperatorImpl(VRKIPolyMesh& mesh, const VRKTolerance& tolerance)

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blocks/repeated_triangles.h"
 #include "flows_paths/polyline_inserter.h"
 #include "polygon/winding_builder.h"
 
@@ -150,9 +149,8 @@ void Inserter::ReplaceTriangles() {
     for (const int node : piece.between) pass(node);
     pass(piece.to);
   }
-  RemoveRepeatedTriangles(m_Mesh);
   for (const auto& [triangle, divided] : m_Divided) {
-    if (m_Mesh.RemoveTriangle(triangle) < 0) continue;  // repeated
+    m_Mesh.RemoveTriangle(triangle);
     for (const auto& [a, b, c] : divided.parts) m_Mesh.AddTriangle(vertexOf(a), vertexOf(b), vertexOf(c));
   }
 }

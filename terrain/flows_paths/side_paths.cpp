@@ -10,12 +10,12 @@ ContribFlowOpe::ContribFlowOpe(const VRKIPolyMesh& terrain, const VRKTolerance& 
                                const VRKPolyFlatAreaTilterImpl& tilter)
     : VRKPolyDropPathOnTerrainOperatorImpl(terrain, tolerance) {
   for (const Split& split : tilter.GetSplitTriangles()) m_Splits.Insert(split.m_Triangle, split);
-  for (const auto& [triangle, first] : tilter.GetRepeatedTriangles()) m_Repeated.Insert(triangle, first);
+  for (const auto& [triangle, other] : tilter.GetExtraTriangles()) m_Extra.Insert(triangle, other);
 }
 
 // A part may have been split again: then the mesh does not know it any more, but its corners.
 int ContribFlowOpe::FindTriangle(const VRKMathPoint& point, int triangle) const {
-  if (const int* first = m_Repeated.Find(triangle)) triangle = *first;
+  while (const int* other = m_Extra.Find(triangle)) triangle = *other;
   while (const Split* split = m_Splits.Find(triangle)) {
     triangle = 0;  // it stays so where the point has a coordinate that is not finite
     double deepest = -VRKMathInfinite;

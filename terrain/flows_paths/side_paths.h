@@ -27,7 +27,7 @@ class ContribFlowOpe final : public VRKPolyDropPathOnTerrainOperatorImpl {
 
   using Split = VRKPolyFlatAreaTilterImpl::SplitTriangle_t;
   VRKHTable_K_D<int, Split> m_Splits;  // by the triangle that is gone
-  VRKHTable_K_D<int, int> m_Repeated;  // likewise: the first one like it
+  VRKHTable_K_D<int, int> m_Extra;     // likewise: the one in its place
 };
 
 // The lines that bound the ground above a place, a point on a valley edge or a vertex: up along the steepest

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyRingOperator.h"
-#include "blocks/stray_triangles.h"
+#include "blocks/extra_triangles.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/file_obj.h"
 #include "system/output.h"

@@ -129,11 +129,12 @@ HRESULT Segmentation::Triangulate(Data& data) {
         replacements.push_back(part);
     subTriangles[split->m_Triangle] = std::move(replacements);
   }
-  for (const auto& [triangle, first] : m_Tilter->GetRepeatedTriangles())
-    if (const auto parts = subTriangles.find(first); parts != subTriangles.end())
-      subTriangles[triangle] = parts->second;
-    else if (m_Mesh->IsValidTriangle(first))
-      subTriangles[triangle] = {first};
+  const auto& extras = m_Tilter->GetExtraTriangles();
+  for (auto extra = extras.rbegin(); extra != extras.rend(); ++extra)
+    if (const auto parts = subTriangles.find(extra->second); parts != subTriangles.end())
+      subTriangles[extra->first] = parts->second;
+    else if (m_Mesh->IsValidTriangle(extra->second))
+      subTriangles[extra->first] = {extra->second};
   return status;
 }
 

@@ -283,11 +283,13 @@ TEST(ContributionsOfATriangle, StopWhenTheirObserverAsks) {
   }
 }
 
-// Every triangle listed again: each place has the ground that it has without, also asked at the copy.
-TEST(Contributions, TakeTrianglesListedTwice) {
+// Every triangle listed again, or stray ones over their neighbours: each place has the ground that it has
+// without, also asked at the copy.
+TEST(Contributions, TakeTrianglesTooMany) {
   const support::Shape once = support::PlateauTerrain(20, 10, 20, 2, 4);
-  support::Shape twice = once;
+  support::Shape twice = once, withStrays = once;
   twice.triangles.insert(twice.triangles.end(), once.triangles.begin(), once.triangles.end());
+  for (int v = 45; v < 400; v += 44) withStrays.triangles.push_back({v, v + 1, v + 21});
   const int nbOnce = static_cast<int>(once.triangles.size());
   const auto getAreas = [](const support::Shape& shape, int offset) {
     const VRKTolerance tolerance = VRKGetDefaultTolerance();
@@ -315,8 +317,8 @@ TEST(Contributions, TakeTrianglesListedTwice) {
   };
   const std::vector<double> expected = getAreas(once, 0);
   EXPECT_GT(std::count_if(expected.begin(), expected.end(), [](double area) { return area > 0; }), 70);
-  for (const int offset : {0, nbOnce}) {
-    const std::vector<double> areas = getAreas(twice, offset);
+  for (const auto& [shape, offset] : {std::pair(twice, 0), {twice, nbOnce}, {withStrays, 0}}) {
+    const std::vector<double> areas = getAreas(shape, offset);
     for (std::size_t i = 0; i < areas.size(); ++i) EXPECT_NEAR(areas[i], expected[i], 1e-6) << i;
   }
 }

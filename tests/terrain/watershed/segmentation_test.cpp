@@ -401,7 +401,7 @@ TEST(Segmentation, TakesTrianglesListedTwice) {
   }
 }
 
-// One that lies over two neighbours changes no basin, whichever number it has.
+// One that lies over two neighbours changes no basin, whichever number it has, and leads to one.
 TEST(Segmentation, TakesStrayTriangles) {
   const support::Shape ground = support::HillyTerrain(20, 10, 60, 4);
   const auto expected = SegmentedTerrain(ground).data.m_Cells;
@@ -409,9 +409,11 @@ TEST(Segmentation, TakesStrayTriangles) {
     for (const bool isFirst : {false, true}) {
       support::Shape odd = ground;
       odd.triangles.insert(isFirst ? odd.triangles.begin() : odd.triangles.end(), {v, v + 2, v + 1});
-      const auto cells = SegmentedTerrain(odd).data.m_Cells;
-      ASSERT_EQ(cells.size(), expected.size());
-      for (const auto& [id, cell] : expected) EXPECT_NEAR(cells.at(id).m_Area2D, cell.m_Area2D, 1e-6) << v;
+      const Data data = SegmentedTerrain(odd).data;
+      ASSERT_EQ(data.m_Cells.size(), expected.size());
+      for (const auto& [id, cell] : expected)
+        EXPECT_NEAR(data.m_Cells.at(id).m_Area2D, cell.m_Area2D, 1e-6) << v;
+      EXPECT_TRUE(data.m_SubTriangles.contains(isFirst ? 1 : static_cast<int>(odd.triangles.size())));
     }
 }
 
