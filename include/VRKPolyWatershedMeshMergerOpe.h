@@ -6,8 +6,9 @@
 #include "../host/mesh/mesh.h"
 
 // Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
-// pieces stay; where two cross, a new vertex arises with the height of one of them. Of vertices at one place
-// the first one's height counts, but vertical walls keep both their foot and their top.
+// pieces stay; where two cross, a new vertex arises with the height of one of them. Of vertices at one place,
+// or hardly farther apart than a ten-thousandth of the shortest side, the first one's place and height count,
+// but vertical walls keep both their foot and their top.
 //
 //   VRKPolyPtr<VRKIPolyMesh> merged;
 //   if (VRKPolyWatershedMeshMergerOpe::CreateInstance({&one, &other})->Run(merged) < 0) …

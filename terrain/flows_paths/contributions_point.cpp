@@ -15,9 +15,6 @@
 
 namespace {
 
-// As at edges with more than two triangles, which the segmentation does not flood across.
-constexpr const char* kNoBasin = " : the place lies in no basin";
-
 class VRKPolyWatershedContributionsOperator_Point final : public VRKPolyWatershedContributionsOperatorPriv {
  public:
   VRKPolyWatershedContributionsOperator_Point(const VRKIPolyMesh& mesh, const VRKTolerance& tolerance)
@@ -271,7 +268,6 @@ HRESULT PointOpe::FillArea(const PathPoint& place, Catchment& ground, Area& area
   const std::vector<int> basins =
       m_BasinTriangles->FindAround(isVertex ? m_Terrain->GetFacetNeighborsOfVertex(place.m_Pos.m_Index)
                                             : std::span<const int>(&place.m_Pos.m_Index, 1));
-  if (basins.empty()) return m_Run.Fail(6, isVertex ? "RunForVertex" : "RunForValley", kNoBasin);
   CatchmentCut cut(*m_Terrain, *m_FlowOpe, basins, m_Run);
   std::vector<int> saddles;
   for (const auto& saddle : m_Watershed->GetSaddles())

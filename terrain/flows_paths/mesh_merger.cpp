@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "flows_paths/steps_from_walls.h"

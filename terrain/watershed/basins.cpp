@@ -108,13 +108,11 @@ void BoundaryOpe::FloodRemaining(const FindBottom_t& findBottom, Data& data) {
   for (const int t : m_Mesh.GetTriangleIterator()) {
     if (m_IsReached[t]) continue;
     std::vector<int> reached = FillTriangleSet({t});
-    const std::size_t count = reached.size();
-    if (count > 0) {
-      int bottom = findBottom ? findBottom(reached) : 0;
-      if (bottom == 0) bottom = FindLowestVertex(reached);
-      AddBasin(bottom, std::move(reached), data);
-    }
-    if (!GoesOn(count)) return;
+    const std::size_t nbSteps = reached.size();
+    int bottom = findBottom ? findBottom(reached) : 0;
+    if (bottom == 0) bottom = FindLowestVertex(reached);
+    AddBasin(bottom, std::move(reached), data);
+    if (!GoesOn(nbSteps)) return;
   }
 }
 

@@ -354,25 +354,31 @@ TEST(ContributionsOfAPoint, AreFoundOnLevelGroundInEveryUnit) {
   }
 }
 
-// The ground round an edge with three triangles belongs to no basin.
-TEST(ContributionsOfAPoint, AreRefusedOutsideAllBasins) {
-  support::Shape hills = support::HillyTerrain(30, 10, 60, 3);
-  hills.points.push_back({155, 155, 300});
-  hills.triangles.push_back({15 * 31 + 16, 15 * 31 + 17, static_cast<int>(hills.points.size())});
-  const auto terrain = support::MakeMesh(hills);
-  const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
-  ASSERT_EQ(contributions->Init(), S_OK);
-  int nbFound = 0, nbRefused = 0;
-  for (const int v : terrain->GetVertexIterator()) {
-    VRKPolyPtr<VRKIPolyMesh> area;
-    Contributions::ContributionPaths_t paths;
-    const HRESULT status = contributions->Run(terrain->GetVertexPosition(v),
-                                              terrain->GetFacetNeighborsOfVertex(v)[0], area, paths);
-    EXPECT_EQ(status >= 0, static_cast<bool>(area));
-    ++(status >= 0 ? nbFound : nbRefused);
-  }
-  EXPECT_GT(nbFound, 0);
-  EXPECT_GT(nbRefused, 0);
+// A triangle that stands on an edge between others takes no ground away.
+TEST(ContributionsOfAPoint, AreTheSameBesideAStrayTriangle) {
+  const support::Shape hills = support::HillyTerrain(30, 10, 60, 3);
+  support::Shape withStray = hills;
+  withStray.points.push_back({155, 155, 300});
+  withStray.triangles.push_back({15 * 31 + 16, 15 * 31 + 17, static_cast<int>(withStray.points.size())});
+  const auto getAreas = [&](const support::Shape& shape) {
+    const auto terrain = support::MakeMesh(shape);
+    const auto contributions = Contributions::CreateInstance(*terrain, VRKGetDefaultTolerance());
+    EXPECT_EQ(contributions->Init(), S_OK);
+    std::vector<double> areas;  // −1 where no ground drains to the vertex
+    for (int v = 1; v <= static_cast<int>(hills.points.size()); ++v) {
+      VRKPolyPtr<VRKIPolyMesh> area;
+      Contributions::ContributionPaths_t paths;
+      const HRESULT status = contributions->Run(terrain->GetVertexPosition(v),
+                                                terrain->GetFacetNeighborsOfVertex(v)[0], area, paths);
+      EXPECT_EQ(status >= 0, static_cast<bool>(area));
+      areas.push_back(area ? support::PlanArea(*area) : -1);
+    }
+    return areas;
+  };
+  const std::vector<double> expected = getAreas(hills), areas = getAreas(withStray);
+  EXPECT_GT(std::ranges::count(expected, -1), 0);
+  EXPECT_GT(std::ranges::max(expected), 0);
+  for (std::size_t i = 0; i < areas.size(); ++i) EXPECT_NEAR(areas[i], expected[i], 1e-6) << i;
 }
 
 TEST(ContributionsOfAPoint, StopWhenTheirObserverAsks) {
