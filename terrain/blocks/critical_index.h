@@ -43,8 +43,9 @@ class VRKPolyCriticalMorseIndexOperatorImpl final : public CriticalIndexBase {
 // Counts lower and higher wedges; the border has kinds of its own.
 class VRKPolyCriticalMorseIndexOperatorImplGen final : public CriticalIndexBase {
  public:
-  explicit VRKPolyCriticalMorseIndexOperatorImplGen(const VRKIPolyMesh& mesh)
-      : CriticalIndexBase(mesh, "VRKPolyCriticalMorseIndexOperatorImplGen") {}
+  explicit VRKPolyCriticalMorseIndexOperatorImplGen(
+      const VRKIPolyMesh& mesh, const char* name = "VRKPolyCriticalMorseIndexOperatorImplGen")
+      : CriticalIndexBase(mesh, name) {}
   HRESULT RunImpl() override;
 
  private:

@@ -88,7 +88,8 @@ HRESULT DropPath::RunSubOperators() {
     m_RidgeValleyOpe = m_OwnRidgeValleyOpe.get();
   }
   if (!isLent(m_IndexOpe, m_OwnIndexOpe)) {
-    m_OwnIndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImpl>(m_Mesh);
+    m_OwnIndexOpe = std::make_unique<VRKPolyCriticalMorseIndexOperatorImplGen>(
+        m_Mesh, "VRKPolyCriticalMorseIndexOperatorImpl");  // as it is announced
     m_OwnIndexOpe->SetObserver(m_Run.GetObserver());
     m_IndexOpe = m_OwnIndexOpe.get();
   }

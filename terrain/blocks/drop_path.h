@@ -151,7 +151,7 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   PathPoint FindExitOfFlatTriangle(int triangle, int skippedCorner, const Walk& walk) const;
 
   std::unique_ptr<VRKPolySteepestSlopeOperatorImpl> m_OwnSlopeOpe;
-  std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImpl> m_OwnIndexOpe;
+  std::unique_ptr<VRKPolyCriticalMorseIndexOperatorImplGen> m_OwnIndexOpe;
   std::unique_ptr<VRKPolyRidgeValleyOperatorImpl2> m_OwnRidgeValleyOpe;
   mutable AtomicMarks m_SingularVertices;
 };

@@ -155,7 +155,7 @@ bool DropPath::StopAtVertex(int vertex, const Walk& walk) const {
   const bool startsHere = walk.border.startsOnBoundary && walk.path.empty();
   if (isBoundary && !walk.border.continuesOnBoundary && !startsHere) return true;
 
-  // The operator's own kinds do not cover the border: there a vertex counts as regular.
+  // On the border the operator's own kinds do not count: there a vertex is regular.
   int kind = VRKPolyCriticalMorseIndexOperator::Regular;
   const bool hasKind = !isBoundary || m_IndexOpe != m_OwnIndexOpe.get();
   if (hasKind && m_IndexOpe->GetIndex(vertex, kind) < 0 && !isBoundary) {

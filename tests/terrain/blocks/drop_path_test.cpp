@@ -241,6 +241,23 @@ TEST(DropPath, PassesALevelSliverWithoutRoomOnThePlan) {
   }
 }
 
+// The upright edge there has four triangles.
+TEST(DropPath, LeavesBlocksThatTouchAtACorner) {
+  support::Shape shape = support::Blocks(4, 4, [](int i, int j) { return i == j && (i == 1 || i == 2); });
+  for (VRKMathPoint& p : shape.points) p.z += 0.1 * p.x + 0.05 * p.y;
+  const auto mesh = MakeMesh(shape);
+  const auto drop = VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(drop->Init(), S_OK);
+  for (const int t : mesh->GetTriangleIterator()) {
+    Path path;
+    ASSERT_EQ(drop->Run(Centroid(*mesh, t), t, kDown, path), S_OK);
+    ExpectSound(*mesh, path, kDown);
+    ASSERT_FALSE(path.empty());
+    const VRKMathPoint end = path.back().m_End.m_Point;
+    EXPECT_NEAR(std::min(end.x, end.y), 0, 1e-9) << t;  // the lower border
+  }
+}
+
 // Slopes of the terrain as it was then would lead the water to the shelf.
 TEST(DropPath, ForgetsWhatAFailedRunHasSeen) {
   const auto mesh = MakeMesh(support::Terrain(9, 3, 10, [](double x, double) { return std::max(x, 40.0); }));
