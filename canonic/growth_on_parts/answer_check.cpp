@@ -257,14 +257,19 @@ class Rivals {
            IsAnswer(other, {m_Patch.triangles, *form});
   }
 
-  // The patch is but a strip across the other face, on which its corners lie as well. So do those of a bore
-  // that meets a ball in a sharp edge, but its wall is none of the ball's face.
+  // Where a bore meets a ball in a sharp edge, its corners lie on the ball, but its wall is none of that
+  // face.
+  static FormRegion WithoutBore(ExpansionRun& other, const FormRegion& face) {
+    if (!Is<SphereValues>(face.form)) return face;
+    return {LeaveOutSurroundedFaces(other, face), face.form};
+  }
+
+  // The patch is but a strip across the other face, on which its corners lie as well.
   bool HoldsStrip(ExpansionRun& other, const FormRegion& face) const {
     constexpr double kWithinNoise = 1.1;  // times its square
     const double noise = std::pow(GetDeviation(other, m_Triangles), 2);
     return GetMeanSquare(face.form, m_Corners) <= std::max(m_MeanSquare, kWithinNoise * noise) &&
-           (!IsProven(m_Run, m_Patch) || IsExact(other, face)) &&
-           IsAnswer(other, {LeaveOutSurroundedFaces(other, face), face.form}) &&
+           (!IsProven(m_Run, m_Patch) || IsExact(other, face)) && IsAnswer(other, WithoutBore(other, face)) &&
            (!Is<TorusValues>(face.form) || IsShownByManyCircles(other, face));
   }
 
