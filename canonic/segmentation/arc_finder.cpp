@@ -14,7 +14,6 @@ constexpr int kFewestVertices = 4;
 // vertices. With the error of a fitted one the radius is then known to 7 percent, and four vertices surely
 // bend. Of the runs of a long straight some rise by more than that; between corners there is but one.
 constexpr double kSureRise = 50, kLeastRise = 10, kRiseBetweenCorners = 5, kErrorOfRise = 3.4;
-constexpr double kErrorsOfEdge = 4;  // by which the length of an edge may be off, in deviations of the noise
 
 // Vertices to add on each side of a run that shows no more than this rise. On one circle it grows as the
 // length to the power of 2.5: no fit is worth its time before the run can have the least one.
@@ -262,9 +261,12 @@ bool ArcFinder::IsStraight(const VRKPolyCircleChain& arc) const {
 // No round is drawn in so few steps. The corners of a tooth or notch stand on a circle, too, where both its
 // sides are alike; and about on one where sharp corners pass for noise.
 bool ArcFinder::HasLongEdge(const VRKPolyCircleChain& arc) const {
-  constexpr double kLongest = 1.05;  // radii; the edges of a hexagon have one
+  constexpr double kLongest = 1.05;   // radii; the edges of a hexagon have one
+  constexpr double kErrorsOfArc = 3;  // by which one that lies off its vertices must be shorter
+  double farthest = 0;
+  for (const int v : arc._Chain) farthest = std::max(farthest, arc.DistanceToVertex(v));
   for (int i = 1; i < arc._Chain.Size(); ++i)
-    if (GetDistance(arc._Chain[i], arc._Chain[i + 1]) > kLongest * arc._Radius - kErrorsOfEdge * m_Noise)
+    if (GetDistance(arc._Chain[i], arc._Chain[i + 1]) > kLongest * arc._Radius - kErrorsOfArc * farthest)
       return true;
   return false;
 }
@@ -272,7 +274,8 @@ bool ArcFinder::HasLongEdge(const VRKPolyCircleChain& arc) const {
 // Shallow ones have no long edge. Four corners on a circle that stand alike from both ends are those of a
 // round only where its steps are equal.
 bool ArcFinder::IsTooth(const VRKPolyCircleChain& arc) const {
-  constexpr double kAlike = 0.02;  // by how much edges differ, in the middle one
+  constexpr double kAlike = 0.02;      // by how much edges differ, in the middle one
+  constexpr double kErrorsOfEdge = 4;  // in deviations of the noise
   const VRKRawCollint& chain = arc._Chain;
   if (chain.Size() != 4) return false;
   const double first = GetDistance(chain[1], chain[2]), middle = GetDistance(chain[2], chain[3]),
@@ -280,9 +283,24 @@ bool ArcFinder::IsTooth(const VRKPolyCircleChain& arc) const {
   return std::abs(first - last) <= tolerance && std::abs(first - middle) > tolerance;
 }
 
+// As the sides of a corner are to its round, in however few steps that is drawn. A tooth turns the other way
+// at both ends.
+bool ArcFinder::IsTangentToSides(const VRKPolyCircleChain& arc) const {
+  constexpr double kLargestSine = 0.05;
+  const auto isTangent = [&](int end, Direction outwards) {
+    const int beyond = GetBeyond(end, outwards);
+    if (beyond == 0) return false;
+    const VRKMathPoint p = m_Curve.GetVertexPosition(end);
+    const VRKMathVector side = m_Curve.GetVertexPosition(beyond) - p;
+    return std::abs(Dot(side, p - arc._Centre)) <= kLargestSine * side.Norm() * arc._Radius;
+  };
+  return isTangent(arc._Chain[1], Backward) && isTangent(arc._Chain[arc._Chain.Size()], Forward);
+}
+
 void ArcFinder::DissolveFalseArcs() {
   for (VRKPolyCircleChain& arc : m_Arcs) {
-    if (arc._Chain.Size() < kFewestVertices || IsStraight(arc) || HasLongEdge(arc) || IsTooth(arc))
+    if (arc._Chain.Size() < kFewestVertices || IsStraight(arc) ||
+        ((HasLongEdge(arc) || IsTooth(arc)) && !IsTangentToSides(arc)))
       Dissolve(arc);
   }
 }

@@ -290,6 +290,31 @@ TEST(CurveRun, FindsNoArcsInTeethOfStraightEdges) {
     }
 }
 
+// Sides that go on along its tangents tell a round of few steps from a tooth. In noise its corners do not
+// pass for errors of its own.
+TEST(CurveRun, FindsRoundsOfFewStepsBetweenTheirSides) {
+  constexpr int kPins = 12;
+  constexpr double kRadius = 1;
+  const struct {
+    std::vector<double> ends;  // of its steps, from 0 to 1
+    double noise;
+  } cases[]{{{0.25, 0.75, 1}, 1e-6}, {{0.4, 0.8, 1}, 1e-6}, {{0.25, 0.5, 0.75, 1}, 0.03}};
+  for (const auto& [ends, noise] : cases) {
+    std::vector<VRKMathPoint> outline{{4 * kPins * kRadius, -9, 0}, {0, -9, 0}};
+    for (int i = 0; i < kPins; ++i) {
+      const double x = (4 * i + 2) * kRadius;
+      outline.insert(outline.end(), {{x - kRadius, -5, 0}, {x - kRadius, 0, 0}});
+      for (const double end : ends) {
+        const double angle = (1 - end) * support::kFullTurn / 2;
+        outline.push_back({x + kRadius * std::cos(angle), kRadius * std::sin(angle), 0});
+      }
+      outline.push_back({x + kRadius, -5, 0});
+    }
+    AddNoise(outline, noise, 1);
+    EXPECT_EQ(FindArcs(MakeCurve(outline, true)).radii.size(), static_cast<std::size_t>(kPins)) << ends[0];
+  }
+}
+
 // Where a plane cuts a round that bends both ways, every second vertex is off the circle, here more and there
 // less. By symmetry some rows still lie on one, but that is no reason to take the ring for an exact one.
 TEST(CurveRun, KeepsASectionThroughABellyWhole) {
