@@ -28,9 +28,10 @@ double GetTurnRound(const VRKIPolyMesh& mesh, const SectionOnVertex& section, co
   std::vector<double> turns;
   for (const int t : triangles) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
-    const auto nbAbove =
-        std::ranges::count_if(corners, [&](const VRKMathPoint& p) { return plane.GetHeight(p) > 0; });
-    if (nbAbove == 0 || nbAbove == 3) continue;
+    const auto isAbove = [&](const VRKMathPoint& p) { return plane.GetHeight(p) > 0; };
+    const auto nbAbove = std::ranges::count_if(corners, isAbove);
+    // Rounding may put all corners of a level seed on one side.
+    if (t != seed && (nbAbove == 0 || nbAbove == 3)) continue;
     for (const VRKMathPoint& p : corners) {
       double x = 0, y = 0;
       plane.Project(p, x, y);
