@@ -143,17 +143,18 @@ class PartStep {
   std::unordered_map<const FlatRegion*, Beside> m_Beside;
 };
 
-// Directions of the sides across which a triangle of a flat region has another facet of the patch, hardly
-// narrower than itself.
+// Directions of the sides across which a triangle of a flat region has another facet of the patch, about
+// as wide as itself.
 std::vector<VRKMathVector> GetSidesBesideFacets(ExpansionRun& run, const OrderedNumbers& patch,
                                                 const FlatRegion& flat, int triangle) {
-  constexpr double kAsWide = 1.2;
+  constexpr double kAlike = 1.2;  // ratio
+  const auto isAsWide = [](double a, double b) { return std::max(a, b) < kAlike * std::min(a, b); };
   std::vector<VRKMathVector> sides;
   const std::array<VRKMathPoint, 3> p = run._Mesh.GetTrianglePositions(triangle);
   for (int side = 0; side < 3; ++side)
     for (const int across : VRKTrianglesBeside(run._Mesh, triangle, side))
       if (patch.Contains(across) && run._FlatRegions.Find(across) != &flat &&
-          GetShape(run, triangle).area < kAsWide * GetShape(run, across).area)
+          isAsWide(GetShape(run, triangle).area, GetShape(run, across).area))
         sides.push_back((p[(side + 1) % 3] - p[side]).Normalized());
   return sides;
 }

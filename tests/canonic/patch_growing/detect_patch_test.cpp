@@ -767,6 +767,30 @@ TEST(DetectPatch, KeepsTheFacetsOfAPipeThatGoOnInItsBend) {
         << seed;
 }
 
+// The four edges of a narrow flat and the strips beside it stand on one circle.
+TEST(DetectPatch, FindsNoTorusAcrossTheFlatOfABentBar) {
+  constexpr int kAlongBend = 6, kAround = 12;
+  constexpr double kBend = 100, kRound = 10, kHalfWidth = 2, kHalfHeight = 20, kStraight = 150;
+  std::vector<VRKMathPoint> sections;
+  for (int i = -1; i <= kAlongBend + 1; ++i) {
+    const double turn = VRKPI / 2 * std::clamp(i, 0, kAlongBend) / kAlongBend, ahead = i < 0 ? -kStraight
+                                                                                       : i > kAlongBend
+                                                                                           ? kStraight
+                                                                                           : 0;
+    for (int k = 0; k < kAround; ++k) {  // two strips for each corner
+      const double angle = VRKPI / 4 * (k - k / 3);
+      const double out = kBend + (k < 3 || k >= 9 ? kHalfWidth : -kHalfWidth) + kRound * std::cos(angle);
+      sections.push_back({out * std::cos(turn) - ahead * std::sin(turn),
+                          out * std::sin(turn) + ahead * std::cos(turn),
+                          (k < 6 ? kHalfHeight : -kHalfHeight) + kRound * std::sin(angle)});
+    }
+  }
+  const auto bar = support::MakeMesh(support::CappedLoft(sections, kAround));
+  VRKPolyDetectPatch detection;
+  for (const int strip : {1, 3})
+    EXPECT_EQ(Click(detection, Form::Torus, 2 * (4 * kAround + strip) + 1, *bar).status, E_FAIL) << strip;
+}
+
 // A bend of three degrees ends a plane on a part, but not one on a scan.
 TEST(DetectPatch, FindsTheSameFaceAfterARunOnAScan) {
   Shape roof = support::Patch(60, 40, 60, 40);
