@@ -258,8 +258,8 @@ bool ArcFinder::IsStraight(const VRKPolyCircleChain& arc) const {
          });
 }
 
-// No round is drawn in so few steps. The corners of a tooth or notch stand on a circle, too, where both its
-// sides are alike; and about on one where sharp corners pass for noise.
+// Hardly any round is drawn in so few steps. The corners of a tooth or notch stand on a circle, too, where
+// both its sides are alike; and about on one where sharp corners pass for noise.
 bool ArcFinder::HasLongEdge(const VRKPolyCircleChain& arc) const {
   constexpr double kLongest = 1.05;   // radii; the edges of a hexagon have one
   constexpr double kErrorsOfArc = 3;  // by which one that lies off its vertices must be shorter
