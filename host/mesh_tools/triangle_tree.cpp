@@ -142,7 +142,7 @@ void VRKPolyTriangleTree::MeasureBoxes() {
 
 VRKPolyTriangleTree::Closest VRKPolyTriangleTree::GetClosest(const VRKMathPoint& p) const {
   Closest closest;
-  if (m_Nodes.empty() || !std::isfinite(p.x) || !std::isfinite(p.y) || !std::isfinite(p.z)) return closest;
+  if (m_Nodes.empty() || !p.IsFinite()) return closest;
 
   double smallest = VRKMathInfinite;
   const auto visitLeaf = [&](int first, int end) {
