@@ -6,9 +6,11 @@
 #include "../host/mesh/mesh.h"
 
 // Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
-// pieces stay; where two cross, a new vertex arises with the height of one of them. Of vertices at one place,
-// or hardly farther apart than a ten-thousandth of the shortest side, the first one's place and height count,
-// but vertical walls keep both their foot and their top.
+// pieces stay; where two cross, a new vertex arises with the height of one of them. Vertices at one place, or
+// as near each other as files with few digits bring them, up to a thousandth of the shortest side, become one
+// with the height of the first, but vertical walls keep both their foot and their top. Surfaces of different
+// heights that end at exactly the same border, as a pavement and its road, would be one there, too: give them
+// such a wall, or leave a hair between them, more than 1e-5 of the shortest side.
 //
 //   VRKPolyPtr<VRKIPolyMesh> merged;
 //   if (VRKPolyWatershedMeshMergerOpe::CreateInstance({&one, &other})->Run(merged) < 0) …

@@ -4,64 +4,13 @@
 #include <cmath>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
+#include "flows_paths/common_places.h"
 #include "flows_paths/steps_from_walls.h"
-#include "flows_paths/triangles_by_pixel.h"
-#include "mesh/mesh_copy.h"
 #include "polygon/winding_builder.h"
 #include "system/hash_table.h"
 #include "system/output.h"
 
 namespace {
-
-using Pieces = std::vector<VRKPolyPtr<VRKIPolyMesh>>;
-
-// How far places may differ that are one, seen from above: by the last of the 15 digits that a file may hold;
-// by a ten-thousandth of the shortest side, for it may hold fewer.
-double GetRounding(const std::vector<const VRKIPolyMesh*>& meshes) {
-  double largest = 0;  // coordinate
-  for (const VRKIPolyMesh* mesh : meshes) {
-    const VRKMathBox box = GetBoxOfTriangles(*mesh);
-    for (const VRKMathPoint& p : {box.GetLowLimit(), box.GetHighLimit()})
-      largest = std::max({largest, std::abs(p.x), std::abs(p.y)});
-  }
-  const double rounding = 2e-14 * largest;
-  double shortest = VRKMathInfinite;
-  for (const VRKIPolyMesh* mesh : meshes)
-    for (const int t : mesh->GetTriangleIterator()) {
-      const auto [a, b, c] = mesh->GetTrianglePositions(t);
-      for (const VRKMathVector& side : {b - a, c - b, a - c})
-        if (const double length = std::hypot(side.x, side.y); length > 100 * rounding)  // not upright
-          shortest = std::min(shortest, length);
-    }
-  return shortest < VRKMathInfinite ? std::max(rounding, 1e-4 * shortest) : rounding;
-}
-
-// Each tile of a raster counts its places from its own corner, so that points on a common border differ in
-// their last digits. Seen from above, such points all come to lie on the first one: from then on equal places
-// have equal coordinates.
-Pieces CopyToCommonPlaces(const std::vector<const VRKIPolyMesh*>& meshes) {
-  const double rounding = GetRounding(meshes);
-  const auto cellOf = [perLength = 1 / (16 * rounding)](double x, double y) {
-    return std::array{std::floor(perLength * x), std::floor(perLength * y)};
-  };
-  VRKHTable_K_D<std::array<double, 2>, VRKMathPoint2D> places;  // by cell
-  Pieces pieces;
-  for (const VRKIPolyMesh* mesh : meshes) {
-    const auto& piece = pieces.emplace_back(VRKPolyMeshCopier::Copy(*mesh));
-    for (const int v : piece->GetVertexIterator()) {
-      const VRKMathPoint p = piece->GetVertexPosition(v);
-      const VRKMathPoint2D* place = nullptr;  // perhaps just across the border of a cell
-      for (const double x : {p.x - rounding, p.x + rounding})
-        for (const double y : {p.y - rounding, p.y + rounding})
-          if (!place) place = places.Find(cellOf(x, y));
-      if (place)
-        piece->SetVertexPosition(v, {place->x, place->y, p.z});
-      else
-        places.Insert(cellOf(p.x, p.y), {p.x, p.y});
-    }
-  }
-  return pieces;
-}
 
 // By vertex: the first one at its place, −1 without triangles. Vertices that walls share are there once for
 // each of their steps.
@@ -97,7 +46,7 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
   }
 
   HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) override {
-    const Pieces pieces = CopyToCommonPlaces(m_Meshes);
+    const auto pieces = CopyToCommonPlaces(m_Meshes);
     const StepsFromWalls walls(pieces);
     VRKPolyPolygonWNBuilder2D builder;
     std::vector<VRKMathPoint> points;  // by vertex of the builder

@@ -195,6 +195,67 @@ TEST(MeshMerger, JoinsTilesWhoseBorderPointsDifferInTheLastDigit) {
   }
 }
 
+// As tiles with few digits and tiles levelled apart have them, or pavements beside their road.
+TEST(MeshMerger, TellsRoundedPointsFromSurfacesAHairApart) {
+  constexpr double kInDegrees = 1e-5;  // a metre
+  const struct {
+    double apart;  // on the plan, in sides
+    double raise;
+    double metre;
+    bool areOne;
+  } cases[]{
+      {5e-4, 0, 1, true}, {5e-4, 0.03, 1, false}, {1e-6, 0.03, 1, true}, {5e-4, 0.03, kInDegrees, true}};
+  for (const auto& [apart, raise, metre, areOne] : cases) {
+    const auto makeTile = [&](double x, double height) {
+      support::Shape tile = support::Patch(3, 2, 3, 2);
+      for (VRKMathPoint& p : tile.points) p = {metre * (p.x + x), metre * p.y, 0.1 * (p.x + x) + height};
+      return support::MakeMesh(tile);
+    };
+    const auto west = makeTile(0, 0), east = makeTile(3 + apart, raise);
+    VRKPolyPtr<VRKIPolyMesh> merged;
+    ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({west.get(), east.get()})->Run(merged), S_OK);
+    EXPECT_EQ(merged->GetNbVertices(), areOne ? 7 * 3 : 8 * 3) << apart << ' ' << raise << ' ' << metre;
+  }
+}
+
+// Else the next one over its corner would take a corner of it down.
+TEST(MeshMerger, KeepsRaisedSlabsAHairFromTheirNeighbours) {
+  constexpr double kSide = 3.54, kHair = 5e-4, kStep = 0.15;
+  const struct {
+    int column, row;
+    bool isRaised;
+  } slabs[]{{0, 2, false}, {0, 0, false}, {2, 2, false}, {1, 1, false}, {1, 0, true},
+            {0, 1, true},  {1, 2, false}, {2, 1, false}, {2, 0, false}};
+  std::vector<VRKPolyPtr<VRKIPolyMesh>> pieces;
+  std::vector<const VRKIPolyMesh*> pointers;
+  for (const auto& [column, row, isRaised] : slabs) {
+    pieces.push_back(support::MakeMesh(
+        support::Moved(support::Patch(kSide, kSide, 1, 1),
+                       {564 + column * (kSide + kHair), 322 + row * (kSide + kHair), isRaised * kStep})));
+    pointers.push_back(pieces.back().get());
+  }
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pointers)->Run(merged), S_OK);
+  EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 7 * kSide * kSide * kStep, 0.02);
+}
+
+// Each with other last digits on the common line, in any order.
+TEST(MeshMerger, JoinsAWallToTheGroundBelowAndAbove) {
+  const auto lower = support::MakeMesh(support::Patch(4, 4, 4, 4)),
+             upper = support::MakeMesh(support::Moved(support::Patch(4, 4, 4, 4), {0, 4.0004, 3}));
+  support::Shape upright = support::Patch(4, 3, 4, 1);
+  for (VRKMathPoint& p : upright.points) p = {p.x, 4.0002, p.y};
+  const auto wall = support::MakeMesh(upright);
+  for (const auto& pieces : {std::vector<const VRKIPolyMesh*>{lower.get(), upper.get(), wall.get()},
+                             {wall.get(), upper.get(), lower.get()}}) {
+    VRKPolyPtr<VRKIPolyMesh> merged;
+    ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pieces)->Run(merged), S_OK);
+    EXPECT_EQ(merged->GetNbTriangles(), 32 + 8 + 32);
+    EXPECT_EQ(merged->GetNbVertices(), 2 * 25);
+    EXPECT_EQ(support::EulerNumber(*merged), 1);
+  }
+}
+
 // Points along a straight border, rounded to centimetres, have triangles without width between them. Their
 // longest sides run far above or below the ground.
 TEST(MeshMerger, TakesNoStraightBorderForAWall) {

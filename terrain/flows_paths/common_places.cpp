@@ -1,0 +1,227 @@
+#include "flows_paths/common_places.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "flows_paths/triangles_by_pixel.h"
+#include "mesh/facet_geometry.h"
+#include "mesh/mesh_copy.h"
+#include "system/hash_table.h"
+
+namespace {
+
+using Pieces = std::vector<VRKPolyPtr<VRKIPolyMesh>>;
+
+// How far points may lie apart that are one.
+struct Limits {
+  double lastDigits;  // on the plan, by the last of the 15 digits that a file may hold
+  double near;        // on the plan, whatever their heights
+  double farthest;    // on the plan
+  double step;        // in height, where pieces end
+};
+
+double GetLastDigits(const Pieces& pieces) {
+  double largest = 0;  // coordinate
+  for (const auto& piece : pieces) {
+    const VRKMathBox box = GetBoxOfTriangles(*piece);
+    for (const VRKMathPoint& p : {box.GetLowLimit(), box.GetHighLimit()})
+      largest = std::max({largest, std::abs(p.x), std::abs(p.y)});
+  }
+  return 2e-14 * largest;
+}
+
+Limits GetLimits(const Pieces& pieces) {
+  constexpr double kSteepGround = 3, kWall = 100;  // slopes
+  const double lastDigits = GetLastDigits(pieces);
+  double shortest = VRKMathInfinite, area = 0, rise = 0;  // side; doubled area, also times the slope
+  for (const auto& piece : pieces)
+    for (const int t : piece->GetTriangleIterator()) {
+      const std::array<VRKMathPoint, 3> p = piece->GetTrianglePositions(t);
+      for (int k = 0; k < 3; ++k) {
+        const VRKMathVector side = p[(k + 1) % 3] - p[k];
+        if (const double length = std::hypot(side.x, side.y); length > 100 * lastDigits)  // not upright
+          shortest = std::min(shortest, length);
+      }
+      const VRKMathVector normal = VRKFacetDoubledArea(p);
+      area += std::abs(normal.z);
+      rise += std::min(std::hypot(normal.x, normal.y), kWall * std::abs(normal.z));
+    }
+  if (shortest == VRKMathInfinite) shortest = 0;
+  // No ground is as steep on the whole, however many walls it has: such a plan is in degrees, and tells
+  // nothing of heights.
+  const bool isInDegrees = rise > kSteepGround * area;
+  return {lastDigits, std::max(lastDigits, 1e-5 * shortest), std::max(16 * lastDigits, 1e-3 * shortest),
+          isInDegrees ? VRKMathInfinite : 3e-3 * shortest};
+}
+
+int CountVertices(const Pieces& pieces) {
+  int count = 0;
+  for (const auto& piece : pieces) count += piece->GetNbVertices();
+  return count;
+}
+
+// What a piece has above one place of the plan, as the foot and the top of a wall.
+struct Place {
+  double x, y;
+  double low, high;  // heights, of all that have joined it
+  int piece;
+
+  double DistanceTo(double toX, double toY) const { return std::hypot(toX - x, toY - y); }
+  void Add(double from, double to) {
+    low = std::min(low, from);
+    high = std::max(high, to);
+  }
+};
+
+class PlaceFinder {
+ public:
+  explicit PlaceFinder(const Pieces& pieces)
+      : m_Pieces(pieces),
+        m_Limits(GetLimits(pieces)),
+        m_LastInCell(CountVertices(pieces)),
+        m_IsBorderKnown(pieces.size()) {
+    m_Places.reserve(CountVertices(pieces));
+    m_FormerInCell.reserve(m_Places.capacity());
+    m_IsBesideOthers.reserve(m_Places.capacity());
+    for (int piece = 0; piece < static_cast<int>(pieces.size()); ++piece) AddPlaces(piece);
+    JoinPlaces();
+  }
+
+  void MoveVertices() const {
+    for (std::size_t piece = 0; piece < m_Pieces.size(); ++piece)
+      for (const int v : m_Pieces[piece]->GetVertexIterator())
+        if (const int number = m_Numbers[piece][v]; number != kNone) {
+          const Place& place = m_Places[m_Firsts[number]];
+          m_Pieces[piece]->SetVertexPosition(v, {place.x, place.y, m_Pieces[piece]->GetVertexPosition(v).z});
+        }
+  }
+
+ private:
+  static constexpr int kNone = -1;
+  using Cell = std::array<double, 2>;
+
+  Cell GetCell(double x, double y) const {
+    const double perLength = m_Limits.farthest > 0 ? 1 / (16 * m_Limits.farthest) : 0;
+    return {std::floor(perLength * x), std::floor(perLength * y)};
+  }
+
+  // Calls visit(number, distance) for the places that may be one with a point.
+  template <class Visit>
+  void ForEachNear(double x, double y, Visit&& visit) const {
+    const double reach = m_Limits.farthest;
+    const Cell low = GetCell(x - reach, y - reach), high = GetCell(x + reach, y + reach);
+    for (double column = low[0]; column <= high[0]; ++column)
+      for (double row = low[1]; row <= high[1]; ++row)
+        for (int i = FindLastIn({column, row}); i != kNone; i = m_FormerInCell[i])
+          if (const double distance = m_Places[i].DistanceTo(x, y); distance <= reach) visit(i, distance);
+  }
+  int FindLastIn(const Cell& cell) const {
+    const int* last = m_LastInCell.Find(cell);
+    return last ? *last : kNone;
+  }
+
+  void AddPlaces(int piece) {
+    const VRKIPolyMesh& mesh = *m_Pieces[piece];
+    std::vector<int>& numbers =
+        m_Numbers.emplace_back(static_cast<std::size_t>(mesh.GetNbVertices()) + 1, kNone);
+    for (const int t : mesh.GetTriangleIterator())
+      for (const int v : mesh.GetTriangle(t))
+        if (numbers[v] == kNone) numbers[v] = AddPoint(piece, mesh.GetVertexPosition(v));
+  }
+
+  int AddPoint(int piece, const VRKMathPoint& p) {
+    int found = kNone;
+    bool isBesideOthers = false;
+    ForEachNear(p.x, p.y, [&](int i, double distance) {
+      if (m_Places[i].piece != piece)
+        m_IsBesideOthers[i] = isBesideOthers = true;
+      else if (distance <= m_Limits.lastDigits)
+        found = i;
+    });
+    if (found != kNone) {
+      m_Places[found].Add(p.z, p.z);
+      return found;
+    }
+    const int number = static_cast<int>(m_Places.size());
+    m_Places.push_back({p.x, p.y, p.z, p.z, piece});
+    m_IsBesideOthers.push_back(isBesideOthers);
+    m_FormerInCell.push_back(FindLastIn(GetCell(p.x, p.y)));
+    m_LastInCell.Update(GetCell(p.x, p.y), number);
+    return number;
+  }
+
+  // Walls first: the ground at their foot and that at their top may be two other pieces.
+  void JoinPlaces() {
+    m_IsAtBorder.resize(m_Places.size());
+    m_Firsts.resize(m_Places.size());
+    std::vector<int> others;
+    for (int i = 0; i < static_cast<int>(m_Places.size()); ++i) {
+      m_Firsts[i] = m_IsBesideOthers[i] ? kNone : i;
+      if (m_IsBesideOthers[i]) others.push_back(i);
+    }
+    std::ranges::stable_partition(others, [&](int i) { return m_Places[i].low < m_Places[i].high; });
+    for (const int i : others) {
+      const int first = m_Firsts[i] = FindFirst(i);
+      if (first != i) m_Places[first].Add(m_Places[i].low, m_Places[i].high);
+    }
+  }
+
+  // The nearest one that is one with this place and has not joined another; itself if there is none. Not past
+  // the corner of a piece of another height, which would then touch the side of this one.
+  int FindFirst(int place) {
+    const Place& p = m_Places[place];
+    std::pair nearest{VRKMathInfinite, place};
+    ForEachNear(p.x, p.y, [&](int i, double distance) {
+      if (m_Firsts[i] == i && AreOne(place, i)) nearest = std::min(nearest, {distance, i});
+    });
+    const auto [farthest, first] = nearest;
+    if (first == place) return place;
+    bool isPastCorner = false;
+    ForEachNear(p.x, p.y, [&](int i, double distance) {
+      isPastCorner |= distance < farthest - m_Limits.lastDigits && m_Places[i].piece != p.piece &&
+                      !AreOne(place, i) && !AreOne(i, first);
+    });
+    return isPastCorner ? place : first;
+  }
+
+  // Of two that are within reach.
+  bool AreOne(int i, int k) {
+    const Place &a = m_Places[i], &b = m_Places[k];
+    return a.piece != b.piece &&
+           (a.DistanceTo(b.x, b.y) <= m_Limits.near ||
+            std::max(a.low - b.high, b.low - a.high) <= m_Limits.step || !IsAtBorder(i) || !IsAtBorder(k));
+  }
+
+  // Of its piece. Few pieces are asked: it takes their adjacency.
+  bool IsAtBorder(int place) {
+    const int piece = m_Places[place].piece;
+    if (!m_IsBorderKnown[piece]) {
+      for (const int v : m_Pieces[piece]->GetVertexIterator())
+        if (m_Pieces[piece]->IsBoundaryVertex(v)) m_IsAtBorder[m_Numbers[piece][v]] = true;
+      m_IsBorderKnown[piece] = true;
+    }
+    return m_IsAtBorder[place];
+  }
+
+  const Pieces& m_Pieces;
+  const Limits m_Limits;
+  std::vector<std::vector<int>> m_Numbers;  // by piece and vertex: its place
+  // By place.
+  std::vector<Place> m_Places;
+  std::vector<int> m_FormerInCell;     // the last one before it in the same cell
+  std::vector<char> m_IsBesideOthers;  // of other pieces
+  std::vector<char> m_IsAtBorder;
+  std::vector<int> m_Firsts;  // the one that it has joined, or itself; none until that is known
+  VRKHTable_K_D<Cell, int> m_LastInCell;
+  std::vector<char> m_IsBorderKnown;  // by piece
+};
+
+}  // namespace
+
+Pieces CopyToCommonPlaces(const std::vector<const VRKIPolyMesh*>& meshes) {
+  Pieces pieces;
+  for (const VRKIPolyMesh* mesh : meshes) pieces.push_back(VRKPolyMeshCopier::Copy(*mesh));
+  PlaceFinder(pieces).MoveVertices();
+  return pieces;
+}
