@@ -284,15 +284,18 @@ bool ArcFinder::IsTooth(const VRKPolyCircleChain& arc) const {
 }
 
 // As the sides of a corner are to its round, in however few steps that is drawn. A tooth turns the other way
-// at both ends.
-bool ArcFinder::IsTangentToSides(const VRKPolyCircleChain& arc) const {
+// at both ends. In a drawing of few digits the arc may lack the ends of its round, which then goes on there.
+bool ArcFinder::IsTangentToSides(const VRKPolyCircleChain& arc, bool mayGoOn) const {
   constexpr double kLargestSine = 0.05;
   const auto isTangent = [&](int end, Direction outwards) {
     const int beyond = GetBeyond(end, outwards);
     if (beyond == 0) return false;
     const VRKMathPoint p = m_Curve.GetVertexPosition(end);
     const VRKMathVector side = m_Curve.GetVertexPosition(beyond) - p;
-    return std::abs(Dot(side, p - arc._Centre)) <= kLargestSine * side.Norm() * arc._Radius;
+    const double length = side.Norm(), rise = Dot(side, p - arc._Centre) / arc._Radius,
+                 riseOfChord = -length * length / (2 * arc._Radius);
+    return std::abs(rise) <= kLargestSine * length ||
+           (mayGoOn && std::abs(rise - riseOfChord) <= kLargestSine * length);
   };
   return isTangent(arc._Chain[1], Backward) && isTangent(arc._Chain[arc._Chain.Size()], Forward);
 }
@@ -300,7 +303,7 @@ bool ArcFinder::IsTangentToSides(const VRKPolyCircleChain& arc) const {
 void ArcFinder::DissolveFalseArcs() {
   for (VRKPolyCircleChain& arc : m_Arcs) {
     if (arc._Chain.Size() < kFewestVertices || IsStraight(arc) ||
-        ((HasLongEdge(arc) || IsTooth(arc)) && !IsTangentToSides(arc)))
+        (HasLongEdge(arc) && !IsTangentToSides(arc, false)) || (IsTooth(arc) && !IsTangentToSides(arc, true)))
       Dissolve(arc);
   }
 }

@@ -61,7 +61,7 @@ class ArcFinder {
   bool IsStraight(const VRKPolyCircleChain& arc) const;
   bool HasLongEdge(const VRKPolyCircleChain& arc) const;
   bool IsTooth(const VRKPolyCircleChain& arc) const;
-  bool IsTangentToSides(const VRKPolyCircleChain& arc) const;
+  bool IsTangentToSides(const VRKPolyCircleChain& arc, bool mayGoOn) const;
 
   const VRKIPolyCurve& m_Curve;
   const VRKPolyCanonicOperData m_Data;

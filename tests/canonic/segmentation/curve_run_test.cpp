@@ -315,6 +315,15 @@ TEST(CurveRun, FindsRoundsOfFewStepsBetweenTheirSides) {
   }
 }
 
+// Rounding makes the outer steps of each differ from the inner ones, as those of a tooth do.
+TEST(CurveRun, FindsTheRoundsOfADrawingWithFewDigits) {
+  std::vector<VRKMathPoint> plate = MakeRoundedPlate(64, 32, 8, 5);
+  for (VRKMathPoint& p : plate) p = {std::round(10 * p.x) / 10, std::round(10 * p.y) / 10, 0};
+  const Arcs arcs = FindArcs(MakeCurve(plate, true));
+  ASSERT_EQ(arcs.radii.size(), 4u);
+  for (const double radius : arcs.radii) EXPECT_NEAR(radius, 8, 0.4);
+}
+
 // Where a plane cuts a round that bends both ways, every second vertex is off the circle, here more and there
 // less. By symmetry some rows still lie on one, but that is no reason to take the ring for an exact one.
 TEST(CurveRun, KeepsASectionThroughABellyWhole) {
