@@ -65,6 +65,10 @@ int FindNearestNeighbour(const VRKIPolyMesh& mesh, int triangle) {
 
 }  // namespace
 
+bool IsExtraTriangle(const VRKIPolyMesh& mesh, int triangle) {
+  return FindFirstListed(mesh, triangle) != triangle || IsStray(mesh, triangle);
+}
+
 // Of strays the smallest first: in a corner of the terrain the ground itself may look like one.
 std::vector<std::pair<int, int>> RemoveExtraTriangles(VRKIPolyMesh& mesh) {
   auto extra = VRKParallelCollect<std::pair<int, int>>(

@@ -39,17 +39,40 @@ HRESULT Inserter::Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<i
   return S_OK;
 }
 
-// Where the terrain has doubled points they may be in the way: then it is tried once more without them.
+// Triangles and points that the terrain has twice may be in the way: then it is tried without them. Only that
+// needs a copy of the terrain, which costs more than a line.
 HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
+  const auto isFinite = [](const VRKMathPoint2D& p) { return std::isfinite(p.x) && std::isfinite(p.y); };
+  if (!std::all_of(polyline.begin(), polyline.end(), isFinite)) return E_FAIL;
+  VRKMathBox2D box;
+  for (const VRKMathPoint2D& p : polyline) box.AddInside(p);
+  const auto tryToInsert = [&] { return TryToInsert(polyline, TrianglesByPixel(m_Mesh, box, m_Tolerance)); };
+
+  TrianglesByPixel pixels(m_Mesh, box, m_Tolerance);
+  const bool isClear = !HasExtraTriangles(polyline, pixels);
+  if (isClear && TryToInsert(polyline, std::move(pixels)) >= 0) return S_OK;
   const VRKPolyPtr<VRKIPolyMesh> former = VRKPolyMeshCopier::Copy(m_Mesh);
   const std::uint64_t stamp = m_Mesh.GetStamp();
-  if (TryToInsert(polyline) >= 0) return S_OK;
-  if (MergeDoubledPoints(m_Mesh) && TryToInsert(polyline) >= 0) return S_OK;
+  if (!isClear) {
+    RemoveExtraTriangles(m_Mesh);
+    if (tryToInsert() >= 0) return S_OK;
+  }
+  if (MergeDoubledPoints(m_Mesh) && tryToInsert() >= 0) return S_OK;
   if (m_Mesh.GetStamp() != stamp) VRKPolyMeshCopier::Swap(m_Mesh, *former);
   return E_FAIL;
 }
 
-HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
+// Where the polyline runs.
+bool Inserter::HasExtraTriangles(const std::vector<VRKMathPoint2D>& polyline,
+                                 TrianglesByPixel& pixels) const {
+  bool hasExtra = false;
+  for (std::size_t i = 0; i < polyline.size(); ++i)
+    pixels.ForEachTriangleAlong(polyline[i > 0 ? i - 1 : 0], polyline[i],
+                                [&](int t) { hasExtra = hasExtra || IsExtraTriangle(m_Mesh, t); });
+  return hasExtra;
+}
+
+HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline, TrianglesByPixel pixels) {
   m_Nodes.clear();
   m_VertexNodes.RemoveAll();
   m_EdgeNodes.clear();
@@ -58,14 +81,7 @@ HRESULT Inserter::TryToInsert(const std::vector<VRKMathPoint2D>& polyline) {
   m_Pieces.clear();
   m_Divided.clear();
   m_VerticesOnPolyline.clear();
-  const auto isFinite = [](const VRKMathPoint2D& p) { return std::isfinite(p.x) && std::isfinite(p.y); };
-  if (!std::all_of(polyline.begin(), polyline.end(), isFinite)) return E_FAIL;
-
-  RemoveExtraTriangles(m_Mesh);
   m_IsClockwise = !VRKPolyTerrainFacing::IsUp(m_Mesh);
-  VRKMathBox2D box;
-  for (const VRKMathPoint2D& p : polyline) box.AddInside(p);
-  TrianglesByPixel pixels(m_Mesh, box, m_Tolerance);
   m_Rounding = pixels.GetRounding();
   for (std::size_t i = 0; i < polyline.size(); ++i) {
     const Target_t target{polyline[i], LocatePoint(polyline[i], pixels)};

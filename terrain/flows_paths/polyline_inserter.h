@@ -24,7 +24,8 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   const std::vector<std::vector<int>>& GetVerticesOnPolyline() const { return m_VerticesOnPolyline; }
 
  private:
-  HRESULT TryToInsert(const std::vector<VRKMathPoint2D>& polyline);
+  HRESULT TryToInsert(const std::vector<VRKMathPoint2D>& polyline, TrianglesByPixel pixels);
+  bool HasExtraTriangles(const std::vector<VRKMathPoint2D>& polyline, TrianglesByPixel& pixels) const;
 
   // Where a point lies: on a vertex (first), on an edge (first < second), or in a triangle (first).
   struct PointLocation_t {

@@ -264,6 +264,21 @@ TEST(PolylineInserter, EndsWhereTheBorderRunsToAndFro) {
   EXPECT_EQ(Inserter(*mesh, VRKGetDefaultTolerance()).Insert({{1, 0}, {0, 2}}), S_OK);
 }
 
+// They would lead the line astray. Those elsewhere are none of its business.
+TEST(PolylineInserter, TakesStrayTrianglesAwayWhereTheLineRuns) {
+  support::Shape hills = support::HillyTerrain(10, 10, 20, 3);
+  hills.triangles.push_back({61, 62, 72});  // over the two of a cell, on its other diagonal
+  const auto mesh = support::MakeMesh(hills);
+  const int stray = mesh->GetMaxTriangleIndex();
+  Inserter inserter(*mesh, VRKGetDefaultTolerance());
+  ASSERT_EQ(inserter.Insert({{11, 13}, {83, 17}}), S_OK);
+  EXPECT_TRUE(mesh->IsValidTriangle(stray));
+  ASSERT_EQ(inserter.Insert({{11, 13}, {83, 88}}), S_OK);
+  EXPECT_FALSE(mesh->IsValidTriangle(stray));
+  EXPECT_EQ(VRKPolyMeshChecker::Run(*mesh).nbNonManifoldBars, 0);
+  EXPECT_NEAR(support::PlanArea(*mesh), 100 * 100, 1e-6);
+}
+
 TEST(PolylineInserter, LeavesTheTerrainAloneWhenItFails) {
   const auto mesh = support::MakeMesh(support::RandomTerrain(10, 1, 3, 7));
   const std::uint64_t stamp = mesh->GetStamp();
