@@ -38,8 +38,9 @@ class VRK_EXPORT VRKPolyLongestPathInBasinOper {
   // Of all basins, unless they are asked for one at a time; a record gets them in its cells. It may be null.
   // An interruption gives 0 and no paths.
   virtual HRESULT Init(Data_t* data) = 0;
-  // Replaces the path; fails, and leaves it alone, for a bottom without one. Basins that are computed one at
-  // a time give 0 then.
+  // Replaces the path, by an empty one for a basin to which no way leads: an upright wall on the border is one
+  // without ground. Fails, and leaves it alone, for a bottom that was not asked for; basins that are computed
+  // one at a time are none the less empty then.
   virtual HRESULT Run(int bottom, std::vector<PathElem_t>& path) = 0;
 };
 

@@ -166,14 +166,14 @@ HRESULT LongestPath::FillRecord(Data_t& data) {
     }
     cell.m_LongestPath.clear();
     for (const PathElem& element : path) cell.m_LongestPath.push_back(element.m_Start.m_Point);
-    cell.m_LongestPath.push_back(path.back().m_End.m_Point);
+    if (!path.empty()) cell.m_LongestPath.push_back(path.back().m_End.m_Point);
   }
   return S_OK;
 }
 
 HRESULT LongestPath::Run(int bottom, std::vector<PathElem>& path) {
   const auto found = m_LongestPaths.find(bottom);
-  if (found == m_LongestPaths.end() || found->second.m_Path.empty()) return E_FAIL;
+  if (found == m_LongestPaths.end()) return E_FAIL;
   path = found->second.m_Path;
   return S_OK;
 }

@@ -96,7 +96,7 @@ HRESULT OnRequest::Run(int bottom, std::vector<PathElem>& path) {
     m_Messages.Print("RunImpl", " : error in InitFallback");
     return E_FAIL;
   }
-  if (!longest.m_Path.empty()) path = std::move(longest.m_Path);
+  path = std::move(longest.m_Path);
   return S_OK;
 }
 

@@ -187,6 +187,36 @@ TEST(LongestPath, TakesOneTriangle) {
   }
 }
 
+// It is a basin without ground, to which no way leads. The others have theirs.
+TEST(LongestPath, TakesAnUprightWallOnTheBorder) {
+  support::Shape valley =
+      support::Terrain(8, 8, 10, [](double x, double y) { return 0.03 * x + 0.07 * std::abs(y - 40); });
+  std::vector<int> rim;  // numbers from 1
+  for (int v = 1; v <= 81; ++v)
+    if (valley.points[v - 1].x == 80) rim.push_back(v);
+  for (const int v : rim) valley.points.push_back(valley.points[v - 1] - VRKMathVector{0, 0, 2});
+  for (int i = 0, foot = 82; i < 8; ++i, ++foot) {
+    valley.triangles.push_back({rim[i + 1], rim[i], foot});
+    valley.triangles.push_back({rim[i + 1], foot, foot + 1});
+  }
+  DrainedTerrain terrain(valley);
+  ASSERT_EQ(terrain.bottoms.size(), 2u);
+  for (const bool isOnRequest : {false, true}) {
+    const auto longest = terrain.Make(isOnRequest);
+    ASSERT_EQ(longest->Init(&terrain.data), S_OK);
+    for (const auto& [bottom, basin] : terrain.data.m_Cells) {
+      const bool isWall = basin.m_Area2D == 0;
+      Path path(1);
+      ASSERT_EQ(longest->Run(bottom, path), S_OK);
+      EXPECT_EQ(path.empty(), isWall);
+      EXPECT_EQ(basin.m_LongestPath.empty(), isWall);
+    }
+  }
+  const auto ofOne = Longest::CreateInstance(*terrain.mesh, VRKGetDefaultTolerance(), {}, *terrain.watershed,
+                                             *terrain.drop, nullptr);
+  EXPECT_LT(ofOne->Init(&terrain.data), 0);
+}
+
 TEST(LongestPath, RefusesTheInputOfTheSegmentation) {
   DrainedTerrain terrain(support::RandomTerrain(10, 10, 5, 1));
   EXPECT_LT(Longest::CreateInstance(*terrain.terrain, VRKGetDefaultTolerance(), terrain.bottoms,
