@@ -9,6 +9,7 @@
 #include "blocks/sliver_repair.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
+#include "system/number_set.h"
 
 using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
 
@@ -40,24 +41,24 @@ HRESULT Inserter::Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<i
 }
 
 // Triangles and points that the terrain has twice may be in the way: then it is tried without them. Only that
-// needs a copy of the terrain, which costs more than a line.
+// needs a copy of the terrain, which costs more than a line. Points are not merged beside such triangles, and
+// merging them makes others.
 HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
   const auto isFinite = [](const VRKMathPoint2D& p) { return std::isfinite(p.x) && std::isfinite(p.y); };
   if (!std::all_of(polyline.begin(), polyline.end(), isFinite)) return E_FAIL;
   VRKMathBox2D box;
   for (const VRKMathPoint2D& p : polyline) box.AddInside(p);
-  const auto tryToInsert = [&] { return TryToInsert(polyline, TrianglesByPixel(m_Mesh, box, m_Tolerance)); };
-
   TrianglesByPixel pixels(m_Mesh, box, m_Tolerance);
-  const bool isClear = !HasExtraTriangles(polyline, pixels);
-  if (isClear && TryToInsert(polyline, std::move(pixels)) >= 0) return S_OK;
+  if (!HasExtraTriangles(polyline, pixels) && TryToInsert(polyline, std::move(pixels)) >= 0) return S_OK;
+
   const VRKPolyPtr<VRKIPolyMesh> former = VRKPolyMeshCopier::Copy(m_Mesh);
   const std::uint64_t stamp = m_Mesh.GetStamp();
-  if (!isClear) {
+  const auto tryWithoutExtra = [&] {
     RemoveExtraTriangles(m_Mesh);
-    if (tryToInsert() >= 0) return S_OK;
-  }
-  if (MergeDoubledPoints(m_Mesh) && tryToInsert() >= 0) return S_OK;
+    return m_Mesh.GetStamp() != stamp &&
+           TryToInsert(polyline, TrianglesByPixel(m_Mesh, box, m_Tolerance)) >= 0;
+  };
+  if (tryWithoutExtra() || (MergeDoubledPoints(m_Mesh) && tryWithoutExtra())) return S_OK;
   if (m_Mesh.GetStamp() != stamp) VRKPolyMeshCopier::Swap(m_Mesh, *former);
   return E_FAIL;
 }
@@ -66,9 +67,11 @@ HRESULT Inserter::Insert(const std::vector<VRKMathPoint2D>& polyline) {
 bool Inserter::HasExtraTriangles(const std::vector<VRKMathPoint2D>& polyline,
                                  TrianglesByPixel& pixels) const {
   bool hasExtra = false;
+  VRKNumberSet seen;  // many points may lie among the same thousands of triangles
   for (std::size_t i = 0; i < polyline.size(); ++i)
-    pixels.ForEachTriangleAlong(polyline[i > 0 ? i - 1 : 0], polyline[i],
-                                [&](int t) { hasExtra = hasExtra || IsExtraTriangle(m_Mesh, t); });
+    pixels.ForEachTriangleAlong(polyline[i > 0 ? i - 1 : 0], polyline[i], [&](int t) {
+      hasExtra = hasExtra || (seen.Insert(t) && IsExtraTriangle(m_Mesh, t));
+    });
   return hasExtra;
 }
 

@@ -279,6 +279,15 @@ TEST(PolylineInserter, TakesStrayTrianglesAwayWhereTheLineRuns) {
   EXPECT_NEAR(support::PlanArea(*mesh), 100 * 100, 1e-6);
 }
 
+TEST(PolylineInserter, PassesDoubledPointsBesideTrianglesListedTwice) {
+  support::Shape slope = support::Terrain(3, 3, 1, [](double x, double y) { return 0.1 * x + 0.03 * y * y; });
+  slope.points[5] = slope.points[6];
+  slope.triangles.push_back({6, 7, 11});
+  slope.triangles.push_back({6, 7, 11});
+  const auto mesh = support::MakeMesh(slope);
+  EXPECT_EQ(Inserter(*mesh, VRKGetDefaultTolerance()).Insert({{1.5, 0.5}, {0, 2.5}}), S_OK);
+}
+
 TEST(PolylineInserter, LeavesTheTerrainAloneWhenItFails) {
   const auto mesh = support::MakeMesh(support::RandomTerrain(10, 1, 3, 7));
   const std::uint64_t stamp = mesh->GetStamp();
