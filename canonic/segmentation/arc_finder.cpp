@@ -287,15 +287,17 @@ bool ArcFinder::IsTooth(const VRKPolyCircleChain& arc) const {
 // at both ends. In a drawing of few digits the arc may lack the ends of its round, which then goes on there.
 bool ArcFinder::IsTangentToSides(const VRKPolyCircleChain& arc, bool mayGoOn) const {
   constexpr double kLargestSine = 0.05;
+  constexpr double kLongestStep = 0.7;  // radii; notches with cut corners go on in longer ones, too
   const auto isTangent = [&](int end, Direction outwards) {
     const int beyond = GetBeyond(end, outwards);
     if (beyond == 0) return false;
     const VRKMathPoint p = m_Curve.GetVertexPosition(end);
     const VRKMathVector side = m_Curve.GetVertexPosition(beyond) - p;
-    const double length = side.Norm(), rise = Dot(side, p - arc._Centre) / arc._Radius,
-                 riseOfChord = -length * length / (2 * arc._Radius);
-    return std::abs(rise) <= kLargestSine * length ||
-           (mayGoOn && std::abs(rise - riseOfChord) <= kLargestSine * length);
+    const double length = side.Norm(), most = kLargestSine * length,
+                 rise = Dot(side, p - arc._Centre) / arc._Radius,
+                 riseOfStep = -length * length / (2 * arc._Radius);
+    return std::abs(rise) <= most ||
+           (mayGoOn && length <= kLongestStep * arc._Radius && std::abs(rise - riseOfStep) <= most);
   };
   return isTangent(arc._Chain[1], Backward) && isTangent(arc._Chain[arc._Chain.Size()], Forward);
 }
