@@ -61,13 +61,15 @@ int CountVertices(const Pieces& pieces) {
   return count;
 }
 
-// What a piece has above one place of the plan, as the foot and the top of a wall.
+// What stands above one place of the plan, as the foot and the top of a wall.
 struct Place {
   double x, y;
   double low, high;  // heights, of all that have joined it
-  int piece;
+  int piece;         // the first one there
 
   double DistanceTo(double toX, double toY) const { return std::hypot(toX - x, toY - y); }
+  double DistanceTo(const Place& other) const { return DistanceTo(other.x, other.y); }
+  bool IsWall() const { return low < high; }
   void Add(double from, double to) {
     low = std::min(low, from);
     high = std::max(high, to);
@@ -134,13 +136,14 @@ class PlaceFinder {
     int found = kNone;
     bool isBesideOthers = false;
     ForEachNear(p.x, p.y, [&](int i, double distance) {
-      if (m_Places[i].piece != piece)
-        m_IsBesideOthers[i] = isBesideOthers = true;
-      else if (distance <= m_Limits.lastDigits)
+      if (distance <= m_Limits.lastDigits)
         found = i;
+      else
+        m_IsBesideOthers[i] = isBesideOthers = true;
     });
     if (found != kNone) {
       m_Places[found].Add(p.z, p.z);
+      m_IsBesideOthers[found] |= isBesideOthers;
       return found;
     }
     const int number = static_cast<int>(m_Places.size());
@@ -151,54 +154,64 @@ class PlaceFinder {
     return number;
   }
 
-  // Walls first: the ground at their foot and that at their top may be two other pieces.
+  // Walls first, from the lowest up: the ground at their foot and that at their top may be two other pieces,
+  // and each of their courses, too.
   void JoinPlaces() {
     m_IsAtBorder.resize(m_Places.size());
     m_Firsts.resize(m_Places.size());
-    std::vector<int> others;
+    std::vector<int> besideOthers;
     for (int i = 0; i < static_cast<int>(m_Places.size()); ++i) {
       m_Firsts[i] = m_IsBesideOthers[i] ? kNone : i;
-      if (m_IsBesideOthers[i]) others.push_back(i);
+      if (m_IsBesideOthers[i]) besideOthers.push_back(i);
     }
-    std::ranges::stable_partition(others, [&](int i) { return m_Places[i].low < m_Places[i].high; });
-    for (const int i : others) {
+    std::ranges::stable_sort(besideOthers, {},
+                             [&](int i) { return m_Places[i].IsWall() ? m_Places[i].low : VRKMathInfinite; });
+    for (const int i : besideOthers) {
       const int first = m_Firsts[i] = FindFirst(i);
       if (first != i) m_Places[first].Add(m_Places[i].low, m_Places[i].high);
     }
   }
 
-  // The nearest one that is one with this place and has not joined another; itself if there is none. Not past
-  // the corner of a piece of another height, which would then touch the side of this one.
+  // The nearest one that is one with this place and has not joined another; itself if there is none.
   int FindFirst(int place) {
     const Place& p = m_Places[place];
     std::pair nearest{VRKMathInfinite, place};
     ForEachNear(p.x, p.y, [&](int i, double distance) {
       if (m_Firsts[i] == i && AreOne(place, i)) nearest = std::min(nearest, {distance, i});
     });
-    const auto [farthest, first] = nearest;
-    if (first == place) return place;
-    bool isPastCorner = false;
-    ForEachNear(p.x, p.y, [&](int i, double distance) {
-      isPastCorner |= distance < farthest - m_Limits.lastDigits && m_Places[i].piece != p.piece &&
-                      !AreOne(place, i) && !AreOne(i, first);
+    const int first = nearest.second;
+    return first == place || p.IsWall() || !IsCornerBetween(place, first) ? first : place;
+  }
+
+  // Whether a surface of another height has its corner between two places: one that moved past it would draw
+  // its sides across. Between is what lies nearer to both than they do to each other (Toussaint 1980), or
+  // about as near to the one that moves.
+  bool IsCornerBetween(int from, int to) {
+    constexpr double kAboutAsNear = 1.1;
+    const Place &p = m_Places[from], &q = m_Places[to];
+    const double distance = p.DistanceTo(q);
+    bool isBetween = false;
+    ForEachNear(p.x, p.y, [&](int i, double fromP) {
+      isBetween = isBetween || (fromP < kAboutAsNear * distance && m_Places[i].DistanceTo(q) < distance &&
+                                !AreOne(from, i) && !AreOne(i, to));
     });
-    return isPastCorner ? place : first;
+    return isBetween;
   }
 
   // Of two that are within reach.
   bool AreOne(int i, int k) {
     const Place &a = m_Places[i], &b = m_Places[k];
-    return a.piece != b.piece &&
-           (a.DistanceTo(b.x, b.y) <= m_Limits.near ||
-            std::max(a.low - b.high, b.low - a.high) <= m_Limits.step || !IsAtBorder(i) || !IsAtBorder(k));
+    return a.DistanceTo(b) <= m_Limits.near || std::max(a.low - b.high, b.low - a.high) <= m_Limits.step ||
+           !IsAtBorder(i) || !IsAtBorder(k);
   }
 
-  // Of its piece. Few pieces are asked: it takes their adjacency.
+  // Of the first piece there. Few pieces are asked: it takes their adjacency.
   bool IsAtBorder(int place) {
     const int piece = m_Places[place].piece;
     if (!m_IsBorderKnown[piece]) {
       for (const int v : m_Pieces[piece]->GetVertexIterator())
-        if (m_Pieces[piece]->IsBoundaryVertex(v)) m_IsAtBorder[m_Numbers[piece][v]] = true;
+        if (const int number = m_Numbers[piece][v]; number != kNone && m_Places[number].piece == piece)
+          m_IsAtBorder[number] |= m_Pieces[piece]->IsBoundaryVertex(v);
       m_IsBorderKnown[piece] = true;
     }
     return m_IsAtBorder[place];
@@ -210,7 +223,7 @@ class PlaceFinder {
   // By place.
   std::vector<Place> m_Places;
   std::vector<int> m_FormerInCell;     // the last one before it in the same cell
-  std::vector<char> m_IsBesideOthers;  // of other pieces
+  std::vector<char> m_IsBesideOthers;  // within reach
   std::vector<char> m_IsAtBorder;
   std::vector<int> m_Firsts;  // the one that it has joined, or itself; none until that is known
   VRKHTable_K_D<Cell, int> m_LastInCell;

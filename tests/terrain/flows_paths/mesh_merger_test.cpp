@@ -239,6 +239,32 @@ TEST(MeshMerger, KeepsRaisedSlabsAHairFromTheirNeighbours) {
   EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 7 * kSide * kSide * kStep, 0.02);
 }
 
+// On a national grid: a strip that ends no slab there has the corners of a level one and of a raised one at
+// equal distances. Moved to the former it would touch the latter.
+TEST(MeshMerger, KeepsAStripOffARaisedSlabBesideALevelOne) {
+  constexpr double kHair = 1e-4, kStep = 0.12;
+  const auto makeSlab = [](double x, double y, double z, int rows) {
+    return support::MakeMesh(
+        support::Moved(support::Patch(1, rows, 1, rows), {3456789.125 + x, 5678901.25 + y, z}));
+  };
+  const auto strip = makeSlab(-kHair, -kHair / 2, 0, 2), level = makeSlab(1, 1, 0, 1),
+             raised = makeSlab(1, -kHair, kStep, 1);
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  ASSERT_EQ(
+      VRKPolyWatershedMeshMergerOpe::CreateInstance({level.get(), raised.get(), strip.get()})->Run(merged),
+      S_OK);
+  EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 3 * kStep, 1e-3);
+}
+
+// As when two tiles were written to one file.
+TEST(MeshMerger, ClosesSeamsWithinAPiece) {
+  const support::Shape tile = support::Patch(3, 2, 3, 2);
+  const auto piece = support::MakeMesh(support::Joined(tile, support::Moved(tile, {3.0001, 0, 0})));
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({piece.get()})->Run(merged), S_OK);
+  EXPECT_EQ(merged->GetNbVertices(), 7 * 3);
+}
+
 // Each with other last digits on the common line, in any order.
 TEST(MeshMerger, JoinsAWallToTheGroundBelowAndAbove) {
   const auto lower = support::MakeMesh(support::Patch(4, 4, 4, 4)),
@@ -254,6 +280,23 @@ TEST(MeshMerger, JoinsAWallToTheGroundBelowAndAbove) {
     EXPECT_EQ(merged->GetNbVertices(), 2 * 25);
     EXPECT_EQ(support::EulerNumber(*merged), 1);
   }
+}
+
+// The second course is the only one that touches the first and the third.
+TEST(MeshMerger, JoinsTheCoursesOfAWall) {
+  const auto lower = support::MakeMesh(support::Patch(4, 4, 4, 4)),
+             upper = support::MakeMesh(support::Moved(support::Patch(4, 4, 4, 4), {0, 4.0004, 12}));
+  std::vector<const VRKIPolyMesh*> pieces{lower.get(), upper.get()};
+  std::vector<VRKPolyPtr<VRKIPolyMesh>> courses;
+  for (const int course : {0, 2, 3, 1}) {
+    support::Shape upright = support::Patch(4, 3, 4, 1);
+    for (VRKMathPoint& p : upright.points) p = {p.x, 4.0001 + 1e-4 * (course % 3), p.y + 3 * course};
+    pieces.push_back(courses.emplace_back(support::MakeMesh(upright)).get());
+  }
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pieces)->Run(merged), S_OK);
+  EXPECT_EQ(merged->GetNbVertices(), 2 * 25 + 5);  // what lies between foot and top is one row
+  EXPECT_EQ(support::EulerNumber(*merged), 1);
 }
 
 // Points along a straight border, rounded to centimetres, have triangles without width between them. Their
