@@ -1,7 +1,6 @@
 #include "flows_paths/mesh_merger.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "VRKPolyWatershedMeshMergerOpe.h"
 #include "flows_paths/common_places.h"
