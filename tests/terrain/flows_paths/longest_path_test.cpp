@@ -212,9 +212,8 @@ TEST(LongestPath, TakesAnUprightWallOnTheBorder) {
       EXPECT_EQ(basin.m_LongestPath.empty(), isWall);
     }
   }
-  const auto ofOne = Longest::CreateInstance(*terrain.mesh, VRKGetDefaultTolerance(), {}, *terrain.watershed,
-                                             *terrain.drop, nullptr);
-  EXPECT_LT(ofOne->Init(&terrain.data), 0);
+  terrain.bottoms.clear();
+  EXPECT_LT(terrain.Make(false)->Init(&terrain.data), 0);
 }
 
 TEST(LongestPath, RefusesTheInputOfTheSegmentation) {
