@@ -38,8 +38,8 @@ class VRK_EXPORT VRKPolyLongestPathInBasinOper {
   // Of all basins, unless they are asked for one at a time; a record gets them in its cells. It may be null.
   // An interruption gives 0 and no paths.
   virtual HRESULT Init(Data_t* data) = 0;
-  // Replaces the path. It is empty for a basin without ground, as an upright wall on the border is one: no way
-  // leads there. Fails, and leaves it alone, for a bottom that is not among those given; where basins are
+  // Replaces the path. It is empty for a basin without ground, as an upright wall on the border is one: no
+  // way leads there. Fails, and leaves it alone, for a bottom that is not among those given; where basins are
   // computed one at a time, the path is empty then, too.
   virtual HRESULT Run(int bottom, std::vector<PathElem_t>& path) = 0;
 };
