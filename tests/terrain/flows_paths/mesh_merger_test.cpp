@@ -239,8 +239,9 @@ TEST(MeshMerger, KeepsRaisedSlabsAHairFromTheirNeighbours) {
   EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 7 * kSide * kSide * kStep, 0.02);
 }
 
-// On a national grid: a strip that ends no slab there has the corners of a level one and of a raised one at
-// equal distances. Moved to the former it would touch the latter.
+// A vertex halfway up the strip's side is as near to the corner of the level slab as to that of the raised
+// one. Moved to the former, the side would touch the latter: on a national grid few digits are left between
+// them.
 TEST(MeshMerger, KeepsAStripOffARaisedSlabBesideALevelOne) {
   constexpr double kHair = 1e-4, kStep = 0.12;
   const auto makeSlab = [](double x, double y, double z, int rows) {
