@@ -13,7 +13,8 @@ namespace {
 
 using Pieces = std::vector<VRKPolyPtr<VRKIPolyMesh>>;
 
-// How far points may lie apart that are one.
+// How far points may lie apart that are one. Surfaces of different heights are drawn farther apart than
+// `near`; what files with few digits hold may be farther off, up to `farthest`.
 struct Limits {
   double lastDigits;  // on the plan, by the last of the 15 digits that a file may hold
   double near;        // on the plan, whatever their heights
@@ -61,11 +62,16 @@ int CountVertices(const Pieces& pieces) {
   return count;
 }
 
+constexpr int kNone = -1;
+
 // What stands above one place of the plan, as the foot and the top of a wall.
 struct Place {
   double x, y;
-  double low, high;  // heights, of all that have joined it
-  int piece;         // the first one there
+  double low, high;   // heights, of all that have joined it
+  int piece;          // the first one there
+  int formerInCell;   // the last place before it in the same cell, or none
+  int first;          // the place that it has joined, or itself; none until that is known
+  bool isAtBorder{};  // of its piece, once that is asked
 
   double DistanceTo(double toX, double toY) const { return std::hypot(toX - x, toY - y); }
   double DistanceTo(const Place& other) const { return DistanceTo(other.x, other.y); }
@@ -84,8 +90,6 @@ class PlaceFinder {
         m_LastInCell(CountVertices(pieces)),
         m_IsBorderKnown(pieces.size()) {
     m_Places.reserve(CountVertices(pieces));
-    m_FormerInCell.reserve(m_Places.capacity());
-    m_IsBesideOthers.reserve(m_Places.capacity());
     for (int piece = 0; piece < static_cast<int>(pieces.size()); ++piece) AddPlaces(piece);
     JoinPlaces();
   }
@@ -94,13 +98,12 @@ class PlaceFinder {
     for (std::size_t piece = 0; piece < m_Pieces.size(); ++piece)
       for (const int v : m_Pieces[piece]->GetVertexIterator())
         if (const int number = m_Numbers[piece][v]; number != kNone) {
-          const Place& place = m_Places[m_Firsts[number]];
+          const Place& place = m_Places[m_Places[number].first];
           m_Pieces[piece]->SetVertexPosition(v, {place.x, place.y, m_Pieces[piece]->GetVertexPosition(v).z});
         }
   }
 
  private:
-  static constexpr int kNone = -1;
   using Cell = std::array<double, 2>;
 
   Cell GetCell(double x, double y) const {
@@ -115,7 +118,7 @@ class PlaceFinder {
     const Cell low = GetCell(x - reach, y - reach), high = GetCell(x + reach, y + reach);
     for (double column = low[0]; column <= high[0]; ++column)
       for (double row = low[1]; row <= high[1]; ++row)
-        for (int i = FindLastIn({column, row}); i != kNone; i = m_FormerInCell[i])
+        for (int i = FindLastIn({column, row}); i != kNone; i = m_Places[i].formerInCell)
           if (const double distance = m_Places[i].DistanceTo(x, y); distance <= reach) visit(i, distance);
   }
   int FindLastIn(const Cell& cell) const {
@@ -133,42 +136,36 @@ class PlaceFinder {
   }
 
   int AddPoint(int piece, const VRKMathPoint& p) {
-    int found = kNone;
-    bool isBesideOthers = false;
+    const int next = static_cast<int>(m_Places.size());
+    int number = next, first = next;  // unless others lie near
     ForEachNear(p.x, p.y, [&](int i, double distance) {
       if (distance <= m_Limits.lastDigits)
-        found = i;
+        number = i;
       else
-        m_IsBesideOthers[i] = isBesideOthers = true;
+        m_Places[i].first = first = kNone;
     });
-    if (found != kNone) {
-      m_Places[found].Add(p.z, p.z);
-      m_IsBesideOthers[found] |= isBesideOthers;
-      return found;
+    if (number == next) {
+      const Cell cell = GetCell(p.x, p.y);
+      m_Places.push_back({p.x, p.y, p.z, p.z, piece, FindLastIn(cell), first});
+      m_LastInCell.Update(cell, next);
+    } else {
+      m_Places[number].Add(p.z, p.z);
+      if (first == kNone) m_Places[number].first = kNone;
     }
-    const int number = static_cast<int>(m_Places.size());
-    m_Places.push_back({p.x, p.y, p.z, p.z, piece});
-    m_IsBesideOthers.push_back(isBesideOthers);
-    m_FormerInCell.push_back(FindLastIn(GetCell(p.x, p.y)));
-    m_LastInCell.Update(GetCell(p.x, p.y), number);
     return number;
   }
 
   // Walls first, from the lowest up: the ground at their foot and that at their top may be two other pieces,
   // and each of their courses, too.
   void JoinPlaces() {
-    m_IsAtBorder.resize(m_Places.size());
-    m_Firsts.resize(m_Places.size());
     std::vector<int> besideOthers;
-    for (int i = 0; i < static_cast<int>(m_Places.size()); ++i) {
-      m_Firsts[i] = m_IsBesideOthers[i] ? kNone : i;
-      if (m_IsBesideOthers[i]) besideOthers.push_back(i);
-    }
+    for (int i = 0; i < static_cast<int>(m_Places.size()); ++i)
+      if (m_Places[i].first == kNone) besideOthers.push_back(i);
     std::ranges::stable_sort(besideOthers, {},
                              [&](int i) { return m_Places[i].IsWall() ? m_Places[i].low : VRKMathInfinite; });
     for (const int i : besideOthers) {
-      const int first = m_Firsts[i] = FindFirst(i);
-      if (first != i) m_Places[first].Add(m_Places[i].low, m_Places[i].high);
+      const int first = m_Places[i].first = FindFirst(i);
+      m_Places[first].Add(m_Places[i].low, m_Places[i].high);
     }
   }
 
@@ -177,7 +174,7 @@ class PlaceFinder {
     const Place& p = m_Places[place];
     std::pair nearest{VRKMathInfinite, place};
     ForEachNear(p.x, p.y, [&](int i, double distance) {
-      if (m_Firsts[i] == i && AreOne(place, i)) nearest = std::min(nearest, {distance, i});
+      if (m_Places[i].first == i && AreOne(place, i)) nearest = std::min(nearest, {distance, i});
     });
     const int first = nearest.second;
     return first == place || p.IsWall() || !IsCornerBetween(place, first) ? first : place;
@@ -211,21 +208,16 @@ class PlaceFinder {
     if (!m_IsBorderKnown[piece]) {
       for (const int v : m_Pieces[piece]->GetVertexIterator())
         if (const int number = m_Numbers[piece][v]; number != kNone && m_Places[number].piece == piece)
-          m_IsAtBorder[number] |= m_Pieces[piece]->IsBoundaryVertex(v);
+          m_Places[number].isAtBorder |= m_Pieces[piece]->IsBoundaryVertex(v);
       m_IsBorderKnown[piece] = true;
     }
-    return m_IsAtBorder[place];
+    return m_Places[place].isAtBorder;
   }
 
   const Pieces& m_Pieces;
   const Limits m_Limits;
   std::vector<std::vector<int>> m_Numbers;  // by piece and vertex: its place
-  // By place.
   std::vector<Place> m_Places;
-  std::vector<int> m_FormerInCell;     // the last one before it in the same cell
-  std::vector<char> m_IsBesideOthers;  // within reach
-  std::vector<char> m_IsAtBorder;
-  std::vector<int> m_Firsts;  // the one that it has joined, or itself; none until that is known
   VRKHTable_K_D<Cell, int> m_LastInCell;
   std::vector<char> m_IsBorderKnown;  // by piece
 };
