@@ -8,9 +8,14 @@
 // Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
 // pieces stay; where two cross, a new vertex arises with the height of one of them. Vertices at one place, or
 // as near each other as files with few digits bring them, up to a thousandth of the shortest side, become one
-// with the height of the first, but vertical walls keep both their foot and their top. Surfaces of different
-// heights that end at exactly the same border, as a pavement and its road, would be one there, too: give them
-// such a wall, or leave a hair between them, more than 1e-5 of the shortest side.
+// with the height of the first, and edges that run past such a vertex go through it: pieces may have points
+// of their own on common borders.
+//
+// Houses, quays and plots may be pieces, too, and so may their vertical walls. A wall then goes from the
+// surface on its one side to that on the other: foundations, skirts and parapets end there, but on the outer
+// border they stay. The floor of a closed body is left out. Surfaces of different heights that end at exactly
+// the same border, as a pavement and its road, would be one there: give them such a wall, or leave a hair
+// between them, more than 1e-5 of the shortest side.
 //
 //   VRKPolyPtr<VRKIPolyMesh> merged;
 //   if (VRKPolyWatershedMeshMergerOpe::CreateInstance({&one, &other})->Run(merged) < 0) …

@@ -5,7 +5,7 @@
 
 #include "blocks/flat_triangle.h"
 #include "blocks/operator_run.h"
-#include "flows_paths/mesh_merger.h"
+#include "flows_paths/closed_polygon.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
 #include "mesh_tools/holes.h"

@@ -4,7 +4,7 @@ cmake_minimum_required(VERSION 3.25)
 set(canonic point_search kernels part_surface mesh_attributes fillet_sections recognition segments segmentation_seeds
             segmentation_steps segmentation cloud_primitives growth growth_on_parts growth_of_rounds growth_on_scans
             patch_growing)
-set(terrain blocks watershed flows_paths)
+set(terrain blocks watershed joining flows_paths)
 
 foreach(top IN ITEMS canonic terrain)
   set(later ${${top}})

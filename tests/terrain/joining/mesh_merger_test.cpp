@@ -1,5 +1,3 @@
-#include "flows_paths/mesh_merger.h"
-
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -46,6 +44,24 @@ double GetSmallestDistance(const VRKIPolyMesh& mesh) {  // between two vertices
     for (int w = 1; w < v; ++w)
       smallest = std::min(smallest, mesh.GetVertexPosition(v).DistanceTo(mesh.GetVertexPosition(w)));
   return smallest;
+}
+
+using Pieces = std::vector<VRKPolyPtr<VRKIPolyMesh>>;
+
+VRKPolyPtr<VRKIPolyMesh> Join(const Pieces& pieces) {
+  std::vector<const VRKIPolyMesh*> pointers;
+  for (const auto& piece : pieces) pointers.push_back(piece.get());
+  VRKPolyPtr<VRKIPolyMesh> merged;
+  EXPECT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pointers)->Run(merged), S_OK);
+  return merged;
+}
+
+// As a file on a national grid holds it, in whole millimetres.
+support::Shape Surveyed(const support::Shape& shape, double turn) {
+  support::Shape written = support::Moved(support::Turned(shape, {0, 0, 1}, turn), {456789, 5412345, 0});
+  const auto round = [](double v) { return std::round(1000 * v) / 1000; };
+  for (VRKMathPoint& p : written.points) p = {round(p.x), round(p.y), p.z};
+  return written;
 }
 
 TEST(MeshMerger, CoversTheUnionOnce) {
@@ -257,6 +273,18 @@ TEST(MeshMerger, KeepsAStripOffARaisedSlabBesideALevelOne) {
   EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 3 * kStep, 1e-3);
 }
 
+// The long slab may not go through the corner of the level one: its side would touch the raised one.
+TEST(MeshMerger, KeepsALongSlabOffARaisedOneBesideALevelOne) {
+  constexpr double kHair = 1e-3, kStep = 0.12;
+  const auto makeSlab = [](double x, double y, double z, double length) {
+    return support::MakeMesh(support::Moved(support::Patch(length, 3, 1, 1), {x, y, z}));
+  };
+  const auto merged =
+      Join({makeSlab(0, 0, 0, 12), makeSlab(0, 3 + kHair, 0, 4), makeSlab(4 + kHair, 3 + kHair, kStep, 4),
+            makeSlab(8 + 2 * kHair, 3 + kHair, 0, 4)});
+  EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 20 * 3 * kStep, 1e-2);
+}
+
 // As when two tiles were written to one file.
 TEST(MeshMerger, ClosesSeamsWithinAPiece) {
   const support::Shape tile = support::Patch(3, 2, 3, 2);
@@ -296,7 +324,62 @@ TEST(MeshMerger, JoinsTheCoursesOfAWall) {
   }
   VRKPolyPtr<VRKIPolyMesh> merged;
   ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pieces)->Run(merged), S_OK);
-  EXPECT_EQ(merged->GetNbVertices(), 2 * 25 + 5);  // what lies between foot and top is one row
+  EXPECT_EQ(merged->GetNbVertices(), 2 * 25);  // the wall goes from foot to top
+  EXPECT_EQ(support::EulerNumber(*merged), 1);
+}
+
+// A closed body, whose sides the ground divides in its own way.
+TEST(MeshMerger, SetsAHouseIntoTheGroundAroundIt) {
+  for (const int parts : {1, 2, 3})
+    for (const double foundation : {0.0, 2.0}) {
+      const int cells = 3 * parts;
+      support::Shape ground = support::Patch(30, 30, cells, cells);
+      std::erase_if(ground.triangles, [&](const std::array<int, 3>& t) {
+        double x = 0, y = 0;
+        for (const int v : t) {
+          x += ground.points[v - 1].x / 3;
+          y += ground.points[v - 1].y / 3;
+        }
+        return std::max(std::abs(x - 15), std::abs(y - 15)) < 5;
+      });
+      const support::Shape house = support::Renumbered(
+          support::Moved(support::Box(10, 10, 4 + foundation, 1), {10, 10, -foundation}), parts);
+      for (const double turn : {0.0, 0.3, 1.1}) {
+        const auto merged =
+            Join({support::MakeMesh(Surveyed(ground, turn)), support::MakeMesh(Surveyed(house, turn))});
+        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 4), 800 * 4, 0.1)
+            << parts << ' ' << foundation << ' ' << turn;
+        EXPECT_EQ(support::EulerNumber(*merged), 1) << parts << ' ' << foundation << ' ' << turn;
+      }
+    }
+}
+
+// All have other points on the common line, and files that differ in the last digits, also in height.
+TEST(MeshMerger, JoinsGroundsThroughAWallWithPointsOfItsOwn) {
+  for (const int upper : {1, 3, 4})
+    for (const int lower : {1, 2, 3})
+      for (const int ofWall : {1, 2, 5}) {
+        support::Shape wall = support::Patch(24, 5, ofWall, 1);  // 2 m of it in the ground
+        for (VRKMathPoint& p : wall.points) p = {0.0002, p.x, p.y - 2};
+        const auto merged =
+            Join({support::MakeMesh(support::Moved(support::Patch(10, 24, 1, upper), {-10, 0, 3})),
+                  support::MakeMesh(support::Moved(support::Patch(10, 12, 1, lower), {0.0004, 0, 0})),
+                  support::MakeMesh(support::Moved(support::Patch(10, 12, 1, 1), {0.0004, 12, 0.0005})),
+                  support::MakeMesh(wall)});
+        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3), 240 * 3, 0.1)
+            << upper << lower << ofWall;
+        EXPECT_EQ(support::EulerNumber(*merged), 1) << upper << lower << ofWall;
+      }
+}
+
+// Joining leaves chance sides of a hair, which say nothing of how exact the pieces are. Whole millimetres do.
+TEST(MeshMerger, JoinsMoreToWhatWasJoinedBefore) {
+  const support::Shape tile = support::Patch(10, 10, 2, 2);
+  const auto west = support::MakeMesh(support::Moved(tile, {0.0007, 0.0004, 0}));
+  const int corner = west->GetTriangle(1)[0], beside = west->SplitBar(corner, west->GetTriangle(1)[1]);
+  west->SetVertexPosition(beside, west->GetVertexPosition(corner) + VRKMathVector{1e-5, 0, 0});
+  const auto merged = Join({west, support::MakeMesh(support::Moved(tile, {10, 0, 0}))});
+  EXPECT_EQ(merged->GetNbVertices(), 5 * 3);
   EXPECT_EQ(support::EulerNumber(*merged), 1);
 }
 
@@ -330,22 +413,6 @@ TEST(MeshMerger, TakesNoStraightBorderForAWall) {
   EXPECT_NEAR(getVolume(*merged), getVolume(*left), 1e-3);
   ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({left.get(), right.get()})->Run(merged), S_OK);
   EXPECT_NEAR(getVolume(*merged), getVolume(*left) + getVolume(*right), 1e-3);
-}
-
-// Parts that a line goes round in the two directions cancel each other, in both areas.
-TEST(TriangulateClosedPolygon, CoversWhatTheLineEncloses) {
-  for (const Outline& line : {Outline{{0, 0}, {1, 0}, {0, 1}}, Outline{{0, 0}, {0, 1}, {1, 1}, {1, 0}},
-                              Outline{{0, 0}, {3, 3}, {3, 0}, {0, 1}},  // crosses itself
-                              Outline{{0, 0}, {1, 1}, {2, 2}}, Outline{}}) {
-    Outline corners = line;
-    const auto triangles = TriangulateClosedPolygon(corners);
-    ASSERT_TRUE(triangles);
-    double area = 0;
-    for (const auto& [a, b, c] : *triangles) area += Area({corners[a], corners[b], corners[c]});
-    EXPECT_NEAR(area, Area(line), 1e-12);
-  }
-  Outline unknown{{0, 0}, {1, 0}, {0, std::nan("")}};
-  EXPECT_FALSE(TriangulateClosedPolygon(unknown));
 }
 
 }  // namespace

@@ -1,0 +1,73 @@
+#include "joining/common_lines.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr int kNone = -1;
+
+std::vector<int> GetPlacesOnLines(const CommonPlaces& places) {
+  std::vector<int> numbers;
+  for (int i = 0; i < places.GetCount(); ++i)
+    if (!places.HasJoinedAnother(i) && (places[i].isAtBorder || places[i].isAtWall)) numbers.push_back(i);
+  return numbers;
+}
+
+std::vector<VRKMathPoint2D> GetPositions(const CommonPlaces& places, const std::vector<int>& numbers) {
+  std::vector<VRKMathPoint2D> positions;
+  for (const int i : numbers) positions.push_back(places[i].GetPosition());
+  return positions;
+}
+
+}  // namespace
+
+CommonLines::CommonLines(const CommonPlaces& places, const JoiningLimits& limits)
+    : m_Places(places),
+      m_Limits(limits),
+      m_Numbers(GetPlacesOnLines(places)),
+      m_Tree(GetPositions(places, m_Numbers)) {}
+
+std::vector<int> CommonLines::GetBetween(int from, int to) const {
+  std::vector<int> between;
+  AddBetween(from, to, between);
+  return between;
+}
+
+// The middle one first: each half then runs past half of the points.
+void CommonLines::AddBetween(int from, int to, std::vector<int>& between) const {
+  const int middle = FindMiddle(std::min(from, to), std::max(from, to));
+  if (middle == kNone) return;
+  AddBetween(from, middle, between);
+  between.push_back(middle);
+  AddBetween(middle, to, between);
+}
+
+// None where any point beside the side belongs to a surface of another height: it would be drawn across the
+// hair between the two. A wall is as high as it is, and goes through all points that lie on its line.
+int CommonLines::FindMiddle(int from, int to) const {
+  const CommonPlaces::Place &a = m_Places[from], &b = m_Places[to];
+  const VRKMathVector2D way = b.GetPosition() - a.GetPosition();
+  const double length = way.Norm();
+  const bool isWall = a.isAtWall && b.isAtWall;
+  std::pair nearest{VRKMathInfinite, kNone}, nearestOnWall = nearest;  // distance from the middle, place
+  bool isBesideOthers = false;
+  m_Tree.ForEachNear(a.GetPosition(), b.GetPosition(), m_Limits.farthest, [&](int point) {
+    const int number = m_Numbers[point];
+    const CommonPlaces::Place& p = m_Places[number];
+    const VRKMathVector2D toP = p.GetPosition() - a.GetPosition();
+    const double along = Dot(toP, way) / length, beside = std::abs(Cross(way, toP)) / length;
+    if (number == from || number == to || beside > m_Limits.farthest ||
+        !(std::min(along, length - along) > beside))
+      return;
+    const double t = along / length;
+    const HeightRange heights{std::lerp(a.heights.low, b.heights.low, t),
+                              std::lerp(a.heights.high, b.heights.high, t)};
+    const std::pair found{std::abs(along - length / 2), number};
+    if (isWall && beside <= m_Limits.near) nearestOnWall = std::min(nearestOnWall, found);
+    if (heights.Touches(p.heights, m_Limits.step))
+      nearest = std::min(nearest, found);
+    else
+      isBesideOthers = true;
+  });
+  return isBesideOthers ? nearestOnWall.second : std::min(nearest, nearestOnWall).second;
+}

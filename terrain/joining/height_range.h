@@ -1,0 +1,22 @@
+#pragma once
+
+#include <algorithm>
+
+#include "math/tolerance.h"
+
+// From the lowest to the highest point of what stands above one place of the plan. Empty at first.
+struct HeightRange {
+  double low = VRKMathInfinite, high = -VRKMathInfinite;
+
+  void Add(const HeightRange& other) {
+    low = std::min(low, other.low);
+    high = std::max(high, other.high);
+  }
+  void Add(double z) { Add({z, z}); }
+  bool Holds(const HeightRange& other) const { return low <= other.low && other.high <= high; }
+  bool Touches(const HeightRange& other, double step) const {
+    return std::max(low - other.high, other.low - high) <= step;
+  }
+  bool IsEmpty() const { return low > high; }
+  bool IsWall() const { return low < high; }
+};

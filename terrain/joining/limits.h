@@ -1,0 +1,17 @@
+#pragma once
+
+#include <vector>
+
+#include "mesh/mesh.h"
+
+// How far points may lie apart that are one. Surfaces of different heights are drawn farther apart than
+// `near`; what files with few digits hold may be farther off, up to `farthest`.
+struct JoiningLimits {
+  explicit JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces);
+
+  double lastDigits;  // on the plan, by the last of the 15 digits that a file may hold
+  double near;        // on the plan, whatever their heights
+  double farthest;    // on the plan
+  double step;        // in height, where pieces end
+  bool isInDegrees;   // the plan, which then tells nothing of heights
+};

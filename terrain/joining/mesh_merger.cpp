@@ -1,0 +1,47 @@
+#include "VRKPolyWatershedMeshMergerOpe.h"
+#include "joining/common_lines.h"
+#include "joining/common_places.h"
+#include "joining/faces.h"
+#include "joining/limits.h"
+#include "joining/overlay.h"
+#include "joining/piece.h"
+#include "joining/steps_from_walls.h"
+#include "joining/walls.h"
+#include "system/output.h"
+
+namespace {
+
+class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOpe {
+ public:
+  explicit VRKPolyWatershedMeshMergerImpl(std::vector<const VRKIPolyMesh*> meshes)
+      : m_Meshes(std::move(meshes)) {
+    std::erase(m_Meshes, nullptr);
+  }
+
+  HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) override {
+    const JoiningLimits limits(m_Meshes);
+    const std::vector<TerrainPiece> pieces = MakePieces(m_Meshes, limits.farthest);
+    const CommonPlaces places(pieces, limits);
+    const CommonLines lines(places, limits);
+    TerrainFaces faces(pieces, places, lines);
+    const TerrainWalls walls(pieces, places, lines, limits, faces);
+    const StepsFromWalls steps(faces, walls, places);
+    const VRKPolyPtr<VRKIPolyMesh> mesh = TerrainOverlay(places, steps).Run(faces, walls);
+    if (!mesh) {
+      VRKHVMOutput::GetOut() << "VRKPolyWatershedMeshMergerImpl::Run : error in OverlayOper.Run\n";
+      return E_FAIL;
+    }
+    merged = mesh;
+    return S_OK;
+  }
+
+ private:
+  std::vector<const VRKIPolyMesh*> m_Meshes;
+};
+
+}  // namespace
+
+std::unique_ptr<VRKPolyWatershedMeshMergerOpe> VRKPolyWatershedMeshMergerOpe::CreateInstance(
+    std::vector<const VRKIPolyMesh*> meshes) {
+  return std::make_unique<VRKPolyWatershedMeshMergerImpl>(std::move(meshes));
+}

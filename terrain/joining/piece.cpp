@@ -1,0 +1,118 @@
+#include "joining/piece.h"
+
+#include <cmath>
+#include <optional>
+
+#include "blocks/flat_triangle.h"
+#include "joining/upright_triangle.h"
+#include "mesh/facet_geometry.h"
+#include "mesh_tools/components.h"
+#include "mesh_tools/triangle_tree.h"
+
+namespace {
+
+using Kind = TerrainPiece::Kind;
+
+// Triangles without width are walls, or lie along a straight border whose points were rounded. There the
+// ground ends, or goes on at the same height.
+class WallFinder {
+ public:
+  WallFinder(const std::vector<TerrainPiece>& pieces, double reach) : m_Pieces(pieces), m_Reach(reach) {}
+
+  bool IsWall(const std::array<VRKMathPoint, 3>& corners) {
+    const UprightTriangle triangle(corners);
+    return triangle.HasUprightSide() || HasStep(triangle) ||
+           !std::ranges::all_of(corners, [&](const VRKMathPoint& p) { return IsOnSurface(p); });
+  }
+
+ private:
+  bool HasStep(const UprightTriangle& triangle) {
+    const VRKMathPoint &a = triangle.GetStart(), &b = triangle.GetEnd(), middle = Lerp(a, b, 0.5);
+    const double away = 2 * m_Reach / std::hypot(b.x - a.x, b.y - a.y);  // clear of the border
+    const double x = away * (b.y - a.y), y = away * (a.x - b.x);
+    const std::optional<double> right = FindHeight(middle.x + x, middle.y + y),
+                                left = FindHeight(middle.x - x, middle.y - y);
+    const HeightRange heights = triangle.GetHeights(0.5);
+    return left && right && std::abs(*left - *right) > (heights.high - heights.low) / 2;
+  }
+
+  std::optional<double> FindHeight(double x, double y) {
+    for (const VRKPolyTriangleTree& tree : GetSurfaces())
+      if (const auto hits = tree.GetVerticalHits(x, y); !hits.empty()) return hits[0].point.z;
+    return {};
+  }
+
+  bool IsOnSurface(const VRKMathPoint& p) {
+    return std::ranges::any_of(GetSurfaces(), [&](const VRKPolyTriangleTree& tree) {
+      const VRKPolyTriangleTree::Closest closest = tree.GetClosest(p);
+      return closest.triangle != 0 && closest.distance <= m_Reach;
+    });
+  }
+
+  const std::vector<VRKPolyTriangleTree>& GetSurfaces() {
+    if (!m_Surfaces.empty()) return m_Surfaces;
+    for (const auto& [mesh, kinds] : m_Pieces) {
+      std::vector<int> triangles;
+      for (const int t : mesh.GetTriangleIterator())
+        if (kinds[t] == Kind::Surface) triangles.push_back(t);
+      m_Surfaces.emplace_back(mesh, triangles);
+    }
+    return m_Surfaces;
+  }
+
+  const std::vector<TerrainPiece>& m_Pieces;
+  const double m_Reach;
+  std::vector<VRKPolyTriangleTree> m_Surfaces;  // by piece, once they are asked for
+};
+
+bool FacesUp(const VRKIPolyMesh& mesh, int t) {
+  return VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z > 0;
+}
+
+bool HasBorder(const VRKIPolyMesh& mesh, const std::vector<int>& triangles) {
+  return std::ranges::any_of(triangles, [&](int t) {
+    const std::array<int, 3> neighbours = mesh.GetTriangleNeighbors(t);
+    return std::ranges::count(neighbours, 0) > 0;
+  });
+}
+
+// Of closed bodies, whichever way their triangles run.
+void RemoveUndersides(TerrainPiece& piece) {
+  const VRKIPolyMesh& mesh = piece.mesh;
+  int nbUp = 0, nbDown = 0;
+  for (const int t : mesh.GetTriangleIterator())
+    if (piece.kinds[t] == Kind::Surface) ++(FacesUp(mesh, t) ? nbUp : nbDown);
+  if (nbUp == 0 || nbDown == 0) return;
+  for (const auto& component : VRKPolyMeshComponentOper::Run(mesh)) {
+    const std::vector<int> triangles(component.begin(), component.end());
+    if (HasBorder(mesh, triangles)) continue;
+    const VRKMathPoint origin = mesh.GetTrianglePositions(triangles[0])[0];
+    double volume = 0;
+    for (const int t : triangles) {
+      const auto [a, b, c] = mesh.GetTrianglePositions(t);
+      volume += Dot(a - origin, Cross(b - origin, c - origin));
+    }
+    for (const int t : triangles)
+      if (piece.kinds[t] == Kind::Surface && FacesUp(mesh, t) != (volume > 0)) piece.kinds[t] = Kind::None;
+  }
+}
+
+}  // namespace
+
+std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& meshes, double reach) {
+  std::vector<TerrainPiece> pieces;
+  for (const VRKIPolyMesh* mesh : meshes) {
+    std::vector<Kind> kinds(static_cast<std::size_t>(mesh->GetMaxTriangleIndex()) + 1);
+    for (const int t : mesh->GetTriangleIterator()) {
+      const TriangleView view(mesh->GetTrianglePositions(t));
+      kinds[t] = view.IsFromAbove() && view.GetDoubledArea() != 0 ? Kind::Surface : Kind::Seam;
+    }
+    pieces.push_back({*mesh, std::move(kinds)});
+    RemoveUndersides(pieces.back());
+  }
+  WallFinder finder(pieces, reach);
+  for (auto& [mesh, kinds] : pieces)
+    for (const int t : mesh.GetTriangleIterator())
+      if (kinds[t] == Kind::Seam && finder.IsWall(mesh.GetTrianglePositions(t))) kinds[t] = Kind::Wall;
+  return pieces;
+}
