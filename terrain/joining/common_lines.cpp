@@ -9,7 +9,7 @@ constexpr int kNone = -1;
 std::vector<int> GetPlacesOnLines(const CommonPlaces& places) {
   std::vector<int> numbers;
   for (int i = 0; i < places.GetCount(); ++i)
-    if (!places.HasJoinedAnother(i) && (places[i].isAtBorder || places[i].isAtWall)) numbers.push_back(i);
+    if (!places.HasJoinedAnother(i) && (places[i].isAtBorder || places[i].isOnSeam)) numbers.push_back(i);
   return numbers;
 }
 
@@ -48,8 +48,8 @@ int CommonLines::FindMiddle(int from, int to) const {
   const CommonPlaces::Place &a = m_Places[from], &b = m_Places[to];
   const VRKMathVector2D way = b.GetPosition() - a.GetPosition();
   const double length = way.Norm();
-  const bool isWall = a.isAtWall && b.isAtWall;
-  std::pair nearest{VRKMathInfinite, kNone}, nearestOnWall = nearest;  // distance from the middle, place
+  const bool isOnSeam = a.isOnSeam && b.isOnSeam;
+  std::pair nearest{VRKMathInfinite, kNone}, nearestOnSeam = nearest;  // distance from the middle, place
   bool isBesideOthers = false;
   m_Tree.ForEachNear(a.GetPosition(), b.GetPosition(), m_Limits.farthest, [&](int point) {
     const int number = m_Numbers[point];
@@ -63,11 +63,11 @@ int CommonLines::FindMiddle(int from, int to) const {
     const HeightRange heights{std::lerp(a.heights.low, b.heights.low, t),
                               std::lerp(a.heights.high, b.heights.high, t)};
     const std::pair found{std::abs(along - length / 2), number};
-    if (isWall && beside <= m_Limits.near) nearestOnWall = std::min(nearestOnWall, found);
+    if (isOnSeam && beside <= m_Limits.near) nearestOnSeam = std::min(nearestOnSeam, found);
     if (heights.Touches(p.heights, m_Limits.step))
       nearest = std::min(nearest, found);
     else
       isBesideOthers = true;
   });
-  return isBesideOthers ? nearestOnWall.second : std::min(nearest, nearestOnWall).second;
+  return isBesideOthers ? nearestOnSeam.second : std::min(nearest, nearestOnSeam).second;
 }

@@ -62,7 +62,8 @@ void CommonPlaces::AddPlaces(int piece) {
     if (kinds[t] == TerrainPiece::Kind::None) continue;
     for (const int v : mesh.GetTriangle(t)) {
       if (numbers[v] == kNone) numbers[v] = AddPoint(piece, mesh.GetVertexPosition(v));
-      if (kinds[t] == TerrainPiece::Kind::Wall) m_Places[numbers[v]].isAtWall = true;
+      m_Places[numbers[v]].isAtWall |= kinds[t] == TerrainPiece::Kind::Wall;
+      m_Places[numbers[v]].isOnSeam |= kinds[t] != TerrainPiece::Kind::Surface;
     }
   }
   for (const int v : mesh.GetVertexIterator())
@@ -105,7 +106,7 @@ void CommonPlaces::AddHeightsOfWalls() {
       });
       if (touching == rest) break;
       for (; rest != touching; ++rest) place.heights.Add(rest->heights);
-      place.isAtWall = true;
+      place.isAtWall = place.isOnSeam = true;
     }
     first = end;
   }
@@ -155,6 +156,7 @@ void CommonPlaces::JoinPlaces() {
     const int first = m_Places[i].first = FindFirst(i);
     m_Places[first].heights.Add(m_Places[i].heights);
     m_Places[first].isAtWall |= m_Places[i].isAtWall;
+    m_Places[first].isOnSeam |= m_Places[i].isOnSeam;
     m_Places[first].isAtBorder |= m_Places[i].isAtBorder;
   }
 }

@@ -18,7 +18,7 @@ std::vector<DividedSide> FindDividedSides(const TerrainPiece& piece, int number,
                                           const CommonLines& lines) {
   return VRKParallelCollect<DividedSide>(
       1, piece.mesh.GetMaxTriangleIndex() + 1, [&](int t, std::vector<DividedSide>& found) {
-        if (piece.kinds[t] != Kind::Surface && piece.kinds[t] != Kind::Seam) return;
+        if (piece.kinds[t] != Kind::Surface) return;
         const std::array<int, 3> corners = piece.mesh.GetTriangle(t);
         for (int k = 0; k < 3; ++k)
           if (auto between =
@@ -51,7 +51,7 @@ TerrainFaces::TerrainFaces(const std::vector<TerrainPiece>& pieces, const Common
   for (int number = 0; const TerrainPiece& piece : pieces) {
     const std::vector<DividedSide> sides = FindDividedSides(piece, number, places, lines);
     for (auto side = sides.begin(); const int t : piece.mesh.GetTriangleIterator()) {
-      if (piece.kinds[t] != Kind::Surface && piece.kinds[t] != Kind::Seam) continue;
+      if (piece.kinds[t] != Kind::Surface) continue;
       while (side != sides.end() && side->triangle < t) ++side;
       const int first = static_cast<int>(m_Corners.size());
       std::array<int, 3> corners = piece.mesh.GetTriangle(t);
@@ -66,7 +66,7 @@ TerrainFaces::TerrainFaces(const std::vector<TerrainPiece>& pieces, const Common
           addBetween(corners[k], corners[(k + 1) % 3], side++->between);
       }
       const bool isClockwise = VRKFacetDoubledArea(piece.mesh.GetTrianglePositions(t)).z < 0;
-      faces.push_back({first, static_cast<int>(m_Corners.size()), piece.kinds[t] == Kind::Seam, isClockwise});
+      faces.push_back({first, static_cast<int>(m_Corners.size()), isClockwise});
     }
     ++number;
   }

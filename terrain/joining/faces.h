@@ -17,7 +17,6 @@ class TerrainFaces {
   };
   struct Face {
     int first, end;  // its corners
-    bool isSeam;     // without width
     bool isClockwise;
   };
 

@@ -24,7 +24,10 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
     const CommonPlaces places(pieces, limits);
     const CommonLines lines(places, limits);
     TerrainFaces faces(pieces, places, lines);
-    const TerrainWalls walls(pieces, places, lines, limits, faces);
+    const WallLines wallLines(pieces, places, lines);
+    const WallLevels levels(faces, wallLines, limits);
+    levels.ApplyTo(faces);
+    const std::vector<WallTriangle> walls = MakeWalls(faces, wallLines, levels);
     const StepsFromWalls steps(faces, walls, places);
     const VRKPolyPtr<VRKIPolyMesh> mesh = TerrainOverlay(places, steps).Run(faces, walls);
     if (!mesh) {

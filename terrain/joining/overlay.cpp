@@ -5,9 +5,10 @@
 TerrainOverlay::TerrainOverlay(const CommonPlaces& places, const StepsFromWalls& steps)
     : m_Places(places), m_Steps(steps), m_AwayFromWalls(static_cast<std::size_t>(places.GetCount()), -1) {}
 
-VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::Run(const TerrainFaces& faces, const TerrainWalls& walls) {
+VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::Run(const TerrainFaces& faces,
+                                             const std::vector<WallTriangle>& walls) {
   for (const TerrainFaces::Face& face : faces.faces) AddFace(faces, face);
-  for (const TerrainWalls::Triangle& triangle : walls.GetTriangles()) {
+  for (const WallTriangle& triangle : walls) {
     const std::vector<int>& numbers = AddCorners(triangle);
     m_Builder.AddFace(numbers[0], numbers[1], numbers[2]);
   }
@@ -24,10 +25,24 @@ void TerrainOverlay::AddFace(const TerrainFaces& faces, const TerrainFaces::Face
     m_Builder.AddFace(numbers[0], numbers[1], numbers[2]);
     return;
   }
+  const bool isClockwise = GetDoubledArea(numbers) < 0;
   for (std::size_t i = 0; i < numbers.size(); ++i) {
     const int from = numbers[i], to = numbers[(i + 1) % numbers.size()];
-    face.isClockwise ? m_Builder.AddBar(to, from) : m_Builder.AddBar(from, to);
+    isClockwise ? m_Builder.AddBar(to, from) : m_Builder.AddBar(from, to);
   }
+}
+
+// As the builder sees it: a face without width gets one from its steps.
+double TerrainOverlay::GetDoubledArea(const std::vector<int>& vertices) const {
+  const auto getWay = [&](int vertex) {
+    const Vertex &v = m_Vertices[vertex], &origin = m_Vertices[vertices[0]];
+    return VRKMathVector2D{v.position.x - origin.position.x, v.position.y - origin.position.y} +
+           (v.step - origin.step);
+  };
+  double area = 0;
+  for (std::size_t i = 2; i < vertices.size(); ++i)
+    area += Cross(getWay(vertices[i - 1]), getWay(vertices[i]));
+  return area;
 }
 
 const std::vector<int>& TerrainOverlay::AddCorners(std::span<const TerrainFaces::Point> corners) {

@@ -15,7 +15,7 @@ class TerrainOverlay {
   TerrainOverlay(const CommonPlaces& places, const StepsFromWalls& steps);  // borrowed
 
   // Null where they can't be laid over each other.
-  VRKPolyPtr<VRKIPolyMesh> Run(const TerrainFaces& faces, const TerrainWalls& walls);
+  VRKPolyPtr<VRKIPolyMesh> Run(const TerrainFaces& faces, const std::vector<WallTriangle>& walls);
 
  private:
   struct Vertex {  // of the builder
@@ -25,6 +25,7 @@ class TerrainOverlay {
   };
 
   void AddFace(const TerrainFaces& faces, const TerrainFaces::Face& face);
+  double GetDoubledArea(const std::vector<int>& vertices) const;
   void AddCrossings();
   VRKPolyPtr<VRKIPolyMesh> MakeMesh() const;
 

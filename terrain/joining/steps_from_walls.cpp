@@ -23,12 +23,12 @@ double GetHair(const CommonPlaces& places) {  // some hundred times what the ove
 
 }  // namespace
 
-StepsFromWalls::StepsFromWalls(const TerrainFaces& faces, const TerrainWalls& walls,
+StepsFromWalls::StepsFromWalls(const TerrainFaces& faces, const std::vector<WallTriangle>& walls,
                                const CommonPlaces& places) {
-  if (walls.GetTriangles().empty()) return;
+  if (walls.empty()) return;
   m_Hair = GetHair(places);
   m_Numbers.assign(static_cast<std::size_t>(places.GetCount()), -1);
-  for (const TerrainWalls::Triangle& triangle : walls.GetTriangles())
+  for (const WallTriangle& triangle : walls)
     for (const auto& [place, z] : triangle)
       if (m_Numbers[place] < 0) {
         m_Numbers[place] = static_cast<int>(m_Surfaces.size());
@@ -39,7 +39,6 @@ StepsFromWalls::StepsFromWalls(const TerrainFaces& faces, const TerrainWalls& wa
 
 void StepsFromWalls::AddSurfaces(const TerrainFaces& faces, const CommonPlaces& places) {
   for (const TerrainFaces::Face& face : faces.faces) {
-    if (face.isSeam) continue;
     const std::span<const int> corners = faces.GetCorners(face);
     const auto getPosition = [&](std::size_t corner) {
       return places[faces.points[corners[corner % corners.size()]].place].GetPosition();

@@ -12,7 +12,8 @@
 // share the vertex, but not its steps.
 class StepsFromWalls {
  public:
-  StepsFromWalls(const TerrainFaces& faces, const TerrainWalls& walls, const CommonPlaces& places);
+  StepsFromWalls(const TerrainFaces& faces, const std::vector<WallTriangle>& walls,
+                 const CommonPlaces& places);
 
   bool IsAtWall(int place) const { return !m_Numbers.empty() && m_Numbers[place] >= 0; }
   // For a corner of a face or of a wall, seen along the line from there to another corner.

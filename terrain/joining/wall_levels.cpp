@@ -1,0 +1,52 @@
+#include "joining/wall_levels.h"
+
+#include <algorithm>
+#include <tuple>
+
+WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const JoiningLimits& limits)
+    : m_Walls(walls) {
+  if (walls.Get().empty()) return;
+  std::vector<char> isSeen(faces.points.size());
+  for (const TerrainFaces::Face& face : faces.faces)
+    for (const int point : faces.GetCorners(face)) {
+      const auto& [place, z] = faces.points[point];
+      if (isSeen[point] == 0 && walls.HasEndAt(place)) m_Levels.push_back({place, z, point});
+      isSeen[point] = 1;
+    }
+  std::ranges::sort(m_Levels, {}, [](const Level& l) { return std::tuple(l.place, l.height, l.point); });
+  JoinLevels(limits);
+}
+
+void WallLevels::JoinLevels(const JoiningLimits& limits) {
+  auto last = m_Levels.begin();  // behind those that are joined
+  for (auto first = m_Levels.begin(); first != m_Levels.end();) {
+    const auto end =
+        std::find_if(first, m_Levels.end(), [&](const Level& l) { return l.place != first->place; });
+    const double step = GetStep(std::prev(end)->height - first->height, limits);
+    for (auto next = first; first != end; first = next) {
+      while (next != end && next->height <= first->height + step) ++next;
+      // What has no point there may lie a little higher or lower.
+      const HeightRange range{first->height - step / 2, std::prev(next)->height + step / 2};
+      *last = *std::ranges::min_element(first, next, {}, &Level::point);
+      last++->range = range;
+    }
+  }
+  m_Levels.erase(last, m_Levels.end());
+}
+
+double WallLevels::GetStep(double heightOfWall, const JoiningLimits& limits) {
+  constexpr double kShareOfWall = 0.1, kShareInDegrees = 1e-3;
+  if (limits.isInDegrees) return kShareInDegrees * heightOfWall;
+  return heightOfWall < limits.step ? limits.step : std::min(limits.step, kShareOfWall * heightOfWall);
+}
+
+double WallLevels::Get(int place, double z) const {
+  const auto found = std::ranges::partition_point(
+      m_Levels, [&](const Level& l) { return std::pair(l.place, l.range.high) < std::pair(place, z); });
+  return found != m_Levels.end() && found->place == place && found->range.low <= z ? found->height : z;
+}
+
+void WallLevels::ApplyTo(TerrainFaces& faces) const {
+  for (auto& [place, z] : faces.points)
+    if (place >= 0 && m_Walls.HasEndAt(place)) z = Get(place, z);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+#include "joining/faces.h"
+#include "joining/limits.h"
+#include "joining/wall_lines.h"
+
+// Heights of surfaces at walls that are one. As points of the plan they may differ a little from piece to
+// piece, by less than the limit, and by a tenth of the wall at most.
+class WallLevels {
+ public:
+  WallLevels(const TerrainFaces& faces, const WallLines& walls,
+             const JoiningLimits& limits);  // borrows these
+
+  double Get(int place, double z) const;  // the same where there is no such level
+  void ApplyTo(TerrainFaces& faces) const;
+
+ private:
+  struct Level {
+    int place;
+    double height;  // of the first point that has it
+    int point;
+    HeightRange range{};
+  };
+
+  static double GetStep(double heightOfWall, const JoiningLimits& limits);
+  void JoinLevels(const JoiningLimits& limits);
+
+  const WallLines& m_Walls;
+  std::vector<Level> m_Levels;  // by place, then by height
+};

@@ -1,0 +1,56 @@
+#include "joining/wall_lines.h"
+
+#include "joining/upright_triangle.h"
+
+using Kind = TerrainPiece::Kind;
+
+WallLines::WallLines(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places,
+                     const CommonLines& lines)
+    : m_HasEndAt(static_cast<std::size_t>(places.GetCount())) {
+  for (int number = 0; const auto& [mesh, kinds] : pieces) {
+    for (const int t : mesh.GetTriangleIterator()) {
+      if (kinds[t] != Kind::Wall && kinds[t] != Kind::Seam) continue;
+      std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+      std::array<int, 3> atPlaces = mesh.GetTriangle(t);
+      for (int k = 0; k < 3; ++k) {
+        atPlaces[k] = places.Get(number, atPlaces[k]);
+        corners[k] = {places[atPlaces[k]].x, places[atPlaces[k]].y, corners[k].z};
+      }
+      AddTriangle(corners, atPlaces, kinds[t] == Kind::Wall, places, lines);
+    }
+    ++number;
+  }
+}
+
+// Cut from place to place.
+void WallLines::AddTriangle(const std::array<VRKMathPoint, 3>& corners, const std::array<int, 3>& atPlaces,
+                            bool isWall, const CommonPlaces& places, const CommonLines& lines) {
+  const UprightTriangle triangle(corners);
+  const int first = triangle.GetFirstCorner();
+  std::vector<int> along{atPlaces[first]};
+  for (const int next : {atPlaces[(first + 2) % 3], atPlaces[(first + 1) % 3]}) {
+    if (next == along.back()) continue;
+    const std::vector<int> between = lines.GetBetween(along.back(), next);
+    along.insert(along.end(), between.begin(), between.end());
+    along.push_back(next);
+  }
+  const auto getHeights = [&](int place) {
+    if (!isWall) return HeightRange{};
+    return triangle.GetHeights(triangle.GetPlace({places[place].x, places[place].y, 0}));
+  };
+  for (std::size_t i = 1; i < along.size(); ++i)
+    AddPart(along[i - 1], along[i], getHeights(along[i - 1]), getHeights(along[i]));
+}
+
+void WallLines::AddPart(int from, int to, const HeightRange& atFrom, const HeightRange& atTo) {
+  if (from > to) return AddPart(to, from, atTo, atFrom);
+  int number = Find(from, to);
+  if (number < 0) {
+    number = static_cast<int>(m_Lines.size());
+    m_Lines.push_back({{from, to}, {}});
+    m_Numbers.Insert({from, to}, number + 1);
+    m_HasEndAt[from] = m_HasEndAt[to] = 1;
+  }
+  m_Lines[number].heights[0].Add(atFrom);
+  m_Lines[number].heights[1].Add(atTo);
+}
