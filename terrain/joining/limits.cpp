@@ -44,10 +44,11 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   for (const VRKIPolyMesh* piece : pieces) largest = std::max(largest, GetLargestInPlan(*piece));
   lastDigits = 2e-14 * largest;
 
-  double shortest = VRKMathInfinite, shortestMean = VRKMathInfinite;  // side
-  double area = 0, rise = 0;                                          // doubled area, also times the slope
+  std::vector<double> shortestSides;
+  double shortestMean = VRKMathInfinite;
+  double area = 0, rise = 0;  // doubled area, also times the slope
   for (const VRKIPolyMesh* piece : pieces) {
-    double sum = 0;
+    double sum = 0, shortest = VRKMathInfinite;
     int nbSides = 0;
     for (const int t : piece->GetTriangleIterator()) {
       const std::array<VRKMathPoint, 3> p = piece->GetTrianglePositions(t);
@@ -63,20 +64,22 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
       area += std::abs(normal.z);
       rise += std::min(std::hypot(normal.x, normal.y), kWall * std::abs(normal.z));
     }
+    shortestSides.push_back(shortest);
     if (nbSides > 0) shortestMean = std::min(shortestMean, sum / nbSides);
   }
-  if (shortest == VRKMathInfinite) shortest = shortestMean = 0;
   // No ground is as steep on the whole, however many walls it has.
   isInDegrees = rise > kSteepGround * area;
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
-  // does.
-  constexpr double kOfDigit = 1.5;
+  // does, where it is far less than the sides of all pieces, and less than any of the piece that shows it.
+  constexpr double kOfDigit = 1.5, kOfSides = 1e-3, kOfShortest = 0.5;
   double rounding = 0;
-  if (shortestMean > 0)
-    for (const VRKIPolyMesh* piece : pieces)
-      rounding =
-          std::max(rounding, kOfDigit * GetDigit(*piece, 16 * lastDigits, 1e-3 * shortestMean / kOfDigit));
+  for (std::size_t i = 0; i < pieces.size(); ++i)
+    if (const double most = std::min(kOfSides * shortestMean, kOfShortest * shortestSides[i]);
+        most < VRKMathInfinite)
+      rounding = std::max(rounding, kOfDigit * GetDigit(*pieces[i], 16 * lastDigits, most / kOfDigit));
+  double shortest = shortestSides.empty() ? VRKMathInfinite : *std::ranges::min_element(shortestSides);
+  if (shortest == VRKMathInfinite) shortest = 0;
   near = std::max(lastDigits, 1e-5 * shortest);
   farthest = std::max({16 * lastDigits, 1e-3 * shortest, rounding});
   step = isInDegrees ? VRKMathInfinite : std::max(3e-3 * shortest, rounding);

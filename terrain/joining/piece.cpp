@@ -69,10 +69,13 @@ bool FacesUp(const VRKIPolyMesh& mesh, int t) {
   return VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z > 0;
 }
 
-bool HasBorder(const VRKIPolyMesh& mesh, const std::vector<int>& triangles) {
-  return std::ranges::any_of(triangles, [&](int t) {
-    const std::array<int, 3> neighbours = mesh.GetTriangleNeighbors(t);
-    return std::ranges::count(neighbours, 0) > 0;
+// All of its triangles run the same way round it.
+bool IsClosedBody(const VRKIPolyMesh& mesh, const std::vector<int>& triangles) {
+  return std::ranges::all_of(triangles, [&](int t) {
+    const std::array<int, 3> corners = mesh.GetTriangle(t), neighbours = mesh.GetTriangleNeighbors(t);
+    for (int k = 0; k < 3; ++k)
+      if (neighbours[k] == 0 || !mesh.CheckBar(corners[k], corners[(k + 1) % 3])) return false;
+    return true;
   });
 }
 
@@ -85,7 +88,7 @@ void RemoveUndersides(TerrainPiece& piece) {
   if (nbUp == 0 || nbDown == 0) return;
   for (const auto& component : VRKPolyMeshComponentOper::Run(mesh)) {
     const std::vector<int> triangles(component.begin(), component.end());
-    if (HasBorder(mesh, triangles)) continue;
+    if (!IsClosedBody(mesh, triangles)) continue;
     const VRKMathPoint origin = mesh.GetTrianglePositions(triangles[0])[0];
     double volume = 0;
     for (const int t : triangles) {
