@@ -6,10 +6,10 @@
 #include "../host/mesh/mesh.h"
 
 // Makes a line, given in plan, part of a terrain: afterwards it runs along mesh edges. Its points and its
-// crossings with edges become vertices at the terrain's height, and the triangles that it touches are
-// divided. Points and crossings within 3e-5 of a vertex or an edge, measured by the triangle, are moved onto
-// it. Neighbouring vertices at one point become one when they are in the way. Along an exactly vertical wall
-// the line may run at any height of this.
+// crossings with edges become vertices at the terrain's height, exactly so on level ground, and the triangles
+// that it touches are divided. Points and crossings within 3e-5 of a vertex or an edge, measured by the
+// triangle, are moved onto it. Neighbouring vertices at one point become one when they are in the way. Along
+// an exactly vertical wall the line may run at any height of this.
 //
 //   auto inserter = VRKPolyPolylineMeshInserterOperator::CreateInstance(terrain, tolerance);
 //   std::vector<int> vertices;

@@ -143,7 +143,15 @@ std::optional<Inserter::Node_t> Inserter::ClassifyPointInTriangle(const VRKMathP
                     {PointLocation_t::OnEdge, corners[i], corners[j], weight}};
     }
   const double z = weights[0] * positions[0].z + weights[1] * positions[1].z + weights[2] * positions[2].z;
-  return Node_t{{p.x, p.y, z}, {PointLocation_t::InTriangle, triangle}};
+  const auto [lowest, highest] = std::minmax({positions[0].z, positions[1].z, positions[2].z});
+  return Node_t{{p.x, p.y, std::clamp(z, lowest, highest)}, {PointLocation_t::InTriangle, triangle}};
+}
+
+// Never higher or lower than both ends: on level ground the last digit would make a pit.
+VRKMathPoint Inserter::GetPointBetween(const VRKMathPoint& a, const VRKMathPoint& b, double t) {
+  VRKMathPoint p = Lerp(a, b, t);
+  p.z = std::clamp(p.z, std::min(a.z, b.z), std::max(a.z, b.z));
+  return p;
 }
 
 int Inserter::AddNode(const VRKMathPoint& position, const PointLocation_t& location) {
@@ -170,7 +178,8 @@ int Inserter::GetNodeOnEdge(int a, int b, double weight) {
   std::map<double, int>& nodes = m_EdgeNodes[{a, b}];
   const auto near = nodes.upper_bound(weight - kBarycentricEpsilon);
   if (near != nodes.end() && near->first < weight + kBarycentricEpsilon) return near->second;
-  const VRKMathPoint position = Lerp(m_Mesh.GetVertexPosition(b), m_Mesh.GetVertexPosition(a), weight);
+  const VRKMathPoint position =
+      GetPointBetween(m_Mesh.GetVertexPosition(b), m_Mesh.GetVertexPosition(a), weight);
   return nodes[weight] = AddNode(position, {PointLocation_t::OnEdge, a, b, weight});
 }
 

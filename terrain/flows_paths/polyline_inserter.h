@@ -60,6 +60,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   // Finding points on the terrain.
   int LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels);
   std::optional<Node_t> ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle) const;
+  static VRKMathPoint GetPointBetween(const VRKMathPoint& a, const VRKMathPoint& b, double t);
   int GetNodeAt(const VRKMathPoint2D& p, int triangle);
   int GetNodeOnVertex(int vertex);
   int GetNodeOnEdge(int a, int b, double weight);  // of a

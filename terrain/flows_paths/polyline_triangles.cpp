@@ -88,7 +88,8 @@ HRESULT Inserter::ProceedTriangle(int triangle, DividedTriangle_t& divided) {
 
   // Where pieces cross.
   for (const auto& [position, from, to, t] : builder.GetNewVertices()) {
-    const VRKMathPoint crossing = Lerp(m_Nodes[nodes[from]].position, m_Nodes[nodes[to]].position, t);
+    const VRKMathPoint crossing =
+        GetPointBetween(m_Nodes[nodes[from]].position, m_Nodes[nodes[to]].position, t);
     nodes.push_back(AddNode(crossing, {PointLocation_t::InTriangle, triangle}));
   }
   // Euler's formula: with another number of triangles the border would not be that of the neighbours.

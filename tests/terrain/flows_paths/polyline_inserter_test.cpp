@@ -216,6 +216,21 @@ TEST(PolylineInserter, CutsTheLineAtTheBorder) {
   }
 }
 
+// A point that lies below a lake by the last digit of its height would be a pit.
+TEST(PolylineInserter, KeepsLevelGroundLevel) {
+  std::mt19937 random(6);
+  std::uniform_real_distribution<double> place(0, 5);
+  for (int lake = 0; lake < 20; ++lake) {
+    const double level = 100.01 + 7.77 * lake;
+    const auto mesh = support::MakeMesh(support::Terrain(5, 5, 1, [&](double, double) { return level; }));
+    Polyline line(20);  // crosses itself
+    for (VRKMathPoint2D& p : line) p = {place(random), place(random)};
+    ASSERT_EQ(Inserter(*mesh, VRKGetDefaultTolerance()).Insert(line), S_OK);
+    EXPECT_EQ(mesh->GetBoundingBox().GetLowLimit().z, level);
+    EXPECT_EQ(mesh->GetBoundingBox().GetHighLimit().z, level);
+  }
+}
+
 // Neighbours of very different size accept a point at their common edge both.
 TEST(PolylineInserter, MovesPointsHardlyBesideLargeTriangles) {
   support::Shape shape = support::Patch(1, 1, 100, 100);
