@@ -22,8 +22,9 @@ class VRK_EXPORT VRKPolyPolylineMeshInserterOperator {
                                                                              const VRKTolerance& tolerance);
   virtual ~VRKPolyPolylineMeshInserterOperator() = default;
 
-  // A line that leaves the terrain is cut at the border, and goes on where it comes back. Fails when no part
-  // lies on the terrain, and for a coordinate that is not finite. `vertices` gets all vertices of the
+  // A line that leaves the terrain is cut at the border, and goes on where it comes back; so it does in the
+  // next piece of a terrain whose pieces touch or overlap, such as tiles read into one mesh. Fails when no
+  // part lies on the terrain, and for a coordinate that is not finite. `vertices` gets all vertices of the
   // terrain, old and new, by x and then y; an empty line leaves it alone.
   virtual HRESULT Run(const std::vector<VRKMathPoint2D>& polyline, std::vector<int>& vertices) = 0;
 };

@@ -15,8 +15,7 @@ using Inserter = VRKPolyPolylineMeshInserterOperatorImpl;
 
 namespace {
 
-constexpr double kBarycentricEpsilon = 3e-5;  // nearer to a corner or a side counts as on it
-constexpr double kAreaEpsilon = 1e-7;         // doubled area by squared side: flatter triangles hold no point
+constexpr double kAreaEpsilon = 1e-7;  // doubled area by squared side: flatter triangles hold no point
 
 }  // namespace
 
@@ -119,9 +118,8 @@ int Inserter::GetNodeAt(const VRKMathPoint2D& p, int triangle) {
   return GetNodeInTriangle(triangle, position);
 }
 
-std::optional<Inserter::Node_t> Inserter::ClassifyPointInTriangle(const VRKMathPoint2D& p,
-                                                                  int triangle) const {
-  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+// Of the corners at a point, seen from above: negative outside. None on a triangle that is too thin.
+std::optional<std::array<double, 3>> Inserter::GetWeights(const VRKMathPoint2D& p, int triangle) const {
   const std::array<VRKMathPoint, 3> positions = m_Mesh.GetTrianglePositions(triangle);
   std::array<VRKMathVector2D, 3> toCorner;
   for (int k = 0; k < 3; ++k) toCorner[k] = {positions[k].x - p.x, positions[k].y - p.y};
@@ -131,6 +129,16 @@ std::optional<Inserter::Node_t> Inserter::ClassifyPointInTriangle(const VRKMathP
 
   std::array<double, 3> weights;
   for (int k = 0; k < 3; ++k) weights[k] = Cross(toCorner[(k + 1) % 3], toCorner[(k + 2) % 3]) / area;
+  return weights;
+}
+
+std::optional<Inserter::Node_t> Inserter::ClassifyPointInTriangle(const VRKMathPoint2D& p,
+                                                                  int triangle) const {
+  const std::array<int, 3> corners = m_Mesh.GetTriangle(triangle);
+  const std::array<VRKMathPoint, 3> positions = m_Mesh.GetTrianglePositions(triangle);
+  const std::optional<std::array<double, 3>> found = GetWeights(p, triangle);
+  if (!found) return {};
+  const std::array<double, 3>& weights = *found;
   if (!(std::min({weights[0], weights[1], weights[2]}) >= -kBarycentricEpsilon)) return {};
   for (int k = 0; k < 3; ++k)
     if (std::abs(weights[k] - 1) < kBarycentricEpsilon)

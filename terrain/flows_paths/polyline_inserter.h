@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "VRKPolyPolylineMeshInserterOperator.h"
 #include "blocks/flat_triangle.h"
@@ -26,6 +27,9 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
  private:
   HRESULT TryToInsert(const std::vector<VRKMathPoint2D>& polyline, TrianglesByPixel pixels);
   bool HasExtraTriangles(const std::vector<VRKMathPoint2D>& polyline, TrianglesByPixel& pixels) const;
+
+  // Nearer to a corner or a side than this share of the triangle counts as on it.
+  static constexpr double kBarycentricEpsilon = 3e-5;
 
   // Where a point lies: on a vertex (first), on an edge (first < second), or in a triangle (first).
   struct PointLocation_t {
@@ -59,6 +63,7 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
 
   // Finding points on the terrain.
   int LocatePoint(const VRKMathPoint2D& p, const TrianglesByPixel& pixels);
+  std::optional<std::array<double, 3>> GetWeights(const VRKMathPoint2D& p, int triangle) const;
   std::optional<Node_t> ClassifyPointInTriangle(const VRKMathPoint2D& p, int triangle) const;
   static VRKMathPoint GetPointBetween(const VRKMathPoint& a, const VRKMathPoint& b, double t);
   int GetNodeAt(const VRKMathPoint2D& p, int triangle);
@@ -77,6 +82,9 @@ class VRKPolyPolylineMeshInserterOperatorImpl final : public VRKPolyPolylineMesh
   bool ClimbWall(const std::function<bool(int node)>& willDo);
   void GoTo(int node);
   void StartAt(int node);
+  int FindInOtherPiece(int node, const Target_t& target, std::set<int>& left, const TrianglesByPixel& pixels);
+  bool Covers(int triangle, const VRKMathPoint2D& p) const;
+  bool LeadsOn(int triangle, const VRKMathPoint2D& a, const VRKMathPoint2D& b) const;
   int EnterTerrain(const VRKMathPoint2D& start, const Target_t& target, int left, double& entered,
                    TrianglesByPixel& pixels);
   bool IsOnBorder(const PointLocation_t& location) const;

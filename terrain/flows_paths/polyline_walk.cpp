@@ -26,7 +26,9 @@ bool IsBetween(const VRKMathPoint2D& q, const VRKMathPoint2D& a, const VRKMathPo
 // terrain, and goes on where it comes back. On a vertical wall it may end above or below that point.
 HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& target,
                                 TrianglesByPixel& pixels) {
+  constexpr int kStepsPerTriangle = 5;  // more than one are needed where pieces of two triangles touch
   double entered = 0;
+  std::set<int> left;  // triangles where it has changed pieces: no straight way comes back to one
   if (m_Current < 0) StartAt(EnterTerrain(start, target, -1, entered, pixels));
   for (int nbSteps = 0; m_Current >= 0 && m_Current != target.node; ++nbSteps) {
     int next = -1;
@@ -37,14 +39,15 @@ HRESULT Inserter::FollowSegment(const VRKMathPoint2D& start, const Target_t& tar
       return next >= 0 && next != node;
     };
     const auto isOnBorder = [&](int node) { return IsOnBorder(m_Nodes[node].location); };
-    if (nbSteps > m_Mesh.GetNbTriangles()) return ReportDeadEnd();
+    if (nbSteps / kStepsPerTriangle > m_Mesh.GetNbTriangles()) return ReportDeadEnd();
     if (ClimbWall(goesOn))
       GoTo(next);
     else if (isThere)
       break;
-    else if (ClimbWall(isOnBorder))
-      StartAt(EnterTerrain(start, target, m_Current, entered, pixels));
-    else
+    else if (ClimbWall(isOnBorder)) {
+      const int inOther = FindInOtherPiece(m_Current, target, left, pixels);
+      StartAt(inOther >= 0 ? inOther : EnterTerrain(start, target, m_Current, entered, pixels));
+    } else
       return ReportDeadEnd();
   }
   return S_OK;
@@ -92,6 +95,53 @@ void Inserter::GoTo(int node) {
 void Inserter::StartAt(int node) {
   m_Current = node;
   if (node >= 0) AddPiece(node, node, 0);
+}
+
+// The place of a node in another piece of the terrain, through which the way to the target goes on: pieces
+// may overlap, or touch with points of their own along the seam. −1 = there is none.
+int Inserter::FindInOtherPiece(int node, const Target_t& target, std::set<int>& left,
+                               const TrianglesByPixel& pixels) {
+  const VRKMathPoint p = m_Nodes[node].position;
+  const std::vector<int> atHand = GetTrianglesAt(m_Nodes[node].location);
+  left.insert(atHand.begin(), atHand.end());
+  const int triangle = pixels.FindTriangle(p, [&](int t) -> std::optional<VRKMathPoint> {
+    if (left.contains(t)) return {};
+    const std::optional<Node_t> there = ClassifyPointInTriangle(InPlan(p), t);
+    if (!there) return {};
+    const std::vector<int> onwards = GetTrianglesAt(there->location);
+    const auto leadsOn = [&](int next) {
+      return !left.contains(next) && LeadsOn(next, InPlan(p), target.position);
+    };
+    const bool isInside = there->location.kind == PointLocation_t::InTriangle;
+    if (!isInside && std::none_of(onwards.begin(), onwards.end(), leadsOn)) return {};
+    return there->position;
+  });
+  if (triangle == 0) return -1;
+  left.insert(triangle);
+  return GetNodeAt(InPlan(p), triangle);
+}
+
+// Whether a point lies on a triangle itself, but for a rounding, without being moved onto a side.
+bool Inserter::Covers(int triangle, const VRKMathPoint2D& p) const {
+  const std::optional<Node_t> there = ClassifyPointInTriangle(p, triangle);
+  return there &&
+         (AreOnePlace(InPlan(there->position), p) || std::ranges::min(*GetWeights(p, triangle)) >= 0);
+}
+
+// Whether the way from a to b runs through a triangle, not only past a corner (Cyrus and Beck 1978).
+bool Inserter::LeadsOn(int triangle, const VRKMathPoint2D& a, const VRKMathPoint2D& b) const {
+  constexpr double kSlack = 0.1 * kBarycentricEpsilon;  // along a seam the way may lie off both sides of it
+  const auto atA = GetWeights(a, triangle), atB = GetWeights(b, triangle);
+  if (!atA || !atB) return false;
+  double from = 0, to = 1, change = 0;
+  for (int k = 0; k < 3; ++k) {
+    const double weightA = (*atA)[k] + kSlack, weightB = (*atB)[k] + kSlack;
+    if (weightA < 0 && weightB < 0) return false;
+    if (weightA < 0) from = std::max(from, weightA / (weightA - weightB));
+    if (weightB < 0) to = std::min(to, weightA / (weightA - weightB));
+    change = std::max(change, std::abs(weightA - weightB));
+  }
+  return (to - from) * change > kBarycentricEpsilon;
 }
 
 // Where the way to the target first crosses the border inwards, after the node where it has left the terrain
@@ -180,7 +230,7 @@ int Inserter::FindNext(int from, const Target_t& target) {
   }
   for (const int t : GetTrianglesAt(m_Nodes[from].location))
     if (const std::optional<Node_t> there = ClassifyPointInTriangle(target.position, t);
-        there && IsOnWall(there->location))
+        there && (IsOnWall(there->location) || Covers(t, target.position)))
       return GetNodeAt(target.position, t);
   const int vertex = FindVertexAhead(from, target.position);
   return vertex != 0 ? GetNodeOnVertex(vertex) : FindCrossing(from, target.position);

@@ -216,6 +216,34 @@ TEST(PolylineInserter, CutsTheLineAtTheBorder) {
   }
 }
 
+// Tiles read into one mesh have points of their own along the seam, or reach over into each other. Lines run
+// across and along the seams, end there, and pass the corner where all four meet.
+TEST(PolylineInserter, GoesOnInTheNextPieceOfTheTerrain) {
+  std::mt19937 random(5);
+  for (const int cells : {1, 4})
+    for (const double overlap : {0.0, 1e-7, 1.3}) {
+      const support::Shape tile = support::RandomTerrain(cells, 4.0 / cells, 1, 5);
+      const support::Shape row = support::Joined(tile, support::Moved(tile, {4 - overlap, 0, 0}));
+      const support::Shape whole = support::Joined(row, support::Moved(row, {0, 4 - overlap, 0}));
+      const double angle = 0.4 * (cells - 1);
+      const TerrainUnderTest terrain(support::Turned(whole, {0, 0, 1}, angle));
+      for (int i = 0; i < 300; ++i) {
+        Polyline line(2 + i % 5);
+        for (VRKMathPoint2D& p : line) {
+          const double x = static_cast<double>(random() % 14u) / 2,
+                       y = static_cast<double>(random() % 14u) / 2;
+          p = {std::cos(angle) * x - std::sin(angle) * y, std::sin(angle) * x + std::cos(angle) * y};
+        }
+        ASSERT_NO_FATAL_FAILURE(ExpectInserted(terrain, line, LengthOf(line))) << overlap << ' ' << i;
+      }
+    }
+
+  // Three tiles of two triangles each: the line takes more steps than there are triangles.
+  const support::Shape tile = support::Patch(1, 1, 1, 1), next = support::Moved(tile, {1, 0, 0});
+  const TerrainUnderTest row(support::Joined(support::Joined(tile, next), support::Moved(next, {1, 0, 0})));
+  ExpectInserted(row, {{0.1, 0.4}, {2.9, 0.6}}, std::hypot(2.8, 0.2));
+}
+
 // A point that lies below a lake by the last digit of its height would be a pit.
 TEST(PolylineInserter, KeepsLevelGroundLevel) {
   std::mt19937 random(6);
