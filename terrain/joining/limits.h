@@ -10,6 +10,7 @@ struct JoiningLimits {
   explicit JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces);
 
   double lastDigits;  // on the plan, by the last of the 15 digits that a file may hold
+  double hair;        // on the plan, by which walls step aside: some hundred times what the overlay sees
   double near;        // on the plan, whatever their heights
   double farthest;    // on the plan
   double step;        // in height, where pieces end

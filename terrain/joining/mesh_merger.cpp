@@ -27,8 +27,8 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
     const WallLines wallLines(pieces, places, lines);
     const WallLevels levels(faces, wallLines, limits);
     levels.ApplyTo(faces);
-    const std::vector<WallTriangle> walls = MakeWalls(faces, wallLines, levels);
-    const StepsFromWalls steps(faces, walls, places);
+    const std::vector<TerrainWall> walls = FindWalls(faces, wallLines, levels);
+    const StepsFromWalls steps(faces, walls, places, limits);
     const VRKPolyPtr<VRKIPolyMesh> mesh = TerrainOverlay(places, steps).Run(faces, walls);
     if (!mesh) {
       VRKHVMOutput::GetOut() << "VRKPolyWatershedMeshMergerImpl::Run : error in OverlayOper.Run\n";

@@ -6,72 +6,85 @@ TerrainOverlay::TerrainOverlay(const CommonPlaces& places, const StepsFromWalls&
     : m_Places(places), m_Steps(steps), m_AwayFromWalls(static_cast<std::size_t>(places.GetCount()), -1) {}
 
 VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::Run(const TerrainFaces& faces,
-                                             const std::vector<WallTriangle>& walls) {
+                                             const std::vector<TerrainWall>& walls) {
+  const WallTriangles triangles(walls);
   for (const TerrainFaces::Face& face : faces.faces) AddFace(faces, face);
-  for (const WallTriangle& triangle : walls) {
-    const std::vector<int>& numbers = AddCorners(triangle);
-    m_Builder.AddFace(numbers[0], numbers[1], numbers[2]);
-  }
+  for (const TerrainWall& wall : walls)
+    if (!wall.isAtBorder) AddWall(wall, triangles);
   if (m_Builder.Run([](int winding) { return winding > 0; }) < 0) return {};
   AddCrossings();
-  return MakeMesh();
+  if (!walls.empty()) JoinCrossingsToVertices();
+  const VRKPolyPtr<VRKIPolyMesh> mesh = MakeMesh();
+  AddWallsAtBorder(walls, triangles, *mesh);
+  return mesh;
 }
 
 void TerrainOverlay::AddFace(const TerrainFaces& faces, const TerrainFaces::Face& face) {
-  m_Corners.clear();
-  for (const int corner : faces.GetCorners(face)) m_Corners.push_back(faces.points[corner]);
-  const std::vector<int>& numbers = AddCorners(m_Corners);
-  if (numbers.size() == 3) {
-    m_Builder.AddFace(numbers[0], numbers[1], numbers[2]);
-    return;
+  const std::span<const int> corners = faces.GetCorners(face);
+  VRKMathVector2D toMiddle;  // from the first corner
+  const VRKMathPoint2D first = GetPosition(faces.points[corners[0]]);
+  for (const int corner : corners)
+    toMiddle = toMiddle + (GetPosition(faces.points[corner]) - first) / static_cast<double>(corners.size());
+  m_Face.clear();
+  for (const int number : corners) {
+    const Point& corner = faces.points[number];
+    if (m_Steps.IsAtWall(corner.place))
+      m_Face.push_back(AddAtWall(corner, m_Steps.Get(corner, first + toMiddle - GetPosition(corner))));
+    else
+      m_Face.push_back(AddAwayFromWalls(corner));
   }
-  const bool isClockwise = GetDoubledArea(numbers) < 0;
-  for (std::size_t i = 0; i < numbers.size(); ++i) {
-    const int from = numbers[i], to = numbers[(i + 1) % numbers.size()];
+  if (m_Face.size() == 3) return m_Builder.AddFace(m_Face[0], m_Face[1], m_Face[2]);
+  const bool isClockwise = GetDoubledArea(m_Face) < 0;
+  for (std::size_t i = 0; i < m_Face.size(); ++i) {
+    const int from = m_Face[i], to = m_Face[(i + 1) % m_Face.size()];
     isClockwise ? m_Builder.AddBar(to, from) : m_Builder.AddBar(from, to);
   }
 }
 
-// As the builder sees it: a face without width gets one from its steps.
-double TerrainOverlay::GetDoubledArea(const std::vector<int>& vertices) const {
+// As the builder sees it: rounding may have turned a narrow face over.
+double TerrainOverlay::GetDoubledArea(const std::vector<int>& face) const {
+  const Vertex& origin = m_Vertices[face[0]];
   const auto getWay = [&](int vertex) {
-    const Vertex &v = m_Vertices[vertex], &origin = m_Vertices[vertices[0]];
+    const Vertex& v = m_Vertices[vertex];
     return VRKMathVector2D{v.position.x - origin.position.x, v.position.y - origin.position.y} +
            (v.step - origin.step);
   };
   double area = 0;
-  for (std::size_t i = 2; i < vertices.size(); ++i)
-    area += Cross(getWay(vertices[i - 1]), getWay(vertices[i]));
+  for (std::size_t i = 2; i < face.size(); ++i) area += Cross(getWay(face[i - 1]), getWay(face[i]));
   return area;
 }
 
-const std::vector<int>& TerrainOverlay::AddCorners(std::span<const TerrainFaces::Point> corners) {
-  m_Numbers.clear();
-  for (std::size_t i = 0; i < corners.size(); ++i)
-    m_Numbers.push_back(m_Steps.IsAtWall(corners[i].place) ? AddAtWall(corners[i], GetLongerSide(corners, i))
-                                                           : AddAwayFromWalls(corners[i]));
-  return m_Numbers;
-}
-
-VRKMathVector2D TerrainOverlay::GetLongerSide(std::span<const TerrainFaces::Point> corners,
-                                              std::size_t corner) const {
-  const VRKMathPoint2D p = m_Places[corners[corner].place].GetPosition();
-  const auto getSide = [&](std::size_t other) {
-    return m_Places[corners[other % corners.size()].place].GetPosition() - p;
-  };
-  const VRKMathVector2D next = getSide(corner + 1), last = getSide(corner + corners.size() - 1);
-  return next.Norm() > last.Norm() ? next : last;
+// Its corners step aside like those of the surfaces between which it stands, and in between like neither.
+void TerrainOverlay::AddWall(const TerrainWall& wall, const WallTriangles& triangles) {
+  constexpr double kAside = 1e-3;  // of the line
+  const VRKMathVector2D way = GetPosition(wall.from[1]) - GetPosition(wall.from[0]),
+                        left{-kAside * way.y, kAside * way.x};
+  std::array<VRKMathVector2D, 2> from, to;  // steps
+  for (int end = 0; end < 2; ++end) {
+    const VRKMathVector2D along = end == 0 ? way : -way;
+    from[end] = m_Steps.Get(wall.from[end], along + left);
+    to[end] = m_Steps.Get(wall.to[end], along - left);
+  }
+  for (const auto& triangle : triangles.Get(wall)) {
+    m_Face.clear();
+    for (const auto& [end, point] : triangle) {
+      const double low = wall.from[end].z, high = wall.to[end].z,
+                   t = low != high ? (point.z - low) / (high - low) : 0;
+      m_Face.push_back(
+          AddAtWall(point, {std::lerp(from[end].x, to[end].x, t), std::lerp(from[end].y, to[end].y, t)}));
+    }
+    m_Builder.AddFace(m_Face[0], m_Face[1], m_Face[2]);
+  }
 }
 
 // Of all that stands at a place away from walls, the first one gives the height.
-int TerrainOverlay::AddAwayFromWalls(const TerrainFaces::Point& corner) {
+int TerrainOverlay::AddAwayFromWalls(const Point& corner) {
   int& vertex = m_AwayFromWalls[corner.place];
   if (vertex < 0) vertex = AddVertex(corner, {});
   return vertex;
 }
 
-int TerrainOverlay::AddAtWall(const TerrainFaces::Point& corner, const VRKMathVector2D& line) {
-  const VRKMathVector2D step = m_Steps.Get(corner, line);
+int TerrainOverlay::AddAtWall(const Point& corner, const VRKMathVector2D& step) {
   const std::pair key(corner.place, corner.z);
   const int first = m_AtWalls.Locate(key) - 1;
   if (first >= 0 && m_Vertices[first].step == step) return first;
@@ -83,33 +96,77 @@ int TerrainOverlay::AddAtWall(const TerrainFaces::Point& corner, const VRKMathVe
   return vertex;
 }
 
-int TerrainOverlay::AddVertex(const TerrainFaces::Point& corner, const VRKMathVector2D& step) {
-  const VRKMathPoint2D p = m_Places[corner.place].GetPosition();
-  const int number = m_Builder.AddVertex(p + step);
-  m_Vertices.push_back({{p.x, p.y, corner.z}, step, number});
-  return number;
+int TerrainOverlay::AddVertex(const Point& corner, const VRKMathVector2D& step) {
+  const VRKMathPoint2D p = GetPosition(corner);
+  const int vertex = m_Builder.AddVertex(p + step);
+  m_Vertices.push_back({{p.x, p.y, corner.z}, step, vertex});
+  return vertex;
 }
 
 void TerrainOverlay::AddCrossings() {
   for (const auto& [position, from, to, t] : m_Builder.GetNewVertices()) {
     const Vertex &a = m_Vertices[from], &b = m_Vertices[to];
     const VRKMathPoint2D p = position - (a.step + t * (b.step - a.step));
-    const int number = static_cast<int>(m_Vertices.size());
-    m_Vertices.push_back({{p.x, p.y, std::lerp(a.position.z, b.position.z, t)}, {}, number});
+    const int vertex = static_cast<int>(m_Vertices.size());
+    m_Vertices.push_back({{p.x, p.y, std::lerp(a.position.z, b.position.z, t)}, {}, vertex});
   }
 }
 
+// A side that ends at a wall turns a little with its step. Where another piece has a part of that side only,
+// the two cross beside its end: such points are one.
+void TerrainOverlay::JoinCrossingsToVertices() {
+  HeightRange heights;
+  for (const Vertex& vertex : m_Vertices) heights.Add(vertex.position.z);
+  const double apart = 10 * m_Steps.GetHair(), rise = 1e-6 * (heights.high - heights.low);
+  const auto getFirst = [&](int v) {
+    while (m_Vertices[v].first != v) v = m_Vertices[v].first;
+    return v;
+  };
+  for (const std::array<int, 3>& triangle : m_Builder.GetTriangles())
+    for (int k = 0; k < 3; ++k) {
+      const int a = getFirst(triangle[k]), b = getFirst(triangle[(k + 1) % 3]);
+      const VRKMathVector way = m_Vertices[b].position - m_Vertices[a].position;
+      if (std::abs(way.x) <= apart && std::abs(way.y) <= apart && std::abs(way.z) <= rise)
+        m_Vertices[std::max(a, b)].first = std::min(a, b);
+    }
+  for (Vertex& vertex : m_Vertices) vertex.first = getFirst(vertex.first);
+}
+
 // With the vertices in use only, in their order.
-VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::MakeMesh() const {
+VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::MakeMesh() {
   const std::vector<std::array<int, 3>>& triangles = m_Builder.GetTriangles();
-  std::vector<int> numbers(m_Vertices.size(), 0);
   for (const auto& triangle : triangles)
-    for (const int v : triangle) numbers[m_Vertices[v].first] = 1;
+    for (const int v : triangle) m_Vertices[m_Vertices[v].first].number = 1;
   const VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
   mesh->Reserve(static_cast<int>(m_Vertices.size()), static_cast<int>(triangles.size()));
-  for (std::size_t v = 0; v < m_Vertices.size(); ++v)
-    if (numbers[v] != 0) numbers[v] = mesh->AddVertex(m_Vertices[v].position);
-  const auto getNumber = [&](int v) { return numbers[m_Vertices[v].first]; };
+  for (Vertex& vertex : m_Vertices)
+    if (vertex.number != 0) vertex.number = mesh->AddVertex(vertex.position);
+  const auto getNumber = [&](int v) { return m_Vertices[m_Vertices[v].first].number; };
   for (const auto& [a, b, c] : triangles) mesh->AddTriangle(getNumber(a), getNumber(b), getNumber(c));
   return mesh;
+}
+
+// Nothing lies beyond these, seen from above. Where another piece does, the border was none.
+void TerrainOverlay::AddWallsAtBorder(const std::vector<TerrainWall>& walls, const WallTriangles& triangles,
+                                      VRKIPolyMesh& mesh) const {
+  VRKHTable_K_D<std::pair<int, double>, int> added;  // vertices of the mesh
+  const auto findNumber = [&](const Point& p) {
+    const int vertex = m_AtWalls.Locate({p.place, p.z}) - 1;
+    const int number = vertex >= 0 ? m_Vertices[m_Vertices[vertex].first].number : 0;
+    return number != 0 ? number : added.Locate({p.place, p.z});
+  };
+  const auto getNumber = [&](const Point& p) {
+    if (const int number = findNumber(p)) return number;
+    const VRKMathPoint2D position = GetPosition(p);
+    const int number = mesh.AddVertex({position.x, position.y, p.z});
+    added.Insert({p.place, p.z}, number);
+    return number;
+  };
+  std::vector<const TerrainWall*> atBorder;
+  for (const TerrainWall& wall : walls)
+    if (wall.isAtBorder && mesh.IsBoundaryEdge(findNumber(wall.from[0]), findNumber(wall.from[1])))
+      atBorder.push_back(&wall);
+  for (const TerrainWall* wall : atBorder)
+    for (const auto& [a, b, c] : triangles.Get(*wall))
+      mesh.AddTriangle(getNumber(a.point), getNumber(b.point), getNumber(c.point));
 }

@@ -15,26 +15,30 @@ class TerrainOverlay {
   TerrainOverlay(const CommonPlaces& places, const StepsFromWalls& steps);  // borrowed
 
   // Null where they can't be laid over each other.
-  VRKPolyPtr<VRKIPolyMesh> Run(const TerrainFaces& faces, const std::vector<WallTriangle>& walls);
+  VRKPolyPtr<VRKIPolyMesh> Run(const TerrainFaces& faces, const std::vector<TerrainWall>& walls);
 
  private:
+  using Point = TerrainFaces::Point;
   struct Vertex {  // of the builder
     VRKMathPoint position;
     VRKMathVector2D step;
-    int first;  // the one that stands for this point: walls share vertices, but not their steps
+    int first;       // the one that stands for this point: walls share vertices, but not their steps
+    int number = 0;  // of the first one in the mesh
   };
 
   void AddFace(const TerrainFaces& faces, const TerrainFaces::Face& face);
-  double GetDoubledArea(const std::vector<int>& vertices) const;
+  double GetDoubledArea(const std::vector<int>& face) const;
+  void AddWall(const TerrainWall& wall, const WallTriangles& triangles);
   void AddCrossings();
-  VRKPolyPtr<VRKIPolyMesh> MakeMesh() const;
+  void JoinCrossingsToVertices();
+  VRKPolyPtr<VRKIPolyMesh> MakeMesh();
+  void AddWallsAtBorder(const std::vector<TerrainWall>& walls, const WallTriangles& triangles,
+                        VRKIPolyMesh& mesh) const;
 
-  // The numbers of a face's corners in the builder.
-  const std::vector<int>& AddCorners(std::span<const TerrainFaces::Point> corners);
-  VRKMathVector2D GetLongerSide(std::span<const TerrainFaces::Point> corners, std::size_t corner) const;
-  int AddAwayFromWalls(const TerrainFaces::Point& corner);
-  int AddAtWall(const TerrainFaces::Point& corner, const VRKMathVector2D& line);
-  int AddVertex(const TerrainFaces::Point& corner, const VRKMathVector2D& step);
+  VRKMathPoint2D GetPosition(const Point& p) const { return m_Places[p.place].GetPosition(); }
+  int AddAwayFromWalls(const Point& corner);
+  int AddAtWall(const Point& corner, const VRKMathVector2D& step);
+  int AddVertex(const Point& corner, const VRKMathVector2D& step);
 
   const CommonPlaces& m_Places;
   const StepsFromWalls& m_Steps;
@@ -42,6 +46,5 @@ class TerrainOverlay {
   std::vector<Vertex> m_Vertices;
   std::vector<int> m_AwayFromWalls;                      // by place: its vertex, −1 until it has one
   VRKHTable_K_D<std::pair<int, double>, int> m_AtWalls;  // by place and height: vertex + 1
-  std::vector<TerrainFaces::Point> m_Corners;            // of the face at hand
-  std::vector<int> m_Numbers;                            // of its corners in the builder
+  std::vector<int> m_Face;                               // the vertices of that at hand
 };

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "math/box.h"
-
 namespace {
 
 constexpr double kSameTurn = 1e-6;
@@ -13,23 +11,15 @@ double GetTurn(const VRKMathVector2D& v) {
   return std::atan2(v.y, v.x);
 }
 
-double GetHair(const CommonPlaces& places) {  // some hundred times what the overlay takes for one place
-  VRKMathBox2D box;
-  for (int i = 0; i < places.GetCount(); ++i) box.AddInside(places[i].GetPosition());
-  const VRKMathPoint2D low = box.GetLowLimit(), high = box.GetHighLimit();
-  return 1e-9 * std::max(high.x - low.x, high.y - low.y) +
-         1e-12 * std::max(std::hypot(low.x, low.y), std::hypot(high.x, high.y));
-}
-
 }  // namespace
 
-StepsFromWalls::StepsFromWalls(const TerrainFaces& faces, const std::vector<WallTriangle>& walls,
-                               const CommonPlaces& places) {
+StepsFromWalls::StepsFromWalls(const TerrainFaces& faces, const std::vector<TerrainWall>& walls,
+                               const CommonPlaces& places, const JoiningLimits& limits)
+    : m_Hair(limits.hair) {
   if (walls.empty()) return;
-  m_Hair = GetHair(places);
   m_Numbers.assign(static_cast<std::size_t>(places.GetCount()), -1);
-  for (const WallTriangle& triangle : walls)
-    for (const auto& [place, z] : triangle)
+  for (const TerrainWall& wall : walls)
+    for (const auto& [place, z] : wall.from)
       if (m_Numbers[place] < 0) {
         m_Numbers[place] = static_cast<int>(m_Surfaces.size());
         m_Surfaces.emplace_back();
@@ -69,27 +59,19 @@ void StepsFromWalls::AddSurface(std::vector<Surface>& surfaces, double height, d
   surfaces.push_back(whole);
 }
 
-VRKMathVector2D StepsFromWalls::Get(const TerrainFaces::Point& corner, const VRKMathVector2D& line) const {
+VRKMathVector2D StepsFromWalls::Get(const TerrainFaces::Point& corner,
+                                    const VRKMathVector2D& direction) const {
   const std::vector<Surface>& surfaces = m_Surfaces[m_Numbers[corner.place]];
-  const auto found = std::ranges::find(surfaces, corner.z, &Surface::height);
-  const bool isShared = surfaces.size() > 2 || std::ranges::count(surfaces, corner.z, &Surface::height) > 1;
-  if (!isShared) return found != surfaces.end() ? GetStep(*found) : VRKMathVector2D{};
-
-  // Towards what it bounds. Between the foot and the top of a wall as far from the one's step to the other's.
-  const double turn = GetTurn(line);
-  const auto getDistance = [&](const Surface& surface) {
-    const double beside = std::abs(std::remainder(surface.turn - turn, 2 * VRKPI)) - surface.halfWidth;
-    return std::pair(std::max(beside, kSameTurn), std::abs(surface.height - corner.z));
+  const auto isAsHigh = [&](const Surface& surface) { return surface.height == corner.z; };
+  const auto found = std::ranges::find_if(surfaces, isAsHigh);
+  if (found == surfaces.end()) return {};
+  if (std::none_of(std::next(found), surfaces.end(), isAsHigh)) return GetStep(*found);
+  const double turn = GetTurn(direction);
+  const auto getDistance = [&](const Surface& surface) {  // in radians
+    if (!isAsHigh(surface)) return VRKMathInfinite;
+    return std::abs(std::remainder(surface.turn - turn, 2 * VRKPI)) - surface.halfWidth;
   };
-  const Surface *foot = nullptr, *top = nullptr;
-  for (const Surface& surface : surfaces) {
-    if (surface.height <= corner.z && (!foot || getDistance(surface) < getDistance(*foot))) foot = &surface;
-    if (surface.height >= corner.z && (!top || getDistance(surface) < getDistance(*top))) top = &surface;
-  }
-  if (!foot || !top) return {};
-  const VRKMathVector2D step = GetStep(*foot);
-  if (foot == top) return step;
-  return step + (corner.z - foot->height) / (top->height - foot->height) * (GetStep(*top) - step);
+  return GetStep(*std::ranges::min_element(surfaces, {}, getDistance));
 }
 
 // Towards its middle, and a hair away from the walls on both sides: where a piece ends it shows half of the

@@ -12,12 +12,14 @@
 // share the vertex, but not its steps.
 class StepsFromWalls {
  public:
-  StepsFromWalls(const TerrainFaces& faces, const std::vector<WallTriangle>& walls,
-                 const CommonPlaces& places);
+  StepsFromWalls(const TerrainFaces& faces, const std::vector<TerrainWall>& walls, const CommonPlaces& places,
+                 const JoiningLimits& limits);
 
+  double GetHair() const { return m_Hair; }
   bool IsAtWall(int place) const { return !m_Numbers.empty() && m_Numbers[place] >= 0; }
-  // For a corner of a face or of a wall, seen along the line from there to another corner.
-  VRKMathVector2D Get(const TerrainFaces::Point& corner, const VRKMathVector2D& line) const;
+  // For the corner of a surface, which looks from there in a direction: a face into itself, a wall along its
+  // line and a little to the side of that surface.
+  VRKMathVector2D Get(const TerrainFaces::Point& corner, const VRKMathVector2D& direction) const;
 
  private:
   struct Surface {  // from wall to wall round a place
@@ -30,7 +32,7 @@ class StepsFromWalls {
   static void AddSurface(std::vector<Surface>& surfaces, double height, double first, double last);
   VRKMathVector2D GetStep(const Surface& surface) const;
 
-  double m_Hair = 0;                             // on the plan
+  const double m_Hair;                           // on the plan
   std::vector<int> m_Numbers;                    // by place: its list, −1 away from walls
   std::vector<std::vector<Surface>> m_Surfaces;  // around places at walls
 };

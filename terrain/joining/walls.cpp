@@ -4,14 +4,8 @@
 
 namespace {
 
-using Point = TerrainFaces::Point;
-using Ends = std::array<Point, 2>;  // of a line
-
-struct Wall {
-  Ends from, to;  // from the surface on its left to that on its right, or from its foot to its top
-
-  bool HasHeight() const { return from[0].z != to[0].z || from[1].z != to[1].z; }
-};
+using Point = TerrainWall::Point;
+using Ends = TerrainWall::Ends;
 
 // The surfaces on one side of a line.
 struct Side {
@@ -42,71 +36,73 @@ std::vector<std::array<Side, 2>> FindSides(const TerrainFaces& faces, const Wall
   return sides;
 }
 
-// A seam is a wall only where it joins surfaces of different heights.
-std::vector<Wall> FindWalls(const TerrainFaces& faces, const WallLines& lines, const WallLevels& levels) {
-  const std::vector<std::array<Side, 2>> sides = FindSides(faces, lines);
-  std::vector<Wall> walls;
-  for (std::size_t i = 0; i < sides.size(); ++i) {
-    const auto& [places, heights] = lines.Get()[i];
-    const auto& [left, right] = sides[i];
-    const bool isSeam = heights[0].IsEmpty();
-    if (left.IsEmpty() || right.IsEmpty()) {
-      if (isSeam) continue;
-      Wall& wall = walls.emplace_back();
-      for (int end = 0; end < 2; ++end) {
-        wall.from[end] = {places[end], levels.Get(places[end], heights[end].low)};
-        wall.to[end] = {places[end], levels.Get(places[end], heights[end].high)};
-      }
-    } else if (!isSeam || !left.Touches(right)) {
-      walls.push_back({left.first, right.first});
-    }
+// Below the side of the surface and above it.
+void AddWallsAtBorder(const Ends& side, const std::array<HeightRange, 2>& heights, const WallLevels& levels,
+                      std::vector<TerrainWall>& walls) {
+  Ends foot = side, top = side;
+  for (int end = 0; end < 2; ++end) {
+    foot[end].z = std::min(levels.Get(side[end].place, heights[end].low), side[end].z);
+    top[end].z = std::max(levels.Get(side[end].place, heights[end].high), side[end].z);
   }
-  std::erase_if(walls, [](const Wall& wall) { return !wall.HasHeight(); });
-  return walls;
+  walls.push_back({side, foot, true});
+  walls.push_back({side, top, true});
 }
 
 bool IsBelow(const Point& p, const Point& q) {
   return std::pair(p.place, p.z) < std::pair(q.place, q.z);
 }
 
-// All ends of walls, which others may pass at their upright sides: by place, then by height.
-std::vector<Point> GetEnds(const std::vector<Wall>& walls) {
-  std::vector<Point> points;
-  for (const Wall& wall : walls)
-    for (const Ends& ends : {wall.from, wall.to}) points.insert(points.end(), ends.begin(), ends.end());
-  std::ranges::sort(points, IsBelow);
-  const auto areEqual = [](const Point& p, const Point& q) { return !IsBelow(p, q); };
-  points.erase(std::unique(points.begin(), points.end(), areEqual), points.end());
-  return points;
-}
-
-std::vector<Point> GetUprightSide(const std::vector<Point>& points, const Point& from, const Point& to) {
-  if (to.z < from.z) {
-    std::vector<Point> side = GetUprightSide(points, to, from);
-    std::ranges::reverse(side);
-    return side;
-  }
-  return {std::ranges::lower_bound(points, from, IsBelow), std::ranges::upper_bound(points, to, IsBelow)};
-}
-
 }  // namespace
 
-std::vector<WallTriangle> MakeWalls(const TerrainFaces& faces, const WallLines& lines,
-                                    const WallLevels& levels) {
-  const std::vector<Wall> walls = FindWalls(faces, lines, levels);
-  const std::vector<Point> points = GetEnds(walls);
-  std::vector<WallTriangle> triangles;
-  for (const Wall& wall : walls) {
-    const std::array sides{GetUprightSide(points, wall.from[0], wall.to[0]),
-                           GetUprightSide(points, wall.from[1], wall.to[1])};
-    std::array<std::size_t, 2> at{};
-    const auto isDone = [&](int side) { return at[side] + 1 == sides[side].size(); };
-    while (!isDone(0) || !isDone(1)) {
-      const bool isSecondBehind = at[1] * sides[0].size() < at[0] * sides[1].size();
-      const int next = isDone(0) || (isSecondBehind && !isDone(1)) ? 1 : 0;
-      const Point &a = sides[0][at[0]], &b = sides[1][at[1]];
-      triangles.push_back({a, b, sides[next][++at[next]]});
+// A seam is a wall only where it joins surfaces of different heights.
+std::vector<TerrainWall> FindWalls(const TerrainFaces& faces, const WallLines& lines,
+                                   const WallLevels& levels) {
+  const std::vector<std::array<Side, 2>> sides = FindSides(faces, lines);
+  std::vector<TerrainWall> walls;
+  for (std::size_t i = 0; i < sides.size(); ++i) {
+    const std::array<HeightRange, 2>& heights = lines.Get()[i].heights;
+    const auto& [left, right] = sides[i];
+    const bool isSeam = heights[0].IsEmpty();
+    if (!left.IsEmpty() && !right.IsEmpty()) {
+      if (!isSeam || !left.Touches(right)) walls.push_back({left.first, right.first, false});
+    } else if (!isSeam && !left.IsEmpty()) {
+      AddWallsAtBorder(left.first, heights, levels, walls);
+    } else if (!isSeam && !right.IsEmpty()) {
+      AddWallsAtBorder({right.first[1], right.first[0]}, {heights[1], heights[0]}, levels, walls);
     }
+  }
+  std::erase_if(walls, [](const TerrainWall& wall) { return !wall.HasHeight(); });
+  return walls;
+}
+
+WallTriangles::WallTriangles(const std::vector<TerrainWall>& walls) {
+  for (const TerrainWall& wall : walls)
+    for (const Ends& ends : {wall.from, wall.to}) m_Points.insert(m_Points.end(), ends.begin(), ends.end());
+  std::ranges::sort(m_Points, IsBelow);
+  const auto areEqual = [](const Point& p, const Point& q) { return !IsBelow(p, q); };
+  m_Points.erase(std::unique(m_Points.begin(), m_Points.end(), areEqual), m_Points.end());
+}
+
+std::vector<WallTriangles::Corner> WallTriangles::GetUprightSide(const TerrainWall& wall, int end) const {
+  const auto [low, high] = std::minmax(wall.from[end], wall.to[end], IsBelow);
+  std::vector<Corner> side;
+  for (auto point = std::ranges::lower_bound(m_Points, low, IsBelow);
+       point != m_Points.end() && !IsBelow(high, *point); ++point)
+    side.push_back({end, *point});
+  if (wall.to[end].z < wall.from[end].z) std::ranges::reverse(side);
+  return side;
+}
+
+std::vector<std::array<WallTriangles::Corner, 3>> WallTriangles::Get(const TerrainWall& wall) const {
+  const std::array sides{GetUprightSide(wall, 0), GetUprightSide(wall, 1)};
+  std::vector<std::array<Corner, 3>> triangles;
+  std::array<std::size_t, 2> at{};
+  const auto isDone = [&](int side) { return at[side] + 1 == sides[side].size(); };
+  while (!isDone(0) || !isDone(1)) {
+    const bool isSecondBehind = at[1] * sides[0].size() < at[0] * sides[1].size();
+    const int next = isDone(0) || (isSecondBehind && !isDone(1)) ? 1 : 0;
+    const Corner &a = sides[0][at[0]], &b = sides[1][at[1]];
+    triangles.push_back({b, a, sides[next][++at[next]]});
   }
   return triangles;
 }
