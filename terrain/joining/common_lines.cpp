@@ -9,7 +9,9 @@ constexpr int kNone = -1;
 std::vector<int> GetPlacesOnLines(const CommonPlaces& places) {
   std::vector<int> numbers;
   for (int i = 0; i < places.GetCount(); ++i)
-    if (!places.HasJoinedAnother(i) && (places[i].isAtBorder || places[i].isOnSeam)) numbers.push_back(i);
+    if (const CommonPlaces::Place& place = places[i];
+        !places.HasJoinedAnother(i) && (place.isAtBorder || place.isOnSeam || place.isBesideSide))
+      numbers.push_back(i);
   return numbers;
 }
 

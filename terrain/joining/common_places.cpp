@@ -6,6 +6,7 @@
 
 #include "joining/point_tree.h"
 #include "joining/upright_triangle.h"
+#include "mesh/facet_geometry.h"
 
 namespace {
 
@@ -15,6 +16,22 @@ int CountVertices(const std::vector<TerrainPiece>& pieces) {
   int count = 0;
   for (const TerrainPiece& piece : pieces) count += piece.mesh.GetNbVertices();
   return count;
+}
+
+// The corner (0, 1 or 2) of a narrow triangle that lies within reach of its longest side, seen from above; −1
+// when it is not narrow.
+int FindCornerBesideSide(const std::array<VRKMathPoint, 3>& corners, double reach) {
+  double longest = 0;  // squared
+  int across = -1;
+  for (int k = 0; k < 3; ++k) {
+    const VRKMathVector side = corners[(k + 1) % 3] - corners[k];
+    if (const double square = side.x * side.x + side.y * side.y; square > longest) {
+      longest = square;
+      across = (k + 2) % 3;
+    }
+  }
+  const double area = VRKFacetDoubledArea(corners).z;
+  return area * area <= reach * reach * longest ? across : -1;
 }
 
 }  // namespace
@@ -65,6 +82,8 @@ void CommonPlaces::AddPlaces(int piece) {
       m_Places[numbers[v]].isAtWall |= kinds[t] == TerrainPiece::Kind::Wall;
       m_Places[numbers[v]].isOnSeam |= kinds[t] != TerrainPiece::Kind::Surface;
     }
+    if (const int corner = FindCornerBesideSide(mesh.GetTrianglePositions(t), m_Limits.farthest); corner >= 0)
+      m_Places[numbers[mesh.GetTriangle(t)[corner]]].isBesideSide = true;
   }
   for (const int v : mesh.GetVertexIterator())
     if (const int number = numbers[v]; number != kNone && m_Places[number].piece == piece)
@@ -157,6 +176,7 @@ void CommonPlaces::JoinPlaces() {
     m_Places[first].heights.Add(m_Places[i].heights);
     m_Places[first].isAtWall |= m_Places[i].isAtWall;
     m_Places[first].isOnSeam |= m_Places[i].isOnSeam;
+    m_Places[first].isBesideSide |= m_Places[i].isBesideSide;
     m_Places[first].isAtBorder |= m_Places[i].isAtBorder;
   }
 }

@@ -20,7 +20,8 @@ class CommonPlaces {
     int first;            // the place that it has joined, or itself; none until that is known
     bool isAtBorder{};    // of that piece
     bool isAtWall{};
-    bool isOnSeam{};  // or at a wall: lines may go through it whatever its height
+    bool isBesideSide{};  // of its own triangle, which is narrower than the reach
+    bool isOnSeam{};      // or at a wall: lines may go through it whatever its height
 
     VRKMathPoint2D GetPosition() const { return {x, y}; }
     double DistanceTo(double toX, double toY) const { return std::hypot(toX - x, toY - y); }
