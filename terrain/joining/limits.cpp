@@ -8,11 +8,11 @@
 
 namespace {
 
-VRKMathBox2D GetBoxInPlan(const std::vector<const VRKIPolyMesh*>& pieces) {
-  VRKMathBox2D box;
+VRKMathBox GetBox(const std::vector<const VRKIPolyMesh*>& pieces) {  // of all triangles
+  VRKMathBox box;
   for (const VRKIPolyMesh* piece : pieces)
     for (const int t : piece->GetTriangleIterator())
-      for (const VRKMathPoint& p : piece->GetTrianglePositions(t)) box.AddInside({p.x, p.y});
+      for (const VRKMathPoint& p : piece->GetTrianglePositions(t)) box.AddInside(p);
   return box;
 }
 
@@ -70,8 +70,8 @@ double GetRoundingOfHeights(const VRKIPolyMesh& mesh, double smallest, double la
 
 JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   constexpr double kSteepGround = 3, kWall = 100;  // slopes
-  const VRKMathBox2D box = GetBoxInPlan(pieces);
-  const VRKMathPoint2D low = box.GetLowLimit(), high = box.GetHighLimit();
+  const VRKMathBox box = GetBox(pieces);
+  const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
   const double farthestOut = std::max({-low.x, -low.y, high.x, high.y});
   lastDigits = 2e-14 * farthestOut;
   hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) + 1e-12 * farthestOut;
@@ -98,7 +98,7 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
     if (nbSides > 0) shortestMean = std::min(shortestMean, sum / nbSides);
   }
   // No ground is as steep on the whole, however many walls it has.
-  isInDegrees = rise > kSteepGround * area;
+  const bool isInDegrees = rise > kSteepGround * area;
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
   // does, up to a small part of the sides.
@@ -113,5 +113,10 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   near = std::max(lastDigits, 1e-5 * shortest);
   // Points where sides crossed beside walls lie a hair off.
   farthest = std::max({inPlan, 10 * hair, 1e-3 * shortest});
-  step = isInDegrees ? VRKMathInfinite : std::max({3e-3 * shortest, inPlan, ofHeights});
+  step = std::max({3e-3 * shortest, inPlan, ofHeights});
+  stepAtWalls = step;
+  if (isInDegrees) {
+    step = VRKMathInfinite;
+    stepAtWalls = 1e-5 * (high.z - low.z);
+  }
 }

@@ -9,10 +9,10 @@
 struct JoiningLimits {
   explicit JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces);
 
-  double lastDigits;  // on the plan, by the last of the 15 digits that a file may hold
-  double hair;        // on the plan, by which walls step aside: some hundred times what the overlay sees
-  double near;        // on the plan, whatever their heights
-  double farthest;    // on the plan
-  double step;        // in height, where pieces end
-  bool isInDegrees;   // the plan, which then tells nothing of heights
+  double lastDigits;   // on the plan, by the last of the 15 digits that a file may hold
+  double hair;         // on the plan, by which walls step aside: some hundred times what the overlay sees
+  double near;         // on the plan, whatever their heights
+  double farthest;     // on the plan
+  double step;         // in height, where pieces end; no limit where the plan is in degrees
+  double stepAtWalls;  // in height
 };

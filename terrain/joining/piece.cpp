@@ -6,6 +6,7 @@
 #include "blocks/flat_triangle.h"
 #include "joining/upright_triangle.h"
 #include "mesh/facet_geometry.h"
+#include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/triangle_tree.h"
 
@@ -69,32 +70,48 @@ bool FacesUp(const VRKIPolyMesh& mesh, int t) {
   return VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z > 0;
 }
 
-// All of its triangles run the same way round it.
-bool IsClosedBody(const VRKIPolyMesh& mesh, const std::vector<int>& triangles) {
-  return std::ranges::all_of(triangles, [&](int t) {
-    const std::array<int, 3> corners = mesh.GetTriangle(t), neighbours = mesh.GetTriangleNeighbors(t);
+// Those that are left once all that ends somewhere is gone, from its border on: ground and fences may share
+// sides with a house.
+std::vector<VRKRawCollint> FindClosedBodies(const VRKIPolyMesh& mesh) {
+  VRKPolyMeshCopyOper copier;
+  const VRKPolyPtr<VRKIPolyMesh> rest = copier.Run(mesh);
+  std::vector<int> next;
+  for (const int t : rest->GetTriangleIterator()) next.push_back(t);
+  while (!next.empty()) {
+    const int t = next.back();
+    next.pop_back();
+    if (!rest->IsValidTriangle(t) || std::ranges::count(rest->GetTriangleNeighbors(t), 0) == 0) continue;
+    const std::array<int, 3> corners = rest->GetTriangle(t);
+    rest->RemoveTriangle(t);
     for (int k = 0; k < 3; ++k)
-      if (neighbours[k] == 0 || !mesh.CheckBar(corners[k], corners[(k + 1) % 3])) return false;
-    return true;
-  });
+      for (const int beside : rest->GetEdgeTrianglePair(corners[k], corners[(k + 1) % 3]))
+        if (beside != 0) next.push_back(beside);
+  }
+  std::vector<VRKRawCollint> bodies = VRKPolyMeshComponentOper::Run(*rest);
+  for (VRKRawCollint& body : bodies)
+    for (int& t : body) t = copier.GetOldNumTriangle(t);
+  return bodies;
 }
 
-// Of closed bodies, whichever way their triangles run.
+// Of closed bodies, whichever way their triangles run. Where they run both ways, nothing tells them.
 void RemoveUndersides(TerrainPiece& piece) {
+  constexpr double kBothWays = 1e-6;  // of the area
   const VRKIPolyMesh& mesh = piece.mesh;
   int nbUp = 0, nbDown = 0;
   for (const int t : mesh.GetTriangleIterator())
     if (piece.kinds[t] == Kind::Surface) ++(FacesUp(mesh, t) ? nbUp : nbDown);
   if (nbUp == 0 || nbDown == 0) return;
-  for (const auto& component : VRKPolyMeshComponentOper::Run(mesh)) {
-    const std::vector<int> triangles(component.begin(), component.end());
-    if (!IsClosedBody(mesh, triangles)) continue;
-    const VRKMathPoint origin = mesh.GetTrianglePositions(triangles[0])[0];
-    double volume = 0;
+  for (const VRKRawCollint& triangles : FindClosedBodies(mesh)) {
+    const double level = mesh.GetTrianglePositions(*triangles.begin())[0].z;
+    double volume = 0, areaUp = 0, area = 0;
     for (const int t : triangles) {
-      const auto [a, b, c] = mesh.GetTrianglePositions(t);
-      volume += Dot(a - origin, Cross(b - origin, c - origin));
+      const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+      const double up = VRKFacetDoubledArea(p).z;
+      volume += up * ((p[0].z - level) + (p[1].z - level) + (p[2].z - level));
+      areaUp += up;
+      area += std::abs(up);
     }
+    if (std::abs(areaUp) > kBothWays * area) continue;
     for (const int t : triangles)
       if (piece.kinds[t] == Kind::Surface && FacesUp(mesh, t) != (volume > 0)) piece.kinds[t] = Kind::None;
   }

@@ -18,11 +18,14 @@ WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const 
 }
 
 void WallLevels::JoinLevels(const JoiningLimits& limits) {
+  constexpr double kShareOfWall = 0.1;
   auto last = m_Levels.begin();  // behind those that are joined
   for (auto first = m_Levels.begin(); first != m_Levels.end();) {
     const auto end =
         std::find_if(first, m_Levels.end(), [&](const Level& l) { return l.place != first->place; });
-    const double step = GetStep(std::prev(end)->height - first->height, limits);
+    const double height = std::prev(end)->height - first->height;  // of the wall
+    const double step = height < limits.stepAtWalls ? limits.stepAtWalls
+                                                    : std::min(limits.stepAtWalls, kShareOfWall * height);
     for (auto next = first; first != end; first = next) {
       while (next != end && next->height <= first->height + step) ++next;
       // What has no point there may lie a little higher or lower.
@@ -32,12 +35,6 @@ void WallLevels::JoinLevels(const JoiningLimits& limits) {
     }
   }
   m_Levels.erase(last, m_Levels.end());
-}
-
-double WallLevels::GetStep(double heightOfWall, const JoiningLimits& limits) {
-  constexpr double kShareOfWall = 0.1, kShareInDegrees = 1e-3;
-  if (limits.isInDegrees) return kShareInDegrees * heightOfWall;
-  return heightOfWall < limits.step ? limits.step : std::min(limits.step, kShareOfWall * heightOfWall);
 }
 
 double WallLevels::Get(int place, double z) const {

@@ -24,7 +24,6 @@ class WallLevels {
     HeightRange range{};
   };
 
-  static double GetStep(double heightOfWall, const JoiningLimits& limits);
   void JoinLevels(const JoiningLimits& limits);
 
   const WallLines& m_Walls;
