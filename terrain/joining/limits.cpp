@@ -117,6 +117,6 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   stepAtWalls = step;
   if (isInDegrees) {
     step = VRKMathInfinite;
-    stepAtWalls = 1e-5 * (high.z - low.z);
+    stepAtWalls = 1e-4 * (high.z - low.z);
   }
 }
