@@ -39,35 +39,38 @@ TerrainFaces::TerrainFaces(const std::vector<TerrainPiece>& pieces, const Common
       points.push_back({places.Get(number, v), piece.mesh.GetVertexPosition(v).z});
     ++number;
   }
-  const auto addBetween = [&](int from, int to, const std::vector<int>& between) {
-    const VRKMathPoint2D start = places[points[from].place].GetPosition();
-    const VRKMathVector2D way = places[points[to].place].GetPosition() - start;
-    for (const int place : between) {
-      const double along = Dot(places[place].GetPosition() - start, way) / Dot(way, way);
-      m_Corners.push_back(static_cast<int>(points.size()));
-      points.push_back({place, std::lerp(points[from].z, points[to].z, along)});
-    }
-  };
   for (int number = 0; const TerrainPiece& piece : pieces) {
     const std::vector<DividedSide> sides = FindDividedSides(piece, number, places, lines);
     for (auto side = sides.begin(); const int t : piece.mesh.GetTriangleIterator()) {
+      std::array<std::span<const int>, 3> between;
+      for (; side != sides.end() && side->triangle == t; ++side) between[side->corner] = side->between;
       if (piece.kinds[t] != Kind::Surface) continue;
-      while (side != sides.end() && side->triangle < t) ++side;
-      const int first = static_cast<int>(m_Corners.size());
       std::array<int, 3> corners = piece.mesh.GetTriangle(t);
       for (int& corner : corners) corner += firstPoints[number];
-      const auto [a, b, c] = corners;
-      if (points[a].place == points[b].place || points[b].place == points[c].place ||
-          points[c].place == points[a].place)
-        continue;  // it had no width but that of the rounding
-      for (int k = 0; k < 3; ++k) {
-        m_Corners.push_back(corners[k]);
-        if (side != sides.end() && side->triangle == t && side->corner == k)
-          addBetween(corners[k], corners[(k + 1) % 3], side++->between);
-      }
-      const bool isClockwise = VRKFacetDoubledArea(piece.mesh.GetTrianglePositions(t)).z < 0;
-      faces.push_back({first, static_cast<int>(m_Corners.size()), isClockwise});
+      AddFace(corners, between, VRKFacetDoubledArea(piece.mesh.GetTrianglePositions(t)).z < 0, places);
     }
     ++number;
   }
+}
+
+void TerrainFaces::AddFace(const std::array<int, 3>& corners,
+                           const std::array<std::span<const int>, 3>& between, bool isClockwise,
+                           const CommonPlaces& places) {
+  const auto [a, b, c] = corners;
+  if (points[a].place == points[b].place || points[b].place == points[c].place ||
+      points[c].place == points[a].place)
+    return;  // it had no width but that of the rounding
+  const int first = static_cast<int>(m_Corners.size());
+  for (int k = 0; k < 3; ++k) {
+    const Point from = points[corners[k]], to = points[corners[(k + 1) % 3]];
+    const VRKMathPoint2D start = places[from.place].GetPosition();
+    const VRKMathVector2D way = places[to.place].GetPosition() - start;
+    m_Corners.push_back(corners[k]);
+    for (const int place : between[k]) {
+      const double along = Dot(places[place].GetPosition() - start, way) / Dot(way, way);
+      m_Corners.push_back(static_cast<int>(points.size()));
+      points.push_back({place, std::lerp(from.z, to.z, along)});
+    }
+  }
+  faces.push_back({first, static_cast<int>(m_Corners.size()), isClockwise});
 }

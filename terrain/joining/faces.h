@@ -39,5 +39,8 @@ class TerrainFaces {
   }
 
  private:
+  void AddFace(const std::array<int, 3>& corners, const std::array<std::span<const int>, 3>& between,
+               bool isClockwise, const CommonPlaces& places);
+
   std::vector<int> m_Corners;
 };

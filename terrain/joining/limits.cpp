@@ -5,14 +5,23 @@
 
 #include "math/box.h"
 #include "mesh/facet_geometry.h"
+#include "system/parallel.h"
 
 namespace {
 
-VRKMathBox GetBox(const std::vector<const VRKIPolyMesh*>& pieces) {  // of all triangles
+using Pieces = std::vector<const VRKIPolyMesh*>;
+
+template <class Measure>
+auto MeasureEach(const Pieces& pieces, const Measure& measure) {
+  std::vector<std::invoke_result_t<Measure, const VRKIPolyMesh&>> results(pieces.size());
+  VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int i) { results[i] = measure(*pieces[i]); });
+  return results;
+}
+
+VRKMathBox GetBox(const VRKIPolyMesh& mesh) {  // of the triangles
   VRKMathBox box;
-  for (const VRKIPolyMesh* piece : pieces)
-    for (const int t : piece->GetTriangleIterator())
-      for (const VRKMathPoint& p : piece->GetTrianglePositions(t)) box.AddInside(p);
+  for (const int t : mesh.GetTriangleIterator())
+    for (const VRKMathPoint& p : mesh.GetTrianglePositions(t)) box.AddInside(p);
   return box;
 }
 
@@ -66,56 +75,73 @@ double GetRoundingOfHeights(const VRKIPolyMesh& mesh, double smallest, double la
   return kOfDigit * GetDigit(mesh, {&VRKMathPoint::z}, smallest, largest / kOfDigit);
 }
 
+struct Sides {  // seen from above
+  double shortest = VRKMathInfinite, sum = 0;
+  int count = 0;
+  double area = 0, rise = 0;  // of the triangles: doubled area, also times the slope
+};
+
+Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
+  constexpr double kWall = 100;  // slope
+  Sides sides;
+  for (const int t : mesh.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    for (int k = 0; k < 3; ++k) {
+      const VRKMathVector side = p[(k + 1) % 3] - p[k];
+      const double length = std::hypot(side.x, side.y);
+      if (!(length > rounding)) continue;  // upright
+      sides.shortest = std::min(sides.shortest, length);
+      sides.sum += length;
+      ++sides.count;
+    }
+    const VRKMathVector normal = VRKFacetDoubledArea(p);
+    sides.area += std::abs(normal.z);
+    sides.rise += std::min(std::hypot(normal.x, normal.y), kWall * std::abs(normal.z));
+  }
+  return sides;
+}
+
 }  // namespace
 
-JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
-  constexpr double kSteepGround = 3, kWall = 100;  // slopes
-  const VRKMathBox box = GetBox(pieces);
+JoiningLimits::JoiningLimits(const Pieces& pieces) {
+  VRKMathBox box;
+  for (const VRKMathBox& ofPiece : MeasureEach(pieces, GetBox)) box.AddInside(ofPiece);
   const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
   const double farthestOut = std::max({-low.x, -low.y, high.x, high.y});
   lastDigits = 2e-14 * farthestOut;
   hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) + 1e-12 * farthestOut;
 
-  double shortest = VRKMathInfinite, shortestMean = VRKMathInfinite;  // side
-  double area = 0, rise = 0;                                          // doubled area, also times the slope
-  for (const VRKIPolyMesh* piece : pieces) {
-    double sum = 0;
-    int nbSides = 0;
-    for (const int t : piece->GetTriangleIterator()) {
-      const std::array<VRKMathPoint, 3> p = piece->GetTrianglePositions(t);
-      for (int k = 0; k < 3; ++k) {
-        const VRKMathVector side = p[(k + 1) % 3] - p[k];
-        const double length = std::hypot(side.x, side.y);
-        if (!(length > 100 * lastDigits)) continue;  // upright
-        shortest = std::min(shortest, length);
-        sum += length;
-        ++nbSides;
-      }
-      const VRKMathVector normal = VRKFacetDoubledArea(p);
-      area += std::abs(normal.z);
-      rise += std::min(std::hypot(normal.x, normal.y), kWall * std::abs(normal.z));
-    }
-    if (nbSides > 0) shortestMean = std::min(shortestMean, sum / nbSides);
+  double shortest = VRKMathInfinite, shortestMean = VRKMathInfinite, area = 0, rise = 0;
+  const auto measureSides = [&](const VRKIPolyMesh& mesh) { return MeasureSides(mesh, 100 * lastDigits); };
+  for (const Sides& sides : MeasureEach(pieces, measureSides)) {
+    shortest = std::min(shortest, sides.shortest);
+    if (sides.count > 0) shortestMean = std::min(shortestMean, sides.sum / sides.count);
+    area += sides.area;
+    rise += sides.rise;
   }
-  // No ground is as steep on the whole, however many walls it has.
-  const bool isInDegrees = rise > kSteepGround * area;
+  if (shortest == VRKMathInfinite) shortest = shortestMean = 0;
+  near = std::max(lastDigits, 1e-5 * shortest);
+  // Points where sides crossed beside walls lie a hair off.
+  farthest = std::max({16 * lastDigits, 10 * hair, 1e-3 * shortest});
+  step = 3e-3 * shortest;
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
   // does, up to a small part of the sides.
   const double smallest = 16 * lastDigits, largest = 3e-3 * shortestMean;
-  double inPlan = smallest, ofHeights = 0;
-  if (shortest == VRKMathInfinite) shortest = 0;
-  if (shortest > 0)
-    for (const VRKIPolyMesh* piece : pieces) {
-      inPlan = std::max(inPlan, GetRoundingInPlan(*piece, smallest, largest));
-      ofHeights = std::max(ofHeights, GetRoundingOfHeights(*piece, smallest, largest));
+  if (largest > smallest) {
+    const auto getRounding = [&](const VRKIPolyMesh& mesh) {
+      return std::pair(GetRoundingInPlan(mesh, smallest, largest),
+                       GetRoundingOfHeights(mesh, smallest, largest));
+    };
+    for (const auto& [inPlan, ofHeights] : MeasureEach(pieces, getRounding)) {
+      farthest = std::max(farthest, inPlan);
+      step = std::max(step, ofHeights);
     }
-  near = std::max(lastDigits, 1e-5 * shortest);
-  // Points where sides crossed beside walls lie a hair off.
-  farthest = std::max({inPlan, 10 * hair, 1e-3 * shortest});
-  step = std::max({3e-3 * shortest, inPlan, ofHeights});
-  stepAtWalls = step;
-  if (isInDegrees) {
+  }
+  step = stepAtWalls = std::max(step, farthest);
+
+  constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
+  if (rise > kSteepGround * area) {   // in degrees
     step = VRKMathInfinite;
     stepAtWalls = 1e-4 * (high.z - low.z);
   }
