@@ -39,8 +39,12 @@ TerrainFaces::TerrainFaces(const std::vector<TerrainPiece>& pieces, const Common
       points.push_back({places.Get(number, v), piece.mesh.GetVertexPosition(v).z});
     ++number;
   }
+  std::vector<std::vector<DividedSide>> sidesByPiece(pieces.size());
+  VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int number) {
+    sidesByPiece[number] = FindDividedSides(pieces[number], number, places, lines);
+  });
   for (int number = 0; const TerrainPiece& piece : pieces) {
-    const std::vector<DividedSide> sides = FindDividedSides(piece, number, places, lines);
+    const std::vector<DividedSide>& sides = sidesByPiece[number];
     for (auto side = sides.begin(); const int t : piece.mesh.GetTriangleIterator()) {
       std::array<std::span<const int>, 3> between;
       for (; side != sides.end() && side->triangle == t; ++side) between[side->corner] = side->between;
