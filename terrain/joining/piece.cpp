@@ -38,32 +38,31 @@ class WallFinder {
   }
 
   std::optional<double> FindHeight(double x, double y) {
-    for (const VRKPolyTriangleTree& tree : GetSurfaces())
-      if (const auto hits = tree.GetVerticalHits(x, y); !hits.empty()) return hits[0].point.z;
-    return {};
+    const auto hits = GetSurfaces().GetVerticalHits(x, y);
+    return hits.empty() ? std::nullopt : std::optional(hits[0].point.z);
   }
 
   bool IsOnSurface(const VRKMathPoint& p) {
-    return std::ranges::any_of(GetSurfaces(), [&](const VRKPolyTriangleTree& tree) {
-      const VRKPolyTriangleTree::Closest closest = tree.GetClosest(p);
-      return closest.triangle != 0 && closest.distance <= m_Reach;
-    });
+    const VRKPolyTriangleTree::Closest closest = GetSurfaces().GetClosest(p);
+    return closest.triangle != 0 && closest.distance <= m_Reach;
   }
 
-  const std::vector<VRKPolyTriangleTree>& GetSurfaces() {
-    if (!m_Surfaces.empty()) return m_Surfaces;
-    for (const auto& [mesh, kinds] : m_Pieces) {
-      std::vector<int> triangles;
-      for (const int t : mesh.GetTriangleIterator())
-        if (kinds[t] == Kind::Surface) triangles.push_back(t);
-      m_Surfaces.emplace_back(mesh, triangles);
-    }
-    return m_Surfaces;
+  const VRKPolyTriangleTree& GetSurfaces() {
+    if (m_Surfaces) return *m_Surfaces;
+    const VRKPolyPtr<VRKIPolyMesh> surfaces = VRKIPolyMesh::New();
+    for (const auto& [mesh, kinds] : m_Pieces)
+      for (const int t : mesh.GetTriangleIterator()) {
+        if (kinds[t] != Kind::Surface) continue;
+        const auto [a, b, c] = mesh.GetTrianglePositions(t);
+        const int first = surfaces->AddVertex(a), second = surfaces->AddVertex(b);
+        surfaces->AddTriangle(first, second, surfaces->AddVertex(c));
+      }
+    return m_Surfaces.emplace(*surfaces);
   }
 
   const std::vector<TerrainPiece>& m_Pieces;
   const double m_Reach;
-  std::vector<VRKPolyTriangleTree> m_Surfaces;  // by piece, once they are asked for
+  std::optional<VRKPolyTriangleTree> m_Surfaces;  // of all pieces, once they are asked for
 };
 
 bool FacesUp(const VRKIPolyMesh& mesh, int t) {
