@@ -27,6 +27,13 @@ double PlanArea(const VRKIPolyMesh& mesh) {
   return area;
 }
 
+double OutlineArea(std::span<const VRKMathPoint2D> outline) {
+  double area = 0;
+  for (std::size_t i = 1; i + 1 < outline.size(); ++i)
+    area += Cross(outline[i] - outline[0], outline[i + 1] - outline[0]) / 2;
+  return area;
+}
+
 int EulerNumber(const VRKIPolyMesh& mesh) {
   std::set<std::pair<int, int>> edges;
   std::set<int> vertices;

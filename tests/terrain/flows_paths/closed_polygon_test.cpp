@@ -4,16 +4,11 @@
 
 #include <cmath>
 
+#include "support/measures.h"
+
 namespace {
 
 using Outline = std::vector<VRKMathPoint2D>;
-
-double Area(const Outline& outline) {
-  double area = 0;
-  for (std::size_t i = 1; i + 1 < outline.size(); ++i)
-    area += Cross(outline[i] - outline[0], outline[i + 1] - outline[0]) / 2;
-  return area;
-}
 
 // Parts that a line goes round in the two directions cancel each other, in both areas.
 TEST(TriangulateClosedPolygon, CoversWhatTheLineEncloses) {
@@ -24,8 +19,9 @@ TEST(TriangulateClosedPolygon, CoversWhatTheLineEncloses) {
     const auto triangles = TriangulateClosedPolygon(corners);
     ASSERT_TRUE(triangles);
     double area = 0;
-    for (const auto& [a, b, c] : *triangles) area += Area({corners[a], corners[b], corners[c]});
-    EXPECT_NEAR(area, Area(line), 1e-12);
+    for (const auto& [a, b, c] : *triangles)
+      area += support::OutlineArea(std::array{corners[a], corners[b], corners[c]});
+    EXPECT_NEAR(area, support::OutlineArea(line), 1e-12);
   }
   Outline unknown{{0, 0}, {1, 0}, {0, std::nan("")}};
   EXPECT_FALSE(TriangulateClosedPolygon(unknown));

@@ -14,13 +14,6 @@ namespace {
 
 using Outline = std::vector<VRKMathPoint2D>;
 
-double Area(const Outline& outline) {
-  double area = 0;
-  for (std::size_t i = 1; i + 1 < outline.size(); ++i)
-    area += Cross(outline[i] - outline[0], outline[i + 1] - outline[0]) / 2;
-  return area;
-}
-
 // The part of a convex outline inside another one (Sutherland and Hodgman 1974).
 Outline Clip(Outline outline, const Outline& by) {
   for (std::size_t i = 0; i < by.size(); ++i) {
@@ -84,7 +77,8 @@ TEST(MeshMerger, CoversTheUnionOnce) {
     VRKPolyPtr<VRKIPolyMesh> merged;
     ASSERT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance({a.get(), nullptr, b.get()})->Run(merged), S_OK);
     const Outline first = outlineOf(one, 40), second = outlineOf(other, 30);
-    const double expected = Area(first) + Area(second) - Area(Clip(first, second));
+    const double expected = support::OutlineArea(first) + support::OutlineArea(second) -
+                            support::OutlineArea(Clip(first, second));
     EXPECT_NEAR(support::PlanArea(*merged), expected, 1e-9 * expected);
     EXPECT_EQ(VRKPolyMeshChecker::Run(*merged).nbNonManifoldBars, 0);
     EXPECT_EQ(VRKPolyMeshConsistentOrientationChecker::Check(*merged), 0);
@@ -381,6 +375,49 @@ TEST(MeshMerger, JoinsMoreToWhatWasJoinedBefore) {
   const auto merged = Join({west, support::MakeMesh(support::Moved(tile, {10, 0, 0}))});
   EXPECT_EQ(merged->GetNbVertices(), 5 * 3);
   EXPECT_EQ(support::EulerNumber(*merged), 1);
+}
+
+// There nothing lies beyond it yet: the next tile comes later.
+TEST(MeshMerger, KeepsAWallAtTheBorder) {
+  const auto terrain = support::MakeMesh(support::Turned(
+      support::Blocks(3, 2, [](int column, int row) { return column == 1 && row == 0; }), {0, 0, 1}, 0.3));
+  std::vector<int> parts[2];
+  for (const int t : terrain->GetTriangleIterator()) {
+    const VRKMathPoint middle = VRKFacetCentroid(terrain->GetTrianglePositions(t));
+    parts[middle.y * std::cos(0.3) - middle.x * std::sin(0.3) > 1 + 1e-9].push_back(t);
+  }
+  VRKPolyMeshCopyOper copy;
+  const auto south = Join({copy.Run(*terrain, parts[0])});
+  EXPECT_EQ(south->GetNbTriangles(), static_cast<int>(parts[0].size()));
+  const auto merged = Join({south, copy.Run(*terrain, parts[1])});
+  EXPECT_EQ(merged->GetNbTriangles(), terrain->GetNbTriangles());
+  EXPECT_EQ(support::EulerNumber(*merged), 1);
+}
+
+// The long side of the coarse ground ends at the wall and passes a point of the fine one, which overlaps it.
+TEST(MeshMerger, AddsNoPointsWhereOverlappingPiecesMeetAWall) {
+  support::Shape wall = support::Patch(4, 3, 1, 1);
+  for (VRKMathPoint& p : wall.points) p = {p.x, 0, p.y};
+  const auto merged = Join({support::MakeMesh(support::Patch(4, 2, 2, 2)),
+                            support::MakeMesh(support::Patch(4, 2, 1, 1)), support::MakeMesh(wall),
+                            support::MakeMesh(support::Moved(support::Patch(4, 4, 1, 1), {0, -4, 3}))});
+  EXPECT_EQ(merged->GetNbVertices(), 9 + 5);
+  EXPECT_EQ(support::EulerNumber(*merged), 1);
+}
+
+// Triangles without width fill what lies between a straight side and the points along it, some of which are
+// higher and some lower.
+TEST(MeshMerger, ClosesASeamWhoseSidesCross) {
+  support::Shape shape;
+  shape.points = {{0, 0, 0},   {10, 0, 0},   {10, 10, 0}, {0, 10, 0},
+                  {0, -10, 0}, {10, -10, 0}, {3, 0, 1},   {6, 0, -1}};
+  shape.triangles = {{1, 2, 3}, {1, 3, 4}, {5, 7, 1}, {5, 8, 7}, {5, 2, 8}, {5, 6, 2}, {1, 7, 8}, {1, 8, 2}};
+  for (const double turn : {0.0, 0.4}) {
+    const auto merged = Join(
+        {support::MakeMesh(support::Moved(support::Turned(shape, {0, 0, 1}, turn), {456789, 5412345, 0}))});
+    EXPECT_EQ(support::EulerNumber(*merged), 1) << turn;
+    EXPECT_NEAR(support::PlanArea(*merged), 200, 1e-4) << turn;
+  }
 }
 
 // Points along a straight border, rounded to centimetres, have triangles without width between them. Their
