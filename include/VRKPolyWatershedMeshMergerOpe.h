@@ -7,9 +7,9 @@
 
 // Joins pieces of one terrain, which may overlap, into one mesh that covers each place once. The edges of all
 // pieces stay; where two cross, a new vertex arises with the height of one of them. Vertices at one place, or
-// as near each other as files with few digits bring them, up to a thousandth of the shortest side, become one
-// with the height of the first, and edges that run past such a vertex go through it: pieces may have points
-// of their own on common borders.
+// as near each other as files with few digits bring them, become one with the height of the first, and edges
+// that run past such a vertex go through it: pieces may have points of their own on common borders. As near
+// is a thousandth of the shortest side, or one and a half of the last digit that a piece was written with.
 //
 // Houses, quays and plots may be pieces, too, and so may their vertical walls. A wall then goes from the
 // surface on its one side to that on the other: foundations, skirts and parapets end there, but on the outer
