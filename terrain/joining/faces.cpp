@@ -1,5 +1,6 @@
 #include "joining/faces.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "mesh/facet_geometry.h"
@@ -76,5 +77,20 @@ void TerrainFaces::AddFace(const std::array<int, 3>& corners,
       points.push_back({place, std::lerp(from.z, to.z, along)});
     }
   }
-  faces.push_back({first, static_cast<int>(m_Corners.size()), isClockwise});
+  RemoveSpikes(first);
+  const int end = static_cast<int>(m_Corners.size());
+  if (end > first) faces.push_back({first, end, isClockwise});
+}
+
+// Both sides at a sharp corner may go through the same place: the tip beyond it has no width.
+void TerrainFaces::RemoveSpikes(int first) {
+  const auto begin = m_Corners.begin() + first;
+  const auto getCount = [&] { return m_Corners.end() - begin; };
+  const auto getPlace = [&](std::ptrdiff_t i) { return points[begin[i % getCount()]].place; };
+  for (std::ptrdiff_t i = 0; i < getCount(); ++i) {
+    if (getPlace(i) != getPlace(i + 2)) continue;
+    std::rotate(begin, begin + i, m_Corners.end());
+    m_Corners.erase(begin, getCount() > 3 ? begin + 2 : m_Corners.end());
+    i = -1;
+  }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "math/box.h"
 #include "mesh/facet_geometry.h"
@@ -33,19 +34,34 @@ bool IsMultiple(double coordinate, int powerOfTen) {
   return std::abs(parts - std::round(parts)) <= 4e-16 * std::abs(parts);
 }
 
-// The largest power of ten from one to another of which all these coordinates are multiples, as in a file
-// with few digits; 0 when there is none.
-double GetDigit(const VRKIPolyMesh& mesh, std::initializer_list<double VRKMathPoint::*> coordinates,
-                double smallest, double largest) {
-  const int lowest = static_cast<int>(std::max(-15.0, std::ceil(std::log10(smallest))));
-  int power = static_cast<int>(std::min(15.0, std::floor(std::log10(largest))));
-  if (power < lowest) return 0;
-  for (const int t : mesh.GetTriangleIterator())
-    for (const VRKMathPoint& p : mesh.GetTrianglePositions(t))
-      for (const auto coordinate : coordinates)
-        while (!IsMultiple(p.*coordinate, power))
-          if (--power < lowest) return 0;
-  return std::pow(10, power);
+constexpr int kNone = std::numeric_limits<int>::min();
+
+bool IsLevelOrUpright(const std::array<VRKMathPoint, 3>& triangle) {
+  const VRKMathVector normal = VRKFacetDoubledArea(triangle);
+  return normal.z == 0 || (normal.x == 0 && normal.y == 0);
+}
+
+enum class Coordinates { InPlan, Heights };
+
+// The largest power of ten from `lowest` to `highest` of which all these coordinates are multiples, as in a
+// file with few digits. Where they are rounder they may as well be exact, and count a tenth. Level ground and
+// its walls say nothing of how heights were rounded.
+int FindDigit(const VRKIPolyMesh& mesh, Coordinates coordinates, int lowest, int highest) {
+  int power = highest + 1;
+  bool hasAny = false;
+  for (const int t : mesh.GetTriangleIterator()) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
+    if (coordinates == Coordinates::Heights && IsLevelOrUpright(corners)) continue;
+    hasAny = true;
+    const auto areMultiples = [&](const VRKMathPoint& p) {
+      return coordinates == Coordinates::Heights ? IsMultiple(p.z, power)
+                                                 : IsMultiple(p.x, power) && IsMultiple(p.y, power);
+    };
+    while (!std::ranges::all_of(corners, areMultiples))
+      if (--power < lowest) return kNone;
+  }
+  if (!hasAny) return kNone;
+  return power <= highest ? power : highest - 1;
 }
 
 double GetShareOfShortSides(const VRKIPolyMesh& mesh, double length) {
@@ -53,26 +69,44 @@ double GetShareOfShortSides(const VRKIPolyMesh& mesh, double length) {
   for (const int t : mesh.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
     for (int k = 0; k < 3; ++k) {
-      const VRKMathVector side = p[(k + 1) % 3] - p[k];
-      nbSides += side.x != 0 || side.y != 0;
-      nbShort += (side.x != 0 || side.y != 0) && std::hypot(side.x, side.y) <= length;
+      ++nbSides;
+      nbShort += p[k].DistanceTo(p[(k + 1) % 3]) <= length;
     }
   }
   return nbSides > 0 ? static_cast<double>(nbShort) / nbSides : 0;
 }
 
-constexpr double kOfDigit = 1.5;  // how far points may lie off that were rounded to it
-
-// Seen from above. Hardly any side of the piece may be as short.
-double GetRoundingInPlan(const VRKIPolyMesh& mesh, double smallest, double largest) {
-  constexpr double kFew = 0.1;
-  double digit = GetDigit(mesh, {&VRKMathPoint::x, &VRKMathPoint::y}, smallest, largest / kOfDigit);
-  while (digit > smallest && GetShareOfShortSides(mesh, kOfDigit * digit) > kFew) digit /= 10;
-  return digit > smallest ? kOfDigit * digit : 0;
+double GetRounding(int digit) {  // how far points may lie off that were rounded to it
+  return digit == kNone ? 0 : 1.5 * std::pow(10, digit);
 }
 
-double GetRoundingOfHeights(const VRKIPolyMesh& mesh, double smallest, double largest) {
-  return kOfDigit * GetDigit(mesh, {&VRKMathPoint::z}, smallest, largest / kOfDigit);
+// The largest digit up to `highest` that is small beside the details of a piece: its walls, too, may be low.
+int LimitToDetails(const VRKIPolyMesh& mesh, int lowest, int highest) {
+  constexpr double kSmall = 1. / 3, kFew = 0.1;
+  while (highest >= lowest && GetShareOfShortSides(mesh, GetRounding(highest) / kSmall) > kFew) --highest;
+  return highest;
+}
+
+struct Rounding {
+  double inPlan = 0, ofHeights = 0;
+};
+
+// Of the piece with the fewest digits. No more counts than what is small in all pieces.
+Rounding FindRounding(const Pieces& pieces, double smallest, double largest) {
+  Rounding rounding;
+  if (!(smallest < largest)) return rounding;
+  const int lowest = static_cast<int>(std::max(-15.0, std::ceil(std::log10(smallest))));
+  int highest = static_cast<int>(std::min(15.0, std::floor(std::log10(largest))));
+  const auto limit = [&](const VRKIPolyMesh& mesh) { return LimitToDetails(mesh, lowest, highest); };
+  highest = std::ranges::min(MeasureEach(pieces, limit));
+  if (highest < lowest) return rounding;
+  const auto find = [&](const VRKIPolyMesh& mesh) {
+    return Rounding{GetRounding(FindDigit(mesh, Coordinates::InPlan, lowest, highest)),
+                    GetRounding(FindDigit(mesh, Coordinates::Heights, lowest, highest))};
+  };
+  for (const auto& [inPlan, ofHeights] : MeasureEach(pieces, find))
+    rounding = {std::max(rounding.inPlan, inPlan), std::max(rounding.ofHeights, ofHeights)};
+  return rounding;
 }
 
 struct Sides {  // seen from above
@@ -127,18 +161,10 @@ JoiningLimits::JoiningLimits(const Pieces& pieces) {
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
   // does, up to a small part of the sides.
-  const double smallest = 16 * lastDigits, largest = 3e-3 * shortestMean;
-  if (largest > smallest) {
-    const auto getRounding = [&](const VRKIPolyMesh& mesh) {
-      return std::pair(GetRoundingInPlan(mesh, smallest, largest),
-                       GetRoundingOfHeights(mesh, smallest, largest));
-    };
-    for (const auto& [inPlan, ofHeights] : MeasureEach(pieces, getRounding)) {
-      farthest = std::max(farthest, inPlan);
-      step = std::max(step, ofHeights);
-    }
-  }
-  step = stepAtWalls = std::max(step, farthest);
+  const Rounding rounding = FindRounding(pieces, 16 * lastDigits, 7e-3 * shortestMean);
+  farthest = std::max(farthest, rounding.inPlan);
+  step = std::max({step, farthest, rounding.ofHeights});
+  stepAtWalls = farthest;
 
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
   if (rise > kSteepGround * area) {   // in degrees

@@ -267,6 +267,14 @@ TEST(MeshMerger, KeepsAStripOffARaisedSlabBesideALevelOne) {
   EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kStep), 3 * kStep, 1e-3);
 }
 
+// Their heights are whole decimetres, but were not rounded to them.
+TEST(MeshMerger, KeepsARaisedSlabOfRoundHeight) {
+  const support::Shape slab = support::Patch(20, 20, 1, 1);
+  const auto merged =
+      Join({support::MakeMesh(slab), support::MakeMesh(support::Moved(slab, {20.002, 0, 0.1}))});
+  EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 0.1), 20 * 20 * 0.1, 1e-2);
+}
+
 // The long slab may not go through the corner of the level one: its side would touch the raised one.
 TEST(MeshMerger, KeepsALongSlabOffARaisedOneBesideALevelOne) {
   constexpr double kHair = 1e-3, kStep = 0.12;
@@ -375,6 +383,42 @@ TEST(MeshMerger, JoinsMoreToWhatWasJoinedBefore) {
   const auto merged = Join({west, support::MakeMesh(support::Moved(tile, {10, 0, 0}))});
   EXPECT_EQ(merged->GetNbVertices(), 5 * 3);
   EXPECT_EQ(support::EulerNumber(*merged), 1);
+}
+
+// As in a plan in whole decimetres, whose long sides say nothing of such details.
+TEST(MeshMerger, KeepsLowKerbsBetweenLongSides) {
+  constexpr double kHeight = 0.12, kLength = 100;
+  for (const double width : {0.3, kLength}) {
+    Pieces pieces;
+    for (const auto& [x, breadth, z] :
+         {std::array{-kLength, kLength, 0.}, {0, width, kHeight}, {width, kLength, 0}})
+      pieces.push_back(support::MakeMesh(support::Moved(support::Patch(breadth, kLength, 1, 1), {x, 0, z})));
+    for (const double x : {0., width}) {
+      support::Shape wall = support::Patch(kLength, kHeight, 1, 1);
+      for (VRKMathPoint& p : wall.points) p = {x, p.x, p.y};
+      pieces.push_back(support::MakeMesh(wall));
+    }
+    const auto merged = Join(pieces);
+    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kHeight),
+                2 * kLength * kLength * kHeight, 1e-6)
+        << width;
+    EXPECT_EQ(merged->GetNbVertices(), 4 + 2 * 4) << width;
+  }
+}
+
+// A point of the road lies on both sides of its narrow triangle, near their common corner.
+TEST(MeshMerger, SetsANarrowKerbBesidePointsNearItsCorners) {
+  for (const double x : {0.05, 9.95}) {
+    support::Shape road;
+    road.points = {{0, 0, 0}, {x, 0, 0}, {10, 0, 0}, {10, -4, 0}, {0, -4, 0}};
+    road.triangles = {{1, 5, 2}, {2, 5, 4}, {2, 4, 3}};
+    support::Shape wall = support::Patch(10, 0.12, 1, 1);
+    for (VRKMathPoint& p : wall.points) p = {p.x, 0, p.y};
+    const auto merged = Join({support::MakeMesh(support::Moved(support::Patch(10, 0.2, 1, 1), {0, 0, 0.12})),
+                              support::MakeMesh(road), support::MakeMesh(wall)});
+    EXPECT_EQ(support::EulerNumber(*merged), 1) << x;
+    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 0.12), 40 * 0.12, 1e-3) << x;
+  }
 }
 
 // There nothing lies beyond it yet: the next tile comes later.
