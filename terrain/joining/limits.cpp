@@ -44,7 +44,7 @@ bool IsLevelOrUpright(const std::array<VRKMathPoint, 3>& triangle) {
 enum class Coordinates { InPlan, Heights };
 
 // The largest power of ten from `lowest` to `highest` of which all these coordinates are multiples, as in a
-// file with few digits. Where they are rounder they may as well be exact, and count a tenth. Level ground and
+// file with few digits. Rounder ones may as well be exact: then a tenth of `highest` counts. Level ground and
 // its walls say nothing of how heights were rounded.
 int FindDigit(const VRKIPolyMesh& mesh, Coordinates coordinates, int lowest, int highest) {
   int power = highest + 1;
@@ -96,7 +96,7 @@ Rounding FindRounding(const Pieces& pieces, double smallest, double largest) {
   Rounding rounding;
   if (!(smallest < largest)) return rounding;
   const int lowest = static_cast<int>(std::max(-15.0, std::ceil(std::log10(smallest))));
-  int highest = static_cast<int>(std::min(15.0, std::floor(std::log10(largest))));
+  int highest = static_cast<int>(std::min(14.0, std::floor(std::log10(largest))));
   const auto limit = [&](const VRKIPolyMesh& mesh) { return LimitToDetails(mesh, lowest, highest); };
   highest = std::ranges::min(MeasureEach(pieces, limit));
   if (highest < lowest) return rounding;
