@@ -4,7 +4,7 @@
 #include "segmentation_steps/start_circles.h"
 #include "segmentation_steps/steps.h"
 #include "segments/patch_topology.h"
-#include "system/parallel.h"
+#include "system/parallel_collect.h"
 
 namespace {
 
@@ -22,9 +22,7 @@ std::vector<VRKPolyFreeSurfPatch*> GetFreeSurfaces(const SegmentationRun& run) {
 // the other then: that changes no other free surface.
 template <class Find>
 auto FindInFreeSurfaces(const std::vector<VRKPolyFreeSurfPatch*>& surfaces, Find&& find) {
-  std::vector<std::invoke_result_t<Find, const VRKPolyFreeSurfPatch&>> found(surfaces.size());
-  VRKParallelFor(0, static_cast<int>(surfaces.size()), [&](int i) { found[i] = find(*surfaces[i]); });
-  return found;
+  return VRKParallelEach(surfaces, [&](const VRKPolyFreeSurfPatch* surface) { return find(*surface); });
 }
 
 // The mean of the cylinders, and of the cones taken for cylinders, that the patch once was.

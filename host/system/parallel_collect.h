@@ -20,6 +20,16 @@ auto VRKParallelByParts(int first, int end, int size, Body&& body) {
   return results;
 }
 
+// The results of body(item) for all items, in their order.
+template <class Items, class Body>
+auto VRKParallelEach(const Items& items, Body&& body) {
+  using Result = std::invoke_result_t<Body, decltype(items[0])>;
+  static_assert(!std::is_same_v<Result, bool>, "a vector packs several of these into one word");
+  std::vector<Result> results(items.size());
+  VRKParallelFor(0, static_cast<int>(items.size()), [&](int i) { results[i] = body(items[i]); });
+  return results;
+}
+
 // Calls body(i, list) for first ≤ i < end on several threads; what the bodies append comes back as one list
 // in the order of i, whatever the number of threads.
 template <class T, class Body>

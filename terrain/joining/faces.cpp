@@ -1,6 +1,5 @@
 #include "joining/faces.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "mesh/facet_geometry.h"
@@ -65,32 +64,40 @@ void TerrainFaces::AddFace(const std::array<int, 3>& corners,
   if (points[a].place == points[b].place || points[b].place == points[c].place ||
       points[c].place == points[a].place)
     return;  // it had no width but that of the rounding
-  const int first = static_cast<int>(m_Corners.size());
+  int first = static_cast<int>(m_Corners.size());
   for (int k = 0; k < 3; ++k) {
     const Point from = points[corners[k]], to = points[corners[(k + 1) % 3]];
     const VRKMathPoint2D start = places[from.place].GetPosition();
     const VRKMathVector2D way = places[to.place].GetPosition() - start;
-    m_Corners.push_back(corners[k]);
+    AddCorner(corners[k], first);
     for (const int place : between[k]) {
       const double along = Dot(places[place].GetPosition() - start, way) / Dot(way, way);
-      m_Corners.push_back(static_cast<int>(points.size()));
       points.push_back({place, std::lerp(from.z, to.z, along)});
+      AddCorner(static_cast<int>(points.size()) - 1, first);
     }
   }
-  RemoveSpikes(first);
+  first = CloseOutline(first);
   const int end = static_cast<int>(m_Corners.size());
-  if (end > first) faces.push_back({first, end, isClockwise});
+  if (end - first > 2) faces.push_back({first, end, isClockwise});
 }
 
 // Both sides at a sharp corner may go through the same place: the tip beyond it has no width.
-void TerrainFaces::RemoveSpikes(int first) {
-  const auto begin = m_Corners.begin() + first;
-  const auto getCount = [&] { return m_Corners.end() - begin; };
-  const auto getPlace = [&](std::ptrdiff_t i) { return points[begin[i % getCount()]].place; };
-  for (std::ptrdiff_t i = 0; i < getCount(); ++i) {
-    if (getPlace(i) != getPlace(i + 2)) continue;
-    std::rotate(begin, begin + i, m_Corners.end());
-    m_Corners.erase(begin, getCount() > 3 ? begin + 2 : m_Corners.end());
-    i = -1;
+void TerrainFaces::AddCorner(int point, int first) {
+  const int end = static_cast<int>(m_Corners.size());
+  if (end - first > 1 && points[m_Corners[end - 2]].place == points[point].place)
+    m_Corners.pop_back();
+  else
+    m_Corners.push_back(point);
+}
+
+// Removes such tips at the last and the first corner, and returns the first one that is left.
+int TerrainFaces::CloseOutline(int first) {
+  AddCorner(m_Corners[first], first);
+  m_Corners.pop_back();  // the first one again
+  while (static_cast<int>(m_Corners.size()) - first > 2 &&
+         points[m_Corners.back()].place == points[m_Corners[first + 1]].place) {
+    m_Corners.pop_back();
+    ++first;
   }
+  return first;
 }

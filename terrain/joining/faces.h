@@ -41,7 +41,8 @@ class TerrainFaces {
  private:
   void AddFace(const std::array<int, 3>& corners, const std::array<std::span<const int>, 3>& between,
                bool isClockwise, const CommonPlaces& places);
-  void RemoveSpikes(int first);
+  void AddCorner(int point, int first);
+  int CloseOutline(int first);
 
   std::vector<int> m_Corners;
 };
