@@ -17,7 +17,7 @@ std::vector<int> GetPlacesOnLines(const CommonPlaces& places) {
 
 std::vector<VRKMathPoint2D> GetPositions(const CommonPlaces& places, const std::vector<int>& numbers) {
   std::vector<VRKMathPoint2D> positions;
-  for (const int i : numbers) positions.push_back(places[i].GetPosition());
+  for (const int i : numbers) positions.push_back(places[i].position);
   return positions;
 }
 
@@ -48,16 +48,19 @@ void CommonLines::AddBetween(int from, int to, std::vector<int>& between) const 
 // hair between the two. A wall is as high as it is, and goes through all points that lie on its line.
 int CommonLines::FindMiddle(int from, int to) const {
   const CommonPlaces::Place &a = m_Places[from], &b = m_Places[to];
-  const VRKMathVector2D way = b.GetPosition() - a.GetPosition();
+  const VRKMathVector2D way = b.position - a.position;
   const double length = way.Norm();
   const bool isOnSeam = a.isOnSeam && b.isOnSeam;
   std::pair nearest{VRKMathInfinite, kNone}, nearestOnSeam = nearest;  // distance from the middle, place
   bool isBesideOthers = false;
-  m_Tree.ForEachNear(a.GetPosition(), b.GetPosition(), m_Limits.farthest, [&](int point) {
+  m_Tree.ForEachNear(a.position, b.position, m_Limits.farthest, [&](int point) {
     const int number = m_Numbers[point];
     const CommonPlaces::Place& p = m_Places[number];
-    const VRKMathVector2D toP = p.GetPosition() - a.GetPosition();
+    const VRKMathVector2D toP = p.position - a.position;
     const double along = Dot(toP, way) / length, beside = std::abs(Cross(way, toP)) / length;
+    if (beside > m_Limits.near && !p.isAtMisfit && !a.isAtMisfit && !b.isAtMisfit &&
+        !(p.isAtOpenSide && p.body != a.body && p.body != b.body && p.body != CommonPlaces::kNone))
+      return;
     if (number == from || number == to || beside > m_Limits.farthest ||
         !(std::min(along, length - along) > beside))
       return;

@@ -9,57 +9,63 @@
 
 // Where the vertices of all pieces stand, seen from above. Each tile of a raster counts its places from its
 // own corner, and files hold few digits: on common borders points that are one lie a little apart, and share
-// a place here. Surfaces of different heights that were drawn a hair apart keep that hair.
+// a place once it is joined (joined_places.h).
 class CommonPlaces {
  public:
+  static constexpr int kNone = -1;
   struct Place {
-    double x, y;
-    HeightRange heights;  // of what stands there, as the foot and the top of a wall, also of another piece
-    int piece;            // the first one there
-    int formerInCell;     // the last place before it in the same cell, or none
-    int first;            // the place that it has joined, or itself; none until that is known
-    bool isAtBorder{};    // of that piece
+    VRKMathPoint2D position;
+    int formerInCell;       // the last place before it in the same cell, or none
+    int first;              // the place that it has joined, or itself; none while others lie near
+    int body = kNone;       // whose points stand there; none for those of several
+    HeightRange heights{};  // of what stands there, as the foot and the top of a wall, also of another piece
+    bool isAtBorder{};      // of a body
     bool isAtWall{};
-    bool isBesideSide{};  // of its own triangle, which is narrower than the reach
+    bool isBesideSide{};  // of its own triangle, which is narrow
     bool isOnSeam{};      // or at a wall: lines may go through it whatever its height
+    bool isAtOpenSide{};  // set, like the next one, in misfits.h
+    bool isAtMisfit{};    // pieces, or parts of one, do not fit there
 
-    VRKMathPoint2D GetPosition() const { return {x, y}; }
-    double DistanceTo(double toX, double toY) const { return std::hypot(toX - x, toY - y); }
-    double DistanceTo(const Place& other) const { return DistanceTo(other.x, other.y); }
+    double DistanceTo(const Place& other) const { return (other.position - position).Norm(); }
   };
 
   CommonPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits);
 
   int GetCount() const { return static_cast<int>(m_Places.size()); }
+  Place& operator[](int number) { return m_Places[number]; }
   const Place& operator[](int number) const { return m_Places[number]; }
   bool HasJoinedAnother(int number) const { return m_Places[number].first != number; }
-  int Get(int piece, int vertex) const {  // −1 for a vertex that no triangle uses
-    const int number = m_Numbers[piece][vertex];
-    return number >= 0 ? m_Places[number].first : number;
+  int GetOwn(int piece, int vertex) const { return m_Numbers[piece][vertex]; }  // before any were joined
+  int Get(int piece, int vertex) const {  // none for a vertex that no triangle uses
+    const int number = GetOwn(piece, vertex);
+    return number != kNone ? m_Places[number].first : kNone;
+  }
+
+  // Calls visit(number, distance) for the places that may be one with a point.
+  template <class Visit>
+  void ForEachNear(const VRKMathPoint2D& p, Visit&& visit) const {
+    const Cell low = GetCell(p.x - m_Reach, p.y - m_Reach), high = GetCell(p.x + m_Reach, p.y + m_Reach);
+    for (double column = low[0]; column <= high[0]; ++column)
+      for (double row = low[1]; row <= high[1]; ++row)
+        for (int i = FindLastIn({column, row}); i != kNone; i = m_Places[i].formerInCell)
+          if (const double distance = (m_Places[i].position - p).Norm(); distance <= m_Reach)
+            visit(i, distance);
   }
 
  private:
   using Cell = std::array<double, 2>;
-  struct BesideWall;
 
-  Cell GetCell(double x, double y) const;
-  template <class Visit>
-  void ForEachNear(double x, double y, Visit&& visit) const;
-  int FindLastIn(const Cell& cell) const;
+  Cell GetCell(double x, double y) const {
+    return {std::floor(m_CellsPerLength * x), std::floor(m_CellsPerLength * y)};
+  }
+  int FindLastIn(const Cell& cell) const {
+    const int* last = m_LastInCell.Find(cell);
+    return last ? *last : kNone;
+  }
+  void AddPiece(const TerrainPiece& piece);
+  int AddPoint(const VRKMathPoint2D& p);
 
-  void AddPlaces(int piece);
-  int AddPoint(int piece, const VRKMathPoint& p);
-
-  void AddHeightsOfWalls();
-  std::vector<BesideWall> FindPlacesBesideWalls() const;
-
-  void JoinPlaces();
-  int FindFirst(int place) const;
-  bool IsCornerBetween(int from, int to) const;
-  bool AreOne(int i, int k) const;
-
-  const std::vector<TerrainPiece>& m_Pieces;
-  const JoiningLimits m_Limits;
+  const double m_LastDigits, m_Reach, m_CellsPerLength;
   std::vector<std::vector<int>> m_Numbers;  // by piece and vertex: its place
   std::vector<Place> m_Places;
   VRKHTable_K_D<Cell, int> m_LastInCell;

@@ -67,11 +67,11 @@ void TerrainFaces::AddFace(const std::array<int, 3>& corners,
   int first = static_cast<int>(m_Corners.size());
   for (int k = 0; k < 3; ++k) {
     const Point from = points[corners[k]], to = points[corners[(k + 1) % 3]];
-    const VRKMathPoint2D start = places[from.place].GetPosition();
-    const VRKMathVector2D way = places[to.place].GetPosition() - start;
+    const VRKMathPoint2D start = places[from.place].position;
+    const VRKMathVector2D way = places[to.place].position - start;
     AddCorner(corners[k], first);
     for (const int place : between[k]) {
-      const double along = Dot(places[place].GetPosition() - start, way) / Dot(way, way);
+      const double along = Dot(places[place].position - start, way) / Dot(way, way);
       points.push_back({place, std::lerp(from.z, to.z, along)});
       AddCorner(static_cast<int>(points.size()) - 1, first);
     }

@@ -2,9 +2,12 @@
 #include "joining/common_lines.h"
 #include "joining/common_places.h"
 #include "joining/faces.h"
+#include "joining/joined_places.h"
 #include "joining/limits.h"
+#include "joining/misfits.h"
 #include "joining/overlay.h"
 #include "joining/piece.h"
+#include "joining/rounded_walls.h"
 #include "joining/steps_from_walls.h"
 #include "joining/walls.h"
 #include "system/output.h"
@@ -20,8 +23,11 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
 
   HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) override {
     const JoiningLimits limits(m_Meshes);
-    const std::vector<TerrainPiece> pieces = MakePieces(m_Meshes, limits.farthest);
-    const CommonPlaces places(pieces, limits);
+    std::vector<TerrainPiece> pieces = MakePieces(m_Meshes, limits.farthest);
+    CommonPlaces places(pieces, limits);
+    FindMisfits(pieces, limits, places);
+    FindRoundedWalls(limits, pieces, places);
+    JoinPlaces(pieces, limits, places);
     const CommonLines lines(places, limits);
     TerrainFaces faces(pieces, places, lines);
     const WallLines wallLines(pieces, places, lines);

@@ -35,7 +35,7 @@ class TerrainOverlay {
   void AddWallsAtBorder(const std::vector<TerrainWall>& walls, const WallTriangles& triangles,
                         VRKIPolyMesh& mesh) const;
 
-  VRKMathPoint2D GetPosition(const Point& p) const { return m_Places[p.place].GetPosition(); }
+  VRKMathPoint2D GetPosition(const Point& p) const { return m_Places[p.place].position; }
   int AddAwayFromWalls(const Point& corner);
   int AddAtWall(const Point& corner, const VRKMathVector2D& step);
   int AddVertex(const Point& corner, const VRKMathVector2D& step);

@@ -9,6 +9,7 @@
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/triangle_tree.h"
+#include "system/parallel.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ class WallFinder {
 
   bool IsWall(const std::array<VRKMathPoint, 3>& corners) {
     const UprightTriangle triangle(corners);
-    return triangle.HasUprightSide() || HasStep(triangle) ||
+    return triangle.HasUprightSide(0) || HasStep(triangle) ||
            !std::ranges::all_of(corners, [&](const VRKMathPoint& p) { return IsOnSurface(p); });
   }
 
@@ -50,10 +51,10 @@ class WallFinder {
   const VRKPolyTriangleTree& GetSurfaces() {
     if (m_Surfaces) return *m_Surfaces;
     const VRKPolyPtr<VRKIPolyMesh> surfaces = VRKIPolyMesh::New();
-    for (const auto& [mesh, kinds] : m_Pieces)
-      for (const int t : mesh.GetTriangleIterator()) {
-        if (kinds[t] != Kind::Surface) continue;
-        const auto [a, b, c] = mesh.GetTrianglePositions(t);
+    for (const TerrainPiece& piece : m_Pieces)
+      for (const int t : piece.mesh.GetTriangleIterator()) {
+        if (piece.kinds[t] != Kind::Surface) continue;
+        const auto [a, b, c] = piece.mesh.GetTrianglePositions(t);
         const int first = surfaces->AddVertex(a), second = surfaces->AddVertex(b);
         surfaces->AddTriangle(first, second, surfaces->AddVertex(c));
       }
@@ -116,22 +117,60 @@ void RemoveUndersides(TerrainPiece& piece) {
   }
 }
 
+void FindKinds(TerrainPiece& piece) {
+  piece.kinds.resize(static_cast<std::size_t>(piece.mesh.GetMaxTriangleIndex()) + 1);
+  for (const int t : piece.mesh.GetTriangleIterator()) {
+    const TriangleView view(piece.mesh.GetTrianglePositions(t));
+    piece.kinds[t] = view.IsFromAbove() && view.GetDoubledArea() != 0 ? Kind::Surface : Kind::Seam;
+  }
+  RemoveUndersides(piece);
+}
+
+void FindNarrowTriangles(TerrainPiece& piece, double reach) {
+  const VRKIPolyMesh& mesh = piece.mesh;
+  const auto isNarrow = [&](int t) {
+    return UprightTriangle(mesh.GetTrianglePositions(t)).GetWidth() <= reach;
+  };
+  for (const int t : mesh.GetTriangleIterator())
+    if (isNarrow(t)) piece.narrow.push_back(t);
+}
+
+// Each is numbered by its lowest triangle.
+void FindBodies(TerrainPiece& piece) {
+  const VRKIPolyMesh& mesh = piece.mesh;
+  piece.bodies.resize(piece.kinds.size());
+  std::vector<double> areas(piece.kinds.size());  // of ground and roofs, by body
+  for (const VRKRawCollint& body : VRKPolyMeshComponentOper::Run(mesh))
+    for (const int t : body) {
+      piece.bodies[t] = *body.begin();
+      if (piece.kinds[t] == Kind::Surface)
+        areas[*body.begin()] += VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z;
+    }
+  for (const int t : piece.narrow)
+    if ((piece.kinds[t] == Kind::Surface || piece.kinds[t] == Kind::None) &&
+        VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z * areas[piece.bodies[t]] < 0)
+      piece.turned.push_back(t);
+}
+
 }  // namespace
 
 std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& meshes, double reach) {
   std::vector<TerrainPiece> pieces;
-  for (const VRKIPolyMesh* mesh : meshes) {
-    std::vector<Kind> kinds(static_cast<std::size_t>(mesh->GetMaxTriangleIndex()) + 1);
-    for (const int t : mesh->GetTriangleIterator()) {
-      const TriangleView view(mesh->GetTrianglePositions(t));
-      kinds[t] = view.IsFromAbove() && view.GetDoubledArea() != 0 ? Kind::Surface : Kind::Seam;
-    }
-    pieces.push_back({*mesh, std::move(kinds)});
-    RemoveUndersides(pieces.back());
+  for (const VRKIPolyMesh* mesh : meshes) pieces.push_back({*mesh, {}, {}, {}, {}});
+  VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int number) {
+    FindKinds(pieces[number]);
+    FindNarrowTriangles(pieces[number], reach);
+    FindBodies(pieces[number]);
+  });
+  int nbTriangles = 0;  // of the pieces before
+  for (TerrainPiece& piece : pieces) {
+    for (int& body : piece.bodies) body += nbTriangles;
+    nbTriangles += piece.mesh.GetMaxTriangleIndex();
   }
   WallFinder finder(pieces, reach);
-  for (auto& [mesh, kinds] : pieces)
-    for (const int t : mesh.GetTriangleIterator())
-      if (kinds[t] == Kind::Seam && finder.IsWall(mesh.GetTrianglePositions(t))) kinds[t] = Kind::Wall;
+  for (TerrainPiece& piece : pieces)
+    for (const int t : piece.narrow)
+      if (piece.kinds[t] == Kind::Seam && finder.IsWall(piece.mesh.GetTrianglePositions(t)))
+        piece.kinds[t] = Kind::Wall;
   return pieces;
 }

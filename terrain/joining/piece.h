@@ -4,7 +4,8 @@
 
 #include "mesh/mesh.h"
 
-// A piece of a terrain, and what its triangles are to the whole.
+// A piece of a terrain, and what its triangles are to the whole. Triangles without width are walls or seams;
+// what was written with few digits has some width, and may become a wall in rounded_walls.h.
 struct TerrainPiece {
   enum class Kind : char {
     None,     // the underside of a closed body, as the floor of a house
@@ -15,6 +16,9 @@ struct TerrainPiece {
 
   const VRKIPolyMesh& mesh;
   std::vector<Kind> kinds;  // by triangle
+  std::vector<int> bodies;  // by triangle: the connected part of its mesh, by a number that no other one has
+  std::vector<int> narrow;  // triangles that, seen from above, are no wider than points may lie apart
+  std::vector<int> turned;  // those of them that have a width, but run the other way round than their body
 };
 
 // Points on common borders lie up to `reach` apart.

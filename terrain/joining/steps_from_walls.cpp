@@ -31,7 +31,7 @@ void StepsFromWalls::AddSurfaces(const TerrainFaces& faces, const CommonPlaces& 
   for (const TerrainFaces::Face& face : faces.faces) {
     const std::span<const int> corners = faces.GetCorners(face);
     const auto getPosition = [&](std::size_t corner) {
-      return places[faces.points[corners[corner % corners.size()]].place].GetPosition();
+      return places[faces.points[corners[corner % corners.size()]].place].position;
     };
     for (std::size_t i = 0; i < corners.size(); ++i) {
       const auto& [place, z] = faces.points[corners[i]];

@@ -1,22 +1,41 @@
 #include "joining/wall_lines.h"
 
+#include <algorithm>
+
 #include "joining/upright_triangle.h"
 
+namespace {
+
 using Kind = TerrainPiece::Kind;
+
+// Ground may lose its width where places were joined, or a side goes through the corner beside it: what is
+// left is a seam.
+bool HasNoWidth(const std::array<VRKMathPoint, 3>& corners, const std::array<int, 3>& atPlaces,
+                const CommonLines& lines) {
+  if (atPlaces[0] == atPlaces[1] || atPlaces[1] == atPlaces[2] || atPlaces[2] == atPlaces[0]) return true;
+  const UprightTriangle triangle(corners);
+  const int first = triangle.GetFirstCorner();
+  const std::vector<int> between = lines.GetBetween(atPlaces[first], atPlaces[(first + 1) % 3]);
+  return std::ranges::find(between, atPlaces[triangle.GetCornerBetween()]) != between.end();
+}
+
+}  // namespace
 
 WallLines::WallLines(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places,
                      const CommonLines& lines)
     : m_HasEndAt(static_cast<std::size_t>(places.GetCount())) {
-  for (int number = 0; const auto& [mesh, kinds] : pieces) {
-    for (const int t : mesh.GetTriangleIterator()) {
-      if (kinds[t] != Kind::Wall && kinds[t] != Kind::Seam) continue;
-      std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
-      std::array<int, 3> atPlaces = mesh.GetTriangle(t);
+  for (int number = 0; const TerrainPiece& piece : pieces) {
+    for (const int t : piece.narrow) {
+      if (piece.kinds[t] == Kind::None) continue;
+      std::array<VRKMathPoint, 3> corners = piece.mesh.GetTrianglePositions(t);
+      std::array<int, 3> atPlaces = piece.mesh.GetTriangle(t);
       for (int k = 0; k < 3; ++k) {
         atPlaces[k] = places.Get(number, atPlaces[k]);
-        corners[k] = {places[atPlaces[k]].x, places[atPlaces[k]].y, corners[k].z};
+        const VRKMathPoint2D& p = places[atPlaces[k]].position;
+        corners[k] = {p.x, p.y, corners[k].z};
       }
-      AddTriangle(corners, atPlaces, kinds[t] == Kind::Wall, places, lines);
+      if (piece.kinds[t] != Kind::Surface || HasNoWidth(corners, atPlaces, lines))
+        AddTriangle(corners, atPlaces, piece.kinds[t] == Kind::Wall, places, lines);
     }
     ++number;
   }
@@ -28,7 +47,7 @@ void WallLines::AddTriangle(const std::array<VRKMathPoint, 3>& corners, const st
   const UprightTriangle triangle(corners);
   const int first = triangle.GetFirstCorner();
   std::vector<int> along{atPlaces[first]};
-  for (const int next : {atPlaces[(first + 2) % 3], atPlaces[(first + 1) % 3]}) {
+  for (const int next : {atPlaces[triangle.GetCornerBetween()], atPlaces[(first + 1) % 3]}) {
     if (next == along.back()) continue;
     const std::vector<int> between = lines.GetBetween(along.back(), next);
     along.insert(along.end(), between.begin(), between.end());
@@ -36,7 +55,7 @@ void WallLines::AddTriangle(const std::array<VRKMathPoint, 3>& corners, const st
   }
   const auto getHeights = [&](int place) {
     if (!isWall) return HeightRange{};
-    return triangle.GetHeights(triangle.GetPlace({places[place].x, places[place].y, 0}));
+    return triangle.GetHeights(triangle.GetShare({places[place].position.x, places[place].position.y, 0}));
   };
   for (std::size_t i = 1; i < along.size(); ++i)
     AddPart(along[i - 1], along[i], getHeights(along[i - 1]), getHeights(along[i]));

@@ -381,7 +381,7 @@ TEST(MeshMerger, JoinsMoreToWhatWasJoinedBefore) {
   const int corner = west->GetTriangle(1)[0], beside = west->SplitBar(corner, west->GetTriangle(1)[1]);
   west->SetVertexPosition(beside, west->GetVertexPosition(corner) + VRKMathVector{1e-5, 0, 0});
   const auto merged = Join({west, support::MakeMesh(support::Moved(tile, {10, 0, 0}))});
-  EXPECT_EQ(merged->GetNbVertices(), 5 * 3);
+  EXPECT_EQ(merged->GetNbVertices(), 5 * 3 + 1);  // the chance side lies far from the seam, and stays
   EXPECT_EQ(support::EulerNumber(*merged), 1);
 }
 

@@ -1,0 +1,147 @@
+#include "joining/joined_places.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "joining/point_tree.h"
+#include "joining/upright_triangle.h"
+
+namespace {
+
+using Place = CommonPlaces::Place;
+
+struct BesideWall {
+  int place;
+  HeightRange heights;  // of one of its triangles there
+  bool isNear;          // whatever its heights
+};
+
+std::vector<BesideWall> FindPlacesBesideWalls(const std::vector<TerrainPiece>& pieces,
+                                              const JoiningLimits& limits, const CommonPlaces& places) {
+  std::vector<int> numbers;
+  std::vector<VRKMathPoint2D> positions;
+  bool hasWalls = false;
+  for (int i = 0; i < places.GetCount(); ++i) {
+    hasWalls |= places[i].isAtWall;
+    if (!places[i].isAtBorder && !places[i].isAtWall) continue;
+    numbers.push_back(i);
+    positions.push_back(places[i].position);
+  }
+  std::vector<BesideWall> found;
+  if (!hasWalls) return found;
+  const PlanPointTree tree(std::move(positions));
+  for (const TerrainPiece& piece : pieces)
+    for (const int t : piece.narrow) {
+      if (piece.kinds[t] != TerrainPiece::Kind::Wall) continue;
+      const UprightTriangle wall(piece.mesh.GetTrianglePositions(t));
+      const VRKMathPoint &a = wall.GetStart(), &b = wall.GetEnd();
+      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, limits.farthest, [&](int point) {
+        const Place& place = places[numbers[point]];
+        const double along = wall.GetShare({place.position.x, place.position.y, 0});
+        const VRKMathPoint foot = Lerp(a, b, along);
+        const double distance = (place.position - VRKMathPoint2D{foot.x, foot.y}).Norm();
+        const HeightRange heights = wall.GetHeights(along);
+        if (distance <= limits.farthest && !(place.isAtWall && place.heights.Holds(heights)))
+          found.push_back({numbers[point], heights, distance <= limits.near});
+      });
+    }
+  return found;
+}
+
+// So the ground at the foot of a wall and that at its top find each other, also where the wall is a third
+// piece, stands in several courses, or has no point there.
+void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits,
+                       CommonPlaces& places) {
+  std::vector<BesideWall> found = FindPlacesBesideWalls(pieces, limits, places);
+  std::ranges::stable_sort(found, {}, &BesideWall::place);
+  for (auto first = found.begin(); first != found.end();) {
+    Place& place = places[first->place];
+    const auto end =
+        std::find_if(first, found.end(), [&](const BesideWall& b) { return b.place != first->place; });
+    for (auto rest = first; rest != end;) {
+      const auto touching = std::partition(rest, end, [&](const BesideWall& beside) {
+        return beside.isNear || place.heights.Touches(beside.heights, limits.step);
+      });
+      if (touching == rest) break;
+      for (; rest != touching; ++rest) place.heights.Add(rest->heights);
+      place.isAtWall = place.isOnSeam = true;
+    }
+    first = end;
+  }
+}
+
+class PlaceJoiner {
+ public:
+  PlaceJoiner(const JoiningLimits& limits, CommonPlaces& places) : m_Limits(limits), m_Places(places) {}
+
+  // Walls first, from the lowest up: the ground at their foot and that at their top may be two other pieces,
+  // and each of their courses, too.
+  void Run() {
+    std::vector<int> besideOthers;
+    for (int i = 0; i < m_Places.GetCount(); ++i)
+      if (m_Places[i].first == CommonPlaces::kNone) besideOthers.push_back(i);
+    std::ranges::stable_sort(besideOthers, {}, [&](int i) {
+      return m_Places[i].isAtWall ? m_Places[i].heights.low : VRKMathInfinite;
+    });
+    for (const int i : besideOthers) {
+      const Place& place = m_Places[i];
+      const int number = m_Places[i].first = FindFirst(i);
+      Place& first = m_Places[number];
+      first.heights.Add(place.heights);
+      first.isAtWall |= place.isAtWall;
+      first.isOnSeam |= place.isOnSeam;
+      first.isBesideSide |= place.isBesideSide;
+      first.isAtBorder |= place.isAtBorder;
+      first.isAtOpenSide |= place.isAtOpenSide;
+      first.isAtMisfit |= place.isAtMisfit;
+    }
+  }
+
+ private:
+  // The nearest one that is one with this place and has not joined another; itself if there is none.
+  int FindFirst(int place) const {
+    const Place& p = m_Places[place];
+    std::pair nearest{VRKMathInfinite, place};
+    m_Places.ForEachNear(p.position, [&](int i, double distance) {
+      if (m_Places[i].first == i && AreOne(place, i)) nearest = std::min(nearest, {distance, i});
+    });
+    const int first = nearest.second;
+    return first == place || p.isAtWall || !IsCornerBetween(place, first) ? first : place;
+  }
+
+  // Whether a surface of another height has its corner between two places: one that moved past it would draw
+  // its sides across. Between is what lies nearer to both than they do to each other (Toussaint 1980), or
+  // about as near to the one that moves.
+  bool IsCornerBetween(int from, int to) const {
+    constexpr double kAboutAsNear = 1.1;
+    const Place &p = m_Places[from], &q = m_Places[to];
+    const double distance = p.DistanceTo(q);
+    bool isBetween = false;
+    m_Places.ForEachNear(p.position, [&](int i, double fromP) {
+      isBetween = isBetween || (fromP < kAboutAsNear * distance && m_Places[i].DistanceTo(q) < distance &&
+                                !AreOne(from, i) && !AreOne(i, to));
+    });
+    return isBetween;
+  }
+
+  // Of two that are within reach.
+  bool AreOne(int i, int k) const {
+    const Place &a = m_Places[i], &b = m_Places[k];
+    if (a.heights.IsEmpty() || b.heights.IsEmpty()) return false;  // of a floor
+    const bool areOfOneBody =
+        a.body == b.body || a.body == CommonPlaces::kNone || b.body == CommonPlaces::kNone;
+    if (areOfOneBody && !(a.isAtMisfit && b.isAtMisfit)) return false;
+    return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.step) || !a.isAtBorder ||
+           !b.isAtBorder;
+  }
+
+  const JoiningLimits& m_Limits;
+  CommonPlaces& m_Places;
+};
+
+}  // namespace
+
+void JoinPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits, CommonPlaces& places) {
+  AddHeightsOfWalls(pieces, limits, places);
+  PlaceJoiner(limits, places).Run();
+}

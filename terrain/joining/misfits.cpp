@@ -1,0 +1,129 @@
+#include "joining/misfits.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "joining/point_tree.h"
+#include "mesh/facet_geometry.h"
+
+namespace {
+
+using Kind = TerrainPiece::Kind;
+using Place = CommonPlaces::Place;
+
+// Of one triangle. Only those that may be open or short matter here.
+struct Side {
+  std::array<int, 2> places;  // increasing numbers
+  std::array<double, 2> heights;
+  int piece, triangle;
+};
+
+std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places) {
+  std::vector<Side> sides;
+  for (int number = 0; const TerrainPiece& piece : pieces) {
+    for (const int t : piece.mesh.GetTriangleIterator()) {
+      if (piece.kinds[t] == Kind::None) continue;
+      const std::array<int, 3> corners = piece.mesh.GetTriangle(t);
+      for (int k = 0; k < 3; ++k) {
+        int v = corners[k], w = corners[(k + 1) % 3];
+        int a = places.GetOwn(number, v), b = places.GetOwn(number, w);
+        const bool mayBeOpen = places[a].isAtBorder && places[b].isAtBorder,
+                   mayBeShort =
+                       places[a].first == CommonPlaces::kNone && places[b].first == CommonPlaces::kNone;
+        if (a == b || (!mayBeOpen && !mayBeShort)) continue;
+        if (a > b) {
+          std::swap(a, b);
+          std::swap(v, w);
+        }
+        sides.push_back(
+            {{a, b}, {piece.mesh.GetVertexPosition(v).z, piece.mesh.GetVertexPosition(w).z}, number, t});
+      }
+    }
+    ++number;
+  }
+  return sides;
+}
+
+// The sides of all pieces as lines of the plan.
+class PlanSides {
+ public:
+  struct Line {
+    std::array<int, 2> places;
+    bool isOpen;
+  };
+
+  explicit PlanSides(std::vector<Side> sides) {
+    const auto getKey = [](const Side& s) { return std::tuple(s.places, s.heights, s.piece, s.triangle); };
+    std::ranges::sort(sides, {}, getKey);
+    for (auto first = sides.begin(); first != sides.end();) {
+      const auto end = std::find_if(first, sides.end(), [&](const Side& side) {
+        return side.places != first->places || side.heights != first->heights;
+      });
+      const Side& last = *std::prev(end);
+      const bool isOpen = first->piece == last.piece && first->triangle == last.triangle;
+      if (m_Lines.empty() || m_Lines.back().places != first->places)
+        m_Lines.push_back({first->places, false});
+      m_Lines.back().isOpen |= isOpen;
+      first = end;
+    }
+  }
+
+  const std::vector<Line>& Get() const { return m_Lines; }
+  const Line* Find(int place, int other) const {
+    const std::array<int, 2> places{std::min(place, other), std::max(place, other)};
+    const auto found = std::ranges::lower_bound(m_Lines, places, {}, &Line::places);
+    return found != m_Lines.end() && found->places == places ? &*found : nullptr;
+  }
+
+ private:
+  std::vector<Line> m_Lines;  // by places
+};
+
+void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlaces& places) {
+  std::vector<int> numbers;
+  std::vector<VRKMathPoint2D> positions;
+  for (int i = 0; i < places.GetCount(); ++i) {
+    const Place& place = places[i];
+    if (!place.isAtBorder && !place.isOnSeam && !place.isBesideSide) continue;
+    numbers.push_back(i);
+    positions.push_back(place.position);
+  }
+  const PlanPointTree tree(std::move(positions));
+  // The top of a wall that leans by a digit belongs to its foot. But where the side to the other end is open,
+  // too, there is a slit between them.
+  const auto belongsTo = [&](int place, int end, int otherEnd) {
+    if (places[place].DistanceTo(places[end]) > reach || !sides.Find(place, end)) return false;
+    const PlanSides::Line* other = sides.Find(place, otherEnd);
+    return !other || !other->isOpen;
+  };
+  for (const auto& [ends, isOpen] : sides.Get()) {
+    if (!isOpen) continue;
+    const auto [from, to] = ends;
+    Place &a = places[from], &b = places[to];
+    const VRKMathVector2D way = b.position - a.position;
+    tree.ForEachNear(a.position, b.position, reach, [&, from = from, to = to](int point) {
+      const int number = numbers[point];
+      Place& p = places[number];
+      const VRKMathVector2D toP = p.position - a.position;
+      const double along = std::clamp(Dot(toP, way) / Dot(way, way), 0.0, 1.0);
+      if (number == from || number == to || (toP - along * way).Norm() > reach) return;
+      if (belongsTo(number, from, to) || belongsTo(number, to, from)) return;
+      a.isAtMisfit = b.isAtMisfit = p.isAtMisfit = true;
+    });
+  }
+}
+
+}  // namespace
+
+void FindMisfits(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits, CommonPlaces& places) {
+  const PlanSides sides(GetSides(pieces, places));
+  for (const auto& [ends, isOpen] : sides.Get())
+    if (isOpen) places[ends[0]].isAtOpenSide = places[ends[1]].isAtOpenSide = true;
+  FindPointsBesideOpenSides(sides, limits.farthest, places);
+  for (int number = 0; const TerrainPiece& piece : pieces) {
+    for (const int t : piece.turned)
+      if (piece.kinds[t] == Kind::Surface)
+        for (const int v : piece.mesh.GetTriangle(t)) places[places.GetOwn(number, v)].isAtMisfit = true;
+    ++number;
+  }
+}
