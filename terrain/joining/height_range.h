@@ -18,5 +18,4 @@ struct HeightRange {
     return std::max(low - other.high, other.low - high) <= step;
   }
   bool IsEmpty() const { return low > high; }
-  bool IsWall() const { return low < high; }
 };

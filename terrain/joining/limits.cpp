@@ -18,9 +18,12 @@ VRKMathBox GetBox(const VRKIPolyMesh* mesh) {  // of the triangles
 }
 
 struct Sides {  // seen from above
-  double shortest = VRKMathInfinite, sum = 0;
+  double shortest = VRKMathInfinite, sum = 0, sumOfLogarithms = 0;
   int count = 0;
   double area = 0, rise = 0;  // of the triangles: doubled area, also times the slope
+
+  // The geometric mean hardly feels a stray corner far out.
+  double GetMean() const { return std::min(sum / count, 4 * std::exp(sumOfLogarithms / count)); }
 };
 
 Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
@@ -34,6 +37,7 @@ Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
       if (!(length > rounding)) continue;  // upright
       sides.shortest = std::min(sides.shortest, length);
       sides.sum += length;
+      sides.sumOfLogarithms += std::log(length);
       ++sides.count;
     }
     const VRKMathVector normal = VRKFacetDoubledArea(p);
@@ -57,19 +61,20 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   const auto measureSides = [&](const VRKIPolyMesh* mesh) { return MeasureSides(*mesh, 100 * lastDigits); };
   for (const Sides& sides : VRKParallelEach(pieces, measureSides)) {
     shortest = std::min(shortest, sides.shortest);
-    if (sides.count > 0) shortestMean = std::min(shortestMean, sides.sum / sides.count);
+    if (sides.count > 0) shortestMean = std::min(shortestMean, sides.GetMean());
     area += sides.area;
     rise += sides.rise;
   }
   if (shortest == VRKMathInfinite) shortest = shortestMean = 0;
   near = std::max(lastDigits, 1e-5 * shortest);
-  // Points where sides crossed beside walls lie a hair off.
-  farthest = std::max({16 * lastDigits, 10 * hair, 1e-3 * shortest});
+  const double small = 7e-3 * shortestMean;
+  // Points where sides crossed beside walls lie a hair off. A stray corner far out makes it long.
+  farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});
   step = 3e-3 * shortest;
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
   // does, up to a small part of the sides.
-  const Rounding rounding = FindRounding(pieces, 16 * lastDigits, 7e-3 * shortestMean);
+  const Rounding rounding = FindRounding(pieces, 16 * lastDigits, small);
   farthest = std::max(farthest, rounding.inPlan);
   step = std::max({step, farthest, rounding.ofHeights});
   stepAtWalls = farthest;

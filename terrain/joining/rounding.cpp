@@ -47,25 +47,6 @@ double GetReach(int digit) {
   return 1.5 * std::pow(10, digit);
 }
 
-double GetShareOfShortSides(const VRKIPolyMesh& mesh, double length) {
-  int nbSides = 0, nbShort = 0;
-  for (const int t : mesh.GetTriangleIterator()) {
-    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
-    for (int k = 0; k < 3; ++k) {
-      ++nbSides;
-      nbShort += p[k].DistanceTo(p[(k + 1) % 3]) <= length;
-    }
-  }
-  return nbSides > 0 ? static_cast<double>(nbShort) / nbSides : 0;
-}
-
-// The largest digit up to `highest` that is small beside the details of a piece: its walls, too, may be low.
-int LimitToDetails(const VRKIPolyMesh& mesh, int lowest, int highest) {
-  constexpr double kSmall = 1. / 3, kFew = 0.1;
-  while (highest >= lowest && GetShareOfShortSides(mesh, GetReach(highest) / kSmall) > kFew) --highest;
-  return highest;
-}
-
 // Numbers rounder than the highest digit may as well be exact: then a tenth of it counts.
 double GetRounding(std::optional<int> digit, int highest) {
   if (!digit) return 0;
@@ -77,22 +58,18 @@ double GetRounding(std::optional<int> digit, int highest) {
 Rounding FindRounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest) {
   Rounding rounding;
   if (!(smallest < largest)) return rounding;
-  const int lowest = static_cast<int>(std::max(-15.0, std::ceil(std::log10(smallest))));
-  int highest = static_cast<int>(std::min(14.0, std::floor(std::log10(largest))));
-
-  const auto findDigits = [&](const VRKIPolyMesh* mesh) {
-    return std::array{FindDigit(*mesh, Coordinates::InPlan, lowest, highest + 1),
-                      FindDigit(*mesh, Coordinates::Heights, lowest, highest + 1)};
-  };
-  const auto digits = VRKParallelEach(pieces, findDigits);
-  if (std::ranges::none_of(digits, [](const auto& found) { return found[0] || found[1]; })) return rounding;
-
-  const auto limit = [&](const VRKIPolyMesh* mesh) { return LimitToDetails(*mesh, lowest, highest); };
-  highest = std::ranges::min(VRKParallelEach(pieces, limit));
+  const int lowest = static_cast<int>(std::max(-15.0, std::ceil(std::log10(smallest)))),
+            highest = static_cast<int>(std::min(14.0, std::floor(std::log10(largest))));
   if (highest < lowest) return rounding;
-  for (const auto& [inPlan, ofHeights] : digits) {
-    rounding.inPlan = std::max(rounding.inPlan, GetRounding(inPlan, highest));
-    rounding.ofHeights = std::max(rounding.ofHeights, GetRounding(ofHeights, highest));
+  const auto find = [&](const VRKIPolyMesh* mesh) {
+    const auto get = [&](Coordinates coordinates) {
+      return GetRounding(FindDigit(*mesh, coordinates, lowest, highest + 1), highest);
+    };
+    return Rounding{get(Coordinates::InPlan), get(Coordinates::Heights)};
+  };
+  for (const auto& [inPlan, ofHeights] : VRKParallelEach(pieces, find)) {
+    rounding.inPlan = std::max(rounding.inPlan, inPlan);
+    rounding.ofHeights = std::max(rounding.ofHeights, ofHeights);
   }
   return rounding;
 }

@@ -9,6 +9,5 @@ struct Rounding {
   double inPlan = 0, ofHeights = 0;
 };
 
-// Of the piece with the fewest digits. They count between the two lengths, and only while they are small
-// beside the details of all pieces.
+// Of the piece with the fewest digits, where it lies between the two lengths.
 Rounding FindRounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest);

@@ -23,9 +23,8 @@ void WallLevels::JoinLevels(const JoiningLimits& limits) {
   for (auto first = m_Levels.begin(); first != m_Levels.end();) {
     const auto end =
         std::find_if(first, m_Levels.end(), [&](const Level& l) { return l.place != first->place; });
-    const double height = std::prev(end)->height - first->height;  // of the wall
-    const double step = height < limits.stepAtWalls ? limits.stepAtWalls
-                                                    : std::min(limits.stepAtWalls, kShareOfWall * height);
+    const double height = m_Walls.GetHeightAt(first->place);
+    const double step = height > 0 ? std::min(limits.stepAtWalls, kShareOfWall * height) : limits.stepAtWalls;
     for (auto next = first; first != end; first = next) {
       while (next != end && next->height <= first->height + step) ++next;
       // What has no point there may lie a little higher or lower.

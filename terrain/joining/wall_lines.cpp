@@ -23,7 +23,7 @@ bool HasNoWidth(const std::array<VRKMathPoint, 3>& corners, const std::array<int
 
 WallLines::WallLines(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places,
                      const CommonLines& lines)
-    : m_HasEndAt(static_cast<std::size_t>(places.GetCount())) {
+    : m_HeightsAt(static_cast<std::size_t>(places.GetCount()), -1) {
   for (int number = 0; const TerrainPiece& piece : pieces) {
     for (const int t : piece.narrow) {
       if (piece.kinds[t] == Kind::None) continue;
@@ -68,8 +68,12 @@ void WallLines::AddPart(int from, int to, const HeightRange& atFrom, const Heigh
     number = static_cast<int>(m_Lines.size());
     m_Lines.push_back({{from, to}, {}});
     m_Numbers.Insert({from, to}, number + 1);
-    m_HasEndAt[from] = m_HasEndAt[to] = 1;
   }
-  m_Lines[number].heights[0].Add(atFrom);
-  m_Lines[number].heights[1].Add(atTo);
+  Line& line = m_Lines[number];
+  line.heights[0].Add(atFrom);
+  line.heights[1].Add(atTo);
+  for (int end = 0; end < 2; ++end) {
+    double& height = m_HeightsAt[line.places[end]];
+    height = std::max({height, 0.0, line.heights[end].high - line.heights[end].low});
+  }
 }

@@ -21,7 +21,9 @@ class WallLines {
   int Find(int place, int other) const {  // −1 when there is none between them
     return m_Numbers.Locate({std::min(place, other), std::max(place, other)}) - 1;
   }
-  bool HasEndAt(int place) const { return m_HasEndAt[place] != 0; }
+  bool HasEndAt(int place) const { return m_HeightsAt[place] >= 0; }
+  // Of the highest wall that ends there; 0 for mere seams, negative where there are none.
+  double GetHeightAt(int place) const { return m_HeightsAt[place]; }
 
  private:
   void AddTriangle(const std::array<VRKMathPoint, 3>& corners, const std::array<int, 3>& atPlaces,
@@ -30,5 +32,5 @@ class WallLines {
 
   std::vector<Line> m_Lines;
   VRKHTable_K_D<std::array<int, 2>, int> m_Numbers;  // by places, + 1
-  std::vector<char> m_HasEndAt;                      // by place
+  std::vector<double> m_HeightsAt;                   // by place
 };
