@@ -69,7 +69,7 @@ int CommonLines::FindMiddle(int from, int to) const {
                               std::lerp(a.heights.high, b.heights.high, t)};
     const std::pair found{std::abs(along - length / 2), number};
     if (isOnSeam && beside <= m_Limits.near) nearestOnSeam = std::min(nearestOnSeam, found);
-    if (heights.Touches(p.heights, m_Limits.step))
+    if (heights.Touches(p.heights, m_Limits.inHeight))
       nearest = std::min(nearest, found);
     else
       isBesideOthers = true;

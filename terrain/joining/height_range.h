@@ -14,8 +14,8 @@ struct HeightRange {
   }
   void Add(double z) { Add({z, z}); }
   bool Holds(const HeightRange& other) const { return low <= other.low && other.high <= high; }
-  bool Touches(const HeightRange& other, double step) const {
-    return std::max(low - other.high, other.low - high) <= step;
+  bool Touches(const HeightRange& other, double apart) const {
+    return std::max(low - other.high, other.low - high) <= apart;
   }
   bool IsEmpty() const { return low > high; }
 };

@@ -60,7 +60,7 @@ void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLim
         std::find_if(first, found.end(), [&](const BesideWall& b) { return b.place != first->place; });
     for (auto rest = first; rest != end;) {
       const auto touching = std::partition(rest, end, [&](const BesideWall& beside) {
-        return beside.isNear || place.heights.Touches(beside.heights, limits.step);
+        return beside.isNear || place.heights.Touches(beside.heights, limits.inHeight);
       });
       if (touching == rest) break;
       for (; rest != touching; ++rest) place.heights.Add(rest->heights);
@@ -131,8 +131,8 @@ class PlaceJoiner {
     const bool areOfOneBody =
         a.body == b.body || a.body == CommonPlaces::kNone || b.body == CommonPlaces::kNone;
     if (areOfOneBody && !(a.isAtMisfit && b.isAtMisfit)) return false;
-    return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.step) || !a.isAtBorder ||
-           !b.isAtBorder;
+    return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) ||
+           !a.isAtBorder || !b.isAtBorder;
   }
 
   const JoiningLimits& m_Limits;

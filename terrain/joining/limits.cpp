@@ -19,7 +19,7 @@ VRKMathBox GetBox(const VRKIPolyMesh* mesh) {  // of the triangles
 
 struct Sides {  // seen from above
   double shortest = VRKMathInfinite, sum = 0, sumOfLogarithms = 0;
-  int count = 0;
+  int count = 0, nbUpright = 0;
   double area = 0, rise = 0;  // of the triangles: doubled area, also times the slope
 
   // The geometric mean hardly feels a stray corner far out.
@@ -34,7 +34,10 @@ Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
     for (int k = 0; k < 3; ++k) {
       const VRKMathVector side = p[(k + 1) % 3] - p[k];
       const double length = std::hypot(side.x, side.y);
-      if (!(length > rounding)) continue;  // upright
+      if (!(length > rounding)) {
+        ++sides.nbUpright;
+        continue;
+      }
       sides.shortest = std::min(sides.shortest, length);
       sides.sum += length;
       sides.sumOfLogarithms += std::log(length);
@@ -57,31 +60,35 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   lastDigits = 2e-14 * farthestOut;
   hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) + 1e-12 * farthestOut;
 
-  double shortest = VRKMathInfinite, shortestMean = VRKMathInfinite, area = 0, rise = 0;
+  double shortest = VRKMathInfinite, shortestMean = VRKMathInfinite, area = 0, rise = 0, nbSides = 0,
+         nbUpright = 0;
   const auto measureSides = [&](const VRKIPolyMesh* mesh) { return MeasureSides(*mesh, 100 * lastDigits); };
   for (const Sides& sides : VRKParallelEach(pieces, measureSides)) {
     shortest = std::min(shortest, sides.shortest);
     if (sides.count > 0) shortestMean = std::min(shortestMean, sides.GetMean());
+    nbSides += sides.count;
+    nbUpright += sides.nbUpright;
     area += sides.area;
     rise += sides.rise;
   }
+  tellPointsApart = nbUpright <= nbSides;  // a wall has at most one upright side by triangle
   if (shortest == VRKMathInfinite) shortest = shortestMean = 0;
   near = std::max(lastDigits, 1e-5 * shortest);
   const double small = 7e-3 * shortestMean;
   // Points where sides crossed beside walls lie a hair off. A stray corner far out makes it long.
   farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});
-  step = 3e-3 * shortest;
+  inHeight = 3e-3 * shortest;
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
   // does, up to a small part of the sides.
   const Rounding rounding = FindRounding(pieces, 16 * lastDigits, small);
   farthest = std::max(farthest, rounding.inPlan);
-  step = std::max({step, farthest, rounding.ofHeights});
-  stepAtWalls = farthest;
+  inHeight = std::max({inHeight, farthest, rounding.ofHeights});
+  inHeightAtWalls = farthest;
 
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
   if (rise > kSteepGround * area) {   // in degrees
-    step = VRKMathInfinite;
-    stepAtWalls = 1e-4 * (high.z - low.z);
+    inHeight = VRKMathInfinite;
+    inHeightAtWalls = 1e-4 * (high.z - low.z);
   }
 }

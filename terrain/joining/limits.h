@@ -9,10 +9,13 @@
 struct JoiningLimits {
   explicit JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces);
 
-  double lastDigits;   // on the plan, by the last of the 15 digits that a file may hold
-  double hair;         // on the plan, by which walls step aside: some hundred times what the overlay sees
-  double near;         // on the plan, whatever their heights
-  double farthest;     // on the plan
-  double step;         // in height, where pieces end; no limit where the plan is in degrees
-  double stepAtWalls;  // in height
+  // False where one point lies so far out that most sides are shorter than the last digit of its place.
+  bool tellPointsApart;
+
+  double lastDigits;       // on the plan, by the last of the 15 digits that a file may hold
+  double hair;             // on the plan, by which walls step aside: some hundred times what the overlay sees
+  double near;             // on the plan, whatever their heights
+  double farthest;         // on the plan
+  double inHeight;         // in height, where pieces end; no limit where the plan is in degrees
+  double inHeightAtWalls;  // in height
 };

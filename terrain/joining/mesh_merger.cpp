@@ -22,7 +22,20 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
   }
 
   HRESULT Run(VRKPolyPtr<VRKIPolyMesh>& merged) override {
+    const VRKPolyPtr<VRKIPolyMesh> mesh = Join();
+    if (!mesh) {
+      VRKHVMOutput::GetOut() << "VRKPolyWatershedMeshMergerImpl::Run : error in OverlayOper.Run\n";
+      return E_FAIL;
+    }
+    merged = mesh;
+    return S_OK;
+  }
+
+ private:
+  // Null where they can't be joined.
+  VRKPolyPtr<VRKIPolyMesh> Join() const {
     const JoiningLimits limits(m_Meshes);
+    if (!limits.tellPointsApart) return {};
     std::vector<TerrainPiece> pieces = MakePieces(m_Meshes, limits.farthest);
     CommonPlaces places(pieces, limits);
     FindMisfits(pieces, limits, places);
@@ -35,16 +48,9 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
     levels.ApplyTo(faces);
     const std::vector<TerrainWall> walls = FindWalls(faces, wallLines, levels);
     const StepsFromWalls steps(faces, walls, places, limits);
-    const VRKPolyPtr<VRKIPolyMesh> mesh = TerrainOverlay(places, steps).Run(faces, walls);
-    if (!mesh) {
-      VRKHVMOutput::GetOut() << "VRKPolyWatershedMeshMergerImpl::Run : error in OverlayOper.Run\n";
-      return E_FAIL;
-    }
-    merged = mesh;
-    return S_OK;
+    return TerrainOverlay(places, steps).Run(faces, walls);
   }
 
- private:
   std::vector<const VRKIPolyMesh*> m_Meshes;
 };
 

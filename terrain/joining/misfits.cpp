@@ -1,42 +1,42 @@
 #include "joining/misfits.h"
 
 #include <algorithm>
-#include <tuple>
+#include <utility>
 
 #include "joining/point_tree.h"
-#include "mesh/facet_geometry.h"
 
 namespace {
 
 using Kind = TerrainPiece::Kind;
 using Place = CommonPlaces::Place;
 
-// Of one triangle. Only those that may be open or short matter here.
+// Of the triangles of one piece. Only those that may be open or short matter here.
 struct Side {
-  std::array<int, 2> places;  // increasing numbers
-  std::array<double, 2> heights;
-  int piece, triangle;
+  std::pair<int, int> places;  // increasing numbers
+  std::pair<double, double> heights;
+  bool isShared;
 };
 
 std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places) {
   std::vector<Side> sides;
-  for (int number = 0; const TerrainPiece& piece : pieces) {
-    for (const int t : piece.mesh.GetTriangleIterator()) {
-      if (piece.kinds[t] == Kind::None) continue;
-      const std::array<int, 3> corners = piece.mesh.GetTriangle(t);
+  const auto mayMatter = [&](const Place& a, const Place& b) {
+    return (a.isAtBorder && b.isAtBorder) ||
+           (a.first == CommonPlaces::kNone && b.first == CommonPlaces::kNone);
+  };
+  for (int number = 0; const auto& [mesh, kinds, bodies, narrow, turned] : pieces) {
+    for (const int t : mesh.GetTriangleIterator()) {
+      if (kinds[t] == Kind::None) continue;
+      const std::array<int, 3> corners = mesh.GetTriangle(t), beside = mesh.GetTriangleNeighbors(t);
       for (int k = 0; k < 3; ++k) {
         int v = corners[k], w = corners[(k + 1) % 3];
         int a = places.GetOwn(number, v), b = places.GetOwn(number, w);
-        const bool mayBeOpen = places[a].isAtBorder && places[b].isAtBorder,
-                   mayBeShort =
-                       places[a].first == CommonPlaces::kNone && places[b].first == CommonPlaces::kNone;
-        if (a == b || (!mayBeOpen && !mayBeShort)) continue;
+        const bool isShared = beside[k] != 0 && kinds[beside[k]] != Kind::None;
+        if (a == b || (isShared && beside[k] < t) || !mayMatter(places[a], places[b])) continue;
         if (a > b) {
           std::swap(a, b);
           std::swap(v, w);
         }
-        sides.push_back(
-            {{a, b}, {piece.mesh.GetVertexPosition(v).z, piece.mesh.GetVertexPosition(w).z}, number, t});
+        sides.push_back({{a, b}, {mesh.GetVertexPosition(v).z, mesh.GetVertexPosition(w).z}, isShared});
       }
     }
     ++number;
@@ -48,29 +48,28 @@ std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const Common
 class PlanSides {
  public:
   struct Line {
-    std::array<int, 2> places;
+    std::pair<int, int> places;
     bool isOpen;
   };
 
   explicit PlanSides(std::vector<Side> sides) {
-    const auto getKey = [](const Side& s) { return std::tuple(s.places, s.heights, s.piece, s.triangle); };
-    std::ranges::sort(sides, {}, getKey);
+    std::ranges::sort(sides, [](const Side& s, const Side& other) {
+      return s.places != other.places ? s.places < other.places : s.heights < other.heights;
+    });
     for (auto first = sides.begin(); first != sides.end();) {
       const auto end = std::find_if(first, sides.end(), [&](const Side& side) {
         return side.places != first->places || side.heights != first->heights;
       });
-      const Side& last = *std::prev(end);
-      const bool isOpen = first->piece == last.piece && first->triangle == last.triangle;
       if (m_Lines.empty() || m_Lines.back().places != first->places)
         m_Lines.push_back({first->places, false});
-      m_Lines.back().isOpen |= isOpen;
+      m_Lines.back().isOpen |= end - first == 1 && !first->isShared;
       first = end;
     }
   }
 
   const std::vector<Line>& Get() const { return m_Lines; }
   const Line* Find(int place, int other) const {
-    const std::array<int, 2> places{std::min(place, other), std::max(place, other)};
+    const std::pair places(std::min(place, other), std::max(place, other));
     const auto found = std::ranges::lower_bound(m_Lines, places, {}, &Line::places);
     return found != m_Lines.end() && found->places == places ? &*found : nullptr;
   }
@@ -118,7 +117,7 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
 void FindMisfits(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits, CommonPlaces& places) {
   const PlanSides sides(GetSides(pieces, places));
   for (const auto& [ends, isOpen] : sides.Get())
-    if (isOpen) places[ends[0]].isAtOpenSide = places[ends[1]].isAtOpenSide = true;
+    if (isOpen) places[ends.first].isAtOpenSide = places[ends.second].isAtOpenSide = true;
   FindPointsBesideOpenSides(sides, limits.farthest, places);
   for (int number = 0; const TerrainPiece& piece : pieces) {
     for (const int t : piece.turned)

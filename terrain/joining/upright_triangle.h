@@ -11,12 +11,12 @@
 class UprightTriangle {
  public:
   explicit UprightTriangle(const std::array<VRKMathPoint, 3>& corners) {
-    double longest = -1;
+    double longest = -1;  // squared
     for (int k = 0; k < 3; ++k) {
       const VRKMathPoint &a = corners[k], &b = corners[(k + 1) % 3];
-      const double length = std::hypot(b.x - a.x, b.y - a.y);
-      if (length <= longest) continue;
-      longest = length;
+      const double x = b.x - a.x, y = b.y - a.y, square = x * x + y * y;
+      if (square <= longest) continue;
+      longest = square;
       m_Start = a;
       m_End = b;
       m_Between = corners[(k + 2) % 3];
@@ -31,7 +31,7 @@ class UprightTriangle {
   int GetFirstCorner() const { return m_First; }
   int GetCornerBetween() const { return (m_First + 2) % 3; }
   double GetWidth() const {
-    const double x = m_End.x - m_Start.x, y = m_End.y - m_Start.y, length = std::hypot(x, y);
+    const double x = m_End.x - m_Start.x, y = m_End.y - m_Start.y, length = std::sqrt(x * x + y * y);
     return length > 0 ? std::abs(x * (m_Between.y - m_Start.y) - y * (m_Between.x - m_Start.x)) / length : 0;
   }
   double GetRise() const {  // from the line to the corner between its ends, or back

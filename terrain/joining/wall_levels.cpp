@@ -24,11 +24,12 @@ void WallLevels::JoinLevels(const JoiningLimits& limits) {
     const auto end =
         std::find_if(first, m_Levels.end(), [&](const Level& l) { return l.place != first->place; });
     const double height = m_Walls.GetHeightAt(first->place);
-    const double step = height > 0 ? std::min(limits.stepAtWalls, kShareOfWall * height) : limits.stepAtWalls;
+    const double apart =
+        height > 0 ? std::min(limits.inHeightAtWalls, kShareOfWall * height) : limits.inHeightAtWalls;
     for (auto next = first; first != end; first = next) {
-      while (next != end && next->height <= first->height + step) ++next;
+      while (next != end && next->height <= first->height + apart) ++next;
       // What has no point there may lie a little higher or lower.
-      const HeightRange range{first->height - step / 2, std::prev(next)->height + step / 2};
+      const HeightRange range{first->height - apart / 2, std::prev(next)->height + apart / 2};
       *last = *std::ranges::min_element(first, next, {}, &Level::point);
       last++->range = range;
     }
