@@ -496,4 +496,86 @@ TEST(MeshMerger, TakesNoStraightBorderForAWall) {
   EXPECT_NEAR(getVolume(*merged), getVolume(*left) + getVolume(*right), 1e-3);
 }
 
+// Programs that know no upright faces let them lean by the last digit of the file, here millimetres.
+support::Shape MakeTerrace(double leans, double height, double turn) {
+  constexpr int kFace = 5;  // column
+  support::Shape terrace = support::Patch(11, 4, 11, 4);
+  for (VRKMathPoint& p : terrace.points)
+    if (p.x > kFace) p = {p.x - 1 + leans, p.y, height};
+  return Surveyed(terrace, turn);
+}
+
+// Whole, or cut into pieces that have the same points.
+TEST(MeshMerger, LeavesWhatFitsAsItIs) {
+  for (const double leans : {0.001, 0.002, 0.01})
+    for (const double height : {0.12, 3.0}) {
+      const auto terrace = support::MakeMesh(MakeTerrace(leans, height, 0));
+      const double volume = support::VolumeBelow(support::GetTriangles(*terrace), height);
+      for (const int nbPieces : {1, 2, 5}) {
+        std::vector<std::vector<int>> parts(nbPieces);
+        for (const int t : terrace->GetTriangleIterator()) parts[t * 7 % 11 % nbPieces].push_back(t);
+        Pieces pieces;
+        for (const std::vector<int>& part : parts)
+          pieces.push_back(VRKPolyMeshCopyOper().Run(*terrace, part));
+        const auto merged = Join(pieces);
+        EXPECT_EQ(merged->GetNbVertices(), terrace->GetNbVertices()) << leans << ' ' << height;
+        EXPECT_EQ(merged->GetNbTriangles(), terrace->GetNbTriangles()) << leans << ' ' << height;
+        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), height), volume, 1e-6);
+      }
+    }
+}
+
+// What leans outwards lies over the ground at its foot: there it can't stay as it is, and stands upright.
+TEST(MeshMerger, SetsUprightWhatLeansOutwards) {
+  for (const double turn : {0.0, 0.4}) {
+    const auto merged = Join({support::MakeMesh(MakeTerrace(-0.001, 3, turn))});
+    EXPECT_EQ(support::EulerNumber(*merged), 1) << turn;
+    EXPECT_NEAR(support::PlanArea(*merged), 40, 0.02) << turn;
+    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3), 20 * 3, 0.03) << turn;
+  }
+}
+
+// Rounding lays the points of a wall beside its line when that does not run along an axis.
+TEST(MeshMerger, KnowsAWallWhosePointsWereRounded) {
+  for (const auto& [inFoot, inTop] : {std::array{1, 2}, {2, 1}, {3, 4}, {5, 5}}) {
+    support::Shape wall;
+    for (int i = 0; i <= inFoot; ++i) wall.points.push_back({30.0 * i / inFoot, 0, 0});
+    for (int i = 0; i <= inTop; ++i) wall.points.push_back({30.0 * i / inTop, 0, 3});
+    for (int i = 1, k = inFoot + 2; i <= inFoot || k < inFoot + inTop + 2;)
+      if (k == inFoot + inTop + 2 || (i <= inFoot && i * inTop <= (k - inFoot - 1) * inFoot)) {
+        wall.triangles.push_back({i, i + 1, k});
+        ++i;
+      } else {
+        wall.triangles.push_back({i, k + 1, k});
+        ++k;
+      }
+    const support::Shape ground = support::Patch(30, 10, 1, 1);
+    for (const double turn : {0.1, 0.4, 0.7, 1.1, 1.4}) {
+      const auto make = [&](const support::Shape& shape) { return support::MakeMesh(Surveyed(shape, turn)); };
+      const auto merged = Join(
+          {make(support::Moved(ground, {0, -10, 0})), make(support::Moved(ground, {0, 0, 3})), make(wall)});
+      EXPECT_EQ(support::EulerNumber(*merged), 1) << inFoot << ' ' << inTop << ' ' << turn;
+      EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 3), 300 * 3, 1)
+          << inFoot << ' ' << inTop << ' ' << turn;
+    }
+  }
+}
+
+TEST(MeshMerger, KeepsGroundWithAStrayCornerOrRefusesIt) {
+  support::Shape ground = support::Moved(support::Patch(3, 3, 60, 60), {456000, 5412000, 0});
+  const int count = static_cast<int>(ground.triangles.size());
+  ground.triangles.push_back({1, 2, static_cast<int>(ground.points.size()) + 1});
+  for (const double stray : {0.0, 1e10, 1e300}) {
+    support::Shape strayed = ground;
+    strayed.points.push_back({stray, stray, 0});
+    const auto mesh = support::MakeMesh(strayed);
+    VRKPolyPtr<VRKIPolyMesh> merged;
+    const HRESULT status = VRKPolyWatershedMeshMergerOpe::CreateInstance({mesh.get()})->Run(merged);
+    EXPECT_EQ(status, stray < 1e300 ? S_OK : E_FAIL) << stray;
+    if (status == S_OK) {
+      EXPECT_GE(merged->GetNbTriangles(), count) << stray;
+    }
+  }
+}
+
 }  // namespace
