@@ -21,6 +21,13 @@ std::vector<VRKMathPoint2D> GetPositions(const CommonPlaces& places, const std::
   return positions;
 }
 
+// Whether a side may leave its line for a point: where all fits, it stays.
+bool MayMove(const CommonPlaces::Place& from, const CommonPlaces::Place& to,
+             const CommonPlaces::Place& point) {
+  return from.isAtMisfit || to.isAtMisfit || point.isAtMisfit ||
+         (point.isAtOpenSide && point.IsOfOtherBodyThan(from) && point.IsOfOtherBodyThan(to));
+}
+
 }  // namespace
 
 CommonLines::CommonLines(const CommonPlaces& places, const JoiningLimits& limits)
@@ -58,12 +65,8 @@ int CommonLines::FindMiddle(int from, int to) const {
     const CommonPlaces::Place& p = m_Places[number];
     const VRKMathVector2D toP = p.position - a.position;
     const double along = Dot(toP, way) / length, beside = std::abs(Cross(way, toP)) / length;
-    if (beside > m_Limits.near && !p.isAtMisfit && !a.isAtMisfit && !b.isAtMisfit &&
-        !(p.isAtOpenSide && p.body != a.body && p.body != b.body && p.body != CommonPlaces::kNone))
-      return;
-    if (number == from || number == to || beside > m_Limits.farthest ||
-        !(std::min(along, length - along) > beside))
-      return;
+    if (number == from || number == to || !(std::min(along, length - along) > beside)) return;
+    if (beside > (MayMove(a, b, p) ? m_Limits.farthest : m_Limits.near)) return;
     const double t = along / length;
     const HeightRange heights{std::lerp(a.heights.low, b.heights.low, t),
                               std::lerp(a.heights.high, b.heights.high, t)};

@@ -27,6 +27,9 @@ class CommonPlaces {
     bool isAtMisfit{};    // pieces, or parts of one, do not fit there
 
     double DistanceTo(const Place& other) const { return (other.position - position).Norm(); }
+    bool IsOfOtherBodyThan(const Place& other) const {
+      return body != kNone && other.body != kNone && body != other.body;
+    }
   };
 
   CommonPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits);

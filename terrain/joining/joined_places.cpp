@@ -128,9 +128,7 @@ class PlaceJoiner {
   bool AreOne(int i, int k) const {
     const Place &a = m_Places[i], &b = m_Places[k];
     if (a.heights.IsEmpty() || b.heights.IsEmpty()) return false;  // of a floor
-    const bool areOfOneBody =
-        a.body == b.body || a.body == CommonPlaces::kNone || b.body == CommonPlaces::kNone;
-    if (areOfOneBody && !(a.isAtMisfit && b.isAtMisfit)) return false;
+    if (!a.IsOfOtherBodyThan(b) && !(a.isAtMisfit && b.isAtMisfit)) return false;
     return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) ||
            !a.isAtBorder || !b.isAtBorder;
   }
