@@ -561,6 +561,15 @@ TEST(MeshMerger, KnowsAWallWhosePointsWereRounded) {
   }
 }
 
+TEST(MeshMerger, JoinsTilesOfAnySize) {
+  const support::Shape tile = support::Patch(3, 2, 3, 2);
+  for (const double size : {1e-100, 1e-16, 1e-6, 1e12, 1e60}) {
+    const auto merged = Join({support::MakeMesh(support::Scaled(tile, size)),
+                              support::MakeMesh(support::Scaled(support::Moved(tile, {3, 0, 0}), size))});
+    EXPECT_EQ(merged->GetNbVertices(), 7 * 3) << size;
+  }
+}
+
 TEST(MeshMerger, KeepsGroundWithAStrayCornerOrRefusesIt) {
   support::Shape ground = support::Moved(support::Patch(3, 3, 60, 60), {456000, 5412000, 0});
   const int count = static_cast<int>(ground.triangles.size());
