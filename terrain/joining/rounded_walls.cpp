@@ -48,7 +48,8 @@ class RoundedWallFinder {
     return std::hypot(normal.x, normal.y) > kSteep * std::abs(normal.z);
   }
 
-  // Steep slivers of scanned ground are none.
+  // It stands upright if any part does, if it stands on the ground of another piece, which lies higher or
+  // lower, or if it leans outwards over its own. Steep slivers of scanned ground are lower, or have no foot.
   bool IsWall(const VRKRawCollint& strip, bool isBesideSteepGround) const {
     constexpr double kLowest = 4;  // times the reach
     double rise = 0;
@@ -59,13 +60,15 @@ class RoundedWallFinder {
       hasUprightSide |= triangle.HasUprightSide(0);
       hasCornerAboveFoot |= triangle.HasUprightSide(2 * m_Reach);
       isTurned |= std::ranges::binary_search(m_Piece.turned, t);
-      isOnOtherGround |= std::ranges::any_of(m_Piece.mesh.GetTriangle(t), [&](int v) {
-        const CommonPlaces::Place& place = m_Places[m_Places.GetOwn(m_Number, v)];
-        return !place.isAtWall && place.heights.high - place.heights.low > m_Reach;
-      });
+      for (const int v : m_Piece.mesh.GetTriangle(t)) isOnOtherGround |= IsOnOtherGround(v);
     }
-    return rise >= kLowest * m_Reach &&
-           (hasUprightSide || (isTurned && hasCornerAboveFoot) || (isOnOtherGround && !isBesideSteepGround));
+    if (rise < kLowest * m_Reach) return false;
+    return (isTurned && hasCornerAboveFoot) || (!isBesideSteepGround && (hasUprightSide || isOnOtherGround));
+  }
+
+  bool IsOnOtherGround(int vertex) const {
+    const CommonPlaces::Place& place = m_Places[m_Places.GetOwn(m_Number, vertex)];
+    return !place.isAtWall && place.heights.high - place.heights.low > m_Reach;
   }
 
   const TerrainPiece& m_Piece;
