@@ -23,6 +23,7 @@ class WallFinder {
 
   bool IsWall(const std::array<VRKMathPoint, 3>& corners) {
     const UprightTriangle triangle(corners);
+    if (triangle.GetRise() < UprightTriangle::kLowest * m_Reach) return false;
     return triangle.HasUprightSide(0) || HasStep(triangle) ||
            !std::ranges::all_of(corners, [&](const VRKMathPoint& p) { return IsOnSurface(p); });
   }

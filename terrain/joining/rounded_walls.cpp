@@ -51,19 +51,17 @@ class RoundedWallFinder {
   // It stands upright if any part does, if it stands on the ground of another piece, which lies higher or
   // lower, or if it leans outwards over its own. Steep slivers of scanned ground are lower, or have no foot.
   bool IsWall(const VRKRawCollint& strip, bool isBesideSteepGround) const {
-    constexpr double kLowest = 4;  // times the reach
-    double rise = 0;
     bool hasUprightSide = false, hasCornerAboveFoot = false, isTurned = false, isOnOtherGround = false;
     for (const int t : strip) {
       const UprightTriangle triangle(m_Piece.mesh.GetTrianglePositions(t));
-      rise = std::max(rise, triangle.GetRise());
-      hasUprightSide |= triangle.HasUprightSide(0);
-      hasCornerAboveFoot |= triangle.HasUprightSide(2 * m_Reach);
+      const bool isHigh = triangle.GetRise() >= UprightTriangle::kLowest * m_Reach;
+      hasUprightSide |= isHigh && triangle.HasUprightSide(0);
+      hasCornerAboveFoot |= isHigh && triangle.HasUprightSide(2 * m_Reach);
       isTurned |= std::ranges::binary_search(m_Piece.turned, t);
       for (const int v : m_Piece.mesh.GetTriangle(t)) isOnOtherGround |= IsOnOtherGround(v);
     }
-    if (rise < kLowest * m_Reach) return false;
-    return (isTurned && hasCornerAboveFoot) || (!isBesideSteepGround && (hasUprightSide || isOnOtherGround));
+    if (isBesideSteepGround) hasUprightSide = isOnOtherGround = false;
+    return hasUprightSide || (hasCornerAboveFoot && (isTurned || isOnOtherGround));
   }
 
   bool IsOnOtherGround(int vertex) const {

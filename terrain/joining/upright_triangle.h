@@ -10,6 +10,9 @@
 // its end.
 class UprightTriangle {
  public:
+  // Times the reach: what rises less above its foot may be a sliver of steep ground.
+  static constexpr double kLowest = 4;
+
   explicit UprightTriangle(const std::array<VRKMathPoint, 3>& corners) {
     double longest = -1;  // squared
     for (int k = 0; k < 3; ++k) {
