@@ -21,14 +21,27 @@ class WallFinder {
  public:
   WallFinder(const std::vector<TerrainPiece>& pieces, double reach) : m_Pieces(pieces), m_Reach(reach) {}
 
-  bool IsWall(const std::array<VRKMathPoint, 3>& corners) {
+  bool IsWall(const TerrainPiece& piece, int t) {
+    const std::array<VRKMathPoint, 3> corners = piece.mesh.GetTrianglePositions(t);
     const UprightTriangle triangle(corners);
-    if (triangle.GetRise() < UprightTriangle::kLowest * m_Reach) return false;
+    if (triangle.GetRise() < UprightTriangle::kLowest * m_Reach && IsWedgeAtBorder(piece, t)) return false;
     return triangle.HasUprightSide(0) || HasStep(triangle) ||
            !std::ranges::all_of(corners, [&](const VRKMathPoint& p) { return IsOnSurface(p); });
   }
 
  private:
+  // Where ground was cut, two of its points may come to lie over each other: the triangle between them has
+  // ground on both sides.
+  static bool IsWedgeAtBorder(const TerrainPiece& piece, int t) {
+    const std::array<VRKMathPoint, 3> p = piece.mesh.GetTrianglePositions(t);
+    const std::array<int, 3> beside = piece.mesh.GetTriangleNeighbors(t);
+    const auto isGround = [&](int next) { return next != 0 && piece.kinds[next] == Kind::Surface; };
+    for (int k = 0; k < 3; ++k)
+      if (beside[k] == 0 && p[k].x == p[(k + 1) % 3].x && p[k].y == p[(k + 1) % 3].y)
+        return isGround(beside[(k + 1) % 3]) && isGround(beside[(k + 2) % 3]);
+    return false;
+  }
+
   bool HasStep(const UprightTriangle& triangle) {
     const VRKMathPoint &a = triangle.GetStart(), &b = triangle.GetEnd(), middle = Lerp(a, b, 0.5);
     const double away = 2 * m_Reach / std::hypot(b.x - a.x, b.y - a.y);  // clear of the border
@@ -171,7 +184,6 @@ std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& mes
   WallFinder finder(pieces, reach);
   for (TerrainPiece& piece : pieces)
     for (const int t : piece.narrow)
-      if (piece.kinds[t] == Kind::Seam && finder.IsWall(piece.mesh.GetTrianglePositions(t)))
-        piece.kinds[t] = Kind::Wall;
+      if (piece.kinds[t] == Kind::Seam && finder.IsWall(piece, t)) piece.kinds[t] = Kind::Wall;
   return pieces;
 }

@@ -389,20 +389,27 @@ TEST(MeshMerger, JoinsMoreToWhatWasJoinedBefore) {
 TEST(MeshMerger, KeepsLowKerbsBetweenLongSides) {
   constexpr double kHeight = 0.12, kLength = 100;
   for (const double width : {0.3, kLength}) {
-    Pieces pieces;
+    std::vector<support::Shape> parts;
     for (const auto& [x, breadth, z] :
          {std::array{-kLength, kLength, 0.}, {0, width, kHeight}, {width, kLength, 0}})
-      pieces.push_back(support::MakeMesh(support::Moved(support::Patch(breadth, kLength, 1, 1), {x, 0, z})));
+      parts.push_back(support::Moved(support::Patch(breadth, kLength, 1, 1), {x, 0, z}));
     for (const double x : {0., width}) {
       support::Shape wall = support::Patch(kLength, kHeight, 1, 1);
       for (VRKMathPoint& p : wall.points) p = {x, p.x, p.y};
-      pieces.push_back(support::MakeMesh(wall));
+      parts.push_back(wall);
     }
-    const auto merged = Join(pieces);
-    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kHeight),
-                2 * kLength * kLength * kHeight, 1e-6)
-        << width;
-    EXPECT_EQ(merged->GetNbVertices(), 4 + 2 * 4) << width;
+    Pieces pieces;
+    support::Shape whole;
+    for (const support::Shape& part : parts) {
+      pieces.push_back(support::MakeMesh(part));
+      whole = support::Joined(whole, part);
+    }
+    for (const auto& merged : {Join(pieces), Join({support::MakeMesh(support::Welded(whole))})}) {
+      EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), kHeight),
+                  2 * kLength * kLength * kHeight, 1e-6)
+          << width;
+      EXPECT_EQ(merged->GetNbVertices(), 4 + 2 * 4) << width;
+    }
   }
 }
 
