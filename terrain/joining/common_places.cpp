@@ -1,13 +1,10 @@
 #include "joining/common_places.h"
 
-#include <algorithm>
-
 #include "joining/upright_triangle.h"
-#include "mesh_tools/triangle_walk.h"
-
-using Kind = TerrainPiece::Kind;
 
 namespace {
+
+using Kind = TerrainPiece::Kind;
 
 int CountVertices(const std::vector<TerrainPiece>& pieces) {
   int count = 0;
@@ -34,8 +31,7 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece) {
     const std::array<int, 3> corners = mesh.GetTriangle(t);
     for (const int v : corners) {
       const VRKMathPoint p = mesh.GetVertexPosition(v);
-      const bool isNew = numbers[v] == kNone;
-      if (isNew) numbers[v] = AddPoint({p.x, p.y});
+      if (numbers[v] == kNone) numbers[v] = AddPoint({p.x, p.y});
       Place& place = m_Places[numbers[v]];
       if (kinds[t] == Kind::None) continue;
       if (place.heights.IsEmpty())
