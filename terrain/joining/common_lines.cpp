@@ -4,23 +4,6 @@
 
 namespace {
 
-constexpr int kNone = -1;
-
-std::vector<int> GetPlacesOnLines(const CommonPlaces& places) {
-  std::vector<int> numbers;
-  for (int i = 0; i < places.GetCount(); ++i)
-    if (const CommonPlaces::Place& place = places[i];
-        !places.HasJoinedAnother(i) && (place.isAtBorder || place.isOnSeam || place.isBesideSide))
-      numbers.push_back(i);
-  return numbers;
-}
-
-std::vector<VRKMathPoint2D> GetPositions(const CommonPlaces& places, const std::vector<int>& numbers) {
-  std::vector<VRKMathPoint2D> positions;
-  for (const int i : numbers) positions.push_back(places[i].position);
-  return positions;
-}
-
 // Whether a side may leave its line for a point: where all fits, it stays.
 bool MayMove(const CommonPlaces::Place& from, const CommonPlaces::Place& to,
              const CommonPlaces::Place& point) {
@@ -33,8 +16,7 @@ bool MayMove(const CommonPlaces::Place& from, const CommonPlaces::Place& to,
 CommonLines::CommonLines(const CommonPlaces& places, const JoiningLimits& limits)
     : m_Places(places),
       m_Limits(limits),
-      m_Numbers(GetPlacesOnLines(places)),
-      m_Tree(GetPositions(places, m_Numbers)) {}
+      m_OnLines(places, [&](int i) { return !places.HasJoinedAnother(i) && places[i].MayBeOnLine(); }) {}
 
 std::vector<int> CommonLines::GetBetween(int from, int to) const {
   std::vector<int> between;
@@ -45,7 +27,7 @@ std::vector<int> CommonLines::GetBetween(int from, int to) const {
 // The middle one first: each half then runs past half of the points.
 void CommonLines::AddBetween(int from, int to, std::vector<int>& between) const {
   const int middle = FindMiddle(std::min(from, to), std::max(from, to));
-  if (middle == kNone) return;
+  if (middle == CommonPlaces::kNone) return;
   AddBetween(from, middle, between);
   between.push_back(middle);
   AddBetween(middle, to, between);
@@ -58,10 +40,10 @@ int CommonLines::FindMiddle(int from, int to) const {
   const VRKMathVector2D way = b.position - a.position;
   const double length = way.Norm();
   const bool isOnSeam = a.isOnSeam && b.isOnSeam;
-  std::pair nearest{VRKMathInfinite, kNone}, nearestOnSeam = nearest;  // distance from the middle, place
+  std::pair nearest{VRKMathInfinite, CommonPlaces::kNone},
+      nearestOnSeam = nearest;  // distance from the middle, place
   bool isBesideOthers = false;
-  m_Tree.ForEachNear(a.position, b.position, m_Limits.farthest, [&](int point) {
-    const int number = m_Numbers[point];
+  m_OnLines.ForEachNear(a.position, b.position, m_Limits.farthest, [&](int number) {
     const CommonPlaces::Place& p = m_Places[number];
     const VRKMathVector2D toP = p.position - a.position;
     const double along = Dot(toP, way) / length, beside = std::abs(Cross(way, toP)) / length;

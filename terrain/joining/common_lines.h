@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "joining/common_places.h"
-#include "joining/point_tree.h"
+#include "joining/place_tree.h"
 
 // Pieces divide a common line in their own ways, and rounding lays the points of one a hair beside the line
 // of the other. A side that runs past a point of a border or a wall goes through it here. That depends on its
@@ -21,6 +21,5 @@ class CommonLines {
 
   const CommonPlaces& m_Places;
   const JoiningLimits m_Limits;
-  std::vector<int> m_Numbers;  // of the places in the tree
-  PlanPointTree m_Tree;
+  const PlaceTree m_OnLines;
 };

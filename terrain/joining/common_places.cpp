@@ -24,7 +24,8 @@ CommonPlaces::CommonPlaces(const std::vector<TerrainPiece>& pieces, const Joinin
 }
 
 void CommonPlaces::AddPiece(const TerrainPiece& piece) {
-  const auto& [mesh, kinds, bodies, narrow, turned] = piece;
+  const VRKIPolyMesh& mesh = piece.mesh;
+  const std::vector<Kind>& kinds = piece.kinds;
   std::vector<int>& numbers =
       m_Numbers.emplace_back(static_cast<std::size_t>(mesh.GetNbVertices()) + 1, kNone);
   for (const int t : mesh.GetTriangleIterator()) {
@@ -35,8 +36,8 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece) {
       Place& place = m_Places[numbers[v]];
       if (kinds[t] == Kind::None) continue;
       if (place.heights.IsEmpty())
-        place.body = bodies[t];
-      else if (place.body != bodies[t])
+        place.body = piece.bodies[t];
+      else if (place.body != piece.bodies[t])
         place.body = kNone;
       place.heights.Add(p.z);
       place.isAtWall |= kinds[t] == Kind::Wall;
@@ -48,7 +49,7 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece) {
       if (beside[k] == 0 || kinds[beside[k]] == Kind::None)
         m_Places[numbers[corners[k]]].isAtBorder = m_Places[numbers[corners[(k + 1) % 3]]].isAtBorder = true;
   }
-  for (const int t : narrow)
+  for (const int t : piece.narrow)
     if (kinds[t] != Kind::None) {
       const UprightTriangle triangle(mesh.GetTrianglePositions(t));
       m_Places[numbers[mesh.GetTriangle(t)[triangle.GetCornerBetween()]]].isBesideSide = true;

@@ -16,16 +16,18 @@ class CommonPlaces {
   struct Place {
     VRKMathPoint2D position;
     int formerInCell;       // the last place before it in the same cell, or none
-    int first;              // the place that it has joined, or itself; none while others lie near
+    int first;              // the place that it has joined, or itself; none until then where others lie near
     int body = kNone;       // whose points stand there; none for those of several
     HeightRange heights{};  // of what stands there, as the foot and the top of a wall, also of another piece
     bool isAtBorder{};      // of a body
     bool isAtWall{};
     bool isBesideSide{};  // of its own triangle, which is narrow
     bool isOnSeam{};      // or at a wall: lines may go through it whatever its height
-    bool isAtOpenSide{};  // set, like the next one, in misfits.h
-    bool isAtMisfit{};    // pieces, or parts of one, do not fit there
+    bool isAtOpenSide{};  // set in misfits.h
+    bool isAtMisfit{};    // pieces, or parts of one, do not fit there: set in misfits.h and rounded_walls.h
 
+    bool HasOthersNear() const { return first == kNone; }  // asked before any were joined
+    bool MayBeOnLine() const { return isAtBorder || isOnSeam || isBesideSide; }
     double DistanceTo(const Place& other) const { return (other.position - position).Norm(); }
     bool IsOfOtherBodyThan(const Place& other) const {
       return body != kNone && other.body != kNone && body != other.body;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "joining/point_tree.h"
+#include "joining/place_tree.h"
 #include "joining/upright_triangle.h"
 
 namespace {
@@ -18,31 +18,21 @@ struct BesideWall {
 
 std::vector<BesideWall> FindPlacesBesideWalls(const std::vector<TerrainPiece>& pieces,
                                               const JoiningLimits& limits, const CommonPlaces& places) {
-  std::vector<int> numbers;
-  std::vector<VRKMathPoint2D> positions;
-  bool hasWalls = false;
-  for (int i = 0; i < places.GetCount(); ++i) {
-    hasWalls |= places[i].isAtWall;
-    if (!places[i].isAtBorder && !places[i].isAtWall) continue;
-    numbers.push_back(i);
-    positions.push_back(places[i].position);
-  }
+  const PlaceTree tree(places, [&](int i) { return places[i].isAtBorder || places[i].isAtWall; });
   std::vector<BesideWall> found;
-  if (!hasWalls) return found;
-  const PlanPointTree tree(std::move(positions));
   for (const TerrainPiece& piece : pieces)
     for (const int t : piece.narrow) {
       if (piece.kinds[t] != TerrainPiece::Kind::Wall) continue;
       const UprightTriangle wall(piece.mesh.GetTrianglePositions(t));
       const VRKMathPoint &a = wall.GetStart(), &b = wall.GetEnd();
-      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, limits.farthest, [&](int point) {
-        const Place& place = places[numbers[point]];
+      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, limits.farthest, [&](int number) {
+        const Place& place = places[number];
         const double along = wall.GetShare({place.position.x, place.position.y, 0});
         const VRKMathPoint foot = Lerp(a, b, along);
         const double distance = (place.position - VRKMathPoint2D{foot.x, foot.y}).Norm();
         const HeightRange heights = wall.GetHeights(along);
         if (distance <= limits.farthest && !(place.isAtWall && place.heights.Holds(heights)))
-          found.push_back({numbers[point], heights, distance <= limits.near});
+          found.push_back({number, heights, distance <= limits.near});
       });
     }
   return found;
@@ -79,7 +69,7 @@ class PlaceJoiner {
   void Run() {
     std::vector<int> besideOthers;
     for (int i = 0; i < m_Places.GetCount(); ++i)
-      if (m_Places[i].first == CommonPlaces::kNone) besideOthers.push_back(i);
+      if (m_Places[i].HasOthersNear()) besideOthers.push_back(i);
     std::ranges::stable_sort(besideOthers, {}, [&](int i) {
       return m_Places[i].isAtWall ? m_Places[i].heights.low : VRKMathInfinite;
     });

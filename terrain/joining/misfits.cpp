@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "joining/point_tree.h"
+#include "joining/place_tree.h"
 
 namespace {
 
@@ -20,17 +20,17 @@ struct Side {
 std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places) {
   std::vector<Side> sides;
   const auto mayMatter = [&](const Place& a, const Place& b) {
-    return (a.isAtBorder && b.isAtBorder) ||
-           (a.first == CommonPlaces::kNone && b.first == CommonPlaces::kNone);
+    return (a.isAtBorder && b.isAtBorder) || (a.HasOthersNear() && b.HasOthersNear());
   };
-  for (int number = 0; const auto& [mesh, kinds, bodies, narrow, turned] : pieces) {
+  for (int number = 0; const TerrainPiece& piece : pieces) {
+    const VRKIPolyMesh& mesh = piece.mesh;
     for (const int t : mesh.GetTriangleIterator()) {
-      if (kinds[t] == Kind::None) continue;
+      if (piece.kinds[t] == Kind::None) continue;
       const std::array<int, 3> corners = mesh.GetTriangle(t), beside = mesh.GetTriangleNeighbors(t);
       for (int k = 0; k < 3; ++k) {
         int v = corners[k], w = corners[(k + 1) % 3];
         int a = places.GetOwn(number, v), b = places.GetOwn(number, w);
-        const bool isShared = beside[k] != 0 && kinds[beside[k]] != Kind::None;
+        const bool isShared = beside[k] != 0 && piece.kinds[beside[k]] != Kind::None;
         if (a == b || (isShared && beside[k] < t) || !mayMatter(places[a], places[b])) continue;
         if (a > b) {
           std::swap(a, b);
@@ -79,15 +79,7 @@ class PlanSides {
 };
 
 void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlaces& places) {
-  std::vector<int> numbers;
-  std::vector<VRKMathPoint2D> positions;
-  for (int i = 0; i < places.GetCount(); ++i) {
-    const Place& place = places[i];
-    if (!place.isAtBorder && !place.isOnSeam && !place.isBesideSide) continue;
-    numbers.push_back(i);
-    positions.push_back(place.position);
-  }
-  const PlanPointTree tree(std::move(positions));
+  const PlaceTree onLines(places, [&](int i) { return places[i].MayBeOnLine(); });
   // The top of a wall that leans by a digit belongs to its foot. But where the side to the other end is open,
   // too, there is a slit between them.
   const auto belongsTo = [&](int place, int end, int otherEnd) {
@@ -100,8 +92,7 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
     const auto [from, to] = ends;
     Place &a = places[from], &b = places[to];
     const VRKMathVector2D way = b.position - a.position;
-    tree.ForEachNear(a.position, b.position, reach, [&, from = from, to = to](int point) {
-      const int number = numbers[point];
+    onLines.ForEachNear(a.position, b.position, reach, [&, from = from, to = to](int number) {
       Place& p = places[number];
       const VRKMathVector2D toP = p.position - a.position;
       const double along = std::clamp(Dot(toP, way) / Dot(way, way), 0.0, 1.0);
