@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "blocks/flat_triangle.h"
+#include "joining/undersides.h"
 #include "joining/upright_triangle.h"
 #include "mesh/facet_geometry.h"
-#include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/triangle_tree.h"
 #include "system/parallel.h"
@@ -80,64 +80,12 @@ class WallFinder {
   std::optional<VRKPolyTriangleTree> m_Surfaces;  // of all pieces, once they are asked for
 };
 
-bool FacesUp(const VRKIPolyMesh& mesh, int t) {
-  return VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z > 0;
-}
-
-// Those that are left once all that ends somewhere is gone, from its border on: ground and fences may share
-// sides with a house.
-std::vector<VRKRawCollint> FindClosedBodies(const VRKIPolyMesh& mesh) {
-  VRKPolyMeshCopyOper copier;
-  const VRKPolyPtr<VRKIPolyMesh> rest = copier.Run(mesh);
-  std::vector<int> next;
-  for (const int t : rest->GetTriangleIterator()) next.push_back(t);
-  while (!next.empty()) {
-    const int t = next.back();
-    next.pop_back();
-    if (!rest->IsValidTriangle(t) || std::ranges::count(rest->GetTriangleNeighbors(t), 0) == 0) continue;
-    const std::array<int, 3> corners = rest->GetTriangle(t);
-    rest->RemoveTriangle(t);
-    for (int k = 0; k < 3; ++k)
-      for (const int beside : rest->GetEdgeTrianglePair(corners[k], corners[(k + 1) % 3]))
-        if (beside != 0) next.push_back(beside);
-  }
-  std::vector<VRKRawCollint> bodies = VRKPolyMeshComponentOper::Run(*rest);
-  for (VRKRawCollint& body : bodies)
-    for (int& t : body) t = copier.GetOldNumTriangle(t);
-  return bodies;
-}
-
-// Of closed bodies, whichever way their triangles run. Where they run both ways, nothing tells them.
-void RemoveUndersides(TerrainPiece& piece) {
-  constexpr double kBothWays = 1e-6;  // of the area
-  const VRKIPolyMesh& mesh = piece.mesh;
-  int nbUp = 0, nbDown = 0;
-  for (const int t : mesh.GetTriangleIterator())
-    if (piece.kinds[t] == Kind::Surface) ++(FacesUp(mesh, t) ? nbUp : nbDown);
-  if (nbUp == 0 || nbDown == 0) return;
-  for (const VRKRawCollint& triangles : FindClosedBodies(mesh)) {
-    const double level = mesh.GetTrianglePositions(*triangles.begin())[0].z;
-    double volume = 0, areaUp = 0, area = 0;
-    for (const int t : triangles) {
-      const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
-      const double up = VRKFacetDoubledArea(p).z;
-      volume += up * ((p[0].z - level) + (p[1].z - level) + (p[2].z - level));
-      areaUp += up;
-      area += std::abs(up);
-    }
-    if (std::abs(areaUp) > kBothWays * area) continue;
-    for (const int t : triangles)
-      if (piece.kinds[t] == Kind::Surface && FacesUp(mesh, t) != (volume > 0)) piece.kinds[t] = Kind::None;
-  }
-}
-
 void FindKinds(TerrainPiece& piece) {
   piece.kinds.resize(static_cast<std::size_t>(piece.mesh.GetMaxTriangleIndex()) + 1);
   for (const int t : piece.mesh.GetTriangleIterator()) {
     const TriangleView view(piece.mesh.GetTrianglePositions(t));
     piece.kinds[t] = view.IsFromAbove() && view.GetDoubledArea() != 0 ? Kind::Surface : Kind::Seam;
   }
-  RemoveUndersides(piece);
 }
 
 void FindNarrowTriangles(TerrainPiece& piece, double reach) {
@@ -174,6 +122,7 @@ std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& mes
   VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int number) {
     FindKinds(pieces[number]);
     FindNarrowTriangles(pieces[number], reach);
+    RemoveUndersides(pieces[number]);
     FindBodies(pieces[number]);
   });
   int nbTriangles = 0;  // of the pieces before

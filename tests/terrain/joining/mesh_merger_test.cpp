@@ -568,6 +568,28 @@ TEST(MeshMerger, KnowsAWallWhosePointsWereRounded) {
   }
 }
 
+// The end of a sheet has cut it open, its triangles run the other way round than the ground's, or both.
+TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
+  support::Shape ground = support::Patch(30, 20, 3, 2);
+  std::erase_if(ground.triangles, [](const auto& t) {
+    return t == std::array{2, 3, 7} || t == std::array{2, 7, 6};
+  });
+  for (const int numbering : {1, 2, 3}) {
+    const support::Shape whole =
+        support::Renumbered(support::Moved(support::Box(10, 10, 6, 1), {10, 0, -1}), numbering);
+    support::Shape open = whole;
+    std::erase_if(open.triangles, [&](const std::array<int, 3>& t) {
+      return std::ranges::all_of(t, [&](int v) { return open.points[v - 1].y == 0; });
+    });
+    for (const support::Shape& house : {whole, open, support::Inverted(whole), support::Inverted(open)})
+      for (const double turn : {0.0, 0.4}) {
+        const auto merged = Join({support::MakeMesh(Surveyed(support::Joined(house, ground), turn))});
+        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 5), 500 * 5, 0.1)
+            << numbering << ' ' << turn;
+      }
+  }
+}
+
 TEST(MeshMerger, JoinsTilesOfAnySize) {
   const support::Shape tile = support::Patch(3, 2, 3, 2);
   for (const double size : {1e-100, 1e-16, 1e-6, 1e12, 1e60}) {
