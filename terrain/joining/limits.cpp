@@ -17,10 +17,22 @@ VRKMathBox GetBox(const VRKIPolyMesh* mesh) {  // of the triangles
   return box;
 }
 
+constexpr double kSmall = 7e-3;  // part of the mean side
+
 struct Sides {  // seen from above
   double shortest = VRKMathInfinite, sum = 0, sumOfLogarithms = 0;
-  int count = 0, nbUpright = 0;
+  long long count = 0, nbUpright = 0;
   double area = 0, rise = 0;  // of the triangles: doubled area, also times the slope
+
+  void Add(const Sides& other) {
+    shortest = std::min(shortest, other.shortest);
+    sum += other.sum;
+    sumOfLogarithms += other.sumOfLogarithms;
+    count += other.count;
+    nbUpright += other.nbUpright;
+    area += other.area;
+    rise += other.rise;
+  }
 
   // The geometric mean hardly feels a stray corner far out.
   double GetMean() const { return std::min(sum / count, 4 * std::exp(sumOfLogarithms / count)); }
@@ -60,34 +72,34 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   lastDigits = 2e-14 * farthestOut;
   hair = 1e-9 * std::max(high.x - low.x, high.y - low.y) + 1e-12 * farthestOut;
 
-  double shortest = VRKMathInfinite, shortestMean = VRKMathInfinite, area = 0, rise = 0, nbSides = 0,
-         nbUpright = 0;
+  Sides all;
+  double shortestMean = VRKMathInfinite;  // of a piece
   const auto measureSides = [&](const VRKIPolyMesh* mesh) { return MeasureSides(*mesh, 100 * lastDigits); };
   for (const Sides& sides : VRKParallelEach(pieces, measureSides)) {
-    shortest = std::min(shortest, sides.shortest);
     if (sides.count > 0) shortestMean = std::min(shortestMean, sides.GetMean());
-    nbSides += sides.count;
-    nbUpright += sides.nbUpright;
-    area += sides.area;
-    rise += sides.rise;
+    all.Add(sides);
   }
-  tellPointsApart = nbUpright <= nbSides;  // a wall has at most one upright side by triangle
-  if (shortest == VRKMathInfinite) shortest = shortestMean = 0;
+  tellPointsApart = all.nbUpright <= all.count;  // a wall has at most one upright side by triangle
+  const bool hasSides = all.count > 0;
+  const double shortest = hasSides ? all.shortest : 0, small = hasSides ? kSmall * shortestMean : 0;
   near = std::max(lastDigits, 1e-5 * shortest);
-  const double small = 7e-3 * shortestMean;
   // Points where sides crossed beside walls lie a hair off. A stray corner far out makes it long.
   farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});
   inHeight = 3e-3 * shortest;
 
   // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
-  // does, up to a small part of the sides.
-  const Rounding rounding = FindRounding(pieces, 16 * lastDigits, small);
-  farthest = std::max(farthest, rounding.inPlan);
-  inHeight = std::max({inHeight, farthest, rounding.ofHeights});
-  inHeightAtWalls = farthest;
+  // does, up to a small part of the sides: of the finest piece, or of all where no side is as short as some
+  // steps. Kerbs may be lower than those are long: steps in the plan say less of heights.
+  constexpr double kFewestSteps = 5;  // of the shortest side
+  const double ofAll = hasSides ? std::min(kSmall * all.GetMean(), shortest / kFewestSteps) : 0,
+               longest = std::max(small, ofAll);
+  const Rounding rounding(pieces, 16 * lastDigits, longest);
+  inHeightAtWalls = std::max({farthest, rounding.GetInPlan(small), rounding.GetOfHeights(longest)});
+  inHeight = std::max(inHeight, inHeightAtWalls);
+  farthest = std::max(farthest, rounding.GetInPlan(longest));
 
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
-  if (rise > kSteepGround * area) {   // in degrees
+  if (all.rise > kSteepGround * all.area) {  // in degrees
     inHeight = VRKMathInfinite;
     inHeightAtWalls = 1e-4 * (high.z - low.z);
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "mesh/facet_geometry.h"
@@ -43,33 +44,50 @@ std::optional<int> FindDigit(const VRKIPolyMesh& mesh, Coordinates coordinates, 
   return hasAny ? std::optional(power) : std::nullopt;
 }
 
-double GetReach(int digit) {
-  return 1.5 * std::pow(10, digit);
+// The step from one number to the next in single precision, where it is widest; 0 if not all are such
+// numbers.
+double FindSingleStep(const VRKIPolyMesh& mesh, Coordinates coordinates) {
+  float farthest = 0;
+  const auto isSingle = [&](double coordinate) {
+    const float single = static_cast<float>(coordinate);
+    farthest = std::max(farthest, std::abs(single));
+    return single == coordinate;
+  };
+  for (const int t : mesh.GetTriangleIterator())
+    for (const VRKMathPoint& p : mesh.GetTrianglePositions(t))
+      if (!(coordinates == Coordinates::Heights ? isSingle(p.z) : isSingle(p.x) && isSingle(p.y))) return 0;
+  return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
 
-// Numbers rounder than the highest digit may as well be exact: then a tenth of it counts.
-double GetRounding(std::optional<int> digit, int highest) {
-  if (!digit) return 0;
-  return GetReach(*digit <= highest ? *digit : highest - 1);
+int GetHighestDigit(double longest) {
+  return static_cast<int>(std::min(14.0, std::floor(std::log10(longest))));
 }
 
 }  // namespace
 
-Rounding FindRounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest) {
-  Rounding rounding;
-  if (!(smallest < largest)) return rounding;
+Rounding::Rounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest) {
+  if (!(smallest < largest)) return;
   const int lowest = static_cast<int>(std::max(-15.0, std::ceil(std::log10(smallest)))),
-            highest = static_cast<int>(std::min(14.0, std::floor(std::log10(largest))));
-  if (highest < lowest) return rounding;
-  const auto find = [&](const VRKIPolyMesh* mesh) {
-    const auto get = [&](Coordinates coordinates) {
-      return GetRounding(FindDigit(*mesh, coordinates, lowest, highest + 1), highest);
-    };
-    return Rounding{get(Coordinates::InPlan), get(Coordinates::Heights)};
+            highest = GetHighestDigit(largest);
+  if (highest < lowest) return;
+  const auto findSteps = [&](Coordinates coordinates) {
+    return VRKParallelEach(pieces, [&](const VRKIPolyMesh* mesh) {
+      return Steps{FindDigit(*mesh, coordinates, lowest, highest + 1), FindSingleStep(*mesh, coordinates)};
+    });
   };
-  for (const auto& [inPlan, ofHeights] : VRKParallelEach(pieces, find)) {
-    rounding.inPlan = std::max(rounding.inPlan, inPlan);
-    rounding.ofHeights = std::max(rounding.ofHeights, ofHeights);
+  m_InPlan = findSteps(Coordinates::InPlan);
+  m_OfHeights = findSteps(Coordinates::Heights);
+}
+
+double Rounding::Get(const std::vector<Steps>& steps, double longest) {
+  constexpr double kReach = 1.5;  // steps: what is one may be rounded either way
+  double step = 0;
+  for (const auto& [digit, single] : steps) {
+    if (single <= longest) step = std::max(step, single);
+    if (!digit) continue;
+    // Numbers rounder than the highest digit may as well be exact: then a tenth of it counts.
+    const int highest = GetHighestDigit(longest);
+    step = std::max(step, std::pow(10, *digit <= highest ? *digit : highest - 1));
   }
-  return rounding;
+  return kReach * step;
 }
