@@ -16,8 +16,10 @@ class CommonLines {
   std::vector<int> GetBetween(int from, int to) const;
 
  private:
-  void AddBetween(int from, int to, std::vector<int>& between) const;
-  int FindMiddle(int from, int to) const;
+  // `mayMove`: the side that is divided ends at a misfit, so its parts may leave their line for any point.
+  void AddBetween(int from, int to, bool mayMove, std::vector<int>& between) const;
+  int FindMiddle(int from, int to, bool mayMove) const;
+  bool MayMove(int from, int to, int point) const;
 
   const CommonPlaces& m_Places;
   const JoiningLimits m_Limits;

@@ -35,10 +35,7 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece) {
       if (numbers[v] == kNone) numbers[v] = AddPoint({p.x, p.y});
       Place& place = m_Places[numbers[v]];
       if (kinds[t] == Kind::None) continue;
-      if (place.heights.IsEmpty())
-        place.body = piece.bodies[t];
-      else if (place.body != piece.bodies[t])
-        place.body = kNone;
+      AddBody(place, piece.bodies[t]);
       place.heights.Add(p.z);
       place.isAtWall |= kinds[t] == Kind::Wall;
       place.isOnSeam |= kinds[t] != Kind::Surface;
@@ -73,4 +70,29 @@ int CommonPlaces::AddPoint(const VRKMathPoint2D& p) {
     m_Places[number].first = kNone;
   }
   return number;
+}
+
+bool CommonPlaces::IsOfBody(const Place& place, int body) const {
+  for (int i = place.lastBody; i != kNone; i = m_Bodies[i].former)
+    if (m_Bodies[i].number == body) return true;
+  return false;
+}
+
+// May list one twice: where thousands meet, as in a fan, looking for it would cost more.
+void CommonPlaces::AddBody(Place& place, int body) {
+  if (place.lastBody != kNone && m_Bodies[place.lastBody].number == body) return;
+  m_Bodies.push_back({body, place.lastBody});
+  place.lastBody = static_cast<int>(m_Bodies.size()) - 1;
+}
+
+bool CommonPlaces::HaveCommonBody(int number, int other) const {
+  for (int i = m_Places[number].lastBody; i != kNone; i = m_Bodies[i].former)
+    if (IsOfBody(m_Places[other], m_Bodies[i].number)) return true;
+  return false;
+}
+
+void CommonPlaces::JoinBodies(int number, int other) {
+  if (number == other) return;
+  for (int i = m_Places[other].lastBody; i != kNone; i = m_Bodies[i].former)
+    AddBody(m_Places[number], m_Bodies[i].number);
 }

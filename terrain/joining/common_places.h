@@ -16,8 +16,8 @@ class CommonPlaces {
   struct Place {
     VRKMathPoint2D position;
     int formerInCell;       // the last place before it in the same cell, or none
-    int first;              // the place that it has joined, or itself; none until then where others lie near
-    int body = kNone;       // whose points stand there; none for those of several
+    int first;              // the place that it has joined, or itself; none before, if others lie near
+    int lastBody = kNone;   // of those whose points stand there, in m_Bodies
     HeightRange heights{};  // of what stands there, as the foot and the top of a wall, also of another piece
     bool isAtBorder{};      // of a body
     bool isAtWall{};
@@ -26,12 +26,9 @@ class CommonPlaces {
     bool isAtOpenSide{};  // set in misfits.h
     bool isAtMisfit{};    // pieces, or parts of one, do not fit there: set in misfits.h and rounded_walls.h
 
-    bool HasOthersNear() const { return first == kNone; }  // asked before any were joined
+    bool HasOthersNear() const { return first == kNone; }  // until places are joined
     bool MayBeOnLine() const { return isAtBorder || isOnSeam || isBesideSide; }
     double DistanceTo(const Place& other) const { return (other.position - position).Norm(); }
-    bool IsOfOtherBodyThan(const Place& other) const {
-      return body != kNone && other.body != kNone && body != other.body;
-    }
   };
 
   CommonPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits);
@@ -46,6 +43,9 @@ class CommonPlaces {
     return number != kNone ? m_Places[number].first : kNone;
   }
 
+  bool HaveCommonBody(int number, int other) const;
+  void JoinBodies(int number, int other);  // those of the other one stand there, too
+
   // Calls visit(number, distance) for the places that may be one with a point.
   template <class Visit>
   void ForEachNear(const VRKMathPoint2D& p, Visit&& visit) const {
@@ -59,6 +59,9 @@ class CommonPlaces {
 
  private:
   using Cell = std::array<double, 2>;
+  struct Body {
+    int number, former;  // the one before it at the same place, or none
+  };
 
   Cell GetCell(double x, double y) const {
     return {std::floor(m_CellsPerLength * x), std::floor(m_CellsPerLength * y)};
@@ -68,10 +71,13 @@ class CommonPlaces {
     return last ? *last : kNone;
   }
   void AddPiece(const TerrainPiece& piece);
+  bool IsOfBody(const Place& place, int body) const;
+  void AddBody(Place& place, int body);
   int AddPoint(const VRKMathPoint2D& p);
 
   const double m_LastDigits, m_Reach, m_CellsPerLength;
   std::vector<std::vector<int>> m_Numbers;  // by piece and vertex: its place
   std::vector<Place> m_Places;
+  std::vector<Body> m_Bodies;
   VRKHTable_K_D<Cell, int> m_LastInCell;
 };

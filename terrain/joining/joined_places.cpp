@@ -10,54 +10,25 @@ namespace {
 
 using Place = CommonPlaces::Place;
 
-struct BesideWall {
-  int place;
-  HeightRange heights;  // of one of its triangles there
-  bool isNear;          // whatever its heights
-};
-
-std::vector<BesideWall> FindPlacesBesideWalls(const std::vector<TerrainPiece>& pieces,
-                                              const JoiningLimits& limits, const CommonPlaces& places) {
+// What lies at a wall, seen from above, belongs to it: a terrain has no overhangs. So the ground at the foot
+// of a wall and that at its top find each other, also where the wall is a third piece, stands in several
+// courses, ends above the ground, or has no point there.
+void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, double reach, CommonPlaces& places) {
   const PlaceTree tree(places, [&](int i) { return places[i].isAtBorder || places[i].isAtWall; });
-  std::vector<BesideWall> found;
   for (const TerrainPiece& piece : pieces)
     for (const int t : piece.narrow) {
       if (piece.kinds[t] != TerrainPiece::Kind::Wall) continue;
       const UprightTriangle wall(piece.mesh.GetTrianglePositions(t));
       const VRKMathPoint &a = wall.GetStart(), &b = wall.GetEnd();
-      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, limits.farthest, [&](int number) {
-        const Place& place = places[number];
+      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, reach, [&](int number) {
+        Place& place = places[number];
         const double along = wall.GetShare({place.position.x, place.position.y, 0});
         const VRKMathPoint foot = Lerp(a, b, along);
-        const double distance = (place.position - VRKMathPoint2D{foot.x, foot.y}).Norm();
-        const HeightRange heights = wall.GetHeights(along);
-        if (distance <= limits.farthest && !(place.isAtWall && place.heights.Holds(heights)))
-          found.push_back({number, heights, distance <= limits.near});
+        if ((place.position - VRKMathPoint2D{foot.x, foot.y}).Norm() > reach) return;
+        place.heights.Add(wall.GetHeights(along));
+        place.isAtWall = place.isOnSeam = true;
       });
     }
-  return found;
-}
-
-// So the ground at the foot of a wall and that at its top find each other, also where the wall is a third
-// piece, stands in several courses, or has no point there.
-void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits,
-                       CommonPlaces& places) {
-  std::vector<BesideWall> found = FindPlacesBesideWalls(pieces, limits, places);
-  std::ranges::stable_sort(found, {}, &BesideWall::place);
-  for (auto first = found.begin(); first != found.end();) {
-    Place& place = places[first->place];
-    const auto end =
-        std::find_if(first, found.end(), [&](const BesideWall& b) { return b.place != first->place; });
-    for (auto rest = first; rest != end;) {
-      const auto touching = std::partition(rest, end, [&](const BesideWall& beside) {
-        return beside.isNear || place.heights.Touches(beside.heights, limits.inHeight);
-      });
-      if (touching == rest) break;
-      for (; rest != touching; ++rest) place.heights.Add(rest->heights);
-      place.isAtWall = place.isOnSeam = true;
-    }
-    first = end;
-  }
 }
 
 class PlaceJoiner {
@@ -77,6 +48,7 @@ class PlaceJoiner {
       const Place& place = m_Places[i];
       const int number = m_Places[i].first = FindFirst(i);
       Place& first = m_Places[number];
+      m_Places.JoinBodies(number, i);
       first.heights.Add(place.heights);
       first.isAtWall |= place.isAtWall;
       first.isOnSeam |= place.isOnSeam;
@@ -118,7 +90,7 @@ class PlaceJoiner {
   bool AreOne(int i, int k) const {
     const Place &a = m_Places[i], &b = m_Places[k];
     if (a.heights.IsEmpty() || b.heights.IsEmpty()) return false;  // of a floor
-    if (!a.IsOfOtherBodyThan(b) && !(a.isAtMisfit && b.isAtMisfit)) return false;
+    if (m_Places.HaveCommonBody(i, k) && !(a.isAtMisfit && b.isAtMisfit)) return false;
     return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) ||
            !a.isAtBorder || !b.isAtBorder;
   }
@@ -130,6 +102,6 @@ class PlaceJoiner {
 }  // namespace
 
 void JoinPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits, CommonPlaces& places) {
-  AddHeightsOfWalls(pieces, limits, places);
+  AddHeightsOfWalls(pieces, limits.farthest, places);
   PlaceJoiner(limits, places).Run();
 }

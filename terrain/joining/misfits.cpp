@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "joining/place_tree.h"
+#include "joining/upright_triangle.h"
 
 namespace {
 
@@ -14,8 +15,19 @@ using Place = CommonPlaces::Place;
 struct Side {
   std::pair<int, int> places;  // increasing numbers
   std::pair<double, double> heights;
-  bool isShared;
+  int corner;     // the place of the third one
+  int direction;  // of that corner, seen from the first place to the second: 1 left, −1 right, 0 at a wall
+  bool isShared;  // within its piece
+
+  bool MayFaceGapWith(const Side& other) const {
+    return !isShared && (corner == other.corner || (direction != 0 && direction == other.direction));
+  }
 };
+
+int GetDirection(const Place& from, const Place& to, const Place& corner) {
+  const double area = Cross(to.position - from.position, corner.position - from.position);
+  return area > 0 ? 1 : area < 0 ? -1 : 0;
+}
 
 std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const CommonPlaces& places) {
   std::vector<Side> sides;
@@ -36,7 +48,14 @@ std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const Common
           std::swap(a, b);
           std::swap(v, w);
         }
-        sides.push_back({{a, b}, {mesh.GetVertexPosition(v).z, mesh.GetVertexPosition(w).z}, isShared});
+        const int corner = places.GetOwn(number, corners[(k + 2) % 3]);
+        const int direction =
+            piece.kinds[t] == Kind::Surface ? GetDirection(places[a], places[b], places[corner]) : 0;
+        sides.push_back({{a, b},
+                         {mesh.GetVertexPosition(v).z, mesh.GetVertexPosition(w).z},
+                         corner,
+                         direction,
+                         isShared});
       }
     }
     ++number;
@@ -62,7 +81,8 @@ class PlanSides {
       });
       if (m_Lines.empty() || m_Lines.back().places != first->places)
         m_Lines.push_back({first->places, false});
-      m_Lines.back().isOpen |= end - first == 1 && !first->isShared;
+      m_Lines.back().isOpen |=
+          std::all_of(first, end, [&](const Side& side) { return side.MayFaceGapWith(*first); });
       first = end;
     }
   }
@@ -103,6 +123,23 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
   }
 }
 
+// As modellers and transforms leave the tops of walls.
+bool StandsAHairBesideItsFoot(const std::array<VRKMathPoint, 3>& corners, double hair) {
+  const UprightTriangle triangle(corners);
+  return triangle.GetRise() > hair && triangle.HasUprightSide(hair) && !triangle.HasUprightSide(0);
+}
+
+void SetMisfits(const TerrainPiece& piece, int number, double hair, CommonPlaces& places) {
+  const auto set = [&](int t) {
+    for (const int v : piece.mesh.GetTriangle(t)) places[places.GetOwn(number, v)].isAtMisfit = true;
+  };
+  for (const int t : piece.turned)
+    if (piece.kinds[t] == Kind::Surface) set(t);
+  for (const int t : piece.narrow)
+    if (piece.kinds[t] != Kind::None && StandsAHairBesideItsFoot(piece.mesh.GetTrianglePositions(t), hair))
+      set(t);
+}
+
 }  // namespace
 
 void FindMisfits(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits, CommonPlaces& places) {
@@ -110,10 +147,5 @@ void FindMisfits(const std::vector<TerrainPiece>& pieces, const JoiningLimits& l
   for (const auto& [ends, isOpen] : sides.Get())
     if (isOpen) places[ends.first].isAtOpenSide = places[ends.second].isAtOpenSide = true;
   FindPointsBesideOpenSides(sides, limits.farthest, places);
-  for (int number = 0; const TerrainPiece& piece : pieces) {
-    for (const int t : piece.turned)
-      if (piece.kinds[t] == Kind::Surface)
-        for (const int v : piece.mesh.GetTriangle(t)) places[places.GetOwn(number, v)].isAtMisfit = true;
-    ++number;
-  }
+  for (int number = 0; const TerrainPiece& piece : pieces) SetMisfits(piece, number++, limits.hair, places);
 }

@@ -568,6 +568,69 @@ TEST(MeshMerger, KnowsAWallWhosePointsWereRounded) {
   }
 }
 
+// A road whose border has a point between those of the ground. Both files of the ground hold the triangles at
+// their cut; or a manhole cover elsewhere is finer than the last digit of all files would allow.
+TEST(MeshMerger, ClosesTheBorderBesideARoad) {
+  const support::Shape ground = support::Patch(30, 10, 3, 1), cover = support::Patch(0.1, 0.1, 1, 1);
+  support::Shape road = support::Patch(30, 8, 1, 1);
+  road.points = {{0, 10, 0}, {10, 10, 0}, {14, 10, 0}, {20, 10, 0}, {30, 10, 0}, {0, 18, 0}, {30, 18, 0}};
+  road.triangles = {{1, 2, 6}, {2, 3, 6}, {3, 7, 6}, {3, 4, 7}, {4, 5, 7}};
+  const auto inCentimetres = [](support::Shape shape) {
+    for (VRKMathPoint& p : shape.points) p = {std::round(100 * p.x) / 100, std::round(100 * p.y) / 100, p.z};
+    return shape;
+  };
+  for (const double turn : {0.3, 0.7, 1.2, 2.5}) {
+    const auto whole = support::MakeMesh(Surveyed(ground, turn)),
+               ofRoad = support::MakeMesh(Surveyed(road, turn));
+    const auto west = VRKPolyMeshCopyOper().Run(*whole, std::vector{1, 2, 3, 4}),
+               east = VRKPolyMeshCopyOper().Run(*whole, std::vector{3, 4, 5, 6});
+    EXPECT_EQ(support::EulerNumber(*Join({west, east, ofRoad})), 1) << turn;
+    Pieces coarse;
+    for (const support::Shape& shape : {ground, road, support::Moved(cover, {40, 0, 0})})
+      coarse.push_back(support::MakeMesh(inCentimetres(support::Turned(shape, {0, 0, 1}, turn))));
+    EXPECT_EQ(support::EulerNumber(*Join(coarse)), 2) << turn;
+  }
+}
+
+double GetUprightArea(const VRKIPolyMesh& mesh) {
+  double area = 0;
+  for (const int t : mesh.GetTriangleIterator()) {
+    const VRKMathVector normal = VRKFacetDoubledArea(mesh.GetTrianglePositions(t));
+    if (std::hypot(normal.x, normal.y) > 10 * std::abs(normal.z)) area += normal.Norm() / 2;
+  }
+  return area;
+}
+
+// Each has points of its own along the wall, and some in common.
+TEST(MeshMerger, KeepsOneWallWhereSheetsOverlap) {
+  const auto makeQuay = [](double from, double to, int cells) {
+    support::Shape quay = support::Patch(to - from, 3, cells, 3);
+    for (VRKMathPoint& p : quay.points)
+      p = {p.x + from, p.y < 1 ? -10. : p.y < 2.5 ? 0. : 10., p.y < 1.5 ? 0. : 3.};
+    return quay;
+  };
+  for (const int cells : {3, 10, 14})
+    for (const double turn : {0.3, 0.7, 1.2, 2.5}) {
+      const auto merged = Join({support::MakeMesh(Surveyed(makeQuay(0, 50, 10), turn)),
+                                support::MakeMesh(Surveyed(makeQuay(40, 100, cells), turn))});
+      EXPECT_NEAR(GetUprightArea(*merged), 100 * 3, 0.1) << cells << ' ' << turn;
+      EXPECT_EQ(support::EulerNumber(*merged), 1) << cells << ' ' << turn;
+    }
+}
+
+// As modellers and transforms leave them.
+TEST(MeshMerger, KeepsWallsWhoseTopsStandAHairBesideTheirFeet) {
+  const support::Shape town = support::Scaled(
+      support::Blocks(5, 5, [](int column, int row) { return column % 2 == 1 && row % 2 == 1; }), 6);
+  for (const double hair : {1e-12, 1e-10, 1e-9})
+    for (const double turn : {0.0, 0.4}) {
+      const auto merged =
+          Join({support::MakeMesh(support::WithNoise(support::Turned(town, {0, 0, 1}, turn), hair, 1))});
+      EXPECT_NEAR(GetUprightArea(*merged), 4 * 4 * 36, 1e-3) << hair << ' ' << turn;
+      EXPECT_EQ(support::EulerNumber(*merged), 1) << hair << ' ' << turn;
+    }
+}
+
 // The end of a sheet has cut it open, its triangles run the other way round than the ground's, or both.
 TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
   support::Shape ground = support::Patch(30, 20, 3, 2);
@@ -587,6 +650,26 @@ TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
         EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 5), 500 * 5, 0.1)
             << numbering << ' ' << turn;
       }
+  }
+}
+
+// Its walls end at the ground below their corners, and hang over it in between.
+TEST(MeshMerger, SetsAHouseOntoUnevenGround) {
+  support::Shape ground = support::Patch(30, 30, 6, 6);
+  for (VRKMathPoint& p : ground.points) p.z = std::fmod(p.x + p.y, 10) == 0 ? 0 : -0.5;
+  std::erase_if(ground.triangles, [&](const std::array<int, 3>& t) {
+    return std::ranges::all_of(t, [&](int v) {
+      const VRKMathPoint& p = ground.points[v - 1];
+      return std::max(std::abs(p.x - 15), std::abs(p.y - 15)) <= 5;
+    });
+  });
+  support::Shape house = support::Moved(support::Box(10, 10, 6, 1), {10, 10, 0});
+  const double volume = support::VolumeBelow(support::GetTriangles(*support::MakeMesh(ground)), 6);
+  for (const double turn : {0.0, 0.3, 1.1}) {
+    const auto merged =
+        Join({support::MakeMesh(Surveyed(ground, turn)), support::MakeMesh(Surveyed(house, turn))});
+    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 6), volume, 0.1) << turn;
+    EXPECT_EQ(support::EulerNumber(*merged), 1) << turn;
   }
 }
 
