@@ -1,5 +1,6 @@
 #include "joining/common_lines.h"
 
+#include <algorithm>
 #include <cmath>
 
 CommonLines::CommonLines(const CommonPlaces& places, const JoiningLimits& limits)
@@ -7,13 +8,18 @@ CommonLines::CommonLines(const CommonPlaces& places, const JoiningLimits& limits
       m_Limits(limits),
       m_OnLines(places, [&](int i) { return !places.HasJoinedAnother(i) && places[i].MayBeOnLine(); }) {}
 
-// Whether a side may leave its line for a point. Where all fits, it stays, but walls go through all that
-// stands on their line: sheets that overlap have points of their own there. In degrees, where heights tell
-// nothing apart, that would draw terraces together.
+// Whether a side may leave its line for a point. Where all fits, it stays, but walls go through the points
+// that others have on their line, as sheets that overlap. In degrees, where heights tell nothing apart, that
+// would draw terraces together.
 bool CommonLines::MayMove(int from, int to, int point) const {
   const CommonPlaces::Place &a = m_Places[from], &b = m_Places[to], &p = m_Places[point];
   if (p.isAtMisfit) return true;
-  if (a.isAtWall && b.isAtWall && m_Limits.inHeight < VRKMathInfinite) return p.isAtWall;
+  if (a.isAtWall && b.isAtWall && m_Limits.inHeight < VRKMathInfinite) {
+    const int body = m_Places.GetOnlyBody(point);
+    const bool isOwn =
+        body != CommonPlaces::kNone && m_Places.GetOnlyBody(from) == body && m_Places.GetOnlyBody(to) == body;
+    return p.isAtWall && !isOwn;
+  }
   return p.isAtOpenSide && !m_Places.HaveCommonBody(point, from) && !m_Places.HaveCommonBody(point, to);
 }
 
@@ -47,7 +53,9 @@ int CommonLines::FindMiddle(int from, int to, bool mayMove) const {
     const VRKMathVector2D toP = p.position - a.position;
     const double along = Dot(toP, way) / length, beside = std::abs(Cross(way, toP)) / length;
     if (number == from || number == to || !(std::min(along, length - along) > beside)) return;
-    if (beside > (mayMove || MayMove(from, to, number) ? m_Limits.farthest : m_Limits.near)) return;
+    if (beside >
+        (mayMove || MayMove(from, to, number) ? std::max({a.reach, b.reach, p.reach}) : m_Limits.near))
+      return;
     const double t = along / length;
     const HeightRange heights{std::lerp(a.heights.low, b.heights.low, t),
                               std::lerp(a.heights.high, b.heights.high, t)};

@@ -20,10 +20,10 @@ CommonPlaces::CommonPlaces(const std::vector<TerrainPiece>& pieces, const Joinin
       m_CellsPerLength(m_Reach > 0 ? 1 / (16 * m_Reach) : 0),
       m_LastInCell(CountVertices(pieces)) {
   m_Places.reserve(CountVertices(pieces));
-  for (const TerrainPiece& piece : pieces) AddPiece(piece);
+  for (std::size_t i = 0; i < pieces.size(); ++i) AddPiece(pieces[i], limits.farthestByPiece[i]);
 }
 
-void CommonPlaces::AddPiece(const TerrainPiece& piece) {
+void CommonPlaces::AddPiece(const TerrainPiece& piece, double reach) {
   const VRKIPolyMesh& mesh = piece.mesh;
   const std::vector<Kind>& kinds = piece.kinds;
   std::vector<int>& numbers =
@@ -34,6 +34,7 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece) {
       const VRKMathPoint p = mesh.GetVertexPosition(v);
       if (numbers[v] == kNone) numbers[v] = AddPoint({p.x, p.y});
       Place& place = m_Places[numbers[v]];
+      place.reach = std::max(place.reach, reach);
       if (kinds[t] == Kind::None) continue;
       AddBody(place, piece.bodies[t]);
       place.heights.Add(p.z);
@@ -95,4 +96,9 @@ void CommonPlaces::JoinBodies(int number, int other) {
   if (number == other) return;
   for (int i = m_Places[other].lastBody; i != kNone; i = m_Bodies[i].former)
     AddBody(m_Places[number], m_Bodies[i].number);
+}
+
+int CommonPlaces::GetOnlyBody(int number) const {
+  const int last = m_Places[number].lastBody;
+  return last != kNone && m_Bodies[last].former == kNone ? m_Bodies[last].number : kNone;
 }

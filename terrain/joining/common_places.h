@@ -18,6 +18,7 @@ class CommonPlaces {
     int formerInCell;       // the last place before it in the same cell, or none
     int first;              // the place that it has joined, or itself; none before, if others lie near
     int lastBody = kNone;   // of those whose points stand there, in m_Bodies
+    double reach = 0;       // how far its points may lie off: of the coarsest piece
     HeightRange heights{};  // of what stands there, as the foot and the top of a wall, also of another piece
     bool isAtBorder{};      // of a body
     bool isAtWall{};
@@ -44,6 +45,7 @@ class CommonPlaces {
   }
 
   bool HaveCommonBody(int number, int other) const;
+  int GetOnlyBody(int number) const;       // none where points of several stand
   void JoinBodies(int number, int other);  // those of the other one stand there, too
 
   // Calls visit(number, distance) for the places that may be one with a point.
@@ -70,7 +72,7 @@ class CommonPlaces {
     const int* last = m_LastInCell.Find(cell);
     return last ? *last : kNone;
   }
-  void AddPiece(const TerrainPiece& piece);
+  void AddPiece(const TerrainPiece& piece, double reach);
   bool IsOfBody(const Place& place, int body) const;
   void AddBody(Place& place, int body);
   int AddPoint(const VRKMathPoint2D& p);

@@ -13,18 +13,20 @@ using Place = CommonPlaces::Place;
 // What lies at a wall, seen from above, belongs to it: a terrain has no overhangs. So the ground at the foot
 // of a wall and that at its top find each other, also where the wall is a third piece, stands in several
 // courses, ends above the ground, or has no point there.
-void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, double reach, CommonPlaces& places) {
+void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits,
+                       CommonPlaces& places) {
   const PlaceTree tree(places, [&](int i) { return places[i].isAtBorder || places[i].isAtWall; });
-  for (const TerrainPiece& piece : pieces)
-    for (const int t : piece.narrow) {
-      if (piece.kinds[t] != TerrainPiece::Kind::Wall) continue;
-      const UprightTriangle wall(piece.mesh.GetTrianglePositions(t));
+  for (std::size_t number = 0; number < pieces.size(); ++number)
+    for (const int t : pieces[number].narrow) {
+      if (pieces[number].kinds[t] != TerrainPiece::Kind::Wall) continue;
+      const UprightTriangle wall(pieces[number].mesh.GetTrianglePositions(t));
       const VRKMathPoint &a = wall.GetStart(), &b = wall.GetEnd();
-      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, reach, [&](int number) {
-        Place& place = places[number];
+      tree.ForEachNear({a.x, a.y}, {b.x, b.y}, limits.farthest, [&](int near) {
+        Place& place = places[near];
         const double along = wall.GetShare({place.position.x, place.position.y, 0});
         const VRKMathPoint foot = Lerp(a, b, along);
-        if ((place.position - VRKMathPoint2D{foot.x, foot.y}).Norm() > reach) return;
+        const double distance = (place.position - VRKMathPoint2D{foot.x, foot.y}).Norm();
+        if (distance > std::max(place.reach, limits.farthestByPiece[number])) return;
         place.heights.Add(wall.GetHeights(along));
         place.isAtWall = place.isOnSeam = true;
       });
@@ -50,6 +52,7 @@ class PlaceJoiner {
       Place& first = m_Places[number];
       m_Places.JoinBodies(number, i);
       first.heights.Add(place.heights);
+      first.reach = std::max(first.reach, place.reach);
       first.isAtWall |= place.isAtWall;
       first.isOnSeam |= place.isOnSeam;
       first.isBesideSide |= place.isBesideSide;
@@ -86,13 +89,15 @@ class PlaceJoiner {
     return isBetween;
   }
 
-  // Of two that are within reach.
+  // Of two that lie near.
   bool AreOne(int i, int k) const {
     const Place &a = m_Places[i], &b = m_Places[k];
     if (a.heights.IsEmpty() || b.heights.IsEmpty()) return false;  // of a floor
     if (m_Places.HaveCommonBody(i, k) && !(a.isAtMisfit && b.isAtMisfit)) return false;
-    return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) ||
-           !a.isAtBorder || !b.isAtBorder;
+    const double distance = a.DistanceTo(b);
+    if (distance > std::max(a.reach, b.reach)) return false;
+    return distance <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) || !a.isAtBorder ||
+           !b.isAtBorder;
   }
 
   const JoiningLimits& m_Limits;
@@ -102,6 +107,6 @@ class PlaceJoiner {
 }  // namespace
 
 void JoinPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits, CommonPlaces& places) {
-  AddHeightsOfWalls(pieces, limits.farthest, places);
+  AddHeightsOfWalls(pieces, limits, places);
   PlaceJoiner(limits, places).Run();
 }

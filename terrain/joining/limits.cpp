@@ -87,20 +87,27 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});
   inHeight = 3e-3 * shortest;
 
-  // Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart
-  // does, up to a small part of the sides: of the finest piece, or of all where no side is as short as some
-  // steps. Kerbs may be lower than those are long: steps in the plan say less of heights.
   constexpr double kFewestSteps = 5;  // of the shortest side
-  const double ofAll = hasSides ? std::min(kSmall * all.GetMean(), shortest / kFewestSteps) : 0,
-               longest = std::max(small, ofAll);
-  const Rounding rounding(pieces, 16 * lastDigits, longest);
-  inHeightAtWalls = std::max({farthest, rounding.GetInPlan(small), rounding.GetOfHeights(longest)});
-  inHeight = std::max(inHeight, inHeightAtWalls);
-  farthest = std::max(farthest, rounding.GetInPlan(longest));
+  AddRounding(pieces, small, hasSides ? std::min(kSmall * all.GetMean(), shortest / kFewestSteps) : 0);
 
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
   if (all.rise > kSteepGround * all.area) {  // in degrees
     inHeight = VRKMathInfinite;
     inHeightAtWalls = 1e-4 * (high.z - low.z);
   }
+}
+
+// Pieces that were joined before have chance sides, which say nothing. What a file could not tell apart does.
+// Steps between its numbers count for all pieces up to a small part of the finest one's sides. Longer ones
+// count for the points of their own piece, and not for heights: kerbs may be lower than such a step is long.
+void JoiningLimits::AddRounding(const std::vector<const VRKIPolyMesh*>& pieces, double forAll,
+                                double forItsOwn) {
+  const double longest = std::max(forAll, forItsOwn);
+  const Rounding rounding(pieces, 16 * lastDigits, longest);
+  farthest = std::max(farthest, rounding.GetInPlan(forAll));
+  inHeightAtWalls = std::max(farthest, rounding.GetOfHeights(longest));
+  inHeight = std::max(inHeight, inHeightAtWalls);
+  for (int piece = 0; piece < static_cast<int>(pieces.size()); ++piece)
+    farthestByPiece.push_back(std::max(farthest, rounding.GetInPlanOf(piece, longest)));
+  farthest = std::max(farthest, rounding.GetInPlan(longest));
 }

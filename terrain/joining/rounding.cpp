@@ -25,38 +25,39 @@ bool IsLevelOrUpright(const std::array<VRKMathPoint, 3>& triangle) {
 
 enum class Coordinates { InPlan, Heights };
 
-// The largest power of ten from `lowest` to `highest` of which all these coordinates are multiples, as in a
-// file with few digits. Level ground and its walls say nothing of how heights were rounded.
-std::optional<int> FindDigit(const VRKIPolyMesh& mesh, Coordinates coordinates, int lowest, int highest) {
-  int power = highest;
-  bool hasAny = false;
+// Whether isFine(number) holds for all these coordinates. Level ground and its walls say nothing of how
+// heights were rounded.
+template <class IsFine>
+bool AreAll(const VRKIPolyMesh& mesh, Coordinates coordinates, IsFine&& isFine) {
+  const bool inPlan = coordinates == Coordinates::InPlan;
   for (const int t : mesh.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
-    if (coordinates == Coordinates::Heights && IsLevelOrUpright(corners)) continue;
-    hasAny = true;
-    const auto areMultiples = [&](const VRKMathPoint& p) {
-      return coordinates == Coordinates::Heights ? IsMultiple(p.z, power)
-                                                 : IsMultiple(p.x, power) && IsMultiple(p.y, power);
-    };
-    while (!std::ranges::all_of(corners, areMultiples))
-      if (--power < lowest) return std::nullopt;
+    if (!inPlan && IsLevelOrUpright(corners)) continue;
+    for (const VRKMathPoint& p : corners)
+      if (!(inPlan ? isFine(p.x) && isFine(p.y) : isFine(p.z))) return false;
   }
-  return hasAny ? std::optional(power) : std::nullopt;
+  return true;
 }
 
-// The step from one number to the next in single precision, where it is widest; 0 if not all are such
-// numbers.
-double FindSingleStep(const VRKIPolyMesh& mesh, Coordinates coordinates) {
+// None for a piece that says nothing.
+Rounding::Step FindStep(const VRKIPolyMesh& mesh, Coordinates coordinates, int lowest, int highest) {
+  bool hasAny = false;
+  int power = highest;
+  const bool hasFewDigits = AreAll(mesh, coordinates, [&](double number) {
+    hasAny = true;
+    while (!IsMultiple(number, power))
+      if (--power < lowest) return false;
+    return true;
+  });
+  if (!hasAny) return {};
+  if (hasFewDigits) return {power, 0};
   float farthest = 0;
-  const auto isSingle = [&](double coordinate) {
-    const float single = static_cast<float>(coordinate);
+  const bool isSingle = AreAll(mesh, coordinates, [&](double number) {
+    const float single = static_cast<float>(number);
     farthest = std::max(farthest, std::abs(single));
-    return single == coordinate;
-  };
-  for (const int t : mesh.GetTriangleIterator())
-    for (const VRKMathPoint& p : mesh.GetTrianglePositions(t))
-      if (!(coordinates == Coordinates::Heights ? isSingle(p.z) : isSingle(p.x) && isSingle(p.y))) return 0;
-  return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
+    return single == number;
+  });
+  return {{}, isSingle ? std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest : 0};
 }
 
 int GetHighestDigit(double longest) {
@@ -71,23 +72,23 @@ Rounding::Rounding(const std::vector<const VRKIPolyMesh*>& pieces, double smalle
             highest = GetHighestDigit(largest);
   if (highest < lowest) return;
   const auto findSteps = [&](Coordinates coordinates) {
-    return VRKParallelEach(pieces, [&](const VRKIPolyMesh* mesh) {
-      return Steps{FindDigit(*mesh, coordinates, lowest, highest + 1), FindSingleStep(*mesh, coordinates)};
-    });
+    return VRKParallelEach(
+        pieces, [&](const VRKIPolyMesh* mesh) { return FindStep(*mesh, coordinates, lowest, highest + 1); });
   };
   m_InPlan = findSteps(Coordinates::InPlan);
   m_OfHeights = findSteps(Coordinates::Heights);
 }
 
-double Rounding::Get(const std::vector<Steps>& steps, double longest) {
-  constexpr double kReach = 1.5;  // steps: what is one may be rounded either way
-  double step = 0;
-  for (const auto& [digit, single] : steps) {
-    if (single <= longest) step = std::max(step, single);
-    if (!digit) continue;
-    // Numbers rounder than the highest digit may as well be exact: then a tenth of it counts.
-    const int highest = GetHighestDigit(longest);
-    step = std::max(step, std::pow(10, *digit <= highest ? *digit : highest - 1));
-  }
-  return kReach * step;
+double Rounding::GetReach(const Step& step, double longest) {
+  constexpr double kReach = 1.5;  // steps
+  if (!step.digit) return step.single <= longest ? kReach * step.single : 0;
+  // Numbers rounder than the highest digit may as well be exact: then a tenth of it counts.
+  const int highest = GetHighestDigit(longest);
+  return kReach * std::pow(10, *step.digit <= highest ? *step.digit : highest - 1);
+}
+
+double Rounding::GetCoarsest(const std::vector<Step>& steps, double longest) {
+  double reach = 0;
+  for (const Step& step : steps) reach = std::max(reach, GetReach(step, longest));
+  return reach;
 }

@@ -5,24 +5,27 @@
 
 #include "mesh/mesh.h"
 
-// How far points may lie off that were written with few digits or in single precision: what the piece with
-// the coarsest numbers says.
+// How far points may lie off that were written with few digits or in single precision.
 class Rounding {
  public:
-  // Looks for steps between numbers from `smallest` to `largest`.
-  Rounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest);
-
-  // By steps up to a length, no longer than the largest.
-  double GetInPlan(double longest) const { return Get(m_InPlan, longest); }
-  double GetOfHeights(double longest) const { return Get(m_OfHeights, longest); }
-
- private:
-  struct Steps {
+  struct Step {                // from one number to the next
     std::optional<int> digit;  // power of ten
     double single;             // 0 unless all numbers are in single precision
   };
 
-  static double Get(const std::vector<Steps>& steps, double longest);
+  // Looks for steps from `smallest` to `largest`.
+  Rounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest);
 
-  std::vector<Steps> m_InPlan, m_OfHeights;  // by piece
+  // By steps up to a length: of the coarsest piece, or of one.
+  double GetInPlan(double longest) const { return GetCoarsest(m_InPlan, longest); }
+  double GetInPlanOf(int piece, double longest) const {
+    return m_InPlan.empty() ? 0 : GetReach(m_InPlan[piece], longest);
+  }
+  double GetOfHeights(double longest) const { return GetCoarsest(m_OfHeights, longest); }
+
+ private:
+  static double GetReach(const Step& step, double longest);
+  static double GetCoarsest(const std::vector<Step>& steps, double longest);
+
+  std::vector<Step> m_InPlan, m_OfHeights;  // by piece
 };

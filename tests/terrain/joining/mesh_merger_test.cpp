@@ -592,6 +592,17 @@ TEST(MeshMerger, ClosesTheBorderBesideARoad) {
   }
 }
 
+// A plan in whole decimetres lies beside them: it says nothing of houses in whole millimetres.
+TEST(MeshMerger, KeepsTheGapBetweenTwoHouses) {
+  const auto plan = support::MakeMesh(support::Moved(support::Patch(60, 60, 1, 1), {-70.3, -80.7, 0}));
+  for (const double gap : {0.02, 0.05, 0.1}) {
+    const support::Shape house = support::Moved(support::Box(8, 12, 5, 1), {0.123, 0.456, 0});
+    const auto merged =
+        Join({plan, support::MakeMesh(house), support::MakeMesh(support::Moved(house, {8 + gap, 0.321, 1}))});
+    EXPECT_EQ(support::EulerNumber(*merged), 3) << gap;
+  }
+}
+
 double GetUprightArea(const VRKIPolyMesh& mesh) {
   double area = 0;
   for (const int t : mesh.GetTriangleIterator()) {
