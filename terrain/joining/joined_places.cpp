@@ -15,7 +15,7 @@ using Place = CommonPlaces::Place;
 // courses, ends above the ground, or has no point there.
 void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits,
                        CommonPlaces& places) {
-  const PlaceTree tree(places, [&](int i) { return places[i].isAtBorder || places[i].isAtWall; });
+  const PlaceTree tree(places, [&](int i) { return places[i].MayBeOnLine(); });
   for (std::size_t number = 0; number < pieces.size(); ++number)
     for (const int t : pieces[number].narrow) {
       if (pieces[number].kinds[t] != TerrainPiece::Kind::Wall) continue;
