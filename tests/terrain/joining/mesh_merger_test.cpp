@@ -642,25 +642,52 @@ TEST(MeshMerger, KeepsWallsWhoseTopsStandAHairBesideTheirFeet) {
     }
 }
 
-// The end of a sheet has cut it open, its triangles run the other way round than the ground's, or both.
+// The end of a sheet has cut it open, or its triangles run the other way round than the ground's, or half of
+// its floor does. Without a foundation it shares the feet of its walls with the ground.
 TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
   support::Shape ground = support::Patch(30, 20, 3, 2);
-  std::erase_if(ground.triangles, [](const auto& t) {
-    return t == std::array{2, 3, 7} || t == std::array{2, 7, 6};
+  std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 2 && (t[1] == 3 || t[1] == 7); });
+  for (const double foundation : {0.0, 1.0})
+    for (const int numbering : {1, 2, 3}) {
+      const support::Shape whole = support::Renumbered(
+          support::Moved(support::Box(10, 10, 5 + foundation, 1), {10, 0, -foundation}), numbering);
+      const auto isAll = [&](const std::array<int, 3>& t, const auto& holds) {
+        return std::ranges::all_of(t, [&](int v) { return holds(whole.points[v - 1]); });
+      };
+      support::Shape open = whole, halfTurned = whole;
+      std::erase_if(open.triangles,
+                    [&](const auto& t) { return isAll(t, [](const VRKMathPoint& p) { return p.y == 0; }); });
+      const auto half = std::ranges::find_if(halfTurned.triangles, [&](const auto& t) {
+        return isAll(t, [&](const VRKMathPoint& p) { return p.z == -foundation; });
+      });
+      std::swap((*half)[0], (*half)[1]);
+      for (const support::Shape& house :
+           {whole, open, support::Inverted(whole), support::Inverted(open), halfTurned})
+        for (const double turn : {0.0, 0.4}) {
+          const support::Shape site = support::Welded(support::Joined(house, ground));
+          const auto merged = Join({support::MakeMesh(Surveyed(site, turn))});
+          EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 5), 500 * 5, 0.1)
+              << foundation << ' ' << numbering << ' ' << turn;
+        }
+    }
+}
+
+// There the floor of a house, or what there is of it, goes on as the ground, which is no underside.
+TEST(MeshMerger, KeepsTheGroundBeforeAGate) {
+  support::Shape ground = support::Patch(30, 30, 3, 3);
+  std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 6 && (t[1] == 7 || t[1] == 11); });
+  support::Shape house = support::Moved(support::Box(10, 10, 6, 1), {10, 10, 0});
+  std::erase_if(house.triangles, [&](const std::array<int, 3>& t) {
+    return std::ranges::all_of(t, [&](int v) { return house.points[v - 1].y == 10; });
   });
-  for (const int numbering : {1, 2, 3}) {
-    const support::Shape whole =
-        support::Renumbered(support::Moved(support::Box(10, 10, 6, 1), {10, 0, -1}), numbering);
-    support::Shape open = whole;
-    std::erase_if(open.triangles, [&](const std::array<int, 3>& t) {
-      return std::ranges::all_of(t, [&](int v) { return open.points[v - 1].y == 0; });
-    });
-    for (const support::Shape& house : {whole, open, support::Inverted(whole), support::Inverted(open)})
-      for (const double turn : {0.0, 0.4}) {
-        const auto merged = Join({support::MakeMesh(Surveyed(support::Joined(house, ground), turn))});
-        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 5), 500 * 5, 0.1)
-            << numbering << ' ' << turn;
-      }
+  for (std::size_t missing = 0; missing <= house.triangles.size(); ++missing) {
+    support::Shape part = house;
+    if (missing < part.triangles.size())
+      part.triangles.erase(part.triangles.begin() + static_cast<int>(missing));
+    for (const support::Shape& turned : {part, support::Inverted(part)}) {
+      const auto merged = Join({support::MakeMesh(support::Welded(support::Joined(turned, ground)))});
+      EXPECT_GE(support::PlanArea(*merged), 800 - 1e-6) << missing;
+    }
   }
 }
 
