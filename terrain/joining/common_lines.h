@@ -22,6 +22,6 @@ class CommonLines {
   bool MayMove(int from, int to, int point) const;
 
   const CommonPlaces& m_Places;
-  const JoiningLimits m_Limits;
+  const JoiningLimits& m_Limits;
   const PlaceTree m_OnLines;
 };

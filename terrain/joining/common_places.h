@@ -30,6 +30,9 @@ class CommonPlaces {
     bool HasOthersNear() const { return first == kNone; }  // until places are joined
     bool MayBeOnLine() const { return isAtBorder || isOnSeam || isBesideSide; }
     double DistanceTo(const Place& other) const { return (other.position - position).Norm(); }
+    bool IsWithinReachOf(const Place& other) const {
+      return DistanceTo(other) <= std::max(reach, other.reach);
+    }
   };
 
   CommonPlaces(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits);

@@ -13,7 +13,6 @@ struct HeightRange {
     high = std::max(high, other.high);
   }
   void Add(double z) { Add({z, z}); }
-  bool Holds(const HeightRange& other) const { return low <= other.low && other.high <= high; }
   bool Touches(const HeightRange& other, double apart) const {
     return std::max(low - other.high, other.low - high) <= apart;
   }

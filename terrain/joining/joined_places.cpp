@@ -94,10 +94,9 @@ class PlaceJoiner {
     const Place &a = m_Places[i], &b = m_Places[k];
     if (a.heights.IsEmpty() || b.heights.IsEmpty()) return false;  // of a floor
     if (m_Places.HaveCommonBody(i, k) && !(a.isAtMisfit && b.isAtMisfit)) return false;
-    const double distance = a.DistanceTo(b);
-    if (distance > std::max(a.reach, b.reach)) return false;
-    return distance <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) || !a.isAtBorder ||
-           !b.isAtBorder;
+    if (!a.IsWithinReachOf(b)) return false;
+    return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) ||
+           !a.isAtBorder || !b.isAtBorder;
   }
 
   const JoiningLimits& m_Limits;

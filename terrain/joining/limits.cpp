@@ -35,7 +35,9 @@ struct Sides {  // seen from above
   }
 
   // The geometric mean hardly feels a stray corner far out.
-  double GetMean() const { return std::min(sum / count, 4 * std::exp(sumOfLogarithms / count)); }
+  double GetMean() const {
+    return count > 0 ? std::min(sum / count, 4 * std::exp(sumOfLogarithms / count)) : 0;
+  }
 };
 
 Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
@@ -80,15 +82,15 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
     all.Add(sides);
   }
   tellPointsApart = all.nbUpright <= all.count;  // a wall has at most one upright side by triangle
-  const bool hasSides = all.count > 0;
-  const double shortest = hasSides ? all.shortest : 0, small = hasSides ? kSmall * shortestMean : 0;
+  if (all.count == 0) all.shortest = shortestMean = 0;
+  const double shortest = all.shortest, small = kSmall * shortestMean;
   near = std::max(lastDigits, 1e-5 * shortest);
   // Points where sides crossed beside walls lie a hair off. A stray corner far out makes it long.
   farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});
   inHeight = 3e-3 * shortest;
 
   constexpr double kFewestSteps = 5;  // of the shortest side
-  AddRounding(pieces, small, hasSides ? std::min(kSmall * all.GetMean(), shortest / kFewestSteps) : 0);
+  AddRounding(pieces, small, std::min(kSmall * all.GetMean(), shortest / kFewestSteps));
 
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
   if (all.rise > kSteepGround * all.area) {  // in degrees

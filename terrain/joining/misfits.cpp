@@ -103,7 +103,7 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
   // The top of a wall that leans by a digit belongs to its foot. But where the side to the other end is open,
   // too, there is a slit between them.
   const auto belongsTo = [&](int place, int end, int otherEnd) {
-    if (places[place].DistanceTo(places[end]) > reach || !sides.Find(place, end)) return false;
+    if (!places[place].IsWithinReachOf(places[end]) || !sides.Find(place, end)) return false;
     const PlanSides::Line* other = sides.Find(place, otherEnd);
     return !other || !other->isOpen;
   };

@@ -8,7 +8,7 @@
 // what was written with few digits has some width, and may become a wall in rounded_walls.h.
 struct TerrainPiece {
   enum class Kind : char {
-    None,     // the underside of a closed body, as the floor of a house
+    None,     // an underside, as the floor of a house
     Surface,  // ground or roof
     Seam,     // without width, as along a straight border whose points were rounded
     Wall,     // upright
