@@ -53,15 +53,16 @@ int CommonLines::FindMiddle(int from, int to, bool mayMove) const {
     const VRKMathVector2D toP = p.position - a.position;
     const double along = Dot(toP, way) / length, beside = std::abs(Cross(way, toP)) / length;
     if (number == from || number == to || !(std::min(along, length - along) > beside)) return;
-    if (beside >
-        (mayMove || MayMove(from, to, number) ? std::max({a.reach, b.reach, p.reach}) : m_Limits.near))
-      return;
+    JoiningLimits::Reach reach = a.reach;
+    reach.Add(b.reach);
+    reach.Add(p.reach);
+    if (beside > (mayMove || MayMove(from, to, number) ? reach.inPlan : m_Limits.near)) return;
     const double t = along / length;
     const HeightRange heights{std::lerp(a.heights.low, b.heights.low, t),
                               std::lerp(a.heights.high, b.heights.high, t)};
     const std::pair found{std::abs(along - length / 2), number};
     if (isOnSeam && beside <= m_Limits.near) nearestOnSeam = std::min(nearestOnSeam, found);
-    if (heights.Touches(p.heights, m_Limits.inHeight))
+    if (heights.Touches(p.heights, std::max(m_Limits.inHeight, reach.inHeight)))
       nearest = std::min(nearest, found);
     else
       isBesideOthers = true;

@@ -20,10 +20,10 @@ CommonPlaces::CommonPlaces(const std::vector<TerrainPiece>& pieces, const Joinin
       m_CellsPerLength(m_Reach > 0 ? 1 / (16 * m_Reach) : 0),
       m_LastInCell(CountVertices(pieces)) {
   m_Places.reserve(CountVertices(pieces));
-  for (std::size_t i = 0; i < pieces.size(); ++i) AddPiece(pieces[i], limits.farthestByPiece[i]);
+  for (std::size_t i = 0; i < pieces.size(); ++i) AddPiece(pieces[i], limits.reachByPiece[i]);
 }
 
-void CommonPlaces::AddPiece(const TerrainPiece& piece, double reach) {
+void CommonPlaces::AddPiece(const TerrainPiece& piece, const JoiningLimits::Reach& reach) {
   const VRKIPolyMesh& mesh = piece.mesh;
   const std::vector<Kind>& kinds = piece.kinds;
   std::vector<int>& numbers =
@@ -34,7 +34,7 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece, double reach) {
       const VRKMathPoint p = mesh.GetVertexPosition(v);
       if (numbers[v] == kNone) numbers[v] = AddPoint({p.x, p.y});
       Place& place = m_Places[numbers[v]];
-      place.reach = std::max(place.reach, reach);
+      place.reach.Add(reach);
       if (kinds[t] == Kind::None) continue;
       AddBody(place, piece.bodies[t]);
       place.heights.Add(p.z);

@@ -15,10 +15,10 @@ class CommonPlaces {
   static constexpr int kNone = -1;
   struct Place {
     VRKMathPoint2D position;
-    int formerInCell;       // the last place before it in the same cell, or none
-    int first;              // the place that it has joined, or itself; none before, if others lie near
-    int lastBody = kNone;   // of those whose points stand there, in m_Bodies
-    double reach = 0;       // how far its points may lie off: of the coarsest piece
+    int formerInCell;              // the last place before it in the same cell, or none
+    int first;                     // the place that it has joined, or itself; none before, if others lie near
+    int lastBody = kNone;          // of those whose points stand there, in m_Bodies
+    JoiningLimits::Reach reach{};  // how far its points may lie off: of the coarsest piece
     HeightRange heights{};  // of what stands there, as the foot and the top of a wall, also of another piece
     bool isAtBorder{};      // of a body
     bool isAtWall{};
@@ -31,7 +31,7 @@ class CommonPlaces {
     bool MayBeOnLine() const { return isAtBorder || isOnSeam || isBesideSide; }
     double DistanceTo(const Place& other) const { return (other.position - position).Norm(); }
     bool IsWithinReachOf(const Place& other) const {
-      return DistanceTo(other) <= std::max(reach, other.reach);
+      return DistanceTo(other) <= std::max(reach.inPlan, other.reach.inPlan);
     }
   };
 
@@ -75,7 +75,7 @@ class CommonPlaces {
     const int* last = m_LastInCell.Find(cell);
     return last ? *last : kNone;
   }
-  void AddPiece(const TerrainPiece& piece, double reach);
+  void AddPiece(const TerrainPiece& piece, const JoiningLimits::Reach& reach);
   bool IsOfBody(const Place& place, int body) const;
   void AddBody(Place& place, int body);
   int AddPoint(const VRKMathPoint2D& p);

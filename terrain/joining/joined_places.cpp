@@ -26,8 +26,9 @@ void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLim
         const double along = wall.GetShare({place.position.x, place.position.y, 0});
         const VRKMathPoint foot = Lerp(a, b, along);
         const double distance = (place.position - VRKMathPoint2D{foot.x, foot.y}).Norm();
-        if (distance > std::max(place.reach, limits.farthestByPiece[number])) return;
+        if (distance > std::max(place.reach.inPlan, limits.reachByPiece[number].inPlan)) return;
         place.heights.Add(wall.GetHeights(along));
+        place.reach.inHeight = std::max(place.reach.inHeight, limits.reachByPiece[number].inHeight);
         place.isAtWall = place.isOnSeam = true;
       });
     }
@@ -52,7 +53,7 @@ class PlaceJoiner {
       Place& first = m_Places[number];
       m_Places.JoinBodies(number, i);
       first.heights.Add(place.heights);
-      first.reach = std::max(first.reach, place.reach);
+      first.reach.Add(place.reach);
       first.isAtWall |= place.isAtWall;
       first.isOnSeam |= place.isOnSeam;
       first.isBesideSide |= place.isBesideSide;
@@ -95,7 +96,8 @@ class PlaceJoiner {
     if (a.heights.IsEmpty() || b.heights.IsEmpty()) return false;  // of a floor
     if (m_Places.HaveCommonBody(i, k) && !(a.isAtMisfit && b.isAtMisfit)) return false;
     if (!a.IsWithinReachOf(b)) return false;
-    return a.DistanceTo(b) <= m_Limits.near || a.heights.Touches(b.heights, m_Limits.inHeight) ||
+    return a.DistanceTo(b) <= m_Limits.near ||
+           a.heights.Touches(b.heights, std::max({m_Limits.inHeight, a.reach.inHeight, b.reach.inHeight})) ||
            !a.isAtBorder || !b.isAtBorder;
   }
 

@@ -95,7 +95,7 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
   if (all.rise > kSteepGround * all.area) {  // in degrees
     inHeight = VRKMathInfinite;
-    inHeightAtWalls = 1e-4 * (high.z - low.z);
+    for (Reach& reach : reachByPiece) reach.inHeight = 1e-4 * (high.z - low.z);
   }
 }
 
@@ -107,9 +107,8 @@ void JoiningLimits::AddRounding(const std::vector<const VRKIPolyMesh*>& pieces, 
   const double longest = std::max(forAll, forItsOwn);
   const Rounding rounding(pieces, 16 * lastDigits, longest);
   farthest = std::max(farthest, rounding.GetInPlan(forAll));
-  inHeightAtWalls = std::max(farthest, rounding.GetOfHeights(longest));
-  inHeight = std::max(inHeight, inHeightAtWalls);
   for (int piece = 0; piece < static_cast<int>(pieces.size()); ++piece)
-    farthestByPiece.push_back(std::max(farthest, rounding.GetInPlanOf(piece, longest)));
+    reachByPiece.push_back({std::max(farthest, rounding.GetInPlanOf(piece, longest)),
+                            std::max(farthest, rounding.GetInHeightOf(piece, longest))});
   farthest = std::max(farthest, rounding.GetInPlan(longest));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "mesh/mesh.h"
@@ -17,9 +18,17 @@ struct JoiningLimits {
   double hair;        // on the plan, by which walls step aside: some hundred times what the overlay sees
   double near;        // on the plan, whatever their heights
   double farthest;    // on the plan: the longest of the next ones
-  std::vector<double> farthestByPiece;
-  double inHeight;         // in height, where pieces end; no limit where the plan is in degrees
-  double inHeightAtWalls;  // in height
+  double inHeight;    // in height, where pieces end; no limit where the plan is in degrees
+
+  struct Reach {
+    double inPlan = 0, inHeight = 0;
+
+    void Add(const Reach& other) {
+      inPlan = std::max(inPlan, other.inPlan);
+      inHeight = std::max(inHeight, other.inHeight);
+    }
+  };
+  std::vector<Reach> reachByPiece;  // by the digits of its numbers
 
  private:
   void AddRounding(const std::vector<const VRKIPolyMesh*>& pieces, double forAll, double forItsOwn);

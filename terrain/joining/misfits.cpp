@@ -117,7 +117,7 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
       const VRKMathVector2D toP = p.position - a.position;
       const double along = std::clamp(Dot(toP, way) / Dot(way, way), 0.0, 1.0);
       if (number == from || number == to ||
-          (toP - along * way).Norm() > std::max({a.reach, b.reach, p.reach}))
+          (toP - along * way).Norm() > std::max({a.reach.inPlan, b.reach.inPlan, p.reach.inPlan}))
         return;
       if (belongsTo(number, from, to) || belongsTo(number, to, from)) return;
       a.isAtMisfit = b.isAtMisfit = p.isAtMisfit = true;

@@ -80,7 +80,8 @@ class RoundedWallFinder {
 void FindRoundedWalls(const JoiningLimits& limits, std::vector<TerrainPiece>& pieces, CommonPlaces& places) {
   std::vector<std::vector<VRKRawCollint>> walls(pieces.size());
   VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int number) {
-    walls[number] = RoundedWallFinder(pieces[number], number, limits.farthestByPiece[number], places).Run();
+    walls[number] =
+        RoundedWallFinder(pieces[number], number, limits.reachByPiece[number].inPlan, places).Run();
   });
   for (int number = 0; TerrainPiece & piece : pieces) {
     for (const VRKRawCollint& wall : walls[number])

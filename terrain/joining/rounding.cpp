@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <optional>
 
@@ -23,18 +24,16 @@ bool IsLevelOrUpright(const std::array<VRKMathPoint, 3>& triangle) {
   return normal.z == 0 || (normal.x == 0 && normal.y == 0);
 }
 
-enum class Coordinates { InPlan, Heights };
+enum class Coordinates { InPlan, Heights, SlopingHeights };
 
-// Whether isFine(number) holds for all these coordinates. Level ground and its walls say nothing of how
-// heights were rounded.
+// Whether isFine(number) holds for all these coordinates.
 template <class IsFine>
 bool AreAll(const VRKIPolyMesh& mesh, Coordinates coordinates, IsFine&& isFine) {
-  const bool inPlan = coordinates == Coordinates::InPlan;
   for (const int t : mesh.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
-    if (!inPlan && IsLevelOrUpright(corners)) continue;
+    if (coordinates == Coordinates::SlopingHeights && IsLevelOrUpright(corners)) continue;
     for (const VRKMathPoint& p : corners)
-      if (!(inPlan ? isFine(p.x) && isFine(p.y) : isFine(p.z))) return false;
+      if (!(coordinates == Coordinates::InPlan ? isFine(p.x) && isFine(p.y) : isFine(p.z))) return false;
   }
   return true;
 }
@@ -60,6 +59,21 @@ Rounding::Step FindStep(const VRKIPolyMesh& mesh, Coordinates coordinates, int l
   return {{}, isSingle ? std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest : 0};
 }
 
+double GetLength(const Rounding::Step& step) {
+  return step.digit ? std::pow(10, *step.digit) : step.single;
+}
+
+// The coarsest of several steps that all heights of a piece fit.
+Rounding::Step FindFittingStep(const VRKIPolyMesh& mesh, const std::vector<Rounding::Step>& steps) {
+  Rounding::Step coarsest{};
+  for (const Rounding::Step& step : steps)
+    if (GetLength(step) > GetLength(coarsest) && AreAll(mesh, Coordinates::Heights, [&](double number) {
+          return step.digit ? IsMultiple(number, *step.digit) : static_cast<float>(number) == number;
+        }))
+      coarsest = step;
+  return coarsest;
+}
+
 int GetHighestDigit(double longest) {
   return static_cast<int>(std::min(14.0, std::floor(std::log10(longest))));
 }
@@ -76,7 +90,15 @@ Rounding::Rounding(const std::vector<const VRKIPolyMesh*>& pieces, double smalle
         pieces, [&](const VRKIPolyMesh* mesh) { return FindStep(*mesh, coordinates, lowest, highest + 1); });
   };
   m_InPlan = findSteps(Coordinates::InPlan);
-  m_OfHeights = findSteps(Coordinates::Heights);
+  m_InHeight = findSteps(Coordinates::SlopingHeights);
+  // Level ground and its walls say nothing of how heights were rounded: they may be as coarse as others.
+  std::vector<Step> known = m_InHeight;
+  std::ranges::sort(known, std::greater{}, GetLength);
+  const auto end = std::ranges::unique(known, {}, GetLength).begin();
+  known.erase(end, known.end());
+  VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int i) {
+    if (GetLength(m_InHeight[i]) == 0) m_InHeight[i] = FindFittingStep(*pieces[i], known);
+  });
 }
 
 double Rounding::GetReach(const Step& step, double longest) {
@@ -87,8 +109,8 @@ double Rounding::GetReach(const Step& step, double longest) {
   return kReach * std::pow(10, *step.digit <= highest ? *step.digit : highest - 1);
 }
 
-double Rounding::GetCoarsest(const std::vector<Step>& steps, double longest) {
+double Rounding::GetInPlan(double longest) const {
   double reach = 0;
-  for (const Step& step : steps) reach = std::max(reach, GetReach(step, longest));
+  for (const Step& step : m_InPlan) reach = std::max(reach, GetReach(step, longest));
   return reach;
 }

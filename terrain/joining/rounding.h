@@ -17,15 +17,16 @@ class Rounding {
   Rounding(const std::vector<const VRKIPolyMesh*>& pieces, double smallest, double largest);
 
   // By steps up to a length: of the coarsest piece, or of one.
-  double GetInPlan(double longest) const { return GetCoarsest(m_InPlan, longest); }
+  double GetInPlan(double longest) const;
   double GetInPlanOf(int piece, double longest) const {
     return m_InPlan.empty() ? 0 : GetReach(m_InPlan[piece], longest);
   }
-  double GetOfHeights(double longest) const { return GetCoarsest(m_OfHeights, longest); }
+  double GetInHeightOf(int piece, double longest) const {
+    return m_InHeight.empty() ? 0 : GetReach(m_InHeight[piece], longest);
+  }
 
  private:
   static double GetReach(const Step& step, double longest);
-  static double GetCoarsest(const std::vector<Step>& steps, double longest);
 
-  std::vector<Step> m_InPlan, m_OfHeights;  // by piece
+  std::vector<Step> m_InPlan, m_InHeight;  // by piece
 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
-WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const JoiningLimits& limits)
+WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const CommonPlaces& places)
     : m_Walls(walls) {
   if (walls.Get().empty()) return;
   std::vector<char> isSeen(faces.points.size());
@@ -14,18 +14,18 @@ WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const 
       isSeen[point] = 1;
     }
   std::ranges::sort(m_Levels, {}, [](const Level& l) { return std::tuple(l.place, l.height, l.point); });
-  JoinLevels(limits);
+  JoinLevels(places);
 }
 
-void WallLevels::JoinLevels(const JoiningLimits& limits) {
+void WallLevels::JoinLevels(const CommonPlaces& places) {
   constexpr double kShareOfWall = 0.1;
   auto last = m_Levels.begin();  // behind those that are joined
   for (auto first = m_Levels.begin(); first != m_Levels.end();) {
     const auto end =
         std::find_if(first, m_Levels.end(), [&](const Level& l) { return l.place != first->place; });
     const double height = m_Walls.GetHeightAt(first->place);
-    const double apart =
-        height > 0 ? std::min(limits.inHeightAtWalls, kShareOfWall * height) : limits.inHeightAtWalls;
+    double apart = places[first->place].reach.inHeight;
+    if (height > 0) apart = std::min(apart, kShareOfWall * height);
     for (auto next = first; first != end; first = next) {
       while (next != end && next->height <= first->height + apart) ++next;
       // What has no point there may lie a little higher or lower.

@@ -2,16 +2,16 @@
 
 #include <vector>
 
+#include "joining/common_places.h"
 #include "joining/faces.h"
-#include "joining/limits.h"
 #include "joining/wall_lines.h"
 
 // Heights of surfaces at walls that are one. As points of the plan they may differ a little from piece to
 // piece, by less than the limit, and by a tenth of the wall at most.
 class WallLevels {
  public:
-  WallLevels(const TerrainFaces& faces, const WallLines& walls,
-             const JoiningLimits& limits);  // borrows these
+  // Borrows the walls.
+  WallLevels(const TerrainFaces& faces, const WallLines& walls, const CommonPlaces& places);
 
   double Get(int place, double z) const;  // the same where there is no such level
   void ApplyTo(TerrainFaces& faces) const;
@@ -24,7 +24,7 @@ class WallLevels {
     HeightRange range{};
   };
 
-  void JoinLevels(const JoiningLimits& limits);
+  void JoinLevels(const CommonPlaces& places);
 
   const WallLines& m_Walls;
   std::vector<Level> m_Levels;  // by place, then by height

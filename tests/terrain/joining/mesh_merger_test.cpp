@@ -7,6 +7,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
+#include "mesh_tools/triangle_tree.h"
 #include "support/measures.h"
 #include "support/terrains.h"
 
@@ -670,6 +671,19 @@ TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
               << foundation << ' ' << numbering << ' ' << turn;
         }
     }
+}
+
+// Heights in decimetres say nothing of a kerb elsewhere that is not much higher.
+TEST(MeshMerger, KeepsAKerbBesideCoarseGroundFarAway) {
+  support::Shape region = support::Patch(300, 300, 12, 12);
+  for (VRKMathPoint& p : region.points) p = {p.x, p.y + 500, std::round(10 * std::sin(p.x + p.y)) / 10};
+  support::Shape road = support::Patch(100, 6, 20, 1), pavement = support::Patch(100, 2, 20, 1);
+  for (VRKMathPoint& p : road.points) p.z = std::round(13 * p.x) / 1000;
+  for (VRKMathPoint& p : pavement.points) p = {p.x, p.y + 6.001, std::round(13 * p.x) / 1000 + 0.12};
+  const auto merged = Join({support::MakeMesh(region), support::MakeMesh(road), support::MakeMesh(pavement)});
+  const VRKPolyTriangleTree tree(*merged);
+  EXPECT_NEAR(tree.GetVerticalHits(50, 6.01)[0].point.z - tree.GetVerticalHits(50, 5.9)[0].point.z, 0.12,
+              1e-3);
 }
 
 // There the floor of a house, or what there is of it, goes on as the ground, which is no underside.
