@@ -42,9 +42,9 @@ void CommonPlaces::AddPiece(const TerrainPiece& piece, const JoiningLimits::Reac
       place.isOnSeam |= kinds[t] != Kind::Surface;
     }
     if (kinds[t] == Kind::None) continue;
-    const std::array<int, 3> beside = mesh.GetTriangleNeighbors(t);
+    const std::array<int, 3> beside = piece.GetNeighbors(t);
     for (int k = 0; k < 3; ++k)
-      if (beside[k] == 0 || kinds[beside[k]] == Kind::None)
+      if (beside[k] == 0)
         m_Places[numbers[corners[k]]].isAtBorder = m_Places[numbers[corners[(k + 1) % 3]]].isAtBorder = true;
   }
   for (const int t : piece.narrow)

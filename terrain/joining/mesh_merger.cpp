@@ -36,7 +36,7 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
   VRKPolyPtr<VRKIPolyMesh> Join() const {
     const JoiningLimits limits(m_Meshes);
     if (!limits.tellPointsApart) return {};
-    std::vector<TerrainPiece> pieces = MakePieces(m_Meshes, limits.farthest);
+    std::vector<TerrainPiece> pieces = MakePieces(m_Meshes, limits.farthest, limits.hair);
     CommonPlaces places(pieces, limits);
     FindMisfits(pieces, limits, places);
     FindRoundedWalls(limits, pieces, places);

@@ -38,11 +38,11 @@ std::vector<Side> GetSides(const std::vector<TerrainPiece>& pieces, const Common
     const VRKIPolyMesh& mesh = piece.mesh;
     for (const int t : mesh.GetTriangleIterator()) {
       if (piece.kinds[t] == Kind::None) continue;
-      const std::array<int, 3> corners = mesh.GetTriangle(t), beside = mesh.GetTriangleNeighbors(t);
+      const std::array<int, 3> corners = mesh.GetTriangle(t), beside = piece.GetNeighbors(t);
       for (int k = 0; k < 3; ++k) {
         int v = corners[k], w = corners[(k + 1) % 3];
         int a = places.GetOwn(number, v), b = places.GetOwn(number, w);
-        const bool isShared = beside[k] != 0 && piece.kinds[beside[k]] != Kind::None;
+        const bool isShared = beside[k] != 0;
         if (a == b || (isShared && beside[k] < t) || !mayMatter(places[a], places[b])) continue;
         if (a > b) {
           std::swap(a, b);

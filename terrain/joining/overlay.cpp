@@ -8,9 +8,11 @@ TerrainOverlay::TerrainOverlay(const CommonPlaces& places, const StepsFromWalls&
 VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::Run(const TerrainFaces& faces,
                                              const std::vector<TerrainWall>& walls) {
   const WallTriangles triangles(walls);
+  for (const TerrainWall& wall : walls)
+    if (!wall.HasHeight()) AddCoveredWall(wall);
   for (const TerrainFaces::Face& face : faces.faces) AddFace(faces, face);
   for (const TerrainWall& wall : walls)
-    if (!wall.isAtBorder) AddWall(wall, triangles);
+    if (!wall.isAtBorder && wall.HasHeight()) AddWall(wall, triangles);
   if (m_Builder.Run([](int winding) { return winding > 0; }) < 0) return {};
   AddCrossings();
   if (!walls.empty()) JoinCrossingsToVertices();
@@ -75,6 +77,12 @@ void TerrainOverlay::AddWall(const TerrainWall& wall, const WallTriangles& trian
     }
     m_Builder.AddFace(m_Face[0], m_Face[1], m_Face[2]);
   }
+}
+
+// Its ends get the height of what covers it, not of the ground at its foot.
+void TerrainOverlay::AddCoveredWall(const TerrainWall& wall) {
+  for (const Point& end : wall.from)
+    if (!m_Steps.IsAtWall(end.place)) AddAwayFromWalls(end);
 }
 
 // Of all that stands at a place away from walls, the first one gives the height.

@@ -29,6 +29,7 @@ class TerrainOverlay {
   void AddFace(const TerrainFaces& faces, const TerrainFaces::Face& face);
   double GetDoubledArea(const std::vector<int>& face) const;
   void AddWall(const TerrainWall& wall, const WallTriangles& triangles);
+  void AddCoveredWall(const TerrainWall& wall);
   void AddCrossings();
   void JoinCrossingsToVertices();
   VRKPolyPtr<VRKIPolyMesh> MakeMesh();

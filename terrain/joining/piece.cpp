@@ -9,6 +9,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/triangle_tree.h"
+#include "mesh_tools/triangle_walk.h"
 #include "system/parallel.h"
 
 namespace {
@@ -34,7 +35,7 @@ class WallFinder {
   // ground on both sides.
   static bool IsWedgeAtBorder(const TerrainPiece& piece, int t) {
     const std::array<VRKMathPoint, 3> p = piece.mesh.GetTrianglePositions(t);
-    const std::array<int, 3> beside = piece.mesh.GetTriangleNeighbors(t);
+    const std::array<int, 3> beside = piece.GetNeighbors(t);
     const auto isGround = [&](int next) { return next != 0 && piece.kinds[next] == Kind::Surface; };
     for (int k = 0; k < 3; ++k)
       if (beside[k] == 0 && p[k].x == p[(k + 1) % 3].x && p[k].y == p[(k + 1) % 3].y)
@@ -80,11 +81,27 @@ class WallFinder {
   std::optional<VRKPolyTriangleTree> m_Surfaces;  // of all pieces, once they are asked for
 };
 
+// Whether another triangle has the same corners and runs the other way round. Of the two the one that faces
+// up counts, of walls the first one.
+bool IsBack(const VRKIPolyMesh& mesh, int t) {
+  const std::array<int, 3> corners = mesh.GetTriangle(t);
+  const double area = VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z;
+  if (area > 0) return false;
+  const VRKTrianglesBeside beside(mesh, t, 0);
+  return std::any_of(beside.begin(), beside.end(), [&](int other) {
+    const std::array<int, 3> others = mesh.GetTriangle(other);
+    const int first = VRKFacetCorner(others, corners[0]);
+    return first >= 0 && others[(first + 1) % 3] == corners[2] && others[(first + 2) % 3] == corners[1] &&
+           (area < 0 || other < t);
+  });
+}
+
 void FindKinds(TerrainPiece& piece) {
   piece.kinds.resize(static_cast<std::size_t>(piece.mesh.GetMaxTriangleIndex()) + 1);
   for (const int t : piece.mesh.GetTriangleIterator()) {
     const TriangleView view(piece.mesh.GetTrianglePositions(t));
-    piece.kinds[t] = view.IsFromAbove() && view.GetDoubledArea() != 0 ? Kind::Surface : Kind::Seam;
+    const bool isSurface = view.IsFromAbove() && view.GetDoubledArea() != 0;
+    piece.kinds[t] = IsBack(piece.mesh, t) ? Kind::None : isSurface ? Kind::Surface : Kind::Seam;
   }
 }
 
@@ -99,15 +116,17 @@ void FindNarrowTriangles(TerrainPiece& piece, double reach) {
 
 // Each is numbered by its lowest triangle.
 void FindBodies(TerrainPiece& piece) {
-  const VRKIPolyMesh& mesh = piece.mesh;
   piece.bodies.resize(piece.kinds.size());
+  for (const VRKRawCollint& body : VRKPolyMeshComponentOper::Run(piece.mesh))
+    for (const int t : body) piece.bodies[t] = *body.begin();
+}
+
+void FindTurnedTriangles(TerrainPiece& piece) {
+  const VRKIPolyMesh& mesh = piece.mesh;
   std::vector<double> areas(piece.kinds.size());  // of ground and roofs, by body
-  for (const VRKRawCollint& body : VRKPolyMeshComponentOper::Run(mesh))
-    for (const int t : body) {
-      piece.bodies[t] = *body.begin();
-      if (piece.kinds[t] == Kind::Surface)
-        areas[*body.begin()] += VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z;
-    }
+  for (const int t : mesh.GetTriangleIterator())
+    if (piece.kinds[t] == Kind::Surface)
+      areas[piece.bodies[t]] += VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z;
   for (const int t : piece.narrow)
     if ((piece.kinds[t] == Kind::Surface || piece.kinds[t] == Kind::None) &&
         VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z * areas[piece.bodies[t]] < 0)
@@ -116,14 +135,28 @@ void FindBodies(TerrainPiece& piece) {
 
 }  // namespace
 
-std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& meshes, double reach) {
+std::array<int, 3> TerrainPiece::GetNeighbors(int triangle) const {
+  std::array<int, 3> neighbors = mesh.GetTriangleNeighbors(triangle);
+  for (int k = 0; k < 3; ++k) {
+    if (neighbors[k] == 0 || kinds[neighbors[k]] != Kind::None) continue;
+    const VRKTrianglesBeside beside(mesh, triangle, k);
+    const int* found =
+        std::find_if(beside.begin(), beside.end(), [&](int t) { return kinds[t] != Kind::None; });
+    neighbors[k] = found != beside.end() ? *found : 0;
+  }
+  return neighbors;
+}
+
+std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& meshes, double reach,
+                                     double hair) {
   std::vector<TerrainPiece> pieces;
   for (const VRKIPolyMesh* mesh : meshes) pieces.push_back({*mesh, {}, {}, {}, {}});
   VRKParallelFor(0, static_cast<int>(pieces.size()), [&](int number) {
     FindKinds(pieces[number]);
     FindNarrowTriangles(pieces[number], reach);
-    RemoveUndersides(pieces[number]);
     FindBodies(pieces[number]);
+    RemoveUndersides(pieces[number], hair);
+    FindTurnedTriangles(pieces[number]);
   });
   int nbTriangles = 0;  // of the pieces before
   for (TerrainPiece& piece : pieces) {

@@ -18,12 +18,14 @@ StepsFromWalls::StepsFromWalls(const TerrainFaces& faces, const std::vector<Terr
     : m_Hair(limits.hair) {
   if (walls.empty()) return;
   m_Numbers.assign(static_cast<std::size_t>(places.GetCount()), -1);
-  for (const TerrainWall& wall : walls)
+  for (const TerrainWall& wall : walls) {
+    if (!wall.HasHeight()) continue;
     for (const auto& [place, z] : wall.from)
       if (m_Numbers[place] < 0) {
         m_Numbers[place] = static_cast<int>(m_Surfaces.size());
         m_Surfaces.emplace_back();
       }
+  }
   AddSurfaces(faces, places);
 }
 

@@ -12,105 +12,123 @@ namespace {
 
 using Kind = TerrainPiece::Kind;
 
-// A sheet is what runs one way round, across sides that only two triangles share: a closed body, an open one
-// or mere ground. Its volume tells which side of it is up.
 class UndersideFinder {
  public:
-  explicit UndersideFinder(const TerrainPiece& piece)
-      : m_Piece(piece), m_Mesh(piece.mesh), m_Ups(piece.kinds.size()) {
-    std::vector<char> isSeen(m_Ups.size());
-    for (const int start : m_Mesh.GetTriangleIterator()) {
-      if (isSeen[start] != 0) continue;
-      const VRKRawCollint sheet = VRKWalkTriangles(m_Mesh, {start}, [&](int t, int next) {
-        const auto [a, b] = m_Mesh.GetBar(t, next);
-        return m_Mesh.CheckBar(a, b);
-      });
-      const int up = FindUp(sheet);
-      for (const int t : sheet) {
-        isSeen[t] = 1;
-        m_Ups[t] = static_cast<signed char>(up);
-      }
-    }
+  UndersideFinder(const TerrainPiece& piece, double hair)
+      : m_Piece(piece), m_Mesh(piece.mesh), m_Hair(hair), m_Bodies(piece.bodies.size()) {
+    MeasureBodies();
   }
 
-  // What is folded under its neighbour, and all that goes on from there. Rounding turns narrow triangles
-  // over: nothing starts with them.
   VRKRawCollint Run() const {
-    VRKRawCollint starts;
+    std::vector<int> candidates;
     for (const int t : m_Mesh.GetTriangleIterator())
-      if (IsWide(t) && IsFoldedUnder(t)) starts.Append(t);
-    return VRKWalkTriangles(m_Mesh, std::move(starts), [&](int t, int next) { return GoesOn(t, next); });
+      if (MayBeUnderside(t)) candidates.push_back(t);
+    if (candidates.empty()) return {};
+    const VRKPolyTriangleTree tree(m_Mesh);
+    std::vector<char> isUnderside(candidates.size());
+    VRKParallelFor(0, static_cast<int>(candidates.size()),
+                   [&](int i) { isUnderside[i] = IsUnderside(candidates[i], tree) ? 1 : 0; });
+    VRKRawCollint found;
+    for (std::size_t i = 0; i < candidates.size(); ++i)
+      if (isUnderside[i] != 0) found.Append(candidates[i]);
+    return VRKWalkTriangles(m_Mesh, std::move(found), [&](int t, int next) { return GoesOn(t, next); });
   }
 
  private:
-  bool IsWide(int t) const {
-    return m_Piece.kinds[t] == Kind::Surface && !std::ranges::binary_search(m_Piece.narrow, t);
-  }
+  struct Body {
+    HeightRange heights;
+    double volume = 0;  // over a level clear below it: positive where its upper side runs counter-clockwise
+    bool isOpen = false, hasBranches = false;  // sides with more than two triangles
+
+    bool MayCoverItself() const { return !isOpen || hasBranches; }
+  };
+
+  bool IsPart(int t) const { return m_Piece.kinds[t] != Kind::None; }  // no back of another
+  const Body& GetBody(int t) const { return m_Bodies[m_Piece.bodies[t]]; }
   double GetArea(int t) const { return VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).z; }
-  // Seen from above, whichever way round the two run.
+  bool FacesAgainstBody(int t) const { return GetArea(t) * GetBody(t).volume < 0; }
+  bool MayBeUnderside(int t) const {
+    return m_Piece.kinds[t] == Kind::Surface && !std::ranges::binary_search(m_Piece.narrow, t) &&
+           (GetBody(t).MayCoverItself() || FacesAgainstBody(t));
+  }
+
+  // Slivers of a floor are too narrow to tell what they are, and single triangles may run the other way
+  // round. Seen from above they go on from it.
   bool GoesOn(int t, int next) const {
     if (m_Piece.kinds[next] != Kind::Surface) return false;
     const auto [a, b] = m_Mesh.GetBar(t, next);
+    const bool runsAlike = m_Mesh.CheckBar(a, b);
+    if (runsAlike && !std::ranges::binary_search(m_Piece.narrow, next)) return false;
     VRKRawCollint around;
     m_Mesh.GetEdgeTriangles(a, b, around);
-    return around.Size() == 2 && (GetArea(t) * GetArea(next) > 0) == m_Mesh.CheckBar(a, b);
+    return around.Size() == 2 && (GetArea(t) * GetArea(next) > 0) == runsAlike;
   }
 
-  // By the volume over a level clear below it: that of open ground has the sign of its area, that of closed
-  // bodies is the same over any level.
-  int FindUp(const VRKRawCollint& triangles) const {
-    if (std::none_of(triangles.begin(), triangles.end(), [&](int t) { return IsWide(t); })) return 0;
-    HeightRange heights;
-    for (const int t : triangles)
-      for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(t)) heights.Add(p.z);
-    const double rise = heights.high - heights.low, level = heights.low - (rise > 0 ? rise : 1);
-    double volume = 0;
-    for (const int t : triangles) {
-      const auto [a, b, c] = m_Mesh.GetTrianglePositions(t);
-      volume += GetArea(t) * ((a.z - level) + (b.z - level) + (c.z - level));
+  void MeasureBodies() {
+    for (const int t : m_Mesh.GetTriangleIterator()) {
+      if (!IsPart(t)) continue;
+      Body& body = m_Bodies[m_Piece.bodies[t]];
+      for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(t)) body.heights.Add(p.z);
+      for (const int beside : m_Piece.GetNeighbors(t)) body.isOpen |= beside == 0;
+      body.hasBranches = body.hasBranches || HasBranches(t);
     }
-    return volume < 0 ? -1 : 1;
+    for (const int t : m_Mesh.GetTriangleIterator()) {
+      if (!IsPart(t)) continue;
+      Body& body = m_Bodies[m_Piece.bodies[t]];
+      const double rise = body.heights.high - body.heights.low,
+                   level = body.heights.low - (rise > 0 ? rise : 1);
+      const auto [a, b, c] = m_Mesh.GetTrianglePositions(t);
+      body.volume += GetArea(t) * ((a.z - level) + (b.z - level) + (c.z - level));
+    }
   }
-
-  // Whether a neighbour that runs the same way round reaches over this triangle's plane, and tells that it
-  // faces down. Walls are narrow, and lean either way by their rounding.
-  bool IsFoldedUnder(int t) const {
-    const VRKMathVector normal = VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t));
-    const VRKMathPoint onPlane = m_Mesh.GetTrianglePositions(t)[0];
-    for (const int next : VRKTrianglesBeside(m_Mesh, t)) {
-      const auto [a, b] = m_Mesh.GetBar(t, next);
-      if (m_Mesh.GetBar(next, t) != std::array{b, a} || m_Ups[next] * normal.z >= 0) continue;
-      if (IsWide(next) && m_Ups[next] * GetArea(next) < 0) continue;
-      for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(next))
-        if (Dot(normal, p - onPlane) / normal.z > 0) return true;
+  bool HasBranches(int t) const {
+    if (m_Mesh.HasAtMostTwoTrianglesPerSide()) return false;
+    for (int k = 0; k < 3; ++k) {
+      const VRKTrianglesBeside beside(m_Mesh, t, k);
+      if (std::count_if(beside.begin(), beside.end(), [&](int next) { return IsPart(next); }) > 1)
+        return true;
     }
     return false;
   }
 
+  // The highest other triangle of its body over a point of a triangle, 0 if there is none.
+  int FindHighestOver(int t, const VRKMathPoint& p, const VRKPolyTriangleTree& tree) const {
+    const auto hits = tree.GetVerticalHits(p.x, p.y);
+    for (auto hit = hits.rbegin(); hit != hits.rend() && hit->point.z > p.z + m_Hair; ++hit)
+      if (hit->triangle != t && IsPart(hit->triangle) && m_Piece.bodies[hit->triangle] == m_Piece.bodies[t])
+        return hit->triangle;
+    return 0;
+  }
+
+  // Cliffs and noisy scans hang over themselves, too: there what is above runs the same way round, or covers
+  // a part of the triangle only.
+  bool IsUnderside(int t, const VRKPolyTriangleTree& tree) const {
+    const int highest = FindHighestOver(t, VRKFacetCentroid(m_Mesh.GetTrianglePositions(t)), tree);
+    if (highest == 0) return false;
+    if (FacesAgainstBody(t) && GetArea(t) * GetArea(highest) < 0) return true;
+    return GetBody(t).MayCoverItself() && IsCoveredWhole(t, tree);
+  }
+
+  bool IsCoveredWhole(int t, const VRKPolyTriangleTree& tree) const {
+    constexpr double kWhole = 0.999;  // of the way from the middle: walls above its sides lean a little
+    const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
+    const VRKMathPoint middle = VRKFacetCentroid(corners);
+    const auto isCovered = [&](const VRKMathPoint& p) {
+      return FindHighestOver(t, Lerp(middle, p, kWhole), tree) != 0;
+    };
+    for (int k = 0; k < 3; ++k)
+      if (!isCovered(corners[k]) || !isCovered(Lerp(corners[k], corners[(k + 1) % 3], 0.5))) return false;
+    return true;
+  }
+
   const TerrainPiece& m_Piece;
   const VRKIPolyMesh& m_Mesh;
-  // By triangle, of its sheet: 1 where it runs counter-clockwise seen from above, −1 clockwise, 0 for mere
-  // walls.
-  std::vector<signed char> m_Ups;
+  const double m_Hair;         // what lies nearer is the same surface
+  std::vector<Body> m_Bodies;  // by number
 };
 
 }  // namespace
 
-void RemoveUndersides(TerrainPiece& piece) {
-  const VRKIPolyMesh& mesh = piece.mesh;
-  bool hasUp = false, hasDown = false;
-  for (const int t : mesh.GetTriangleIterator())
-    if (piece.kinds[t] == Kind::Surface)
-      (VRKFacetDoubledArea(mesh.GetTrianglePositions(t)).z > 0 ? hasUp : hasDown) = true;
-  if (!hasUp || !hasDown) return;
-  // Where a house has a gate, its floor goes on as the ground: that has nothing above it.
-  const VRKRawCollint found = UndersideFinder(piece).Run();
-  if (found.Size() == 0) return;
-  const VRKPolyTriangleTree tree(mesh);
-  VRKParallelFor(1, found.Size() + 1, [&](int i) {
-    const int t = found[i];
-    const VRKMathPoint middle = VRKFacetCentroid(mesh.GetTrianglePositions(t));
-    const auto hits = tree.GetVerticalHits(middle.x, middle.y);
-    if (!hits.empty() && hits.back().triangle != t) piece.kinds[t] = Kind::None;
-  });
+void RemoveUndersides(TerrainPiece& piece, double hair) {
+  for (const int t : UndersideFinder(piece, hair).Run()) piece.kinds[t] = Kind::None;
 }

@@ -71,7 +71,7 @@ std::vector<TerrainWall> FindWalls(const TerrainFaces& faces, const WallLines& l
       AddWallsAtBorder({right.first[1], right.first[0]}, {heights[1], heights[0]}, levels, walls);
     }
   }
-  std::erase_if(walls, [](const TerrainWall& wall) { return !wall.HasHeight(); });
+  std::erase_if(walls, [](const TerrainWall& wall) { return wall.isAtBorder && !wall.HasHeight(); });
   return walls;
 }
 

@@ -16,6 +16,7 @@ struct TerrainWall {
   Ends from, to;
   bool isAtBorder;  // the surface on the left of `from` is the only one
 
+  // Not where one surface covers it, as a roof with eaves or the deck of a bridge.
   bool HasHeight() const { return from[0].z != to[0].z || from[1].z != to[1].z; }
 };
 

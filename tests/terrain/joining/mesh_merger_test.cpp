@@ -655,15 +655,20 @@ TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
       const auto isAll = [&](const std::array<int, 3>& t, const auto& holds) {
         return std::ranges::all_of(t, [&](int v) { return holds(whole.points[v - 1]); });
       };
-      support::Shape open = whole, halfTurned = whole;
-      std::erase_if(open.triangles,
-                    [&](const auto& t) { return isAll(t, [](const VRKMathPoint& p) { return p.y == 0; }); });
+      const auto cutOpen = [&](support::Shape house) {
+        std::erase_if(house.triangles, [&](const auto& t) {
+          return isAll(t, [](const VRKMathPoint& p) { return p.y == 0; });
+        });
+        return house;
+      };
+      const support::Shape open = cutOpen(whole);
+      support::Shape halfTurned = whole;
       const auto half = std::ranges::find_if(halfTurned.triangles, [&](const auto& t) {
         return isAll(t, [&](const VRKMathPoint& p) { return p.z == -foundation; });
       });
       std::swap((*half)[0], (*half)[1]);
       for (const support::Shape& house :
-           {whole, open, support::Inverted(whole), support::Inverted(open), halfTurned})
+           {whole, open, support::Inverted(whole), support::Inverted(open), halfTurned, cutOpen(halfTurned)})
         for (const double turn : {0.0, 0.4}) {
           const support::Shape site = support::Welded(support::Joined(house, ground));
           const auto merged = Join({support::MakeMesh(Surveyed(site, turn))});
@@ -671,6 +676,56 @@ TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
               << foundation << ' ' << numbering << ' ' << turn;
         }
     }
+}
+
+// A house with four walls 10 m from its middle on ground that lies at 1 m: its eaves hang over the ground, or
+// its walls end above the roof, or a tower stands on it.
+TEST(MeshMerger, KeepsRoofsThatDoNotEndAtTheirWalls) {
+  using Profile = std::vector<VRKMathPoint2D>;  // distance from the middle, height
+  const auto make = [](std::initializer_list<Profile> profiles) {
+    support::Shape shape;
+    for (const Profile& profile : profiles)
+      shape = support::Joined(shape, support::Revolved(profile, false, 4));
+    return shape;
+  };
+  const support::Shape ground = make({{{30, 1}, {10, 1}}}),
+                       walls = make({{{10, 1}, {10, 6}, {5, 6}}, {{0, 1}, {10, 1}}}),
+                       roof = make({{{5, 6}, {0, 6}}});
+  struct {
+    support::Shape part;
+    double height;  // in the middle
+  } const houses[] = {{make({{{11, 6}, {10, 6}}}), 6},
+                      {make({{{10, 6}, {10, 7}}}), 6},
+                      {make({{{5, 6}, {5, 9}, {0, 9}}}), 9}};
+  for (const auto& [part, height] : houses)
+    for (const bool isOneMesh : {true, false})
+      for (const int numbering : {1, 2, 3, 4}) {
+        const support::Shape house = support::Joined(support::Joined(walls, roof), part);
+        const auto finish = [&](const support::Shape& shape) {
+          return support::MakeMesh(Surveyed(support::Renumbered(support::Welded(shape), numbering), 0.4));
+        };
+        const auto merged = isOneMesh ? Join({finish(support::Joined(ground, house))})
+                                      : Join({finish(ground), finish(house)});
+        const VRKPolyTriangleTree tree(*merged);
+        for (const auto& [x, expected] : {std::pair{0.1, height}, {4.0, height}, {6.0, 6.0}}) {
+          const VRKMathPoint at = Surveyed({{{x, 0.1, 0}}, {}}, 0.4).points[0];
+          EXPECT_NEAR(tree.GetVerticalHits(at.x, at.y).back().point.z, expected, 1e-6)
+              << height << ' ' << isOneMesh << ' ' << numbering;
+        }
+      }
+}
+
+// All triangles written both ways round, as modellers without sides write them.
+TEST(MeshMerger, TakesOneSideOfFacesThatRunBothWaysRound) {
+  const auto make = [](support::Shape shape) {
+    shape = support::Welded(support::Joined(shape, support::Inverted(shape)));
+    return support::MakeMesh(support::Renumbered(shape, 1));
+  };
+  support::Shape terrace = support::Patch(30, 10, 3, 2);
+  for (VRKMathPoint& p : terrace.points) p = {p.x, p.y == 0 ? 0. : p.y == 5 ? 0. : 10., p.y > 0 ? 2. : 0.};
+  const auto merged = Join({make(support::Moved(support::Patch(30, 10, 6, 1), {0, -10, 0})), make(terrace)});
+  EXPECT_EQ(support::EulerNumber(*merged), 1);
+  EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 2), 300 * 2, 1e-6);
 }
 
 // Heights in decimetres say nothing of a kerb elsewhere that is not much higher.
