@@ -19,7 +19,6 @@ HRESULT VRKPolyRidgeValleyOperatorImpl2::Run() {
 HRESULT VRKPolyRidgeValleyOperatorImpl2::RunImpl() {
   const VRKPolyWatershedTimer timer("VRKPolyRidgeValleyOperatorImpl2::RunImpl");
   if (m_Run.IsSkipped("RunImpl")) return m_Run.GetStatus();
-  if (m_SlopeOpe == &m_OwnSlopeOpe) m_OwnSlopeOpe.SetObserver(m_Run.GetObserver());
   // Also when it has run before: it then gives its status again.
   const HRESULT status = m_SlopeOpe == &m_OwnSlopeOpe ? m_OwnSlopeOpe.RunImpl() : m_SlopeOpe->Run();
   if (status < 0) {

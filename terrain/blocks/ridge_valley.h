@@ -21,7 +21,10 @@ class VRKPolyRidgeValleyOperatorImpl2 final : public VRKPolyRidgeValleyOperator 
   void SetSlopeOpe(VRKPolySteepestSlopeOperator* slopes) override {
     if (slopes) m_SlopeOpe = slopes;
   }
-  void SetObserver(VRKIPolyOperatorObserver* observer) override { m_Run.SetObserver(observer); }
+  void SetObserver(VRKIPolyOperatorObserver* observer) override {
+    m_Run.SetObserver(observer);
+    m_OwnSlopeOpe.SetObserver(observer);
+  }
   HRESULT Run() override;
   HRESULT RunImpl();  // without announcing
   bool IsComputed() const override { return m_Run.IsComputed(); }

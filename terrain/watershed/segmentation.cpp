@@ -38,8 +38,12 @@ HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
   DumpTerrain();
   data = {};
   const HRESULT status = RunSteps(data);
-  if (m_FlowOpe) m_FlowOpe->SetObserver(nullptr);  // it serves longer than the run
-  if (!m_Run.IsComputed()) data = {};              // nothing half done
+  // These serve longer than the run, perhaps longer than its observer lives.
+  const auto takeObserverFrom = [](const auto&... operators) {
+    ((operators ? operators->SetObserver(nullptr) : void()), ...);
+  };
+  takeObserverFrom(m_Tilter, m_RingOpe, m_SlopeOpe, m_IndexOpe, m_FlowOpe, m_ComplexConvex);
+  if (!m_Run.IsComputed()) data = {};  // nothing half done
   return status;
 }
 

@@ -23,8 +23,9 @@ class VRKPolyConvexComplexSubdivision {
   // Changes the mesh in place; the steps of the work are reported through the caller's run.
   VRKPolyConvexComplexSubdivision(VRKIPolyMesh& mesh, const OperatorRun& run)
       : m_Mesh(mesh), m_Run(run), m_Messages("VRKPolyConvexComplexSubdivision") {
-    m_Messages.SetObserver(run.GetObserver());
+    SetObserver(run.GetObserver());
   }
+  void SetObserver(VRKIPolyOperatorObserver* observer) { m_Messages.SetObserver(observer); }
 
   HRESULT AddPointOnEdge(const PathPoint& point);
   HRESULT MakePolygon();

@@ -274,6 +274,30 @@ TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
   EXPECT_GT(moment, 1000);
 }
 
+// Its operators serve others, perhaps after the observer has gone.
+TEST(Segmentation, CallsNoObserverThatWasTakenAway) {
+  struct Display final : VRKIPolyOperatorObserver {
+    explicit Display(int question) : left(question) {}
+    bool IsInterrupted() override { return left-- == 0; }
+    void SetErrorCode(int) override { ++nbCodes; }
+    std::atomic<int> left, nbCodes{0};
+  };
+  const auto terrain = MakeMesh(support::HillyTerrain(20, 10, 30, 1));
+  for (const int question : {-1, 3000}) {
+    Display display(question);
+    VRKPolyWatershedSegmentationOperatorImpl watershed(*terrain, VRKGetDefaultTolerance());
+    watershed.SetObserver(&display);
+    Data data;
+    ASSERT_EQ(watershed.Run(data), S_OK);
+    EXPECT_EQ(data.m_Cells.empty(), question > 0);
+    watershed.SetObserver(nullptr);
+    ASSERT_TRUE(watershed.GetIndexOpe());
+    int kind = 0;
+    EXPECT_EQ(watershed.GetIndexOpe()->GetIndex(0, kind), E_FAIL);
+    EXPECT_EQ(display.nbCodes, 0) << question;
+  }
+}
+
 TEST(Segmentation, ReportsHowFarEachStepIs) {
   struct Display final : VRKIPolyOperatorObserver {
     void Progress(double fraction, const char* label) override {
