@@ -94,7 +94,6 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
   // One walk. Its state lives here alone, so that any number of walks share the operator.
   struct Walk {
     int flag;
-    std::vector<PathElem>& path;
     PathPoint current;                  // where it stands; without a position it has left the mesh
     std::optional<Slope> firstSlope{};  // serves the first step
     std::optional<std::pair<int, int>> forcedEdge{};  // likewise
@@ -103,10 +102,11 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
     BorderRule border{};
     bool endsAtVertex = false;
 
-    PathPoint last{};         // end of the last step recorded
-    PointPos exit{};          // side through which the last crossing left its triangle
-    int crossedTriangle = 0;  // by the last step; 0 = it ran along an edge
-    StepElem previousElem{};  // what the last step followed
+    std::vector<PathElem> path{};  // its own steps only
+    PathPoint last{};              // end of the last step recorded
+    PointPos exit{};               // side through which the last crossing left its triangle
+    int crossedTriangle = 0;       // by the last step; 0 = it ran along an edge
+    StepElem previousElem{};       // what the last step followed
     VRKMathVector previousDirection{1, 0, 0};
   };
 
@@ -138,7 +138,8 @@ class VRKPolyDropPathOnTerrainOperatorImpl : public VRKPolyDropPathOnTerrainOper
 
  private:
   BorderRule GetOwnBorderRule() const { return {m_StartOnBoundary, m_ContinueOnBoundary}; }
-  HRESULT RunGuarded(Walk walk, const char* text, const BorderRule& border) const;
+  HRESULT RunGuarded(Walk walk, std::vector<PathElem>& path, const char* text,
+                     const BorderRule& border) const;
   PathPoint MoveOntoMesh(const PathPoint& start) const;
   HRESULT RefuseStart() const;  // the mesh has no such vertex, edge or triangle, or has grown since Init
   HRESULT RunSubOperators();

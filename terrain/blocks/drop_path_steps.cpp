@@ -177,8 +177,7 @@ int DropPath::GetRunoff(int triangle, int side) const {
 }
 
 PathPoint DropPath::GetExit(const PathPoint& entry, const VRKMathVector& lastStep) const {
-  std::vector<PathElem> path;
-  Walk walk{kDescending, path, entry};
+  Walk walk{kDescending, entry};
   walk.previousDirection = lastStep;
   return FindExit(entry.m_Pos.m_Index, entry.m_Pos.m_CornerI, walk);
 }

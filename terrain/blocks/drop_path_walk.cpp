@@ -5,23 +5,23 @@
 using DropPath = VRKPolyDropPathOnTerrainOperatorImpl;
 
 HRESULT DropPath::Run(int vertex, int flag, std::vector<PathElem>& path) const {
-  return RunGuarded({flag, path, AtVertex(vertex)}, " : error in RunInternal ! ", GetOwnBorderRule());
+  return RunGuarded({flag, AtVertex(vertex)}, path, " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const VRKMathPoint& point, int triangle, int flag, std::vector<PathElem>& path) const {
   if (!m_Mesh.IsValidTriangle(triangle)) return RefuseStart();
-  return RunGuarded({flag, path, PlaceInTriangle(point, triangle)}, " : error in RunInternal ! ",
+  return RunGuarded({flag, PlaceInTriangle(point, triangle)}, path, " : error in RunInternal ! ",
                     GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, std::vector<PathElem>& path) const {
   if (start.m_Pos && !IsOnMesh(m_Mesh, start.m_Pos)) return RefuseStart();  // it could not be moved
-  return RunGuarded({flag, path, MoveOntoMesh(start)}, " : error in RunInternal ! ", GetOwnBorderRule());
+  return RunGuarded({flag, MoveOntoMesh(start)}, path, " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const std::pair<int, int>& edge, int flag, std::vector<PathElem>& path) const {
   if (!m_Mesh.IsEdge(edge.first, edge.second)) return RefuseStart();
-  return RunGuarded({flag, path, AtVertex(edge.first), {}, edge}, " : error in RunInternal !",
+  return RunGuarded({flag, AtVertex(edge.first), {}, edge}, path, " : error in RunInternal !",
                     GetOwnBorderRule());
 }
 
@@ -31,28 +31,25 @@ HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<Path
 
 HRESULT DropPath::Run(int vertex, const Slope& first, int flag, std::vector<PathElem>& path,
                       const BorderRule& border) const {
-  return RunGuarded({flag, path, AtVertex(vertex), first.m_Elem ? std::optional(first) : std::nullopt},
+  return RunGuarded({flag, AtVertex(vertex), first.m_Elem ? std::optional(first) : std::nullopt}, path,
                     " : error in RunInternal !", border);
 }
 
 HRESULT DropPath::ClimbToVertex(int vertex, const Slope& first, std::vector<PathElem>& path) const {
-  return RunGuarded({.flag = kAscending,
-                     .path = path,
-                     .current = AtVertex(vertex),
-                     .firstSlope = first,
-                     .endsAtVertex = true},
-                    " : error in RunInternal !", {.startsOnBoundary = true});
+  return RunGuarded(
+      {.flag = kAscending, .current = AtVertex(vertex), .firstSlope = first, .endsAtVertex = true}, path,
+      " : error in RunInternal !", {.startsOnBoundary = true});
 }
 
 HRESULT DropPath::Run(int vertex, int flag, const std::function<bool(int vertex)>& isPassed,
                       std::vector<PathElem>& path) const {
-  return RunGuarded({.flag = flag, .path = path, .current = AtVertex(vertex), .isPassed = &isPassed},
+  return RunGuarded({.flag = flag, .current = AtVertex(vertex), .isPassed = &isPassed}, path,
                     " : error in RunInternal ! ", GetOwnBorderRule());
 }
 
 HRESULT DropPath::Run(const PathPoint& start, int flag, const std::function<bool(int vertex)>& isPassed,
                       std::vector<PathElem>& path, const BorderRule& border) const {
-  return RunGuarded({.flag = flag, .path = path, .current = start, .isPassed = &isPassed},
+  return RunGuarded({.flag = flag, .current = start, .isPassed = &isPassed}, path,
                     " : error in RunInternal ! ", border);
 }
 
@@ -61,15 +58,26 @@ HRESULT DropPath::RefuseStart() const {
   return E_FAIL;
 }
 
-HRESULT DropPath::RunGuarded(Walk walk, const char* text, const BorderRule& border) const {
+// The caller's list may hold other paths, which the rules of this one must not see. An empty one lends the
+// room that it has.
+HRESULT DropPath::RunGuarded(Walk walk, std::vector<PathElem>& path, const char* text,
+                             const BorderRule& border) const {
   const PointPos& start = walk.current.m_Pos;
   if ((start && !IsOnMesh(m_Mesh, start)) || !m_Slopes.KnowsAllVertices()) return RefuseStart();
   walk.border = border;
+  const bool isFirst = path.empty();
+  if (isFirst) walk.path.swap(path);
+  HRESULT status = S_OK;
   try {
-    return RunInternal(walk);
+    status = RunInternal(walk);
   } catch (const VRKError& error) {
-    return m_Run.Fail(kRun, "Run", std::string(text) + error.what());
+    status = m_Run.Fail(kRun, "Run", std::string(text) + error.what());
   }
+  if (isFirst)
+    path.swap(walk.path);
+  else
+    path.insert(path.end(), walk.path.begin(), walk.path.end());
+  return status;
 }
 
 HRESULT DropPath::MainLoop(Walk& walk) const {

@@ -44,6 +44,31 @@ TEST(DropPathInBasinThreads, EndsAtTheBottomOfItsBasin) {
   }
 }
 
+// Each path into a list of many is the one that it is alone.
+TEST(DropPathInBasin, AddsToOtherPathsLikeAnyDropPath) {
+  const auto [terrain, mesh, watershed, data] = SegmentedTerrain(support::HillyTerrain(20, 10, 40, 1));
+  VRKPolyPtr<VRKIPolyMesh> tilted;
+  const auto inBasin =
+      VRKPolyDropPathOnTerrainOperator::CreateInstance(*mesh, VRKGetDefaultTolerance(), data, tilted);
+  VRKPolyDropPathOnTerrainOperatorImpl plain(*terrain, VRKGetDefaultTolerance());
+  plain.m_StartOnBoundary = true;
+  for (VRKPolyDropPathOnTerrainOperator* const drop :
+       {inBasin.get(), static_cast<VRKPolyDropPathOnTerrainOperator*>(&plain)}) {
+    ASSERT_EQ(drop->Init(), S_OK);
+    std::vector<PathElem> all;
+    for (const int v : terrain->GetVertexIterator()) {
+      std::vector<PathElem> alone;
+      ASSERT_EQ(drop->Run(v, kDown, alone), S_OK);
+      const std::size_t before = all.size();
+      ASSERT_EQ(drop->Run(v, kDown, all), S_OK);
+      ASSERT_EQ(all.size(), before + alone.size()) << v;
+      for (std::size_t i = 0; i < alone.size(); ++i)
+        ASSERT_EQ(all[before + i].m_End.m_Point, alone[i].m_End.m_Point) << v;
+    }
+    EXPECT_GT(all.size(), 1000u);
+  }
+}
+
 TEST(DropPathInBasin, CutsDetoursOut) {
   const auto mesh = support::MakeMesh(support::Terrain(3, 3, 10, [](double x, double y) { return x + y; }));
   const VRKPolyWatershedSegmentationData_t data;
