@@ -68,7 +68,8 @@ class VRK_EXPORT VRKPolyWatershedPathExtender {
   virtual HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const = 0;
   virtual std::vector<int> GetExtendedBottoms() const = 0;  // increasing; none when extended by depth
   virtual void GetBottomToSaddle(BottomToSaddle_t& /*saddles*/) const {}
-  virtual void GetPathsFromSaddle(PathsFromSaddle_t& /*paths*/) const {}  // as elements, without points
+  // The ways down from each saddle, both as points and as elements.
+  virtual void GetPathsFromSaddle(PathsFromSaddle_t& /*paths*/) const {}
   // What an extender by merges was made from; null when extended by depth.
   virtual const VRKPolyWatershedSegmentationOperator* GetSegmentation() const { return nullptr; }
   virtual const Data_t* GetSegmentationData() const { return nullptr; }

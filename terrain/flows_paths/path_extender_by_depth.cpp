@@ -28,7 +28,7 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
   HRESULT ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pieces) const override;
   std::vector<int> GetExtendedBottoms() const override { return {}; }
   void GetBottomToSaddle(BottomToSaddle_t& saddles) const override { saddles = m_BottomToSaddle; }
-  void GetPathsFromSaddle(PathsFromSaddle_t& paths) const override { paths = m_PathsFromSaddle; }
+  void GetPathsFromSaddle(PathsFromSaddle_t& paths) const override;
 
  private:
   using Path = Data_t::PathFromSaddle;
@@ -62,7 +62,7 @@ class VRKPolyWatershedPathExtenderByDepth final : public VRKPolyWatershedPathExt
   // Written by Run.
   double m_MaxDepth = 0;
   BottomToSaddle_t m_BottomToSaddle;
-  PathsFromSaddle_t m_PathsFromSaddle;
+  PathsFromSaddle_t m_PathsFromSaddle;  // without points
 };
 
 using ByDepth = VRKPolyWatershedPathExtenderByDepth;
@@ -197,6 +197,12 @@ HRESULT ByDepth::ExtendPath(int bottom, std::vector<FlaggedPathFromSaddle_t>& pi
   for (PathPiece& piece : found) FillPoints(piece);
   if (!found.empty()) pieces = std::move(found);
   return S_OK;
+}
+
+void ByDepth::GetPathsFromSaddle(PathsFromSaddle_t& paths) const {
+  paths = m_PathsFromSaddle;
+  for (auto& [saddle, ofSaddle] : paths)
+    for (Path& path : ofSaddle) path.m_Points = GetPoints(path.m_Elements);
 }
 
 // Depth first, over every saddle of each bottom reached.

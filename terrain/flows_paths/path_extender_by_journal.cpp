@@ -342,8 +342,10 @@ void ByJournal::GetPathsFromSaddle(PathsFromSaddle_t& paths) const {
   std::vector<std::vector<Path>> traced(saddles.size());
   VRKParallelFor(0, static_cast<int>(saddles.size()), [&](int i) {
     for (const Slope& descent : saddles[i].m_Descents)
-      if (std::optional<Path> path = m_Segmentation->TraceDescent(saddles[i].m_Vertex, descent))
+      if (std::optional<Path> path = m_Segmentation->TraceDescent(saddles[i].m_Vertex, descent)) {
+        path->m_Points = GetPoints(path->m_Elements);
         traced[i].push_back(std::move(*path));
+      }
   });
   for (std::size_t i = 0; i < saddles.size(); ++i) paths[saddles[i].m_Vertex] = std::move(traced[i]);
 }

@@ -12,11 +12,17 @@ PathPiece MakeDescent(VRKPolyWatershedSegmentationData_t::PathFromSaddle path) {
   return {std::move(path), 1};
 }
 
+std::vector<PathPoint> GetPoints(const std::vector<PathElem>& path) {
+  std::vector<PathPoint> points;
+  if (path.empty()) return points;
+  points.reserve(path.size() + 1);
+  points.push_back(path.front().m_Start);
+  for (const PathElem& element : path) points.push_back(element.m_End);
+  return points;
+}
+
 void FillPoints(PathPiece& piece) {
-  piece.m_Points.clear();
-  if (piece.m_Elements.empty()) return;
-  piece.m_Points.push_back(piece.m_Elements.front().m_Start);
-  for (const PathElem& element : piece.m_Elements) piece.m_Points.push_back(element.m_End);
+  piece.m_Points = GetPoints(piece.m_Elements);
   if (piece.m_Descending == 0) std::reverse(piece.m_Points.begin(), piece.m_Points.end());
 }
 

@@ -9,7 +9,8 @@ using PathPiece = VRKPolyWatershedPathExtender::FlaggedPathFromSaddle_t;
 // Of a path that was traced down from a saddle; without points.
 PathPiece MakeClimb(VRKPolyWatershedSegmentationData_t::PathFromSaddle path);
 PathPiece MakeDescent(VRKPolyWatershedSegmentationData_t::PathFromSaddle path);
-void FillPoints(PathPiece& piece);  // from its elements, as it is walked
+std::vector<PathPoint> GetPoints(const std::vector<PathElem>& path);  // its start and the end of each element
+void FillPoints(PathPiece& piece);                                    // from its elements, as it is walked
 void AppendPiece(const PathPiece& piece, std::vector<PathElem>& path);
 double GetLength(const std::vector<PathElem>& path);
 

@@ -38,6 +38,20 @@ void ExpectWhole(const std::vector<Extender::FlaggedPathFromSaddle_t>& pieces) {
   }
 }
 
+// The same way as points: from the saddle over the end of each step.
+void ExpectPoints(const Extender& extender) {
+  Extender::PathsFromSaddle_t paths;
+  extender.GetPathsFromSaddle(paths);
+  EXPECT_FALSE(paths.empty());
+  for (const auto& [saddle, ofSaddle] : paths)
+    for (const auto& path : ofSaddle) {
+      ASSERT_EQ(path.m_Points.size(), path.m_Elements.size() + 1);
+      EXPECT_EQ(path.m_Points[0].m_Pos, PointPos::AtVertex(saddle));
+      for (std::size_t i = 0; i < path.m_Elements.size(); ++i)
+        EXPECT_EQ(path.m_Points[i + 1].m_Point, path.m_Elements[i].m_End.m_Point);
+    }
+}
+
 TEST(PathExtenderByDepth, LeadsFromBottomToBottomUpToTheBorder) {
   for (const support::Shape& shape : MakeTerrains()) {
     const auto terrain = support::MakeMesh(shape);
@@ -103,6 +117,7 @@ TEST(PathExtenderByDepth, ListsPiecesAsTheyAreWalked) {
       Extender::PathsFromSaddle_t paths;
       extender->GetBottomToSaddle(saddles);
       extender->GetPathsFromSaddle(paths);
+      ExpectPoints(*extender);
       for (const auto& [bottom, ofBottom] : saddles) {
         if (terrain->IsBoundaryVertex(bottom)) continue;
         std::vector<Extender::FlaggedPathFromSaddle_t> pieces;
@@ -154,6 +169,7 @@ TEST(PathExtenderByJournal, LeadsToTheFinalBasin) {
       ASSERT_EQ(extender->Run(0), S_OK);
       EXPECT_EQ(extender->GetExtendedBottoms().size(), data.m_Cells.size());
       EXPECT_GT(data.m_Cells.size(), merged.m_Cells.size());
+      ExpectPoints(*extender);
       for (const auto& [bottom, cell] : data.m_Cells) {
         pieces.clear();
         ASSERT_EQ(extender->ExtendPath(bottom, pieces), S_OK);
