@@ -14,7 +14,8 @@ class VRK_EXPORT VRKPolyBasinMergerOperator {
  public:
   using Data_t = VRKPolyWatershedSegmentationData_t;
 
-  // Keeps both by address. The mesh is that of the segmentation operator.
+  // Keeps both by address: the mesh of the segmentation operator, and the record that it has filled. Not one
+  // that has been merged already: path extenders would find no ways through its basins.
   static std::unique_ptr<VRKPolyBasinMergerOperator> CreateInstance(const VRKIPolyMesh& mesh,
                                                                     const Data_t& data);
   virtual ~VRKPolyBasinMergerOperator() = default;
