@@ -50,13 +50,14 @@ VRKPolyScalarColorizer::VRKPolyScalarColorizer(const std::map<int, double>& valu
 // Computed values that differ by their rounding are one: else the curvatures of a flat face, which are nearly
 // 0, would give it all colours.
 void VRKPolyScalarColorizer::Run() {
+  constexpr double kMark = 1e20;  // what is as large marks missing data, and tells nothing of rounding
   std::vector<double> distinct;
   distinct.reserve(_Values.size());
-  double largest = 0;  // but for infinite ones
+  double largest = 0;
   for (const auto& [element, value] : _Values) {
     if (std::isnan(value)) continue;  // gets the first colour
     distinct.push_back(value);
-    if (!std::isinf(value)) largest = std::max(largest, std::abs(value));
+    if (std::abs(value) < kMark) largest = std::max(largest, std::abs(value));
   }
   const double rounding = 1e-9 * largest;
   std::sort(distinct.begin(), distinct.end());

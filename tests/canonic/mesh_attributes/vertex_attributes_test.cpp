@@ -324,6 +324,19 @@ TEST(ScalarColorizer, SpreadsColoursByRank) {
   EXPECT_THROW(colours.Get(5), std::out_of_range);
 }
 
+// One value marks missing data, in single precision the lowest of all numbers.
+TEST(ScalarColorizer, KeepsColoursApartBesideAMark) {
+  for (const double mark : {-9999.0, -3.4028234663852886e38, 1.7e308, VRKMathInfinite}) {
+    std::map<int, double> values{{0, mark}};
+    for (int i = 1; i <= 100; ++i) values[i] = 200 + 0.1 * i;
+    VRKPolyScalarColorizer colours(values);
+    colours.Run();
+    std::set<std::array<double, 3>> found;
+    for (const auto& [element, value] : values) found.insert(colours.Get(element));
+    EXPECT_EQ(found.size(), values.size()) << mark;
+  }
+}
+
 // The curvatures of a turned box are 0 but for rounding on its faces.
 TEST(ScalarColorizer, GivesFlatFacesOneColour) {
   const support::Shape box = support::Box(10, 10, 10, 10);
