@@ -33,9 +33,11 @@ TEST(FeatureLines, RidgeOfAnEllipsoidIsItsSharpEquator) {
   }
 }
 
+// And beside a vertex that no triangle uses, wherever it lies.
 TEST(FeatureLines, AreTheSameInEveryUnit) {
-  const auto countRidges = [](double scale) {
+  const auto countRidges = [](double scale, const VRKMathPoint& stray = {}) {
     const auto mesh = support::MakeMesh(support::Scaled(Ellipsoid(3, 2, 1, 4), scale));
+    mesh->AddVertex(stray);
     VRKPolyFeatureLinesDetector detector(*mesh, nullptr);
     detector.Run();
     return detector.GetRidge().size();
@@ -43,6 +45,7 @@ TEST(FeatureLines, AreTheSameInEveryUnit) {
   const std::size_t expected = countRidges(1);
   EXPECT_GT(expected, 100u);
   for (const double scale : {1e-3, 100.0, 1e3, 1e6}) EXPECT_EQ(countRidges(scale), expected) << scale;
+  EXPECT_EQ(countRidges(1, {1e5, 1e5, 0}), expected);
 }
 
 // The segments of two triangles end at the same point of their common edge, to the last digit.
