@@ -274,7 +274,7 @@ std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, cons
   return starts;
 }
 
-// The largest patch; of the free growth, see below, at least half.
+// The largest patch. One that was grown freely, see below, is another first region.
 std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& free) {
   constexpr int kCertain = 2000;  // triangles
   const VRKechTimer timer;
@@ -286,26 +286,29 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& fre
     if (patch && patch->triangles.GetSize() > best.triangles.GetSize()) best = *patch;
   }
   ReportCPU(" CPU Propagation par distance = ", timer);
-  const bool isEnough = !best.triangles.IsEmpty() && 2 * best.triangles.GetSize() >= free.GetSize();
-  return isEnough ? std::optional(best) : std::nullopt;
+  return best.triangles.IsEmpty() ? std::nullopt : std::optional(best);
 }
 
 // The patch without imposed values. They are too strict for first regions that reach beyond the face, and
 // where they contradict the face they still suit a strip of it.
-OrderedNumbers GrowFreely(const ExpansionRun& run) {
+FormRegion GrowFreely(const ExpansionRun& run) {
   ExpansionSettings settings;
   settings.scan = run._Settings.scan;
   settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
   ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
-  const auto patch = FindPatch(free, {});
-  return patch ? patch->triangles : OrderedNumbers();
+  return FindPatch(free, {}).value_or(FormRegion());
 }
 
 }  // namespace
 
 std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
-  auto patch = FindPatch(run, run.HasConstraint() ? GrowFreely(run) : OrderedNumbers());
-  if (patch) patch = KeepBand(run, *patch, run._DigitTol);
-  if (patch) patch->triangles = LeaveOutFarFaces(run, *patch);
+  const FormRegion free = run.HasConstraint() ? GrowFreely(run) : FormRegion();
+  const auto found = FindPatch(run, free.triangles);
+  if (!found) return std::nullopt;
+  FormRegion patch = KeepBand(run, *found, run._DigitTol);
+  // Of the free one only what lies in the band, too, can be expected.
+  const int nbExpected = KeepBand(run, free, run._DigitTol).triangles.GetSize();
+  if (2 * patch.triangles.GetSize() < nbExpected) return std::nullopt;
+  patch.triangles = LeaveOutFarFaces(run, patch);
   return patch;
 }

@@ -442,6 +442,27 @@ TEST(ScanRuns, FindNarrowAndShallowChamfers) {
   EXPECT_GE(tally.GetShare(), 0.65) << tally.GetMissed();
 }
 
+// Much smaller than the taper that would be found without its radii.
+TEST(ScanRuns, FindNarrowBandsOfATaper) {
+  const support::Shape taper = support::Turned(support::Cone(20, 8, 40, 90, 40), {1, 2, 3}, 0.7);
+  const int seed = 2 * 90 * 20 + 1;  // of radius 14
+  for (const double noise : {0.0, 0.1}) {
+    const auto mesh = support::MakeMesh(support::WithNoise(taper, noise, 3));
+    for (const double width : {3.0, 6.0}) {
+      VRKPolyDetectPatch detection;
+      detection.SetToleranceDigit(0.3);
+      VRKRawCollint triangles;
+      Form form;
+      detection.FixedConstraintsForCone({}, 14 - width / 2, 14 + width / 2);
+      EXPECT_EQ(detection.RunDigit(Form::Cone, seed, *mesh, triangles, form), S_OK) << width;
+      EXPECT_NEAR(triangles.Size(), width / 12 * 2 * 90 * 40, 3 * 2 * 90)
+          << noise;  // a row or two at the ends
+      detection.FixedConstraintsForCone({}, 15, 15 + width);
+      EXPECT_NE(detection.RunDigit(Form::Cone, seed, *mesh, triangles, form), S_OK) << width;
+    }
+  }
+}
+
 // Drafts to both sides of a parting line: a growth that reaches over it finds the larger one.
 TEST(ScanRuns, GiveTheConeThatHoldsTheClick) {
   constexpr int kLower = 9, kHeight = 24, kAround = 76;
