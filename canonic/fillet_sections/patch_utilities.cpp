@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "VRKPolyP2D_UtilKTW.h"
+#include "fillet_sections/chordal_errors.h"
 #include "fillet_sections/vertex_normals.h"
 #include "math/curved_facets.h"
 #include "mesh/mesh_copy.h"
@@ -35,21 +36,28 @@ HRESULT VRKPolyP2D_UtilKTW::ComputeArea(double& oArea) {
   return S_OK;
 }
 
+std::vector<double> GetChordalErrors(const VRKIPolyMesh& mesh) {
+  const std::vector<VRKMathVector> normals = ComputeVertexNormals(mesh);
+  std::vector<double> errors;
+  for (const int t : mesh.GetTriangleIterator()) {
+    const std::array<int, 3> corners = mesh.GetTriangle(t);
+    double& largest = errors.emplace_back(0);
+    for (int k = 0; k < 3; ++k) {
+      const auto [a, b] = std::minmax(corners[k], corners[(k + 1) % 3]);
+      const VRKMathPoint p = mesh.GetVertexPosition(a), q = mesh.GetVertexPosition(b);
+      const VRKMathPoint curved =
+          VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, normals[a], normals[b], 0.5);
+      largest = std::max(largest, curved.DistanceTo(Lerp(p, q, 0.5)));
+    }
+  }
+  return errors;
+}
+
 int VRKPolyP2D_UtilKTW::ChordalErrorEstimate(double& oError) {
   oError = 0;
   _Error = _Mesh ? 0 : kNoMesh;
   if (!_Mesh) return _Error;
-  const std::vector<VRKMathVector> normals = ComputeVertexNormals(*_Mesh);
-  for (const int t : _Mesh->GetTriangleIterator()) {
-    const std::array<int, 3> corners = _Mesh->GetTriangle(t);
-    for (int k = 0; k < 3; ++k) {
-      const auto [a, b] = std::minmax(corners[k], corners[(k + 1) % 3]);
-      const VRKMathPoint p = _Mesh->GetVertexPosition(a), q = _Mesh->GetVertexPosition(b);
-      const VRKMathPoint curved =
-          VRKPolyMathPNTriangleSurface::EvaluateEdge(p, q, normals[a], normals[b], 0.5);
-      oError = std::max(oError, curved.DistanceTo(Lerp(p, q, 0.5)));
-    }
-  }
+  for (const double error : GetChordalErrors(*_Mesh)) oError = std::max(oError, error);
   return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include "VRKPolyP2D_RecognizeFilletV_2.h"
 #include "VRKPolyP2D_UtilKTW.h"
+#include "fillet_sections/chordal_errors.h"
 #include "fillet_sections/parallel_cuts.h"
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/vertex_sections.h"
@@ -9,10 +10,13 @@
 #include "fillet_sections/working_patch.h"
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
+#include "kernels/height_remainders.h"
 #include "kernels/median.h"
+#include "kernels/sample.h"
 #include "kernels/scale_limit.h"
 #include "math/box.h"
 #include "mesh/facet_geometry.h"
+#include "part_surface/surroundings.h"
 
 namespace {
 
@@ -82,6 +86,17 @@ double GetCrossingAngle(const VRKIPolyMesh& mesh, std::span<const SectionOnVerte
   return GetMedian(means);
 }
 
+// The standard deviation of what surrounds these vertices from smooth surfaces; 0 where too little does.
+double MeasureNoise(const VRKIPolyMesh& mesh, std::span<const int> vertices) {
+  double squares = 0, count = 0;
+  for (const int vertex : vertices) {
+    const Surroundings around(mesh, vertex, 2);
+    for (const double value : GetHeightRemainders(around.points, around.normal, 2).values)
+      squares += value * value, ++count;
+  }
+  return count > 0 ? std::sqrt(squares / count) : 0;
+}
+
 // The plane across a sphere or cylinder that holds the vertex.
 VRKMathPlane GetSectionPlane(const PatchEvaluation& form, const VRKMathPoint& p,
                              const VRKMathVector& normal) {
@@ -106,6 +121,7 @@ struct VRKPolyP2D_RecognizeFilletV_2::State {
   void CutForCircles();
   bool IsRound() const;
   bool HasOneRadius(const PatchEvaluation& whole) const;
+  bool LiesOnTube() const;
   bool IsExpected(double radius) const {
     const double reference = scale * referenceRadius;
     return std::abs(radius - reference) * 100 < referenceTolerance * reference;
@@ -177,7 +193,7 @@ HRESULT VRKPolyP2D_RecognizeFilletV_2::State::Find() {
   const bool agree = referenceRadius > 0 ? IsExpected(radii.mean)
                                          : (radii.IsWithin(kRadiusToError) && furthest < 0.05 * radii.mean) ||
                                                FilterRadii(sections, radii);
-  if (agree && IsRound() && HasOneRadius(whole)) Accept();
+  if (agree && IsRound() && HasOneRadius(whole) && LiesOnTube()) Accept();
   return S_OK;
 }
 
@@ -230,6 +246,28 @@ bool VRKPolyP2D_RecognizeFilletV_2::State::HasOneRadius(const PatchEvaluation& w
   const bool isBall =
       whole.type == PatchEvaluation::Sphere && whole.errors.rootMeanSquare <= kAsNear * meanError;
   return isBall || GetCrossingAngle(*patch.mesh, sections) < kCrossing;
+}
+
+// Sections of a gently curved free face are nearly circles, but of ever other radii. Those of a shallow round
+// may differ as much, where it is rough or widens. They are circles though, as far as noise and the size of
+// the triangles let them be.
+bool VRKPolyP2D_RecognizeFilletV_2::State::LiesOnTube() const {
+  constexpr double kAlike = 0.3, kCircle = 0.005;  // of the rise of the sections
+  constexpr double kOfNoise = 2;                   // standard deviations
+  constexpr std::size_t kEnough = 200;             // vertices
+  std::vector<double> deviations, rises, errors;
+  std::vector<int> vertices;
+  for (const SectionOnVertex& section : sections) {
+    if (section._Vertex <= 0) continue;
+    deviations.push_back(std::abs(section._Radius - radii.mean));
+    rises.push_back(section._Radius * (1 - std::cos(section._Angle / 2)));
+    errors.push_back(section._FitError);
+    vertices.push_back(section._Vertex);
+  }
+  const double rise = GetMedian(rises), typicalError = GetMedian(errors);
+  return GetMedian(deviations) <= kAlike * rise || typicalError <= kCircle * rise ||
+         typicalError <= GetMedian(GetChordalErrors(*patch.extracted)) ||
+         typicalError <= kOfNoise * MeasureNoise(*patch.mesh, TakeAtMost(kEnough, vertices));
 }
 
 bool VRKPolyP2D_RecognizeFilletV_2::State::IsWhollySphereOrCylinder(const PatchEvaluation& whole) const {

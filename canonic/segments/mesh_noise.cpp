@@ -8,7 +8,7 @@
 #include "kernels/height_remainders.h"
 #include "kernels/median.h"
 #include "mesh/facet_geometry.h"
-#include "segments/surroundings.h"
+#include "part_surface/surroundings.h"
 #include "system/parallel.h"
 
 namespace {

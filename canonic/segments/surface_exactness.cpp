@@ -2,7 +2,7 @@
 
 #include "kernels/algebraic_quadric.h"
 #include "kernels/normal_errors.h"
-#include "segments/surroundings.h"
+#include "part_surface/surroundings.h"
 #include "system/parallel.h"
 
 namespace {

@@ -104,6 +104,34 @@ TEST(RecognizeFilletAtVertices, TellsFilletsWhereverTheyLie) {
       }
 }
 
+// Sections of both are nearly circles of slightly different radii.
+TEST(RecognizeFilletAtVertices, TellsGentlyCurvedFacesFromRoughShallowRounds) {
+  support::Shape waves = support::Patch(60, 60, 20, 20), dome = waves;
+  for (VRKMathPoint& p : waves.points) p.z = 6 * std::sin(p.x / 30) * std::sin(p.y / 20);
+  for (VRKMathPoint& p : dome.points) {
+    const double x = p.x / 30 - 1, y = p.y / 30 - 1;
+    p.z = x * x * (5 + x + y);
+  }
+  const support::Shape round = support::Torus(30, 5, 24, 8, VRKPI / 2, 0, 20 / VRKRadianToDegree);
+  const struct {
+    const char* name;
+    support::Shape shape;
+    bool isFillet;
+  } cases[] = {{"waves", waves, false},
+               {"rough waves", support::WithNoise(waves, 0.01, 1), false},
+               {"dome", dome, false},
+               {"rough round", support::WithNoise(round, 0.015, 1), true},
+               {"another", support::WithNoise(round, 0.015, 2), true}};
+  for (const auto& [name, shape, isFillet] : cases) {
+    const auto mesh = support::MakeMesh(shape);
+    VRKPolyP2D_RecognizeFilletV_2 recogniser(mesh.get(), support::NumberFrom1(shape.triangles.size()));
+    ASSERT_EQ(recogniser.Run(), S_OK);
+    VRKPolyGeometricForm form;
+    recogniser.GetInfoFillet(form);
+    EXPECT_EQ(form.IsFillet(), isFillet) << name;
+  }
+}
+
 // On triangles that are longer across the blend than along it, too.
 TEST(RecognizeFilletAtVertices, CutsAcrossABlendRoundACurve) {
   const auto mesh = support::MakeMesh(support::Torus(26.6, 10.42, 38, 5, 2.79, 5.62, 6.91));

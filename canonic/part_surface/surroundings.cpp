@@ -1,4 +1,4 @@
-#include "segments/surroundings.h"
+#include "part_surface/surroundings.h"
 
 #include <algorithm>
 
