@@ -125,8 +125,10 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   int GetNbPrimitives() const;
   PrimitiveType GetPrimitiveType(int iPrimitive) const;
   void GetPrimitiveContent(int iPrimitive, VRKRawCollint& oPoints) const;
-  void GetPrimitiveNeighbors(int iPrimitive, VRKRawCollint& oPrimitives) const;  // those that touch it
-  int GetPrimitiveOfPoint(int iPoint) const;                                     // 0 = none
+  // Those that touch it. Where version 2 has not looked for tubes, a plane that touches nothing has those
+  // around it.
+  void GetPrimitiveNeighbors(int iPrimitive, VRKRawCollint& oPrimitives) const;
+  int GetPrimitiveOfPoint(int iPoint) const;  // 0 = none
   void GetUnaffectedPoints(VRKRawCollint& oPoints) const;
   // Largest and mean distance of the points from their form, and the percentage within the tolerance; zeros
   // for couplers, tees and free forms.

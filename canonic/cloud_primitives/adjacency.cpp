@@ -91,6 +91,12 @@ void RenewNeighbors(const std::vector<Primitive*>& primitives, const Find& find)
     ReplaceNeighbors(*primitives[i], std::move(neighbors[i]));
 }
 
+void RenewFromGraph(const CloudDetection& run, const std::vector<AbstractPrimitive*>& primitives) {
+  RenewNeighbors(primitives, [&](const AbstractPrimitive& primitive) {
+    return GetAdjacentPrimitives(run, primitive._Content, &primitive);
+  });
+}
+
 }  // namespace
 
 void UpdateNeighbors(const CloudDetection& run, AbstractPrimitive& primitive) {
@@ -112,7 +118,9 @@ void update_topology(CloudDetection& run) {
     primitive->_Changed = false;
     for (AbstractPrimitive* neighbor : primitive->_Neighbors) neighbor->_Neighbors.erase(primitive);
   }
-  RenewNeighbors(changed, [&](const AbstractPrimitive& primitive) {
-    return GetAdjacentPrimitives(run, primitive._Content, &primitive);
-  });
+  RenewFromGraph(run, changed);
+}
+
+void KeepTouchingNeighbors(CloudDetection& run) {
+  RenewFromGraph(run, run._Primitives.Get());
 }

@@ -22,5 +22,8 @@ void update_planar_topology(CloudDetection& run);
 // Of the primitives whose points have changed: from the graph alone. Sorts the list by decreasing size
 // before.
 void update_topology(CloudDetection& run);
+// Of all primitives, whatever has changed: from the graph alone. While tubes are searched for, planes have
+// neighbours at a distance, too, which callers must not be told.
+void KeepTouchingNeighbors(CloudDetection& run);
 // Renews the set of one primitive as update_planar_topology does.
 void UpdateNeighbors(const CloudDetection& run, AbstractPrimitive& primitive);

@@ -2,10 +2,7 @@
 #include "cloud_primitives/joining.h"
 #include "cloud_primitives/pipelines.h"
 #include "cloud_primitives/plane_detection.h"
-#include "cloud_primitives/refinement.h"
 #include "cloud_primitives/region_growing.h"
-#include "cloud_primitives/results.h"
-#include "cloud_primitives/spheres.h"
 #include "cloud_primitives/tube_completion.h"
 #include "cloud_primitives/version1_steps.h"
 
@@ -42,10 +39,5 @@ void call_new_run_v1(CloudDetection& run) {
   const int kinds = AddNeededKinds(run._SearchMode);
   if (kinds & CloudDetection::PLANES) DetectPlanes(run);
   if (kinds & CloudDetection::TUBES) DetectTubes(run);
-  DetectSpheresAndCones(run);
-  if (kinds & CloudDetection::PLANES) {
-    JoinPiecesOfPlanes(run);
-    NewRefinePlanes(run);
-  }
-  CloseDetection(run);
+  FinishRun(run, kinds);
 }

@@ -65,6 +65,16 @@ int AddNeededKinds(int searchMode) {
   return searchMode & JUNCTIONS ? searchMode | PLANES | TUBES : searchMode;
 }
 
+void FinishRun(CloudDetection& run, int kinds) {
+  DetectSpheresAndCones(run);
+  if (kinds & CloudDetection::PLANES) {
+    JoinPiecesOfPlanes(run);
+    NewRefinePlanes(run);
+  }
+  if (kinds & CloudDetection::TUBES) KeepTouchingNeighbors(run);
+  CloseDetection(run);
+}
+
 void call_new_run_v2(CloudDetection& run) {
   const int kinds = AddNeededKinds(run._SearchMode);
   if (kinds & CloudDetection::PLANES) {
@@ -76,10 +86,5 @@ void call_new_run_v2(CloudDetection& run) {
     CompleteTubes(run);
     run._Primitives.SortPrimitivesByDecreasingSize();
   }
-  DetectSpheresAndCones(run);
-  if (kinds & CloudDetection::PLANES) {
-    JoinPiecesOfPlanes(run);
-    NewRefinePlanes(run);
-  }
-  CloseDetection(run);
+  FinishRun(run, kinds);
 }

@@ -5,6 +5,7 @@
 
 #include <limits>
 #include <random>
+#include <set>
 #include <sstream>
 
 #include "support/messages.h"
@@ -139,6 +140,32 @@ TEST_F(CloudPrimitives, AreTheFloorWallAndPipesOfAPlant) {
   VRKRawCollint unaffected;
   detector.GetUnaffectedPoints(unaffected);
   EXPECT_LT(unaffected.Size(), 0.02 * plant.points.size());
+}
+
+// Wall and column stand on the floor, pipes and a plate hang free.
+TEST_F(CloudPrimitives, AreNeighborsWhereTheyTouch) {
+  PlantCloud plant = MakePlant();
+  plant.Append(SamplePart(Wall{{500, 500, 2000}, {2000, 0, 0}, {0, 400, 0}}, 8000, 1, 6, 5));
+  const std::set<std::pair<int, int>> touching{{0, 1}, {1, 0}, {0, 4}, {4, 0}};
+  for (const auto& [version, coverage] : kVersions) {
+    Detector detector(plant.points);
+    detector.SetSearchMode(Detector::Planes | Detector::Tubes);
+    detector.Setversion(version, 0);
+    if (coverage) detector.SetCoverage();
+    ASSERT_EQ(detector.Run(), S_OK);
+    const auto getPart = [&](int primitive) {
+      VRKRawCollint points;
+      detector.GetPrimitiveContent(primitive, points);
+      return plant.parts[points[points.Size() / 2] - 1];  // the first ones may lie on the floor
+    };
+    std::set<std::pair<int, int>> told;
+    for (int i = 1; i <= detector.GetNbPrimitives(); ++i) {
+      VRKRawCollint neighbors;
+      detector.GetPrimitiveNeighbors(i, neighbors);
+      for (const int neighbor : neighbors) told.insert({getPart(i), getPart(neighbor)});
+    }
+    EXPECT_EQ(told, touching) << version << coverage;
+  }
 }
 
 TEST_F(CloudPrimitives, AreTheSameInEveryRunOfEqualClouds) {
