@@ -1,7 +1,10 @@
 #include <algorithm>
+#include <array>
+#include <map>
 
 #include "cloud_primitives/bend_pieces.h"
 #include "cloud_primitives/junctions.h"
+#include "system/parallel.h"
 
 double ElbowBetweenCylinderExtremities::GetAngleOf(const VRKMathPoint& point) const {
   const VRKMathVector fromCentre = point - axis.origin;
@@ -11,18 +14,37 @@ double ElbowBetweenCylinderExtremities::GetAngleOf(const VRKMathPoint& point) co
 
 namespace {
 
-// Fits an elbow between two tubes. Their axes meet in a corner, which leaves one unknown: how far from it the
-// bend begins.
+// Free points at the bend, no farther from its ring than that.
+std::vector<int> FindFreePoints(const CloudDetection& run, const ElbowBetweenCylinderExtremities& elbow,
+                                double farthest) {
+  std::vector<int> points;
+  run._Tree->FindNeighborsInSphere(elbow.axis.origin, elbow.tubeRadius + elbow.bendRadius + farthest, points);
+  const TorusValues torus = elbow.GetTorus();
+  std::erase_if(points, [&](int point) {
+    return run._PrimitivesInv[point] || !(GetDistance(torus, run._Points[point]) < farthest) ||
+           elbow.GetAngleOf(run._Points[point]) >= elbow.angle;
+  });
+  return points;
+}
+
+// Fits an elbow between two tubes. Their axes leave one unknown: how far from their corner the bend begins.
+// Where they turn back, the corner lies far away or nowhere, and that is measured from between their ends.
 class ElbowFit {
  public:
   ElbowFit(const CloudDetection& run, const CylinderExtremity& a, const CylinderExtremity& b)
       : m_Run(run), m_A(a), m_B(b), m_Radius((a.radius + b.radius) / 2) {}
 
   bool Run() {
-    if (!FindCorner()) return false;
+    constexpr double kSmallestTurn = 10 / VRKRadianToDegree, kMostParallel = 25 / VRKRadianToDegree;
+    m_Turn = m_A.direction.GetAngleTo(-m_B.direction);
+    if (m_Turn < kSmallestTurn) return false;
+    const bool turnsBack = m_Turn > VRKPI - kMostParallel;
+    if (turnsBack && !HaveCommonSet()) return false;
+    if (!(turnsBack ? FindMiddle() : FindCorner())) return false;
+    m_Middle = Lerp(m_A.centre, m_B.centre, 0.5);
     CollectPoints();
     FindBeginning();
-    return true;
+    return !turnsBack || IsRingThere();
   }
 
   const CylinderExtremity& GetA() const { return m_A; }  // where the bend begins
@@ -30,37 +52,55 @@ class ElbowFit {
   const ElbowBetweenCylinderExtremities& GetElbow() const { return m_Elbow; }
 
  private:
-  // The axes pass each other closely, ahead of both ends or not far behind: these may reach into the bend.
+  static constexpr double kFarthestBehind = 4;  // radii by which a tube may reach into the bend
+
+  // Moves both ends there. The axes pass each other closely, ahead of the ends or not far behind.
   bool FindCorner() {
-    constexpr double kSmallestTurn = 10 / VRKRadianToDegree;
-    constexpr double kLargestOffset = 0.5, kFarthestBehind = 4;  // in radii
-    m_Turn = m_A.direction.GetAngleTo(-m_B.direction);
-    if (m_Turn < kSmallestTurn || m_Turn > VRKPI - kSmallestTurn) return false;
+    constexpr double kLargestOffset = 0.5;  // in radii
     VRKMathLine a, b;
     a.Set(m_A.centre, m_A.centre + m_A.direction);
     b.Set(m_B.centre, m_B.centre + m_B.direction);
+    m_LongestWay = kWidestBend * m_Radius * std::tan(m_Turn / 2);
     double onA = 0, onB = 0;
     if (a.Intersect(b, VRKMathInfinite, kLargestOffset * m_Radius, onB, onA) != 1 ||
-        std::min(onA, onB) < -kFarthestBehind * m_Radius || std::max(onA, onB) > GetLongestWay() + m_Radius)
+        std::min(onA, onB) < -kFarthestBehind * m_Radius || std::max(onA, onB) > m_LongestWay + m_Radius)
       return false;
     m_A.centre = a.EvalPoint(onA);
     m_B.centre = b.EvalPoint(onB);
-    m_Corner = Lerp(m_A.centre, m_B.centre, 0.5);
+    m_Across = Cross(m_A.direction, m_B.direction).Normalized();
+    m_Reach = m_LongestWay + 2 * m_Radius;
     return true;
   }
 
-  // From the corner to the beginning of the widest bend.
-  double GetLongestWay() const { return kWidestBend * m_Radius * std::tan(m_Turn / 2); }
+  bool HaveCommonSet() const {
+    return std::ranges::find_first_of(m_A.around, m_B.around) != m_A.around.end();
+  }
 
-  // Around the corner, at the height of the pipes.
+  // Moves the farther end back until it lies abreast of the other one.
+  bool FindMiddle() {
+    constexpr double kFarthestBefore = 1;  // radii by which both tubes may end before the bend
+    const VRKMathVector outwards = (m_A.direction + m_B.direction).Normalized();
+    const double ahead = Dot(m_A.centre - m_B.centre, outwards);
+    CylinderExtremity& farther = ahead > 0 ? m_A : m_B;
+    farther.centre -= std::abs(ahead) / Dot(farther.direction, outwards) * farther.direction;
+    m_ToA = (m_A.centre - m_B.centre) / 2;
+    m_ShortestWay = -kFarthestBefore * m_Radius;
+    m_LongestWay = kFarthestBehind * m_Radius - std::abs(ahead);
+    if (m_ToA.Norm() > kWidestBend * m_Radius || m_LongestWay <= m_ShortestWay) return false;
+    if (Dot(m_A.direction, m_ToA) > 0) m_Turn = 2 * VRKPI - m_Turn;
+    m_Across = Cross(m_A.direction, m_ToA).Normalized();
+    m_Reach = m_ToA.Norm() + kFarthestBehind * m_Radius;
+    return true;
+  }
+
+  // Around the middle, at the height of the pipes.
   void CollectPoints() {
     constexpr std::size_t kEnough = 5000;
     std::vector<int> around;
-    m_Run._Tree->FindNeighborsInSphere(m_Corner, GetLongestWay() + 2 * m_Radius, around);
-    const VRKMathVector across = Cross(m_A.direction, m_B.direction).Normalized();
+    m_Run._Tree->FindNeighborsInSphere(m_Middle, m_Reach, around);
     const double reach = m_Radius + GetFarthest();
-    std::erase_if(around,
-                  [&](int point) { return std::abs(Dot(m_Run._Points[point] - m_Corner, across)) > reach; });
+    std::erase_if(
+        around, [&](int point) { return std::abs(Dot(m_Run._Points[point] - m_Middle, m_Across)) > reach; });
     m_Points = GetPositions(m_Run, TakeAtMost(kEnough, around));
   }
 
@@ -69,11 +109,12 @@ class ElbowFit {
 
   ElbowBetweenCylinderExtremities MakeElbow(double way) const {
     const VRKMathVector inwards = -(m_A.direction + m_B.direction).Normalized();
-    const VRKMathPoint centre = m_Corner + way / std::sin(m_Turn / 2) * inwards;
-    const VRKMathVector first = (m_Corner - way * m_A.direction - centre).Normalized();
+    const double sine = std::sin(m_Turn / 2), gap = m_ToA.Norm();
+    const VRKMathPoint centre = m_Middle + (way + gap * std::cos(m_Turn / 2)) / sine * inwards;
+    const VRKMathVector first = (m_Middle + m_ToA - way * m_A.direction - centre).Normalized();
     return {{centre, first, m_A.direction, Cross(first, m_A.direction)},
             m_Radius,
-            way / std::tan(m_Turn / 2),
+            way / std::tan(m_Turn / 2) + gap / sine,
             m_Turn};
   }
 
@@ -96,16 +137,13 @@ class ElbowFit {
   // Tries ever closer beginnings round the best.
   void FindBeginning() {
     constexpr int kSteps = 40;
-    double low = 0, high = GetLongestWay(), best = 0;
+    double low = m_ShortestWay, high = m_LongestWay, best = low;
     while (high - low > m_Run._ParamToleranceOnVertices / 10) {
       const double step = (high - low) / kSteps;
-      double fewest = VRKMathInfinite;
-      for (int i = 1; i < kSteps; ++i) {
-        const double squares = GetSquares(MakeElbow(low + i * step));
-        if (squares >= fewest) continue;
-        fewest = squares;
-        best = low + i * step;
-      }
+      std::array<double, kSteps> squares;
+      squares.fill(VRKMathInfinite);
+      VRKParallelFor(1, kSteps, [&](int i) { squares[i] = GetSquares(MakeElbow(low + i * step)); });
+      best = low + static_cast<double>(std::ranges::min_element(squares) - squares.begin()) * step;
       low = best - step;
       high = best + step;
     }
@@ -114,11 +152,33 @@ class ElbowFit {
     m_B.centre -= best * m_B.direction;
   }
 
+  // Any parallel pipes have an arc between their ends, and a floor or a wall that touches it has points
+  // there. Those of a bend are not flat, and have few others beside them: 0.1 for each on the ring at most,
+  // but 0.4 or more where walls touch it.
+  bool IsRingThere() const {
+    constexpr double kMostBeside = 0.25;
+    const TorusValues torus = m_Elbow.GetTorus();
+    std::vector<int> ring;
+    std::size_t nbBeside = 0;
+    for (const int point : FindFreePoints(m_Run, m_Elbow, GetFarthest()))
+      if (IsWelcome(m_Run, point, torus))
+        ring.push_back(point);
+      else
+        ++nbBeside;
+    return std::ssize(ring) >= m_Run._ParamSizeOfNeighborhood &&
+           static_cast<double>(nbBeside) <= kMostBeside * static_cast<double>(ring.size()) &&
+           !IsFlat(m_Run, GetPositions(m_Run, ring));
+  }
+
   const CloudDetection& m_Run;
   CylinderExtremity m_A, m_B;
   double m_Radius;
-  double m_Turn = 0;  // radians
-  VRKMathPoint m_Corner;
+  double m_Turn = 0;      // radians, up to 2π
+  VRKMathPoint m_Middle;  // the corner, or between the ends that lie abreast
+  VRKMathVector m_ToA;    // from there to the first axis; zero at the corner
+  VRKMathVector m_Across;
+  double m_ShortestWay = 0, m_LongestWay = 0;  // from there back to the beginning of the bend
+  double m_Reach = 0;                          // from there to all that belongs to the bend
   std::vector<VRKMathPoint> m_Points;
   ElbowBetweenCylinderExtremities m_Elbow;
 };
@@ -159,19 +219,43 @@ void CutBack(CloudDetection& run, const CylinderExtremity& end, std::vector<int>
   (Dot(tube._End2 - tube._End1, end.direction) < 0 ? tube._End1 : tube._End2) = end.centre;
 }
 
-std::vector<int> GetElbowPoints(const CloudDetection& run, const ElbowBetweenCylinderExtremities& elbow) {
-  std::vector<int> points;
-  run._Tree->FindNeighborsInSphere(
-      elbow.axis.origin, elbow.tubeRadius + elbow.bendRadius + run._ParamToleranceOnVertices, points);
-  const TorusValues torus = elbow.GetTorus();
-  std::erase_if(points, [&](int point) {
-    return run._PrimitivesInv[point] || !IsWelcome(run, point, torus) ||
-           elbow.GetAngleOf(run._Points[point]) >= elbow.angle;
-  });
-  return points;
+// Free points have the same number when one can walk from one to the other over free neighbours; all others
+// have 0.
+std::vector<int> NumberConnectedSets(const CloudDetection& run) {
+  std::vector<int> numbers(run._Points.size()), pending;
+  int last = 0;
+  for (int seed = 0; seed < run.NbOfVertices(); ++seed) {
+    if (run._PrimitivesInv[seed] || numbers[seed]) continue;
+    numbers[seed] = ++last;
+    pending.push_back(seed);
+    while (!pending.empty()) {
+      const int point = pending.back();
+      pending.pop_back();
+      for (const int neighbor : run._Graph->GetNeighbors(point)) {
+        if (run._PrimitivesInv[neighbor] || numbers[neighbor]) continue;
+        numbers[neighbor] = last;
+        pending.push_back(neighbor);
+      }
+    }
+  }
+  return numbers;
 }
 
 }  // namespace
+
+void FindFreePointsAround(const CloudDetection& run, std::span<CylinderExtremity> ends) {
+  constexpr double kReach = 2;  // radii: the tube ends where the bend has left its wall
+  const std::vector<int> numbers = NumberConnectedSets(run);
+  VRKParallelFor(0, static_cast<int>(ends.size()), [&](int i) {
+    std::vector<int> points;
+    run._Tree->FindNeighborsInSphere(ends[i].centre, kReach * ends[i].radius, points);
+    std::map<int, std::vector<int>> sets;
+    for (const int point : points)
+      if (numbers[point]) sets[numbers[point]].push_back(point);
+    for (const auto& [number, set] : sets)
+      if (!IsFlat(run, GetPositions(run, set))) ends[i].around.push_back(number);
+  });
+}
 
 ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, const CylinderExtremity& b) {
   constexpr double kLargestRadiusDifference = 0.1;
@@ -190,7 +274,7 @@ ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, con
 
   auto& elbow = run._Primitives.Insert(std::make_unique<ElbowPrimitive>());
   elbow._Elbow = fit.GetElbow();
-  SetContent(run, elbow, GetElbowPoints(run, elbow._Elbow));
+  SetContent(run, elbow, FindFreePoints(run, elbow._Elbow, run._ParamToleranceOnVertices));
   Link(elbow, *a.primitive);
   Link(elbow, *b.primitive);
   return &elbow;

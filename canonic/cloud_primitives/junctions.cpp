@@ -127,6 +127,7 @@ void DetectPipingJunctions(CloudDetection& run) {
       branch.available = false;
       break;
     }
+  FindFreePointsAround(run, ends);
   ForEachPair(ends, [&](const CylinderExtremity& a, const CylinderExtremity& b) {
     return DetectElbow(run, a, b) != nullptr;
   });

@@ -8,7 +8,8 @@ struct CylinderExtremity {
   VRKMathPoint centre;
   VRKMathVector direction;  // out of the tube
   double radius = 0;
-  bool available = true;  // no junction uses it yet
+  bool available = true;         // no junction uses it yet
+  std::vector<int> around = {};  // the connected sets of free points round it that are not flat, by number
 };
 
 // Couplers, tees and elbows between the free ends of tubes. Couplers and tees have no points; elbows take
@@ -19,4 +20,8 @@ std::array<CylinderExtremity, 2> ComputeCylinderExtremities(TubePrimitive& tube)
 bool HaveSimilarRadii(const CylinderExtremity& a, const CylinderExtremity& b, double largestDifference);
 
 // elbows.cpp
+
+// Fills in what lies around the ends. A pipe turns back only between ends with a common set: of hundreds of
+// parallel pipes that drops nearly all pairs at once.
+void FindFreePointsAround(const CloudDetection& run, std::span<CylinderExtremity> ends);
 ElbowPrimitive* DetectElbow(CloudDetection& run, const CylinderExtremity& a, const CylinderExtremity& b);

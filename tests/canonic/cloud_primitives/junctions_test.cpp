@@ -69,6 +69,46 @@ TEST(Junctions, AnElbowFillsTheBendBetweenTwoPipes) {
   }
 }
 
+// The axes are parallel or nearly so: they meet far away, behind the pipes or nowhere.
+TEST(Junctions, AnElbowFillsTheBendOfAPipeThatTurnsBack) {
+  constexpr double kRadius = 60, kBendRadius = 150;
+  for (const double degrees : {160.0, 172.0, 180.0, 190.0}) {
+    const double turn = degrees / VRKRadianToDegree;
+    const VRKMathVector outwards{-std::cos(turn), -std::sin(turn), 0};  // out of the second pipe
+    const VRKMathPoint end{kBendRadius * std::sin(turn), -kBendRadius * std::cos(turn), 0};
+    const std::array pipes{Pipe{{-1000, -kBendRadius, 0}, {0, -kBendRadius, 0}, kRadius},
+                           Pipe{end, end - 1000 * outwards, kRadius}};
+    PlantCloud cloud = SamplePipes(pipes);
+    const int nbBendPoints = 6000;
+    cloud.Append(SamplePart(Bend{{{0, 0, 0}, {0, -1, 0}, {1, 0, 0}, {0, 0, 1}}, kRadius, kBendRadius, turn},
+                            nbBendPoints, 0.5, 9, 2));
+    PipeWork work(cloud, pipes);
+    DetectPipingJunctions(work.run);
+
+    const auto elbows = work.run._Primitives.GetAll<ElbowPrimitive>();
+    ASSERT_EQ(elbows.size(), 1u) << degrees;
+    EXPECT_NEAR(elbows[0]->_Elbow.bendRadius, kBendRadius, 1);
+    EXPECT_LT(elbows[0]->_Elbow.axis.origin.DistanceTo({0, 0, 0}), 1);
+    EXPECT_NEAR(elbows[0]->_Elbow.angle, turn, 0.1 / VRKRadianToDegree);
+    EXPECT_GT(std::ssize(elbows[0]->_Content), 0.98 * nbBendPoints);
+  }
+}
+
+// An arc between their ends would touch the floor and the wall.
+TEST(Junctions, ParallelPipesInTheCornerOfARoomHaveNoElbow) {
+  constexpr double kRadius = 60, kApart = 200;
+  const std::array pipes{Pipe{{-1000, 0, 0}, {0, 0, 0}, kRadius},
+                         Pipe{{-1000, kApart, 0}, {0, kApart, 0}, kRadius}};
+  PlantCloud cloud = SamplePipes(pipes);
+  const double wall = kApart / 2 + 10;
+  cloud.Append(
+      SamplePart(Wall{{-1000, -500, -kRadius}, {1000 + wall, 0, 0}, {0, 1200, 0}}, 40000, 0.5, 8, 2));
+  cloud.Append(SamplePart(Wall{{wall, -500, -kRadius}, {0, 1200, 0}, {0, 0, 500}}, 20000, 0.5, 9, 3));
+  PipeWork work(cloud, pipes);
+  DetectPipingJunctions(work.run);
+  EXPECT_TRUE(work.run._Primitives.GetAll<ElbowPrimitive>().empty());
+}
+
 // The pipe goes on for some way beyond a branch of the same width.
 TEST(Junctions, ABranchNearTheEndOfAPipeMakesNoElbow) {
   const std::array pipes{Pipe{{-1000, 0, 0}, {250, 0, 0}, 100}, Pipe{{0, 100, 0}, {0, 1000, 0}, 98}};
