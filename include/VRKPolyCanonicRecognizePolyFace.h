@@ -53,6 +53,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   // 2 cylinder, 3 cone, 4 sphere, 5 torus, 6 fillet. Also switches the filter of aligned points on.
   void ForceDetection(int iKind);
   void SetFiltreAlignPts(bool iOn);  // leave out border points in line with their neighbours
+  // Distances that are set hold: a form from which most vertices are farther away comes out only when it is
+  // forced. Planes have one of their own, which that on vertices widens.
   void SetToleranceSag(double iSag);
   void SetToleranceAlign(double iAlign, double iAlignExact);  // degrees; distance for planes
   void SetTolOnVertices(double iTolerance);                   // imposed distance of every vertex

@@ -152,17 +152,20 @@ void PreferPlane(FaceRecognition& state) {
     state._Form = plane;
 }
 
-}  // namespace
+// The detectors allow for noise and coarse triangles, and with them for more than the caller may have done.
+// No tolerance asks for less than the rounding of the corners.
+void RefuseBeyondTolerance(FaceRecognition& state) {
+  constexpr double kMost = 50;  // percent of the vertices
+  const bool isPlane = Is<PlaneValues>(*state._Form);
+  const bool isImposed = isPlane ? state._AlignIsSet : state._SagIsSet || state._TolOnVerticesIsSet;
+  if (!isImposed || state._ForceDetection || IsNothing(*state._Form)) return;
+  const double tolerance = std::max(isPlane ? GetPlaneTolerance(state, state._Noise) : state._TolCheck,
+                                    kRounded * state._BoxDiagonal);
+  if (MeasureForm(*state._Form, state._Points, tolerance).within < kMost) state._Form.emplace();
+}
 
-void DetectForms(FaceRecognition& state) {
-  ClearForms(state);
-  state._FixedConstraintForm = false;
-  const Switches on = GetSwitches(state);
-  if (on[Recogniser::Plane] && DetectIsPlane(state)) {
-    if (on[Recogniser::Cylinder]) PreferExactCylinder(state);
-    return;
-  }
-  if (!FindMeanPlane(state._Points)) return;  // no surface passes through points on one line alone
+// Of all forms but planes that show at once.
+void DetectCurvedForms(FaceRecognition& state, const Switches& on) {
   if (!ComputeQuadric(state)) VRKHVMOutput::GetOut() << " ERROR IN ComputeQuadric \n";
   SetTolerances(state);
   NearestForm nearest(state);
@@ -175,4 +178,19 @@ void DetectForms(FaceRecognition& state) {
   if (state._IsFillet || !IsNothing(*state._Form)) return;
   nearest.Publish();
   if (on[Recogniser::Plane]) PreferPlane(state);
+}
+
+}  // namespace
+
+void DetectForms(FaceRecognition& state) {
+  ClearForms(state);
+  state._FixedConstraintForm = false;
+  const Switches on = GetSwitches(state);
+  if (on[Recogniser::Plane] && DetectIsPlane(state)) {
+    if (on[Recogniser::Cylinder]) PreferExactCylinder(state);
+    return;
+  }
+  if (!FindMeanPlane(state._Points)) return;  // no surface passes through points on one line alone
+  DetectCurvedForms(state, on);
+  RefuseBeyondTolerance(state);
 }

@@ -124,7 +124,9 @@ std::optional<VRKMathPlane> FindMeanPlane(std::span<const VRKMathPoint> points) 
 }
 
 double GetPlaneTolerance(const FaceRecognition& state, double noise) {
-  const double tolerance = std::max(GetFlatness(state), kTolerancePerDeviation * noise);
+  // Beside an imposed flatness noise counts no further than corners are rounded.
+  const double most = state._AlignIsSet ? kRounded * state._BoxDiagonal : VRKMathInfinite;
+  const double tolerance = std::max(GetFlatness(state), std::min(kTolerancePerDeviation * noise, most));
   return state._TolOnVerticesIsSet ? std::max(tolerance, state._TolOnVertices) : tolerance;
 }
 

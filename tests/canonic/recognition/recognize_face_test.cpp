@@ -327,6 +327,41 @@ TEST(FaceRecogniser, TakesACallersToleranceForPlanes) {
   }
 }
 
+// However well the noise of a wall may be known, and however near a form may be for its radius.
+TEST(FaceRecogniser, GivesNoFormBeyondACallersTolerance) {
+  struct Face {
+    Shape shape;
+    Form::Type type;
+    void (*setTolerance)(Recogniser&, double);
+  };
+  const auto ofPlanes = [](Recogniser& recogniser, double t) { recogniser.SetToleranceAlign(1, t); };
+  const auto ofSag = [](Recogniser& recogniser, double t) { recogniser.SetToleranceSag(t); };
+  const auto onVertices = [](Recogniser& recogniser, double t) { recogniser.SetTolOnVertices(t); };
+  const Shape tube = support::Tube(10, 30, 48, 12), cone = support::Cone(10, 5, 10, 48, 8);
+  for (auto& [shape, type, setTolerance] : {
+           Face{support::Patch(30, 25, 30, 25), Form::Plane, ofPlanes},
+           Face{tube, Form::Cylinder, ofSag},
+           Face{tube, Form::Cylinder, onVertices},
+           Face{cone, Form::Cone, ofSag},
+           Face{cone, Form::Cone, onVertices},
+           Face{support::Icosphere(10, 3), Form::Sphere, onVertices},
+           Face{support::Torus(30, 10, 60, 24, 2), Form::Torus, onVertices},
+       })
+    for (const bool isExact : {true, false})
+      for (const double tolerance : {1e-9, 0.002, 0.1}) {
+        const Shape scan = support::WithSmoothNoise(shape, isExact ? 0 : 0.02, 0.5, 1);
+        const auto mesh = support::MakeMesh(support::Turned(scan, {1, 2, 3}, 0.7));
+        Recogniser recogniser(*mesh);
+        recogniser.SetDetectOption({true, true, true, true, true, false});
+        setTolerance(recogniser, tolerance);
+        ASSERT_EQ(recogniser.Run(), 0);
+        Form form;
+        recogniser.GetType(form);
+        EXPECT_EQ(form.GetType(), isExact || tolerance > 0.01 ? type : Form::FreeSurface)
+            << type << ' ' << isExact << ' ' << tolerance;
+      }
+}
+
 // A ball passes through both rings of their corners, and a cone through any six corners.
 TEST(FaceRecogniser, FindsNoisyChamfersAndThoseOfCorners) {
   for (const double degrees : {45.0, 60.0}) {
