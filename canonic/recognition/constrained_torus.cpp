@@ -81,7 +81,7 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
   if (const auto bent = BendPipe(state, imposed)) starts.push_back(*bent);
   if (const auto spine = GetSpineOfSections(state)) starts.push_back(*spine);
   std::vector<VRKMathPoint> centres{state._QuadricCenter};  // or the one that the caller gave
-  if (const auto centre = FindTorusCentre(points)) centres.insert(centres.begin(), *centre);
+  if (const auto axis = FindTorusAxis(points)) centres.insert(centres.begin(), axis->centre);
   for (const VRKMathVector& axis : GetAxisDirections(state, imposed))
     AddStartsAlong(axis, state, centres, starts);
   const double exact =

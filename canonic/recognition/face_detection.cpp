@@ -49,6 +49,7 @@ std::vector<Detector> GetDetectors(const FaceRecognition& state) {
   detectors.push_back({Recogniser::Torus, DetectTorusByThreeCircles, CheckTorusResult});
   detectors.push_back({Recogniser::Torus, DetectIsTorus, CheckTorusResult});
   if (state._FiltreAlignPts) detectors.push_back({Recogniser::Torus, QuickDetectTorus, CheckTorusResult});
+  detectors.push_back({Recogniser::Torus, DetectExactTorus, CheckTorusResult});
   return detectors;
 }
 

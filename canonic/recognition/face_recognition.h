@@ -160,6 +160,7 @@ bool DetectIsCone(FaceRecognition& state);
 bool DetectIsSphere(FaceRecognition& state);
 bool DetectSphereBySections(FaceRecognition& state);
 bool DetectIsTorus(FaceRecognition& state);
+bool DetectExactTorus(FaceRecognition& state);
 bool DetectTorusBySections(FaceRecognition& state);
 bool DetectTorusByThreeCircles(FaceRecognition& state);
 bool QuickDetectTorus(FaceRecognition& state);

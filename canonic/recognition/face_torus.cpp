@@ -1,5 +1,6 @@
 #include "VRKPolySegm_Utilities.h"
 #include "kernels/algebraic_sphere.h"
+#include "kernels/algebraic_torus.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/torus_start.h"
@@ -134,4 +135,17 @@ bool DetectIsTorus(FaceRecognition& state) {
   if (state._QuadricAxis.Norm() >= kNoAxis) TryAxis(nearest, state, state._QuadricCenter, state._QuadricAxis);
   TrySections(nearest, state);
   return nearest.Accept();
+}
+
+// Where no circle shows the axis, as on ragged pieces and rounds of two strips, exact corners still do.
+bool DetectExactTorus(FaceRecognition& state) {
+  const auto axis = FindTorusAxis(*state._FitPoints);
+  const auto start =
+      axis ? StartTorusFromProfile(state._FilteredPoints, axis->centre, axis->direction) : std::nullopt;
+  const auto nearest = start ? FitTorus(*state._FitPoints, *start, kIterationsOfFace) : std::nullopt;
+  if (!nearest || !AreExact(state, CandidateErrors(*nearest, state._FilteredPoints)) ||
+      !IsShown(*nearest, state._FilteredPoints, kRounded * state._BoxDiagonal))
+    return false;
+  const auto torus = FitTorusOfFace(state, *nearest);
+  return torus && Accept(state, *torus);
 }

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/folded_angle.h"
+#include "mesh/mesh_copy.h"
 #include "support/form_text.h"
 #include "support/messages.h"
 #include "support/placements.h"
@@ -70,6 +73,7 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
       // Every two neighbours on its border are in line.
       {"finely cut cylinder", support::Tube(100, 15, 20, 1, 0.15), Form::Cylinder, 100},
       {"coarse ball", support::LatitudeSphere(5, 8, 5), Form::Sphere, 5},
+      {"round of two strips", support::Torus(6, 5, 36, 2, 4.6, 3.5, 4.3), Form::Torus, 5},
       // The first torus that passes the tests is no better than a cylinder of 14.94.
       {"torus that looks like a cylinder", support::Torus(30, 15, 24, 6, 0.4, 0.8, 3.8), Form::Torus, 15}};
   for (const auto& c : cases)
@@ -91,6 +95,36 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
                     form.GetSphereParameters(p, radius) || form.GetTorusParameters(p, axis, radius, second));
         EXPECT_NEAR(radius / place.scale, c.radius, 1e-3) << c.name;
       }
+}
+
+// Their borders show no circles, and the quadric of a piece may have another axis.
+TEST(ExactFaces, WithRaggedBordersAreTori) {
+  std::mt19937 random(1);
+  const auto draw = [&](double low, double high) {
+    return std::uniform_real_distribution(low, high)(random);
+  };
+  for (int i = 0; i < 200; ++i) {
+    const double minor = draw(2, 8), major = minor * draw(1.2, 6);
+    const support::Shape ring = support::Turned(support::Torus(major, minor, 48, 24), {1, 2, 3}, draw(0, 3));
+    const auto whole = support::MakeMesh(i % 2 == 0 ? ring : support::InSinglePrecision(ring));
+    std::vector<int> piece{1 + static_cast<int>(draw(0, whole->GetNbTriangles()))};
+    while (piece.size() < 60) {
+      const int inside = piece[static_cast<std::size_t>(draw(0, static_cast<double>(piece.size())))];
+      const int next = whole->GetTriangleNeighbors(inside)[static_cast<std::size_t>(draw(0, 3))];
+      if (std::ranges::count(piece, next) == 0) piece.push_back(next);
+    }
+    const auto mesh = VRKPolyMeshCopyOper().Run(*whole, piece);
+    Recogniser recogniser(*mesh);
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    VRKMathPoint centre;
+    VRKMathVector axis;
+    double r = 0, R = 0;
+    EXPECT_TRUE(form.GetTorusParameters(centre, axis, r, R)) << i << ": " << form.GetType();
+    EXPECT_NEAR(r, minor, 0.001 * minor) << i;
+    EXPECT_NEAR(R, major, 0.001 * major) << i;
+  }
 }
 
 // Within a thousandth of their extent these are flat.
