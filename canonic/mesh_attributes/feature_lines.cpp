@@ -2,6 +2,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_attributes/curvature_family.h"
 #include "mesh_attributes/triangle_gradient.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
 #include "part_surface/exactness.h"
 #include "system/hash_table.h"
@@ -48,14 +49,6 @@ struct Crossings {
   void Add(const VRKMathPoint& p) { points[count++] = p; }
 };
 
-// The diagonal of the box round all triangles: a vertex that none uses may lie anywhere.
-double GetSize(const VRKIPolyMesh& mesh) {
-  VRKMathBox box;
-  for (const int t : mesh.GetTriangleIterator())
-    for (const VRKMathPoint& p : mesh.GetTrianglePositions(t)) box.AddInside(p);
-  return box.GetDiagonal();
-}
-
 // Finds the segments of one kind of line: first on regular triangles, then on singular ones beside them.
 class LineSearch {
  public:
@@ -66,7 +59,7 @@ class LineSearch {
         m_Line(line),
         m_Own(own),
         m_Other(other),
-        m_SmallestExtremality(kSmallestExtremality / std::pow(GetSize(mesh), 2)),
+        m_SmallestExtremality(kSmallestExtremality / std::pow(GetBoxOfFacets(mesh).GetDiagonal(), 2)),
         m_HasCrossing(own.signs.size()) {}
 
   std::vector<VRKMathPoint> Run() {
@@ -195,7 +188,7 @@ class LineSearch {
 // precision.
 double GetLargestRounding(const VRKIPolyMesh& mesh) {
   constexpr double kSinglePrecision = 1e-7;
-  return std::max(3 * GetRoundingOfCorners(mesh), kSinglePrecision * GetSize(mesh));
+  return std::max(3 * GetRoundingOfCorners(mesh), kSinglePrecision * GetBoxOfFacets(mesh).GetDiagonal());
 }
 
 double GetShortestSquaredSide(const VRKIPolyMesh& mesh, int vertex) {

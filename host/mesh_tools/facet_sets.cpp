@@ -27,6 +27,13 @@ VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh, std::span<const int> facets)
   return box;
 }
 
+VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh) {
+  VRKMathBox box;
+  for (const int facet : mesh.GetTriangleIterator())
+    for (const VRKMathPoint& p : mesh.GetTrianglePositions(facet)) box.AddInside(p);
+  return box;
+}
+
 VRKMathBox GetBoxOfPoints(std::span<const VRKMathPoint> points) {
   VRKMathBox box;
   for (const VRKMathPoint& p : points) box.AddInside(p);

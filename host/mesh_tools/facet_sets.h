@@ -12,6 +12,8 @@
 VRK_EXPORT VRKRawCollint GetVerticesOfFacets(const VRKIPolyMesh& mesh, const VRKRawCollint& facets);
 VRK_EXPORT std::vector<VRKMathPoint> GetPositions(const VRKIPolyMesh& mesh, const VRKRawCollint& vertices);
 VRK_EXPORT VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh, std::span<const int> facets);
+// Of all: without the vertices that no triangle uses, which may lie anywhere.
+VRK_EXPORT VRKMathBox GetBoxOfFacets(const VRKIPolyMesh& mesh);
 
 VRK_EXPORT VRKMathBox GetBoxOfPoints(std::span<const VRKMathPoint> points);
 VRK_EXPORT VRKMathPoint GetMeanPoint(std::span<const VRKMathPoint> points);  // the origin without points

@@ -10,6 +10,7 @@
 #include "flows_paths/segment_walker.h"
 #include "flows_paths/triangles_by_pixel.h"
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/facet_sets.h"
 #include "polygon/exact_arithmetic.h"
 #include "system/hash_table.h"
 
@@ -88,7 +89,7 @@ class VRKPolyWatershedContributorExtenderImpl final : public VRKPolyWatershedCon
     const auto* priv = dynamic_cast<const VRKPolyWatershedContributionsOperatorPriv*>(contributions);
     if (!priv) return;
     const int nbPixels = std::max(10, static_cast<int>(std::sqrt(static_cast<double>(polyline.size()))));
-    const VRKMathBox2D box(GetBoxOfTriangles(priv->GetMesh()));
+    const VRKMathBox2D box(GetBoxOfFacets(priv->GetMesh()));
     m_Partition.emplace(box, nbPixels);
     m_CellSegments.resize(static_cast<std::size_t>(m_Partition->GetNbColumns()) * m_Partition->GetNbRows());
     for (int i = 0; i + 1 < static_cast<int>(polyline.size()); ++i) {

@@ -4,8 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "blocks/operator_run.h"
-#include "mesh_tools/facet_sets.h"
 #include "system/parallel_collect.h"
 
 namespace {
@@ -27,10 +25,6 @@ std::vector<int> FindTrianglesNear(const VRKMathBox2D& box, const VRKIPolyMesh& 
 }
 
 }  // namespace
-
-VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain) {
-  return GetBoxOfFacets(terrain, CollectNumbers(terrain.GetTriangleIterator(), terrain.GetNbTriangles()));
-}
 
 TrianglesByPixel::TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKMathBox2D& box,
                                    const VRKTolerance& tolerance) {

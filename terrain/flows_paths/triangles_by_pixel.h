@@ -7,17 +7,14 @@
 
 #include "VRKPolyWatershedRaster.h"
 #include "flows_paths/nearest_in_plan.h"
-#include "mesh/mesh.h"
-
-// What a terrain covers. Vertices without triangles, which its bounding box includes, may lie anywhere.
-VRKMathBox GetBoxOfTriangles(const VRKIPolyMesh& terrain);
+#include "mesh_tools/facet_sets.h"
 
 // The triangles of a terrain by the pixels of a grid that they touch, seen from above. There are about as
 // many pixels as triangles, so that a point need be tried in a few triangles only.
 class TrianglesByPixel {
  public:
   TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKTolerance& tolerance)
-      : TrianglesByPixel(terrain, VRKMathBox2D(GetBoxOfTriangles(terrain)), tolerance) {}
+      : TrianglesByPixel(terrain, VRKMathBox2D(GetBoxOfFacets(terrain)), tolerance) {}
   // Of those only that lie near a box, seen from above: enough for points and lines inside it.
   TrianglesByPixel(const VRKIPolyMesh& terrain, const VRKMathBox2D& box, const VRKTolerance& tolerance);
 

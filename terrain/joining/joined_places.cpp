@@ -16,7 +16,8 @@ using Place = CommonPlaces::Place;
 void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLimits& limits,
                        CommonPlaces& places) {
   const PlaceTree tree(places, [&](int i) { return places[i].MayBeOnLine(); });
-  for (std::size_t number = 0; number < pieces.size(); ++number)
+  for (std::size_t number = 0; number < pieces.size(); ++number) {
+    const JoiningLimits::Reach& reach = limits.reachByPiece[number];
     for (const int t : pieces[number].narrow) {
       if (pieces[number].kinds[t] != TerrainPiece::Kind::Wall) continue;
       const UprightTriangle wall(pieces[number].mesh.GetTrianglePositions(t));
@@ -26,12 +27,13 @@ void AddHeightsOfWalls(const std::vector<TerrainPiece>& pieces, const JoiningLim
         const double along = wall.GetShare({place.position.x, place.position.y, 0});
         const VRKMathPoint foot = Lerp(a, b, along);
         const double distance = (place.position - VRKMathPoint2D{foot.x, foot.y}).Norm();
-        if (distance > std::max(place.reach.inPlan, limits.reachByPiece[number].inPlan)) return;
+        if (distance > std::max(place.reach.inPlan, reach.inPlan)) return;
         place.heights.Add(wall.GetHeights(along));
-        place.reach.inHeight = std::max(place.reach.inHeight, limits.reachByPiece[number].inHeight);
+        place.reach.inHeight = std::max(place.reach.inHeight, reach.inHeight);
         place.isAtWall = place.isOnSeam = true;
       });
     }
+  }
 }
 
 class PlaceJoiner {

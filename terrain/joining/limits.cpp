@@ -4,18 +4,11 @@
 #include <cmath>
 
 #include "joining/rounding.h"
-#include "math/box.h"
 #include "mesh/facet_geometry.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/parallel_collect.h"
 
 namespace {
-
-VRKMathBox GetBox(const VRKIPolyMesh* mesh) {  // of the triangles
-  VRKMathBox box;
-  for (const int t : mesh->GetTriangleIterator())
-    for (const VRKMathPoint& p : mesh->GetTrianglePositions(t)) box.AddInside(p);
-  return box;
-}
 
 constexpr double kSmall = 7e-3;  // part of the mean side
 
@@ -68,7 +61,8 @@ Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
 
 JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   VRKMathBox box;
-  for (const VRKMathBox& ofPiece : VRKParallelEach(pieces, GetBox)) box.AddInside(ofPiece);
+  const auto getBox = [](const VRKIPolyMesh* mesh) { return GetBoxOfFacets(*mesh); };
+  for (const VRKMathBox& ofPiece : VRKParallelEach(pieces, getBox)) box.AddInside(ofPiece);
   const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
   const double farthestOut = std::max({-low.x, -low.y, high.x, high.y});
   lastDigits = 2e-14 * farthestOut;

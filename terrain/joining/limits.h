@@ -17,9 +17,9 @@ struct JoiningLimits {
   double lastDigits;  // on the plan, by the last of the 15 digits that a file may hold
   double hair;        // on the plan, by which walls step aside: some hundred times what the overlay sees
   double near;        // on the plan, whatever their heights
-  double farthest;    // on the plan: the longest of the next ones
   double inHeight;    // in height, where pieces end; no limit where the plan is in degrees
 
+  // How far the points of a piece may lie off by the digits of its numbers.
   struct Reach {
     double inPlan = 0, inHeight = 0;
 
@@ -28,7 +28,8 @@ struct JoiningLimits {
       inHeight = std::max(inHeight, other.inHeight);
     }
   };
-  std::vector<Reach> reachByPiece;  // by the digits of its numbers
+  std::vector<Reach> reachByPiece;
+  double farthest;  // the longest of these on the plan
 
  private:
   void AddRounding(const std::vector<const VRKIPolyMesh*>& pieces, double forAll, double forItsOwn);

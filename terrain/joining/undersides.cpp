@@ -69,8 +69,13 @@ class UndersideFinder {
       if (!IsPart(t)) continue;
       Body& body = m_Bodies[m_Piece.bodies[t]];
       for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(t)) body.heights.Add(p.z);
-      for (const int beside : m_Piece.GetNeighbors(t)) body.isOpen |= beside == 0;
-      body.hasBranches = body.hasBranches || HasBranches(t);
+      for (int k = 0; k < 3; ++k) {
+        const VRKTrianglesBeside beside(m_Mesh, t, k);
+        const auto count =
+            std::count_if(beside.begin(), beside.end(), [&](int next) { return IsPart(next); });
+        body.isOpen |= count == 0;
+        body.hasBranches |= count > 1;
+      }
     }
     for (const int t : m_Mesh.GetTriangleIterator()) {
       if (!IsPart(t)) continue;
@@ -80,15 +85,6 @@ class UndersideFinder {
       const auto [a, b, c] = m_Mesh.GetTrianglePositions(t);
       body.volume += GetArea(t) * ((a.z - level) + (b.z - level) + (c.z - level));
     }
-  }
-  bool HasBranches(int t) const {
-    if (m_Mesh.HasAtMostTwoTrianglesPerSide()) return false;
-    for (int k = 0; k < 3; ++k) {
-      const VRKTrianglesBeside beside(m_Mesh, t, k);
-      if (std::count_if(beside.begin(), beside.end(), [&](int next) { return IsPart(next); }) > 1)
-        return true;
-    }
-    return false;
   }
 
   // The highest other triangle of its body over a point of a triangle, 0 if there is none.

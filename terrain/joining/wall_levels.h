@@ -7,7 +7,7 @@
 #include "joining/wall_lines.h"
 
 // Heights of surfaces at walls that are one. As points of the plan they may differ a little from piece to
-// piece, by less than the limit, and by a tenth of the wall at most.
+// piece, as far as these are rounded, and by a tenth of the wall at most.
 class WallLevels {
  public:
   // Borrows the walls.

@@ -1,15 +1,13 @@
-#include <gtest/gtest.h>
-
 #include <cmath>
 
 #include "VRKPolyPolylineMeshInserterOperator.h"
-#include "VRKPolyWatershedMeshMergerOpe.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
 #include "mesh_tools/triangle_tree.h"
 #include "support/measures.h"
 #include "support/terrains.h"
+#include "terrain/joining/joined_pieces.h"
 
 namespace {
 
@@ -38,24 +36,6 @@ double GetSmallestDistance(const VRKIPolyMesh& mesh) {  // between two vertices
     for (int w = 1; w < v; ++w)
       smallest = std::min(smallest, mesh.GetVertexPosition(v).DistanceTo(mesh.GetVertexPosition(w)));
   return smallest;
-}
-
-using Pieces = std::vector<VRKPolyPtr<VRKIPolyMesh>>;
-
-VRKPolyPtr<VRKIPolyMesh> Join(const Pieces& pieces) {
-  std::vector<const VRKIPolyMesh*> pointers;
-  for (const auto& piece : pieces) pointers.push_back(piece.get());
-  VRKPolyPtr<VRKIPolyMesh> merged;
-  EXPECT_EQ(VRKPolyWatershedMeshMergerOpe::CreateInstance(pointers)->Run(merged), S_OK);
-  return merged;
-}
-
-// As a file on a national grid holds it, in whole millimetres.
-support::Shape Surveyed(const support::Shape& shape, double turn) {
-  support::Shape written = support::Moved(support::Turned(shape, {0, 0, 1}, turn), {456789, 5412345, 0});
-  const auto round = [](double v) { return std::round(1000 * v) / 1000; };
-  for (VRKMathPoint& p : written.points) p = {round(p.x), round(p.y), p.z};
-  return written;
 }
 
 TEST(MeshMerger, CoversTheUnionOnce) {
@@ -331,32 +311,6 @@ TEST(MeshMerger, JoinsTheCoursesOfAWall) {
   EXPECT_EQ(support::EulerNumber(*merged), 1);
 }
 
-// A closed body, whose sides the ground divides in its own way.
-TEST(MeshMerger, SetsAHouseIntoTheGroundAroundIt) {
-  for (const int parts : {1, 2, 3})
-    for (const double foundation : {0.0, 2.0}) {
-      const int cells = 3 * parts;
-      support::Shape ground = support::Patch(30, 30, cells, cells);
-      std::erase_if(ground.triangles, [&](const std::array<int, 3>& t) {
-        double x = 0, y = 0;
-        for (const int v : t) {
-          x += ground.points[v - 1].x / 3;
-          y += ground.points[v - 1].y / 3;
-        }
-        return std::max(std::abs(x - 15), std::abs(y - 15)) < 5;
-      });
-      const support::Shape house = support::Renumbered(
-          support::Moved(support::Box(10, 10, 4 + foundation, 1), {10, 10, -foundation}), parts);
-      for (const double turn : {0.0, 0.3, 1.1}) {
-        const auto merged =
-            Join({support::MakeMesh(Surveyed(ground, turn)), support::MakeMesh(Surveyed(house, turn))});
-        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 4), 800 * 4, 0.1)
-            << parts << ' ' << foundation << ' ' << turn;
-        EXPECT_EQ(support::EulerNumber(*merged), 1) << parts << ' ' << foundation << ' ' << turn;
-      }
-    }
-}
-
 // All have other points on the common line, and files that differ in the last digits, also in height.
 TEST(MeshMerger, JoinsGroundsThroughAWallWithPointsOfItsOwn) {
   for (const int upper : {1, 3, 4})
@@ -593,17 +547,6 @@ TEST(MeshMerger, ClosesTheBorderBesideARoad) {
   }
 }
 
-// A plan in whole decimetres lies beside them: it says nothing of houses in whole millimetres.
-TEST(MeshMerger, KeepsTheGapBetweenTwoHouses) {
-  const auto plan = support::MakeMesh(support::Moved(support::Patch(60, 60, 1, 1), {-70.3, -80.7, 0}));
-  for (const double gap : {0.02, 0.05, 0.1}) {
-    const support::Shape house = support::Moved(support::Box(8, 12, 5, 1), {0.123, 0.456, 0});
-    const auto merged =
-        Join({plan, support::MakeMesh(house), support::MakeMesh(support::Moved(house, {8 + gap, 0.321, 1}))});
-    EXPECT_EQ(support::EulerNumber(*merged), 3) << gap;
-  }
-}
-
 double GetUprightArea(const VRKIPolyMesh& mesh) {
   double area = 0;
   for (const int t : mesh.GetTriangleIterator()) {
@@ -643,78 +586,6 @@ TEST(MeshMerger, KeepsWallsWhoseTopsStandAHairBesideTheirFeet) {
     }
 }
 
-// The end of a sheet has cut it open, or its triangles run the other way round than the ground's, or half of
-// its floor does. Without a foundation it shares the feet of its walls with the ground.
-TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
-  support::Shape ground = support::Patch(30, 20, 3, 2);
-  std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 2 && (t[1] == 3 || t[1] == 7); });
-  for (const double foundation : {0.0, 1.0})
-    for (const int numbering : {1, 2, 3}) {
-      const support::Shape whole = support::Renumbered(
-          support::Moved(support::Box(10, 10, 5 + foundation, 1), {10, 0, -foundation}), numbering);
-      const auto isAll = [&](const std::array<int, 3>& t, const auto& holds) {
-        return std::ranges::all_of(t, [&](int v) { return holds(whole.points[v - 1]); });
-      };
-      const auto cutOpen = [&](support::Shape house) {
-        std::erase_if(house.triangles, [&](const auto& t) {
-          return isAll(t, [](const VRKMathPoint& p) { return p.y == 0; });
-        });
-        return house;
-      };
-      const support::Shape open = cutOpen(whole);
-      support::Shape halfTurned = whole;
-      const auto half = std::ranges::find_if(halfTurned.triangles, [&](const auto& t) {
-        return isAll(t, [&](const VRKMathPoint& p) { return p.z == -foundation; });
-      });
-      std::swap((*half)[0], (*half)[1]);
-      for (const support::Shape& house :
-           {whole, open, support::Inverted(whole), support::Inverted(open), halfTurned, cutOpen(halfTurned)})
-        for (const double turn : {0.0, 0.4}) {
-          const support::Shape site = support::Welded(support::Joined(house, ground));
-          const auto merged = Join({support::MakeMesh(Surveyed(site, turn))});
-          EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 5), 500 * 5, 0.1)
-              << foundation << ' ' << numbering << ' ' << turn;
-        }
-    }
-}
-
-// A house with four walls 10 m from its middle on ground that lies at 1 m: its eaves hang over the ground, or
-// its walls end above the roof, or a tower stands on it.
-TEST(MeshMerger, KeepsRoofsThatDoNotEndAtTheirWalls) {
-  using Profile = std::vector<VRKMathPoint2D>;  // distance from the middle, height
-  const auto make = [](std::initializer_list<Profile> profiles) {
-    support::Shape shape;
-    for (const Profile& profile : profiles)
-      shape = support::Joined(shape, support::Revolved(profile, false, 4));
-    return shape;
-  };
-  const support::Shape ground = make({{{30, 1}, {10, 1}}}),
-                       walls = make({{{10, 1}, {10, 6}, {5, 6}}, {{0, 1}, {10, 1}}}),
-                       roof = make({{{5, 6}, {0, 6}}});
-  struct {
-    support::Shape part;
-    double height;  // in the middle
-  } const houses[] = {{make({{{11, 6}, {10, 6}}}), 6},
-                      {make({{{10, 6}, {10, 7}}}), 6},
-                      {make({{{5, 6}, {5, 9}, {0, 9}}}), 9}};
-  for (const auto& [part, height] : houses)
-    for (const bool isOneMesh : {true, false})
-      for (const int numbering : {1, 2, 3, 4}) {
-        const support::Shape house = support::Joined(support::Joined(walls, roof), part);
-        const auto finish = [&](const support::Shape& shape) {
-          return support::MakeMesh(Surveyed(support::Renumbered(support::Welded(shape), numbering), 0.4));
-        };
-        const auto merged = isOneMesh ? Join({finish(support::Joined(ground, house))})
-                                      : Join({finish(ground), finish(house)});
-        const VRKPolyTriangleTree tree(*merged);
-        for (const auto& [x, expected] : {std::pair{0.1, height}, {4.0, height}, {6.0, 6.0}}) {
-          const VRKMathPoint at = Surveyed({{{x, 0.1, 0}}, {}}, 0.4).points[0];
-          EXPECT_NEAR(tree.GetVerticalHits(at.x, at.y).back().point.z, expected, 1e-6)
-              << height << ' ' << isOneMesh << ' ' << numbering;
-        }
-      }
-}
-
 // All triangles written both ways round, as modellers without sides write them.
 TEST(MeshMerger, TakesOneSideOfFacesThatRunBothWaysRound) {
   const auto make = [](support::Shape shape) {
@@ -739,45 +610,6 @@ TEST(MeshMerger, KeepsAKerbBesideCoarseGroundFarAway) {
   const VRKPolyTriangleTree tree(*merged);
   EXPECT_NEAR(tree.GetVerticalHits(50, 6.01)[0].point.z - tree.GetVerticalHits(50, 5.9)[0].point.z, 0.12,
               1e-3);
-}
-
-// There the floor of a house, or what there is of it, goes on as the ground, which is no underside.
-TEST(MeshMerger, KeepsTheGroundBeforeAGate) {
-  support::Shape ground = support::Patch(30, 30, 3, 3);
-  std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 6 && (t[1] == 7 || t[1] == 11); });
-  support::Shape house = support::Moved(support::Box(10, 10, 6, 1), {10, 10, 0});
-  std::erase_if(house.triangles, [&](const std::array<int, 3>& t) {
-    return std::ranges::all_of(t, [&](int v) { return house.points[v - 1].y == 10; });
-  });
-  for (std::size_t missing = 0; missing <= house.triangles.size(); ++missing) {
-    support::Shape part = house;
-    if (missing < part.triangles.size())
-      part.triangles.erase(part.triangles.begin() + static_cast<int>(missing));
-    for (const support::Shape& turned : {part, support::Inverted(part)}) {
-      const auto merged = Join({support::MakeMesh(support::Welded(support::Joined(turned, ground)))});
-      EXPECT_GE(support::PlanArea(*merged), 800 - 1e-6) << missing;
-    }
-  }
-}
-
-// Its walls end at the ground below their corners, and hang over it in between.
-TEST(MeshMerger, SetsAHouseOntoUnevenGround) {
-  support::Shape ground = support::Patch(30, 30, 6, 6);
-  for (VRKMathPoint& p : ground.points) p.z = std::fmod(p.x + p.y, 10) == 0 ? 0 : -0.5;
-  std::erase_if(ground.triangles, [&](const std::array<int, 3>& t) {
-    return std::ranges::all_of(t, [&](int v) {
-      const VRKMathPoint& p = ground.points[v - 1];
-      return std::max(std::abs(p.x - 15), std::abs(p.y - 15)) <= 5;
-    });
-  });
-  support::Shape house = support::Moved(support::Box(10, 10, 6, 1), {10, 10, 0});
-  const double volume = support::VolumeBelow(support::GetTriangles(*support::MakeMesh(ground)), 6);
-  for (const double turn : {0.0, 0.3, 1.1}) {
-    const auto merged =
-        Join({support::MakeMesh(Surveyed(ground, turn)), support::MakeMesh(Surveyed(house, turn))});
-    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 6), volume, 0.1) << turn;
-    EXPECT_EQ(support::EulerNumber(*merged), 1) << turn;
-  }
 }
 
 TEST(MeshMerger, JoinsTilesOfAnySize) {
