@@ -4,7 +4,8 @@
 
 // Walks the living elements of an owner by increasing number. A value: it borrows the owner, costs nothing to
 // hold, and a copy has its own place. It covers what lives at Begin; elements added later come after a new
-// Begin only, removed ones are skipped. It is its own range: for (int t : mesh.GetTriangleIterator()).
+// Begin only, removed ones are skipped. It is its own range, which starts anew wherever the iterator stands:
+// for (int t : mesh.GetTriangleIterator()).
 //
 // Elements names the kind: Last(owner) is its highest number, IsAlive(owner, number) tells whether it still
 // stands.
@@ -30,7 +31,11 @@ class VRKNumberIterator {
     while (m_Current <= m_Last && !Elements::IsAlive(*m_Owner, m_Current));
   }
 
-  VRKNumberIterator begin() const { return *this; }
+  VRKNumberIterator begin() const {
+    VRKNumberIterator first = *this;
+    first.Begin();
+    return first;
+  }
   std::default_sentinel_t end() const { return {}; }
   int operator*() const { return m_Current; }
   VRKNumberIterator& operator++() {

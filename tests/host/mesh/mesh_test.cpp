@@ -263,6 +263,10 @@ TEST(Mesh, WalksWhatLivedAtTheStart) {
   it.Begin();
   for (walked.clear(); !it.IsEnd(); it.Next()) walked.push_back(it.Get());
   EXPECT_EQ(walked, (std::vector{2, 4, 5, 6}));
+  walked.clear();
+  for (const int t : it) walked.push_back(t);  // a range is whole, although the iterator is at its end
+  EXPECT_EQ(walked, (std::vector{2, 4, 5, 6}));
+  EXPECT_TRUE(it.IsEnd());
   EXPECT_TRUE(VRKIPolyMeshTriangleIterator().IsEnd());
   EXPECT_TRUE(VRKIPolyMesh::New()->GetVertexIterator().IsEnd());
 }
