@@ -42,9 +42,17 @@ class ElbowFit {
     if (turnsBack && !HaveCommonSet()) return false;
     if (!(turnsBack ? FindMiddle() : FindCorner())) return false;
     m_Middle = Lerp(m_A.centre, m_B.centre, 0.5);
-    CollectPoints();
-    FindBeginning();
-    return !turnsBack || IsRingThere();
+    const std::vector<int> around = FindPointsAround();
+    if (turnsBack && !MayHaveRing(around)) return false;
+    constexpr std::size_t kEnough = 5000;
+    FindBeginning(TakeAtMost(kEnough, around));
+    // Points of a bend have few others beside them: 0.1 for each on the ring at most, but 0.4 or more where
+    // walls touch it.
+    constexpr double kMostBeside = 0.25;
+    if (turnsBack && !IsRingThere(kMostBeside)) return false;
+    m_A.centre -= m_WayBack * m_A.direction;
+    m_B.centre -= m_WayBack * m_B.direction;
+    return true;
   }
 
   const CylinderExtremity& GetA() const { return m_A; }  // where the bend begins
@@ -94,14 +102,13 @@ class ElbowFit {
   }
 
   // Around the middle, at the height of the pipes.
-  void CollectPoints() {
-    constexpr std::size_t kEnough = 5000;
+  std::vector<int> FindPointsAround() const {
     std::vector<int> around;
     m_Run._Tree->FindNeighborsInSphere(m_Middle, m_Reach, around);
     const double reach = m_Radius + GetFarthest();
     std::erase_if(
         around, [&](int point) { return std::abs(Dot(m_Run._Points[point] - m_Middle, m_Across)) > reach; });
-    m_Points = GetPositions(m_Run, TakeAtMost(kEnough, around));
+    return around;
   }
 
   // What lies farther off than a few tolerances belongs to other things.
@@ -119,13 +126,14 @@ class ElbowFit {
   }
 
   // Sum of the squared distances to the arc and to the pipes outside it.
-  double GetSquares(const ElbowBetweenCylinderExtremities& elbow) const {
+  double GetSquares(const ElbowBetweenCylinderExtremities& elbow,
+                    std::span<const VRKMathPoint> points) const {
     const TorusValues torus = elbow.GetTorus();
     const CylinderValues pipeA{m_A.centre, m_A.direction, m_A.radius},
         pipeB{m_B.centre, m_B.direction, m_B.radius};
     const double farthest = GetFarthest();
     double squares = 0;
-    for (const VRKMathPoint& p : m_Points) {
+    for (const VRKMathPoint& p : points) {
       const double distance = elbow.GetAngleOf(p) < elbow.angle
                                   ? GetDistance(torus, p)
                                   : std::min(GetDistance(pipeA, p), GetDistance(pipeB, p));
@@ -135,28 +143,34 @@ class ElbowFit {
   }
 
   // Tries ever closer beginnings round the best.
-  void FindBeginning() {
+  void FindBeginning(const std::vector<int>& around) {
     constexpr int kSteps = 40;
+    const std::vector<VRKMathPoint> points = GetPositions(m_Run, around);
     double low = m_ShortestWay, high = m_LongestWay, best = low;
     while (high - low > m_Run._ParamToleranceOnVertices / 10) {
       const double step = (high - low) / kSteps;
       std::array<double, kSteps> squares;
       squares.fill(VRKMathInfinite);
-      VRKParallelFor(1, kSteps, [&](int i) { squares[i] = GetSquares(MakeElbow(low + i * step)); });
+      VRKParallelFor(1, kSteps, [&](int i) { squares[i] = GetSquares(MakeElbow(low + i * step), points); });
       best = low + static_cast<double>(std::ranges::min_element(squares) - squares.begin()) * step;
       low = best - step;
       high = best + step;
     }
     m_Elbow = MakeElbow(best);
-    m_A.centre -= best * m_A.direction;
-    m_B.centre -= best * m_B.direction;
+    m_WayBack = best;
+  }
+
+  // Most pairs among many parallel pipes have no bend. Few points tell that, but place a bend only roughly.
+  bool MayHaveRing(const std::vector<int>& around) {
+    constexpr std::size_t kFew = 300;
+    constexpr double kMostBeside = 2;
+    FindBeginning(TakeAtMost(kFew, around));
+    return IsRingThere(kMostBeside);
   }
 
   // Any parallel pipes have an arc between their ends, and a floor or a wall that touches it has points
-  // there. Those of a bend are not flat, and have few others beside them: 0.1 for each on the ring at most,
-  // but 0.4 or more where walls touch it.
-  bool IsRingThere() const {
-    constexpr double kMostBeside = 0.25;
+  // there. Those of a bend are not flat, and have few others beside them, given for each on the ring.
+  bool IsRingThere(double mostBeside) const {
     const TorusValues torus = m_Elbow.GetTorus();
     std::vector<int> ring;
     std::size_t nbBeside = 0;
@@ -166,7 +180,7 @@ class ElbowFit {
       else
         ++nbBeside;
     return std::ssize(ring) >= m_Run._ParamSizeOfNeighborhood &&
-           static_cast<double>(nbBeside) <= kMostBeside * static_cast<double>(ring.size()) &&
+           static_cast<double>(nbBeside) <= mostBeside * static_cast<double>(ring.size()) &&
            !IsFlat(m_Run, GetPositions(m_Run, ring));
   }
 
@@ -178,8 +192,8 @@ class ElbowFit {
   VRKMathVector m_ToA;    // from there to the first axis; zero at the corner
   VRKMathVector m_Across;
   double m_ShortestWay = 0, m_LongestWay = 0;  // from there back to the beginning of the bend
-  double m_Reach = 0;                          // from there to all that belongs to the bend
-  std::vector<VRKMathPoint> m_Points;
+  double m_WayBack = 0;
+  double m_Reach = 0;  // from there to all that belongs to the bend
   ElbowBetweenCylinderExtremities m_Elbow;
 };
 
