@@ -48,20 +48,22 @@ VRKPolyScalarColorizer::VRKPolyScalarColorizer(const std::map<int, double>& valu
 }
 
 // Computed values that differ by their rounding are one: else the curvatures of a flat face, which are nearly
-// 0, would give it all colours.
+// 0, would give it all colours. Large numbers may mark missing data, which tells nothing of the rounding of
+// others.
 void VRKPolyScalarColorizer::Run() {
-  constexpr double kMark = 1e20;  // what is as large marks missing data, and tells nothing of rounding
+  constexpr double kSmallestMark = 999'999'999, kRounding = 1e-9;
   std::vector<double> distinct;
   distinct.reserve(_Values.size());
   double largest = 0;
   for (const auto& [element, value] : _Values) {
     if (std::isnan(value)) continue;  // gets the first colour
     distinct.push_back(value);
-    if (std::abs(value) < kMark) largest = std::max(largest, std::abs(value));
+    if (std::abs(value) < kSmallestMark) largest = std::max(largest, std::abs(value));
   }
-  const double rounding = 1e-9 * largest;
   std::sort(distinct.begin(), distinct.end());
-  const auto areOne = [&](double a, double b) { return a == b || b - a <= rounding; };
+  const auto areOne = [&](double a, double b) {
+    return a == b || (std::isfinite(b) && b - a <= kRounding * std::max(largest, std::abs(b)));
+  };
   distinct.erase(std::unique(distinct.begin(), distinct.end(), areOne), distinct.end());
   for (auto& [element, value] : _Values) {
     const auto next = std::upper_bound(distinct.begin(), distinct.end(), value);

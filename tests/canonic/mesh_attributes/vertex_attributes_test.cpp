@@ -326,7 +326,8 @@ TEST(ScalarColorizer, SpreadsColoursByRank) {
 
 // One value marks missing data, in single precision the lowest of all numbers.
 TEST(ScalarColorizer, KeepsColoursApartBesideAMark) {
-  for (const double mark : {-9999.0, -3.4028234663852886e38, 1.7e308, VRKMathInfinite}) {
+  for (const double mark :
+       {-9999.0, 999'999'999.0, -1e12, -3.4028234663852886e38, 1.7e308, VRKMathInfinite}) {
     std::map<int, double> values{{0, mark}};
     for (int i = 1; i <= 100; ++i) values[i] = 200 + 0.1 * i;
     VRKPolyScalarColorizer colours(values);
@@ -335,6 +336,15 @@ TEST(ScalarColorizer, KeepsColoursApartBesideAMark) {
     for (const auto& [element, value] : values) found.insert(colours.Get(element));
     EXPECT_EQ(found.size(), values.size()) << mark;
   }
+}
+
+// Moduli in pascals are as large as some marks, and rounded, too.
+TEST(ScalarColorizer, GivesRoundedModuliOneColour) {
+  VRKPolyScalarColorizer colours({{1, 0.0}, {2, 2.1e11}, {3, 2.1e11 + 1}, {4, 2.2e11}});
+  colours.Run();
+  EXPECT_EQ(colours.Get(2), colours.Get(3));
+  EXPECT_NE(colours.Get(1), colours.Get(2));
+  EXPECT_NE(colours.Get(3), colours.Get(4));
 }
 
 // The curvatures of a turned box are 0 but for rounding on its faces.
