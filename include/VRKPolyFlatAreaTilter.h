@@ -25,7 +25,7 @@ class VRK_EXPORT VRKPolyFlatAreaTilter {
   virtual ~VRKPolyFlatAreaTilter() = default;
 
   // Fails on a terrain that is too small for the resolution, and prints one that serves. The mesh is then as
-  // it was, as after an interruption (0).
+  // it was, as after an interruption (0) or an error that the observer throws.
   virtual HRESULT Run() = 0;
   virtual void SetObserver(VRKIPolyOperatorObserver* observer) = 0;
   virtual bool HasResults() const = 0;  // a run has left no flat triangle

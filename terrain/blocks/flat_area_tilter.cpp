@@ -18,19 +18,28 @@ std::unique_ptr<VRKPolyFlatAreaTilter> VRKPolyFlatAreaTilter::CreateInstance(VRK
   return std::make_unique<VRKPolyFlatAreaTilterImpl>(mesh, tolerance);
 }
 
-// After a refusal or an interruption the caller has the terrain back that was given.
+// After a refusal, an interruption or an error that the observer throws the caller has the terrain back that
+// was given.
 HRESULT VRKPolyFlatAreaTilterImpl::Run() {
   m_Run.Announce();
   if (m_Run.IsComputed()) return RunImpl();
   const VRKPolyPtr<VRKIPolyMesh> former = VRKPolyMeshCopier::Copy(m_Mesh);
-  const HRESULT status = RunImpl();
-  if (m_Run.IsComputed()) return status;
-  VRKPolyMeshCopier::Swap(m_Mesh, *former);
+  try {
+    const HRESULT status = RunImpl();
+    if (!m_Run.IsComputed()) StartAfresh(*former);
+    return status;
+  } catch (...) {
+    StartAfresh(*former);
+    throw;
+  }
+}
+
+void VRKPolyFlatAreaTilterImpl::StartAfresh(VRKIPolyMesh& former) {
+  VRKPolyMeshCopier::Swap(m_Mesh, former);
   m_Rise = 100 * m_Tolerance.GetResolution();
   m_ExtraTriangles.clear();
   m_SplitTriangles.clear();
   m_FormerHeights.clear();
-  return status;
 }
 
 HRESULT VRKPolyFlatAreaTilterImpl::RunImpl() {

@@ -38,6 +38,7 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
     std::vector<int> placeOf;            // in the list, by vertex; negative for fixed ones
   };
 
+  void StartAfresh(VRKIPolyMesh& former);  // takes the former terrain back
   bool CollectFlatTriangles(std::vector<int>& flatTriangles) const;
   bool HidesRelief() const;
   HRESULT RefuseResolution() const;

@@ -172,24 +172,42 @@ TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
   }
 }
 
+// Where others ask to stop, this one throws.
+class Thrower final : public VRKIPolyOperatorObserver {
+ public:
+  bool IsInterrupted() override {
+    if (!std::exchange(m_HasThrown, true)) throw std::runtime_error("stop");
+    return false;
+  }
+
+ private:
+  bool m_HasThrown = false;
+};
+
 // The tilter stops between two passes, gives the terrain back as it was, and starts afresh.
 TEST(TerrainOperators, TilterStartsAfreshAfterAnInterruption) {
   const support::Shape shape = support::PlateauTerrain(20, 10, 6, 1, 3);
-  const auto mesh = support::MakeMesh(shape);
-  const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance());
-  Interrupter interrupter(0);
-  tilter->SetObserver(&interrupter);
-  EXPECT_EQ(tilter->Run(), S_OK);
-  EXPECT_FALSE(tilter->HasResults());
-  ASSERT_EQ(mesh->GetNbVertices(), static_cast<int>(shape.points.size()));
-  for (const int v : mesh->GetVertexIterator()) ASSERT_EQ(mesh->GetVertexPosition(v), shape.points[v - 1]);
-  EXPECT_EQ(tilter->Run(), S_OK);
-  EXPECT_TRUE(tilter->HasResults());
-
   const auto other = support::MakeMesh(shape);
   VRKPolyFlatAreaTilter::CreateInstance(*other, VRKGetDefaultTolerance())->Run();
-  for (const int v : other->GetVertexIterator())
-    ASSERT_EQ(mesh->GetVertexPosition(v), other->GetVertexPosition(v));
+  Interrupter interrupter(0);
+  Thrower thrower;
+  for (VRKIPolyOperatorObserver* observer : {static_cast<VRKIPolyOperatorObserver*>(&interrupter),
+                                             static_cast<VRKIPolyOperatorObserver*>(&thrower)}) {
+    const auto mesh = support::MakeMesh(shape);
+    const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance());
+    tilter->SetObserver(observer);
+    if (observer == &thrower)
+      EXPECT_THROW(tilter->Run(), std::runtime_error);
+    else
+      EXPECT_EQ(tilter->Run(), S_OK);
+    EXPECT_FALSE(tilter->HasResults());
+    ASSERT_EQ(mesh->GetNbVertices(), static_cast<int>(shape.points.size()));
+    for (const int v : mesh->GetVertexIterator()) ASSERT_EQ(mesh->GetVertexPosition(v), shape.points[v - 1]);
+    EXPECT_EQ(tilter->Run(), S_OK);
+    EXPECT_TRUE(tilter->HasResults());
+    for (const int v : other->GetVertexIterator())
+      ASSERT_EQ(mesh->GetVertexPosition(v), other->GetVertexPosition(v));
+  }
 }
 
 TEST(TerrainOperatorThreads, AreTheSameOnOneThreadAndOnSeveral) {
