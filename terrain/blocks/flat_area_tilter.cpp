@@ -220,19 +220,28 @@ std::array<int, 3> VRKPolyFlatAreaTilterImpl::SplitTriangleAtCentroid(int triang
   return parts;
 }
 
+namespace {
+
+void SetHeight(VRKIPolyMesh& mesh, int vertex, double height) {
+  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+  mesh.SetVertexPosition(vertex, {p.x, p.y, height});
+}
+
+}  // namespace
+
 void VRKPolyFlatAreaTilterImpl::RestoreHeights(VRKIPolyMesh& mesh) const {
-  const auto restore = [&](int vertex, double height) {
-    VRKMathPoint p = mesh.GetVertexPosition(vertex);
-    p.z = height;
-    mesh.SetVertexPosition(vertex, p);
-  };
   for (auto former = m_FormerHeights.rbegin(); former != m_FormerHeights.rend(); ++former)
-    restore(former->first, former->second);
+    SetHeight(mesh, former->first, former->second);
+  PlaceAddedVertices(mesh);
+}
+
+void VRKPolyFlatAreaTilterImpl::PlaceAddedVertices(VRKIPolyMesh& mesh) const {
   for (const SplitTriangle_t& split : m_SplitTriangles) {
     const auto [a, b, c] = split.m_Vertices;
-    restore(split.m_NewVertex, VRKFacetCentroid({mesh.GetVertexPosition(a), mesh.GetVertexPosition(b),
-                                                 mesh.GetVertexPosition(c)})
-                                   .z);
+    SetHeight(
+        mesh, split.m_NewVertex,
+        VRKFacetCentroid({mesh.GetVertexPosition(a), mesh.GetVertexPosition(b), mesh.GetVertexPosition(c)})
+            .z);
   }
 }
 

@@ -29,6 +29,8 @@ class VRKPolyFlatAreaTilterImpl final : public VRKPolyFlatAreaTilter {
   // Lets the lifted vertices down again, on the mesh or on a copy with the same vertices; those added come to
   // lie in the triangles that they split.
   void RestoreHeights(VRKIPolyMesh& mesh) const;
+  // The latter alone, after the corners of those triangles have moved.
+  void PlaceAddedVertices(VRKIPolyMesh& mesh) const;
 
  private:
   // The vertices to lift, one connected level area after the other.

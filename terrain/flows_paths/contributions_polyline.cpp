@@ -4,11 +4,11 @@
 #include <map>
 
 #include "VRKPolyWatershedContributionsOperator.h"
-#include "blocks/flat_area_tilter.h"
 #include "blocks/operator_run.h"
 #include "flows_paths/polyline_inserter.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
+#include "watershed/segmentation.h"
 
 namespace {
 
@@ -40,9 +40,8 @@ class VRKPolyWatershedContributionsOperator_Polyline final
   HRESULT SplitOneRing();
   VRKTolerance GetFineTolerance() const;
   void SetPolylineProfile(const VRKMathBox& box);
-  HRESULT FindOutlets();
-  HRESULT CollectArea(const VRKIPolyMesh& divided, const VRKPolyWatershedSegmentationData_t& basins,
-                      VRKPolyPtr<VRKIPolyMesh>& area) const;
+  HRESULT CollectArea(const VRKPolyWatershedSegmentationOperatorImpl& watershed,
+                      const VRKPolyWatershedSegmentationData_t& basins, VRKPolyPtr<VRKIPolyMesh>& area) const;
 
   const VRKTolerance m_Tolerance;
   OperatorRun m_Run{"VRKPolyWatershedContributionsOperator_Polyline"};
@@ -51,7 +50,6 @@ class VRKPolyWatershedContributionsOperator_Polyline final
   VRKPolyPtr<VRKIPolyMesh> m_WorkMesh;
   std::vector<std::pair<int, double>> m_InsertedVertices;  // along the line, with the terrain's height there
   std::vector<VRKMathPoint> m_InsertedPoints;
-  std::vector<int> m_Outlets;  // pits in the trench
 };
 
 HRESULT VRKPolyWatershedContributionsOperator_Polyline::Run(std::span<const VRKMathPoint> polyline,
@@ -64,24 +62,17 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::Run(std::span<const VRKM
   SetPolylineProfile(box);
 
   InterruptionWatch watch(m_Run);
-  const VRKTolerance tolerance = GetFineTolerance();
-  VRKPolyFlatAreaTilterImpl tilter(*m_WorkMesh, tolerance);
-  tilter.SetObserver(&watch);
-  tilter.Run();
-  if (m_Run.IsInterrupted()) return S_OK;
-  if (FindOutlets() < 0) return E_FAIL;
-  tilter.RestoreHeights(*m_WorkMesh);  // the segmentation tilts a copy of its own
-
-  const auto watershed = VRKPolyWatershedSegmentationOperator::CreateInstance(*m_WorkMesh, tolerance);
-  watershed->SetObserver(&watch);
+  VRKPolyWatershedSegmentationOperatorImpl watershed(*m_WorkMesh, GetFineTolerance());
+  watershed.SetObserver(&watch);
   VRKPolyWatershedSegmentationData_t basins;
-  const HRESULT status = watershed->Run(basins);
+  const HRESULT status = watershed.Run(basins);
   if (m_Run.IsInterrupted()) return S_OK;
   if (status < 0) {
     m_Run.Print("Run", " : error in WatershedOpe->Run");
     return E_FAIL;
   }
-  return CollectArea(*watershed->GetMesh(), basins, area);
+  watershed.SetHeights(m_InsertedVertices);  // fills the trench up again
+  return CollectArea(watershed, basins, area);
 }
 
 HRESULT VRKPolyWatershedContributionsOperator_Polyline::InsertPolylineIntoMesh(
@@ -155,11 +146,9 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::SplitOneRing() {
 void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VRKMathBox& box) {
   const double lowest = box.GetLowLimit().z, relief = box.GetHighLimit().z - lowest;
   const double bottom = lowest - std::max(relief / 2, 100 * m_Tolerance.GetResolution());
-  std::vector<double> lengths{0};
-  for (std::size_t i = 1; i < m_InsertedPoints.size(); ++i) {
-    const VRKMathVector step = m_InsertedPoints[i] - m_InsertedPoints[i - 1];
-    lengths.push_back(lengths.back() + std::hypot(step.x, step.y));
-  }
+  std::vector<double> lengths{0};  // with the ways up and down walls: two vertices at one point would merge
+  for (std::size_t i = 1; i < m_InsertedPoints.size(); ++i)
+    lengths.push_back(lengths.back() + m_InsertedPoints[i].DistanceTo(m_InsertedPoints[i - 1]));
   const bool hasMiddle = lengths.size() > 2 && lengths.back() > 0;
   for (std::size_t i = 0; i < lengths.size(); ++i) {
     const double t = hasMiddle ? lengths[i] / lengths.back() : 0.5;
@@ -175,39 +164,26 @@ VRKTolerance VRKPolyWatershedContributionsOperator_Polyline::GetFineTolerance() 
                                VRKPolyFlatAreaTilter::SuggestTolerance(*m_WorkMesh).GetResolution()));
 }
 
-HRESULT VRKPolyWatershedContributionsOperator_Polyline::FindOutlets() {
-  m_Outlets.clear();
-  const auto kinds = VRKPolyCriticalMorseIndexOperator::CreateInstance2(*m_WorkMesh);
-  if (kinds->Run() < 0) return E_FAIL;
+// The basins of the pits in the trench.
+HRESULT VRKPolyWatershedContributionsOperator_Polyline::CollectArea(
+    const VRKPolyWatershedSegmentationOperatorImpl& watershed,
+    const VRKPolyWatershedSegmentationData_t& basins, VRKPolyPtr<VRKIPolyMesh>& area) const {
+  std::vector<int> triangles;
   for (const auto& [vertex, height] : m_InsertedVertices) {
     int kind = VRKPolyCriticalMorseIndexOperator::Undetermined;
-    kinds->GetIndex(vertex, kind);
-    if (kind == VRKPolyCriticalMorseIndexOperator::Minimum ||
-        kind == VRKPolyCriticalMorseIndexOperator::BoundaryMinimum)
-      m_Outlets.push_back(vertex);
-  }
-  return S_OK;
-}
-
-// The basins of the outlets, with the line back at the terrain's height.
-HRESULT VRKPolyWatershedContributionsOperator_Polyline::CollectArea(
-    const VRKIPolyMesh& divided, const VRKPolyWatershedSegmentationData_t& basins,
-    VRKPolyPtr<VRKIPolyMesh>& area) const {
-  std::vector<int> triangles;
-  for (const int outlet : m_Outlets) {
-    const auto cell = basins.m_Cells.find(outlet);
+    watershed.GetIndexOpe()->GetIndex(vertex, kind);
+    if (kind != VRKPolyCriticalMorseIndexOperator::Minimum &&
+        kind != VRKPolyCriticalMorseIndexOperator::BoundaryMinimum)
+      continue;
+    const auto cell = basins.m_Cells.find(vertex);
     if (cell == basins.m_Cells.end()) {
       m_Run.Print("Run", " : can not retrieve basin corresponding to the outlet lying of the alignment");
       return E_FAIL;
     }
     triangles.insert(triangles.end(), cell->second.m_Triangles.begin(), cell->second.m_Triangles.end());
   }
-  VRKPolyMeshCopyOper copy;
-  const VRKPolyPtr<VRKIPolyMesh> found = copy.Run(divided, triangles);
+  const VRKPolyPtr<VRKIPolyMesh> found = VRKPolyMeshCopyOper().Run(*watershed.GetMesh(), triangles);
   if (!found) return E_FAIL;
-  for (std::size_t i = 0; i < m_InsertedVertices.size(); ++i)
-    if (const int v = copy.GetNewVertex(m_InsertedVertices[i].first))
-      found->SetVertexPosition(v, m_InsertedPoints[i]);
   area = found;
   return S_OK;
 }

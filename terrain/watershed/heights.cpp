@@ -47,6 +47,15 @@ HRESULT Segmentation::Unflatten(Data& data) {
   return S_OK;
 }
 
+void Segmentation::SetHeights(std::span<const std::pair<int, double>> heights) {
+  for (const auto& [vertex, height] : heights) {
+    const VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
+    m_Mesh->SetVertexPosition(vertex, {p.x, p.y, height});
+  }
+  m_Tilter->PlaceAddedVertices(*m_Mesh);
+  m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
+}
+
 std::vector<double> Segmentation::CollectHeights() const {
   std::vector<double> heights{std::nan("")};
   heights.reserve(static_cast<std::size_t>(m_Mesh->GetMaxVertexIndex()) + 1);

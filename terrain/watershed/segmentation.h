@@ -43,6 +43,10 @@ class VRKPolyWatershedSegmentationOperatorImpl final : public VRKPolyWatershedSe
   void EnableFlowOpeOption() override {}
   std::set<std::pair<int, int>> GetDegenerateEdges() const override { return m_DegenerateEdges; }
 
+  // After a run: gives vertices of the terrain other heights. Those that the run has added on edges and in
+  // triangles follow.
+  void SetHeights(std::span<const std::pair<int, double>> heights);
+
   // After a run, on the tilted terrain before it was cut.
   const VRKPolyDropPathOnTerrainOperatorImpl& GetFlowOpe() const { return *m_FlowOpe; }
   const WaterParting& GetParting() const { return *m_Parting; }

@@ -6,7 +6,9 @@
 #include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "VRKPolyWatershedContributorExtender.h"
+#include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
+#include "mesh_tools/triangle_tree.h"
 #include "support/measures.h"
 #include "terrain/interrupter.h"
 #include "terrain/segmented_terrain.h"
@@ -131,6 +133,7 @@ TEST(ContributionsOfAPolyline, CutTheLineAtTheBorder) {
 }
 
 // Where a line crosses an exactly vertical wall, the vertices made on its two edges differ in the last digit.
+// What drains to it from both sides lies on the terrain.
 TEST(ContributionsOfAPolyline, CrossVerticalWalls) {
   support::Shape step =
       support::Terrain(6, 7, 1, [](double x, double y) { return (y < 3.5 ? 5 : 3.1) - 0.1 * y - 0.01 * x; });
@@ -139,14 +142,17 @@ TEST(ContributionsOfAPolyline, CrossVerticalWalls) {
   for (const double turn : {0.1, 0.3, 0.7, 1.1}) {
     const support::Shape turned = support::Turned(step, {0, 0, 1}, turn);
     const auto terrain = support::MakeMesh(turned);
+    const VRKPolyTriangleTree tree(*terrain);
     const auto contributions =
         Contributions::CreateInstanceForPolyline(*terrain, VRKPolyFlatAreaTilter::SuggestTolerance(*terrain));
     for (int i = 1; i < 50; ++i) {
       const double x = 0.5 + 0.1 * i;
       const support::Shape line = support::Turned({{{x, 2.4, 0}, {x + 0.3, 3.7, 0}}, {}}, {0, 0, 1}, turn);
       VRKPolyPtr<VRKIPolyMesh> area;
-      EXPECT_EQ(contributions->Run(line.points, area), S_OK) << turn << ' ' << x;
-      EXPECT_TRUE(area) << turn << ' ' << x;
+      ASSERT_EQ(contributions->Run(line.points, area), S_OK) << turn << ' ' << x;
+      ASSERT_TRUE(area) << turn << ' ' << x;
+      for (const auto& triangle : support::GetTriangles(*area))
+        EXPECT_LT(tree.GetClosest(VRKFacetCentroid(triangle)).distance, 1e-6) << turn << ' ' << x;
     }
   }
 }
@@ -207,19 +213,25 @@ TEST(ContributionsOfAPolyline, AreTheNearerGroundWhereAllIsLevel) {
   }
 }
 
-// A terrace is tilted so that its water runs; the answer has the terrain's own heights again.
+// A terrace is tilted so that its water runs, and the line is sunk, with all that lies between its points
+// where it closes or crosses itself; the answer has the terrain's own heights again.
 TEST(ContributionsOfAPolyline, LieOnTheTerrain) {
   const auto height = [](double y) { return y < 20 ? y : std::max(20.0, y - 6); };
   const auto terrain =
       support::MakeMesh(support::Terrain(40, 40, 1, [&](double, double y) { return height(y); }));
   const auto contributions = Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
-  const std::vector<VRKMathPoint> line{{10.3, 15.2, 0}, {25.7, 15.2, 0}};
-  VRKPolyPtr<VRKIPolyMesh> area;
-  ASSERT_EQ(contributions->Run(line, area), S_OK);
-  EXPECT_GT(support::PlanArea(*area), 100);
-  for (const int v : area->GetVertexIterator()) {
-    const VRKMathPoint p = area->GetVertexPosition(v);
-    EXPECT_NEAR(p.z, height(p.y), 1e-6) << p;
+  const std::vector<std::vector<VRKMathPoint>> lines{
+      {{10.3, 15.2, 0}, {25.7, 15.2, 0}},
+      {{12.6, 14.5, 0}, {18, 15.2, 0}, {13.4, 16.1, 0}, {29.4, 14.2, 0}, {12.6, 14.5, 0}},
+      {{27.7, 13.9, 0}, {23.3, 12.8, 0}, {28.8, 7.4, 0}, {11.1, 15.3, 0}}};
+  for (const std::vector<VRKMathPoint>& line : lines) {
+    VRKPolyPtr<VRKIPolyMesh> area;
+    ASSERT_EQ(contributions->Run(line, area), S_OK);
+    EXPECT_GT(support::PlanArea(*area), 100);
+    for (const int v : area->GetVertexIterator()) {
+      const VRKMathPoint p = area->GetVertexPosition(v);
+      EXPECT_NEAR(p.z, height(p.y), 1e-6) << p;
+    }
   }
 }
 
