@@ -44,7 +44,7 @@ class VRKPolyWatershedMeshMergerImpl final : public VRKPolyWatershedMeshMergerOp
     const CommonLines lines(places, limits);
     TerrainFaces faces(pieces, places, lines);
     const WallLines wallLines(pieces, places, lines);
-    const WallLevels levels(faces, wallLines, places);
+    const WallLevels levels(faces, wallLines, places, limits);
     levels.ApplyTo(faces);
     const std::vector<TerrainWall> walls = FindWalls(faces, wallLines, levels);
     const StepsFromWalls steps(faces, walls, places, limits);

@@ -1,5 +1,6 @@
 #include "joining/overlay.h"
 
+#include <algorithm>
 #include <cmath>
 
 TerrainOverlay::TerrainOverlay(const CommonPlaces& places, const StepsFromWalls& steps)
@@ -140,17 +141,46 @@ void TerrainOverlay::JoinCrossingsToVertices() {
   for (Vertex& vertex : m_Vertices) vertex.first = getFirst(vertex.first);
 }
 
+// By the vertices that stand for theirs. Where several have become one, two triangles may lie on the same
+// three and run opposite ways: a fold without width, which is left out.
+std::vector<std::array<int, 3>> TerrainOverlay::GetTriangles() const {
+  std::vector<char> standsForOthers(m_Vertices.size());
+  for (int v = 0; const Vertex& vertex : m_Vertices)
+    if (vertex.first != v++) standsForOthers[vertex.first] = 1;
+
+  std::vector<std::array<int, 3>> triangles;
+  triangles.reserve(m_Builder.GetTriangles().size());
+  VRKHTable_K_D<std::array<int, 3>, int> places;  // in the list, + 1, by corners, the lowest first
+  for (std::array<int, 3> corners : m_Builder.GetTriangles()) {
+    for (int& corner : corners) corner = m_Vertices[corner].first;
+    const auto [a, b, c] = corners;
+    if (a == b || b == c || c == a) continue;
+    triangles.push_back(corners);
+    if (standsForOthers[a] + standsForOthers[b] + standsForOthers[c] == 0) continue;
+    std::ranges::rotate(corners, std::ranges::min_element(corners));
+    const std::array back{corners[0], corners[2], corners[1]};
+    if (const int place = places.Locate(back)) {
+      triangles[place - 1] = triangles.back() = {};
+      places.Update(back, 0);
+    } else {
+      places.Update(corners, static_cast<int>(triangles.size()));
+    }
+  }
+  std::erase(triangles, std::array<int, 3>{});
+  return triangles;
+}
+
 // With the vertices in use only, in their order.
 VRKPolyPtr<VRKIPolyMesh> TerrainOverlay::MakeMesh() {
-  const std::vector<std::array<int, 3>>& triangles = m_Builder.GetTriangles();
+  const std::vector<std::array<int, 3>> triangles = GetTriangles();
   for (const auto& triangle : triangles)
-    for (const int v : triangle) m_Vertices[m_Vertices[v].first].number = 1;
+    for (const int v : triangle) m_Vertices[v].number = 1;
   const VRKPolyPtr<VRKIPolyMesh> mesh = VRKIPolyMesh::New();
   mesh->Reserve(static_cast<int>(m_Vertices.size()), static_cast<int>(triangles.size()));
   for (Vertex& vertex : m_Vertices)
     if (vertex.number != 0) vertex.number = mesh->AddVertex(vertex.position);
-  const auto getNumber = [&](int v) { return m_Vertices[m_Vertices[v].first].number; };
-  for (const auto& [a, b, c] : triangles) mesh->AddTriangle(getNumber(a), getNumber(b), getNumber(c));
+  for (const auto& [a, b, c] : triangles)
+    mesh->AddTriangle(m_Vertices[a].number, m_Vertices[b].number, m_Vertices[c].number);
   return mesh;
 }
 

@@ -32,6 +32,7 @@ class TerrainOverlay {
   void AddCoveredWall(const TerrainWall& wall);
   void AddCrossings();
   void JoinCrossingsToVertices();
+  std::vector<std::array<int, 3>> GetTriangles() const;
   VRKPolyPtr<VRKIPolyMesh> MakeMesh();
   void AddWallsAtBorder(const std::vector<TerrainWall>& walls, const WallTriangles& triangles,
                         VRKIPolyMesh& mesh) const;

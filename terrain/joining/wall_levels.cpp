@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
-WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const CommonPlaces& places)
+WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const CommonPlaces& places,
+                       const JoiningLimits& limits)
     : m_Walls(walls) {
   if (walls.Get().empty()) return;
   std::vector<char> isSeen(faces.points.size());
@@ -14,10 +15,10 @@ WallLevels::WallLevels(const TerrainFaces& faces, const WallLines& walls, const 
       isSeen[point] = 1;
     }
   std::ranges::sort(m_Levels, {}, [](const Level& l) { return std::tuple(l.place, l.height, l.point); });
-  JoinLevels(places);
+  JoinLevels(places, limits.lastDigits);
 }
 
-void WallLevels::JoinLevels(const CommonPlaces& places) {
+void WallLevels::JoinLevels(const CommonPlaces& places, double lastDigits) {
   constexpr double kShareOfWall = 0.1;
   auto last = m_Levels.begin();  // behind those that are joined
   for (auto first = m_Levels.begin(); first != m_Levels.end();) {
@@ -25,7 +26,7 @@ void WallLevels::JoinLevels(const CommonPlaces& places) {
         std::find_if(first, m_Levels.end(), [&](const Level& l) { return l.place != first->place; });
     const double height = m_Walls.GetHeightAt(first->place);
     double apart = places[first->place].reach.inHeight;
-    if (height > 0) apart = std::min(apart, kShareOfWall * height);
+    if (height > lastDigits) apart = std::min(apart, kShareOfWall * height);
     for (auto next = first; first != end; first = next) {
       while (next != end && next->height <= first->height + apart) ++next;
       // What has no point there may lie a little higher or lower.

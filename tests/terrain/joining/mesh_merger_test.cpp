@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "VRKPolyPolylineMeshInserterOperator.h"
+#include "VRKPolyWatershedContributionsOperator.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
@@ -8,6 +9,7 @@
 #include "support/measures.h"
 #include "support/terrains.h"
 #include "terrain/joining/joined_pieces.h"
+#include "terrain/segmented_terrain.h"
 
 namespace {
 
@@ -338,6 +340,25 @@ TEST(MeshMerger, JoinsMoreToWhatWasJoinedBefore) {
   const auto merged = Join({west, support::MakeMesh(support::Moved(tile, {10, 0, 0}))});
   EXPECT_EQ(merged->GetNbVertices(), 5 * 3 + 1);  // the chance side lies far from the seam, and stays
   EXPECT_EQ(support::EulerNumber(*merged), 1);
+}
+
+// Where both were cut along the same edges, their points differ in the last digits: that makes neither walls
+// nor folds.
+TEST(MeshMerger, LaysWhatDrainsToALineOverItsBasins) {
+  const support::Shape line{{{4.3, 4.2, 0}, {5.4, 4.3, 0}, {4.7, 5.4, 0}, {4.3, 4.2, 0}}, {}};
+  for (const VRKMathVector& move : {VRKMathVector{}, VRKMathVector{400000, 5000000, 0}})
+    for (const int seed : {58, 430, 504}) {
+      const SegmentedTerrain land(support::Moved(support::HillyTerrain(10, 1, 5, seed), move));
+      VRKPolyPtr<VRKIPolyMesh> area;
+      ASSERT_EQ(VRKPolyWatershedContributionsOperator::CreateInstanceForPolyline(*land.terrain,
+                                                                                 VRKGetDefaultTolerance())
+                    ->Run(support::Moved(line, move).points, area),
+                S_OK);
+      const auto merged = Join({area, land.mesh});
+      EXPECT_EQ(VRKPolyMeshChecker::Run(*merged).nbNonManifoldBars, 0) << seed << move;
+      EXPECT_EQ(support::EulerNumber(*merged), 1) << seed << move;
+      EXPECT_NEAR(support::PlanArea(*merged), 100, 1e-6) << seed << move;
+    }
 }
 
 // As in a plan in whole decimetres, whose long sides say nothing of such details.
