@@ -15,10 +15,11 @@
 //
 // Houses, quays and plots may be pieces, too, and so may their vertical walls. A wall then goes from the
 // surface on its one side to that on the other: foundations, skirts and parapets end there, but on the outer
-// border they stay. The floor of a closed body is left out. Surfaces of different heights that end at exactly
-// the same border, as a pavement and its road, would be one there: give them such a wall, or leave a hair
-// between them, more than 1e-5 of the shortest side. Walls that lean by a digit or two stay as they are,
-// unless they lean outwards or stand on ground of another height: then they become upright.
+// border they stay. Floors are left out, also where their roof is in another piece. Surfaces of different
+// heights that end at exactly the same border, as a pavement and its road, would be one there: give them such
+// a wall, or leave a hair between them, more than 1e-5 of the shortest side. Walls that lean by a digit or
+// two stay as they are, unless they lean outwards or stand on ground of another height: then they become
+// upright.
 //
 // Fails where a stray corner lies so far out that its digits hold no side of the others.
 //

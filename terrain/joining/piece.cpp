@@ -155,9 +155,10 @@ std::vector<TerrainPiece> MakePieces(const std::vector<const VRKIPolyMesh*>& mes
     FindKinds(pieces[number]);
     FindNarrowTriangles(pieces[number], reach);
     FindBodies(pieces[number]);
-    RemoveUndersides(pieces[number], hair);
-    FindTurnedTriangles(pieces[number]);
   });
+  RemoveUndersides(pieces, hair);
+  VRKParallelFor(0, static_cast<int>(pieces.size()),
+                 [&](int number) { FindTurnedTriangles(pieces[number]); });
   int nbTriangles = 0;  // of the pieces before
   for (TerrainPiece& piece : pieces) {
     for (int& body : piece.bodies) body += nbTriangles;

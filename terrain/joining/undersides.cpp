@@ -1,8 +1,10 @@
 #include "joining/undersides.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "joining/height_range.h"
+#include "joining/upright_triangle.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/triangle_tree.h"
 #include "mesh_tools/triangle_walk.h"
@@ -12,63 +14,75 @@ namespace {
 
 using Kind = TerrainPiece::Kind;
 
-class UndersideFinder {
+// Which way round the surfaces of a piece run for their bodies, and what lies over a point.
+class BodySurfaces {
  public:
-  UndersideFinder(const TerrainPiece& piece, double hair)
+  BodySurfaces(const TerrainPiece& piece, double hair)
       : m_Piece(piece), m_Mesh(piece.mesh), m_Hair(hair), m_Bodies(piece.bodies.size()) {
-    MeasureBodies();
+    FindOpenSides();
+    MeasureVolumes();
   }
 
-  VRKRawCollint Run() const {
-    std::vector<int> candidates;
-    for (const int t : m_Mesh.GetTriangleIterator())
-      if (MayBeUnderside(t)) candidates.push_back(t);
-    if (candidates.empty()) return {};
-    const VRKPolyTriangleTree tree(m_Mesh);
-    std::vector<char> isUnderside(candidates.size());
-    VRKParallelFor(0, static_cast<int>(candidates.size()),
-                   [&](int i) { isUnderside[i] = IsUnderside(candidates[i], tree) ? 1 : 0; });
-    VRKRawCollint found;
-    for (std::size_t i = 0; i < candidates.size(); ++i)
-      if (isUnderside[i] != 0) found.Append(candidates[i]);
-    return VRKWalkTriangles(m_Mesh, std::move(found), [&](int t, int next) { return GoesOn(t, next); });
+  double GetArea(int t) const { return VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).z; }
+  bool IsSurface(int t) const { return m_Piece.kinds[t] == Kind::Surface; }
+  bool IsNarrow(int t) const { return std::ranges::binary_search(m_Piece.narrow, t); }
+  bool IsWide(int t) const { return IsSurface(t) && !IsNarrow(t); }
+  bool FacesAgainstBody(int t) const { return GetArea(t) * GetBody(t).volume < 0; }
+  bool MayBeUnderside(int t) const {
+    return IsWide(t) && (GetBody(t).MayCoverItself() || FacesAgainstBody(t));
+  }
+
+  // What follows asks the tree.
+  void MakeTree() { m_Tree.emplace(m_Mesh); }
+
+  // Cliffs and noisy scans hang over themselves, too: there what is above runs the same way round, or covers
+  // a part of the triangle only.
+  bool IsUnderItsBody(int t) const {
+    const int highest = FindHighestOver(t, GetMiddle(t));
+    if (highest == 0) return false;
+    if (FacesAgainstBody(t) && GetArea(t) * GetArea(highest) < 0) return true;
+    return GetBody(t).MayCoverItself() &&
+           HoldsAround(t, [&](const VRKMathPoint& p) { return FindHighestOver(t, p) != 0; });
+  }
+  bool HasBodyOverMiddle(int t) const { return FindHighestOver(t, GetMiddle(t)) != 0; }
+
+  // Whether ground or a roof lies over a point.
+  bool Covers(const VRKMathPoint& p) const {
+    const auto hits = m_Tree->GetVerticalHits(p.x, p.y);
+    return std::ranges::any_of(hits, [&](const VRKPolyTriangleTree::Hit& hit) {
+      return hit.point.z > p.z + m_Hair && IsSurface(hit.triangle) && !FacesAgainstBody(hit.triangle);
+    });
+  }
+
+  // Of a triangle's middle, and of points just inside its corners and sides.
+  template <class Holds>
+  bool HoldsAllOver(int t, Holds&& holds) const {
+    return holds(GetMiddle(t)) && HoldsAround(t, holds);
   }
 
  private:
   struct Body {
     HeightRange heights;
     double volume = 0;  // over a level clear below it: positive where its upper side runs counter-clockwise
-    bool isOpen = false, hasBranches = false;  // sides with more than two triangles
+    bool isOpen = false;
+    bool hasBranches = false;  // sides with more than two triangles, or a wall that runs both ways round
 
     bool MayCoverItself() const { return !isOpen || hasBranches; }
   };
 
-  bool IsPart(int t) const { return m_Piece.kinds[t] != Kind::None; }  // no back of another
   const Body& GetBody(int t) const { return m_Bodies[m_Piece.bodies[t]]; }
-  double GetArea(int t) const { return VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).z; }
-  bool FacesAgainstBody(int t) const { return GetArea(t) * GetBody(t).volume < 0; }
-  bool MayBeUnderside(int t) const {
-    return m_Piece.kinds[t] == Kind::Surface && !std::ranges::binary_search(m_Piece.narrow, t) &&
-           (GetBody(t).MayCoverItself() || FacesAgainstBody(t));
-  }
+  bool IsPart(int t) const { return m_Piece.kinds[t] != Kind::None; }  // no back of another
+  VRKMathPoint GetMiddle(int t) const { return VRKFacetCentroid(m_Mesh.GetTrianglePositions(t)); }
 
-  // Slivers of a floor are too narrow to tell what they are, and single triangles may run the other way
-  // round. Seen from above they go on from it.
-  bool GoesOn(int t, int next) const {
-    if (m_Piece.kinds[next] != Kind::Surface) return false;
-    const auto [a, b] = m_Mesh.GetBar(t, next);
-    const bool runsAlike = m_Mesh.CheckBar(a, b);
-    if (runsAlike && !std::ranges::binary_search(m_Piece.narrow, next)) return false;
-    VRKRawCollint around;
-    m_Mesh.GetEdgeTriangles(a, b, around);
-    return around.Size() == 2 && (GetArea(t) * GetArea(next) > 0) == runsAlike;
-  }
-
-  void MeasureBodies() {
+  void FindOpenSides() {
     for (const int t : m_Mesh.GetTriangleIterator()) {
-      if (!IsPart(t)) continue;
       Body& body = m_Bodies[m_Piece.bodies[t]];
-      for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(t)) body.heights.Add(p.z);
+      const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
+      if (!IsPart(t)) {
+        body.hasBranches |= UprightTriangle(corners).HasUprightSide(m_Hair);
+        continue;
+      }
+      for (const VRKMathPoint& p : corners) body.heights.Add(p.z);
       for (int k = 0; k < 3; ++k) {
         const VRKTrianglesBeside beside(m_Mesh, t, k);
         const auto count =
@@ -77,6 +91,9 @@ class UndersideFinder {
         body.hasBranches |= count > 1;
       }
     }
+  }
+
+  void MeasureVolumes() {
     for (const int t : m_Mesh.GetTriangleIterator()) {
       if (!IsPart(t)) continue;
       Body& body = m_Bodies[m_Piece.bodies[t]];
@@ -88,32 +105,23 @@ class UndersideFinder {
   }
 
   // The highest other triangle of its body over a point of a triangle, 0 if there is none.
-  int FindHighestOver(int t, const VRKMathPoint& p, const VRKPolyTriangleTree& tree) const {
-    const auto hits = tree.GetVerticalHits(p.x, p.y);
+  int FindHighestOver(int t, const VRKMathPoint& p) const {
+    const auto hits = m_Tree->GetVerticalHits(p.x, p.y);
     for (auto hit = hits.rbegin(); hit != hits.rend() && hit->point.z > p.z + m_Hair; ++hit)
       if (hit->triangle != t && IsPart(hit->triangle) && m_Piece.bodies[hit->triangle] == m_Piece.bodies[t])
         return hit->triangle;
     return 0;
   }
 
-  // Cliffs and noisy scans hang over themselves, too: there what is above runs the same way round, or covers
-  // a part of the triangle only.
-  bool IsUnderside(int t, const VRKPolyTriangleTree& tree) const {
-    const int highest = FindHighestOver(t, VRKFacetCentroid(m_Mesh.GetTrianglePositions(t)), tree);
-    if (highest == 0) return false;
-    if (FacesAgainstBody(t) && GetArea(t) * GetArea(highest) < 0) return true;
-    return GetBody(t).MayCoverItself() && IsCoveredWhole(t, tree);
-  }
-
-  bool IsCoveredWhole(int t, const VRKPolyTriangleTree& tree) const {
+  template <class Holds>
+  bool HoldsAround(int t, Holds&& holds) const {
     constexpr double kWhole = 0.999;  // of the way from the middle: walls above its sides lean a little
     const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
     const VRKMathPoint middle = VRKFacetCentroid(corners);
-    const auto isCovered = [&](const VRKMathPoint& p) {
-      return FindHighestOver(t, Lerp(middle, p, kWhole), tree) != 0;
-    };
     for (int k = 0; k < 3; ++k)
-      if (!isCovered(corners[k]) || !isCovered(Lerp(corners[k], corners[(k + 1) % 3], 0.5))) return false;
+      if (!holds(Lerp(middle, corners[k], kWhole)) ||
+          !holds(Lerp(middle, Lerp(corners[k], corners[(k + 1) % 3], 0.5), kWhole)))
+        return false;
     return true;
   }
 
@@ -121,10 +129,143 @@ class UndersideFinder {
   const VRKIPolyMesh& m_Mesh;
   const double m_Hair;         // what lies nearer is the same surface
   std::vector<Body> m_Bodies;  // by number
+  std::optional<VRKPolyTriangleTree> m_Tree;
+};
+
+// Two triangles round each piece, seen from above: those over a point tell which pieces may cover it.
+VRKPolyPtr<VRKIPolyMesh> MakePlans(const std::vector<TerrainPiece>& pieces) {
+  constexpr double kRoom = 0.01;  // of the piece beside it, which decides nothing
+  const VRKPolyPtr<VRKIPolyMesh> plans = VRKIPolyMesh::New();
+  for (const TerrainPiece& piece : pieces) {
+    VRKMathBox box = piece.mesh.GetBoundingBox();
+    box.Inflate(kRoom * box.GetDiagonal());
+    const VRKMathPoint low = box.GetLowLimit(), high = box.GetHighLimit();
+    const int a = plans->AddVertex({low.x, low.y, 0}), b = plans->AddVertex({high.x, low.y, 0}),
+              c = plans->AddVertex({high.x, high.y, 0}), d = plans->AddVertex({low.x, high.y, 0});
+    plans->AddTriangle(a, b, c);
+    plans->AddTriangle(a, c, d);
+  }
+  return plans;
+}
+
+class UndersideFinder {
+ public:
+  UndersideFinder(std::vector<TerrainPiece>& pieces, double hair)
+      : m_Pieces(pieces), m_Surfaces(pieces.size()), m_Candidates(pieces.size()) {
+    ForEachPiece([&](int piece) {
+      const BodySurfaces& surfaces = m_Surfaces[piece].emplace(pieces[piece], hair);
+      for (const int t : pieces[piece].mesh.GetTriangleIterator())
+        if (surfaces.MayBeUnderside(t)) m_Candidates[piece].push_back(t);
+    });
+  }
+
+  // Each step needs to know what all pieces have left of the one before.
+  void Run() {
+    if (std::ranges::all_of(m_Candidates, [](const auto& list) { return list.empty(); })) return;
+    ForEachPiece([&](int piece) { m_Surfaces[piece]->MakeTree(); });
+    m_Plans.emplace(*MakePlans(m_Pieces));
+    std::vector<VRKRawCollint> found(m_Pieces.size());
+    const auto remove = [&](int piece) {
+      for (const int t : found[piece]) m_Pieces[piece].kinds[t] = Kind::None;
+    };
+    ForEachPiece([&](int piece) { found[piece] = FindUnderTheirBodies(piece); });
+    ForEachPiece(remove);
+    ForEachPiece([&](int piece) {
+      for (const int t : FindUnderOthers(piece)) found[piece].Append(t);
+    });
+    ForEachPiece(remove);
+    ForEachPiece([&](int piece) {
+      found[piece] = VRKWalkTriangles(m_Pieces[piece].mesh, std::move(found[piece]),
+                                      [&](int t, int next) { return GoesOn(piece, t, next); });
+    });
+    ForEachPiece(remove);
+  }
+
+ private:
+  template <class Visit>
+  void ForEachPiece(Visit&& visit) const {
+    VRKParallelFor(0, static_cast<int>(m_Pieces.size()), visit);
+  }
+  // By triangle of a piece: which of its candidates are wanted?
+  template <class IsWanted>
+  std::vector<char> Mark(int piece, IsWanted&& isWanted) const {
+    const std::vector<int>& candidates = m_Candidates[piece];
+    std::vector<char> marks(m_Pieces[piece].kinds.size());
+    VRKParallelFor(0, static_cast<int>(candidates.size()),
+                   [&](int i) { marks[candidates[i]] = isWanted(candidates[i]) ? 1 : 0; });
+    return marks;
+  }
+  VRKRawCollint GetMarked(int piece, const std::vector<char>& marks) const {
+    VRKRawCollint marked;
+    for (const int t : m_Candidates[piece])
+      if (marks[t] != 0) marked.Append(t);
+    return marked;
+  }
+
+  VRKRawCollint FindUnderTheirBodies(int piece) const {
+    return GetMarked(piece, Mark(piece, [&](int t) { return m_Surfaces[piece]->IsUnderItsBody(t); }));
+  }
+
+  // Floors whose roof is in another piece. Where the ground beside them is covered, too, another survey lies
+  // over both.
+  VRKRawCollint FindUnderOthers(int piece) const {
+    const BodySurfaces& surfaces = *m_Surfaces[piece];
+    std::vector<char> isCovered = Mark(piece, [&](int t) {
+      return surfaces.IsWide(t) && surfaces.FacesAgainstBody(t) && IsCovered(piece, t);
+    });
+    const std::vector<char> isBesideCovered = Mark(piece, [&](int t) {
+      return isCovered[t] != 0 && IsBesideCovered(piece, t, [&](int next) { return isCovered[next] != 0; });
+    });
+    const VRKRawCollint ground = VRKWalkTriangles(m_Pieces[piece].mesh, GetMarked(piece, isBesideCovered),
+                                                  [&](int t) { return isCovered[t] != 0; });
+    for (const int t : ground) isCovered[t] = 0;
+    return GetMarked(piece, isCovered);
+  }
+
+  bool IsCoveredAt(const VRKMathPoint& p) const {
+    return std::ranges::any_of(m_Plans->GetVerticalHits(p.x, p.y), [&](const VRKPolyTriangleTree::Hit& hit) {
+      return m_Surfaces[(hit.triangle - 1) / 2]->Covers(p);
+    });
+  }
+  bool IsCovered(int piece, int t) const {
+    return m_Surfaces[piece]->HoldsAllOver(t, [&](const VRKMathPoint& p) { return IsCoveredAt(p); });
+  }
+  // Whether something lies over a part, at least, of the ground beside a triangle.
+  template <class IsOfPatch>
+  bool IsBesideCovered(int piece, int t, IsOfPatch&& isOfPatch) const {
+    const BodySurfaces& surfaces = *m_Surfaces[piece];
+    const VRKTrianglesBeside beside(m_Pieces[piece].mesh, t);
+    return std::any_of(beside.begin(), beside.end(), [&](int next) {
+      return surfaces.IsWide(next) && !isOfPatch(next) &&
+             !surfaces.HoldsAllOver(next, [&](const VRKMathPoint& p) { return !IsCoveredAt(p); });
+    });
+  }
+
+  // Slivers of a floor are too narrow to tell what they are, and single triangles may run the other way
+  // round. Seen from above they go on from it. So does the ground beside a house whose wall is in another
+  // piece, but it has nothing above it.
+  bool GoesOn(int piece, int t, int next) const {
+    const BodySurfaces& surfaces = *m_Surfaces[piece];
+    const VRKIPolyMesh& mesh = m_Pieces[piece].mesh;
+    if (!surfaces.IsSurface(next)) return false;
+    const auto [a, b] = mesh.GetBar(t, next);
+    const bool runsAlike = mesh.CheckBar(a, b);
+    if (runsAlike && !surfaces.IsNarrow(next)) return false;
+    VRKRawCollint around;
+    mesh.GetEdgeTriangles(a, b, around);
+    if (around.Size() != 2 || (surfaces.GetArea(t) * surfaces.GetArea(next) > 0) != runsAlike) return false;
+    return runsAlike || surfaces.HasBodyOverMiddle(next) ||
+           (IsCovered(piece, next) && !IsBesideCovered(piece, next, [](int) { return false; }));
+  }
+
+  std::vector<TerrainPiece>& m_Pieces;
+  std::vector<std::optional<BodySurfaces>> m_Surfaces;
+  std::optional<VRKPolyTriangleTree> m_Plans;
+  std::vector<std::vector<int>> m_Candidates;
 };
 
 }  // namespace
 
-void RemoveUndersides(TerrainPiece& piece, double hair) {
-  for (const int t : UndersideFinder(piece, hair).Run()) piece.kinds[t] = Kind::None;
+void RemoveUndersides(std::vector<TerrainPiece>& pieces, double hair) {
+  UndersideFinder(pieces, hair).Run();
 }

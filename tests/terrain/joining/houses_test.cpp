@@ -1,4 +1,5 @@
 #include <cmath>
+#include <functional>
 
 #include "mesh_tools/triangle_tree.h"
 #include "support/measures.h"
@@ -44,7 +45,8 @@ TEST(MeshMerger, KeepsTheGapBetweenTwoHouses) {
 }
 
 // The end of a sheet has cut it open, or its triangles run the other way round than the ground's, or half of
-// its floor does. Without a foundation it shares the feet of its walls with the ground.
+// its floor does, or all of it, while a wall runs both ways round. Without a foundation it shares the feet of
+// its walls with the ground.
 TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
   support::Shape ground = support::Patch(30, 20, 3, 2);
   std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 2 && (t[1] == 3 || t[1] == 7); });
@@ -67,8 +69,14 @@ TEST(MeshMerger, TakesNoFloorForTheRoofOfItsHouse) {
         return isAll(t, [&](const VRKMathPoint& p) { return p.z == -foundation; });
       });
       std::swap((*half)[0], (*half)[1]);
-      for (const support::Shape& house :
-           {whole, open, support::Inverted(whole), support::Inverted(open), halfTurned, cutOpen(halfTurned)})
+      support::Shape allTurned = open;
+      for (const auto& [a, b, c] : open.triangles)
+        if (isAll({a, b, c}, [](const VRKMathPoint& p) { return p.y == 10; }))
+          allTurned.triangles.push_back({b, a, c});
+      for (auto& t : allTurned.triangles)
+        if (isAll(t, [&](const VRKMathPoint& p) { return p.z == -foundation; })) std::swap(t[0], t[1]);
+      for (const support::Shape& house : {whole, open, support::Inverted(whole), support::Inverted(open),
+                                          halfTurned, cutOpen(halfTurned), allTurned})
         for (const double turn : {0.0, 0.4}) {
           const support::Shape site = support::Welded(support::Joined(house, ground));
           const auto merged = Join({support::MakeMesh(Surveyed(site, turn))});
@@ -132,6 +140,59 @@ TEST(MeshMerger, KeepsTheGroundBeforeAGate) {
       EXPECT_GE(support::PlanArea(*merged), 800 - 1e-6) << missing;
     }
   }
+}
+
+// Each triangle comes into the tile in which its middle lies: the floor may lie in one, what is above it in
+// the other, and the walls beside it in either.
+TEST(MeshMerger, JoinsAHouseThatWasCutWithItsGround) {
+  support::Shape ground = support::Patch(30, 30, 3, 3);
+  std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 6 && (t[1] == 7 || t[1] == 11); });
+  support::Shape house = support::Moved(support::Box(10, 10, 6, 1), {-5, -5, 0}),
+                 floor = support::Turned(house, {0, 0, 1}, VRKPI / 2);  // divided along the other diagonal
+  const auto isOfFloor = [&](const std::array<int, 3>& t) {
+    return std::ranges::all_of(t, [&](int v) { return house.points[v - 1].z == 0; });
+  };
+  std::erase_if(house.triangles, isOfFloor);
+  std::erase_if(floor.triangles, std::not_fn(isOfFloor));
+  const support::Shape site =
+      support::Welded(support::Joined(support::Moved(support::Joined(house, floor), {15, 15, 0}), ground));
+  for (const double turn : {0.0, 0.6, 1.2, 1.8, 2.4, 3.0})
+    for (const double along : {-4.0, -2.0, 0.0, 2.0, 4.0}) {
+      std::array<support::Shape, 2> tiles{site, site};
+      for (const int side : {0, 1})
+        std::erase_if(tiles[side].triangles, [&](const std::array<int, 3>& t) {
+          double distance = -along;  // of its middle from the border
+          for (const int v : t)
+            distance += ((site.points[v - 1].x - 15) * std::cos(turn) +
+                         (site.points[v - 1].y - 15) * std::sin(turn)) /
+                        3;
+          return (distance > 0) == (side == 0);
+        });
+      const auto a = support::MakeMesh(tiles[0]), b = support::MakeMesh(tiles[1]);
+      for (const Pieces& pieces : {Pieces{a, b}, Pieces{b, a}}) {
+        const auto merged = Join(pieces);
+        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 6), 800 * 6, 0.1)
+            << turn << ' ' << along;
+        EXPECT_NEAR(support::PlanArea(*merged), 900, 0.1) << turn << ' ' << along;
+      }
+    }
+}
+
+// A strip of the old one runs the other way round, as floors do, but it fills the gap in the new one.
+TEST(MeshMerger, KeepsAnOldSurveyBelowANewOne) {
+  support::Shape old = support::Patch(40, 40, 4, 4),
+                 recent = support::Moved(support::Patch(40, 40, 40, 40), {0, 0, 0.2});
+  for (std::array<int, 3>& t : old.triangles)
+    if (std::ranges::all_of(t, [&](int v) { return std::abs(old.points[v - 1].y - 15) <= 5; }))
+      std::swap(t[0], t[1]);
+  std::erase_if(recent.triangles, [&](const std::array<int, 3>& t) {
+    return std::ranges::all_of(t, [&](int v) {
+      const VRKMathPoint& p = recent.points[v - 1];
+      return std::max(std::abs(p.x - 12.5), std::abs(p.y - 12.5)) < 0.6;
+    });
+  });
+  ASSERT_EQ(recent.triangles.size(), 3198u);
+  EXPECT_NEAR(support::PlanArea(*Join({support::MakeMesh(old), support::MakeMesh(recent)})), 1600, 1e-3);
 }
 
 // Its walls end at the ground below their corners, and hang over it in between.
