@@ -5,7 +5,7 @@
 namespace {
 
 struct Measured {
-  double largest = 0;
+  double largest = 0, sum = 0;
   std::size_t nbWithin = 0;
 };
 
@@ -16,6 +16,7 @@ Measured Measure(const Values& values, std::span<const VRKMathPoint> points, dou
   for (const VRKMathPoint& q : points) {
     const double distance = GetDistance(values, q) + rounding;
     measured.largest = std::max(measured.largest, distance);
+    measured.sum += distance;
     if (distance <= tolerance) ++measured.nbWithin;
   }
   return measured;
@@ -32,6 +33,7 @@ Measured MeasureInParts(const Values& values, std::span<const VRKMathPoint> poin
          return Measure(values, points.subspan(first, end - first), tolerance, rounding);
        })) {
     all.largest = std::max(all.largest, part.largest);
+    all.sum += part.sum;
     all.nbWithin += part.nbWithin;
   }
   return all;
@@ -47,17 +49,23 @@ FormMeasure MeasureForm(const CanonicForm& form, std::span<const VRKMathPoint> p
   return std::visit(
       [&](const auto& values) {
         const Measured measured = MeasureInParts(values, points, tolerance, rounding);
-        return FormMeasure{measured.largest,
-                           100 * static_cast<double>(measured.nbWithin) / static_cast<double>(points.size())};
+        const auto count = static_cast<double>(points.size());
+        return FormMeasure{.largest = measured.largest,
+                           .mean = measured.sum / count,
+                           .within = 100 * static_cast<double>(measured.nbWithin) / count};
       },
       form);
 }
 
 void BestFit::Offer(const CanonicForm& form) {
-  const FormMeasure measure = MeasureForm(form, m_Points, m_Tolerance);
-  const bool isBetter = measure.within > m_Measure.within ||
-                        (measure.within == m_Measure.within && measure.largest < m_Measure.largest);
-  if (!std::isfinite(measure.largest) || !isBetter) return;
+  const FormMeasure measure = MeasureForm(form, m_Points, m_Tolerance.value_or(0));
+  if (!std::isfinite(measure.largest) || !IsBetter(measure)) return;
   m_Form = form;
   m_Measure = measure;
+}
+
+bool BestFit::IsBetter(const FormMeasure& measure) const {
+  if (!m_Tolerance) return measure.mean < m_Measure.mean;
+  return measure.within > m_Measure.within ||
+         (measure.within == m_Measure.within && measure.largest < m_Measure.largest);
 }

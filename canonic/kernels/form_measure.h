@@ -8,6 +8,7 @@
 // How far points lie from a form.
 struct FormMeasure {
   double largest = VRKMathInfinite;
+  double mean = VRKMathInfinite;
   double within = 0;  // percentage of the points whose distance is at most the tolerance
 };
 
@@ -35,10 +36,12 @@ inline MeasuredForm Measure(const CanonicForm& form, std::span<const VRKMathPoin
 }
 
 // Of several fits of the same points, the one with most points within the tolerance; between equal numbers
-// the one with the smallest largest distance, then the first.
+// the one with the smallest largest distance, then the first. Without a tolerance the one with the smallest
+// mean distance: where a value is imposed and a little off, forms that lie across touch more points than the
+// right one does.
 class BestFit {
  public:
-  BestFit(std::span<const VRKMathPoint> points, double tolerance)
+  explicit BestFit(std::span<const VRKMathPoint> points, std::optional<double> tolerance = {})
       : m_Points(points), m_Tolerance(tolerance) {}
 
   void Offer(const CanonicForm& form);
@@ -51,8 +54,10 @@ class BestFit {
   double GetLargestDistance() const { return m_Measure.largest; }  // infinite while none is found
 
  private:
+  bool IsBetter(const FormMeasure& measure) const;
+
   std::span<const VRKMathPoint> m_Points;
-  double m_Tolerance;
+  std::optional<double> m_Tolerance;
   CanonicForm m_Form;
   FormMeasure m_Measure;
 };

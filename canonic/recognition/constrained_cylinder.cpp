@@ -44,7 +44,7 @@ void ReportNoCylinder(const FaceRecognition& state) {
 
 }  // namespace
 
-int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol, VRKMathVector& ioAxis,
+int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double, VRKMathVector& ioAxis,
                                                                      double iRadius,
                                                                      const VRKMathPoint* iInitCenter) {
   FaceRecognition& state = *_State;
@@ -59,7 +59,7 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForCylinder(double iTol
     VRKHVMOutput::GetOut() << " contrainte sur cylindre passant par iInitCenter = " << *iInitCenter << '\n';
   state._FixedConstraintForm = true;
   const FitPoints& points = *state._FitPoints;
-  BestFit best(points.GetPoints(), iTol);
+  BestFit best(points.GetPoints());
   if (hasAxis && iInitCenter)
     best.Offer(FitCylinder(points, {.axis = ioAxis, .axisPoint = *iInitCenter}, {*iInitCenter, ioAxis, 0}));
   else if (hasAxis && hasRadius)

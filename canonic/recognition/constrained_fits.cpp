@@ -77,7 +77,7 @@ int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
   return 0;
 }
 
-int Recogniser::Run_FixedConstraintsForSphere(double iTol, double iRadius, const VRKMathPoint*) {
+int Recogniser::Run_FixedConstraintsForSphere(double, double iRadius, const VRKMathPoint*) {
   FaceRecognition& state = *_State;
   if (!(iRadius > 0) || !InitDataForConstraintes(state)) return 1;
   state._FixedConstraintForm = true;
@@ -85,14 +85,14 @@ int Recogniser::Run_FixedConstraintsForSphere(double iTol, double iRadius, const
   const FitPoints& points = *state._FitPoints;
   std::vector<VRKMathPoint> starts{state._QuadricCenter, points.GetCentre()};
   if (const auto sphere = FitAlgebraicSphere(points.GetPoints())) starts.push_back(sphere->centre);
-  BestFit best(points.GetPoints(), iTol);
+  BestFit best(points.GetPoints());
   for (const VRKMathPoint& start : starts)
     for (const VRKMathPoint& centre : {start, points.GetCentre() + (points.GetCentre() - start)})
       best.Offer(FitSphereOfRadius(points, iRadius, centre));
   return KeepFit(state, best);
 }
 
-int Recogniser::Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, double, double,
+int Recogniser::Run_FixedConstraintsForCone(double, VRKMathVector& ioAxis, double, double,
                                             const VRKMathPoint* iPoint) {
   FaceRecognition& state = *_State;
   if (!IsImposed(ioAxis) || !InitDataForConstraintes(state)) return 1;
@@ -101,7 +101,7 @@ int Recogniser::Run_FixedConstraintsForCone(double iTol, VRKMathVector& ioAxis, 
   const FitPoints& points = *state._FitPoints;
   std::vector<VRKMathPoint> starts{state._QuadricCenter, points.GetCentre()};
   if (iPoint) starts.push_back(*iPoint);
-  BestFit best(points.GetPoints(), iTol);
+  BestFit best(points.GetPoints());
   for (const VRKMathPoint& start : starts)
     if (const auto cone = FitConeAlong(points, ioAxis, start, 0.5))
       best.Offer(Truncate(*cone, points.GetPoints()));

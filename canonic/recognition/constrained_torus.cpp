@@ -111,7 +111,7 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForTorus(double, VRKMat
   if (imposed.axis) ioAxis = *imposed.axis;
   if (iCenter) state._QuadricCenter = *iCenter;
   state._FixedConstraintForm = true;
-  BestFit best(state._Points, 0);  // the smallest largest distance wins
+  BestFit best(state._Points);
   if (const auto start = GetInitialSolution(state, imposed))
     best.Offer(FitTorus(*state._FitPoints, imposed, *start));
   if (!best.IsFound()) FitFromManyStarts(state, imposed, best);

@@ -180,6 +180,29 @@ TEST_P(ConstrainedForms, Cylinders) {
   EXPECT_NEAR(r, 10, 1e-6);
 }
 
+// As nominal ones are. Cylinders that lie across touch more points, and of what is nearly a ball the farthest
+// point is no farther away than of the right torus.
+TEST_P(ConstrainedForms, LieOnTheirFaceWhereAValueIsALittleOff) {
+  for (const double height : {5.0, 10.0, 20.0})
+    for (const double radius : {9.95, 10.05, 10.2}) {
+      ASSERT_TRUE(Run(support::Tube(10, height, 40, 6), [&](Recogniser& recogniser) {
+        VRKMathVector free;
+        return recogniser.Run_FixedConstraintsForCylinder(0.03, free, radius, nullptr);
+      }));
+      ASSERT_TRUE(form.GetCylinderParameters(p, d, r));
+      EXPECT_LT(FoldedAngle(d, kAxis), 0.01) << height << ' ' << radius;
+    }
+  for (const double major : {15.0, 20.0, 30.0}) {
+    ASSERT_TRUE(Run(support::Torus(major, 5, 24, 10, kTurn / 2, -1, 1.5), [&](Recogniser& recogniser) {
+      VRKMathVector axis = kPlacement.Turn({0.035, 0, 1});  // two degrees
+      return recogniser.Run_FixedConstraintsForTorus(0.03, axis, 0, 0, nullptr);
+    }));
+    ASSERT_TRUE(form.GetTorusParameters(p, d, r, r2));
+    EXPECT_NEAR(r, 5, 1) << major;
+    EXPECT_NEAR(r2, major, 1) << major;
+  }
+}
+
 TEST_P(ConstrainedForms, Cones) {
   for (const double height : {30.0, 2.0})  // half-angles of 13 and 74 degrees
     for (const double turn : {kTurn, 1.2}) {
