@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "VRKPolyCanonicDetectOper.h"
 
 // Tells which one form a whole surface or curve has: plane, cylinder, cone, sphere or torus, or circle. It
@@ -13,8 +15,12 @@ class VRK_EXPORT VRKPolyCanonicRecognizeOper {
  public:
   VRKPolyCanonicRecognizeOper();
 
-  // As in VRKPolyCanonicDetectOper.
-  int SetToleranceExact(float value) { return m_Detection.SetToleranceExact(value); }
+  // As in VRKPolyCanonicDetectOper. An Exact that is set holds: a surface gets no form from which most of the
+  // corners that show its shape are farther away.
+  int SetToleranceExact(float value) {
+    m_Exact = value;
+    return m_Detection.SetToleranceExact(value);
+  }
   int SetToleranceSag(float value) {
     m_Detection.ForceComputeSag(false);  // an estimate would take its place
     return m_Detection.SetToleranceSag(value);
@@ -29,4 +35,5 @@ class VRK_EXPORT VRKPolyCanonicRecognizeOper {
 
  private:
   VRKPolyCanonicDetectOper m_Detection;
+  std::optional<double> m_Exact;  // none until it is set
 };

@@ -11,6 +11,9 @@
 #include <utility>
 #include <vector>
 
+#include "kernels/form_measure.h"
+#include "mesh_tools/facet_sets.h"
+
 namespace {
 
 // Files are written in millimetres or inches.
@@ -128,4 +131,10 @@ double GetRoundingOfCorners(const VRKIPolyMesh& mesh) {
   const double diagonal = mesh.GetBoundingBox().GetDiagonal(), ofSingle = GetErrorOfSinglePrecision(mesh);
   return std::max({3 * GetCoordinateError(mesh, {.most = kMostDigits}), ofSingle,
                    (ofSingle > 0 ? kOfModelInSingle : kOfModel) * diagonal});
+}
+
+bool HoldsTolerance(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance) {
+  constexpr double kFewest = 50;  // percent
+  const double rounding = kRounded * GetBoxOfPoints(points).GetDiagonal();
+  return IsNothing(form) || MeasureForm(form, points, std::max(tolerance, rounding)).within >= kFewest;
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+
+#include "kernels/canonic_form.h"
 #include "mesh/mesh.h"
 
 // The corners of an exact mesh lie on its forms up to the rounding of their coordinates; a form that suits
@@ -24,3 +27,8 @@ double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits = {});
 double GetErrorOfSinglePrecision(const VRKIPolyMesh& mesh);
 // By how much corners that stand in one plane may be off it.
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh);
+
+// Whether a form holds a tolerance that a caller has set: the detectors allow for noise and coarse triangles,
+// and with them for more than the caller may have done. At least half of the points must be as near; none
+// is asked for less than its rounding. True where there is no form.
+bool HoldsTolerance(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance);

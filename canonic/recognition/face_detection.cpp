@@ -153,16 +153,12 @@ void PreferPlane(FaceRecognition& state) {
     state._Form = plane;
 }
 
-// The detectors allow for noise and coarse triangles, and with them for more than the caller may have done.
-// No tolerance asks for less than the rounding of the corners.
 void RefuseBeyondTolerance(FaceRecognition& state) {
-  constexpr double kMost = 50;  // percent of the vertices
   const bool isPlane = Is<PlaneValues>(*state._Form);
   const bool isImposed = isPlane ? state._AlignIsSet : state._SagIsSet || state._TolOnVerticesIsSet;
-  if (!isImposed || state._ForceDetection || IsNothing(*state._Form)) return;
-  const double tolerance = std::max(isPlane ? GetPlaneTolerance(state, state._Noise) : state._TolCheck,
-                                    kRounded * state._BoxDiagonal);
-  if (MeasureForm(*state._Form, state._Points, tolerance).within < kMost) state._Form.emplace();
+  if (!isImposed || state._ForceDetection) return;
+  const double tolerance = isPlane ? GetPlaneTolerance(state, state._Noise) : state._TolCheck;
+  if (!HoldsTolerance(*state._Form, state._Points, tolerance)) state._Form.emplace();
 }
 
 // Of all forms but planes that show at once.

@@ -1,6 +1,10 @@
 #include "VRKPolyCanonicRecognizeOper.h"
 
 #include "kernels/form_judge.h"
+#include "kernels/form_record.h"
+#include "part_surface/exactness.h"
+#include "part_surface/plain_mesh.h"
+#include "segments/mesh_lengths.h"
 
 VRKPolyCanonicRecognizeOper::VRKPolyCanonicRecognizeOper() {
   m_Detection.SetBands2Circles(1);
@@ -51,6 +55,22 @@ VRKIPolyCurve DivideLongestEdge(const VRKIPolyCurve& curve) {
   return divided;
 }
 
+std::vector<VRKMathPoint> GetCorners(const VRKIPolyMesh& mesh) {
+  std::vector<VRKMathPoint> corners;
+  for (const int vertex : mesh.GetVertexIterator())
+    if (!mesh.GetFacetNeighborsOfVertex(vertex).empty()) corners.push_back(mesh.GetVertexPosition(vertex));
+  return corners;
+}
+
+// Where triangles were cut in four, most vertices stand inside a curved form. There only those are asked that
+// say something about it.
+bool HoldsExact(const CanonicForm& form, const VRKIPolySurface& surface, double exact) {
+  if (HoldsTolerance(form, GetCorners(surface), exact)) return true;
+  if (Is<PlaneValues>(form)) return false;
+  const PlainMesh plain(surface, MeshLengths(surface, {}).slightDeviation);
+  return plain.GetMesh() && HoldsTolerance(form, GetCorners(*plain.GetMesh()), exact);
+}
+
 }  // namespace
 
 // The detection is copied: a run may change its tolerances.
@@ -79,6 +99,7 @@ HRESULT VRKPolyCanonicRecognizeOper::Run(const VRKIPolySurface& surface, VRKPoly
     TakeSingleForm(patches, forms, found);
     if (found.GetType() == VRKPolyGeometricForm::Untyped || (merge && found.GetType() == found.FreeSurface))
       continue;  // bends and rounds come in several pieces, which the merge stages join
+    if (m_Exact && !HoldsExact(ReadRecord(found), surface, *m_Exact)) continue;
     form = found;
     break;
   }

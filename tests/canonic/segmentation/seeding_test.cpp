@@ -336,6 +336,28 @@ TEST(RecognizeOper, KeepsToTheSagThatIsSet) {
   }
 }
 
+// Also where triangles were cut in four: most corners then stand up to 0.09 inside, and say nothing.
+TEST(RecognizeOper, KeepsToTheExactThatIsSet) {
+  struct Surface {
+    support::Shape shape;
+    double noise;
+    Form::Type type;
+  };
+  const support::Shape coarse = support::WithNoise(support::Tube(10, 20, 24, 3), 0.01, 1);
+  for (const auto& [shape, noise, type] :
+       {Surface{support::WithNoise(support::Patch(40, 30, 20, 15), 0.05, 1), 0.05, Form::Plane},
+        Surface{support::WithNoise(support::Tube(10, 30, 40, 10), 0.05, 1), 0.05, Form::Cylinder},
+        Surface{support::WithNoise(support::Icosphere(10, 3), 0.05, 1), 0.05, Form::Sphere},
+        Surface{support::Refined(support::Refined(coarse)), 0.01, Form::Cylinder}})
+    for (const bool isTruthful : {false, true}) {
+      VRKPolyCanonicRecognizeOper recogniser;
+      recogniser.SetToleranceExact(static_cast<float>((isTruthful ? 1.6 : 0.04) * noise));
+      Form form;
+      ASSERT_EQ(recogniser.Run(*support::MakeMesh(shape), form), S_OK);
+      EXPECT_EQ(form.GetType(), isTruthful ? type : Form::Untyped) << type << ' ' << noise;
+    }
+}
+
 // Hardly two of its triangles lie in one plane, and each is large beside the whole.
 TEST(RecognizeOper, NamesACoarseRoundOfUnevenTriangles) {
   support::Shape round = support::Tube(2.5, 15, 2, 3, support::kFullTurn / 3);
