@@ -75,6 +75,14 @@ FormRegion SpreadOverFacets(const ExpansionRun& run, FormRegion region) {
   return region;
 }
 
+// Another form goes through single corners only. Files with few decimals leave whole facets a little off,
+// too.
+bool HasWholeFacet(const ExpansionRun& run, const FormRegion& region) {
+  const double most = GetRounding(run, region.triangles.GetNumbers(), kNearlyExact);
+  return std::ranges::any_of(region.triangles,
+                             [&](int t) { return GetDistanceOfTriangle(run, region.form, t) <= most; });
+}
+
 }  // namespace
 
 std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegion& patch, WholeFacets whole) {
@@ -85,7 +93,9 @@ std::optional<FormRegion> SettleOnWholeFacets(ExpansionRun& run, const FormRegio
   if (corners.size() < kEnoughVertices) return std::nullopt;
   const auto form = FitToWholeFacets(patch.form, corners, GetRounding(run, triangles),
                                      std::bind_front(Refit, std::cref(run)));
-  return form ? std::optional(SpreadOverFacets(run, {patch.triangles, *form})) : std::nullopt;
+  if (!form) return std::nullopt;
+  const FormRegion settled = SpreadOverFacets(run, {patch.triangles, *form});
+  return HasWholeFacet(run, settled) ? std::optional(settled) : std::nullopt;
 }
 
 FormRegion TakeCutFacets(ExpansionRun& run, const FormRegion& region) {

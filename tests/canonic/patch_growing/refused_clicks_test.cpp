@@ -53,6 +53,25 @@ TEST(DetectPatch, TakesNoPipeForABall) {
   }
 }
 
+// Some of its corners lie on such a form, but no whole triangle does.
+TEST(DetectPatch, TakesNoShaftWithATaperForABallOrCone) {
+  const struct {
+    double thin, low, taper;
+    int type, strip;  // row of the clicked triangle
+  } shafts[] = {{18, 10, 10, Form::Cone, 2}, {18, 15, 10, Form::Cone, 2}, {12, 25, 20, Form::Sphere, 0}};
+  constexpr int kAround = 32;
+  for (const auto& [thin, low, taper, type, strip] : shafts) {
+    const double end = low + taper;
+    const std::vector<VRKMathPoint2D> profile{{20, 0}, {20, low}, {thin, end}, {thin, end + 10}};
+    const auto shaft = support::MakeMesh(support::Revolved(profile, false, kAround));
+    const int seed = (2 * strip + 1) * kAround;
+    VRKPolyDetectPatch detection;
+    EXPECT_EQ(Click(detection, type, seed, *shaft).status, E_FAIL) << thin << ' ' << low;
+    EXPECT_EQ(Click(detection, Form::Cylinder, seed, *shaft).triangles.Size(), 2 * kAround)
+        << thin << ' ' << low;
+  }
+}
+
 // All its corners lie on the rod.
 TEST(DetectPatch, TakesTheFlatEndOfARodForNoRod) {
   Shape rod = support::Tube(3, 12, 32, 1);
