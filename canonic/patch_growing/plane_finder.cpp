@@ -5,6 +5,7 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "kernels/normal_errors.h"
+#include "math/matrix.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
@@ -36,6 +37,31 @@ VRKRawCollint AddAskewFacets(const VRKIPolySurface& surface, const PlaneValues& 
              return isNear(beside) && (getLean(beside) - lean).Norm() >= kOtherwise * lean.Norm();
            });
   });
+}
+
+// Whether facets belong to a bent surface: its turns at their edges add up in the tensor of its curvature
+// (Cohen-Steiner and Morvan 2003). Errors of corners fold a plane to and fro; of that only chance is left.
+bool AreBent(const VRKIPolySurface& surface, const VRKRawCollint& facets) {
+  constexpr double kMuch = 0.5;  // of all turns
+  const double byChance = 1 / std::sqrt(facets.Size());
+  const VRKNumberSet isInside(facets);
+  VRKMathNxNFullSymMatrix<3> tensor;
+  double all = 0;
+  for (const int facet : facets) {
+    const std::array<VRKMathPoint, 3> corners = surface.GetTrianglePositions(facet);
+    const VRKMathVector normal = VRKFacetNormal(corners);
+    for (int side = 0; side < 3; ++side)
+      for (const int beside : VRKTrianglesBeside(surface, facet, side)) {
+        if (!isInside.Contains(beside)) continue;
+        const VRKMathVector next = VRKFacetNormal(surface.GetTrianglePositions(beside));
+        const VRKMathVector edge = corners[(side + 1) % 3] - corners[side];
+        const double turn = std::copysign(1, Dot(normal, next)) * Dot(Cross(normal, next), edge);
+        const Eigen::Vector3d direction = ToEigen(edge.Normalized());
+        tensor += turn * direction * direction.transpose();
+        all += std::abs(turn);
+      }
+  }
+  return tensor.EvalEigenVal().values.cwiseAbs().sum() > (kMuch + byChance) * all;
 }
 
 }  // namespace
@@ -151,24 +177,29 @@ bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) co
 
 // Tools that reduce a mesh move corners a little off a plane, and narrow triangles between them lean by far
 // more than wide ones. They belong to it where their corners are hardly farther off than those that were
-// found first. Where they are few, they may as well belong to a face beside it.
+// found first. Where they are few, they may as well belong to a face beside it. The corners of a bent face
+// are off the plane, too, but by no error.
 HRESULT VRKPolyPlaneFinderWithInit::CompletePatch(VRKRawCollint& facets) {
   if (m_Deviation > 0) return S_OK;  // with noise, corners have counted already
   constexpr int kMostRounds = 30;
   constexpr double kFarther = 2;
-  constexpr double kMany = 0.05;  // of the area
+  constexpr double kMany = 0.05;   // of the area
+  constexpr double kRaised = 1.5;  // degrees; such tools bend planes at their rims, too, by less
   const VRKIPolySurface& surface = *m_Data.GetSurface();
+  VRKRawCollint whole = facets;
   double farthest = 0;
   for (int round = 0; round < kMostRounds; ++round) {
-    const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, facets));
+    const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, whole));
     const auto frame = InertialFrame_P(corners);
     if (!frame) return E_FAIL;
     const PlaneValues plane{frame->centroid, frame->axes[2]};
     if (round == 0) farthest = kFarther * GetLargestDistance(plane, corners);
-    const VRKRawCollint more = AddAskewFacets(surface, plane, farthest, facets);
-    if (GetDoubledArea(surface, more) <= (1 + kMany) * GetDoubledArea(surface, facets)) return S_OK;
-    facets = more;
-    if (ComputeCharacteristics(facets) < 0) return E_FAIL;
+    VRKRawCollint more = AddAskewFacets(surface, plane, farthest, whole);
+    if (GetDoubledArea(surface, more) <= (1 + kMany) * GetDoubledArea(surface, whole)) break;
+    whole = std::move(more);
   }
-  return S_OK;
+  if (whole.Size() == facets.Size() || (m_Tolerances._Align > kRaised && AreBent(surface, whole)))
+    return S_OK;
+  facets = std::move(whole);
+  return ComputeCharacteristics(facets);
 }

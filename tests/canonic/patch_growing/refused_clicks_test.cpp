@@ -3,6 +3,8 @@
 #include <random>
 
 #include "canonic/patch_growing/clicked_face.h"
+#include "kernels/folded_angle.h"
+#include "mesh/facet_geometry.h"
 #include "support/shapes.h"
 
 namespace {
@@ -145,6 +147,31 @@ TEST(DetectPatch, TakesNoChamferForAnotherForm) {
         << turn;
     for (const int type : {Form::Cylinder, Form::Sphere, Form::Torus})
       EXPECT_EQ(Click(detection, type, 48, *mesh).status, E_FAIL) << turn << ' ' << type;
+  }
+}
+
+// Where facets may lean by more, a click for a plane had spread over bent faces as over uneven ones.
+TEST(DetectPatch, KeepsAPlaneSmallOnBentFacesOnly) {
+  for (const float align : {3.F, 5.F, 10.F}) {
+    VRKPolyDetectPatch detection;
+    detection.SetToleranceAlign(align);
+    for (const Shape& shape : {support::Torus(20, 5, 90, 36), support::Icosphere(12, 4)}) {
+      const auto mesh = support::MakeMesh(shape);
+      const auto getNormal = [&](int t) { return VRKFacetNormal(mesh->GetTrianglePositions(t)); };
+      for (int seed = 1; seed <= mesh->GetNbTriangles(); seed += 305)
+        for (const int t : Click(detection, Form::Plane, seed, *mesh).triangles)
+          EXPECT_LE(FoldedAngle(getNormal(seed), getNormal(t)), 2 * align) << seed;
+    }
+    Shape plate = support::Patch(100, 60, 20, 12);
+    std::mt19937 random(3);
+    for (std::size_t i = 0; i < plate.points.size(); i += 5)
+      plate.points[i].z += 0.1 * align * (random() / 2147483648.0 - 1);
+    const auto uneven = support::MakeMesh(plate);
+    const int nb = uneven->GetNbTriangles();
+    int nbWhole = 0;
+    for (const int seed : uneven->GetTriangleIterator())
+      nbWhole += Click(detection, Form::Plane, seed, *uneven).triangles.Size() >= 0.95 * nb;
+    EXPECT_GE(nbWhole, 0.8 * nb) << align;
   }
 }
 
