@@ -45,14 +45,11 @@ class ElbowFit {
     const std::vector<int> around = FindPointsAround();
     if (turnsBack && !MayHaveRing(around)) return false;
     constexpr std::size_t kEnough = 5000;
-    FindBeginning(TakeAtMost(kEnough, around));
-    // Points of a bend have few others beside them: 0.1 for each on the ring at most, but 0.4 or more where
-    // walls touch it.
-    constexpr double kMostBeside = 0.25;
-    if (turnsBack && !IsRingThere(kMostBeside)) return false;
-    m_A.centre -= m_WayBack * m_A.direction;
-    m_B.centre -= m_WayBack * m_B.direction;
-    return true;
+    const double way = FindBeginning(TakeAtMost(kEnough, around));
+    m_Elbow = MakeElbow(way);
+    m_A.centre -= way * m_A.direction;
+    m_B.centre -= way * m_B.direction;
+    return !turnsBack || HasRing(m_Elbow, kMostBeside);
   }
 
   const CylinderExtremity& GetA() const { return m_A; }  // where the bend begins
@@ -61,6 +58,9 @@ class ElbowFit {
 
  private:
   static constexpr double kFarthestBehind = 4;  // radii by which a tube may reach into the bend
+  // Points near a bend but not on it, for each on it: 0.1 at most, but 0.4 or more where walls touch a place
+  // without one.
+  static constexpr double kMostBeside = 0.25;
 
   // Moves both ends there. The axes pass each other closely, ahead of the ends or not far behind.
   bool FindCorner() {
@@ -142,8 +142,8 @@ class ElbowFit {
     return squares;
   }
 
-  // Tries ever closer beginnings round the best.
-  void FindBeginning(const std::vector<int>& around) {
+  // The way from the middle back to where the bend begins: tries ever closer ones round the best.
+  double FindBeginning(const std::vector<int>& around) const {
     constexpr int kSteps = 40;
     const std::vector<VRKMathPoint> points = GetPositions(m_Run, around);
     double low = m_ShortestWay, high = m_LongestWay, best = low;
@@ -156,25 +156,23 @@ class ElbowFit {
       low = best - step;
       high = best + step;
     }
-    m_Elbow = MakeElbow(best);
-    m_WayBack = best;
+    return best;
   }
 
   // Most pairs among many parallel pipes have no bend. Few points tell that, but place a bend only roughly.
-  bool MayHaveRing(const std::vector<int>& around) {
+  bool MayHaveRing(const std::vector<int>& around) const {
     constexpr std::size_t kFew = 300;
-    constexpr double kMostBeside = 2;
-    FindBeginning(TakeAtMost(kFew, around));
-    return IsRingThere(kMostBeside);
+    constexpr double kMostBesideRough = 2;
+    return HasRing(MakeElbow(FindBeginning(TakeAtMost(kFew, around))), kMostBesideRough);
   }
 
   // Any parallel pipes have an arc between their ends, and a floor or a wall that touches it has points
-  // there. Those of a bend are not flat, and have few others beside them, given for each on the ring.
-  bool IsRingThere(double mostBeside) const {
-    const TorusValues torus = m_Elbow.GetTorus();
+  // there. Those of a bend are not flat, and have few others beside them.
+  bool HasRing(const ElbowBetweenCylinderExtremities& elbow, double mostBeside) const {
+    const TorusValues torus = elbow.GetTorus();
     std::vector<int> ring;
     std::size_t nbBeside = 0;
-    for (const int point : FindFreePoints(m_Run, m_Elbow, GetFarthest()))
+    for (const int point : FindFreePoints(m_Run, elbow, GetFarthest()))
       if (IsWelcome(m_Run, point, torus))
         ring.push_back(point);
       else
@@ -192,8 +190,7 @@ class ElbowFit {
   VRKMathVector m_ToA;    // from there to the first axis; zero at the corner
   VRKMathVector m_Across;
   double m_ShortestWay = 0, m_LongestWay = 0;  // from there back to the beginning of the bend
-  double m_WayBack = 0;
-  double m_Reach = 0;  // from there to all that belongs to the bend
+  double m_Reach = 0;                          // from there to all that belongs to the bend
   ElbowBetweenCylinderExtremities m_Elbow;
 };
 

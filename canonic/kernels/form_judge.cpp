@@ -4,6 +4,7 @@
 
 #include "kernels/algebraic_sphere.h"
 #include "kernels/form_fits.h"
+#include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
 
 double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points) {
@@ -60,12 +61,6 @@ std::vector<CanonicForm> FitSimplerForms(const CanonicForm& form, const FitPoint
   return {};
 }
 
-double GetMeanDistance(const CanonicForm& form, std::span<const VRKMathPoint> points) {
-  double sum = 0;
-  for (const VRKMathPoint& p : points) sum += GetDistance(form, p);
-  return sum / static_cast<double>(points.size());
-}
-
 // Whether one of two fits to the same points is nearer by more than chance, given the mean squares of both.
 bool IsClearlyNearer(double square, double ofOther, std::size_t nbPoints, double noise) {
   // A ball takes up 4 and a pipe 5 squares of the noise. Their difference varies by √(2 · 4 + 2 · 5) = 4.2
@@ -73,9 +68,8 @@ bool IsClearlyNearer(double square, double ofOther, std::size_t nbPoints, double
   constexpr double kChance = 10;
   // Of any number of points: errors of a mesh are no independent draws, and both fits share the larger ones.
   constexpr double kLeastOfNoise = 0.05, kLeast = 0.1;  // of the noise's square; of the other mean square
-  const double chance =
-      std::max(kLeastOfNoise * noise * noise,
-               kChance / static_cast<double>(nbPoints) * std::min(noise * noise, ofOther));
+  const double chance = std::max(kLeastOfNoise * noise * noise,
+                                 kChance / static_cast<double>(nbPoints) * std::min(noise * noise, ofOther));
   return square < (1 - kLeast) * ofOther - chance;
 }
 

@@ -18,6 +18,9 @@ FormMeasure MeasureForm(const CanonicForm& form, std::span<const VRKMathPoint> p
 inline double GetLargestDistance(const CanonicForm& form, std::span<const VRKMathPoint> points) {
   return MeasureForm(form, points, 0).largest;
 }
+inline double GetMeanDistance(const CanonicForm& form, std::span<const VRKMathPoint> points) {
+  return MeasureForm(form, points, 0).mean;
+}
 inline FormMeasure MeasureForm(const VRKPolyGeometricForm& form, std::span<const VRKMathPoint> points,
                                double tolerance) {
   return MeasureForm(ReadRecord(form), points, tolerance);

@@ -1,5 +1,7 @@
 #include "patch_growing/plane_finder.h"
 
+#include <optional>
+
 #include "growth/corner_errors.h"
 #include "kernels/canonic_form.h"
 #include "kernels/folded_angle.h"
@@ -37,6 +39,27 @@ VRKRawCollint AddAskewFacets(const VRKIPolySurface& surface, const PlaneValues& 
              return isNear(beside) && (getLean(beside) - lean).Norm() >= kOtherwise * lean.Norm();
            });
   });
+}
+
+// Tools that reduce a mesh move corners a little off a plane, and narrow triangles between them lean by far
+// more than wide ones. They belong to it where their corners are hardly farther off than those that were
+// found first. Where they are few, they may as well belong to a face beside it.
+std::optional<VRKRawCollint> SpreadOverAskewFacets(const VRKIPolySurface& surface, VRKRawCollint facets) {
+  constexpr int kMostRounds = 30;
+  constexpr double kFarther = 2;
+  constexpr double kMany = 0.05;  // of the area
+  double farthest = 0;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, facets));
+    const auto frame = InertialFrame_P(corners);
+    if (!frame) return std::nullopt;
+    const PlaneValues plane{frame->centroid, frame->axes[2]};
+    if (round == 0) farthest = kFarther * GetLargestDistance(plane, corners);
+    VRKRawCollint more = AddAskewFacets(surface, plane, farthest, facets);
+    if (GetDoubledArea(surface, more) <= (1 + kMany) * GetDoubledArea(surface, facets)) break;
+    facets = std::move(more);
+  }
+  return facets;
 }
 
 // Whether facets belong to a bent surface: its turns at their edges add up in the tensor of its curvature
@@ -175,31 +198,15 @@ bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) co
          });
 }
 
-// Tools that reduce a mesh move corners a little off a plane, and narrow triangles between them lean by far
-// more than wide ones. They belong to it where their corners are hardly farther off than those that were
-// found first. Where they are few, they may as well belong to a face beside it. The corners of a bent face
-// are off the plane, too, but by no error.
+// The corners of a bent face are off the plane, too, but by no error.
 HRESULT VRKPolyPlaneFinderWithInit::CompletePatch(VRKRawCollint& facets) {
   if (m_Deviation > 0) return S_OK;  // with noise, corners have counted already
-  constexpr int kMostRounds = 30;
-  constexpr double kFarther = 2;
-  constexpr double kMany = 0.05;   // of the area
-  constexpr double kRaised = 1.5;  // degrees; such tools bend planes at their rims, too, by less
+  constexpr double kRaised = 1.5;    // degrees; tools that reduce a mesh bend planes at their rims by less
   const VRKIPolySurface& surface = *m_Data.GetSurface();
-  VRKRawCollint whole = facets;
-  double farthest = 0;
-  for (int round = 0; round < kMostRounds; ++round) {
-    const std::vector<VRKMathPoint> corners = GetPositions(surface, GetVerticesOfFacets(surface, whole));
-    const auto frame = InertialFrame_P(corners);
-    if (!frame) return E_FAIL;
-    const PlaneValues plane{frame->centroid, frame->axes[2]};
-    if (round == 0) farthest = kFarther * GetLargestDistance(plane, corners);
-    VRKRawCollint more = AddAskewFacets(surface, plane, farthest, whole);
-    if (GetDoubledArea(surface, more) <= (1 + kMany) * GetDoubledArea(surface, whole)) break;
-    whole = std::move(more);
-  }
-  if (whole.Size() == facets.Size() || (m_Tolerances._Align > kRaised && AreBent(surface, whole)))
+  std::optional<VRKRawCollint> whole = SpreadOverAskewFacets(surface, facets);
+  if (!whole) return E_FAIL;
+  if (whole->Size() == facets.Size() || (m_Tolerances._Align > kRaised && AreBent(surface, *whole)))
     return S_OK;
-  facets = std::move(whole);
+  facets = std::move(*whole);
   return ComputeCharacteristics(facets);
 }

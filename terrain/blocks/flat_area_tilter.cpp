@@ -9,6 +9,7 @@
 #include "blocks/laplacian_solver.h"
 #include "blocks/sliver_repair.h"
 #include "blocks/steepest_slope.h"
+#include "blocks/vertex_height.h"
 #include "mesh/facet_geometry.h"
 #include "mesh/mesh_copy.h"
 #include "system/parallel_collect.h"
@@ -165,10 +166,9 @@ HRESULT VRKPolyFlatAreaTilterImpl::TiltOnce(std::vector<int> flatTriangles) {
   }
   WriteToStandardOutput(" EIGEN : Factorization OK\n EIGEN : Solving OK");
   for (std::size_t i = 0; i < heights.size(); ++i) {
-    VRKMathPoint p = m_Mesh.GetVertexPosition(lakes.vertices[i]);
-    m_FormerHeights.emplace_back(lakes.vertices[i], p.z);
-    p.z = static_cast<double>(static_cast<float>(heights[i]));
-    m_Mesh.SetVertexPosition(lakes.vertices[i], p);
+    const int vertex = lakes.vertices[i];
+    m_FormerHeights.emplace_back(vertex, m_Mesh.GetVertexPosition(vertex).z);
+    SetHeight(m_Mesh, vertex, static_cast<double>(static_cast<float>(heights[i])));
   }
   m_Rise *= 10;
   return S_OK;
@@ -220,15 +220,6 @@ std::array<int, 3> VRKPolyFlatAreaTilterImpl::SplitTriangleAtCentroid(int triang
   return parts;
 }
 
-namespace {
-
-void SetHeight(VRKIPolyMesh& mesh, int vertex, double height) {
-  const VRKMathPoint p = mesh.GetVertexPosition(vertex);
-  mesh.SetVertexPosition(vertex, {p.x, p.y, height});
-}
-
-}  // namespace
-
 void VRKPolyFlatAreaTilterImpl::RestoreHeights(VRKIPolyMesh& mesh) const {
   for (auto former = m_FormerHeights.rbegin(); former != m_FormerHeights.rend(); ++former)
     SetHeight(mesh, former->first, former->second);
@@ -238,10 +229,8 @@ void VRKPolyFlatAreaTilterImpl::RestoreHeights(VRKIPolyMesh& mesh) const {
 void VRKPolyFlatAreaTilterImpl::PlaceAddedVertices(VRKIPolyMesh& mesh) const {
   for (const SplitTriangle_t& split : m_SplitTriangles) {
     const auto [a, b, c] = split.m_Vertices;
-    SetHeight(
-        mesh, split.m_NewVertex,
-        VRKFacetCentroid({mesh.GetVertexPosition(a), mesh.GetVertexPosition(b), mesh.GetVertexPosition(c)})
-            .z);
+    const std::array corners{mesh.GetVertexPosition(a), mesh.GetVertexPosition(b), mesh.GetVertexPosition(c)};
+    SetHeight(mesh, split.m_NewVertex, VRKFacetCentroid(corners).z);
   }
 }
 

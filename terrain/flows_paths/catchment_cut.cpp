@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VRKPolyRingOperator.h"
+#include "blocks/vertex_height.h"
 #include "watershed/basins.h"
 
 CatchmentCut::CatchmentCut(const VRKIPolyMesh& terrain, const VRKPolyDropPathOnTerrainOperatorPriv& drop,
@@ -85,10 +86,7 @@ std::vector<std::vector<int>> CatchmentCut::FindPieces() const {
 }
 
 void CatchmentCut::RestoreHeights(const VRKIPolyMesh& terrain) {
-  for (int v = 1; const int old = m_Copy.GetOldVertex(v); ++v) {
-    VRKMathPoint p = m_Mesh->GetVertexPosition(v);
-    p.z = terrain.GetVertexPosition(old).z;
-    m_Mesh->SetVertexPosition(v, p);
-  }
+  for (int v = 1; const int old = m_Copy.GetOldVertex(v); ++v)
+    SetHeight(*m_Mesh, v, terrain.GetVertexPosition(old).z);
   m_ComplexConvex.RestoreHeights(1e-12);
 }

@@ -19,7 +19,7 @@ class BodySurfaces {
  public:
   BodySurfaces(const TerrainPiece& piece, double hair)
       : m_Piece(piece), m_Mesh(piece.mesh), m_Hair(hair), m_Bodies(piece.bodies.size()) {
-    FindOpenSides();
+    LookAtSides();
     MeasureVolumes();
   }
 
@@ -62,7 +62,6 @@ class BodySurfaces {
 
  private:
   struct Body {
-    HeightRange heights;
     double volume = 0;  // over a level clear below it: positive where its upper side runs counter-clockwise
     bool isOpen = false;
     bool hasBranches = false;  // sides with more than two triangles, or a wall that runs both ways round
@@ -74,15 +73,13 @@ class BodySurfaces {
   bool IsPart(int t) const { return m_Piece.kinds[t] != Kind::None; }  // no back of another
   VRKMathPoint GetMiddle(int t) const { return VRKFacetCentroid(m_Mesh.GetTrianglePositions(t)); }
 
-  void FindOpenSides() {
+  void LookAtSides() {
     for (const int t : m_Mesh.GetTriangleIterator()) {
       Body& body = m_Bodies[m_Piece.bodies[t]];
-      const std::array<VRKMathPoint, 3> corners = m_Mesh.GetTrianglePositions(t);
       if (!IsPart(t)) {
-        body.hasBranches |= UprightTriangle(corners).HasUprightSide(m_Hair);
+        body.hasBranches |= UprightTriangle(m_Mesh.GetTrianglePositions(t)).HasUprightSide(m_Hair);
         continue;
       }
-      for (const VRKMathPoint& p : corners) body.heights.Add(p.z);
       for (int k = 0; k < 3; ++k) {
         const VRKTrianglesBeside beside(m_Mesh, t, k);
         const auto count =
@@ -94,13 +91,17 @@ class BodySurfaces {
   }
 
   void MeasureVolumes() {
+    std::vector<HeightRange> heights(m_Bodies.size());
+    for (const int t : m_Mesh.GetTriangleIterator())
+      if (IsPart(t))
+        for (const VRKMathPoint& p : m_Mesh.GetTrianglePositions(t)) heights[m_Piece.bodies[t]].Add(p.z);
     for (const int t : m_Mesh.GetTriangleIterator()) {
       if (!IsPart(t)) continue;
-      Body& body = m_Bodies[m_Piece.bodies[t]];
-      const double rise = body.heights.high - body.heights.low,
-                   level = body.heights.low - (rise > 0 ? rise : 1);
+      const int body = m_Piece.bodies[t];
+      const double rise = heights[body].high - heights[body].low,
+                   level = heights[body].low - (rise > 0 ? rise : 1);
       const auto [a, b, c] = m_Mesh.GetTrianglePositions(t);
-      body.volume += GetArea(t) * ((a.z - level) + (b.z - level) + (c.z - level));
+      m_Bodies[body].volume += GetArea(t) * ((a.z - level) + (b.z - level) + (c.z - level));
     }
   }
 
@@ -151,7 +152,7 @@ VRKPolyPtr<VRKIPolyMesh> MakePlans(const std::vector<TerrainPiece>& pieces) {
 class UndersideFinder {
  public:
   UndersideFinder(std::vector<TerrainPiece>& pieces, double hair)
-      : m_Pieces(pieces), m_Surfaces(pieces.size()), m_Candidates(pieces.size()) {
+      : m_Pieces(pieces), m_Surfaces(pieces.size()), m_Candidates(pieces.size()), m_Found(pieces.size()) {
     ForEachPiece([&](int piece) {
       const BodySurfaces& surfaces = m_Surfaces[piece].emplace(pieces[piece], hair);
       for (const int t : pieces[piece].mesh.GetTriangleIterator())
@@ -159,32 +160,29 @@ class UndersideFinder {
     });
   }
 
-  // Each step needs to know what all pieces have left of the one before.
   void Run() {
     if (std::ranges::all_of(m_Candidates, [](const auto& list) { return list.empty(); })) return;
     ForEachPiece([&](int piece) { m_Surfaces[piece]->MakeTree(); });
     m_Plans.emplace(*MakePlans(m_Pieces));
-    std::vector<VRKRawCollint> found(m_Pieces.size());
-    const auto remove = [&](int piece) {
-      for (const int t : found[piece]) m_Pieces[piece].kinds[t] = Kind::None;
-    };
-    ForEachPiece([&](int piece) { found[piece] = FindUnderTheirBodies(piece); });
-    ForEachPiece(remove);
-    ForEachPiece([&](int piece) {
-      for (const int t : FindUnderOthers(piece)) found[piece].Append(t);
-    });
-    ForEachPiece(remove);
-    ForEachPiece([&](int piece) {
-      found[piece] = VRKWalkTriangles(m_Pieces[piece].mesh, std::move(found[piece]),
-                                      [&](int t, int next) { return GoesOn(piece, t, next); });
-    });
-    ForEachPiece(remove);
+    RemoveAll([&](int piece) { return FindUnderTheirBodies(piece); });
+    RemoveAll([&](int piece) { return FindUnderOthers(piece); });
+    RemoveAll([&](int piece) { return GoOnFromFound(piece); });
   }
 
  private:
   template <class Visit>
   void ForEachPiece(Visit&& visit) const {
     VRKParallelFor(0, static_cast<int>(m_Pieces.size()), visit);
+  }
+  // Once all pieces were searched: they ask each other what lies over them.
+  template <class Find>
+  void RemoveAll(Find&& find) {
+    std::vector<VRKRawCollint> found(m_Pieces.size());
+    ForEachPiece([&](int piece) { found[piece] = find(piece); });
+    ForEachPiece([&](int piece) {
+      for (const int t : found[piece]) m_Pieces[piece].kinds[t] = Kind::None;
+      m_Found[piece].Append(found[piece]);
+    });
   }
   // By triangle of a piece: which of its candidates are wanted?
   template <class IsWanted>
@@ -241,6 +239,11 @@ class UndersideFinder {
     });
   }
 
+  VRKRawCollint GoOnFromFound(int piece) const {
+    return VRKWalkTriangles(m_Pieces[piece].mesh, m_Found[piece],
+                            [&](int t, int next) { return GoesOn(piece, t, next); });
+  }
+
   // Slivers of a floor are too narrow to tell what they are, and single triangles may run the other way
   // round. Seen from above they go on from it. So does the ground beside a house whose wall is in another
   // piece, but it has nothing above it.
@@ -262,6 +265,7 @@ class UndersideFinder {
   std::vector<std::optional<BodySurfaces>> m_Surfaces;
   std::optional<VRKPolyTriangleTree> m_Plans;
   std::vector<std::vector<int>> m_Candidates;
+  std::vector<VRKRawCollint> m_Found;  // undersides that were removed, by piece
 };
 
 }  // namespace

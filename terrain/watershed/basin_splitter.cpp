@@ -6,6 +6,7 @@
 #include <set>
 
 #include "blocks/operator_run.h"
+#include "blocks/vertex_height.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/checks.h"
 #include "mesh_tools/components.h"
@@ -136,10 +137,7 @@ void VRKPolyBasinSplitterOperatorImpl::MoveOntoLevel() {
       if ((1 - fromP) * length < nearest) near.push_back(w);
     }
   }
-  for (const int v : near) {
-    const VRKMathPoint p = m_Mesh.GetVertexPosition(v);
-    m_Mesh.SetVertexPosition(v, {p.x, p.y, m_Level});
-  }
+  for (const int v : near) SetHeight(m_Mesh, v, m_Level);
 }
 
 void VRKPolyBasinSplitterOperatorImpl::InitCrossedTriangles() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blocks/vertex_height.h"
 #include "mesh/mesh_copy.h"
 
 using DropInBasin = VRKPolyDropPathInBasinOperatorImpl;
@@ -10,11 +11,8 @@ std::unique_ptr<VRKPolyDropPathOnTerrainOperator> VRKPolyDropPathOnTerrainOperat
     const VRKIPolyMesh& mesh, const VRKTolerance& tolerance, const VRKPolyWatershedSegmentationData_t& data,
     VRKPolyPtr<VRKIPolyMesh>& tiltedMesh) {
   const VRKPolyPtr<VRKIPolyMesh> copy = VRKPolyMeshCopier::Copy(mesh);
-  for (const int v : copy->GetVertexIterator()) {
-    VRKMathPoint p = copy->GetVertexPosition(v);
-    p.z = VRKPolyWatershedSegmentationData_t::GetHeight(data.m_TiltedHeights, v);
-    copy->SetVertexPosition(v, p);
-  }
+  for (const int v : copy->GetVertexIterator())
+    SetHeight(*copy, v, VRKPolyWatershedSegmentationData_t::GetHeight(data.m_TiltedHeights, v));
   auto drop = std::make_unique<DropInBasin>(copy, tolerance, data);
   drop->ChangeSlopeTestStatus(false);  // cutting leaves triangles without area
   tiltedMesh = copy;

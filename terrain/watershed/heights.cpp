@@ -2,6 +2,7 @@
 // own heights back.
 #include <cmath>
 
+#include "blocks/vertex_height.h"
 #include "watershed/segmentation.h"
 
 using Segmentation = VRKPolyWatershedSegmentationOperatorImpl;
@@ -48,10 +49,7 @@ HRESULT Segmentation::Unflatten(Data& data) {
 }
 
 void Segmentation::SetHeights(std::span<const std::pair<int, double>> heights) {
-  for (const auto& [vertex, height] : heights) {
-    const VRKMathPoint p = m_Mesh->GetVertexPosition(vertex);
-    m_Mesh->SetVertexPosition(vertex, {p.x, p.y, height});
-  }
+  for (const auto& [vertex, height] : heights) SetHeight(*m_Mesh, vertex, height);
   m_Tilter->PlaceAddedVertices(*m_Mesh);
   m_ComplexConvex->RestoreHeights(m_Tolerance.GetResolution());
 }
