@@ -25,14 +25,10 @@ HRESULT VRKPolyFlatAreaTilterImpl::Run() {
   m_Run.Announce();
   if (m_Run.IsComputed()) return RunImpl();
   const VRKPolyPtr<VRKIPolyMesh> former = VRKPolyMeshCopier::Copy(m_Mesh);
-  try {
-    const HRESULT status = RunImpl();
+  const AtEndOfRun cleanUp([&] {
     if (!m_Run.IsComputed()) StartAfresh(*former);
-    return status;
-  } catch (...) {
-    StartAfresh(*former);
-    throw;
-  }
+  });
+  return RunImpl();
 }
 
 void VRKPolyFlatAreaTilterImpl::StartAfresh(VRKIPolyMesh& former) {

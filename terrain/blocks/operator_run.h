@@ -85,6 +85,19 @@ class OperatorRun {
   HRESULT m_Status = S_OK;
 };
 
+// Puts things in order when a run is left, also when the observer throws out of it.
+template <class CleanUp>
+class AtEndOfRun {
+ public:
+  explicit AtEndOfRun(CleanUp cleanUp) : m_CleanUp(std::move(cleanUp)) {}
+  AtEndOfRun(const AtEndOfRun&) = delete;
+  AtEndOfRun& operator=(const AtEndOfRun&) = delete;
+  ~AtEndOfRun() { m_CleanUp(); }
+
+ private:
+  const CleanUp m_CleanUp;
+};
+
 // Passes the caller's interruption on to the operators that a run makes, and remembers it: their results are
 // then incomplete, although the caller may say so only once.
 class InterruptionWatch final : public VRKIPolyOperatorObserver {

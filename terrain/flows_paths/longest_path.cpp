@@ -49,14 +49,18 @@ HRESULT LongestPath::Init(Data_t* data) {
 HRESULT LongestPath::InitImpl(Data_t* data) {
   m_StartPoints.clear();
   m_LongestPaths.clear();
-  HRESULT status = DropFromStarts();
-  if (status >= 0 && !m_Run.IsInterrupted()) status = InitFallback();
-  if (m_Run.IsInterrupted()) {
+  bool isComplete = false;
+  const AtEndOfRun cleanUp([&] {
+    if (isComplete) return;
     m_StartPoints.clear();
     m_LongestPaths.clear();
-    return S_OK;
-  }
-  return status >= 0 && data ? FillRecord(*data) : status;
+  });
+  HRESULT status = DropFromStarts();
+  if (status >= 0 && !m_Run.IsInterrupted()) status = InitFallback();
+  if (m_Run.IsInterrupted()) return S_OK;
+  if (status < 0) return status;
+  isComplete = true;
+  return data ? FillRecord(*data) : S_OK;
 }
 
 HRESULT LongestPath::DropFromStarts() {

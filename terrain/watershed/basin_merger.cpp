@@ -207,6 +207,10 @@ HRESULT Merger::CheckRecord() const {
 HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) {
   m_Run.Begin("MergeBasins");
   m_Journal->Clear();
+  bool isComplete = false;
+  const AtEndOfRun cleanUp([&] {
+    if (!isComplete) m_Journal->Clear();
+  });
   if (CheckRecord() < 0) return E_FAIL;
   Data merged = m_Data;
   SpillOrder spills(m_Mesh, merged, *m_Journal);
@@ -233,15 +237,13 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
     Record(from, into, frontier);
     spills.Merge(from, into);
     addCandidate(into);
-    if (m_Run.IsInterrupted()) {
-      m_Journal->Clear();
-      return S_OK;
-    }
+    if (m_Run.IsInterrupted()) return S_OK;
     m_Run.Progress(++count / nbMerges);
   }
   RegroupCells(merged, *m_Journal);
   Refresh(merged);
   result = std::move(merged);
+  isComplete = true;
   return S_OK;
 }
 

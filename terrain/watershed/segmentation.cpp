@@ -37,14 +37,15 @@ HRESULT Segmentation::RunWithoutUnflatten(Data& data) {
   m_HasStarted = true;
   DumpTerrain();
   data = {};
-  const HRESULT status = RunSteps(data);
-  // These serve longer than the run, perhaps longer than its observer lives.
-  const auto takeObserverFrom = [](const auto&... operators) {
-    ((operators ? operators->SetObserver(nullptr) : void()), ...);
-  };
-  takeObserverFrom(m_Tilter, m_RingOpe, m_SlopeOpe, m_IndexOpe, m_FlowOpe, m_ComplexConvex);
-  if (!m_Run.IsComputed()) data = {};  // nothing half done
-  return status;
+  const AtEndOfRun cleanUp([&] {
+    // These serve longer than the run, perhaps longer than its observer lives.
+    const auto takeObserverFrom = [](const auto&... operators) {
+      ((operators ? operators->SetObserver(nullptr) : void()), ...);
+    };
+    takeObserverFrom(m_Tilter, m_RingOpe, m_SlopeOpe, m_IndexOpe, m_FlowOpe, m_ComplexConvex);
+    if (!m_Run.IsComputed()) data = {};  // nothing half done
+  });
+  return RunSteps(data);
 }
 
 HRESULT Segmentation::RunSteps(Data& data) {

@@ -172,31 +172,17 @@ TEST(TerrainOperatorThreads, InterruptionLeavesNothingHalfDone) {
   }
 }
 
-// Where others ask to stop, this one throws.
-class Thrower final : public VRKIPolyOperatorObserver {
- public:
-  bool IsInterrupted() override {
-    if (!std::exchange(m_HasThrown, true)) throw std::runtime_error("stop");
-    return false;
-  }
-
- private:
-  bool m_HasThrown = false;
-};
-
 // The tilter stops between two passes, gives the terrain back as it was, and starts afresh.
 TEST(TerrainOperators, TilterStartsAfreshAfterAnInterruption) {
   const support::Shape shape = support::PlateauTerrain(20, 10, 6, 1, 3);
   const auto other = support::MakeMesh(shape);
   VRKPolyFlatAreaTilter::CreateInstance(*other, VRKGetDefaultTolerance())->Run();
-  Interrupter interrupter(0);
-  Thrower thrower;
-  for (VRKIPolyOperatorObserver* observer : {static_cast<VRKIPolyOperatorObserver*>(&interrupter),
-                                             static_cast<VRKIPolyOperatorObserver*>(&thrower)}) {
+  for (const bool throws : {false, true}) {
+    Interrupter observer(0, throws);
     const auto mesh = support::MakeMesh(shape);
     const auto tilter = VRKPolyFlatAreaTilter::CreateInstance(*mesh, VRKGetDefaultTolerance());
-    tilter->SetObserver(observer);
-    if (observer == &thrower)
+    tilter->SetObserver(&observer);
+    if (throws)
       EXPECT_THROW(tilter->Run(), std::runtime_error);
     else
       EXPECT_EQ(tilter->Run(), S_OK);

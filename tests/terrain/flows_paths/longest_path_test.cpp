@@ -238,6 +238,11 @@ TEST(LongestPath, StopsWhenItsObserverAsks) {
       ASSERT_TRUE(observer.HasInterrupted());
       EXPECT_LT(longest->Run(bottom, path), 0);
       EXPECT_TRUE(terrain.data.m_Cells[bottom].m_LongestPath.empty());
+
+      Interrupter thrower(moment, true);
+      longest->SetObserver(&thrower);
+      EXPECT_THROW(longest->Init(&terrain.data), std::runtime_error);
+      EXPECT_LT(longest->Run(bottom, path), 0);
     }
     longest->SetObserver(nullptr);
     ASSERT_EQ(longest->Init(&terrain.data), S_OK);

@@ -79,18 +79,23 @@ TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
 
 // The result, and the journal, are those of whole runs only.
 TEST(BasinMerger, GivesNothingHalfDone) {
-  Interrupter observer(19);
   const SegmentedTerrain s = SegmentWithRim(30, 2);
   const auto merger = VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data);
   Data merged;
   ASSERT_EQ(merger->MergeBasins(merged, 7), S_OK);
-  merger->SetObserver(&observer);
-  ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
-  ASSERT_TRUE(observer.HasInterrupted());
-  EXPECT_EQ(merged.m_Cells.size(), 7u);
   const auto* journal = dynamic_cast<VRKPolyBasinMergerOperatorPriv&>(*merger).GetJournal();
-  Record record;
-  for (const auto& [id, cell] : s.data.m_Cells) EXPECT_FALSE(journal->GetNextMerge(id, record));
+  for (const bool throws : {false, true}) {
+    Interrupter observer(19, throws);
+    merger->SetObserver(&observer);
+    if (throws)
+      EXPECT_THROW(merger->MergeBasins(merged, VRKMathInfinite), std::runtime_error);
+    else
+      ASSERT_EQ(merger->MergeBasins(merged, VRKMathInfinite), S_OK);
+    ASSERT_TRUE(observer.HasInterrupted());
+    EXPECT_EQ(merged.m_Cells.size(), 7u);
+    Record record;
+    for (const auto& [id, cell] : s.data.m_Cells) EXPECT_FALSE(journal->GetNextMerge(id, record));
+  }
 
   // The input of the segmentation has other triangles.
   const auto wrong = VRKPolyBasinMergerOperator::CreateInstance(*s.terrain, s.data);

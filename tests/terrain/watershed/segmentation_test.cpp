@@ -269,6 +269,12 @@ TEST(Segmentation, LeavesNothingHalfDoneWhenInterrupted) {
     } else {
       EXPECT_TRUE(data.m_Cells.empty() && data.m_Frontiers.empty() && data.m_SubTriangles.empty()) << moment;
       EXPECT_TRUE(data.m_TriangleBasins.empty() && data.m_TerrainHeights.empty()) << moment;
+
+      Interrupter thrower(moment, true);
+      VRKPolyWatershedSegmentationOperatorImpl broken(*terrain, VRKGetDefaultTolerance());
+      broken.SetObserver(&thrower);
+      EXPECT_THROW(broken.Run(data), std::runtime_error) << moment;
+      EXPECT_TRUE(data.m_Cells.empty() && data.m_SubTriangles.empty()) << moment;
     }
   }
   EXPECT_GT(moment, 1000);
