@@ -9,8 +9,8 @@
 // Colours for one number per element, from blue through green and yellow to red. They follow the rank of a
 // value among the distinct ones, so that they spread evenly whatever the distribution; the highest of n
 // stands at (n - 1) / n of the scale. Values that differ by rounding only, a billionth of the largest, get
-// equal colours. Values from 999,999,999 on may mark missing data, and count as the largest only among
-// themselves.
+// equal colours. Values that may mark missing data count as the largest only among themselves: those from
+// 999,999,999 on, and one that is 100,000 times as large as all others or more.
 //
 //   VRKPolyScalarColorizer colours(curvatureOfVertex);
 //   colours.Run();

@@ -2,6 +2,7 @@
 
 #include "mesh_attributes/edge_curvature.h"
 #include "mesh_attributes/k_means.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/parallel.h"
 
 namespace {
@@ -39,10 +40,14 @@ VRKRawCollint ListOfTrianglesFromListOfVertices(const VRKIPolyMesh& mesh, const 
   return triangles;
 }
 
-std::vector<VRKRawCollint> ClusterVertices(const VRKIPolyMesh& mesh, int dimension,
-                                           const std::vector<double>& features, const ClusterStarts& starts) {
+std::vector<VRKRawCollint> ClusterVertices(const VRKIPolyMesh& mesh, const std::vector<int>& vertices,
+                                           int dimension, const std::vector<double>& features,
+                                           const ClusterStarts& starts) {
   std::vector<VRKRawCollint> patches = Cluster(dimension, features, starts);
-  for (VRKRawCollint& patch : patches) patch = ListOfTrianglesFromListOfVertices(mesh, patch);
+  for (VRKRawCollint& patch : patches) {
+    for (int& element : patch) element = vertices[element - 1];
+    patch = ListOfTrianglesFromListOfVertices(mesh, patch);
+  }
   DropEmpty(patches);
   return patches;
 }
@@ -71,30 +76,32 @@ std::vector<VRKRawCollint> ClusterByNormals(const VRKIPolyMesh& mesh, const Smoo
   return patches;
 }
 
-std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const ClusterStarts& starts) {
+std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const std::vector<int>& vertices,
+                                              const ClusterStarts& starts) {
   std::vector<double> features;
-  features.reserve(3 * static_cast<std::size_t>(mesh.GetNbVertices()));
-  for (const int vertex : mesh.GetVertexIterator()) {
+  features.reserve(3 * vertices.size());
+  for (const int vertex : vertices) {
     const VRKMathPoint p = mesh.GetVertexPosition(vertex);
     features.insert(features.end(), {p.x, p.y, p.z});
   }
-  return ClusterVertices(mesh, 3, features, starts);
+  return ClusterVertices(mesh, vertices, 3, features, starts);
 }
 
-std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const ClusterStarts& starts) {
+std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const std::vector<int>& vertices,
+                                              const ClusterStarts& starts) {
   VRKPolyEdgeCurvatureTensorEstimator estimator(mesh);
   estimator.SetEpsilon(1e-9);
-  const double size = mesh.GetBoundingBox().GetDiagonal();
+  const double size = GetBoxOfFacets(mesh).GetDiagonal();
   constexpr double kUnknown = -1;
-  std::vector<double> features(static_cast<std::size_t>(mesh.GetNbVertices()), kUnknown);
-  VRKParallelFor(0, mesh.GetNbVertices(), [&](int i) {
+  std::vector<double> features(vertices.size(), kUnknown);
+  VRKParallelFor(0, static_cast<int>(vertices.size()), [&](int i) {
     double min = 0, max = 0;
     VRKMathVector minDir, maxDir;
-    if (estimator.ComputeCurvatures(i + 1, min, max, minDir, maxDir) == 0)
+    if (estimator.ComputeCurvatures(vertices[i], min, max, minDir, maxDir) == 0)
       features[i] = (std::abs(min) + std::abs(max)) * 0.5 * size;
   });
   // A vertex whose curvature cannot be told repeats the value of the vertex before it.
   double last = 0;
   for (double& feature : features) last = feature = feature == kUnknown ? last : feature;
-  return ClusterVertices(mesh, 1, features, starts);
+  return ClusterVertices(mesh, vertices, 1, features, starts);
 }

@@ -19,7 +19,9 @@ struct ClusterStarts {
 // by nearly half a turn, become one patch.
 std::vector<VRKRawCollint> ClusterByNormals(const VRKIPolyMesh& mesh, const SmoothedNormals& normals,
                                             const ClusterStarts& starts, double mergeAngle);
-// By vertex positions, and by vertex curvature times the mesh's size: the triangles around the vertices of a
-// cluster.
-std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const ClusterStarts& starts);
-std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const ClusterStarts& starts);
+// By the positions of vertices, and by their curvature times the mesh's size: the triangles around those of a
+// cluster. Takes the vertices that triangles use; others would draw clusters to themselves.
+std::vector<VRKRawCollint> ClusterByPositions(const VRKIPolyMesh& mesh, const std::vector<int>& vertices,
+                                              const ClusterStarts& starts);
+std::vector<VRKRawCollint> ClusterByCurvature(const VRKIPolyMesh& mesh, const std::vector<int>& vertices,
+                                              const ClusterStarts& starts);

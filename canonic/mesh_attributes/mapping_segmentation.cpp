@@ -73,6 +73,13 @@ bool VRKPolyMappingSegmentation::CopyMesh(Result& result) const {
   return true;
 }
 
+static std::vector<int> GetUsedVertices(const VRKIPolyMesh& mesh) {
+  std::vector<int> vertices;
+  for (const int vertex : mesh.GetVertexIterator())
+    if (!mesh.GetFacetNeighborsOfVertex(vertex).empty()) vertices.push_back(vertex);
+  return vertices;
+}
+
 HRESULT VRKPolyMappingSegmentation::MakePatches(Result& result) {
   const VRKIPolyMesh& mesh = *result.mesh;
   std::vector<VRKRawCollint>& patches = result.patches;
@@ -92,17 +99,18 @@ HRESULT VRKPolyMappingSegmentation::MakePatches(Result& result) {
   }
 
   const bool byTriangles = _Settings.criterion == Criterion::NORMALS;
-  const ClusterStarts starts{
-      _Settings.nbClusters, SearchSeeds(byTriangles ? mesh.GetNbTriangles() : mesh.GetNbVertices()), _Random};
+  const std::vector<int> vertices = byTriangles ? std::vector<int>() : GetUsedVertices(mesh);
+  const int nbElements = byTriangles ? mesh.GetNbTriangles() : static_cast<int>(vertices.size());
+  const ClusterStarts starts{_Settings.nbClusters, SearchSeeds(nbElements), _Random};
   switch (_Settings.criterion) {
     case Criterion::NORMALS:
       patches = ClusterByNormals(mesh, normals, starts, _Settings.angle);
       return S_OK;
     case Criterion::VORONOI:
-      patches = ClusterByPositions(mesh, starts);
+      patches = ClusterByPositions(mesh, vertices, starts);
       return S_OK;
     case Criterion::CURVATURES:
-      patches = ClusterByCurvature(mesh, starts);
+      patches = ClusterByCurvature(mesh, vertices, starts);
       return S_OK;
   }
   return E_FAIL;

@@ -39,6 +39,21 @@ double Interpolate(std::span<const Knot> knots, int row) {
   return row == b.row ? b.value : a.value + (b.value - a.value) * (row - a.row) / (b.row - a.row);
 }
 
+// The largest number that tells how finely the values are rounded; they come in order. Marks for missing data
+// tell nothing of that: numbers from a billion on, and one value 1e5 to 1e12 times as large as all others.
+// Beyond that the others are rounding themselves.
+double GetSizeOfValues(std::span<const double> values) {
+  constexpr double kSmallestMark = 999'999'999;
+  double largest = 0, second = 0;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const double size = std::abs(values[i]);
+    if (size >= kSmallestMark || (i > 0 && values[i] == values[i - 1])) continue;
+    second = std::max(second, std::min(size, largest));
+    largest = std::max(largest, size);
+  }
+  return largest >= 1e5 * second && largest <= 1e12 * second ? second : largest;
+}
+
 }  // namespace
 
 VRKPolyScalarColorizer::VRKPolyScalarColorizer(const std::map<int, double>& values) : _Values(values) {
@@ -48,19 +63,15 @@ VRKPolyScalarColorizer::VRKPolyScalarColorizer(const std::map<int, double>& valu
 }
 
 // Computed values that differ by their rounding are one: else the curvatures of a flat face, which are nearly
-// 0, would give it all colours. Large numbers may mark missing data, which tells nothing of the rounding of
-// others.
+// 0, would give it all colours.
 void VRKPolyScalarColorizer::Run() {
-  constexpr double kSmallestMark = 999'999'999, kRounding = 1e-9;
+  constexpr double kRounding = 1e-9;
   std::vector<double> distinct;
   distinct.reserve(_Values.size());
-  double largest = 0;
-  for (const auto& [element, value] : _Values) {
-    if (std::isnan(value)) continue;  // gets the first colour
-    distinct.push_back(value);
-    if (std::abs(value) < kSmallestMark) largest = std::max(largest, std::abs(value));
-  }
+  for (const auto& [element, value] : _Values)
+    if (!std::isnan(value)) distinct.push_back(value);  // the others get the first colour
   std::sort(distinct.begin(), distinct.end());
+  const double largest = GetSizeOfValues(distinct);
   const auto areOne = [&](double a, double b) {
     return a == b || (std::isfinite(b) && b - a <= kRounding * std::max(largest, std::abs(b)));
   };

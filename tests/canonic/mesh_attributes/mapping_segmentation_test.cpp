@@ -205,6 +205,25 @@ TEST(MappingSegmentation, VertexCriteriaCoverTheMesh) {
   }
 }
 
+TEST(MappingSegmentation, VerticesWithoutTrianglesChangeNothing) {
+  support::Shape shape = support::Turned(support::Box(20, 30, 50, 6), {1, 2, 3}, 0.7);
+  const auto alone = support::MakeMesh(shape);
+  for (const double place : {0.0, 1e8}) shape.points.insert(shape.points.begin() + 20, {place, place, place});
+  for (auto& triangle : shape.triangles)
+    for (int& v : triangle) v += v > 20 ? 2 : 0;
+  const auto withOthers = support::MakeMesh(shape);
+  for (const auto criterion : {Criterion::VORONOI, Criterion::CURVATURES}) {
+    const auto getPatches = [&](const VRKIPolyMesh& mesh) {
+      VRKPolyMappingSegmentation segmentation(&mesh);
+      segmentation.SetRandomInitCentroid(false);
+      segmentation.SetKMeansParams(5, criterion);
+      EXPECT_EQ(segmentation.Run(), S_OK);
+      return GetPatches(segmentation);
+    };
+    EXPECT_EQ(getPatches(*withOthers), getPatches(*alone));
+  }
+}
+
 // Two boxes: clusters by normals hold a face of each, the split takes them apart.
 TEST(MappingSegmentation, SplitsAndSetsSmallZonesAside) {
   const auto shape =

@@ -326,16 +326,16 @@ TEST(ScalarColorizer, SpreadsColoursByRank) {
 
 // One value marks missing data, in single precision the lowest of all numbers.
 TEST(ScalarColorizer, KeepsColoursApartBesideAMark) {
-  for (const double mark :
-       {-9999.0, 999'999'999.0, -1e12, -3.4028234663852886e38, 1.7e308, VRKMathInfinite}) {
-    std::map<int, double> values{{0, mark}};
-    for (int i = 1; i <= 100; ++i) values[i] = 200 + 0.1 * i;
-    VRKPolyScalarColorizer colours(values);
-    colours.Run();
-    std::set<std::array<double, 3>> found;
-    for (const auto& [element, value] : values) found.insert(colours.Get(element));
-    EXPECT_EQ(found.size(), values.size()) << mark;
-  }
+  for (const double mark : {-9999.0, 999'999'999.0, -1e12, -3.4028234663852886e38, 1.7e308, VRKMathInfinite})
+    for (const double unit : {1.0, 1e-8}) {
+      std::map<int, double> values{{-1, mark}, {0, mark}};
+      for (int i = 1; i <= 100; ++i) values[i] = unit * (200 + 0.1 * i);
+      VRKPolyScalarColorizer colours(values);
+      colours.Run();
+      std::set<std::array<double, 3>> found;
+      for (const auto& [element, value] : values) found.insert(colours.Get(element));
+      EXPECT_EQ(found.size(), 101u) << mark << ' ' << unit;
+    }
 }
 
 // Moduli in pascals are as large as some marks, and rounded, too.
