@@ -19,6 +19,7 @@ HRESULT VRKPolyP2D_UtilKTW::ComputeContourOnBarres(std::span<Bar> ioBars, VRKRaw
                                                    VRKRawCollint& oPositions) {
   oVertices.RemoveAll();
   oPositions.RemoveAll();
+  for (Bar& bar : ioBars) bar.isVisited = false;  // by an earlier call
   std::sort(ioBars.begin(), ioBars.end(),
             [](const Bar& a, const Bar& b) { return CompareBarresOfFreeEdges(a, b) < 0; });
   const auto barsFrom = [&](int point) {

@@ -79,13 +79,18 @@ void VRKPolyPointsOctree::FinalizeBuild() {
 void VRKPolyPointsOctree::Load(const char*) {}
 
 // The cube starts at the low corner of the points' box. Its edge is the smallest leaf size times a power of
-// two, or the largest extent of the box when leaves may have any size.
+// two, or the largest extent of the box when leaves may have any size. Coordinates from 1e15 on mark missing
+// data, unless all are so large: beside them the places of the others are lost in the rounding of the cube.
 void VRKPolyPointsOctree::CalcRootOriginAndSize() {
-  VRKMathBox box;
+  constexpr double kSmallestMark = 1e15;
+  VRKMathBox box, all;
   for (const int point : _PointNumbers) {
     const VRKMathPoint& p = _Coords[point - 1];
-    if (p.IsFinite()) box.AddInside(p);
+    if (!p.IsFinite()) continue;
+    all.AddInside(p);
+    if (std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) < kSmallestMark) box.AddInside(p);
   }
+  if (box.IsEmpty()) box = all;
   const VRKMathPoint low = box.GetLowLimit();
   const VRKMathVector extents = box.GetHighLimit() - low;
   const double extent = std::max({extents.x, extents.y, extents.z});

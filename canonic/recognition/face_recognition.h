@@ -104,6 +104,8 @@ struct FaceRecognition {
   bool _FixedConstraintForm = false;     // the form needs no further check
   VRKRawCollint _ListOfPointsOK;         // counted from 0
   std::mt19937 _Random;                  // draws of this recogniser alone, from a fixed seed
+  // Those that a form was fitted to from given values; none when another run has found it.
+  std::vector<VRKMathPoint> _FittedPoints;
 };
 
 // All detectors answer true when _Form now holds their form, and leave it alone otherwise.

@@ -151,6 +151,7 @@ void ClearForms(FaceRecognition& state) {
   state._Form.emplace();
   state._BestForm.emplace();
   state._IsFillet = false;
+  state._FittedPoints.clear();
 }
 
 void SetBestForm(FaceRecognition& state, const CanonicForm& form) {

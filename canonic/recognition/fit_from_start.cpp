@@ -58,6 +58,8 @@ int VRKPolyCanonicRecognizePolyFace::Run(int iType, std::span<const VRKMathPoint
   oMaxDist = oPercentIn = 0;
   state._Form.reset();
   state._IsFillet = false;
+  state._FittedPoints.assign(iPoints.begin(), iPoints.end());
+  state._ListOfPointsOK.RemoveAll();
   if (iType < 0 || iType > 4 || iPoints.empty()) return 1;
   state._Form.emplace();
   const auto meanPlane = FindMeanPlane(iPoints);

@@ -12,6 +12,7 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
   state._Form.reset();
   state._IsFillet = false;
   state._BestForm.reset();
+  state._FittedPoints.clear();
   state._FixedConstraintForm = false;
   state._ListOfPointsOK.RemoveAll();  // its numbers may lie beyond the new points
 }
@@ -122,6 +123,7 @@ void Recogniser::GetMaxError(double iTol, double& oMaxDist, double& oPercentIn) 
   if (!found) return;
   const CanonicForm& form = *found;
   std::span<const VRKMathPoint> points = _State->_IsPointSet ? _State->_Points : _State->_FilteredPoints;
+  if (!_State->_FittedPoints.empty()) points = _State->_FittedPoints;
   std::vector<VRKMathPoint> onPlane;
   if (Is<PlaneValues>(form) && _State->_ListOfPointsOK.Size() > 0) {
     for (const int i : _State->_ListOfPointsOK) onPlane.push_back(points[static_cast<std::size_t>(i)]);

@@ -42,6 +42,7 @@ class VRK_EXPORT VRKPolySurfaceVertexTextureProjection {
     if (!m_Chart) return E_POINTER;
     if (!m_Initialized)
       if (const HRESULT status = Initialize(); status < 0) return status;
+    m_Initialized = false;  // before the next run the surface may be edited
     if (!m_Chart->GetSurface()) return E_FAIL;
     for (const int vertex : m_Chart->GetSurface()->GetVertexIterator()) {
       double s = 0, t = 0;

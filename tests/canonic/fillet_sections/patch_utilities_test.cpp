@@ -68,15 +68,16 @@ TEST(PatchUtilities, ChainBarsIntoContours) {
   }
   VRKPolyP2D_UtilKTW utilities(nullptr);
   VRKRawCollint vertices, positions;
-  ASSERT_EQ(utilities.ComputeContourOnBarres(bars, vertices, positions), S_OK);
-  EXPECT_EQ(vertices, (VRKRawCollint{2, 3, 4, -1, 5, 6, 7, 5, -1}));
-  EXPECT_EQ(positions, (VRKRawCollint{20, 30, 0, -1, 50, 60, 70, 0, -1}));
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_EQ(utilities.ComputeContourOnBarres(bars, vertices, positions), S_OK);
+    EXPECT_EQ(vertices, (VRKRawCollint{2, 3, 4, -1, 5, 6, 7, 5, -1}));
+    EXPECT_EQ(positions, (VRKRawCollint{20, 30, 0, -1, 50, 60, 70, 0, -1}));
+  }
   int count = 0;
   EXPECT_EQ(VRKPolyP2D_UtilKTW::FindPositionBarre(7, bars, count), 8);
   EXPECT_EQ(count, 2);
   EXPECT_EQ(VRKPolyP2D_UtilKTW::FindPositionBarre(9, bars, count), -1);
   bars.pop_back();
-  for (auto& bar : bars) bar.isVisited = false;
   EXPECT_EQ(utilities.ComputeContourOnBarres(bars, vertices, positions), E_FAIL);
   EXPECT_EQ(utilities.GetError(), 153624);
 }

@@ -234,6 +234,15 @@ TEST(TextureProjection, LaysAFlatPatchOnItsPlane) {
   ASSERT_EQ(projection.ProjectSurface(), S_OK);
   EXPECT_EQ(*chart.GetTextureCoord(1), (std::array{1.0, 2.0}));
   EXPECT_FALSE(chart.GetTextureCoord(99));
+
+  // The same surface once it has been raised upright.
+  for (const int v : surface->GetVertexIterator()) {
+    const VRKMathPoint p = surface->GetVertexPosition(v);
+    surface->SetVertexPosition(v, {p.x, 7, p.y});
+  }
+  ASSERT_EQ(projection.ProjectSurface(), S_OK);
+  const auto first = *chart.GetTextureCoord(1), last = *chart.GetTextureCoord(surface->GetNbVertices());
+  EXPECT_EQ(std::abs((last[0] - first[0]) * (last[1] - first[1])), 4 * 3);
 }
 
 TEST(CellDetection, ReadsAttachedCurvesAndFindsLinesItself) {

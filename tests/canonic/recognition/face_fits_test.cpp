@@ -37,6 +37,10 @@ class FitFromRoughStart : public testing::TestWithParam<VRKMathVector> {
                        support::Moved(support::Turned({{point}, {}}, kTurnAxis, 1), GetParam()).points[0],
                        halfAngle, axis, 0.01, largest, percentage);
     recogniser.GetType(form);
+    double toldLater = 0, shareToldLater = 0;
+    recogniser.GetMaxError(0.01, toldLater, shareToldLater);
+    EXPECT_EQ(toldLater, largest);
+    EXPECT_EQ(shareToldLater, percentage);
     return result;
   }
   Recogniser recogniser{std::span<const VRKMathPoint>()};

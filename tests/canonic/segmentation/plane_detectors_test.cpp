@@ -46,6 +46,7 @@ TEST(DetectOperOnCloud, FindsEachWallOnce) {
     for (const VRKMathVector& shift : {VRKMathVector{}, VRKMathVector{3000, -5000, 200}}) {
       support::Shape corner{MakeCorner(nbPerSquare, 0.02, 1), {}};
       corner = support::Moved(support::Turned(corner, {1, 2, 3}, 0.4), shift);
+      corner.points.push_back({-3.4e38, -3.4e38, -3.4e38});  // marks missing data
       VRKPolyCanonicDetectOperOnCloud detection(corner.points);
       for (int run = 0; run < 2; ++run) ASSERT_EQ(detection.Run(), S_OK);  // the second one starts anew
       const auto planes = GetPlanes(detection, detection.GetNbOfPlanes());
