@@ -46,6 +46,7 @@ bool Cloud_DetectIsCylinder(FaceRecognition& state) {
     const auto cylinder = FitCylinder(*state._FitPoints, start);
     if (!cylinder) continue;
     Test_wrt_BestForm(state, *cylinder);
+    if (state._MaxRadiusIsSet && cylinder->radius > state._MaxRadius) continue;
     const bool isOnCylinder = MeasureForm(*cylinder, state._Points, 0).largest <= state._TolOnVertices;
     if (!isOnCylinder || FoldedAngle(cylinder->axis, start.axis) > kLargestTurn) continue;
     state._Form = *cylinder;

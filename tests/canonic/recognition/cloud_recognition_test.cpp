@@ -105,6 +105,23 @@ TEST(Cloud, FindsWhatIsSwitchedOn) {
 }
 
 // On a ball that is wide enough lie nearly all of its points as well.
+TEST(Cloud, KeepsToTheLargestRadius) {
+  for (const auto& [kind, shape] : {std::pair{1, support::Tube(30, 40, 48, 10)},
+                                    {2, support::Cone(30, 20, 40, 48, 10)},
+                                    {3, support::Icosphere(30, 3)}})
+    for (const double largest : {10.0, 50.0}) {
+      Recogniser recogniser(shape.points, {}, true);
+      Recogniser::Switches switches{};
+      switches[kind] = true;
+      recogniser.SetDetectOption(switches);
+      recogniser.SetMaxRadius(largest);
+      ASSERT_EQ(recogniser.Run(), 0);
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_EQ(form.GetType() == Form::FreeSurface, largest < 30) << kind;
+    }
+}
+
 TEST(Cloud, IsNoBallWhereItIsFlat) {
   const double noise = 0.1;
   int nbPlanes = 0;
