@@ -46,11 +46,14 @@ class BodySurfaces {
   }
   bool HasBodyOverMiddle(int t) const { return FindHighestOver(t, GetMiddle(t)) != 0; }
 
-  // Whether ground or a roof lies over a point.
-  bool Covers(const VRKMathPoint& p) const {
+  // What lies over a point: ground or a roof, or what faces against its body, as the roof of a house does
+  // that is inside out.
+  enum class Cover { Roof, TurnedRoof };
+  bool Covers(const VRKMathPoint& p, Cover cover) const {
     const auto hits = m_Tree->GetVerticalHits(p.x, p.y);
     return std::ranges::any_of(hits, [&](const VRKPolyTriangleTree::Hit& hit) {
-      return hit.point.z > p.z + m_Hair && IsSurface(hit.triangle) && !FacesAgainstBody(hit.triangle);
+      return hit.point.z > p.z + m_Hair && IsSurface(hit.triangle) &&
+             FacesAgainstBody(hit.triangle) == (cover == Cover::TurnedRoof);
     });
   }
 
@@ -150,6 +153,8 @@ VRKPolyPtr<VRKIPolyMesh> MakePlans(const std::vector<TerrainPiece>& pieces) {
 }
 
 class UndersideFinder {
+  using Cover = BodySurfaces::Cover;
+
  public:
   UndersideFinder(std::vector<TerrainPiece>& pieces, double hair)
       : m_Pieces(pieces), m_Surfaces(pieces.size()), m_Candidates(pieces.size()), m_Found(pieces.size()) {
@@ -204,13 +209,10 @@ class UndersideFinder {
     return GetMarked(piece, Mark(piece, [&](int t) { return m_Surfaces[piece]->IsUnderItsBody(t); }));
   }
 
-  // Floors whose roof is in another piece. Where the ground beside them is covered, too, another survey lies
-  // over both.
+  // Floors whose roof is in another piece, or a part of it. Where the ground beside them is covered, too,
+  // another survey lies over both.
   VRKRawCollint FindUnderOthers(int piece) const {
-    const BodySurfaces& surfaces = *m_Surfaces[piece];
-    std::vector<char> isCovered = Mark(piece, [&](int t) {
-      return surfaces.IsWide(t) && surfaces.FacesAgainstBody(t) && IsCovered(piece, t);
-    });
+    std::vector<char> isCovered = Mark(piece, [&](int t) { return IsFloorUnderOthers(piece, t); });
     const std::vector<char> isBesideCovered = Mark(piece, [&](int t) {
       return isCovered[t] != 0 && IsBesideCovered(piece, t, [&](int next) { return isCovered[next] != 0; });
     });
@@ -220,13 +222,20 @@ class UndersideFinder {
     return GetMarked(piece, isCovered);
   }
 
-  bool IsCoveredAt(const VRKMathPoint& p) const {
+  // A floor faces against its body, or its roof does where the house is inside out.
+  bool IsFloorUnderOthers(int piece, int t) const {
+    const BodySurfaces& surfaces = *m_Surfaces[piece];
+    return surfaces.IsWide(t) &&
+           IsCovered(piece, t, surfaces.FacesAgainstBody(t) ? Cover::Roof : Cover::TurnedRoof);
+  }
+
+  bool IsCoveredAt(const VRKMathPoint& p, Cover cover = Cover::Roof) const {
     return std::ranges::any_of(m_Plans->GetVerticalHits(p.x, p.y), [&](const VRKPolyTriangleTree::Hit& hit) {
-      return m_Surfaces[(hit.triangle - 1) / 2]->Covers(p);
+      return m_Surfaces[(hit.triangle - 1) / 2]->Covers(p, cover);
     });
   }
-  bool IsCovered(int piece, int t) const {
-    return m_Surfaces[piece]->HoldsAllOver(t, [&](const VRKMathPoint& p) { return IsCoveredAt(p); });
+  bool IsCovered(int piece, int t, Cover cover = Cover::Roof) const {
+    return m_Surfaces[piece]->HoldsAllOver(t, [&](const VRKMathPoint& p) { return IsCoveredAt(p, cover); });
   }
   // Whether something lies over a part, at least, of the ground beside a triangle.
   template <class IsOfPatch>

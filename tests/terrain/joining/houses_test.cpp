@@ -143,7 +143,7 @@ TEST(MeshMerger, KeepsTheGroundBeforeAGate) {
 }
 
 // Each triangle comes into the tile in which its middle lies: the floor may lie in one, what is above it in
-// the other, and the walls beside it in either.
+// the other, and the walls beside it in either. The house may be inside out.
 TEST(MeshMerger, JoinsAHouseThatWasCutWithItsGround) {
   support::Shape ground = support::Patch(30, 30, 3, 3);
   std::erase_if(ground.triangles, [](const auto& t) { return t[0] == 6 && (t[1] == 7 || t[1] == 11); });
@@ -154,28 +154,29 @@ TEST(MeshMerger, JoinsAHouseThatWasCutWithItsGround) {
   };
   std::erase_if(house.triangles, isOfFloor);
   std::erase_if(floor.triangles, std::not_fn(isOfFloor));
-  const support::Shape site =
-      support::Welded(support::Joined(support::Moved(support::Joined(house, floor), {15, 15, 0}), ground));
-  for (const double turn : {0.0, 0.6, 1.2, 1.8, 2.4, 3.0})
-    for (const double along : {-4.0, -2.0, 0.0, 2.0, 4.0}) {
-      std::array<support::Shape, 2> tiles{site, site};
-      for (const int side : {0, 1})
-        std::erase_if(tiles[side].triangles, [&](const std::array<int, 3>& t) {
-          double distance = -along;  // of its middle from the border
-          for (const int v : t)
-            distance += ((site.points[v - 1].x - 15) * std::cos(turn) +
-                         (site.points[v - 1].y - 15) * std::sin(turn)) /
-                        3;
-          return (distance > 0) == (side == 0);
-        });
-      const auto a = support::MakeMesh(tiles[0]), b = support::MakeMesh(tiles[1]);
-      for (const Pieces& pieces : {Pieces{a, b}, Pieces{b, a}}) {
-        const auto merged = Join(pieces);
-        EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 6), 800 * 6, 0.1)
-            << turn << ' ' << along;
-        EXPECT_NEAR(support::PlanArea(*merged), 900, 0.1) << turn << ' ' << along;
+  house = support::Moved(support::Joined(house, floor), {15, 15, 0});
+  for (const support::Shape& built : {house, support::Inverted(house)})
+    for (const double turn : {0.0, 0.6, 1.2, 1.8, 2.4, 3.0})
+      for (const double along : {-4.0, -2.0, 0.0, 2.0, 4.0}) {
+        const support::Shape site = support::Welded(support::Joined(built, ground));
+        std::array<support::Shape, 2> tiles{site, site};
+        for (const int side : {0, 1})
+          std::erase_if(tiles[side].triangles, [&](const std::array<int, 3>& t) {
+            double distance = -along;  // of its middle from the border
+            for (const int v : t)
+              distance += ((site.points[v - 1].x - 15) * std::cos(turn) +
+                           (site.points[v - 1].y - 15) * std::sin(turn)) /
+                          3;
+            return (distance > 0) == (side == 0);
+          });
+        const auto a = support::MakeMesh(tiles[0]), b = support::MakeMesh(tiles[1]);
+        for (const Pieces& pieces : {Pieces{a, b}, Pieces{b, a}}) {
+          const auto merged = Join(pieces);
+          EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 6), 800 * 6, 0.1)
+              << turn << ' ' << along;
+          EXPECT_NEAR(support::PlanArea(*merged), 900, 0.1) << turn << ' ' << along;
+        }
       }
-    }
 }
 
 // A strip of the old one runs the other way round, as floors do, but it fills the gap in the new one.
