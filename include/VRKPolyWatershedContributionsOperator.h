@@ -104,7 +104,7 @@ class VRK_EXPORT VRKPolyWatershedContributionsOperator {
                       std::map<int, double>& /*flows*/) {
     return E_FAIL;
   }
-  // Of a polyline: those that the last run has laid along it.
+  // Of a polyline: those that the last run has laid along it, each as often as the line passes there.
   virtual HRESULT GetInsertedPoints(std::vector<VRKMathPoint>& /*points*/) const { return E_FAIL; }
 };
 

@@ -8,6 +8,7 @@
 #include "flows_paths/closed_polygon.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
+#include "mesh_tools/facet_sets.h"
 #include "mesh_tools/holes.h"
 #include "mesh_tools/horizontal_clip.h"
 #include "system/hash_table.h"
@@ -40,7 +41,7 @@ class VRKPolyWatershedBasinVolumeOpeImpl final : public VRKPolyWatershedBasinVol
  public:
   VRKPolyWatershedBasinVolumeOpeImpl(const VRKPolyWatershedSegmentationData_t& data, const VRKIPolyMesh& mesh)
       : m_Data(data), m_Mesh(mesh) {
-    const VRKMathBox box = mesh.GetBoundingBox();
+    const VRKMathBox box = GetBoxOfFacets(mesh);
     m_Lowering = 1e-6 * std::min(1.0, box.GetHighLimit().z - box.GetLowLimit().z);
   }
 

@@ -8,6 +8,7 @@
 #include "flows_paths/polyline_inserter.h"
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/checks.h"
+#include "mesh_tools/facet_sets.h"
 #include "watershed/segmentation.h"
 
 namespace {
@@ -48,15 +49,17 @@ class VRKPolyWatershedContributionsOperator_Polyline final
 
   // Of the last run:
   VRKPolyPtr<VRKIPolyMesh> m_WorkMesh;
-  std::vector<std::pair<int, double>> m_InsertedVertices;  // along the line, with the terrain's height there
-  std::vector<VRKMathPoint> m_InsertedPoints;
+  // Along the line, with the terrain's height there. One that the line passes again counts at its first
+  // place.
+  std::vector<std::pair<int, double>> m_InsertedVertices;
+  std::vector<VRKMathPoint> m_InsertedPoints;  // as often as the line passes them
 };
 
 HRESULT VRKPolyWatershedContributionsOperator_Polyline::Run(std::span<const VRKMathPoint> polyline,
                                                             VRKPolyPtr<VRKIPolyMesh>& area) {
   m_Run.Begin();
   m_WorkMesh = VRKPolyMeshCopier::Copy(m_Mesh);
-  const VRKMathBox box = m_WorkMesh->GetBoundingBox();
+  const VRKMathBox box = GetBoxOfFacets(m_Mesh);
   if (InsertPolylineIntoMesh(polyline) < 0) return E_FAIL;
   if (m_InsertedVertices.empty()) return S_OK;
   SetPolylineProfile(box);
@@ -87,13 +90,12 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::InsertPolylineIntoMesh(
     ReportBadMesh();
     return E_FAIL;
   }
-  // A vertex that the line passes again counts at its first place.
   std::vector<bool> isListed(static_cast<std::size_t>(m_WorkMesh->GetMaxVertexIndex()) + 1, false);
   for (const std::vector<int>& stretch : inserter.GetVerticesOnPolyline())
     for (const int v : stretch) {
+      m_InsertedPoints.push_back(m_WorkMesh->GetVertexPosition(v));
       if (isListed[v]) continue;
       isListed[v] = true;
-      m_InsertedPoints.push_back(m_WorkMesh->GetVertexPosition(v));
       m_InsertedVertices.emplace_back(v, m_InsertedPoints.back().z);
     }
   return SplitOneRing();
@@ -142,17 +144,22 @@ HRESULT VRKPolyWatershedContributionsOperator_Polyline::SplitOneRing() {
 }
 
 // A trench below all ground, also where that is level, that falls from both ends to the middle of the line.
-// One that has no vertex between its ends lies at the bottom whole.
+// One that has no vertex between its ends lies at the bottom whole. Corners that hold a mark for missing data
+// may tower over the ground: the trench is no deeper than that is wide.
 void VRKPolyWatershedContributionsOperator_Polyline::SetPolylineProfile(const VRKMathBox& box) {
-  const double lowest = box.GetLowLimit().z, relief = box.GetHighLimit().z - lowest;
+  const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
+  const double lowest = box.GetLowLimit().z, relief = std::min(extent.z, std::max(extent.x, extent.y));
   const double bottom = lowest - std::max(relief / 2, 100 * m_Tolerance.GetResolution());
+  std::vector<VRKMathPoint> places;
+  for (const auto& [vertex, height] : m_InsertedVertices)
+    places.push_back(m_WorkMesh->GetVertexPosition(vertex));
   std::vector<double> lengths{0};  // with the ways up and down walls: two vertices at one point would merge
-  for (std::size_t i = 1; i < m_InsertedPoints.size(); ++i)
-    lengths.push_back(lengths.back() + m_InsertedPoints[i].DistanceTo(m_InsertedPoints[i - 1]));
+  for (std::size_t i = 1; i < places.size(); ++i)
+    lengths.push_back(lengths.back() + places[i].DistanceTo(places[i - 1]));
   const bool hasMiddle = lengths.size() > 2 && lengths.back() > 0;
   for (std::size_t i = 0; i < lengths.size(); ++i) {
     const double t = hasMiddle ? lengths[i] / lengths.back() : 0.5;
-    const VRKMathPoint& p = m_InsertedPoints[i];
+    const VRKMathPoint& p = places[i];
     m_WorkMesh->SetVertexPosition(m_InsertedVertices[i].first,
                                   {p.x, p.y, bottom + (lowest - bottom) * std::abs(2 * t - 1)});
   }

@@ -10,6 +10,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/checks.h"
 #include "mesh_tools/components.h"
+#include "mesh_tools/facet_sets.h"
 #include "polygon/winding_builder.h"
 #include "system/hash_table.h"
 
@@ -122,9 +123,11 @@ HRESULT VRKPolyBasinSplitterOperatorImpl::CheckInput() const {
 // Vertices that the level line would pass so closely that rounding could not keep the two apart. On ground in
 // whole metres whole shores lie there, when the level is a rounding step off.
 void VRKPolyBasinSplitterOperatorImpl::MoveOntoLevel() {
-  const VRKMathBox box = m_Mesh.GetBoundingBox();
+  constexpr double kHighest = 1000;  // widths: heights may be in another unit, but beyond that they are marks
+  const VRKMathBox box = GetBoxOfFacets(m_Mesh);
   const VRKMathVector extent = box.GetHighLimit() - box.GetLowLimit();
-  const double nearest = 2e-11 * std::max({extent.x, extent.y, extent.z});  // of heights in another unit, too
+  const double width = std::max(extent.x, extent.y);
+  const double nearest = 2e-11 * std::max(width, std::min(extent.z, kHighest * width));
   std::vector<int> near;
   for (const int t : m_Triangles) {
     const std::array<int, 3> corners = m_Mesh.GetTriangle(t);
@@ -132,9 +135,9 @@ void VRKPolyBasinSplitterOperatorImpl::MoveOntoLevel() {
       const int v = corners[k], w = corners[(k + 1) % 3];
       const VRKMathPoint p = m_Mesh.GetVertexPosition(v), q = m_Mesh.GetVertexPosition(w);
       if (!(std::min(p.z, q.z) < m_Level && m_Level < std::max(p.z, q.z))) continue;
-      const double length = p.DistanceTo(q), fromP = (m_Level - p.z) / (q.z - p.z);
-      if (fromP * length < nearest) near.push_back(v);
-      if ((1 - fromP) * length < nearest) near.push_back(w);
+      const double perHeight = p.DistanceTo(q) / std::abs(q.z - p.z);
+      if (std::abs(m_Level - p.z) * perHeight < nearest) near.push_back(v);
+      if (std::abs(m_Level - q.z) * perHeight < nearest) near.push_back(w);
     }
   }
   for (const int v : near) SetHeight(m_Mesh, v, m_Level);

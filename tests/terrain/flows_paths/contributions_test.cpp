@@ -112,6 +112,45 @@ TEST(ContributionsOfAPolyline, ComeThroughPitsThatSpillOver) {
   }
 }
 
+TEST(ContributionsOfAPolyline, ListPointsAsOftenAsTheLinePasses) {
+  const auto terrain = support::MakeMesh(support::HillyTerrain(20, 10, 50, 1));
+  const VRKMathPoint a{42, 51, 0}, b{143, 66, 0}, c{84, 137, 0};
+  for (const std::vector<VRKMathPoint>& line : {std::vector{a, b, c, a}, {a, b, a}, {a, b, c, a, b}}) {
+    const auto contributions = Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance());
+    VRKPolyPtr<VRKIPolyMesh> area;
+    ASSERT_EQ(contributions->Run(line, area), S_OK);
+    std::vector<VRKMathPoint> points;
+    ASSERT_EQ(contributions->GetInsertedPoints(points), S_OK);
+    const auto measure = [](const std::vector<VRKMathPoint>& path) {
+      double length = 0;
+      for (std::size_t i = 1; i < path.size(); ++i)
+        length += std::hypot(path[i].x - path[i - 1].x, path[i].y - path[i - 1].y);
+      return length;
+    };
+    EXPECT_NEAR(measure(points), measure(line), 0.01);
+  }
+}
+
+// A mark for missing data, in a vertex that no triangle uses or in a corner of the ground, changes nothing
+// elsewhere.
+TEST(ContributionsOfAPolyline, TakeNoMarkForGround) {
+  support::Shape ground = support::HillyTerrain(20, 10, 50, 1);
+  ground.points[0].z = 500;
+  support::Shape leftover = ground, inUse = ground;
+  leftover.points.push_back({100, 100, 1e20});
+  inUse.points[0].z = 1e20;
+  std::vector<double> areas;
+  for (const support::Shape& shape : {ground, leftover, inUse}) {
+    const auto terrain = support::MakeMesh(shape);
+    VRKPolyPtr<VRKIPolyMesh> area;
+    ASSERT_EQ(Contributions::CreateInstanceForPolyline(*terrain, VRKGetDefaultTolerance())
+                  ->Run(std::vector<VRKMathPoint>{{42, 51, 0}, {143, 66, 0}}, area),
+              S_OK);
+    areas.push_back(support::PlanArea(*area));
+    EXPECT_NEAR(areas.back(), areas[0], 1e-6 * areas[0]);
+  }
+}
+
 TEST(ContributionsOfAPolyline, CutTheLineAtTheBorder) {
   support::Shape shape = Slope{}.Make(40), clockwise = shape;
   for (auto& [a, b, c] : clockwise.triangles) std::swap(b, c);

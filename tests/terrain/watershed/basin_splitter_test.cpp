@@ -94,6 +94,20 @@ TEST(BasinSplitter, CapsPlateausWithFewTriangles) {
     }
 }
 
+// A mark for missing data, in a vertex that no triangle uses or in a corner of the ground, moves no shore.
+TEST(BasinSplitter, TakesNoMarkForGround) {
+  support::Shape ground = support::RandomTerrain(20, 1, 10, 4);
+  ground.points.push_back({5, 5, 1e20});
+  for (const double mark : {5.0, 1e20, -1e20}) {
+    ground.points[200].z = mark;
+    const auto terrain = support::MakeMesh(ground);
+    const int mode = mark < 0 ? Splitter::kAbove : Splitter::kBelow;
+    ASSERT_EQ(Splitter::CreateInstance(*terrain, 5.5)->Run(mode), S_OK);
+    for (std::size_t i = 0; i < ground.points.size(); ++i)
+      ASSERT_EQ(terrain->GetVertexPosition(static_cast<int>(i) + 1).z, ground.points[i].z);
+  }
+}
+
 TEST(BasinSplitter, InsertsTheLineAlone) {
   const auto terrain = support::MakeMesh(support::RandomTerrain(20, 1, 10, 4));
   const double area = support::PlanArea(*terrain);
