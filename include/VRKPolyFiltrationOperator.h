@@ -5,8 +5,8 @@
 #include "../host/mesh/mesh.h"
 #include "VRKPolyPersistenceSimplificationOperatorData.h"
 
-// Lists the vertices of a terrain from the lowest to the highest, each followed by its edges to earlier ones.
-// Points are ordered by z, x and y, equal ones by their number.
+// Lists the vertices of a terrain from the lowest to the highest, each followed by its edges to earlier ones,
+// in their order, too. Points are ordered by z, x and y, equal ones by their number.
 class VRK_EXPORT VRKPolyFiltrationOperator {
  public:
   using Simplices_t = std::vector<VRKPolyPersistenceSimplificationOperatorData::Simplex>;

@@ -42,7 +42,8 @@ struct VRKPolyPersistenceSimplificationOperatorData {
     std::vector<TreeNode> m_Nodes;  // in filtration order
     std::vector<TreeEdge> m_Edges;  // in the order of the merges
     std::vector<Pair_t> m_Pairs;
-    std::vector<int>
-        m_Roots;  // of AllMerges: the lowest vertex, then the roots that the simplification cuts off
+    // Of AllMerges: the lowest vertex of each connected part, then the roots that the simplification cuts
+    // off.
+    std::vector<int> m_Roots;
   };
 };

@@ -3,8 +3,8 @@
 #include "VRKPolyPairingOperator.h"
 
 // Carves outlets for the shallow pits of a terrain: lowers vertices until a pit that is no deeper than a
-// threshold drains into the next one. Only heights change. More pits are left than are deeper: a shallow one
-// stays too when the ground right behind its outlet lies farther than the threshold below its bottom.
+// threshold drains into the next one. Only heights change. Every connected part keeps its lowest pit, and of
+// the others those that are deeper.
 //
 // Every vertex comes to lie 100 resolutions or more above the one that it drains to: 0.1 by the default
 // tolerance, for which gentle land is cut too deep. With VRKTolerance(1e-5) hardly any vertex is lowered by

@@ -14,7 +14,8 @@
 //   around->Run(path, triangles);   // of a drop-path operator on the same mesh
 class VRK_EXPORT VRKPolyWatershedTriangleAroundPathOpe {
  public:
-  // The largest sine of the angle between a triangle and the level. Keeps the mesh by address.
+  // The largest sine of the angle between a triangle and the level; 0 finds nothing. Keeps the mesh by
+  // address.
   static std::unique_ptr<VRKPolyWatershedTriangleAroundPathOpe> CreateInstance(const VRKTolerance& tolerance,
                                                                                const VRKIPolyMesh& mesh,
                                                                                double maxSine);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blocks/given_limits.h"
+
 namespace {
 
 double Length(const PathElem& step) {
@@ -15,7 +17,7 @@ bool IsFlat(const PathElem& step, double threshold, VRKPolySteepestSlopeOperator
     return false;
   const double run = std::hypot(v.x, v.y);
   if (run == 0) return v.z == 0 && threshold > 0;
-  return threshold > std::abs(v.z) / run;
+  return (1 - kSlopeRounding) * threshold > std::abs(v.z) / run;
 }
 
 }  // namespace

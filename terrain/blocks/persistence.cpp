@@ -4,6 +4,7 @@
 #include "VRKPolyRingOperator.h"
 #include "VRKPolySimplificationOperator.h"
 #include "blocks/critical_index.h"
+#include "blocks/given_limits.h"
 
 namespace {
 
@@ -27,8 +28,9 @@ class VRKPolyFiltrationOperatorImpl final : public VRKPolyFiltrationOperator {
     for (const int v : vertices) {
       simplices.push_back({Data::Simplex::Vertex, v});
       m_Mesh.GetVertexNeighborsOfVertex(v, neighbours);
-      for (const int w : neighbours)
-        if (isEarlier(w, v)) simplices.push_back({Data::Simplex::Edge, v, w});
+      std::sort(neighbours.begin(), neighbours.end(), isEarlier);
+      for (auto w = neighbours.begin(); w != neighbours.end() && isEarlier(*w, v); ++w)
+        simplices.push_back({Data::Simplex::Edge, v, *w});
     }
     return S_OK;
   }
@@ -79,6 +81,7 @@ class VRKPolyPairingOperatorImpl : public VRKPolyPairingOperator {
       if (const int younger = pools.Join(a, b); younger >= 0)
         Merge(younger, pools.FindRoot(younger), std::min(a, b), std::max(a, b), tree);
     }
+    if (m_Kind == Tree::AllMerges) AddRoots(pools, tree);
     return S_OK;
   }
 
@@ -98,9 +101,17 @@ class VRKPolyPairingOperatorImpl : public VRKPolyPairingOperator {
         node = static_cast<int>(tree.m_Nodes.size());
         tree.m_Nodes.push_back({simplex.m_Vertex, order, -1, -1, {}, false});
       }
-      if (order++ == 0 && m_Kind == Tree::AllMerges) tree.m_Roots.push_back(node);
+      ++order;
     }
     return true;
+  }
+
+  // Of every connected part its lowest node. The tree may hold some already.
+  static void AddRoots(Pools& pools, Tree& tree) {
+    std::vector<bool> isRoot(tree.m_Nodes.size(), false);
+    for (const int root : tree.m_Roots) isRoot[root] = true;
+    for (int node = 0; node < static_cast<int>(tree.m_Nodes.size()); ++node)
+      if (!isRoot[node] && pools.FindRoot(node) == node) tree.m_Roots.push_back(node);
   }
 
   void Merge(int younger, int older, int lower, int upper, Tree& tree) {
@@ -153,9 +164,10 @@ class VRKPolySimplificationOperatorImpl final : public VRKPolySimplificationOper
     for (const Data::Pair_t& pair : tree.m_Pairs) {
       const auto [lower, upper] = tree.m_Edges[pair.m_Edge];
       const double bottom = GetHeight(tree.m_Nodes[pair.m_Young]);
-      if (std::abs(GetHeight(tree.m_Nodes[lower]) - bottom) <= threshold &&
-          std::abs(GetHeight(tree.m_Nodes[upper]) - bottom) <= threshold)
-        continue;
+      const auto isNear = [&](int node) {
+        return GetDifference(bottom, GetHeight(tree.m_Nodes[node]), threshold) <= threshold;
+      };
+      if (isNear(lower) && isNear(upper)) continue;
       RemoveFirst(tree.m_Nodes[lower].m_Adjacent, upper);
       RemoveFirst(tree.m_Nodes[upper].m_Adjacent, lower);
       tree.m_Roots.push_back(pair.m_Young);

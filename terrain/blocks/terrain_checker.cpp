@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "VRKPolyTerrainChecker.h"
+#include "blocks/flat_triangle.h"
 #include "blocks/operator_run.h"
-#include "mesh/facet_geometry.h"
 
 HRESULT VRKPolyTerrainChecker::GetOverhangingTriangles(std::vector<int>& triangles) const {
   const VRKPolyWatershedTimer timer("VRKPolyTerrainChecker::GetOverhangingTriangles");
@@ -14,7 +14,8 @@ HRESULT VRKPolyTerrainChecker::GetOverhangingTriangles(std::vector<int>& triangl
     if (m_IgnoreBoundaryTriangles &&
         std::any_of(corners.begin(), corners.end(), [&](int v) { return m_Mesh->IsBoundaryVertex(v); }))
       return;
-    isOverhanging[t] = VRKFacetDoubledArea(m_Mesh->GetTrianglePositions(t)).z < 0;
+    const TriangleView view(m_Mesh->GetTrianglePositions(t));
+    isOverhanging[t] = view.IsFromAbove() && view.GetDoubledArea() < 0;
   });
   for (const int t : all)
     if (isOverhanging[t]) triangles.push_back(t);

@@ -1,4 +1,5 @@
 #include "VRKPolyMergeSequenceOperator.h"
+#include "blocks/given_limits.h"
 #include "blocks/operator_run.h"
 
 namespace {
@@ -8,8 +9,11 @@ using MergeRecord = VRKPolyBasinMergerJournalOpe::MergeRecord_t;
 
 // A saddle, and the steps that lead to it.
 struct SequenceNode_t {
-  std::map<int, double> Incoming;  // from another saddle: the height of the climb to that one
-  int Count = 0;                   // steps that begin or end here
+  struct Climb_t {
+    double From, To;  // heights
+  };
+  std::map<int, Climb_t> Incoming;  // from another saddle: the climb to that one
+  int Count = 0;                    // steps that begin or end here
 };
 
 class VRKPolyMergeSequenceOperatorImpl final : public VRKPolyMergeSequenceOperator {
@@ -43,7 +47,7 @@ HRESULT VRKPolyMergeSequenceOperatorImpl::Run() {
   for (const auto& [bottom, nbJourneys] : CountJourneys(journal)) {
     MergeRecord merge, next;
     if (!journal.GetNextMerge(bottom, merge) || !journal.GetNextMerge(merge.m_IntoSide, next)) continue;
-    m_Nodes[next.m_Saddle].Incoming[merge.m_Saddle] = heightOf(merge.m_Saddle) - heightOf(bottom);
+    m_Nodes[next.m_Saddle].Incoming[merge.m_Saddle] = {heightOf(bottom), heightOf(merge.m_Saddle)};
     m_Nodes[next.m_Saddle].Count += nbJourneys;
     m_Nodes[merge.m_Saddle].Count += nbJourneys;
   }
@@ -98,8 +102,8 @@ HRESULT VRKPolyMergeSequenceOperatorImpl::GetIncomingSaddles(int saddle, double 
     const auto node = m_Nodes.find(waiting.back());
     waiting.pop_back();
     if (node == m_Nodes.end() || !found.emplace(node->first, node->second.Count).second) continue;
-    for (const auto& [from, drop] : node->second.Incoming)
-      if (drop < maxDrop) waiting.push_back(from);
+    for (const auto& [from, climb] : node->second.Incoming)
+      if (GetDifference(climb.From, climb.To, maxDrop) < maxDrop) waiting.push_back(from);
   }
   for (const auto& [number, count] : found) saddles[number] = count;
   return S_OK;

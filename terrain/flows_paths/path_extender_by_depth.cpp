@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "blocks/flow_at_saddle.h"
+#include "blocks/given_limits.h"
 #include "flows_paths/path_pieces.h"
 #include "watershed/drop_path_in_basin.h"
 
@@ -141,10 +142,12 @@ HRESULT ByDepth::RefuseBeforeRun() const {
 }
 
 std::vector<std::pair<double, int>> ByDepth::GetSaddlesByDrop(int bottom) const {
+  const auto heightOf = [&](int vertex) { return m_Mesh.GetVertexPosition(vertex).z; };
   std::vector<std::pair<double, int>> saddles;
   if (const auto found = m_BottomToSaddle.find(bottom); found != m_BottomToSaddle.end())
     for (const auto& [saddle, drop] : found->second)
-      if (drop <= m_MaxDepth) saddles.emplace_back(drop, saddle);
+      if (GetDifference(heightOf(bottom), heightOf(saddle), m_MaxDepth) <= m_MaxDepth)
+        saddles.emplace_back(drop, saddle);
   std::sort(saddles.begin(), saddles.end());
   return saddles;
 }

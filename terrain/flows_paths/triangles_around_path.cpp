@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "VRKPolyWatershedTriangleAroundPathOpe.h"
+#include "blocks/given_limits.h"
 #include "blocks/path_points.h"
 #include "mesh/facet_geometry.h"
 
@@ -33,7 +34,7 @@ class VRKPolyWatershedTriangleAroundPathOpeImpl final : public VRKPolyWatershedT
  private:
   bool IsFlatTriangle(int t) const {
     const VRKMathVector normal = VRKFacetDoubledArea(m_Mesh.GetTrianglePositions(t)).Normalized();
-    return std::hypot(normal.x, normal.y) < m_MaxSine;
+    return std::hypot(normal.x, normal.y) < (1 + kSlopeRounding) * m_MaxSine;
   }
 
   // One or two: the triangle that an element crosses, or those on the edge that it follows.

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "VRKPolyBasinMergerOperator.h"
+#include "blocks/given_limits.h"
 #include "blocks/operator_run.h"
 #include "watershed/merge_journal.h"
 
@@ -216,9 +217,11 @@ HRESULT Merger::MergeWhile(Data& result, std::size_t nbBasins, double maxDepth) 
   SpillOrder spills(m_Mesh, merged, *m_Journal);
   std::set<std::pair<double, int>> candidates;  // depth, basin
   std::map<int, double> depths;
+  const auto heightOf = [&](int vertex) { return Data::GetHeight(m_Data.m_TerrainHeights, vertex); };
   const auto addCandidate = [&](int basin) {
     const Data::Frontier_t* lowest = spills.GetLowestFrontier(basin);
-    depths[basin] = lowest ? std::abs(GetDepth(basin, *lowest)) : VRKMathInfinite;
+    depths[basin] =
+        lowest ? GetDifference(heightOf(basin), heightOf(lowest->m_Saddle), maxDepth) : VRKMathInfinite;
     candidates.emplace(depths[basin], basin);
   };
   for (const auto& [id, cell] : merged.m_Cells) addCandidate(id);

@@ -402,6 +402,23 @@ TEST(TerrainChecker, ListsWhatFacesDown) {
   EXPECT_EQ(found, std::vector{25});
 }
 
+// Far out the corners of a wall that is neither along x nor y lie beside each other by their last digits.
+TEST(TerrainChecker, TakesNoWallForAnOverhang) {
+  for (const double lean : {0.0, 0.001}) {
+    support::Shape wall;
+    for (int i = 0; i <= 20; ++i) {
+      wall.points.push_back({0.3 * i, 0.7 * i + lean, 0});
+      wall.points.push_back({0.3 * (i + 0.1), 0.7 * (i + 0.1), 5});
+      if (i > 0) wall.triangles.push_back({2 * i - 1, 2 * i + 1, 2 * i + 2});
+      if (i > 0) wall.triangles.push_back({2 * i - 1, 2 * i + 2, 2 * i});
+    }
+    std::vector<int> found;
+    const auto mesh = MakeMesh(support::Moved(wall, {4e5, 5e6, 0}));
+    VRKPolyTerrainChecker(*mesh).GetOverhangingTriangles(found);
+    EXPECT_EQ(found.size(), lean == 0 ? 0u : 40u);
+  }
+}
+
 TEST(Dependencies, CloseOverAllSubOperators) {
   const auto closure = GetOperatorDependencyClosure("VRKPolyWatershedSegmentationOperatorImpl");
   EXPECT_EQ(closure.size(), 9u);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "VRKPolySimplificationOperator.h"
 #include "VRKPolyVertexGradientOperator.h"
@@ -25,7 +26,7 @@ int CountMinima(const VRKIPolyMesh& mesh) {
 }
 
 TEST(Persistence, FiltrationListsEachEdgeAfterItsHigherEnd) {
-  const std::vector<VRKMathPoint> points{{0, 0, 1}, {1, 0, 2}, {0, 1, 3}};
+  const std::vector<VRKMathPoint> points{{0, 0, 2}, {1, 0, 1}, {0, 1, 3}};
   const std::vector<std::array<int, 3>> triangles{{1, 2, 3}};
   VRKPolyFiltrationOperator::Simplices_t simplices;
   ASSERT_EQ(VRKPolyFiltrationOperator::CreateInstance(*VRKIPolyMesh::New(points, triangles))
@@ -33,7 +34,7 @@ TEST(Persistence, FiltrationListsEachEdgeAfterItsHigherEnd) {
             S_OK);
   std::vector<std::array<int, 2>> list;
   for (const auto& s : simplices) list.push_back({s.m_Vertex, s.m_OtherVertex});
-  EXPECT_EQ(list, (std::vector<std::array<int, 2>>{{1, 0}, {2, 0}, {2, 1}, {3, 0}, {3, 1}, {3, 2}}));
+  EXPECT_EQ(list, (std::vector<std::array<int, 2>>{{2, 0}, {1, 0}, {1, 2}, {3, 0}, {3, 2}, {3, 1}}));
 }
 
 TEST(Persistence, MergesFollowTheElderRule) {
@@ -47,10 +48,10 @@ TEST(Persistence, MergesFollowTheElderRule) {
     ASSERT_EQ(total->Run(all), S_OK);
     ASSERT_EQ(VRKPolyPairingOperator::CreateInstance(*mesh, simplices)->Run(saddles), S_OK);
     EXPECT_EQ(static_cast<int>(all.m_Pairs.size()), mesh->GetNbVertices() - 1);
-    ASSERT_EQ(total->Run(all), S_OK);  // again: nothing but the root is new
+    ASSERT_EQ(total->Run(all), S_OK);  // again: nothing is new
     EXPECT_EQ(static_cast<int>(all.m_Nodes.size()), mesh->GetNbVertices());
     EXPECT_EQ(static_cast<int>(all.m_Pairs.size()), mesh->GetNbVertices() - 1);
-    EXPECT_EQ(all.m_Roots, (std::vector{0, 0}));
+    EXPECT_EQ(all.m_Roots, std::vector{0});
 
     for (const Tree& tree : {all, saddles})
       for (int node = 0; node < mesh->GetNbVertices(); ++node) {
@@ -77,33 +78,27 @@ TEST(Persistence, MergesFollowTheElderRule) {
   }
 }
 
-TEST(Persistence, SimplificationDrainsShallowPits) {
-  const VRKTolerance fine(1e-6);
-  for (const double threshold : {0.0, 1.0, 3.0, 100.0}) {
-    const auto mesh = MakeMesh(support::RandomTerrain(20, 10, 10, 9));
-    const auto persistences = support::ElderRulePairs(*mesh);
-    const auto nbDeep = std::count_if(persistences.begin(), persistences.end(),
-                                      [&](const auto& pair) { return pair.second - pair.first > threshold; });
-    const int before = CountMinima(*mesh);
+// Heights in tenths: many pits are as deep as a threshold. Whole numbers tell which. An island has its own
+// pits, and a vertex that no triangle uses takes none away, however low it is.
+TEST(Persistence, SimplificationLeavesDeepPitsOnly) {
+  support::Shape whole = support::RandomTerrain(20, 10, 100, 9);
+  for (VRKMathPoint& p : whole.points) p.z = 3000 + std::round(p.z);
+  const auto persistences = support::ElderRulePairs(*MakeMesh(whole));
+  support::Shape land = whole;
+  for (VRKMathPoint& p : land.points) p.z /= 10;
+  support::Shape lands = support::Joined(land, support::Renumbered(support::Moved(land, {1000, 0, 0}), 1));
+  lands.points.push_back({});
+  for (const int threshold : {0, 3, 11, 30, 1000}) {
+    const auto nbDeep = std::ranges::count_if(
+        persistences, [&](const auto& pair) { return pair.second - pair.first > threshold; });
+    const auto mesh = MakeMesh(lands);
     VRKPolyFiltrationOperator::Simplices_t simplices;
     VRKPolyFiltrationOperator::CreateInstance(*mesh)->RunFiltration(simplices);
     Tree tree(Tree::AllMerges);
     VRKPolyPairingOperator::CreateTotalPairingInstance(*mesh, simplices)->Run(tree);
-    // Shallow pits behind whose outlet the ground falls below their bottom.
-    const auto heightOf = [&](int node) { return mesh->GetVertexPosition(tree.m_Nodes[node].m_Vertex).z; };
-    const auto nbBeside = std::count_if(tree.m_Pairs.begin(), tree.m_Pairs.end(), [&](const auto& pair) {
-      const double bottom = heightOf(pair.m_Young), outlet = heightOf(pair.m_Saddle);
-      return pair.m_Young != pair.m_Saddle && outlet - bottom <= threshold &&
-             bottom - heightOf(tree.m_Edges[pair.m_Edge].m_Lower) > threshold;
-    });
-    ASSERT_EQ(VRKPolySimplificationOperator::CreateInstance(*mesh, fine)->Simplification(threshold, tree),
-              S_OK);
-    const int after = CountMinima(*mesh);
-    EXPECT_EQ(after, nbDeep + nbBeside);
-    EXPECT_LE(after, before);
-    if (threshold == 100) {
-      EXPECT_EQ(after, 1);
-    }
+    const auto simplification = VRKPolySimplificationOperator::CreateInstance(*mesh, VRKTolerance(1e-6));
+    ASSERT_EQ(simplification->Simplification(threshold / 10.0, tree), S_OK);
+    EXPECT_EQ(CountMinima(*mesh), 2 * nbDeep) << threshold;
   }
 }
 

@@ -224,6 +224,11 @@ TEST(ExtensionFilters, MeasureAndCutPaths) {
   EXPECT_EQ(sizesAt(9), (std::vector<std::size_t>{1, 0}));  // only the upright step is left
   TrimAtFlatStep(0.5, *slopes, path);
   EXPECT_EQ(path.size(), 1u);
+
+  // A slope of 2 % is not flatter than 2 %.
+  path = {{{{0, 0, 300.4}, PointPos::AtVertex(1)}, {{10, 0, 300.2}, PointPos::AtVertex(1)}}};
+  EXPECT_LT((300.4 - 300.2) / 10, 0.02);
+  EXPECT_EQ(sizesAt(0.02), std::vector<std::size_t>{1});
 }
 
 }  // namespace

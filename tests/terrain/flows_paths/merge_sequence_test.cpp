@@ -9,9 +9,9 @@ namespace {
 // Four pits in a row, each deeper than the one before it, over saddles that get lower: all water runs to the
 // last pit.
 TEST(MergeSequence, FollowsTheWaterFromSaddleToSaddle) {
-  const double heights[] = {20, 8, 10, 6, 9, 4, 8, 0, 20};
+  const double heights[] = {2, 0.8, 1, 0.6, 0.9, 0.4, 0.8, 0, 2};
   const SegmentedTerrain land(support::Terrain(
-      8, 4, 1, [&](double x, double y) { return heights[static_cast<int>(x)] + 15 * std::abs(y - 2); }));
+      8, 4, 1, [&](double x, double y) { return heights[static_cast<int>(x)] + 1.5 * std::abs(y - 2); }));
   const auto at = [](int x) { return 2 * 9 + x + 1; };
   ASSERT_EQ(land.data.m_Cells.size(), 4u);
 
@@ -22,16 +22,17 @@ TEST(MergeSequence, FollowsTheWaterFromSaddleToSaddle) {
   EXPECT_EQ(sequence->GetPathExtender(), nullptr);
   ASSERT_EQ(sequence->Run(), S_OK);
 
-  // The first pit's water crosses saddles 2, 4 and 6 with climbs of 2, 3 and 4, the second pit's 4 and 6.
+  // The first pit's water crosses saddles 2, 4 and 6 with climbs of 0.2, 0.3 and 0.4, the second pit's 4
+  // and 6.
   const struct {
     int saddle;
     double maxDrop;
     std::map<int, int> expected;
   } cases[] = {{at(6), 99, {{at(2), 1}, {at(4), 3}, {at(6), 2}}},
-               {at(6), 3, {{at(6), 2}}},  // a climb as high as that is not followed
-               {at(6), 3.1, {{at(2), 1}, {at(4), 3}, {at(6), 2}}},
+               {at(6), 0.3, {{at(6), 2}}},  // a climb as high as that is not followed
+               {at(6), 0.31, {{at(2), 1}, {at(4), 3}, {at(6), 2}}},
                {at(4), 99, {{at(2), 1}, {at(4), 3}}},
-               {at(4), 1, {{at(4), 3}}},
+               {at(4), 0.2, {{at(4), 3}}},
                {at(3), 99, {}}};
   for (const auto& [saddle, maxDrop, expected] : cases) {
     saddles.clear();

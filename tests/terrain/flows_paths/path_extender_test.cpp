@@ -81,16 +81,18 @@ TEST(PathExtenderByDepth, LeadsFromBottomToBottomUpToTheBorder) {
   }
 }
 
-// Three pits in a row, left over saddles 1, 2 and 3 high; the last one drains over the border.
+// Three pits in a row, left over saddles 0.1, 0.2 and 0.3 high; the last one drains over the border. A saddle
+// as high as the depth is crossed.
 TEST(PathExtenderByDepth, KeepsToTheDepth) {
   const double heights[] = {9, 0, 1, 0, 2, 0, 3, -1, -2};
-  const auto terrain = support::MakeMesh(support::Terrain(
-      8, 4, 1, [&](double x, double y) { return heights[static_cast<int>(x)] + 4 * std::abs(y - 2); }));
+  const auto terrain = support::MakeMesh(support::Terrain(8, 4, 1, [&](double x, double y) {
+    return (3004 + heights[static_cast<int>(x)]) / 10 + std::abs(y - 2);
+  }));
   const int pits[] = {2 * 9 + 2, 2 * 9 + 4, 2 * 9 + 6};
   const struct {
     double depth;
     std::size_t nbPieces;
-  } cases[] = {{0.5, 0}, {1.5, 2}, {2.5, 4}, {9, 6}};
+  } cases[] = {{0.05, 0}, {0.1, 2}, {0.2, 4}, {9, 6}};
   for (const auto& [depth, nbPieces] : cases) {
     const auto extender = Extender::CreateInstance(*terrain, VRKGetDefaultTolerance(), false);
     ASSERT_EQ(extender->Run(depth), S_OK);

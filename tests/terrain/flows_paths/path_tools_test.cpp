@@ -251,6 +251,23 @@ TEST(TrianglesAroundPath, FloodTheLevelGroundThatThePathTouches) {
   EXPECT_EQ(countFrom({onStep}, 1.1), 2u * 12 * 4);
 }
 
+// A ramp of 2 % is no steeper than 2 %, and a floor no flatter than level.
+TEST(TrianglesAroundPath, CountARampAsSteepAsTheLimit) {
+  const auto ramp = support::MakeMesh(
+      support::Terrain(12, 4, 10, [](double x, double y) { return 300 + 0.012 * x + 0.016 * y; }));
+  const auto floor = support::MakeMesh(support::Patch(10, 10, 2, 2));
+  const std::vector<PathElem> path{{{}, {}, PathElem::AcrossTriangle, 1}};
+  const auto countOn = [&](const VRKIPolyMesh& mesh, double maxSine) {
+    std::set<int> triangles;
+    VRKPolyWatershedTriangleAroundPathOpe::CreateInstance(VRKGetDefaultTolerance(), mesh, maxSine)
+        ->Run(path, triangles);
+    return triangles.size();
+  };
+  EXPECT_EQ(countOn(*ramp, std::sin(std::atan(0.02))), 2u * 12 * 4);
+  EXPECT_EQ(countOn(*ramp, std::sin(std::atan(0.0199))), 0u);
+  EXPECT_EQ(countOn(*floor, 0), 0u);
+}
+
 TEST(ShortestPath, ClimbsAndFallsAsLittleAsPossible) {
   const auto mesh = support::MakeMesh(support::RandomTerrain(8, 1, 5, 3));
   VRKPolyWatershedSegmentationData_t::Cell_t cell;

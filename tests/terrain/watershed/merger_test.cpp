@@ -77,6 +77,24 @@ TEST(BasinMerger, CountsAndLeavesAnswersAlone) {
   EXPECT_EQ(merger->MergeTwoBasins(merged, b, b, &frontier), E_FAIL);
 }
 
+// Heights and depth in tenths: a basin as deep as that stays, as it does in whole numbers.
+TEST(BasinMerger, KeepsBasinsAsDeepAsTheLimit) {
+  for (const std::uint32_t seed : {1, 2, 3}) {
+    support::Shape whole = support::RandomTerrain(20, 10, 50, seed), tenths = whole;
+    for (std::size_t i = 0; i < whole.points.size(); ++i) {
+      whole.points[i].z = 3000 + std::round(whole.points[i].z);
+      tenths.points[i].z = whole.points[i].z / 10;
+    }
+    const SegmentedTerrain a(whole), b(tenths);
+    for (const int depth : {3, 7, 11, 18}) {
+      Data expected, merged;
+      VRKPolyBasinMergerOperator::CreateInstance(*a.mesh, a.data)->MergeBasins(expected, 1.0 * depth);
+      VRKPolyBasinMergerOperator::CreateInstance(*b.mesh, b.data)->MergeBasins(merged, depth / 10.0);
+      EXPECT_EQ(merged.m_Cells.size(), expected.m_Cells.size()) << depth;
+    }
+  }
+}
+
 // The result, and the journal, are those of whole runs only.
 TEST(BasinMerger, GivesNothingHalfDone) {
   const SegmentedTerrain s = SegmentWithRim(30, 2);
