@@ -142,7 +142,11 @@ bool DetectIsPlane(FaceRecognition& state) {
   }
   const double fewest = state._Points.size() > 10 ? 95 : 100,
                tolerance = GetPlaneTolerance(state, state._Noise);
-  if (MeasureForm(form, state._Points, tolerance).within < fewest) return false;
+  // Where triangles meet in one vertex all others may lie in a plane that holds none of the triangles.
+  constexpr double kFewestTriangles = 50;  // percent
+  if (MeasureForm(form, state._Points, tolerance).within < fewest ||
+      MeasureForm(form, state._TriangleCenters, tolerance).within < kFewestTriangles)
+    return false;
   state._Form = form;
   return true;
 }

@@ -69,6 +69,8 @@ TEST(ExactFaces, AreWhatTheyAreWhereverTheyLie) {
   } cases[] = {
       {"drill end", DrillEnd(5, 59, 32, 4, 4.7), Form::Cone, 5},
       {"wide drill end", DrillEnd(5, 70, 48, 8, 1.57), Form::Cone, 5},
+      // All corners but one lie on the rim.
+      {"low fan round a tip", support::Cone(25, 0, 0.5, 96, 1), Form::Cone, 25},
       {"short piece of a wide cone", support::Cone(100, 84, 7.5, 10, 3, 0.12), Form::Cone, 100},
       // Every two neighbours on its border are in line.
       {"finely cut cylinder", support::Tube(100, 15, 20, 1, 0.15), Form::Cylinder, 100},

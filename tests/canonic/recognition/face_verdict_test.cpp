@@ -64,6 +64,7 @@ TEST(FaceVerdict, PlaneMayMissFewOfManyPoints) {
     const auto recognition = MakeRecognition({});
     FaceRecognition& state = *recognition;
     state._TolAlignExact = 0.01;
+    state._TriangleCenters.emplace_back();
     for (int i = 0; i < nbPoints; ++i)
       state._Points.push_back({10.0 * (i % 5), 10.0 * (i / 5), i < nbOff ? 0.04 : 0});
     EXPECT_EQ(DetectIsPlane(state), isPlane) << nbPoints << ' ' << nbOff;
