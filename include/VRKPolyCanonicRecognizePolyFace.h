@@ -95,9 +95,8 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   // when it is longer than 0.001, and comes back as a unit vector; a radius when it is positive. A point of
   // the axis imposes itself on a cylinder of imposed axis, whose radius is then free; for cones and tori it
   // is one more start, for spheres it says nothing, as do the two values of a cone. Of several fits the one
-  // with the smallest mean distance comes out, whatever the tolerance. The overloads with points fit these
-  // instead of the face, and so does all that is asked later; only a plane of imposed normal always lies on
-  // the face.
+  // nearest to the points comes out, whatever the tolerance. The overloads with points fit these instead of
+  // the face, and so does all that is asked later; only a plane of imposed normal always lies on the face.
   int Run_FixedConstraintsForPlane(const VRKMathVector& iNormal);
   int Run_FixedConstraintsForPlane(std::span<const VRKMathPoint> iPoints, const VRKMathVector& iNormal);
   int Run_FixedConstraintsForSphere(double iTol, double iRadius, const VRKMathPoint* iCenter);

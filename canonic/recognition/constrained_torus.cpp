@@ -111,7 +111,10 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForTorus(double, VRKMat
   if (imposed.axis) ioAxis = *imposed.axis;
   if (iCenter) state._QuadricCenter = *iCenter;
   state._FixedConstraintForm = true;
-  BestFit best(state._Points);
+  // Only a tube that is free to grow becomes a ball where the axis is a little off. Of a short bend a ring
+  // that lies askew may be as near on average.
+  const bool mayBecomeBall = imposed.axis && !imposed.minor;
+  BestFit best(state._Points, mayBecomeBall ? std::nullopt : std::optional(0.0));
   if (const auto start = GetInitialSolution(state, imposed))
     best.Offer(FitTorus(*state._FitPoints, imposed, *start));
   if (!best.IsFound()) FitFromManyStarts(state, imposed, best);
