@@ -23,3 +23,8 @@ inline double GetFaceSize(double diagonal, double area) {
 inline double ScaleLimit(double size, double limit) {
   return limit * size / kUsualFace;
 }
+
+// Callers give the radius of a drawing as the largest one, and that of a mesh lies to either side of it.
+inline double AllowNominal(double largestRadius) {
+  return 1.02 * largestRadius;
+}

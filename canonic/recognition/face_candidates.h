@@ -134,10 +134,10 @@ inline double GetLargestVertexTolerance(const FaceRecognition& state) {
   return state._TolOnVerticesIsSet ? std::max(largest, state._TolOnVertices) : largest;
 }
 
-// Of the middles of triangles, beside a tolerance of the vertices. An imposed one does not say how far a
-// coarse mesh stands off its surface.
+// Of the middles of triangles, beside a tolerance of the vertices. One that the caller sets does not say how
+// far a coarse mesh stands off its surface.
 inline double GetCentreTolerance(const FaceRecognition& state, double ofVertices) {
-  return state._TolOnVerticesIsSet ? ofVertices + state._MeshSag : ofVertices;
+  return state._TolOnVerticesIsSet || state._SagIsSet ? ofVertices + state._MeshSag : ofVertices;
 }
 
 // Above a radius of 200 the sag of the triangles is no measure of the vertices.

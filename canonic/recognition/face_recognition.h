@@ -11,6 +11,8 @@
 #include "mesh_tools/plane_section.h"
 #include "recognition/initial_circle.h"
 
+inline constexpr double kToleranceOnVertices = 0.1;  // that nobody has set; smaller for small point sets
+
 // What the steps of one recognition share. A step is a free function below that takes this record; each
 // stands in the file named above it.
 
@@ -28,7 +30,7 @@ struct FaceRecognition {
   double _TolAlign = 1.0;
   double _TolAlignExact = 0.05;  // exactness of the plane test
   bool _AlignIsSet = false;
-  double _TolOnVertices = 0.1;
+  double _TolOnVertices = kToleranceOnVertices;
   bool _TolOnVerticesIsSet = false;
   double _MaxRadius = 500;
   bool _MaxRadiusIsSet = false;

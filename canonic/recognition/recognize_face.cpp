@@ -1,9 +1,14 @@
+#include "kernels/scale_limit.h"
+#include "mesh_tools/facet_sets.h"
 #include "recognition/face_recognition.h"
 
 void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
   const bool isFinite = FitPoints(points).IsFinite();
   state._IsPointSet = true;
   state._Points.assign(points.begin(), isFinite ? points.end() : points.begin());
+  if (!state._TolOnVerticesIsSet && !state._Points.empty())
+    state._TolOnVertices = std::min(kToleranceOnVertices,
+                                    ScaleLimit(GetBoxOfPoints(points).GetDiagonal(), kToleranceOnVertices));
   state._Normals.clear();
   state._Triangles.RemoveAll();
   state._FitPoints.reset();
@@ -69,7 +74,7 @@ void Recogniser::SetTolOnVertices(double iTolerance) {
 }
 
 void Recogniser::SetMaxRadius(double iRadius) {
-  _State->_MaxRadius = iRadius;
+  _State->_MaxRadius = AllowNominal(iRadius);
   _State->_MaxRadiusIsSet = true;
 }
 

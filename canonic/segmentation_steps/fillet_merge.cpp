@@ -46,7 +46,7 @@ std::optional<Fillet> IsKTWFillet(const SegmentationRun& run, const VRKPolyGeome
   double angle = 0;
   if (recogniser.Run() < 0 || recogniser.GetInfoFillet(form, misfits) < 0 ||
       misfits.Size() == second.GetNbElements() || !form.GetFilletParameters(fillet.radius) ||
-      fillet.radius > run.options._FilletMaxRadius || recogniser.GetAngleFillet(angle) < 0)
+      run.options.IsTooWideForFillets(fillet.radius) || recogniser.GetAngleFillet(angle) < 0)
     return std::nullopt;
   fillet.isClosed = std::abs(angle * VRKRadianToDegree - 360) < 1;
   if (angle >= kFullyRounded && !fillet.isClosed) return std::nullopt;

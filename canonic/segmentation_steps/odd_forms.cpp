@@ -18,7 +18,7 @@ void RecognizeOddForms(SegmentationRun& run) {
     auto* torus = std::get_if<TorusValues>(&patch._Form);
     if (patch.IsFreeSurf() || (torus && !IsSoundTorus(run, *torus))) odd.Append(id);
     if (const auto* fillet = run.segments.GetPatchAs<VRKPolyFilletPatch>(id);
-        fillet && fillet->_Radius > run.options._FilletMaxRadius)
+        fillet && run.options.IsTooWideForFillets(fillet->_Radius))
       run.segments.ReplacePatch<VRKPolyFreeSurfPatch>(id);
   }
   // The search for fillets takes most cones too, so it comes last.

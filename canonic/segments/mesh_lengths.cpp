@@ -4,6 +4,7 @@
 #include "kernels/scale_limit.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/components.h"
+#include "part_surface/exactness.h"
 #include "segments/mesh_noise.h"
 #include "segments/smooth_noise.h"
 
@@ -55,6 +56,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   constexpr double kSmallest = 40;      // one Sag serves bodies from here to the usual size
   constexpr double kLeastNoise = 0.02;  // units
   constexpr double kCloseFit = 0.002;   // units: about the smallest limit
+  constexpr double kRounding = 0.01;    // units: the largest error of corners by few digits
   constexpr double kMostNoise = 0.037;  // of the size; beyond, short waves look like it
   const auto [area, size] = GetLargestBody(mesh);
   areaOfBody = area;
@@ -68,7 +70,9 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   noise = deviation * largestError;
   // More noise widens the limits themselves.
   const bool isSlight = noise < kLeastNoise * largeUnit;
-  unit = std::min(largeUnit, isSlight ? std::max({1.0, leastUnit, noise / kCloseFit}) : 1.0);
+  const double rounding = std::max(GetCoordinateError(mesh), GetErrorOfSinglePrecision(mesh));
+  unit = std::max(isSlight ? std::max({1.0, leastUnit, noise / kCloseFit}) : 1.0, rounding / kRounding);
+  unit = std::min(largeUnit, unit);
   if (isSlight) slightDeviation = deviation;
   if (isSlight || noise > kMostNoise * size) noise = deviation = smoothDeviation = 0;
   tolerances = given.GetIn(unit, std::min(size / kSmallest, std::max(1.0, unit)));

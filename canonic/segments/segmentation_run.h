@@ -5,6 +5,7 @@
 
 #include "VRKPolyCanonicDetectFlags.h"
 #include "VRKPolyCanonicTolerances.h"
+#include "kernels/scale_limit.h"
 #include "mesh_tools/triangle_tree.h"
 #include "part_surface/exactness.h"
 #include "patches/segment_layer.h"
@@ -27,6 +28,7 @@ struct SegmentationOptions {
   bool isPartOfRun = false;                  // which has looked for bodies already
 
   bool LeavesOutMerges() const { return _CoarseMeshSet && !_ProcessingCoarseMesh; }
+  bool IsTooWideForFillets(double radius) const { return radius > AllowNominal(_FilletMaxRadius); }
 };
 
 // Statistics and by-products that the caller may ask for after a run. Each run appends its block to the first
