@@ -86,22 +86,14 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
     const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
       return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
     });
-    if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size()) continue;
+    const double farthest = (run.segments.GetPatch(id)->IsCurved() ? 1 : kWavy) * run.lengths.flat;
+    if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size() || GetUnevenness(run, facets) > farthest)
+      continue;
     auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
     planar._Form = PlaneValues{{}, normal};
     planar._SeedId = facets[1];
     SetMeanPlane(run.mesh, planar);
   }
-}
-
-// From their mean plane; of triangles on one line none.
-double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
-  const auto plane = GetMeanPlane(run.mesh, facets, {});
-  double largest = 0;
-  if (plane)
-    for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets)))
-      largest = std::max(largest, plane->DistanceTo(p));
-  return largest;
 }
 
 // The neighbour continues the plane, though some of its triangles may stand a little askew. The mean
@@ -113,7 +105,9 @@ bool ContinuesPlane(const SegmentationRun& run, int id, int next, const VRKMathV
          std::all_of(
              facets.begin(), facets.end(),
              [&](int facet) { return FoldedAngle(run._FacetNormals[facet], normal) < kNearlyParallel; }) &&
-         GetUnevenness(run, facets) <= run.lengths.flat && AreSmoothlyJoined(run, id, next, kNearlyParallel);
+         GetUnevenness(run, facets) <= run.lengths.flat &&
+         AreSmoothlyJoined(run, id, next, kNearlyParallel) &&
+         LieInOnePlane(run, *run.segments.GetPatch(id), *run.segments.GetPatch(next));
 }
 
 // Noise turns the normals of needles, so that they part the plane they lie in. The vertices still tell: one

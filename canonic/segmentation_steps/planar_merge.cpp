@@ -38,7 +38,7 @@ void MergeParallelNeighbours(SegmentationRun& run) {
       if (next < id || (partner != 0 && next > partner)) continue;
       const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
       if (other.IsFlat() && FoldedAngle(GetAxis(patch._Form), GetAxis(other._Form)) < kParallel &&
-          ComparePatches(run, patch, other))
+          ComparePatches(run, patch, other) && LieInOnePlane(run, patch, other))
         partner = next;
     }
     if (partner == 0) continue;

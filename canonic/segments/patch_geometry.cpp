@@ -5,6 +5,7 @@
 #include "kernels/form_measure.h"
 #include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
+#include "segments/patch_topology.h"
 #include "system/parallel.h"
 
 std::vector<VRKMathPoint> GetCentres(const SegmentationRun& run, const VRKRawCollint& facets) {
@@ -24,6 +25,24 @@ void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch) {
   if (!patch.IsFlat()) return;
   if (const auto mean = GetMeanPlane(mesh, patch.GetElements(), GetAxis(patch._Form)))
     patch._Form = PlaneValues{mean->GetOrigin(), mean->GetNormal()};
+}
+
+double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
+  const auto plane = GetMeanPlane(run.mesh, facets, {});
+  double largest = 0;
+  if (plane)
+    for (const VRKMathPoint& p : GetPositions(run.mesh, GetVerticesOfFacets(run.mesh, facets)))
+      largest = std::max(largest, plane->DistanceTo(p));
+  return largest;
+}
+
+bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                   const VRKPolyGeometric2DPatch& q) {
+  const auto [smaller, larger] = std::minmax(EstimateAreaOfPatch(run, p), EstimateAreaOfPatch(run, q));
+  if (kMuchSmaller * smaller < larger) return true;
+  VRKRawCollint facets = p.GetElements();
+  facets.Append(q.GetElements());
+  return GetUnevenness(run, facets) <= kWavy * run.lengths.flat;
 }
 
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
@@ -77,10 +96,11 @@ bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPoly
     return GetLargestDistance(patch._Form, points) <= tolerance;
   };
   if (patch.IsCurved()) return areWithin(run.lengths.GetTolerance(GetLargestRadius(patch._Form)));
-  const VRKPolyCanonicTolerances& tolerances = run.tolerances;
-  return !patch.IsFlat() || areWithin(run.lengths.Get(0.001)) ||
-         FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) <
-             (patch.IsPlane() ? tolerances._AlignExact : tolerances._Align);
+  if (!patch.IsFlat() || areWithin(run.lengths.Get(0.001))) return true;
+  const double degrees = patch.IsPlane() ? run.tolerances._AlignExact : run.tolerances._Align;
+  return FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) < degrees &&
+         (areWithin(kWavy * run.lengths.flat) ||
+          kMuchSmaller * run._FacetAreas[facet] < EstimateAreaOfPatch(run, patch));
 }
 
 std::optional<CanonicForm> FitAnew(const CanonicForm& form, std::span<const VRKMathPoint> positions) {

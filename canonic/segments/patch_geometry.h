@@ -11,6 +11,16 @@ VRKMathVector GetMeanNormal(const SegmentationRun& run, const VRKRawCollint& fac
 // Puts a flat patch on the mean plane of its triangles, on the side of its present one. Other kinds stay.
 void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
 
+// How far the farthest of their corners lies from the mean plane of triangles; 0 for those on one line.
+double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets);
+// How far flat faces that lean on each other as little as a floor falls may be off one plane: waves of a
+// sheet and errors of coordinates stay below it. What is so much smaller than a plane follows such a wave.
+inline constexpr double kWavy = 3;          // times the flatness of MeshLengths
+inline constexpr double kMuchSmaller = 20;  // times
+// The same for two flat patches that are parallel. Costs as much as both have triangles.
+bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
+                   const VRKPolyGeometric2DPatch& q);
+
 // One unit normal for each of the vertices, which are GetVerticesOfFacets: the mean over those of the
 // triangles that meet there. Near the border of a patch it is the patch's own normal, not the mesh's.
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
@@ -32,8 +42,9 @@ MeshPlace DistancePointToPolyMesh(SegmentationRun& run, const VRKMathPoint& poin
 // degree, whichever patch holds them.
 VRKRawCollint ExpandWithNormal(const SegmentationRun& run, int seed, const VRKMathVector& direction);
 
-// The triangle fits the form of the patch: a plane by its normal, or by all corners within 0.001; a curved
-// form by all corners within a hundredth of its radius, at most 0.1. Other kinds take every triangle.
+// The triangle fits the form of the patch: a plane by its normal and roughly by its corners, or by all of
+// these within 0.001; a curved form by all corners within a hundredth of its radius, at most 0.1. Other kinds
+// take every triangle.
 bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPolyGeometric2DPatch& patch);
 
 // The form of the same kind that fits the points best, found from this one.
