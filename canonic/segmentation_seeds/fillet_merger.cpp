@@ -23,6 +23,12 @@ VRKPolyFilletPatch* VRKPolyFilletBandMerger::MakeFilletFromThreeBands(int id) {
   const double radius = (radii[0] + radii[1] + radii[2] + radii[3]) / 4;
   for (const double r : radii)
     if (!(std::abs(r - radius) < m_Tolerances._Exact)) return nullptr;
+  // The corners of a flat round end all stand on its rim, and so do the circles of any bands across it.
+  const auto isRimOfEnd = [&](const Circle& circle) {
+    return circle._Centre.DistanceTo(first._Centre) < 2 * m_Tolerances._Exact &&
+           AreParallel(circle._Axis, first._Axis);
+  };
+  if (isRimOfEnd(second) && isRimOfEnd(q1.far) && isRimOfEnd(q2.far)) return nullptr;
 
   VRKPolyFilletPatch& fillet = m_Segments.AddFilletPatch();
   fillet._Radius = radius;

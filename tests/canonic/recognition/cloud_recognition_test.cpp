@@ -57,6 +57,17 @@ TEST_P(ForcedCloud, FindsCylinderConeAndSphere) {
   EXPECT_LT(p.DistanceTo(kOrigin), 0.02);
 }
 
+// Without a tolerance, in millimetres and in metres.
+TEST(Cloud, TellsBallsOfAnySizeFromPlanes) {
+  for (const double radius : {50.0, 0.05}) {
+    Recogniser recogniser(support::Icosphere(radius, 3).points, {}, true);
+    ASSERT_EQ(recogniser.Run(), 0);
+    Form form;
+    recogniser.GetType(form);
+    EXPECT_TRUE(form.IsSphere()) << radius;
+  }
+}
+
 // The best candidate is kept, but the caller can tell.
 TEST(Cloud, ForcedOnABlobShowsItsError) {
   std::mt19937 random(4);

@@ -197,19 +197,19 @@ TEST(ExactFaces, AreFoundWithinATruthfulToleranceOnVertices) {
 }
 
 // Also a form found from the circles of its two borders, or on a nearly flat strip, is no larger than the
-// caller allows.
+// caller allows, who may give that of the drawing.
 TEST(ExactFaces, HeedTheLargestRadius) {
   for (const auto& [shape, radius] : {std::pair{support::Tube(100, 200, 48, 4), 100},
                                       {support::Cone(100, 60, 100, 48, 4), 100},
                                       {support::Tube(300, 30, 6, 3, 0.027), 300}})
-    for (const double largest : {50.0, 150.0, 450.0}) {
+    for (const double largest : {50.0, 0.99 * radius, 150.0, 450.0}) {
       const auto mesh = support::MakeMesh(shape);
       Recogniser recogniser(*mesh);
       recogniser.SetMaxRadius(largest);
       recogniser.Run();
       Form form;
       recogniser.GetType(form);
-      EXPECT_EQ(form.IsCylinder() || form.IsCone(), largest > radius) << support::GetKindName(form);
+      EXPECT_EQ(form.IsCylinder() || form.IsCone(), 1.02 * largest > radius) << support::GetKindName(form);
     }
 }
 

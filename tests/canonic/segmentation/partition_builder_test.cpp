@@ -57,6 +57,34 @@ TEST(BuildPartitionOfMesh, DividesAMeshThatHasLostTriangles) {
     }
 }
 
+// Of so few digits that any three of their corners show another rim.
+TEST(BuildPartitionOfMesh, FindsTheFlatEndsOfSlimPins) {
+  struct Pin {
+    double radius, height;
+    int around;
+    VRKMathVector axis;
+    double turn;
+  };
+  for (const auto& [radius, height, around, axis, turn] :
+       {Pin{0.18, 17, 56, {-5, 2, 2}, 0.7}, Pin{0.26, 16, 47, {-2, -1, 3}, 0.1},
+        Pin{0.17, 16, 46, {2, -3, 3}, 2.5}, Pin{0.22, 17, 32, {-1, 2, 2}, 0.6}}) {
+    support::Shape pin = support::Loft(support::Tube(radius, height, around, 1).points, around);
+    for (int low = 1, high = around; low + 1 < high;) {  // strips across both ends
+      const bool isLow = (low + around - high) % 2 == 1;
+      const int next = isLow ? low + 1 : high - 1;
+      pin.triangles.push_back({high, next, low});
+      pin.triangles.push_back({low + around, next + around, high + around});
+      (isLow ? low : high) = next;
+    }
+    const auto mesh = support::MakeMesh(support::Rounded(support::Turned(pin, axis, turn), 5));
+    VRKPolyBuildPartitionOfMesh builder(mesh.get());
+    ASSERT_EQ(builder.Run(), 0);
+    const auto [patches, forms] = GetResult(builder);
+    for (const int patch : patches->GetSubSets())
+      EXPECT_NE(forms->GetGeometricForm(patch).GetType(), VRKPolyGeometricForm::Fillet) << radius;
+  }
+}
+
 // Also the free surfaces, which join flat faces by their areas, must leave the eight sides apart.
 TEST(BuildPartitionOfMesh, FindsTheSameFacesInEveryUnit) {
   const support::Shape prism = support::CappedTube(10, 20, 8, 3);

@@ -253,6 +253,21 @@ TEST(RefinedForms, TellALowConeFromTheFlatFacesBesideIt) {
   }
 }
 
+// Floors that fall to a drain by a few percent, and the bottoms of tanks.
+TEST(RefinedForms, FindSlopesThatAreNearlyFlat) {
+  for (const double width : {200, 5000})
+    for (const double slope : {0.01, 0.02, 0.05}) {
+      SCOPED_TRACE(testing::Message() << width << ' ' << slope);
+      const std::vector<VRKMathPoint2D> profile{
+          {0, -width}, {width, -width}, {width, 0}, {width / 2, -slope * width / 2}, {0, -slope * width}};
+      EXPECT_EQ(Segmented(support::Revolved(profile, false, 4)).Get(Form::Plane).count, 9);
+      const Segmented tank(support::Revolved(profile, false, 64));
+      EXPECT_EQ(tank.Get(Form::Plane).count, 1);
+      EXPECT_EQ(tank.Get(Form::Cylinder).count, 1);
+      EXPECT_EQ(tank.Get(Form::Cone).count, 1);
+    }
+}
+
 // Though the faces are found on a mesh without the new corners.
 TEST(RefinedForms, TellAsMuchOfRefinedPartsAsOfOthers) {
   support::Shape box = support::Box(10, 20, 30, 3);

@@ -212,6 +212,13 @@ TEST(RefinedForms, AreTheSameInEveryUnit) {
   }
 }
 
+// Micrometres in six digits.
+TEST(RefinedForms, AreTheSameInSmallUnitsWithFewDigits) {
+  const support::Shape part = support::Turned(support::TurnedPart(), {1, 2, 3}, 0.7);
+  EXPECT_EQ(Segmented(support::Rounded(support::Scaled(part, 1000), 6)).GetPatches(),
+            Segmented(part).GetPatches());
+}
+
 TEST(RefinedForms, DoNotDependOnOtherBodies) {
   const support::Shape box = RoundedBox({30, 20, 10}, 3, 6, 4);
   support::Shape row = box;

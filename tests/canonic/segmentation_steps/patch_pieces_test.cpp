@@ -77,8 +77,9 @@ support::Shape Ridge(double degrees) {
   return ridge;
 }
 
+// As long as one plane holds them.
 TEST(PlanarMerge, JoinsNearlyParallelNeighbours) {
-  for (const auto& [degrees, nbPatches] : {std::pair{0.0, 1}, std::pair{0.9, 1}, std::pair{15.0, 2}}) {
+  for (const auto& [degrees, nbPatches] : {std::pair{0.0, 1}, {0.2, 1}, {0.9, 2}, {15.0, 2}}) {
     StepRun step(support::Turned(Ridge(degrees), {1, 2, 3}, 0.4));
     step.run._AreaPercent = 1;  // both halves are large
     const VRKMathPoint ridge = step.mesh->GetVertexPosition(3);
@@ -94,7 +95,7 @@ TEST(PlanarMerge, JoinsNearlyParallelNeighbours) {
       const auto* planar = step.run.segments.GetPatchAs<VRKPolyPlanarPatch>(id);
       ASSERT_TRUE(planar);
       for (const int facet : planar->GetElements())
-        EXPECT_LT(GetDistance(planar->_Form, step.run._FacetCenters[facet]), 0.05);
+        EXPECT_LT(GetDistance(planar->_Form, step.run._FacetCenters[facet]), 0.01);
     }
   }
 }

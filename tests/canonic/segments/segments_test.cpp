@@ -127,7 +127,7 @@ TEST(Patches, TakeTrianglesThatFitTheirForm) {
   for (const int t : run.mesh.GetTriangleIterator()) {
     const bool isWall = std::abs(run._FacetNormals[t].z) < 0.5;
     EXPECT_EQ(AddFacetToCanonicPatch(run, t, cylinder), isWall);
-    EXPECT_EQ(AddFacetToCanonicPatch(run, t, cap), !isWall);
+    EXPECT_EQ(AddFacetToCanonicPatch(run, t, cap), !isWall && run._FacetCenters[t].z > 10);
     EXPECT_FALSE(AddFacetToCanonicPatch(run, t, flatCone));
     EXPECT_TRUE(AddFacetToCanonicPatch(run, t, run.segments.AddFreeSurfPatch()));
   }
