@@ -345,7 +345,7 @@ TEST(FaceRecogniser, GivesNoFormBeyondACallersTolerance) {
            Face{cone, Form::Cone, ofSag},
            Face{cone, Form::Cone, onVertices},
            Face{support::Icosphere(10, 3), Form::Sphere, onVertices},
-           Face{support::Torus(30, 10, 60, 24, 2), Form::Torus, ofSag},
+           Face{support::Torus(30, 10, 60, 16, 2), Form::Torus, ofSag},
            Face{support::Torus(30, 10, 60, 24, 2), Form::Torus, onVertices},
        })
     for (const bool isExact : {true, false})

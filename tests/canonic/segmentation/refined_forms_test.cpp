@@ -259,7 +259,7 @@ TEST(RefinedForms, FindSlopesThatAreNearlyFlat) {
     for (const double slope : {0.01, 0.02, 0.05}) {
       SCOPED_TRACE(testing::Message() << width << ' ' << slope);
       const std::vector<VRKMathPoint2D> profile{
-          {0, -width}, {width, -width}, {width, 0}, {width / 2, -slope * width / 2}, {0, -slope * width}};
+          {0, -width}, {width, -width}, {width, 0}, {0, -slope * width}};
       EXPECT_EQ(Segmented(support::Revolved(profile, false, 4)).Get(Form::Plane).count, 9);
       const Segmented tank(support::Revolved(profile, false, 64));
       EXPECT_EQ(tank.Get(Form::Plane).count, 1);
