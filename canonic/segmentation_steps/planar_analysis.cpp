@@ -86,7 +86,7 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
     const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
       return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
     });
-    const double farthest = (run.segments.GetPatch(id)->IsCurved() ? 1 : kWavy) * run.lengths.flat;
+    const double farthest = run.segments.GetPatch(id)->IsCurved() ? run.lengths.flat : run.lengths.wavy;
     if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size() || GetUnevenness(run, facets) > farthest)
       continue;
     auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);

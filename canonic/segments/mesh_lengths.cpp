@@ -79,4 +79,5 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   exact = tolerances._Exact;
   tolerances._Exact = Widen(exact);
   flat = Widen(std::min(tolerances._Sag, 0.05 * unit));
+  wavy = std::max(3 * flat, 1.5 * GetCoordinateError(mesh, {.fewest = 3}));
 }

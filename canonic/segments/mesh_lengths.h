@@ -60,6 +60,7 @@ struct MeshLengths {
   double largeUnit = 1;        // the same of the largest radii
   double exact = 0.02;         // Exact, before the noise widens it
   double flat = 0.05;          // of the vertices of a face from its plane, within Sag
+  double wavy = 0.15;          // the same where it has slight waves, or coordinates of three digits
 
   VRKPolyCanonicTolerances tolerances;  // the caller's, as this mesh allows
 

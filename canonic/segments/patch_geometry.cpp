@@ -42,7 +42,7 @@ bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
   if (kMuchSmaller * smaller < larger) return true;
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
-  return GetUnevenness(run, facets) <= kWavy * run.lengths.flat;
+  return GetUnevenness(run, facets) <= run.lengths.wavy;
 }
 
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,
@@ -99,7 +99,7 @@ bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPoly
   if (!patch.IsFlat() || areWithin(run.lengths.Get(0.001))) return true;
   const double degrees = patch.IsPlane() ? run.tolerances._AlignExact : run.tolerances._Align;
   return FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) < degrees &&
-         (areWithin(kWavy * run.lengths.flat) ||
+         (areWithin(run.lengths.wavy) ||
           kMuchSmaller * run._FacetAreas[facet] < EstimateAreaOfPatch(run, patch));
 }
 

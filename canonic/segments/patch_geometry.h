@@ -13,11 +13,9 @@ void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
 
 // How far the farthest of their corners lies from the mean plane of triangles; 0 for those on one line.
 double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets);
-// How far flat faces that lean on each other as little as a floor falls may be off one plane: waves of a
-// sheet and errors of coordinates stay below it. What is so much smaller than a plane follows such a wave.
-inline constexpr double kWavy = 3;          // times the flatness of MeshLengths
+// Two flat patches that are parallel need not lie in one plane: floors fall by a percent. What is much
+// smaller follows a wave of its neighbour. Costs as much as both have triangles.
 inline constexpr double kMuchSmaller = 20;  // times
-// The same for two flat patches that are parallel. Costs as much as both have triangles.
 bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                    const VRKPolyGeometric2DPatch& q);
 
