@@ -86,9 +86,10 @@ void MakeFlatPatchesPlanar(SegmentationRun& run) {
     const auto nbParallel = std::count_if(facets.begin(), facets.end(), [&](int facet) {
       return FoldedAngle(run._FacetNormals[facet], normal) < kParallel;
     });
-    const double farthest = run.segments.GetPatch(id)->IsCurved() ? run.lengths.flat : run.lengths.wavy;
-    if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size() || GetUnevenness(run, facets) > farthest)
-      continue;
+    if (static_cast<double>(nbParallel) < kNearlyAll * facets.Size()) continue;
+    const bool isFlat = run.segments.GetPatch(id)->IsCurved() ? GetUnevenness(run, facets) <= run.lengths.flat
+                                                              : IsNearlyFlat(run, facets);
+    if (!isFlat) continue;
     auto& planar = run.segments.ReplacePatch<VRKPolyPlanarPatch>(id);
     planar._Form = PlaneValues{{}, normal};
     planar._SeedId = facets[1];

@@ -36,13 +36,19 @@ double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets) {
   return largest;
 }
 
+bool IsNearlyFlat(const SegmentationRun& run, const VRKRawCollint& facets) {
+  constexpr double kOfExtent = 0.0005;  // waves of large plates
+  return GetUnevenness(run, facets) <=
+         std::max(run.lengths.wavy, kOfExtent * GetBoxOfFacets(run.mesh, facets).GetDiagonal());
+}
+
 bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                    const VRKPolyGeometric2DPatch& q) {
   const auto [smaller, larger] = std::minmax(EstimateAreaOfPatch(run, p), EstimateAreaOfPatch(run, q));
   if (kMuchSmaller * smaller < larger) return true;
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
-  return GetUnevenness(run, facets) <= run.lengths.wavy;
+  return IsNearlyFlat(run, facets);
 }
 
 std::vector<VRKMathVector> ComputeNormalsVerticesOfPatch(const SegmentationRun& run,

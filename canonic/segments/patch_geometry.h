@@ -13,6 +13,8 @@ void SetMeanPlane(const VRKIPolyMesh& mesh, VRKPolyGeometric2DPatch& patch);
 
 // How far the farthest of their corners lies from the mean plane of triangles; 0 for those on one line.
 double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets);
+// One plane holds them but for slight waves.
+bool IsNearlyFlat(const SegmentationRun& run, const VRKRawCollint& facets);
 // Two flat patches that are parallel need not lie in one plane: floors fall by a percent. What is much
 // smaller follows a wave of its neighbour. Costs as much as both have triangles.
 inline constexpr double kMuchSmaller = 20;  // times
