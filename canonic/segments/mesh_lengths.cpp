@@ -56,7 +56,7 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   constexpr double kSmallest = 40;      // one Sag serves bodies from here to the usual size
   constexpr double kLeastNoise = 0.02;  // units
   constexpr double kCloseFit = 0.002;   // units: about the smallest limit
-  constexpr double kRounding = 0.01;    // units: the largest error of corners by few digits
+  constexpr double kRounding = 0.01;    // units: the most by which few digits may put corners off
   constexpr double kMostNoise = 0.037;  // of the size; beyond, short waves look like it
   const auto [area, size] = GetLargestBody(mesh);
   areaOfBody = area;

@@ -44,7 +44,7 @@ double GetSizeOfLargestBody(const VRKIPolySurface& mesh);
 // hides; the seeds know the tolerances alone, which it has widened. Limits are millimetres on a body that is
 // 180 long from corner to corner. On smaller ones they shrink with it, so that such a part has the same faces
 // in millimetres, inches and metres. Larger ones have details as small as that: there only the largest radii
-// grow, and the others until they cover a slight noise.
+// grow, and the others until they cover a slight noise and the rounding of coordinates.
 struct MeshLengths {
   MeshLengths() = default;
   // With the unit and the smooth deviation of another mesh of the same surface, whose noise this one may not

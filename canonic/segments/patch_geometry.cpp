@@ -42,10 +42,17 @@ bool IsNearlyFlat(const SegmentationRun& run, const VRKRawCollint& facets) {
          std::max(run.lengths.wavy, kOfExtent * GetBoxOfFacets(run.mesh, facets).GetDiagonal());
 }
 
+namespace {
+// What is so much smaller than a plane follows its waves.
+bool IsMuchSmaller(double area, double ofPlane) {
+  return 20 * area < ofPlane;
+}
+}  // namespace
+
 bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                    const VRKPolyGeometric2DPatch& q) {
   const auto [smaller, larger] = std::minmax(EstimateAreaOfPatch(run, p), EstimateAreaOfPatch(run, q));
-  if (kMuchSmaller * smaller < larger) return true;
+  if (IsMuchSmaller(smaller, larger)) return true;
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
   return IsNearlyFlat(run, facets);
@@ -104,9 +111,10 @@ bool AddFacetToCanonicPatch(const SegmentationRun& run, int facet, const VRKPoly
   if (patch.IsCurved()) return areWithin(run.lengths.GetTolerance(GetLargestRadius(patch._Form)));
   if (!patch.IsFlat() || areWithin(run.lengths.Get(0.001))) return true;
   const double degrees = patch.IsPlane() ? run.tolerances._AlignExact : run.tolerances._Align;
+  constexpr double kOfSmall = 5;  // times as far
+  const bool isSmall = IsMuchSmaller(run._FacetAreas[facet], EstimateAreaOfPatch(run, patch));
   return FoldedAngle(run._FacetNormals[facet], GetAxis(patch._Form)) < degrees &&
-         (areWithin(run.lengths.wavy) ||
-          kMuchSmaller * run._FacetAreas[facet] < EstimateAreaOfPatch(run, patch));
+         areWithin((isSmall ? kOfSmall : 1) * run.lengths.wavy);
 }
 
 std::optional<CanonicForm> FitAnew(const CanonicForm& form, std::span<const VRKMathPoint> positions) {

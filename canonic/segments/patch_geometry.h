@@ -17,7 +17,6 @@ double GetUnevenness(const SegmentationRun& run, const VRKRawCollint& facets);
 bool IsNearlyFlat(const SegmentationRun& run, const VRKRawCollint& facets);
 // Two flat patches that are parallel need not lie in one plane: floors fall by a percent. What is much
 // smaller follows a wave of its neighbour. Costs as much as both have triangles.
-inline constexpr double kMuchSmaller = 20;  // times
 bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                    const VRKPolyGeometric2DPatch& q);
 
