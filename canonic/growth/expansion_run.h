@@ -50,9 +50,9 @@ struct ExpansionRun {
   bool HasConstraint() const {
     return _FixedAxis != VRKMathVector{} || _FixedRadius1 > 0 || _FixedRadius2 > 0;
   }
-  // The radii imposed on a cone are those of a band on it.
+  // The radii to be imposed on a cone are those of a band on it.
   bool HasBand() const {
-    return _Type == VRKPolyGeometricForm::Cone && (_FixedRadius1 > 0 || _FixedRadius2 > 0);
+    return _Type == VRKPolyGeometricForm::Cone && (_Settings.radius1 > 0 || _Settings.radius2 > 0);
   }
 
   double _DigitTol = 0;  // of the vertices of a scan

@@ -5,6 +5,12 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 
+double GetToleranceOfBand(const ExpansionRun& run) {
+  constexpr double kOfRadius = 0.005, kOfDifference = 0.1;  // a band on a gentle taper would grow
+  const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
+  return std::min(kOfRadius * largest, kOfDifference * (largest - smallest));
+}
+
 FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance) {
   if (!run.HasBand()) return region;
   const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
@@ -80,10 +86,14 @@ void MoveSphere(const VRKIPolyMesh& mesh, const VRKMathPoint& centre, double tol
 bool SuitsFace(const VRKIPolyMesh& mesh, const Expansion& found, const CanonicForm& imposed) {
   constexpr double kMostTurn = 2;  // degrees
   const double tolerance = GetImposedTolerance(found.form);
+  // Noise has moved a corner off both.
+  const auto isNear = [&](const VRKMathPoint& p) {
+    return std::abs(GetHeight(imposed, p) - GetHeight(found.form, p)) <= tolerance;
+  };
   return std::ranges::all_of(found.triangles, [&](int t) {
     const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(t);
     const VRKMathPoint middle = VRKFacetCentroid(corners);
-    return IsNear(corners, imposed, tolerance) &&
+    return std::ranges::all_of(corners, isNear) &&
            GetNormal(imposed, middle).AngleTo(GetNormal(found.form, middle)) <= kMostTurn;
   });
 }

@@ -4,8 +4,10 @@
 
 // Leaves out what does not lie between the radii imposed on a cone; all when the seed does not.
 FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance);
+// By how much the radii imposed on a cone of a part may be off the ends of its band.
+double GetToleranceOfBand(const ExpansionRun& run);
 // Whether a form with imposed values suits the face of a part where another one was found without them: the
-// whole face lies near it and faces where the found one does. A shallow face alone lies near very different
+// whole face lies near both and faces where the found one does. A shallow face alone lies near very different
 // forms.
 bool SuitsFace(const VRKIPolyMesh& mesh, const Expansion& found, const CanonicForm& imposed);
 // Does nothing without an imposed point. No triangle is left where the form does not suit it.

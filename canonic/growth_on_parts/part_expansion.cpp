@@ -67,7 +67,7 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
     p -= GetHeight(patch.form, p) * GetNormal(patch.form, p);
   const auto form = Refit(run, patch.form, points);
   if (!form || !SuitsFace(run._Mesh, {triangles, patch.form}, *form)) return std::nullopt;
-  return KeepBand(run, {patch.triangles, *form}, GetSlack(run, triangles));
+  return KeepBand(run, {patch.triangles, *form}, std::max(GetSlack(run, triangles), GetToleranceOfBand(run)));
 }
 
 // The face of the seed where corners lie on it, but for rounding, cuts, or the noise of the part.
@@ -97,10 +97,10 @@ FormRegion KeepOwnFace(ExpansionRun& run, FormRegion patch) {
   return patch;
 }
 
-// With the imposed values and the facets that were cut.
+// With the facets that were cut, which only the form found without imposed values tells exactly, and with
+// these.
 std::optional<FormRegion> Complete(ExpansionRun& run, const FormRegion& found) {
-  auto patch = KeepImposedValues(run, found);
-  if (patch) patch = TakeCutFacets(run, *patch);
+  auto patch = KeepImposedValues(run, TakeCutFacets(run, found));
   return patch ? std::optional(KeepOwnFace(run, std::move(*patch))) : std::nullopt;
 }
 

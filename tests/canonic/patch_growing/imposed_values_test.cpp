@@ -31,6 +31,45 @@ TEST(DetectPatch, KeepsConesBetweenImposedRadii) {
   EXPECT_EQ(Click(detection, Form::Cone, wide, *cone).status, E_FAIL);  // clicked outside
 }
 
+// As nominal values are.
+TEST(DetectPatch, KeepsWholeFacesWhereImposedRadiiAreAHairOff) {
+  // Cut at a slant after it was meshed: corners on the cut stand inside the rod.
+  const support::Shape whole = support::CappedTube(10, 40, 36, 1),
+                       cut = support::CutOff(support::CutOff(whole, {0, 0, 30}, {0.5, 0, 0.8}), {0, 0, 12},
+                                             {0.1, 0.6, -0.8});
+  for (const support::Shape& rod : {cut, support::WithNoise(support::CappedTube(10, 40, 36, 12), 0.2, 3)}) {
+    const auto mesh = support::MakeMesh(rod);
+    const std::vector<int> all = support::NumberFrom1(rod.triangles.size());
+    const int seed = *std::ranges::find_if(all, [&](int t) {
+      const VRKMathPoint centre = VRKFacetCentroid(mesh->GetTrianglePositions(t));
+      return std::hypot(centre.x, centre.y) > 9 && std::abs(centre.z - 20) < 5;
+    });
+    VRKPolyDetectPatch detection;
+    const int nbWhole = Click(detection, Form::Cylinder, seed, *mesh).triangles.Size();
+    ASSERT_GT(nbWhole, 36);
+    for (const double off : {0.0, 0.0002, 0.005}) {
+      detection.FixedConstraintsForCylinder({}, 10 * (1 + off));
+      EXPECT_GE(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), 0.95 * nbWhole) << off;
+    }
+    detection.FixedConstraintsForCylinder({}, 11);
+    EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).status, E_FAIL);
+  }
+}
+
+// On a gentle taper these may lead into the next row.
+TEST(DetectPatch, KeepsBandsOfConesWhereImposedRadiiAreAHairOff) {
+  constexpr int kAround = 36, kRows = 8, kFirst = 2, kLast = 6;
+  for (const auto& [row, off] : {std::pair{0.5, 0.004}, {0.5, -0.004}, {0.02, 0.0}}) {
+    const double inner = 10 - kLast * row, outer = 10 - kFirst * row;
+    const auto cone = support::MakeMesh(support::Cone(10, 10 - kRows * row, 32, kAround, kRows));
+    VRKPolyDetectPatch detection;
+    detection.FixedConstraintsForCone({}, outer * (1 - off), inner * (1 + off));
+    EXPECT_EQ(Click(detection, Form::Cone, 7 * kAround, *cone).triangles.Size(),
+              2 * kAround * (kLast - kFirst))
+        << row << ' ' << off;
+  }
+}
+
 TEST(DetectPatch, KeepsImposedValuesToTheirForm) {
   const auto tube = support::MakeMesh(support::CappedTube(10, 40, 72, 20));
   VRKPolyDetectPatch detection;
