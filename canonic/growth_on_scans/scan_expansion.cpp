@@ -22,7 +22,6 @@
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "kernels/form_measure.h"
-#include "kernels/median.h"
 #include "kernels/normal_errors.h"
 #include "mesh_tools/triangle_walk.h"
 #include "system/output.h"
@@ -30,22 +29,6 @@
 namespace {
 
 using Form = VRKPolyGeometricForm;
-
-// Strips of tangent neighbours, which the region takes within the tolerance, would pull the form after them.
-// Their normals tell them.
-VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run, const FormRegion& region) {
-  std::vector<double> turns;
-  for (const int t : region.triangles) {
-    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
-    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, GetNormal(region.form, centre)));
-  }
-  constexpr double kAlong = 3;  // degrees, or as much as half of the triangles lean
-  const double limit = std::max(kAlong, GetMedian(turns));
-  VRKRawCollint along;
-  for (int i = 1; i <= region.triangles.GetSize(); ++i)
-    if (turns[static_cast<std::size_t>(i) - 1] <= limit) along.Append(region.triangles.GetNumbers()[i]);
-  return along;
-}
 
 // False when the form no longer explains three quarters of its vertices. Cylinders and cones that keep their
 // direction may do worse while they grow.

@@ -3,6 +3,7 @@
 #include "growth/region_tools.h"
 #include "growth/triangle_shape.h"
 #include "kernels/folded_angle.h"
+#include "kernels/median.h"
 #include "mesh_tools/triangle_walk.h"
 
 namespace {
@@ -129,4 +130,18 @@ OrderedNumbers ExpandStep(ExpansionRun& run, const FormRegion& region, FormState
 
 bool FitsRoundSeed(ExpansionRun& run, const FormRegion& region) {
   return ScanStep(run, region, FormState::Settled).FitsItsSurroundings(run._SeedTriangle);
+}
+
+VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run, const FormRegion& region) {
+  std::vector<double> turns;
+  for (const int t : region.triangles) {
+    const VRKMathPoint centre = VRKFacetCentroid(run._Mesh.GetTrianglePositions(t));
+    turns.push_back(FoldedAngle(GetFaceView(run, t).normal, GetNormal(region.form, centre)));
+  }
+  constexpr double kAlong = 3;  // degrees, or as much as half of the triangles lean
+  const double limit = std::max(kAlong, GetMedian(turns));
+  VRKRawCollint along;
+  for (int i = 1; i <= region.triangles.GetSize(); ++i)
+    if (turns[static_cast<std::size_t>(i) - 1] <= limit) along.Append(region.triangles.GetNumbers()[i]);
+  return along;
 }

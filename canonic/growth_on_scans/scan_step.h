@@ -12,3 +12,6 @@ OrderedNumbers ExpandStep(ExpansionRun& run, const FormRegion& region, FormState
 // The settled form runs through the triangles round the seed. The region holds the seed in any case, and may
 // reach a neighbouring face from there.
 bool FitsRoundSeed(ExpansionRun& run, const FormRegion& region);
+// Strips of tangent neighbours, which the region takes within the tolerance, would pull a fit after them.
+// Their normals tell them: this gives the other triangles.
+VRKRawCollint FindTrianglesAlongForm(ExpansionRun& run, const FormRegion& region);

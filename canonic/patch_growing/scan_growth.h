@@ -1,6 +1,7 @@
 #pragma once
 
 #include "growth/expansion_run.h"
+#include "growth_on_scans/scan_step.h"
 #include "patch_growing/detect_patch.h"
 
 // Adds triangles of a mesh made from a scan to a patch, breadth first. Normals are smoothed over the vertices
@@ -22,6 +23,11 @@ class ScanGrowth {
   // From a further seed; adds nothing when only the seed fits. Gives the number of triangles added.
   int PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance, int seed,
                                    OrderedNumbers& patch);
+
+  // Those of the patch to which its curved form is to be fitted; see scan_step.h.
+  VRKRawCollint FindTrianglesAlong(const CanonicForm& form, const OrderedNumbers& patch) {
+    return FindTrianglesAlongForm(m_Run, {patch, form});
+  }
 
   // What lies nearer to a face that goes on smoothly beyond the plane; see smooth_neighbours.h.
   void GiveBackToNeighbours(const PlaneValues& plane, double noise, std::span<const int> seeds,

@@ -136,10 +136,9 @@ MeasuredForm FitFreely(const CanonicForm& start, std::span<const VRKMathPoint> p
   return FitFrom(std::get<TorusValues>(start), points, tolerance);
 }
 
-// One form for two patches, from what each was taken for; the last good one counts.
+// One form for all triangles, from those that parts of them were taken for; the last good one counts.
 std::optional<CanonicForm> FitTogether(const PatchSettings& settings, const VRKIPolyMesh& mesh,
-                                       const VRKRawCollint& triangles,
-                                       const std::array<CanonicForm, 2>& forms) {
+                                       const VRKRawCollint& triangles, std::span<const CanonicForm> forms) {
   const std::vector<VRKMathPoint> points = GetCorners(mesh, triangles);
   std::optional<CanonicForm> best;
   for (const CanonicForm& form : forms) {
@@ -261,12 +260,14 @@ double KeepCore(const PatchSettings& settings, const VRKIPolyMesh& mesh, Ordered
   return std::max(kTolerancePerDeviation * noise, EstimateToleranceForPlane(mesh, plane, patch.GetNumbers()));
 }
 
-void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, const VRKIPolyMesh& mesh,
-                     ScanGrowth& growth, OrderedNumbers& patch, PlaneValues& plane) {
+Expansion AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, const VRKIPolyMesh& mesh,
+                          ScanGrowth& growth, const Expansion& first) {
+  OrderedNumbers patch(first.triangles);
+  PlaneValues plane = std::get<PlaneValues>(first.form);
   const double tolerance =
       settings._LastLevel == 1 ? KeepCore(settings, mesh, patch, plane) : settings._Tolerances._Exact;
   ExtendPlane(settings, mesh, growth, tolerance, seeds.first(1), patch, plane);
-  if (seeds.size() == 1) return;
+  if (seeds.size() == 1) return {patch.GetNumbers(), plane};
   for (const int seed : seeds.subspan(1)) {
     if (!mesh.IsValidTriangle(seed)) continue;
     const VRKRawCollint added = growth.PropagatePlane(seed, plane);
@@ -275,37 +276,86 @@ void AddSeedsOfPlane(const PatchSettings& settings, std::span<const int> seeds, 
     UpdatePlane(settings, mesh, patch.GetNumbers(), plane);
   }
   ExtendPlane(settings, mesh, growth, tolerance, seeds, patch, plane);
+  return {patch.GetNumbers(), plane};
 }
 
-// Seeds that the form does not reach are grown by themselves; the patch takes them when one form suits both.
-void AddSeedsOfForm(const PatchSettings& settings, int type, std::span<const int> seeds,
-                    const VRKIPolyMesh& mesh, ScanGrowth& growth, OrderedNumbers& patch, CanonicForm& form) {
-  const double tolerance = settings._ToleranceDigit;
-  const auto extend = [&] {
-    growth.PropagatePrimitiveByDistance(form, tolerance, patch);
-    UpdateCone(settings, mesh, patch.GetNumbers(), form);
-  };
-  // The growth from the first seed has gone as far as the form reaches.
-  if (seeds.empty()) return;
-  extend();
-  for (const int seed : seeds) {
-    if (!mesh.IsValidTriangle(seed) || patch.Contains(seed)) continue;
-    if (growth.PropagatePrimitiveByDistance(form, tolerance, seed, patch) >= 2) {
-      UpdateCone(settings, mesh, patch.GetNumbers(), form);
-      continue;
+// The patch that several seeds show, of any form but a plane.
+class PatchOfSeeds {
+ public:
+  PatchOfSeeds(const PatchSettings& settings, int type, const VRKIPolyMesh& mesh, ScanGrowth& growth,
+               const Expansion& first)
+      : m_Settings(settings),
+        m_Type(type),
+        m_Mesh(mesh),
+        m_Growth(growth),
+        m_Patch(first.triangles),
+        m_Form(first.form) {}
+
+  Expansion AddSeeds(std::span<const int> seeds) {
+    // The growth from the first seed has gone as far as the form reaches.
+    if (seeds.empty()) return GetPatch();
+    Extend();
+    m_NbFitted = m_Patch.GetSize();
+    double muchMore = 1;
+    for (const int seed : seeds) {
+      if (!m_Mesh.IsValidTriangle(seed) || m_Patch.Contains(seed)) continue;
+      if (m_Growth.PropagatePrimitiveByDistance(m_Form, GetTolerance(), seed, m_Patch) < 2)
+        TakeFaceOf(seed);
+      else
+        FitAnew(std::exchange(muchMore, kMuchMore));
     }
-    const auto ofSeed = GrowFromOneSeed(settings, type, seed, true, mesh);
-    if (!ofSeed) continue;
-    OrderedNumbers both = patch;
-    both.Add(ofSeed->triangles);
-    const auto common = FitTogether(settings, mesh, both.GetNumbers(), {ofSeed->form, form});
-    if (!common) continue;
-    form = *common;
-    ReportAdded(seed, patch.GetSize(), ofSeed->triangles.Size());
-    patch = std::move(both);
+    FitAnew(1);
+    return GetPatch();
   }
-  extend();
-}
+
+ private:
+  // A fit takes the longer the larger the patch is, and there may be many seeds.
+  static constexpr double kMuchMore = 1.25;  // times the triangles of the last one
+
+  Expansion GetPatch() const { return {m_Patch.GetNumbers(), m_Form}; }
+  double GetTolerance() const { return m_Settings._ToleranceDigit; }
+
+  void Extend() {
+    m_Growth.PropagatePrimitiveByDistance(m_Form, GetTolerance(), m_Patch);
+    UpdateCone(m_Settings, m_Mesh, m_Patch.GetNumbers(), m_Form);
+  }
+
+  // A small piece shows its form poorly, so that it reaches only a strip of the next one. With that strip it
+  // reaches farther.
+  void FitAnew(double muchMore) {
+    for (; m_Patch.GetSize() > muchMore * m_NbFitted; muchMore = kMuchMore) {
+      m_NbFitted = m_Patch.GetSize();
+      const auto form =
+          FitTogether(m_Settings, m_Mesh, m_Growth.FindTrianglesAlong(m_Form, m_Patch), {&m_Form, 1});
+      if (!form) return;
+      m_Form = *form;
+      Extend();
+    }
+  }
+
+  // Where the form does not reach, the face is grown by itself. The patch takes it when one form suits both.
+  void TakeFaceOf(int seed) {
+    const auto face = GrowFromOneSeed(m_Settings, m_Type, seed, true, m_Mesh);
+    if (!face) return;
+    OrderedNumbers both = m_Patch;
+    both.Add(face->triangles);
+    const auto common = FitTogether(m_Settings, m_Mesh, both.GetNumbers(), std::array{face->form, m_Form});
+    if (!common) return;
+    ReportAdded(seed, m_Patch.GetSize(), face->triangles.Size());
+    m_Form = *common;
+    m_Patch = std::move(both);
+    m_NbFitted = m_Patch.GetSize();
+    Extend();
+  }
+
+  const PatchSettings& m_Settings;
+  const int m_Type;
+  const VRKIPolyMesh& m_Mesh;
+  ScanGrowth& m_Growth;
+  OrderedNumbers m_Patch;
+  CanonicForm m_Form;
+  int m_NbFitted = 0;  // triangles to which the form was fitted last
+};
 
 // A fillet is handed over, but counts as a failure: it has no parameters that further seeds could follow.
 HRESULT GrowFillet(const PatchSettings& settings, int seed, const VRKIPolyMesh& mesh,
@@ -345,22 +395,18 @@ HRESULT VRKPolyDetectPatch::RunDigit(int iType, const VRKRawCollint& iSeedTriang
   if (iType == Form::Fillet) return GrowFillet(settings, iSeedTriangles[1], iMesh, oTriangles, oForm);
   const auto first = GrowFromOneSeed(settings, iType, iSeedTriangles[1], true, iMesh);
   if (!first) return E_FAIL;
-  OrderedNumbers patch(first->triangles);
-  CanonicForm form = first->form;
+  const std::span<const int> seeds(iSeedTriangles.begin(), iSeedTriangles.end());
   ScanGrowth growth(iMesh, settings);
-  const std::span<const int> others(iSeedTriangles.begin() + 1, iSeedTriangles.end());
-  if (auto* plane = std::get_if<PlaneValues>(&form))
-    AddSeedsOfPlane(settings, std::span(iSeedTriangles.begin(), iSeedTriangles.end()), iMesh, growth, patch,
-                    *plane);
-  else
-    AddSeedsOfForm(settings, iType, others, iMesh, growth, patch, form);
-  oTriangles = patch.GetNumbers();
-  MoveToMiddle(GetCorners(iMesh, oTriangles), form);
-  oForm = MakeRecord(form);
+  Expansion patch = Is<PlaneValues>(first->form)
+                        ? AddSeedsOfPlane(settings, seeds, iMesh, growth, *first)
+                        : PatchOfSeeds(settings, iType, iMesh, growth, *first).AddSeeds(seeds.subspan(1));
+  MoveToMiddle(GetCorners(iMesh, patch.triangles), patch.form);
+  oTriangles = patch.triangles;
+  oForm = MakeRecord(patch.form);
   VRKHVMOutput::GetOut()
       << " ----------------------------------------> currentFacet / oTrianglesList ---> Size() "
       << iSeedTriangles[1] << "        " << oTriangles.Size() << "\n";
-  if (others.empty()) return S_OK;
+  if (seeds.size() == 1) return S_OK;
   VRKHVMOutput::GetOut() << "\n";
   ReportCPU(" ------- Time for VRKPolyDetectPatch::RunDigit = ", timer);
   VRKHVMOutput::GetOut() << " ------- Input Type = " << iType << "\n";

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <numeric>
 #include <random>
 #include <sstream>
 
@@ -306,6 +307,34 @@ TEST(ScanRuns, JoinThePartsOfAPipeAcrossAGroove) {
   ASSERT_EQ(detection.RunDigit(Form::Cylinder, {below, above}, *mesh, triangles, form), S_OK);
   const int nbOwn = mesh->GetNbTriangles() - 2 * (nbGroove + 96);
   EXPECT_NEAR(triangles.Size(), nbOwn, 0.02 * nbOwn);
+}
+
+// A small piece shows its form poorly, which then reaches only a strip of the large one.
+TEST(ScanRuns, JoinThePartsOfAFaceWhicheverWasClickedFirst) {
+  constexpr int kRing = 2 * 28;  // triangles
+  const struct {
+    int type;
+    support::Shape shape;
+  } faces[] = {{Form::Cylinder, support::Tube(25, 58, 72, 28)}, {Form::Torus, support::Torus(25, 9, 72, 28)}};
+  for (const auto& [type, shape] : faces)
+    for (std::uint32_t draw = 0; draw < 6; ++draw) {
+      const auto mesh = support::MakeMesh(support::WithNoise(shape, 0.06, draw));
+      std::vector<int> inRings(shape.triangles.size());  // by the turn round the axis
+      std::iota(inRings.begin(), inRings.end(), 1);
+      std::ranges::sort(inRings, {}, [&](int t) {
+        const VRKMathPoint centre = VRKFacetCentroid(mesh->GetTrianglePositions(t));
+        return std::atan2(centre.y, centre.x);
+      });
+      for (const int ring : {0, 1, 11, 12})
+        for (int i = 0; i < kRing; ++i) mesh->RemoveTriangle(inRings[ring * kRing + i]);
+      const int ofSmall = inRings[4 * kRing + 9], ofLarge = inRings[40 * kRing + 30];
+      VRKPolyDetectPatch detection;
+      detection.SetToleranceDigit(0.15);
+      VRKRawCollint triangles;
+      Form form;
+      ASSERT_EQ(detection.RunDigit(type, {ofSmall, ofLarge}, *mesh, triangles, form), S_OK) << draw;
+      EXPECT_GE(triangles.Size(), 0.97 * mesh->GetNbTriangles()) << type << ' ' << draw;
+    }
 }
 
 // Spheres follow the tube and give the points that lead its recognition.
