@@ -1,5 +1,7 @@
 #include "growth_on_parts/cut_facets.h"
 
+#include <unordered_set>
+
 #include "growth/flat_regions.h"
 #include "growth/form_checks.h"
 #include "growth/region_tools.h"
@@ -9,6 +11,7 @@
 #include "mesh_tools/triangle_walk.h"
 #include "part_surface/exactness.h"
 #include "part_surface/facet_limits.h"
+#include "part_surface/facets_on_form.h"
 #include "part_surface/whole_facet_fit.h"
 
 namespace {
@@ -75,12 +78,18 @@ FormRegion SpreadOverFacets(const ExpansionRun& run, FormRegion region) {
   return region;
 }
 
-// Another form goes through single corners only. Files with few decimals leave whole facets a little off,
-// too.
-bool HasWholeFacet(const ExpansionRun& run, const FormRegion& region) {
+// Another form goes through single corners only, or through those of a line. Files with few decimals leave
+// whole facets a little off, too.
+bool HasWholeFacet(ExpansionRun& run, const FormRegion& region) {
   const double most = GetRounding(run, region.triangles.GetNumbers(), kNearlyExact);
-  return std::ranges::any_of(region.triangles,
-                             [&](int t) { return GetDistanceOfTriangle(run, region.form, t) <= most; });
+  std::unordered_set<const FlatRegion*> examined;
+  return std::ranges::any_of(region.triangles, [&](int t) {
+    const FlatRegion& flat = GetFlatRegion(run, t);
+    if (!examined.insert(&flat).second) return false;
+    std::vector<VRKMathPoint> on = GetVertexPositions(run, flat.triangles);
+    std::erase_if(on, [&](const VRKMathPoint& p) { return GetDistance(region.form, p) > most; });
+    return MakeTriangle(on, [&](const auto& corners) { return VRKFacetSmallestHeight(corners) > 3 * most; });
+  });
 }
 
 }  // namespace

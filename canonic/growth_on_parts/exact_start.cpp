@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "growth/flat_regions.h"
 #include "growth/form_checks.h"
 #include "growth/form_of_surface.h"
 #include "growth/region_tools.h"
@@ -35,8 +36,8 @@ class ExactStart {
                                    : FitFormOfSurface(m_Run, drawn, kFitIterations)))
         proposals.push_back(std::move(*proposal));
     }
-    std::stable_sort(proposals.begin(), proposals.end(),
-                     [](const Proposal& a, const Proposal& b) { return a.error < b.error; });
+    // Rows come first among those that fit exactly.
+    std::ranges::stable_sort(proposals, {}, [](const Proposal& p) { return std::max(p.error, kExact); });
     if (proposals.size() > kCorrected) proposals.resize(kCorrected);
     Proposal best;
     for (Proposal& proposal : proposals) {
@@ -103,29 +104,46 @@ class ExactStart {
     const auto [a, b, c] = m_Run._Mesh.GetTriangle(GetSeed());
     for (const std::array<int, 3>& corners : {std::array{a, b, c}, {b, c, a}, {c, a, b}})
       for (const int toEachSide : {2, 5}) {
-        VRKRawCollint row{GetSeed()};
-        row.Append(FollowRow(corners, toEachSide));
-        row.Append(FollowRow({corners[2], corners[1], corners[0]}, toEachSide));
-        if (auto proposal = Propose(row, FitFormOfSurface(m_Run, row, kFitIterations)))
+        const VRKRawCollint after = FollowRow(corners, toEachSide),
+                            before = FollowRow({corners[2], corners[1], corners[0]}, toEachSide);
+        VRKRawCollint row(
+            std::vector<int>(std::reverse_iterator(before.end()), std::reverse_iterator(before.begin())));
+        row.Append(GetSeed());
+        row.Append(after);
+        if (auto proposal = Propose(row, FitConeToRow(m_Run._Mesh, row, kFitIterations)))
           proposals.push_back(std::move(*proposal));
       }
     return proposals;
   }
 
   // From the seed on, by turns to the left and to the right: always over the side across from the corner that
-  // has been in the row for longest, the first one of the seed.
-  VRKRawCollint FollowRow(std::array<int, 3> corners, int count) const {
+  // has been in the row for longest, the first one of the seed. But between two circles lie flat quads, and
+  // the next one may be cut along the other diagonal.
+  VRKRawCollint FollowRow(std::array<int, 3> corners, int count) {
     VRKRawCollint row;
     for (int triangle = GetSeed(); row.Size() < count;) {
-      const int oldest = VRKFacetCorner(m_Run._Mesh.GetTriangle(triangle), corners[0]);
-      const VRKTrianglesBeside beside(m_Run._Mesh, triangle, (oldest + 1) % 3);
-      if (beside.end() - beside.begin() != 1) break;  // a border, or bodies that touch
-      triangle = *beside.begin();
+      const int next = GetAcross(triangle, corners[0]);
+      if (next == 0) break;
+      triangle = next;
       row.Append(triangle);
       const int newest = VRKFacetThirdVertex(m_Run._Mesh.GetTriangle(triangle), corners[1], corners[2]);
       corners = {corners[1], corners[2], newest};
+      if (!IsFlatAcross(triangle, corners[0]) && IsFlatAcross(triangle, corners[1]))
+        std::swap(corners[0], corners[1]);
     }
     return row;
+  }
+
+  // The triangle across from a corner; 0 at a border, and where bodies touch.
+  int GetAcross(int triangle, int corner) const {
+    const int place = VRKFacetCorner(m_Run._Mesh.GetTriangle(triangle), corner);
+    const VRKTrianglesBeside beside(m_Run._Mesh, triangle, (place + 1) % 3);
+    return beside.end() - beside.begin() == 1 ? *beside.begin() : 0;
+  }
+
+  bool IsFlatAcross(int triangle, int corner) {
+    const int next = GetAcross(triangle, corner);
+    return next != 0 && &GetFlatRegion(m_Run, next) == &GetFlatRegion(m_Run, triangle);
   }
 
   bool GoesOn(int from, int to) {

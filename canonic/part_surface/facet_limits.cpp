@@ -3,6 +3,7 @@
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/facets_on_form.h"
 
 namespace {
 
@@ -133,11 +134,7 @@ bool FacetLimits::HasWholeFacet(const VRKRawCollint& vertices) const {
   std::vector<VRKMathPoint> on;
   for (const int vertex : vertices)
     if (const VRKMathPoint p = m_Mesh.GetVertexPosition(vertex); IsOnForm(p)) on.push_back(p);
-  if (on.size() < 3) return false;
-  const VRKMathPoint first = on.front();
-  const VRKMathPoint last =
-      *std::ranges::max_element(on, {}, [&](const VRKMathPoint& p) { return p.DistanceTo(first); });
-  return std::ranges::any_of(on, [&](const VRKMathPoint& p) { return GetTilt({first, last, p}) <= kClear; });
+  return MakeTriangle(on, [&](const Corners& corners) { return GetTilt(corners) <= kClear; });
 }
 
 bool FacetLimits::Allow(int triangle) const {

@@ -55,6 +55,19 @@ inline double GetDeepestStrip(double ofOthers, double exact = 0) {
   return std::max(exact, 4 * ofOthers);
 }
 
+// Whether points make a triangle that is no sliver, as `isClear(corners)` tells: those of a flat spot that
+// stand on a form then show a facet of it.
+template <class IsClear>
+bool MakeTriangle(std::span<const VRKMathPoint> points, IsClear&& isClear) {
+  if (points.size() < 3) return false;
+  const VRKMathPoint first = points.front();
+  const VRKMathPoint last =
+      *std::ranges::max_element(points, {}, [&](const VRKMathPoint& p) { return p.DistanceTo(first); });
+  return std::ranges::any_of(points, [&](const VRKMathPoint& p) {
+    return isClear(std::array{first, last, p});
+  });
+}
+
 // Whether a strip between others on a round is a flat, by how deep their middles lie inside it. A single
 // other one may be narrow itself: there it has to be more than four times as wide. Sorts the others.
 bool IsFlatBetween(double depth, std::span<double> others, double exact);
