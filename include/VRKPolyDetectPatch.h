@@ -65,7 +65,8 @@ class VRK_EXPORT VRKPolyDetectPatch {
   // Values that the form must have; null vectors, radii of at most the resolution and what is no number
   // impose nothing. A patch that they do not suit is refused or loses what lies off it. They stay for all
   // later runs. All forms share them, so a call for one form may replace or remove what another one was
-  // given. A plane's normal counts on scans and in clouds only.
+  // given: a radius imposed on a cylinder stays in force when only the axis of a torus or cone is imposed
+  // afterwards. A plane's normal counts on scans and in clouds only.
   void FixedConstraintsForPlane(const VRKMathVector& iNormal);
   void FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius);
   void FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint);  // on the axis
