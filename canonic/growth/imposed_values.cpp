@@ -8,7 +8,7 @@
 double GetToleranceOfBand(const ExpansionRun& run) {
   constexpr double kOfRadius = 0.005, kOfDifference = 0.1;  // a band on a gentle taper would grow
   const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
-  return std::min(kOfRadius * largest, kOfDifference * (largest - smallest));
+  return std::min(std::max(kOfRadius * largest, run._CornerError), kOfDifference * (largest - smallest));
 }
 
 FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance) {
