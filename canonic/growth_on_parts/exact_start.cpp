@@ -36,7 +36,7 @@ class ExactStart {
                                    : FitFormOfSurface(m_Run, drawn, kFitIterations)))
         proposals.push_back(std::move(*proposal));
     }
-    // Rows come first among those that fit exactly.
+    // Among those that fit exactly, errors are but last digits: there rows come first.
     std::ranges::stable_sort(proposals, {}, [](const Proposal& p) { return std::max(p.error, kExact); });
     if (proposals.size() > kCorrected) proposals.resize(kCorrected);
     Proposal best;
@@ -104,13 +104,12 @@ class ExactStart {
     const auto [a, b, c] = m_Run._Mesh.GetTriangle(GetSeed());
     for (const std::array<int, 3>& corners : {std::array{a, b, c}, {b, c, a}, {c, a, b}})
       for (const int toEachSide : {2, 5}) {
-        const VRKRawCollint after = FollowRow(corners, toEachSide),
-                            before = FollowRow({corners[2], corners[1], corners[0]}, toEachSide);
-        VRKRawCollint row(
-            std::vector<int>(std::reverse_iterator(before.end()), std::reverse_iterator(before.begin())));
-        row.Append(GetSeed());
-        row.Append(after);
-        if (auto proposal = Propose(row, FitConeToRow(m_Run._Mesh, row, kFitIterations)))
+        std::vector<int> row = FollowRow({corners[2], corners[1], corners[0]}, toEachSide);
+        std::ranges::reverse(row);
+        row.push_back(GetSeed());
+        std::ranges::copy(FollowRow(corners, toEachSide), std::back_inserter(row));
+        const VRKRawCollint triangles(row);
+        if (auto proposal = Propose(triangles, FitConeToRow(m_Run._Mesh, triangles, kFitIterations)))
           proposals.push_back(std::move(*proposal));
       }
     return proposals;
@@ -119,13 +118,13 @@ class ExactStart {
   // From the seed on, by turns to the left and to the right: always over the side across from the corner that
   // has been in the row for longest, the first one of the seed. But between two circles lie flat quads, and
   // the next one may be cut along the other diagonal.
-  VRKRawCollint FollowRow(std::array<int, 3> corners, int count) {
-    VRKRawCollint row;
-    for (int triangle = GetSeed(); row.Size() < count;) {
+  std::vector<int> FollowRow(std::array<int, 3> corners, int count) {
+    std::vector<int> row;
+    for (int triangle = GetSeed(); std::ssize(row) < count;) {
       const int next = GetAcross(triangle, corners[0]);
       if (next == 0) break;
       triangle = next;
-      row.Append(triangle);
+      row.push_back(triangle);
       const int newest = VRKFacetThirdVertex(m_Run._Mesh.GetTriangle(triangle), corners[1], corners[2]);
       corners = {corners[1], corners[2], newest};
       if (!IsFlatAcross(triangle, corners[0]) && IsFlatAcross(triangle, corners[1]))
