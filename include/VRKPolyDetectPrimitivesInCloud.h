@@ -51,8 +51,10 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   void SetMinPrimitiveNbrPoints(int iNb);       // smaller results are left out; 1000 by default
   void SetToleranceOnVertices(double iLength);  // distance of a point from its form; 5 by default
   void SetToleranceOnNormals(double iAngle);    // radians; 25 degrees by default
-  void SetMinRadius(double iRadius);            // 50 by default; thinner pipes come back as flat strips
-  void SetMaxRadius(double iRadius);            // 1000 by default
+  // 50 and 1000 by default; thinner pipes come back as flat strips. Either may be the very radius wanted:
+  // both give way by the tolerance, 2 % at most.
+  void SetMinRadius(double iRadius);
+  void SetMaxRadius(double iRadius);
   // Mode 0 keeps the planes whose normal lies within the angle, in radians, of the direction; mode 1 those
   // whose normal is perpendicular to it as closely. Others cannot be picked, either; pipes can.
   void SetRemovalOfPlanesBasedOnNormal(const VRKMathVector& iDirection, double iAngle, int iMode);

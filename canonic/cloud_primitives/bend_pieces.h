@@ -2,7 +2,8 @@
 
 #include "cloud_primitives/region_fits.h"
 
-constexpr double kWidestBend = 10;  // in radii of the pipe
+// In radii of the pipe. Catalogues have bends as wide as five pipes, which are 10, and fits err.
+constexpr double kWidestBend = 12.5;
 
 // Whether the points, all that lie near the cylinder between two places, are a short piece of a bend: they
 // lie clearly nearer to a pipe round an arc. Those on the cylinder alone would hide that.

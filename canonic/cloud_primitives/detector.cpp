@@ -105,6 +105,8 @@ void VRKPolyDetectPrimitivesInCloud::SetPlaneHorizontalOrVerticalOnly(bool iOn) 
 void VRKPolyDetectPrimitivesInCloud::SetNormals(std::span<const VRKMathVector> iNormals) {
   if (iNormals.size() != _Detection->_Points.size()) return;
   _Detection->_Normals.assign(iNormals.begin(), iNormals.end());
+  for (VRKMathVector& normal : _Detection->_Normals)
+    if (!std::isfinite(normal.SquareNorm())) normal = {};
   _Detection->_NormalsGiven = true;
   _Detection->_BackupIsStale = true;
 }

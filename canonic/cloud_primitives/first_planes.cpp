@@ -27,6 +27,6 @@ void GiveBackToPlanes(CloudDetection& run) {
     plane._Removed = false;
     plane._State = AbstractPrimitive::FIRST_PLANE;
     PlaneValues fitted;
-    if (FitLeastSquarePlane(run, GetPositions(run, plane._Content), fitted)) plane._Plane = fitted;
+    if (FitLeastSquarePlaneGeneral(GetPositions(run, plane._Content), fitted)) plane._Plane = fitted;
   });
 }

@@ -38,41 +38,52 @@ void AddLeftOverPoints(const CloudDetection& run, const std::function<bool(int)>
   }
 }
 
+namespace {
+
+// Of the points of a plane, whose places count from 1.
+PickStatistics Measure(const CloudDetection& run, std::span<const int> points, const PlaneValues& plane) {
+  PickStatistics pick;
+  std::size_t nbWithin = 0;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const VRKMathPoint& point = run._Points[points[i]];
+    const double distance = GetDistance(plane, point);
+    pick.distances.mean += distance;
+    nbWithin += distance <= run._ParamToleranceOnVertices;
+    if (distance <= pick.distances.largest) continue;
+    pick.distances.largest = distance;
+    pick.farthest = static_cast<int>(i) + 1;
+    pick.farthestPoint = point;
+  }
+  const double count = static_cast<double>(points.size());
+  pick.distances.mean /= count;
+  pick.distances.within = 100 * static_cast<double>(nbWithin) / count;
+  return pick;
+}
+
+}  // namespace
+
 std::optional<PickedForm> PickPlane(CloudDetection& run, int seed) {
   const PlanePrimitive* owner = FindPlaneUnder(run, seed);
   if (!owner || FacesUnwantedWay(run, owner->_Plane)) return std::nullopt;
+  const auto& imposedNormal = run._Constraints.planeNormal;
   PlaneValues plane;
   const bool isFlat = FitLeastSquarePlaneGeneral(GetPositions(run, owner->_Content), plane);
-  plane.normal = run._Constraints.planeNormal.value_or(owner->_Plane.normal).Normalized();
-
-  const auto getDistance = [&](int point) { return GetDistance(plane, run._Points[point]); };
+  plane.normal = imposedNormal.value_or(owner->_Plane.normal).Normalized();
+  const auto isOnPlane = [&](int point) {
+    return GetDistance(plane, run._Points[point]) < run._ParamToleranceOnVertices;
+  };
   std::vector<int> points = owner->_Content;
-  AddLeftOverPoints(
-      run, [&](int point) { return getDistance(point) < run._ParamToleranceOnVertices; }, points);
-
-  PickedForm picked;
-  picked.form = plane;
-  auto& [distances, farthest, farthestPoint] = run._Pick;
-  double sum = 0;
-  for (const int point : points) {
-    const double distance = getDistance(point);
-    if (distance >= run._ParamToleranceOnVertices) continue;
-    picked.points.push_back(point);
-    sum += distance;
-    if (distance <= distances.largest) continue;
-    distances.largest = distance;
-    farthest = static_cast<int>(picked.points.size());
-    farthestPoint = run._Points[point];
-  }
+  AddLeftOverPoints(run, isOnPlane, points);
+  const std::size_t nbAll = points.size();
+  std::erase_if(points, [&](int point) { return !isOnPlane(point); });
   // First planes that only the normals hold together may be bent or mere clutter, and an imposed normal that
   // does not suit leaves a strip of the plane.
-  const bool isPlausible = isFlat && 2 * picked.points.size() >= points.size() &&
-                           std::find(picked.points.begin(), picked.points.end(), seed) != picked.points.end();
-  if (!isPlausible) {
-    run._Pick = {};
+  if (!isFlat || 2 * points.size() < nbAll || std::find(points.begin(), points.end(), seed) == points.end())
     return std::nullopt;
-  }
-  distances.mean = sum / static_cast<double>(picked.points.size());
-  distances.within = 100;
-  return picked;
+
+  PlaneValues straight = plane;
+  if (run._HorizontalOrVerticalOnly && !MakeHorizontalOrVertical(straight)) return std::nullopt;
+  const PlaneValues& found = run._HorizontalOrVerticalOnly && !imposedNormal ? straight : plane;
+  run._Pick = Measure(run, points, found);
+  return PickedForm{found, std::move(points)};
 }

@@ -47,25 +47,16 @@ bool FitLeastSquarePlaneGeneral(std::span<const VRKMathPoint> points, PlaneValue
   return 0.3 * std::sqrt(frame->variances[1]) > std::sqrt(frame->variances[2]);
 }
 
-bool FitLeastSquarePlaneHorizOrVert(std::span<const VRKMathPoint> points, PlaneValues& plane) {
+bool MakeHorizontalOrVertical(PlaneValues& plane) {
   constexpr double kAlong = 0.95;
-  PlaneValues mean;
-  if (!FitLeastSquarePlaneGeneral(points, mean)) return false;
-  plane = mean;
-  const VRKMathVector& n = mean.normal;
-  if (std::abs(n.z) > kAlong) {
+  const VRKMathVector n = plane.normal;
+  if (std::abs(n.z) > kAlong)
     plane.normal = {0, 0, 1};
-    return true;
-  }
-  if (std::hypot(n.x, n.y) <= kAlong) return false;
-  plane.normal = VRKMathVector{n.x, n.y, 0}.Normalized();
+  else if (std::hypot(n.x, n.y) > kAlong)
+    plane.normal = VRKMathVector{n.x, n.y, 0}.Normalized();
+  else
+    return false;
   return true;
-}
-
-bool FitLeastSquarePlane(const CloudDetection& run, std::span<const VRKMathPoint> points,
-                         PlaneValues& plane) {
-  return run._HorizontalOrVerticalOnly ? FitLeastSquarePlaneHorizOrVert(points, plane)
-                                       : FitLeastSquarePlaneGeneral(points, plane);
 }
 
 bool IsFlat(const CloudDetection& run, std::span<const VRKMathPoint> points) {
@@ -126,7 +117,12 @@ bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<c
 }
 
 bool HasSoughtRadius(const CloudDetection& run, double radius) {
-  return radius >= run._ParamMinRadius && radius <= run._ParamMaxRadius;
+  constexpr double kMostOff = 0.02;  // of the radius: the next size of pipes begins not far beyond
+  const auto getSlack = [&](double limit) {
+    return std::min(run._ParamToleranceOnVertices, kMostOff * limit);
+  };
+  return radius >= run._ParamMinRadius - getSlack(run._ParamMinRadius) &&
+         radius <= run._ParamMaxRadius + getSlack(run._ParamMaxRadius);
 }
 
 double RefineCylinder(const CloudDetection& run, std::span<const VRKMathPoint> points, int nbIterations,

@@ -24,10 +24,10 @@ std::vector<VRKMathPoint> GetPositions(const CloudDetection& run, std::span<cons
 // The mean plane. True when the region is flat: it spreads across the plane by less than 0.3 times its
 // smaller spread along it. The plane is set even when it is not.
 bool FitLeastSquarePlaneGeneral(std::span<const VRKMathPoint> points, PlaneValues& plane);
-// The same made exactly horizontal or vertical; false when the region is neither.
-bool FitLeastSquarePlaneHorizOrVert(std::span<const VRKMathPoint> points, PlaneValues& plane);
-// One or the other, as the caller of the operator chose.
-bool FitLeastSquarePlane(const CloudDetection& run, std::span<const VRKMathPoint> points, PlaneValues& plane);
+// Turns the plane about its origin until it is exactly horizontal or vertical. False, and it stays, when it
+// leans by more than 18 degrees from both. Only for results: a floor that falls by 1 % leaves a horizontal
+// plane after half a metre, and would grow in as many pieces.
+bool MakeHorizontalOrVertical(PlaneValues& plane);
 // Whether nearly all points lie within the tolerance of their mean plane: then they show no curved form.
 bool IsFlat(const CloudDetection& run, std::span<const VRKMathPoint> points);
 
@@ -38,6 +38,8 @@ bool FitLeastSquareCylinder(const CloudDetection& run, const OrientedPoints& poi
                             CylinderValues& cylinder);
 bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<const VRKMathPoint> points,
                                           const VRKMathVector& direction, CylinderValues& cylinder);
+// Whether the caller looks for it. A caller may name the very radius of his pipes, which no fit gives
+// exactly: the limits give way by the tolerance, or by 2 % where that is less.
 bool HasSoughtRadius(const CloudDetection& run, double radius);
 
 // Refines a cylinder from itself on. Gives the percentage of the points within the tolerance; 0 and the

@@ -82,9 +82,9 @@ void GrowPatchGivenRadius(CloudDetection& run, int seed, double radius, std::vec
 
 namespace {
 
-bool UpdateForm(const CloudDetection& run, std::span<const int>, std::span<const VRKMathPoint> positions,
+bool UpdateForm(const CloudDetection&, std::span<const int>, std::span<const VRKMathPoint> positions,
                 PlaneValues& plane) {
-  return FitLeastSquarePlane(run, positions, plane);
+  return FitLeastSquarePlaneGeneral(positions, plane);
 }
 
 bool UpdateForm(const CloudDetection& run, std::span<const int> region, std::span<const VRKMathPoint>,

@@ -5,6 +5,7 @@
 
 #include "cloud_primitives/plane_detection.h"
 #include "cloud_primitives/region_fits.h"
+#include "mesh_tools/facet_sets.h"
 #include "system/output.h"
 #include "system/parallel.h"
 
@@ -187,10 +188,8 @@ void RemoveUnwantedPlanes(CloudDetection& run) {
     if (FacesUnwantedWay(run, plane->_Plane)) RemovePrimitive(run, *plane);
   if (!run._HorizontalOrVerticalOnly) return;
   for (PlanePrimitive* plane : run._Primitives.GetAll<PlanePrimitive>()) {
-    const double up = std::abs(plane->_Plane.normal.z);
-    if (up == 0 || up == 1) continue;
-    if (!FitLeastSquarePlaneHorizOrVert(GetPositions(run, plane->_Content), plane->_Plane))
-      RemovePrimitive(run, *plane);
+    plane->_Plane.origin = GetMeanPoint(GetPositions(run, plane->_Content));
+    if (!MakeHorizontalOrVertical(plane->_Plane)) RemovePrimitive(run, *plane);
   }
 }
 

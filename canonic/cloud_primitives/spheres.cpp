@@ -46,6 +46,12 @@ std::optional<SphereValues> RefineSphere(const CloudDetection& run, std::span<co
   return fitted;
 }
 
+// A few planes tell the radius of their ball only roughly.
+bool MayGetSoughtRadius(const CloudDetection& run, double radius) {
+  constexpr double kMostOff = 0.2;
+  return radius >= (1 - kMostOff) * run._ParamMinRadius && radius <= (1 + kMostOff) * run._ParamMaxRadius;
+}
+
 // Adds the planes around that lie on the sphere too, ring by ring: each fit to more points reaches farther.
 // False when there is no such sphere.
 bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& planes, SphereValues& sphere) {
@@ -55,7 +61,7 @@ bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& pl
     if (IsFlat(run, GetPositions(run, points)))
       return false;  // a circle on a ceiling, and the fit takes long
     const auto refined = RefineSphere(run, points, sphere);
-    if (!refined || !HasSoughtRadius(run, refined->radius)) return false;
+    if (!refined || !MayGetSoughtRadius(run, refined->radius)) return false;
     sphere = *refined;
     formerSize = planes.size();
     for (std::size_t i = 0; i < formerSize; ++i)
@@ -65,7 +71,7 @@ bool GrowOverBall(const CloudDetection& run, std::vector<AbstractPrimitive*>& pl
           planes.push_back(neighbor);
         }
   }
-  return true;
+  return HasSoughtRadius(run, sphere.radius);
 }
 
 // Whether the region is more than a strip or a flat patch, which lie on spheres of many radii: its narrower
@@ -149,7 +155,7 @@ std::optional<FoundSphere> FindSphere(const CloudDetection& run, PlanePrimitive*
   std::optional<SphereValues> start;
   const auto partner = std::find_if(neighbors.begin(), neighbors.end(), [&](const PlanePrimitive* neighbor) {
     start = RansacSphere(seed->_Plane, neighbor->_Plane);
-    return start && HasSoughtRadius(run, start->radius) && IsOnSphere(run, *seed, *start) &&
+    return start && MayGetSoughtRadius(run, start->radius) && IsOnSphere(run, *seed, *start) &&
            IsOnSphere(run, *neighbor, *start);
   });
   if (partner == neighbors.end()) return std::nullopt;

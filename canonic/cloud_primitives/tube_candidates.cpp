@@ -209,7 +209,7 @@ bool CandidateSearch::TrimGroup() {
       percentage = RefineCylinder(m_Run, m_Points.positions, kNbIterations, m_Cylinder);
   }
   if (!m_IsJoined) m_Planes = m_Group;
-  return percentage > kAccepted && m_Cylinder.radius <= m_Run._ParamMaxRadius;
+  return percentage > kAccepted && HasSoughtRadius(m_Run, m_Cylinder.radius);
 }
 
 // Adds the planes around the group that lie on its cylinder.

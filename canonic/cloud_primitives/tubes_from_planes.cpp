@@ -133,7 +133,7 @@ void ShrinkPlanes(CloudDetection& run) {
     std::erase_if(plane._Content, [&](int point) { return run._PrimitivesInv[point] != &plane; });
     if (std::ssize(plane._Content) <= run._ParamSizeOfNeighborhood) return;
     PlaneValues fitted;
-    if (FitLeastSquarePlane(run, GetPositions(run, plane._Content), fitted))
+    if (FitLeastSquarePlaneGeneral(GetPositions(run, plane._Content), fitted))
       plane._Plane = fitted;
     else
       plane._State = AbstractPrimitive::EXCLUDED;

@@ -22,13 +22,18 @@ class BallsInClouds : public testing::Test {
   support::Messages m_Messages;
 };
 
-int CountBalls(std::span<const VRKMathPoint> points, double tolerance, int version = 2) {
+struct Limits {
+  double smallest = 20, largest = 3000;
+};
+
+int CountBalls(std::span<const VRKMathPoint> points, double tolerance, int version = 2,
+               const Limits& radii = {}) {
   Detector detector(points);
   detector.SetSearchMode(Detector::Planes | Detector::Tubes | Detector::Spheres);
   detector.Setversion(version, 0);
   detector.SetToleranceOnVertices(tolerance);
-  detector.SetMinRadius(20);
-  detector.SetMaxRadius(3000);
+  detector.SetMinRadius(radii.smallest);
+  detector.SetMaxRadius(radii.largest);
   detector.SetMinPrimitiveNbrPoints(200);
   EXPECT_EQ(detector.Run(), S_OK);
   int nbBalls = 0;
@@ -54,6 +59,17 @@ TEST_F(BallsInClouds, AreOneSphereHoweverDenseTheCloud) {
       VRKRawCollint points;
       detector.GetPrimitiveContent(1, points);
       EXPECT_GT(points.Size(), 0.98 * nbPoints);
+    }
+  }
+}
+
+// The first few planes of a ball tell its radius only roughly.
+TEST_F(BallsInClouds, AreFoundByTheirOwnRadius) {
+  for (const double radius : {150.0, 300.0, 600.0}) {
+    const PlantCloud ball = SamplePart(support::Ball{{0, 0, 0}, radius}, 10000, 1, 1);
+    for (const int version : {1, 2}) {
+      EXPECT_EQ(CountBalls(ball.points, 2.5, version, {radius, radius}), 1) << radius;
+      EXPECT_EQ(CountBalls(ball.points, 2.5, version, {1.1 * radius, 1.1 * radius}), 0) << radius;
     }
   }
 }

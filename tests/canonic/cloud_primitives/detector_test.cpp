@@ -259,6 +259,34 @@ TEST_F(CloudPrimitives, FindOnePipeInAnyDirection) {
     }
 }
 
+// Both limits are the nominal radius of the pipe wanted; the other one has the next size of a catalogue.
+// Single normals of the caller are no numbers.
+TEST_F(CloudPrimitives, AreFoundByTheirOwnRadius) {
+  constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+  for (const auto& [radius, next] : {std::pair{57.15, 69.85}, {84.15, 79.5}, {136.5, 161.95}}) {
+    PlantCloud pipes = SamplePart(Pipe{{0, 0, 0}, {2000, 0, 0}, radius}, 12000, 1, 1);
+    pipes.Append(SamplePart(Pipe{{0, 500, 0}, {2000, 500, 0}, next}, 12000, 1, 2));
+    Detector estimator(pipes.points);
+    estimator.SetComputeOnlyNormals();
+    ASSERT_EQ(estimator.Run(), S_OK);
+    std::vector<VRKMathVector> normals(estimator.GetNormals().begin(), estimator.GetNormals().end());
+    for (std::size_t i = 0; i < normals.size(); i += 300) normals[i] = {kNaN, kNaN, kNaN};
+    for (const auto& [version, coverage] : kVersions) {
+      Detector detector(pipes.points);
+      detector.Setversion(version, 0);
+      if (coverage) detector.SetCoverage();
+      detector.SetToleranceOnVertices(2.5);
+      detector.SetNormals(normals);
+      detector.SetMinRadius(radius);
+      detector.SetMaxRadius(radius);
+      ASSERT_EQ(detector.Run(), S_OK);
+      const std::vector<FoundTube> tubes = GetTubes(detector);
+      ASSERT_EQ(tubes.size(), 1u) << radius << ' ' << version << coverage;
+      EXPECT_NEAR(tubes[0].radius, radius, 0.5);
+    }
+  }
+}
+
 TEST_F(CloudPrimitives, KeepPipesSideBySideApart) {
   PlantCloud pipes = SamplePart(Pipe{{0, 0, 0}, {2000, 0, 0}, 100}, 20000, kNoise, 1);
   pipes.Append(SamplePart(Pipe{{0, 204, 0}, {2000, 204, 0}, 100}, 20000, kNoise, 2));
@@ -663,6 +691,47 @@ TEST_F(CloudPrimitives, IncludeOnlyThePlanesThatAreWanted) {
     EXPECT_EQ(getUprights([&](Detector& d) { d.SetRemovalOfPlanesBasedOnNormal(up, 0.2, 1); }),
               (std::vector{0.0}))
         << version;
+  }
+}
+
+// A floor that falls by 1 % has left a horizontal plane after half a metre.
+TEST_F(CloudPrimitives, AreStraightPlanesOfARoomThatIsHardlyLevel) {
+  const VRKMathVector x{6000, 0, 0}, y{0, 4000, 0}, z{0, 0, 2700};
+  const std::vector<support::PlantPart> room{Wall{{0, 0, 0}, {6000, 0, 60}, y},
+                                             Wall{{0, 0, 0}, {45, 0, 2700}, y}, Wall{{0, 4000, 0}, x, z}};
+  const PlantCloud cloud = support::SamplePlant(room, 1000, 1, 1);
+  Detector detector(cloud.points);
+  detector.SetSearchMode(Detector::Planes);
+  detector.SetPlaneHorizontalOrVerticalOnly(true);
+  const auto expectStraight = [&](const VRKPolyGeometricForm& form) {
+    VRKMathPoint origin;
+    VRKMathVector normal;
+    ASSERT_TRUE(form.GetPlaneParameters(origin, normal));
+    EXPECT_TRUE(normal.z == 0 || std::abs(normal.z) == 1) << normal;
+  };
+  for (const int version : {0, 1, 2}) {
+    detector.Setversion(version, 0);
+    ASSERT_EQ(detector.Run(), S_OK);
+    ASSERT_EQ(detector.GetNbPrimitives(), 3) << version;
+    for (int i = 1; i <= 3; ++i) {
+      VRKPolyGeometricForm form;
+      detector.GetGeometricForm(i, form);
+      expectStraight(form);
+    }
+  }
+
+  ASSERT_EQ(detector.run_init_graph(), S_OK);
+  for (int part = 0; part < 3; ++part) {
+    const auto onPart = std::find(cloud.parts.begin(), cloud.parts.end(), part) + 1000;
+    VRKRawCollint points;
+    VRKPolyGeometricForm form;
+    ASSERT_EQ(detector.run_init_segmentation(), S_OK);
+    ASSERT_EQ(detector.run_from_seed(Detector::Planes, static_cast<int>(onPart - cloud.parts.begin()) + 1,
+                                     points, form),
+              S_OK);
+    EXPECT_GT(points.Size(),
+              0.95 * static_cast<double>(std::count(cloud.parts.begin(), cloud.parts.end(), part)));
+    expectStraight(form);
   }
 }
 

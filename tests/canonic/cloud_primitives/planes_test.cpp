@@ -81,22 +81,4 @@ TEST(Planes, AreTriedHarderRoundANamedPoint) {
   }
 }
 
-TEST(Planes, GrowOnlyHorizontalOrVerticalOnes) {
-  for (const auto& [tilt, isFound] : {std::pair{0.0, true}, {45.0, false}, {90.0, true}}) {
-    const double angle = tilt / VRKRadianToDegree;
-    const VRKMathVector up{0, 1000 * std::cos(angle), 1000 * std::sin(angle)};
-    const std::vector<VRKMathPoint> points =
-        support::SamplePart(support::Wall{{0, 0, 0}, {1000, 0, 0}, up}, 3000, 0.5, 1).points;
-    CloudDetection run(points, VRKGetDefaultTolerance());
-    run._HorizontalOrVerticalOnly = true;
-    Prepare(run);
-    DetectPlanesWithGrowingRegion(run);
-    const auto planes = run._Primitives.GetAll<PlanePrimitive>();
-    ASSERT_EQ(planes.size(), isFound ? 1u : 0u) << tilt;
-    if (isFound) {
-      EXPECT_EQ(std::abs(planes[0]->_Plane.normal.z), tilt == 0 ? 1.0 : 0.0);
-    }
-  }
-}
-
 }  // namespace
