@@ -59,8 +59,9 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   // whose normal is perpendicular to it as closely. Others cannot be picked, either; pipes can.
   void SetRemovalOfPlanesBasedOnNormal(const VRKMathVector& iDirection, double iAngle, int iMode);
   void SetPlaneHorizontalOrVerticalOnly(bool iOn);
-  // Unit normals of all points, of either sign; otherwise every run computes them. Ignored when their number
-  // is wrong.
+  // Unit normals of all points; otherwise every run computes them. Ignored when their number is wrong; single
+  // ones that are no numbers say nothing. They should face one way on each surface: their sign matters to
+  // SegmentationInFreeForm, which gives walls back in halves else.
   void SetNormals(std::span<const VRKMathVector> iNormals);
   // 2, the default, finds planes, tubes and spheres, and so does 1, its predecessor. 0 grows tubes from
   // random points and alone looks for junctions. A positive option is the number of a point round which
