@@ -17,6 +17,28 @@ VRKMathVector GetOutward(const VRKMathPoint& p, const CylinderValues& cylinder) 
   return v - Dot(v, cylinder.axis) * cylinder.axis;
 }
 
+constexpr int kNbSides = 36;  // of an axis
+
+// Tells on which side of the axis a point lies.
+class SideFinder {
+ public:
+  // From the direction of one of the points on.
+  SideFinder(const VRKMathPoint& start, const CylinderValues& cylinder)
+      : m_Cylinder(cylinder),
+        m_First(GetOutward(start, cylinder).Normalized()),
+        m_Second(Cross(cylinder.axis, m_First)) {}
+
+  int operator()(const VRKMathPoint& p) const {
+    const VRKMathVector outward = GetOutward(p, m_Cylinder);
+    const double turn = std::atan2(Dot(outward, m_Second), Dot(outward, m_First)) / (2 * VRKPI) + 0.5;
+    return std::clamp(static_cast<int>(kNbSides * turn), 0, kNbSides - 1);
+  }
+
+ private:
+  const CylinderValues m_Cylinder;
+  const VRKMathVector m_First, m_Second;
+};
+
 // How far the region reaches from its middle towards the axis, a few points excepted.
 double GetDepth(std::span<const VRKMathPoint> points, const CylinderValues& cylinder) {
   constexpr double kStray = 0.03;
@@ -180,6 +202,33 @@ bool StandsAlone(const CloudDetection& run, std::span<const int> region, const C
                                   [&](int point) { return IsWelcome(run, point, *otherSide); });
 }
 
+// What goes all round is a pipe, however near to others or to a wall it lies. Posts leave the cylinder at
+// their edges, and clutter has as many points beside it on every side. Not so what is hardly thicker than the
+// noise: round such a cylinder any strip goes.
+bool GoesAllRound(const CloudDetection& run, std::span<const int> onCylinder, std::span<const int> beside,
+                  const CylinderValues& cylinder) {
+  constexpr double kThinnest = 6;       // radius, in tolerances
+  constexpr double kSeen = 1. / 3;      // of the points that most sides have
+  constexpr int kFewestSeen = 34;       // sides; a few may have few points by chance
+  constexpr double kMostBeside = 0.15;  // for each point on a side that nothing touches
+  constexpr int kFewestFree = 18;       // sides
+  if (cylinder.radius <= kThinnest * run._ParamToleranceOnVertices || onCylinder.empty()) return false;
+  const SideFinder getSide(run._Points[onCylinder[0]], cylinder);
+  const auto count = [&](std::span<const int> points) {
+    std::vector<double> counts(kNbSides);
+    for (const int point : points) ++counts[getSide(run._Points[point])];
+    return counts;
+  };
+  const std::vector<double> nbOn = count(onCylinder), nbBeside = count(beside);
+  const double enough = std::max(1., kSeen * GetMedian(nbOn));
+  int nbSeen = 0, nbFree = 0;
+  for (int side = 0; side < kNbSides; ++side) {
+    nbSeen += nbOn[side] >= enough;
+    nbFree += nbBeside[side] <= kMostBeside * nbOn[side];
+  }
+  return nbSeen >= kFewestSeen && nbFree >= kFewestFree;
+}
+
 // Where two walls meet, both come near a cylinder, and what they leave over does so, too. Most points on it
 // then belong to planes that lie mostly elsewhere. Patches of left-over points are no walls.
 bool BelongToWalls(const CloudDetection& run, std::span<const int> onCylinder) {
@@ -215,15 +264,11 @@ bool ReachesTowardsAxis(const CloudDetection& run, std::span<const VRKMathPoint>
 std::size_t CountOnLongSides(const CloudDetection& run, std::span<const int> region,
                              const CylinderValues& cylinder, const std::function<double(int point)>& getPlace,
                              double length) {
-  constexpr int kNbSides = 36;
-  const VRKMathVector first = GetOutward(run._Points[region[0]], cylinder).Normalized(),
-                      second = Cross(cylinder.axis, first);
+  const SideFinder getSide(run._Points[region[0]], cylinder);
   std::array<AxialExtent, kNbSides> extents;
   std::array<std::size_t, kNbSides> counts{};
   for (const int point : region) {
-    const VRKMathVector outward = GetOutward(run._Points[point], cylinder);
-    const double turn = std::atan2(Dot(outward, second), Dot(outward, first)) / (2 * VRKPI) + 0.5;
-    const int side = std::clamp(static_cast<int>(kNbSides * turn), 0, kNbSides - 1);
+    const int side = getSide(run._Points[point]);
     const double place = getPlace(point);
     extents[side].low = std::min(extents[side].low, place);
     extents[side].high = std::max(extents[side].high, place);
@@ -246,6 +291,6 @@ bool IsTube(const CloudDetection& run, std::span<const int> region, const Cylind
   std::vector<int> matching, others;
   Match(run, abreast, cylinder, matching, others);
   return ReachesTowardsAxis(run, GetPositions(run, matching), cylinder) && !BelongToWalls(run, matching) &&
-         StandsAlone(run, region, cylinder, others) &&
+         (GoesAllRound(run, matching, others, cylinder) || StandsAlone(run, region, cylinder, others)) &&
          !AreRatherOfBall(GetPositions(run, region), cylinder) && !IsPieceOfBend(run, abreast, cylinder);
 }
