@@ -78,17 +78,22 @@ FormRegion SpreadOverFacets(const ExpansionRun& run, FormRegion region) {
   return region;
 }
 
-// Another form goes through single corners only, or through those of a line. Files with few decimals leave
-// whole facets a little off, too.
+// Another form goes through single corners only, or through those of a line. A whole facet is a triangle, or
+// a flat spot of several, some corners of which may be off the form. Files with few decimals leave all a
+// little off, too.
 bool HasWholeFacet(ExpansionRun& run, const FormRegion& region) {
   const double most = GetRounding(run, region.triangles.GetNumbers(), kNearlyExact);
+  const auto isClear = [&](const std::array<VRKMathPoint, 3>& corners) {
+    return VRKFacetSmallestHeight(corners) > 3 * most;
+  };
   std::unordered_set<const FlatRegion*> examined;
   return std::ranges::any_of(region.triangles, [&](int t) {
+    if (GetDistanceOfTriangle(run, region.form, t) <= most) return true;
     const FlatRegion& flat = GetFlatRegion(run, t);
     if (!examined.insert(&flat).second) return false;
     std::vector<VRKMathPoint> on = GetVertexPositions(run, flat.triangles);
     std::erase_if(on, [&](const VRKMathPoint& p) { return GetDistance(region.form, p) > most; });
-    return MakeTriangle(on, [&](const auto& corners) { return VRKFacetSmallestHeight(corners) > 3 * most; });
+    return MakeTriangle(on, isClear);
   });
 }
 
