@@ -58,7 +58,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   int SetToleranceSNT(float value);         // product of both areas and the sine between neighbours, 0.1
   double GetToleranceSag() const;           // after a run that estimated it: that of the whole mesh
 
-  // Fillets of a larger one are free surfaces; 200, the sign is dropped.
+  // Fillets that are larger by over 2 % are free surfaces; 200, the sign is dropped.
   int SetFilletMaxRadius(float radius);
   int GetFilletMaxRadius(float& radius) const;
   // Measure curved middles, interpolated from vertex normals or tangents. For smooth surfaces: at a sharp

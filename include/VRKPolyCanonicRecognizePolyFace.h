@@ -58,9 +58,9 @@ class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
   void SetToleranceSag(double iSag);
   void SetToleranceAlign(double iAlign, double iAlignExact);  // degrees; distance for planes
   void SetTolOnVertices(double iTolerance);                   // imposed distance of every vertex
-  void SetMaxRadius(double iRadius);                          // 500 by default
-  void SetNbIteration(int iNb);                               // of the cylinder fit from initial values
-  void SetDisableInitSolut();                                 // no cone from the circles of the borders
+  void SetMaxRadius(double iRadius);  // 500 by default; a nominal one: up to 2 % more will do
+  void SetNbIteration(int iNb);       // of the cylinder fit from initial values
+  void SetDisableInitSolut();         // no cone from the circles of the borders
   // Of fillets: measure sections across the face instead of those through its vertices (off by default); keep
   // those of one radius alone, in order along the fillet (on).
   void SetFilletVersion(bool iImposedSections, bool iPostProcess);
