@@ -111,10 +111,10 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForTorus(double, VRKMat
   if (imposed.axis) ioAxis = *imposed.axis;
   if (iCenter) state._QuadricCenter = *iCenter;
   state._FixedConstraintForm = true;
-  // Only a tube that is free to grow becomes a ball where the axis is a little off. Of a short bend a ring
-  // that lies askew may be as near on average.
-  const bool mayBecomeBall = imposed.axis && !imposed.minor;
-  BestFit best(state._Points, mayBecomeBall ? std::nullopt : std::optional(0.0));
+  // With both radii imposed, and one of them a little off, rings that lie askew across a short bend may be as
+  // near on average.
+  const bool isRingImposed = imposed.minor && imposed.major;
+  BestFit best(state._Points, isRingImposed ? std::optional(0.0) : std::nullopt);
   if (const auto start = GetInitialSolution(state, imposed))
     best.Offer(FitTorus(*state._FitPoints, imposed, *start));
   if (!best.IsFound()) FitFromManyStarts(state, imposed, best);

@@ -180,8 +180,9 @@ TEST_P(ConstrainedForms, Cylinders) {
   EXPECT_NEAR(r, 10, 1e-6);
 }
 
-// As nominal ones are. Cylinders that lie across touch more points, and of what is nearly a ball the farthest
-// point is no farther away than of the right torus.
+// As nominal ones are. Cylinders that lie across touch more points, of what is nearly a ball the farthest
+// point is no farther away than of the right torus, and rings that lie askew across a short bend are as near
+// on average.
 TEST_P(ConstrainedForms, LieOnTheirFaceWhereAValueIsALittleOff) {
   for (const double height : {5.0, 10.0, 20.0})
     for (const double radius : {9.95, 10.05, 10.2}) {
@@ -201,6 +202,16 @@ TEST_P(ConstrainedForms, LieOnTheirFaceWhereAValueIsALittleOff) {
     EXPECT_NEAR(r, 5, 1) << major;
     EXPECT_NEAR(r2, major, 1) << major;
   }
+  for (const auto& [major, degrees] : {std::pair{30.0, 15.0}, {50.0, 22.5}})
+    for (const double off : {0.98, 1.02}) {
+      ASSERT_TRUE(
+          Run(support::Torus(major, 10, 5, 24, degrees / VRKRadianToDegree), [&](Recogniser& recogniser) {
+            VRKMathVector free;
+            return recogniser.Run_FixedConstraintsForTorus(0.03, free, 9.8, off * major, nullptr);
+          }));
+      ASSERT_TRUE(form.GetTorusParameters(p, d, r, r2));
+      EXPECT_LT(FoldedAngle(d, kAxis), 5) << major << ' ' << off;
+    }
 }
 
 TEST_P(ConstrainedForms, Cones) {
