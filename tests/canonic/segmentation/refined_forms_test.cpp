@@ -268,6 +268,24 @@ TEST(RefinedForms, FindSlopesThatAreNearlyFlat) {
     }
 }
 
+// Each side of the low pyramid is one small triangle beside a flat ring.
+TEST(RefinedForms, TellALowPyramidFromTheFlatFaceRoundIt) {
+  const std::vector<VRKMathPoint2D> profile{{0, -21}, {22, -21}, {22, 0}, {10, 0}, {0, 0.45}};
+  const support::Shape block = support::Turned(support::Revolved(profile, false, 6), {1, 2, 3}, 0.7);
+  EXPECT_EQ(Segmented(block).Get(Form::Plane).count, 14);
+}
+
+// Waves of half a millimetre, and coordinates of four digits.
+TEST(RefinedForms, LeaveUnevenPlatesWhole) {
+  support::Shape waves = support::Box(1000, 700, 300, 40);
+  for (VRKMathPoint& p : waves.points)
+    if (p.z == 300) p.z += 0.5 * std::sin(0.019 * p.x + 1) * std::sin(0.021 * p.y + 1);
+  for (const support::Shape& plate :
+       {support::Turned(waves, {1, 2, 3}, 0.5),
+        support::Rounded(support::Turned(support::Box(5000, 3500, 500, 10), {1, 2, 3}, 0.7), 4)})
+    EXPECT_EQ(Segmented(plate).Get(Form::Plane).count, 6);
+}
+
 // Though the faces are found on a mesh without the new corners.
 TEST(RefinedForms, TellAsMuchOfRefinedPartsAsOfOthers) {
   support::Shape box = support::Box(10, 20, 30, 3);
