@@ -97,7 +97,8 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
                         VRKPolyGeometricForm& oForm);
 
   // Vectors and radii below the resolution impose nothing. Each call for a cylinder or sphere removes what
-  // the former ones imposed on both.
+  // the former ones imposed on both. A pipe is found without these values, then fitted with them: a pick
+  // fails where less than half of it suits them.
   void FixedConstraintsForPlane(const VRKMathVector& iNormal);
   void FixedConstraintsForCylinder(const VRKMathVector& iAxis, const VRKMathPoint& iPoint);  // on the axis
   void FixedConstraintsForCylinder(const VRKMathVector& iAxis, double iRadius);

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr std::size_t kEnoughToFit = 5000;  // points
+
 // Grows a tube from the plane that owns the picked point.
 class CylinderPick {
  public:
@@ -67,14 +69,11 @@ std::vector<int> Join(const AbstractPrimitive& a, const AbstractPrimitive& b) {
 
 // The largest neighbour that forms a cylinder with the plane, no wider than both together.
 bool CylinderPick::FindTouchingPartner(std::span<PlanePrimitive* const> neighbors) {
-  constexpr double kLargestTurn = 30;  // from an imposed axis
   constexpr double kMost = 0.5;
   CylinderValues best;
   for (PlanePrimitive* neighbor : neighbors) {
     const auto cylinder = RansacCylinder(m_Plane._Plane, neighbor->_Plane);
     if (!cylinder || cylinder->radius > GetLargestExtent(m_Run, Join(m_Plane, *neighbor))) continue;
-    const auto& imposedAxis = m_Run._Constraints.cylinderAxis;
-    if (imposedAxis && FoldedAngle(cylinder->axis, *imposedAxis) > kLargestTurn) continue;
     m_Cylinder = *cylinder;
     if ((m_Partner && neighbor->_Content.size() <= m_Partner->_Content.size()) ||
         !HasMostOf(Join(m_Plane, *neighbor), kMost))
@@ -105,19 +104,12 @@ bool CylinderPick::FindPartnerByDistance() {
   return axis != VRKMathVector{};
 }
 
-// Fits the cylinder to the points, keeping what the caller imposes. It stays when that fails.
+// Fits the cylinder to the points. It stays when that fails.
 void CylinderPick::Refit(std::span<const int> points) {
   constexpr int kNbIterations = 10000;
-  constexpr std::size_t kEnough = 5000;
-  const std::vector<VRKMathPoint> positions = DropStrays(GetPositions(m_Run, TakeAtMost(kEnough, points)),
-                                                         m_Cylinder, m_Run._ParamToleranceOnVertices);
-  const ImposedCylinder imposed{m_Run._Constraints.cylinderAxis, m_Run._Constraints.cylinderRadius,
-                                m_Run._Constraints.point};
-  if (!imposed.axis && !imposed.radius && !imposed.axisPoint) {
-    RefineCylinder(m_Run, positions, kNbIterations, m_Cylinder);
-    return;
-  }
-  if (const auto fitted = FitCylinder(FitPoints(positions), imposed, m_Cylinder)) m_Cylinder = *fitted;
+  const std::vector<VRKMathPoint> positions = DropStrays(
+      GetPositions(m_Run, TakeAtMost(kEnoughToFit, points)), m_Cylinder, m_Run._ParamToleranceOnVertices);
+  RefineCylinder(m_Run, positions, kNbIterations, m_Cylinder);
 }
 
 bool CylinderPick::detect_adjacent_planes_for_one_cylinder() {
@@ -251,25 +243,32 @@ bool CylinderPick::IsPlausible(int seed) const {
          !AreRatherOfFlatFaces(onCylinder, m_Cylinder) && !AreRatherOfBall(onCylinder, m_Cylinder);
 }
 
-PickedForm CylinderPick::Measure() const {
+// Keeps the points on the cylinder, and tells how far they lie from it.
+PickedForm TakeFitting(CloudDetection& run, std::span<const int> points, const CylinderValues& cylinder) {
   PickedForm picked;
-  picked.form = CylinderValues{Lerp(m_Tube->_End1, m_Tube->_End2, 0.5), m_Cylinder.axis, m_Cylinder.radius};
-  auto& [distances, farthest, farthestPoint] = m_Run._Pick;
+  picked.form = cylinder;
+  run._Pick = {};
+  auto& [distances, farthest, farthestPoint] = run._Pick;
   double sum = 0;
-  for (std::size_t i = 0; i < m_Tube->_Content.size(); ++i) {
-    const int point = m_Tube->_Content[i];
-    const double distance = GetDistanceOf(point);
-    if (distance > m_Run._ParamToleranceOnVertices) continue;
-    picked.points.push_back(point);
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const double distance = GetDistance(cylinder, run._Points[points[i]]);
+    if (distance > run._ParamToleranceOnVertices) continue;
+    picked.points.push_back(points[i]);
     sum += distance;
     if (distance <= distances.largest) continue;
     distances.largest = distance;
     farthest = static_cast<int>(i) + 1;
-    farthestPoint = m_Run._Points[point];
+    farthestPoint = run._Points[points[i]];
   }
   const double nbKept = static_cast<double>(picked.points.size());
-  distances.mean = sum / nbKept;
-  distances.within = 100 * nbKept / static_cast<double>(m_Tube->_Content.size());
+  distances.mean = nbKept > 0 ? sum / nbKept : 0;
+  distances.within = 100 * nbKept / static_cast<double>(points.size());
+  return picked;
+}
+
+PickedForm CylinderPick::Measure() const {
+  PickedForm picked = TakeFitting(m_Run, m_Tube->_Content, m_Cylinder);
+  picked.form = CylinderValues{Lerp(m_Tube->_End1, m_Tube->_End2, 0.5), m_Cylinder.axis, m_Cylinder.radius};
   return picked;
 }
 
@@ -336,15 +335,43 @@ bool IsBetter(const CloudDetection& run, const PickedForm& picked, const PickedF
   return HoldsMore(run, picked, other);
 }
 
-}  // namespace
+// Fits the cylinder with the imposed values to the tube that was found without. Values that are off leave a
+// strip of it: none when that is less than half of what lies between its ends, or as good as flat. Beyond
+// them a sleeve, or the next pipe after a slight bend, may have been found with the tube.
+std::optional<PickedForm> Impose(CloudDetection& run, const ImposedCylinder& imposed, const PickedForm& tube,
+                                 int seed) {
+  constexpr int kMostFits = 10;
+  auto cylinder = std::get<CylinderValues>(tube.form);
+  PickedForm picked = tube;
+  for (std::size_t fit = 0, size = 0; fit < kMostFits && size != picked.points.size(); ++fit) {
+    size = picked.points.size();
+    const std::vector<VRKMathPoint> positions = GetPositions(run, TakeAtMost(kEnoughToFit, picked.points));
+    const auto fitted = FitCylinder(FitPoints(positions), imposed, cylinder);
+    if (!fitted) return std::nullopt;
+    cylinder = *fitted;
+    picked = TakeFitting(run, tube.points, cylinder);
+    if (picked.points.empty()) return std::nullopt;
+  }
+  const AxialExtent extent = GetAxialExtent(run, picked.points, cylinder);
+  const auto nbAbreast = std::ranges::count_if(tube.points, [&](int point) {
+    const double place = GetPlaceAlong(run, point, cylinder);
+    return place >= extent.low && place <= extent.high;
+  });
+  if (2 * std::ssize(picked.points) < nbAbreast ||
+      std::ranges::find(picked.points, seed) == picked.points.end() ||
+      AreRatherOfFlatFaces(GetPositions(run, picked.points), cylinder))
+    return std::nullopt;
+  cylinder.point += (extent.low + extent.high) / 2 * cylinder.axis;
+  picked.form = cylinder;
+  return picked;
+}
 
-std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
+// The largest tube that one of the starts gives, whatever the caller imposes.
+std::optional<PickedForm> FindTube(CloudDetection& run, int seed, const char*& firstRefusal) {
   std::optional<PickedForm> best;
   PickStatistics ofBest;
-  const char* firstRefusal = nullptr;
   for (const int start : GetStarts(run, seed)) {
     if (best || firstRefusal) TakeBackTubes(run);
-    run._Pick = {};
     auto result = PickFrom(run, start, seed);
     if (const auto* refusal = std::get_if<Refusal>(&result)) {
       if (!firstRefusal) firstRefusal = refusal->step;
@@ -356,6 +383,22 @@ std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
     ofBest = run._Pick;
   }
   run._Pick = ofBest;
-  if (!best) VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV " << firstRefusal << "---- \n";
   return best;
+}
+
+}  // namespace
+
+std::optional<PickedForm> PickCylinder(CloudDetection& run, int seed) {
+  const ImposedCylinder imposed{run._Constraints.cylinderAxis, run._Constraints.cylinderRadius,
+                                run._Constraints.point};
+  const char* refusal = nullptr;
+  std::optional<PickedForm> picked = FindTube(run, seed, refusal);
+  if (picked && (imposed.axis || imposed.radius || imposed.axisPoint)) {
+    picked = Impose(run, imposed, *picked, seed);
+    refusal = "(create_cylinder_by_picking) ";
+  }
+  if (picked) return picked;
+  run._Pick = {};
+  VRKHVMOutput::GetOut() << " ---- Internal Error Pb for BQV " << refusal << "---- \n";
+  return std::nullopt;
 }

@@ -179,6 +179,42 @@ TEST_F(Picking, KeepsWhatIsImposed) {
   }
 }
 
+// Of every pipe a strip lies on cylinders that lean from it or have another radius.
+TEST_F(Picking, RefusesImposedValuesThatLeaveAStrip) {
+  constexpr double kRadius = 150;
+  const std::vector<support::PlantPart> plant{Wall{{-1000, -1000, 0}, {2000, 0, 0}, {0, 2000, 0}},
+                                              Pipe{{0, 0, 0}, {0, 0, 2500}, kRadius}};
+  const std::vector<VRKMathPoint> scanners{{-2000, -500, 1600}, {1800, -900, 1500}, {300, 2000, 1700}};
+  const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.3, 1, 1);
+  const auto first = std::find(cloud.parts.begin(), cloud.parts.end(), 1) - cloud.parts.begin();
+  const auto nbOnPipe = std::count(cloud.parts.begin(), cloud.parts.end(), 1);
+  Detector detector(cloud.points);
+  detector.SetToleranceOnVertices(2.5);
+  ASSERT_EQ(detector.run_init_graph(), S_OK);
+  for (const auto& [lean, factor, isFound] : {std::tuple{0., 1., true},
+                                              {0., 1.005, true},
+                                              {0.1, 1., true},
+                                              {0., 1.05, false},
+                                              {0., 1.2, false},
+                                              {0., 2., false},
+                                              {1., 1., false},
+                                              {3., 1., false}}) {
+    const VRKMathVector axis{std::tan(lean / VRKRadianToDegree), 0, 1};
+    if (factor == 1)
+      detector.FixedConstraintsForCylinder(axis, 0.0);
+    else
+      detector.FixedConstraintsForCylinder(VRKMathVector{}, factor * kRadius);
+    for (int click = 0; click < 3; ++click) {
+      const Picked picked =
+          Pick(detector, Detector::Tubes, static_cast<int>(first + (2 * click + 1) * nbOnPipe / 6) + 1);
+      EXPECT_EQ(picked.status, isFound ? S_OK : E_FAIL) << lean << ' ' << factor;
+      if (isFound) {
+        EXPECT_GT(picked.points.Size(), 0.6 * static_cast<double>(nbOnPipe));
+      }
+    }
+  }
+}
+
 TEST_F(Picking, AnswersWhatCannotBePicked) {
   PlantCloud cloud = MakePipeOnFloor(100);
   cloud.points.push_back({0, 0, 5000});  // on nothing
