@@ -186,8 +186,9 @@ TEST_F(Picking, RefusesImposedValuesThatLeaveAStrip) {
                                               Pipe{{0, 0, 0}, {0, 0, 2500}, kRadius}};
   const std::vector<VRKMathPoint> scanners{{-2000, -500, 1600}, {1800, -900, 1500}, {300, 2000, 1700}};
   const PlantCloud cloud = support::ScanPlant(plant, scanners, 0.3, 1, 1);
-  const auto first = std::find(cloud.parts.begin(), cloud.parts.end(), 1) - cloud.parts.begin();
-  const auto nbOnPipe = std::count(cloud.parts.begin(), cloud.parts.end(), 1);
+  std::vector<int> onPipe;
+  for (std::size_t i = 0; i < cloud.parts.size(); ++i)
+    if (cloud.parts[i] == 1) onPipe.push_back(static_cast<int>(i) + 1);
   Detector detector(cloud.points);
   detector.SetToleranceOnVertices(2.5);
   ASSERT_EQ(detector.run_init_graph(), S_OK);
@@ -204,12 +205,11 @@ TEST_F(Picking, RefusesImposedValuesThatLeaveAStrip) {
       detector.FixedConstraintsForCylinder(axis, 0.0);
     else
       detector.FixedConstraintsForCylinder(VRKMathVector{}, factor * kRadius);
-    for (int click = 0; click < 3; ++click) {
-      const Picked picked =
-          Pick(detector, Detector::Tubes, static_cast<int>(first + (2 * click + 1) * nbOnPipe / 6) + 1);
+    for (const std::size_t click : {1, 3, 5}) {
+      const Picked picked = Pick(detector, Detector::Tubes, onPipe[click * onPipe.size() / 6]);
       EXPECT_EQ(picked.status, isFound ? S_OK : E_FAIL) << lean << ' ' << factor;
       if (isFound) {
-        EXPECT_GT(picked.points.Size(), 0.6 * static_cast<double>(nbOnPipe));
+        EXPECT_GT(picked.points.Size(), 0.9 * static_cast<double>(onPipe.size()));
       }
     }
   }
