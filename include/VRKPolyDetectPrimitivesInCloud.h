@@ -58,6 +58,7 @@ class VRK_EXPORT VRKPolyDetectPrimitivesInCloud {
   // Mode 0 keeps the planes whose normal lies within the angle, in radians, of the direction; mode 1 those
   // whose normal is perpendicular to it as closely. Others cannot be picked, either; pipes can.
   void SetRemovalOfPlanesBasedOnNormal(const VRKMathVector& iDirection, double iAngle, int iMode);
+  // Planes that lean by less than 18 degrees come back exactly horizontal or vertical, others are left out.
   void SetPlaneHorizontalOrVerticalOnly(bool iOn);
   // Unit normals of all points; otherwise every run computes them. Ignored when their number is wrong; single
   // ones that are no numbers say nothing. They should face one way on each surface: their sign matters to
