@@ -5,6 +5,7 @@
 #include "VRKPolyCanonicRecognizePolyFace.h"
 #include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
+#include "kernels/scale_limit.h"
 #include "math/inertial_frame.h"
 #include "math/matrix.h"
 #include "mesh_tools/facet_sets.h"
@@ -117,9 +118,8 @@ bool FitLeastSquareCylinderGivenDirection(const CloudDetection& run, std::span<c
 }
 
 bool HasSoughtRadius(const CloudDetection& run, double radius) {
-  constexpr double kMostOff = 0.02;  // of the radius: the next size of pipes begins not far beyond
   const auto getSlack = [&](double limit) {
-    return std::min(run._ParamToleranceOnVertices, kMostOff * limit);
+    return std::min(run._ParamToleranceOnVertices, kNominalError * limit);
   };
   return radius >= run._ParamMinRadius - getSlack(run._ParamMinRadius) &&
          radius <= run._ParamMaxRadius + getSlack(run._ParamMaxRadius);

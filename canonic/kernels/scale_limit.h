@@ -24,7 +24,9 @@ inline double ScaleLimit(double size, double limit) {
   return limit * size / kUsualFace;
 }
 
-// Callers give the radius of a drawing as the largest one, and that of a mesh lies to either side of it.
+// Callers give the radius of a drawing as a limit, and that of a mesh or a scan lies to either side of it.
+// The next size of pipes begins not far beyond.
+inline constexpr double kNominalError = 0.02;  // of the radius
 inline double AllowNominal(double largestRadius) {
-  return 1.02 * largestRadius;
+  return (1 + kNominalError) * largestRadius;
 }
