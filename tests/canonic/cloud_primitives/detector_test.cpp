@@ -694,11 +694,13 @@ TEST_F(CloudPrimitives, IncludeOnlyThePlanesThatAreWanted) {
   }
 }
 
-// A floor that falls by 1 % has left a horizontal plane after half a metre.
+// A floor that falls by 1 % has left a horizontal plane after half a metre. The slope beside it is none of
+// both.
 TEST_F(CloudPrimitives, AreStraightPlanesOfARoomThatIsHardlyLevel) {
   const VRKMathVector x{6000, 0, 0}, y{0, 4000, 0}, z{0, 0, 2700};
   const std::vector<support::PlantPart> room{Wall{{0, 0, 0}, {6000, 0, 60}, y},
-                                             Wall{{0, 0, 0}, {45, 0, 2700}, y}, Wall{{0, 4000, 0}, x, z}};
+                                             Wall{{0, 0, 0}, {45, 0, 2700}, y}, Wall{{0, 4000, 0}, x, z},
+                                             Wall{{7000, 0, 0}, {1500, 0, 1500}, y}};
   const PlantCloud cloud = support::SamplePlant(room, 1000, 1, 1);
   Detector detector(cloud.points);
   detector.SetSearchMode(Detector::Planes);
