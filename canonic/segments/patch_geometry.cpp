@@ -51,7 +51,7 @@ bool IsMuchSmaller(double area, double ofPlane) {
 
 bool LieInOnePlane(const SegmentationRun& run, const VRKPolyGeometric2DPatch& p,
                    const VRKPolyGeometric2DPatch& q) {
-  const auto [smaller, larger] = std::minmax(EstimateAreaOfPatch(run, p), EstimateAreaOfPatch(run, q));
+  const auto [smaller, larger] = std::minmax({EstimateAreaOfPatch(run, p), EstimateAreaOfPatch(run, q)});
   if (IsMuchSmaller(smaller, larger)) return true;
   VRKRawCollint facets = p.GetElements();
   facets.Append(q.GetElements());
