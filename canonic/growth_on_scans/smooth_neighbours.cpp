@@ -4,6 +4,7 @@
 #include "growth/height_function.h"
 #include "growth/region_tools.h"
 #include "growth/triangle_shape.h"
+#include "kernels/form_judge.h"
 #include "mesh_tools/triangle_walk.h"
 
 namespace {
@@ -64,13 +65,13 @@ class Neighbours {
   // bend must show clearly.
   std::optional<HeightFunction> FitSurface(VRKRawCollint face) const {
     constexpr int kFewest = 12;
-    constexpr double kSure = 10;  // of the F-test for the three factors of the bend
+    constexpr double kSure = 30;  // squares of the noise, for the three factors of the bend
     const double largest = 1.5 * m_Noise;
     while (face.Size() >= kFewest) {
       const std::vector<VRKMathPoint> points = GetVertexPositions(m_Run, face);
       if (auto surface = FitHeightFunction(points)) {
         const double bent = GetVariance(*surface, points), flat = surface->frame.variances[2];
-        const bool isBent = (flat - bent) / 3 > kSure * bent / static_cast<double>(points.size());
+        const bool isBent = IsNearerThanByChance(bent, flat, points.size(), kSure);
         if (!isBent) surface->factors.setZero();
         if (std::sqrt(isBent ? bent : flat) < largest) return surface;
       }

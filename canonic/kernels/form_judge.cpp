@@ -61,11 +61,8 @@ std::vector<CanonicForm> FitSimplerForms(const CanonicForm& form, const FitPoint
   return {};
 }
 
-// Whether one of two fits to the same points is nearer by more than chance, given the mean squares of both.
+// As IsNearerThanByChance, on a mesh whose noise is known.
 bool IsClearlyNearer(double square, double ofOther, std::size_t nbPoints, double noise) {
-  // A ball takes up 4 and a pipe 5 squares of the noise. Their difference varies by √(2 · 4 + 2 · 5) = 4.2
-  // squares in all: this is 2.4 times as much.
-  constexpr double kChance = 10;
   // Of any number of points: errors of a mesh are no independent draws, and both fits share the larger ones.
   constexpr double kLeastOfNoise = 0.05, kLeast = 0.1;  // of the noise's square; of the other mean square
   const double chance = std::max(kLeastOfNoise * noise * noise,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <span>
 
@@ -7,6 +8,15 @@
 
 // Of the distances of points from a form.
 double GetMeanSquare(const CanonicForm& form, std::span<const VRKMathPoint> points);
+
+// Whether one of two fits to the same independent points is nearer than the other by more than chance, given
+// the mean squares of their distances: an F-test. A ball takes up 4 and a pipe 5 squares of the noise, and
+// their difference varies by √(2 · 4 + 2 · 5) = 4.2 squares in all: the usual limit is 2.4 times as much.
+inline constexpr double kChance = 10;  // squares
+inline bool IsNearerThanByChance(double square, double ofOther, std::size_t nbPoints,
+                                 double chance = kChance) {
+  return (ofOther - square) * static_cast<double>(nbPoints) > chance * square;
+}
 
 // Whether points show a form, and not a simpler one on which they lie nearly as well. Within its noise every
 // wall lies on a cylinder that is wide enough, and a pipe on cones and tori: the form counts only when it

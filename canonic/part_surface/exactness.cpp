@@ -126,11 +126,10 @@ double GetErrorOfSinglePrecision(const VRKIPolyMesh& mesh) {
 }
 
 double GetRoundingOfCorners(const VRKIPolyMesh& mesh) {
-  constexpr int kMostDigits = 10;
   constexpr double kOfModel = 1e-11, kOfModelInSingle = 1e-7;  // for coordinates with more digits
   const double diagonal = mesh.GetBoundingBox().GetDiagonal(), ofSingle = GetErrorOfSinglePrecision(mesh);
-  return std::max({3 * GetCoordinateError(mesh, {.most = kMostDigits}), ofSingle,
-                   (ofSingle > 0 ? kOfModelInSingle : kOfModel) * diagonal});
+  return std::max(
+      {3 * GetCoordinateError(mesh), ofSingle, (ofSingle > 0 ? kOfModelInSingle : kOfModel) * diagonal});
 }
 
 bool HoldsTolerance(const CanonicForm& form, std::span<const VRKMathPoint> points, double tolerance) {

@@ -17,7 +17,7 @@ inline constexpr double kExactOfRadius = 1e-7;
 // How far corners are off because the whole mesh was written with so few digits, in millimetres or inches and
 // perhaps read in single precision; else 0.
 struct DigitRange {
-  int fewest = 6, most = 8;
+  int fewest = 6, most = 10;
 };
 // Planes that hardly lean on each other cannot be told apart in five digits, rounds can.
 inline constexpr DigitRange kDigitsOfRounds{.fewest = 5};
