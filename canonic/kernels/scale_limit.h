@@ -27,6 +27,6 @@ inline double ScaleLimit(double size, double limit) {
 // Callers give the radius of a drawing as a limit, and that of a mesh or a scan lies to either side of it.
 // The next size of pipes begins not far beyond.
 inline constexpr double kNominalError = 0.02;  // of the radius
-inline double AllowNominal(double largestRadius) {
+inline constexpr double AllowNominal(double largestRadius) {
   return (1 + kNominalError) * largestRadius;
 }

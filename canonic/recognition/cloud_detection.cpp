@@ -1,7 +1,8 @@
 #include "kernels/algebraic_quadric.h"
 #include "kernels/folded_angle.h"
+#include "kernels/form_judge.h"
 #include "mesh_tools/facet_sets.h"
-#include "recognition/face_recognition.h"
+#include "recognition/face_candidates.h"
 #include "system/output.h"
 
 namespace {
@@ -29,35 +30,59 @@ bool Cloud_DetectIsPlane(FaceRecognition& state) {
   return true;
 }
 
-// Lines from which cylinders and cones are fitted: the quadric's axis, and under forced detection also the
-// principal axes of the points.
-std::vector<CylinderValues> GetAxisStarts(const FaceRecognition& state) {
-  std::vector<CylinderValues> starts;
-  if (state._QuadricAxis != VRKMathVector{}) starts.push_back({state._QuadricCenter, state._QuadricAxis});
-  if (state._ForceDetection)
-    if (const auto frame = InertialFrame_P(state._Points))
-      for (const VRKMathVector& axis : frame->axes) starts.push_back({frame->centroid, axis});
-  return starts;
+// The form of the points. A later one takes the place of the one before only where it is nearer by more than
+// chance: within its noise any pipe lies on cones, and any small flat piece on a wide ball, too.
+class NearestForm {
+ public:
+  explicit NearestForm(FaceRecognition& state) : m_State(state) {
+    if (!IsNothing(*state._Form)) m_Square = GetMeanSquare(*state._Form, state._Points);
+  }
+
+  void Offer(const CanonicForm& form, double chance = kChance) {
+    const double square = GetMeanSquare(form, m_State._Points);
+    if (!IsNothing(*m_State._Form) && !IsNearerThanByChance(square, m_Square, m_State._Points.size(), chance))
+      return;
+    m_State._Form = form;
+    m_Square = square;
+  }
+
+ private:
+  FaceRecognition& m_State;
+  double m_Square = VRKMathInfinite;  // mean, of the points' distances from the form
+};
+
+std::vector<CylinderValues> GetPrincipalAxes(const FaceRecognition& state) {
+  std::vector<CylinderValues> lines;
+  if (const auto frame = InertialFrame_P(state._Points))
+    for (const VRKMathVector& axis : frame->axes) lines.push_back({frame->centroid, axis});
+  return lines;
 }
 
-bool Cloud_DetectIsCylinder(FaceRecognition& state) {
+std::vector<CylinderValues> GetAxisOfQuadric(const FaceRecognition& state) {
+  if (state._QuadricAxis == VRKMathVector{}) return {};
+  return {{state._QuadricCenter, state._QuadricAxis}};
+}
+
+// With so many of the points on it, percent.
+void DetectCylinder(FaceRecognition& state, std::span<const CylinderValues> starts, double fewest,
+                    NearestForm& nearest) {
   constexpr double kLargestTurn = 60;  // degrees between the axes of the start and of the fit
-  for (const CylinderValues& start : GetAxisStarts(state)) {
+  for (const CylinderValues& start : starts) {
     const auto cylinder = FitCylinder(*state._FitPoints, start);
     if (!cylinder) continue;
     Test_wrt_BestForm(state, *cylinder);
-    if (state._MaxRadiusIsSet && cylinder->radius > state._MaxRadius) continue;
-    const bool isOnCylinder = MeasureForm(*cylinder, state._Points, 0).largest <= state._TolOnVertices;
-    if (!isOnCylinder || FoldedAngle(cylinder->axis, start.axis) > kLargestTurn) continue;
-    state._Form = *cylinder;
-    return true;
+    if (cylinder->radius <= GetMaxRadius(state) &&
+        MeasureForm(*cylinder, state._Points, state._TolOnVertices).within >= fewest &&
+        FoldedAngle(cylinder->axis, start.axis) <= kLargestTurn)
+      nearest.Offer(*cylinder);
   }
-  return false;
 }
 
-bool Cloud_DetectIsCone(FaceRecognition& state) {
-  constexpr double kLargestHalfAngle = 75;  // degrees
-  for (const CylinderValues& start : GetAxisStarts(state)) {
+void DetectCone(FaceRecognition& state, std::span<const CylinderValues> starts, NearestForm& nearest) {
+  constexpr double kLargestHalfAngle = AllowNominal(75);  // degrees
+  // Narrow chamfers lie on balls, too, and are more common than such zones of balls.
+  constexpr double kChanceOfBall = 2;
+  for (const CylinderValues& start : starts) {
     const auto fit = FitCone(*state._FitPoints, {start.point, start.axis, 0});
     if (!fit || std::abs(fit->halfAngle) * VRKRadianToDegree > kLargestHalfAngle) continue;
     const auto cone = Truncate(*fit, state._Points);
@@ -65,26 +90,62 @@ bool Cloud_DetectIsCone(FaceRecognition& state) {
     Test_wrt_BestForm(state, *cone);
     const double tolerance = std::max(state._TolOnVertices, std::min(cone->radius1 / 100, 0.1));
     const FormMeasure measure = MeasureForm(*cone, state._Points, tolerance);
-    if (cone->radius1 > state._MaxRadius || measure.largest > cone->radius1 / 2 ||
-        measure.within <= kGoodShare)
-      continue;
-    state._Form = *cone;
-    return true;
+    if (cone->radius1 <= GetMaxRadius(state) && measure.largest <= cone->radius1 / 2 &&
+        measure.within > kGoodShare)
+      nearest.Offer(*cone, Is<SphereValues>(*state._Form) ? kChanceOfBall : kChance);
   }
-  return false;
 }
 
-// A drawn plane gives way only to a sphere that holds more of the points: within its noise any small flat
-// piece lies on a wide one, too.
-void Cloud_DetectIsSphere(FaceRecognition& state) {
+double GetShareOfPlane(const FaceRecognition& state) {
+  return 100.0 * state._ListOfPointsOK.Size() / static_cast<double>(state._Points.size());
+}
+
+// A tolerance that the caller has set says how far a plane may be off its points: it gives way only to a ball
+// that holds more of them. Without one shallow domes are balls, too.
+void DetectSphere(FaceRecognition& state, NearestForm& nearest) {
   const auto sphere = FitSphere(*state._FitPoints, {state._SphereCenterInit, 0});
   if (!sphere) return;
   Test_wrt_BestForm(state, *sphere);
-  const FormMeasure measure = MeasureForm(*sphere, state._Points, state._TolOnVertices);
-  const int nbOnPlane = Is<PlaneValues>(*state._Form) ? state._ListOfPointsOK.Size() : 0;
-  const double ofPlane = 100.0 * nbOnPlane / static_cast<double>(state._Points.size());
-  if (sphere->radius <= state._MaxRadius && measure.within > std::max(kGoodShare, ofPlane))
-    state._Form = *sphere;
+  const double share = MeasureForm(*sphere, state._Points, state._TolOnVertices).within;
+  if (sphere->radius > GetMaxRadius(state) || share <= kGoodShare) return;
+  if (Is<PlaneValues>(*state._Form) && state._TolOnVerticesIsSet) {
+    if (share > GetShareOfPlane(state)) state._Form = *sphere;
+  } else {
+    nearest.Offer(*sphere);
+  }
+}
+
+// Whether nine tenths of the points lie on a plane: wide forms hold them, too, and narrow ones lean on them.
+bool IsNearlyFlat(const FaceRecognition& state) {
+  const auto plane = FindMeanPlane(state._Points);
+  return !plane ||
+         MeasureForm(PlaneValues{plane->GetOrigin(), plane->GetNormal()}, state._Points, state._TolOnVertices)
+                 .within > kGoodShare;
+}
+
+// Cylinders, balls and cones, in that order. A cylinder that is forced, or whose axis is but guessed, holds
+// every point; so does one that needs no comparison with the others.
+void DetectCurvedForms(FaceRecognition& state, const Recogniser::Switches& on) {
+  constexpr double kAll = 100;  // percent
+  const auto isHeldByCylinder = [&] {
+    return state._TolOnVerticesIsSet && Is<CylinderValues>(*state._Form) &&
+           GetLargestDistance(*state._Form, state._Points) <= state._TolOnVertices;
+  };
+  NearestForm nearest(state);
+  std::vector<CylinderValues> starts = GetAxisOfQuadric(state);
+  if (on[Recogniser::Cylinder])
+    DetectCylinder(state, starts, state._ForceDetection ? kAll : kGoodShare, nearest);
+  if (isHeldByCylinder()) return;
+  if (on[Recogniser::Sphere]) DetectSphere(state, nearest);
+  // Points in four rows lie on two planes as well, and that quadric names no axis.
+  if (IsNothing(*state._Form) &&
+      (state._ForceDetection || (!on[Recogniser::Plane] && !IsNearlyFlat(state)))) {
+    const std::vector<CylinderValues> axes = GetPrincipalAxes(state);
+    if (on[Recogniser::Cylinder]) DetectCylinder(state, axes, kAll, nearest);
+    if (isHeldByCylinder()) return;
+    starts.insert(starts.end(), axes.begin(), axes.end());
+  }
+  if (on[Recogniser::Cone]) DetectCone(state, starts, nearest);
 }
 
 void StartFromCentroid(FaceRecognition& state) {
@@ -103,23 +164,19 @@ int RunOnCloud(FaceRecognition& state) {
   state._FiltreAlignPts = true;
   ClearForms(state);
   state._FixedConstraintForm = false;
-  if (!state._MaxRadiusIsSet)
-    state._MaxRadius = std::max(state._MaxRadius, GetBoxOfPoints(state._Points).GetDiagonal() / 100);
+  state._BoxDiagonal = GetBoxOfPoints(state._Points).GetDiagonal();
 
   const Recogniser::Switches switches = GetSwitches(state);
   const bool isCurvedWanted =
       switches[Recogniser::Cylinder] || switches[Recogniser::Cone] || switches[Recogniser::Sphere];
   StartFromCentroid(state);
   if (switches[Recogniser::Plane] && state._AllPointsOK) {
-    if (Cloud_DetectIsPlane(state)) return 0;
+    if (Cloud_DetectIsPlane(state) && state._TolOnVerticesIsSet) return 0;
   } else if (switches[Recogniser::Plane]) {
-    RansacForPlaneDetection(state, nullptr);  // a sphere through more of the points may still replace it
+    RansacForPlaneDetection(state, nullptr);  // a ball may still replace it
   } else if (isCurvedWanted && !StartFromQuadric(state)) {
     return 1;
   }
-  if (!isCurvedWanted || IsFlat(*InertialFrame_P(state._Points))) return 0;
-  if (switches[Recogniser::Cylinder] && Cloud_DetectIsCylinder(state)) return 0;
-  if (switches[Recogniser::Cone] && Cloud_DetectIsCone(state)) return 0;
-  if (switches[Recogniser::Sphere]) Cloud_DetectIsSphere(state);
+  if (isCurvedWanted && !IsFlat(*InertialFrame_P(state._Points))) DetectCurvedForms(state, switches);
   return 0;
 }

@@ -6,9 +6,10 @@ void TakePoints(FaceRecognition& state, std::span<const VRKMathPoint> points) {
   const bool isFinite = FitPoints(points).IsFinite();
   state._IsPointSet = true;
   state._Points.assign(points.begin(), isFinite ? points.end() : points.begin());
+  // Scans of small features are noisier than meshes of them: twice as much as on these.
   if (!state._TolOnVerticesIsSet && !state._Points.empty())
-    state._TolOnVertices = std::min(kToleranceOnVertices,
-                                    ScaleLimit(GetBoxOfPoints(points).GetDiagonal(), kToleranceOnVertices));
+    state._TolOnVertices = std::min(
+        kToleranceOnVertices, ScaleLimit(2 * GetBoxOfPoints(points).GetDiagonal(), kToleranceOnVertices));
   state._Normals.clear();
   state._Triangles.RemoveAll();
   state._FitPoints.reset();
