@@ -54,7 +54,9 @@ class BestFit {
   }
   bool IsFound() const { return std::isfinite(m_Measure.largest); }
   const CanonicForm& GetForm() const { return m_Form; }
-  double GetLargestDistance() const { return m_Measure.largest; }  // infinite while none is found
+  // Infinite while none is found.
+  double GetLargestDistance() const { return m_Measure.largest; }
+  double GetMeanDistance() const { return m_Measure.mean; }
 
  private:
   bool IsBetter(const FormMeasure& measure) const;

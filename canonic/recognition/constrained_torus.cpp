@@ -75,7 +75,38 @@ std::optional<TorusValues> BendPipe(const FaceRecognition& state, const ImposedT
   return best.IsFound() ? std::optional(std::get<TorusValues>(best.GetForm())) : std::nullopt;
 }
 
-void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed, BestFit& best) {
+// The nearest torus to the points. Three circles round an axis also lie on tori that cross themselves, a
+// little nearer or farther: as long as no radius is imposed, one with a hole comes first.
+class BestTorus {
+ public:
+  BestTorus(std::span<const VRKMathPoint> points, const ImposedTorus& imposed)
+      // With both radii imposed, and one of them a little off, rings that lie askew across a short bend may
+      // be as near on average.
+      : m_Nearest(points, imposed.minor && imposed.major ? std::optional(0.0) : std::nullopt),
+        m_WithHole(points),
+        m_IsHoleExpected(!imposed.minor && !imposed.major),
+        m_Exact(kExact * GetBoxOfPoints(points).GetDiagonal()) {}
+
+  void Offer(const std::optional<TorusValues>& torus) {
+    m_Nearest.Offer(torus);
+    if (m_IsHoleExpected && torus && torus->HasHole()) m_WithHole.Offer(torus);
+  }
+  bool IsFound() const { return m_Nearest.IsFound(); }
+  const BestFit& Get() const {
+    constexpr double kAsNear =
+        3;  // times; errors across one surface are shorter across another that crosses it
+    return m_WithHole.GetMeanDistance() <= kAsNear * m_Nearest.GetMeanDistance() + m_Exact ? m_WithHole
+                                                                                           : m_Nearest;
+  }
+  bool IsExact() const { return Get().GetLargestDistance() <= m_Exact; }  // no other torus comes nearer
+
+ private:
+  BestFit m_Nearest, m_WithHole;
+  const bool m_IsHoleExpected;
+  const double m_Exact;
+};
+
+void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed, BestTorus& best) {
   const FitPoints& points = *state._FitPoints;
   std::vector<TorusValues> starts;
   if (const auto bent = BendPipe(state, imposed)) starts.push_back(*bent);
@@ -84,15 +115,13 @@ void FitFromManyStarts(const FaceRecognition& state, const ImposedTorus& imposed
   if (const auto axis = FindTorusAxis(points)) centres.insert(centres.begin(), axis->centre);
   for (const VRKMathVector& axis : GetAxisDirections(state, imposed))
     AddStartsAlong(axis, state, centres, starts);
-  const double exact =
-      kExact * GetBoxOfPoints(points.GetPoints()).GetDiagonal();  // no other torus comes nearer
   for (const TorusValues& start : starts) {
     best.Offer(FitTorus(points, imposed, start));
-    if (best.GetLargestDistance() <= exact) return;
+    if (best.IsExact()) return;
     // What is imposed may lie far from the start: with it set free the fit comes nearer.
     if (const auto free = FitTorus(points, {.axis = imposed.axis}, start))
       best.Offer(FitTorus(points, imposed, *free));
-    if (best.GetLargestDistance() <= exact) return;
+    if (best.IsExact()) return;
   }
 }
 
@@ -111,12 +140,9 @@ int VRKPolyCanonicRecognizePolyFace::Run_FixedConstraintsForTorus(double, VRKMat
   if (imposed.axis) ioAxis = *imposed.axis;
   if (iCenter) state._QuadricCenter = *iCenter;
   state._FixedConstraintForm = true;
-  // With both radii imposed, and one of them a little off, rings that lie askew across a short bend may be as
-  // near on average.
-  const bool isRingImposed = imposed.minor && imposed.major;
-  BestFit best(state._Points, isRingImposed ? std::optional(0.0) : std::nullopt);
+  BestTorus best(state._Points, imposed);
   if (const auto start = GetInitialSolution(state, imposed))
     best.Offer(FitTorus(*state._FitPoints, imposed, *start));
   if (!best.IsFound()) FitFromManyStarts(state, imposed, best);
-  return KeepFit(state, best);
+  return KeepFit(state, best.Get());
 }
