@@ -5,6 +5,7 @@
 #include "kernels/scale_limit.h"
 #include "mesh/facet_geometry.h"
 #include "part_surface/exactness.h"
+#include "recognition/face_alone.h"
 
 using CellOper = VRKPolyCanonicDetectionOnPolyCellOper;
 using Form = VRKPolyGeometricForm;
@@ -13,7 +14,7 @@ namespace {
 
 double GetDiagonal(const VRKPolyCell& cell) {
   if (const auto* face = std::get_if<VRKPolyFace>(&cell))
-    return face->surface ? face->surface->GetBoundingBox().GetDiagonal() : 0;
+    return face->surface ? FaceAlone(*face->surface).Get().GetBoundingBox().GetDiagonal() : 0;
   return std::get<VRKPolyEdge>(cell).curve.GetBoundingBox().GetDiagonal();
 }
 
@@ -100,7 +101,7 @@ void CellOper::RunOnFace(const VRKPolyFace& face, const VRKPolyFastRecognizeTole
     return;
   }
   if (!face.surface || face.surface->GetNbVertices() == 0) return;
-  const Form form = RecognizeFace(*face.surface, tolerances);
+  const Form form = RecognizeFace(FaceAlone(*face.surface).Get(), tolerances);
   _Kind = form.GetType();
   VRKMathPoint origin;
   VRKMathVector normal;

@@ -60,7 +60,8 @@ bool IsImposed(const VRKMathVector& axis) {
 int Recogniser::Run_FixedConstraintsForPlane(const VRKMathVector& iNormal) {
   FaceRecognition& state = *_State;
   const VRKMathVector normal = iNormal.Normalized();
-  const std::vector<VRKMathPoint> points = state._Surface ? GetVertices(*state._Surface) : state._Points;
+  const std::vector<VRKMathPoint> points =
+      state._Surface ? GetVertices(FaceAlone(*state._Surface).Get()) : state._Points;
   const bool isReadable = !points.empty() && (state._IsPointSet || ReadWholeFace(state));
   if (!(iNormal.SquareNorm() >= 1e-6) || normal == VRKMathVector{} || !isReadable) {
     VRKHVMOutput::GetOut() << " Invalid Planar Constraint \n";

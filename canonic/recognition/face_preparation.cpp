@@ -1,4 +1,3 @@
-#include "VRKPolyKDTree.h"
 #include "VRKPolyP2D_UtilKTW.h"
 #include "kernels/default_sag.h"
 #include "kernels/height_remainders.h"
@@ -35,28 +34,6 @@ VRKMathVector GetMeanNormal(const FaceRecognition& state, int vertex) {
   return sum.Normalized();
 }
 
-// Vertices without triangles take the normal of the nearest vertex that has one.
-void BorrowNormals(FaceRecognition& state, const std::vector<int>& lonely) {
-  std::ostream& out = VRKHVMOutput::GetOut();
-  out << " Erreur dans calcul d'une normale " << state._Points.size() << "      " << lonely.size() << '\n';
-  std::vector<int> others;
-  std::vector<VRKMathPoint> positions;
-  for (const int v : state._Mesh->GetVertexIterator())
-    if (!state._Mesh->GetFacetNeighborsOfVertex(v).empty()) {
-      others.push_back(v);
-      positions.push_back(state._Points[v - 1]);
-    }
-  VRKPolyKDTree tree;
-  tree.Build(positions, 60);
-  std::vector<int> nearest;
-  for (const int v : lonely) {
-    tree.FindKNearestNeighbors(state._Points[v - 1], 1, nearest);
-    const int other = others[nearest.at(0)];
-    state._Normals[v - 1] = state._Normals[other - 1];
-    out << " On affecte la normale du vertex " << other << " au vertex " << v << '\n';
-  }
-}
-
 void ReadVertexNormals(FaceRecognition& state) {
   const VRKIPolyMesh& mesh = *state._Mesh;
   state._Normals.resize(state._Points.size());
@@ -64,10 +41,6 @@ void ReadVertexNormals(FaceRecognition& state) {
     const VRKMathVector normal = mesh.GetNormal(v);
     state._Normals[v - 1] = normal == VRKMathVector{} ? GetMeanNormal(state, v) : normal;
   });
-  std::vector<int> lonely;
-  for (const int v : mesh.GetVertexIterator())
-    if (mesh.GetFacetNeighborsOfVertex(v).empty()) lonely.push_back(v);
-  if (!lonely.empty()) BorrowNormals(state, lonely);
 }
 
 // Of a model so small that all its triangles count as degenerate, or of one without area.
@@ -155,19 +128,19 @@ double MeasureNoiseOfFlat(const FaceRecognition& state, std::span<const VRKMathP
 }
 
 bool ReadFace(FaceRecognition& state) {
-  state._Mesh = state._Surface;
   state._ConstraintDataReady = false;
-  if (!state._Mesh || !IsNumberedWithoutGaps(*state._Mesh)) {
+  if (!state._Surface || !IsNumberedWithoutGaps(*state._Surface)) {
     VRKHVMOutput::GetOut() << " Invalide data \n";
     return false;
   }
+  state._Mesh = &state._Face.emplace(*state._Surface).Get();
   state._BoxDiagonal = state._Mesh->GetBoundingBox().GetDiagonal();
   VRKPolyP2D_UtilKTW(state._Mesh).ComputeArea(state._Area);
   state._Size = GetFaceSize(state._BoxDiagonal, state._Area);
   state._Tolerances._Exact = ScaleLimit(state, VRKPolyCanonicTolerances()._Exact);
   state._Tolerances.SetToleranceSag(static_cast<float>(state._TolSag));
   state._Tolerances.SetToleranceAlign(static_cast<float>(state._TolAlign));
-  state._OperData.emplace(state._Surface, false);
+  state._OperData.emplace(state._Mesh, false);
   state._Triangles = VRKRawCollint();
   for (const int t : state._Mesh->GetTriangleIterator()) state._Triangles.Append(t);
   state._Points.clear();

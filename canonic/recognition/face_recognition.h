@@ -9,6 +9,7 @@
 #include "kernels/form_fits.h"
 #include "kernels/form_measure.h"
 #include "mesh_tools/plane_section.h"
+#include "recognition/face_alone.h"
 #include "recognition/initial_circle.h"
 
 inline constexpr double kToleranceOnVertices = 0.1;  // that nobody has set; smaller for small point sets
@@ -53,7 +54,8 @@ struct FaceRecognition {
   bool _ConstraintDataReady = false;
   VRKPolyCanonicTolerances _Tolerances;
   std::optional<VRKPolyCanonicOperData> _OperData;
-  const VRKIPolyMesh* _Mesh = nullptr;
+  std::optional<FaceAlone> _Face;
+  const VRKIPolyMesh* _Mesh = nullptr;  // of that face
   VRKRawCollint _Triangles;
   std::vector<VRKMathPoint> _Points;
   std::vector<VRKMathVector> _Normals;  // one a point, or none; given with points, of any length

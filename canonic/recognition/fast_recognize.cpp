@@ -4,6 +4,7 @@
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/form_record.h"
 #include "recognition/even_ring.h"
+#include "recognition/face_alone.h"
 #include "recognition/fast_curve.h"
 #include "recognition/fast_surface.h"
 
@@ -44,11 +45,12 @@ HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPoly
   return S_OK;
 }
 
-HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolySurface& surface,
-                                             VRKPolyGeometricForm& form) const {
+HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolySurface& given, VRKPolyGeometricForm& form) const {
   form = VRKPolyGeometricForm();
   if (!_Plane && !_Cylinder && !_Cone && !_Sphere && !_Torus) return S_OK;
-  if (surface.GetNbVertices() == 0) return E_FAIL;
+  if (given.GetNbVertices() == 0) return E_FAIL;
+  const FaceAlone face(given);
+  const VRKIPolySurface& surface = face.Get();
   const VRKPolyFastRecognizeTolerances tolerances = GetTolerances(surface.GetBoundingBox());
   const FastSurface fast(surface, tolerances);
   if (!fast.HasNormals()) return S_OK;

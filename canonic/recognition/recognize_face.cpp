@@ -159,6 +159,8 @@ int Recogniser::GetNbActiveBorder() const {
 
 void Recogniser::GetParameters(std::vector<Section>& oSections, bool& oClosed) const {
   oSections = _State->_FilletSections;
+  for (Section& section : oSections)
+    if (section._Vertex > 0) section._Vertex = _State->_Face->GetGivenVertex(section._Vertex);
   oClosed = _State->_FilletClosed;
 }
 

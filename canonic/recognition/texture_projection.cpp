@@ -6,6 +6,7 @@
 #include "kernels/axis_across.h"
 #include "math/circle.h"
 #include "mesh/facet_geometry.h"
+#include "recognition/face_alone.h"
 
 using Projection = VRKPolySurfaceVertexTextureProjectionCanonic;
 
@@ -155,7 +156,8 @@ double Projection::FindMiddleAngle(const VRKIPolySurface& surface) const {
 
 HRESULT Projection::Initialize() {
   if (!m_Chart || !m_Chart->GetSurface()) return E_FAIL;
-  const VRKIPolySurface& surface = *m_Chart->GetSurface();
+  const FaceAlone face(*m_Chart->GetSurface());
+  const VRKIPolySurface& surface = face.Get();
   Fit fit = ComputePlaneFitting(surface);
   if (surface.GetNbVertices() > 0) {
     const Fit cylinder = ComputeCylinderFitting(surface);
