@@ -52,6 +52,23 @@ class CandidateErrors {
   double m_Largest = 0;
 };
 
+// Whether the vertices stand off a form by independent errors: the middle of a triangle then shows those of
+// its corners averaged, while smooth errors, and those of another form, stay as they are.
+inline bool HasIndependentErrors(const FaceRecognition& state, const CanonicForm& form) {
+  constexpr double kAveraged = 0.42;  // a third, as far as some hundred triangles tell it
+  const auto getVariance = [&](std::span<const VRKMathPoint> points) {
+    double sum = 0, squares = 0;
+    for (const VRKMathPoint& p : points) {
+      const double height = GetHeight(form, p);
+      sum += height;
+      squares += height * height;
+    }
+    const auto count = static_cast<double>(points.size());
+    return squares / count - sum / count * (sum / count);
+  };
+  return getVariance(state._FilteredCenters) < kAveraged * getVariance(state._FilteredPoints);
+}
+
 // So many vertices lie so exactly on the candidate that the triangles, which may be coarse, need only pass
 // the test of the result. Every detector accepts such a candidate at once, and others within its tolerances.
 inline bool AreExact(const FaceRecognition& state, const CandidateErrors& ofVertices) {

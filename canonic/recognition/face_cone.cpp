@@ -42,15 +42,18 @@ std::optional<FittedCone> Fit(FaceRecognition& state, const VRKMathPoint& point,
   return fitted;
 }
 
-// Of many vertices some are off by more than three times the noise.
-bool IsNearVertices(const FaceRecognition& state, const CandidateErrors& errors, double tolerance) {
-  return errors.GetShare(tolerance) > (state._FiltreAlignPts ? 90 : 99);
+// Of many vertices some are off by more than three times the noise. Where it is known, those that are farther
+// away belong to a rim, on the faces beside.
+bool IsNearVertices(const FaceRecognition& state, const FittedCone& fitted, double tolerance) {
+  const bool mayMissMore =
+      state._FiltreAlignPts || (state._TolOnVerticesIsSet && HasIndependentErrors(state, fitted.cone));
+  return fitted.ofVertices.GetShare(tolerance) > (mayMissMore ? 90 : 99);
 }
 
 bool IsConeOfFace(const FaceRecognition& state, const FittedCone& fitted) {
   const Tolerances tolerance = GetTolerances(state, fitted.cone.radius1);
   return fitted.isSure ||
-         (IsNearVertices(state, fitted.ofVertices, tolerance.vertices) &&
+         (IsNearVertices(state, fitted, tolerance.vertices) &&
           CandidateErrors(fitted.cone, state._FilteredCenters).GetShare(tolerance.centres) > 90);
 }
 
@@ -109,7 +112,7 @@ bool DetectIsConeWithInit(FaceRecognition& state) {
         (!nearest || fitted->ofVertices.GetLargest() < nearest->ofVertices.GetLargest()))
       nearest = fitted;
     const double centreShare = ofCentres.GetShare(tolerance.centres);
-    if (IsNearVertices(state, fitted->ofVertices, tolerance.vertices) && centreShare > 90)
+    if (IsNearVertices(state, *fitted, tolerance.vertices) && centreShare > 90)
       return Accept(state, nearest ? nearest->cone : fitted->cone);
     candidates.push_back(fitted->cone);
   }

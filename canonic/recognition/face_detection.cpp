@@ -72,39 +72,57 @@ class NearestForm {
   void Try(const Detector& detector) {
     if (!detector.detect(m_State) || !detector.check(m_State)) return;
     StraightenCone(m_State);
-    const CanonicForm form = *m_State._Form;
-    const double error = GetLargestDistance(form, m_State._FilteredPoints),
-                 ofCentres = GetLargestDistance(form, m_State._FilteredCenters);
-    const bool isNearer =
-        form.index() == m_Form.index()
-            ? error < m_Error
-            : error < kMuchNearer * m_Error && ofCentres <= kMuchFarther * m_ErrorOfCentres + m_Error;
-    if (!IsFound() || isNearer) {
-      m_Form = form;
-      m_Error = error;
-      m_ErrorOfCentres = ofCentres;
-    }
+    const Candidate candidate{*m_State._Form, GetLargestDistance(*m_State._Form, m_State._FilteredPoints),
+                              GetLargestDistance(*m_State._Form, m_State._FilteredCenters)};
+    if (!IsFound() || IsNearer(candidate)) m_Nearest = candidate;
     m_State._Form.emplace();
   }
-  bool IsFound() const { return !IsNothing(m_Form); }
+  bool IsFound() const { return !IsNothing(m_Nearest.form); }
   // The sag of triangles that are coarse along a narrow round is larger than the round itself: within it the
   // corners lie on balls and rings of many metres.
   bool IsSure() const {
     constexpr double kMostOfWidth = 0.2;
-    return IsFound() &&
-           (m_State._SagIsSet || m_State._TolOnVerticesIsSet || m_Error <= kMostOfWidth * m_State._Width);
+    return IsFound() && (m_State._SagIsSet || m_State._TolOnVerticesIsSet ||
+                         m_Nearest.error <= kMostOfWidth * m_State._Width);
   }
-  bool IsExact() const { return m_Error < kRounded * m_State._BoxDiagonal; }
+  bool IsExact() const { return IsExact(m_Nearest); }
   void Publish() const {
-    if (IsFound()) m_State._Form = m_Form;
+    if (IsFound()) m_State._Form = m_Nearest.form;
   }
 
  private:
-  static constexpr double kMuchNearer = 0.5, kMuchFarther = 2;
+  struct Candidate {
+    CanonicForm form;
+    double error = VRKMathInfinite, ofCentres = VRKMathInfinite;  // largest distances
+  };
+
+  bool IsExact(const Candidate& candidate) const { return candidate.error < kRounded * m_State._BoxDiagonal; }
+
+  bool IsNearer(const Candidate& candidate) const {
+    constexpr double kMuchNearer = 0.5, kMuchFarther = 2;
+    if (candidate.form.index() == m_Nearest.form.index()) return candidate.error < m_Nearest.error;
+    // The rim of a scanned dent lies on the faces beside, where a torus of hardly any ring comes nearer.
+    const auto* torus = std::get_if<TorusValues>(&candidate.form);
+    if (torus && !torus->HasRing() && Is<SphereValues>(m_Nearest.form) && !IsExact(candidate)) return false;
+    return IsConeBesidePipe(candidate) ||
+           (candidate.error < kMuchNearer * m_Nearest.error &&
+            candidate.ofCentres <= kMuchFarther * m_Nearest.ofCentres + m_Nearest.error);
+  }
+
+  // Some corners of a scanned taper lie on the faces beside, as far from its cone as from a pipe. A tolerance
+  // that the caller has set tells that the pipe misses some.
+  bool IsConeBesidePipe(const Candidate& candidate) const {
+    constexpr double kClearly = 0.9, kOfSmoothErrors = 0.4;  // of the pipe's mean square
+    if (!Is<TruncatedCone>(candidate.form) || !m_State._TolOnVerticesIsSet ||
+        m_Nearest.error <= m_State._TolOnVertices)
+      return false;
+    return GetMeanSquare(candidate.form, m_State._FilteredPoints) <
+           (HasIndependentErrors(m_State, candidate.form) ? kClearly : kOfSmoothErrors) *
+               GetMeanSquare(m_Nearest.form, m_State._FilteredPoints);
+  }
 
   FaceRecognition& m_State;
-  CanonicForm m_Form;
-  double m_Error = VRKMathInfinite, m_ErrorOfCentres = VRKMathInfinite;
+  Candidate m_Nearest;
 };
 
 // Sections across the face cost most, and cones and spheres pass for fillets: the last resort.
