@@ -24,8 +24,9 @@ struct FaceRecognition;
 // errors are much shorter than the face, also with rims that round off, up to half of the area.
 //
 // Construct one for each face, set it up, run it once, ask it. The face must be a mesh of its own whose
-// vertices and triangles are numbered from 1 without gaps, as such a copy is. The face and the imposed points
-// are borrowed, the points of a set are copied. Recognisers share nothing: several may run at once.
+// triangles are numbered from 1 without gaps, as such a copy is; vertices that none of them uses say nothing.
+// The face and the imposed points are borrowed, the points of a set are copied. Recognisers share nothing:
+// several may run at once.
 class VRK_EXPORT VRKPolyCanonicRecognizePolyFace {
  public:
   // The order of the switches of SetDetectOption; each plus 1 is its number in ForceDetection.

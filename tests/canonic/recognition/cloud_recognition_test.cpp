@@ -148,6 +148,53 @@ TEST(Cloud, IsNoBallWhereItIsFlat) {
   EXPECT_GE(nbPlanes, 48);
 }
 
+// Within its noise a pipe lies on cones, too, and a cap on pipes. Bores touched at four places a level, flat
+// chamfers and domes of many metres are what they are as well, in every unit.
+TEST(Cloud, TellsNoisyFormsLeftOpen) {
+  constexpr double kNoise = 0.01;
+  support::Shape fourRows;
+  for (int i = 0; i < 16; ++i)
+    fourRows.points.push_back({10 * std::cos(i * VRKPI / 2), 10 * std::sin(i * VRKPI / 2), 4.0 * (i / 4)});
+  const std::array<std::pair<support::Shape, int>, 7> shapes{{
+      {support::Tube(10, 20, 30, 10, 2), Form::Cylinder},
+      {support::Cone(10, 4, 12, 40, 10, 2), Form::Cone},
+      {support::Cone(10, 6, 4 / std::tan(75 / VRKRadianToDegree), 60, 10), Form::Cone},
+      {support::LatitudeSphere(10, 30, 10), Form::Sphere},
+      {fourRows, Form::Cylinder},
+      {support::Patch(20, 3, 20, 6), Form::Plane},
+      {support::Torus(20, 10, 30, 10), Form::FreeSurface},
+  }};
+  for (const double unit : {0.001, 1.0, 1000.0})
+    for (const auto& [shape, type] : shapes)
+      for (std::uint32_t seed = 1; seed <= 5; ++seed) {
+        const std::vector<VRKMathPoint> points =
+            support::Scaled(support::Turned(support::WithNoise(shape, kNoise, seed), {1, 2, 3}, 1), unit)
+                .points;
+        Recogniser recogniser(points);
+        recogniser.SetTolOnVertices(2 * kNoise * unit);
+        if (type != Form::Plane) recogniser.SetDetectOption({false, true, true, true});
+        ASSERT_EQ(recogniser.Run(), 0);
+        Form form;
+        recogniser.GetType(form);
+        EXPECT_EQ(form.GetType(), type) << "seed " << seed << ", unit " << unit;
+      }
+}
+
+// Also where nobody says how far the points may be off.
+TEST(Cloud, TellsShallowDomesFromPlanes) {
+  for (const double radius : {50.0, 5000.0})
+    for (const bool allPoints : {true, false}) {
+      std::vector<VRKMathPoint> cap;
+      for (const VRKMathPoint& p : support::Patch(0.2, 0.2, 12, 12).points)
+        cap.push_back({radius * p.x, radius * p.y, radius * std::sqrt(1 - p.x * p.x - p.y * p.y)});
+      Recogniser recogniser(cap, {}, allPoints);
+      ASSERT_EQ(recogniser.Run(), 0);
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_TRUE(form.IsSphere()) << radius;
+    }
+}
+
 TEST(Cloud, RefusesNothingAndNonsense) {
   const std::vector<VRKMathPoint> none, broken{{0, 0, 0}, {1, 0, std::numeric_limits<double>::quiet_NaN()}};
   for (const auto& points : {none, broken}) {

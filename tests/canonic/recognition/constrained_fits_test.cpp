@@ -59,6 +59,26 @@ INSTANTIATE_TEST_SUITE_P(
                     TorusPiece{"NoisyQuarter", kTurn / 4, 0, kTurn / 4, 0.01, 0.3}),
     [](const auto& piece) { return piece.param.name; });
 
+// Three circles round an axis lie on tori that cross themselves, too, perhaps nearer than the groove.
+TEST(ConstrainedTorus, HasAHoleWhereThreeCirclesLeaveItOpen) {
+  for (std::uint32_t seed = 1; seed <= 10; ++seed) {
+    std::vector<VRKMathPoint2D> profile;
+    for (const double place : {1.2, 2.3, 3.4})
+      profile.push_back({30 + 6 * std::cos(place), 6 * std::sin(place)});
+    const support::Shape groove = support::WithNoise(support::Revolved(profile, false, 8), 0.003, seed);
+    Recogniser recogniser(kPlacement.Place(groove).points);
+    VRKMathVector axis = kAxis;
+    ASSERT_EQ(recogniser.Run_FixedConstraintsForTorus(0.01, axis, 0, 0, nullptr), 0);
+    Form form;
+    recogniser.GetType(form);
+    VRKMathPoint centre;
+    double minor = 0, major = 0;
+    ASSERT_TRUE(form.GetTorusParameters(centre, axis, minor, major));
+    EXPECT_NEAR(minor, 6, 0.05) << seed;
+    EXPECT_NEAR(major, 30, 0.05) << seed;
+  }
+}
+
 // Their centre shows neither in a quadric or ball through the points nor in their outline along the axis.
 TEST(ConstrainedTorus, IsFoundOnSlantingPiecesOfWideTubes) {
   const struct {

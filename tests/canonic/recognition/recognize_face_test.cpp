@@ -40,6 +40,14 @@ Shape BallSector(double radius, double latitude, double turn) {
   return support::Revolved(profile, false, 24, turn);
 }
 
+// Of a shallow dent, from its bottom to the rim, which is so many radians away.
+std::vector<VRKMathPoint2D> BallProfile(double radius, double rim) {
+  std::vector<VRKMathPoint2D> profile;
+  for (int i = 0; i <= 10; ++i)
+    profile.push_back({radius * std::sin(i * rim / 10), -radius * std::cos(i * rim / 10)});
+  return profile;
+}
+
 Shape Wave() {
   Shape wave = support::Patch(12, 12, 20, 20);
   for (VRKMathPoint& p : wave.points) p.z = std::sin(p.x) * std::sin(p.y);
@@ -657,6 +665,51 @@ TEST(FaceRecogniser, FindsNoisyFacesWithinTheToleranceOfTheirVertices) {
         recogniser.GetType(form);
         EXPECT_EQ(form.GetType(), kind) << "seed " << seed << ", unit " << unit;
       }
+}
+
+// A division gives some triangles of the faces beside to a scanned one. Their corners lie on no pipe and on
+// no other ring either.
+TEST(FaceRecogniser, FindsScannedFacesWithTheirRims) {
+  constexpr double kNoise = 0.03;
+  for (const auto& [shape, type] : {std::pair{support::Cone(20, 12, 20, 80, 12), Form::Cone},
+                                    {support::Tube(20, 20, 80, 12), Form::Cylinder},
+                                    {support::Revolved(BallProfile(30, 0.4), false, 60), Form::Sphere}})
+    for (std::uint32_t seed = 1; seed <= 5; ++seed) {
+      support::Shape face = support::WithNoise(shape, kNoise, seed);
+      const double top = std::ranges::max(shape.points, {}, &VRKMathPoint::z).z;
+      std::mt19937 random(seed);
+      for (VRKMathPoint& p : face.points)  // level with the rim, towards the axis
+        if (p.z > top - 3 * kNoise && random() % 3 == 0) p = {0.98 * p.x, 0.98 * p.y, p.z};
+      const auto mesh = support::MakeMesh(support::Turned(face, {1, 2, 3}, 1));
+      Recogniser recogniser(*mesh);
+      recogniser.SetTolOnVertices(2 * kNoise);
+      ASSERT_EQ(recogniser.Run(), 0);
+      Form form;
+      recogniser.GetType(form);
+      EXPECT_EQ(form.GetType(), type) << seed;
+    }
+}
+
+// As the groups of a file are given. Sections tell the vertices by their given numbers.
+TEST(FaceRecogniser, ReadsFacesWithTheVerticesOfTheirPart) {
+  support::Shape part = support::HelicalTube(30, 5, 5, 60, 10, 2.5, 1.5);
+  for (int i = 0; i < 50; ++i) {
+    part.points.insert(part.points.begin(), {100.0 + i, 0, 10.0 * i});
+    for (auto& triangle : part.triangles)
+      for (int& corner : triangle) ++corner;
+  }
+  const auto mesh = support::MakeMesh(part);
+  Recogniser recogniser(*mesh);
+  ASSERT_EQ(recogniser.Run(), 0);
+  Form form;
+  recogniser.GetType(form);
+  EXPECT_TRUE(form.IsFillet());
+  std::vector<Recogniser::Section> sections;
+  bool isClosed = false;
+  recogniser.GetParameters(sections, isClosed);
+  ExpectSectionsAlongHelix(sections);
+  for (const Recogniser::Section& section : sections)
+    EXPECT_NEAR(mesh->GetVertexPosition(section._Vertex).DistanceTo(section._Center), 5, 0.05);
 }
 
 // Of a thousand vertices a few are farther off than that.
