@@ -92,10 +92,11 @@ inline double VRKMathPoint::SquareDistanceTo(const VRKMathPoint& p) const {
   return (*this - p).SquareNorm();
 }
 
-// (1 − t) a + t b
+// (1 − t) a + t b. Coordinates in which both are equal stay so: a last digit more or less would make slopes
+// of level land.
 inline VRKMathPoint Lerp(const VRKMathPoint& a, const VRKMathPoint& b, double t) {
-  const double s = 1 - t;
-  return {s * a.x + t * b.x, s * a.y + t * b.y, s * a.z + t * b.z};
+  const auto mix = [&](double from, double to) { return from == to ? from : (1 - t) * from + t * to; };
+  return {mix(a.x, b.x), mix(a.y, b.y), mix(a.z, b.z)};
 }
 
 inline VRKMathPoint ProjectOnSegment(const VRKMathPoint& p, const VRKMathPoint& a, const VRKMathPoint& b) {

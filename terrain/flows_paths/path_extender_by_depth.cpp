@@ -124,6 +124,9 @@ HRESULT ByDepth::TraceDescents(const SubOperators& operators) {
   if (!flows.IsComputed()) return S_OK;
 
   for (auto& [saddle, ofSaddle] : flows.m_Flows) {
+    std::ranges::stable_sort(ofSaddle, [](const auto& a, const auto& b) {
+      return IsSteeper(VRKPolyDropPathOnTerrainOperator::kDescending, a.m_Slope, b.m_Slope);
+    });
     std::vector<Path>& paths = m_PathsFromSaddle[saddle];
     for (auto& flow : ofSaddle) {
       if (flow.m_Path.empty()) continue;
@@ -152,7 +155,7 @@ std::vector<std::pair<double, int>> ByDepth::GetSaddlesByDrop(int bottom) const 
   return saddles;
 }
 
-// Over the lowest saddle from which water runs to a bottom where it has not been.
+// Over the lowest saddle from which water runs to a bottom where it has not been, the steepest way.
 ByDepth::Crossing ByDepth::FindWayOn(int bottom, const std::set<int>& bottoms) const {
   for (const auto& [drop, saddle] : GetSaddlesByDrop(bottom)) {
     Crossing crossing;

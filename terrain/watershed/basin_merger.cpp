@@ -7,6 +7,8 @@
 #include "VRKPolyBasinMergerOperator.h"
 #include "blocks/given_limits.h"
 #include "blocks/operator_run.h"
+#include "mesh/facet_geometry.h"
+#include "system/parallel.h"
 #include "watershed/merge_journal.h"
 
 namespace {
@@ -17,17 +19,54 @@ bool IsInner(const Data::Frontier_t& frontier) {
   return frontier.m_BasinCells[0] > 0 && frontier.m_BasinCells[1] > 0;
 }
 
-// The frontiers of each basin as a heap, the one over which water passes first on top. A heap holds the
+// How steeply water can run from a corner into a triangle, as its fall by the length on the plan.
+double GetSteepestFall(const VRKMathPoint& p, const VRKMathPoint& a, const VRKMathPoint& b) {
+  const auto alongSide = [&](const VRKMathPoint& q) {
+    const double fall = p.z - q.z;
+    return fall == 0 ? 0 : fall / std::hypot(q.x - p.x, q.y - p.y);
+  };
+  const VRKMathVector u = a - p, v = b - p;
+  const double area = u.x * v.y - u.y * v.x;
+  const VRKMathVector2D down{(v.z * u.y - u.z * v.y) / area, (u.z * v.x - v.z * u.x) / area};
+  const double towardsB = (u.x * down.y - u.y * down.x) / area,
+               towardsA = (down.x * v.y - down.y * v.x) / area;
+  if (towardsB > 0 && towardsA > 0) return std::hypot(down.x, down.y);
+  return std::max(alongSide(a), alongSide(b));
+}
+
+// Of the ways from a saddle into a basin, at the heights where the segmentation let the water run.
+double GetSteepestFall(const VRKIPolyMesh& mesh, const Data& data, int saddle, int basin) {
+  const std::vector<double>& heights =
+      data.m_TiltedHeights.empty() ? data.m_TerrainHeights : data.m_TiltedHeights;
+  const auto getPoint = [&](int vertex) {
+    const VRKMathPoint p = mesh.GetVertexPosition(vertex);
+    return VRKMathPoint{p.x, p.y, Data::GetHeight(heights, vertex)};
+  };
+  double steepest = -VRKMathInfinite;
+  for (const int t : mesh.GetFacetNeighborsOfVertex(saddle)) {
+    if (t >= std::ssize(data.m_TriangleBasins) || data.m_TriangleBasins[t] != basin) continue;
+    const std::array<int, 3> corners = mesh.GetTriangle(t);
+    const int corner = VRKFacetCorner(corners, saddle);
+    steepest = std::max(steepest, GetSteepestFall(getPoint(saddle), getPoint(corners[(corner + 1) % 3]),
+                                                  getPoint(corners[(corner + 2) % 3])));
+  }
+  return steepest;
+}
+
+// The frontiers of each basin as a heap, the one over which water passes first on top: over that with the
+// lowest saddle, and where several meet there, over that beyond which it falls most steeply. A heap holds the
 // ranks of the frontiers among all. Frontiers between basins that have become one are dropped when they come
 // up.
 class SpillOrder {
  public:
   SpillOrder(const VRKIPolyMesh& mesh, const Data& data, VRKPolyBasinMergerJournalOpeImpl& journal)
       : m_Data(data), m_Journal(journal) {
+    const std::vector<Falls> falls = CompareFalls(mesh, data);
     const auto key = [&](int i) {
       const Data::Frontier_t& f = data.m_Frontiers[i];
       const std::pair ends = std::minmax(f.m_Start, f.m_End);  // whichever way the triangles run
-      return std::tuple(data.GetSpillOrder(f.m_Saddle, mesh, &data.m_TerrainHeights), f.m_Basins, ends);
+      return std::tuple(data.GetSpillOrder(f.m_Saddle, mesh, &data.m_TerrainHeights), falls[i], f.m_Basins,
+                        ends);
     };
     for (int i = 0; i < static_cast<int>(data.m_Frontiers.size()); ++i)
       if (IsInner(data.m_Frontiers[i])) m_Order.push_back(i);
@@ -60,6 +99,27 @@ class SpillOrder {
   }
 
  private:
+  // Into the two basins of a frontier, negative, the steeper one first. Seen from either basin, the frontier
+  // to the neighbour into which water falls more steeply so comes first.
+  using Falls = std::array<float, 2>;  // rounding does not choose between equal ones
+
+  // By frontier; 0 for those that are alone at their saddle.
+  static std::vector<Falls> CompareFalls(const VRKIPolyMesh& mesh, const Data& data) {
+    std::map<int, int> nbFrontiers;  // by saddle
+    for (const Data::Frontier_t& frontier : data.m_Frontiers)
+      if (IsInner(frontier)) ++nbFrontiers[frontier.m_Saddle];
+    std::vector<Falls> falls(data.m_Frontiers.size());
+    VRKParallelFor(0, static_cast<int>(falls.size()), [&](int i) {
+      const Data::Frontier_t& frontier = data.m_Frontiers[i];
+      if (!IsInner(frontier) || nbFrontiers.at(frontier.m_Saddle) < 2) return;
+      for (int side = 0; side < 2; ++side)
+        falls[i][side] =
+            static_cast<float>(-GetSteepestFall(mesh, data, frontier.m_Saddle, frontier.m_BasinCells[side]));
+      std::ranges::sort(falls[i]);
+    });
+    return falls;
+  }
+
   const Data& m_Data;
   VRKPolyBasinMergerJournalOpeImpl& m_Journal;
   std::vector<int> m_Order;  // of all frontiers

@@ -84,7 +84,7 @@ HRESULT Segmentation::FindCriticalVertices() {
   return S_OK;
 }
 
-// Water runs from a saddle into each wedge of lower neighbours.
+// Water runs from a saddle into each wedge of lower neighbours, first into the steepest.
 HRESULT Segmentation::FindDescents(Saddle_t& saddle) {
   const int vertex = saddle.m_Vertex;
   for (const auto& wedge : m_RingOpe->GetWedges(vertex, m_RingOpe->GetDecomposedOneRing(vertex), 1).parts) {
@@ -94,6 +94,9 @@ HRESULT Segmentation::FindDescents(Saddle_t& saddle) {
       return m_Run.Fail(kNoSlope, "Init", " : failure in FlowOpeImpl->ComputeSlopesAtVertex ");
     saddle.m_Descents.push_back(slopes[0]);
   }
+  std::ranges::stable_sort(saddle.m_Descents, [](const Slope& a, const Slope& b) {
+    return IsSteeper(VRKPolyDropPathOnTerrainOperator::kDescending, a, b);
+  });
   return S_OK;
 }
 
