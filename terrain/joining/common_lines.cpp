@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 CommonLines::CommonLines(const CommonPlaces& places, const JoiningLimits& limits)
     : m_Places(places),
@@ -45,8 +46,8 @@ int CommonLines::FindMiddle(int from, int to, bool mayMove) const {
   const VRKMathVector2D way = b.position - a.position;
   const double length = way.Norm();
   const bool isOnSeam = a.isOnSeam && b.isOnSeam;
-  // Distance from the middle, place.
-  std::pair nearest{VRKMathInfinite, CommonPlaces::kNone}, nearestOnSeam = nearest;
+  // Whether the side leaves its line for it, distance from the middle, place.
+  std::tuple nearest{true, VRKMathInfinite, CommonPlaces::kNone}, nearestOnSeam = nearest;
   bool isBesideOthers = false;
   m_OnLines.ForEachNear(a.position, b.position, m_Limits.farthest, [&](int number) {
     const CommonPlaces::Place& p = m_Places[number];
@@ -60,12 +61,12 @@ int CommonLines::FindMiddle(int from, int to, bool mayMove) const {
     const double t = along / length;
     const HeightRange heights{std::lerp(a.heights.low, b.heights.low, t),
                               std::lerp(a.heights.high, b.heights.high, t)};
-    const std::pair found{std::abs(along - length / 2), number};
+    const std::tuple found{beside > m_Limits.near, std::abs(along - length / 2), number};
     if (isOnSeam && beside <= m_Limits.near) nearestOnSeam = std::min(nearestOnSeam, found);
     if (heights.Touches(p.heights, std::max(m_Limits.inHeight, reach.inHeight)))
       nearest = std::min(nearest, found);
     else
       isBesideOthers = true;
   });
-  return isBesideOthers ? nearestOnSeam.second : std::min(nearest, nearestOnSeam).second;
+  return std::get<2>(isBesideOthers ? nearestOnSeam : std::min(nearest, nearestOnSeam));
 }

@@ -1,6 +1,7 @@
 #include "joining/misfits.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "joining/place_tree.h"
@@ -98,7 +99,7 @@ class PlanSides {
   std::vector<Line> m_Lines;  // by places
 };
 
-void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlaces& places) {
+void FindPointsBesideOpenSides(const PlanSides& sides, double reach, double inHeight, CommonPlaces& places) {
   const PlaceTree onLines(places, [&](int i) { return places[i].MayBeOnLine(); });
   // The top of a wall that leans by a digit belongs to its foot. But where the side to the other end is open,
   // too, there is a slit between them.
@@ -106,6 +107,13 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
     if (!places[place].IsWithinReachOf(places[end]) || !sides.Find(place, end)) return false;
     const PlanSides::Line* other = sides.Find(place, otherEnd);
     return !other || !other->isOpen;
+  };
+  // Walls have heights of their own.
+  const auto passesAtHeight = [&](const Place& a, const Place& b, double along, const Place& p) {
+    if (a.isAtWall || b.isAtWall || p.isAtWall) return true;
+    const HeightRange heights{std::lerp(a.heights.low, b.heights.low, along),
+                              std::lerp(a.heights.high, b.heights.high, along)};
+    return heights.Touches(p.heights, std::max({inHeight, a.reach.inHeight, b.reach.inHeight, p.reach.inHeight}));
   };
   for (const auto& [ends, isOpen] : sides.Get()) {
     if (!isOpen) continue;
@@ -117,7 +125,8 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, CommonPlace
       const VRKMathVector2D toP = p.position - a.position;
       const double along = std::clamp(Dot(toP, way) / Dot(way, way), 0.0, 1.0);
       if (number == from || number == to ||
-          (toP - along * way).Norm() > std::max({a.reach.inPlan, b.reach.inPlan, p.reach.inPlan}))
+          (toP - along * way).Norm() > std::max({a.reach.inPlan, b.reach.inPlan, p.reach.inPlan}) ||
+          !passesAtHeight(a, b, along, p))
         return;
       if (belongsTo(number, from, to) || belongsTo(number, to, from)) return;
       a.isAtMisfit = b.isAtMisfit = p.isAtMisfit = true;
@@ -148,6 +157,6 @@ void FindMisfits(const std::vector<TerrainPiece>& pieces, const JoiningLimits& l
   const PlanSides sides(GetSides(pieces, places));
   for (const auto& [ends, isOpen] : sides.Get())
     if (isOpen) places[ends.first].isAtOpenSide = places[ends.second].isAtOpenSide = true;
-  FindPointsBesideOpenSides(sides, limits.farthest, places);
+  FindPointsBesideOpenSides(sides, limits.farthest, limits.inHeight, places);
   for (int number = 0; const TerrainPiece& piece : pieces) SetMisfits(piece, number++, limits.hair, places);
 }

@@ -8,10 +8,11 @@ namespace {
 
 using Kind = TerrainPiece::Kind;
 
-// Ground may lose its width where places were joined, or a side goes through the corner beside it: what is
-// left is a seam.
+// Ground beside a wall may lose its width where places were joined, or a side goes through the corner beside it:
+// what is left is a seam.
 bool HasNoWidth(const std::array<VRKMathPoint, 3>& corners, const std::array<int, 3>& atPlaces,
-                const CommonLines& lines) {
+                const CommonPlaces& places, const CommonLines& lines) {
+  if (std::ranges::none_of(atPlaces, [&](int place) { return places[place].isAtWall; })) return false;
   if (atPlaces[0] == atPlaces[1] || atPlaces[1] == atPlaces[2] || atPlaces[2] == atPlaces[0]) return true;
   const UprightTriangle triangle(corners);
   const int first = triangle.GetFirstCorner();
@@ -34,7 +35,7 @@ WallLines::WallLines(const std::vector<TerrainPiece>& pieces, const CommonPlaces
         const VRKMathPoint2D& p = places[atPlaces[k]].position;
         corners[k] = {p.x, p.y, corners[k].z};
       }
-      if (piece.kinds[t] != Kind::Surface || HasNoWidth(corners, atPlaces, lines))
+      if (piece.kinds[t] != Kind::Surface || HasNoWidth(corners, atPlaces, places, lines))
         AddTriangle(corners, atPlaces, piece.kinds[t] == Kind::Wall, places, lines);
     }
     ++number;
