@@ -14,11 +14,13 @@ constexpr double kSmall = 7e-3;  // part of the mean side
 
 struct Sides {  // seen from above
   double shortest = VRKMathInfinite, sum = 0, sumOfLogarithms = 0;
+  double shortestWall = VRKMathInfinite;
   long long count = 0, nbUpright = 0;
   double area = 0, rise = 0;  // of the triangles: doubled area, also times the slope
 
   void Add(const Sides& other) {
     shortest = std::min(shortest, other.shortest);
+    shortestWall = std::min(shortestWall, other.shortestWall);
     sum += other.sum;
     sumOfLogarithms += other.sumOfLogarithms;
     count += other.count;
@@ -38,18 +40,23 @@ Sides MeasureSides(const VRKIPolyMesh& mesh, double rounding) {
   Sides sides;
   for (const int t : mesh.GetTriangleIterator()) {
     const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    double longest = 0;
+    int nbUpright = 0;
     for (int k = 0; k < 3; ++k) {
       const VRKMathVector side = p[(k + 1) % 3] - p[k];
       const double length = std::hypot(side.x, side.y);
       if (!(length > rounding)) {
-        ++sides.nbUpright;
+        ++nbUpright;
         continue;
       }
+      longest = std::max(longest, length);
       sides.shortest = std::min(sides.shortest, length);
       sides.sum += length;
       sides.sumOfLogarithms += std::log(length);
       ++sides.count;
     }
+    sides.nbUpright += nbUpright;
+    if (nbUpright == 1) sides.shortestWall = std::min(sides.shortestWall, longest);
     const VRKMathVector normal = VRKFacetDoubledArea(p);
     sides.area += std::abs(normal.z);
     sides.rise += std::min(std::hypot(normal.x, normal.y), kWall * std::abs(normal.z));
@@ -77,7 +84,12 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   }
   tellPointsApart = all.nbUpright <= all.count;  // a wall has at most one upright side by triangle
   if (all.count == 0) all.shortest = shortestMean = 0;
-  const double shortest = all.shortest, small = kSmall * shortestMean;
+  // Ground is clipped along the walls of houses, and its points lie off them by a digit.
+  constexpr double kSmallAtWalls = 0.02, kFewestDigits = 2;  // part of the mean side; of the shortest wall
+  const double atWalls = std::isfinite(all.shortestWall)
+                             ? std::min(kSmallAtWalls * shortestMean, all.shortestWall / kFewestDigits)
+                             : 0;
+  const double shortest = all.shortest, small = std::max(kSmall * shortestMean, atWalls);
   near = std::max(lastDigits, 1e-5 * shortest);
   // Points where sides crossed beside walls lie a hair off. A stray corner far out makes it long.
   farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});

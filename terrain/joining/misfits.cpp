@@ -113,7 +113,8 @@ void FindPointsBesideOpenSides(const PlanSides& sides, double reach, double inHe
     if (a.isAtWall || b.isAtWall || p.isAtWall) return true;
     const HeightRange heights{std::lerp(a.heights.low, b.heights.low, along),
                               std::lerp(a.heights.high, b.heights.high, along)};
-    return heights.Touches(p.heights, std::max({inHeight, a.reach.inHeight, b.reach.inHeight, p.reach.inHeight}));
+    return heights.Touches(p.heights,
+                           std::max({inHeight, a.reach.inHeight, b.reach.inHeight, p.reach.inHeight}));
   };
   for (const auto& [ends, isOpen] : sides.Get()) {
     if (!isOpen) continue;

@@ -8,8 +8,8 @@ namespace {
 
 using Kind = TerrainPiece::Kind;
 
-// Ground beside a wall may lose its width where places were joined, or a side goes through the corner beside it:
-// what is left is a seam.
+// Ground beside a wall may lose its width where places were joined, or a side goes through the corner beside
+// it: what is left is a seam.
 bool HasNoWidth(const std::array<VRKMathPoint, 3>& corners, const std::array<int, 3>& atPlaces,
                 const CommonPlaces& places, const CommonLines& lines) {
   if (std::ranges::none_of(atPlaces, [&](int place) { return places[place].isAtWall; })) return false;
