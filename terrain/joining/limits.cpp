@@ -84,19 +84,19 @@ JoiningLimits::JoiningLimits(const std::vector<const VRKIPolyMesh*>& pieces) {
   }
   tellPointsApart = all.nbUpright <= all.count;  // a wall has at most one upright side by triangle
   if (all.count == 0) all.shortest = shortestMean = 0;
-  // Ground is clipped along the walls of houses, and its points lie off them by a digit.
-  constexpr double kSmallAtWalls = 0.02, kFewestDigits = 2;  // part of the mean side; of the shortest wall
-  const double atWalls = std::isfinite(all.shortestWall)
-                             ? std::min(kSmallAtWalls * shortestMean, all.shortestWall / kFewestDigits)
-                             : 0;
-  const double shortest = all.shortest, small = std::max(kSmall * shortestMean, atWalls);
+  const double shortest = all.shortest, small = kSmall * shortestMean;
   near = std::max(lastDigits, 1e-5 * shortest);
   // Points where sides crossed beside walls lie a hair off. A stray corner far out makes it long.
   farthest = std::max({16 * lastDigits, std::min(10 * hair, small), 1e-3 * shortest});
   inHeight = 3e-3 * shortest;
 
   constexpr double kFewestSteps = 5;  // of the shortest side
-  AddRounding(pieces, small, std::min(kSmall * all.GetMean(), shortest / kFewestSteps));
+  // Ground is clipped along the walls of houses, and its points lie off them by a digit.
+  constexpr double kSmallAtWalls = 0.02, kFewestStepsOfWall = 2;  // of the mean side; of the shortest wall
+  const double atWalls = std::isfinite(all.shortestWall)
+                             ? std::min(kSmallAtWalls * shortestMean, all.shortestWall / kFewestStepsOfWall)
+                             : 0;
+  AddRounding(pieces, small, std::max(std::min(kSmall * all.GetMean(), shortest / kFewestSteps), atWalls));
 
   constexpr double kSteepGround = 3;  // slope: no ground is as steep on the whole, however many walls it has
   if (all.rise > kSteepGround * all.area) {  // in degrees

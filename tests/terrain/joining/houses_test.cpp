@@ -33,6 +33,24 @@ TEST(MeshMerger, SetsAHouseIntoTheGroundAroundIt) {
     }
 }
 
+// Its points lie off the walls by up to a centimetre, a hundredth of their distance.
+TEST(MeshMerger, SetsAHouseIntoAFineScanOfTheGround) {
+  support::Shape ground = support::Patch(20, 20, 20, 20);
+  std::erase_if(ground.triangles, [&](const std::array<int, 3>& t) {
+    return std::ranges::all_of(t, [&](int v) {
+      const VRKMathPoint& p = ground.points[v - 1];
+      return std::max(std::abs(p.x - 10), std::abs(p.y - 10)) <= 5;
+    });
+  });
+  const support::Shape house = support::Moved(support::Box(10, 10, 8, 1), {5, 5, -2});
+  for (double turn = 0.1; turn < 1.6; turn += 0.1) {
+    const auto merged =
+        Join({support::MakeMesh(Surveyed(ground, turn, 100)), support::MakeMesh(Surveyed(house, turn, 100))});
+    EXPECT_NEAR(support::VolumeBelow(support::GetTriangles(*merged), 6), 300 * 6, 1) << turn;
+    EXPECT_EQ(support::EulerNumber(*merged), 1) << turn;
+  }
+}
+
 // A plan in whole decimetres lies beside them: it says nothing of houses in whole millimetres.
 TEST(MeshMerger, KeepsTheGapBetweenTwoHouses) {
   const auto plan = support::MakeMesh(support::Moved(support::Patch(60, 60, 1, 1), {-70.3, -80.7, 0}));

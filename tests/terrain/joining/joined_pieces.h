@@ -17,10 +17,10 @@ inline VRKPolyPtr<VRKIPolyMesh> Join(const Pieces& pieces) {
   return merged;
 }
 
-// As a file on a national grid holds it, in whole millimetres.
-inline support::Shape Surveyed(const support::Shape& shape, double turn) {
+// As a file on a national grid holds it, in whole millimetres or longer steps.
+inline support::Shape Surveyed(const support::Shape& shape, double turn, double stepsPerMetre = 1000) {
   support::Shape written = support::Moved(support::Turned(shape, {0, 0, 1}, turn), {456789, 5412345, 0});
-  const auto round = [](double v) { return std::round(1000 * v) / 1000; };
+  const auto round = [&](double v) { return std::round(stepsPerMetre * v) / stepsPerMetre; };
   for (VRKMathPoint& p : written.points) p = {round(p.x), round(p.y), p.z};
   return written;
 }

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "VRKPolyFlatAreaTilter.h"
 #include "VRKPolyPolylineMeshInserterOperator.h"
 #include "VRKPolyWatershedContributionsOperator.h"
 #include "mesh/facet_geometry.h"
@@ -565,6 +566,47 @@ TEST(MeshMerger, ClosesTheBorderBesideARoad) {
     for (const support::Shape& shape : {ground, road, support::Moved(cover, {40, 0, 0})})
       coarse.push_back(support::MakeMesh(inCentimetres(support::Turned(shape, {0, 0, 1}, turn))));
     EXPECT_EQ(support::EulerNumber(*Join(coarse)), 2) << turn;
+  }
+}
+
+// It takes the place of the ground inside its outline, whose points then lie off its sides by a digit.
+TEST(MeshMerger, FillsTheGroundCutOutForAPad) {
+  constexpr int kPerSide = 4;
+  const auto write = [](double v) { return std::round(100 * v) / 100; };
+  for (const int turn : {1, 2, 3, 267}) {
+    const auto getHeight = [&](double x, double y) {
+      return write(0.5 * std::sin(x + turn) + 0.5 * std::sin(0.8 * y));
+    };
+    const auto ground = support::MakeMesh(support::Terrain(14, 14, 1, getHeight));
+    support::Shape pad{{{7, 7, 3}}, {}};
+    std::vector<VRKMathPoint2D> outline;
+    const double c = std::cos(0.1 * turn), s = std::sin(0.1 * turn);
+    for (int i = 0; i < 4 * kPerSide; ++i) {
+      const double t = 2.0 * (i % kPerSide) / kPerSide - 1, u = std::array{t, 1.0, -t, -1.0}[i / kPerSide],
+                   v = std::array{-1.0, t, 1.0, -t}[i / kPerSide];
+      const double x = write(7 + 4 * (c * u - s * v)), y = write(7 + 4 * (s * u + c * v));
+      outline.push_back({x, y});
+      pad.points.push_back({x, y, getHeight(x, y)});
+      pad.points.push_back({write(7 + 0.7 * (x - 7)), write(7 + 0.7 * (y - 7)), 3});
+      const int own = 2 * i + 2, next = (i + 1) % (4 * kPerSide) * 2 + 2;
+      pad.triangles.insert(pad.triangles.end(),
+                           {{own, next, next + 1}, {own, next + 1, own + 1}, {own + 1, next + 1, 1}});
+    }
+    outline.push_back(outline[0]);
+    std::vector<int> vertices;
+    const auto inserter = VRKPolyPolylineMeshInserterOperator::CreateInstance(
+        *ground, VRKPolyFlatAreaTilter::SuggestTolerance(*ground));
+    ASSERT_EQ(inserter->Run(outline, vertices), S_OK);
+    for (int t = ground->GetMaxTriangleIndex(); t > 0; --t) {
+      if (!ground->IsValidTriangle(t)) continue;
+      const VRKMathPoint middle = VRKFacetCentroid(ground->GetTrianglePositions(t));
+      bool isInside = true;
+      for (std::size_t i = 1; i < outline.size(); ++i)
+        isInside &=
+            Cross(outline[i] - outline[i - 1], VRKMathPoint2D{middle.x, middle.y} - outline[i - 1]) > 0;
+      if (isInside) ground->RemoveTriangle(t);
+    }
+    EXPECT_EQ(support::EulerNumber(*Join({ground, support::MakeMesh(pad)})), 1) << turn;
   }
 }
 

@@ -169,6 +169,34 @@ TEST(BasinMerger, LeavesOverTheSaddleThatWaterTakes) {
   }
 }
 
+// Three valleys meet at one saddle. The shallowest is joined to the steepest of the others, whatever their
+// numbers.
+TEST(BasinMerger, LeavesBySteepestWayOverACommonSaddle) {
+  support::Shape valleys{{{0, 0, 0}}, {}};
+  for (int i = 0; i < 6; ++i) {                                                  // a floor, then a ridge
+    const std::array<VRKMathPoint2D, 3> floors{{{10, -1}, {10, -4}, {40, -8}}};  // distance, height
+    const auto [distance, height] = i % 2 == 0 ? floors[i / 2] : VRKMathPoint2D{20, 10};
+    const double c = std::cos(i * VRKPI / 3), s = std::sin(i * VRKPI / 3);
+    valleys.points.push_back({distance * c, distance * s, height});
+    valleys.points.push_back({100 * c, 100 * s, 30});
+    const int own = 2 * i + 2, next = (i + 1) % 6 * 2 + 2;
+    valleys.triangles.insert(valleys.triangles.end(),
+                             {{1, own, next}, {own, own + 1, next + 1}, {own, next + 1, next}});
+  }
+  for (std::uint32_t seed = 0; seed < 8; ++seed) {
+    const SegmentedTerrain s(support::Renumbered(valleys, seed));
+    ASSERT_EQ(s.data.m_Cells.size(), 3u);
+    Data merged;
+    ASSERT_EQ(VRKPolyBasinMergerOperator::CreateInstance(*s.mesh, s.data)->MergeBasins(merged, 2), S_OK);
+    for (const auto& [id, cell] : s.data.m_Cells)
+      if (merged.m_TriangleBasins[cell.m_Triangles[0]] != id) {
+        const int into = merged.m_TriangleBasins[cell.m_Triangles[0]];
+        EXPECT_EQ(s.mesh->GetVertexPosition(id).z, -1) << seed;
+        EXPECT_EQ(s.mesh->GetVertexPosition(into).z, -4) << seed;
+      }
+  }
+}
+
 // One merge after the other gives what merging at once gives.
 TEST(BasinMerger, JoinsTwoBasinsAtATime) {
   const SegmentedTerrain s = SegmentWithRim(20, 2);
