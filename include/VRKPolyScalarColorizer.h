@@ -10,7 +10,7 @@
 // value among the distinct ones, so that they spread evenly whatever the distribution; the highest of n
 // stands at (n - 1) / n of the scale. Values that differ by rounding only, a billionth of the largest, get
 // equal colours. Values that may mark missing data count as the largest only among themselves: those from
-// 999,999,999 on, and one that is 100,000 times as large as all others or more.
+// 999,999,999 on, and a whole number from 999 on that is 100,000 times as large as all others or more.
 //
 //   VRKPolyScalarColorizer colours(curvatureOfVertex);
 //   colours.Run();

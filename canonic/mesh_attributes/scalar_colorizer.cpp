@@ -40,8 +40,9 @@ double Interpolate(std::span<const Knot> knots, int row) {
 }
 
 // The largest number that tells how finely the values are rounded; they come in order. Marks for missing data
-// tell nothing of that: numbers from a billion on, and one value 1e5 to 1e12 times as large as all others.
-// Beyond that the others are rounding themselves.
+// tell nothing of that: numbers from a billion on, and one whole number from 999 on that is 1e5 to 1e12 times
+// as large as all others. Beyond that the others are rounding themselves; and beside any other number, as the
+// depth of a single dent.
 double GetSizeOfValues(std::span<const double> values) {
   constexpr double kSmallestMark = 999'999'999;
   double largest = 0, second = 0;
@@ -51,7 +52,9 @@ double GetSizeOfValues(std::span<const double> values) {
     second = std::max(second, std::min(size, largest));
     largest = std::max(largest, size);
   }
-  return largest >= 1e5 * second && largest <= 1e12 * second ? second : largest;
+  const bool isMark =
+      largest >= 999 && largest == std::floor(largest) && largest >= 1e5 * second && largest <= 1e12 * second;
+  return isMark ? second : largest;
 }
 
 }  // namespace

@@ -338,6 +338,18 @@ TEST(ScalarColorizer, KeepsColoursApartBesideAMark) {
     }
 }
 
+// Distances from the plane of a plate that stands far from the origin: 0 but for rounding, except in a dent.
+TEST(ScalarColorizer, GivesAPlateOneColourBesideItsDent) {
+  for (const double depth : {0.3, 40.1, 2500.7}) {
+    std::map<int, double> distances{{0, -depth}};
+    for (int i = 1; i <= 100; ++i) distances[i] = 1e-11 * (i % 7);
+    VRKPolyScalarColorizer colours(distances);
+    colours.Run();
+    for (int i = 2; i <= 100; ++i) EXPECT_EQ(colours.Get(i), colours.Get(1)) << depth;
+    EXPECT_NE(colours.Get(0), colours.Get(1)) << depth;
+  }
+}
+
 // Moduli in pascals are as large as some marks, and rounded, too.
 TEST(ScalarColorizer, GivesRoundedModuliOneColour) {
   VRKPolyScalarColorizer colours({{1, 0.0}, {2, 2.1e11}, {3, 2.1e11 + 1}, {4, 2.2e11}});
