@@ -1,5 +1,8 @@
 #include "mesh_attributes/patch_clean_up.h"
 
+#include <algorithm>
+#include <deque>
+
 #include "mesh/mesh_copy.h"
 #include "mesh_tools/components.h"
 #include "mesh_tools/triangle_walk.h"
@@ -63,9 +66,16 @@ class SmallZoneMerge {
         m_Normals(normals),
         m_Patches(patches),
         m_PatchOf(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
+        m_From(m_PatchOf.size()),
         m_IsSmall(m_PatchOf.size()) {
-    for (std::size_t i = patches.size(); i-- > 0;)  // of several patches the first holds the triangle
-      for (const int triangle : patches[i]) m_PatchOf[triangle] = static_cast<int>(i) + 1;
+    for (int patch = 1; patch <= static_cast<int>(patches.size()); ++patch)
+      for (const int triangle : patches[patch - 1]) {
+        if (m_PatchOf[triangle] == 0)
+          m_PatchOf[triangle] = patch;
+        else
+          m_Shared.emplace_back(triangle, patch);
+      }
+    std::ranges::sort(m_Shared);
     for (const int triangle : smallZones) m_IsSmall[triangle] = true;
   }
 
@@ -77,7 +87,9 @@ class SmallZoneMerge {
       const Zone zone = ExpandFunction(triangle);
       const int patch = FindClosestPatch(zone);
       VRKRawCollint& receiver = patch != 0 ? m_Patches[patch - 1] : remaining;
+      const VRKNumberSet links = patch != 0 ? FindLinks(zone, patch) : VRKNumberSet();
       for (const int member : zone.triangles) {
+        if (links.Contains(member)) receiver.Append(member);
         // Patches may overlap, and across an edge of three triangles an earlier zone is met again.
         if (m_PatchOf[member] != 0 || isHandled[member]) continue;
         isHandled[member] = true;
@@ -128,6 +140,38 @@ class SmallZoneMerge {
     return closest;
   }
 
+  bool IsIn(int triangle, int patch) const {
+    return m_PatchOf[triangle] == patch || std::ranges::binary_search(m_Shared, std::pair(triangle, patch));
+  }
+
+  // Of the triangles of a zone that lie in other patches, those that hold the rest of it together with the
+  // patch that takes it. The way from the patch goes through as few of them as it can.
+  VRKNumberSet FindLinks(const Zone& zone, int patch) {
+    std::deque<int> ahead;
+    const auto reach = [&](int from, int triangle) {
+      if (m_From[triangle] != 0) return;
+      m_From[triangle] = from;
+      m_PatchOf[triangle] == 0 ? ahead.push_front(triangle) : ahead.push_back(triangle);
+    };
+    const auto isInPatch = [&](int triangle) { return IsIn(triangle, patch); };
+    for (const int triangle : zone.triangles)
+      if (isInPatch(triangle) || std::ranges::any_of(VRKTrianglesBeside(m_Mesh, triangle), isInPatch))
+        reach(triangle, triangle);
+    while (!ahead.empty()) {
+      const int triangle = ahead.front();
+      ahead.pop_front();
+      for (const int next : VRKTrianglesBeside(m_Mesh, triangle))
+        if (m_IsSmall[next]) reach(triangle, next);
+    }
+    VRKNumberSet links;
+    for (const int triangle : zone.triangles) {
+      if (m_PatchOf[triangle] != 0) continue;
+      int link = m_From[triangle];
+      while (m_PatchOf[link] != 0 && !isInPatch(link) && links.Insert(link)) link = m_From[link];
+    }
+    return links;
+  }
+
   // Up to `count` triangles of a patch around one of them.
   VRKRawCollint ExpandInPatch(int start, int patch, int count) const {
     VRKRawCollint triangles{start};
@@ -145,7 +189,9 @@ class SmallZoneMerge {
   const VRKIPolyMesh& m_Mesh;
   const SmoothedNormals& m_Normals;
   std::vector<VRKRawCollint>& m_Patches;
-  std::vector<int> m_PatchOf;  // by triangle; patches from 1, 0 = none
+  std::vector<int> m_PatchOf;                 // by triangle, the first one; patches from 1, 0 = none
+  std::vector<std::pair<int, int>> m_Shared;  // in order: triangles, and further patches that hold them
+  std::vector<int> m_From;                    // by triangle of a zone: through which its patch reaches it
   std::vector<bool> m_IsSmall;
 };
 

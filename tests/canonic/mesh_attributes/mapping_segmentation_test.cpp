@@ -5,10 +5,12 @@
 
 #include "VRKPolyMappingSegmentation.h"
 #include "mesh/facet_geometry.h"
+#include "mesh/mesh_copy.h"
 #include "mesh_attributes/edge_curvature.h"
 #include "mesh_attributes/k_means.h"
 #include "mesh_attributes/patch_clean_up.h"
 #include "mesh_attributes/smoothed_normals.h"
+#include "mesh_tools/components.h"
 #include "support/shapes.h"
 
 namespace {
@@ -290,6 +292,29 @@ TEST(MappingSegmentation, MergesEveryTriangleOnce) {
     met.insert(patch.begin(), patch.end());
   }
   EXPECT_EQ(static_cast<int>(met.size()), sheet->GetNbTriangles());
+}
+
+// Clusters by vertices share the triangles between them: a small zone that joins one of its neighbours may
+// hang together through triangles of the others alone.
+TEST(MappingSegmentation, KeepsEachPatchTogetherWhenSmallZonesJoinIt) {
+  for (const int nbClusters : {6, 12, 24}) {
+    support::Shape bumpy = support::Torus(2, 0.7, 60, 30);
+    for (VRKMathPoint& p : bumpy.points)
+      p += 0.1 * VRKMathVector{std::sin(2 * p.y), std::sin(3 * p.z), std::sin(2 * p.x)};
+    const auto mesh = support::MakeMesh(bumpy);
+    VRKPolyMappingSegmentation segmentation(mesh.get());
+    segmentation.SetKMeansParams(nbClusters, Criterion::CURVATURES);
+    segmentation.SetSplitOption(true);
+    segmentation.SetFilterSmallZones(mesh->GetNbTriangles() / (10 * nbClusters), true);
+    ASSERT_EQ(segmentation.Run(), S_OK);
+    std::set<int> met;
+    for (const VRKRawCollint& patch : GetPatches(segmentation)) {
+      EXPECT_EQ(VRKPolyMeshComponentOper::Run(*VRKPolyMeshCopyOper().Run(*mesh, patch)).size(), 1u)
+          << nbClusters;
+      met.insert(patch.begin(), patch.end());
+    }
+    EXPECT_EQ(std::ssize(met), mesh->GetNbTriangles());
+  }
 }
 
 TEST(MappingSegmentation, CutsAFoldedSheetAtItsFold) {
