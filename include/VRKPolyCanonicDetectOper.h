@@ -77,9 +77,10 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
               VRKPolyIntegerSetPartition& partition, VRKPolySegmentLayer* layer, bool merge);
   // Each arc is a subset of vertices with a circle as its form; all others together are one subset without.
   // Vertices on the chords of an arc belong to it, as sections through a mesh have them. A closed outline of
-  // twelve corners or more that stand evenly on a circle is one arc, unless a Sag is set. In sections through
-  // scans neighbours err alike, which hides much of the noise: set Exact to some five times its standard
-  // deviation where you know it, and most arcs are found that are lost else.
+  // twelve corners or more that stand evenly on a circle is one arc, unless a Sag is set; so is an open one
+  // of four or more, in exact steps of up to 30 degrees. In sections through scans neighbours err alike,
+  // which hides much of the noise: set Exact to some five times its standard deviation where you know it, and
+  // most arcs are found that are lost else.
   HRESULT Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
               VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer);
 

@@ -48,7 +48,8 @@ class VRK_EXPORT VRKPolyCanonicFastRecognizeOper {
 
   // 0; the form stays when the curve is neither. All vertices of a line lie within 0.01 radians of its last
   // one, seen from the first, whatever the tolerances. A closed outline of twelve corners or more that stand
-  // evenly on a circle is one, unless a Sag is set.
+  // evenly on a circle is one, unless a Sag is set; so is an open one of four or more, in exact steps of up
+  // to 30 degrees.
   HRESULT Run(const VRKIPolyCurve& curve, VRKPolyGeometricForm& form) const;
   // The form comes back untyped when nothing fits. E_FAIL for a surface without vertices.
   HRESULT Run(const VRKIPolySurface& surface, VRKPolyGeometricForm& form) const;

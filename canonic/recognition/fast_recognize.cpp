@@ -3,7 +3,7 @@
 
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/form_record.h"
-#include "recognition/even_ring.h"
+#include "recognition/even_circle.h"
 #include "recognition/face_alone.h"
 #include "recognition/fast_curve.h"
 #include "recognition/fast_surface.h"
@@ -38,8 +38,8 @@ HRESULT VRKPolyCanonicFastRecognizeOper::Run(const VRKIPolyCurve& curve, VRKPoly
   if (!_Circle || form.GetType() != VRKPolyGeometricForm::Untyped) return S_OK;
   // A Sag that is set bounds how deep edges lie inside their circle, and so do curved middles.
   const bool mayBeDeep = !_IsSagSet && !tolerances.UseUVInterpolation;
-  if (const auto ring = mayBeDeep ? FindEvenRing(curve) : std::nullopt)
-    form.SetCircle(ring->point, ring->axis, ring->radius);
+  if (const auto circle = mayBeDeep ? FindEvenCircle(curve) : std::nullopt)
+    form.SetCircle(circle->point, circle->axis, circle->radius);
   else
     RecognizeCircle(curve, tolerances, form);
   return S_OK;

@@ -8,7 +8,7 @@
 #include "kernels/median.h"
 #include "kernels/scale_limit.h"
 #include "recognition/curve_corners.h"
-#include "recognition/even_ring.h"
+#include "recognition/even_circle.h"
 #include "segmentation/arc_finder.h"
 
 namespace {
@@ -185,11 +185,11 @@ VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, doubl
 
 // A Sag that is set bounds how deep edges lie inside their circle, and so do tangents that bend them. An
 // Exact that is not set is no bound here.
-std::optional<CylinderValues> FindRingOfDeepEdges(const VRKIPolyCurve& curve,
-                                                  const SegmentationOptions& options) {
+std::optional<CylinderValues> FindCircleOfDeepEdges(const VRKIPolyCurve& curve,
+                                                    const SegmentationOptions& options) {
   if (options._Tolerances.IsSagSet() || (options._UseUVInterpolation && curve.HasTangents()))
     return std::nullopt;
-  return FindEvenRing(curve, options._Tolerances.GetIn(VRKMathInfinite, 1)._Exact);
+  return FindEvenCircle(curve, options._Tolerances.GetIn(VRKMathInfinite, 1)._Exact);
 }
 
 // Runs the search on a curve whose vertices are all corners, which must outlive it. Where its rounds show
@@ -221,8 +221,8 @@ std::vector<Arc> FindArcs(const VRKIPolyCurve& curve, const SegmentationOptions&
                           const VRKIPolyCurveVertexIterator& starts) {
   constexpr double kStraight = 0.1;  // of Exact
   if (starts.IsEnd()) return {};
-  if (const auto ring = FindRingOfDeepEdges(curve, options))
-    return {{curve.GetFirstVertex(), curve.GetLastVertex(), *ring}};
+  if (const auto circle = FindCircleOfDeepEdges(curve, options))
+    return {{curve.GetFirstVertex(), curve.GetLastVertex(), *circle}};
   const double size = curve.GetBoundingBox().GetDiagonal();
   const std::vector<int> corners = FindCorners(curve, kStraight * GetTolerances(options, size, 0)._Exact);
   if (corners.empty()) return {};

@@ -505,7 +505,7 @@ TEST(RecognizeOper, TakesNoArcWithAChordForACircle) {
 }
 
 // As modellers write holes, whose edges lie deeper than those of other arcs may.
-TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
+TEST(RecognizeOper, TakesCornersThatStandEvenlyOnACircleForOne) {
   const auto makeRing = [](int edges, double radius) {
     return MakeArc(0, radius, 0.1, support::kFullTurn, edges, false);
   };
@@ -514,6 +514,13 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
                                                      {900, 0, 0})
                                           .points;
   closedByVertex.push_back(closedByVertex.front());
+  std::vector<VRKMathPoint> section, uneven = makeRing(12, 5);
+  for (int i = 0; i < 6; ++i) {
+    section.push_back(uneven[i]);
+    section.push_back(Lerp(uneven[i], uneven[i + 1], 0.3));
+  }
+  section.pop_back();
+  uneven.erase(uneven.begin() + 5);
   std::vector<VRKMathPoint> unknown = makeRing(12, 5);
   unknown.insert(unknown.begin() + 4, {std::nan(""), 0, 0});
   for (VRKMathPoint& p : oval) p.x *= 0.98;
@@ -531,7 +538,12 @@ TEST(RecognizeOper, TakesAnEvenRingOfTwelveEdgesForACircle) {
             {"of sixteen", makeRing(16, 0.5), true, true},
             {"turned, in single precision", faraway, true, true},
             {"closed by a vertex", closedByVertex, false, true},
-            {"open", makeRing(12, 5), false, false},
+            {"open", makeRing(12, 5), false, true},
+            {"open, of three edges", MakeArc(0, 50, 1, support::kFullTurn / 4, 3, true), false, true},
+            {"open, with vertices on its chords", section, false, true},
+            {"open, in steps of 36 degrees", makeRing(10, 5), false, false},
+            {"open, in uneven steps", uneven, false, false},
+            {"parabola", {{-3, 9, 0}, {-1, 1, 0}, {1, 1, 0}, {3, 9, 0}}, false, false},
             {"of eleven edges", makeRing(11, 50), true, false},
             {"oval", oval, true, false},
             {"with a vertex that is no number", unknown, true, false},
