@@ -29,9 +29,9 @@
 // Tolerances are in the mesh's unit of length and in degrees. Those that are not set have the stated values
 // on parts that are 180 long from corner to corner. They shrink with smaller ones, which so have the same
 // faces in millimetres, inches and metres. On larger ones, whose details are as small, they stay, unless
-// noise hides these. With merges, each closed body of a clean mesh has the faces that it has alone. Details
-// smaller than about five times Exact merge with their neighbours. One operator serves one thread at a time;
-// separate ones share nothing.
+// noise hides these. A Sag that is set may be the very chord height of the part's modeller. With merges, each
+// closed body of a clean mesh has the faces that it has alone. Details smaller than about five times Exact
+// merge with their neighbours. One operator serves one thread at a time; separate ones share nothing.
 class VRK_EXPORT VRKPolyCanonicDetectOper {
  public:
   VRKPolyCanonicDetectOper();

@@ -25,8 +25,9 @@ inline double ScaleLimit(double size, double limit) {
 }
 
 // Callers give the radius of a drawing as a limit, and that of a mesh or a scan lies to either side of it.
-// The next size of pipes begins not far beyond.
-inline constexpr double kNominalError = 0.02;  // of the radius
-inline constexpr double AllowNominal(double largestRadius) {
-  return (1 + kNominalError) * largestRadius;
+// The next size of pipes begins not far beyond. So it is with the chord height to which their modeller was
+// set, and with how deep edges lie inside a form.
+inline constexpr double kNominalError = 0.02;  // of the limit
+inline constexpr double AllowNominal(double limit) {
+  return (1 + kNominalError) * limit;
 }

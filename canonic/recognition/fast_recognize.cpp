@@ -3,6 +3,7 @@
 
 #include "VRKPolyCanonicFastRecognizeOper.h"
 #include "kernels/form_record.h"
+#include "kernels/scale_limit.h"
 #include "recognition/even_circle.h"
 #include "recognition/face_alone.h"
 #include "recognition/fast_curve.h"
@@ -25,7 +26,7 @@ VRKPolyFastRecognizeTolerances VRKPolyCanonicFastRecognizeOper::GetTolerances(co
   constexpr double kSmallest = 8, kSixDigits = 5e-6;  // the second one a share of a coordinate
   const double unit = std::min(1.0, box.GetDiagonal() / kSmallest);
   VRKPolyFastRecognizeTolerances tolerances = _Tolerances;
-  if (!_IsSagSet) tolerances.Sag *= unit;
+  tolerances.Sag = _IsSagSet ? AllowNominal(tolerances.Sag) : unit * tolerances.Sag;
   if (!_IsExactSet)
     tolerances.Exact = std::min(tolerances.Exact,
                                 std::max(unit * tolerances.Exact, kSixDigits * GetFarthestCoordinate(box)));

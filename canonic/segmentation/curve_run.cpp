@@ -174,13 +174,25 @@ double MeasureNoise(const VRKIPolyCurve& curve) {
          GetDeviation(inPlane, across, static_cast<std::size_t>(std::lround(meanSteps)));
 }
 
+constexpr double kLargestError = 5;  // of a vertex, in standard deviations
+
+// Noise puts edges deeper than the chord height that a caller gives as Sag. Where it is large beside that, it
+// is sharp corners that pass for noise.
+double AddNoiseToSag(double sag, double noise) {
+  constexpr double kMostNoise = 0.15, kMostAdded = 0.5;  // of the Sag
+  return noise <= kMostNoise * sag ? sag + std::min(kLargestError * noise, kMostAdded * sag) : sag;
+}
+
 // Small rounds of a long outline are as small as others: Exact does not grow with it, unless noise hides
 // them. It is never so small that noise alone breaks arcs.
 VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, double size, double noise) {
-  constexpr double kLargestError = 5, kLeastError = 2.5;  // standard deviations
+  constexpr double kLeastError = 2.5;  // standard deviations
   const double unit = ScaleLimit(size, 1), deviation = noise / VRKPolyCanonicTolerances()._Exact;
   const double exact = std::min(unit, std::max(1.0, kLargestError * deviation));
-  return options._Tolerances.GetIn(std::max(exact, kLeastError * deviation), unit);
+  VRKPolyCanonicTolerances tolerances =
+      options._Tolerances.GetIn(std::max(exact, kLeastError * deviation), unit);
+  if (options._Tolerances.IsSagSet()) tolerances._Sag = AddNoiseToSag(tolerances._Sag, noise);
+  return tolerances;
 }
 
 // A Sag that is set bounds how deep edges lie inside their circle, and so do tangents that bend them. An

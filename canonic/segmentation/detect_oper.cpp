@@ -150,7 +150,7 @@ bool IsSwitchedOff() {
 }
 
 void SetTolerancesForPlanes(GivenTolerances& tolerances) {
-  tolerances.SetToleranceSag(0.1f);
+  tolerances.SetOwnSag(0.1f);
   tolerances.SetToleranceAlign(0.5f);
   tolerances.SetToleranceAlignExact(0.01f);
   tolerances.SetToleranceSNT(0.1f);
@@ -191,7 +191,7 @@ HRESULT VRKPolyCanonicDetectOper::State::Run(const VRKIPolySurface& surface,
   estimatedSag.reset();
   if (!options._ForceComputeSag) out << " @@@@@@@@@@@@@@@@@ La SAG est donnee \n";
   if (merge && options._ForceComputeSag) {
-    ofRun._Tolerances.SetToleranceSag(static_cast<float>(EstimateSag(surface)));
+    ofRun._Tolerances.SetOwnSag(static_cast<float>(EstimateSag(surface)));
     estimatedSag = ofRun._Tolerances._Sag;
   }
   if (IsSwitchedOff()) {

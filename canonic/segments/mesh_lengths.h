@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "VRKPolyCanonicTolerances.h"
+#include "kernels/scale_limit.h"
 #include "mesh/mesh.h"
 
 // The tolerances of a caller who need not set them all. Those that depend on the unit of length, as long as
@@ -15,8 +16,14 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
     return VRKPolyCanonicTolerances::SetToleranceExact(value);
   }
   int SetToleranceSag(float value) {
-    m_IsSagSet = true;
+    m_IsSagSet = m_IsSagNominal = true;
     return VRKPolyCanonicTolerances::SetToleranceSag(value);
+  }
+  // In place of the caller, who may have given one.
+  void SetOwnSag(double value) {
+    m_IsSagSet = true;
+    m_IsSagNominal = false;
+    _Sag = value;
   }
   int SetToleranceSNT(float value) {
     m_IsSNTSet = true;
@@ -29,12 +36,14 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
     VRKPolyCanonicTolerances tolerances = *this;
     if (!m_IsExactSet) tolerances._Exact *= exactUnit;
     if (!m_IsSagSet) tolerances._Sag *= sagUnit;
+    if (m_IsSagNominal) tolerances._Sag = AllowNominal(_Sag);
     if (!m_IsSNTSet) tolerances._SNT *= std::pow(exactUnit, 4);  // bounds a product of two areas
     return tolerances;
   }
 
  private:
   bool m_IsExactSet = false, m_IsSagSet = false, m_IsSNTSet = false;
+  bool m_IsSagNominal = false;  // the chord height to which the caller's modeller was set
 };
 
 // The diagonal of a box round the largest body of a mesh, however it is turned.

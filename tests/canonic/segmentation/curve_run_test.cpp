@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
+#include <optional>
 #include <random>
 
 #include "VRKPolyCanonicDetectOper.h"
@@ -34,9 +35,10 @@ struct Arcs {
   double farthestOff = 0;  // of the vertices from their arcs
 };
 
-Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false) {
+Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false, std::optional<double> sag = {}) {
   VRKPolyCanonicDetectOper detection;
   detection.SetUseUVInterpolation(interpolate);
+  if (sag) detection.SetToleranceSag(static_cast<float>(*sag));
   VRKPolyIntegerSetCover cover;
   VRKPolySegmentLayer forms;
   EXPECT_EQ(detection.Run(curve, curve.GetVertexIterator(), cover, &forms), S_OK);
@@ -287,6 +289,7 @@ TEST(CurveRun, FindsNoArcsInTeethOfStraightEdges) {
       }
       const VRKIPolyCurve curve = MakeCurve(outline, true);
       EXPECT_EQ(FindArcs(curve).sizes, std::vector<int>{curve.GetNbVertices()}) << name << ' ' << pitch;
+      EXPECT_TRUE(FindArcs(curve, false, 0.01 * pitch).radii.empty()) << name << ' ' << pitch;
     }
 }
 
@@ -322,6 +325,19 @@ TEST(CurveRun, FindsTheRoundsOfADrawingWithFewDigits) {
   const Arcs arcs = FindArcs(MakeCurve(plate, true));
   ASSERT_EQ(arcs.radii.size(), 4u);
   for (const double radius : arcs.radii) EXPECT_NEAR(radius, 8, 0.4);
+}
+
+// Rounding puts the edges of an arc deeper than their chord height.
+TEST(CurveRun, FindsTheArcsOfADrawingWithItsChordHeightAsSag) {
+  for (const double radius : {2.0, 10.0, 40.0})
+    for (const double chord : {0.005, 0.02}) {
+      const int edges = static_cast<int>(std::ceil(VRKPI / 4 / std::acos(1 - chord / radius)));
+      std::vector<VRKMathPoint> plate = MakeRoundedPlate(5 * radius, 3 * radius, radius, edges);
+      for (VRKMathPoint& p : plate) p = {std::round(1000 * p.x) / 1000, std::round(1000 * p.y) / 1000, 0};
+      const Arcs arcs = FindArcs(MakeCurve(plate, true), false, chord);
+      ASSERT_EQ(arcs.radii.size(), 4u) << radius << ' ' << chord;
+      for (const double found : arcs.radii) EXPECT_NEAR(found, radius, 0.03 * radius);
+    }
 }
 
 // Where a plane cuts a round that bends both ways, every second vertex is off the circle, here more and there
@@ -564,6 +580,28 @@ TEST(RecognizeOper, TakesCornersThatStandEvenlyOnACircleForOne) {
     check(VRKPolyCanonicRecognizeOper());
     check(fast);
   }
+}
+
+// Computed by the caller, the same height may differ in its last digit.
+TEST(RecognizeOper, TakesAFormWithItsOwnChordHeightAsSag) {
+  for (const int edges : {14, 25, 40})
+    for (const double radius : {1.0, 8.0, 30.0}) {
+      const double chord = radius * (1 - std::cos(VRKPI / edges));
+      const std::vector<VRKMathPoint> ring = MakeArc(0, radius, 0.1, support::kFullTurn, edges, false);
+      const auto check = [&](auto recogniser) {
+        recogniser.SetToleranceSag(static_cast<float>(chord));
+        VRKPolyGeometricForm ofCurve, ofTube;
+        recogniser.Run(MakeCurve(ring, true), ofCurve);
+        recogniser.Run(*support::MakeMesh(support::Tube(radius, 3 * radius, edges, 1)), ofTube);
+        EXPECT_TRUE(ofCurve.IsCircle()) << edges << ' ' << radius;
+        EXPECT_TRUE(ofTube.IsCylinder()) << edges << ' ' << radius;
+      };
+      VRKPolyCanonicFastRecognizeOper fast;
+      fast.SetCircleRecognition(true);
+      fast.SetCylinderRecognition(true);
+      check(fast);
+      check(VRKPolyCanonicRecognizeOper());
+    }
 }
 
 // It also has vertices on the chords, which lie nearer to the axis.
