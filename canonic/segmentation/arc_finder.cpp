@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "kernels/form_judge.h"
 #include "part_surface/facets_on_form.h"
 
 namespace {
@@ -52,6 +53,7 @@ void ArcFinder::Run(const std::vector<char>& isStart) {
   LetLongArcsTakeOver();
   DissolveFalseArcs();
   for (VRKPolyCircleChain& arc : m_Arcs) FitAllVertices(arc);
+  JoinPieces();
 }
 
 // Only where there are vertices: a wide circle across a straight has some at its ends alone. A vertex at the
@@ -340,6 +342,83 @@ void ArcFinder::FitAllVertices(VRKPolyCircleChain& arc) const {
     return;
   arc = inner;
   arc._Chain = chain;
+}
+
+// From the end of an arc to the beginning of the next one, both included; empty where that is far or not
+// free.
+VRKRawCollint ArcFinder::GetGap(const VRKPolyCircleChain& arc, const VRKPolyCircleChain& next) const {
+  constexpr int kMostBetween = 10;
+  const int end = next._Chain[1];
+  VRKRawCollint gap{arc._Chain[arc._Chain.Size()]};
+  for (int v = m_Curve.GetNextVertex(gap[1]); v != 0 && gap.Size() <= kMostBetween + 1;
+       v = m_Curve.GetNextVertex(v)) {
+    gap.Append(v);
+    if (v == end) return gap;
+    if (!IsFree(v)) break;
+  }
+  return {};
+}
+
+// The circle of two arcs together, where it lies as near as their own two, but for chance.
+std::optional<VRKPolyCircleChain> ArcFinder::FitBoth(const VRKPolyCircleChain& arc,
+                                                     const VRKPolyCircleChain& next) {
+  const auto getSquares = [](const VRKPolyCircleChain& circle, const VRKRawCollint& vertices) {
+    double sum = 0;
+    for (const int v : vertices) sum += std::pow(circle.DistanceToVertex(v), 2);
+    return sum;
+  };
+  VRKPolyCanonicTolerances noLimit;
+  noLimit._Exact = noLimit._Sag = VRKMathInfinite;
+  VRKPolyCircleChain both = arc;
+  both._Chain.Append(next._Chain);
+  const double size = both._Chain.Size(),
+               ofOwn = (getSquares(arc, arc._Chain) + getSquares(next, next._Chain)) / size;
+  if (!both.FitAllVertices(noLimit) ||
+      IsNearerThanByChance(ofOwn, getSquares(both, both._Chain) / size, both._Chain.Size()))
+    return std::nullopt;
+  return both;
+}
+
+// One vertex that errs by more than Exact ends an arc, and another one goes on from there. A flat on a shaft
+// has an edge that lies deeper than theirs.
+bool ArcFinder::JoinWithNext(int arc, int next) {
+  constexpr double kLargestError = 5;  // standard deviations
+  VRKPolyCircleChain &first = m_Arcs[arc - 1], &second = m_Arcs[next - 1];
+  const VRKRawCollint gap = GetGap(first, second);
+  if (gap.Size() == 0) return false;
+  const auto both = arc == next ? first : FitBoth(first, second);
+  if (!both) return false;
+  const double deepest = std::max(GetFarthestMiddle(first), GetFarthestMiddle(second)),
+               farthest = std::max(m_Tolerances._Exact, kLargestError * m_Noise);
+  for (int i = 1; i < gap.Size(); ++i)
+    if (both->DistanceToEdgeMiddle(gap[i], gap[i + 1]) > deepest || both->DistanceToVertex(gap[i]) > farthest)
+      return false;
+
+  VRKRawCollint chain = first._Chain;
+  for (int i = 2; i < gap.Size(); ++i) chain.Append(gap[i]);
+  if (arc != next) chain.Append(std::exchange(second._Chain, {}));
+  first = *both;
+  first._Chain = chain;
+  for (const int v : chain) m_Owners[v] = arc;
+  return true;
+}
+
+// In pairs, over and over: so each vertex is fitted a few times only, however many pieces there are.
+void ArcFinder::JoinPieces() {
+  std::vector<int> arcs;  // in their order along the curve
+  for (int arc = 1; arc <= static_cast<int>(m_Arcs.size()); ++arc)
+    if (m_Arcs[arc - 1]._Chain.Size() != 0) arcs.push_back(arc);
+  std::ranges::sort(arcs, {}, [&](int arc) { return m_Arcs[arc - 1]._Chain[1]; });
+  for (std::size_t nbBefore = 0; nbBefore != arcs.size();) {
+    nbBefore = arcs.size();
+    std::vector<int> joined;
+    for (std::size_t i = 0; i < arcs.size(); ++i) {
+      joined.push_back(arcs[i]);
+      if (i + 1 < arcs.size() && JoinWithNext(arcs[i], arcs[i + 1])) ++i;
+    }
+    arcs = std::move(joined);
+  }
+  if (m_Curve.IsClosed() && !arcs.empty()) JoinWithNext(arcs.back(), arcs.front());
 }
 
 bool ArcFinder::IsRing(const VRKPolyCircleChain& arc) const {

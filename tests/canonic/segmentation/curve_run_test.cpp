@@ -158,6 +158,30 @@ void AddNoise(std::vector<VRKMathPoint>& points, double deviation, std::uint32_t
   for (VRKMathPoint& p : points) p += VRKMathVector{error(random), error(random), error(random)};
 }
 
+// Of thousands of vertices some err by more than the others that lie on an arc, and one of them must not end
+// it. A keyway that is as narrow does.
+TEST(CurveRun, FindsTheArcsOfTracedOutlinesInOnePieceEach) {
+  constexpr int kOutlines = 40, kAround = 2000;
+  constexpr double kRadius = 20, kNoise = 0.002;
+  int nbSlots = 0, nbRings = 0, nbKeyways = 0;
+  for (std::uint32_t seed = 1; seed <= kOutlines; ++seed) {
+    std::vector<VRKMathPoint> ring = MakeArc(0, kRadius, 0, support::kFullTurn, kAround, false),
+                              slot = MakeArc(50, kRadius, -VRKPI / 2, VRKPI, kAround / 2, true);
+    for (double x = 49.9; x > 0; x -= 0.1) slot.push_back({x, kRadius, 0});
+    for (const VRKMathPoint& p : MakeArc(0, kRadius, VRKPI / 2, VRKPI, kAround / 2, true)) slot.push_back(p);
+    for (double x = 0.1; x < 50; x += 0.1) slot.push_back({x, -kRadius, 0});
+    AddNoise(ring, kNoise, seed);
+    AddNoise(slot, kNoise, seed);
+    nbSlots += FindArcs(MakeCurve(slot, true)).radii.size() == 2;
+    nbRings += FindArcs(MakeCurve(ring, true)).sizes == std::vector<int>{kAround, 0};
+    for (int i = 700; i < 706; ++i) ring[i] = Lerp(ring[i], {0, 0, 0}, 0.02);
+    nbKeyways += FindArcs(MakeCurve(ring, true)).sizes.back() >= 6;
+  }
+  EXPECT_GE(nbSlots, kOutlines - 1);
+  EXPECT_GE(nbRings, kOutlines - 1);
+  EXPECT_EQ(nbKeyways, kOutlines);
+}
+
 // Their first and last vertices tell as much of them as the others: the next ones are far.
 TEST(CurveRun, TellsTheRadiiOfSmallRoundsInNoise) {
   for (std::uint32_t seed = 1; seed <= 50; ++seed) {
