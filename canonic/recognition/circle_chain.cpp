@@ -68,6 +68,12 @@ double VRKPolyCircleChain::DistanceToVertex(int vertex) const {
   return _AxisOnly ? RadialDistance(GetPosition(vertex)) : FullDistance(GetPosition(vertex));
 }
 
+double VRKPolyCircleChain::GetFarthestVertex() const {
+  double farthest = 0;
+  for (const int vertex : _Chain) farthest = std::max(farthest, DistanceToVertex(vertex));
+  return farthest;
+}
+
 double VRKPolyCircleChain::DistanceToEdgeMiddle(int first, int second) const {
   if (_AxisOnly || !_Accessor) return RadialDistanceToEdgeMiddle(first, second);
   return FullDistance(GetEdgeMiddle(first, second));

@@ -20,6 +20,7 @@ class VRKPolyCircleChain {
 
   // Infinite without an accessor.
   double DistanceToVertex(int vertex) const;
+  double GetFarthestVertex() const;  // its distance; 0 for an empty chain
   double DistanceToEdgeMiddle(int first, int second) const;
   double RadialDistanceToEdgeMiddle(int first, int second) const;
 

@@ -265,8 +265,7 @@ bool ArcFinder::IsStraight(const VRKPolyCircleChain& arc) const {
 bool ArcFinder::HasLongEdge(const VRKPolyCircleChain& arc) const {
   constexpr double kLongest = 1.05;   // radii; the edges of a hexagon have one
   constexpr double kErrorsOfArc = 3;  // by which one that lies off its vertices must be shorter
-  double farthest = 0;
-  for (const int v : arc._Chain) farthest = std::max(farthest, arc.DistanceToVertex(v));
+  const double farthest = arc.GetFarthestVertex();
   for (int i = 1; i < arc._Chain.Size(); ++i)
     if (GetDistance(arc._Chain[i], arc._Chain[i + 1]) > kLongest * arc._Radius - kErrorsOfArc * farthest)
       return true;

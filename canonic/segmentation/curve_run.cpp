@@ -1,15 +1,17 @@
 #include "segmentation/curve_run.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
-#include <span>
+#include <vector>
 
 #include "kernels/canonic_form.h"
-#include "kernels/median.h"
 #include "kernels/scale_limit.h"
+#include "part_surface/exactness.h"
 #include "recognition/curve_corners.h"
 #include "recognition/even_circle.h"
 #include "segmentation/arc_finder.h"
+#include "segmentation/curve_noise.h"
 
 namespace {
 
@@ -46,134 +48,6 @@ std::vector<char> FindStarts(const VRKIPolyCurveVertexIterator& vertices, const 
   return isStart;
 }
 
-struct Neighbor {
-  int vertex = 0;  // 0 = none
-  int nbSteps = 0;
-};
-
-// The nearest vertex ahead that stands so far off along the curve.
-Neighbor FindNeighbor(const VRKIPolyCurve& curve, int vertex, double distance) {
-  constexpr int kMostSteps = 20;  // through a crowd
-  Neighbor found{vertex, 0};
-  for (double length = 0; found.vertex != 0 && length < distance && found.nbSteps < kMostSteps;
-       ++found.nbSteps) {
-    const VRKMathPoint from = curve.GetVertexPosition(found.vertex);
-    found.vertex = curve.GetNextVertex(found.vertex);
-    length += from.DistanceTo(curve.GetVertexPosition(found.vertex));
-  }
-  return found;
-}
-
-double GetMedianSide(const VRKIPolyCurve& curve) {
-  std::vector<double> sides;
-  for (const int vertex : curve.GetVertexIterator())
-    if (const int next = curve.GetNextVertex(vertex); next != 0)
-      sides.push_back(curve.GetVertexPosition(vertex).DistanceTo(curve.GetVertexPosition(next)));
-  return GetMedian(std::move(sides));
-}
-
-// Whether vertices lie by errors at these signed distances from the circles or planes of their neighbours,
-// which stood so many places off. Where a smooth curve winds or bends more and more, the mean of the two
-// beside it tells the distance of nearly each vertex better than none would.
-bool AreErrors(std::span<const double> distances, std::size_t apart) {
-  constexpr double kFewest = 1 / 3.0;  // of the vertices
-  int nbErrors = 0;
-  for (std::size_t i = 0; i < distances.size(); ++i) {
-    const double before = i >= apart ? distances[i - apart] : 0,
-                 after = i + apart < distances.size() ? distances[i + apart] : 0;
-    // Both are 0 across a plane curve.
-    nbErrors += std::abs(distances[i] - (before + after) / 2) >= std::abs(distances[i]);
-  }
-  return nbErrors >= kFewest * static_cast<double>(distances.size());
-}
-
-// Standard deviation of vertices by these signed distances from the circles through their neighbours, in the
-// planes of the circles and across them. They err independently in both: hardly any has both errors small. At
-// the ends of arcs the first ones say nothing, and short arcs have hardly more: so the tenth that is nearest
-// tells. Of few vertices that may be none, and of others the first ones may tell how the curve bends: the
-// second ones still tell the noise, as bends lie in one plane with the straights beside them.
-double GetDeviation(std::vector<double>& inPlane, std::vector<double>& across, std::size_t apart) {
-  constexpr std::size_t kFew = 16;
-  // A tenth of all normal errors lie within 0.126 deviations, a quarter within 0.319; those of three
-  // neighbours make them 1.5 times as large.
-  constexpr double kOfTenth = 0.19, kOfQuarter = 0.48;
-  if (!AreErrors(across, apart)) return 0;
-  const bool doBothTell = inPlane.size() >= kFew && AreErrors(inPlane, apart);
-  for (std::vector<double>* distances : {&inPlane, &across})
-    for (double& distance : *distances) distance = std::abs(distance);
-  return doBothTell ? std::hypot(GetQuantile(inPlane, 0.1), GetQuantile(across, 0.1)) / kOfTenth
-                    : std::sqrt(2) * GetQuantile(across, 0.25) / kOfQuarter;
-}
-
-// Of all rows of so many neighbouring vertices, a fiftieth is no farther off one circle than this.
-double GetDistanceOfNearestRows(const VRKIPolyCurve& curve, int size) {
-  constexpr double kShare = 0.02;
-  const VRKPolyCanonicOperData data(&curve, false);
-  std::vector<double> distances;
-  for (const int first : curve.GetVertexIterator()) {
-    VRKPolyCircleChain row(&data);
-    for (int v = first; v != 0 && row._Chain.Size() < size; v = curve.GetNextVertex(v)) row._Chain.Append(v);
-    bool ok = false;
-    if (row._Chain.Size() < size || row.Fit({}, ok) < 0 || !row._Fitted) continue;
-    double square = 0;
-    for (const int v : row._Chain) square += std::pow(row.DistanceToVertex(v), 2);
-    distances.push_back(std::sqrt(square));
-  }
-  return distances.empty() ? VRKMathInfinite : GetQuantile(distances, kShare);
-}
-
-// Where many vertices of an outline are sharp corners, these pass for noise, and it hides the rounds between
-// them. Rows within the rounds then show far less: by chance alone hardly any curve has such ones, but small
-// errors have them by symmetry where a plane cuts faces that bend both ways. Nothing where none are found.
-std::optional<double> FindNoiseOfRounds(const VRKIPolyCurve& curve, double noise) {
-  constexpr struct {
-    int size;
-    double ofNearest;  // distance of the nearest rows, in deviations of the noise in a plane
-    double least;      // noise in median sides
-    double farLess;    // than the noise; four vertices lie on a circle more easily than five
-  } kRows[]{{4, 0.037, 0.1, 0.001}, {5, 0.257, 0.03, 0.02}};
-  const double medianSide = GetMedianSide(curve);
-  for (const auto& [size, ofNearest, least, farLess] : kRows) {
-    if (noise < least * medianSide) continue;
-    const double ofRounds = GetDistanceOfNearestRows(curve, size) / ofNearest;
-    if (ofRounds < farLess * noise) return ofRounds;
-  }
-  return std::nullopt;
-}
-
-// Standard deviation of the vertices by noise; hardly any for smooth curves, and for a few vertices that all
-// lie in one plane. In a section through a scan those within one triangle err alike, so that neighbours stand
-// about a side apart, and each step between them hides some of the noise.
-double MeasureNoise(const VRKIPolyCurve& curve) {
-  constexpr double kApart = 0.7;  // median sides
-  const double apart = kApart * GetMedianSide(curve);
-  const VRKPolyCanonicOperData data(&curve, false);
-  std::vector<double> inPlane, across;
-  VRKMathVector up;  // signs stay the same along the curve, also where it begins to bend the other way
-  int nbSteps = 0;
-  for (const int before : curve.GetVertexIterator()) {
-    const Neighbor middle = FindNeighbor(curve, before, apart),
-                   after = FindNeighbor(curve, middle.vertex, apart),
-                   last = FindNeighbor(curve, after.vertex, apart);
-    if (last.vertex == 0 || before == last.vertex) continue;
-    VRKPolyCircleChain circle(&data);
-    circle._Chain = {before, after.vertex, last.vertex};
-    bool ok = false;
-    circle.Fit({}, ok);
-    if (!circle._Fitted) continue;
-    const VRKMathPoint p = curve.GetVertexPosition(middle.vertex);
-    const double sense = Dot(circle._Axis, up) < 0 ? -1 : 1;
-    up = sense * circle._Axis;
-    inPlane.push_back(sense * GetHeight(CylinderValues{circle._Centre, up, circle._Radius}, p));
-    across.push_back(GetHeight(PlaneValues{circle._Centre, up}, p));
-    nbSteps += middle.nbSteps + after.nbSteps + last.nbSteps;
-  }
-  if (inPlane.empty()) return 0;
-  const double meanSteps = nbSteps / (3.0 * static_cast<double>(inPlane.size()));
-  return std::sqrt(meanSteps) *
-         GetDeviation(inPlane, across, static_cast<std::size_t>(std::lround(meanSteps)));
-}
-
 constexpr double kLargestError = 5;  // of a vertex, in standard deviations
 
 // Noise puts edges deeper than the chord height that a caller gives as Sag. Where it is large beside that, it
@@ -184,7 +58,8 @@ double AddNoiseToSag(double sag, double noise) {
 }
 
 // Small rounds of a long outline are as small as others: Exact does not grow with it, unless noise hides
-// them. It is never so small that noise alone breaks arcs.
+// them. It is never so small that noise alone breaks arcs. The middle of an edge is as far off as its ends:
+// where Exact is set, Sag is at least as large.
 VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, double size, double noise) {
   constexpr double kLeastError = 2.5;  // standard deviations
   const double unit = ScaleLimit(size, 1), deviation = noise / VRKPolyCanonicTolerances()._Exact;
@@ -192,6 +67,7 @@ VRKPolyCanonicTolerances GetTolerances(const SegmentationOptions& options, doubl
   VRKPolyCanonicTolerances tolerances =
       options._Tolerances.GetIn(std::max(exact, kLeastError * deviation), unit);
   if (options._Tolerances.IsSagSet()) tolerances._Sag = AddNoiseToSag(tolerances._Sag, noise);
+  if (options._Tolerances.IsExactSet()) tolerances._Sag = std::max(tolerances._Sag, tolerances._Exact);
   return tolerances;
 }
 
@@ -204,52 +80,140 @@ std::optional<CylinderValues> FindCircleOfDeepEdges(const VRKIPolyCurve& curve,
   return FindEvenCircle(curve, options._Tolerances.GetIn(VRKMathInfinite, 1)._Exact);
 }
 
-// Runs the search on a curve whose vertices are all corners, which must outlive it. Where its rounds show
-// less noise than all vertices do, it runs with both, and that with more vertices on arcs is right.
-std::unique_ptr<ArcFinder> RunArcFinder(const VRKIPolyCurve& outline, const SegmentationOptions& options,
-                                        double size, const std::vector<char>& isStart) {
-  const auto run = [&](double noise) {
-    auto finder = std::make_unique<ArcFinder>(outline, GetTolerances(options, size, noise),
-                                              options._UseUVInterpolation, noise);
-    finder->Run(isStart);
-    return finder;
-  };
-  const double noise = MeasureNoise(outline);
-  std::unique_ptr<ArcFinder> finder = run(noise);
-  if (const auto ofRounds = FindNoiseOfRounds(outline, noise))
-    if (auto other = run(*ofRounds); other->CountVerticesOnArcs() > finder->CountVerticesOnArcs())
-      return other;
-  return finder;
-}
-
-struct Arc {
-  int first, last;  // vertices
-  CylinderValues circle;
+// The corners of a curve. Where a plane cuts a mesh, vertices also lie on the chords of the arcs, and these
+// would break them.
+struct Outline {
+  std::vector<int> corners;  // vertices of the whole curve
+  VRKIPolyCurve curve;       // of the corners alone
+  double noise = 0;          // their standard deviation
 };
 
-// Where a plane cuts a mesh, vertices also lie on the chords of the arcs, and these would break them. So the
-// corners alone are searched, and the others join the arc that goes round them.
+struct Arc {
+  std::vector<int> vertices;  // of the whole curve, in their order
+  CylinderValues circle;
+  double farthest;  // of its corners from the circle
+};
+
+class ArcSearch {
+ public:
+  ArcSearch(const VRKIPolyCurve& curve, const SegmentationOptions& options,
+            const VRKIPolyCurveVertexIterator& starts)
+      : m_Curve(curve),
+        m_Options(options),
+        m_Starts(starts),
+        m_Size(curve.GetBoundingBox().GetDiagonal()),
+        m_Exact(GetTolerances(options, m_Size, 0)._Exact) {}
+
+  std::vector<Arc> Run() const {
+    const Outline outline = MakeOutline(kStraight);
+    if (outline.corners.empty()) return {};
+    std::vector<Arc> arcs = FindArcs(outline, 1);
+    if (outline.noise > m_Exact) return arcs;  // sharp corners may pass for it, and for chords
+    AddSmallArcs(arcs);
+    TryWithoutChords(outline, arcs);
+    return arcs;
+  }
+
+ private:
+  static constexpr double kStraight = 0.1;  // of Exact: vertices so near a chord are no corners
+
+  Outline MakeOutline(double straight) const {
+    Outline outline;
+    outline.corners = FindCorners(m_Curve, straight * m_Exact);
+    outline.curve = MakeCurveOf(m_Curve, outline.corners);
+    outline.noise = MeasureNoiseOfCurve(outline.curve);
+    return outline;
+  }
+
+  // With so much of Exact. Where the rounds of an outline show less noise than all its corners do, it is
+  // searched with both, and that with more corners on arcs is right.
+  std::vector<Arc> FindArcs(const Outline& outline, double share) const {
+    const std::vector<char> isStart = FindStarts(m_Starts, outline.corners);
+    const auto run = [&](double noise) {
+      VRKPolyCanonicTolerances tolerances = GetTolerances(m_Options, m_Size, noise);
+      tolerances._Exact *= share;
+      auto finder =
+          std::make_unique<ArcFinder>(outline.curve, tolerances, m_Options._UseUVInterpolation, noise);
+      finder->Run(isStart);
+      return finder;
+    };
+    std::unique_ptr<ArcFinder> finder = run(outline.noise);
+    if (const auto ofRounds = FindNoiseOfRounds(outline.curve, outline.noise))
+      if (auto other = run(*ofRounds); other->CountVerticesOnArcs() > finder->CountVerticesOnArcs())
+        finder = std::move(other);
+
+    std::vector<Arc> arcs;
+    for (const VRKPolyCircleChain& arc : finder->GetArcs()) {
+      if (arc._Chain.Size() == 0) continue;
+      const int first = outline.corners[arc._Chain[1] - 1];
+      const int last = finder->IsRing(arc) ? m_Curve.GetPreviousVertex(first)
+                                           : outline.corners[arc._Chain[arc._Chain.Size()] - 1];
+      arcs.push_back(
+          {GetVerticesBetween(first, last), {arc._Centre, arc._Axis, arc._Radius}, arc.GetFarthestVertex()});
+    }
+    return arcs;
+  }
+
+  // The vertices on the chords of an arc join it.
+  std::vector<int> GetVerticesBetween(int first, int last) const {
+    std::vector<int> vertices{first};
+    while (vertices.back() != last) vertices.push_back(m_Curve.GetNextVertex(vertices.back()));
+    return vertices;
+  }
+
+  // Whether the corners lie as near as those of a real arc do. Bends that grow narrower, as the transitions
+  // of roads, fall into arcs that use up Exact.
+  bool IsNear(const Arc& arc, double noise) const {
+    return arc.farthest <= std::max(kExact * m_Size, kLargestError * noise);
+  }
+
+  // Few digits put vertices off the chords on which they lie, and these break arcs, too. Noise does not
+  // shrink without them.
+  void TryWithoutChords(const Outline& outline, std::vector<Arc>& arcs) const {
+    constexpr double kFarFromChord = 0.5;  // of Exact
+    const Outline corners = MakeOutline(kFarFromChord);
+    if (corners.corners.size() == outline.corners.size() ||
+        kLargestError * corners.noise > GetTolerances(m_Options, m_Size, outline.noise)._Exact)
+      return;
+    std::vector<Arc> found = FindArcs(corners, 1);
+    std::size_t nbBefore = 0, nbFound = 0;
+    for (const Arc& arc : arcs) nbBefore += arc.vertices.size();
+    for (const Arc& arc : found)
+      if (IsNear(arc, corners.noise)) nbFound += arc.vertices.size();
+    if (nbFound > nbBefore) arcs = std::move(found);
+  }
+
+  // Exact grows with the outline, in other units than millimetres beyond what it is in these, and small
+  // rounds are lost in it.
+  void AddSmallArcs(std::vector<Arc>& arcs) const {
+    constexpr double kShare = 0.25;      // of Exact
+    constexpr double kMostNoise = 0.05;  // of that
+    if (m_Options._Tolerances.IsExactSet()) return;
+    const Outline outline = MakeOutline(kStraight * kShare);
+    if (outline.noise > kMostNoise * kShare * m_Exact) return;
+    std::vector<char> isOnArc(static_cast<std::size_t>(m_Curve.GetNbVertices()) + 1);
+    for (const Arc& arc : arcs)
+      for (const int vertex : arc.vertices) isOnArc[vertex] = 1;
+    for (Arc& arc : FindArcs(outline, kShare))
+      if (IsNear(arc, outline.noise) &&
+          std::ranges::none_of(arc.vertices, [&](int vertex) { return isOnArc[vertex]; }))
+        arcs.push_back(std::move(arc));
+  }
+
+  const VRKIPolyCurve& m_Curve;
+  const SegmentationOptions& m_Options;
+  const VRKIPolyCurveVertexIterator& m_Starts;
+  const double m_Size, m_Exact;  // Exact as it is without noise
+};
+
 std::vector<Arc> FindArcs(const VRKIPolyCurve& curve, const SegmentationOptions& options,
                           const VRKIPolyCurveVertexIterator& starts) {
-  constexpr double kStraight = 0.1;  // of Exact
   if (starts.IsEnd()) return {};
-  if (const auto circle = FindCircleOfDeepEdges(curve, options))
-    return {{curve.GetFirstVertex(), curve.GetLastVertex(), *circle}};
-  const double size = curve.GetBoundingBox().GetDiagonal();
-  const std::vector<int> corners = FindCorners(curve, kStraight * GetTolerances(options, size, 0)._Exact);
-  if (corners.empty()) return {};
-  const VRKIPolyCurve outline = MakeCurveOf(curve, corners);
-  const std::unique_ptr<ArcFinder> finder = RunArcFinder(outline, options, size, FindStarts(starts, corners));
-
-  std::vector<Arc> arcs;
-  for (const VRKPolyCircleChain& arc : finder->GetArcs()) {
-    if (arc._Chain.Size() == 0) continue;
-    const int first = corners[arc._Chain[1] - 1];
-    const int last =
-        finder->IsRing(arc) ? curve.GetPreviousVertex(first) : corners[arc._Chain[arc._Chain.Size()] - 1];
-    arcs.push_back({first, last, {arc._Centre, arc._Axis, arc._Radius}});
-  }
-  return arcs;
+  const auto circle = FindCircleOfDeepEdges(curve, options);
+  if (!circle) return ArcSearch(curve, options, starts).Run();
+  Arc arc{{}, *circle, 0};
+  for (const int vertex : curve.GetVertexIterator()) arc.vertices.push_back(vertex);
+  return {arc};
 }
 
 }  // namespace
@@ -259,18 +223,16 @@ void FindArcsOfCurve(const VRKIPolyCurve& curve, const SegmentationOptions& opti
                      VRKPolySegmentLayer* layer) {
   cover.Empty();
   std::vector<char> isFree(static_cast<std::size_t>(curve.GetNbVertices()) + 1, 1);
-  for (const auto& [first, last, circle] : FindArcs(curve, options, vertices)) {
+  for (const Arc& arc : FindArcs(curve, options, vertices)) {
     const int id = cover.MakeSubSet();
-    for (int vertex = first;; vertex = curve.GetNextVertex(vertex)) {
-      if (curve.GetVertexPosition(vertex).IsFinite()) {
-        cover.AddElementToSubSet(vertex, id);
-        isFree[vertex] = 0;
-      }
-      if (vertex == last) break;
+    for (const int vertex : arc.vertices) {
+      if (!curve.GetVertexPosition(vertex).IsFinite()) continue;
+      cover.AddElementToSubSet(vertex, id);
+      isFree[vertex] = 0;
     }
     if (!layer) continue;
     VRKPolyGeometricForm form;
-    form.SetCircle(circle.point, circle.axis, circle.radius);
+    form.SetCircle(arc.circle.point, arc.circle.axis, arc.circle.radius);
     layer->SetGeometricForm(id, form);
   }
   int remainder = 0;

@@ -29,6 +29,7 @@ class GivenTolerances : public VRKPolyCanonicTolerances {
     m_IsSNTSet = true;
     return VRKPolyCanonicTolerances::SetToleranceSNT(value);
   }
+  bool IsExactSet() const { return m_IsExactSet; }
   bool IsSagSet() const { return m_IsSagSet; }
 
   // With those that are not set in such units.

@@ -35,8 +35,10 @@ struct Arcs {
   double farthestOff = 0;  // of the vertices from their arcs
 };
 
-Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false, std::optional<double> sag = {}) {
+Arcs FindArcs(const VRKIPolyCurve& curve, bool interpolate = false, std::optional<double> sag = {},
+              std::optional<double> exact = {}) {
   VRKPolyCanonicDetectOper detection;
+  if (exact) detection.SetToleranceExact(static_cast<float>(*exact));
   detection.SetUseUVInterpolation(interpolate);
   if (sag) detection.SetToleranceSag(static_cast<float>(*sag));
   VRKPolyIntegerSetCover cover;
@@ -109,6 +111,33 @@ TEST(CurveRun, FindsTheRoundsOfSectionsThroughMeshes) {
       for (const double found : arcs.radii) EXPECT_NEAR(found, radius, 1e-6);
     }
   }
+}
+
+// The plane meets the upright edges and the diagonals between them. With two decimals these end up to 0.01
+// off their places, and so does the section: its vertices lie off the chords.
+TEST(CurveRun, FindsTheRoundsOfSectionsThroughPlatesInFewDigits) {
+  constexpr double kHeight = 0.4;  // of the plate, at which it is cut
+  for (const double radius : {30.0, 100.0})
+    for (const double turn : {0.3, 1.1, 2.5}) {
+      const auto write = [&](const std::vector<VRKMathPoint>& corners) {
+        std::vector<VRKMathPoint> written = support::Turned({corners, {}}, {1, 2, 3}, turn).points;
+        for (VRKMathPoint& p : written)
+          p = {std::round(100 * p.x) / 100, std::round(100 * p.y) / 100, std::round(100 * p.z) / 100};
+        return written;
+      };
+      std::vector<VRKMathPoint> corners = MakeRoundedPlate(900, 500, radius, 12);
+      const std::vector<VRKMathPoint> below = write(corners);
+      for (VRKMathPoint& p : corners) p.z += 10;
+      const std::vector<VRKMathPoint> above = write(corners);
+      std::vector<VRKMathPoint> section;
+      for (std::size_t i = 0; i < below.size(); ++i) {
+        section.push_back(Lerp(below[i], above[i], kHeight));
+        section.push_back(Lerp(below[i], above[(i + 1) % above.size()], kHeight));
+      }
+      const Arcs arcs = FindArcs(MakeCurve(section, true));
+      EXPECT_EQ(arcs.radii.size(), 4u) << radius << ' ' << turn;
+      for (const double found : arcs.radii) EXPECT_NEAR(found, radius, 0.01 * radius);
+    }
 }
 
 // Both ends of the flat stand on the circle, and its middle is within Sag of it. Edges that are longer than
@@ -268,6 +297,23 @@ TEST(CurveRun, TellsTheBendsOfAMeasuredPathInAPlane) {
   EXPECT_GE(nbRight, 195);  // of 200
 }
 
+// One of them has few steps and hardly rises above what counts as exact on so long an outline.
+TEST(CurveRun, FindsTheSmallRoundsOfLongOutlinesInEachUnit) {
+  for (const double unit : {1.0, 1 / 25.4, 0.001})
+    for (const double radius : {1.5, 4.0}) {
+      std::vector<VRKMathPoint> bracket;  // a bent strip
+      for (const double r : {radius + 2, radius}) {
+        std::vector<VRKMathPoint> side = MakeArc(0, r, 0, 0.6, 5, true);
+        side.insert(side.begin(), {r, -130, 0});
+        side.push_back(side.back() + 120 * VRKMathVector{-std::sin(0.6), std::cos(0.6), 0});
+        if (r == radius) std::ranges::reverse(side);
+        bracket.insert(bracket.end(), side.begin(), side.end());
+      }
+      for (VRKMathPoint& p : bracket) p = {unit * p.x, unit * p.y, 0};
+      EXPECT_EQ(FindArcs(MakeCurve(bracket, true)).radii.size(), 2u) << unit << ' ' << radius;
+    }
+}
+
 // As drawn shafts and frames have them. No other vertices tell the noise, and corners lie off all circles.
 TEST(CurveRun, FindsTheOnlyRoundOfAnOutlineWithManySharpCorners) {
   constexpr double kRadius = 2;
@@ -362,6 +408,15 @@ TEST(CurveRun, FindsTheArcsOfADrawingWithItsChordHeightAsSag) {
       ASSERT_EQ(arcs.radii.size(), 4u) << radius << ' ' << chord;
       for (const double found : arcs.radii) EXPECT_NEAR(found, radius, 0.03 * radius);
     }
+}
+
+// The middles of edges err as their ends do.
+TEST(CurveRun, FindsMeasuredArcsFinerThanTheirNoise) {
+  constexpr double kRadius = 20, kNoise = 0.02;
+  std::vector<VRKMathPoint> plate = MakeRoundedPlate(60, 50, kRadius, 20);
+  AddNoise(plate, kNoise, 1);
+  const double chord = kRadius * (1 - std::cos(VRKPI / 80));
+  EXPECT_EQ(FindArcs(MakeCurve(plate, true), false, chord, 5 * kNoise).radii.size(), 4u);
 }
 
 // Where a plane cuts a round that bends both ways, every second vertex is off the circle, here more and there
