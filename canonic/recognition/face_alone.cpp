@@ -1,14 +1,15 @@
 #include "recognition/face_alone.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {
 
 bool HasOtherVertices(const VRKIPolySurface& face) {
-  if (face.GetMaxVertexIndex() != face.GetNbVertices()) return true;
-  for (const int v : face.GetVertexIterator())
-    if (face.GetFacetNeighborsOfVertex(v).empty()) return true;
-  return false;
+  std::vector<char> isUsed(static_cast<std::size_t>(face.GetMaxVertexIndex()) + 1);
+  for (const int t : face.GetTriangleIterator())
+    for (const int v : face.GetTriangle(t)) isUsed[v] = 1;
+  return std::ranges::count(isUsed, 1) < std::ssize(isUsed) - 1;
 }
 
 }  // namespace
