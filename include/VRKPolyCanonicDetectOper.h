@@ -80,7 +80,7 @@ class VRK_EXPORT VRKPolyCanonicDetectOper {
   // twelve corners or more that stand evenly on a circle is one arc, unless a Sag is set; so is an open one
   // of four or more, in exact steps of up to 30 degrees. In sections through scans neighbours err alike,
   // which hides much of the noise: set Exact to some five times its standard deviation where you know it, and
-  // most arcs are found that are lost else.
+  // most arcs are found that are lost else. Sag then counts as at least as large.
   HRESULT Run(const VRKIPolyCurve& curve, const VRKIPolyCurveVertexIterator& vertices,
               VRKPolyIntegerSetCover& cover, VRKPolySegmentLayer* layer);
 
