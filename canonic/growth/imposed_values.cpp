@@ -11,12 +11,17 @@ double GetToleranceOfBand(const ExpansionRun& run) {
   return std::min(std::max(kOfRadius * largest, run._CornerError), kOfDifference * (largest - smallest));
 }
 
+bool IsInBand(const CanonicForm& form, const VRKMathPoint& p, double radius1, double radius2,
+              double tolerance) {
+  const auto [smallest, largest] = std::minmax(radius1, radius2);
+  const double radius = GetDistanceFromAxis(form, p);
+  return radius >= smallest - tolerance && radius <= largest + tolerance;
+}
+
 FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance) {
   if (!run.HasBand()) return region;
-  const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
   const auto isInside = [&](const VRKMathPoint& corner) {
-    const double radius = GetDistanceFromAxis(region.form, corner);
-    return radius >= smallest - tolerance && radius <= largest + tolerance;
+    return IsInBand(region.form, corner, run._FixedRadius1, run._FixedRadius2, tolerance);
   };
   VRKRawCollint band;
   for (const int t : region.triangles)

@@ -2,6 +2,10 @@
 
 #include "growth/expansion_run.h"
 
+// Whether a point lies between the radii of a cone's two ends, given in any order, or off by the tolerance. A
+// sphere from which a cone starts may be asked, too.
+bool IsInBand(const CanonicForm& form, const VRKMathPoint& p, double radius1, double radius2,
+              double tolerance);
 // Leaves out what does not lie between the radii imposed on a cone; all when the seed does not.
 FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance);
 // By how much the radii imposed on a cone of a part may be off the ends of its band.

@@ -1,5 +1,6 @@
 #include "growth_on_scans/scan_step.h"
 
+#include "growth/imposed_values.h"
 #include "growth/region_tools.h"
 #include "growth/triangle_shape.h"
 #include "kernels/folded_angle.h"
@@ -103,11 +104,8 @@ class ScanStep {
 
   // Between the imposed radii of a cone; so is the sphere from which it starts.
   bool IsWithinRadii(const std::array<VRKMathPoint, 3>& corners) const {
-    if (!m_Run.HasBand()) return true;
-    const auto [smallest, largest] = std::minmax(m_Run._FixedRadius1, m_Run._FixedRadius2);
-    return std::all_of(corners.begin(), corners.end(), [&](const VRKMathPoint& corner) {
-      const double radius = GetDistanceFromAxis(m_Form, corner);
-      return radius >= smallest && radius <= largest;
+    return !m_Run.HasBand() || std::ranges::all_of(corners, [&](const VRKMathPoint& corner) {
+      return IsInBand(m_Form, corner, m_Run._FixedRadius1, m_Run._FixedRadius2, m_Run._DigitTol);
     });
   }
 

@@ -1,5 +1,6 @@
 #include "patch_growing/scan_growth.h"
 
+#include "growth/imposed_values.h"
 #include "growth/seed_growths.h"
 #include "growth/triangle_shape.h"
 #include "growth_on_scans/smooth_neighbours.h"
@@ -81,15 +82,13 @@ bool ScanGrowth::IsNear(int triangle, const CanonicForm& form, double tolerance)
   if (Is<PlaneValues>(form)) return std::ranges::all_of(corners, isWithin);
   // Faces that run on smoothly stay near the form for a while, but turn away from it.
   constexpr double kAlong = 10;  // degrees
-  const VRKMathVector expected = GetNormal(form, VRKFacetCentroid(corners));
+  const VRKMathPoint middle = VRKFacetCentroid(corners);
+  const VRKMathVector expected = GetNormal(form, middle);
   if (FoldedAngle(GetFaceView(m_Run, triangle).normal, expected) > kAlong) return false;
-  const auto [low, high] = std::minmax(m_Settings._FixedRadius1, m_Settings._FixedRadius2);
-  const bool hasBand =
-      m_Settings._ConeConstraint && high > 0 && (Is<TruncatedCone>(form) || Is<SphereValues>(form));
-  return std::ranges::all_of(corners, [&](const VRKMathPoint& q) {
-    const double fromAxis = hasBand ? GetDistanceFromAxis(form, q) : 0;
-    return isWithin(q) && (!hasBand || (fromAxis >= low && fromAxis <= high));
-  });
+  const double radius1 = m_Settings._FixedRadius1, radius2 = m_Settings._FixedRadius2;
+  const bool hasBand = m_Settings._ConeConstraint && std::max(radius1, radius2) > 0 &&
+                       (Is<TruncatedCone>(form) || Is<SphereValues>(form));
+  return std::ranges::all_of(corners, isWithin) && (!hasBand || IsInBand(form, middle, radius1, radius2, 0));
 }
 
 void ScanGrowth::PropagatePrimitiveByDistance(const CanonicForm& form, double tolerance,

@@ -492,6 +492,33 @@ TEST(ScanRuns, FindNarrowBandsOfATaper) {
   }
 }
 
+// Noise moves the outermost corners over the radii of a drawing. Of a taper cut lengthwise both halves count.
+TEST(ScanRuns, KeepTheRimsOfATaperWhoseEndRadiiAreImposed) {
+  constexpr int kAround = 72, kRows = 12, kRowsBeside = 8;
+  std::vector<VRKMathPoint2D> profile;
+  for (int row = -kRowsBeside; row <= kRows + kRowsBeside; ++row)
+    profile.push_back({14 - 6.0 * std::clamp(row, 0, kRows) / kRows, static_cast<double>(row)});
+  const support::Shape exact = support::Revolved(profile, false, kAround);
+  const auto getRow = [](int t) { return (t - 1) / 2 / kAround - kRowsBeside; };
+  const auto isOfTaper = [&](int t) { return getRow(t) >= 0 && getRow(t) < kRows; };
+  for (const bool isCut : {false, true})
+    for (std::uint32_t draw = 0; draw < 4; ++draw) {
+      const auto mesh = support::MakeMesh(support::WithNoise(exact, 0.08, draw));
+      for (int t = 1; t <= mesh->GetMaxTriangleIndex(); ++t)
+        if (isCut && (t - 1) / 2 % (kAround / 2) < 2) mesh->RemoveTriangle(t);
+      const int first = 2 * kAround * (kRowsBeside + kRows / 2) + kAround / 2 + 1;
+      VRKRawCollint seeds{first}, triangles;
+      if (isCut) seeds.Append(first + kAround);
+      VRKPolyDetectPatch detection;
+      detection.SetToleranceDigit(0.15);
+      detection.FixedConstraintsForCone({}, 14, 8);
+      Form form;
+      ASSERT_EQ(detection.RunDigit(Form::Cone, seeds, *mesh, triangles, form), S_OK) << draw;
+      const int nbOfTaper = 2 * kRows * (kAround - (isCut ? 4 : 0));
+      EXPECT_GT(std::ranges::count_if(triangles, isOfTaper), 0.97 * nbOfTaper) << isCut << draw;
+    }
+}
+
 // Drafts to both sides of a parting line: a growth that reaches over it finds the larger one.
 TEST(ScanRuns, GiveTheConeThatHoldsTheClick) {
   constexpr int kLower = 9, kHeight = 24, kAround = 76;
