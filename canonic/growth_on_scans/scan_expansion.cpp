@@ -257,12 +257,12 @@ std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, cons
   return starts;
 }
 
-// The largest patch. One that was grown freely, see below, is another first region.
-std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& free) {
+// The largest patch. One that was grown freely, see below, is another first region. Adds the triangles that
+// it has grown to those of former searches: together they tell when it is enough.
+std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& free, int& nbGrown) {
   constexpr int kCertain = 2000;  // triangles
   const VRKechTimer timer;
   FormRegion best;
-  int nbGrown = 0;
   for (const auto& findStart : GetStarts(run, free)) {
     if (best.triangles.GetSize() >= kCertain || nbGrown > kEnoughWork) break;
     const auto patch = GrowFromStart(run, findStart(), nbGrown);
@@ -279,14 +279,34 @@ FormRegion GrowFreely(const ExpansionRun& run) {
   settings.scan = run._Settings.scan;
   settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
   ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
-  return FindPatch(free, {}).value_or(FormRegion());
+  int nbGrown = 0;
+  return FindPatch(free, {}, nbGrown).value_or(FormRegion());
+}
+
+// Beside the border of a narrow round most of what surrounds the seed belongs to the next face. Triangles two
+// or three rows away may lie in the middle of the round: what grows from one of them counts when it holds the
+// seed. One with hardly any ring does not: the end of any shaft lies on such.
+std::optional<FormRegion> FindRoundFromNearby(ExpansionRun& run, const OrderedNumbers& free, int& nbGrown) {
+  constexpr int kFarthest = 40, kNearest = 24, kStep = 4;  // places among the triangles round the seed
+  const VRKRawCollint around = GrowRound(run, run._SeedTriangle, kFarthest);
+  for (int place = around.Size(); place >= kNearest && nbGrown <= kEnoughWork; place -= kStep) {
+    if (run.IsDeactivated(around[place])) continue;
+    ExpansionRun nearby(run._Mesh, run._Type, around[place], run._Settings);
+    const auto patch = FindPatch(nearby, free, nbGrown);
+    if (patch && std::get<TorusValues>(patch->form).HasRing() &&
+        patch->triangles.Contains(run._SeedTriangle) && FitsRoundSeed(run, *patch))
+      return patch;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
 
 std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
   const FormRegion free = run.HasConstraint() ? GrowFreely(run) : FormRegion();
-  const auto found = FindPatch(run, free.triangles);
+  int nbGrown = 0;
+  auto found = FindPatch(run, free.triangles, nbGrown);
+  if (!found && run._Type == Form::Torus) found = FindRoundFromNearby(run, free.triangles, nbGrown);
   if (!found) return std::nullopt;
   FormRegion patch = KeepBand(run, *found, run._DigitTol);
   // Of the free one only what lies in the band, too, can be expected.

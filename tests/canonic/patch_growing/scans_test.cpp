@@ -492,6 +492,38 @@ TEST(ScanRuns, FindNarrowBandsOfATaper) {
   }
 }
 
+// There most of what smoothes the noise away belongs to the tangent faces.
+TEST(ScanRuns, FindNarrowRoundsAlsoFromBesideTheirBorders) {
+  constexpr int kAround = 68, kRows = 6, kRowsBeside = 6;
+  constexpr double kRound = 4, kRing = 15, kSide = kRound * support::kFullTurn / 4 / kRows;
+  std::vector<VRKMathPoint2D> profile;  // in over a shoulder and up the shaft
+  for (int row = -kRowsBeside; row <= kRows + kRowsBeside; ++row) {
+    const double angle = support::kFullTurn / 4 * std::clamp(row, 0, kRows) / kRows,
+                 beyond = kSide * (row - std::clamp(row, 0, kRows));
+    profile.push_back({kRing - kRound * std::sin(angle) - beyond * std::cos(angle),
+                       kRound - kRound * std::cos(angle) + beyond * std::sin(angle)});
+  }
+  const support::Shape shoulder = support::Revolved(profile, false, kAround);
+  support::Tally tally;
+  for (std::uint32_t draw = 0; draw < 8; ++draw)
+    for (const int row : {0, kRows - 1}) {
+      const auto mesh = support::MakeMesh(support::WithNoise(shoulder, 0.005 * kSide, draw));
+      VRKPolyDetectPatch detection;
+      detection.SetToleranceDigit(0.01 * kSide);
+      VRKRawCollint triangles;
+      Form form;
+      const int seed = 2 * kAround * (kRowsBeside + row) + 1 + 17 * static_cast<int>(draw);
+      const HRESULT status = detection.RunDigit(Form::Torus, seed, *mesh, triangles, form);
+      VRKMathPoint centre;
+      VRKMathVector axis;
+      double tube = 0, ring = 0;
+      tally.Add(status == S_OK && form.GetTorusParameters(centre, axis, tube, ring) &&
+                    std::abs(tube - kRound) < 0.1 && triangles.Size() > 0.8 * 2 * kAround * kRows,
+                std::to_string(draw) + " in row " + std::to_string(row));
+    }
+  EXPECT_GE(tally.GetShare(), 0.85) << tally.GetMissed();
+}
+
 // Noise moves the outermost corners over the radii of a drawing. Of a taper cut lengthwise both halves count.
 TEST(ScanRuns, KeepTheRimsOfATaperWhoseEndRadiiAreImposed) {
   constexpr int kAround = 72, kRows = 12, kRowsBeside = 8;
