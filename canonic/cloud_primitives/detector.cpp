@@ -64,7 +64,9 @@ VRKPolyDetectPrimitivesInCloud::VRKPolyDetectPrimitivesInCloud(std::span<const V
 VRKPolyDetectPrimitivesInCloud::~VRKPolyDetectPrimitivesInCloud() = default;
 
 void VRKPolyDetectPrimitivesInCloud::SetSearchMode(int iBits) {
-  _Detection->_SearchMode = iBits & TubesWithJunctions ? iBits | Tubes | Junctions : iBits;
+  const int mode = iBits & TubesWithJunctions ? iBits | Tubes | Junctions : iBits;
+  if (mode != _Detection->_SearchMode) _Detection->_BackupIsStale = true;
+  _Detection->_SearchMode = mode;
 }
 void VRKPolyDetectPrimitivesInCloud::SetSizeOfNeighborhood(int iSize) {
   _Detection->_ParamSizeOfNeighborhood = iSize;

@@ -11,6 +11,8 @@
 void DetectPlanesWithGrowingRegion(CloudDetection& run) {
   constexpr std::size_t kSmallestPatch = 5;
   constexpr std::size_t kLargeRegion = 1000;
+  // A growth that starts askew runs across the foot of a ramp. Balls are made of planes that lean.
+  const bool startsStraight = run._HorizontalOrVerticalOnly && !(run._SearchMode & CloudDetection::SPHERES);
   const StepTimer timer("DetectPlanesWithGrowingRegion : ");
   SeedPool pool(run);
   std::vector<int> region;
@@ -18,6 +20,7 @@ void DetectPlanesWithGrowingRegion(CloudDetection& run) {
     GrowMinimalPatch(run, *seed, region);
     if (region.size() < kSmallestPatch) continue;
     PlaneValues plane{run._Points[*seed], run._Normals[*seed]};
+    if (startsStraight) MakeHorizontalOrVertical(plane);
     if (!std::all_of(region.begin(), region.end(), [&](int point) { return IsWelcome(run, point, plane); }))
       continue;
     if (GrowForm(run, region, plane, true)) {

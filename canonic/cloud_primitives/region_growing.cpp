@@ -82,9 +82,15 @@ void GrowPatchGivenRadius(CloudDetection& run, int seed, double radius, std::vec
 
 namespace {
 
-bool UpdateForm(const CloudDetection&, std::span<const int>, std::span<const VRKMathPoint> positions,
-                PlaneValues& plane) {
-  return FitLeastSquarePlaneGeneral(positions, plane);
+// A plane turns as it grows, and leaves points behind that would hold it back. Where planes alone are sought
+// these do not count; pipes and balls are made of planes that keep them.
+bool UpdateForm(const CloudDetection& run, std::span<const int> region,
+                std::span<const VRKMathPoint> positions, PlaneValues& plane) {
+  if (run._SearchMode != CloudDetection::PLANES) return FitLeastSquarePlaneGeneral(positions, plane);
+  std::vector<VRKMathPoint> welcome;
+  for (std::size_t i = 0; i < region.size(); ++i)
+    if (IsWelcome(run, region[i], plane)) welcome.push_back(positions[i]);
+  return FitLeastSquarePlaneGeneral(welcome, plane);
 }
 
 bool UpdateForm(const CloudDetection& run, std::span<const int> region, std::span<const VRKMathPoint>,

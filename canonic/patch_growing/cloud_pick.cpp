@@ -32,7 +32,6 @@ HRESULT VRKPolyDetectPatch::RunCloud(int iMode, int iSeedPoint, double iToleranc
   auto& detector = _State->cloudDetector;
   const bool isNew = !detector;
   if (isNew) detector = std::make_unique<Detector>(_State->points, settings._Tolerance);
-  detector->SetSearchMode(iMode);
   if (isNew || settings._ToleranceDigitChanged) detector->SetToleranceOnVertices(iTolerance);
   detector->Setversion(2, iSeedPoint);
   if ((isNew && detector->run_init_graph() != S_OK) || detector->run_init_segmentation() != S_OK)

@@ -11,6 +11,7 @@
 #include "support/messages.h"
 #include "support/plants.h"
 #include "support/shapes.h"
+#include "support/tally.h"
 #include "system/error.h"
 
 namespace {
@@ -735,6 +736,34 @@ TEST_F(CloudPrimitives, AreStraightPlanesOfARoomThatIsHardlyLevel) {
               0.95 * static_cast<double>(std::count(cloud.parts.begin(), cloud.parts.end(), part)));
     expectStraight(form);
   }
+}
+
+// Planes that start askew run across the foot of a ramp, and points that they left behind as they turned
+// would hold them back.
+TEST_F(CloudPrimitives, ArePlanesAloneWholeWhereTheNextOneHardlyLeans) {
+  const VRKMathVector across{0, 2500, 0};
+  const std::vector<support::PlantPart> floors{Wall{{0, 0, 0}, {3000, 0, 0}, across},
+                                               Wall{{3000, 0, 0}, {2500, 0, 150}, across},
+                                               Wall{{5500, 0, 150}, {2000, 0, 0}, across}};
+  const std::vector<support::PlantPart> channel{
+      Wall{{0, 0, 60}, {1000, 0, 0}, across}, Wall{{1000, 0, 60}, {700, 0, -60}, across},
+      Wall{{1700, 0, 0}, {2500, 0, 0}, across}, Wall{{4200, 0, 0}, {700, 0, 60}, across},
+      Wall{{4900, 0, 60}, {1000, 0, 0}, across}};
+  support::Tally tally;
+  for (const bool isStraight : {true, false})
+    for (std::uint32_t draw = 1; draw <= 8; ++draw) {
+      const auto& faces = isStraight ? floors : channel;
+      const PlantCloud cloud = support::SamplePlant(faces, 1000, isStraight ? 2 : 6, draw);
+      Detector detector(cloud.points);
+      detector.SetSearchMode(Detector::Planes);
+      detector.SetToleranceOnVertices(isStraight ? 5 : 15);
+      detector.SetMinPrimitiveNbrPoints(150);
+      detector.SetPlaneHorizontalOrVerticalOnly(isStraight);
+      ASSERT_EQ(detector.Run(), S_OK);
+      tally.Add(detector.GetNbPrimitives() == std::ssize(faces),
+                (isStraight ? "floors " : "channel ") + std::to_string(draw));
+    }
+  EXPECT_GE(tally.GetShare(), 0.8) << tally.GetMissed();
 }
 
 TEST_F(CloudPrimitives, TakeFloorsForNoPipe) {
