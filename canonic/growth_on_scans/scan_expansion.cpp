@@ -211,8 +211,23 @@ OrderedNumbers CleanResult(const ExpansionRun& run, const FormRegion& region) {
   return kept;
 }
 
+// Where neighbouring corners err alike, the mean over those round the seed does not lie on the form. But the
+// seed belongs to a large patch within whose tolerance it lies with all that surrounds it.
+bool IsSurrounded(ExpansionRun& run, const FormRegion& region) {
+  constexpr int kAround = 100, kLarge = 400;  // triangles
+  return region.triangles.GetSize() >= kLarge &&
+         GetDistanceOfTriangle(run, region.form, run._SeedTriangle) <= run._DigitTol &&
+         std::ranges::all_of(GrowRound(run, run._SeedTriangle, kAround),
+                             [&](int t) { return region.triangles.Contains(t); });
+}
+
+struct GrownPatch {
+  FormRegion region;
+  bool fitsRoundSeed = true;  // else it only surrounds the seed
+};
+
 // Counts the triangles grown before the patch is trimmed: they tell the time spent.
-std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStart& start, int& nbGrown) {
+std::optional<GrownPatch> GrowFromStart(ExpansionRun& run, const RecognitionStart& start, int& nbGrown) {
   auto region = RecognizeOnScan(run, start);
   if (!region) return std::nullopt;
   ReportTolerance(run, *region);
@@ -224,9 +239,10 @@ std::optional<FormRegion> GrowFromStart(ExpansionRun& run, const RecognitionStar
   LeaveNeighbours(run, *region);
   region->triangles = FillSmallHoles(run, SmoothBorder(run, region->triangles));
   if (run._Settings.scan->cleanResult) region->triangles = CleanResult(run, *region);
-  const bool isAnswer =
-      region->triangles.Contains(run._SeedTriangle) && FitsRoundSeed(run, *region) && IsGenuine(run, *region);
-  return isAnswer ? region : std::nullopt;
+  if (!region->triangles.Contains(run._SeedTriangle)) return std::nullopt;
+  const bool fitsRoundSeed = FitsRoundSeed(run, *region);
+  if ((!fitsRoundSeed && !IsSurrounded(run, *region)) || !IsGenuine(run, *region)) return std::nullopt;
+  return GrownPatch{std::move(*region), fitsRoundSeed};
 }
 
 // What is reached from the seed over triangles that look its way, as their surroundings show them: round the
@@ -257,17 +273,29 @@ std::vector<std::function<RecognitionStart()>> GetStarts(ExpansionRun& run, cons
   return starts;
 }
 
+// A patch that only surrounds the seed may belong to a face that hardly leaves that of the seed.
+bool TakesPlaceOf(const ExpansionRun& run, const FormRegion& surrounding, const FormRegion& other) {
+  if (surrounding.triangles.GetSize() <= other.triangles.GetSize()) return false;
+  if (other.triangles.IsEmpty()) return true;
+  constexpr double kNearly = 1.2;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, other.triangles.GetNumbers());
+  return GetMeanSquare(surrounding.form, points) <= kNearly * GetMeanSquare(other.form, points);
+}
+
 // The largest patch. One that was grown freely, see below, is another first region. Adds the triangles that
 // it has grown to those of former searches: together they tell when it is enough.
 std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& free, int& nbGrown) {
   constexpr int kCertain = 2000;  // triangles
   const VRKechTimer timer;
-  FormRegion best;
+  FormRegion best, surrounding;
   for (const auto& findStart : GetStarts(run, free)) {
     if (best.triangles.GetSize() >= kCertain || nbGrown > kEnoughWork) break;
     const auto patch = GrowFromStart(run, findStart(), nbGrown);
-    if (patch && patch->triangles.GetSize() > best.triangles.GetSize()) best = *patch;
+    if (!patch) continue;
+    FormRegion& former = patch->fitsRoundSeed ? best : surrounding;
+    if (patch->region.triangles.GetSize() > former.triangles.GetSize()) former = patch->region;
   }
+  if (TakesPlaceOf(run, surrounding, best)) best = surrounding;
   ReportCPU(" CPU Propagation par distance = ", timer);
   return best.triangles.IsEmpty() ? std::nullopt : std::optional(best);
 }

@@ -524,6 +524,33 @@ TEST(ScanRuns, FindNarrowRoundsAlsoFromBesideTheirBorders) {
   EXPECT_GE(tally.GetShare(), 0.85) << tally.GetMissed();
 }
 
+// Neighbouring corners err alike, and most of what surrounds a triangle lies to one side of the form.
+TEST(ScanRuns, FindBoresWithSmoothErrorsFromAnyTriangle) {
+  constexpr int kAround = 38, kRows = 14, kNbOfBore = 2 * kAround * kRows;
+  constexpr double kRadius = 6;
+  std::vector<VRKMathPoint2D> profile;  // down the bore first
+  for (int i = 0; i < kRows; ++i) profile.push_back({kRadius, kRows - static_cast<double>(i)});
+  for (int i = 0; i < 8; ++i) profile.push_back({kRadius + i, 0});
+  for (int i = 0; i < kRows; ++i) profile.push_back({kRadius + 8, static_cast<double>(i)});
+  for (int i = 0; i < 8; ++i) profile.push_back({kRadius + 8 - i, kRows});
+  const support::Shape ring = support::Revolved(profile, true, kAround);
+  support::Tally tally;
+  for (std::uint32_t draw = 1; draw <= 10; ++draw) {
+    const auto mesh = support::MakeMesh(support::WithSmoothNoise(ring, 0.02, 2, draw));
+    for (int seed = 1; seed <= kNbOfBore; seed += 151) {
+      VRKPolyDetectPatch detection;
+      detection.SetToleranceDigit(0.06);
+      VRKRawCollint triangles;
+      Form form;
+      const HRESULT status = detection.RunDigit(Form::Cylinder, seed, *mesh, triangles, form);
+      const auto nbRight = std::ranges::count_if(triangles, [](int t) { return t <= kNbOfBore; });
+      tally.Add(status == S_OK && nbRight > 0.7 * kNbOfBore && triangles.Size() - nbRight < 0.02 * kNbOfBore,
+                std::to_string(draw) + " from " + std::to_string(seed));
+    }
+  }
+  EXPECT_GE(tally.GetShare(), 0.98) << tally.GetMissed();
+}
+
 // Noise moves the outermost corners over the radii of a drawing. Of a taper cut lengthwise both halves count.
 TEST(ScanRuns, KeepTheRimsOfATaperWhoseEndRadiiAreImposed) {
   constexpr int kAround = 72, kRows = 12, kRowsBeside = 8;
