@@ -49,6 +49,7 @@ class VRKPolyCanonicDetectOper_2::Search {
   bool IsOn(int triangle, const VRKMathPlane& plane) const;
   bool Refit(Region& region) const;
   void Refine(Region& region) const;
+  bool IsBetweenFaces(const Region& region) const;
 
   const VRKIPolyMesh& m_Mesh;
   double m_Tolerance;
@@ -177,6 +178,7 @@ VRKPolyCanonicDetectOper_2::Region VRKPolyCanonicDetectOper_2::Search::GrowFrom(
     if (!m_IsLarge[seed.triangle]) return {};
     region = {};
   }
+  if (IsBetweenFaces(region)) region = {};
   const Region closer = GrowOnPlane(seed);
   return GetSize(closer) > GetSize(region) ? closer : region;
 }
@@ -238,6 +240,15 @@ void VRKPolyCanonicDetectOper_2::Search::Refine(Region& region) const {
   }
   GrowByDistance(region);
   Refit(region);
+}
+
+// Coarse faces that hardly lean, as both sides of a low roof, have a mean plane on which few of their
+// triangles lie. Of many triangles it takes noise to put so many off.
+bool VRKPolyCanonicDetectOper_2::Search::IsBetweenFaces(const Region& region) const {
+  constexpr int kMany = 20;
+  if (region.triangles.Size() >= kMany) return false;
+  const auto nbOn = std::ranges::count_if(region.triangles, [&](int t) { return IsOn(t, region.plane); });
+  return 2 * nbOn < region.triangles.Size();
 }
 
 // Triangles of a region that lie on a plane found before belong to that.

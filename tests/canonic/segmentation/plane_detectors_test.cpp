@@ -176,12 +176,15 @@ TEST(DetectOper2, FindsFacesOfFewTriangles) {
 
 // Triangles whose normals agree make up the whole of a wide arch, and both halves of a low roof.
 TEST(DetectOper2, MeasuresWhatLiesOnThePlaneOfARegion) {
-  const support::Shape floor = support::Patch(50, 50, 20, 20), arch = support::Tube(1000, 100, 30, 20, 0.08),
-                       slope = support::Turned(support::Patch(60, 50, 20, 20), {0, 1, 0}, 0.06);
-  support::Shape roof = support::Patch(40, 50, 20, 20);
-  for (VRKMathPoint& p : roof.points) p.x -= 40;
-  for (const auto& [shape, area] : {std::pair{support::Joined(arch, floor), 2500.0},
-                                    std::pair{support::Welded(support::Joined(roof, slope)), 3000.0}}) {
+  const support::Shape floor = support::Patch(50, 50, 20, 20), arch = support::Tube(1000, 100, 30, 20, 0.08);
+  const auto makeRoof = [](int cells) {
+    support::Shape low = support::Patch(40, 50, cells, cells);
+    for (VRKMathPoint& p : low.points) p.x -= 40;
+    return support::Welded(
+        support::Joined(low, support::Turned(support::Patch(60, 50, cells, cells), {0, 1, 0}, 0.06)));
+  };
+  for (const auto& [shape, area] :
+       {std::pair{support::Joined(arch, floor), 2500.0}, {makeRoof(20), 3000.0}, {makeRoof(1), 3000.0}}) {
     const auto mesh = support::MakeMesh(shape);
     VRKPolyCanonicDetectOper_2 detection(*mesh);
     detection.SetToleranceOnVertices(0.01);
