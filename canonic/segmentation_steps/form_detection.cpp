@@ -1,3 +1,4 @@
+#include "kernels/folded_angle.h"
 #include "kernels/form_measure.h"
 #include "mesh/mesh_copy.h"
 #include "part_surface/facets_on_form.h"
@@ -104,13 +105,28 @@ CanonicForm RecogniseForm(const SegmentationRun& run, const VRKRawCollint& facet
   return found ? found->form : CanonicForm();
 }
 
+namespace {
+
+// Ten symmetric corners lie on some torus, also those of a block with a hip roof. Round surfaces fold by
+// less: by 70 degrees on an octahedron, by 72 on a tube of five sides.
+bool HasSharpFold(const SegmentationRun& run, const VRKRawCollint& facets) {
+  constexpr double kSharp = 78;  // degrees
+  return std::ranges::any_of(facets, [&](int facet) {
+    return std::ranges::any_of(VRKTrianglesBeside(run.mesh, facet), [&](int next) {
+      return FoldedAngle(run._FacetNormals[facet], run._FacetNormals[next]) > kSharp;
+    });
+  });
+}
+
+}  // namespace
+
 void JoinLoneFace(SegmentationRun& run) {
   constexpr int kFewest = 10;       // triangles; fewer lie on many forms
   constexpr double kDeepest = 0.2;  // of the radius, where the middle of a triangle may lie
   const VRKRawCollint patches = run.segments.GetPartition().GetSubSets();
   VRKRawCollint facets;
   for (const int patch : patches) facets.Append(run.segments.GetPatch(patch)->GetElements());
-  if (facets.Size() < kFewest || 2 * patches.Size() <= facets.Size()) return;
+  if (facets.Size() < kFewest || 2 * patches.Size() <= facets.Size() || HasSharpFold(run, facets)) return;
   const CanonicForm form = RecogniseForm(run, facets);
   if (IsNothing(form) || Is<PlaneValues>(form)) return;
   const auto isWithin = [&](const std::vector<VRKMathPoint>& points, double tolerance) {

@@ -188,6 +188,14 @@ TEST(RefinedForms, TakeNoPrismWithChamfersForATorus) {
   }
 }
 
+// Where its tip is as far above the ring below it as that is above the base, all corners lie on one torus.
+TEST(RefinedForms, TakeNoPostWithAPointedTopForATorus) {
+  const std::vector<VRKMathPoint2D> profile{{0, 0}, {5, 0}, {5, 10}, {0, 15}};
+  for (const int sides : {5, 8})
+    for (const support::Shape& shape : GetPlacements(support::Revolved(profile, false, sides)))
+      EXPECT_EQ(Segmented(shape).Get(Form::Plane).count, 2 * sides + 1) << sides;
+}
+
 // The row that was cut is wider than all whole ones: by itself it is a cone.
 TEST(RefinedForms, KeepTheCutRowOfABall) {
   for (const int around : {12, 20, 32}) {
