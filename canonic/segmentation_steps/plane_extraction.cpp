@@ -120,6 +120,7 @@ bool ExtrairePlanDuCylindre(SegmentationRun& run, int id) {
   const bool isLarge = region.area >= run._AreaPercent / 10 && region.area >= area / 5;
   const bool isFold = patch->IsFreeSurf() && !FaceThreeDirections(run.mesh, facets);
   if (!isLarge && !isFold && !StandsOut(run, *patch, region, area)) return false;
+  UpdateParametersOfPatch(run, id);  // the axis of few strips may lean, and leave one of them outside
   if (IsExplained(run, *patch, region)) return false;
 
   VRKPolyPlanarPatch& planar = run.segments.AddPlanarPatch();

@@ -426,6 +426,13 @@ Shape Rounded(Shape shape, int digits) {
   return shape;
 }
 
+Shape WithDecimals(Shape shape, int decimals) {
+  const double units = std::pow(10, decimals);
+  for (VRKMathPoint& p : shape.points)
+    p = {std::round(units * p.x) / units, std::round(units * p.y) / units, std::round(units * p.z) / units};
+  return shape;
+}
+
 Shape InSinglePrecision(Shape shape) {
   for (VRKMathPoint& p : shape.points)
     for (double* x : {&p.x, &p.y, &p.z}) {

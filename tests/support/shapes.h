@@ -64,8 +64,9 @@ Shape WithNoise(Shape shape, double amplitude, std::uint32_t seed);  // each coo
 // As reconstructed from a scan: errors that points about so far apart have in common, each coordinate with
 // this standard deviation.
 Shape WithSmoothNoise(Shape shape, double deviation, double length, std::uint32_t seed);
-Shape Rounded(Shape shape, int digits);  // as a file with so many significant digits a number holds it
-Shape InSinglePrecision(Shape shape);    // as a binary file holds it
+Shape Rounded(Shape shape, int digits);         // as a file with so many significant digits a number holds it
+Shape WithDecimals(Shape shape, int decimals);  // as one with so many decimals does
+Shape InSinglePrecision(Shape shape);           // as a binary file holds it
 Shape Stored(const Shape& shape,
              double lengthUnit);  // with six digits in that unit, read in single precision
 // Each triangle cut in four at the middles of its sides: number t gives 4t − 3 to 4t. The new corners lie off

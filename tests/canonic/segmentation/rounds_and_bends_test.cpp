@@ -209,6 +209,19 @@ TEST(RefinedForms, KeepTheCutRowOfABall) {
   }
 }
 
+// The axis of few strips leans by what the digits leave.
+TEST(RefinedForms, KeepLongRoundsOfFewStripsWholeInThreeDecimals) {
+  for (const int strips : {2, 3, 5})
+    for (const double angle : {1, 2, 3, 4, 5})
+      EXPECT_EQ(
+          Segmented(support::WithDecimals(
+                        support::Turned(support::RoundedLBlock(1, strips, 300, 1), {1, 2, 3}, angle), 3))
+              .Get(Form::Cylinder)
+              .count,
+          1)
+          << strips << " " << angle;
+}
+
 // Millimetres, inches and metres.
 TEST(RefinedForms, AreTheSameInEveryUnit) {
   for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
