@@ -8,6 +8,7 @@
 #include <map>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -19,6 +20,7 @@ namespace {
 // Files are written in millimetres or inches.
 constexpr std::array kLengthUnits{1.0, 25.4};
 constexpr double kSinglePrecision = 6e-8;  // the largest error, of a number
+constexpr double kCoarsest = 0.01;         // of the model: what is coarser is a grid on which it was drawn
 constexpr int kDigitsOfSingle = 6;         // that single precision keeps for certain
 
 struct Coordinate {
@@ -83,6 +85,33 @@ double GetLastUnit(const std::vector<Coordinate>& coordinates, int nbDigits, dou
   return largest;
 }
 
+// The largest power of ten of which all coordinates are whole multiples, as far as single precision tells; 0
+// where there is none down to a millionth.
+double GetCommonUnit(const std::vector<Coordinate>& coordinates) {
+  constexpr int kMostDecimals = 6;
+  constexpr double kWhole = 1e-4;  // of the unit
+  for (int decimals = 0; decimals <= kMostDecimals; ++decimals) {
+    const double perUnit = std::pow(10, decimals);
+    const auto isWhole = [&](const Coordinate& coordinate) {
+      const double x = perUnit * coordinate.value;
+      return std::abs(x - std::round(x)) <= std::max(kWhole, kSinglePrecision * std::abs(x));
+    };
+    if (std::ranges::all_of(coordinates, isWhole)) return 1 / perUnit;
+  }
+  return 0;
+}
+
+// Rounding leaves any digit at the end: of many different numbers a tenth end in 0. A drawing in such units
+// has few numbers, or mostly rounder ones.
+bool AreRoundedTo(double unit, const std::vector<Coordinate>& coordinates) {
+  constexpr std::size_t kFewest = 12;  // different ones
+  std::set<std::pair<int, std::int64_t>> numbers;
+  for (const auto& [axis, x] : coordinates) numbers.insert({axis, std::llround(x / unit)});
+  const auto nbRound =
+      std::ranges::count_if(numbers, [](const auto& number) { return number.second % 10 == 0; });
+  return numbers.size() >= kFewest && 3 * static_cast<std::size_t>(nbRound) <= numbers.size();
+}
+
 // Whole millimetres leave the last bits of single precision alone, rounding leaves any there.
 bool UsesLastBit(double x) {
   return std::bit_cast<std::uint32_t>(static_cast<float>(x)) % 2 == 1;
@@ -105,7 +134,6 @@ bool IsSinglePrecision(const std::vector<Coordinate>& coordinates) {
 }  // namespace
 
 double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits) {
-  constexpr double kCoarsest = 0.01;  // of the model: what is coarser is a grid on which it was drawn
   for (const double lengthUnit : kLengthUnits) {
     const std::vector<Coordinate> coordinates = GetCoordinates(mesh, lengthUnit);
     const double coarsest = kCoarsest * mesh.GetBoundingBox().GetDiagonal() / lengthUnit;
@@ -114,6 +142,18 @@ double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits) {
         return std::sqrt(3.0) / 2 * unit * lengthUnit;
   }
   return 0;
+}
+
+double GetErrorOfDecimals(const VRKIPolyMesh& mesh) {
+  double largest = 0;  // thousandths of an inch are whole multiples of a small part of a millimetre, too
+  for (const double lengthUnit : kLengthUnits) {
+    const std::vector<Coordinate> coordinates = GetCoordinates(mesh, lengthUnit);
+    const double unit = GetCommonUnit(coordinates),
+                 coarsest = kCoarsest * mesh.GetBoundingBox().GetDiagonal() / lengthUnit;
+    if (unit > 0 && unit < coarsest && AreRoundedTo(unit, coordinates))
+      largest = std::max(largest, std::sqrt(3.0) / 2 * unit * lengthUnit);
+  }
+  return largest;
 }
 
 double GetErrorOfSinglePrecision(const VRKIPolyMesh& mesh) {

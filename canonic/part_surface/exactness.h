@@ -22,6 +22,10 @@ struct DigitRange {
 // Planes that hardly lean on each other cannot be told apart in five digits, rounds can.
 inline constexpr DigitRange kDigitsOfRounds{.fewest = 5};
 double GetCoordinateError(const VRKIPolyMesh& mesh, DigitRange digits = {});
+// The same because all coordinates are whole multiples of one unit, as in a file with few decimals: a part of
+// a few millimetres then has fewer digits than are looked for above. 0 for a drawing that was made in such
+// units.
+double GetErrorOfDecimals(const VRKIPolyMesh& mesh);
 // The same because the coordinates are of single precision, as in a binary STL file: small parts of a large
 // model, or far from the origin, show it. 0 for others.
 double GetErrorOfSinglePrecision(const VRKIPolyMesh& mesh);

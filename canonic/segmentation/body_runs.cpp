@@ -109,7 +109,8 @@ void AddFaces(SegmentationRun& run, const BodyFaces& faces, const VRKRawCollint&
 
 bool SegmentBodies(SegmentationRun& run) {
   const double deviation = std::max(run.lengths.deviation, run.lengths.slightDeviation);
-  if (run.options.isPartOfRun || deviation > GetRoundingOfCorners(run.mesh)) return false;
+  const double ofDigits = std::max(GetRoundingOfCorners(run.mesh), GetErrorOfDecimals(run.mesh));
+  if (run.options.isPartOfRun || deviation > ofDigits) return false;
   const std::vector<MeshBody> bodies = GetBodies(run.mesh);
   if (bodies.size() == 1) return false;
   const std::vector<Model> models = FindModels(bodies);

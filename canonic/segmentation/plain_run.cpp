@@ -6,8 +6,8 @@
 
 bool SegmentOnPlainMesh(SegmentationRun& run) {
   constexpr int kRefined = 2;  // times as many triangles; fewer do no harm
-  if (run.lengths.noise > 0) return false;
-  const PlainMesh plain(run.mesh, run.lengths.slightDeviation);
+  if (run.lengths.noise > GetErrorOfDecimals(run.mesh)) return false;
+  const PlainMesh plain(run.mesh, std::max(run.lengths.deviation, run.lengths.slightDeviation));
   const VRKIPolyMesh* mesh = plain.GetMesh();
   if (!mesh || run.mesh.GetNbTriangles() < kRefined * mesh->GetNbTriangles()) return false;
   const auto faces = FindFacesOnMesh(run, *mesh);

@@ -68,6 +68,11 @@ MeshLengths::MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& giv
   if (smoothDeviation * largestError < kLeastNoise * largeUnit) smoothDeviation = 0;
   deviation = std::max(deviation, smoothDeviation);
   noise = deviation * largestError;
+  // Few decimals put the corners of a small part off as noise does.
+  if (const double ofDecimals = GetErrorOfDecimals(mesh); ofDecimals >= kLeastNoise * largeUnit) {
+    deviation = std::max(deviation, ofDecimals / kTolerancePerDeviation);
+    noise = std::max(noise, ofDecimals);
+  }
   // More noise widens the limits themselves.
   const bool isSlight = noise < kLeastNoise * largeUnit;
   const double rounding = std::max(GetCoordinateError(mesh), GetErrorOfSinglePrecision(mesh));

@@ -62,7 +62,9 @@ struct MeshLengths {
   MeshLengths(const VRKIPolySurface& mesh, const GivenTolerances& given, double leastUnit = 0,
               double leastDeviation = 0);
 
-  double deviation = 0;        // of the vertices from their surface, standard; 0 on clean meshes
+  // Of the vertices from their surface, standard, by noise or by the few decimals of a small part; 0 on clean
+  // meshes.
+  double deviation = 0;
   double smoothDeviation = 0;  // the same where the errors are smooth over several triangles, else 0
   double noise = 0;            // the largest of all such errors
   double slightDeviation = 0;  // where all limits are larger than the noise, and both are 0: its own

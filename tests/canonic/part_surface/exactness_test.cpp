@@ -59,6 +59,23 @@ TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
     }
 }
 
+// Read in any precision. A drawing has such numbers, too, but few of them, mostly rounder ones, or a coarse
+// grid.
+TEST(GetErrorOfDecimals, IsThatOfRoundedPartsAlone) {
+  const support::Shape pin = support::CappedTube(1.234, 3.456, 20, 1),
+                       turned = support::Turned(support::Box(4, 3, 2, 2), {1, 2, 3}, 0.7);
+  for (const support::Shape& part : {pin, turned}) {
+    const support::Shape rounded = support::WithDecimals(part, 3);
+    for (const support::Shape& read : {rounded, support::InSinglePrecision(rounded)})
+      EXPECT_NEAR(GetErrorOfDecimals(*support::MakeMesh(read)), 0.866e-3, 1e-6);
+    EXPECT_NEAR(GetErrorOfDecimals(*support::MakeMesh(support::Scaled(rounded, 25.4))), 22e-3, 1e-5);
+    EXPECT_EQ(GetErrorOfDecimals(*support::MakeMesh(part)), 0);
+  }
+  for (const support::Shape& drawn :
+       {support::Box(12.345, 6.789, 3.21, 1), support::Box(40, 30, 20, 20), support::WithDecimals(pin, 1)})
+    EXPECT_EQ(GetErrorOfDecimals(*support::MakeMesh(drawn)), 0);
+}
+
 // Also after a text with nine digits, which all single numbers survive and no others.
 TEST(GetErrorOfSinglePrecision, IsThatOfTheLargestCoordinate) {
   const support::Shape turned = support::Turned(support::Box(40, 30, 20, 10), {1, 2, 3}, 0.7);

@@ -222,6 +222,22 @@ TEST(RefinedForms, KeepLongRoundsOfFewStripsWholeInThreeDecimals) {
           << strips << " " << angle;
 }
 
+// A thousandth of a millimetre is much beside a part of one or two, however finely that is cut.
+TEST(RefinedForms, FindTheFacesOfSmallPartsInThreeDecimals) {
+  const std::vector<VRKMathPoint2D> profile{{0, 0}, {0.45, 0}, {0.45, 0.6}, {0.2, 0.6}, {0.2, 1.3}, {0, 1.3}};
+  for (const int around : {20, 32, 52}) {
+    const support::Shape pin = support::Revolved(profile, false, around);
+    for (const support::Shape& shape :
+         {pin, support::Refined(pin), support::Turned(pin, {1, 2, 3}, 0.7),
+          support::Joined(pin, support::Moved(support::Turned(pin, {1, 2, 3}, 0.7), {3, 0, 0}))}) {
+      const Segmented found(support::WithDecimals(shape, 3));
+      const int bodies = shape.points.size() == 2 * pin.points.size() ? 2 : 1;
+      EXPECT_EQ(found.Get(Form::Cylinder).count, 2 * bodies) << around;
+      EXPECT_EQ(found.Get(Form::Plane).count, 3 * bodies) << around;
+    }
+  }
+}
+
 // Millimetres, inches and metres.
 TEST(RefinedForms, AreTheSameInEveryUnit) {
   for (const support::Shape& shape : {RoundedBox({30, 20, 10}, 3, 6, 4), support::TurnedPart(),
