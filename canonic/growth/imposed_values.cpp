@@ -2,13 +2,33 @@
 
 #include "growth/form_checks.h"
 #include "growth/region_tools.h"
+#include "kernels/median.h"
 #include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 
-double GetToleranceOfBand(const ExpansionRun& run) {
-  constexpr double kOfRadius = 0.005, kOfDifference = 0.1;  // a band on a gentle taper would grow
+namespace {
+
+// Of radius, from one row of corners on a cone to the next.
+double GetDifferenceOfRows(const ExpansionRun& run, const FormRegion& cone) {
+  std::vector<double> differences;
+  for (const int t : cone.triangles) {
+    const auto [a, b, c] = run._Mesh.GetTrianglePositions(t);
+    const auto [smallest, largest] =
+        std::minmax({GetDistanceFromAxis(cone.form, a), GetDistanceFromAxis(cone.form, b),
+                     GetDistanceFromAxis(cone.form, c)});
+    differences.push_back(largest - smallest);
+  }
+  return GetMedian(differences);
+}
+
+}  // namespace
+
+// A band on a gentle taper would take in the next rows.
+double GetToleranceOfBand(const ExpansionRun& run, const FormRegion& cone) {
+  constexpr double kOfRadius = 0.005, kOfBand = 0.1, kOfRow = 0.5;  // the last two of differences of radius
   const auto [smallest, largest] = std::minmax(run._FixedRadius1, run._FixedRadius2);
-  return std::min(std::max(kOfRadius * largest, run._CornerError), kOfDifference * (largest - smallest));
+  return std::min({std::max(kOfRadius * largest, run._CornerError), kOfBand * (largest - smallest),
+                   kOfRow * GetDifferenceOfRows(run, cone)});
 }
 
 bool IsInBand(const CanonicForm& form, const VRKMathPoint& p, double radius1, double radius2,

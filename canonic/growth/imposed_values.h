@@ -8,8 +8,8 @@ bool IsInBand(const CanonicForm& form, const VRKMathPoint& p, double radius1, do
               double tolerance);
 // Leaves out what does not lie between the radii imposed on a cone; all when the seed does not.
 FormRegion KeepBand(const ExpansionRun& run, const FormRegion& region, double tolerance);
-// By how much the radii imposed on a cone of a part may be off the ends of its band.
-double GetToleranceOfBand(const ExpansionRun& run);
+// By how much the radii imposed on a cone of a part may be off the ends of their band on it.
+double GetToleranceOfBand(const ExpansionRun& run, const FormRegion& cone);
 // Whether a form with imposed values suits the face of a part where another one was found without them: the
 // whole face lies near both and faces where the found one does. A shallow face alone lies near very different
 // forms.

@@ -67,7 +67,10 @@ std::optional<FormRegion> KeepImposedValues(ExpansionRun& run, const FormRegion&
     p -= GetHeight(patch.form, p) * GetNormal(patch.form, p);
   const auto form = Refit(run, patch.form, points);
   if (!form || !SuitsFace(run._Mesh, {triangles, patch.form}, *form)) return std::nullopt;
-  return KeepBand(run, {patch.triangles, *form}, std::max(GetSlack(run, triangles), GetToleranceOfBand(run)));
+  const FormRegion cone{patch.triangles, *form};
+  return run.HasBand()
+             ? KeepBand(run, cone, std::max(GetSlack(run, triangles), GetToleranceOfBand(run, cone)))
+             : cone;
 }
 
 // The face of the seed where corners lie on it, but for rounding, cuts, or the noise of the part.

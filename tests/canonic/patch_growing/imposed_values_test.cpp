@@ -56,17 +56,22 @@ TEST(DetectPatch, KeepsWholeFacesWhereImposedRadiiAreAHairOff) {
   }
 }
 
-// On a gentle taper these may lead into the next row.
+// On a gentle taper these may lead into the next row, and where it has many rows the exact ones do.
 TEST(DetectPatch, KeepsBandsOfConesWhereImposedRadiiAreAHairOff) {
-  constexpr int kAround = 36, kRows = 8, kFirst = 2, kLast = 6;
-  for (const auto& [row, off] : {std::pair{0.5, 0.004}, {0.5, -0.004}, {0.02, 0.0}}) {
-    const double inner = 10 - kLast * row, outer = 10 - kFirst * row;
-    const auto cone = support::MakeMesh(support::Cone(10, 10 - kRows * row, 32, kAround, kRows));
+  constexpr int kAround = 36;
+  struct Case {
+    int nbRows, first, last;
+    double row, off;  // by which the radius changes, and the share by which the imposed ones are off
+  };
+  for (const auto& [nbRows, first, last, row, off] :
+       {Case{8, 2, 6, 0.5, 0.004}, {8, 2, 6, 0.5, -0.004}, {8, 2, 6, 0.02, 0}, {40, 8, 32, 0.02, 0}}) {
+    const double inner = 10 - last * row, outer = 10 - first * row;
+    const auto cone = support::MakeMesh(support::Cone(10, 10 - nbRows * row, 32, kAround, nbRows));
     VRKPolyDetectPatch detection;
     detection.FixedConstraintsForCone({}, outer * (1 - off), inner * (1 + off));
-    EXPECT_EQ(Click(detection, Form::Cone, 7 * kAround, *cone).triangles.Size(),
-              2 * kAround * (kLast - kFirst))
-        << row << ' ' << off;
+    const int seed = (first + last) * kAround;  // in the middle
+    EXPECT_EQ(Click(detection, Form::Cone, seed, *cone).triangles.Size(), 2 * kAround * (last - first))
+        << nbRows << ' ' << row << ' ' << off;
   }
 }
 
