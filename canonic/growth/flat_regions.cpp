@@ -52,6 +52,19 @@ const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle) {
   return run._FlatRegions.Add(region.triangles, std::move(region));
 }
 
+double GetWidth(const ExpansionRun& run, const FlatRegion& flat) {
+  const VRKNumberSet isInside(flat.triangles);
+  double border = 0;
+  for (const int t : flat.triangles) {
+    const std::array<VRKMathPoint, 3> corners = run._Mesh.GetTrianglePositions(t);
+    for (int side = 0; side < 3; ++side)
+      if (std::ranges::none_of(VRKTrianglesBeside(run._Mesh, t, side),
+                               [&](int beside) { return isInside.Contains(beside); }))
+        border += corners[side].DistanceTo(corners[(side + 1) % 3]);
+  }
+  return border > 0 ? 2 * flat.area / border : 0;
+}
+
 bool OpensWidely(const FlatRegion& flat, const FlatRest& beyond, double areaTaken) {
   return flat.nbBorders >= 2 ||
          (beyond.count > 1 && beyond.area > areaTaken / 5 && !HasEqualArea(beyond.area, areaTaken));

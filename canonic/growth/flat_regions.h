@@ -13,6 +13,9 @@ struct FlatRegion {
 // The triangles round this one that lie in its plane to a tenth of a degree.
 const FlatRegion& GetFlatRegion(ExpansionRun& run, int triangle);
 
+// Twice its area by the length of its border: of a long strip its breadth, of a disc the radius.
+double GetWidth(const ExpansionRun& run, const FlatRegion& flat);
+
 // What of a flat region lies beyond a growing one.
 struct FlatRest {
   int count = 0;

@@ -1,6 +1,9 @@
 #include "growth_of_rounds/blend_rounds.h"
 
+#include <unordered_map>
+
 #include "fillet_sections/section_march.h"
+#include "growth/flat_regions.h"
 #include "growth_of_rounds/rolling_ball.h"
 #include "growth_of_rounds/round_finder.h"
 #include "mesh_tools/triangle_walk.h"
@@ -100,8 +103,23 @@ class BlendCompleter {
   VRKNumberSet m_IsAsked;
 };
 
+// Growth may run over a rim into a face beside the blend. Strips of a round are flat, too, but narrow.
+void LeaveOutFlatFaces(ExpansionRun& run, FilletRegion& blend) {
+  constexpr double kWide = 1.2;  // radii; a strip that turns by 60° is one radius wide
+  std::unordered_map<const FlatRegion*, bool> isWide;
+  VRKRawCollint kept;
+  for (const int t : blend.triangles) {
+    const FlatRegion& flat = GetFlatRegion(run, t);
+    const auto [known, isNew] = isWide.try_emplace(&flat);
+    if (isNew) known->second = GetWidth(run, flat) > kWide * blend.radius;
+    if (!known->second) kept.Append(t);
+  }
+  blend.triangles = std::move(kept);
+}
+
 }  // namespace
 
 void CompleteBlend(ExpansionRun& run, FilletRegion& blend) {
+  LeaveOutFlatFaces(run, blend);
   BlendCompleter(run, blend).Run();
 }

@@ -137,6 +137,31 @@ TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
     EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
 }
 
+// That has no inner corners: the triangles at its rim turn into the round as those of the round do.
+TEST(DetectPatch, EndsTheRoundOfADiscAtItsLevelFace) {
+  constexpr int kStrips = 4;
+  for (const int around : {20, 36, 64}) {
+    std::vector<VRKMathPoint> rings;
+    const auto addRing = [&](double radius, double z) {
+      for (int i = 0; i < around; ++i) {
+        const double angle = support::kFullTurn * i / around;
+        rings.push_back({radius * std::cos(angle), radius * std::sin(angle), z});
+      }
+    };
+    addRing(20, -10);
+    for (int i = 0; i <= kStrips; ++i) {
+      const double angle = support::kFullTurn / 4 * i / kStrips;
+      addRing(15 + 5 * std::cos(angle), 5 * std::sin(angle));
+    }
+    const auto disc = support::MakeMesh(support::CappedLoft(rings, around));
+    VRKPolyDetectPatch detection;
+    for (int strip = 1; strip <= kStrips; ++strip) {
+      const Clicked found = Click(detection, Form::Fillet, 2 * around * strip + around, *disc);
+      EXPECT_EQ(found.triangles.Size(), 2 * around * kStrips) << around << ' ' << strip;
+    }
+  }
+}
+
 // Their cells beside the clicked one lie near its cylinder as well, and reach farther round it.
 TEST(DetectPatch, FindsTheFilletRoundADiscWhoseEdgeIsOneRound) {
   constexpr int kRows = 16, kAround = 64;  // rows of a quarter
