@@ -2,6 +2,8 @@
 
 #include "fillet_sections/radius_filter.h"
 #include "fillet_sections/section_march.h"
+#include "growth/form_checks.h"
+#include "growth_of_rounds/blend_section.h"
 #include "growth_of_rounds/rolling_ball.h"
 #include "kernels/canonic_form.h"
 #include "kernels/form_measure.h"
@@ -180,17 +182,21 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   return turn < VRKPI && (!isExact || mayEnd);
 }
 
+// On a thin plate the ends of a round are far longer than its sides.
 bool RunsOnSmoothly(const ExpansionRun& run, const VRKRawCollint& blend) {
   constexpr double kLeastShare = 0.2;  // of the border's length
+  const VRKMathVector direction = FindStraightDirection(GetPlainSurface(run, blend));
   const OrderedNumbers region(blend);
-  double smooth = 0, border = 0;
+  double smooth = 0, sharp = 0;
   for (const int t : region)
     for (const int neighbour : VRKTrianglesBeside(run._Mesh, t)) {
       if (region.Contains(neighbour)) continue;
       const auto [a, b] = run._Mesh.GetBar(t, neighbour);
-      const double length = run._Mesh.GetVertexPosition(a).DistanceTo(run._Mesh.GetVertexPosition(b));
-      border += length;
-      if (IsSmooth(run, t, neighbour)) smooth += length;
+      const VRKMathVector side = run._Mesh.GetVertexPosition(b) - run._Mesh.GetVertexPosition(a);
+      if (IsSmooth(run, t, neighbour))
+        smooth += side.Norm();
+      else
+        sharp += direction == VRKMathVector{} ? side.Norm() : std::abs(Dot(side, direction));
     }
-  return smooth >= kLeastShare * border;
+  return smooth > 0 && smooth >= kLeastShare * (smooth + sharp);
 }

@@ -59,6 +59,24 @@ VRKMathVector FindBlendAxis(std::span<const SurfacePoint> surface) {
   return ToVector(sum.EvalEigenVal().vectors.col(0));
 }
 
+// What leans along the blend, as a chamfer does in which it ends, is left out step by step.
+VRKMathVector FindStraightDirection(std::vector<SurfacePoint> surface) {
+  constexpr double kMost = 0.6;  // of the area
+  const auto getArea = [&] {
+    double area = 0;
+    for (const SurfacePoint& p : surface) area += p.weight;
+    return area;
+  };
+  const double whole = getArea();
+  VRKMathVector direction;
+  for (const double largestSine : {0.3, 0.1, 0.01}) {
+    direction = FindBlendAxis(surface);
+    std::erase_if(surface,
+                  [&](const SurfacePoint& p) { return std::abs(Dot(p.normal, direction)) > largestSine; });
+  }
+  return getArea() > kMost * whole ? direction : VRKMathVector();
+}
+
 std::optional<BlendSection> GuessBlendSection(std::span<const SurfacePoint> surface) {
   if (surface.empty()) return std::nullopt;
   BlendSection section;

@@ -36,6 +36,8 @@ struct BlendSection {
 
 // The direction that is most nearly square to all normals; its sign says nothing.
 VRKMathVector FindBlendAxis(std::span<const SurfacePoint> surface);
+// In which the ball moves, where most of the blend runs straight; else zero.
+VRKMathVector FindStraightDirection(std::vector<SurfacePoint> surface);
 
 // A first idea from a piece of surface round the blend, whose normals may point to either side. None when
 // they do not turn.

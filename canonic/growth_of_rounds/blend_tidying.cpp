@@ -21,7 +21,7 @@ class BlendTidier {
         m_Mesh(run._Mesh),
         m_GeoUtil(run._GeoUtil),
         m_IsNoisy(run.IsNoisy()),
-        m_Direction(FindStraightDirection(run, region.triangles)),
+        m_Direction(FindStraightDirection(GetPlainSurface(run, region.triangles))),
         m_Shift(FindSignedRadius(run, region, seed)) {
     for (const SectionOnVertex& section : region.sections)
       if (section._Vertex != 0 && IsRadiusOfBall(section._Radius, region.radius) &&
@@ -48,26 +48,6 @@ class BlendTidier {
 
  private:
   enum class Weight { OfAngle, OfAngleAndArea };  // of the triangles in the normal at their corner
-
-  // In which the ball moves, where most of the blend runs straight; else zero. What leans along it, as a
-  // chamfer does in which the blend ends, is left out step by step.
-  static VRKMathVector FindStraightDirection(const ExpansionRun& run, const VRKRawCollint& triangles) {
-    constexpr double kMost = 0.6;  // of the area
-    std::vector<SurfacePoint> surface = GetPlainSurface(run, triangles);
-    const auto getArea = [&] {
-      double area = 0;
-      for (const SurfacePoint& p : surface) area += p.weight;
-      return area;
-    };
-    const double whole = getArea();
-    VRKMathVector direction;
-    for (const double largestSine : {0.3, 0.1, 0.01}) {
-      direction = FindBlendAxis(surface);
-      std::erase_if(surface,
-                    [&](const SurfacePoint& p) { return std::abs(Dot(p.normal, direction)) > largestSine; });
-    }
-    return getArea() > kMost * whole ? direction : VRKMathVector();
-  }
 
   // Narrow strips beside wide ones seem to bend otherwise than the ball. What was grown and runs on smoothly
   // into the blend alone belongs to it, unless it is flat.

@@ -123,9 +123,11 @@ double GetLargestTurn(const FilletRegion& region) {
 
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run,
                                              const std::function<bool(const FilletRegion&)>& isAnswer) {
+  // A piece of a half disc's edge runs on smoothly, but the whole edge does not.
   const auto complete = [&](std::optional<FilletRegion> blend) {
     if (blend) CompleteBlend(run, *blend);
-    return blend && isAnswer(*blend) ? std::move(blend) : std::nullopt;
+    return blend && RunsOnSmoothly(run, blend->triangles) && isAnswer(*blend) ? std::move(blend)
+                                                                              : std::nullopt;
   };
   // On irregular meshes sections may show but a piece of a ring.
   constexpr double kArea = 16;  // squared radii: a quarter of a turn, ten radii long

@@ -5,11 +5,12 @@
 #include "growth/form_checks.h"
 #include "growth/form_of_surface.h"
 #include "growth/seed_growths.h"
+#include "growth_of_rounds/blend_section.h"
 #include "growth_of_rounds/rolling_ball.h"
 #include "growth_of_rounds/straight_round.h"
 #include "kernels/form_measure.h"
-#include "math/inertial_frame.h"
 #include "mesh_tools/triangle_walk.h"
+#include "part_surface/exactness.h"
 #include "part_surface/facets_on_form.h"
 
 namespace {
@@ -35,7 +36,7 @@ RoundFinder::RoundFinder(ExpansionRun& run, const FilletRegion& blend)
 
 std::optional<RoundFinder::Round> RoundFinder::FindOfAll(const VRKRawCollint& blend) {
   const VRKRawCollint sample = GetSample(blend, kEnough);
-  const auto form = FitTorusOrBall(sample);
+  const auto form = FitRound(sample);
   if (!form) return std::nullopt;
   // Through three circles of corners goes some torus of nearly any radius.
   const auto* torus = std::get_if<TorusValues>(&*form);
@@ -102,7 +103,7 @@ std::optional<RoundFinder::Bend> RoundFinder::FindBend(int triangle, Strips stri
     // Where less than that runs on smoothly, it is the same from all of its triangles.
     const bool isAll = near.Size() < count && strips == Strips::None;
     if (!isAll || !m_ShowNoTorus.Contains(triangle))
-      if (const auto form = FitTorusOrBall(near); form && HasExactRadius(*form)) {
+      if (const auto form = FitRound(near); form && HasExactRadius(*form)) {
         m_NbFitsInVain = 0;
         near.Remove({triangle});
         return Bend{*form, std::move(near)};
@@ -136,18 +137,37 @@ std::optional<RoundFinder::Round> RoundFinder::MakeRound(const CanonicForm& form
   return Round{form, std::min(kDeepest * GetRadius(), GetDeepestStrip(ofShown))};
 }
 
-// A ball where three edges meet, and its centre stands still.
-std::optional<CanonicForm> RoundFinder::FitTorusOrBall(const VRKRawCollint& triangles) const {
-  constexpr int kMostSteps = 200;  // more than corners on a torus need
-  std::vector<VRKMathPoint> path;
-  for (const SurfacePoint& p : GetPlainSurface(m_Run, triangles))
-    path.push_back(p.position + m_SignedRadius * p.normal);
+// The low strips on the edge of a thin plate lie on a cylinder, and on many tori as well.
+std::optional<CanonicForm> RoundFinder::FitRound(const VRKRawCollint& triangles) const {
+  const std::vector<SurfacePoint> surface = GetPlainSurface(m_Run, triangles);
+  std::vector<VRKMathPoint> path;  // of the ball's centre
+  for (const SurfacePoint& p : surface) path.push_back(p.position + m_SignedRadius * p.normal);
   const auto frame = InertialFrame_P(path);
   if (!frame) return std::nullopt;
-  const VRKMathVector axis = frame->axes[2];
-  const auto ring = VRKPolyP2D_ConicFit2D::Fit(path, {frame->centroid, axis});
-  if (!ring) return std::nullopt;
   const std::vector<VRKMathPoint> corners = GetVertexPositions(m_Run, triangles);
+  const auto cylinder = FitCylinderAlong(FindStraightDirection(surface), frame->centroid, corners);
+  return cylinder ? cylinder : FitTorusOrBall(path, *frame, corners);
+}
+
+std::optional<CanonicForm> RoundFinder::FitCylinderAlong(const VRKMathVector& direction,
+                                                         const VRKMathPoint& centre,
+                                                         std::span<const VRKMathPoint> corners) const {
+  if (direction == VRKMathVector{}) return std::nullopt;
+  const auto cylinder = FitCylinder(FitPoints(corners), {centre, direction, GetRadius()});
+  const double exact = std::max(m_Run._CornerError, kExactOfRadius * GetRadius());
+  return cylinder && GetLargestDistance(*cylinder, corners) <= exact && StandOnFourLines(*cylinder, corners)
+             ? std::optional<CanonicForm>(*cylinder)
+             : std::nullopt;
+}
+
+// A ball where three edges meet, and its centre stands still.
+std::optional<CanonicForm> RoundFinder::FitTorusOrBall(std::span<const VRKMathPoint> path,
+                                                       const InertialFrame& frame,
+                                                       std::span<const VRKMathPoint> corners) const {
+  constexpr int kMostSteps = 200;  // more than corners on a torus need
+  const VRKMathVector axis = frame.axes[2];
+  const auto ring = VRKPolyP2D_ConicFit2D::Fit(path, {frame.centroid, axis});
+  if (!ring) return std::nullopt;
   const auto torus =
       FitTorus(FitPoints(corners), {ring->centre, axis, GetRadius(), ring->radius}, kMostSteps);
   if (!torus || !IsRadiusOfBall(torus->minor, GetRadius())) return std::nullopt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "growth_of_rounds/fillet_region.h"
+#include "math/inertial_frame.h"
 
 // Under more noise no corners lie on one round of that radius.
 bool ShowsRounds(const ExpansionRun& run, double radius);
@@ -40,7 +41,11 @@ class RoundFinder {
   std::optional<Bend> FindBend(int triangle, Strips strips);
   bool BendsBeyond(const CylinderValues& straight, int triangle);
   std::optional<Round> MakeRound(const CanonicForm& form, int triangle, const VRKRawCollint& shown) const;
-  std::optional<CanonicForm> FitTorusOrBall(const VRKRawCollint& triangles) const;
+  std::optional<CanonicForm> FitRound(const VRKRawCollint& triangles) const;
+  std::optional<CanonicForm> FitCylinderAlong(const VRKMathVector& direction, const VRKMathPoint& centre,
+                                              std::span<const VRKMathPoint> corners) const;
+  std::optional<CanonicForm> FitTorusOrBall(std::span<const VRKMathPoint> path, const InertialFrame& frame,
+                                            std::span<const VRKMathPoint> corners) const;
   bool IsShownBy(const CanonicForm& form, std::span<const VRKMathPoint> corners) const;
   bool IsOn(const Round& round, int triangle);
 

@@ -137,6 +137,39 @@ TEST(DetectPatch, FindsTheFilletAtTheEndOfAFlatPin) {
     EXPECT_EQ(Click(detection, Form::Fillet, seed, *mesh).triangles.Size(), 2 * kStrips) << seed;
 }
 
+// The corners of a plate, or a half disc, in so many strips to a quarter of a turn; its edge comes first, two
+// triangles to a strip.
+Shape MakeThinPlate(double thickness, double radius, int strips, bool isHalfDisc) {
+  std::vector<VRKMathPoint> points;
+  for (const double z : {0.0, thickness})
+    for (int corner = 0; corner < (isHalfDisc ? 2 : 4); ++corner)
+      for (int i = isHalfDisc && corner == 1; i <= strips; ++i) {  // the quarters of a half disc share a line
+        const double angle = support::kFullTurn / 4 * (corner + static_cast<double>(i) / strips),
+                     x = isHalfDisc ? 0 : (corner % 3 == 0 ? 1 : -1) * 20,
+                     y = isHalfDisc ? 0 : (corner < 2 ? 1 : -1) * 12;
+        points.push_back({x + radius * std::cos(angle), y + radius * std::sin(angle), z});
+      }
+  return support::CappedLoft(points, static_cast<int>(points.size()) / 2);
+}
+
+// Its ends are sharp, and far longer than the sides where it runs on into the straight edges.
+TEST(DetectPatch, FindsTheRoundedCornersOfThinPlates) {
+  for (const double thickness : {0.4, 1.6})
+    for (const int strips : {4, 16}) {
+      SCOPED_TRACE(testing::Message() << thickness << ' ' << strips);
+      const auto plate = support::MakeMesh(
+                     support::Turned(MakeThinPlate(thickness, 8, strips, false), {1, 2, 3}, 0.7)),
+                 halfDisc = support::MakeMesh(
+                     support::Turned(MakeThinPlate(thickness, 8, strips, true), {1, 2, 3}, 0.7));
+      VRKPolyDetectPatch detection;
+      for (const int seed : {1, strips, 2 * strips}) {
+        EXPECT_EQ(Click(detection, Form::Fillet, seed, *plate).triangles,
+                  VRKRawCollint(support::NumberFrom1(2 * strips)));
+        EXPECT_EQ(Click(detection, Form::Fillet, seed, *halfDisc).status, E_FAIL);
+      }
+    }
+}
+
 // That has no inner corners: the triangles at its rim turn into the round as those of the round do.
 TEST(DetectPatch, EndsTheRoundOfADiscAtItsLevelFace) {
   constexpr int kStrips = 4;
