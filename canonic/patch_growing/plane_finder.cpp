@@ -104,15 +104,22 @@ double VRKPolyPlaneFinderWithInit::GetHeight(int facet) const {
   return VRKFacetSmallestHeight(m_Data.GetSurface()->GetTrianglePositions(facet));
 }
 
-// Repaired meshes have triangles that are mere lines.
-bool VRKPolyPlaneFinderWithInit::HasNormal(int facet) const {
-  return 2 * m_Rounding < std::tan(m_Tolerances._Align / VRKRadianToDegree) * GetHeight(facet);
+double VRKPolyPlaneFinderWithInit::GetTilt(int facet) const {
+  return std::atan2(2 * m_Rounding, GetHeight(facet)) * VRKRadianToDegree;
 }
 
+// Repaired meshes have triangles that are mere lines. Where rounding may have turned a narrow one, its
+// longest side tells, and that it leans by no more than that.
 double VRKPolyPlaneFinderWithInit::GetLean(int facet) const {
   VRKMathVector normal;
-  if (HasNormal(facet) && m_Data.GetFacetNormal(facet, normal) >= 0) return FoldedAngle(normal, m_Normal);
-  return 90 - FoldedAngle(GetLongestSide(facet), m_Normal);
+  const bool hasNormal = m_Data.GetFacetNormal(facet, normal) >= 0;
+  const double lean = hasNormal ? FoldedAngle(normal, m_Normal) : 0;
+  if (hasNormal && HasNormal(facet)) return lean;
+  return std::max(90 - FoldedAngle(GetLongestSide(facet), m_Normal), lean - GetTilt(facet));
+}
+
+bool VRKPolyPlaneFinderWithInit::HasNormal(int facet) const {
+  return GetTilt(facet) < m_Tolerances._Align;
 }
 
 double VRKPolyPlaneFinderWithInit::GetMostError() const {

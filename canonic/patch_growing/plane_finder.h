@@ -22,6 +22,7 @@ class VRKPolyPlaneFinderWithInit final : public VRKPolyFinderWithInit {
 
   VRKMathVector GetLongestSide(int facet) const;
   double GetHeight(int facet) const;         // above its longest side
+  double GetTilt(int facet) const;           // by which rounding may turn it, in degrees
   bool HasNormal(int facet) const;           // else it is so narrow that its normal says nothing
   double GetLean(int facet) const;           // from the plane, in degrees
   double GetMostError() const;               // of a corner of the face

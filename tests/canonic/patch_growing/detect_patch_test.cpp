@@ -627,6 +627,19 @@ TEST(DetectPatch, AnswersTheSameFarFromTheOriginInSinglePrecision) {
         << t;
 }
 
+// There rounding turns the strips of a round by some degrees, but by less than they lean.
+TEST(DetectPatch, EndsAPlaneAtARoundFarFromTheOrigin) {
+  constexpr int kStrips = 6;
+  const Shape bar = support::Turned(support::RoundedLBlock(5, kStrips, 3000, 1), {1, 0, 0}, VRKPI / 2);
+  for (const double x : {0.0, 60000.0, 150000.0}) {
+    const auto mesh =
+        support::MakeMesh(support::InSinglePrecision(support::Moved(bar, {x, 9000.3, 12000.1})));
+    VRKPolyDetectPatch detection;
+    constexpr int kWall = 2 * kStrips + 1;
+    EXPECT_EQ(Click(detection, Form::Plane, kWall, *mesh).triangles, VRKRawCollint({kWall, kWall + 1})) << x;
+  }
+}
+
 // Its rims lie exactly on the ball, but only nearly on the hole.
 TEST(DetectPatch, FindsAHoleThroughABall) {
   constexpr int kAround = 63;
