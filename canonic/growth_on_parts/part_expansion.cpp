@@ -83,8 +83,10 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, Attempts& attempts) {
   if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown, WholeFacets::Most));
   // Tori are so many that one would always be found then.
   if (patch || run.IsNoisy() || run._Type == VRKPolyGeometricForm::Torus) return patch;
-  // The largest patch may have reached into what is tangent to it.
-  auto face = run._CornerError == 0 ? FindExactFace(run) : std::nullopt;
+  // The largest patch may have reached into what is tangent to it. Balls go through any two rings round one
+  // axis, and through more within their rounding.
+  const bool mayBeChance = run._Type == VRKPolyGeometricForm::Sphere && run._CornerError > 0;
+  auto face = mayBeChance ? std::nullopt : FindExactFace(run);
   if (face) face->triangles = LeaveOutSurroundedFaces(run, *face);
   if (face && IsAnswer(run, *face)) patch = check(face);
   return grown && !patch ? check(SettleOnWholeFacets(run, *grown, WholeFacets::Few)) : patch;

@@ -56,4 +56,20 @@ TEST(DetectPatch, FindsARefinedTubeInAFileWithFewDecimals) {
   EXPECT_GE(nbFound, 0.95 * nbClicked);
 }
 
+// Five metres away, in single precision or seven digits, the corners of gentle tapers beside a collar hardly
+// leave its cylinder.
+TEST(DetectPatch, FindsACollarBetweenGentleTapersInFewDigits) {
+  constexpr int kAround = 48;
+  const std::vector<VRKMathPoint2D> profile{{0, 0},     {10, 0},  {10, 10}, {10.3, 11},
+                                            {10.3, 12}, {10, 13}, {10, 25}, {0, 25}};
+  const support::Shape shaft = support::Moved(
+      support::Turned(support::Revolved(profile, false, kAround), {1, 2, 3}, 0.7), {5000, 3500, 1500});
+  for (const support::Shape& stored : {support::InSinglePrecision(shaft), support::Rounded(shaft, 7)}) {
+    const auto mesh = support::MakeMesh(stored);
+    VRKPolyDetectPatch detection;
+    for (int seed = 5 * kAround + 1; seed <= 7 * kAround; seed += 13)
+      EXPECT_EQ(Click(detection, Form::Cylinder, seed, *mesh).triangles.Size(), 2 * kAround) << seed;
+  }
+}
+
 }  // namespace
