@@ -72,19 +72,23 @@ std::optional<TruncatedCone> RefitCone(const ExpansionRun& run, const FitPoints&
 
 }  // namespace
 
+ImposedTorus GetImposedTorus(const ExpansionRun& run) {
+  const auto getImposed = [](double radius) { return radius > 0 ? std::optional(radius) : std::nullopt; };
+  return {run._FixedAxis != VRKMathVector{} ? std::optional(run._FixedAxis) : std::nullopt,
+          getImposed(run._FixedRadius1), getImposed(run._FixedRadius2)};
+}
+
 std::optional<CanonicForm> Refit(const ExpansionRun& run, const CanonicForm& form,
                                  std::span<const VRKMathPoint> positions) {
   const FitPoints points(positions);
-  const auto axis = run._FixedAxis != VRKMathVector{} ? std::optional(run._FixedAxis) : std::nullopt;
-  const auto getImposed = [](double radius) { return radius > 0 ? std::optional(radius) : std::nullopt; };
-  const auto radius1 = getImposed(run._FixedRadius1), radius2 = getImposed(run._FixedRadius2);
+  const ImposedTorus imposed = GetImposedTorus(run);
+  const auto& radius1 = imposed.minor;  // of a cylinder and a sphere, too
   if (const auto* cylinder = std::get_if<CylinderValues>(&form))
-    return FitCylinder(points, ImposedCylinder{axis, radius1}, *cylinder);
+    return FitCylinder(points, ImposedCylinder{imposed.axis, radius1}, *cylinder);
   if (const auto* sphere = std::get_if<SphereValues>(&form))
     return radius1 ? FitSphereOfRadius(points, *radius1, sphere->centre) : FitSphere(points, *sphere);
   if (const auto* torus = std::get_if<TorusValues>(&form))
-    return run.HasConstraint() ? FitTorus(points, ImposedTorus{axis, radius1, radius2}, *torus)
-                               : FitTorus(points, *torus);
+    return run.HasConstraint() ? FitTorus(points, imposed, *torus) : FitTorus(points, *torus);
   if (const auto* cone = std::get_if<TruncatedCone>(&form)) return RefitCone(run, points, *cone);
   return std::nullopt;
 }

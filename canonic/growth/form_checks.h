@@ -2,7 +2,7 @@
 
 #include "growth/expansion_run.h"
 #include "growth/revolution_axes.h"
-#include "kernels/form_fits.h"
+#include "kernels/imposed_fits.h"
 #include "part_surface/exactness.h"
 
 std::vector<VRKMathPoint> GetVertexPositions(const ExpansionRun& run, const VRKRawCollint& triangles);
@@ -41,6 +41,8 @@ double GetTurnOff(const ExpansionRun& run, const CanonicForm& form, int triangle
 bool IsExact(ExpansionRun& run, const FormRegion& region);
 // Of the whole cone; none for equal radii.
 std::optional<ConeValues> FindApex(const TruncatedCone& cone);
+// What is imposed on the form of the run, as a torus has it.
+ImposedTorus GetImposedTorus(const ExpansionRun& run);
 // Fits a form to points again, starting from itself and keeping imposed values.
 std::optional<CanonicForm> Refit(const ExpansionRun& run, const CanonicForm& form,
                                  std::span<const VRKMathPoint> points);

@@ -12,6 +12,7 @@
 #include "growth/surface_torus.h"
 #include "growth/surrounded_faces.h"
 #include "growth/triangle_shape.h"
+#include "growth_on_scans/bend_fit.h"
 #include "growth_on_scans/cone_start.h"
 #include "growth_on_scans/scan_recognition.h"
 #include "growth_on_scans/scan_step.h"
@@ -211,6 +212,12 @@ OrderedNumbers CleanResult(const ExpansionRun& run, const FormRegion& region) {
   return kept;
 }
 
+void Tidy(ExpansionRun& run, FormRegion& region) {
+  LeaveNeighbours(run, region);
+  region.triangles = FillSmallHoles(run, SmoothBorder(run, region.triangles));
+  if (run._Settings.scan->cleanResult) region.triangles = CleanResult(run, region);
+}
+
 // Where neighbouring corners err alike, the mean over those round the seed does not lie on the form. But the
 // seed belongs to a large patch within whose tolerance it lies with all that surrounds it.
 bool IsSurrounded(ExpansionRun& run, const FormRegion& region) {
@@ -236,9 +243,7 @@ std::optional<GrownPatch> GrowFromStart(ExpansionRun& run, const RecognitionStar
   GrowFurther(run, *region);
   nbGrown += region->triangles.GetSize();
   if (!IsGenuine(run, *region)) return std::nullopt;  // what follows only trims the patch
-  LeaveNeighbours(run, *region);
-  region->triangles = FillSmallHoles(run, SmoothBorder(run, region->triangles));
-  if (run._Settings.scan->cleanResult) region->triangles = CleanResult(run, *region);
+  Tidy(run, *region);
   if (!region->triangles.Contains(run._SeedTriangle)) return std::nullopt;
   const bool fitsRoundSeed = FitsRoundSeed(run, *region);
   if ((!fitsRoundSeed && !IsSurrounded(run, *region)) || !IsGenuine(run, *region)) return std::nullopt;
@@ -300,6 +305,29 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, const OrderedNumbers& fre
   return best.triangles.IsEmpty() ? std::nullopt : std::optional(best);
 }
 
+// Rows of the pipes at the ends of a bend join its patch, and widen its torus. With the torus of the bend
+// alone it is grown once more from the seed, until that changes little.
+void LeavePipes(ExpansionRun& run, FormRegion& region) {
+  constexpr int kMostRounds = 3, kEnough = 1000;  // triangles
+  for (int round = 0; round < kMostRounds; ++round) {
+    const TorusValues* const torus = std::get_if<TorusValues>(&region.form);
+    if (!torus || !torus->HasHole()) return;
+    const auto bend =
+        FitBendBetweenPipes(GetVertexPositions(run, GetSample(region.triangles.GetNumbers(), kEnough)),
+                            GetImposedTorus(run), *torus);
+    if (!bend) return;
+    OrderedNumbers seed;
+    seed.Add(run._SeedTriangle);
+    FormRegion again{ExpandStep(run, {seed, *bend}, FormState::Settled), *bend};
+    Tidy(run, again);
+    if (!again.triangles.Contains(run._SeedTriangle) || !IsGenuine(run, again)) return;
+    again.form = *bend;
+    const int nbChanged = std::abs(region.triangles.GetSize() - again.triangles.GetSize());
+    region = again;
+    if (100 * nbChanged < region.triangles.GetSize()) return;
+  }
+}
+
 // The patch without imposed values. They are too strict for first regions that reach beyond the face, and
 // where they contradict the face they still suit a strip of it.
 FormRegion GrowFreely(const ExpansionRun& run) {
@@ -308,7 +336,9 @@ FormRegion GrowFreely(const ExpansionRun& run) {
   settings.deactivatedTriangles = run._Settings.deactivatedTriangles;
   ExpansionRun free(run._Mesh, run._Type, run._SeedTriangle, settings);
   int nbGrown = 0;
-  return FindPatch(free, {}, nbGrown).value_or(FormRegion());
+  FormRegion patch = FindPatch(free, {}, nbGrown).value_or(FormRegion());
+  LeavePipes(free, patch);
+  return patch;
 }
 
 // Beside the border of a narrow round most of what surrounds the seed belongs to the next face. Triangles two
@@ -336,6 +366,7 @@ std::optional<FormRegion> ExpandOnScan(ExpansionRun& run) {
   auto found = FindPatch(run, free.triangles, nbGrown);
   if (!found && run._Type == Form::Torus) found = FindRoundFromNearby(run, free.triangles, nbGrown);
   if (!found) return std::nullopt;
+  LeavePipes(run, *found);
   FormRegion patch = KeepBand(run, *found, run._DigitTol);
   // Of the free one only what lies in the band, too, can be expected.
   const int nbExpected = KeepBand(run, free, run._DigitTol).triangles.GetSize();

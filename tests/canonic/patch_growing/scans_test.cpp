@@ -492,6 +492,45 @@ TEST(ScanRuns, FindNarrowBandsOfATaper) {
   }
 }
 
+// Rows of the pipes lie within the tolerance of a torus that is somewhat too wide, and so on.
+TEST(ScanRuns, GiveBendsTheirOwnRadiusWherePipesGoOn) {
+  constexpr double kTube = 10, kBend = 30, kSide = 1.6;
+  constexpr int kAround = 39, kRowsOfPipe = 8;
+  for (const double degrees : {30, 60}) {
+    const double turn = degrees / VRKRadianToDegree;
+    const int rows = static_cast<int>(kBend * turn / kSide), nbOfBend = 2 * kAround * rows;
+    std::vector<VRKMathPoint> sections;
+    for (int row = -kRowsOfPipe; row <= rows + kRowsOfPipe; ++row) {
+      const double angle = turn * std::clamp(row, 0, rows) / rows,
+                   beyond = kSide * (row - std::clamp(row, 0, rows)), c = std::cos(angle),
+                   s = std::sin(angle);
+      for (int k = 0; k < kAround; ++k) {
+        const double a = support::kFullTurn * k / kAround, r = kBend + kTube * std::cos(a);
+        sections.push_back({r * c - beyond * s, r * s + beyond * c, kTube * std::sin(a)});
+      }
+    }
+    const support::Shape pipe = support::Loft(sections, kAround);
+    for (const bool isTubeImposed : {false, true})
+      for (std::uint32_t draw = 1; draw <= 4; ++draw) {
+        const auto mesh = support::MakeMesh(support::WithNoise(pipe, 0.08 * kSide, draw));
+        VRKPolyDetectPatch detection;
+        detection.SetToleranceDigit(0.15 * kSide);
+        if (isTubeImposed) detection.FixedConstraintsForTorus({}, kTube, 0);
+        VRKRawCollint triangles;
+        Form form;
+        const int seed = 2 * kAround * kRowsOfPipe + static_cast<int>(draw) * nbOfBend / 5;
+        ASSERT_EQ(detection.RunDigit(Form::Torus, seed, *mesh, triangles, form), S_OK) << degrees << draw;
+        VRKMathPoint centre;
+        VRKMathVector axis;
+        double tube = 0, bend = 0;
+        ASSERT_TRUE(form.GetTorusParameters(centre, axis, tube, bend));
+        EXPECT_NEAR(tube, kTube, 0.1) << degrees << draw;
+        EXPECT_NEAR(bend, kBend, 0.1 * kBend) << degrees << draw;
+        EXPECT_GT(triangles.Size(), 0.9 * nbOfBend) << degrees << draw;
+      }
+  }
+}
+
 // There most of what smoothes the noise away belongs to the tangent faces.
 TEST(ScanRuns, FindNarrowRoundsAlsoFromBesideTheirBorders) {
   constexpr int kAround = 68, kRows = 6, kRowsBeside = 6;
