@@ -1,7 +1,10 @@
 #include "segments/surface_exactness.h"
 
 #include "kernels/algebraic_quadric.h"
+#include "kernels/form_measure.h"
 #include "kernels/normal_errors.h"
+#include "mesh/facet_geometry.h"
+#include "part_surface/exactness.h"
 #include "part_surface/surroundings.h"
 #include "system/parallel.h"
 
@@ -52,16 +55,67 @@ Place Judge(const VRKIPolySurface& mesh, int vertex, double deviation) {
   return LieOnQuadric(around.points, deviation) ? Place::OnForm : Place::Bent;
 }
 
-}  // namespace
-
-bool IsSurfaceExact(const VRKIPolySurface& mesh, double deviation) {
+// So many vertices tell it, in steps over all.
+template <class T, class Judge>
+std::vector<T> JudgeVertices(const VRKIPolySurface& mesh, Judge&& judge) {
   constexpr int kMostVertices = 1000;
-  constexpr double kMany = 0.1;  // many places lie half on a plane beside the round, or on a torus
   const int nbVertices = mesh.GetMaxVertexIndex(), step = 1 + nbVertices / kMostVertices;
-  std::vector<Place> places(static_cast<std::size_t>(nbVertices / step));
-  VRKParallelFor(0, static_cast<int>(places.size()),
-                 [&](int i) { places[i] = Judge(mesh, 1 + i * step, deviation); });
+  std::vector<T> places(static_cast<std::size_t>(nbVertices / step));
+  VRKParallelFor(0, static_cast<int>(places.size()), [&](int i) { places[i] = judge(1 + i * step); });
+  return places;
+}
+
+bool LiesOnForms(const VRKIPolySurface& mesh, double deviation) {
+  constexpr double kMany = 0.1;  // many places lie half on a plane beside the round, or on a torus
+  const auto places = JudgeVertices<Place>(mesh, [&](int vertex) { return Judge(mesh, vertex, deviation); });
   const auto nbOnForms = std::ranges::count(places, Place::OnForm),
              nbBent = std::ranges::count(places, Place::Bent) + nbOnForms;
   return nbOnForms > 0 && static_cast<double>(nbOnForms) >= kMany * static_cast<double>(nbBent);
+}
+
+// Whether most triangles round a vertex lie in one plane with the next one: between flat faces they do also
+// where these meet, on a scan nowhere.
+bool IsBetweenFlats(const VRKIPolySurface& mesh, int vertex, double rounding) {
+  constexpr double kSumOfFour = 2;  // errors, but for one in 370
+  int nbFolds = 0, nbFlat = 0;
+  for (const int facet : mesh.GetFacetNeighborsOfVertex(vertex)) {
+    const std::array<VRKMathPoint, 3> corners = mesh.GetTrianglePositions(facet);
+    const PlaneValues plane{corners[0], VRKFacetNormal(corners)};
+    for (const int next : mesh.GetTriangleNeighbors(facet)) {
+      if (next == 0 || std::ranges::count(mesh.GetTriangle(next), vertex) == 0) continue;
+      ++nbFolds;
+      nbFlat += GetLargestDistance(plane, mesh.GetTrianglePositions(next)) <= kSumOfFour * rounding;
+    }
+  }
+  return 2 * nbFlat > nbFolds;
+}
+
+enum class Level { Other, Uneven, Flat };
+
+// A scan may stand on the plane where it was cut, but is uneven in most other places: if gently, neighbouring
+// triangles leave a plane by about a third of what all of them do. Parts of flat faces that meet in blunt
+// edges have hardly any such places.
+bool HasExactFlats(const VRKIPolySurface& mesh) {
+  constexpr double kMany = 0.1;    // of all places
+  constexpr double kClearly = 20;  // times the rounding
+  const double rounding = std::max(GetRoundingOfCorners(mesh), GetErrorOfDecimals(mesh));
+  const auto places = JudgeVertices<Level>(mesh, [&](int vertex) {
+    if (IsBesideFan(mesh, vertex)) return Level::Other;
+    const std::vector<VRKMathPoint> points = Surroundings(mesh, vertex, 2).points;
+    const auto frame = InertialFrame_P(points);
+    if (points.size() < 3) return Level::Other;  // it has no triangles
+    const double farthest = GetLargestDistance(PlaneValues{frame->centroid, frame->axes[2]}, points);
+    if (farthest <= rounding) return Level::Flat;
+    const bool isEdge = farthest > kClearly * rounding && IsBetweenFlats(mesh, vertex, rounding);
+    return isEdge ? Level::Other : Level::Uneven;
+  });
+  const auto nbFlat = std::ranges::count(places, Level::Flat),
+             nbUneven = std::ranges::count(places, Level::Uneven);
+  return static_cast<double>(nbFlat) >= kMany * static_cast<double>(places.size()) && 2 * nbUneven <= nbFlat;
+}
+
+}  // namespace
+
+bool IsSurfaceExact(const VRKIPolySurface& mesh, double deviation) {
+  return HasExactFlats(mesh) || LiesOnForms(mesh, deviation);
 }

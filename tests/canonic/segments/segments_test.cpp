@@ -252,8 +252,18 @@ support::Shape RoundedCube(double side, double radius, int cells) {
   return cube;
 }
 
+// A strip with a raised ridge along its middle, in few digits.
+support::Shape RidgedSheet(double cell, int flat, int slope, double rise) {
+  const int rows = 2 * flat + 2 * slope + 1;
+  support::Shape sheet = support::Patch(40 * cell, rows * cell, 40, rows);
+  for (VRKMathPoint& p : sheet.points)
+    p.z = rise * std::clamp((std::min(p.y, rows * cell - p.y) / cell - flat) / slope, 0.0, 1.0);
+  return support::WithDecimals(support::Turned(sheet, {1, 2, 3}, 1), 2);
+}
+
 // Neighbours err alike, so that they hardly tell it. The flat facets of refined rounds are no noise, nor is
-// what vertices err one by one, nor where flat faces turn into rounds, nor the shape of a coarse sheet.
+// what vertices err one by one, nor where flat faces turn into rounds or meet in blunt edges, nor the shape
+// of a coarse sheet. A scan may end in the plane where it was cut.
 TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
   using namespace support;
   const auto measure = [](const VRKIPolyMesh& mesh) {
@@ -272,11 +282,14 @@ TEST(MeshLengths, MeasureNoiseThatIsSmoothOverSeveralTriangles) {
       EXPECT_GT(found, 0.6 * deviation) << length << ' ' << ofSingle << ' ' << shape.points.size();
       EXPECT_LT(found, 1.6 * deviation) << length << ' ' << ofSingle << ' ' << shape.points.size();
     }
+  Shape standing = WithSmoothNoise(Box(40, 30, 20, 30), 0.05, 1.5, 1);
+  for (VRKMathPoint& p : standing.points) p.z = std::max(p.z, 1.0);
+  EXPECT_GT(measure(*MakeMesh(standing)), 0.03);
   Shape dome = Patch(100, 80, 20, 16);
   for (VRKMathPoint& p : dome.points) p.z = 10 * std::sin(VRKPI / 100 * p.x) * std::sin(VRKPI / 80 * p.y);
-  for (const Shape& shape :
-       {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
-        Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart())), RoundedCube(20, 7, 24), dome})
+  for (const Shape& shape : {Box(40, 30, 20, 30), Icosphere(20, 5), Torus(30, 10, 120, 40), TurnedPart(),
+                             Refined(Refined(Icosphere(20, 3))), Refined(Refined(TurnedPart())),
+                             RoundedCube(20, 7, 24), dome, RidgedSheet(3, 2, 3, 3), RidgedSheet(3, 3, 2, 3)})
     for (const double amplitude : {0.0, 0.002}) {
       const auto mesh = MakeMesh(WithNoise(shape, amplitude, 1));
       EXPECT_EQ(measure(*mesh), 0) << shape.points.size();
