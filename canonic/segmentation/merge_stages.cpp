@@ -152,8 +152,9 @@ void CleanPatches(SegmentationRun& run) {
 void CleanBorders(SegmentationRun& run) {
   // As a modeller makes a mesh, or with noise that is slight or so large that it passes for waves.
   const bool isClean = run.lengths.noise == 0;
+  if (isClean) JoinRingsOfPlanes(run);
+  JoinRingsOfStrips(run);
   if (isClean) {
-    JoinRingsOfPlanes(run);
     FindExactBalls(run);
     FindExactTori(run);
     GrowExactForms(run);

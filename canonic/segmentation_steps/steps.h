@@ -46,6 +46,9 @@ void ReturnStripsToForms(SegmentationRun& run);
 // plane_rings.cpp: from twelve flat sides on a closed ring is round. The estimated Sag, by which the seeds
 // judge, may be smaller than the depth of so coarse ones, and depends on how the part is turned.
 void JoinRingsOfPlanes(SegmentationRun& run);
+// So are strips of any width side by side whose corners stand on a cylinder exactly, as on a pipe that was
+// cut to fit another. Its folds pass for noise: this step serves all meshes.
+void JoinRingsOfStrips(SegmentationRun& run);
 // exact_balls.cpp, exact_forms.cpp: corners alone show a ball, whose rows may have become cones, a torus of
 // few coarse triangles or of uneven strips, and which triangles of free surfaces belong to a form beside
 // them.

@@ -116,6 +116,48 @@ TEST(BuildPartitionOfMesh, TellsWideRoundsFromLeaningFacesUnderNoise) {
     }
 }
 
+// A pipe whose ends were cut to fit round others, where the corners stand at other angles: the folds of its
+// twisted strips look like noise.
+support::Shape FittedPipe() {
+  constexpr int kAround = 16;
+  std::vector<VRKMathPoint> rings;  // up the outer wall, down the inner one
+  for (const auto& [radius, end] : {std::pair{25.0, -1}, {25, 1}, {22, 1}, {22, -1}, {25, -1}})
+    for (int i = 0; i < kAround; ++i) {
+      const double even = support::kFullTurn * i / kAround, angle = even + 0.1 * end * std::sin(2 * even),
+                   y = radius * std::sin(angle);
+      rings.push_back({radius * std::cos(angle), y, end * (900 - std::sqrt(40 * 40 - y * y))});
+    }
+  return support::Welded(support::Loft(rings, kAround));
+}
+
+// The corners of a hexagon bar with chamfered edges stand on a cylinder, too.
+TEST(BuildPartitionOfMesh, TellsPipesThatWereCutToFitFromBars) {
+  struct Part {
+    support::Shape shape;
+    std::vector<int> radii;  // of walls
+  };
+  for (const auto& [shape, expected] :
+       {Part{FittedPipe(), {22, 25}}, Part{support::TurnedBar(6, 9, 10, 300, 1), {}}})
+    for (const double turn : {0.0, 0.7}) {
+      const auto mesh = support::MakeMesh(support::Turned(shape, {1, 2, 3}, turn));
+      VRKPolyBuildPartitionOfMesh builder(mesh.get());
+      ASSERT_EQ(builder.Run(), 0);
+      const auto [patches, forms] = GetResult(builder);
+      std::vector<int> radii;
+      for (const int patch : patches->GetSubSets()) {
+        VRKMathPoint centre;
+        VRKMathVector axis;
+        double radius = 0;
+        if (!forms->GetGeometricForm(patch).GetCylinderParameters(centre, axis, radius) || radius > 30)
+          continue;
+        radii.push_back(static_cast<int>(std::lround(radius)));
+        EXPECT_NEAR(radius, radii.back(), 1e-6);
+      }
+      std::ranges::sort(radii);
+      EXPECT_EQ(radii, expected) << turn;
+    }
+}
+
 TEST(BuildPartitionOfMesh, RefusesWhatIsNotThere) {
   EXPECT_EQ(VRKPolyBuildPartitionOfMesh(nullptr).Run(), 1);
   const auto mesh = support::MakeMesh(support::Box(10, 20, 30, 2));
