@@ -219,10 +219,12 @@ void Tidy(ExpansionRun& run, FormRegion& region) {
 }
 
 // Where neighbouring corners err alike, the mean over those round the seed does not lie on the form. But the
-// seed belongs to a large patch within whose tolerance it lies with all that surrounds it.
+// seed belongs to a large patch within whose tolerance it lies with all that surrounds it. Not on cones and
+// tori, within whose tolerance lie whole shafts of several tapers.
 bool IsSurrounded(ExpansionRun& run, const FormRegion& region) {
   constexpr int kAround = 100, kLarge = 400;  // triangles
-  return region.triangles.GetSize() >= kLarge &&
+  return (Is<CylinderValues>(region.form) || Is<SphereValues>(region.form)) &&
+         region.triangles.GetSize() >= kLarge &&
          GetDistanceOfTriangle(run, region.form, run._SeedTriangle) <= run._DigitTol &&
          std::ranges::all_of(GrowRound(run, run._SeedTriangle, kAround),
                              [&](int t) { return region.triangles.Contains(t); });
@@ -341,9 +343,25 @@ FormRegion GrowFreely(const ExpansionRun& run) {
   return patch;
 }
 
+// Whether the patch turns across the tube of its torus by about 30 to 200 degrees: by the length of the mean
+// direction from the middle of the tube. Pipes run all round theirs, and shallow barrels lie on enormous
+// ones.
+bool IsOfRound(const ExpansionRun& run, const OrderedNumbers& triangles, const TorusValues& torus) {
+  constexpr double kLeast = 0.55, kMost = 0.99;
+  const std::vector<VRKMathPoint> points = GetVertexPositions(run, triangles.GetNumbers());
+  VRKMathVector2D sum;
+  for (const VRKMathPoint& p : points) {
+    const VRKMathVector2D across{GetDistanceFromAxis(torus, p) - torus.major,
+                                 Dot(p - torus.centre, torus.axis)};
+    sum = sum + across / across.Norm();
+  }
+  const double length = sum.Norm() / static_cast<double>(points.size());
+  return length > kLeast && length < kMost;
+}
+
 // Beside the border of a narrow round most of what surrounds the seed belongs to the next face. Triangles two
 // or three rows away may lie in the middle of the round: what grows from one of them counts when it holds the
-// seed. One with hardly any ring does not: the end of any shaft lies on such.
+// seed and is such a round.
 std::optional<FormRegion> FindRoundFromNearby(ExpansionRun& run, const OrderedNumbers& free, int& nbGrown) {
   constexpr int kFarthest = 40, kNearest = 24, kStep = 4;  // places among the triangles round the seed
   const VRKRawCollint around = GrowRound(run, run._SeedTriangle, kFarthest);
@@ -351,9 +369,9 @@ std::optional<FormRegion> FindRoundFromNearby(ExpansionRun& run, const OrderedNu
     if (run.IsDeactivated(around[place])) continue;
     ExpansionRun nearby(run._Mesh, run._Type, around[place], run._Settings);
     const auto patch = FindPatch(nearby, free, nbGrown);
-    if (patch && std::get<TorusValues>(patch->form).HasRing() &&
-        patch->triangles.Contains(run._SeedTriangle) && FitsRoundSeed(run, *patch))
-      return patch;
+    if (!patch || !patch->triangles.Contains(run._SeedTriangle) || !FitsRoundSeed(run, *patch)) continue;
+    const TorusValues& torus = std::get<TorusValues>(patch->form);
+    if (torus.HasRing() && IsOfRound(run, patch->triangles, torus)) return patch;
   }
   return std::nullopt;
 }

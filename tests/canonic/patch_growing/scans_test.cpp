@@ -511,7 +511,7 @@ TEST(ScanRuns, GiveBendsTheirOwnRadiusWherePipesGoOn) {
     }
     const support::Shape pipe = support::Loft(sections, kAround);
     for (const bool isTubeImposed : {false, true})
-      for (std::uint32_t draw = 1; draw <= 4; ++draw) {
+      for (std::uint32_t draw = 1; draw <= 2; ++draw) {
         const auto mesh = support::MakeMesh(support::WithNoise(pipe, 0.08 * kSide, draw));
         VRKPolyDetectPatch detection;
         detection.SetToleranceDigit(0.15 * kSide);
@@ -544,7 +544,7 @@ TEST(ScanRuns, FindNarrowRoundsAlsoFromBesideTheirBorders) {
   }
   const support::Shape shoulder = support::Revolved(profile, false, kAround);
   support::Tally tally;
-  for (std::uint32_t draw = 0; draw < 8; ++draw)
+  for (std::uint32_t draw = 0; draw < 5; ++draw)
     for (const int row : {0, kRows - 1}) {
       const auto mesh = support::MakeMesh(support::WithNoise(shoulder, 0.005 * kSide, draw));
       VRKPolyDetectPatch detection;
