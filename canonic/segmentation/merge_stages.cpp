@@ -174,6 +174,7 @@ void CleanBorders(SegmentationRun& run) {
     JoinCrumbs(run);
     JoinTurnedCorners(run);
   }
+  JoinRowsToBalls(run);
   JoinHalves(run);
   Check(run, "Apres le PatchsBorderCleaner->_StepMerge=13 ");
 }

@@ -1,3 +1,4 @@
+#include "kernels/algebraic_sphere.h"
 #include "kernels/folded_angle.h"
 #include "kernels/form_judge.h"
 #include "part_surface/exactness.h"
@@ -40,16 +41,22 @@ std::optional<CanonicForm> FindCommonForm(const SegmentationRun& run, const VRKP
   return AreCentresAsNear(*common, GetCentres(run, facets), ofCentres) ? common : std::nullopt;
 }
 
+// Degrees between the forms of two neighbours where the smaller one begins.
+double GetFoldBetween(const SegmentationRun& run, const VRKPolyGeometric2DPatch& larger,
+                      const VRKPolyGeometric2DPatch& smaller) {
+  const VRKMathPoint& place = run._FacetCenters[smaller.GetFirstElement()];
+  return FoldedAngle(GetNormal(larger._Form, place), GetNormal(smaller._Form, place));
+}
+
 // They face the same way where the smaller one begins. Specks are left to the joining of specks: a fit of the
 // whole face for each of them would take too long.
 bool MayBeHalves(const SegmentationRun& run, const VRKPolyGeometric2DPatch& larger,
                  const VRKPolyGeometric2DPatch& smaller) {
   constexpr double kAlong = 20;  // degrees
-  const VRKMathPoint& place = run._FacetCenters[smaller.GetFirstElement()];
   return GetTrueForm(larger._Form).index() == GetTrueForm(smaller._Form).index() &&
          run.GetSums(smaller.GetId()).area <= run.GetSums(larger.GetId()).area &&
          !HardlyChanges(larger.GetNbElements(), smaller.GetNbElements()) &&
-         FoldedAngle(GetNormal(larger._Form, place), GetNormal(smaller._Form, place)) < kAlong &&
+         GetFoldBetween(run, larger, smaller) < kAlong &&
          !ComputeNeighboorOfTwoPatchs(run, larger.GetId(), smaller.GetId()).empty();  // they still touch
 }
 
@@ -69,7 +76,68 @@ int JoinWithNeighbour(SegmentationRun& run, int id) {
   return 0;
 }
 
+// By itself a row of a ball is a cone, or a cylinder at the equator; some may have become a ball already.
+bool MayBeRow(const VRKPolyGeometric2DPatch& patch) {
+  return patch.IsCone() || patch.IsCylinder() || patch.IsSphere();
+}
+
+VRKRawCollint GetRowsBeside(const SegmentationRun& run, int id) {
+  constexpr double kSmooth = 30;  // degrees; from row to row 22.5 where eight make the ball
+  const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(id);
+  VRKRawCollint rows;
+  for (const int next : run.segments.GetPatchNeighbors(id)) {
+    const VRKPolyGeometric2DPatch& other = *run.segments.GetPatch(next);
+    const bool isLarger = other.GetNbElements() > patch.GetNbElements();
+    if (MayBeRow(other) && GetFoldBetween(run, isLarger ? other : patch, isLarger ? patch : other) < kSmooth)
+      rows.Append(next);
+  }
+  return rows;
+}
+
+// The ball that holds the corners of three neighbours as well as their own forms do.
+std::optional<CanonicForm> FindBallOfRows(const SegmentationRun& run, const std::array<int, 3>& rows) {
+  VRKRawCollint facets;
+  for (const int row : rows) facets.Append(run.segments.GetPatch(row)->GetElements());
+  const std::vector<VRKMathPoint> all = GetPoints(run, facets);
+  const auto start = FitAlgebraicSphere(all);
+  const auto ball = start ? FitAnew(*start, all) : std::nullopt;
+  if (!ball) return std::nullopt;
+  double ofCentres = 0;
+  for (const int row : rows) {
+    const VRKPolyGeometric2DPatch& patch = *run.segments.GetPatch(row);
+    const std::vector<VRKMathPoint> points = GetPoints(run, patch.GetElements());
+    if (!IsAsNear(*ball, patch._Form, points, GetDeviation(run, patch._Form, points))) return std::nullopt;
+    ofCentres = std::max(ofCentres, GetLargestDistances(run, patch).ofCentre);
+  }
+  return AreCentresAsNear(*ball, GetCentres(run, facets), ofCentres) ? ball : std::nullopt;
+}
+
+// Gives the ball, or 0.
+int JoinWithRowsBeside(SegmentationRun& run, int id) {
+  const VRKRawCollint rows = GetRowsBeside(run, id);
+  for (int i = 1; i <= rows.Size(); ++i)
+    for (int k = i + 1; k <= rows.Size(); ++k) {
+      const std::array<int, 3> three{id, rows[i], rows[k]};
+      const auto ball = FindBallOfRows(run, three);
+      if (!ball) continue;
+      const int whole = run.segments.AddPatchOfForm(*ball).GetId();
+      for (const int row : three) run.segments.AbsorbPatch(whole, row);
+      return whole;
+    }
+  return 0;
+}
+
 }  // namespace
+
+void JoinRowsToBalls(SegmentationRun& run) {
+  if (run.lengths.noise == 0) return;
+  for (const int id : run.segments.GetPartition().GetSubSets()) {
+    const auto mayBeRow = [&](int patch) {
+      return run.segments.IsPatchRegistred(patch) && MayBeRow(*run.segments.GetPatch(patch));
+    };
+    for (int joined = id; mayBeRow(joined);) joined = JoinWithRowsBeside(run, joined);
+  }
+}
 
 void JoinHalves(SegmentationRun& run) {
   for (const int id : run.segments.GetPartition().GetSubSets()) {

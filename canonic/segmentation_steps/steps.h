@@ -89,8 +89,9 @@ void CorrectionPatchs_SagError(SegmentationRun& run, SagCorrection mode, double 
                                bool onlyFreeSurfaces);
 // speck_joining.cpp: what lies on the form of a larger neighbour within the noise joins it.
 void JoinSpecks(SegmentationRun& run);
-// noisy_faces.cpp: neighbours that the noise has kept apart on one form join, and forms that corners show no
-// better than a simpler one become that.
+// noisy_faces.cpp: neighbours that the noise has kept apart on one form join, as do the rows of a ball, and
+// forms that corners show no better than a simpler one become that.
+void JoinRowsToBalls(SegmentationRun& run);
 void JoinHalves(SegmentationRun& run);
 void TakePlainForms(SegmentationRun& run);
 // small_patches.cpp
