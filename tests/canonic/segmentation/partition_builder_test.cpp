@@ -116,6 +116,30 @@ TEST(BuildPartitionOfMesh, TellsWideRoundsFromLeaningFacesUnderNoise) {
     }
 }
 
+// Each row of a ball is a cone, too, as far as its noise tells.
+TEST(BuildPartitionOfMesh, FindsHalfBallsInRegularRowsUnderNoise) {
+  constexpr int kRows = 15;
+  for (const std::uint32_t seed : {1u, 2u, 3u, 4u, 5u, 6u, 7u, 8u, 9u, 10u}) {
+    const double radius = 8 + 3 * seed;
+    std::vector<VRKMathPoint2D> profile{{0, 0}};
+    for (int i = 0; i < kRows; ++i) {
+      const double angle = support::kFullTurn / 4 * i / kRows;
+      profile.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+    }
+    profile.push_back({0, radius});
+    const support::Shape half = support::Revolved(profile, false, 4 * kRows);
+    const auto mesh =
+        support::MakeMesh(support::Turned(support::WithNoise(half, 0.05, seed), {1, 2, 3}, seed));
+    VRKPolyBuildPartitionOfMesh builder(mesh.get());
+    ASSERT_EQ(builder.Run(), 0);
+    const auto [patches, forms] = GetResult(builder);
+    for (const int patch : patches->GetSubSets()) {
+      const VRKPolyGeometricForm form = forms->GetGeometricForm(patch);
+      EXPECT_TRUE(form.IsSphere() || form.IsPlane()) << seed;
+    }
+  }
+}
+
 // A pipe whose ends were cut to fit round others, where the corners stand at other angles: the folds of its
 // twisted strips look like noise.
 support::Shape FittedPipe() {
