@@ -20,7 +20,8 @@ namespace {
 // on them (Fischler and Bolles 1981).
 class ExactStart {
  public:
-  explicit ExactStart(ExpansionRun& run) : m_Run(run), m_Near(GrowRound(run, GetSeed(), kNear, kSmooth)) {}
+  ExactStart(ExpansionRun& run, int fewest)
+      : m_Run(run), m_Fewest(fewest), m_Near(GrowRound(run, GetSeed(), kNear, kSmooth)) {}
 
   std::optional<FormRegion> Run() {
     constexpr int kDraws = 60;
@@ -45,12 +46,11 @@ class ExactStart {
       if (proposal.error <= kRounded && proposal.triangles.Size() > best.triangles.Size())
         best = std::move(proposal);
     }
-    constexpr int kFewest = 10;  // triangles; fewer lie on some form by chance
     if (best.triangles.Size() == 0) return std::nullopt;
     FormRegion region{OrderedNumbers(best.triangles), best.form};
     // Between narrow rows few triangles of a long one are near.
-    if (region.triangles.GetSize() < kFewest) region = Spread(std::move(region));
-    return region.triangles.GetSize() >= kFewest ? std::optional(region) : std::nullopt;
+    if (region.triangles.GetSize() < m_Fewest) region = Spread(std::move(region));
+    return region.triangles.GetSize() >= m_Fewest ? std::optional(region) : std::nullopt;
   }
 
   // From what Run has found to all that lies on it, however far away.
@@ -196,6 +196,7 @@ class ExactStart {
   // Most sets reach over a rim: they lie on no form, and their fits would go on for hundreds of iterations.
   static constexpr int kFitIterations = 100;
   ExpansionRun& m_Run;
+  const int m_Fewest;  // triangles
   const OrderedNumbers m_Near;
   std::mt19937 m_Random;  // the same draws for the same mesh
 };
@@ -203,11 +204,11 @@ class ExactStart {
 }  // namespace
 
 std::optional<FormRegion> FindExactStart(ExpansionRun& run) {
-  return ExactStart(run).Run();
+  return ExactStart(run, kFewestOnForm).Run();
 }
 
-std::optional<FormRegion> FindExactFace(ExpansionRun& run) {
-  ExactStart search(run);
+std::optional<FormRegion> FindExactFace(ExpansionRun& run, int fewest) {
+  ExactStart search(run, fewest);
   const auto start = search.Run();
   return start ? std::optional(search.Spread(*start)) : std::nullopt;
 }

@@ -83,10 +83,14 @@ std::optional<FormRegion> FindPatch(ExpansionRun& run, Attempts& attempts) {
   if (grown && !patch) patch = check(SettleOnWholeFacets(run, *grown, WholeFacets::Most));
   // Tori are so many that one would always be found then.
   if (patch || run.IsNoisy() || run._Type == VRKPolyGeometricForm::Torus) return patch;
-  // The largest patch may have reached into what is tangent to it. Balls go through any two rings round one
-  // axis, and through more within their rounding.
-  const bool mayBeChance = run._Type == VRKPolyGeometricForm::Sphere && run._CornerError > 0;
-  auto face = mayBeChance ? std::nullopt : FindExactFace(run);
+  // The largest patch may have reached into what is tangent to it. Within their rounding, strips across other
+  // faces lie on a form as well, and balls go through nearly any rings round one axis.
+  constexpr int kFewestRounded = 24;  // triangles
+  std::optional<FormRegion> face;
+  if (run._CornerError == 0)
+    face = FindExactFace(run);
+  else if (run._Type != VRKPolyGeometricForm::Sphere)
+    face = FindExactFace(run, kFewestRounded);
   if (face) face->triangles = LeaveOutSurroundedFaces(run, *face);
   if (face && IsAnswer(run, *face)) patch = check(face);
   return grown && !patch ? check(SettleOnWholeFacets(run, *grown, WholeFacets::Few)) : patch;
@@ -119,19 +123,47 @@ std::optional<FormRegion> FindFromWholeFacet(ExpansionRun& run) {
   return patch ? Complete(besideSeed, *patch) : std::nullopt;
 }
 
+// Whether a row of triangles is as wide as its face: it runs on smoothly at its first and its last one alone.
+bool EndsAtEdges(ExpansionRun& run, const FormRegion& row) {
+  constexpr double kEdge = 40;  // degrees
+  int nbSmooth = 0;
+  for (const int t : row.triangles)
+    for (const int beside : VRKTrianglesBeside(run._Mesh, t))
+      nbSmooth += !row.triangles.Contains(beside) &&
+                  GetShape(run, t).normal.AngleTo(GetShape(run, beside).normal) < kEdge;
+  return nbSmooth <= 2;
+}
+
+// Three strips of a round, or four of a tapered one. Rows across other faces lie on such forms, too, and on
+// cylinders already within the rounding of their corners.
+std::optional<FormRegion> FindFewStrips(ExpansionRun& run) {
+  constexpr int kOfCylinder = 6, kOfCone = 8;  // triangles
+  const bool isCylinder = run._Type == VRKPolyGeometricForm::Cylinder;
+  if (isCylinder ? run._CornerError > 0 : run._Type != VRKPolyGeometricForm::Cone) return std::nullopt;
+  const auto face = FindExactFace(run, isCylinder ? kOfCylinder : kOfCone);
+  const bool isExact = face && GetExactTriangles(run, *face).Size() == face->triangles.GetSize();
+  return isExact && EndsAtEdges(run, *face) && IsAnswer(run, *face) && !MayBeOfAnotherForm(run, *face)
+             ? Complete(run, *face)
+             : std::nullopt;
+}
+
 }  // namespace
 
 std::optional<FormRegion> ExpandOnPart(ExpansionRun& run) {
   if (const auto corner = FindClickedCorner(run))
     return run._Type == GetRecordType(corner->form) ? KeepImposedValues(run, *corner) : std::nullopt;
+  const auto holdsSeed = [&](const std::optional<FormRegion>& patch) {
+    return patch && patch->triangles.Contains(run._SeedTriangle);
+  };
   Attempts attempts = GrowCanonicForm(run);
-  if (const auto found = FindPatch(run, attempts)) {
+  const auto found = FindPatch(run, attempts);
+  if (found) {
     const auto patch = Complete(run, PreferReducedPatch(run, attempts, *found));
-    const bool holdsSeed = patch && patch->triangles.Contains(run._SeedTriangle);
-    return holdsSeed || run.IsNoisy() ? patch : FindFromWholeFacet(run);
+    if (holdsSeed(patch) || run.IsNoisy()) return patch;
   }
   if (run.IsNoisy()) return std::nullopt;
-  if (const auto found = FindFromWholeFacet(run)) return found;
-  const auto inexact = FindInexactPatch(run, attempts);
-  return inexact ? Complete(run, *inexact) : std::nullopt;
+  const auto besideSeed = FindFromWholeFacet(run);
+  if (holdsSeed(besideSeed)) return besideSeed;
+  const auto inexact = found || besideSeed ? std::nullopt : FindInexactPatch(run, attempts);
+  return inexact ? Complete(run, *inexact) : FindFewStrips(run);
 }
