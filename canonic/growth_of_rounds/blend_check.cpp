@@ -182,8 +182,8 @@ bool IsBlendAtSeed(const ExpansionRun& run, const FilletRegion& blend) {
   return turn < VRKPI && (!isExact || mayEnd);
 }
 
-// On a thin plate the sharp ends of a straight round are far longer than its sides: they count by how far they
-// run along it.
+// On a thin plate the sharp ends of a straight round are far longer than its sides: they count by how far
+// they run along it.
 bool RunsOnSmoothly(const ExpansionRun& run, const VRKRawCollint& blend) {
   constexpr double kLeastShare = 0.2;  // of the border's length
   const VRKMathVector direction = FindStraightDirection(GetPlainSurface(run, blend));

@@ -11,7 +11,7 @@ VRKPolyPtr<VRKIPolyMesh> TurnAlike(const VRKIPolyMesh& mesh);
 // A mesh without the corners that say nothing about forms: those inside flat spots, in the middle of straight
 // edges and beside another one at the same place. Refined and repaired meshes have many of them. On an edge
 // across a curve they lie off its form, and the triangles that they make tell neither size nor turn of its
-// facets. All triangles are turned alike.
+// facets. Those between opposite rounds stay (opposite_rounds.h). All triangles are turned alike.
 class PlainMesh {
  public:
   // With the standard deviation of its corners by noise, beside their rounding.

@@ -7,6 +7,7 @@
 
 #include "mesh/facet_foot.h"
 #include "mesh/facet_geometry.h"
+#include "part_surface/opposite_rounds.h"
 
 namespace {
 
@@ -81,8 +82,11 @@ bool SurfaceThinning::Remove(int corner) {
     best = rating;
     target = way;
   }
-  if (target != 0) Move(corner, target);
-  return target != 0;
+  // Between opposite rounds a corner may go along their common line only.
+  const OppositeRounds rounds(m_Mesh, m_Limit);
+  if (target == 0 || (rounds.MeetAt(corner) && !rounds.MeetAt(target))) return false;
+  Move(corner, target);
+  return true;
 }
 
 // The neighbours where the corner may go: of one on a border, those there.

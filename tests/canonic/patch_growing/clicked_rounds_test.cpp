@@ -170,6 +170,39 @@ TEST(DetectPatch, FindsTheRoundedCornersOfThinPlates) {
     }
 }
 
+// The last strip of each lies in one plane with the first one of the next, also where the mesh is refined.
+TEST(DetectPatch, FindsTheRoundsOfACorrugatedSheet) {
+  constexpr int kRounds = 4;
+  for (const int strips : {3, 6})
+    for (const bool isRefined : {false, true}) {
+      const double turn = VRKPI / 2, step = turn / strips;
+      std::vector<VRKMathPoint> points{{0, 0, 0}, {0, 0, 30}};
+      double direction = -turn / 2;
+      for (int strip = 0; strip < kRounds * strips; ++strip) {
+        const double sign = strip / strips % 2 == 0 ? 1 : -1;
+        direction += sign * step / 2;
+        const VRKMathVector way =
+            10 * std::sin(step / 2) * VRKMathVector{std::cos(direction), std::sin(direction), 0};
+        direction += sign * step / 2;
+        for (int side = 0; side < 2; ++side) points.push_back(points[points.size() - 2] + way);
+      }
+      Shape sheet{points, {}};
+      for (int a = 1; a + 3 <= static_cast<int>(points.size()); a += 2)
+        sheet.triangles.insert(sheet.triangles.end(), {{a, a + 1, a + 3}, {a, a + 3, a + 2}});
+      if (isRefined) sheet = support::Refined(sheet);
+      const int ofRound = (isRefined ? 8 : 2) * strips;
+      const auto mesh = support::MakeMesh(support::Turned(sheet, {1, 2, 3}, 0.7));
+      VRKPolyDetectPatch detection;
+      for (int seed = 2; seed <= kRounds * ofRound; seed += 5) {
+        const VRKRawCollint found = Click(detection, Form::Cylinder, seed, *mesh).triangles;
+        EXPECT_EQ(found.Size(), ofRound) << strips << ' ' << isRefined << ' ' << seed;
+        EXPECT_TRUE(
+            std::ranges::all_of(found, [&](int t) { return (t - 1) / ofRound == (seed - 1) / ofRound; }))
+            << strips << ' ' << isRefined << ' ' << seed;
+      }
+    }
+}
+
 // That has no inner corners: the triangles at its rim turn into the round as those of the round do.
 TEST(DetectPatch, EndsTheRoundOfADiscAtItsLevelFace) {
   constexpr int kStrips = 4;
