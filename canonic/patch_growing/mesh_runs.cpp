@@ -143,6 +143,12 @@ auto GrowOnPart(const PlainMesh& plain, const VRKIPolySurface& surface, int seed
   return patch || isPlainEnough ? patch : grow(surface, seed);
 }
 
+// On a small part few decimals pass for noise, and hide rounds of few strips. From few corners the deviation
+// is measured badly: up to the largest error counts.
+bool IsRounding(const VRKIPolySurface& surface, double noise) {
+  return noise > 0 && noise <= GetCoordinateError(surface, kDigitsOfRounds);
+}
+
 HRESULT RunWithExpand(const PatchSettings& settings, double noise, KeptPart::Body& body, int type, int seed,
                       const VRKIPolySurface& surface, VRKPolyIntegerSetPartition& partition,
                       VRKPolySegmentLayer& layer) {
@@ -177,7 +183,11 @@ HRESULT RunWithExpand(const PatchSettings& settings, double noise, KeptPart::Bod
     const auto fillet = plain.IsAlone(seed) ? growFillet(surface, seed) : grow(growFillet);
     return fillet ? write(fillet->triangles, MakeRecord(*fillet)) : E_FAIL;
   }
-  const auto patch = grow(growForm);
+  auto patch = grow(growForm);
+  if (!patch && IsRounding(surface, noise)) {
+    expansion.noise = 0;
+    patch = grow(growForm);
+  }
   return patch ? write(patch->triangles, MakeRecord(patch->form)) : E_FAIL;
 }
 

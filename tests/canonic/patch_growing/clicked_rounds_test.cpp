@@ -170,6 +170,32 @@ TEST(DetectPatch, FindsTheRoundedCornersOfThinPlates) {
     }
 }
 
+// On a small part three decimals are five digits, and pass for noise.
+TEST(DetectPatch, FindsRoundsOfFewStripsInThreeDecimals) {
+  constexpr int kStrips = 4;
+  for (const double draft : {0.0, 1.2}) {
+    Shape plate = MakeThinPlate(14, 5, kStrips, false);
+    const std::size_t around = plate.points.size() / 2;
+    for (std::size_t i = 0; i < around; ++i) {  // each corner leans inwards, or stays upright
+      const double angle =
+          support::kFullTurn / 4 *
+          (static_cast<double>(i / (kStrips + 1)) + static_cast<double>(i % (kStrips + 1)) / kStrips);
+      plate.points[around + i] -= draft * VRKMathVector{std::cos(angle), std::sin(angle), 0};
+    }
+    for (const double turn : {0.7, 1.9, 2.6}) {
+      Shape turned = support::Turned(plate, {1, 2, 3}, turn);
+      for (VRKMathPoint& p : turned.points)
+        p = {std::round(p.x * 1e3) / 1e3, std::round(p.y * 1e3) / 1e3, std::round(p.z * 1e3) / 1e3};
+      const auto mesh = support::MakeMesh(turned);
+      VRKPolyDetectPatch detection;
+      for (const int seed : {1, 4, 2 * kStrips})
+        EXPECT_EQ(Click(detection, draft > 0 ? Form::Cone : Form::Cylinder, seed, *mesh).triangles,
+                  VRKRawCollint(support::NumberFrom1(2 * kStrips)))
+            << draft << ' ' << turn << ' ' << seed;
+    }
+  }
+}
+
 // The last strip of each lies in one plane with the first one of the next, also where the mesh is refined.
 TEST(DetectPatch, FindsTheRoundsOfACorrugatedSheet) {
   constexpr int kRounds = 4;
