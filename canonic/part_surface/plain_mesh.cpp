@@ -55,7 +55,7 @@ SurfaceThinning ThinOut(const VRKIPolyMesh& mesh, double noise) {
   constexpr double kOfLargestError = 1.0 / 4;
   const double deviation = std::max({noise, kOfLargestError * GetRoundingOfCorners(mesh) / 3,
                                      kOfLargestError * GetErrorOfSinglePrecision(mesh)});
-  SurfaceThinning thinning(mesh);
+  SurfaceThinning thinning(mesh, noise > 0);
   for (const double limit : kLimits) {
     const int before = thinning.GetNbRemoved();
     thinning.Run(limit * deviation);

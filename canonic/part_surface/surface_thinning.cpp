@@ -19,8 +19,9 @@ double SquareDistance(const VRKMathPoint& p, const std::array<VRKMathPoint, 3>& 
 
 }  // namespace
 
-SurfaceThinning::SurfaceThinning(const VRKIPolyMesh& mesh)
+SurfaceThinning::SurfaceThinning(const VRKIPolyMesh& mesh, bool isNoisy)
     : m_Mesh(mesh),
+      m_IsNoisy(isNoisy),
       m_Pieces(static_cast<std::size_t>(mesh.GetMaxTriangleIndex()) + 1),
       m_Around(static_cast<std::size_t>(mesh.GetMaxVertexIndex()) + 1),
       m_Needed(m_Around.size()),
@@ -84,7 +85,7 @@ bool SurfaceThinning::Remove(int corner) {
   }
   // Between opposite rounds a corner may go along their common line only.
   const OppositeRounds rounds(m_Mesh, m_Limit);
-  if (target == 0 || (rounds.MeetAt(corner) && !rounds.MeetAt(target))) return false;
+  if (target == 0 || (!m_IsNoisy && rounds.MeetAt(corner) && !rounds.MeetAt(target))) return false;
   Move(corner, target);
   return true;
 }

@@ -10,7 +10,8 @@
 // (Klein, Liebich and Strasser 1996).
 class SurfaceThinning {
  public:
-  explicit SurfaceThinning(const VRKIPolyMesh& mesh);
+  // Noise bends lines to and fro, as opposite rounds do: there these are not kept apart.
+  explicit SurfaceThinning(const VRKIPolyMesh& mesh, bool isNoisy = false);
 
   // Some corners can go only after others. With several limits, growing ones, the surest go first.
   void Run(double limit);
@@ -43,6 +44,7 @@ class SurfaceThinning {
   void Move(int corner, int target);
 
   const VRKIPolyMesh& m_Mesh;
+  const bool m_IsNoisy;
   double m_Limit = 0;
   int m_NbRemoved = 0, m_Pass = 0;
   std::vector<Piece> m_Pieces;
