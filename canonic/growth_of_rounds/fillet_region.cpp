@@ -7,6 +7,7 @@
 #include "growth/triangle_shape.h"
 #include "growth_of_rounds/blend_check.h"
 #include "growth_of_rounds/blend_rounds.h"
+#include "growth_of_rounds/blend_section.h"
 #include "growth_of_rounds/blend_tidying.h"
 #include "growth_of_rounds/fillet_propagation.h"
 #include "growth_of_rounds/ring_of_seed.h"
@@ -124,10 +125,13 @@ double GetLargestTurn(const FilletRegion& region) {
 std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run,
                                              const std::function<bool(const FilletRegion&)>& isAnswer) {
   // A piece of a half disc's edge runs on smoothly, but the whole edge does not.
+  const auto isEdgeOfDisc = [&](const VRKRawCollint& blend) {
+    return FindStraightDirection(GetPlainSurface(run, blend)) != VRKMathVector{} &&
+           !RunsOnSmoothly(run, blend);
+  };
   const auto complete = [&](std::optional<FilletRegion> blend) {
     if (blend) CompleteBlend(run, *blend);
-    return blend && RunsOnSmoothly(run, blend->triangles) && isAnswer(*blend) ? std::move(blend)
-                                                                              : std::nullopt;
+    return blend && !isEdgeOfDisc(blend->triangles) && isAnswer(*blend) ? std::move(blend) : std::nullopt;
   };
   // On irregular meshes sections may show but a piece of a ring.
   constexpr double kArea = 16;  // squared radii: a quarter of a turn, ten radii long
