@@ -199,7 +199,10 @@ bool VRKPolyPlaneFinderWithInit::IsFacetMatching(int facet, double tolerance) co
   const double angle = FoldedAngle(normal, m_Normal);
   if (angle < tolerance) return true;
   const double tilt = GetUncertainty(std::sqrt(m_NbCorners * m_Corners.variances[1]));  // of the plane
-  return angle < tolerance + GetUncertainty(GetHeight(facet)) + tilt &&
+  // Of a triangle that is no higher than its corners may be off, the normal says nothing.
+  const double height = GetHeight(facet);
+  const double ofFacet = height > GetMostError() ? GetUncertainty(height) : 90;
+  return angle < tolerance + ofFacet + tilt &&
          std::ranges::all_of(m_Data.GetSurface()->GetTrianglePositions(facet), [&](const VRKMathPoint& p) {
            return GetDistance(PlaneValues{m_Centre, m_Normal}, p) <= GetMostHeight(p);
          });
