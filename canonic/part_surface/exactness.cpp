@@ -89,12 +89,12 @@ double GetLastUnit(const std::vector<Coordinate>& coordinates, int nbDigits, dou
 // where there is none down to a millionth.
 double GetCommonUnit(const std::vector<Coordinate>& coordinates) {
   constexpr int kMostDecimals = 6;
-  constexpr double kWhole = 1e-4;  // of the unit
+  constexpr double kWhole = 1e-4, kUncertain = 0.1;  // of the unit
   for (int decimals = 0; decimals <= kMostDecimals; ++decimals) {
     const double perUnit = std::pow(10, decimals);
     const auto isWhole = [&](const Coordinate& coordinate) {
-      const double x = perUnit * coordinate.value;
-      return std::abs(x - std::round(x)) <= std::max(kWhole, kSinglePrecision * std::abs(x));
+      const double x = perUnit * coordinate.value, blur = kSinglePrecision * std::abs(x);
+      return blur < kUncertain && std::abs(x - std::round(x)) <= std::max(kWhole, blur);
     };
     if (std::ranges::all_of(coordinates, isWhole)) return 1 / perUnit;
   }

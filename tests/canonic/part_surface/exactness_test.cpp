@@ -70,6 +70,7 @@ TEST(GetErrorOfDecimals, IsThatOfRoundedPartsAlone) {
       EXPECT_NEAR(GetErrorOfDecimals(*support::MakeMesh(read)), 0.866e-3, 1e-6);
     EXPECT_NEAR(GetErrorOfDecimals(*support::MakeMesh(support::Scaled(rounded, 25.4))), 22e-3, 1e-5);
     EXPECT_EQ(GetErrorOfDecimals(*support::MakeMesh(part)), 0);
+    EXPECT_EQ(GetErrorOfDecimals(*support::MakeMesh(support::Moved(part, {1e6, -3e5, 7e5}))), 0);
   }
   for (const support::Shape& drawn :
        {support::Box(12.345, 6.789, 3.21, 1), support::Box(40, 30, 20, 20), support::WithDecimals(pin, 1)})
