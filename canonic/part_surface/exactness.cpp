@@ -13,6 +13,8 @@
 #include <vector>
 
 #include "kernels/form_measure.h"
+#include "kernels/median.h"
+#include "mesh/facet_geometry.h"
 #include "mesh_tools/facet_sets.h"
 
 namespace {
@@ -101,6 +103,23 @@ double GetCommonUnit(const std::vector<Coordinate>& coordinates) {
   return 0;
 }
 
+// Whether corners may be off their places by such a unit: not where no triangle leans, as in a drawing of
+// boxes, nor where sides are a few units long, as on a grid of cells.
+bool MayBeRoundedTo(double unit, const VRKIPolyMesh& mesh) {
+  constexpr int kEnough = 1000;     // triangles
+  constexpr double kFewSteps = 10;  // units
+  std::vector<double> sides;        // the longest of each triangle that leans
+  const int last = mesh.GetMaxTriangleIndex(), step = std::max(last / kEnough, 1);
+  for (int t = last; t > 0; t -= step) {
+    if (!mesh.IsValidTriangle(t)) continue;
+    const std::array<VRKMathPoint, 3> p = mesh.GetTrianglePositions(t);
+    const VRKMathVector normal = VRKFacetDoubledArea(p);
+    if ((normal.x != 0) + (normal.y != 0) + (normal.z != 0) > 1)
+      sides.push_back(std::max({p[0].DistanceTo(p[1]), p[1].DistanceTo(p[2]), p[2].DistanceTo(p[0])}));
+  }
+  return !sides.empty() && GetMedian(std::move(sides)) >= kFewSteps * unit;
+}
+
 // Rounding leaves any digit at the end: of many different numbers a tenth end in 0. A drawing in such units
 // has few numbers, or mostly rounder ones.
 bool AreRoundedTo(double unit, const std::vector<Coordinate>& coordinates) {
@@ -150,7 +169,8 @@ double GetErrorOfDecimals(const VRKIPolyMesh& mesh) {
     const std::vector<Coordinate> coordinates = GetCoordinates(mesh, lengthUnit);
     const double unit = GetCommonUnit(coordinates),
                  coarsest = kCoarsest * mesh.GetBoundingBox().GetDiagonal() / lengthUnit;
-    if (unit > 0 && unit < coarsest && AreRoundedTo(unit, coordinates))
+    if (unit > 0 && unit < coarsest && AreRoundedTo(unit, coordinates) &&
+        MayBeRoundedTo(unit * lengthUnit, mesh))
       largest = std::max(largest, std::sqrt(3.0) / 2 * unit * lengthUnit);
   }
   return largest;

@@ -59,6 +59,13 @@ TEST(GetCoordinateError, IsNoneWhereAPartHasWholeMillimetres) {
     }
 }
 
+// Cells of a grid, some of whose sides lean.
+support::Shape GetStairs() {
+  support::Shape stairs = support::Patch(200, 200, 200, 200);
+  for (VRKMathPoint& p : stairs.points) p.z = std::fmod(p.x + p.y, 3);
+  return stairs;
+}
+
 // Read in any precision. A drawing has such numbers, too, but few of them, mostly rounder ones, or a coarse
 // grid.
 TEST(GetErrorOfDecimals, IsThatOfRoundedPartsAlone) {
@@ -73,7 +80,8 @@ TEST(GetErrorOfDecimals, IsThatOfRoundedPartsAlone) {
     EXPECT_EQ(GetErrorOfDecimals(*support::MakeMesh(support::Moved(part, {1e6, -3e5, 7e5}))), 0);
   }
   for (const support::Shape& drawn :
-       {support::Box(12.345, 6.789, 3.21, 1), support::Box(40, 30, 20, 20), support::WithDecimals(pin, 1)})
+       {support::Box(12.345, 6.789, 3.21, 1), support::Box(40, 30, 20, 20), support::WithDecimals(pin, 1),
+        support::Box(240, 240, 240, 240), GetStairs()})
     EXPECT_EQ(GetErrorOfDecimals(*support::MakeMesh(drawn)), 0);
 }
 
