@@ -126,8 +126,8 @@ std::optional<FilletRegion> FindFilletRegion(ExpansionRun& run,
                                              const std::function<bool(const FilletRegion&)>& isAnswer) {
   // A piece of a half disc's edge runs on smoothly, but the whole edge does not.
   const auto isEdgeOfDisc = [&](const VRKRawCollint& blend) {
-    return FindStraightDirection(GetPlainSurface(run, blend)) != VRKMathVector{} &&
-           !RunsOnSmoothly(run, blend);
+    return !RunsOnSmoothly(run, blend) &&
+           FindStraightDirection(GetPlainSurface(run, blend)) != VRKMathVector{};
   };
   const auto complete = [&](std::optional<FilletRegion> blend) {
     if (blend) CompleteBlend(run, *blend);

@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+// The tip of a fan has thousands of neighbours, and no round ends there.
+static constexpr std::size_t kMostTriangles = 64;
+
 bool OppositeRounds::MeetAt(int corner) const {
   constexpr double kSameAxis = 0.9;  // cosine
+  if (m_Mesh.GetFacetNeighborsOfVertex(corner).size() > kMostTriangles) return false;
   VRKRawCollint around;
   m_Mesh.GetVertexNeighborsOfVertex(corner, around);
   for (int i = 1; i <= around.Size(); ++i)
@@ -54,7 +58,9 @@ int OppositeRounds::FindAhead(int from, int to) const {
   const VRKMathVector direction = place - m_Mesh.GetVertexPosition(from);
   double nearest = kLeast * kLeast * direction.SquareNorm();
   int ahead = 0;
-  for (const int t : m_Mesh.GetFacetNeighborsOfVertex(to))
+  const std::span<const int> around = m_Mesh.GetFacetNeighborsOfVertex(to);
+  if (around.size() > kMostTriangles) return 0;
+  for (const int t : around)
     for (const int next : m_Mesh.GetTriangle(t)) {
       const VRKMathVector way = m_Mesh.GetVertexPosition(next) - place;
       const double along = Dot(way, direction), square = way.SquareNorm();
