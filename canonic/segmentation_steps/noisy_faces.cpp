@@ -114,7 +114,9 @@ std::optional<CanonicForm> FindBallOfRows(const SegmentationRun& run, const std:
 
 // Gives the ball, or 0.
 int JoinWithRowsBeside(SegmentationRun& run, int id) {
+  constexpr int kMostRows = 16;  // of a face with hundreds of dimples none is a row
   const VRKRawCollint rows = GetRowsBeside(run, id);
+  if (rows.Size() > kMostRows) return 0;
   for (int i = 1; i <= rows.Size(); ++i)
     for (int k = i + 1; k <= rows.Size(); ++k) {
       const std::array<int, 3> three{id, rows[i], rows[k]};
